@@ -14,8 +14,8 @@
 #define noexcept
 #endif
 
-// A function that formats: the compiler checks the arguments behind `format` against it.
-#define KIV_FORMAT(format, first) __attribute__((format(printf, format, first)))
+// A function that formats: the compiler checks the arguments behind `text` against it.
+#define KIV_FORMAT(text, first) __attribute__((format(printf, text, first)))
 
 // An argument of a message that goes by its bare value: an integer, an address, a symbol. In C each one is cast to it.
 typedef intptr_t t_word;

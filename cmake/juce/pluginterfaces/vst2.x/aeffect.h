@@ -1,0 +1,6 @@
+// The library takes a speaker arrangement for a record with room for eight speakers; the packaged header declares it with
+// none, and loading a plug-in with audio channels would write past its end.
+#pragma once
+#include <pluginterfaces/fst/aeffectx.h>
+struct RoomySpeakerArrangement { int type, numChannels; t_fstSpeakerProperties speakers[8]; };
+#define VstSpeakerArrangement RoomySpeakerArrangement

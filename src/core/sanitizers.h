@@ -1,0 +1,19 @@
+// What the sanitizers must be told about memory that we hand out ourselves. Without them these calls are nothing.
+#pragma once
+
+#include <cstddef>
+
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/asan_interface.h>
+#include <sanitizer/lsan_interface.h>
+
+constexpr bool is_watched = true;
+inline void forbid(const void* memory, size_t size) { __asan_poison_memory_region(memory, size); }
+inline void permit(const void* memory, size_t size) { __asan_unpoison_memory_region(memory, size); }
+inline void watch_for_leaks(const void* memory, size_t size) { __lsan_register_root_region(memory, size); }
+#else
+constexpr bool is_watched = false;
+inline void forbid(const void*, size_t) { }
+inline void permit(const void*, size_t) { }
+inline void watch_for_leaks(const void*, size_t) { }
+#endif
