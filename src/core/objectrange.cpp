@@ -1,7 +1,9 @@
 #include "core/objectrange.h"
 
-#include <deque>
+#include <sys/mman.h>
+
 #include <mutex>
+#include <utility>
 
 #include "core/sanitizers.h"
 
@@ -10,49 +12,60 @@ Range object_range;
 namespace {
 
 constexpr size_t largest_pooled = 2048;
+constexpr size_t page = 4096;
 constexpr size_t chunk_size = 1 << 20;
 constexpr size_t quarantine = is_watched ? 4096 : 0;      // blocks that wait, so that a stale pointer is caught
 
-// The objects of one size. Small ones share chunks; each large one has pages of its own.
+// The objects of one size. Small ones share chunks; each large one has pages of its own. A freed one holds the way to the
+// next in its first word, the only one besides the magic that nobody else may write any more.
 class ObjectPool {
 public:
-    char* take(size_t size)
+    t_object* take(size_t size)
     {
         std::lock_guard lock(m_lock);
-        if (m_freed.size() <= quarantine)
+        if (m_freed_count <= quarantine)
             return take_new(size);
-        char* memory = is_watched ? m_freed.front() : m_freed.back();
-        is_watched ? m_freed.pop_front() : m_freed.pop_back();
-        return memory;
+        auto* object = m_first_freed;
+        m_first_freed = next(object);
+        --m_freed_count;
+        return object;
     }
 
-    void give_back(char* memory)
+    void give_back(t_object* object)
     {
         std::lock_guard lock(m_lock);
-        m_freed.push_back(memory);
+        if (is_watched && m_freed_count > 0)
+            next(m_last_freed) = object;      // used again last
+        else
+            next(object) = std::exchange(m_first_freed, object);
+        m_last_freed = object;
+        ++m_freed_count;
     }
 
 private:
-    char* take_new(size_t size)
+    static t_object*& next(t_object* object) { return reinterpret_cast<t_object*&>(object->messages); }
+
+    t_object* take_new(size_t size)
     {
         if (m_left < size) {
-            auto wanted = size > largest_pooled ? size : chunk_size;
             static std::mutex range_lock;
             std::lock_guard lock(range_lock);
+            auto wanted = size > largest_pooled ? size : chunk_size;
             char* chunk = object_range.open(wanted);
             if (!chunk)
                 return nullptr;
             m_next = chunk;
             m_left = wanted;
         }
-        char* memory = m_next;
-        m_next += size;
+        char* memory = std::exchange(m_next, m_next + size);
         m_left -= size;
-        return memory;
+        return reinterpret_cast<t_object*>(memory);
     }
 
     std::mutex m_lock;
-    std::deque<char*> m_freed;
+    t_object* m_first_freed = nullptr;
+    t_object* m_last_freed = nullptr;
+    size_t m_freed_count = 0;
     char* m_next = nullptr;
     size_t m_left = 0;
 };
@@ -61,7 +74,7 @@ size_t rounded(size_t size)
 {
     if (size <= largest_pooled)
         return (size + 15) / 16 * 16;
-    size_t step = 4096;      // few sizes for large objects, so that freed pages find a new use
+    size_t step = page;      // few sizes for large objects, so that freed pages find a new use
     while (step * 8 < size)
         step *= 2;
     return (size + step - 1) / step * step;
@@ -69,11 +82,11 @@ size_t rounded(size_t size)
 
 ObjectPool& pool_for(size_t size)
 {
-    static ObjectPool small[largest_pooled / 16 + 1];
-    static ObjectPool large[64][8];
+    static constinit ObjectPool small[largest_pooled / 16 + 1];
+    static constinit ObjectPool large[48][8];
     if (size <= largest_pooled)
         return small[size / 16];
-    size_t step = 4096, level = 0;
+    size_t step = page, level = 0;
     for (; step * 8 < size; step *= 2)
         ++level;
     return large[level][size / step - 1];
@@ -84,11 +97,10 @@ ObjectPool& pool_for(size_t size)
 t_object* take_object_memory(size_t size)
 {
     size = rounded(size);
-    char* memory = pool_for(size).take(size);
-    if (!memory)
+    auto* object = pool_for(size).take(size);
+    if (!object)
         return nullptr;
-    permit(memory, size);
-    auto* object = reinterpret_cast<t_object*>(memory);
+    permit(object, size);
     __atomic_store_n(&object->magic, OBJECT_MAGIC, __ATOMIC_RELAXED);
     return object;
 }
@@ -97,6 +109,8 @@ void give_back_object_memory(t_object* object, size_t size)
 {
     size = rounded(size);
     __atomic_store_n(&object->magic, 0, __ATOMIC_RELAXED);
+    if (size >= 64 * page)
+        madvise(reinterpret_cast<char*>(object) + page, size - page, MADV_DONTNEED);
     forbid(reinterpret_cast<char*>(object) + 16, size - 16);
-    pool_for(size).give_back(reinterpret_cast<char*>(object));
+    pool_for(size).give_back(object);
 }

@@ -1,0 +1,233 @@
+// The layer for authors in C++: a class of objects is a C++ class whose methods are its messages. It must not have virtual
+// functions. A whole example:
+//
+//     class Counter : public kiv::Object {
+//     public:
+//         static Counter* create(kiv::Optional<int32_t> start) { return kiv::make<Counter>(start); }
+//         static void set_up() { kiv::Class<Counter>("counter").on<&Counter::bang>("bang").on<&Counter::set>("int"); }
+//         explicit Counter(int32_t start) : m_count(start), m_out(outlet_new(this, "int")) { }
+//
+//     private:
+//         void bang() { outlet_int(m_out, m_count++); }
+//         void set(int32_t count) { m_count = count; }
+//
+//         int32_t m_count;
+//         t_outlet* m_out;
+//     };
+//
+// set_up is called once: by a plug-in's main, or by the program while it starts. create may refuse by answering null. A box
+// that is freed while it answers a message stays readable until that is over; its destructor runs later, on any thread, and
+// only gives back memory. What others can see of it ends in a public method `void closed()`, called at once.
+#pragma once
+
+#include <kiv/attribute.h>
+#include <kiv/outlet.h>
+
+#include <new>
+#include <span>
+#include <type_traits>
+
+KIV_BEGIN
+// For this layer: `closed` (or null) is called when an object is freed, `destroy` when nobody can be using it any more.
+void class_setdestructor(t_class* c, void (*closed)(void* x), void (*destroy)(void* x)) noexcept;
+KIV_END
+
+namespace kiv {
+
+using Atoms = std::span<t_atom>;
+
+// An argument that a message may leave out; it is 0 or the empty symbol then.
+template<class T> struct Optional {
+    T value;
+    operator T() const { return value; }
+};
+
+// How a parameter is declared, and how it travels.
+template<class T> struct Argument;
+template<> struct Argument<int32_t> { using Raw = int32_t; static constexpr int type = ATOM_LONG; };
+template<> struct Argument<double> { using Raw = double; static constexpr int type = ATOM_FLOAT; };
+template<> struct Argument<t_symbol*> { using Raw = t_symbol*; static constexpr int type = ATOM_SYMBOL; };
+template<> struct Argument<t_object*> { using Raw = t_object*; static constexpr int type = ATOM_OBJECT; };
+template<class T> struct Argument<Optional<T>> { using Raw = T; static constexpr int type = Argument<T>::type + 4; };
+
+// What an attribute's field holds.
+template<class T> struct Field;
+template<> struct Field<char> { static t_symbol* type() { return sym::char_; } };
+template<> struct Field<int32_t> { static t_symbol* type() { return sym::long_; } };
+template<> struct Field<float> { static t_symbol* type() { return gensym("float32"); } };
+template<> struct Field<double> { static t_symbol* type() { return gensym("float64"); } };
+template<> struct Field<t_symbol*> { static t_symbol* type() { return sym::symbol; } };
+template<> struct Field<t_object*> { static t_symbol* type() { return sym::object; } };
+template<> struct Field<t_atom> { static t_symbol* type() { return sym::atom; } };
+
+// The header is written before the constructor runs, so a constructor can make inlets and outlets; they belong to the
+// header and go with it.
+struct Object : t_object {
+    Object() { }
+    static void* operator new(size_t) = delete;
+};
+
+template<class T> inline t_class* class_of = nullptr;
+
+// Fields without an initialiser are 0.
+template<class T, class... Args> T* make(Args... args)
+{
+    void* memory = object_alloc(class_of<T>);
+    if (!memory)
+        return nullptr;
+    if constexpr (sizeof...(Args) == 0)
+        return ::new (memory) T;      // not T(), which would clear the header first
+    else
+        return ::new (memory) T(args...);
+}
+
+// Describes a class and registers it when the description ends.
+template<class T> class Class {
+    static_assert(std::is_base_of_v<t_object, T>);
+    static_assert(!std::is_polymorphic_v<T>, "a virtual function would push the header away from the object's start");
+
+public:
+    explicit Class(const char* name, t_symbol* name_space = sym::box)
+        : m_space(name_space)
+    {
+        if constexpr (requires { &T::create; })
+            m_class = constructor(name, &T::create);
+        else
+            m_class = class_new(name, nullptr, nullptr, sizeof(T), nullptr, 0);
+        class_of<T> = m_class;
+        void (*closed)(void*) = nullptr;
+        if constexpr (requires(T& x) { x.closed(); })
+            closed = [](void* x) { self(x)->closed(); };
+        class_setdestructor(m_class, closed, [](void* x) { self(x)->~T(); });
+    }
+    ~Class() { class_register(m_space, m_class); }
+    Class(const Class&) = delete;
+    Class& operator=(const Class&) = delete;
+
+    // The declared types are read off the method's own signature, or named after the method where one method serves
+    // several messages: on<&Accum::add, int32_t>("in1").
+    template<auto Method, class... Declared> Class& on(const char* selector)
+    {
+        add<Method>(selector, Method, Types<Declared...> { });
+        return *this;
+    }
+
+    // A message that only code sends, with bare words, floats and small structs as they are.
+    template<auto Method> Class& raw(const char* selector)
+    {
+        add_raw<Method>(selector, Method);
+        return *this;
+    }
+    template<class R, class... Args> Class& raw(const char* selector, R (*function)(Args...))
+    {
+        class_addmethod(m_class, reinterpret_cast<t_method>(function), selector, ATOM_CANT, 0);
+        return *this;
+    }
+
+    // A field that is read and set by name. An array is always full, unless a field counts what it holds.
+    template<auto Member> Class& attribute(const char* name, int32_t flags = 0, t_method getter = nullptr, t_method setter = nullptr)
+    {
+        using Value = std::remove_reference_t<decltype(std::declval<T&>().*Member)>;
+        using Element = std::remove_extent_t<Value>;
+        if constexpr (std::is_array_v<Value>)
+            class_addattr(m_class, attr_offset_array_new(name, Field<Element>::type(), std::extent_v<Value>, flags, getter,
+                setter, 0, offset(Member)));
+        else
+            class_addattr(m_class, attr_offset_new(name, Field<Element>::type(), flags, getter, setter, offset(Member)));
+        return *this;
+    }
+    template<auto Member, auto Count> Class& counted_attribute(const char* name, int32_t flags = 0)
+    {
+        using Value = std::remove_reference_t<decltype(std::declval<T&>().*Member)>;
+        class_addattr(m_class, attr_offset_array_new(name, Field<std::remove_extent_t<Value>>::type(), std::extent_v<Value>,
+            flags, nullptr, nullptr, offset(Count), offset(Member)));
+        return *this;
+    }
+
+    t_class* get() const { return m_class; }
+
+private:
+    template<class...> struct Types { };
+
+    static T* self(void* x) { return static_cast<T*>(static_cast<t_object*>(x)); }
+
+    template<class Member> static int32_t offset(Member member)
+    {
+        alignas(T) static char place[sizeof(T)];
+        return static_cast<int32_t>(reinterpret_cast<char*>(&(reinterpret_cast<T*>(place)->*member)) - place);
+    }
+
+    template<class R> static t_class* constructor(const char* name, R* (*)(Atoms))
+    {
+        auto create = +[](t_symbol*, int32_t count, t_atom* atoms) -> void* {
+            return static_cast<t_object*>(T::create(Atoms(atoms, static_cast<size_t>(count))));
+        };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
+    }
+    template<class R, class... Args> static t_class* constructor(const char* name, R* (*)(Args...))
+    {
+        static_assert(sizeof...(Args) <= 6);
+        auto create = +[](typename Argument<Args>::Raw... args) -> void* {
+            return static_cast<t_object*>(T::create(Args { args }...));
+        };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, Argument<Args>::type..., 0);
+    }
+
+    template<auto Method, class R, class C> void add(const char* selector, R (C::*)(t_symbol*, Atoms), Types<>)
+    {
+        auto call = +[](t_object* x, t_symbol* s, int32_t count, t_atom* atoms) -> t_word {
+            return result([&] { return (self(x)->*Method)(s, Atoms(atoms, static_cast<size_t>(count))); });
+        };
+        class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, ATOM_GIMME, 0);
+    }
+    template<auto Method, class R, class C> void add(const char* selector, R (C::*)(t_symbol*, Atoms, t_atom*), Types<>)
+    {
+        auto call = +[](t_object* x, t_symbol* s, int32_t count, t_atom* atoms, t_atom* answer) -> t_word {
+            return result([&] { return (self(x)->*Method)(s, Atoms(atoms, static_cast<size_t>(count)), answer); });
+        };
+        class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, ATOM_GIMMEBACK, 0);
+    }
+    template<auto Method, class R, class C, class... Args, class... Declared>
+    void add(const char* selector, R (C::*)(Args...), Types<Declared...>)
+    {
+        if constexpr (sizeof...(Declared) == 0) add_typed<Method, Args...>(selector);
+        else add_typed<Method, Declared...>(selector);
+    }
+    template<auto Method, class R, class C, class... Args, class... Declared>
+    void add(const char* selector, R (C::*)(Args...) const, Types<Declared...> declared)
+    {
+        add<Method>(selector, static_cast<R (C::*)(Args...)>(nullptr), declared);
+    }
+    template<auto Method, class... Declared> void add_typed(const char* selector)
+    {
+        static_assert(sizeof...(Declared) <= 7);
+        auto call = +[](t_object* x, typename Argument<Declared>::Raw... args) -> t_word {
+            return result([&] { return (self(x)->*Method)(Declared { args }...); });
+        };
+        class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, Argument<Declared>::type..., 0);
+    }
+
+    template<auto Method, class R, class C, class... Args> void add_raw(const char* selector, R (C::*)(Args...))
+    {
+        auto call = +[](t_object* x, Args... args) -> t_word { return result([&] { return (self(x)->*Method)(args...); }); };
+        class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, ATOM_CANT, 0);
+    }
+    template<auto Method, class R, class C, class... Args> void add_raw(const char* selector, R (C::*)(Args...) const)
+    {
+        add_raw<Method>(selector, static_cast<R (C::*)(Args...)>(nullptr));
+    }
+
+    // A method without a result answers 0, not a stray register.
+    template<class Call> static t_word result(Call call)
+    {
+        using R = decltype(call());
+        if constexpr (std::is_void_v<R>) return call(), 0;
+        else if constexpr (std::is_pointer_v<R>) return reinterpret_cast<t_word>(call());
+        else return static_cast<t_word>(call());
+    }
+
+    t_class* m_class;
+    t_symbol* m_space;
+};
+
+}

@@ -1,0 +1,31 @@
+// What the core asks of the rooms that stand on it. Each room sets its own hooks while it starts; until then they answer as
+// if there were no scheduler, no patcher and no files.
+#pragma once
+
+#include <kiv/class.h>
+#include <kiv/thread.h>
+
+struct CoreHooks {
+    // schedulers and queues
+    t_critical (*run_lock)(t_object* x) = [](t_object*) -> t_critical { return nullptr; };
+    void (*unset_clocks)(t_object* x) = [](t_object*) { };
+    void (*unset_queue_elements)(t_object* x) = [](t_object*) { };
+    void (*free_own_scheduler)(t_object* x) = [](t_object*) { };
+    // Calls a method on the main thread, at its next service; at once while there is none.
+    void (*call_later)(t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv)
+        = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) { kiv::call(function, x, s, t_word(argc), argv); };
+
+    // files: whether a plug-in that serves this class was found and loaded
+    bool (*load_class)(t_symbol* name) = [](t_symbol*) { return false; };
+
+    // data: the dictionary that a class's constructor takes, and what it is made from
+    void (*store_prototype)(t_class* c) = [](t_class*) { };
+    t_word (*construct_from_dictionary)(t_class* c, int32_t argc, t_atom* argv, int32_t flag)
+        = [](t_class*, int32_t, t_atom*, int32_t) -> t_word { return 0; };
+
+    // patchers: shows an error in the patcher's window and tells the listener "errordismissed" when it was read
+    void (*show_overflow)(t_object* patcher, t_object* culprit, const char* text, t_object* listener) = nullptr;
+    void (*set_up_parameter)(t_object* x) = [](t_object*) { };
+};
+
+extern CoreHooks hooks;

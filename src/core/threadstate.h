@@ -1,0 +1,64 @@
+// What a thread knows about its own sends. Plain loads and stores by the thread itself; the collector alone reads the three
+// counts of another thread.
+#pragma once
+
+#include <kiv/object.h>
+
+#include <atomic>
+
+struct ThreadState {
+    std::atomic<uint32_t> depth;         // sends in progress
+    std::atomic<uint32_t> contexts;      // open event contexts
+    std::atomic<uint32_t> rests;         // how often both have come back to 0
+    bool is_listed;
+    bool is_awaited;                     // this and the next are the collector's
+    uint32_t rests_before;
+
+    bool is_overflowing;                 // silent until the outermost send has returned
+    uintptr_t stack_limit;               // a send needs a frame above it; 0 until the first send has looked
+    t_object* overflow_object;
+
+    t_object* proxy;                     // delivering now, with the number of its inlet
+    int32_t proxy_number;
+
+    t_class* pending_subclass;           // whom the superclass's constructor makes an object for
+    struct RunningMethod* running_method;
+
+    bool is_at_rest() const
+    {
+        return !depth.load(std::memory_order_acquire) && !contexts.load(std::memory_order_acquire);
+    }
+};
+
+extern constinit thread_local ThreadState this_thread;
+
+// The thread on which the system was started: windows, patchers being edited and classes are its own.
+void remember_main_thread();
+bool on_main_thread();
+
+void list_this_thread();      // before its first send or context
+
+// While one of these lives, nothing that the thread can reach is reclaimed: Busy(this_thread.depth) during a send,
+// Busy(this_thread.contexts) during an event context.
+class Busy {
+public:
+    explicit Busy(std::atomic<uint32_t>& count)
+        : m_count(count)
+    {
+        if (!this_thread.is_listed) [[unlikely]]
+            list_this_thread();
+        m_count.store(m_count.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+        std::atomic_signal_fence(std::memory_order_seq_cst);      // no instruction: the compiler may not read a list first
+    }
+    ~Busy()
+    {
+        m_count.store(m_count.load(std::memory_order_relaxed) - 1, std::memory_order_release);
+        if (this_thread.is_at_rest())
+            this_thread.rests.store(this_thread.rests.load(std::memory_order_relaxed) + 1, std::memory_order_release);
+    }
+    Busy(const Busy&) = delete;
+    Busy& operator=(const Busy&) = delete;
+
+private:
+    std::atomic<uint32_t>& m_count;
+};
