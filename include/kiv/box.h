@@ -54,8 +54,8 @@ template<class T> struct Argument<Optional<T>> { using Raw = T; static constexpr
 template<class T> struct Field;
 template<> struct Field<char> { static t_symbol* type() { return sym::char_; } };
 template<> struct Field<int32_t> { static t_symbol* type() { return sym::long_; } };
-template<> struct Field<float> { static t_symbol* type() { return gensym("float32"); } };
-template<> struct Field<double> { static t_symbol* type() { return gensym("float64"); } };
+template<> struct Field<float> { static t_symbol* type() { return sym::float32; } };
+template<> struct Field<double> { static t_symbol* type() { return sym::float64; } };
 template<> struct Field<t_symbol*> { static t_symbol* type() { return sym::symbol; } };
 template<> struct Field<t_object*> { static t_symbol* type() { return sym::object; } };
 template<> struct Field<t_atom> { static t_symbol* type() { return sym::atom; } };
