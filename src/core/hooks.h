@@ -2,7 +2,7 @@
 // if there were no scheduler, no patcher and no files.
 #pragma once
 
-#include <kiv/class.h>
+#include <kiv/object.h>
 #include <kiv/thread.h>
 
 struct CoreHooks {
