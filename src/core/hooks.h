@@ -15,6 +15,13 @@ struct CoreHooks {
     void (*call_later)(t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv)
         = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) { kiv::call(function, x, s, t_word(argc), argv); };
 
+    // the console: lines are waiting, and drain_posts (post.h) is called within a fifth of a second; from any thread
+    void (*lines_posted)() = [] { };
+    // Shows an error in the window of the object's patcher; false when there is none.
+    bool (*show_error)(t_object* x, const char* text) = [](t_object*, const char*) { return false; };
+    // An error was posted, by an object or null.
+    void (*hear_error)(t_object* x, const char* text) = [](t_object*, const char*) { };
+
     // files: whether a plug-in that serves this class was found and loaded
     bool (*load_class)(t_symbol* name) = [](t_symbol*) { return false; };
 
