@@ -1,0 +1,347 @@
+#include "core/symbol.h"
+
+#include <kiv/atomtext.h>
+#include <kiv/util.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/hooks.h"
+#include "core/keynumber.h"
+#include "core/objectrange.h"
+#include "core/post.h"
+#include "core/range.h"
+#include "core/symbols.h"
+#include "core/threadstate.h"
+
+t_symbol kiv_static_symbols[532] = {
+#define S(name, text) { text, nullptr },
+#include <kiv/static_symbols.def>
+#undef S
+};
+static_assert(sym::place::count == std::size(kiv_static_symbols));
+
+t_symbol* kiv_common_symbols[1455];
+
+namespace {
+
+constexpr size_t longest_name = 32767;
+
+// All symbols by their texts: open addressing in a power of two that is at most half full. A slot holds the upper half of
+// the text's hash and the symbol's number plus 1, so a look-up reads one slot and one name, and needs no lock. Only who
+// holds the lock writes: the name first, then the record, the slot last.
+class SymbolTable {
+public:
+    t_symbol* find(const char* text, uint64_t hash) const
+    {
+        const auto* slots = m_slots.load(std::memory_order_acquire);
+        for (size_t i = hash & slots->mask;; i = (i + 1) & slots->mask) {
+            uint64_t slot = slots->at[i].load(std::memory_order_acquire);
+            if (slot == 0)
+                return nullptr;
+            if (slot >> 32 != hash >> 32)
+                continue;
+            auto* s = symbol(uint32_t(slot) - 1);
+            if (std::strcmp(s->name, text) == 0)
+                return s;
+        }
+    }
+
+    t_symbol* add(std::string_view text, uint64_t hash)
+    {
+        if (m_count == m_opened && !open_records())
+            return nullptr;
+        const char* name = store_name(text);
+        if (!name)
+            return nullptr;
+        auto* s = new (symbol(m_count)) t_symbol { name, nullptr };
+        enter(hash);
+        return s;
+    }
+
+    bool build()
+    {
+        m_slots.store(make_slots(8192));
+        if (!m_records.reserve(size_t(16) << 30) || !m_names.reserve(size_t(64) << 30))
+            return false;
+        m_opened = std::size(kiv_static_symbols);
+        for (auto& s : kiv_static_symbols)
+            enter(hash_of(s.name));
+        return true;
+    }
+
+    t_symbol* symbol(size_t number) const
+    {
+        constexpr auto static_count = std::size(kiv_static_symbols);
+        return number < static_count ? &kiv_static_symbols[number]
+                                     : reinterpret_cast<t_symbol*>(m_records.begin()) + (number - static_count);
+    }
+
+    // The symbol's number, or -1 for an address that is none.
+    ptrdiff_t number(const void* word) const
+    {
+        constexpr auto static_count = std::size(kiv_static_symbols);
+        if (m_records.contains(word))
+            return static_count + m_records.offset(word) / sizeof(t_symbol);
+        auto distance = reinterpret_cast<uintptr_t>(word) - reinterpret_cast<uintptr_t>(kiv_static_symbols);
+        return distance < sizeof kiv_static_symbols ? distance / sizeof(t_symbol) : -1;
+    }
+
+    size_t count() const { return m_count; }
+
+    static uint64_t hash_of(const char* text) { return hash_of(text, std::strlen(text)); }
+    static uint64_t hash_of(const char* text, size_t length)
+    {
+        constexpr uint64_t factor = 0x9e3779b97f4a7c15;
+        uint64_t h = length * factor;
+        for (; length >= 8; text += 8, length -= 8)
+            h = std::rotl((h ^ word_at(text, 8)) * factor, 29);
+        h = (h ^ word_at(text, length)) * factor;
+        return h ^ (h >> 29);
+    }
+
+private:
+    struct Slots {
+        size_t mask;
+        std::unique_ptr<std::atomic<uint64_t>[]> at;
+    };
+
+    static uint64_t word_at(const char* text, size_t length)
+    {
+        uint64_t word = 0;
+        std::memcpy(&word, text, length);
+        return word;
+    }
+
+    Slots* make_slots(size_t count)
+    {
+        m_all_slots.push_back(std::make_unique<Slots>(Slots { count - 1, std::make_unique<std::atomic<uint64_t>[]>(count) }));
+        return m_all_slots.back().get();
+    }
+
+    static void put(Slots& slots, uint64_t slot, uint64_t hash)
+    {
+        size_t i = hash & slots.mask;
+        while (slots.at[i].load(std::memory_order_relaxed) != 0)
+            i = (i + 1) & slots.mask;
+        slots.at[i].store(slot, std::memory_order_release);
+    }
+
+    void enter(uint64_t hash)
+    {
+        auto* slots = m_slots.load();
+        if (m_count * 2 >= slots->mask) {      // a reader of the old slots misses only what it will look for under the lock
+            auto* larger = make_slots((slots->mask + 1) * 2);
+            for (size_t i = 0; i < m_count; ++i) {
+                uint64_t h = hash_of(symbol(i)->name);
+                put(*larger, (h >> 32 << 32) | (i + 1), h);
+            }
+            m_slots.store(larger, std::memory_order_release);
+            slots = larger;
+        }
+        put(*slots, (hash >> 32 << 32) | (m_count + 1), hash);
+        ++m_count;
+    }
+
+    bool open_records()
+    {
+        constexpr size_t size = 1 << 16;
+        if (!m_records.open(size))
+            return false;
+        m_opened += size / sizeof(t_symbol);
+        return true;
+    }
+
+    const char* store_name(std::string_view text)
+    {
+        if (m_names_left < text.size() + 1) {
+            constexpr size_t size = 1 << 18;
+            if (!(m_next_name = m_names.open(size)))
+                return nullptr;
+            m_names_left = size;
+        }
+        char* name = m_next_name;
+        std::memcpy(name, text.data(), text.size());
+        name[text.size()] = 0;
+        m_next_name += text.size() + 1;
+        m_names_left -= text.size() + 1;
+        return name;
+    }
+
+    std::atomic<Slots*> m_slots = nullptr;
+    std::vector<std::unique_ptr<Slots>> m_all_slots;
+    size_t m_count = 0;
+    size_t m_opened = 0;
+    Range m_records;
+    Range m_names;
+    char* m_next_name = nullptr;
+    size_t m_names_left = 0;
+};
+
+SymbolTable& table = *new SymbolTable;      // symbols outlive everything
+std::mutex table_lock;
+
+std::atomic<bool> uses_context;
+std::atomic<int32_t> context;
+
+std::mutex released_lock;
+std::deque<t_symbol*>& released = *new std::deque<t_symbol*>;
+
+bool wants_context(const char* text)
+{
+    return uses_context.load(std::memory_order_relaxed) && std::strncmp(text, "---", 3) == 0 && text[3] != '-';
+}
+
+std::string in_context(const char* text)
+{
+    int32_t n = context;
+    return std::string { char('0' + n / 100 % 10), char('0' + n / 10 % 10), char('0' + n % 10) } + (text + 3);
+}
+
+t_symbol* intern(std::string_view text)      // ends with a NUL
+{
+    uint64_t hash = SymbolTable::hash_of(text.data(), text.size());
+    if (auto* known = table.find(text.data(), hash))
+        return known;
+    std::lock_guard lock(table_lock);
+    if (auto* known = table.find(text.data(), hash))
+        return known;
+    return table.add(text, hash);
+}
+
+}
+
+void mess_init()
+{
+    std::lock_guard lock(table_lock);
+    if (table.count() != 0)
+        return;
+    if (!table.build()) {
+        cpost("there is no room for the symbol table\n");
+        std::abort();
+    }
+    auto make = [](const char* text) {
+        uint64_t hash = SymbolTable::hash_of(text);
+        auto* known = table.find(text, hash);
+        return known ? known : table.add(text, hash);
+    };
+    kiv_common_symbols[0] = reinterpret_cast<t_symbol*>(500);
+#define C(slot, name, text) kiv_common_symbols[slot] = make(text);
+#define T(slot, text) C(slot, , text)
+#include <kiv/common_symbols.def>
+#undef C
+#undef T
+#define P(name, text) sym::name = make(text);
+#include "core/program_symbols.def"
+#undef P
+}
+
+t_symbol* gensym(const char* text) noexcept
+{
+    if (wants_context(text)) [[unlikely]]
+        return intern(in_context(text));
+    size_t length = std::strlen(text);
+    if (length > longest_name) [[unlikely]]
+        return intern(std::string(text, longest_name));
+    return intern({ text, length });
+}
+
+void symbol_table_lock() noexcept { table_lock.lock(); }
+void symbol_table_unlock() noexcept { table_lock.unlock(); }
+
+t_symbol* gensym_lookup(const char* text, int32_t* bucket) noexcept
+{
+    std::string cut(text, strnlen(text, longest_name));
+    uint64_t hash = SymbolTable::hash_of(cut.data(), cut.size());
+    auto* known = table.find(cut.data(), hash);
+    if (!known)
+        *bucket = int32_t(hash);
+    return known;
+}
+
+t_symbol* gensym_add(const char* text, int32_t) noexcept
+{
+    std::string_view cut(text, strnlen(text, longest_name));
+    return table.add(cut, SymbolTable::hash_of(cut.data(), cut.size()));
+}
+
+t_symbol* symbol_unique() noexcept
+{
+    {
+        std::lock_guard lock(released_lock);
+        if (released.size() > 10000) {
+            auto* name = released.front();
+            released.pop_front();
+            return name;
+        }
+    }
+    static std::atomic<int32_t> count;
+    char text[32];
+    std::snprintf(text, sizeof text, "u%03d%06d", rerand() % 1000, ++count);
+    return gensym(text);
+}
+
+void release_unique_name(t_symbol* name)
+{
+    std::string_view text = name->name;
+    auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    if (text.size() != 10 || text[0] != 'u' || !std::all_of(text.begin() + 1, text.end(), is_digit))
+        return;
+    std::lock_guard lock(released_lock);
+    released.push_back(name);
+}
+
+int32_t symbol_count() noexcept
+{
+    post("%d static symbols", int(std::size(kiv_static_symbols)));
+    std::lock_guard lock(table_lock);
+    return int32_t(table.count());
+}
+
+int32_t symbolarray_sort(int32_t count, t_symbol** symbols) noexcept
+{
+    std::sort(symbols, symbols + count, [](t_symbol* a, t_symbol* b) { return std::strcmp(a->name, b->name) < 0; });
+    return 0;
+}
+
+int32_t utils_usecontext(int16_t flag) noexcept { return uses_context.exchange(flag != 0); }
+void utils_setcontext(t_word, int32_t number) noexcept { context = number; }
+
+t_symbol** common_symbols_gettable() noexcept { return kiv_common_symbols; }
+
+t_symbol* symbol_expanddollar(int32_t argc, const t_atom* argv, t_symbol* s)
+{
+    int place = s->name[0] - '0';
+    if (argc <= 0 || place < 0 || place > argc)
+        return nullptr;
+    return gensym((std::string(atom_string(&argv[place])) + (s->name + 1)).c_str());
+}
+
+static void post_name(t_object* x, t_symbol* s, t_word, t_atom*) { object_post(x, "%s", s->name); }
+static void error_name(t_object* x, t_symbol* s, t_word, t_atom*) { object_error(x, "%s", s->name); }
+
+static void on_main_thread_call(void* x, t_symbol* s, void (*function)(t_object*, t_symbol*, t_word, t_atom*))
+{
+    if (on_main_thread())
+        function(static_cast<t_object*>(x), s, 0, nullptr);
+    else
+        hooks.call_later(static_cast<t_object*>(x), reinterpret_cast<t_method>(function), s, 0, nullptr);
+}
+
+void post_sym(void* x, t_symbol* s) noexcept { on_main_thread_call(x, s, post_name); }
+void error_sym(void* x, t_symbol* s) noexcept { on_main_thread_call(x, s, error_name); }
+
+size_t key_number(const void* key)
+{
+    if (object_range.contains(key))
+        return object_range.offset(key) / 16;
+    auto number = table.number(key);
+    return number >= 0 ? size_t(number) : reinterpret_cast<size_t>(key);
+}

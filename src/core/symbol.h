@@ -1,0 +1,13 @@
+// The symbol table's own calls.
+#pragma once
+
+#include <kiv/symbol.h>
+
+// Builds the table: the first start-up step, before any name can be interned.
+void mess_init();
+
+// Hands back a name made by symbol_unique whose last owner has gone. Other names are left alone.
+void release_unique_name(t_symbol* name);
+
+// The number that a dollar symbol's text begins with stands for an atom of the message; the rest of the text follows it.
+t_symbol* symbol_expanddollar(int32_t argc, const struct t_atom* argv, t_symbol* s);
