@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kiv/atom.h>
+#include <kiv/memory.h>
 
 #include <algorithm>
 #include <span>
@@ -36,6 +37,17 @@ bool atom_isequal(const t_atom* a, const t_atom* b);
 // first only finds that room, leaves its size in argc, and answers -2 or -4 when it can't.
 int32_t atoms_makeroom(int32_t* argc, t_atom** argv, int32_t count);
 int32_t atoms_copyout(int32_t* argc, t_atom** argv, int32_t count, const t_atom* source);
+
+// What a reader answers: it gets &argc and &argv, finds nothing there, and makes new atoms, which go with this.
+struct ReceivedAtoms {
+    ReceivedAtoms() = default;
+    ~ReceivedAtoms() { sysmem_freeptr(argv); }
+    ReceivedAtoms(const ReceivedAtoms&) = delete;
+    ReceivedAtoms& operator=(const ReceivedAtoms&) = delete;
+
+    int32_t argc = 0;
+    t_atom* argv = nullptr;
+};
 
 // Atoms for the length of a call; few of them need no memory of their own. Not for anything that is kept.
 class AtomList {

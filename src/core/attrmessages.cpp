@@ -28,8 +28,10 @@ static std::string value_text(int32_t argc, t_atom* argv, Element element, int32
     std::string text = written ? written : "";
     sysmem_freeptr(written);
 
-    if (most_characters > 0 && most_characters < charset_utf8_count(text.c_str(), nullptr)) {
-        text.resize(charset_utf8_offset(text.c_str(), most_characters, nullptr) - text.c_str());
+    int32_t bytes = 0;
+    if (most_characters > 0 && most_characters < charset_utf8_count(text.c_str(), &bytes)) {
+        charset_utf8_offset(text.c_str(), most_characters, &bytes);
+        text.resize(bytes);
         is_cut = true;
     }
     return is_cut ? text + " ..." : text;
@@ -40,19 +42,17 @@ static t_word get_text(t_attribute* a, void* x, int32_t* size, char** text, int3
 {
     if (!x || !size || !text)
         return -1;
-    int32_t argc = 0;
-    t_atom* argv = nullptr;
-    a->get(x, &argc, &argv);
-    if (argc > 0 && has_text(a->element)) {
-        auto value = value_text(argc, argv, a->element, most_atoms, most_characters, flags);
-        if (!*size || !*text) {
-            *size = static_cast<int32_t>(value.size()) + 1;
-            *text = static_cast<char*>(sysmem_newptr(*size));
-        }
-        if (*text)
-            (*text)[value.copy(*text, *size - 1)] = 0;
+    ReceivedAtoms value;
+    a->get(x, &value.argc, &value.argv);
+    if (value.argc <= 0 || !has_text(a->element))
+        return 0;
+    auto written = value_text(value.argc, value.argv, a->element, most_atoms, most_characters, flags);
+    if (!*size || !*text) {
+        *size = static_cast<int32_t>(written.size()) + 1;
+        *text = static_cast<char*>(sysmem_newptr(*size));
     }
-    sysmem_freeptr(argv);
+    if (*text)
+        (*text)[written.copy(*text, *size - 1)] = 0;
     return 0;
 }
 
@@ -63,12 +63,10 @@ static t_word get_format(t_attribute* a, void* x, int32_t* argc, t_atom** argv)
 {
     auto count = a->kind->size(a);
     if (count > 4) {
-        int32_t held = 0;
-        t_atom* values = nullptr;
-        a->get(x, &held, &values);
-        sysmem_freeptr(values);
-        if (held > 0)
-            count = held;
+        ReceivedAtoms value;
+        a->get(x, &value.argc, &value.argv);
+        if (value.argc > 0)
+            count = value.argc;
     }
     count = std::clamp(count, 1, 9);
     if (atom_alloc_array(count, argc, argv, nullptr))
