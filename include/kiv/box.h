@@ -208,6 +208,11 @@ private:
         class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, Argument<Declared>::type..., 0);
     }
 
+    template<auto Function, class R, class... Args> void add_raw(const char* selector, R (*)(Args...))
+    {
+        auto call = +[](Args... args) -> t_word { return result([&] { return Function(args...); }); };
+        class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, ATOM_CANT, 0);
+    }
     template<auto Method, class R, class C, class... Args> void add_raw(const char* selector, R (C::*)(Args...))
     {
         auto call = +[](t_object* x, Args... args) -> t_word { return result([&] { return (self(x)->*Method)(args...); }); };
