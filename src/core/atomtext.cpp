@@ -10,6 +10,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/number.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
 
@@ -54,26 +55,6 @@ int32_t hexadecimal(std::string_view digits)
     return int32_t(value);
 }
 
-int32_t decimal(std::string_view digits)
-{
-    int32_t value = 0;
-    if (std::from_chars(digits.begin(), digits.end(), value).ec == std::errc::result_out_of_range)
-        return digits[0] == '-' ? INT32_MIN : INT32_MAX;
-    return value;
-}
-
-float with_point(std::string_view digits)
-{
-    float value = 0;
-    if (std::from_chars(digits.begin(), digits.end(), value, std::chars_format::fixed).ec == std::errc::result_out_of_range) {
-        auto whole = digits.substr(0, digits.find('.'));
-        bool is_large = whole.find_first_not_of("-0") != whole.npos;
-        value = is_large ? INFINITY : 0;
-        return digits[0] == '-' ? -value : value;
-    }
-    return value;
-}
-
 }
 
 bool read_number(std::string_view text, t_atom& number)
@@ -95,9 +76,9 @@ bool read_number(std::string_view text, t_atom& number)
     if (points > 1 || text.empty() || text == "-" || text == ".")
         return false;
     if (points == 0)
-        number = { ATOM_LONG, { .l = decimal(text) } };
+        number = { ATOM_LONG, { .l = leading_int(text).value_or(0) } };
     else
-        number = { ATOM_FLOAT, { .f = with_point(text) } };
+        number = { ATOM_FLOAT, { .f = leading_float(text).value_or(0) } };
     return true;
 }
 
