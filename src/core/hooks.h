@@ -30,8 +30,13 @@ struct CoreHooks {
     t_word (*construct_from_dictionary)(t_class* c, int32_t argc, t_atom* argv, int32_t flag)
         = [](t_class*, int32_t, t_atom*, int32_t) -> t_word { return 0; };
 
-    // patchers: shows an error in the patcher's window and tells the listener "errordismissed" when it was read
+    // patchers: the object that an object box holds, or null for anything else
+    t_object* (*object_in_box)(t_object* x) = [](t_object*) -> t_object* { return nullptr; };
+    // Shows an error in the patcher's window and tells the listener "errordismissed" when it was read
     void (*show_overflow)(t_object* patcher, t_object* culprit, const char* text, t_object* listener) = nullptr;
+
+    // parameters
+    void (*set_up_parameter_class)(t_class* c) = [](t_class*) { };
     void (*set_up_parameter)(t_object* x) = [](t_object*) { };
 };
 
