@@ -191,6 +191,7 @@ static void end_life(t_object* x, Class* c)
     if (extra)
         release_extra(x, extra);
     __atomic_store_n(&x->magic, 0, __ATOMIC_RELEASE);
+    forget_posting_object(x);
     if (extra)
         discard(extra, [](void* extra) { delete static_cast<Extra*>(extra); });
     --frees_in_progress;
