@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <kiv/box.h>
+#include <kiv/post.h>
 
 #include <filesystem>
 
