@@ -5,6 +5,7 @@
 #include <cstring>
 #include <mutex>
 #include <random>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -137,13 +138,14 @@ TEST(Memory, BlocksTravelBetweenThreads)
 TEST(Memory, EndedThreadsLeaveTheirRoomToOthers)
 {
     start_core();
-    std::vector<uintptr_t> places;
+    std::set<void*> blocks;
+    std::set<uintptr_t> pages;
     for (int i = 0; i < 500; ++i)
-        std::thread([&] { places.push_back(reinterpret_cast<uintptr_t>(getbytes(48))); }).join();
-    auto [lowest, highest] = std::minmax_element(places.begin(), places.end());
-    EXPECT_LT(*highest - *lowest, 1u << 20);
-    std::sort(places.begin(), places.end());
-    EXPECT_EQ(std::adjacent_find(places.begin(), places.end()), places.end());
+        std::thread([&] { blocks.insert(getbytes(400)); }).join();
+    for (void* block : blocks)
+        pages.insert(reinterpret_cast<uintptr_t>(block) / 4096);
+    EXPECT_EQ(blocks.size(), 500u);
+    EXPECT_LT(pages.size(), 100u);
 }
 
 TEST(Memory, HandlesGrow)

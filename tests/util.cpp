@@ -109,9 +109,8 @@ TEST(Util, ComparingWithoutCase)
         { "boxes", "BOX", 1, 1 },
         { "ABC", "abd", -1, -1 },
         { "_", "A", -1, -1 },      // between the capitals and the small letters
-        { "é", "z", 1, 1 },
-        { "é", "!", 1, 1 },
-        { "a", "é", 1, -1 },       // a signed byte against an unsigned one
+        { "z", "\xe9", -1, -1 },
+        { "a", "\xe9", 1, -1 },     // the difference is a signed byte
     };
     for (auto& c : cases) {
         EXPECT_EQ(strcmp_nocase(c.a, c.b), c.result) << c.a << ' ' << c.b;
