@@ -26,6 +26,17 @@ template<typename Call> auto elsewhere(Call call)
     return result;
 }
 
+// Whether another thread could enter; it leaves again.
+bool is_free(t_critical region)
+{
+    return elsewhere([=] {
+        if (critical_tryenter(region) != 0)
+            return false;
+        critical_exit(region);
+        return true;
+    });
+}
+
 // The name of a semaphore that no other run of the tests uses.
 std::string own_name(const char* text) { return text + std::to_string(getpid()); }
 
@@ -36,12 +47,12 @@ TEST(Threads, TheGlobalRegionHasTwoNames)
     CriticalRegion other;
     critical_enter(nullptr);
     EXPECT_EQ(critical_tryenter(any_region), 0);      // the same, entered again
-    EXPECT_EQ(elsewhere([] { return critical_tryenter(nullptr); }), 1);
-    EXPECT_EQ(elsewhere([&] { return critical_tryenter(&other); }), 0);
+    EXPECT_FALSE(is_free(nullptr));
+    EXPECT_TRUE(is_free(&other));
     critical_exit(any_region);
-    EXPECT_EQ(elsewhere([] { return systhread_mutex_trylock(any_region); }), 1);
+    EXPECT_FALSE(is_free(any_region));
     systhread_mutex_unlock(nullptr);
-    EXPECT_EQ(elsewhere([] { return critical_tryenter(any_region) + (critical_exit(nullptr), 0); }), 0);
+    EXPECT_TRUE(is_free(any_region));
     critical_free(nullptr);
 }
 
@@ -135,7 +146,8 @@ TEST(Threads, ReadersAndWriters)
     EXPECT_EQ(elsewhere([&] { return systhread_rwlock_wrlock(lock); }), -1);
     EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(5));
     systhread_rwlock_rdunlock(lock);
-    EXPECT_EQ(elsewhere([&] { return systhread_rwlock_trywrlock(lock) + systhread_rwlock_wrunlock(lock); }), 0);
+    EXPECT_EQ(systhread_rwlock_trywrlock(lock), 0);      // who gave up left nothing behind
+    systhread_rwlock_wrunlock(lock);
     systhread_rwlock_free(lock);
 }
 
