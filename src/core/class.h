@@ -62,6 +62,7 @@ struct Class : t_class {
     int32_t obex_offset;                     // above 0: the extra data's address is also written there; below: it has none
     bool is_old_style;                       // the system's own small objects, which carry nothing extra
     bool has_no_first_inlet;
+    bool is_kept_for_senders;                // freed ones stay readable until no send can hold them; boxes always do
     MessageList* messages;                   // this and the tables are shared with copies
     t_hashtab* attributes;
     t_hashtab* extras;

@@ -32,8 +32,9 @@ struct CoreHooks {
 
     // patchers: the object that an object box holds, or null for anything else
     t_object* (*object_in_box)(t_object* x) = [](t_object*) -> t_object* { return nullptr; };
-    // Shows an error in the patcher's window and tells the listener "errordismissed" when it was read
-    void (*show_overflow)(t_object* patcher, t_object* culprit, const char* text, t_object* listener) = nullptr;
+    t_object* (*top_patcher)(t_object* patcher) = [](t_object* patcher) { return patcher; };
+    // Shows an error in the patcher's window and tells the listener "errordismissed" when it was read; false when no window can
+    bool (*show_overflow)(t_object* patcher, t_object* culprit, const char* text, t_object* listener) = nullptr;
 
     // parameters
     void (*set_up_parameter_class)(t_class* c) = [](t_class*) { };
