@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kiv/object.h>
+#include <kiv/post.h>
 #include <kiv/thread.h>
 
 struct CoreHooks {
@@ -21,6 +22,9 @@ struct CoreHooks {
     bool (*show_error)(t_object* x, const char* text) = [](t_object*, const char*) { return false; };
     // An error was posted, by an object or null.
     void (*hear_error)(t_object* x, const char* text) = [](t_object*, const char*) { };
+
+    // A text that the user must see, with the one answer "OK"; from any thread.
+    void (*alert)(const char* text) = [](const char* text) { error("%s", text); };
 
     // files: whether a plug-in that serves this class was found and loaded
     bool (*load_class)(t_symbol* name) = [](t_symbol*) { return false; };
