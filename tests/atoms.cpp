@@ -1,6 +1,7 @@
 #include "core/atom.h"
 
 #include <kiv/convenience.h>
+#include <kiv/object.h>
 #include <kiv/string.h>
 
 #include <gtest/gtest.h>

@@ -125,9 +125,9 @@ TEST_F(Attributes, FieldsConvert)
     }
     EXPECT_EQ(thing->number, -12);
     EXPECT_EQ(thing->name, sym::bang);
-    object_attr_setobj(thing, sym::other, listener);
+    object_attr_setobj(thing, gensym("other"), listener);
     EXPECT_EQ(thing->other, listener);
-    EXPECT_EQ(object_attr_getobj(thing, sym::other), listener);
+    EXPECT_EQ(object_attr_getobj(thing, gensym("other")), listener);
 }
 
 TEST_F(Attributes, ASingleFieldRefusesNothing)
