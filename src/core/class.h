@@ -26,6 +26,7 @@ enum : uint32_t { KIND_OBEX = 0x6f626578 };      // "obex"; any other kind is th
 class MessageList {
 public:
     MessageList(Class* owner, uint32_t kind);
+    ~MessageList();
 
     t_messlist* find(t_symbol* selector) const;
     void add(const t_messlist& entry);      // takes the place of an entry with the same selector
@@ -37,7 +38,7 @@ private:
     struct Slots;
 
     void refresh_direct_methods();
-    void enter(Slots& slots, t_messlist* entry);
+    void enter(t_messlist* entry);
 
     struct {
         DirectMethods direct;
@@ -75,12 +76,15 @@ inline const DirectMethods& direct_methods(const t_object* x)
     return reinterpret_cast<const DirectMethods*>(x->messages - 1)[-1];
 }
 
-// Copies what stands in a list of argument types up to its 0.
-void copy_types(int8_t (&types)[8], const int* given, int most);
+void class_addentry(t_class* c, const t_messlist& entry);
+t_messlist* class_typedwrapper_get(t_class* c, t_symbol* selector);
 
+// Names of classes; a null namespace is "nobox". A name is also found with the suffix of plug-in files behind it.
 t_class* class_namespace_lookup(t_symbol* name, t_symbol* name_space);
 t_class* class_namespace_lookup_nocase(t_symbol* name, t_symbol* name_space);
 int32_t class_namespace_register(t_symbol* name_space, t_class* c);
+void class_namespace_remove(t_class* c);
+bool class_isexternal(t_symbol* name);
 
 // The class tables come first, then the method objects; until these exist, methods are only entries.
 bool make_class_namespaces();

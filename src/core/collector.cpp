@@ -61,6 +61,8 @@ bool somebody_is_awaited()
 
 void list_this_thread()
 {
+    if (this_thread.is_listed)
+        return;
     struct Entry {
         Entry()
         {

@@ -15,6 +15,13 @@ struct CoreHooks {
     void (*call_later)(t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv)
         = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) { kiv::call(function, x, s, t_word(argc), argv); };
 
+    // the console: lines are waiting, and drain_posts (post.h) is called within a fifth of a second; from any thread
+    void (*lines_posted)() = [] { };
+    // Shows an error in the window of the object's patcher; false when there is none.
+    bool (*show_error)(t_object* x, const char* text) = [](t_object*, const char*) { return false; };
+    // An error was posted, by an object or null.
+    void (*hear_error)(t_object* x, const char* text) = [](t_object*, const char*) { };
+
     // files: whether a plug-in that serves this class was found and loaded
     bool (*load_class)(t_symbol* name) = [](t_symbol*) { return false; };
 
@@ -23,8 +30,13 @@ struct CoreHooks {
     t_word (*construct_from_dictionary)(t_class* c, int32_t argc, t_atom* argv, int32_t flag)
         = [](t_class*, int32_t, t_atom*, int32_t) -> t_word { return 0; };
 
-    // patchers: shows an error in the patcher's window and tells the listener "errordismissed" when it was read
+    // patchers: the object that an object box holds, or null for anything else
+    t_object* (*object_in_box)(t_object* x) = [](t_object*) -> t_object* { return nullptr; };
+    // Shows an error in the patcher's window and tells the listener "errordismissed" when it was read
     void (*show_overflow)(t_object* patcher, t_object* culprit, const char* text, t_object* listener) = nullptr;
+
+    // parameters
+    void (*set_up_parameter_class)(t_class* c) = [](t_class*) { };
     void (*set_up_parameter)(t_object* x) = [](t_object*) { };
 };
 

@@ -17,7 +17,7 @@ constexpr size_t chunk_size = 1 << 20;
 constexpr size_t quarantine = is_watched ? 4096 : 0;      // blocks that wait, so that a stale pointer is caught
 
 // The objects of one size. Small ones share chunks; each large one has pages of its own. A freed one holds the way to the
-// next in its first word, the only one besides the magic that nobody else may write any more.
+// next in its last header word.
 class ObjectPool {
 public:
     t_object* take(size_t size)
@@ -26,7 +26,7 @@ public:
         if (m_freed_count <= quarantine)
             return take_new(size);
         auto* object = m_first_freed;
-        m_first_freed = next(object);
+        m_first_freed = static_cast<t_object*>(next(object));
         --m_freed_count;
         return object;
     }
@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    static t_object*& next(t_object* object) { return reinterpret_cast<t_object*&>(object->messages); }
+    static void*& next(t_object* object) { return object->extra; }
 
     t_object* take_new(size_t size)
     {
@@ -101,7 +101,6 @@ t_object* take_object_memory(size_t size)
     if (!object)
         return nullptr;
     permit(object, size);
-    __atomic_store_n(&object->magic, OBJECT_MAGIC, __ATOMIC_RELAXED);
     return object;
 }
 
@@ -111,6 +110,6 @@ void give_back_object_memory(t_object* object, size_t size)
     __atomic_store_n(&object->magic, 0, __ATOMIC_RELAXED);
     if (size >= 64 * page)
         madvise(reinterpret_cast<char*>(object) + page, size - page, MADV_DONTNEED);
-    forbid(reinterpret_cast<char*>(object) + 16, size - 16);
+    forbid(reinterpret_cast<char*>(object) + sizeof(t_object), size - sizeof(t_object));
     pool_for(size).give_back(object);
 }

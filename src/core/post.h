@@ -1,7 +1,44 @@
-// Lines of the program's own code, beside those of the interface (kiv/post.h).
+// What becomes of posted lines. They wait in one ring, whether or not anybody shows them yet; the main thread turns them
+// into the rows of the console. Posting never waits for a window: it copies the text under a short lock.
 #pragma once
 
 #include <kiv/post.h>
 
+#include <atomic>
+#include <memory>
+#include <string>
+
 void post_warn(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 void post_bug(const char* format, ...) noexcept KIV_FORMAT(1, 2);
+
+// Who posted: one record for all the lines of an object, which forgets the object when that is freed.
+struct PostSource {
+    std::atomic<t_object*> object;
+};
+
+// Called when an object is freed, after its magic was cleared.
+void forget_posting_object(t_object* x);
+
+struct PostRow {
+    std::shared_ptr<const PostSource> source;      // null when no object posted it
+    t_symbol* class_name;
+    std::string text;
+    int32_t kind;
+};
+
+class PostReader {
+public:
+    virtual void add_row(PostRow row) = 0;
+    virtual bool add_to_last_row(const std::string& text) = 0;      // false when that row has been removed
+
+protected:
+    ~PostReader() = default;
+};
+
+// Hands over what waits, but not more than 10000 lines at a time; true when it stopped there. Once it has answered false,
+// the next line posted is announced through hooks.lines_posted. On the main thread only.
+bool drain_posts(PostReader& reader);
+
+// Standard error takes the part of a debugger: cpost writes there, and every posted text while it is mirrored.
+inline std::atomic<bool> has_debugger_output = true;
+inline std::atomic<bool> is_console_mirrored = false;      // also when there is no debugger output otherwise

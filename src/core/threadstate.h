@@ -15,7 +15,7 @@ struct ThreadState {
     uint32_t rests_before;
 
     bool is_overflowing;                 // silent until the outermost send has returned
-    uintptr_t stack_limit;               // a send needs a frame above it; 0 until the first send has looked
+    uintptr_t stack_limit = UINTPTR_MAX;      // a send needs a frame above it; the first one finds out where that is
     t_object* overflow_object;
 
     t_object* proxy;                     // delivering now, with the number of its inlet
@@ -36,17 +36,15 @@ extern constinit thread_local ThreadState this_thread;
 void remember_main_thread();
 bool on_main_thread();
 
-void list_this_thread();      // before its first send or context
+void list_this_thread();      // before its first send or context; again does nothing
 
 // While one of these lives, nothing that the thread can reach is reclaimed: Busy(this_thread.depth) during a send,
-// Busy(this_thread.contexts) during an event context.
+// Busy(this_thread.contexts) during an event context. The thread is listed by then.
 class Busy {
 public:
     explicit Busy(std::atomic<uint32_t>& count)
         : m_count(count)
     {
-        if (!this_thread.is_listed) [[unlikely]]
-            list_this_thread();
         m_count.store(m_count.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
         std::atomic_signal_fence(std::memory_order_seq_cst);      // no instruction: the compiler may not read a list first
     }
