@@ -518,6 +518,20 @@ int32_t dictionary_getsym(t_dictionary* d, t_symbol* key, t_symbol** value) noex
     return atom.type == ATOM_SYMBOL ? 0 : -1;
 }
 
+const char* plain_text(const t_atom& atom)
+{
+    static constexpr const char* arguments[] = { "$0", "$1", "$2", "$3", "$4", "$5", "$6", "$7", "$8", "$9" };
+    switch (atom.type) {
+    case ATOM_SYMBOL: return atom_getsym(&atom)->name;
+    case ATOM_SEMICOLON: return ";";
+    case ATOM_COMMA: return ",";
+    case ATOM_DOLLAR: return arguments[atom.l >= 0 && atom.l <= 9 ? atom.l : 0];
+    case ATOM_DOLLARSYMBOL: return gensym((std::string("$") + atom.s->name).c_str())->name;
+    }
+    const char* text = atomisstring(&atom) ? string_getptr(static_cast<t_string*>(atom.o)) : nullptr;
+    return text ? text : "";
+}
+
 int32_t dictionary_getstring(t_dictionary* d, t_symbol* key, const char** text) noexcept
 {
     if (!d || !text)
@@ -526,7 +540,7 @@ int32_t dictionary_getstring(t_dictionary* d, t_symbol* key, const char** text) 
     auto* entry = d->find(key);
     if (!entry)
         return -1;
-    *text = atom_text(entry->value);
+    *text = plain_text(entry->value);
     return 0;
 }
 

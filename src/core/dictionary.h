@@ -101,4 +101,12 @@ private:
     static inline constinit thread_local int s_depth = 0;
 };
 
+// An object in the value becomes its clone, or null when it has none, which the debugger output then tells.
+void clone_object_in(t_atom& value, t_symbol* key, const char* who);
+
+std::vector<t_symbol*> keys_lacking(t_dictionary* source, t_dictionary* destination);
+
+// The text of an atom that is no number: a string's or a symbol's own, "$1", ";"; empty for other objects.
+const char* plain_text(const t_atom& atom);
+
 void dictionary_initclass();

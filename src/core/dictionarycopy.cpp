@@ -9,25 +9,34 @@
 #include "core/dictionary.h"
 #include "core/symbols.h"
 
+void clone_object_in(t_atom& value, t_symbol* key, const char* who)
+{
+    if (value.type != ATOM_OBJECT)
+        return;
+    Nesting nesting;
+    t_object* x = value.o;
+    atom_setobj(&value, x && !nesting.is_too_deep() ? object_clone(x) : nullptr);
+    if (!value.o)
+        cpost("%s: non-clonable entity for key %s; class is %s\n", who, key->name, x ? object_classname(x)->name : "<NULL>");
+}
+
 namespace {
+
+constexpr auto clone_name = "dictionary_clone_cb";
 
 struct Copy {
     t_atom value;
     int32_t flags;
 };
 
-// Clones what the entry owns, and shares what it doesn't. What can't be cloned becomes null.
+// Clones what the entry owns, and shares what it doesn't.
 Copy copy_of(const DictionaryEntry& entry, const char* who)
 {
-    if (!entry.owns_object())
-        return { entry.value, entry.value.type == ATOM_OBJECT ? entry.flags : 0 };
-    Nesting nesting;
-    t_object* x = entry.value.o;
-    Copy copy { };
-    atom_setobj(&copy.value, x && !nesting.is_too_deep() ? object_clone(x) : nullptr);
-    if (!copy.value.o)
-        cpost("%s: non-clonable entity for key %s; class is %s\n", who, entry.key->name,
-            x ? object_classname(x)->name : "<NULL>");
+    Copy copy { entry.value, entry.value.type == ATOM_OBJECT ? entry.flags : 0 };
+    if (entry.owns_object()) {
+        copy.flags = 0;
+        clone_object_in(copy.value, entry.key, who);
+    }
     return copy;
 }
 
@@ -47,20 +56,23 @@ void copy_keys(t_dictionary* source, t_dictionary* destination, const std::vecto
     }
 }
 
-template<class Test> std::vector<t_symbol*> keys_that(t_dictionary* d, Test test)
+std::vector<t_symbol*> keys_of(t_dictionary* d)
 {
     std::vector<t_symbol*> keys;
-    {
-        Access access(d);
-        for (auto* entry = d->first(); entry; entry = entry->next)
-            keys.push_back(entry->key);
-    }
-    std::erase_if(keys, [&](t_symbol* key) { return !test(key); });
+    Access access(d);
+    for (auto* entry = d->first(); entry; entry = entry->next)
+        keys.push_back(entry->key);
     return keys;
 }
 
-constexpr auto clone_name = "dictionary_clone_cb";
+}
 
+std::vector<t_symbol*> keys_lacking(t_dictionary* source, t_dictionary* destination)
+{
+    auto keys = keys_of(source);
+    Access access(destination);
+    std::erase_if(keys, [&](t_symbol* key) { return destination->find(key); });
+    return keys;
 }
 
 t_dictionary* dictionary_clone(t_dictionary* d) noexcept
@@ -103,8 +115,9 @@ int32_t dictionary_copyentries(t_dictionary* source, t_dictionary* destination, 
     auto** end = keys_and_null;
     while (*end)
         ++end;
-    auto is_wanted = [&](t_symbol* key) { return std::find(keys_and_null, end, key) != end; };
-    copy_keys(source, destination, keys_that(source, is_wanted), clone_name);
+    auto keys = keys_of(source);
+    std::erase_if(keys, [&](t_symbol* key) { return std::find(keys_and_null, end, key) == end; });
+    copy_keys(source, destination, keys, clone_name);
     return 0;
 }
 
@@ -112,11 +125,7 @@ int32_t dictionary_copyunique(t_dictionary* destination, t_dictionary* source) n
 {
     if (!source || !destination)
         return -1;
-    auto is_lacking = [&](t_symbol* key) {
-        Access access(destination);
-        return !destination->find(key);
-    };
-    copy_keys(source, destination, keys_that(source, is_lacking), "dictionary_copyunique_cb");
+    copy_keys(source, destination, keys_lacking(source, destination), "dictionary_copyunique_cb");
     return 0;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "core/dictionary.h"
 #include "files/json.h"
@@ -102,7 +103,7 @@ bool Printer::value(const t_atom& value)
         if (!atomisstring(&value))
             return m_text += "null", true;
         [[fallthrough]];
-    default: return string(atom_plaintext(value)), true;
+    default: return string(plain_text(value)), true;
     }
 }
 
