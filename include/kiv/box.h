@@ -64,6 +64,7 @@ template<> struct Field<t_atom> { static t_symbol* type() { return sym::atom; } 
 // header and go with it.
 struct Object : t_object {
     Object() { }
+    Object(const Object&) { }      // a copy has a header of its own
     static void* operator new(size_t) = delete;
 };
 
@@ -105,7 +106,8 @@ public:
     Class& operator=(const Class&) = delete;
 
     // The declared types are read off the method's own signature, or named after the method where one method serves
-    // several messages: on<&Accum::add, int32_t>("in1").
+    // several messages: on<&Accum::add, int32_t>("in1"). A function of the interface that takes the object first serves
+    // as it is: on<outlet_int>("int").
     template<auto Method, class... Declared> Class& on(const char* selector)
     {
         add<Method>(selector, Method, Types<Declared...> { });
@@ -173,6 +175,18 @@ private:
         return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, Argument<Args>::type..., 0);
     }
 
+    template<auto Function, class R, class X, class... Args, class... Declared>
+    void add(const char* selector, R (*)(X*, Args...), Types<Declared...>)
+    {
+        auto function = reinterpret_cast<t_method>(Function);
+        if constexpr (std::is_same_v<Types<Args...>, Types<t_symbol*, int32_t, t_atom*>>)
+            class_addmethod(m_class, function, selector, ATOM_GIMME, 0);
+        else if constexpr (sizeof...(Declared) == 0)
+            class_addmethod(m_class, function, selector, Argument<Args>::type..., 0);
+        else
+            class_addmethod(m_class, function, selector, Argument<Declared>::type..., 0);
+    }
+
     template<auto Method, class R, class C> void add(const char* selector, R (C::*)(t_symbol*, Atoms), Types<>)
     {
         auto call = +[](t_object* x, t_symbol* s, int32_t count, t_atom* atoms) -> t_word {
@@ -207,6 +221,11 @@ private:
         class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, Argument<Declared>::type..., 0);
     }
 
+    template<auto Function, class R, class... Args> void add_raw(const char* selector, R (*)(Args...))
+    {
+        auto call = +[](Args... args) -> t_word { return result([&] { return Function(args...); }); };
+        class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, ATOM_CANT, 0);
+    }
     template<auto Method, class R, class C, class... Args> void add_raw(const char* selector, R (C::*)(Args...))
     {
         auto call = +[](t_object* x, Args... args) -> t_word { return result([&] { return (self(x)->*Method)(args...); }); };

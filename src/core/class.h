@@ -62,6 +62,7 @@ struct Class : t_class {
     int32_t obex_offset;                     // above 0: the extra data's address is also written there; below: it has none
     bool is_old_style;                       // the system's own small objects, which carry nothing extra
     bool has_no_first_inlet;
+    bool is_kept_for_senders;                // freed ones stay readable until no send can hold them; boxes always do
     MessageList* messages;                   // this and the tables are shared with copies
     t_hashtab* attributes;
     t_hashtab* extras;
@@ -85,6 +86,7 @@ t_class* class_namespace_lookup_nocase(t_symbol* name, t_symbol* name_space);
 int32_t class_namespace_register(t_symbol* name_space, t_class* c);
 void class_namespace_remove(t_class* c);
 bool class_isexternal(t_symbol* name);
+void make_box_class(t_class* c);      // what registering in "box" adds to a class
 
 // The class tables come first, then the method objects; until these exist, methods are only entries.
 bool make_class_namespaces();

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kiv/object.h>
+#include <kiv/post.h>
 #include <kiv/thread.h>
 
 struct CoreHooks {
@@ -22,6 +23,9 @@ struct CoreHooks {
     // An error was posted, by an object or null.
     void (*hear_error)(t_object* x, const char* text) = [](t_object*, const char*) { };
 
+    // A text that the user must see, with the one answer "OK"; from any thread.
+    void (*alert)(const char* text) = [](const char* text) { error("%s", text); };
+
     // files: whether a plug-in that serves this class was found and loaded
     bool (*load_class)(t_symbol* name) = [](t_symbol*) { return false; };
 
@@ -37,8 +41,9 @@ struct CoreHooks {
 
     // patchers: the object that an object box holds, or null for anything else
     t_object* (*object_in_box)(t_object* x) = [](t_object*) -> t_object* { return nullptr; };
-    // Shows an error in the patcher's window and tells the listener "errordismissed" when it was read
-    void (*show_overflow)(t_object* patcher, t_object* culprit, const char* text, t_object* listener) = nullptr;
+    t_object* (*top_patcher)(t_object* patcher) = [](t_object* patcher) { return patcher; };
+    // Shows an error in the patcher's window and tells the listener "errordismissed" when it was read; false when no window can
+    bool (*show_overflow)(t_object* patcher, t_object* culprit, const char* text, t_object* listener) = nullptr;
 
     // parameters
     void (*set_up_parameter_class)(t_class* c) = [](t_class*) { };

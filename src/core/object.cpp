@@ -191,6 +191,7 @@ static void end_life(t_object* x, Class* c)
     if (extra)
         release_extra(x, extra);
     __atomic_store_n(&x->magic, 0, __ATOMIC_RELEASE);
+    forget_posting_object(x);
     if (extra)
         discard(extra, [](void* extra) { delete static_cast<Extra*>(extra); });
     --frees_in_progress;
@@ -209,7 +210,7 @@ void freeobject(void* word) noexcept
         return;
     auto* c = class_of(x);
     end_life(x, c);
-    if (c->flags & CLASS_FLAG_BOX)
+    if (c->flags & CLASS_FLAG_BOX || c->is_kept_for_senders)
         discard(x, [](void* x) { destroy(static_cast<t_object*>(x)); });
     else
         destroy(x);

@@ -3,14 +3,16 @@
 
 #include <kiv/object.h>
 
-// The object system's start-up step: the containers, the tables of names, then the classes that the rooms bring, each by
-// its set-up function. -1 when there is no memory for a table.
-int32_t obex_init(const struct ClassSetup* begin, const struct ClassSetup* end);
+#include <span>
 
 struct ClassSetup {
     const char* name;
     void (*set_up)();
 };
+
+// The object system's start-up step: the containers, the tables of names, its own classes, then those that the caller hands
+// over. -1 when there is no memory for a table; a second call does nothing.
+int32_t obex_init(std::span<const ClassSetup> classes);
 
 // As object_new_typed; the flag's bit 0 passes attribute arguments on to a dictionary class's "stdargs" as well.
 void* object_new_typed_ex(t_symbol* name, t_symbol* name_space, int32_t argc, t_atom* argv, int32_t flag);

@@ -1,0 +1,233 @@
+#include "core/evaluate.h"
+
+#include <kiv/atomtext.h>
+#include <kiv/object.h>
+#include <kiv/post.h>
+#include <kiv/string.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "core/hooks.h"
+#include "core/symbol.h"
+
+std::array<t_atom, 10> argpad(std::span<const t_atom> arguments)
+{
+    static std::atomic<int32_t> number = 1000;
+    std::array<t_atom, 10> padded;
+    padded[0] = { ATOM_LONG, { .l = number.fetch_add(1, std::memory_order_relaxed) } };
+    auto given = arguments.first(std::min<size_t>(arguments.size(), 9));
+    auto missing = std::copy(given.begin(), given.end(), padded.begin() + 1);
+    std::fill(missing, padded.end(), t_atom { ATOM_LONG, { 0 } });
+    return padded;
+}
+
+namespace {
+
+constexpr size_t longest_message = 4096;
+
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+bool ends_message(const t_atom& a) { return a.type == ATOM_SEMICOLON || a.type == ATOM_COMMA; }
+const char* name_of(const t_symbol* s) { return s ? s->name : ""; }
+
+// "#f1" and "#i1" hold the place of a number.
+bool replace_typed_place(t_atom& a)
+{
+    const char* name = name_of(a.s);
+    if (name[0] != '#' || (name[1] != 'f' && name[1] != 'i') || name[2] < '1' || name[2] > '9')
+        return false;
+    if (name[1] == 'f')
+        a = { ATOM_FLOAT, { .f = 0 } };
+    else
+        a = { ATOM_LONG, { .l = 0 } };
+    return true;
+}
+
+class Evaluation {
+public:
+    Evaluation(std::span<const t_atom> arguments, void* receiver, bool is_binbuf)
+        : m_arguments(arguments)
+        , m_receiver(receiver)
+        , m_is_binbuf(is_binbuf)
+    {
+    }
+
+    t_word run(std::span<t_atom> text)
+    {
+        for (auto a = text.begin(); a != text.end();) {
+            if (ends_message(*a)) {
+                if (a->type == ATOM_SEMICOLON)
+                    m_receiver = nullptr;
+                ++a;
+                continue;
+            }
+            auto end = std::find_if(a, text.end(), ends_message);
+            if (!m_receiver)
+                m_receiver = receiver_named_by(*a++);
+            if (m_receiver && a != end)
+                send({ a, end });
+            a = end;
+        }
+        return m_result;
+    }
+
+private:
+    const t_atom* argument(int32_t place) const
+    {
+        return place >= 1 && size_t(place) < m_arguments.size() ? &m_arguments[size_t(place)] : nullptr;
+    }
+
+    t_symbol* expanded(t_symbol* s) const
+    {
+        size_t place = size_t(name_of(s)[0] - '0');
+        return place < m_arguments.size() ? symbol_expanddollar(int32_t(m_arguments.size()), m_arguments.data(), s) : nullptr;
+    }
+
+    const char* text_of(const t_atom& a) const { return m_is_binbuf && a.type == ATOM_FLOAT ? "?" : atom_string(&a); }
+
+    t_object* receiver_named_by(const t_atom& a) const
+    {
+        t_atom name = a;
+        if (a.type == ATOM_DOLLAR) {
+            auto* given = argument(a.l);
+            if (!given)
+                return error("%s: argument out of range", text_of(a)), nullptr;
+            name = *given;
+        } else if (a.type == ATOM_DOLLARSYMBOL) {
+            name = { ATOM_SYMBOL, { .s = expanded(a.s) } };
+            if (!name.s)
+                return error("%s: argument out of range", text_of(a)), nullptr;
+        }
+        if (name.type != ATOM_SYMBOL)
+            return error("%s: not a symbol", text_of(name)), nullptr;
+        if (!name.s || !name.s->thing)
+            return error("%s: no such object", text_of(name)), nullptr;
+        return name.s->thing;
+    }
+
+    void send(std::span<t_atom> message)
+    {
+        if (m_is_binbuf && message.size() > longest_message)
+            return hooks.alert("Message stack overflow");
+        for (auto& a : message)
+            if (!make_sendable(a))
+                return;
+
+        auto* selector = message[0].s;
+        switch (message[0].type) {
+        case ATOM_SYMBOL: message = message.subspan(1); break;
+        case ATOM_LONG: selector = message.size() == 1 ? sym::int_ : sym::list; break;
+        case ATOM_FLOAT: selector = message.size() == 1 ? sym::float_ : sym::list; break;
+        default: return error("badly formed message");
+        }
+        m_result = typedmess(m_receiver, selector, int32_t(message.size()), message.data());
+    }
+
+    // An atom that can't be sent drops its message. An argument that is missing leaves its placeholder as a symbol.
+    bool make_sendable(t_atom& a) const
+    {
+        switch (a.type) {
+        case ATOM_LONG:
+        case ATOM_FLOAT: return true;
+        case ATOM_SYMBOL:
+            if (!m_is_binbuf)
+                replace_typed_place(a);
+            return true;
+        case ATOM_DOLLAR:
+            if (auto* given = argument(a.l)) {
+                a = *given;
+                return true;
+            }
+            if (m_is_binbuf)
+                error("\"$\" variable out of range");
+            else
+                error("\"$\" variable out of range (%d)", a.l);
+            a = { ATOM_SYMBOL, { .s = gensym(atom_string(&a)) } };
+            return true;
+        case ATOM_DOLLARSYMBOL: {
+            auto* s = expanded(a.s);
+            if (!s)
+                error(m_is_binbuf ? "\"$\" variable out of range" : "\"$\" symbol variable out of range");
+            a = { ATOM_SYMBOL, { .s = s ? s : a.s } };
+            return true;
+        }
+        default:
+            if (m_is_binbuf)
+                error("%s: bad argument", text_of(a));
+            else
+                error("bad argument (%d)", a.type);
+            return false;
+        }
+    }
+
+    std::span<const t_atom> m_arguments;
+    void* m_receiver;
+    bool m_is_binbuf;
+    t_word m_result = 0;
+};
+
+t_word evaluate(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver, bool is_binbuf)
+{
+    constexpr int32_t few = 128;
+    t_atom fixed[few];
+    auto* copy = atom_dynamic_start(fixed, few, int32_t(text.size()));
+    if (!copy)
+        return 0;
+    std::copy(text.begin(), text.end(), copy);
+    t_word result = Evaluation(arguments, receiver, is_binbuf).run({ copy, text.size() });
+    atom_dynamic_end(fixed, copy);
+    return result;
+}
+
+}
+
+t_word atoms_eval(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver)
+{
+    return evaluate(text, arguments, receiver, false);
+}
+
+t_word binbuf_eval_atoms(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver)
+{
+    return evaluate(text, arguments, receiver, true);
+}
+
+// ---- arguments in single atoms -----------------------------------------------------------------------------------
+bool atom_substpoundarg(t_atom& atom, std::span<const t_atom> arguments, char marker, bool keep_unmatched, bool keep_object)
+{
+    auto* string = atomisstring(&atom) ? reinterpret_cast<t_string*>(atom.o) : nullptr;
+    std::string name;      // from the digit on
+    if (string || atom.type == ATOM_SYMBOL) {
+        std::string_view text = string ? string_getptr(string) : name_of(atom.s);
+        if (text.starts_with(marker))
+            name = text.substr(1);
+    } else if (marker == '$' && atom.type == ATOM_DOLLAR) {
+        name = std::to_string(atom.l);
+    } else if (marker == '$' && atom.type == ATOM_DOLLARSYMBOL) {
+        name = name_of(atom.s);
+    }
+    if (name.empty() || !is_digit(name[0]))
+        return false;
+
+    size_t place = size_t(name[0] - '0');
+    t_atom value { ATOM_LONG, { 0 } };
+    if (place < arguments.size())
+        value = arguments[place];
+    else if (keep_unmatched)
+        value = { ATOM_SYMBOL, { .s = gensym(("#" + name.substr(0, 1)).c_str()) } };
+
+    if (name.size() == 1) {
+        atom = value;
+    } else {
+        name.replace(0, 1, atom_string(&value));
+        if (string)
+            atom_setobj(&atom, string_new(name.c_str()));
+        else
+            atom_setsym(&atom, gensym(name.c_str()));
+    }
+    if (string && !keep_object)
+        freeobject(string);
+    return true;
+}

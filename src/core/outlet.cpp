@@ -1,0 +1,327 @@
+// Sending.
+#include "core/outlet.h"
+
+#include <kiv/memory.h>
+#include <kiv/post.h>
+
+#include "core/class.h"
+#include "core/delivery.h"
+#include "core/dispatch.h"
+#include "core/number.h"
+#include "core/objectrange.h"
+#include "core/stackguard.h"
+#include "core/symbols.h"
+#include "core/threadstate.h"
+
+namespace {
+
+bool is_still_connected(t_outlet* o, const Connection& connection)
+{
+    auto* now = o->connections.load(std::memory_order_acquire);
+    for (int32_t i = now->count; i-- > 0;)
+        if (now->at[i].receiver == connection.receiver)
+            return true;
+    return false;
+}
+
+// A message that enters a leftmost inlet did not come through the proxy that is delivering further out.
+class OutsideProxies {
+public:
+    OutsideProxies()
+        : m_proxy(this_thread.proxy)
+    {
+        if (m_proxy) [[unlikely]]
+            this_thread.proxy = nullptr;
+    }
+    ~OutsideProxies()
+    {
+        if (m_proxy) [[unlikely]]
+            this_thread.proxy = m_proxy;
+    }
+
+private:
+    t_object* m_proxy;
+};
+
+// Calls every receiver, the one connected last first. Receivers may change or free anything, also the outlet.
+template<class Deliver> [[gnu::always_inline]] inline void deliver_to_all(t_outlet* o, Deliver deliver)
+{
+    auto* connections = o->connections.load(std::memory_order_acquire);
+    bool has_changed = false;
+    for (int32_t i = connections->count.load(std::memory_order_acquire); i-- > 0;) {
+        const Connection& connection = connections->at[i];
+        if (has_changed && !is_still_connected(o, connection)) [[unlikely]]
+            continue;
+        deliver(connection);
+        if (this_thread.is_overflowing) [[unlikely]]
+            return;
+        has_changed = o->connections.load(std::memory_order_relaxed) != connections;
+    }
+}
+
+void tell_monitors(const Connection& connection, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    if (!(connection.flags & 1) || !connection.monitors)
+        return;
+    for (auto [key, monitor] : std::vector(*connection.monitors))
+        if (key == sym::monitor && is_object(monitor))
+            object_method(monitor, sym::monitor, selector, argc, argv);
+}
+
+// The road for a send that has to look around first: an overflow somewhere, monitored cords, a thread's first message.
+template<class Deliver>
+[[gnu::noinline]] t_word send_carefully(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
+{
+    list_this_thread();
+    if (this_thread.stack_limit == UINTPTR_MAX)
+        find_stack_limit();
+    if (attention != 0 && is_silenced(o->owner))
+        return 0;
+    bool has_stack = frame_address() > this_thread.stack_limit;
+    {
+        Busy sending(this_thread.depth);
+        OutsideProxies outside;
+        if (!has_stack)
+            begin_overflow(o->owner);
+        else
+            deliver_to_all(o, [&](const Connection& connection) {
+                tell_monitors(connection, selector, argc, argv);
+                deliver(connection);
+            });
+    }
+    if (this_thread.is_overflowing)
+        end_overflow();
+    return has_stack;
+}
+
+[[gnu::always_inline]] inline bool must_look_around()
+{
+    return attention.load(std::memory_order_relaxed) != 0 || frame_address() <= this_thread.stack_limit;
+}
+
+template<class Deliver> [[gnu::always_inline]] inline t_word send(t_outlet* o, Deliver deliver)
+{
+    {
+        Busy sending(this_thread.depth);
+        OutsideProxies outside;
+        deliver_to_all(o, deliver);
+    }
+    if (this_thread.is_overflowing) [[unlikely]]
+        end_overflow();
+    return 1;
+}
+
+using BangMethod = t_word (*)(t_object*);
+using IntMethod = t_word (*)(t_object*, t_word);
+using FloatMethod = t_word (*)(t_object*, double);
+using ListMethod = t_word (*)(t_object*, t_symbol*, int32_t, t_atom*);
+
+}
+
+t_word outlet_bang(t_outlet* o) noexcept
+{
+    auto deliver = [is_typed = o->type == sym::bang](const Connection& c) {
+        launder<BangMethod>(is_typed ? c.method : direct_methods(c.receiver).bang)(c.receiver);
+    };
+    if (must_look_around()) [[unlikely]] {
+        t_atom atom { ATOM_SYMBOL, { .s = sym::bang } };
+        return send_carefully(o, sym::bang, 1, &atom, deliver);
+    }
+    return send(o, deliver);
+}
+
+t_word outlet_int(t_outlet* o, int32_t value) noexcept
+{
+    auto deliver = [is_typed = o->type == sym::int_, value](const Connection& c) {
+        launder<IntMethod>(is_typed ? c.method : direct_methods(c.receiver).int_)(c.receiver, value);
+    };
+    if (must_look_around()) [[unlikely]] {
+        t_atom atom { ATOM_LONG, { .l = value } };
+        return send_carefully(o, sym::int_, 1, &atom, deliver);
+    }
+    return send(o, deliver);
+}
+
+t_word outlet_float(t_outlet* o, double value) noexcept
+{
+    auto deliver = [is_typed = o->type == sym::float_, value](const Connection& c) {
+        launder<FloatMethod>(is_typed ? c.method : direct_methods(c.receiver).float_)(c.receiver, value);
+    };
+    if (must_look_around()) [[unlikely]] {
+        t_atom atom { ATOM_FLOAT, { .f = static_cast<float>(value) } };
+        return send_carefully(o, sym::float_, 1, &atom, deliver);
+    }
+    return send(o, deliver);
+}
+
+t_word outlet_list(t_outlet* o, t_symbol*, int32_t argc, t_atom* argv) noexcept
+{
+    if (argc <= 0)
+        return 1;
+    auto deliver = [argc, argv](const Connection& c) {
+        launder<ListMethod>(direct_methods(c.receiver).list)(c.receiver, sym::list, argc, argv);
+    };
+    if (must_look_around()) [[unlikely]]
+        return send_carefully(o, sym::list, argc, argv, deliver);
+    return send(o, deliver);
+}
+
+static void deliver_message(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv, bool is_strict)
+{
+    auto* entry = typedmess_lookup(x, selector, is_strict);
+    if (entry && entry->types[0] != ATOM_CANT)
+        typedmess_callmethod(argv, argc, entry, selector, x);
+}
+
+t_word outlet_anything(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
+{
+    auto deliver = [=](const Connection& c) { deliver_message(c.receiver, selector, argc, argv, false); };
+    if (must_look_around()) [[unlikely]]
+        return send_carefully(o, selector, argc, argv, deliver);
+    return send(o, deliver);
+}
+
+t_word outlet_sendselector(t_outlet* o, t_symbol* selector) noexcept
+{
+    return send_carefully(o, selector, 0, nullptr, [=](const Connection& c) { deliver_message(c.receiver, selector, 0, nullptr, true); });
+}
+
+t_word outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
+{
+    if (argc <= 0)
+        return 0;
+    switch (argv[0].type) {
+    case ATOM_LONG: return argc == 1 ? outlet_int(o, argv[0].l) : outlet_list(o, sym::list, argc, argv);
+    case ATOM_FLOAT: return argc == 1 ? outlet_float(o, argv[0].f) : outlet_list(o, sym::list, argc, argv);
+    case ATOM_SYMBOL: return outlet_anything(o, argv[0].s, argc - 1, argv + 1);
+    default: return 0;
+    }
+}
+
+// ---- lending outlets ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+// What an outlet spoke to before it was lent to somebody else.
+struct Lent {
+    t_outlet* outlet;
+    Connections* connections;
+    t_symbol* type;
+};
+
+// The receiver's outlets speak to whoever hangs on the grabbing object's, from the lent one on, until the message is over.
+std::vector<Lent> lend(t_object* receiver, t_outlet* lent, const t_outlet* sending)
+{
+    std::vector<Lent> borrowed;
+    for (auto *o = receiver->outlets; o && lent && lent != sending; o = o->next, lent = lent->next) {
+        borrowed.push_back({ o, o->connections, o->type });
+        o->connections = lent->connections.load();
+        o->type = lent->type;
+    }
+    return borrowed;
+}
+
+void give_back(const std::vector<Lent>& borrowed)
+{
+    for (auto& [outlet, connections, type] : borrowed)
+        if (is_object(outlet)) {
+            outlet->connections = connections;
+            outlet->type = type;
+        }
+}
+
+void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    auto* x = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->owner : receiver;
+    if (!is_object(x)) {
+        error("grab: can only connect to leftmost inlet");
+        return;
+    }
+    auto borrowed = lend(x, lent, sending);
+    deliver_message(x, selector, argc, argv, false);
+    give_back(borrowed);
+}
+
+}
+
+t_word outlet_grabsend(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
+{
+    return send_carefully(o, selector, argc, argv, [=](const Connection& c) { send_through(c.receiver, lent, o, selector, argc, argv); });
+}
+
+t_word outlet_grabchain(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
+{
+    return send_carefully(o, selector, argc, argv, [=](const Connection& c) {
+        if (is_outlet(c.receiver))
+            outlet_grabsend(static_cast<t_outlet*>(c.receiver), lent, selector, argc, argv);
+    });
+}
+
+// ---- receivers that need help -------------------------------------------------------------------------------------------
+
+namespace {
+
+t_word convert(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    return typedmess_callmethod(argv, argc, class_of(x)->messages->find(selector), selector, x);
+}
+
+t_word convert_bang(t_object* x) { return convert(x, sym::bang, 0, nullptr); }
+
+t_word convert_int(t_object* x, t_word value)
+{
+    t_atom atom { ATOM_LONG, { .l = static_cast<int32_t>(value) } };
+    return convert(x, sym::int_, 1, &atom);
+}
+
+t_word convert_float(t_object* x, double value)
+{
+    t_atom atom { ATOM_FLOAT, { .f = static_cast<float>(value) } };
+    return convert(x, sym::float_, 1, &atom);
+}
+
+t_word convert_list(t_object* x, t_symbol* s, int32_t argc, t_atom* argv) { return convert(x, s, argc, argv); }
+
+t_word complain(t_object* x, t_symbol* selector)
+{
+    object_error(x, "doesn't understand \"%s\"", selector->name);
+    return 0;
+}
+
+t_word miss_bang(t_object* x) { return complain(x, sym::bang); }
+t_word miss_int(t_object* x, t_word) { return complain(x, sym::int_); }
+t_word miss_float(t_object* x, double) { return complain(x, sym::float_); }
+
+void deliver_number(t_object* x, const t_atom& a)
+{
+    if (a.type == ATOM_LONG)
+        launder<IntMethod>(direct_methods(x).int_)(x, a.l);
+    else if (a.type == ATOM_FLOAT)
+        launder<FloatMethod>(direct_methods(x).float_)(x, a.f);
+}
+
+// The leftmost inlet is served last, so that its method finds the others' values in place.
+t_word spread_list(t_object* x, t_symbol*, int32_t argc, t_atom* argv)
+{
+    int32_t i = 1;
+    for (auto* inlet = x->inlets; inlet && i < argc; inlet = inlet->next)
+        deliver_number(inlet, argv[i++]);
+    if (argc > 0)
+        deliver_number(x, argv[0]);
+    return 0;
+}
+
+template<class F> t_method method(F* function) { return reinterpret_cast<t_method>(function); }
+
+}
+
+const DirectMethods converting_methods { method(convert_bang), method(convert_int), method(convert_float), method(convert_list) };
+const DirectMethods missing_methods { method(miss_bang), method(miss_int), method(miss_float), method(spread_list) };
+
+void stdlist(void* x, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
+{
+    if (argc > 0 && is_object(x))
+        launder<ListMethod>(direct_methods(static_cast<t_object*>(x)).list)(static_cast<t_object*>(x), selector, argc, argv);
+}
+
+t_word intmethod_fromfloat(void* x, double value) noexcept { return kiv::call(egetfn(x, sym::int_), x, t_word(to_int(value))); }

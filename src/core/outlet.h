@@ -1,0 +1,80 @@
+// Outlets, inlets and the connections between them. Sends take no lock: an outlet's connections stand in a block that is
+// never changed where a send may be reading. A new connection is written behind the last one, any other change makes a new
+// block, and the old one is given back by the collector.
+//
+// Changes hold the run lock of the sender's scheduler. An outlet or inlet that was freed has no connections and stays
+// readable until every thread has been at rest, so a send through it does nothing.
+#pragma once
+
+#include <kiv/outlet.h>
+
+#include <atomic>
+#include <vector>
+
+struct Monitor {
+    t_symbol* key;
+    t_object* object;
+};
+
+struct Connection {
+    t_object* receiver;                  // an object, for its leftmost inlet, or one of its inlets
+    t_method method;                     // what an outlet with a type calls; else null
+    uint32_t flags;                      // 1: monitored, 2: the message debugger stops here
+    std::vector<Monitor>* monitors;
+};
+
+struct Connections {
+    std::atomic<int32_t> count;
+    int32_t capacity;
+    Connection at[];      // the last is served first
+};
+
+struct t_outlet : t_object {
+    void closed();
+
+    std::atomic<Connections*> connections;
+    t_object* owner;
+    t_symbol* type;
+    t_outlet* next;
+    t_inlet* relay;                      // of a chained outlet: the inlet whose messages it passes on
+    std::vector<t_object*> chained;      // and who is connected to it
+    bool is_chained;
+    int32_t x;                           // where it stands on its box
+};
+
+struct t_inlet : t_object {
+    void closed();
+
+    t_object* receiver;
+    t_object* owner;
+    t_symbol* type;
+    t_messlist* entry;                   // the receiver's method for a typed inlet, or null
+    t_inlet* next;
+    std::vector<t_outlet*> incoming;     // one entry for each cord
+    bool is_chained;
+    int32_t x;
+};
+
+bool is_outlet(const void* x);
+bool is_inlet(const void* x);
+t_object* owner_of_receiver(t_object* receiver);      // the object itself, or whose inlet or outlet it is
+
+int32_t outlet_index(const t_outlet* o);      // in its owner's list
+t_object* outlet_first_receiver(const t_outlet* o);
+
+// Puts an outlet's connections in another order: the first is served first.
+void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b));
+
+// Tells the patcher to take the cords of an outlet or inlet that its owner deletes.
+void free_cords(t_object* owner, t_object* end);
+
+// Ends all cords that leave or enter an object, and its inlets and outlets.
+void end_connections(t_object* x);
+
+void set_up_outlets();
+void set_up_inlets();
+void set_up_proxies();
+
+// Not 0 while a send must look around before it delivers: a thread is unwinding from an overflow or a patcher is silenced,
+// a cord is monitored, or messages are traced.
+extern std::atomic<uint32_t> attention;

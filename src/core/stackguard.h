@@ -1,0 +1,23 @@
+// Stops messages that go round in a loop of cords. A send that finds little stack left silences its thread until the
+// outermost send has returned; then the top patcher is marked once, and its outlets stay silent on every thread until the
+// user has dismissed the message about it.
+#pragma once
+
+#include <kiv/object.h>
+
+#include "core/outlet.h"
+#include "core/threadstate.h"
+
+constexpr const char* overflow_text = "stack overflow -- outlets are disabled until this message is cleared";
+
+inline uintptr_t frame_address() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
+
+void find_stack_limit();                  // of this thread
+void begin_overflow(t_object* owner);     // silences this thread
+void end_overflow();                      // when its outermost send has returned
+
+bool is_silenced(t_object* owner);        // while `attention` is not 0
+int32_t object_overflowmarked(t_object* x);
+t_object* object_gettoppatcher(t_object* x);
+
+void set_up_overflow_listener();
