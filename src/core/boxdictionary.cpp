@@ -89,7 +89,7 @@ static bool fits(std::span<const t_atom> value, std::span<const t_atom> present,
     if (value.size() == 4 && style == sym::rgba)
         return value[0].type == ATOM_FLOAT
             && std::all_of(value.begin(), value.end(), [](const t_atom& a) { return atom_getfloat(&a) <= 1; });
-    auto kind = [](const t_atom& a) { return a.type == ATOM_FLOAT ? ATOM_LONG : a.type; };
+    auto kind = [](const t_atom& a) -> int { return a.type == ATOM_FLOAT ? int(ATOM_LONG) : a.type; };
     return std::equal(value.begin(), value.end(), present.begin(), [&](auto& a, auto& b) { return kind(a) == kind(b); });
 }
 
@@ -115,10 +115,9 @@ int32_t object_attr_setfromdictionary(t_dictionary* d, void* x, t_symbol* attrib
 }
 
 // ---- arguments ---------------------------------------------------------------------------------------------------
-static void string_to_symbol(t_atom& atom)      // the string is somebody else's
+static std::string text_of(t_atom& atom)
 {
-    if (atomisstring(&atom))
-        atom_setsym(&atom, atom_getsym(&atom));
+    return atomisstring(&atom) ? plain_text(atom) : atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN);
 }
 
 int32_t dictionary_getatoms_poundargs(t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv, int32_t* old_argc,
@@ -139,10 +138,11 @@ int32_t dictionary_getatoms_poundargs(t_dictionary* d, t_symbol* key, int32_t ar
     bool has_changed = false;
     for (auto& atom : entry->atoms()) {
         t_atom old = atom;
-        string_to_symbol(old);
+        if (atomisstring(&old))
+            atom_setsym(&old, atom_getsym(&old));      // the string itself is freed when it is replaced
         former.append(old);
         if (atom_substpoundarg(atom, { argv, static_cast<size_t>(argc) }, '#', false, false))
-            has_changed |= old.type != ATOM_SYMBOL || atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN) != old.s->name;
+            has_changed |= text_of(atom) != old.s->name;
     }
     if (has_changed && wants_old)
         atoms_copyout(old_argc, old_argv, former.size(), former.data());
