@@ -159,6 +159,13 @@ private:
         return static_cast<int32_t>(reinterpret_cast<char*>(&(reinterpret_cast<T*>(place)->*member)) - place);
     }
 
+    // What no message can carry, code hands over as bare words.
+    template<class R, class... Args> requires(... || !requires { Argument<Args>::type; })
+    static t_class* constructor(const char* name, R* (*)(Args...))
+    {
+        auto create = +[](Args... args) -> void* { return static_cast<t_object*>(T::create(args...)); };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_CANT, 0);
+    }
     template<class R> static t_class* constructor(const char* name, R* (*)(Atoms))
     {
         auto create = +[](t_symbol*, int32_t count, t_atom* atoms) -> void* {
@@ -179,7 +186,9 @@ private:
     void add(const char* selector, R (*)(X*, Args...), Types<Declared...>)
     {
         auto function = reinterpret_cast<t_method>(Function);
-        if constexpr (std::is_same_v<Types<Args...>, Types<t_symbol*, int32_t, t_atom*>>)
+        using Given = Types<Args...>;
+        if constexpr (std::is_same_v<Given, Types<t_symbol*, int32_t, t_atom*>>
+            || std::is_same_v<Given, Types<t_symbol*, int32_t, const t_atom*>>)
             class_addmethod(m_class, function, selector, ATOM_GIMME, 0);
         else if constexpr (sizeof...(Declared) == 0)
             class_addmethod(m_class, function, selector, Argument<Args>::type..., 0);

@@ -1,6 +1,5 @@
 #include "core/atomtext.h"
 
-#include <kiv/memory.h>
 #include <kiv/object.h>
 
 #include <algorithm>
@@ -350,6 +349,21 @@ std::string message_text(std::span<const t_atom> atoms, int flags)
         at_line_start = false;
     }
     return text;
+}
+
+// As the interface hands it out: without a NUL. 1, and no text, when the handle can't grow.
+int32_t message_text_into(t_handle handle, int32_t* size, std::span<const t_atom> atoms, int flags)
+{
+    auto text = message_text(atoms, flags);
+    *size = 0;
+    if (text.empty())
+        return 0;
+    if (text.size() > INT32_MAX || sysmem_resizehandle(handle, text.size()) != 0) {
+        sysmem_resizehandle(handle, 1);
+        return 1;
+    }
+    *size = int32_t(text.copy(handle->data, text.size()));
+    return 0;
 }
 
 std::string escaped_symbol(const t_symbol* s, int flags)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kiv/atomtext.h>
+#include <kiv/memory.h>
 
 #include <span>
 #include <string>
@@ -41,6 +42,7 @@ bool read_number(std::string_view text, t_atom& number);
 bool readatom_selectcompat(bool is_selected);
 
 std::string message_text(std::span<const t_atom> atoms, int flags = 0);
+int32_t message_text_into(t_handle text, int32_t* size, std::span<const t_atom> atoms, int flags = 0);
 
 // Single words of message text, for those who store them as symbols: only with backslashes, never between quotes.
 std::string escaped_symbol(const t_symbol* s, int flags = 0);

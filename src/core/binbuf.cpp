@@ -31,13 +31,6 @@ bool append(t_binbuf* x, std::span<const t_atom> atoms)
     }
 }
 
-int32_t append_unescaped(t_binbuf* x, std::span<const t_atom> atoms)
-{
-    AtomList own(int32_t(atoms.size()), atoms.data());
-    unescape_symbols(own);
-    return append(x, own) ? 0 : -1;
-}
-
 // "#1" is an argument, "#12" an ordinary name.
 t_atom with_argument(const t_atom& a)
 {
@@ -69,14 +62,16 @@ t_binbuf* binbuf_new() noexcept { return kiv::make<t_binbuf>(); }
 
 int32_t binbuf_set(t_binbuf* x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList own(std::max(argc, 0), argv);      // which may be the binbuf's
+    AtomList own(std::max(argc, 0), argv);      // they may be the binbuf's
     x->atoms.clear();
-    return append_unescaped(x, own);
+    return binbuf_append(x, nullptr, own.size(), own.data());
 }
 
 int32_t binbuf_append(t_binbuf* x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    return append_unescaped(x, given(argc, argv));
+    AtomList own(std::max(argc, 0), argv);
+    unescape_symbols(own);
+    return append(x, own) ? 0 : -1;
 }
 
 int32_t binbuf_insert(t_binbuf* x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
@@ -234,5 +229,5 @@ t_word binbuf_eval_unlesstable(t_binbuf* x, int32_t argc, const t_atom* argv)
 
 void binbuf_initclass()
 {
-    kiv::Class<t_binbuf>("binbuf", sym::nobox).on<&t_binbuf::set>("set").on<&t_binbuf::append>("append");
+    kiv::Class<t_binbuf>("binbuf", sym::nobox).on<binbuf_set>("set").on<binbuf_append>("append");
 }
