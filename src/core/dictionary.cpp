@@ -1,8 +1,5 @@
 #include "core/dictionary.h"
 
-#include <kiv/atomarray.h>
-#include <kiv/post.h>
-#include <kiv/string.h>
 
 #include <algorithm>
 #include <bit>
@@ -13,7 +10,11 @@
 #include <utility>
 
 #include "core/atom.h"
+#include "core/atomarray.h"
+#include "core/hooks.h"
 #include "core/number.h"
+#include "core/prototype.h"
+#include "core/string.h"
 
 namespace {
 
@@ -55,14 +56,15 @@ void free_entries(DictionaryEntry* first)
         object_free(std::exchange(first, first->next));
 }
 
-void string_to_symbol(t_atom& atom, bool is_owned)
+bool string_to_symbol(t_atom& atom, bool is_owned)
 {
     if (!atomisstring(&atom))
-        return;
+        return false;
     t_object* string = atom.o;
     atom_setsym(&atom, atom_getsym(&atom));
     if (is_owned)
         object_free(string);
+    return true;
 }
 
 t_atom object_atom(void* x)
@@ -82,19 +84,21 @@ t_atomarray* atomarray_in(const t_atom& atom)
 // ---- entries -----------------------------------------------------------------------------------------------------
 std::span<t_atom> DictionaryEntry::atoms()
 {
-    int32_t count = 1;
-    t_atom* first = &value;
     if (auto* array = atomarray_in(value))
-        atomarray_getatoms(array, &count, &first);
-    return { first, static_cast<size_t>(count) };
+        return array->atoms;
+    return { &value, 1 };
 }
 
 void DictionaryEntry::convert_strings()
 {
     auto* array = atomarray_in(value);
-    bool is_owned = array ? atomarray_getflags(array) & ATOMARRAY_FLAG_OWNER : owns_object();
-    for (auto& atom : atoms())
-        string_to_symbol(atom, is_owned);
+    if (!array) {
+        string_to_symbol(value, owns_object());
+        return;
+    }
+    for (auto& atom : array->atoms)
+        if (string_to_symbol(atom, array->flags & ATOMARRAY_FLAG_OWNER))
+            array->changed();
 }
 
 t_dictionary::~t_dictionary()
@@ -528,8 +532,7 @@ const char* plain_text(const t_atom& atom)
     case ATOM_DOLLAR: return arguments[atom.l >= 0 && atom.l <= 9 ? atom.l : 0];
     case ATOM_DOLLARSYMBOL: return gensym((std::string("$") + atom.s->name).c_str())->name;
     }
-    const char* text = atomisstring(&atom) ? string_getptr(static_cast<t_string*>(atom.o)) : nullptr;
-    return text ? text : "";
+    return atomisstring(&atom) ? static_cast<t_string*>(atom.o)->c_str() : "";
 }
 
 int32_t dictionary_getstring(t_dictionary* d, t_symbol* key, const char** text) noexcept
@@ -736,4 +739,51 @@ int32_t dictionary_entryisdictionary(t_dictionary* d, t_symbol* key) noexcept
 {
     t_atom atom;
     return dictionary_getatom(d, key, &atom) == 0 && atomisdictionary(&atom);
+}
+
+// ---- classes -----------------------------------------------------------------------------------------------------
+void dictionary_initclass()
+{
+    hooks.store_prototype = store_prototype;
+    hooks.construct_from_dictionary = construct_from_dictionary;
+
+    entry_class = class_new("dictionary_entry", reinterpret_cast<t_method>(dictionary_entry_new),
+        reinterpret_cast<t_method>(free_entry), sizeof(DictionaryEntry), nullptr, ATOM_CANT, 0);
+    class_addmethod(entry_class, reinterpret_cast<t_method>(dictionary_entry_getkey), "getkey", ATOM_CANT, 0);
+    class_addmethod(entry_class, reinterpret_cast<t_method>(dictionary_entry_getvalue), "getvalue", ATOM_CANT, 0);
+    class_addmethod(entry_class, reinterpret_cast<t_method>(dictionary_entry_getvalues), "getvalues", ATOM_CANT, 0);
+    class_register(sym::nobox, entry_class);
+
+    kiv::Class<t_dictionary>("dictionary", sym::nobox)
+        .raw("appendlong", dictionary_appendlong)
+        .raw("appendfloat", dictionary_appendfloat)
+        .raw("appendsym", dictionary_appendsym)
+        .raw("appendatom", dictionary_appendatom)
+        .raw("appendattribute", dictionary_appendattribute)
+        .raw("appendatoms", dictionary_appendatoms)
+        .raw("appendatomarray", dictionary_appendatomarray)
+        .raw("appenddictionary", dictionary_appenddictionary)
+        .raw("getlong", dictionary_getlong)
+        .raw("getfloat", dictionary_getfloat)
+        .raw("getsym", dictionary_getsym)
+        .raw("getatom", dictionary_getatom)
+        .raw("getattribute", dictionary_getattribute)
+        .raw("getatoms", dictionary_getatoms)
+        .raw("copyatoms", dictionary_copyatoms)
+        .raw("getatomarray", dictionary_getatomarray)
+        .raw("getdictionary", dictionary_getdictionary)
+        .raw("get_ex", dictionary_get_ex)
+        .raw("getentrycount", dictionary_getentrycount)
+        .raw("getkeys", dictionary_getkeys)
+        .raw("getorderedkeys", dictionary_getkeys_ordered)
+        .raw("freekeys", dictionary_freekeys)
+        .raw("deleteentry", dictionary_deleteentry)
+        .raw("clear", dictionary_clear)
+        .raw("funall", dictionary_funall)
+        .raw("object_clone", dictionary_clone)
+        .raw("newcopy", dictionary_clone)
+        .raw("copyunique", dictionary_copyunique)
+        .raw("readonly", dictionary_readonly)
+        .raw("serializeblob", dictionary_serializeblob)
+        .raw("deserializeblob", dictionary_deserializeblob);
 }

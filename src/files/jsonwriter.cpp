@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include "core/atomarray.h"
 #include "core/dictionary.h"
 #include "files/json.h"
 
@@ -74,15 +75,13 @@ bool Printer::array(t_atomarray& array)
 {
     if (m_depth == deepest_nesting)
         return false;
-    int32_t count;
-    t_atom* atoms;
-    atomarray_getatoms(&array, &count, &atoms);
     m_text += "[ ";
     ++m_depth;
-    for (int32_t i = 0; i < count; ++i) {
-        if (i > 0)
+    bool is_first = true;
+    for (const auto& atom : array.atoms) {
+        if (!std::exchange(is_first, false))
             m_text += ", ";
-        if (!value(atoms[i]))
+        if (!value(atom))
             return false;
     }
     --m_depth;
