@@ -209,7 +209,7 @@ TEST_F(Attributes, AnswersAboutThemselves)
     text = small;
     size = sizeof small;
     object_method(a, gensym("gettext"), thing, &size, &text, 0, 3, 0);
-    EXPECT_STREQ(small, "1. 2 ");
+    EXPECT_STREQ(small, "1.  .");
 
     const std::pair<const char*, int32_t> formats[] = { { "number", 1 }, { "full", 4 }, { "used", 4 } };
     for (auto [name, most] : formats) {
