@@ -1,5 +1,7 @@
 #include "support.h"
 
+#include <utility>
+
 #include "core/post.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"

@@ -38,3 +38,9 @@ typedef struct t_atomarray t_atomarray;
 typedef struct t_string t_string;
 typedef struct t_scheduler t_scheduler;
 typedef struct t_critical_region* t_critical;
+
+// Where a plug-in begins: it defines this function, which is called once, when its file was loaded, and makes its classes.
+#ifdef __cplusplus
+extern "C"
+#endif
+__attribute__((visibility("default"))) int kiv_main(void* module) __asm__("main");

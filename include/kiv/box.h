@@ -64,6 +64,7 @@ template<> struct Field<t_atom> { static t_symbol* type() { return sym::atom; } 
 // header and go with it.
 struct Object : t_object {
     Object() { }
+    Object(const Object&) { }      // a copy has a header of its own
     static void* operator new(size_t) = delete;
 };
 

@@ -200,17 +200,25 @@ void atom_dynamic_end(t_atom* fixed, t_atom* used) noexcept
         sysmem_freeptr(used);
 }
 
-int32_t atoms_copyout(int32_t* argc, t_atom** argv, int32_t count, const t_atom* source)
+int32_t atoms_makeroom(int32_t* argc, t_atom** argv, int32_t count)
 {
     if (!argc || !argv)
-        return -1;
-    if (*argc && *argv)
-        count = std::min(count, *argc);
-    else
-        *argv = static_cast<t_atom*>(sysmem_newptr(count * sizeof(t_atom)));
+        return -2;
+    if (*argc && *argv) {
+        *argc = std::min(*argc, count);
+        return 0;
+    }
+    *argv = static_cast<t_atom*>(sysmem_newptr(count * sizeof(t_atom)));
     *argc = *argv ? count : 0;
+    return *argc == count ? 0 : -4;
+}
+
+int32_t atoms_copyout(int32_t* argc, t_atom** argv, int32_t count, const t_atom* source)
+{
+    if (atoms_makeroom(argc, argv, count))
+        return -1;
     std::copy_n(source, *argc, *argv);
-    return *argc == count ? 0 : -1;
+    return 0;
 }
 
 bool atom_isequal(const t_atom* a, const t_atom* b)
@@ -246,11 +254,4 @@ void AtomList::resize(int32_t size)
         m_capacity = capacity;
     }
     m_size = size;
-}
-
-void AtomList::append(int32_t count, const t_atom* atoms)
-{
-    auto place = m_size;
-    resize(m_size + count);
-    std::copy_n(atoms, count, m_atoms + place);
 }

@@ -3,21 +3,58 @@
 #pragma once
 
 #include <kiv/atom.h>
+#include <kiv/memory.h>
 
+#include <algorithm>
 #include <span>
+#include <type_traits>
+
+#include "core/number.h"
+
+// One plain value into an atom and back: integers, bytes (0 to 255), floats, symbols, objects, and atoms themselves.
+template<class T> t_atom as_atom(T value)
+{
+    if constexpr (std::is_same_v<T, t_atom>) return value;
+    else if constexpr (std::is_floating_point_v<T>) return { .type = ATOM_FLOAT, .f = static_cast<float>(value) };
+    else if constexpr (std::is_same_v<T, t_symbol*>) return { .type = ATOM_SYMBOL, .s = value };
+    else if constexpr (std::is_pointer_v<T>) return { .type = ATOM_OBJECT, .o = value };
+    else return { .type = ATOM_LONG, .l = value };
+}
+
+template<class T> T atom_as(const t_atom& a)
+{
+    if constexpr (std::is_same_v<T, t_atom>) return a;
+    else if constexpr (std::is_floating_point_v<T>) return atom_getfloat(&a);
+    else if constexpr (std::is_same_v<T, t_symbol*>) return atom_getsym(&a);
+    else if constexpr (std::is_pointer_v<T>) return atom_getobj(&a);
+    else return static_cast<T>(atom_getlong(&a));
+}
 
 // Whether both hold the same value. Objects never do; an integer equals a float with less than a thousandth behind it.
 bool atom_isequal(const t_atom* a, const t_atom* b);
 
-// The last step of every reader: into the caller's atoms as far as they reach, or into new ones that the caller frees.
+// Every reader's answer goes into the caller's atoms, as far as they reach, or into new ones that the caller frees. The
+// first only finds that room, leaves its size in argc, and answers -2 or -4 when it can't.
+int32_t atoms_makeroom(int32_t* argc, t_atom** argv, int32_t count);
 int32_t atoms_copyout(int32_t* argc, t_atom** argv, int32_t count, const t_atom* source);
+
+// What a reader answers: it gets &argc and &argv, finds nothing there, and makes new atoms, which go with this.
+struct ReceivedAtoms {
+    ReceivedAtoms() = default;
+    ~ReceivedAtoms() { sysmem_freeptr(argv); }
+    ReceivedAtoms(const ReceivedAtoms&) = delete;
+    ReceivedAtoms& operator=(const ReceivedAtoms&) = delete;
+
+    int32_t argc = 0;
+    t_atom* argv = nullptr;
+};
 
 // Atoms for the length of a call; few of them need no memory of their own. Not for anything that is kept.
 class AtomList {
 public:
     AtomList() = default;
     explicit AtomList(int32_t size) { resize(size); }      // not cleared
-    AtomList(int32_t count, const t_atom* atoms) { append(count, atoms); }
+    template<class T> AtomList(int32_t count, const T* values) { append(count, values); }
     ~AtomList();
     AtomList(const AtomList&) = delete;
     AtomList& operator=(const AtomList&) = delete;
@@ -31,8 +68,18 @@ public:
     operator std::span<t_atom>() { return { m_atoms, static_cast<size_t>(m_size) }; }
 
     void resize(int32_t size);      // new atoms are not cleared
-    void append(int32_t count, const t_atom* atoms);
-    void append(const t_atom& atom) { append(1, &atom); }
+    void append(const t_atom& atom)
+    {
+        resize(m_size + 1);
+        m_atoms[m_size - 1] = atom;
+    }
+    template<class T> void append(int32_t count, const T* values)
+    {
+        auto place = m_size;
+        resize(m_size + std::max(count, 0));
+        for (; place < m_size; ++place)
+            m_atoms[place] = as_atom(*values++);
+    }
 
 private:
     static constexpr int32_t few = 16;

@@ -86,6 +86,7 @@ t_class* class_namespace_lookup_nocase(t_symbol* name, t_symbol* name_space);
 int32_t class_namespace_register(t_symbol* name_space, t_class* c);
 void class_namespace_remove(t_class* c);
 bool class_isexternal(t_symbol* name);
+void make_box_class(t_class* c);      // what registering in "box" adds to a class
 
 // The class tables come first, then the method objects; until these exist, methods are only entries.
 bool make_class_namespaces();

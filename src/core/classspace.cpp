@@ -103,6 +103,16 @@ static void prepare_box_class(t_class* c)
                 break;
 }
 
+void make_box_class(t_class* c)
+{
+    c->flags |= CLASS_FLAG_BOX;
+    class_addmethod(c, reinterpret_cast<t_method>(send_to_box), "sendbox", ATOM_GIMME, 0);
+    if (plugin_context) {
+        real(c)->file_name = plugin_context->file_name;
+        class_setpath(c, plugin_context->path);
+    }
+}
+
 int32_t class_register(t_symbol* name_space, t_class* c) noexcept
 {
     if (!c)
@@ -119,14 +129,8 @@ int32_t class_register(t_symbol* name_space, t_class* c) noexcept
         if (is_box)
             note_file_attribute(c);
     }
-    if (is_box) {
-        c->flags |= CLASS_FLAG_BOX;
-        class_addmethod(c, reinterpret_cast<t_method>(send_to_box), "sendbox", ATOM_GIMME, 0);
-        if (plugin_context) {
-            real(c)->file_name = plugin_context->file_name;
-            class_setpath(c, plugin_context->path);
-        }
-    }
+    if (is_box)
+        make_box_class(c);
     return class_namespace_register(name_space, c);
 }
 

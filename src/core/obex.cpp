@@ -2,7 +2,10 @@
 // that every room may rely on.
 #include "core/object.h"
 
+#include <kiv/post.h>
 #include <kiv/util.h>
+
+#include <utility>
 
 #include "core/attribute.h"
 #include "core/class.h"

@@ -1,0 +1,56 @@
+#include "core/plugin.h"
+
+#include <dlfcn.h>
+#include <link.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+#include <string_view>
+
+#include "core/classic.h"
+#include "core/post.h"
+
+using Main = int (*)(void* module);
+
+// The loader gives sentences, no numbers: either the file can't be read, and the system says why, or it is no plug-in.
+static int load_error(const char* path) { return access(path, R_OK) == 0 ? ENOEXEC : errno; }
+
+// dlsym also finds what the libraries define that the file needs. Their main is not the plug-in's.
+static Main main_of(void* module)
+{
+    void* found = dlsym(module, "main");
+    link_map *wanted = nullptr, *actual = nullptr;
+    Dl_info info;
+    if (!found || dlinfo(module, RTLD_DI_LINKMAP, &wanted) != 0
+        || !dladdr1(found, &info, reinterpret_cast<void**>(&actual), RTLD_DL_LINKMAP) || wanted != actual)
+        return nullptr;
+    return reinterpret_cast<Main>(found);
+}
+
+static t_symbol* served_name(std::string_view path)
+{
+    auto name = path.substr(path.rfind('/') + 1);
+    if (name.ends_with(".kve"))
+        name.remove_suffix(4);
+    return gensym(std::string(name).c_str());
+}
+
+bool load_plugin(const char* path, t_symbol* class_name, int16_t path_id)
+{
+    void* module = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+    if (!module) {
+        std::string reason = dlerror();
+        error("Error %d loading external %s", load_error(path), class_name->name);
+        error("%s", reason.c_str());
+        return false;
+    }
+    auto main = main_of(module);
+    if (!main) {
+        error("invalid external %s, undefined main", class_name->name);
+        return false;
+    }
+    ClassicContext context(class_name, served_name(path), path_id);
+    main(module);
+    return true;
+}

@@ -1,0 +1,2 @@
+extern "C" int lend();
+extern "C" __attribute__((visibility("default"))) int borrow() { return lend(); }

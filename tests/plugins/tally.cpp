@@ -1,0 +1,23 @@
+// Counts bangs.
+#include <kiv/box.h>
+#include <kiv/post.h>
+
+class Tally : public kiv::Object {
+public:
+    static Tally* create(kiv::Optional<int32_t> start) { return kiv::make<Tally>(start); }
+    static void set_up() { kiv::Class<Tally>("tally").on<&Tally::bang>("bang"); }
+    explicit Tally(int32_t start)
+        : m_count(start)
+    { }
+
+private:
+    void bang() { object_post(this, "%d", ++m_count); }
+
+    int32_t m_count;
+};
+
+int kiv_main(void*)
+{
+    Tally::set_up();
+    return 0;
+}
