@@ -87,7 +87,7 @@ protected:
     t_atombuf* m_atombuf;
 };
 
-struct Run {
+struct Sending {
     const char* text;
     const char* arguments;
     bool has_target;
@@ -97,7 +97,7 @@ struct Run {
 
 TEST_F(MessageText, binbufs_send_their_messages)
 {
-    for (const auto& run : std::initializer_list<Run> {
+    for (const auto& run : std::initializer_list<Sending> {
              { "; r1 set 5; r2 bang", "", false, { "r1: set 5", "r2: bang" }, { } },
              { "1 2, 3, 2.5, x 2.5; r1 7", "", true, { "target: list 1 2", "target: int 3", "target: float 2.50", "target: x 2.50", "r1: int 7" }, { } },
              { "r1 1, 2; 3", "", false, { "r1: int 1", "r1: int 2" }, { "3: not a symbol" } },
@@ -119,7 +119,7 @@ TEST_F(MessageText, binbufs_send_their_messages)
 
 TEST_F(MessageText, atom_buffers_send_their_messages)
 {
-    for (const auto& run : std::initializer_list<Run> {
+    for (const auto& run : std::initializer_list<Sending> {
              { "#f2 #i1 #x #1; r1 bang", "", true, { "target: list 0 #x #1", "r1: bang" }, { } },
              { "$1 $2", "7 8", true, { "target: list 7 8" }, { } },
              { "a $3 $3-x", "7 8", true, { "target: a $3 3-x" },
