@@ -7,7 +7,9 @@
 
 #include <utility>
 
+#include "core/atomarray.h"
 #include "core/attribute.h"
+#include "core/binbuf.h"
 #include "core/class.h"
 #include "core/hashtab.h"
 #include "core/hooks.h"
@@ -38,6 +40,8 @@ int32_t obex_init(std::span<const ClassSetup> classes)
     }
     set_up_method_objects();
     attribute_initclass();
+    atomarray_initclass();
+    binbuf_initclass();
     make_method_objects();
     set_up_registration();
     set_up_object_references();
