@@ -103,7 +103,7 @@ TEST_F(MessageText, binbufs_send_their_messages)
              { "r1 1, 2; 3", "", false, { "r1: int 1", "r1: int 2" }, { "3: not a symbol" } },
              { "$1 $2 $9", "7", true, { "target: list 7 0 0" }, { } },
              { "$1-vol $2", "x 1.5", true, { "target: x-vol 1.50" }, { } },
-             { "$1 $2; $1$2 1", "r2 hello", false, { "r2: hello" }, { "$1$2: no such object" } },
+             { "$1 $2; $1$2 1", "r2 hello", false, { "r2: hello" }, { "r2$2: no such object" } },
              { "$0", "", true, { "target: $0" }, { "\"$\" variable out of range" } },
              { "$0 x; $2 x; $1-a x", "r1 5", false, { }, { "$0: argument out of range", "5: not a symbol", "r1-a: no such object" } },
              { "nobody x 1; r1 bang", "", false, { "r1: bang" }, { "nobody: no such object" } },
@@ -120,7 +120,7 @@ TEST_F(MessageText, binbufs_send_their_messages)
 TEST_F(MessageText, atom_buffers_send_their_messages)
 {
     for (const auto& run : std::initializer_list<Sending> {
-             { "#f2 #i1 #x #1; r1 bang", "", true, { "target: list 0 #x #1", "r1: bang" }, { } },
+             { "#f2 #i1 #x #1; r1 bang", "", true, { "target: list 0.00 0 #x #1", "r1: bang" }, { } },
              { "$1 $2", "7 8", true, { "target: list 7 8" }, { } },
              { "a $3 $3-x", "7 8", true, { "target: a $3 3-x" },
                  { "\"$\" variable out of range (3)", "\"$\" symbol variable out of range" } },
@@ -184,7 +184,7 @@ TEST_F(MessageText, only_binbufs_limit_a_message)
 
 TEST_F(MessageText, binbufs_take_typed_symbols_for_what_they_stand_for)
 {
-    auto typed = atoms_parsetext(R"(\; foo \, \$2 \$1abc a\\,b 5)");
+    auto typed = atoms_parsetext(R"(\; foo \, \$2 \$1abc a\\\,b 5)");
     auto before = message_text(typed);
     binbuf_set(m_binbuf, nullptr, int32_t(typed.size()), typed.data());
     EXPECT_EQ(text_of(m_binbuf), ";\r\nfoo, $2 $1abc a\\,b 5");
