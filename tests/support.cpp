@@ -2,11 +2,15 @@
 
 #include <utility>
 
+#include "core/atomarray.h"
+#include "core/dictionary.h"
 #include "core/memory.h"
 #include "core/object.h"
 #include "core/post.h"
+#include "core/string.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "files/json.h"
 
 void start_core()
 {
@@ -16,7 +20,14 @@ void start_core()
     remember_main_thread();
     mess_init();
     utils_init();
-    obex_init({});
+    static constexpr ClassSetup classes[] = {
+        { "atomarray", atomarray_initclass },
+        { "string", string_initclass },
+        { "dictionary", dictionary_initclass },
+        { "jsonreader", jsonreader_initclass },
+        { "jsonwriter", jsonwriter_initclass },
+    };
+    obex_init(classes);
 }
 
 std::vector<std::string> posted()
