@@ -315,9 +315,13 @@ int32_t object_attr_enforcelocal(void* x, t_symbol* name) noexcept
 {
     if (in_table(own_attributes(x), name))
         return 0;
-    if (auto* shared = object_attr_get(x, name))
-        if (auto* copy = object_clone(shared))
-            return object_addattr(x, static_cast<t_attribute*>(copy));
+    if (auto* shared = object_attr_get(x, name)) {
+        auto* copy = static_cast<t_attribute*>(object_clone(shared));
+        if (object_addattr(x, copy) == 0)
+            return 0;
+        if (copy)
+            object_free(copy);
+    }
     error("object_attr_enforcelocal: could not enforce %s in %s", name ? name->name : "", object_classname(x)->name);
     return -1;
 }
