@@ -1,6 +1,6 @@
 #include "core/class.h"
 
-#include <kiv/attribute.h>
+#include <kiv/box.h>
 #include <kiv/dictionary.h>
 #include <kiv/memory.h>
 
@@ -123,6 +123,11 @@ int32_t class_addmethod(t_class* c, t_method function, const char* selector, ...
     va_end(types);
     class_addentry(c, entry);
     return 0;
+}
+
+void class_setoutletmethod(t_class* c, t_method function, const char* selector) noexcept
+{
+    real(c)->messages->set_outlet_method(gensym(selector), function);
 }
 
 int32_t class_addtypedwrapper(t_class* c, t_method function, const char* selector, ...) noexcept
