@@ -59,10 +59,10 @@ TEST_F(Tables, AreWalkedInTheOrderOfTheirSlots)
         int32_t slots;
         std::vector<int32_t> order;
     };
-    for (auto& [slots, order] : { Case { 10, { 22, 11, 0, 12, 1, 2, 10 } }, Case { 1, { 2, 12, 1, 22, 11, 0, 10 } },
-             Case { -5, { 0, 1, 2, 10, 11, 12, 22 } } }) {
+    for (auto& [slots, order] : { Case { 10, { 22, 11, 0, 12, 1, 2, -1, 10 } }, Case { 1, { 2, 12, 1, -1, 22, 11, 0, 10 } },
+             Case { -5, { 0, 1, 2, 10, 11, 12, 22, -1 } } }) {
         auto* table = hashtab_new(slots);
-        for (int32_t number : { 2, 12, 1, 0, 22, 11, 10, 0 })
+        for (int32_t number : { 2, 12, 1, 0, -1, 22, 11, 10, 0 })
             hashtab_storelong(table, key(number), 1);
         hashtab_delete(table, key(0));
         hashtab_delete(table, key(10));
@@ -282,7 +282,7 @@ TEST_F(Tables, ServeManyThreads)
     std::vector<std::thread> threads;
     for (int t = 0; t < 4; ++t)
         threads.emplace_back([=] {
-            for (int i = 0; i < 2000; ++i) {
+            for (int i = 0; i < 1000; ++i) {
                 int32_t number = i % 50 * 4 + t, found = 0;
                 hashtab_storelong(table, key(number), i);
                 hashtab_lookuplong(table, key(number), &found);

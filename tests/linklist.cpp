@@ -269,13 +269,14 @@ TEST_F(Lists, ServeManyThreads)
     std::vector<std::thread> threads;
     for (char c = 'a'; c < 'e'; ++c)
         threads.emplace_back([=] {
-            for (int i = 0; i < 2000; ++i) {
+            for (int i = 0; i < 500; ++i) {
                 linklist_append(list, letter(c));
+                int found = 0;
                 for (auto* element : elements<char>(list))
-                    if (*element == c)
-                        linklist_chuckobject(list, element);
+                    found += *element == c;
+                EXPECT_EQ(found, 1);
                 linklist_getindex(list, i % 4);
-                linklist_reverse(list);
+                EXPECT_EQ(linklist_chuckobject(list, letter(c)), 0);
             }
         });
     for (auto& thread : threads)

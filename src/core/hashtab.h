@@ -20,8 +20,8 @@ struct HashtabEntry : t_hashtab_entry {
 };
 
 // How a walk reads an entry's fields, which another thread may be changing.
-template<class T> T shared(const T& field) { return __atomic_load_n(&field, __ATOMIC_RELAXED); }
-template<class T> void set_shared(T& field, T value) { __atomic_store_n(&field, value, __ATOMIC_RELAXED); }
+template<class T> T read_shared(const T& field) { return __atomic_load_n(&field, __ATOMIC_RELAXED); }
+template<class T> void write_shared(T& field, T value) { __atomic_store_n(&field, value, __ATOMIC_RELAXED); }
 
 // The buckets grow by themselves and are found by the bare key, whatever its address in this run. The order of walking is
 // that of the declared slots, and within one that of storing; it comes from key_number.
@@ -76,7 +76,7 @@ public:
     private:
         void skip_removed()
         {
-            while (m_place != m_end && !shared((*m_place)->table))
+            while (m_place != m_end && !read_shared((*m_place)->table))
                 ++m_place;
         }
 
