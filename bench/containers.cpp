@@ -33,7 +33,10 @@ static void look_up_in_hashtab(benchmark::State& state)
     }
     object_free(table);
 }
-BENCHMARK(look_up_in_hashtab)->Name("table/find")->ArgNames({ "keys", "read_only" })->ArgsProduct({ { 4, 50, 5000 }, { 0, 1 } });
+BENCHMARK(look_up_in_hashtab)
+    ->Name("table/find")
+    ->ArgNames({ "keys", "read_only" })
+    ->ArgsProduct({ { 4, 50, 5000 }, { 0, 1 } });
 
 static void look_up_in_unordered_map(benchmark::State& state)
 {

@@ -36,7 +36,8 @@ void release(t_object* value, int32_t flags)
         freeobject(value);
 }
 
-// Frees an entry that is in no table any more. Called without the lock: a value may wait for somebody who wants the table.
+// Frees an entry that is in no table any more. Called without the lock: a value may wait for somebody who wants this
+// table.
 void free_entry(HashtabEntry* entry, int32_t more_flags)
 {
     auto* value = entry->value;
@@ -402,7 +403,8 @@ int32_t hashtab_funall(t_hashtab* x, t_hashtab_function function, void* argument
     return 0;
 }
 
-int32_t hashtab_funall_sorted(t_hashtab* x, t_hashtab_function function, void* argument, t_hashtab_compare compare) noexcept
+int32_t hashtab_funall_sorted(t_hashtab* x, t_hashtab_function function, void* argument,
+    t_hashtab_compare compare) noexcept
 {
     Entries all(x);
     all.sort(compare);
@@ -425,8 +427,8 @@ int32_t hashtab_findfirst(t_hashtab* x, void* value, t_linklist_function test, v
     return -1;
 }
 
-static t_word forward(t_hashtab_entry* entry, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f,
-    t_word g, t_word h)
+static t_word forward(t_hashtab_entry* entry, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e,
+    t_word f, t_word g, t_word h)
 {
     auto* value = read_shared(entry->value);
     int32_t flags = read_shared(entry->flags) | hashtab_getflags(read_shared(entry->table));
@@ -435,8 +437,8 @@ static t_word forward(t_hashtab_entry* entry, t_symbol* selector, t_word a, t_wo
     return object_method_imp(value, selector, a, b, c, d, e, f, g, h);
 }
 
-int32_t hashtab_methodall_imp(t_hashtab* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f,
-    t_word g, t_word h) noexcept
+int32_t hashtab_methodall_imp(t_hashtab* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e,
+    t_word f, t_word g, t_word h) noexcept
 {
     for (auto* entry : entries(x))
         forward(entry, selector, a, b, c, d, e, f, g, h);
@@ -551,8 +553,8 @@ void hashtab_initclass()
         .raw<hashtab_getflags>("getflags")
         .raw<hashtab_print>("print");
 
-    entry_class = class_new("hashtab_entry", reinterpret_cast<t_method>(new_entry), reinterpret_cast<t_method>(entry_freed),
-        sizeof(HashtabEntry), nullptr, ATOM_CANT, 0);
+    entry_class = class_new("hashtab_entry", reinterpret_cast<t_method>(new_entry),
+        reinterpret_cast<t_method>(entry_freed), sizeof(HashtabEntry), nullptr, ATOM_CANT, 0);
     class_addmethod(entry_class, reinterpret_cast<t_method>(forward), "forward", ATOM_CANT, 0);
     class_addmethod(entry_class, reinterpret_cast<t_method>(call_with_value), "objfun", ATOM_CANT, 0);
 }
