@@ -101,9 +101,10 @@ struct t_systhread_readwrite {
 
     bool enter_again()
     {
-        bool is_writer = writer.load(std::memory_order_relaxed) == systhread_self();
-        entered_again += is_writer;
-        return is_writer;
+        if (writer.load(std::memory_order_relaxed) != systhread_self())
+            return false;
+        ++entered_again;
+        return true;
     }
 };
 
