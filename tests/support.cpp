@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "core/memory.h"
+#include "core/object.h"
 #include "core/post.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
@@ -13,6 +15,8 @@ void start_core()
         return;
     remember_main_thread();
     mess_init();
+    utils_init();
+    obex_init({});
 }
 
 std::vector<std::string> posted()

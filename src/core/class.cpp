@@ -1,6 +1,6 @@
 #include "core/class.h"
 
-#include <kiv/attribute.h>
+#include <kiv/box.h>
 #include <kiv/dictionary.h>
 #include <kiv/memory.h>
 

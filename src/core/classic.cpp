@@ -172,18 +172,6 @@ t_outlet* floatout(void* owner) noexcept { return outlet_alloc(owner, sym::float
 t_outlet* listout(void* owner) noexcept { return outlet_alloc(owner, sym::list); }
 t_outlet* bangout(void* owner) noexcept { return outlet_alloc(owner, sym::bang); }
 
-t_word outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
-{
-    if (argc < 1)
-        return 0;
-    switch (argv->type) {
-    case ATOM_LONG: return argc == 1 ? outlet_int(o, argv->l) : outlet_list(o, sym::list, argc, argv);
-    case ATOM_FLOAT: return argc == 1 ? outlet_float(o, argv->f) : outlet_list(o, sym::list, argc, argv);
-    case ATOM_SYMBOL: return outlet_anything(o, argv->s, argc - 1, argv + 1);
-    default: return 0;
-    }
-}
-
 namespace {
 
 struct SymbolObject : kiv::Object {

@@ -50,6 +50,9 @@ private:
         if (m_left < size) {
             static std::mutex range_lock;
             std::lock_guard lock(range_lock);
+            static bool is_reserved = object_range.reserve(size_t(64) << 30);
+            if (!is_reserved)
+                return nullptr;
             auto wanted = size > largest_pooled ? size : chunk_size;
             char* chunk = object_range.open(wanted);
             if (!chunk)
