@@ -11,73 +11,62 @@
 
 namespace {
 
+// From the number behind the row before up to this one.
 struct Row {
-    int16_t first;
     int16_t last;
     const char* name;
 };
 
 constexpr Row built_in[] = {
-    { 0, 1, "Arial" }, { 2, 2, "Times New Roman" }, { 3, 3, "Arial" }, { 4, 4, "Courier New" },
-    { 5, 9, "Times New Roman" }, { 10, 10, "Arial" }, { 11, 11, "Wingdings" }, { 12, 12, "Baskerville Old Face" },
-    { 13, 19, "Arial" }, { 20, 20, "Times New Roman" }, { 21, 21, "Arial" }, { 22, 22, "Courier New" },
-    { 23, 23, "Symbol" }, { 24, 24, "Wingdings" }, { 25, 127, "Arial" }, { 128, 128, "MS Serif" },
-    { 129, 129, "Baskerville Old Face" }, { 130, 130, "MS Serif" }, { 131, 133, "MS Sans Serif" },
-    { 134, 134, "Courier" }, { 135, 135, "Modern" }, { 136, 136, "Roman" }, { 137, 137, "Script" },
-    { 138, 138, "Terminal" }, { 139, 139, "Arial" }, { 140, 140, "Times New Roman" }, { 141, 141, "Courier New" },
-    { 142, 142, "@Arial Unicode MS" }, { 143, 143, "@MS Mincho" }, { 144, 144, "ADMUI3Lg" }, { 145, 145, "ADMUI3Sm" },
-    { 146, 146, "Agency FB" }, { 147, 147, "Algerian" }, { 148, 148, "Arial Black" }, { 149, 149, "Arial Narrow" },
-    { 150, 150, "Arial Rounded MT Bold" }, { 151, 151, "Arial Unicode MS" }, { 152, 152, "Baskerville Old Face" },
-    { 153, 153, "Bauhaus 93" }, { 154, 154, "Bell MT" }, { 155, 155, "Berlin Sans FB" },
-    { 156, 156, "Berlin Sans FB Demi" }, { 157, 157, "Bernard MT Condensed" }, { 158, 158, "Blackadder ITC" },
-    { 159, 159, "Bodoni MT" }, { 160, 160, "Bodoni MT Black" }, { 161, 161, "Bodoni MT Condensed" },
-    { 162, 162, "Bodoni MT Poster Compressed" }, { 163, 163, "Book Antiqua" }, { 164, 164, "Bookman Old Style" },
-    { 165, 165, "Bookshelf Symbol 7" }, { 166, 166, "Bradley Hand ITC" }, { 167, 167, "Britannic Bold" },
-    { 168, 168, "Broadway" }, { 169, 169, "Brush Script MT" }, { 170, 170, "Calibri" }, { 171, 171, "Californian FB" },
-    { 172, 172, "Calisto MT" }, { 173, 173, "Cambria" }, { 174, 174, "Cambria Math" }, { 175, 175, "Candara" },
-    { 176, 176, "Castellar" }, { 177, 177, "Centaur" }, { 178, 178, "Century" }, { 179, 179, "Century Gothic" },
-    { 180, 180, "Century Schoolbook" }, { 181, 181, "Chiller" }, { 182, 182, "Colonna MT" },
-    { 183, 183, "Comic Sans MS" }, { 184, 184, "Consolas" }, { 185, 185, "Constantia" }, { 186, 186, "Cooper Black" },
-    { 187, 187, "Copperplate Gothic Bold" }, { 188, 188, "Copperplate Gothic Light" }, { 189, 189, "Corbel" },
-    { 190, 190, "Curlz MT" }, { 191, 191, "Edwardian Script ITC" }, { 192, 192, "Elephant" },
-    { 193, 193, "Engravers MT" }, { 194, 194, "Eras Bold ITC" }, { 195, 195, "Eras Demi ITC" },
-    { 196, 196, "Eras Light ITC" }, { 197, 197, "Eras Medium ITC" }, { 198, 198, "Estrangelo Edessa" },
-    { 199, 199, "Felix Titling" }, { 200, 200, "Fixedsys" }, { 201, 201, "Footlight MT Light" }, { 202, 202, "Forte" },
-    { 203, 203, "Franklin Gothic Book" }, { 204, 204, "Franklin Gothic Demi" },
-    { 205, 205, "Franklin Gothic Demi Cond" }, { 206, 206, "Franklin Gothic Heavy" },
-    { 207, 207, "Franklin Gothic Medium" }, { 208, 208, "Franklin Gothic Medium Cond" },
-    { 209, 209, "Freestyle Script" }, { 210, 210, "French Script MT" }, { 211, 211, "Garamond" },
-    { 212, 212, "Gautami" }, { 213, 213, "Georgia" }, { 214, 214, "Gigi" }, { 215, 215, "Gill Sans MT" },
-    { 216, 216, "Gill Sans MT Condensed" }, { 217, 217, "Gill Sans MT Ext Condensed Bold" },
-    { 218, 218, "Gill Sans Ultra Bold" }, { 219, 219, "Gill Sans Ultra Bold Condensed" },
-    { 220, 220, "Gloucester MT Extra Condensed" }, { 221, 221, "Goudy Old Style" }, { 222, 222, "Goudy Stout" },
-    { 223, 223, "Haettenschweiler" }, { 224, 224, "Harlow Solid Italic" }, { 225, 225, "Harrington" },
-    { 226, 226, "High Tower Text" }, { 227, 227, "Impact" }, { 228, 228, "Imprint MT Shadow" },
-    { 229, 229, "Informal Roman" }, { 230, 230, "Jokerman" }, { 231, 231, "Juice ITC" }, { 232, 232, "Kartika" },
-    { 233, 233, "Kristen ITC" }, { 234, 234, "Kunstler Script" }, { 235, 235, "Latha" }, { 236, 236, "Lucida Bright" },
-    { 237, 237, "Lucida Calligraphy" }, { 238, 238, "Lucida Console" }, { 239, 239, "Lucida Fax" },
-    { 240, 240, "Lucida Handwriting" }, { 241, 241, "Lucida Sans" }, { 242, 242, "Lucida Sans Typewriter" },
-    { 243, 243, "Lucida Sans Unicode" }, { 244, 244, "Magneto" }, { 245, 245, "Maiandra GD" }, { 246, 246, "Mangal" },
-    { 247, 247, "Marlett" }, { 248, 248, "Matura MT Script Capitals" }, { 249, 249, "Microsoft Sans Serif" },
-    { 250, 250, "Mistral" }, { 251, 251, "Modern No. 20" }, { 252, 252, "Monotype Corsiva" }, { 253, 253, "MS Mincho" },
-    { 254, 254, "MS Outlook" }, { 255, 255, "MS Reference Sans Serif" }, { 256, 256, "MS Reference Specialty" },
-    { 257, 257, "MT Extra" }, { 258, 258, "MV Boli" }, { 259, 259, "Myriad Condensed Web" }, { 260, 260, "Myriad Web" },
-    { 261, 261, "Myriad Web Pro" }, { 262, 262, "Myriad Web Pro Condensed" }, { 263, 263, "Niagara Engraved" },
-    { 264, 264, "Niagara Solid" }, { 265, 265, "OCR A Extended" }, { 266, 266, "Old English Text MT" },
-    { 267, 267, "Onyx" }, { 268, 268, "Palace Script MT" }, { 269, 269, "Palatino Linotype" }, { 270, 270, "Papyrus" },
-    { 271, 271, "Parchment" }, { 272, 272, "Perpetua" }, { 273, 273, "Perpetua Titling MT" }, { 274, 274, "Playbill" },
-    { 275, 275, "Poor Richard" }, { 276, 276, "Pristina" }, { 277, 277, "Raavi" }, { 278, 278, "Rage Italic" },
-    { 279, 279, "Ravie" }, { 280, 280, "Rockwell" }, { 281, 281, "Rockwell Condensed" },
-    { 282, 282, "Rockwell Extra Bold" }, { 283, 283, "Script MT Bold" }, { 284, 284, "Segoe UI" },
-    { 285, 285, "Showcard Gothic" }, { 286, 286, "Shruti" }, { 287, 287, "Small Fonts" }, { 288, 288, "Snap ITC" },
-    { 289, 289, "Stencil" }, { 290, 290, "Sydnie" }, { 291, 291, "Sylfaen" }, { 292, 292, "System" },
-    { 293, 293, "Tahoma" }, { 294, 294, "Tempus Sans ITC" }, { 295, 295, "Trebuchet MS" }, { 296, 296, "Tunga" },
-    { 297, 297, "Tw Cen MT" }, { 298, 298, "Tw Cen MT Condensed" }, { 299, 299, "Tw Cen MT Condensed Extra Bold" },
-    { 300, 300, "Verdana" }, { 301, 301, "Viner Hand ITC" }, { 302, 302, "VisualUI" }, { 303, 303, "Vivaldi" },
-    { 304, 304, "Vladimir Script" }, { 305, 305, "Vrinda" }, { 306, 306, "Webdings" }, { 307, 307, "Wide Latin" },
-    { 308, 308, "Wingdings 2" }, { 309, 309, "Wingdings 3" }, { 310, 310, "WST_Czec" }, { 311, 311, "WST_Engl" },
-    { 312, 312, "WST_Fren" }, { 313, 313, "WST_Germ" }, { 314, 314, "WST_Ital" }, { 315, 315, "WST_Span" },
-    { 12077, 12077, "Arial Black" },
+    { 1, "Arial" }, { 2, "Times New Roman" }, { 3, "Arial" }, { 4, "Courier New" }, { 9, "Times New Roman" },
+    { 10, "Arial" }, { 11, "Wingdings" }, { 12, "Baskerville Old Face" }, { 19, "Arial" }, { 20, "Times New Roman" },
+    { 21, "Arial" }, { 22, "Courier New" }, { 23, "Symbol" }, { 24, "Wingdings" }, { 127, "Arial" },
+    { 128, "MS Serif" }, { 129, "Baskerville Old Face" }, { 130, "MS Serif" }, { 133, "MS Sans Serif" },
+    { 134, "Courier" }, { 135, "Modern" }, { 136, "Roman" }, { 137, "Script" }, { 138, "Terminal" }, { 139, "Arial" },
+    { 140, "Times New Roman" }, { 141, "Courier New" }, { 142, "@Arial Unicode MS" }, { 143, "@MS Mincho" },
+    { 144, "ADMUI3Lg" }, { 145, "ADMUI3Sm" }, { 146, "Agency FB" }, { 147, "Algerian" }, { 148, "Arial Black" },
+    { 149, "Arial Narrow" }, { 150, "Arial Rounded MT Bold" }, { 151, "Arial Unicode MS" },
+    { 152, "Baskerville Old Face" }, { 153, "Bauhaus 93" }, { 154, "Bell MT" }, { 155, "Berlin Sans FB" },
+    { 156, "Berlin Sans FB Demi" }, { 157, "Bernard MT Condensed" }, { 158, "Blackadder ITC" }, { 159, "Bodoni MT" },
+    { 160, "Bodoni MT Black" }, { 161, "Bodoni MT Condensed" }, { 162, "Bodoni MT Poster Compressed" },
+    { 163, "Book Antiqua" }, { 164, "Bookman Old Style" }, { 165, "Bookshelf Symbol 7" }, { 166, "Bradley Hand ITC" },
+    { 167, "Britannic Bold" }, { 168, "Broadway" }, { 169, "Brush Script MT" }, { 170, "Calibri" },
+    { 171, "Californian FB" }, { 172, "Calisto MT" }, { 173, "Cambria" }, { 174, "Cambria Math" }, { 175, "Candara" },
+    { 176, "Castellar" }, { 177, "Centaur" }, { 178, "Century" }, { 179, "Century Gothic" },
+    { 180, "Century Schoolbook" }, { 181, "Chiller" }, { 182, "Colonna MT" }, { 183, "Comic Sans MS" },
+    { 184, "Consolas" }, { 185, "Constantia" }, { 186, "Cooper Black" }, { 187, "Copperplate Gothic Bold" },
+    { 188, "Copperplate Gothic Light" }, { 189, "Corbel" }, { 190, "Curlz MT" }, { 191, "Edwardian Script ITC" },
+    { 192, "Elephant" }, { 193, "Engravers MT" }, { 194, "Eras Bold ITC" }, { 195, "Eras Demi ITC" },
+    { 196, "Eras Light ITC" }, { 197, "Eras Medium ITC" }, { 198, "Estrangelo Edessa" }, { 199, "Felix Titling" },
+    { 200, "Fixedsys" }, { 201, "Footlight MT Light" }, { 202, "Forte" }, { 203, "Franklin Gothic Book" },
+    { 204, "Franklin Gothic Demi" }, { 205, "Franklin Gothic Demi Cond" }, { 206, "Franklin Gothic Heavy" },
+    { 207, "Franklin Gothic Medium" }, { 208, "Franklin Gothic Medium Cond" }, { 209, "Freestyle Script" },
+    { 210, "French Script MT" }, { 211, "Garamond" }, { 212, "Gautami" }, { 213, "Georgia" }, { 214, "Gigi" },
+    { 215, "Gill Sans MT" }, { 216, "Gill Sans MT Condensed" }, { 217, "Gill Sans MT Ext Condensed Bold" },
+    { 218, "Gill Sans Ultra Bold" }, { 219, "Gill Sans Ultra Bold Condensed" },
+    { 220, "Gloucester MT Extra Condensed" }, { 221, "Goudy Old Style" }, { 222, "Goudy Stout" },
+    { 223, "Haettenschweiler" }, { 224, "Harlow Solid Italic" }, { 225, "Harrington" }, { 226, "High Tower Text" },
+    { 227, "Impact" }, { 228, "Imprint MT Shadow" }, { 229, "Informal Roman" }, { 230, "Jokerman" },
+    { 231, "Juice ITC" }, { 232, "Kartika" }, { 233, "Kristen ITC" }, { 234, "Kunstler Script" }, { 235, "Latha" },
+    { 236, "Lucida Bright" }, { 237, "Lucida Calligraphy" }, { 238, "Lucida Console" }, { 239, "Lucida Fax" },
+    { 240, "Lucida Handwriting" }, { 241, "Lucida Sans" }, { 242, "Lucida Sans Typewriter" },
+    { 243, "Lucida Sans Unicode" }, { 244, "Magneto" }, { 245, "Maiandra GD" }, { 246, "Mangal" }, { 247, "Marlett" },
+    { 248, "Matura MT Script Capitals" }, { 249, "Microsoft Sans Serif" }, { 250, "Mistral" }, { 251, "Modern No. 20" },
+    { 252, "Monotype Corsiva" }, { 253, "MS Mincho" }, { 254, "MS Outlook" }, { 255, "MS Reference Sans Serif" },
+    { 256, "MS Reference Specialty" }, { 257, "MT Extra" }, { 258, "MV Boli" }, { 259, "Myriad Condensed Web" },
+    { 260, "Myriad Web" }, { 261, "Myriad Web Pro" }, { 262, "Myriad Web Pro Condensed" }, { 263, "Niagara Engraved" },
+    { 264, "Niagara Solid" }, { 265, "OCR A Extended" }, { 266, "Old English Text MT" }, { 267, "Onyx" },
+    { 268, "Palace Script MT" }, { 269, "Palatino Linotype" }, { 270, "Papyrus" }, { 271, "Parchment" },
+    { 272, "Perpetua" }, { 273, "Perpetua Titling MT" }, { 274, "Playbill" }, { 275, "Poor Richard" },
+    { 276, "Pristina" }, { 277, "Raavi" }, { 278, "Rage Italic" }, { 279, "Ravie" }, { 280, "Rockwell" },
+    { 281, "Rockwell Condensed" }, { 282, "Rockwell Extra Bold" }, { 283, "Script MT Bold" }, { 284, "Segoe UI" },
+    { 285, "Showcard Gothic" }, { 286, "Shruti" }, { 287, "Small Fonts" }, { 288, "Snap ITC" }, { 289, "Stencil" },
+    { 290, "Sydnie" }, { 291, "Sylfaen" }, { 292, "System" }, { 293, "Tahoma" }, { 294, "Tempus Sans ITC" },
+    { 295, "Trebuchet MS" }, { 296, "Tunga" }, { 297, "Tw Cen MT" }, { 298, "Tw Cen MT Condensed" },
+    { 299, "Tw Cen MT Condensed Extra Bold" }, { 300, "Verdana" }, { 301, "Viner Hand ITC" }, { 302, "VisualUI" },
+    { 303, "Vivaldi" }, { 304, "Vladimir Script" }, { 305, "Vrinda" }, { 306, "Webdings" }, { 307, "Wide Latin" },
+    { 308, "Wingdings 2" }, { 309, "Wingdings 3" }, { 310, "WST_Czec" }, { 311, "WST_Engl" }, { 312, "WST_Fren" },
+    { 313, "WST_Germ" }, { 314, "WST_Ital" }, { 315, "WST_Span" },
 };
 
 std::string lower_case(std::string_view name)
@@ -93,9 +82,11 @@ struct Fonts {
 
     Fonts()
     {
+        int16_t number = 0;
         for (auto& row : built_in)
-            for (int number = row.first; number <= row.last; number++)
-                add(static_cast<int16_t>(number), gensym(row.name));
+            while (number <= row.last)
+                add(number++, gensym(row.name));
+        add(12077, gensym("Arial Black"));
     }
 
     void add(int16_t number, t_symbol* name)
