@@ -243,7 +243,7 @@ juce::Image draw_cell(void (*drawing)(const TestScene&))
 
 }
 
-TEST(Drawing, LooksAsItDid)
+TEST(DrawingSheet, looks_as_it_did)
 {
     start_core();
     std::vector<void (*)(const TestScene&)> drawings(test_drawings().begin(), test_drawings().end());

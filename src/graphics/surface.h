@@ -29,5 +29,4 @@ juce::MemoryBlock png_data(const juce::Image& image, double dpi);
 
 // No image when the data is none that the library knows, or is one too large to be held.
 juce::Image read_image(const void* data, size_t size);
-bool is_safe_picture(const void* data, size_t size);      // for the library's own readers
 bool can_be_held(int64_t width, int64_t height);

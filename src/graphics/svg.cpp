@@ -39,6 +39,7 @@ private:
             XML_StopParser(r.m_parser, XML_FALSE);
             return;
         }
+        r.add_text();
         auto element = std::make_unique<juce::XmlElement>(text_of(name));
         for (; *attributes; attributes += 2)
             element->setAttribute(text_of(attributes[0]), text_of(attributes[1]));
@@ -50,22 +51,26 @@ private:
         r.m_open.push_back(opened);
     }
 
-    static void end(void* reader, const char*) { self(reader).m_open.pop_back(); }
-
-    static void characters(void* reader, const char* text, int length)
+    static void end(void* reader, const char*)
     {
-        auto& parent = *self(reader).m_open.back();
-        auto* last = parent.getNumChildElements() ? parent.getChildElement(parent.getNumChildElements() - 1) : nullptr;
-        auto piece = juce::String::fromUTF8(text, length);
-        if (last && last->isTextElement())
-            last->setText(last->getText() + piece);
-        else
-            parent.addTextElement(piece);
+        self(reader).add_text();
+        self(reader).m_open.pop_back();
+    }
+
+    static void characters(void* reader, const char* text, int length) { self(reader).m_text.append(text, size_t(length)); }
+
+    // Text comes in pieces, and is one element when the next one begins or its own ends.
+    void add_text()
+    {
+        if (!m_text.empty())
+            m_open.back()->addTextElement(text_of(m_text.c_str()));
+        m_text.clear();
     }
 
     XML_Parser m_parser;
     std::unique_ptr<juce::XmlElement> m_document;
     std::vector<juce::XmlElement*> m_open;
+    std::string m_text;
 };
 
 // What the library would follow blindly: an element that uses itself, by whatever detours; pictures of any size, and other
@@ -112,7 +117,7 @@ private:
         juce::MemoryOutputStream bytes;
         return data.startsWith("data:")
             && juce::Base64::convertFromBase64(bytes, data.fromFirstOccurrenceOf(",", false, false).removeCharacters("\t\n\r "))
-            && is_safe_picture(bytes.getData(), bytes.getDataSize());
+            && read_image(bytes.getData(), bytes.getDataSize()).isValid();
     }
 
     std::map<juce::String, juce::XmlElement*> m_by_id;
