@@ -588,3 +588,120 @@ TEST_F(Drawing, svg_drawings_tell_their_size_and_survive_malice)
     EXPECT_EQ(jsvg_create_from_resource(resources, "other"), nullptr);
     EXPECT_EQ(jsvg_create_from_resource(nullptr, "icon.svg"), nullptr);
 }
+
+// ---- what nobody should ask for ----------------------------------------------------------------------------------
+
+TEST_F(Drawing, no_number_keeps_it_busy)
+{
+    using Call = void (*)(t_jgraphics*, double);
+    constexpr Call settings[] = {
+        [](t_jgraphics* g, double v) { jgraphics_set_line_width(g, v); },
+        [](t_jgraphics* g, double v) { jgraphics_scale(g, v, v); },
+        [](t_jgraphics* g, double v) { jgraphics_translate(g, v, -v); },
+        [](t_jgraphics* g, double v) { jgraphics_rotate(g, v); },
+        [](t_jgraphics* g, double v) { jgraphics_set_font_size(g, v); },
+        [](t_jgraphics* g, double v) { jgraphics_set_source_rgba(g, v, v, v, v); },
+        [](t_jgraphics* g, double v) { jgraphics_scale_source_rgba(g, v, v, v, v); },
+        [](t_jgraphics* g, double v) {
+            double dashes[] = { v, 0, 1e-9 };
+            jgraphics_set_dash(g, dashes, 3, v);
+        },
+        [](t_jgraphics* g, double v) {
+            t_jmatrix matrix = { v, v, 1, v, v, v };
+            jgraphics_transform(g, &matrix);
+        },
+        [](t_jgraphics* g, double v) {
+            auto* gradient = jgraphics_pattern_create_radial(v, v, v, 5, -v, v);
+            for (double offset : { v, 0.0, -v })
+                jgraphics_pattern_add_color_stop_rgba(gradient, offset, v, 1, 0, 1);
+            t_jmatrix matrix = { v, 0, 0, 1, v, v };
+            jgraphics_pattern_set_matrix(gradient, &matrix);
+            jgraphics_set_source(g, gradient);
+            jgraphics_pattern_destroy(gradient);
+        },
+    };
+    constexpr Call drawings[] = {
+        [](t_jgraphics* g, double v) {
+            jgraphics_move_to(g, v, 0);
+            jgraphics_line_to(g, 10, v);
+            jgraphics_rel_curve_to(g, v, v, -v, v, 3, v);
+        },
+        [](t_jgraphics* g, double v) { jgraphics_arc(g, 10, v, v, v, -v); },
+        [](t_jgraphics* g, double v) { jgraphics_arc_negative(g, 10, 10, 10, -v, v); },
+        [](t_jgraphics* g, double v) { jgraphics_ovalarc(g, 10, 10, v, 1, 0, v); },
+        [](t_jgraphics* g, double v) { jgraphics_rectangle(g, -v, -v, v, 2 * v); },
+        [](t_jgraphics* g, double v) { jgraphics_ellipse(g, -v, v, v, v); },
+        [](t_jgraphics* g, double v) { jgraphics_oval(g, v, v, v, v); },
+        [](t_jgraphics* g, double v) { jgraphics_rectangle_rounded(g, -v, -v, 2 * v, 2 * v, v, v); },
+        [](t_jgraphics* g, double v) { jgraphics_bubble(g, -v, 0, v, 10, v, v, v, 2, v, v); },
+        [](t_jgraphics* g, double v) {
+            jgraphics_rectangle(g, 1, 1, 20, 20);
+            jgraphics_path_roundcorners(g, v);
+        },
+        [](t_jgraphics* g, double v) { jgraphics_diagonal_line_fill(g, v, { 0, v, 30, v }); },
+        [](t_jgraphics* g, double v) { jgraphics_diagonal_line_fill(g, 1, { 0, 0, v, 30 }); },
+        [](t_jgraphics* g, double v) { jgraphics_line_draw_fast(g, -v, v, v, 0, v); },
+        [](t_jgraphics* g, double v) { jgraphics_rectangle_draw_fast(g, -v, v, v, v, v); },
+        [](t_jgraphics* g, double v) { jgraphics_rectangle_fill_fast(g, -v, v, v, v); },
+        [](t_jgraphics* g, double v) { jgraphics_image_surface_draw(g, jgraphics_get_target(g), { v, v, v, v }, { -v, 0, v, v }); },
+        [](t_jgraphics* g, double v) { jgraphics_image_surface_draw(g, jgraphics_get_target(g), { 0, 0, 9, 9 }, { v, -v, v, v }); },
+        [](t_jgraphics* g, double v) {
+            jgraphics_move_to(g, v, v);
+            jgraphics_show_text(g, "text");
+        },
+        [](t_jgraphics* g, double v) {
+            auto* font = jfont_create("Arial", 0, 0, v);
+            auto* layout = jtextlayout_create();
+            for (int32_t flags : { 0, 1, 3 })
+                jtextlayout_set(layout, "some text", font, v, v, v, -v, 0x3c, flags);
+            jtextlayout_draw(layout, g);
+            jtextlayout_destroy(layout);
+            jfont_text_measuretext_wrapped(font, "some text", v, 0, nullptr, nullptr, nullptr);
+            jfont_destroy(font);
+        },
+        [](t_jgraphics* g, double v) {
+            jgraphics_surface_set_device_offset(jgraphics_get_target(g), v, v);
+            jgraphics_surface_set_device_offset(jgraphics_get_target(g), 0, 0);
+        },
+    };
+    for (double v : { 0.0, -1.0, 1e-300, 1e-6, 1e6, 1e30, -1e300, none, infinite, -infinite })
+        for (size_t i = 0; i < std::size(settings); i++)
+            for (size_t j = 0; j < std::size(drawings); j++) {
+                Canvas canvas(30, 30, i % 2 ? v : 1);
+                auto start = std::chrono::steady_clock::now();
+                settings[i](canvas.g, v);
+                drawings[j](canvas.g, v);
+                jgraphics_fill_preserve(canvas.g);
+                jgraphics_in_fill(canvas.g, 5, v);
+                jgraphics_stroke(canvas.g);
+                jgraphics_paint_with_alpha(canvas.g, v);
+                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << v << " in " << i << " and " << j;
+            }
+}
+
+TEST_F(Drawing, null_is_nothing_to_draw_with_or_on)
+{
+    auto* g = jgraphics_create(nullptr);
+    EXPECT_EQ(jgraphics_image_surface_get_width(jgraphics_get_target(g)), 1);
+    jgraphics_image_surface_draw(g, nullptr, { 0, 0, 1, 1 }, { 0, 0, 1, 1 });
+    jgraphics_set_source_surface(g, nullptr, 0, 0);
+    jgraphics_paint(g);
+    jgraphics_set_source(g, nullptr);
+    jgraphics_paint(g);
+    jgraphics_show_text(g, nullptr);
+    jgraphics_append_path(g, nullptr);
+    jsvg_render(nullptr, g);
+    jtextlayout_draw(nullptr, g);
+    jgraphics_destroy(g);
+
+    jgraphics_rectangle(nullptr, 0, 0, 1, 1);
+    jgraphics_fill(nullptr);
+    jgraphics_save(nullptr);
+    jgraphics_push_group(nullptr);
+    EXPECT_EQ(jgraphics_pop_group(nullptr), nullptr);
+    jgraphics_destroy(nullptr);
+    jgraphics_surface_destroy(nullptr);
+    jfont_destroy(nullptr);
+    jgraphics_path_destroy(nullptr);
+    EXPECT_EQ(jgraphics_image_surface_get_height(nullptr), 0);
+}

@@ -18,10 +18,10 @@ float scale_of(const juce::AffineTransform& t)
     return t.isIdentity() ? 1.0f : std::hypot(t.mat00 + t.mat01, t.mat10 + t.mat11) * half_diagonal;
 }
 
-juce::Rectangle<int> whole_pixels(const t_jgraphics* g, double x, double y, double width, double height)
+juce::Rectangle<int> whole_pixels(const t_rect& area, const juce::AffineTransform& transform)
 {
-    auto m = g->state.to_device();
-    auto corner = mapped(x, y, m), size = mapped(x + width, y + height, m) - corner;
+    auto corner = mapped(area.x, area.y, transform);
+    auto size = mapped(area.x + area.width, area.y + area.height, transform) - corner;
     return { jgraphics_round(corner.x), jgraphics_round(corner.y), jgraphics_round(size.x), jgraphics_round(size.y) };
 }
 
@@ -171,16 +171,17 @@ void jgraphics_rectangle_draw_fast(t_jgraphics* g, double x, double y, double wi
     auto* target = in_plain_color(g);
     if (!target || !are_finite(x, y, width, height, linewidth))
         return;
-    auto area = whole_pixels(g, x, y, width, height);
+    auto m = g->state.to_device();
+    auto area = whole_pixels({ x, y, width, height }, m);
     if (!area.isEmpty())
-        target->drawRect(area, whole_pixels(g, x, y, linewidth, linewidth).getWidth());
+        target->drawRect(area, whole_pixels({ x, y, linewidth, linewidth }, m).getWidth());
 }
 
 void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double width, double height) noexcept
 {
     auto* target = in_plain_color(g);
     if (target && are_finite(x, y, width, height))
-        target->fillRect(whole_pixels(g, x, y, width, height));
+        target->fillRect(whole_pixels({ x, y, width, height }, g->state.to_device()));
 }
 
 void jgraphics_diagonal_line_fill(t_jgraphics* g, double weight, t_rect rect) noexcept
@@ -205,9 +206,7 @@ void jgraphics_image_surface_draw(t_jgraphics* g, t_jsurface* s, t_rect srcrect,
     auto* target = s && s->image.isValid() ? in_plain_color(g) : nullptr;
     if (!target || !are_finite(destrect.x, destrect.y, destrect.width, destrect.height))
         return;
-    auto to = whole_pixels(g, destrect.x, destrect.y, destrect.width, destrect.height);
-    juce::Rectangle<int> from(jgraphics_round(srcrect.x), jgraphics_round(srcrect.y), jgraphics_round(srcrect.width),
-        jgraphics_round(srcrect.height));
+    auto to = whole_pixels(destrect, g->state.to_device()), from = whole_pixels(srcrect, {});
     if (to.isEmpty() || from.isEmpty())
         return;
     if (from == s->image.getBounds() && to.getWidth() == from.getWidth() && to.getHeight() == from.getHeight()) {
