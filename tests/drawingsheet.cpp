@@ -4,6 +4,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 
 #include "graphics/context.h"
 #include "graphics/testdrawings.h"
@@ -11,7 +12,7 @@
 
 namespace {
 
-constexpr int cell = 128, columns = 8;
+constexpr int cell = 128, columns = 7;
 
 t_jsurface* make_picture()
 {
@@ -94,9 +95,9 @@ void diagonal_lines(const TestScene& s) { jgraphics_diagonal_line_fill(s.g, 4, {
 
 void checkerboard(const TestScene& s)
 {
-    jgraphics_scale(s.g, 8, 8);
     jgraphics_set_source_shared(s.g, 0);
-    jgraphics_paint(s.g);
+    jgraphics_rectangle_rounded(s.g, 10, 10, 108, 108, 30, 60);
+    jgraphics_fill(s.g);
 }
 
 void changed_colors(const TestScene& s)
@@ -182,7 +183,7 @@ void vector_drawing(const TestScene& s)
     auto* svg = jsvg_create_from_xmlstring(R"svg(<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">
         <defs><linearGradient id="g"><stop offset="0" stop-color="#fff"/><stop offset="1" stop-color="#08f"/></linearGradient></defs>
         <rect id="r" x="4" y="4" width="50" height="30" rx="6" fill="url(#g)" stroke="black"/>
-        <text x="8" y="50" font-family="Arial" font-size="12">SVG</text></svg>)svg");
+        <text x="4" y="58" font-family="Arial" font-size="24" font-weight="bold">SVG</text></svg>)svg");
     jgraphics_scale(s.g, 2, 2);
     jsvg_render(svg, s.g);
     jsvg_destroy(svg);
@@ -223,8 +224,8 @@ void moved_surface(const TestScene& s)
 }
 
 constexpr void (*others[])(const TestScene&) = { bubble, oval_ignores_matrix, rounded_corners, relative_curve, copied_path, fast_shapes,
-    diagonal_lines, checkerboard, changed_colors, part_of_picture, sheared, turned_text, zoomed_text, text_outline, one_line_with_dots,
-    vector_drawing, transparent_lines, group_as_surface, moved_surface };
+    diagonal_lines, checkerboard, changed_colors, part_of_picture, sheared, transparent_lines, group_as_surface, moved_surface };
+constexpr void (*others_with_text[])(const TestScene&) = { turned_text, zoomed_text, text_outline, one_line_with_dots, vector_drawing };
 
 // ---- the sheet ---------------------------------------------------------------------------------------------------
 
@@ -241,13 +242,55 @@ juce::Image draw_cell(void (*drawing)(const TestScene&))
     return image;
 }
 
+std::array<double, 3> mean_color(const juce::Image& image, juce::Rectangle<int> area)
+{
+    std::array<double, 3> mean = {};
+    for (int y = area.getY(); y < area.getBottom(); y++)
+        for (int x = area.getX(); x < area.getRight(); x++) {
+            auto pixel = image.getPixelAt(x, y);
+            mean[0] += pixel.getRed();
+            mean[1] += pixel.getGreen();
+            mean[2] += pixel.getBlue();
+        }
+    for (auto& channel : mean)
+        channel /= area.getWidth() * area.getHeight();
+    return mean;
+}
+
+// The largest difference between small squares, which are seen as one colour each.
+double difference(const juce::Image& a, const juce::Image& b, juce::Rectangle<int> area)
+{
+    constexpr int square = 8;
+    double largest = 0;
+    for (int y = area.getY(); y < area.getBottom(); y += square)
+        for (int x = area.getX(); x < area.getRight(); x += square) {
+            auto first = mean_color(a, { x, y, square, square }), second = mean_color(b, { x, y, square, square });
+            for (int i = 0; i < 3; i++)
+                largest = std::max(largest, std::abs(first[i] - second[i]));
+        }
+    return largest;
+}
+
+// How much is drawn on white, where that is enough to be compared.
+double ink(const juce::Image& image, juce::Rectangle<int> area)
+{
+    auto mean = mean_color(image, area);
+    return std::max(5.0, 255 - (mean[0] + mean[1] + mean[2]) / 3);
+}
+
 }
 
 TEST(DrawingSheet, looks_as_it_did)
 {
     start_core();
+    jgraphics_init();
     std::vector<void (*)(const TestScene&)> drawings(test_drawings().begin(), test_drawings().end());
     drawings.insert(drawings.end(), std::begin(others), std::end(others));
+    std::set<size_t> with_text = { 24, 26, 28 };
+    for (auto* drawing : others_with_text) {
+        with_text.insert(drawings.size());
+        drawings.push_back(drawing);
+    }
 
     int rows = (int(drawings.size()) + columns - 1) / columns;
     juce::Image sheet(juce::Image::RGB, columns * cell, rows * cell, true);
@@ -255,4 +298,22 @@ TEST(DrawingSheet, looks_as_it_did)
         juce::Graphics(sheet).drawImageAt(draw_cell(drawings[i]), int(i) % columns * cell, int(i) / columns * cell);
     auto png = png_data(sheet, 0);
     std::ofstream("drawings.png", std::ios::binary).write(static_cast<const char*>(png.getData()), std::streamsize(png.getSize()));
+
+    std::ifstream file(TEST_FILES "/drawings.png", std::ios::binary);
+    std::string bytes(std::istreambuf_iterator<char>(file), {});
+    auto right = read_image(bytes.data(), bytes.size());
+    ASSERT_EQ(right.getBounds(), sheet.getBounds());
+    for (size_t i = 0; i < drawings.size(); i++) {
+        juce::Rectangle<int> area(int(i) % columns * cell, int(i) / columns * cell, cell, cell);
+        auto place = "column " + std::to_string(i % columns) + ", row " + std::to_string(i / columns);
+        if (!with_text.count(i)) {
+            EXPECT_LE(difference(sheet, right, area), 8) << place;
+            continue;
+        }
+        // The letters may be those of another font.
+        for (auto half : { area.withHeight(cell / 2), area.withTrimmedTop(cell / 2) }) {
+            double ratio = ink(sheet, half) / ink(right, half);
+            EXPECT_TRUE(ratio > 0.55 && ratio < 1.8) << place << ": " << ratio;
+        }
+    }
 }
