@@ -161,6 +161,8 @@ private:
     TypefaceFile(FT_Face face, bool emboldens, bool slants)
         : m_face(face), m_emboldens(emboldens), m_slants(slants)
     {
+        if (!face->charmap && face->num_charmaps > 0)
+            FT_Set_Charmap(face, face->charmaps[0]);      // symbols, which have no place among the letters
     }
 
     bool load(unsigned glyph)
@@ -299,10 +301,10 @@ KivTypeface* find_typeface(const juce::String& name, bool bold, bool italic)
     return found = typeface.get();
 }
 
-juce::Font make_font(const juce::String& name, bool bold, bool italic, double height)
+juce::Font make_font(const juce::String& name, bool bold, bool italic, float height)
 {
     juce::Font font(juce::Typeface::Ptr(find_typeface(name, bold, italic)));
-    font.setHeight(std::isnan(height) ? 0.0f : static_cast<float>(height));
+    font.setHeight(height);
     return font;
 }
 

@@ -47,10 +47,10 @@ private:
 // The same name gives the same typeface, each time. Never null.
 KivTypeface* find_typeface(const juce::String& name, bool bold, bool italic);
 
-juce::Font make_font(const juce::String& name, bool bold, bool italic, double height);
+juce::Font make_font(const juce::String& name, bool bold, bool italic, float height);
 
 std::vector<std::string> installed_typefaces();      // in the order of the alphabet
 
-// From now on the library finds its typefaces here too. A look and feel takes this over when it is made, so ours does the
-// same.
+// From now on the library finds its typefaces here too. Any look and feel puts itself in this place when it is made, so
+// ours must answer with find_typeface.
 void install_typefaces();
