@@ -20,7 +20,8 @@ struct Canvas {
     t_jgraphics* g;
 
     explicit Canvas(int width = 40, int height = 40, double zoom = 1)
-        : surface(jgraphics_image_surface_create(SURFACE_ARGB, width, height)), g(jgraphics_create_zoomed(surface, zoom))
+        : surface(jgraphics_image_surface_create(SURFACE_ARGB, width, height)),
+          g(jgraphics_create_zoomed(surface, zoom))
     {
     }
     ~Canvas()
@@ -34,7 +35,8 @@ struct Canvas {
         t_jrgba c;
         jgraphics_image_surface_get_pixel(surface, x, y, &c);
         char text[9];
-        snprintf(text, sizeof text, "%02x%02x%02x%02x", int(c.red * 255), int(c.green * 255), int(c.blue * 255), int(c.alpha * 255));
+        snprintf(text, sizeof text, "%02x%02x%02x%02x", int(c.red * 255), int(c.green * 255), int(c.blue * 255),
+            int(c.alpha * 255));
         return text;
     }
     // How many pixels of a row or a column something was drawn on.
@@ -88,7 +90,8 @@ TEST_F(Drawing, rectangles_have_their_left_and_top_edge_only)
 
 TEST_F(Drawing, halves_are_rounded_upwards)
 {
-    for (auto [x, rounded] : std::map<double, int> { { -2.5, -2 }, { -0.5, 0 }, { 0.5, 1 }, { 2.5, 3 }, { 2.4, 2 }, { 1e300, INT32_MAX } })
+    for (auto [x, rounded] :
+        std::map<double, int> { { -2.5, -2 }, { -0.5, 0 }, { 0.5, 1 }, { 2.5, 3 }, { 2.4, 2 }, { 1e300, INT32_MAX } })
         EXPECT_EQ(jgraphics_round(x), rounded) << x;
     EXPECT_EQ(jgraphics_round(none), 0);
 }
@@ -147,7 +150,8 @@ TEST_F(Drawing, surfaces_refuse_what_cannot_be_held)
     auto* least = jgraphics_image_surface_create(SURFACE_ARGB, 0, 0);
     EXPECT_EQ(jgraphics_image_surface_get_width(least), 1);
     jgraphics_surface_destroy(least);
-    for (auto [width, height] : { std::pair(20000, 20000), std::pair(-5, 5), std::pair(5, INT32_MIN), std::pair(INT32_MAX, INT32_MAX) })
+    for (auto [width, height] :
+        { std::pair(20000, 20000), std::pair(-5, 5), std::pair(5, INT32_MIN), std::pair(INT32_MAX, INT32_MAX) })
         EXPECT_EQ(jgraphics_image_surface_create(SURFACE_ARGB, width, height), nullptr);
 
     Canvas canvas;
@@ -513,7 +517,8 @@ TEST_F(Drawing, layouts_cut_wrap_and_place_their_text)
     auto* font = jfont_create("Arial", 0, 0, 10);
     auto* layout = jtextlayout_create();
     auto set = [&](double y, double width, double height, int32_t flags) {
-        jtextlayout_set(layout, "a text that is longer than its place", font, 0, y, width, height, JUSTIFY_LEFT | JUSTIFY_TOP, flags);
+        jtextlayout_set(layout, "a text that is longer than its place", font, 0, y, width, height,
+            JUSTIFY_LEFT | JUSTIFY_TOP, flags);
         int32_t lines;
         jtextlayout_measuretext(layout, 0, -1, 1, nullptr, nullptr, &lines);
         return lines;
@@ -556,7 +561,8 @@ TEST_F(Drawing, text_goes_on_where_it_ended)
 
 static std::pair<double, double> svg_size(const std::string& content)
 {
-    auto text = "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink'>" + content + "</svg>";
+    auto text = "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink'>" + content
+        + "</svg>";
     auto* svg = jsvg_create_from_xmlstring(text.c_str());
     double width = -1, height = -1;
     if (svg)
@@ -571,15 +577,18 @@ TEST_F(Drawing, svg_drawings_tell_their_size_and_survive_malice)
     EXPECT_EQ(jsvg_create_from_xmlstring("no XML"), nullptr);
     EXPECT_EQ(jsvg_create_from_xmlstring(nullptr), nullptr);
 
-    EXPECT_EQ(svg_size("<use id='a' xlink:href='#b'/><use id='b' xlink:href='#a'/><rect width='5' height='5'/>"), std::pair(5.0, 5.0));
+    EXPECT_EQ(svg_size("<use id='a' xlink:href='#b'/><use id='b' xlink:href='#a'/><rect width='5' height='5'/>"),
+        std::pair(5.0, 5.0));
     std::string deep;
     for (int i = 0; i < 100000; i++)
         deep += "<g>";
     EXPECT_EQ(svg_size(deep).first, -1);
     std::string laughs = "<!DOCTYPE svg [<!ENTITY a0 'ha'>";
     for (int i = 1; i < 30; i++)
-        laughs += "<!ENTITY a" + std::to_string(i) + " '&a" + std::to_string(i - 1) + ";&a" + std::to_string(i - 1) + ";'>";
-    EXPECT_EQ(jsvg_create_from_xmlstring((laughs + "]><svg>&a29;</svg>").c_str()), nullptr);      // a thousand million letters
+        laughs += "<!ENTITY a" + std::to_string(i) + " '&a" + std::to_string(i - 1) + ";&a" + std::to_string(i - 1)
+            + ";'>";
+    EXPECT_EQ(jsvg_create_from_xmlstring((laughs + "]><svg>&a29;</svg>").c_str()),
+        nullptr);      // a thousand million letters
 
     const t_resource resources[] = { { "Icon.svg", "<svg/>", 6 }, {} };
     auto* svg = jsvg_create_from_resource(resources, "ICON.SVG");
@@ -638,13 +647,21 @@ TEST_F(Drawing, no_number_keeps_it_busy)
             jgraphics_rectangle(g, 1, 1, 20, 20);
             jgraphics_path_roundcorners(g, v);
         },
-        [](t_jgraphics* g, double v) { jgraphics_diagonal_line_fill(g, v, { 0, v, 30, v }); },
-        [](t_jgraphics* g, double v) { jgraphics_diagonal_line_fill(g, 1, { 0, 0, v, 30 }); },
+        [](t_jgraphics* g, double v) {
+            jgraphics_diagonal_line_fill(g, v, { 0, v, 30, v });
+        },
+        [](t_jgraphics* g, double v) {
+            jgraphics_diagonal_line_fill(g, 1, { 0, 0, v, 30 });
+        },
         [](t_jgraphics* g, double v) { jgraphics_line_draw_fast(g, -v, v, v, 0, v); },
         [](t_jgraphics* g, double v) { jgraphics_rectangle_draw_fast(g, -v, v, v, v, v); },
         [](t_jgraphics* g, double v) { jgraphics_rectangle_fill_fast(g, -v, v, v, v); },
-        [](t_jgraphics* g, double v) { jgraphics_image_surface_draw(g, jgraphics_get_target(g), { v, v, v, v }, { -v, 0, v, v }); },
-        [](t_jgraphics* g, double v) { jgraphics_image_surface_draw(g, jgraphics_get_target(g), { 0, 0, 9, 9 }, { v, -v, v, v }); },
+        [](t_jgraphics* g, double v) {
+            jgraphics_image_surface_draw(g, jgraphics_get_target(g), { v, v, v, v }, { -v, 0, v, v });
+        },
+        [](t_jgraphics* g, double v) {
+            jgraphics_image_surface_draw(g, jgraphics_get_target(g), { 0, 0, 9, 9 }, { v, -v, v, v });
+        },
         [](t_jgraphics* g, double v) {
             jgraphics_move_to(g, v, v);
             jgraphics_show_text(g, "text");
@@ -675,7 +692,8 @@ TEST_F(Drawing, no_number_keeps_it_busy)
                 jgraphics_in_fill(canvas.g, 5, v);
                 jgraphics_stroke(canvas.g);
                 jgraphics_paint_with_alpha(canvas.g, v);
-                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << v << " in " << i << " and " << j;
+                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2))
+                    << v << " in " << i << " and " << j;
             }
 }
 

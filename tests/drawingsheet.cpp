@@ -1,5 +1,5 @@
-// One picture of all that the drawing interface can do, held against the one in files/. What it looks like now is written
-// to drawings.png in the build folder; once it was looked at and found right, it can take the other's place.
+// One picture of all that the drawing interface can do, held against the one in files/. What it looks like now is
+// written to drawings.png in the build folder; once it was looked at and found right, it can take the other's place.
 #include <kiv/svg.h>
 
 #include <fstream>
@@ -111,7 +111,8 @@ void changed_colors(const TestScene& s)
 void part_of_picture(const TestScene& s)
 {
     jgraphics_image_surface_draw(s.g, s.picture, { 0, 0, 20, 20 }, { 4, 4, 56, 56 });
-    jgraphics_image_surface_draw(s.g, s.picture, { -20, -20, 40, 40 }, { 64, 64, 60, 60 });      // half of it is missing
+    jgraphics_image_surface_draw(
+        s.g, s.picture, { -20, -20, 40, 40 }, { 64, 64, 60, 60 });      // half of it is missing
     jgraphics_translate(s.g, 70, 10);
     jgraphics_image_surface_draw_fast(s.g, s.picture);
 }
@@ -180,8 +181,10 @@ void one_line_with_dots(const TestScene& s)
 
 void vector_drawing(const TestScene& s)
 {
-    auto* svg = jsvg_create_from_xmlstring(R"svg(<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">
-        <defs><linearGradient id="g"><stop offset="0" stop-color="#fff"/><stop offset="1" stop-color="#08f"/></linearGradient></defs>
+    auto* svg = jsvg_create_from_xmlstring(
+        R"svg(<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">
+        <defs><linearGradient id="g"><stop offset="0" stop-color="#fff"/><stop offset="1" stop-color="#08f"/>
+        </linearGradient></defs>
         <rect id="r" x="4" y="4" width="50" height="30" rx="6" fill="url(#g)" stroke="black"/>
         <text x="4" y="58" font-family="Arial" font-size="24" font-weight="bold">SVG</text></svg>)svg");
     jgraphics_scale(s.g, 2, 2);
@@ -223,9 +226,11 @@ void moved_surface(const TestScene& s)
     jgraphics_image_surface_draw(s.g, s.picture, { 0, 0, 40, 40 }, { 4, 4, 120, 120 });
 }
 
-constexpr void (*others[])(const TestScene&) = { bubble, oval_ignores_matrix, rounded_corners, relative_curve, copied_path, fast_shapes,
-    diagonal_lines, checkerboard, changed_colors, part_of_picture, sheared, transparent_lines, group_as_surface, moved_surface };
-constexpr void (*others_with_text[])(const TestScene&) = { turned_text, zoomed_text, text_outline, one_line_with_dots, vector_drawing };
+constexpr void (*others[])(const TestScene&) = { bubble, oval_ignores_matrix, rounded_corners, relative_curve,
+    copied_path, fast_shapes, diagonal_lines, checkerboard, changed_colors, part_of_picture, sheared, transparent_lines,
+    group_as_surface, moved_surface };
+constexpr void (*others_with_text[])(const TestScene&) = { turned_text, zoomed_text, text_outline, one_line_with_dots,
+    vector_drawing };
 
 // ---- the sheet ---------------------------------------------------------------------------------------------------
 
@@ -297,7 +302,8 @@ TEST(DrawingSheet, looks_as_it_did)
     for (size_t i = 0; i < drawings.size(); i++)
         juce::Graphics(sheet).drawImageAt(draw_cell(drawings[i]), int(i) % columns * cell, int(i) / columns * cell);
     auto png = png_data(sheet, 0);
-    std::ofstream("drawings.png", std::ios::binary).write(static_cast<const char*>(png.getData()), std::streamsize(png.getSize()));
+    std::ofstream("drawings.png", std::ios::binary)
+        .write(static_cast<const char*>(png.getData()), std::streamsize(png.getSize()));
 
     std::ifstream file(TEST_FILES "/drawings.png", std::ios::binary);
     std::string bytes(std::istreambuf_iterator<char>(file), {});

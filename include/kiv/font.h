@@ -1,5 +1,5 @@
-// Fonts: a typeface, found by the name that a patcher gives, at a size. A name that this machine lacks gets the typeface
-// that comes nearest. Fonts are counted like surfaces.
+// Fonts: a typeface, found by the name that a patcher gives, at a size. A name that this machine lacks gets the
+// typeface that comes nearest. Fonts are counted like surfaces.
 #pragma once
 
 #include <kiv/api.h>
@@ -27,7 +27,7 @@ void jfont_text_measure(const t_jfont* f, const char* text, double* width, doubl
 void jfont_text_measuretext_wrapped(const t_jfont* f, const char* text, double wrapwidth, int32_t includewhitespace,
     double* width, double* height, int32_t* numlines) noexcept;
 
-int32_t jfont_getfontlist(int32_t* count, t_symbol*** list) noexcept;      // the caller frees the list with sysmem_freeptr
+int32_t jfont_getfontlist(int32_t* count, t_symbol*** list) noexcept;      // the caller frees it with sysmem_freeptr
 double jgraphics_getfontscale(void) noexcept;
 
 // The font that a box's attributes describe.

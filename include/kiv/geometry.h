@@ -1,5 +1,5 @@
-// Points, rectangles and colours: the plain values that every drawing call takes. None of them owns anything. A colour's
-// channels go from 0 to 1; what lies outside is kept, and cut off only when it is drawn.
+// Points, rectangles and colours: the plain values that every drawing call takes. None of them owns anything. A
+// colour's channels go from 0 to 1; what lies outside is kept, and cut off only when it is drawn.
 #pragma once
 
 #include <kiv/atom.h>
@@ -41,7 +41,7 @@ int32_t atoms_to_jrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcep
 int32_t object_attr_getjrgba(void* x, t_symbol* name, t_jrgba* color) noexcept;      // 0 when it was read
 int32_t object_attr_setjrgba(void* x, t_symbol* name, const t_jrgba* color) noexcept;
 
-// Setters for attributes whose field is a t_jrgba; the second takes three numbers from 0 to 255, as older boxes had them.
+// Setters for attributes whose field is a t_jrgba. The second takes three numbers from 0 to 255, as older boxes did.
 int32_t jgraphics_attr_setrgba(void* x, void* attribute, int32_t argc, t_atom* argv) noexcept;
 int32_t jgraphics_attr_setrgb_alias(void* x, void* attribute, int32_t argc, t_atom* argv) noexcept;
 

@@ -1,6 +1,6 @@
-// Drawing: a context puts paths, text and surfaces onto a surface or a window. It keeps a path and a state (matrix, source,
-// lines, font), and a stack of saved states. The matrix applies to a point when it enters the path, so changing it later
-// does not move what is there. Calls with a null context, or with numbers that are infinite or none, do nothing.
+// Drawing: a context puts paths, text and surfaces onto a surface or a window. It keeps a path and a state (matrix,
+// source, lines, font), and a stack of saved states. The matrix applies to a point when it enters the path, so changing
+// it later does not move what is there. Calls with a null context, or with numbers that are not finite, do nothing.
 #pragma once
 
 #include <kiv/font.h>
@@ -49,7 +49,7 @@ int32_t jgraphics_get_line_join(const t_jgraphics* g) noexcept;
 void jgraphics_set_line_join(t_jgraphics* g, int32_t join) noexcept;
 int32_t jgraphics_get_fill_rule(const t_jgraphics* g) noexcept;
 void jgraphics_set_fill_rule(t_jgraphics* g, int32_t rule) noexcept;
-void jgraphics_set_dash(t_jgraphics* g, const double* dashes, int32_t count, double offset) noexcept;      // 0: whole lines
+void jgraphics_set_dash(t_jgraphics* g, const double* dashes, int32_t count, double offset) noexcept;      // 0: none
 
 // ---- where -------------------------------------------------------------------------------------------------------
 // Each comes before what the matrix does already: after scale (2, 2) and translate (10, 0) the origin lies at (20, 0).
@@ -70,27 +70,28 @@ void jgraphics_line_to(t_jgraphics* g, double x, double y) noexcept;
 void jgraphics_curve_to(t_jgraphics* g, double x1, double y1, double x2, double y2, double x3, double y3) noexcept;
 void jgraphics_rel_move_to(t_jgraphics* g, double dx, double dy) noexcept;
 void jgraphics_rel_line_to(t_jgraphics* g, double dx, double dy) noexcept;
-void jgraphics_rel_curve_to(t_jgraphics* g, double dx1, double dy1, double dx2, double dy2, double dx3,
-    double dy3) noexcept;
+void jgraphics_rel_curve_to(
+    t_jgraphics* g, double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) noexcept;
 void jgraphics_close_path(t_jgraphics* g) noexcept;
 
 // Angles are in radians and grow clockwise from 3 o'clock. An arc is joined to what the path has already by a line.
 void jgraphics_arc(t_jgraphics* g, double xc, double yc, double radius, double angle1, double angle2) noexcept;
 void jgraphics_arc_negative(t_jgraphics* g, double xc, double yc, double radius, double angle1, double angle2) noexcept;
-void jgraphics_ovalarc(t_jgraphics* g, double xc, double yc, double radiusx, double radiusy, double angle1,
-    double angle2) noexcept;
+void jgraphics_ovalarc(
+    t_jgraphics* g, double xc, double yc, double radiusx, double radiusy, double angle1, double angle2) noexcept;
 
 void jgraphics_rectangle(t_jgraphics* g, double x, double y, double width, double height) noexcept;
 void jgraphics_ellipse(t_jgraphics* g, double x, double y, double width, double height) noexcept;
-void jgraphics_oval(t_jgraphics* g, double x, double y, double width, double height) noexcept;      // ignores the matrix
+void jgraphics_oval(t_jgraphics* g, double x, double y, double width, double height) noexcept;      // no matrix
 
 // The oval is the one that four corners make together: twice as wide as a corner.
-void jgraphics_rectangle_rounded(t_jgraphics* g, double x, double y, double width, double height, double ovalwidth,
-    double ovalheight) noexcept;
+void jgraphics_rectangle_rounded(
+    t_jgraphics* g, double x, double y, double width, double height, double ovalwidth, double ovalheight) noexcept;
 
 // A rounded body with an arrow on one side: 0 top, 1 left, 2 bottom, 3 right; at `arrowedgeprop` (0 to 1) of that side.
-void jgraphics_bubble(t_jgraphics* g, double bodyx, double bodyy, double bodywidth, double bodyheight, double cornersize,
-    double arrowtipx, double arrowtipy, int32_t whichside, double arrowedgeprop, double arrowwidth) noexcept;
+void jgraphics_bubble(t_jgraphics* g, double bodyx, double bodyy, double bodywidth, double bodyheight,
+    double cornersize, double arrowtipx, double arrowtipy, int32_t whichside, double arrowedgeprop,
+    double arrowwidth) noexcept;
 
 void jgraphics_path_roundcorners(t_jgraphics* g, double radius) noexcept;
 void jgraphics_append_path(t_jgraphics* g, const t_jpath* path) noexcept;
@@ -113,8 +114,8 @@ void jgraphics_paint_with_alpha(t_jgraphics* g, double alpha) noexcept;
 
 // In the last colour that was set, whatever the source, and on whole pixels but for the line.
 void jgraphics_line_draw_fast(t_jgraphics* g, double x1, double y1, double x2, double y2, double linewidth) noexcept;
-void jgraphics_rectangle_draw_fast(t_jgraphics* g, double x, double y, double width, double height,
-    double linewidth) noexcept;
+void jgraphics_rectangle_draw_fast(
+    t_jgraphics* g, double x, double y, double width, double height, double linewidth) noexcept;
 void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double width, double height) noexcept;
 void jgraphics_diagonal_line_fill(t_jgraphics* g, double weight, t_rect rect) noexcept;
 

@@ -13,8 +13,8 @@ enum {
     SURFACE_ALPHA      // one
 };
 
-// A picture or drawing that a plug-in brings along. A table of them ends with a null name; its address is the `module` that
-// the functions below ask for.
+// A picture or drawing that a plug-in brings along. A table of them ends with a null name; its address is the `module`
+// that the functions below ask for.
 typedef struct t_resource {
     const char* name;
     const void* data;
@@ -28,7 +28,7 @@ t_jsurface* jgraphics_image_surface_create(int32_t format, int32_t width, int32_
 t_jsurface* jgraphics_image_surface_create_from_filedata(const void* data, size_t size) noexcept;
 t_jsurface* jgraphics_image_surface_create_from_resource(const t_resource* module, const char* name) noexcept;
 
-// Over the caller's own pixels, which stay in use until `release` is called. Lines may go upwards: rowbytes is below 0 then.
+// Over the caller's own pixels, in use until `release` is called. Where lines go upwards, rowbytes is below 0.
 t_jsurface* jgraphics_image_surface_create_for_data(void* data, int32_t format, int32_t width, int32_t height,
     int32_t rowbytes, void (*release)(void* argument), void* argument) noexcept;
 t_jsurface* jgraphics_image_surface_create_for_data_premult(void* data, int32_t format, int32_t width, int32_t height,
@@ -62,8 +62,8 @@ void jgraphics_surface_set_device_offset(t_jsurface* s, double x, double y) noex
 enum { SURFACE_FILE_PNG, SURFACE_FILE_JPEG };
 
 // The caller frees `data` with sysmem_freeptr.
-void jgraphics_write_image_surface_to_filedata(const t_jsurface* s, int32_t fileformat, void** data,
-    size_t* size) noexcept;
+void jgraphics_write_image_surface_to_filedata(
+    const t_jsurface* s, int32_t fileformat, void** data, size_t* size) noexcept;
 
 // File types of pictures, as four characters each. The list is not the caller's.
 void jgraphics_getfiletypes(void* unused, int32_t* count, const uint32_t** types, char* was_allocated) noexcept;

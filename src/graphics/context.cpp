@@ -52,8 +52,7 @@ juce::Colour DrawingState::adjusted(const t_jrgba& c) const
         c.blue * color_scale.blue + color_offset.blue, c.alpha * color_scale.alpha + color_offset.alpha });
 }
 
-t_jgraphics::t_jgraphics(Ref<t_jsurface> s)
-    : surface(std::move(s)), state { .target = surface, .font = default_font() }
+t_jgraphics::t_jgraphics(Ref<t_jsurface> s) : surface(std::move(s)), state { .target = surface, .font = default_font() }
 {
 }
 
@@ -74,7 +73,8 @@ t_jgraphics* jgraphics_create_zoomed(t_jsurface* surface, double zoom) noexcept
     return g;
 }
 
-t_jgraphics* jgraphics_create_forpaint(juce::Graphics& graphics, const juce::AffineTransform& transform, double width, double height)
+t_jgraphics* jgraphics_create_forpaint(
+    juce::Graphics& graphics, const juce::AffineTransform& transform, double width, double height)
 {
     auto* surface = new t_jsurface;
     surface->graphics = &graphics;
@@ -258,8 +258,14 @@ void jgraphics_translate(t_jgraphics* g, double tx, double ty) noexcept
     put_before(g, juce::AffineTransform::translation(float(tx), float(ty)));
 }
 
-void jgraphics_scale(t_jgraphics* g, double sx, double sy) noexcept { put_before(g, juce::AffineTransform::scale(float(sx), float(sy))); }
-void jgraphics_rotate(t_jgraphics* g, double angle) noexcept { put_before(g, juce::AffineTransform::rotation(float(angle))); }
+void jgraphics_scale(t_jgraphics* g, double sx, double sy) noexcept
+{
+    put_before(g, juce::AffineTransform::scale(float(sx), float(sy)));
+}
+void jgraphics_rotate(t_jgraphics* g, double angle) noexcept
+{
+    put_before(g, juce::AffineTransform::rotation(float(angle)));
+}
 
 void jgraphics_transform(t_jgraphics* g, const t_jmatrix* matrix) noexcept
 {

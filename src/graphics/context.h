@@ -1,6 +1,6 @@
-// The context behind t_jgraphics. Points enter its path through the user's matrix, and the path is drawn through the device
-// transform (a zoom, or the place of the component that is painted). A surface's own graphics keeps a stack as deep as the
-// saved states, so whoever saves one saves the other.
+// The context behind t_jgraphics. Points enter its path through the user's matrix, and the path is drawn through the
+// device transform (a zoom, or the place of the component that is painted). A surface's own graphics keeps a stack as
+// deep as the saved states, so whoever saves one saves the other.
 #pragma once
 
 #include <kiv/textlayout.h>
@@ -15,7 +15,7 @@ struct DrawingState {
     Ref<t_jsurface> target;
     juce::AffineTransform device;
     juce::AffineTransform user;
-    juce::AffineTransform inverse;            // of the user's matrix
+    juce::AffineTransform inverse;      // of the user's matrix
     juce::AffineTransform source_matrix;      // the user's, when the pattern was set
 
     // With neither a pattern nor a colour the library's last fill is used.
@@ -73,7 +73,8 @@ private:
 };
 
 // For the time of a component's paint call; the context must not outlive it.
-t_jgraphics* jgraphics_create_forpaint(juce::Graphics& graphics, const juce::AffineTransform& transform, double width, double height);
+t_jgraphics* jgraphics_create_forpaint(
+    juce::Graphics& graphics, const juce::AffineTransform& transform, double width, double height);
 
 void jgraphics_push_group(t_jgraphics* g);
 void jgraphics_pop_group_to_source(t_jgraphics* g);

@@ -1,5 +1,5 @@
-// From the values of the interface to those of the library and back. The library draws in single precision, and badly or
-// without end where coordinates are infinite or enormous, so none of those gets past here.
+// From the values of the interface to those of the library and back. The library draws in single precision, and badly
+// or without end where coordinates are infinite or enormous, so none of those gets past here.
 #pragma once
 
 #include <kiv/pattern.h>
@@ -14,7 +14,10 @@ inline juce::AffineTransform transform_of(const t_jmatrix& m)
     return { float(m.xx), float(m.xy), float(m.x0), float(m.yx), float(m.yy), float(m.y0) };
 }
 
-inline t_jmatrix matrix_of(const juce::AffineTransform& t) { return { t.mat00, t.mat10, t.mat01, t.mat11, t.mat02, t.mat12 }; }
+inline t_jmatrix matrix_of(const juce::AffineTransform& t)
+{
+    return { t.mat00, t.mat10, t.mat01, t.mat11, t.mat02, t.mat12 };
+}
 
 template<class... Number> bool are_finite(Number... numbers) { return (std::isfinite(float(numbers)) && ...); }
 
@@ -26,7 +29,10 @@ inline bool is_finite(const juce::AffineTransform& t)
 // Coordinates go this far to each side: as far as the library can tell half a pixel.
 constexpr float farthest = 1 << 22;
 
-inline float within_reach(float x) { return x >= farthest ? farthest : x > -farthest ? x : x <= -farthest ? -farthest : 0.0f; }
+inline float within_reach(float x)
+{
+    return x >= farthest ? farthest : x > -farthest ? x : x <= -farthest ? -farthest : 0.0f;
+}
 
 inline juce::Point<float> mapped(double x, double y, const juce::AffineTransform& t)
 {

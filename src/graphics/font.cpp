@@ -46,7 +46,10 @@ void jfont_set_underline(t_jfont* f, int32_t flag) noexcept
         f->font.setUnderline(flag);
 }
 
-t_jfont_extents font_extents(const juce::Font& font) { return { font.getAscent(), font.getDescent(), font.getHeight(), 0, 0 }; }
+t_jfont_extents font_extents(const juce::Font& font)
+{
+    return { font.getAscent(), font.getDescent(), font.getHeight(), 0, 0 };
+}
 
 void jfont_extents(const t_jfont* f, t_jfont_extents* extents) noexcept
 {
@@ -66,8 +69,8 @@ void jfont_text_measure(const t_jfont* f, const char* text, double* width, doubl
         measure_text(f->font, text, width, height);
 }
 
-void jfont_text_measuretext_wrapped(const t_jfont* f, const char* text, double wrapwidth, int32_t includewhitespace, double* width,
-    double* height, int32_t* numlines) noexcept
+void jfont_text_measuretext_wrapped(const t_jfont* f, const char* text, double wrapwidth, int32_t includewhitespace,
+    double* width, double* height, int32_t* numlines) noexcept
 {
     if (f)
         measure_wrapped_text(f->font, text, wrapwidth, includewhitespace, width, height, numlines);
@@ -119,7 +122,8 @@ t_jfont* jbox_createfont(void* box) noexcept
     if (!box)
         return nullptr;
     auto* name = object_attr_getsym(box, sym::fontname);
-    return jfont_create(name ? name->name : "", jbox_get_font_slant(box), jbox_get_font_weight(box), object_attr_getfloat(box, sym::fontsize));
+    return jfont_create(name ? name->name : "", jbox_get_font_slant(box), jbox_get_font_weight(box),
+        object_attr_getfloat(box, sym::fontsize));
 }
 
 // ---- the font of a context ---------------------------------------------------------------------------------------
@@ -160,8 +164,8 @@ void jgraphics_text_measure(const t_jgraphics* g, const char* text, double* widt
         measure_text(g->state.font, text, width, height);
 }
 
-void jgraphics_text_measuretext_wrapped(const t_jgraphics* g, const char* text, double wrapwidth, int32_t includewhitespace,
-    double* width, double* height, int32_t* numlines) noexcept
+void jgraphics_text_measuretext_wrapped(const t_jgraphics* g, const char* text, double wrapwidth,
+    int32_t includewhitespace, double* width, double* height, int32_t* numlines) noexcept
 {
     if (g)
         measure_wrapped_text(g->state.font, text, wrapwidth, includewhitespace, width, height, numlines);

@@ -16,7 +16,8 @@ int32_t jgraphics_ptinroundedrect(t_pt pt, t_rect rect, double corner_width, dou
         double radius = std::min(corner, size / 2);
         return radius > 0 ? std::max({ radius - at, at - (size - radius), 0.0 }) / radius : 0.0;
     };
-    return std::hypot(beyond(pt.x - rect.x, rect.width, corner_width), beyond(pt.y - rect.y, rect.height, corner_height)) <= 1;
+    double x = beyond(pt.x - rect.x, rect.width, corner_width), y = beyond(pt.y - rect.y, rect.height, corner_height);
+    return std::hypot(x, y) <= 1;
 }
 
 int32_t jgraphics_rectcontainsrect(const t_rect* outer, const t_rect* inner) noexcept
@@ -29,15 +30,17 @@ int32_t jgraphics_rectcontainsrect(const t_rect* outer, const t_rect* inner) noe
 
 int32_t jgraphics_rectintersectsrect(const t_rect* r1, const t_rect* r2) noexcept
 {
-    return r2->x < r1->x + r1->width && r2->y < r1->y + r1->height && r1->x < r2->x + r2->width && r1->y < r2->y + r2->height
-            && r1->width > 0 && r1->height > 0
+    return r2->x < r1->x + r1->width && r2->y < r1->y + r1->height && r1->x < r2->x + r2->width
+            && r1->y < r2->y + r2->height && r1->width > 0 && r1->height > 0
         ? -1
         : 0;
 }
 
 int32_t jgraphics_round(double x) noexcept
 {
-    return std::isnan(x) ? 0 : static_cast<int32_t>(std::lrint(std::clamp(x + 1.5e-8, double(INT32_MIN), double(INT32_MAX))));
+    if (std::isnan(x))
+        return 0;
+    return static_cast<int32_t>(std::lrint(std::clamp(x + 1.5e-8, double(INT32_MIN), double(INT32_MAX))));
 }
 
 t_jrgba* jrgba_set(t_jrgba* color, double red, double green, double blue, double alpha) noexcept
@@ -88,7 +91,8 @@ int32_t atoms_to_jrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcep
 {
     if (argc < 3)
         return -1;
-    *color = { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2), argc > 3 ? atom_getfloat(argv + 3) : 1.0 };
+    *color = { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2),
+        argc > 3 ? atom_getfloat(argv + 3) : 1.0 };
     return 0;
 }
 

@@ -42,8 +42,8 @@ private:
     size_t m_at = 0;
 };
 
-// Each code stands for a row of colours that is one longer than that of an earlier code, its prefix. So prefixes lead back
-// to a single colour, whatever the file holds.
+// Each code stands for a row of colours that is one longer than that of an earlier code, its prefix. So prefixes lead
+// back to a single colour, whatever the file holds.
 std::vector<uint8_t> unpack(const std::vector<uint8_t>& data, int first_bits, size_t wanted)
 {
     constexpr int most_codes = 4096;
@@ -140,8 +140,7 @@ juce::Image read_gif(std::span<const uint8_t> bytes)
     int transparent = -1;
     while (!reader.is_at_end())
         switch (reader.byte()) {
-        case ',':
-            return read_picture(reader, palette, transparent);
+        case ',': return read_picture(reader, palette, transparent);
         case '!': {
             bool is_control = reader.byte() == 0xf9;
             auto extension = reader.blocks();
@@ -149,8 +148,7 @@ juce::Image read_gif(std::span<const uint8_t> bytes)
                 transparent = extension[0] & 1 ? extension[3] : -1;
             break;
         }
-        case ';':
-            return {};
+        case ';': return {};
         }
     return {};
 }

@@ -1,5 +1,5 @@
-// Reads the first picture of a GIF file. The library's own reader trusts what the file says and writes past its tables when
-// the file lies, so it must not be given one.
+// Reads the first picture of a GIF file. The library's own reader trusts what the file says and writes past its tables
+// when the file lies, so it must not be given one.
 #pragma once
 
 #include <juce_graphics/juce_graphics.h>

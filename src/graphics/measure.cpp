@@ -87,20 +87,22 @@ void measure_text(const juce::Font& font, const char* text, double* width, doubl
     if (!width || !text)
         return;
     auto typeface = font.getTypefacePtr();
-    auto measure = measures().get({ typeface.get(), 1.0f, 0.0f, true, text },
-        [&] { return Measure { typeface->getStringWidth(text_of(text)), 1.0f, 1 }; });
+    auto measure = measures().get({ typeface.get(), 1.0f, 0.0f, true, text }, [&] {
+        return Measure { typeface->getStringWidth(text_of(text)), 1.0f, 1 };
+    });
     *width = measure.width * font.getHeight();
 }
 
-void measure_wrapped_text(const juce::Font& font, const char* text, double wrap_width, bool with_spaces, double* width, double* height,
-    int32_t* lines)
+void measure_wrapped_text(const juce::Font& font, const char* text, double wrap_width, bool with_spaces, double* width,
+    double* height, int32_t* lines)
 {
     Measure measure = {};
     if (text && wrap_width != 0 && !std::isnan(wrap_width)) {
         float wrap = within_reach(static_cast<float>(wrap_width));
         measure = measures().get({ font.getTypefacePtr().get(), font.getHeight(), wrap, with_spaces, text }, [&] {
             juce::GlyphArrangement glyphs;
-            glyphs.addJustifiedText(font, text_of(text), 0, float(jgraphics_round(font.getAscent())), wrap, juce::Justification::left);
+            glyphs.addJustifiedText(
+                font, text_of(text), 0, float(jgraphics_round(font.getAscent())), wrap, juce::Justification::left);
             auto box = glyphs.getBoundingBox(0, -1, with_spaces);
             return Measure { box.getWidth(), box.getHeight(), count_lines(glyphs) };
         });

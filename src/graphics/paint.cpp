@@ -6,9 +6,10 @@ namespace {
 juce::PathStrokeType stroke_type(const DrawingState& state, double width)
 {
     using Stroke = juce::PathStrokeType;
-    auto join = state.line_join == JOIN_MITER ? Stroke::mitered : state.line_join == JOIN_ROUND ? Stroke::curved : Stroke::beveled;
-    auto cap = state.line_cap == CAP_BUTT ? Stroke::butt : state.line_cap == CAP_ROUND ? Stroke::rounded : Stroke::square;
-    return { within_reach(static_cast<float>(width)), join, cap };
+    constexpr Stroke::JointStyle joins[] = { Stroke::mitered, Stroke::curved, Stroke::beveled };
+    constexpr Stroke::EndCapStyle caps[] = { Stroke::butt, Stroke::rounded, Stroke::square };
+    auto kind = [](int32_t number) { return number == 0 || number == 1 ? number : 2; };
+    return { within_reach(static_cast<float>(width)), joins[kind(state.line_join)], caps[kind(state.line_cap)] };
 }
 
 // What becomes of the length of a diagonal.
@@ -47,8 +48,8 @@ bool t_jgraphics::fill_whole_pixels(juce::Graphics& target) const
     auto area = m_rectangle.transformedBy(state.device);
     auto pixels = area.toNearestIntEdges();
     auto lies_at = [](float edge, int pixel) { return std::abs(edge - float(pixel)) < 1.0f / 512; };
-    if (!lies_at(area.getX(), pixels.getX()) || !lies_at(area.getY(), pixels.getY()) || !lies_at(area.getRight(), pixels.getRight())
-        || !lies_at(area.getBottom(), pixels.getBottom()))
+    if (!lies_at(area.getX(), pixels.getX()) || !lies_at(area.getY(), pixels.getY())
+        || !lies_at(area.getRight(), pixels.getRight()) || !lies_at(area.getBottom(), pixels.getBottom()))
         return false;
     target.fillRect(pixels);
     return true;
@@ -91,7 +92,8 @@ void t_jgraphics::stroke(float opacity)
             dash *= scale;
         if (can_be_dashed(m_path, dashes)) {
             juce::Path outline;
-            stroke_type(state, state.line_width * scale).createDashedStroke(outline, m_path, dashes.data(), int(dashes.size()));
+            stroke_type(state, state.line_width * scale)
+                .createDashedStroke(outline, m_path, dashes.data(), int(dashes.size()));
             auto& near = path_within_reach(outline, transform, room);
             target->fillPath(near, transform);
             return;
@@ -166,7 +168,8 @@ void jgraphics_line_draw_fast(t_jgraphics* g, double x1, double y1, double x2, d
     target->drawLine({ from, mapped(x2, y2, m) }, mapped(x1 + linewidth, y1 + linewidth, m).x - from.x);
 }
 
-void jgraphics_rectangle_draw_fast(t_jgraphics* g, double x, double y, double width, double height, double linewidth) noexcept
+void jgraphics_rectangle_draw_fast(
+    t_jgraphics* g, double x, double y, double width, double height, double linewidth) noexcept
 {
     auto* target = in_plain_color(g);
     if (!target || !are_finite(x, y, width, height, linewidth))
@@ -187,7 +190,8 @@ void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double wi
 void jgraphics_diagonal_line_fill(t_jgraphics* g, double weight, t_rect rect) noexcept
 {
     constexpr int most_lines = 10000;
-    if (!g || !are_finite(weight, rect.y, rect.width, rect.height) || !(weight > 0 && rect.width > 0 && rect.height > 0))
+    if (!g || !are_finite(weight, rect.y, rect.width, rect.height)
+        || !(weight > 0 && rect.width > 0 && rect.height > 0))
         return;
     jgraphics_save(g);
     jgraphics_scale(g, rect.width, rect.width);
@@ -218,7 +222,8 @@ void jgraphics_image_surface_draw(t_jgraphics* g, t_jsurface* s, t_rect srcrect,
     if (part.isEmpty())
         return;
     auto place = juce::AffineTransform::translation((part.getPosition() - from.getPosition()).toFloat())
-                     .scaled(float(to.getWidth()) / float(from.getWidth()), float(to.getHeight()) / float(from.getHeight()))
+                     .scaled(
+                         float(to.getWidth()) / float(from.getWidth()), float(to.getHeight()) / float(from.getHeight()))
                      .translated(to.getPosition().toFloat());
     target->drawImageTransformed(s->image.getClippedImage(part), place);
 }

@@ -17,7 +17,8 @@ void add_arc(juce::Path& path, const Oval& oval, double from, double sweep, cons
 {
     auto at = [&](double angle, double tangent) {
         double c = std::cos(angle), s = std::sin(angle);
-        return mapped(oval.x + oval.radius_x * (c - tangent * s), oval.y + oval.radius_y * (s + tangent * c), transform);
+        return mapped(
+            oval.x + oval.radius_x * (c - tangent * s), oval.y + oval.radius_y * (s + tangent * c), transform);
     };
     int pieces = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / quarter_turn - 1e-9)));
     double step = sweep / pieces, reach = 4.0 / 3.0 * std::tan(step / 4);
@@ -73,7 +74,8 @@ juce::Path rounded_rectangle(double x, double y, double width, double height, do
 const juce::Path& path_within_reach(const juce::Path& path, juce::AffineTransform& transform, juce::Path& room)
 {
     auto bounds = path.getBoundsTransformed(transform);
-    if (bounds.getX() >= -farthest && bounds.getY() >= -farthest && bounds.getRight() <= farthest && bounds.getBottom() <= farthest)
+    if (bounds.getX() >= -farthest && bounds.getY() >= -farthest && bounds.getRight() <= farthest
+        && bounds.getBottom() <= farthest)
         return path;
     auto at = [&](float x, float y) { return mapped(x, y, transform); };
     for (juce::Path::Iterator i(path); i.next();)
@@ -130,7 +132,8 @@ void jgraphics_line_to(t_jgraphics* g, double x, double y) noexcept
 void jgraphics_curve_to(t_jgraphics* g, double x1, double y1, double x2, double y2, double x3, double y3) noexcept
 {
     if (g && are_finite(x1, y1, x2, y2, x3, y3))
-        g->path_to_change().cubicTo(mapped(x1, y1, g->state.user), mapped(x2, y2, g->state.user), mapped(x3, y3, g->state.user));
+        g->path_to_change().cubicTo(
+            mapped(x1, y1, g->state.user), mapped(x2, y2, g->state.user), mapped(x3, y3, g->state.user));
 }
 
 void jgraphics_rel_move_to(t_jgraphics* g, double dx, double dy) noexcept
@@ -149,7 +152,8 @@ void jgraphics_rel_line_to(t_jgraphics* g, double dx, double dy) noexcept
     jgraphics_line_to(g, from.x + dx, from.y + dy);
 }
 
-void jgraphics_rel_curve_to(t_jgraphics* g, double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) noexcept
+void jgraphics_rel_curve_to(
+    t_jgraphics* g, double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) noexcept
 {
     if (!g)
         return;
@@ -173,7 +177,8 @@ void jgraphics_arc_negative(t_jgraphics* g, double xc, double yc, double radius,
     add_arc_of_context(g, { xc, yc, radius, radius }, angle1, angle2, true);
 }
 
-void jgraphics_ovalarc(t_jgraphics* g, double xc, double yc, double radiusx, double radiusy, double angle1, double angle2) noexcept
+void jgraphics_ovalarc(
+    t_jgraphics* g, double xc, double yc, double radiusx, double radiusy, double angle1, double angle2) noexcept
 {
     add_arc_of_context(g, { xc, yc, radiusx, radiusy }, angle1, angle2, false);
 }
@@ -203,16 +208,16 @@ void jgraphics_oval(t_jgraphics* g, double x, double y, double width, double hei
     g->path_to_change().addPath(shape);
 }
 
-void jgraphics_rectangle_rounded(t_jgraphics* g, double x, double y, double width, double height, double ovalwidth,
-    double ovalheight) noexcept
+void jgraphics_rectangle_rounded(
+    t_jgraphics* g, double x, double y, double width, double height, double ovalwidth, double ovalheight) noexcept
 {
     if (g && are_finite(x, y, width, height, ovalwidth, ovalheight))
         g->append(rounded_rectangle(x, y, width, height, ovalwidth, ovalheight));
 }
 
 // The body is walked from the left end of its top edge clockwise, and each side may hold the arrow.
-void jgraphics_bubble(t_jgraphics* g, double x, double y, double width, double height, double cornersize, double arrowtipx,
-    double arrowtipy, int32_t whichside, double arrowedgeprop, double arrowwidth) noexcept
+void jgraphics_bubble(t_jgraphics* g, double x, double y, double width, double height, double cornersize,
+    double arrowtipx, double arrowtipy, int32_t whichside, double arrowedgeprop, double arrowwidth) noexcept
 {
     if (!g || !are_finite(x, y, width, height, cornersize, arrowtipx, arrowtipy, arrowedgeprop, arrowwidth))
         return;
@@ -235,7 +240,8 @@ void jgraphics_bubble(t_jgraphics* g, double x, double y, double width, double h
     shape.startNewSubPath(mapped(x + corner, y, {}));
     for (auto& side : sides) {
         if (side.number == whichside) {
-            bool goes_back = side.number == below || side.number == left;      // the proportion counts from left and top
+            // The proportion counts from the left and the top.
+            bool goes_back = side.number == below || side.number == left;
             double length = std::abs(side.to_x - side.from_x) + std::abs(side.to_y - side.from_y);
             double half = length > 0 ? std::clamp(arrowwidth / 2 / length, 0.0, 0.5) : 0.0;
             double middle = std::clamp(goes_back ? 1 - arrowedgeprop : arrowedgeprop, half, 1 - half);
@@ -301,10 +307,14 @@ void jgraphics_fill_extents(const t_jgraphics* g, double* x1, double* y1, double
         most = { std::max({ most.x, i.x1, i.x2 }), std::max({ most.y, i.y1, i.y2 }) };
     }
     auto first = least.transformedBy(g->state.inverse), second = most.transformedBy(g->state.inverse);
-    const std::pair<double*, float> answers[] = { { x1, first.x }, { y1, first.y }, { x2, second.x }, { y2, second.y } };
-    for (auto [out, value] : answers)
+    auto answer = [](double* out, float value) {
         if (out)
             *out = value;
+    };
+    answer(x1, first.x);
+    answer(y1, first.y);
+    answer(x2, second.x);
+    answer(y2, second.y);
 }
 
 int32_t jgraphics_in_fill(const t_jgraphics* g, double x, double y) noexcept
@@ -315,5 +325,6 @@ int32_t jgraphics_in_fill(const t_jgraphics* g, double x, double y) noexcept
 int32_t jgraphics_path_intersects_line(const t_jgraphics* g, double x1, double y1, double x2, double y2) noexcept
 {
     return g && are_finite(x1, y1, x2, y2)
-        && const_cast<juce::Path&>(g->path()).intersectsLine({ mapped(x1, y1, g->state.user), mapped(x2, y2, g->state.user) });
+        && const_cast<juce::Path&>(g->path()).intersectsLine(
+            { mapped(x1, y1, g->state.user), mapped(x2, y2, g->state.user) });
 }

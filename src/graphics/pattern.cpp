@@ -79,7 +79,8 @@ t_jpattern* jgraphics_pattern_create_for_surface(t_jsurface* surface) noexcept {
 t_jpattern* jgraphics_pattern_reference(t_jpattern* p) noexcept { return reference(p); }
 void jgraphics_pattern_destroy(t_jpattern* p) noexcept { release(p); }
 
-void jgraphics_pattern_add_color_stop_rgba(t_jpattern* p, double offset, double red, double green, double blue, double alpha) noexcept
+void jgraphics_pattern_add_color_stop_rgba(
+    t_jpattern* p, double offset, double red, double green, double blue, double alpha) noexcept
 {
     auto* gradient = p ? std::get_if<Gradient>(&p->content) : nullptr;
     if (!gradient || std::isnan(offset))

@@ -8,14 +8,16 @@ constexpr int64_t most_pixels = int64_t(1) << 27;
 
 juce::Image::PixelFormat format_of(int32_t format)
 {
-    return format == SURFACE_ARGB ? juce::Image::ARGB : format == SURFACE_RGB ? juce::Image::RGB : juce::Image::SingleChannel;
+    if (format == SURFACE_ARGB)
+        return juce::Image::ARGB;
+    return format == SURFACE_RGB ? juce::Image::RGB : juce::Image::SingleChannel;
 }
 
 // Pixels in the caller's memory.
 class ForeignPixels : public juce::ImagePixelData {
 public:
-    ForeignPixels(uint8_t* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes, void (*release)(void*),
-        void* argument)
+    ForeignPixels(uint8_t* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes,
+        void (*release)(void*), void* argument)
         : ImagePixelData(format_of(format), width, height), m_data(data), m_row_bytes(rowbytes), m_release(release),
           m_argument(argument)
     {
@@ -44,7 +46,8 @@ public:
 
     std::unique_ptr<juce::ImageType> createType() const override { return std::make_unique<juce::SoftwareImageType>(); }
 
-    void initialiseBitmapData(juce::Image::BitmapData& bitmap, int x, int y, juce::Image::BitmapData::ReadWriteMode mode) override
+    void initialiseBitmapData(
+        juce::Image::BitmapData& bitmap, int x, int y, juce::Image::BitmapData::ReadWriteMode mode) override
     {
         bitmap.pixelFormat = pixelFormat;
         bitmap.pixelStride = pixelFormat == juce::Image::ARGB ? 4 : pixelFormat == juce::Image::RGB ? 3 : 1;
@@ -73,7 +76,8 @@ juce::Rectangle<int> visible_part(const t_jsurface* s, int32_t x, int32_t y, int
 {
     auto edge = [](int64_t at, int end) { return static_cast<int>(std::clamp<int64_t>(at, 0, end)); };
     int w = s->image.getWidth(), h = s->image.getHeight();
-    return juce::Rectangle<int>::leftTopRightBottom(edge(x, w), edge(y, h), edge(int64_t(x) + width, w), edge(int64_t(y) + height, h));
+    return juce::Rectangle<int>::leftTopRightBottom(
+        edge(x, w), edge(y, h), edge(int64_t(x) + width, w), edge(int64_t(y) + height, h));
 }
 
 }
@@ -105,11 +109,12 @@ t_jsurface* jgraphics_image_surface_create(int32_t format, int32_t width, int32_
 {
     width = width ? width : 1;
     height = height ? height : 1;
-    return can_be_held(width, height) ? jgraphics_surface_from_juceimage({ format_of(format), width, height, true }) : nullptr;
+    return can_be_held(width, height) ? jgraphics_surface_from_juceimage({ format_of(format), width, height, true })
+                                      : nullptr;
 }
 
-t_jsurface* jgraphics_image_surface_create_for_data(void* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes,
-    void (*release)(void*), void* argument) noexcept
+t_jsurface* jgraphics_image_surface_create_for_data(void* data, int32_t format, int32_t width, int32_t height,
+    int32_t rowbytes, void (*release)(void*), void* argument) noexcept
 {
     if (!data || !can_be_held(width, height))
         return nullptr;
@@ -162,14 +167,15 @@ void jgraphics_image_surface_set_pixel(t_jsurface* s, int32_t x, int32_t y, t_jr
         s->image.setPixelAt(x, y, color_of(color));
 }
 
-uint8_t* jgraphics_image_surface_lockpixels(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t* linestride,
-    int32_t* pixelstride) noexcept
+uint8_t* jgraphics_image_surface_lockpixels(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height,
+    int32_t* linestride, int32_t* pixelstride) noexcept
 {
     if (s)
         s->lock.reset();
     if (!is_within(s, x, y, width, height))
         return nullptr;
-    s->lock = std::make_unique<juce::Image::BitmapData>(s->image, x, y, width, height, juce::Image::BitmapData::readWrite);
+    s->lock = std::make_unique<juce::Image::BitmapData>(
+        s->image, x, y, width, height, juce::Image::BitmapData::readWrite);
     if (linestride)
         *linestride = s->lock->lineStride;
     if (pixelstride)
@@ -189,7 +195,10 @@ void jgraphics_image_surface_unlockpixels(t_jsurface* s) noexcept
         s->lock.reset();
 }
 
-void jgraphics_image_surface_unlockpixels_readonly(t_jsurface* s, const void*) noexcept { jgraphics_image_surface_unlockpixels(s); }
+void jgraphics_image_surface_unlockpixels_readonly(t_jsurface* s, const void*) noexcept
+{
+    jgraphics_image_surface_unlockpixels(s);
+}
 
 void jgraphics_image_surface_clear(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height) noexcept
 {
@@ -197,8 +206,8 @@ void jgraphics_image_surface_clear(t_jsurface* s, int32_t x, int32_t y, int32_t 
         s->image.clear(visible_part(s, x, y, width, height));
 }
 
-void jgraphics_image_surface_scroll(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t dx, int32_t dy,
-    t_jpath** exposed) noexcept
+void jgraphics_image_surface_scroll(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t dx,
+    int32_t dy, t_jpath** exposed) noexcept
 {
     if (!s || !s->image.isValid())
         return;
@@ -210,7 +219,8 @@ void jgraphics_image_surface_scroll(t_jsurface* s, int32_t x, int32_t y, int32_t
         uncovered.subtract(area.translated(dx, dy));
         *exposed = new t_jpath { uncovered.toPath() };
     }
-    s->image.moveImageSection(area.getX() + dx, area.getY() + dy, area.getX(), area.getY(), area.getWidth(), area.getHeight());
+    s->image.moveImageSection(
+        area.getX() + dx, area.getY() + dy, area.getX(), area.getY(), area.getWidth(), area.getHeight());
 }
 
 void jgraphics_surface_get_device_offset(const t_jsurface* s, double* x, double* y) noexcept
@@ -231,7 +241,8 @@ void jgraphics_surface_set_device_offset(t_jsurface* s, double x, double y) noex
     s->offset_y = y;
 }
 
-void jgraphics_write_image_surface_to_filedata(const t_jsurface* s, int32_t fileformat, void** data, size_t* size) noexcept
+void jgraphics_write_image_surface_to_filedata(
+    const t_jsurface* s, int32_t fileformat, void** data, size_t* size) noexcept
 {
     juce::MemoryBlock encoded;
     if (s && s->image.isValid() && fileformat == SURFACE_FILE_PNG)
@@ -249,8 +260,9 @@ void jgraphics_write_image_surface_to_filedata(const t_jsurface* s, int32_t file
 void jgraphics_getfiletypes(void*, int32_t* count, const uint32_t** types, char* was_allocated) noexcept
 {
     static constexpr auto known = [] {
-        constexpr char names[] = "MooVsooVTVexMPG MPEGVfW dvc!FLI GIFfBINAqmedCachSWFLRTSPSDP SwaT.SMIJPEG3DMFMPGvMPGxBMP 8BPSPNGf"
-                                 "PNG qdgxqtifSGI TPICTIFFFLI PICSPICTsvg ";
+        constexpr char names[]
+            = "MooVsooVTVexMPG MPEGVfW dvc!FLI GIFfBINAqmedCachSWFLRTSPSDP SwaT.SMIJPEG3DMFMPGvMPGxBMP 8BPSPNGf"
+              "PNG qdgxqtifSGI TPICTIFFFLI PICSPICTsvg ";
         std::array<uint32_t, sizeof names / 4> codes {};
         for (size_t i = 0; i < codes.size() * 4; i++)
             codes[i / 4] = codes[i / 4] << 8 | static_cast<uint8_t>(names[i]);
@@ -261,8 +273,8 @@ void jgraphics_getfiletypes(void*, int32_t* count, const uint32_t** types, char*
     *was_allocated = 0;
 }
 
-int32_t jgraphics_get_resource_data(const t_resource* module, const char* name, t_word, t_word, const void** data,
-    size_t* size) noexcept
+int32_t jgraphics_get_resource_data(
+    const t_resource* module, const char* name, t_word, t_word, const void** data, size_t* size) noexcept
 {
     for (; name && module && module->name; module++)
         if (strcasecmp(module->name, name) == 0) {

@@ -57,7 +57,10 @@ private:
         self(reader).m_open.pop_back();
     }
 
-    static void characters(void* reader, const char* text, int length) { self(reader).m_text.append(text, size_t(length)); }
+    static void characters(void* reader, const char* text, int length)
+    {
+        self(reader).m_text.append(text, size_t(length));
+    }
 
     // Text comes in pieces, and is one element when the next one begins or its own ends.
     void add_text()
@@ -73,8 +76,8 @@ private:
     std::string m_text;
 };
 
-// What the library would follow blindly: an element that uses itself, by whatever detours; pictures of any size, and other
-// files of this machine.
+// What the library would follow blindly: an element that uses itself, by whatever detours; pictures of any size, and
+// other files of this machine.
 class LinkGuard {
 public:
     explicit LinkGuard(juce::XmlElement& document)
@@ -116,7 +119,8 @@ private:
         auto data = element.getStringAttribute(link);
         juce::MemoryOutputStream bytes;
         return data.startsWith("data:")
-            && juce::Base64::convertFromBase64(bytes, data.fromFirstOccurrenceOf(",", false, false).removeCharacters("\t\n\r "))
+            && juce::Base64::convertFromBase64(
+                bytes, data.fromFirstOccurrenceOf(",", false, false).removeCharacters("\t\n\r "))
             && read_image(bytes.getData(), bytes.getDataSize()).isValid();
     }
 
@@ -147,7 +151,8 @@ void jsvg_destroy(t_jsvg* svg) noexcept { delete svg; }
 
 void jsvg_get_size(const t_jsvg* svg, double* width, double* height) noexcept
 {
-    auto bounds = svg && svg->drawable ? svg->drawable->getDrawableBounds().getSmallestIntegerContainer() : juce::Rectangle<int>();
+    auto bounds = svg && svg->drawable ? svg->drawable->getDrawableBounds().getSmallestIntegerContainer()
+                                       : juce::Rectangle<int>();
     if (width)
         *width = bounds.getRight();
     if (height)

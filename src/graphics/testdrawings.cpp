@@ -288,7 +288,8 @@ void own_surface(const TestScene& scene)
 {
     jgraphics_set_source_rgb(scene.g, 1, 0, 0);
     jgraphics_paint(scene.g);
-    auto* surface = jgraphics_image_surface_create(SURFACE_ARGB, jgraphics_round(scene.width), jgraphics_round(scene.height));
+    auto* surface = jgraphics_image_surface_create(
+        SURFACE_ARGB, jgraphics_round(scene.width), jgraphics_round(scene.height));
     auto* g = jgraphics_create(surface);
     draw_green_square(unit_square({ g, scene.width, scene.height, nullptr, "" }));
     jgraphics_destroy(g);
@@ -365,7 +366,8 @@ void scrolling(const TestScene& scene)
 {
     static int step = 0;
     static t_jsurface* surface = [&] {
-        auto* s = jgraphics_image_surface_create(SURFACE_ARGB, jgraphics_round(scene.width), jgraphics_round(scene.height));
+        auto* s = jgraphics_image_surface_create(
+            SURFACE_ARGB, jgraphics_round(scene.width), jgraphics_round(scene.height));
         auto* g = jgraphics_create(s);
         jgraphics_set_source_rgb(g, 0.7, 0.7, 0.7);
         jgraphics_paint(g);
@@ -400,7 +402,8 @@ void text_twice(const TestScene& scene)
 {
     auto* font = jfont_create("Arial", 0, 0, 16);
     auto* layout = jtextlayout_create();
-    jtextlayout_set(layout, "herding cats", font, 0, 0, scene.width, scene.height / 2, JUSTIFY_CENTERED | JUSTIFY_MIDDLE, 0);
+    jtextlayout_set(
+        layout, "herding cats", font, 0, 0, scene.width, scene.height / 2, JUSTIFY_CENTERED | JUSTIFY_MIDDLE, 0);
     jtextlayout_draw(layout, scene.g);
     jgraphics_translate(scene.g, 0, scene.height / 2);
     jtextlayout_draw(layout, scene.g);
@@ -423,9 +426,9 @@ void ovals(const TestScene& scene)
 
 std::span<void (*const)(const TestScene&)> test_drawings()
 {
-    static constexpr void (*drawings[])(const TestScene&) = { square, arc, arc_negative, curved_square, curve, two_shapes, one_shape,
-        gradients, turned_picture, repeated_picture, open_path, caps, joins, dashes, long_lines, lines_in_one_path, round_polyline,
-        clock_face, group, own_surface, even_odd, hatching, lines_between_pixels, single_pixels, text_in_cells, scrolling, large_letter,
-        thick_outline, text_twice, ovals };
+    static constexpr void (*drawings[])(const TestScene&) = { square, arc, arc_negative, curved_square, curve,
+        two_shapes, one_shape, gradients, turned_picture, repeated_picture, open_path, caps, joins, dashes, long_lines,
+        lines_in_one_path, round_polyline, clock_face, group, own_surface, even_odd, hatching, lines_between_pixels,
+        single_pixels, text_in_cells, scrolling, large_letter, thick_outline, text_twice, ovals };
     return drawings;
 }

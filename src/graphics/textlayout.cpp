@@ -18,7 +18,8 @@ juce::Path outline_of(const juce::GlyphArrangement& text, const juce::Font& font
     float line = font.getDescent() * 0.3f;
     for (auto& glyph : text)
         if (font.isUnderlined())
-            outline.addRectangle(glyph.getLeft(), glyph.getBaselineY() + 2 * line, glyph.getRight() - glyph.getLeft(), line);
+            outline.addRectangle(
+                glyph.getLeft(), glyph.getBaselineY() + 2 * line, glyph.getRight() - glyph.getLeft(), line);
     return outline;
 }
 
@@ -32,7 +33,10 @@ struct Line {
         jgraphics_get_current_point(g, &x, &y);
         glyphs.addLineOfText(g->state.font, text_of(text), float(x), float(y));
     }
-    void move_to_end(t_jgraphics* g) const { jgraphics_move_to(g, x + glyphs.getBoundingBox(0, -1, true).getWidth(), y); }
+    void move_to_end(t_jgraphics* g) const
+    {
+        jgraphics_move_to(g, x + glyphs.getBoundingBox(0, -1, true).getWidth(), y);
+    }
 };
 
 }
@@ -84,8 +88,8 @@ t_jtextlayout* jtextlayout_create() noexcept { return new t_jtextlayout; }
 t_jtextlayout* jtextlayout_withbgcolor(t_jgraphics*, const t_jrgba*) noexcept { return jtextlayout_create(); }
 void jtextlayout_destroy(t_jtextlayout* layout) noexcept { delete layout; }
 
-void jtextlayout_set(t_jtextlayout* layout, const char* text, const t_jfont* font, double x, double y, double width, double height,
-    int32_t justification, int32_t flags) noexcept
+void jtextlayout_set(t_jtextlayout* layout, const char* text, const t_jfont* font, double x, double y, double width,
+    double height, int32_t justification, int32_t flags) noexcept
 {
     if (!layout)
         return;
@@ -124,13 +128,14 @@ void jtextlayout_draw(t_jtextlayout* layout, t_jgraphics* g) noexcept
     g->draw_text(layout->glyphs, layout->font, &color);
 }
 
-void jtextlayout_measuretext(const t_jtextlayout* layout, int32_t startindex, int32_t count, int32_t includewhitespace, double* width,
-    double* height, int32_t* numlines) noexcept
+void jtextlayout_measuretext(const t_jtextlayout* layout, int32_t startindex, int32_t count, int32_t includewhitespace,
+    double* width, double* height, int32_t* numlines) noexcept
 {
     if (!layout)
         return;
     int length = layout->glyphs.getNumGlyphs(), start = std::clamp(startindex, 0, length);
-    auto box = layout->glyphs.getBoundingBox(start, count < 0 ? -1 : std::min(count, length - start), includewhitespace);
+    auto box = layout->glyphs.getBoundingBox(
+        start, count < 0 ? -1 : std::min(count, length - start), includewhitespace);
     if (width)
         *width = box.getWidth();
     if (height)
@@ -139,7 +144,10 @@ void jtextlayout_measuretext(const t_jtextlayout* layout, int32_t startindex, in
         *numlines = count_lines(layout->glyphs);
 }
 
-int32_t jtextlayout_getnumchars(const t_jtextlayout* layout) noexcept { return layout ? layout->glyphs.getNumGlyphs() : 0; }
+int32_t jtextlayout_getnumchars(const t_jtextlayout* layout) noexcept
+{
+    return layout ? layout->glyphs.getNumGlyphs() : 0;
+}
 
 static const juce::PositionedGlyph* glyph_at(const t_jtextlayout* layout, int32_t index)
 {

@@ -1,6 +1,6 @@
-// Typefaces: the one way from a font's name to outlines. Patchers name fonts that this machine may lack, so a name always
-// finds something: the typeface itself, the one that its maker's lists put in its place, or the usual one. A typeface is
-// never freed, and any thread may use it.
+// Typefaces: the one way from a font's name to outlines. Patchers name fonts that this machine may lack, so a name
+// always finds something: the typeface itself, the one that its maker's lists put in its place, or the usual one. A
+// typeface is never freed, and any thread may use it.
 #pragma once
 
 #include <juce_graphics/juce_graphics.h>
@@ -36,7 +36,7 @@ private:
     float advance(juce::juce_wchar character, juce::juce_wchar next);
 
     TypefaceFile* m_file;
-    float m_em = 0.8f;           // the size of the letters in a font of height 1
+    float m_em = 0.8f;      // the size of the letters in a font of height 1
     float m_ascent = 0.8f;
     double m_line_height = 1.0;
     bool m_is_fixed_width = false;

@@ -72,7 +72,9 @@ constexpr Row built_in[] = {
 std::string lower_case(std::string_view name)
 {
     std::string lower(name.substr(0, 1023));
-    std::transform(lower.begin(), lower.end(), lower.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    for (auto& c : lower)
+        if (c >= 'A' && c <= 'Z')
+            c = char(c + 'a' - 'A');
     return lower;
 }
 
