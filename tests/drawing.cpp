@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "graphics/context.h"
 #include "graphics/font.h"
@@ -555,6 +556,30 @@ TEST_F(Drawing, text_goes_on_where_it_ended)
     jgraphics_get_current_point(canvas.g, &x, &y);
     EXPECT_NEAR(x, 5 + width, 0.01);
     EXPECT_EQ(y, 20);
+}
+
+TEST_F(Drawing, threads_draw_on_surfaces_of_their_own)
+{
+    auto draw = [](int number) {
+        Canvas canvas;
+        jgraphics_select_font_face(canvas.g, number % 2 ? "Arial" : "Courier New", number % 3, 0);
+        jgraphics_set_font_size(canvas.g, 8 + number % 30);
+        jgraphics_move_to(canvas.g, 0, 30);
+        jgraphics_show_text(canvas.g, std::string(3, char('0' + number % 70)).c_str());
+        auto png = png_data(canvas.surface->image, 0);
+        return std::string(static_cast<const char*>(png.getData()), png.getSize());
+    };
+    std::vector<std::string> pictures[4];
+    std::vector<std::thread> threads;
+    for (auto& own : pictures)
+        threads.emplace_back([&] {
+            for (int number = 0; number < 200; number++)
+                own.push_back(draw(number));
+        });
+    for (auto& thread : threads)
+        thread.join();
+    for (auto& own : pictures)
+        EXPECT_TRUE(own == pictures[0]);
 }
 
 // ---- SVG ---------------------------------------------------------------------------------------------------------

@@ -335,4 +335,5 @@ void install_typefaces()
     juce::juce_getTypefaceForFont = [](const juce::Font& font) -> juce::Typeface::Ptr {
         return find_typeface(font.getTypefaceName(), font.isBold(), font.isItalic());
     };
+    juce::Typeface::clearTypefaceCache();      // makes the library's caches, which two threads must not do at once
 }
