@@ -112,7 +112,9 @@ bool AtomReader::next(t_atom& atom)
     char first = m_text[m_position];
     if (is(first, m_separators)) {
         ++m_position;
-        atom = { first == ',' ? ATOM_COMMA : ATOM_SEMICOLON, { 0 } };
+        atom = { ATOM_SEMICOLON, { 0 } };
+        if (first == ',')
+            atom.type = ATOM_COMMA;
         return true;
     }
 
