@@ -2,12 +2,9 @@
 
 #include <utility>
 
-#include "core/atomarray.h"
-#include "core/dictionary.h"
 #include "core/memory.h"
 #include "core/object.h"
 #include "core/post.h"
-#include "core/string.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "files/json.h"
@@ -21,9 +18,6 @@ void start_core()
     mess_init();
     utils_init();
     static constexpr ClassSetup classes[] = {
-        { "atomarray", atomarray_initclass },
-        { "string", string_initclass },
-        { "dictionary", dictionary_initclass },
         { "jsonreader", jsonreader_initclass },
         { "jsonwriter", jsonwriter_initclass },
     };

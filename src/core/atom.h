@@ -6,6 +6,7 @@
 #include <kiv/memory.h>
 
 #include <algorithm>
+#include <array>
 #include <span>
 #include <type_traits>
 
@@ -20,6 +21,8 @@ template<class T> t_atom as_atom(T value)
     else if constexpr (std::is_pointer_v<T>) return { .type = ATOM_OBJECT, .o = value };
     else return { .type = ATOM_LONG, .l = value };
 }
+
+template<class... Values> std::array<t_atom, sizeof...(Values)> atoms_of(Values... values) { return { as_atom(values)... }; }
 
 template<class T> T atom_as(const t_atom& a)
 {
@@ -41,6 +44,7 @@ int32_t atoms_copyout(int32_t* argc, t_atom** argv, int32_t count, const t_atom*
 // What a reader answers: it gets &argc and &argv, finds nothing there, and makes new atoms, which go with this.
 struct ReceivedAtoms {
     ReceivedAtoms() = default;
+    template<class Reader> explicit ReceivedAtoms(Reader read) { read(&argc, &argv); }
     ~ReceivedAtoms() { sysmem_freeptr(argv); }
     ReceivedAtoms(const ReceivedAtoms&) = delete;
     ReceivedAtoms& operator=(const ReceivedAtoms&) = delete;
