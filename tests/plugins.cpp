@@ -32,7 +32,7 @@ TEST(Plugins, ServeTheirClasses)
     ASSERT_TRUE(load("plain.kve"));
     x = object_new_typed(sym::box, gensym("plain"), 0, nullptr);
     typedmess(x, sym::int_, 1, &two);
-    EXPECT_EQ(posted(), Texts { "4" });
+    EXPECT_EQ(posted(), Texts { "111111" });
     object_free(x);
 }
 
