@@ -45,11 +45,15 @@ struct VirtualCounter : Virtual {
     void count(int32_t value) override { total += value; }
     int32_t total = 0;
 };
+struct VirtualSquareCounter : VirtualCounter {      // a second kind, so that the compiler can't guess which one is called
+    void count(int32_t value) override { total += value * value; }
+};
 
 void call_virtual(benchmark::State& state)
 {
     VirtualCounter counter;
-    Virtual* receiver = &counter;
+    VirtualSquareCounter other;
+    Virtual* receiver = state.max_iterations == 0 ? &other : &counter;
     for (auto _ : state) {
         benchmark::DoNotOptimize(receiver);
         receiver->count(1);

@@ -30,6 +30,9 @@
 KIV_BEGIN
 // For this layer: `closed` (or null) is called when an object is freed, `destroy` when nobody can be using it any more.
 void class_setdestructor(t_class* c, void (*closed)(void* x), void (*destroy)(void* x)) noexcept;
+// For it too: what outlets call for "bang", "int", "float" or "list" in place of the method, since they read no result. So a
+// method that ends with a send leaves nothing on the stack, and long chains of boxes stay quick.
+void class_setoutletmethod(t_class* c, t_method function, const char* selector) noexcept;
 KIV_END
 
 namespace kiv {
@@ -202,6 +205,10 @@ private:
             return result([&] { return (self(x)->*Method)(s, Atoms(atoms, static_cast<size_t>(count))); });
         };
         class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, ATOM_GIMME, 0);
+        auto silent = +[](t_object* x, t_symbol* s, int32_t count, t_atom* atoms) {
+            (self(x)->*Method)(s, Atoms(atoms, static_cast<size_t>(count)));
+        };
+        class_setoutletmethod(m_class, reinterpret_cast<t_method>(silent), selector);
     }
     template<auto Method, class R, class C> void add(const char* selector, R (C::*)(t_symbol*, Atoms, t_atom*), Types<>)
     {
@@ -228,6 +235,10 @@ private:
             return result([&] { return (self(x)->*Method)(Declared { args }...); });
         };
         class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, Argument<Declared>::type..., 0);
+        if constexpr (sizeof...(Declared) <= 1) {
+            auto silent = +[](t_object* x, typename Argument<Declared>::Raw... args) { (self(x)->*Method)(Declared { args }...); };
+            class_setoutletmethod(m_class, reinterpret_cast<t_method>(silent), selector);
+        }
     }
 
     template<auto Function, class R, class... Args> void add_raw(const char* selector, R (*)(Args...))

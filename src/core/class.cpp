@@ -125,6 +125,11 @@ int32_t class_addmethod(t_class* c, t_method function, const char* selector, ...
     return 0;
 }
 
+void class_setoutletmethod(t_class* c, t_method function, const char* selector) noexcept
+{
+    real(c)->messages->set_outlet_method(gensym(selector), function);
+}
+
 int32_t class_addtypedwrapper(t_class* c, t_method function, const char* selector, ...) noexcept
 {
     if (!c)

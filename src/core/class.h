@@ -30,6 +30,7 @@ public:
 
     t_messlist* find(t_symbol* selector) const;
     void add(const t_messlist& entry);      // takes the place of an entry with the same selector
+    void set_outlet_method(t_symbol* selector, t_method function);      // until the entry is replaced
 
     t_messlist* place() { return m_place.entries; }
     const std::vector<t_messlist*>& entries() const { return m_entries; }      // "classname" first
@@ -37,6 +38,7 @@ public:
 private:
     struct Slots;
 
+    static t_method* direct_method(DirectMethods& methods, t_symbol* selector);
     void refresh_direct_methods();
     void enter(t_messlist* entry);
 
@@ -45,6 +47,7 @@ private:
         t_messlist header;
         t_messlist entries[2];
     } m_place;
+    DirectMethods m_outlet_methods {};
     std::atomic<Slots*> m_slots = nullptr;
     std::vector<t_messlist*> m_entries;
     std::vector<std::unique_ptr<t_messlist>> m_storage;      // also entries replaced, which somebody may be calling

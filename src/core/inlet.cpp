@@ -260,18 +260,23 @@ public:
     {
         if (m_slot)
             *m_slot = proxy->number;
-        this_thread.proxy = proxy;
-        this_thread.proxy_number = proxy->number;
+        set(proxy);
     }
     ~Delivering()
     {
-        this_thread.proxy = m_outer;
-        this_thread.proxy_number = m_outer ? m_outer->number : 0;
+        set(m_outer);
         if (m_slot)
             *m_slot = m_outer && m_outer->slot == m_slot ? m_outer->number : 0;
     }
 
 private:
+    static void set(Proxy* proxy)
+    {
+        this_thread.proxy = proxy;
+        this_thread.proxy_number = proxy ? proxy->number : 0;
+        this_thread.look_after_sends();
+    }
+
     Proxy* m_outer;
     int32_t* m_slot;
 };

@@ -50,6 +50,8 @@ void MessageList::add(const t_messlist& given)
         m_entries.push_back(entry);
         enter(entry);
     }
+    if (auto* method = direct_method(m_outlet_methods, given.selector))
+        *method = nullptr;
     refresh_direct_methods();
 }
 
@@ -67,14 +69,33 @@ void MessageList::enter(t_messlist* entry)
     }
 }
 
+t_method* MessageList::direct_method(DirectMethods& methods, t_symbol* selector)
+{
+    if (selector == sym::bang) return &methods.bang;
+    if (selector == sym::int_) return &methods.int_;
+    if (selector == sym::float_) return &methods.float_;
+    return selector == sym::list ? &methods.list : nullptr;
+}
+
+void MessageList::set_outlet_method(t_symbol* selector, t_method function)
+{
+    if (auto* method = direct_method(m_outlet_methods, selector)) {
+        *method = function;
+        refresh_direct_methods();
+    }
+}
+
 void MessageList::refresh_direct_methods()
 {
     auto choose = [&](t_symbol* selector, int8_t type, t_method converting, t_method missing) {
         auto* entry = find(selector);
-        return !entry ? missing : takes_directly(*entry, type) ? entry->function : converting;
+        auto function = entry && takes_directly(*entry, type) ? *direct_method(m_outlet_methods, selector) : nullptr;
+        if (!function)
+            function = !entry ? missing : takes_directly(*entry, type) ? entry->function : converting;
+        *direct_method(m_place.direct, selector) = function;
     };
-    m_place.direct.bang = choose(sym::bang, ATOM_NONE, converting_methods.bang, missing_methods.bang);
-    m_place.direct.int_ = choose(sym::int_, ATOM_LONG, converting_methods.int_, missing_methods.int_);
-    m_place.direct.float_ = choose(sym::float_, ATOM_FLOAT, converting_methods.float_, missing_methods.float_);
-    m_place.direct.list = choose(sym::list, ATOM_GIMME, converting_methods.list, missing_methods.list);
+    choose(sym::bang, ATOM_NONE, converting_methods.bang, missing_methods.bang);
+    choose(sym::int_, ATOM_LONG, converting_methods.int_, missing_methods.int_);
+    choose(sym::float_, ATOM_FLOAT, converting_methods.float_, missing_methods.float_);
+    choose(sym::list, ATOM_GIMME, converting_methods.list, missing_methods.list);
 }

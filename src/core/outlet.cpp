@@ -24,40 +24,51 @@ bool is_still_connected(t_outlet* o, const Connection& connection)
     return false;
 }
 
+// The rest of a send after a receiver has changed the connections: who has been disconnected is passed over.
+template<class Deliver>
+[[gnu::noinline]] void deliver_to_the_rest(t_outlet* o, const Connections* connections, int32_t i, Deliver deliver)
+{
+    while (i-- > 0 && !this_thread.is_overflowing)
+        if (is_still_connected(o, connections->at[i]))
+            deliver(connections->at[i]);
+}
+
+template<class Deliver>
+[[gnu::noinline]] void deliver_to_several(t_outlet* o, const Connections* connections, int32_t count, Deliver deliver)
+{
+    for (int32_t i = count; i-- > 0;) {
+        deliver(connections->at[i]);
+        if (this_thread.is_overflowing || o->connections.load(std::memory_order_relaxed) != connections) [[unlikely]]
+            return deliver_to_the_rest(o, connections, i, deliver);
+    }
+}
+
+// Calls every receiver, the one connected last first. Receivers may change or free anything, also the outlet. Most outlets
+// have one receiver, after which there is nothing to look after.
+template<class Deliver> [[gnu::always_inline]] inline void deliver_to_all(t_outlet* o, Deliver deliver)
+{
+    const auto* connections = o->connections.load(std::memory_order_acquire);
+    int32_t count = connections->count.load(std::memory_order_acquire);
+    if (count == 1) [[likely]]
+        deliver(connections->at[0]);
+    else
+        deliver_to_several(o, connections, count, deliver);
+}
+
 // A message that enters a leftmost inlet did not come through the proxy that is delivering further out.
 class OutsideProxies {
 public:
-    OutsideProxies()
-        : m_proxy(this_thread.proxy)
-    {
-        if (m_proxy) [[unlikely]]
-            this_thread.proxy = nullptr;
-    }
-    ~OutsideProxies()
-    {
-        if (m_proxy) [[unlikely]]
-            this_thread.proxy = m_proxy;
-    }
+    OutsideProxies() { set(nullptr); }
+    ~OutsideProxies() { set(m_proxy); }
 
 private:
-    t_object* m_proxy;
-};
-
-// Calls every receiver, the one connected last first. Receivers may change or free anything, also the outlet.
-template<class Deliver> [[gnu::always_inline]] inline void deliver_to_all(t_outlet* o, Deliver deliver)
-{
-    auto* connections = o->connections.load(std::memory_order_acquire);
-    bool has_changed = false;
-    for (int32_t i = connections->count.load(std::memory_order_acquire); i-- > 0;) {
-        const Connection& connection = connections->at[i];
-        if (has_changed && !is_still_connected(o, connection)) [[unlikely]]
-            continue;
-        deliver(connection);
-        if (this_thread.is_overflowing) [[unlikely]]
-            return;
-        has_changed = o->connections.load(std::memory_order_relaxed) != connections;
+    static void set(t_object* proxy)
+    {
+        this_thread.proxy = proxy;
+        this_thread.look_after_sends();
     }
-}
+    t_object* m_proxy = this_thread.proxy;
+};
 
 void tell_monitors(const Connection& connection, t_symbol* selector, int32_t argc, t_atom* argv)
 {
@@ -73,11 +84,11 @@ template<class Deliver>
 [[gnu::noinline]] t_word send_carefully(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
 {
     list_this_thread();
-    if (this_thread.stack_limit == UINTPTR_MAX)
+    if (this_thread.stack_limit == 0)
         find_stack_limit();
     if (attention != 0 && is_silenced(o->owner))
         return 0;
-    bool has_stack = frame_address() > this_thread.stack_limit;
+    bool has_stack = stack_pointer() > this_thread.stack_limit;
     {
         Busy sending(this_thread.depth);
         OutsideProxies outside;
@@ -96,14 +107,13 @@ template<class Deliver>
 
 [[gnu::always_inline]] inline bool must_look_around()
 {
-    return attention.load(std::memory_order_relaxed) != 0 || frame_address() <= this_thread.stack_limit;
+    return attention.load(std::memory_order_relaxed) != 0 || stack_pointer() <= this_thread.easy_limit;
 }
 
 template<class Deliver> [[gnu::always_inline]] inline t_word send(t_outlet* o, Deliver deliver)
 {
     {
         Busy sending(this_thread.depth);
-        OutsideProxies outside;
         deliver_to_all(o, deliver);
     }
     if (this_thread.is_overflowing) [[unlikely]]

@@ -22,7 +22,7 @@ static std::vector<t_object*>& marked = *new std::vector<t_object*>;      // top
 void find_stack_limit()
 {
     constexpr size_t most = 8 << 20;      // the main thread's stack may claim to be endless
-    uintptr_t here = frame_address();
+    uintptr_t here = stack_pointer();
     void* base = nullptr;
     size_t size = 0;
     pthread_attr_t attributes;
@@ -44,6 +44,7 @@ void begin_overflow(t_object* owner)
 {
     this_thread.overflow_object = owner;
     this_thread.is_overflowing = true;
+    this_thread.look_after_sends();
     ++attention;
 }
 
@@ -157,6 +158,7 @@ void end_overflow()
         return;
     mark_patcher_of(this_thread.overflow_object);
     this_thread.is_overflowing = false;
+    this_thread.look_after_sends();
     --attention;
 }
 

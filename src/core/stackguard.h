@@ -10,7 +10,12 @@
 
 constexpr const char* overflow_text = "stack overflow -- outlets are disabled until this message is cleared";
 
-inline uintptr_t frame_address() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
+inline uintptr_t stack_pointer()
+{
+    uintptr_t here;
+    asm("mov %%rsp, %0" : "=r"(here));
+    return here;
+}
 
 void find_stack_limit();                  // of this thread
 void begin_overflow(t_object* owner);     // silences this thread

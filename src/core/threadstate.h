@@ -14,15 +14,20 @@ struct ThreadState {
     bool is_awaited;                     // this and the next are the collector's
     uint32_t rests_before;
 
-    bool is_overflowing;                 // silent until the outermost send has returned
-    uintptr_t stack_limit = UINTPTR_MAX;      // a send needs a frame above it; the first one finds out where that is
+    // A send whose stack pointer lies above this may go straight to its receivers. Nothing does while the thread has
+    // something to look after: its first send, an overflow, a proxy that is delivering.
+    uintptr_t easy_limit = UINTPTR_MAX;
+    uintptr_t stack_limit;               // how far down the stack a send may run; 0 until the first one has looked
     t_object* overflow_object;
+    bool is_overflowing;                 // silent until the outermost send has returned
 
     t_object* proxy;                     // delivering now, with the number of its inlet
     int32_t proxy_number;
 
     t_class* pending_subclass;           // whom the superclass's constructor makes an object for
     struct RunningMethod* running_method;
+
+    void look_after_sends() { easy_limit = stack_limit == 0 || is_overflowing || proxy ? UINTPTR_MAX : stack_limit; }
 
     bool is_at_rest() const
     {

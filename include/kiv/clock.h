@@ -1,0 +1,54 @@
+// Clocks call a function at a time of their scheduler, in milliseconds, on the thread that runs it. A clock fires once
+// each time it is set, and setting it again replaces the time before; its function may set it anew. Any thread may set
+// one. Once the object it was made for is freed, it stays silent.
+#pragma once
+
+#include <kiv/queue.h>
+
+typedef struct t_clock t_clock;
+
+KIV_BEGIN
+
+// Free a clock with object_free. It belongs to x, unless the thing of the symbol "clock_setowner", a function
+// (t_clock* c, void* owner), gives it to another.
+t_clock* clock_new(void* x, void (*function)(void* x)) noexcept;      // on x's own scheduler
+t_clock* clock_new_withscheduler(void* x, void (*function)(void* x), t_scheduler* scheduler) noexcept;
+
+void clock_delay(t_clock* c, int32_t milliseconds) noexcept;
+void clock_fdelay(t_clock* c, double milliseconds) noexcept;
+void clock_set(t_clock* c, int32_t time) noexcept;
+void clock_fset(t_clock* c, double time) noexcept;
+void clock_unset(t_clock* c) noexcept;
+void clock_everytime_set(t_clock* c) noexcept;                        // at each tick, until it is unset
+
+// It fires later by `offset`, but its function still sees the time without it.
+void clock_fdelay2(t_clock* c, double milliseconds, double offset) noexcept;
+void clock_fset2(t_clock* c, double time, double offset) noexcept;
+
+void clock_getftime(double* time) noexcept;                           // the calling thread's scheduler's
+
+// One call of a function with a copy of the atoms: at a time, after a delay, or after a delay on the main thread.
+void schedule(void* x, t_gimme_function function, int32_t time, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+void schedulef(void* x, t_gimme_function function, double time, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+void schedule_delay(void* x, t_gimme_function function, int32_t milliseconds, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+void schedule_fdelay(void* x, t_gimme_function function, double milliseconds, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+void schedule_defer(void* x, t_gimme_function function, int32_t milliseconds, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+void schedule_fdefer(void* x, t_gimme_function function, double milliseconds, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+
+#ifndef __cplusplus
+double kiv_clock_gettime(void);
+#endif
+
+KIV_END
+
+#ifdef __cplusplus
+// What clock_getftime writes. The C library has a function of this name, so this one goes by another in the program's
+// table.
+__attribute__((visibility("default"))) double clock_gettime() noexcept asm("kiv_clock_gettime");
+#endif

@@ -1,0 +1,48 @@
+// Work for the main thread. A queue element calls its function there once, however often it was set before; a deferred
+// call takes a function and a copy of its arguments. Any thread may set, unset and defer. What belongs to an object is
+// dropped when that is freed.
+#pragma once
+
+#include <kiv/atom.h>
+
+typedef struct t_qelem t_qelem;                      // no object: only these functions take it
+typedef struct t_defer_element t_defer_element;
+
+typedef void (*t_gimme_function)(void* x, t_symbol* selector, int32_t argc, t_atom* argv);
+
+KIV_BEGIN
+
+// A new element has no owner. The thing of the symbol "qelem_setowner" is a function (t_qelem* q, void* owner) that
+// gives it one.
+t_qelem* qelem_new(void* x, void (*function)(void* x)) noexcept;
+void qelem_set(t_qelem* q) noexcept;                 // keeps its place when it is waiting already
+void qelem_front(t_qelem* q) noexcept;
+void qelem_unset(t_qelem* q) noexcept;
+void qelem_free(t_qelem* q) noexcept;
+
+// The same four again: there is one queue.
+void qelem_idleset(t_qelem* q) noexcept;
+void qelem_idlefront(t_qelem* q) noexcept;
+void qelem_idleunset(t_qelem* q) noexcept;
+void qelem_idlefree(t_qelem* q) noexcept;
+
+// These two call at once, and answer null, when they are on the main thread; otherwise they are defer_low.
+t_defer_element* defer(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
+t_defer_element* defer_medium(void* x, t_gimme_function function, t_symbol* selector, int32_t argc,
+    t_atom* argv) noexcept;
+
+// These always wait: behind what is in the queue, before it, or in the queue for redraws, which runs every 33 ms. With
+// the selector "idlepriority" the call has no owner.
+t_defer_element* defer_low(void* x, t_gimme_function function, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+t_defer_element* defer_front(void* x, t_gimme_function function, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+t_defer_element* defer_sys_low(void* x, t_gimme_function function, t_symbol* selector, int32_t argc,
+    const t_atom* argv) noexcept;
+
+// An element of the queue for redraws is an object of the class "sysqelem" in "nobox", made with x and a function
+// (void* x, void* element). It answers "set" and "unset".
+
+int32_t sched_idledequeue(void) noexcept;            // runs nothing; 1 when the next pass will empty the queue
+
+KIV_END
