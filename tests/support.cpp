@@ -7,6 +7,7 @@
 #include "core/post.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "files/json.h"
 
 void start_core()
 {
@@ -16,7 +17,11 @@ void start_core()
     remember_main_thread();
     mess_init();
     utils_init();
-    obex_init({});
+    static constexpr ClassSetup classes[] = {
+        { "jsonreader", jsonreader_initclass },
+        { "jsonwriter", jsonwriter_initclass },
+    };
+    obex_init(classes);
 }
 
 std::vector<std::string> posted()

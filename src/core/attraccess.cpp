@@ -8,6 +8,7 @@
 
 #include "core/class.h"
 #include "core/extra.h"
+#include "core/hashtab.h"
 #include "core/hooks.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
@@ -16,10 +17,11 @@
 
 static t_attribute* in_table(t_hashtab* table, t_symbol* name)
 {
-    t_attribute* found = nullptr;
-    if (table)
-        hashtab_lookup(table, name, &found);
-    return found;
+    if (!table)
+        return nullptr;
+    Access access(table);
+    auto* entry = table->find(name);
+    return entry ? static_cast<t_attribute*>(entry->value) : nullptr;
 }
 
 t_hashtab* own_attributes(const void* x)
@@ -146,7 +148,9 @@ static t_symbol* attribute_name(t_symbol* selector, int32_t* is_get)
 static t_method accessor(t_attribute* found, int32_t is_get, t_attribute** attribute)
 {
     *attribute = found;
-    return found ? reinterpret_cast<t_method>(object_method(found, sym::getmethod, is_get ? sym::get : sym::set)) : nullptr;
+    if (!found)
+        return nullptr;
+    return is_get ? reinterpret_cast<t_method>(found->getter_in_use()) : reinterpret_cast<t_method>(found->setter_in_use());
 }
 
 t_method class_attr_method(t_class* c, t_symbol* selector, t_attribute** attribute, int32_t* is_get) noexcept

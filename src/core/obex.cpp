@@ -45,8 +45,6 @@ int32_t obex_init(std::span<const ClassSetup> classes)
     set_up_method_objects();
     atomarray_initclass();
     attribute_initclass();
-    atomarray_initclass();
-    binbuf_initclass();
     make_method_objects();
     set_up_registration();
     set_up_object_references();
