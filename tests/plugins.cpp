@@ -19,7 +19,6 @@ static bool load(const char* name) { return load_plugin(plugin_path(name).c_str(
 TEST(Plugins, ServeTheirClasses)
 {
     start_core();
-    posted();
     ASSERT_TRUE(load("tally.kve"));
     t_atom two { ATOM_LONG, { 2 } };
     void* x = object_new_typed(sym::box, gensym("tally"), 1, &two);
@@ -39,7 +38,6 @@ TEST(Plugins, ServeTheirClasses)
 TEST(Plugins, AreRefusedWithAReason)
 {
     start_core();
-    posted();
     struct { const char* name; Texts texts; } table[] = {
         { "nowhere.kve", { "Error 2 loading external nowhere.kve", "nowhere.kve: cannot open shared object file" } },
         { "unfinished.kve", { "Error 8 loading external unfinished.kve", "undefined symbol: nobody_wrote_this" } },

@@ -17,11 +17,7 @@ namespace {
 
 class Posting : public testing::Test {
 protected:
-    void SetUp() override
-    {
-        start_core();
-        posted();
-    }
+    void SetUp() override { start_core(); }
     void TearDown() override { hooks = m_hooks; }
 
 private:
