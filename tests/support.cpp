@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/classic.h"
 #include "core/memory.h"
 #include "core/object.h"
 #include "core/post.h"
@@ -11,6 +12,7 @@
 
 void start_core()
 {
+    posted();
     static bool is_running = false;
     if (std::exchange(is_running, true))
         return;
@@ -22,6 +24,7 @@ void start_core()
         { "jsonwriter", jsonwriter_initclass },
     };
     obex_init(classes);
+    make_object_maker();
 }
 
 std::vector<std::string> posted()
