@@ -8,6 +8,8 @@
 #include <mutex>
 #include <set>
 
+#include "core/sanitizers.h"
+
 namespace juce {
 extern Typeface::Ptr (*juce_getTypefaceForFont)(const Font&);
 }
@@ -18,6 +20,17 @@ using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
 
 // Guards everything below: the two font libraries and the glyphs that the typefaces have loaded.
 std::mutex fonts_mutex;
+
+// Must have been called before the machine's fonts are asked for. Some of what is made here is never freed.
+void read_font_lists()
+{
+    static bool is_done = false;
+    if (std::exchange(is_done, true))
+        return;
+    watch_for_leaks(false);
+    FcInit();
+    watch_for_leaks(true);
+}
 
 int integer(FcPattern* pattern, const char* property, int otherwise)
 {
@@ -298,6 +311,7 @@ KivTypeface* find_typeface(const juce::String& name, bool bold, bool italic)
     if (found)
         return found;
 
+    read_font_lists();
     FcResult result;
     auto wanted = describe(name_for_matching(name), bold, italic);
     Pattern match(FcFontMatch(nullptr, wanted.get(), &result), FcPatternDestroy);
@@ -318,6 +332,7 @@ juce::Font make_font(const juce::String& name, bool bold, bool italic, float hei
 std::vector<std::string> installed_typefaces()
 {
     std::lock_guard lock(fonts_mutex);
+    read_font_lists();
     Pattern any(FcPatternCreate(), FcPatternDestroy);
     FcPatternAddBool(any.get(), FC_OUTLINE, FcTrue);
     std::unique_ptr<FcObjectSet, decltype(&FcObjectSetDestroy)> asked(
