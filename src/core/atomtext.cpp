@@ -34,7 +34,10 @@ bool is(char c, int kind) { return kinds[uint8_t(c)] & kind; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool contains(std::string_view text, int kind)
 {
-    return std::any_of(text.begin(), text.end(), [&](char c) { return is(c, kind); });
+    int found = 0;
+    for (char c : text)
+        found |= kinds[uint8_t(c)];
+    return found & kind;
 }
 
 // "$1" and what begins so, but not "$12", which is an ordinary word.
@@ -58,6 +61,8 @@ int32_t hexadecimal(std::string_view digits)
 
 bool read_number(std::string_view text, t_atom& number)
 {
+    if (text.empty() || !(is_digit(text[0]) || text[0] == '-' || text[0] == '.'))
+        return false;
     if (text.size() > 2 && text.starts_with("0x")) {
         auto digits = text.substr(2);
         if (digits.find_first_not_of("0123456789abcdefABCDEF") != digits.npos)
@@ -65,17 +70,21 @@ bool read_number(std::string_view text, t_atom& number)
         number = { ATOM_LONG, { .l = hexadecimal(digits) } };
         return true;
     }
+    bool is_negative = text[0] == '-';
     int points = 0;
-    for (char c : text.substr(text.starts_with('-'))) {
+    int64_t whole = 0;
+    for (char c : text.substr(is_negative)) {
         if (c == '.')
             ++points;
         else if (!is_digit(c))
             return false;
+        else if (whole <= INT32_MAX)
+            whole = whole * 10 + (c - '0');
     }
-    if (points > 1 || text.empty() || text == "-" || text == ".")
+    if (points > 1 || text == "-" || text == ".")
         return false;
     if (points == 0)
-        number = { ATOM_LONG, { .l = leading_int(text).value_or(0) } };
+        number = { ATOM_LONG, { .l = int32_t(std::clamp<int64_t>(is_negative ? -whole : whole, INT32_MIN, INT32_MAX)) } };
     else
         number = { ATOM_FLOAT, { .f = leading_float(text).value_or(0) } };
     return true;
@@ -103,7 +112,9 @@ bool AtomReader::next(t_atom& atom)
     char first = m_text[m_position];
     if (is(first, m_separators)) {
         ++m_position;
-        atom = { first == ',' ? ATOM_COMMA : ATOM_SEMICOLON, { 0 } };
+        atom = { ATOM_SEMICOLON, { 0 } };
+        if (first == ',')
+            atom.type = ATOM_COMMA;
         return true;
     }
 
@@ -133,6 +144,13 @@ bool AtomReader::next(t_atom& atom)
 // unquoted one goes on as the next token.
 bool AtomReader::collect()
 {
+    auto rest = m_text.substr(m_position, longest_token);
+    size_t plain = 0;
+    while (plain < rest.size() && !is(rest[plain], SPACE | QUOTE | BACKSLASH | m_separators))
+        ++plain;
+    m_token = rest.substr(0, plain);
+    m_position += plain;
+
     bool in_quotes = false, was_quoted = false;
     for (; m_position < m_text.size(); ++m_position) {
         char c = m_text[m_position];
@@ -194,6 +212,7 @@ void AtomReader::collect_with_quotes()
 std::vector<t_atom> atoms_parsetext(std::string_view text, int flags)
 {
     std::vector<t_atom> atoms;
+    atoms.reserve(text.size() / 4 + 1);
     AtomReader reader(text, flags);
     for (t_atom atom; reader.next(atom);)
         atoms.push_back(atom);
@@ -275,6 +294,10 @@ void append_float(std::string& text, float value)
 
 void append_escaped(std::string& text, std::string_view name, int special)
 {
+    if (!contains(name, special)) {
+        text += name;
+        return;
+    }
     for (char c : name) {
         if (is(c, special))
             text += '\\';

@@ -172,7 +172,7 @@ private:
 t_word evaluate(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver, bool is_binbuf)
 {
     constexpr int32_t few = 128;
-    t_atom fixed[few];
+    alignas(64) t_atom fixed[few];      // one cache line is copied at a time, and read again at once
     auto* copy = atom_dynamic_start(fixed, few, int32_t(text.size()));
     if (!copy)
         return 0;
