@@ -2,21 +2,29 @@
 
 #include <utility>
 
+#include "core/classic.h"
 #include "core/memory.h"
 #include "core/object.h"
 #include "core/post.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "files/json.h"
 
 void start_core()
 {
+    posted();
     static bool is_running = false;
     if (std::exchange(is_running, true))
         return;
     remember_main_thread();
     mess_init();
     utils_init();
-    obex_init({});
+    static constexpr ClassSetup classes[] = {
+        { "jsonreader", jsonreader_initclass },
+        { "jsonwriter", jsonwriter_initclass },
+    };
+    obex_init(classes);
+    make_object_maker();
 }
 
 std::vector<std::string> posted()

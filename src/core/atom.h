@@ -6,6 +6,7 @@
 #include <kiv/memory.h>
 
 #include <algorithm>
+#include <array>
 #include <span>
 #include <type_traits>
 
@@ -20,6 +21,8 @@ template<class T> t_atom as_atom(T value)
     else if constexpr (std::is_pointer_v<T>) return { .type = ATOM_OBJECT, .o = value };
     else return { .type = ATOM_LONG, .l = value };
 }
+
+template<class... Values> std::array<t_atom, sizeof...(Values)> atoms_of(Values... values) { return { as_atom(values)... }; }
 
 template<class T> T atom_as(const t_atom& a)
 {
@@ -41,6 +44,7 @@ int32_t atoms_copyout(int32_t* argc, t_atom** argv, int32_t count, const t_atom*
 // What a reader answers: it gets &argc and &argv, finds nothing there, and makes new atoms, which go with this.
 struct ReceivedAtoms {
     ReceivedAtoms() = default;
+    template<class Reader> explicit ReceivedAtoms(Reader read) { read(&argc, &argv); }
     ~ReceivedAtoms() { sysmem_freeptr(argv); }
     ReceivedAtoms(const ReceivedAtoms&) = delete;
     ReceivedAtoms& operator=(const ReceivedAtoms&) = delete;
@@ -73,10 +77,10 @@ public:
         resize(m_size + 1);
         m_atoms[m_size - 1] = atom;
     }
-    template<class T> void append(int32_t count, const T* values)
+    template<class T> void append(int32_t count, const T* values)      // nothing when `values` is null
     {
         auto place = m_size;
-        resize(m_size + std::max(count, 0));
+        resize(m_size + (values ? std::max(count, 0) : 0));
         for (; place < m_size; ++place)
             m_atoms[place] = as_atom(*values++);
     }

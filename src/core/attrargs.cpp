@@ -8,6 +8,7 @@
 
 #include "core/atom.h"
 #include "core/attraccess.h"
+#include "core/class.h"
 
 static bool names_attribute(const t_atom& a) { return a.type == ATOM_SYMBOL && a.s && a.s->name[0] == '@'; }
 
@@ -32,7 +33,7 @@ template<class Atom, class Handle> static void for_each_attribute(int32_t argc, 
 // As the message of that name would: a method of the class comes first.
 static void set_by_message(void* x, t_symbol* name, int32_t argc, t_atom* argv)
 {
-    auto* entry = class_mess(object_class(x), name);
+    auto* entry = class_of(static_cast<t_object*>(x))->messages->find(name);
     if (!entry || object_method_typedfun(x, entry, name, argc, argv, nullptr))
         object_attr_setvalueof(x, name, argc, argv);
 }

@@ -83,7 +83,7 @@ struct ClipFilter : kiv::Object {
 
     double clipped(const t_atom& a) const
     {
-        double value = a.type == ATOM_LONG ? a.l : atom_getfloat(&a);      // a float can't hold every integer
+        double value = a.type == ATOM_LONG ? double(a.l) : atom_getfloat(&a);      // a float can't hold every integer
         if (use_scale)
             value *= scale;
         if (use_min && value < min)

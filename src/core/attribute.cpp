@@ -52,16 +52,6 @@ t_attribute::~t_attribute()
             object_free(filter);
 }
 
-int32_t t_attribute::get(void* x, int32_t* argc, t_atom** argv)
-{
-    return (get_filter ? get_filtered : getter)(x, this, argc, argv);
-}
-
-int32_t t_attribute::set(void* x, int32_t argc, t_atom* argv)
-{
-    return (set_filter ? set_filtered : setter)(x, this, argc, argv);
-}
-
 void t_attribute::set_type(t_symbol* new_type)
 {
     type = new_type && new_type != sym::empty ? new_type : sym::atom;

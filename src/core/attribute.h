@@ -23,13 +23,19 @@ struct AttributeKind {
     Element (*element)(t_symbol* type);
 };
 
+// Pass the atoms through the attribute's filter, on their way out or in (attrfilter.cpp).
+int32_t get_filtered(void* x, t_attribute* a, int32_t* argc, t_atom** argv);
+int32_t set_filtered(void* x, t_attribute* a, int32_t argc, t_atom* argv);
+
 struct t_attribute : kiv::Object {
     t_attribute(const AttributeKind& kind, const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter);
-    t_attribute(const t_attribute&) = default;      // without filters of its own: clone gives it copies
+    t_attribute(const t_attribute&) = default;      // the filters are still the other's: clone replaces them
     ~t_attribute();
 
-    int32_t get(void* x, int32_t* argc, t_atom** argv);
-    int32_t set(void* x, int32_t argc, t_atom* argv);
+    int32_t get(void* x, int32_t* argc, t_atom** argv) { return getter_in_use()(x, this, argc, argv); }
+    int32_t set(void* x, int32_t argc, t_atom* argv) { return setter_in_use()(x, this, argc, argv); }
+    AttributeGetter getter_in_use() const { return get_filter ? get_filtered : getter; }
+    AttributeSetter setter_in_use() const { return set_filter ? set_filtered : setter; }
     bool user_can_get() const { return !(flags & ATTR_FLAG_USER_NOGET); }
     bool user_can_set() const { return !(flags & ATTR_FLAG_USER_NOSET); }
     void set_type(t_symbol* type);
@@ -92,10 +98,6 @@ inline const FieldAttribute* plain_field(const t_attribute* a)
 {
     return a->getter == get_field && !a->get_filter ? static_cast<const FieldAttribute*>(a) : nullptr;
 }
-
-// Pass the atoms through the attribute's filter, on their way out or in (attrfilter.cpp).
-int32_t get_filtered(void* x, t_attribute* a, int32_t* argc, t_atom** argv);
-int32_t set_filtered(void* x, t_attribute* a, int32_t argc, t_atom* argv);
 
 t_hashtab* own_attributes(const void* x);      // those of this object alone, or null
 

@@ -91,9 +91,9 @@ static t_word method_type(t_attribute* a, t_symbol* which)
 static t_method accessor(t_attribute* a, t_symbol* which)
 {
     if (which == sym::get)
-        return reinterpret_cast<t_method>(a->get_filter ? get_filtered : a->getter);
+        return reinterpret_cast<t_method>(a->getter_in_use());
     if (which == sym::set)
-        return reinterpret_cast<t_method>(a->set_filter ? set_filtered : a->setter);
+        return reinterpret_cast<t_method>(a->setter_in_use());
     return nullptr;
 }
 

@@ -128,6 +128,7 @@ int32_t class_register(t_symbol* name_space, t_class* c) noexcept
         class_buildprototype(c);
         if (is_box)
             note_file_attribute(c);
+        hashtab_readonly(real(c)->attributes, 1);      // read without its lock from now on
     }
     if (is_box)
         make_box_class(c);

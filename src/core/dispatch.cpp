@@ -1,6 +1,5 @@
 #include "core/dispatch.h"
 
-#include <kiv/attribute.h>
 #include <kiv/memory.h>
 #include <kiv/post.h>
 
@@ -8,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "core/attribute.h"
 #include "core/class.h"
 #include "core/hooks.h"
 #include "core/number.h"
@@ -215,9 +215,9 @@ static t_messlist* attribute_entry(t_object* x, t_symbol* selector)
     int32_t is_get = 0;
     if (class_of(x)->flags & CLASS_FLAG_NO_ATTR_MESSAGES || !object_attr_method(x, selector, &attribute, &is_get))
         return nullptr;
-    if (!object_method(attribute, is_get ? sym::usercanget : sym::usercanset))
-        return nullptr;
-    return is_get ? &get : &set;
+    if (is_get)
+        return attribute->user_can_get() ? &get : nullptr;
+    return attribute->user_can_set() ? &set : nullptr;
 }
 
 t_messlist* typedmess_lookup(void* word, t_symbol* selector, bool is_strict)

@@ -33,6 +33,11 @@ struct CoreHooks {
     void (*store_prototype)(t_class* c) = [](t_class*) { };
     t_word (*construct_from_dictionary)(t_class* c, int32_t argc, t_atom* argv, int32_t flag)
         = [](t_class*, int32_t, t_atom*, int32_t) -> t_word { return 0; };
+    // The user's default for a class's attribute, from a holder of defaults or, without one, from the program's.
+    bool (*default_value)(t_object* holder, t_symbol* class_name, t_symbol* attribute, t_atom* value)
+        = [](t_object*, t_symbol*, t_symbol*, t_atom*) { return false; };
+    // Lets the user change the default of this attribute.
+    void (*define_default)(t_class* c, t_attribute* attribute) = [](t_class*, t_attribute*) { };
 
     // patchers: the object that an object box holds, or null for anything else
     t_object* (*object_in_box)(t_object* x) = [](t_object*) -> t_object* { return nullptr; };

@@ -11,13 +11,17 @@
 #include "core/attribute.h"
 #include "core/binbuf.h"
 #include "core/class.h"
+#include "core/classic.h"
+#include "core/dictionary.h"
 #include "core/hashtab.h"
 #include "core/hooks.h"
 #include "core/linklist.h"
 #include "core/methodobject.h"
 #include "core/outlet.h"
+#include "core/quickmap.h"
 #include "core/registry.h"
 #include "core/stackguard.h"
+#include "core/string.h"
 
 CoreHooks hooks;
 
@@ -39,12 +43,16 @@ int32_t obex_init(std::span<const ClassSetup> classes)
         return -1;
     }
     set_up_method_objects();
-    attribute_initclass();
     atomarray_initclass();
-    binbuf_initclass();
+    attribute_initclass();
     make_method_objects();
     set_up_registration();
     set_up_object_references();
+    string_initclass();
+    dictionary_initclass();
+    quickmap_initclass();
+    symobject_initclass();
+    binbuf_initclass();
     set_up_outlets();
     set_up_inlets();
     set_up_proxies();

@@ -342,6 +342,8 @@ size_t key_number(const void* key)
 {
     if (object_range.contains(key))
         return object_range.offset(key) / 16;
-    auto number = table.number(key);
-    return number >= 0 ? size_t(number) : reinterpret_cast<size_t>(key);
+    if (auto number = table.number(key); number >= 0)
+        return size_t(number);
+    auto word = reinterpret_cast<t_word>(key);
+    return word == int32_t(word) ? uint32_t(word) : size_t(word);      // an integer counts as 32 bits without a sign
 }

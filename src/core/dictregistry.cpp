@@ -1,0 +1,174 @@
+#include "core/dictregistry.h"
+
+#include <kiv/memory.h>
+#include <kiv/post.h>
+
+#include <cstring>
+#include <string>
+
+#include "core/atom.h"
+#include "core/dictionary.h"
+#include "core/symbols.h"
+
+t_dictionary* dictobj_register(t_dictionary* d, t_symbol** name) noexcept
+{
+    if (!d || !name)
+        return nullptr;
+    if (!*name || *name == sym::empty)
+        *name = symbol_unique();
+    return static_cast<t_dictionary*>(object_register(sym::dictionary, *name, d));
+}
+
+int32_t dictobj_unregister(t_dictionary* d) noexcept
+{
+    return object_unregister(d);
+}
+
+t_dictionary* dictobj_findregistered_retain(t_symbol* name) noexcept
+{
+    auto* d = name && name != sym::empty ? object_findregistered(sym::dictionary, name) : nullptr;
+    if (d)
+        object_retain(d);
+    return static_cast<t_dictionary*>(d);
+}
+
+t_dictionary* dictobj_findregistered_clone(t_symbol* name) noexcept
+{
+    auto* d = dictobj_findregistered_retain(name);
+    if (!d)
+        return nullptr;
+    auto* clone = dictionary_clone(d);
+    dictobj_release(d);
+    return clone;
+}
+
+int32_t dictobj_release(t_dictionary* d) noexcept
+{
+    return d ? object_release(d) : 0;
+}
+
+t_symbol* dictobj_namefromptr(t_dictionary* d) noexcept
+{
+    t_symbol* name = nullptr;
+    object_findregisteredbyptr(nullptr, &name, d);
+    return name;
+}
+
+int32_t dictobj_atom_safety(t_atom* atom) noexcept
+{
+    if (!atom || atom->type != ATOM_OBJECT)
+        return 0;
+    t_symbol* stand_in = sym::other_object;
+    if (atomisdictionary(atom)) {
+        auto* name = dictobj_namefromptr(static_cast<t_dictionary*>(atom->o));
+        stand_in = name ? gensym(("(dictionary:" + std::string(name->name, strnlen(name->name, 242)) + ")").c_str())
+                        : sym::dictionary_object;
+    } else if (atomisatomarray(atom)) {
+        stand_in = sym::atomarray_object;
+    } else if (atomisstring(atom)) {
+        stand_in = sym::string_object;
+    }
+    atom_setsym(atom, stand_in);
+    return 1;
+}
+
+// ---- sending -----------------------------------------------------------------------------------------------------
+static t_word send(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    return selector && selector != sym::empty ? outlet_anything(o, selector, argc, argv) : outlet_atoms(o, argc, argv);
+}
+
+// Under its name, which it gets now if it has none: the receiver finds it, also later.
+static t_word send_dictionary(t_outlet* o, t_symbol* selector, t_dictionary* d)
+{
+    object_retain(d);
+    t_symbol* name = dictobj_namefromptr(d);
+    if (!name)
+        object_register(sym::dictionary, name = symbol_unique(), d);
+    t_atom message[2];
+    atom_setsym(&message[0], sym::dictionary);
+    atom_setsym(&message[1], name);
+    send(o, selector, 2, message);
+    return dictobj_release(d);
+}
+
+t_word dictobj_outlet_anything(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    if (argc == 1 && argv->type == ATOM_OBJECT && !argv->o)
+        return 0;
+    if (argc == 1 && atomisdictionary(argv))
+        return send_dictionary(o, selector, static_cast<t_dictionary*>(argv->o));
+    AtomList atoms(argc, argv);
+    for (auto& atom : atoms)
+        dictobj_atom_safety(&atom);
+    return send(o, selector, atoms.size(), atoms.data());
+}
+
+t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
+{
+    return dictobj_outlet_anything(o, nullptr, argc, argv);
+}
+
+// ---- writing through a path --------------------------------------------------------------------------------------
+int32_t dictobj_key_parse(void* owner, t_dictionary* d, const t_atom* key, int32_t create, t_dictionary** found,
+    t_symbol** last_key, int32_t* index) noexcept
+{
+    if (!d || !key || !found || !last_key || (key->type != ATOM_SYMBOL && key->type != ATOM_LONG))
+        return -1;
+    KeyPath path(key->type == ATOM_LONG ? gensym(std::to_string(key->l).c_str()) : atom_getsym(key));
+    if (path.dictionaries.size() > deepest_nesting)
+        return -1;
+    for (auto* name : path.dictionaries) {
+        t_dictionary* inner = nullptr;
+        if (dictionary_getdictionary(d, name, &inner) != 0) {
+            if (!create) {
+                object_error(owner, "no dictionary named %s, cannot set value", name->name);
+                return -1;
+            }
+            inner = dictionary_new();
+            if (dictionary_appenddictionary(d, name, inner) != 0)
+                return -1;
+        }
+        d = inner;
+    }
+    if (index)
+        path.take_index();
+    if (index && path.index >= 0)
+        *index = path.index;
+    *found = d;
+    *last_key = path.key;
+    return 0;
+}
+
+// ---- comparing ---------------------------------------------------------------------------------------------------
+// A float also holds the pattern's value only when it is the same to the last bit.
+static bool is_same(const t_atom& a, const t_atom& b)
+{
+    return a.type == b.type && (a.type == ATOM_OBJECT || a.type == ATOM_SYMBOL ? a.s == b.s : a.l == b.l);
+}
+
+static bool conforms(std::span<const t_atom> pattern, std::span<const t_atom> candidate)
+{
+    if (candidate.empty())
+        return false;
+    if (!pattern.empty() && pattern[0].type == ATOM_SYMBOL && pattern[0].s == sym::times_sign)
+        return true;
+    return std::equal(pattern.begin(), pattern.end(), candidate.begin(), candidate.end(), is_same);
+}
+
+int32_t dictobj_validate(t_dictionary* validator, t_dictionary* candidate) noexcept
+{
+    if (!validator || !candidate)
+        return 0;
+    DictionaryWalk walk(validator);
+    while (auto* entry = walk.next()) {
+        int32_t count = 0;
+        t_atom* atoms = nullptr;
+        if (dictionary_getatoms(candidate, entry->key, &count, &atoms) != 0)
+            return 0;
+        entry->convert_strings();
+        if (!conforms(entry->atoms(), { atoms, static_cast<size_t>(count) }))
+            return 0;
+    }
+    return 1;
+}

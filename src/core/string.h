@@ -1,0 +1,30 @@
+// The text of a string object lies in a block of the interface's memory, since such blocks are handed in and out.
+// Either there is no block, and the size is 0, or the text ends within the block's size.
+#pragma once
+
+#include <kiv/box.h>
+#include <kiv/memory.h>
+#include <kiv/string.h>
+
+struct t_string : kiv::Object {
+    static t_string* create(const char* text) { return string_new(text); }
+    void closed() { take(nullptr, 0); }
+
+    const char* c_str() const { return text ? text : ""; }
+    void take(char* block, int32_t block_size);      // which becomes the text
+    bool copy(const char* from, size_t length);      // false, and no text any more, when memory is out
+
+    int32_t getvalueof(int32_t* argc, t_atom** argv);
+    int32_t setvalueof(int32_t argc, t_atom* argv);
+    int32_t getvaluetext(int32_t* room, char** buffer);
+    void setvaluetext(const char* from);
+    t_string* clone() { return string_new(text); }
+    void setptr(char* block);
+    int32_t serialize(t_handle* handle);
+    int32_t deserialize(int32_t length, const char* data);
+
+    char* text = nullptr;
+    int32_t size = 0;
+};
+
+void string_initclass();
