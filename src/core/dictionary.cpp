@@ -130,7 +130,7 @@ DictionaryEntry* t_dictionary::find(const t_symbol* key) const
 
 void t_dictionary::make_index()
 {
-    m_slot_count = std::bit_ceil(static_cast<uint32_t>(m_size) * 2);
+    m_slot_count = std::bit_ceil(static_cast<uint32_t>(m_size));
     m_slots = std::make_unique<DictionaryEntry*[]>(m_slot_count);
     for (auto* entry = m_first; entry; entry = entry->next) {
         auto** slot = slot_of(entry->key);
@@ -185,12 +185,13 @@ void t_dictionary::exchange_entries(t_dictionary& other)
     std::swap(m_slots, other.m_slots);
 }
 
+// A walk is entered under the lock even when the dictionary is read-only, since several threads may be reading it.
 DictionaryWalk::DictionaryWalk(t_dictionary* d)
     : m_dictionary(d)
 {
     if (!d)
         return;
-    Access access(d);
+    Locked locked(d->lock);
     m_next = d->m_first;
     m_other = std::exchange(d->m_walks, this);
 }
@@ -199,7 +200,7 @@ DictionaryWalk::~DictionaryWalk()
 {
     if (!m_dictionary)
         return;
-    Access access(m_dictionary);
+    Locked locked(m_dictionary->lock);
     auto** place = &m_dictionary->m_walks;
     while (*place != this)
         place = &(*place)->m_other;

@@ -1,5 +1,4 @@
 #include <kiv/post.h>
-#include <kiv/string.h>
 
 #include <algorithm>
 #include <charconv>
@@ -10,6 +9,7 @@
 
 #include "core/dictionary.h"
 #include "core/number.h"
+#include "core/string.h"
 #include "files/json.h"
 
 namespace {
@@ -80,7 +80,7 @@ private:
     bool object(t_atom& value);
     bool members(t_dictionary& d);
 
-    const char* text();
+    std::string_view text();
     bool escaped_character(char*& out);
     int32_t four_digits();
 
@@ -164,10 +164,12 @@ bool Parser::real_number(t_atom& value)
 
 bool Parser::string(t_atom& value)
 {
-    const char* begin = text();
-    if (!begin)
+    auto found = text();
+    if (!found.data())
         return false;
-    atom_setobj(&value, string_new(begin));
+    auto* made = kiv::make<t_string>();
+    made->copy(found.data(), found.size());
+    atom_setobj(&value, made);
     return true;
 }
 
@@ -227,7 +229,7 @@ bool Parser::members(t_dictionary& d)
         pass_space();
         if (*m_at != '"')
             return fail("a key is missing");
-        const char* name = text();
+        const char* name = text().data();
         if (!name)
             return false;
         t_symbol* key = gensym(name);
@@ -244,8 +246,8 @@ bool Parser::members(t_dictionary& d)
     return pass('}') || fail("a comma or a brace is missing");
 }
 
-// The string that begins here, in its place; null when it has no end.
-const char* Parser::text()
+// The string that begins here, in its place and with a NUL behind it; null when it has no end.
+std::string_view Parser::text()
 {
     auto pass_plain = [this] {
         char* begin = m_at;
@@ -257,7 +259,7 @@ const char* Parser::text()
     char* end = begin + pass_plain();
     while (*m_at == '\\') {
         if (!escaped_character(end))
-            return nullptr;
+            return { };
         const char* plain = m_at;
         size_t length = pass_plain();
         std::memmove(end, plain, length);
@@ -265,11 +267,11 @@ const char* Parser::text()
     }
     if (*m_at != '"') {
         fail("a string does not end");
-        return nullptr;
+        return { };
     }
     ++m_at;
     *end = 0;
-    return begin;
+    return { begin, end };
 }
 
 int32_t Parser::four_digits()

@@ -8,6 +8,7 @@
 
 #include "core/atomarray.h"
 #include "core/dictionary.h"
+#include "core/string.h"
 #include "files/json.h"
 
 namespace {
@@ -26,7 +27,7 @@ public:
     void new_line();
 
 private:
-    bool value(const t_atom& value);
+    bool value(const t_atom& value, const t_symbol* class_name);
     void number(int32_t number);
     void number(float number);
     void string(std::string_view string);
@@ -35,9 +36,15 @@ private:
     int m_depth = 0;
 };
 
-bool has_form(const t_atom& value)
+// The class of an object in the value, looked up once for all the questions about it; null without one.
+const t_symbol* class_name_of(const t_atom& value)
 {
-    return value.type != ATOM_OBJECT || atomisstring(&value) || atomisdictionary(&value) || atomisatomarray(&value);
+    return value.type == ATOM_OBJECT ? object_classname(value.o) : nullptr;
+}
+
+bool has_form(const t_symbol* class_name)
+{
+    return !class_name || class_name == sym::string || class_name == sym::atomarray || class_name == sym::dictionary;
 }
 
 void Printer::new_line()
@@ -55,14 +62,15 @@ bool Printer::dictionary(t_dictionary& d)
     ++m_depth;
     bool is_first = true;
     for (auto* entry = d.first(); entry; entry = entry->next) {
-        if (!has_form(entry->value))
+        auto* class_name = class_name_of(entry->value);
+        if (!has_form(class_name))
             continue;
         if (!std::exchange(is_first, false))
             m_text += ',';
         new_line();
         string(entry->key->name);
         m_text += " : ";
-        if (!value(entry->value))
+        if (!value(entry->value, class_name))
             return false;
     }
     --m_depth;
@@ -81,7 +89,7 @@ bool Printer::array(t_atomarray& array)
     for (const auto& atom : array.atoms) {
         if (!std::exchange(is_first, false))
             m_text += ", ";
-        if (!value(atom))
+        if (!value(atom, class_name_of(atom)))
             return false;
     }
     --m_depth;
@@ -89,21 +97,23 @@ bool Printer::array(t_atomarray& array)
     return true;
 }
 
-bool Printer::value(const t_atom& value)
+bool Printer::value(const t_atom& value, const t_symbol* class_name)
 {
-    switch (value.type) {
-    case ATOM_LONG: return number(value.l), true;
-    case ATOM_FLOAT: return number(value.f), true;
-    case ATOM_OBJECT:
-        if (atomisdictionary(&value))
-            return dictionary(*static_cast<t_dictionary*>(value.o));
-        if (atomisatomarray(&value))
-            return array(*static_cast<t_atomarray*>(value.o));
-        if (!atomisstring(&value))
-            return m_text += "null", true;
-        [[fallthrough]];
-    default: return string(plain_text(value)), true;
-    }
+    if (class_name == sym::dictionary)
+        return dictionary(*static_cast<t_dictionary*>(value.o));
+    if (class_name == sym::atomarray)
+        return array(*static_cast<t_atomarray*>(value.o));
+    if (class_name == sym::string)
+        string(static_cast<t_string*>(value.o)->c_str());
+    else if (class_name)
+        m_text += "null";
+    else if (value.type == ATOM_LONG)
+        number(value.l);
+    else if (value.type == ATOM_FLOAT)
+        number(value.f);
+    else
+        string(plain_text(value));
+    return true;
 }
 
 void Printer::number(int32_t number)
