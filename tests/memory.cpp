@@ -148,6 +148,18 @@ TEST(Memory, EndedThreadsLeaveTheirRoomToOthers)
     EXPECT_LT(pages.size(), 100u);
 }
 
+TEST(Memory, PoolsCountWhatTheyGive)
+{
+    start_core();
+    posted();
+    void* kept = getbytes(100);
+    sysmem_pool_clearcounters();
+    freebytes(kept, 100);
+    std::thread([] { freebytes(getbytes(2000), 2000); }).join();
+    sysmem_pool_postcounters();
+    EXPECT_EQ(posted(), (std::vector<std::string> { "s_util_heap_max_mem: gb 2016, fb 2144", "s_util_heap_max_16mem: gb 0, fb 0" }));
+}
+
 TEST(Memory, HandlesGrow)
 {
     start_core();
