@@ -21,8 +21,8 @@ namespace {
 
 constexpr uint32_t pooled = 0x534d414c, from_heap = 0x4c415247;      // tags; that of a free block is 0
 
-// Stands in front of every block. In a free one the way to the next lies over the size: whoever frees a pointer again finds
-// no tag there, and a size that no small block has.
+// Stands in front of every block. In a free one the way to the next lies over the size: whoever frees a pointer again
+// finds no tag there, and a size that no small block has.
 struct alignas(16) Header {
     union {
         size_t size;
@@ -91,7 +91,7 @@ private:
     char* cut(size_t size);
 
     CriticalRegion m_region;
-    std::atomic<Header*> m_free[list_of(largest_pooled) + 1] = {};      // read without the lock only to see whether one is there
+    std::atomic<Header*> m_free[list_of(largest_pooled) + 1] = {};      // without the lock only compared with null
     std::vector<Piece> m_pieces;      // left over by threads that have ended
     Piece m_chunk;
     char* m_reserve = nullptr;
