@@ -46,7 +46,7 @@ t_class* class_new(const char* name, t_method create, t_method free, int32_t siz
     c->name = c->file_name = c->create.selector;
     c->free = reinterpret_cast<void (*)(void*)>(free);
     c->menu = menu;
-    c->size = std::max<size_t>(size, sizeof(t_object));
+    c->size = std::max<size_t>(std::max(size, 0), sizeof(t_object));
     c->messages = new MessageList(c, KIND_OBEX);
     return c;
 }
@@ -189,7 +189,7 @@ int32_t class_subclass(t_class* superclass, t_class* subclass) noexcept
     child->superclass = parent;
     child->is_old_style = parent->is_old_style;
     child->has_no_first_inlet = parent->has_no_first_inlet;
-    child->flags = parent->flags;
+    child->flags = parent->flags & ~CLASS_FLAG_COPY;
     child->obex_offset = parent->obex_offset;
     child->size = std::max(child->size, parent->size);
     if (!child->create.function)
@@ -219,12 +219,14 @@ void* class_super_construct_imp(t_class* c, t_word a, t_word b, t_word d, t_word
     parent = parent ? real(class_findbyname(class_namespace(parent), parent->name)) : nullptr;
     if (!parent || !parent->create.function)
         return nullptr;
-    auto* pending = this_thread.pending_subclass;
-    if (!pending || real(pending)->superclass != c)
+    auto* outer = this_thread.pending_subclass;
+    bool is_for_subclass = outer && real(outer)->superclass == c;      // then that call looks after it
+    if (!is_for_subclass)
         this_thread.pending_subclass = c;
     auto construct = launder<void* (*)(t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word)>(parent->create.function);
     void* made = construct(a, b, d, e, f, g, h, i);
-    this_thread.pending_subclass = pending;
+    if (!is_for_subclass)
+        this_thread.pending_subclass = outer;
     return made;
 }
 
