@@ -61,6 +61,12 @@ bool begin_dying(t_object* x)
     return none != &gone && !(static_cast<Extra*>(none)->flags.fetch_or(Extra::DYING) & Extra::DYING);
 }
 
+bool is_dying(const t_object* x)
+{
+    auto* extra = static_cast<Extra*>(extra_word(x).load());
+    return extra == &gone || (extra && extra->flags & Extra::DYING);
+}
+
 std::atomic<t_object*>* Extra::quick_slot(t_symbol* key)
 {
     if (key == sym::hash_P) return &patcher;

@@ -49,3 +49,4 @@ void release_extra(t_object* x, Extra* extra);
 
 // Marks an object whose last reference went; false when it was dying already.
 bool begin_dying(t_object* x);
+bool is_dying(const t_object* x);
