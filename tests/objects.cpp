@@ -18,6 +18,7 @@
 #include "core/methodobject.h"
 #include "core/objectrange.h"
 #include "core/prastle.h"
+#include "core/registry.h"
 #include "support.h"
 
 using Texts = std::vector<std::string>;
@@ -344,6 +345,31 @@ TEST_F(Names, LastAsLongAsTheReferencesDo)
     EXPECT_TRUE(is_object(third));
     object_free(third);
     EXPECT_FALSE(object_findregistered(space, name));
+}
+
+// While an object ends, another may already take its name, and keeps it.
+TEST_F(Names, PassToTheNextWhileTheirHolderEnds)
+{
+    struct Holder : kiv::Object {
+        void notify(t_symbol* name, t_symbol* message, t_object*, void*)
+        {
+            if (message != gensym("willfree"))
+                return;
+            EXPECT_FALSE(retain_registered(gensym("test.space"), name));
+            EXPECT_EQ(heir, object_register(gensym("test.space"), name, heir));
+        }
+        t_object* heir;
+    };
+    kiv::Class<Holder>("test.holder", sym::nobox).raw<&Holder::notify>("notify");
+    auto* x = kiv::make<Holder>();
+    object_register(space, name, x);
+    object_attach(space, name, x);
+    x->heir = kiv::make<Hearer>("heir");
+    auto* heir = x->heir;
+    object_free(x);
+    EXPECT_EQ(heir, object_findregistered(space, name));
+    object_free(heir);
+    EXPECT_FALSE(object_register(sym::empty, name, kiv::make<Hearer>("nowhere")));
 }
 
 TEST_F(Names, CarryNews)

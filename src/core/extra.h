@@ -28,7 +28,7 @@ struct Extra {
     std::atomic<t_object*> box = nullptr;
     std::atomic<t_object*> time = nullptr;
     std::atomic<t_object*> scheduler = nullptr;
-    t_hashtab* table = nullptr;                  // everything under other names
+    std::atomic<t_hashtab*> table = nullptr;     // everything under other names
 
     Registration* registration = nullptr;        // this and the next belong to the registry and its lock
     std::vector<t_object*> attached_to;
