@@ -18,8 +18,6 @@ PluginContext* plugin_context;
 
 static t_hashtab* namespaces;      // by name, each a table from class names to classes
 
-static Class* real(t_class* c) { return static_cast<Class*>(c); }
-
 bool make_class_namespaces()
 {
     namespaces = hashtab_new(0);
