@@ -95,9 +95,9 @@ template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Del
             deliver_to_all(o, deliver);
         else
             begin_overflow(o->owner);
+        if (this_thread.is_overflowing)
+            end_overflow();
     }
-    if (this_thread.is_overflowing)
-        end_overflow();
     return has_stack;
 }
 
@@ -117,10 +117,8 @@ template<class Deliver>
 
 template<class Deliver> [[gnu::always_inline]] inline t_word send(t_outlet* o, Deliver deliver)
 {
-    {
-        Busy sending(this_thread.depth);
-        deliver_to_all(o, deliver);
-    }
+    Busy sending(this_thread.depth);
+    deliver_to_all(o, deliver);
     if (this_thread.is_overflowing) [[unlikely]]
         end_overflow();
     return 1;

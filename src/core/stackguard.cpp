@@ -154,7 +154,7 @@ static void mark_patcher_of(t_object* culprit)
 
 void end_overflow()
 {
-    if (this_thread.depth != 0)
+    if (this_thread.depth > 1)
         return;
     mark_patcher_of(this_thread.overflow_object);
     this_thread.is_overflowing = false;
