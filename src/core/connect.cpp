@@ -353,9 +353,10 @@ static int16_t connect(t_outlet* o, void* word)
 {
     auto* receiver = static_cast<t_object*>(word);
     Guard guard(edge_lock);
+    auto* incoming = incoming_of(receiver, true);
     if (is_dying(receiver) || !append_connection(o, { receiver, method_for(receiver, o->type), 0, nullptr }))
         return 1;
-    if (auto* incoming = incoming_of(receiver, true))
+    if (incoming)
         incoming->push_back(o);
     return 0;
 }
@@ -479,9 +480,11 @@ void outlet_removemonitor(t_outlet* o, void* receiver, t_symbol* key, int32_t ol
 
 static void end_incoming(t_object* receiver)
 {
-    Guard guard(edge_lock);
     auto* incoming = incoming_of(receiver, false);
-    while (incoming && !incoming->empty())
+    if (!incoming)
+        return;
+    Guard guard(edge_lock);
+    while (!incoming->empty())
         if (!disconnect_quietly(incoming->back(), receiver))
             incoming->pop_back();
 }
