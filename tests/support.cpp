@@ -33,3 +33,6 @@ std::vector<std::string> posted()
         ;
     return reader.texts;
 }
+
+// An impossible size is refused, as it is without the sanitizers.
+extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() { return "allocator_may_return_null=1"; }
