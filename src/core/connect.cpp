@@ -24,7 +24,7 @@
 // ---- blocks of connections --------------------------------------------------------------------------------------------------
 
 // Guards every outlet's own connections and the lists of what enters an object. A leaf: nothing foreign is called.
-static std::mutex& edge_lock = *new std::mutex;
+static std::mutex& cord_lock = *new std::mutex;
 using Guard = std::lock_guard<std::mutex>;
 
 static Connections no_connections {};      // of every outlet without a cord
@@ -33,6 +33,16 @@ static Connections* make_block(int32_t capacity, t_symbol* type)
 {
     auto* memory = sysmem_newptr(sizeof(Connections) + capacity * sizeof(Connection));
     return memory ? new (memory) Connections { 0, capacity, type } : nullptr;
+}
+
+static Connections* copy_block(const t_outlet* o, int32_t capacity)
+{
+    auto* copy = make_block(capacity, o->type);
+    if (copy) {
+        copy->count = int32_t(o->own->count);
+        std::copy_n(o->own->at, int32_t(o->own->count), copy->at);
+    }
+    return copy;
 }
 
 static void replace_block(t_outlet* o, Connections* block)
@@ -46,20 +56,15 @@ static void replace_block(t_outlet* o, Connections* block)
 
 static bool append_connection(t_outlet* o, const Connection& connection)
 {
-    auto* block = o->own;
-    int32_t count = block->count;
-    if (count == block->capacity) {
-        auto* larger = make_block(std::max(1, count * 2), o->type);
+    int32_t count = o->own->count;
+    if (count == o->own->capacity) {
+        auto* larger = copy_block(o, std::max(1, count * 2));
         if (!larger)
             return false;
-        std::copy_n(block->at, count, larger->at);
-        larger->at[count] = connection;
-        larger->count = count + 1;
         replace_block(o, larger);
-    } else {
-        block->at[count] = connection;
-        block->count.store(count + 1, std::memory_order_release);
     }
+    o->own->at[count] = connection;
+    o->own->count.store(count + 1, std::memory_order_release);
     return true;
 }
 
@@ -98,19 +103,15 @@ static void remove_connection_at(t_outlet* o, int32_t place)
 // Changes an outlet's connections in a copy.
 template<class Change> static void change_connections(t_outlet* o, Change change)
 {
-    int32_t count = o->own->count;
-    auto* changed = make_block(count, o->type);
-    if (!changed)
-        return;
-    std::copy_n(o->own->at, count, changed->at);
-    changed->count = count;
-    change(changed->at);
-    replace_block(o, changed);
+    if (auto* changed = copy_block(o, o->own->count)) {
+        change(changed->at);
+        replace_block(o, changed);
+    }
 }
 
 void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b))
 {
-    Guard guard(edge_lock);
+    Guard guard(cord_lock);
     int32_t count = o->own->count;
     if (count > 1)
         change_connections(o, [&](Connection* first) {
@@ -120,7 +121,7 @@ void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b))
 
 static std::vector<t_object*> receivers_of(const t_outlet* o)      // the first is served first
 {
-    Guard guard(edge_lock);
+    Guard guard(cord_lock);
     std::vector<t_object*> receivers;
     for (int32_t i = o->own->count; i-- > 0;)
         receivers.push_back(o->own->at[i].receiver);
@@ -129,14 +130,14 @@ static std::vector<t_object*> receivers_of(const t_outlet* o)      // the first 
 
 Connections* lend_connections(t_outlet* o, const t_outlet* from)
 {
-    Guard guard(edge_lock);
+    Guard guard(cord_lock);
     auto* before = o->connections.exchange(from->connections);
     return before == o->own ? nullptr : before;
 }
 
 void take_back_connections(t_outlet* o, Connections* before)
 {
-    Guard guard(edge_lock);
+    Guard guard(cord_lock);
     if (is_object(o))
         o->connections = before ? before : o->own;
 }
@@ -352,7 +353,7 @@ static std::vector<t_outlet*>* incoming_of(t_object* receiver, bool make)
 static int16_t connect(t_outlet* o, void* word)
 {
     auto* receiver = static_cast<t_object*>(word);
-    Guard guard(edge_lock);
+    Guard guard(cord_lock);
     auto* incoming = incoming_of(receiver, true);
     if (is_dying(receiver) || !append_connection(o, { receiver, method_for(receiver, o->type), 0, nullptr }))
         return 1;
@@ -377,7 +378,7 @@ static int16_t disconnect(t_outlet* o, void* receiver)
 {
     bool was_connected;
     {
-        Guard guard(edge_lock);
+        Guard guard(cord_lock);
         was_connected = disconnect_quietly(o, static_cast<t_object*>(receiver));
     }
     if (!was_connected)
@@ -441,7 +442,7 @@ void outlet_msg(t_outlet* o, t_symbol* class_name, t_symbol* selector, t_word a,
 // Gives a connection other flags and monitors. Those that it has stay as they are, since a send may be telling them.
 template<class Change> static void change_monitors(t_outlet* o, void* receiver, Change change)
 {
-    Guard guard(edge_lock);
+    Guard guard(cord_lock);
     int32_t place = place_of(o, receiver);
     if (place < 0)
         return;
@@ -483,7 +484,7 @@ static void end_incoming(t_object* receiver)
     auto* incoming = incoming_of(receiver, false);
     if (!incoming)
         return;
-    Guard guard(edge_lock);
+    Guard guard(cord_lock);
     while (!incoming->empty())
         if (!disconnect_quietly(incoming->back(), receiver))
             incoming->pop_back();
@@ -525,7 +526,7 @@ template<class End> static bool unlink(End* end, End* t_object::*first)
 
 static void end_outgoing(t_outlet* o)
 {
-    Guard guard(edge_lock);
+    Guard guard(cord_lock);
     for (int32_t i = o->own->count; i-- > 0;) {
         auto& connection = o->own->at[i];
         discard_monitors(connection.monitors);
