@@ -28,7 +28,7 @@ struct Extra {
     std::atomic<t_object*> box = nullptr;
     std::atomic<t_object*> time = nullptr;
     std::atomic<t_object*> scheduler = nullptr;
-    t_hashtab* table = nullptr;                  // everything under other names
+    std::atomic<t_hashtab*> table = nullptr;     // everything under other names
 
     Registration* registration = nullptr;        // this and the next belong to the registry and its lock
     std::vector<t_object*> attached_to;
@@ -49,3 +49,4 @@ void release_extra(t_object* x, Extra* extra);
 
 // Marks an object whose last reference went; false when it was dying already.
 bool begin_dying(t_object* x);
+bool is_dying(const t_object* x);

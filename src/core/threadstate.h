@@ -21,8 +21,8 @@ struct ThreadState {
     t_object* overflow_object;
     bool is_overflowing;                 // silent until the outermost send has returned
 
-    t_object* proxy;                     // delivering now, with the number of its inlet
-    int32_t proxy_number;
+    t_object* proxy;                     // through which the present message came
+    struct Delivery* delivery;           // of the innermost proxy that is delivering
 
     t_class* pending_subclass;           // whom the superclass's constructor makes an object for
     struct RunningMethod* running_method;
