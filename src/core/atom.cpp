@@ -15,7 +15,7 @@ namespace {
 
 template<class Number> Number number_in(const t_symbol* s, std::optional<Number> (*read)(std::string_view))
 {
-    const char* text = s ? s->name : "";
+    const char* text = name_of(s);
     if (auto number = read(text))
         return *number;
     post_warn("%s: bad number", text);

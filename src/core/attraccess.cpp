@@ -339,7 +339,7 @@ int32_t object_attr_enforcelocal(void* x, t_symbol* name) noexcept
         if (copy)
             object_free(copy);
     }
-    error("object_attr_enforcelocal: could not enforce %s in %s", name ? name->name : "", object_classname(x)->name);
+    error("object_attr_enforcelocal: could not enforce %s in %s", name_of(name), object_classname(x)->name);
     return -1;
 }
 

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/atom.h"
 #include "core/hooks.h"
 #include "core/objectrange.h"
 #include "core/string.h"
@@ -30,9 +31,7 @@ namespace {
 
 constexpr size_t longest_message = 4096;
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool ends_message(const t_atom& a) { return a.type == ATOM_SEMICOLON || a.type == ATOM_COMMA; }
-const char* name_of(const t_symbol* s) { return s ? s->name : ""; }
 
 // "#f1" and "#i1" hold the place of a number.
 bool is_typed_place(const char* name)

@@ -22,7 +22,7 @@ struct Unsigned {
         digits = text;
     }
 
-    bool begins_with_digit(size_t at = 0) const { return at < digits.size() && digits[at] >= '0' && digits[at] <= '9'; }
+    bool begins_with_digit(size_t at = 0) const { return at < digits.size() && is_digit(digits[at]); }
     bool begins_with_fraction() const { return digits.starts_with('.') && begins_with_digit(1); }
 
     std::string_view digits;
