@@ -28,9 +28,9 @@ public:
 private:
     t_word hear(t_symbol* selector, kiv::Atoms atoms)
     {
-        if (when_heard)
-            std::exchange(when_heard, nullptr)();
         auto line = std::string(m_name) + ": " + selector->name;
+        if (when_heard)
+            std::exchange(when_heard, nullptr)();      // which may free this object
         for (auto& a : atoms)
             line += std::string(" ") + atom_string(&a);
         heard.push_back(line);
