@@ -1,6 +1,5 @@
 // Message text: written and read again, and run.
 #include <benchmark/benchmark.h>
-#include <kiv/binbuf.h>
 #include <kiv/box.h>
 
 #include <random>
@@ -26,23 +25,26 @@ Counter* counter()
     return Counter::create();
 }
 
-// Half of them names, four in ten integers, one in ten floats.
+// Half of them names, four in ten integers, one in ten floats. Names recur, as they do in patchers.
 std::vector<t_atom> typical_atoms()
 {
     std::mt19937 engine(1);
+    std::vector<t_symbol*> names(1000);
+    for (auto*& s : names) {
+        std::string name;
+        for (auto length = 2 + engine() % 10; length > 0; --length)
+            name += char('a' + engine() % 26);
+        s = gensym(name.c_str());
+    }
     std::vector<t_atom> atoms(20000);
     for (auto& a : atoms) {
         auto kind = engine() % 10;
-        if (kind < 5) {
-            std::string name;
-            for (auto length = 2 + engine() % 10; length > 0; --length)
-                name += char('a' + engine() % (length > 2 ? 2 : 20));
-            atom_setsym(&a, gensym(name.c_str()));
-        } else if (kind < 9) {
+        if (kind < 5)
+            atom_setsym(&a, names[engine() % names.size()]);
+        else if (kind < 9)
             atom_setlong(&a, int32_t(engine() % 2000) - 500);
-        } else {
+        else
             atom_setfloat(&a, double(engine() % 100000) / 100);
-        }
     }
     return atoms;
 }
@@ -77,20 +79,5 @@ void evaluate(benchmark::State& state)
     object_free(receiver);
 }
 BENCHMARK(evaluate)->Name("message/eval");
-
-void evaluate_binbuf(benchmark::State& state)
-{
-    auto* receiver = counter();
-    auto* text = binbuf_new();
-    binbuf_parsetext(text, "$1 2 3 4", 8, true);
-    t_atom argument;
-    atom_setlong(&argument, 1);
-    for (auto _ : state)
-        binbuf_eval(text, 1, &argument, receiver);
-    benchmark::DoNotOptimize(receiver->total);
-    object_free(text);
-    object_free(receiver);
-}
-BENCHMARK(evaluate_binbuf)->Name("message/binbuf");
 
 }

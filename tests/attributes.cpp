@@ -340,6 +340,27 @@ TEST_F(Attributes, AnswerMessages)
     EXPECT_EQ(posted().size(), 2u);
 }
 
+TEST_F(Attributes, CanBeSetThroughATypedFunction)
+{
+    static std::string called;
+    auto function = +[](void*, int32_t number, double fraction) -> t_word {
+        called = std::to_string(number) + ' ' + std::to_string(int(fraction * 10));
+        return 0;
+    };
+    auto* a = attribute_new("applied", sym::atom, 0, nullptr, reinterpret_cast<t_method>(attr_typedfun_set));
+    object_addattr(thing, a);
+    object_attr_setparse(thing, a->name, "3.5 2.5");
+    EXPECT_EQ(posted(), std::vector<std::string> { "attr_typedfun_set: no method object" });
+
+    auto* described = method_object_new(reinterpret_cast<t_method>(function), "apply", ATOM_LONG, ATOM_FLOAT, 0);
+    auto* holder = attribute_new("typedfun", sym::object, 0, nullptr, nullptr);
+    object_addattr(a, holder);
+    object_attr_setobj(a, sym::typedfun, described);
+    object_attr_setparse(thing, a->name, "3.5 2.5");
+    EXPECT_EQ(called, "3 25");
+    object_free(described);
+}
+
 TEST_F(Attributes, CanBeDisabled)
 {
     auto* other = sym::name;

@@ -16,11 +16,7 @@ namespace {
 
 class Classic : public testing::Test {
 protected:
-    void SetUp() override
-    {
-        start_core();
-        posted();
-    }
+    void SetUp() override { start_core(); }
 };
 
 }
@@ -84,4 +80,18 @@ TEST_F(Classic, SendsAtomsAsTheMessageTheyForm)
         outlet_atoms(o, count, atoms + first);
     EXPECT_EQ(posted(), (Texts { "int 1", "go 0", "float 2.5", "list 3", "go 1" }));
     object_free(x);
+}
+
+TEST_F(Classic, ObjectMakerCallsConstructorsByTheirNames)
+{
+    auto* maker = sym::hash_N->thing;
+    auto create = +[](t_symbol* s, double) { return symobject_new(s); };
+    class_addmethod(object_class(maker), reinterpret_cast<t_method>(create), "vname", ATOM_SYMBOL, ATOM_OPTFLOAT, 0);
+    t_atom name { ATOM_SYMBOL, { .s = gensym("me") } };
+    void* x = newinstance(gensym("vname"), 1, &name);
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(symobject_linklist_match(x, name.s));
+    object_free(x);
+    EXPECT_EQ(newinstance(gensym("vnothing"), 0, nullptr), nullptr);
+    EXPECT_EQ(posted(), Texts { "doesn't understand \"vnothing\"" });
 }

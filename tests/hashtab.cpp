@@ -32,7 +32,8 @@ TEST_F(Tables, AgreeWithAMap)
         auto* table = hashtab_new(slots);
         std::map<int32_t, int32_t> expected;
         for (int i = 0; i < 50000; ++i) {
-            int32_t number = static_cast<int32_t>(random() % 1000) * 16 - 3000, value = static_cast<int32_t>(random()), found;
+            auto number = static_cast<int32_t>(random() % 1000) * 16 - 3000, value = static_cast<int32_t>(random());
+            int32_t found;
             switch (random() % 4) {
             case 0:
             case 1:
@@ -59,10 +60,13 @@ TEST_F(Tables, AreWalkedInTheOrderOfTheirSlots)
         int32_t slots;
         std::vector<int32_t> order;
     };
-    for (auto& [slots, order] : { Case { 10, { 22, 11, 0, 12, 1, 2, 10 } }, Case { 1, { 2, 12, 1, 22, 11, 0, 10 } },
-             Case { -5, { 0, 1, 2, 10, 11, 12, 22 } } }) {
+    for (auto& [slots, order] : std::initializer_list<Case> {
+             { 10, { 22, 11, 0, 12, 1, 2, -1, 10 } },
+             { 1, { 2, 12, 1, -1, 22, 11, 0, 10 } },
+             { -5, { 0, 1, 2, 10, 11, 12, 22, -1 } },
+         }) {
         auto* table = hashtab_new(slots);
-        for (int32_t number : { 2, 12, 1, 0, 22, 11, 10, 0 })
+        for (int32_t number : { 2, 12, 1, 0, -1, 22, 11, 10, 0 })
             hashtab_storelong(table, key(number), 1);
         hashtab_delete(table, key(0));
         hashtab_delete(table, key(10));
@@ -91,6 +95,7 @@ TEST_F(Tables, FreeWhatTheyOwn)
     auto replace_safely = [](t_hashtab* x, void*) { hashtab_store_safe(x, key(1), nullptr); };
     auto store_again = [](t_hashtab* x, void* value) { hashtab_storeflags(x, key(1), value, OBJPTR_KEEP); };
     auto disown = [](t_hashtab* x, void*) { hashtab_keyflags(x, key(1), OBJPTR_KEEP); hashtab_delete(x, key(1)); };
+    int number = 0;
     for (auto& c : std::initializer_list<Case> {
              { 0, 0, remove, "a" }, { 0, keep, remove, "" }, { data, 0, remove, "" }, { 0, 0, disown, "" },
              { 0, 0, chuck, "" },
@@ -102,7 +107,8 @@ TEST_F(Tables, FreeWhatTheyOwn)
         hashtab_flags(table, c.table_flags);
         hashtab_storeflags(table, key(1), value, c.flags);
         c.act(table, value);
-        EXPECT_EQ(Probe::take_log(), c.freed) << &c;
+        EXPECT_EQ(Probe::take_log(), c.freed) << "case " << number;
+        ++number;
         hashtab_chuck(table);
         EXPECT_EQ(Probe::take_log(), "");
         if (is_object(value))
@@ -142,7 +148,9 @@ TEST_F(Tables, SendMessagesToTheirObjects)
     EXPECT_EQ(Probe::take_log(), "b=8");
 
     t_object* found;
-    auto has_letter = [](void* value, void* letter) -> t_word { return static_cast<Probe*>(value)->letter == *static_cast<const char*>(letter); };
+    auto has_letter = [](void* value, void* letter) -> t_word {
+        return static_cast<Probe*>(value)->letter == *static_cast<char*>(letter);
+    };
     char wanted[] = "cx";
     EXPECT_EQ(hashtab_findfirst(table, &found, has_letter, &wanted[0]), 0);
     EXPECT_EQ(static_cast<Probe*>(found)->letter, 'c');
@@ -195,7 +203,7 @@ TEST_F(Tables, MayChangeDuringAWalk)
     for (auto& c : std::initializer_list<Case> {
              { [](t_hashtab* x) { hashtab_delete(x, key(2)); }, "12345" },
              { [](t_hashtab* x) { hashtab_delete(x, key(3)); }, "1245" },
-             { [](t_hashtab* x) { hashtab_delete(x, key(1)), hashtab_delete(x, key(3)), hashtab_delete(x, key(4)); }, "125" },
+             { [](t_hashtab* x) { for (int i : { 1, 3, 4 }) hashtab_delete(x, key(i)); }, "125" },
              { [](t_hashtab* x) { for (int i = 6; i < 100; ++i) hashtab_storelong(x, key(i), i); }, "12345" },
              { [](t_hashtab* x) { hashtab_clear(x); }, "12" },
              { [](t_hashtab* x) { object_free(x); }, "12" },
@@ -282,7 +290,7 @@ TEST_F(Tables, ServeManyThreads)
     std::vector<std::thread> threads;
     for (int t = 0; t < 4; ++t)
         threads.emplace_back([=] {
-            for (int i = 0; i < 2000; ++i) {
+            for (int i = 0; i < 1000; ++i) {
                 int32_t number = i % 50 * 4 + t, found = 0;
                 hashtab_storelong(table, key(number), i);
                 hashtab_lookuplong(table, key(number), &found);

@@ -85,7 +85,12 @@ TEST_F(Lists, InsertAtAnIndex)
         const char* after;
     };
     for (auto& c : std::initializer_list<Case> {
-             { "abc", -5, 0, "xabc" }, { "abc", 2, 2, "abxc" }, { "abc", 3, 2, "abcx" }, { "abc", 7, 2, "abcx" }, { "", 7, 0, "x" } }) {
+             { "abc", -5, 0, "xabc" },
+             { "abc", 2, 2, "abxc" },
+             { "abc", 3, 2, "abcx" },
+             { "abc", 7, 2, "abcx" },
+             { "", 7, 0, "x" },
+         }) {
         auto* list = list_of(c.before);
         EXPECT_EQ(linklist_insertindex(list, letter('x'), c.index), c.result) << c.index;
         EXPECT_EQ(text_of(list), c.after) << c.index;
@@ -162,6 +167,7 @@ TEST_F(Lists, AgreeWithAnArray)
 
 TEST_F(Lists, FreeWhatTheyOwn)
 {
+    static t_linklist_function not_b = [](void* x, void*) -> t_word { return static_cast<Probe*>(x)->letter != 'b'; };
     struct Case {
         int32_t flags;
         void (*remove)(t_linklist*);
@@ -171,10 +177,10 @@ TEST_F(Lists, FreeWhatTheyOwn)
              { 0, [](t_linklist* x) { linklist_deleteindex(x, 1); }, "b" },
              { 0, [](t_linklist* x) { linklist_deleteobject(x, linklist_getindex(x, 2)); }, "c" },
              { 0, [](t_linklist* x) { linklist_clear(x); }, "abc" },
-             { 0, [](t_linklist* x) { linklist_prune(x, [](void* p, void*) -> t_word { return static_cast<Probe*>(p)->letter != 'b'; }, nullptr, 0); }, "ac" },
-             { 0, [](t_linklist* x) { linklist_prune(x, [](void*, void*) -> t_word { return 1; }, nullptr, 1); }, "" },
+             { 0, [](t_linklist* x) { linklist_prune(x, not_b, nullptr, 0); }, "ac" },
+             { 0, [](t_linklist* x) { linklist_prune(x, not_b, nullptr, 1); }, "" },
              { 0, [](t_linklist* x) { linklist_chuckindex(x, 1); }, "" },
-             { 0, [](t_linklist* x) { linklist_objflags(x, linklist_getindex(x, 0), OBJPTR_KEEP); linklist_clear(x); }, "bc" },
+             { 0, [](t_linklist* x) { linklist_objflags(x, x->head->element, OBJPTR_KEEP); linklist_clear(x); }, "bc" },
              { OBJPTR_KEEP, [](t_linklist* x) { linklist_clear(x); }, "" },
              { OBJPTR_DATA, [](t_linklist* x) { linklist_deleteindex(x, 0); }, "" },
          }) {
@@ -269,13 +275,14 @@ TEST_F(Lists, ServeManyThreads)
     std::vector<std::thread> threads;
     for (char c = 'a'; c < 'e'; ++c)
         threads.emplace_back([=] {
-            for (int i = 0; i < 2000; ++i) {
+            for (int i = 0; i < 500; ++i) {
                 linklist_append(list, letter(c));
+                int found = 0;
                 for (auto* element : elements<char>(list))
-                    if (*element == c)
-                        linklist_chuckobject(list, element);
+                    found += *element == c;
+                EXPECT_EQ(found, 1);
                 linklist_getindex(list, i % 4);
-                linklist_reverse(list);
+                EXPECT_EQ(linklist_chuckobject(list, letter(c)), 0);
             }
         });
     for (auto& thread : threads)

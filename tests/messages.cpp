@@ -265,6 +265,9 @@ TEST_F(Messages, KeepAFreedBoxUntilEveryThreadIsAtRest)
 
 TEST_F(Messages, StopInALoopOfCordsAndGoOnAfterwards)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer can't follow calls as deep as the stack";
+#endif
     auto* other = Through::create(nullptr);
     outlet_add(sender->out, other);
     outlet_add(other->out, sender);

@@ -19,7 +19,6 @@ static bool load(const char* name) { return load_plugin(plugin_path(name).c_str(
 TEST(Plugins, ServeTheirClasses)
 {
     start_core();
-    posted();
     ASSERT_TRUE(load("tally.kve"));
     t_atom two { ATOM_LONG, { 2 } };
     void* x = object_new_typed(sym::box, gensym("tally"), 1, &two);
@@ -32,14 +31,13 @@ TEST(Plugins, ServeTheirClasses)
     ASSERT_TRUE(load("plain.kve"));
     x = object_new_typed(sym::box, gensym("plain"), 0, nullptr);
     typedmess(x, sym::int_, 1, &two);
-    EXPECT_EQ(posted(), Texts { "4" });
+    EXPECT_EQ(posted(), Texts { "111111" });
     object_free(x);
 }
 
 TEST(Plugins, AreRefusedWithAReason)
 {
     start_core();
-    posted();
     struct { const char* name; Texts texts; } table[] = {
         { "nowhere.kve", { "Error 2 loading external nowhere.kve", "nowhere.kve: cannot open shared object file" } },
         { "unfinished.kve", { "Error 8 loading external unfinished.kve", "undefined symbol: nobody_wrote_this" } },

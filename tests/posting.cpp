@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <kiv/box.h>
+#include <kiv/hashtab.h>
 #include <kiv/post.h>
 
 #include <atomic>
@@ -16,12 +17,8 @@ namespace {
 
 class Posting : public testing::Test {
 protected:
-    void SetUp() override
-    {
-        start_core();
-        posted();
-    }
-    void TearDown() override { hooks = CoreHooks(m_hooks); }
+    void SetUp() override { start_core(); }
+    void TearDown() override { hooks = m_hooks; }
 
 private:
     CoreHooks m_hooks = hooks;
@@ -58,9 +55,11 @@ TEST_F(Posting, ShowsTextAsItIsAndCutsItBetweenCharacters)
 {
     post("%s", "100% %s\n\n");
     xsetpost();
+    t_atom number { ATOM_FLOAT, { .f = 0.5f } };
+    postatom(&number);
     post("%s", (std::string(2046, 'x') + "é").c_str());
     object_poststring(nullptr, POST_MESSAGE, 7, (std::string(2047, 'x') + "€").c_str());
-    EXPECT_EQ(posted(), (Texts { "100% %s\n", std::string(2046, 'x'), std::string(2047, 'x') }));
+    EXPECT_EQ(posted(), (Texts { "100% %s\n", "0.500000 ", std::string(2046, 'x'), std::string(2047, 'x') }));
 }
 
 TEST_F(Posting, TellsOnceHowMuchWasLost)
@@ -139,13 +138,18 @@ TEST_F(Posting, CountsErrorsAndLetsOthersHearThem)
 {
     static Texts heard, shown;
     hooks.hear_error = [](t_object*, const char* text) { heard.push_back(text); };
+    hooks.show_error = [](t_object*, const char* text) { return shown.push_back(text), true; };
+    auto* in_patcher = hashtab_new(0);
     errorcount_set(0);
     error("one");
-    object_error(nullptr, "two");
-    object_warn(nullptr, "no error");
-    object_error_obtrusive(nullptr, "no patcher to show it");
-    EXPECT_EQ(heard, (Texts { "one", "two", "no patcher to show it" }));
+    object_error(in_patcher, "two");
+    object_warn(in_patcher, "no error");
+    object_error_obtrusive(in_patcher, "in the window");
+    object_error_obtrusive(nullptr, "nowhere else");
+    EXPECT_EQ(heard, (Texts { "one", "two", "nowhere else" }));
+    EXPECT_EQ(shown, Texts { "in the window" });
     EXPECT_EQ(errorcount_get(), 3);
+    object_free(in_patcher);
 }
 
 TEST_F(Posting, MirrorsToTheDebuggerOutput)

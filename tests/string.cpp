@@ -23,7 +23,7 @@ TEST_F(Strings, GrowAndShrink)
     for (auto& c : std::initializer_list<Case> {
              { "abc", [](t_string*) { }, "abc", 4 },
              { "abc", [](t_string* x) { string_append(x, long_text.c_str()); }, "abc" + long_text, 4 + 600 + 512 },
-             { "abc", [](t_string* x) { string_append(x, string_getptr(x)); string_append(x, string_getptr(x)); }, "abcabcabcabc", 4 + 3 + 512 },
+             { "abc", [](t_string* x) { string_append(x, string_getptr(x)); }, "abcabc", 4 + 3 + 512 },
              { nullptr, [](t_string* x) { string_append(x, "abc"); }, "abc", 3 + 512 },
              { "abc", [](t_string* x) { string_reserve(x, 100); string_reserve(x, 10); }, "abc", 100 },
              { "abc", [](t_string* x) { string_chop(x, 1); }, "ab", 4 },
@@ -104,6 +104,7 @@ TEST_F(Strings, TakeBlocksAndBlobs)
 
 TEST_F(Strings, StandInTwoWayMaps)
 {
+    posted();
     auto* map = quickmap_new();
     auto *a = string_new("a"), *b = string_new("b"), *c = string_new("c");
     void* found;

@@ -4,8 +4,9 @@
 #include <string>
 #include <vector>
 
-// Takes the core's start-up steps, once for the whole process; the caller's thread becomes the main thread.
+// Takes the core's start-up steps, once for the whole process; the caller's thread becomes the main thread. What earlier
+// tests posted is forgotten.
 void start_core();
 
-// The texts of the rows posted since the last call.
+// The texts of the rows posted since the last call of either.
 std::vector<std::string> posted();

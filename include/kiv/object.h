@@ -55,7 +55,7 @@ t_word object_super_method_imp(void* x, t_symbol* selector, t_word, t_word, t_wo
     t_word) noexcept;
 void* class_super_construct_imp(t_class* c, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
 #ifndef __cplusplus
-t_word object_method(void* x, t_symbol* selector, ...);      // up to 8, each cast to t_word
+t_word object_method(void* x, t_symbol* selector, ...);      // up to 8, each cast to t_word or double
 t_word object_this_method(void* x, t_symbol* selector, ...);
 t_word object_super_method(void* x, t_symbol* selector, ...);
 void* class_super_construct(t_class* c, ...);

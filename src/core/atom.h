@@ -77,10 +77,10 @@ public:
         resize(m_size + 1);
         m_atoms[m_size - 1] = atom;
     }
-    template<class T> void append(int32_t count, const T* values)
+    template<class T> void append(int32_t count, const T* values)      // nothing when `values` is null
     {
         auto place = m_size;
-        resize(m_size + std::max(count, 0));
+        resize(m_size + (values ? std::max(count, 0) : 0));
         for (; place < m_size; ++place)
             m_atoms[place] = as_atom(*values++);
     }

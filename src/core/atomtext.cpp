@@ -17,12 +17,21 @@ namespace {
 
 constexpr size_t longest_token = 32767;
 
-enum : uint8_t { COMMA = KEEP_COMMAS, SEMICOLON = KEEP_SEMICOLONS, SPACE = 4, QUOTE = 8, BACKSLASH = 16 };
+enum : uint8_t {
+    COMMA = KEEP_COMMAS,
+    SEMICOLON = KEEP_SEMICOLONS,
+    SPACE = 4,
+    QUOTE = 8,
+    BACKSLASH = 16,
+    LEADER = 32      // what numbers and arguments begin with
+};
 
 constexpr auto kinds = [] {
     std::array<uint8_t, 256> kinds { };
     for (char space : { ' ', '\t', '\n', '\v', '\f', '\r' })
         kinds[uint8_t(space)] = SPACE;
+    for (char leader : { '-', '.', '$', '0', '1', '2', '3', '4', '5', '6', '7', '8', '9' })
+        kinds[uint8_t(leader)] = LEADER;
     kinds[','] = COMMA;
     kinds[';'] = SEMICOLON;
     kinds['"'] = QUOTE;
@@ -58,6 +67,8 @@ int32_t hexadecimal(std::string_view digits)
 
 bool read_number(std::string_view text, t_atom& number)
 {
+    if (text.empty() || !is(text[0], LEADER))
+        return false;
     if (text.size() > 2 && text.starts_with("0x")) {
         auto digits = text.substr(2);
         if (digits.find_first_not_of("0123456789abcdefABCDEF") != digits.npos)
@@ -65,17 +76,21 @@ bool read_number(std::string_view text, t_atom& number)
         number = { ATOM_LONG, { .l = hexadecimal(digits) } };
         return true;
     }
+    bool is_negative = text[0] == '-';
     int points = 0;
-    for (char c : text.substr(text.starts_with('-'))) {
+    int64_t whole = 0;
+    for (char c : text.substr(is_negative)) {
         if (c == '.')
             ++points;
         else if (!is_digit(c))
             return false;
+        else if (whole <= INT32_MAX)
+            whole = whole * 10 + (c - '0');
     }
-    if (points > 1 || text.empty() || text == "-" || text == ".")
+    if (points > 1 || text == "-" || text == ".")
         return false;
     if (points == 0)
-        number = { ATOM_LONG, { .l = leading_int(text).value_or(0) } };
+        number = { ATOM_LONG, { .l = int32_t(std::clamp<int64_t>(is_negative ? -whole : whole, INT32_MIN, INT32_MAX)) } };
     else
         number = { ATOM_FLOAT, { .f = leading_float(text).value_or(0) } };
     return true;
@@ -94,7 +109,7 @@ AtomReader::AtomReader(std::string_view text, int flags, size_t position)
 
 bool AtomReader::next(t_atom& atom)
 {
-    m_token.clear();
+    m_token = { };
     while (m_position < m_text.size() && is(m_text[m_position], SPACE))
         ++m_position;
     if (m_position >= m_text.size())
@@ -103,15 +118,21 @@ bool AtomReader::next(t_atom& atom)
     char first = m_text[m_position];
     if (is(first, m_separators)) {
         ++m_position;
-        atom = { first == ',' ? ATOM_COMMA : ATOM_SEMICOLON, { 0 } };
+        atom = { ATOM_SEMICOLON, { 0 } };
+        if (first == ',')
+            atom.type = ATOM_COMMA;
         return true;
     }
 
     bool was_quoted = false;
-    if (m_keeps_quotes)
-        collect_with_quotes();
-    else
-        was_quoted = collect();
+    if (!collect_plain()) {
+        m_collected = m_token;
+        if (m_keeps_quotes)
+            collect_with_quotes();
+        else
+            was_quoted = collect();
+        m_token = m_collected;
+    }
     if (!was_quoted) {
         if (m_token.empty())
             return false;
@@ -119,14 +140,28 @@ bool AtomReader::next(t_atom& atom)
             if (m_token.size() == 2)
                 atom = { ATOM_DOLLAR, { .l = m_token[1] - '0' } };
             else
-                atom = { ATOM_DOLLARSYMBOL, { .s = gensym(&m_token[1]) } };
+                atom = { ATOM_DOLLARSYMBOL, { .s = gensym(std::string(m_token.substr(1)).c_str()) } };
             return true;
         }
         if (read_number(m_token, atom))
             return true;
     }
-    atom = { ATOM_SYMBOL, { .s = gensym(m_token.c_str()) } };
+    if (m_token.data() != m_collected.data())
+        m_collected = m_token;
+    atom = { ATOM_SYMBOL, { .s = gensym(m_collected.c_str()) } };
     return true;
+}
+
+// Most words have neither quotes nor backslashes: these are taken as they stand in the text. False when more must follow.
+bool AtomReader::collect_plain()
+{
+    auto rest = m_text.substr(m_position, longest_token);
+    size_t length = 0;
+    while (length < rest.size() && !is(rest[length], SPACE | QUOTE | BACKSLASH | m_separators))
+        ++length;
+    m_token = rest.substr(0, length);
+    m_position += length;
+    return length == rest.size() || !is(rest[length], QUOTE | BACKSLASH);
 }
 
 // Tells whether a part of the token stood between quotes. A quoted text that is too long for a symbol loses its end, an
@@ -136,7 +171,7 @@ bool AtomReader::collect()
     bool in_quotes = false, was_quoted = false;
     for (; m_position < m_text.size(); ++m_position) {
         char c = m_text[m_position];
-        bool is_full = m_token.size() == longest_token;
+        bool is_full = m_collected.size() == longest_token;
         if (!in_quotes && (is_full || is(c, SPACE | m_separators)))
             break;
         if (c == '"') {
@@ -150,7 +185,7 @@ bool AtomReader::collect()
             c = m_text[m_position];
         }
         if (!is_full)
-            m_token += c;
+            m_collected += c;
     }
     return was_quoted;
 }
@@ -160,21 +195,21 @@ void AtomReader::collect_with_quotes()
     constexpr auto none = std::string::npos;
     size_t quoted_part = none;      // where the open one begins in the token
     bool had_quotes = false;
-    for (; m_position < m_text.size() && m_token.size() < longest_token; ++m_position) {
+    for (; m_position < m_text.size() && m_collected.size() < longest_token; ++m_position) {
         char c = m_text[m_position];
         if (is(c, m_separators)) {
-            if (quoted_part == m_token.size() && !had_quotes)
-                m_token += ' ';      // ";" between quotes
+            if (quoted_part == m_collected.size() && !had_quotes)
+                m_collected += ' ';      // ";" between quotes
             return;
         }
         if (c == '"') {
             if (quoted_part == none) {
-                quoted_part = m_token.size();
+                quoted_part = m_collected.size();
                 continue;
             }
-            if (!contains(std::string_view(m_token).substr(quoted_part), SPACE)) {
-                m_token.insert(quoted_part, 1, '"');
-                m_token += '"';
+            if (!contains(std::string_view(m_collected).substr(quoted_part), SPACE)) {
+                m_collected.insert(quoted_part, 1, '"');
+                m_collected += '"';
             }
             quoted_part = none;
             had_quotes = true;
@@ -187,13 +222,14 @@ void AtomReader::collect_with_quotes()
                 return;
             c = m_text[m_position];
         }
-        m_token += c;
+        m_collected += c;
     }
 }
 
 std::vector<t_atom> atoms_parsetext(std::string_view text, int flags)
 {
     std::vector<t_atom> atoms;
+    atoms.reserve(text.size() / 4 + 1);
     AtomReader reader(text, flags);
     for (t_atom atom; reader.next(atom);)
         atoms.push_back(atom);
@@ -298,9 +334,23 @@ void append_quoted(std::string& text, std::string_view name)
     text += '"';
 }
 
+// Most names are written as they are, whatever the flags.
+bool append_plain(std::string& text, const char* name)
+{
+    if (!*name || is(*name, LEADER))
+        return false;
+    size_t length = std::strcspn(name, " \t\n\v\f\r,;\\\"");
+    if (name[length])
+        return false;
+    text.append(name, length);
+    return true;
+}
+
 void append_symbol(std::string& text, std::string_view name, int flags)
 {
     t_atom number;
+    if (append_plain(text, name.data()))
+        return;
     if (name.empty() || contains(name, SPACE) || read_number(name, number))
         append_quoted(text, name);
     else

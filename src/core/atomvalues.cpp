@@ -96,8 +96,7 @@ public:
     template<class T> void add(T value) { atoms.append(as_atom(value)); }
     template<class T> void add(int32_t count, const T* values)
     {
-        if (values)
-            atoms.append(std::min(count, m_room - atoms.size()), values);
+        atoms.append(std::min(count, m_room - atoms.size()), values);
     }
     void add_text(const char* text) { add(gensym(text ? text : "<NULL>")); }
     void add_texts(int32_t count, const char* const* texts)

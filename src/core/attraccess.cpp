@@ -121,8 +121,15 @@ t_attribute* object_attr_get(void* word, t_symbol* name) noexcept
 t_object* object_attr_gettarget(void* word, t_symbol* name)
 {
     auto* x = static_cast<t_object*>(word);
-    auto* finder = class_message(x, sym::attr_gettarget);
-    return finder ? reinterpret_cast<t_object*>(kiv::call(finder->function, x, name)) : x;
+    const auto none = reinterpret_cast<t_method>(method_false);
+    auto& remembered = class_of(x)->attribute_target;
+    auto finder = __atomic_load_n(&remembered, __ATOMIC_RELAXED);
+    if (!finder) {
+        auto* entry = class_message(x, sym::attr_gettarget);
+        finder = entry ? entry->function : none;
+        __atomic_store_n(&remembered, finder, __ATOMIC_RELAXED);
+    }
+    return finder == none ? x : reinterpret_cast<t_object*>(kiv::call(finder, x, name));
 }
 
 FoundAttribute find_attribute(void* x, t_symbol* name)
@@ -315,9 +322,13 @@ int32_t object_attr_enforcelocal(void* x, t_symbol* name) noexcept
 {
     if (in_table(own_attributes(x), name))
         return 0;
-    if (auto* shared = object_attr_get(x, name))
-        if (auto* copy = object_clone(shared))
-            return object_addattr(x, static_cast<t_attribute*>(copy));
+    if (auto* shared = object_attr_get(x, name)) {
+        auto* copy = static_cast<t_attribute*>(object_clone(shared));
+        if (object_addattr(x, copy) == 0)
+            return 0;
+        if (copy)
+            object_free(copy);
+    }
     error("object_attr_enforcelocal: could not enforce %s in %s", name ? name->name : "", object_classname(x)->name);
     return -1;
 }

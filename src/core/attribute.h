@@ -29,7 +29,7 @@ int32_t set_filtered(void* x, t_attribute* a, int32_t argc, t_atom* argv);
 
 struct t_attribute : kiv::Object {
     t_attribute(const AttributeKind& kind, const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter);
-    t_attribute(const t_attribute&) = default;      // without filters of its own: clone gives it copies
+    t_attribute(const t_attribute&) = default;      // the filters are still the other's: clone replaces them
     ~t_attribute();
 
     int32_t get(void* x, int32_t* argc, t_atom** argv) { return getter_in_use()(x, this, argc, argv); }

@@ -70,6 +70,7 @@ struct Class : t_class {
     t_hashtab* attributes;
     t_hashtab* extras;
     Class* superclass;
+    t_method attribute_target;               // its "attr_gettarget", once it was asked for; method_false: it has none
     bool is_registered;
 };
 

@@ -48,7 +48,7 @@ static int32_t call(t_method function, t_word a, t_word b, const ReceivedAtoms& 
 
 template<class T> static int32_t call(t_method function, t_word a, t_word b, int32_t count, const T* values, t_word c)
 {
-    AtomList atoms(values ? count : 0, values);
+    AtomList atoms(count, values);
     return call_method_typed(function, a, b, atoms.size(), atoms.data(), c);
 }
 
@@ -93,7 +93,7 @@ static int32_t send(void* x, t_symbol* selector, const ReceivedAtoms& atoms, t_a
 
 template<class T> static int32_t send(void* x, t_symbol* selector, int32_t count, const T* values, t_atom* result)
 {
-    AtomList atoms(values ? count : 0, values);
+    AtomList atoms(count, values);
     return object_method_typed(x, selector, atoms.size(), atoms.data(), result);
 }
 

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/collector.h"
+#include "core/extra.h"
 #include "core/keynumber.h"
 #include "core/objectrange.h"
 
@@ -35,13 +36,14 @@ void release(t_object* value, int32_t flags)
         freeobject(value);
 }
 
-// Frees an entry that is in no table any more. Called without the lock: a value may wait for somebody who wants the table.
+// Frees an entry that is in no table any more. Called without the lock: a value may wait for somebody who wants this
+// table.
 void free_entry(HashtabEntry* entry, int32_t more_flags)
 {
     auto* value = entry->value;
     int32_t flags = entry->flags | more_flags;
-    set_shared<t_object*>(entry->value, nullptr);
-    set_shared(entry->flags, 0);
+    write_shared<t_object*>(entry->value, nullptr);
+    write_shared(entry->flags, 0);
     release(value, flags);
     if (running_walks.load(std::memory_order_acquire) == 0)
         freeobject(entry);
@@ -51,7 +53,7 @@ void free_entry(HashtabEntry* entry, int32_t more_flags)
 
 void notify(t_hashtab* x, t_symbol* message, void* key = nullptr, int32_t entry_flags = 0)
 {
-    if (x->extra && !((x->flags | entry_flags) & OBJPTR_SILENT))
+    if (extra_of(x) && !((x->flags | entry_flags) & OBJPTR_SILENT))
         object_notify(x, message, key);
 }
 
@@ -73,8 +75,9 @@ int32_t remove(t_hashtab* x, void* key, int32_t more_flags)
 {
     if (!x)
         return -1;
-    if (t_hashtab_entry* entry; x->extra && hashtab_lookupentry(x, key, &entry) == 0)
-        notify(x, sym::hashtab_entry_free, key, entry->flags);
+    int32_t flags;
+    if (void* value; extra_of(x) && hashtab_lookupflags(x, key, &value, &flags) == 0)
+        notify(x, sym::hashtab_entry_free, key, flags);
     HashtabEntry* entry;
     {
         Access access(x);
@@ -129,7 +132,7 @@ void t_hashtab::unlink(HashtabEntry* entry)
     while (*place != entry)
         place = &(*place)->next;
     *place = entry->next;
-    set_shared<t_hashtab*>(entry->table, nullptr);
+    write_shared<t_hashtab*>(entry->table, nullptr);
     count.store(count.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
 }
 
@@ -187,7 +190,7 @@ int32_t hashtab_chuck(t_hashtab* x) noexcept
 {
     if (x) {
         for (auto* entry : entries(x))
-            set_shared<t_object*>(entry->value, nullptr);
+            write_shared<t_object*>(entry->value, nullptr);
         notify(x, sym::hashtab_free);
         object_free(x);
     }
@@ -207,8 +210,8 @@ int32_t hashtab_storeflags(t_hashtab* x, void* key, void* value, int32_t flags) 
         if (auto* entry = x->find(key)) {
             old_value = entry->value;
             old_flags |= entry->flags;
-            set_shared(entry->value, static_cast<t_object*>(value));
-            set_shared(entry->flags, flags);
+            write_shared(entry->value, static_cast<t_object*>(value));
+            write_shared(entry->flags, flags);
         } else if (!x->add(key, value, flags)) {
             return -1;
         }
@@ -242,7 +245,7 @@ int32_t hashtab_store_safe(t_hashtab* x, void* key, void* value) noexcept
     {
         Access access(x);
         if (auto* entry = x->find(key)) {
-            set_shared(entry->value, static_cast<t_object*>(value));
+            write_shared(entry->value, static_cast<t_object*>(value));
             flags = entry->flags;
         } else if (!x->add(key, value, 0)) {
             return -1;
@@ -329,7 +332,7 @@ int32_t hashtab_keyflags(t_hashtab* x, void* key, int32_t flags) noexcept
     auto* entry = x->find(key);
     if (!entry)
         return -1;
-    set_shared(entry->flags, flags);
+    write_shared(entry->flags, flags);
     return 0;
 }
 
@@ -400,7 +403,8 @@ int32_t hashtab_funall(t_hashtab* x, t_hashtab_function function, void* argument
     return 0;
 }
 
-int32_t hashtab_funall_sorted(t_hashtab* x, t_hashtab_function function, void* argument, t_hashtab_compare compare) noexcept
+int32_t hashtab_funall_sorted(t_hashtab* x, t_hashtab_function function, void* argument,
+    t_hashtab_compare compare) noexcept
 {
     Entries all(x);
     all.sort(compare);
@@ -414,7 +418,7 @@ int32_t hashtab_findfirst(t_hashtab* x, void* value, t_linklist_function test, v
     if (!value)
         return -1;
     for (auto* entry : entries(x)) {
-        auto* candidate = shared(entry->value);
+        auto* candidate = read_shared(entry->value);
         if (test(candidate, argument)) {
             write_word(value, candidate);
             return 0;
@@ -423,18 +427,18 @@ int32_t hashtab_findfirst(t_hashtab* x, void* value, t_linklist_function test, v
     return -1;
 }
 
-static t_word forward(t_hashtab_entry* entry, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f,
-    t_word g, t_word h)
+static t_word forward(t_hashtab_entry* entry, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e,
+    t_word f, t_word g, t_word h)
 {
-    auto* value = shared(entry->value);
-    int32_t flags = shared(entry->flags) | hashtab_getflags(shared(entry->table));
+    auto* value = read_shared(entry->value);
+    int32_t flags = read_shared(entry->flags) | hashtab_getflags(read_shared(entry->table));
     if (flags & (OBJPTR_DATA | OBJPTR_MEMORY) || !is_object(value))
         return 0;
     return object_method_imp(value, selector, a, b, c, d, e, f, g, h);
 }
 
-int32_t hashtab_methodall_imp(t_hashtab* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f,
-    t_word g, t_word h) noexcept
+int32_t hashtab_methodall_imp(t_hashtab* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e,
+    t_word f, t_word g, t_word h) noexcept
 {
     for (auto* entry : entries(x))
         forward(entry, selector, a, b, c, d, e, f, g, h);
@@ -443,7 +447,7 @@ int32_t hashtab_methodall_imp(t_hashtab* x, t_symbol* selector, t_word a, t_word
 
 static t_word call_with_value(t_hashtab_entry* entry, t_linklist_function function, void* argument)
 {
-    auto* value = shared(entry->value);
+    auto* value = read_shared(entry->value);
     return is_object(value) ? function(value, argument) : 0;
 }
 
@@ -459,7 +463,7 @@ t_linklist* hashtab_tolinklist(t_hashtab* x, t_linklist* list) noexcept
     for (auto* entry : entries(x)) {
         if (!list)
             list = linklist_new();
-        linklist_append(list, shared(entry->value));
+        linklist_append(list, read_shared(entry->value));
     }
     return list;
 }
@@ -549,8 +553,8 @@ void hashtab_initclass()
         .raw<hashtab_getflags>("getflags")
         .raw<hashtab_print>("print");
 
-    entry_class = class_new("hashtab_entry", reinterpret_cast<t_method>(new_entry), reinterpret_cast<t_method>(entry_freed),
-        sizeof(HashtabEntry), nullptr, ATOM_CANT, 0);
+    entry_class = class_new("hashtab_entry", reinterpret_cast<t_method>(new_entry),
+        reinterpret_cast<t_method>(entry_freed), sizeof(HashtabEntry), nullptr, ATOM_CANT, 0);
     class_addmethod(entry_class, reinterpret_cast<t_method>(forward), "forward", ATOM_CANT, 0);
     class_addmethod(entry_class, reinterpret_cast<t_method>(call_with_value), "objfun", ATOM_CANT, 0);
 }

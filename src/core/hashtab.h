@@ -2,8 +2,8 @@
 //
 //     for (auto* entry : entries(table))
 //
-// The table is unlocked while the loop's body runs. The loop passes over what is stored or removed meanwhile, ends when the
-// table itself is freed, and the entry that it stands on stays readable.
+// The table is unlocked while the loop's body runs. The loop passes over what is stored or removed meanwhile, ends when
+// the table itself is freed, and the entry that it stands on stays readable.
 #pragma once
 
 #include <kiv/hashtab.h>
@@ -20,11 +20,11 @@ struct HashtabEntry : t_hashtab_entry {
 };
 
 // How a walk reads an entry's fields, which another thread may be changing.
-template<class T> T shared(const T& field) { return __atomic_load_n(&field, __ATOMIC_RELAXED); }
-template<class T> void set_shared(T& field, T value) { __atomic_store_n(&field, value, __ATOMIC_RELAXED); }
+template<class T> T read_shared(const T& field) { return __atomic_load_n(&field, __ATOMIC_RELAXED); }
+template<class T> void write_shared(T& field, T value) { __atomic_store_n(&field, value, __ATOMIC_RELAXED); }
 
-// The buckets grow by themselves and are found by the bare key, whatever its address in this run. The order of walking is
-// that of the declared slots, and within one that of storing; it comes from key_number.
+// The buckets grow by themselves and are found by the bare key, whatever its address in this run. The order of walking
+// is that of the declared slots, which comes from key_number, and within a slot that of storing.
 struct t_hashtab : kiv::Object {
     static t_hashtab* create(kiv::Optional<int32_t> slots) { return hashtab_new(slots); }
     explicit t_hashtab(int32_t slots);
@@ -76,7 +76,7 @@ public:
     private:
         void skip_removed()
         {
-            while (m_place != m_end && !shared((*m_place)->table))
+            while (m_place != m_end && !read_shared((*m_place)->table))
                 ++m_place;
         }
 

@@ -71,7 +71,7 @@ int32_t step(t_linklist* x, void* element, void* neighbour, t_linklist_node* t_l
     return 0;
 }
 
-t_linklist_node* move(t_linklist* x, void* element, void* reference, t_linklist_node* (*place)(t_linklist_node* reference))
+t_linklist_node* move(t_linklist* x, void* element, void* reference, t_linklist_node* (*place)(t_linklist_node*))
 {
     if (!x)
         return nullptr;
@@ -205,7 +205,7 @@ void t_linklist::closed()
 }
 
 // ---- walking -----------------------------------------------------------------------------------------------------
-// A walk is entered in its list under the lock even when the list is read-only, since several threads may be reading it.
+// A walk is entered in its list under the lock even when the list is read-only: several threads may be reading it.
 
 LinklistWalk::LinklistWalk(t_linklist* list)
     : m_list(list)
@@ -260,8 +260,8 @@ t_word linklist_funall_break(t_linklist* x, t_linklist_function function, void* 
     return 0;
 }
 
-t_word linklist_methodall_imp(t_linklist* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f,
-    t_word g, t_word h) noexcept
+t_word linklist_methodall_imp(t_linklist* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e,
+    t_word f, t_word g, t_word h) noexcept
 {
     for (auto* object : elements<t_object>(x)) {
         if (!(linklist_getflags(x) & (OBJPTR_DATA | OBJPTR_MEMORY)))
@@ -274,7 +274,7 @@ void linklist_prune(t_linklist* x, t_linklist_function test, void* argument, int
 {
     LinklistWalk walk(x);
     for (void* element; walk.step(element);) {
-        if (test(element, argument))
+        if (test(element, argument) && walk.list())
             remove(x, [&] { return walk.current(); }, keep_elements & OBJPTR_KEEP);
     }
 }
@@ -459,8 +459,8 @@ t_word linklist_funindex(t_linklist* x, int32_t index, t_linklist_function funct
     return element ? function(element, argument) : 0;
 }
 
-t_word linklist_methodindex_imp(t_linklist* x, int32_t index, t_symbol* selector, t_word a, t_word b, t_word c, t_word d,
-    t_word e, t_word f, t_word g) noexcept
+t_word linklist_methodindex_imp(t_linklist* x, int32_t index, t_symbol* selector, t_word a, t_word b, t_word c,
+    t_word d, t_word e, t_word f, t_word g) noexcept
 {
     void* element = linklist_getindex(x, index);
     if (!element || linklist_getflags(x) & (OBJPTR_DATA | OBJPTR_MEMORY))

@@ -2,8 +2,8 @@
 //
 //     for (auto* box : elements<t_jbox>(list))
 //
-// The list is unlocked while the loop's body runs, and anything may be removed there: the walk then goes on with the next
-// element that is left, or ends when the list itself has been freed. Null elements are passed over.
+// The list is unlocked while the loop's body runs, and anything may be removed there: the walk then goes on with the
+// next element that is left, or ends when the list itself has been freed. Null elements are passed over.
 #pragma once
 
 #include <kiv/box.h>
@@ -75,12 +75,13 @@ public:
     LinklistWalk& operator=(const LinklistWalk&) = delete;
 
     bool step(void*& element);      // on to the next, which may be null; false, and null, at the end
-    t_linklist_node* current() const { return m_current; }      // null when it has been removed meanwhile
+    t_linklist* list() const { return m_list; }                 // null when it has been freed meanwhile
+    t_linklist_node* current() const { return m_current; }      // null when it has been removed; read under the lock
 
 private:
     friend t_linklist;
 
-    t_linklist* m_list;      // null when it has been freed
+    t_linklist* m_list;
     t_linklist_node* m_current = nullptr;
     t_linklist_node* m_next = nullptr;
     LinklistWalk* m_other;

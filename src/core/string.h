@@ -1,5 +1,5 @@
-// The text of a string object lies in a block of the interface's memory, since such blocks are handed in and out. Either
-// there is no block, and the size is 0, or the text ends within the block's size.
+// The text of a string object lies in a block of the interface's memory, since such blocks are handed in and out.
+// Either there is no block, and the size is 0, or the text ends within the block's size.
 #pragma once
 
 #include <kiv/box.h>

@@ -6,13 +6,15 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <deque>
 #include <string>
 
 static std::atomic<const Translation*> current = nullptr;
 
 void set_translation(Translation translation)
 {
-    current = new Translation(std::move(translation));      // the one before stays: any thread may be reading it
+    static auto& all = *new std::deque<Translation>;      // those before stay: any thread may be reading them
+    current = &all.emplace_back(std::move(translation));
 }
 
 t_symbol* symbol_tr(t_symbol* s) noexcept

@@ -1,0 +1,44 @@
+#include "startup/startup.h"
+
+#include <kiv/post.h>
+
+#include "core/classic.h"
+#include "core/memory.h"
+#include "core/object.h"
+#include "core/symbol.h"
+#include "core/threadstate.h"
+#include "files/json.h"
+#include "system/charset.h"
+
+namespace {
+
+struct Step {
+    const char* name;
+    bool (*take)();
+};
+
+constexpr ClassSetup classes[] = {
+    { "jsonreader", jsonreader_initclass },
+    { "jsonwriter", jsonwriter_initclass },
+};
+
+constexpr Step steps[] = {
+    { "systhread_init", [] { return remember_main_thread(), true; } },
+    { "mess_init", [] { return mess_init(), true; } },
+    { "utils_init", [] { return utils_init(), true; } },
+    { "obex_init", [] { return obex_init(classes) == 0; } },
+    { "charset_init", [] { return charset_init(), true; } },
+    { "m_obj_init", [] { return make_object_maker(), true; } },
+};
+
+}
+
+bool start_up()
+{
+    for (auto& step : steps) {
+        if (!step.take())
+            return false;
+        cpost("startup call: %s\n", step.name);
+    }
+    return true;
+}
