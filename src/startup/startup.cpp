@@ -8,6 +8,7 @@
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "files/json.h"
+#include "objects/dict.h"
 #include "system/charset.h"
 
 namespace {
@@ -20,6 +21,7 @@ struct Step {
 constexpr ClassSetup classes[] = {
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
+    { "dict", dict_initclass },
 };
 
 constexpr Step steps[] = {
