@@ -9,6 +9,7 @@
 #include "core/threadstate.h"
 #include "files/json.h"
 #include "system/charset.h"
+#include "system/system.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ struct Step {
 };
 
 constexpr ClassSetup classes[] = {
+    { "scheduler", scheduler_init },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
 };
@@ -29,6 +31,7 @@ constexpr Step steps[] = {
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", [] { return charset_init(), true; } },
     { "m_obj_init", [] { return make_object_maker(), true; } },
+    { "sched_init", [] { return sched_init(), true; } },
 };
 
 }
