@@ -22,6 +22,7 @@ constexpr ClassSetup classes[] = {
     { "scheduler", scheduler_init },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
+    { "graph", multigraph_initclass },
 };
 
 constexpr Step steps[] = {
