@@ -23,6 +23,7 @@ constexpr ClassSetup classes[] = {
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "graph", multigraph_initclass },
+    { "through", through_initclass },
 };
 
 constexpr Step steps[] = {
