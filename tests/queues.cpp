@@ -279,6 +279,21 @@ TEST_F(Queues, TellWhatTheyRunFor)
     sched_tick(clock_gettime());
     EXPECT_EQ(EVENTCONTEXT_SCHEDULER, seen.kind);
 
+    static t_atom told[6];
+    auto* reporter = static_cast<t_object*>(object_new_typed(sym::box, gensym("eventreporter"), 0, nullptr));
+    auto* hearer = class_new("test.hearer", nullptr, nullptr, sizeof(t_object), nullptr, 0);
+    auto hear = +[](void*, t_symbol*, int32_t argc, t_atom* argv) { std::copy_n(argv, argc, told); };
+    class_addmethod(hearer, reinterpret_cast<t_method>(hear), "event", ATOM_GIMME, 0);
+    outlet_add(outlet_nth(reporter, 0), object_alloc(hearer));
+    auto text = [] { return std::string(told[0].s->name) + " " + told[1].s->name + " " + told[3].s->name; };
+    x->action = [&] { typedmess(reporter, sym::bang, 0, nullptr); };
+    clock_delay(c, 0);
+    sched_tick(clock_gettime());
+    EXPECT_EQ("class_scheduler variant_none test.queued", text());
+    x->run();
+    EXPECT_EQ("<none> <none> <none>", text());
+    EXPECT_EQ(std::vector<std::string> { "no event context" }, posted());
+
     for (int32_t i = 0; i < 40; ++i)
         eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_MOUSE, i, nullptr);
     std::thread([] { look(); }).join();

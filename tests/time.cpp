@@ -296,7 +296,10 @@ TEST_F(Schedulers, HaveTheirOwnTime)
     EXPECT_EQ("", tick_at(2015));
     EXPECT_TRUE(fires_at(now + 2015));
 
-    x->action = [&] { object_free(own), clock_delay(c, 0); };      // the main scheduler takes over
+    auto* polled = clock_new(nullptr, [](void*) { });
+    polled->scheduler = own;
+    clock_everytime_set(polled);
+    x->action = [&] { object_free(own), object_free(polled), clock_delay(c, 0); };      // the main scheduler takes over
     clock_fset(c, 0);
     EXPECT_TRUE(fires_at(now + 3000));
     EXPECT_EQ(main_scheduler, scheduler_fromobject(x));

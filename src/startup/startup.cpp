@@ -34,6 +34,7 @@ constexpr Step steps[] = {
     { "charset_init", [] { return charset_init(), true; } },
     { "m_obj_init", [] { return make_object_maker(), true; } },
     { "sched_init", [] { return sched_init(), true; } },
+    { "eventreporter_init", [] { return eventreporter_init(), true; } },
 };
 
 }

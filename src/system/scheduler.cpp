@@ -25,7 +25,6 @@ static std::atomic<int32_t> poll_throttle = 30;
 static std::atomic<bool> is_ticking = false;
 
 static constinit thread_local t_scheduler* current_scheduler = nullptr;      // null: the main one
-static constinit thread_local bool runs_privately = false;      // holds the run lock of a scheduler that is not the main one
 
 static void drop_all(ClockQueue& queue, const t_scheduler* scheduler = nullptr)
 {
@@ -64,6 +63,13 @@ void t_scheduler::closed()
     if (current_scheduler == this)
         current_scheduler = nullptr;
     drop_all(queue(), this);
+    {
+        Locked lock(own_queue.region);
+        for (size_t i = own_queue.begin_walk(); i-- > 0;)
+            if (auto* c = own_queue.polled(i))
+                own_queue.remove(c);
+        own_queue.end_walk();
+    }
     count(scheduler_globals.chained_count, chaintoglobal ? -1 : 0);
     count(scheduler_globals.count, -1);
 }
@@ -296,7 +302,6 @@ void scheduler_run(t_scheduler* x, double until) noexcept
     Busy calling(this_thread.contexts);      // this keeps the scheduler, too, when one of its clocks frees it
     evnum_incr();
     auto* outer = scheduler_set(x);
-    bool was_private = std::exchange(runs_privately, run_region && x != scheduler_globals.second);
     call_polled(x);
     for (int32_t i = poll_throttle; i > 0; --i) {
         bool had_clock = call_first(x, x->own_queue, [x, until](double due, double time) -> std::optional<double> {
@@ -308,18 +313,15 @@ void scheduler_run(t_scheduler* x, double until) noexcept
             break;
     }
     show_time(x, until);
-    runs_privately = was_private;
     scheduler_set(outer);
     critical_exit(run_region);
 }
 
+// Only for the main scheduler: the others are run by whoever frees their objects, too.
 void wait_for_clocks_of(t_object* owner)
 {
-    if (runs_privately)      // must not wait for another scheduler while it holds its own
-        return;
-    for (auto* x : { main_scheduler, scheduler_fromobject(owner) })
-        if (x->called_owner.load(std::memory_order_acquire) == owner)
-            Locked waiting(x->run_region());
+    if (main_scheduler->called_owner.load(std::memory_order_acquire) == owner)
+        Locked waiting(nullptr);
 }
 
 int32_t sched_isinpoll() noexcept

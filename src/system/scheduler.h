@@ -38,7 +38,7 @@ void sched_dumpqueue();
 // Whether messages may run on several threads at once.
 bool sched_ismultithreaded();
 
-// Waits until no other thread is in a call of the object's clocks.
+// Waits until the main scheduler, on another thread, is in no call of the object's clocks.
 void wait_for_clocks_of(t_object* owner);
 
 void free_own_scheduler(t_object* owner);

@@ -29,6 +29,7 @@ void scheduler_init();      // this and the next two: class set-ups of the objec
 void multigraph_initclass();
 void through_initclass();
 void sched_init();
+void eventreporter_init();
 void sched_stop();          // at quitting: no clock fires afterwards
 
 // Who shows posted lines. They reach it on the main thread, at most every fifth of a second.
