@@ -10,6 +10,7 @@
 #include "files/json.h"
 #include "objects/dict.h"
 #include "system/charset.h"
+#include "system/system.h"
 
 namespace {
 
@@ -19,9 +20,12 @@ struct Step {
 };
 
 constexpr ClassSetup classes[] = {
+    { "scheduler", scheduler_init },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "dict", dict_initclass },
+    { "graph", multigraph_initclass },
+    { "through", through_initclass },
 };
 
 constexpr Step steps[] = {
@@ -31,6 +35,8 @@ constexpr Step steps[] = {
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", [] { return charset_init(), true; } },
     { "m_obj_init", [] { return make_object_maker(), true; } },
+    { "sched_init", [] { return sched_init(), true; } },
+    { "eventreporter_init", [] { return eventreporter_init(), true; } },
 };
 
 }
