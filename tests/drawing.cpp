@@ -61,11 +61,7 @@ std::array<double, 4> extents(t_jgraphics* g)
 
 class Drawing : public testing::Test {
 protected:
-    void SetUp() override
-    {
-        start_core();
-        jgraphics_init();
-    }
+    void SetUp() override { start_core(); }
 };
 
 }

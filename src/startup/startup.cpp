@@ -8,6 +8,7 @@
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "files/json.h"
+#include "graphics/graphics.h"
 #include "system/charset.h"
 
 namespace {
@@ -29,6 +30,10 @@ constexpr Step steps[] = {
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", [] { return charset_init(), true; } },
     { "m_obj_init", [] { return make_object_maker(), true; } },
+    { "jgraphics_init", [] { return jgraphics_init(), true; } },
+    { "mgraphics_initclass", [] { return mgraphics_initclass(), true; } },
+    { "qd_initclass", [] { return qd_initclass(), true; } },
+    { "bitwrap_init", [] { return true; } },      // the resampling filters need no preparation
 };
 
 }
