@@ -9,7 +9,8 @@
 #include "core/threadstate.h"
 #include "files/json.h"
 #include "objects/dict.h"
-#include "system/charset.h"
+#include "graphics/graphics.h"
+#include "core/charset.h"
 #include "system/system.h"
 
 namespace {
@@ -37,6 +38,10 @@ constexpr Step steps[] = {
     { "m_obj_init", [] { return make_object_maker(), true; } },
     { "sched_init", [] { return sched_init(), true; } },
     { "eventreporter_init", [] { return eventreporter_init(), true; } },
+    { "jgraphics_init", [] { return jgraphics_init(), true; } },
+    { "mgraphics_initclass", [] { return mgraphics_initclass(), true; } },
+    { "qd_initclass", [] { return qd_initclass(), true; } },
+    { "bitwrap_init", [] { return true; } },      // the resampling filters need no preparation
 };
 
 }
