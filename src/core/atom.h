@@ -16,10 +16,10 @@
 template<class T> t_atom as_atom(T value)
 {
     if constexpr (std::is_same_v<T, t_atom>) return value;
-    else if constexpr (std::is_floating_point_v<T>) return { .type = ATOM_FLOAT, .f = static_cast<float>(value) };
-    else if constexpr (std::is_same_v<T, t_symbol*>) return { .type = ATOM_SYMBOL, .s = value };
-    else if constexpr (std::is_pointer_v<T>) return { .type = ATOM_OBJECT, .o = value };
-    else return { .type = ATOM_LONG, .l = value };
+    else if constexpr (std::is_floating_point_v<T>) return { ATOM_FLOAT, { .f = static_cast<float>(value) } };
+    else if constexpr (std::is_same_v<T, t_symbol*>) return { ATOM_SYMBOL, { .s = value } };
+    else if constexpr (std::is_pointer_v<T>) return { ATOM_OBJECT, { .o = value } };
+    else return { ATOM_LONG, { .l = value } };
 }
 
 template<class... Values> std::array<t_atom, sizeof...(Values)> atoms_of(Values... values) { return { as_atom(values)... }; }

@@ -147,9 +147,9 @@ bool binbuf_read_text(t_binbuf* x, std::string_view text, bool keep_separators)
     if (!keep_separators)
         for (auto& a : atoms) {
             if (a.type == ATOM_SEMICOLON)
-                a = { ATOM_SYMBOL, { .s = gensym(";") } };
+                a = as_atom(gensym(";"));
             else if (a.type == ATOM_COMMA)
-                a = { ATOM_SYMBOL, { .s = gensym(",") } };
+                a = as_atom(gensym(","));
         }
     if (append(x, atoms))
         return true;
@@ -205,8 +205,7 @@ int32_t binbuf_gethandle(t_binbuf* x, t_handle* integers, int32_t* count, t_symb
 int32_t binbuf_inshandle(t_binbuf* x, t_handle integers, int32_t count) noexcept
 {
     auto* values = reinterpret_cast<const int32_t*>(integers->data);
-    AtomList atoms(std::clamp<int32_t>(count, 0, int32_t(integers->length / sizeof(int32_t))));
-    std::transform(values, values + atoms.size(), atoms.begin(), [](int32_t n) { return t_atom { ATOM_LONG, { .l = n } }; });
+    AtomList atoms(std::clamp<int32_t>(count, 0, int32_t(integers->length / sizeof(int32_t))), values);
     return append(x, atoms) ? 0 : -1;
 }
 

@@ -109,7 +109,7 @@ void apply_priority(t_systhread id, int32_t priority)
 int32_t systhread_create(void* (*function)(void*), void* argument, int32_t stack_size, int32_t priority, int32_t,
     t_systhread* thread) noexcept
 {
-    auto started = std::make_shared<Thread>(function, argument, priority);
+    std::shared_ptr<Thread> started(new Thread { function, argument, priority });
     pthread_attr_t kind;
     pthread_attr_init(&kind);
     pthread_attr_setdetachstate(&kind, PTHREAD_CREATE_DETACHED);
