@@ -250,7 +250,7 @@ TEST_F(AtomText, stored_symbols_come_back)
 
 TEST_F(AtomText, shows_atoms_in_the_form_asked_for)
 {
-    t_atom atoms[] = { symbol("a b"), symbol("c;$d"), as_atom(2), as_atom(0.1f), as_atom(-3), comma, dollar_symbol("1 x"), dollar(2),
+    t_atom atoms[] = { symbol("a b"), symbol("c;$d"), as_atom(2.0), as_atom(0.1f), as_atom(-3), comma, dollar_symbol("1 x"), dollar(2),
         { ATOM_GIMME, { 0 } }, { ATOM_OBJECT, { .o = reinterpret_cast<t_object*>(12) } } };
     for (auto [flags, text] : std::initializer_list<std::pair<int, const char*>> {
              { 0, R"("a b" c\;\$d 2. 0.1 -3, "$1 x" $2 <unknown> <nogood_object>)" },

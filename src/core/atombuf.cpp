@@ -88,21 +88,21 @@ int32_t atombuf_totext(const t_atombuf* x, t_handle text, int32_t* size) noexcep
 // ---- changing it -------------------------------------------------------------------------------------------------
 int32_t atombuf_append(t_atombuf** x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList added(std::max(argc, 0), argv);
+    AtomList added(argc, argv);
     unescape_symbols(added);
     return replace(x, atoms_in(*x), added);
 }
 
 int32_t atombuf_prepend(t_atombuf** x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList added(std::max(argc, 0), argv);
+    AtomList added(argc, argv);
     unescape_symbols(added);
     return replace(x, added, atoms_in(*x));
 }
 
 int32_t atombuf_replace(t_atombuf** x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList added(argv ? std::max(argc, 0) : 0, argv);
+    AtomList added(argc, argv);
     unescape_symbols(added);
     return replace(x, added);
 }
