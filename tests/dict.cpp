@@ -307,8 +307,8 @@ TEST_F(DictObject, has_a_twin_that_answers)
 // Boxes on several threads change one dictionary, each its own key and all of them one more.
 TEST_F(DictObject, is_changed_from_several_threads)
 {
-    auto work = [](const char* key) {
-        auto* dict = make("dict", "one");
+    t_object* dicts[] = { make("dict", "one"), make("dict", "one"), make("dict", "one") };
+    auto work = [](t_object* dict, const char* key) {
         t_atom own[] = { as_atom(gensym(key)), as_atom(1) };
         t_atom common[] = { as_atom(gensym("common")), as_atom(1) };
         t_atom inner[] = { as_atom(gensym("inner::x")), as_atom(1) };
@@ -320,11 +320,12 @@ TEST_F(DictObject, is_changed_from_several_threads)
             typedmess(dict, sym::get, 1, inner);
             typedmess(dict, sym::remove, 1, atoms_of(gensym("inner")).data());
         }
-        object_free(dict);
     };
-    std::thread others[] = { std::thread(work, "a"), std::thread(work, "b"), std::thread(work, "c") };
+    std::thread others[] = { std::thread(work, dicts[0], "a"), std::thread(work, dicts[1], "b"), std::thread(work, dicts[2], "c") };
     for (auto& other : others)
         other.join();
+    for (auto* dict : dicts)
+        object_free(dict);
     log.clear();
     posted();
     EXPECT_EQ(send(x, "getsize a; getsize b; getsize c"), "1: a 10\n1: b 10\n1: c 10\n");

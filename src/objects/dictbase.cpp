@@ -151,7 +151,7 @@ bool t_dict::store_member(t_dictionary* d, t_symbol* key, int32_t index, kiv::At
     return true;
 }
 
-// The dictionary that was changed, or null.
+// The dictionary that was changed, with a reference for the caller, or null.
 t_dictionary* t_dict::change(bool creates, kiv::Atoms atoms)
 {
     t_dictionary* d;
@@ -161,7 +161,10 @@ t_dictionary* t_dict::change(bool creates, kiv::Atoms atoms)
     if (atoms.empty() || dictobj_key_parse(this, dictionary, &atoms[0], creates, &d, &key, &index) != 0)
         return nullptr;
     auto values = atoms.subspan(1);
-    return (index < 0 ? store(d, key, values) : store_member(d, key, index, values)) ? d : nullptr;
+    if (!(index < 0 ? store(d, key, values) : store_member(d, key, index, values)))
+        return nullptr;
+    object_retain(d);
+    return d;
 }
 
 void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
@@ -175,6 +178,7 @@ void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
     for (auto* x : elements<t_dict>(all_dicts()))
         if (x->name == name)
             object_notify(x, sym::modified, nullptr);
+    dictobj_release(d);
 }
 
 // A single value becomes the first of an array. False when there is none yet.
