@@ -12,6 +12,8 @@
 
 #include "core/number.h"
 
+inline const char* name_of(const t_symbol* s) { return s ? s->name : ""; }
+
 // One plain value into an atom and back: integers, bytes (0 to 255), floats, symbols, objects, and atoms themselves.
 template<class T> t_atom as_atom(T value)
 {
@@ -72,7 +74,7 @@ public:
     operator std::span<t_atom>() { return { m_atoms, static_cast<size_t>(m_size) }; }
 
     void resize(int32_t size);      // new atoms are not cleared
-    void append(const t_atom& atom)
+    void append(t_atom atom)      // which may be one of its own
     {
         resize(m_size + 1);
         m_atoms[m_size - 1] = atom;

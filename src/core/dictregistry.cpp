@@ -8,6 +8,7 @@
 
 #include "core/atom.h"
 #include "core/dictionary.h"
+#include "core/registry.h"
 #include "core/symbols.h"
 
 t_dictionary* dictobj_register(t_dictionary* d, t_symbol** name) noexcept
@@ -26,10 +27,11 @@ int32_t dictobj_unregister(t_dictionary* d) noexcept
 
 t_dictionary* dictobj_findregistered_retain(t_symbol* name) noexcept
 {
-    auto* d = name && name != sym::empty ? object_findregistered(sym::dictionary, name) : nullptr;
-    if (!object_classname_compare(d, sym::dictionary))
+    auto* d = retain_registered(sym::dictionary, name);
+    if (d && !object_classname_compare(d, sym::dictionary)) {
+        object_release(d);
         return nullptr;
-    object_retain(d);
+    }
     return static_cast<t_dictionary*>(d);
 }
 

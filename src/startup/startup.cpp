@@ -9,7 +9,9 @@
 #include "core/threadstate.h"
 #include "files/json.h"
 #include "objects/dict.h"
-#include "system/charset.h"
+#include "graphics/graphics.h"
+#include "core/charset.h"
+#include "system/system.h"
 
 namespace {
 
@@ -19,9 +21,12 @@ struct Step {
 };
 
 constexpr ClassSetup classes[] = {
+    { "scheduler", scheduler_init },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "dict", dict_initclass },
+    { "graph", multigraph_initclass },
+    { "through", through_initclass },
 };
 
 constexpr Step steps[] = {
@@ -31,6 +36,12 @@ constexpr Step steps[] = {
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", [] { return charset_init(), true; } },
     { "m_obj_init", [] { return make_object_maker(), true; } },
+    { "sched_init", [] { return sched_init(), true; } },
+    { "eventreporter_init", [] { return eventreporter_init(), true; } },
+    { "jgraphics_init", [] { return jgraphics_init(), true; } },
+    { "mgraphics_initclass", [] { return mgraphics_initclass(), true; } },
+    { "qd_initclass", [] { return qd_initclass(), true; } },
+    { "bitwrap_init", [] { return true; } },      // the resampling filters need no preparation
 };
 
 }
