@@ -113,7 +113,8 @@ bool t_dict::store(t_dictionary* d, t_symbol* key, kiv::Atoms values)
         return true;
     }
     if (values.size() > 1) {
-        auto* named = atom_getsym(&values[0]) == sym::dictionary ? dictobj_findregistered_clone(atom_getsym(&values[1])) : nullptr;
+        bool is_named = atom_getsym(&values[0]) == sym::dictionary;
+        auto* named = is_named ? dictobj_findregistered_clone(atom_getsym(&values[1])) : nullptr;
         if (named)
             dictionary_appenddictionary(d, key, named);
         else
@@ -314,10 +315,9 @@ void t_dict::pull_from_coll(t_symbol* coll)
 static void add_values(AtomList& message, t_dictionary* d, t_symbol* key)
 {
     Access access(d);
-    int32_t count = 0;
-    t_atom* atoms = nullptr;
-    dictionary_getatoms(d, key, &count, &atoms);
-    for (auto& atom : std::span(atoms, count)) {
+    AtomList atoms;
+    read_atoms(d, key, atoms);
+    for (auto& atom : atoms) {
         if (!atomisdictionary(&atom)) {
             message.append(atom);
             continue;
