@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "support.h"
-#include "system/charset.h"
+#include "core/charset.h"
 
 using namespace std::string_literals;
 

@@ -2,14 +2,16 @@
 
 #include <kiv/post.h>
 
+#include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "files/json.h"
+#include "graphics/graphics.h"
 #include "objects/dict.h"
-#include "system/charset.h"
+#include "system/system.h"
 
 namespace {
 
@@ -18,19 +20,34 @@ struct Step {
     bool (*take)();
 };
 
+// For a step that can't fail.
+template<void (*Function)()> bool done()
+{
+    Function();
+    return true;
+}
+
 constexpr ClassSetup classes[] = {
+    { "scheduler", scheduler_init },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "dict", dict_initclass },
+    { "graph", multigraph_initclass },
+    { "through", through_initclass },
 };
 
 constexpr Step steps[] = {
-    { "systhread_init", [] { return remember_main_thread(), true; } },
-    { "mess_init", [] { return mess_init(), true; } },
-    { "utils_init", [] { return utils_init(), true; } },
+    { "systhread_init", done<remember_main_thread> },
+    { "mess_init", done<mess_init> },
+    { "utils_init", done<utils_init> },
     { "obex_init", [] { return obex_init(classes) == 0; } },
-    { "charset_init", [] { return charset_init(), true; } },
-    { "m_obj_init", [] { return make_object_maker(), true; } },
+    { "charset_init", done<charset_init> },
+    { "m_obj_init", done<make_object_maker> },
+    { "sched_init", done<sched_init> },
+    { "eventreporter_init", done<eventreporter_init> },
+    { "jgraphics_init", done<jgraphics_init> },
+    { "mgraphics_initclass", done<mgraphics_initclass> },
+    { "qd_initclass", done<qd_initclass> },
 };
 
 }

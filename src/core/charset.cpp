@@ -1,4 +1,4 @@
-#include "system/charset.h"
+#include "core/charset.h"
 
 #include <iconv.h>
 #include <utf8proc.h>
