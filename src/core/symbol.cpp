@@ -35,12 +35,22 @@ namespace {
 
 constexpr size_t longest_name = 32767;
 
+// Whether a name is this text: one that ends with a NUL, which is quicker, or one that has none.
+auto same_as(const char* text)
+{
+    return [=](const char* name) { return std::strcmp(name, text) == 0; };
+}
+auto same_as(std::string_view text)
+{
+    return [=](const char* name) { return std::strncmp(name, text.data(), text.size()) == 0 && name[text.size()] == 0; };
+}
+
 // All symbols by their texts: open addressing in a power of two that is at most half full. A slot holds the upper half of
 // the text's hash and the symbol's number plus 1, so a look-up reads one slot and one name, and needs no lock. Only who
 // holds the lock writes: the name first, then the record, the slot last.
 class SymbolTable {
 public:
-    t_symbol* find(const char* text, uint64_t hash) const
+    t_symbol* find(uint64_t hash, auto is_wanted) const
     {
         const auto* slots = m_slots.load(std::memory_order_acquire);
         for (size_t i = hash & slots->mask;; i = (i + 1) & slots->mask) {
@@ -50,7 +60,7 @@ public:
             if (slot >> 32 != hash >> 32)
                 continue;
             auto* s = symbol(uint32_t(slot) - 1);
-            if (std::strcmp(s->name, text) == 0)
+            if (is_wanted(s->name))
                 return s;
         }
     }
@@ -204,24 +214,24 @@ std::atomic<int32_t> context;
 std::mutex released_lock;
 std::deque<t_symbol*>& released = *new std::deque<t_symbol*>;
 
-bool wants_context(const char* text)
+bool wants_context(std::string_view text)
 {
-    return uses_context.load(std::memory_order_relaxed) && std::strncmp(text, "---", 3) == 0 && text[3] != '-';
+    return uses_context.load(std::memory_order_relaxed) && text.starts_with("---") && !text.starts_with("----");
 }
 
-std::string in_context(const char* text)
+std::string in_context(std::string_view text)
 {
     int32_t n = context;
-    return std::string { char('0' + n / 100 % 10), char('0' + n / 10 % 10), char('0' + n % 10) } + (text + 3);
+    return std::string { char('0' + n / 100 % 10), char('0' + n / 10 % 10), char('0' + n % 10) }.append(text.substr(3));
 }
 
-t_symbol* intern(std::string_view text)      // ends with a NUL
+t_symbol* intern(std::string_view text, auto is_wanted)
 {
     uint64_t hash = SymbolTable::hash_of(text.data(), text.size());
-    if (auto* known = table.find(text.data(), hash))
+    if (auto* known = table.find(hash, is_wanted))
         return known;
     std::lock_guard lock(table_lock);
-    if (auto* known = table.find(text.data(), hash))
+    if (auto* known = table.find(hash, is_wanted))
         return known;
     return table.add(text, hash);
 }
@@ -239,7 +249,7 @@ void mess_init()
     }
     auto make = [](const char* text) {
         uint64_t hash = SymbolTable::hash_of(text);
-        auto* known = table.find(text, hash);
+        auto* known = table.find(hash, same_as(text));
         return known ? known : table.add(text, hash);
     };
     kiv_common_symbols[0] = reinterpret_cast<t_symbol*>(500);
@@ -253,14 +263,21 @@ void mess_init()
 #undef P
 }
 
+t_symbol* gensym(std::string_view text)
+{
+    std::string own;
+    if (wants_context(text))
+        text = own = in_context(text);
+    text = text.substr(0, longest_name);
+    return intern(text, same_as(text));
+}
+
 t_symbol* gensym(const char* text) noexcept
 {
-    if (wants_context(text)) [[unlikely]]
-        return intern(in_context(text).substr(0, longest_name));
-    size_t length = std::strlen(text);
-    if (length > longest_name) [[unlikely]]
-        return intern(std::string(text, longest_name));
-    return intern({ text, length });
+    std::string_view whole = text;
+    if (wants_context(whole) || whole.size() > longest_name) [[unlikely]]
+        return gensym(whole);
+    return intern(whole, same_as(text));
 }
 
 void symbol_table_lock() noexcept { table_lock.lock(); }
@@ -268,9 +285,9 @@ void symbol_table_unlock() noexcept { table_lock.unlock(); }
 
 t_symbol* gensym_lookup(const char* text, int32_t* bucket) noexcept
 {
-    std::string cut(text, strnlen(text, longest_name));
+    std::string_view cut(text, strnlen(text, longest_name));
     uint64_t hash = SymbolTable::hash_of(cut.data(), cut.size());
-    auto* known = table.find(cut.data(), hash);
+    auto* known = table.find(hash, same_as(cut));
     if (!known)
         *bucket = int32_t(hash);
     return known;

@@ -3,8 +3,13 @@
 
 #include <kiv/symbol.h>
 
+#include <string_view>
+
 // Builds the table: the first start-up step, before any name can be interned.
 void mess_init();
+
+// For a text that lies within another one. There is no NUL in it.
+t_symbol* gensym(std::string_view text);
 
 // Hands back a name made by symbol_unique whose last owner has gone. Other names are left alone.
 void release_unique_name(t_symbol* name);
