@@ -2,6 +2,7 @@
 
 #include <kiv/post.h>
 
+#include "app/eventpump.h"
 #include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
@@ -48,6 +49,7 @@ constexpr Step steps[] = {
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
+    { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
 }
