@@ -6,12 +6,14 @@
 #include "files/objectnames.h"
 #include "files/pathcache.h"
 #include "files/searchpath.h"
+#include "files/xmltree.h"
 
 void files_init()
 {
     fileformat_init();
     pathcache_initclass();
     xpcoll_init();
+    xmltree_init();
     path_init();
     hooks.load_class = load_class_from_file;
 }
