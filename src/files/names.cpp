@@ -86,7 +86,8 @@ bool put_name(char* buffer, std::string_view name, size_t room)
         *buffer = 0;
         return false;
     }
-    std::memmove(buffer, name.data(), name.size());
+    if (!name.empty())
+        std::memmove(buffer, name.data(), name.size());      // the name may lie in the buffer
     buffer[name.size()] = 0;
     return true;
 }
