@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "../tests/filetree.h"
+#include "../tests/support.h"
 #include "files/fileindex.h"
 #include "files/names.h"
 #include "files/searchpath.h"
@@ -20,7 +21,7 @@ FileTree& library()
     static bool is_made = false;
     if (std::exchange(is_made, true))
         return tree;
-    start_files();
+    start_core();
     for (int i = 0; i < folder_count; ++i) {
         auto folder = tree.name + "/library/folder" + std::to_string(i);
         std::filesystem::create_directories(folder);

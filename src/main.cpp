@@ -1,1 +1,14 @@
-int main() { }
+#include <unistd.h>
+
+#include "app/application.h"
+#include "core/post.h"
+#include "startup/startup.h"
+
+int main(int count, char** arguments)
+{
+    has_debugger_output = !isatty(STDERR_FILENO);
+    if (!start_up())
+        return 1;
+    is_console_mirrored = true;
+    return run_application({ arguments + 1, static_cast<size_t>(count - 1) });
+}

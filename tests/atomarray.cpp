@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <kiv/memory.h>
 
+#include <cstring>
+
 #include "core/atomtext.h"
 #include "core/objectrange.h"
 #include "support.h"
@@ -106,6 +108,31 @@ TEST_F(AtomArray, frees_only_the_objects_that_it_owns)
     EXPECT_TRUE(is_object(copy));
     object_free(deep);
     EXPECT_FALSE(is_object(copy));
+}
+
+TEST_F(AtomArray, goes_through_text_with_what_it_holds)
+{
+    auto* other = array("1");
+    t_atom held { ATOM_OBJECT, { .o = other } };
+    auto* x = atomarray_new(1, &held);      // which it does not own
+    const char* json = R"([ 1, 2.5, "two words", [ 3, 4 ] ] and more)";
+    EXPECT_EQ(object_method(x, gensym("deserializeblob"), strlen(json) - 9, json), 0);
+    EXPECT_TRUE(is_object(other));
+    ASSERT_EQ(x->atoms.size(), 4);
+    EXPECT_EQ(x->atoms[2].s, gensym("two words"));
+    auto* inner = x->atoms[3].o;
+    ASSERT_TRUE(atomisatomarray(&x->atoms[3]));
+
+    t_handle text = nullptr;
+    EXPECT_EQ(object_method(x, gensym("serializeblob"), &text), 0);
+    EXPECT_STREQ(text->data, R"([ 1, 2.5, "two words", [ 3, 4 ] ])");
+    sysmem_freehandle(text);
+
+    EXPECT_NE(object_method(x, gensym("deserializeblob"), 0, "[ 5, "), 0);
+    EXPECT_EQ(x->atoms.size(), 4);
+    object_free(x);
+    EXPECT_FALSE(is_object(inner)) << "the text's objects came with it";
+    object_free(other);
 }
 
 }

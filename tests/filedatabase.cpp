@@ -29,7 +29,7 @@ protected:
         setenv("HOME", tree.name.c_str(), 1);
         setenv("XDG_CONFIG_HOME", (tree.name + "/config").c_str(), 1);
         unsetenv("XDG_DATA_HOME");
-        start_files();
+        start_core();
     }
 
     FileTree tree;
@@ -203,8 +203,6 @@ TEST_F(UserFiles, translate_the_program)
 
 TEST_F(UserFiles, are_recorded_once_as_dependencies)
 {
-    dependencylist_initclass();
-    dependency_initclass();
     tree.write("needed/Part.kivpat", "{}");
     path_build(tree.path("needed"), false);
     auto* list = dependencylist_new();

@@ -21,7 +21,7 @@ using kiv::file_type;
 
 class FileFormats : public testing::Test {
 protected:
-    FileFormats() { start_files(); }
+    FileFormats() { start_core(); }
 
     FileTree tree;
 };

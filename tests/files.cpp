@@ -17,7 +17,7 @@ namespace {
 
 class Files : public testing::Test {
 protected:
-    Files() { start_files(); }
+    Files() { start_core(); }
 
     std::string locate(const std::string& name, std::initializer_list<uint32_t> types = { })
     {

@@ -5,17 +5,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "files/files.h"
 #include "files/pathtable.h"
-#include "files/searchpath.h"
-#include "support.h"
-
-void start_files()
-{
-    start_core();
-    files_init();
-    path_buildcache();
-}
 
 FileTree::FileTree()
 {

@@ -6,9 +6,6 @@
 #include <string>
 #include <string_view>
 
-// The core and the files running, with an empty search path; once for the whole process.
-void start_files();
-
 class FileTree {
 public:
     FileTree();

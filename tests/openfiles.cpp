@@ -22,7 +22,7 @@ namespace {
 
 class OpenFiles : public testing::Test {
 protected:
-    OpenFiles() { start_files(); }
+    OpenFiles() { start_core(); }
 
     std::string read_text(std::string_view bytes, int32_t flags, uint32_t most = 0)
     {

@@ -55,9 +55,11 @@ TEST_F(Posting, ShowsTextAsItIsAndCutsItBetweenCharacters)
 {
     post("%s", "100% %s\n\n");
     xsetpost();
+    t_atom number { ATOM_FLOAT, { .f = 0.5f } };
+    postatom(&number);
     post("%s", (std::string(2046, 'x') + "é").c_str());
     object_poststring(nullptr, POST_MESSAGE, 7, (std::string(2047, 'x') + "€").c_str());
-    EXPECT_EQ(posted(), (Texts { "100% %s\n", std::string(2046, 'x'), std::string(2047, 'x') }));
+    EXPECT_EQ(posted(), (Texts { "100% %s\n", "0.500000 ", std::string(2046, 'x'), std::string(2047, 'x') }));
 }
 
 TEST_F(Posting, TellsOnceHowMuchWasLost)

@@ -2,29 +2,18 @@
 
 #include <utility>
 
-#include "core/classic.h"
-#include "core/memory.h"
-#include "core/object.h"
 #include "core/post.h"
-#include "core/symbol.h"
-#include "core/threadstate.h"
-#include "files/json.h"
+#include "startup/startup.h"
 
 void start_core()
 {
-    posted();
     static bool is_running = false;
-    if (std::exchange(is_running, true))
-        return;
-    remember_main_thread();
-    mess_init();
-    utils_init();
-    static constexpr ClassSetup classes[] = {
-        { "jsonreader", jsonreader_initclass },
-        { "jsonwriter", jsonwriter_initclass },
-    };
-    obex_init(classes);
-    make_object_maker();
+    if (!std::exchange(is_running, true)) {
+        has_debugger_output = false;
+        start_up();
+        has_debugger_output = true;
+    }
+    posted();
 }
 
 std::vector<std::string> posted()
@@ -44,3 +33,6 @@ std::vector<std::string> posted()
         ;
     return reader.texts;
 }
+
+// An impossible size is refused, as it is without the sanitizers.
+extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() { return "allocator_may_return_null=1"; }

@@ -217,8 +217,7 @@ TEST(Threads, PrioritiesAreKeptOnTheirScale)
     int32_t last;
     systhread_join(thread, &last);
     EXPECT_EQ(last, -30);
-    EXPECT_EQ(systhread_setpriority(thread, 0), 0);
-    EXPECT_EQ(systhread_getpriority(thread), 0);
+    EXPECT_EQ(systhread_setpriority(0, 30), 0);
     syssem_close(go);
 }
 

@@ -158,9 +158,8 @@ t_word atombuf_eval(t_atombuf* x, int32_t argc, const t_atom* argv, void* receiv
 {
     if (argc <= 0)
         return atoms_eval(atoms_of(x), { }, receiver);
-    constexpr int32_t most = 19;
-    t_atom arguments[1 + most];
-    atom_setlong(arguments, 0);
-    auto* end = std::copy_n(argv, std::min(argc, most), arguments + 1);
-    return atoms_eval(atoms_of(x), { arguments, end }, receiver);
+    AtomList arguments(1 + std::min(argc, 19));
+    atom_setlong(arguments.begin(), 0);
+    std::copy_n(argv, arguments.size() - 1, arguments.begin() + 1);
+    return atoms_eval(atoms_of(x), arguments, receiver);
 }

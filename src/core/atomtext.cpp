@@ -17,12 +17,21 @@ namespace {
 
 constexpr size_t longest_token = 32767;
 
-enum : uint8_t { COMMA = KEEP_COMMAS, SEMICOLON = KEEP_SEMICOLONS, SPACE = 4, QUOTE = 8, BACKSLASH = 16 };
+enum : uint8_t {
+    COMMA = KEEP_COMMAS,
+    SEMICOLON = KEEP_SEMICOLONS,
+    SPACE = 4,
+    QUOTE = 8,
+    BACKSLASH = 16,
+    LEADER = 32      // what numbers and arguments begin with
+};
 
 constexpr auto kinds = [] {
     std::array<uint8_t, 256> kinds { };
     for (char space : { ' ', '\t', '\n', '\v', '\f', '\r' })
         kinds[uint8_t(space)] = SPACE;
+    for (char leader : { '-', '.', '$', '0', '1', '2', '3', '4', '5', '6', '7', '8', '9' })
+        kinds[uint8_t(leader)] = LEADER;
     kinds[','] = COMMA;
     kinds[';'] = SEMICOLON;
     kinds['"'] = QUOTE;
@@ -34,10 +43,7 @@ bool is(char c, int kind) { return kinds[uint8_t(c)] & kind; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool contains(std::string_view text, int kind)
 {
-    int found = 0;
-    for (char c : text)
-        found |= kinds[uint8_t(c)];
-    return found & kind;
+    return std::any_of(text.begin(), text.end(), [&](char c) { return is(c, kind); });
 }
 
 // "$1" and what begins so, but not "$12", which is an ordinary word.
@@ -61,7 +67,7 @@ int32_t hexadecimal(std::string_view digits)
 
 bool read_number(std::string_view text, t_atom& number)
 {
-    if (text.empty() || !(is_digit(text[0]) || text[0] == '-' || text[0] == '.'))
+    if (text.empty() || !is(text[0], LEADER))
         return false;
     if (text.size() > 2 && text.starts_with("0x")) {
         auto digits = text.substr(2);
@@ -103,7 +109,7 @@ AtomReader::AtomReader(std::string_view text, int flags, size_t position)
 
 bool AtomReader::next(t_atom& atom)
 {
-    m_token.clear();
+    m_token = { };
     while (m_position < m_text.size() && is(m_text[m_position], SPACE))
         ++m_position;
     if (m_position >= m_text.size())
@@ -119,10 +125,14 @@ bool AtomReader::next(t_atom& atom)
     }
 
     bool was_quoted = false;
-    if (m_keeps_quotes)
-        collect_with_quotes();
-    else
-        was_quoted = collect();
+    if (!collect_plain()) {
+        m_collected = m_token;
+        if (m_keeps_quotes)
+            collect_with_quotes();
+        else
+            was_quoted = collect();
+        m_token = m_collected;
+    }
     if (!was_quoted) {
         if (m_token.empty())
             return false;
@@ -130,31 +140,38 @@ bool AtomReader::next(t_atom& atom)
             if (m_token.size() == 2)
                 atom = { ATOM_DOLLAR, { .l = m_token[1] - '0' } };
             else
-                atom = { ATOM_DOLLARSYMBOL, { .s = gensym(&m_token[1]) } };
+                atom = { ATOM_DOLLARSYMBOL, { .s = gensym(std::string(m_token.substr(1)).c_str()) } };
             return true;
         }
         if (read_number(m_token, atom))
             return true;
     }
-    atom = { ATOM_SYMBOL, { .s = gensym(m_token.c_str()) } };
+    if (m_token.data() != m_collected.data())
+        m_collected = m_token;
+    atom = { ATOM_SYMBOL, { .s = gensym(m_collected.c_str()) } };
     return true;
+}
+
+// Most words have neither quotes nor backslashes: these are taken as they stand in the text. False when more must follow.
+bool AtomReader::collect_plain()
+{
+    auto rest = m_text.substr(m_position, longest_token);
+    size_t length = 0;
+    while (length < rest.size() && !is(rest[length], SPACE | QUOTE | BACKSLASH | m_separators))
+        ++length;
+    m_token = rest.substr(0, length);
+    m_position += length;
+    return length == rest.size() || !is(rest[length], QUOTE | BACKSLASH);
 }
 
 // Tells whether a part of the token stood between quotes. A quoted text that is too long for a symbol loses its end, an
 // unquoted one goes on as the next token.
 bool AtomReader::collect()
 {
-    auto rest = m_text.substr(m_position, longest_token);
-    size_t plain = 0;
-    while (plain < rest.size() && !is(rest[plain], SPACE | QUOTE | BACKSLASH | m_separators))
-        ++plain;
-    m_token = rest.substr(0, plain);
-    m_position += plain;
-
     bool in_quotes = false, was_quoted = false;
     for (; m_position < m_text.size(); ++m_position) {
         char c = m_text[m_position];
-        bool is_full = m_token.size() == longest_token;
+        bool is_full = m_collected.size() == longest_token;
         if (!in_quotes && (is_full || is(c, SPACE | m_separators)))
             break;
         if (c == '"') {
@@ -168,7 +185,7 @@ bool AtomReader::collect()
             c = m_text[m_position];
         }
         if (!is_full)
-            m_token += c;
+            m_collected += c;
     }
     return was_quoted;
 }
@@ -178,21 +195,21 @@ void AtomReader::collect_with_quotes()
     constexpr auto none = std::string::npos;
     size_t quoted_part = none;      // where the open one begins in the token
     bool had_quotes = false;
-    for (; m_position < m_text.size() && m_token.size() < longest_token; ++m_position) {
+    for (; m_position < m_text.size() && m_collected.size() < longest_token; ++m_position) {
         char c = m_text[m_position];
         if (is(c, m_separators)) {
-            if (quoted_part == m_token.size() && !had_quotes)
-                m_token += ' ';      // ";" between quotes
+            if (quoted_part == m_collected.size() && !had_quotes)
+                m_collected += ' ';      // ";" between quotes
             return;
         }
         if (c == '"') {
             if (quoted_part == none) {
-                quoted_part = m_token.size();
+                quoted_part = m_collected.size();
                 continue;
             }
-            if (!contains(std::string_view(m_token).substr(quoted_part), SPACE)) {
-                m_token.insert(quoted_part, 1, '"');
-                m_token += '"';
+            if (!contains(std::string_view(m_collected).substr(quoted_part), SPACE)) {
+                m_collected.insert(quoted_part, 1, '"');
+                m_collected += '"';
             }
             quoted_part = none;
             had_quotes = true;
@@ -205,7 +222,7 @@ void AtomReader::collect_with_quotes()
                 return;
             c = m_text[m_position];
         }
-        m_token += c;
+        m_collected += c;
     }
 }
 
@@ -294,10 +311,6 @@ void append_float(std::string& text, float value)
 
 void append_escaped(std::string& text, std::string_view name, int special)
 {
-    if (!contains(name, special)) {
-        text += name;
-        return;
-    }
     for (char c : name) {
         if (is(c, special))
             text += '\\';
@@ -321,9 +334,23 @@ void append_quoted(std::string& text, std::string_view name)
     text += '"';
 }
 
+// Most names are written as they are, whatever the flags.
+bool append_plain(std::string& text, const char* name)
+{
+    if (!*name || is(*name, LEADER))
+        return false;
+    size_t length = std::strcspn(name, " \t\n\v\f\r,;\\\"");
+    if (name[length])
+        return false;
+    text.append(name, length);
+    return true;
+}
+
 void append_symbol(std::string& text, std::string_view name, int flags)
 {
     t_atom number;
+    if (append_plain(text, name.data()))
+        return;
     if (name.empty() || contains(name, SPACE) || read_number(name, number))
         append_quoted(text, name);
     else

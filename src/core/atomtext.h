@@ -19,9 +19,10 @@ public:
 
     bool next(t_atom& atom);      // false at the end
     size_t position() const { return m_position; }
-    const std::string& token() const { return m_token; }      // what the last atom was made from; empty for a separator
+    std::string_view token() const { return m_token; }      // what the last atom was made from; empty for a separator
 
 private:
+    bool collect_plain();
     bool collect();
     void collect_with_quotes();
 
@@ -29,7 +30,8 @@ private:
     size_t m_position;
     int m_separators;
     bool m_keeps_quotes;
-    std::string m_token;
+    std::string_view m_token;
+    std::string m_collected;      // a token that does not stand so in the text
 };
 
 std::vector<t_atom> atoms_parsetext(std::string_view text, int flags = 0);

@@ -34,16 +34,9 @@ bool ends_message(const t_atom& a) { return a.type == ATOM_SEMICOLON || a.type =
 const char* name_of(const t_symbol* s) { return s ? s->name : ""; }
 
 // "#f1" and "#i1" hold the place of a number.
-bool replace_typed_place(t_atom& a)
+bool is_typed_place(const char* name)
 {
-    const char* name = name_of(a.s);
-    if (name[0] != '#' || (name[1] != 'f' && name[1] != 'i') || name[2] < '1' || name[2] > '9')
-        return false;
-    if (name[1] == 'f')
-        a = { ATOM_FLOAT, { .f = 0 } };
-    else
-        a = { ATOM_LONG, { .l = 0 } };
-    return true;
+    return name[0] == '#' && (name[1] == 'f' || name[1] == 'i') && name[2] >= '1' && name[2] <= '9';
 }
 
 class Evaluation {
@@ -55,21 +48,29 @@ public:
     {
     }
 
-    t_word run(std::span<t_atom> text)
+    // `room` has as many atoms as the text. Each message is put together at its own place there.
+    t_word run(std::span<const t_atom> text, t_atom* room)
     {
-        for (auto a = text.begin(); a != text.end();) {
-            if (ends_message(*a)) {
-                if (a->type == ATOM_SEMICOLON)
+        for (size_t i = 0; i < text.size();) {
+            if (ends_message(text[i])) {
+                if (text[i].type == ATOM_SEMICOLON)
                     m_receiver = nullptr;
-                ++a;
+                ++i;
                 continue;
             }
-            auto end = std::find_if(a, text.end(), ends_message);
             if (!m_receiver)
-                m_receiver = receiver_named_by(*a++);
-            if (m_receiver && a != end)
-                send({ a, end });
-            a = end;
+                m_receiver = receiver_named_by(text[i++]);
+            size_t first = i;
+            bool can_send = m_receiver;
+            for (; i < text.size() && !ends_message(text[i]); ++i)
+                can_send = can_send && make_sendable(text[i], room[i]);
+            if (!can_send || i == first)
+                continue;
+            if (i < text.size() && text.data() != room) {      // the message may change or free what follows it
+                std::copy(text.begin() + i, text.end(), room + i);
+                text = { room, text.size() };
+            }
+            send({ room + first, i - first });
         }
         return m_result;
     }
@@ -112,10 +113,6 @@ private:
     {
         if (m_is_binbuf && message.size() > longest_message)
             return hooks.alert("Message stack overflow");
-        for (auto& a : message)
-            if (!make_sendable(a))
-                return;
-
         auto* selector = message[0].s;
         switch (message[0].type) {
         case ATOM_SYMBOL: message = message.subspan(1); break;
@@ -127,31 +124,27 @@ private:
     }
 
     // An atom that can't be sent drops its message. An argument that is missing leaves its placeholder as a symbol.
-    bool make_sendable(t_atom& a) const
+    bool make_sendable(const t_atom& a, t_atom& sent) const
     {
         switch (a.type) {
         case ATOM_LONG:
-        case ATOM_FLOAT: return true;
+        case ATOM_FLOAT: sent = a; return true;
         case ATOM_SYMBOL:
-            if (!m_is_binbuf)
-                replace_typed_place(a);
+            sent = a;
+            if (!m_is_binbuf && is_typed_place(name_of(a.s)))
+                sent = { a.s->name[1] == 'f' ? int16_t(ATOM_FLOAT) : int16_t(ATOM_LONG), { 0 } };
             return true;
         case ATOM_DOLLAR:
-            if (auto* given = argument(a.l)) {
-                a = *given;
-                return true;
-            }
-            if (m_is_binbuf)
-                error("\"$\" variable out of range");
+            if (auto* given = argument(a.l))
+                sent = *given;
             else
-                error("\"$\" variable out of range (%d)", a.l);
-            a = { ATOM_SYMBOL, { .s = gensym(atom_string(&a)) } };
+                sent = missing(a);
             return true;
         case ATOM_DOLLARSYMBOL: {
             auto* s = expanded(a.s);
             if (!s)
                 error(m_is_binbuf ? "\"$\" variable out of range" : "\"$\" symbol variable out of range");
-            a = { ATOM_SYMBOL, { .s = s ? s : a.s } };
+            sent = { ATOM_SYMBOL, { .s = s ? s : a.s } };
             return true;
         }
         default:
@@ -163,6 +156,15 @@ private:
         }
     }
 
+    t_atom missing(const t_atom& a) const
+    {
+        if (m_is_binbuf)
+            error("\"$\" variable out of range");
+        else
+            error("\"$\" variable out of range (%d)", a.l);
+        return { ATOM_SYMBOL, { .s = gensym(atom_string(&a)) } };
+    }
+
     std::span<const t_atom> m_arguments;
     void* m_receiver;
     bool m_is_binbuf;
@@ -172,13 +174,12 @@ private:
 t_word evaluate(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver, bool is_binbuf)
 {
     constexpr int32_t few = 128;
-    alignas(64) t_atom fixed[few];      // one cache line is copied at a time, and read again at once
-    auto* copy = atom_dynamic_start(fixed, few, int32_t(text.size()));
-    if (!copy)
+    t_atom fixed[few];
+    auto* room = atom_dynamic_start(fixed, few, int32_t(text.size()));
+    if (!room)
         return 0;
-    std::copy(text.begin(), text.end(), copy);
-    t_word result = Evaluation(arguments, receiver, is_binbuf).run({ copy, text.size() });
-    atom_dynamic_end(fixed, copy);
+    t_word result = Evaluation(arguments, receiver, is_binbuf).run(text, room);
+    atom_dynamic_end(fixed, room);
     return result;
 }
 

@@ -17,6 +17,7 @@
 #include "core/hooks.h"
 #include "core/linklist.h"
 #include "core/methodobject.h"
+#include "core/obextest.h"
 #include "core/outlet.h"
 #include "core/quickmap.h"
 #include "core/registry.h"
@@ -50,6 +51,7 @@ int32_t obex_init(std::span<const ClassSetup> classes)
     set_up_object_references();
     string_initclass();
     dictionary_initclass();
+    obex_tester_initclass();
     quickmap_initclass();
     symobject_initclass();
     binbuf_initclass();

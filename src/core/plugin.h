@@ -3,6 +3,6 @@
 
 #include <kiv/api.h>
 
-// Runs the plug-in's main, which describes its classes; false when there is none, and the reason is posted. A path id above
-// 0 tells which folder the file came from.
+// Runs the plug-in's main, which describes its classes; false when there is none, and the reason is posted. The path names
+// the folder too, or the loader would search the system's libraries. A path id other than 0 tells where the file came from.
 bool load_plugin(const char* path, t_symbol* class_name, int16_t path_id = 0);

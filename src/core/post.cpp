@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/atomtext.h"
 #include "core/hooks.h"
 #include "core/objectrange.h"
 #include "core/translation.h"
@@ -207,7 +208,7 @@ std::atomic<int32_t> error_count;
 void post_error(void* x, const char* text)
 {
     object_poststring(x, POST_ERROR, own_row, text);
-    hooks.hear_error(static_cast<t_object*>(x), text);
+    hooks.hear_error(is_object(x) ? static_cast<t_object*>(x) : nullptr, text);
     ++error_count;
 }
 
@@ -313,12 +314,9 @@ void post_bug(const char* format, ...) noexcept
 
 void postatom(const t_atom* a) noexcept
 {
-    switch (a->type) {
-    case ATOM_LONG: post("%d ", a->l); break;
-    case ATOM_FLOAT: post("%f ", a->f); break;
-    case ATOM_SYMBOL: post("%s ", a->s->name); break;
-    case ATOM_OBJECT: post("%s ", object_classname(a->o)->name); break;
-    }
+    std::string text;
+    atom_formattext(text, *a);
+    post("%s", text.c_str());
 }
 
 void xsetpost() noexcept { post("\n"); }

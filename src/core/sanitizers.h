@@ -11,9 +11,11 @@ constexpr bool is_watched = true;
 inline void forbid(const void* memory, size_t size) { __asan_poison_memory_region(memory, size); }
 inline void permit(const void* memory, size_t size) { __asan_unpoison_memory_region(memory, size); }
 inline void watch_for_leaks(const void* memory, size_t size) { __lsan_register_root_region(memory, size); }
+inline void watch_for_leaks(bool flag) { flag ? __lsan_enable() : __lsan_disable(); }      // what this thread allocates
 #else
 constexpr bool is_watched = false;
 inline void forbid(const void*, size_t) { }
 inline void permit(const void*, size_t) { }
 inline void watch_for_leaks(const void*, size_t) { }
+inline void watch_for_leaks(bool) { }
 #endif

@@ -102,8 +102,8 @@ public:
         constexpr uint64_t factor = 0x9e3779b97f4a7c15;
         uint64_t h = length * factor;
         for (; length >= 8; text += 8, length -= 8)
-            h = std::rotl((h ^ word_at(text, 8)) * factor, 29);
-        h = (h ^ word_at(text, length)) * factor;
+            h = std::rotl((h ^ load<uint64_t>(text)) * factor, 29);
+        h = (h ^ last_word(text, length)) * factor;
         return h ^ (h >> 29);
     }
 
@@ -113,11 +113,20 @@ private:
         std::unique_ptr<std::atomic<uint64_t>[]> at;
     };
 
-    static uint64_t word_at(const char* text, size_t length)
+    template<class T> static uint64_t load(const char* text)
     {
-        uint64_t word = 0;
-        std::memcpy(&word, text, length);
+        T word;
+        std::memcpy(&word, text, sizeof word);
         return word;
+    }
+
+    // Up to seven bytes, read without a loop: the two loads overlap.
+    static uint64_t last_word(const char* text, size_t length)
+    {
+        if (length >= 4)
+            return load<uint32_t>(text) | load<uint32_t>(text + length - 4) << 32;
+        auto byte = [&](size_t i) { return uint64_t(uint8_t(text[i])); };
+        return length == 0 ? 0 : byte(0) | byte(length / 2) << 8 | byte(length - 1) << 16;
     }
 
     Slots* make_slots(size_t count)

@@ -21,12 +21,11 @@ std::vector<t_pathid> found;
 std::vector<t_pathid> package_folders()
 {
     std::vector<t_pathid> folders;
-    t_pathid path, own;
+    t_pathid path;
     if (path_sysnameinpath("packages", &path) == 0)
         folders.push_back(path);
-    auto documents = path_documentsfolder();
-    if (path_subfolderid(documents, "Kiv", &own) == 0 && path_subfolderid(own, "Packages", &path) == 0)
-        folders.push_back(path);
+    if (FilePlace own; is_folder(documents_folder() + "/Kiv/Packages") && place_of(documents_folder() + "/Kiv/Packages", own))
+        folders.push_back(own.path);
     return folders;
 }
 

@@ -66,6 +66,12 @@ std::string home_folder()
 std::string configuration_folder() { return folder_from("XDG_CONFIG_HOME", home_folder() + "/.config") + "/" + maker; }
 std::string data_folder() { return folder_from("XDG_DATA_HOME", home_folder() + "/.local/share") + "/" + maker; }
 
+std::string documents_folder()
+{
+    auto name = documents_from_settings();
+    return name.empty() ? home_folder() + "/Documents" : name;
+}
+
 std::string program_file()
 {
     std::error_code error;
@@ -144,8 +150,7 @@ t_pathid path_gettempfolder() noexcept { return folder_id(private_folder()); }
 
 t_pathid path_documentsfolder() noexcept
 {
-    auto name = documents_from_settings();
-    t_pathid path = folder_id(name.empty() ? home_folder() + "/Documents" : name);
+    t_pathid path = folder_id(documents_folder());
     if (path == 0)
         error("project: error locating user-domain My Documents folder");
     return path;

@@ -10,6 +10,8 @@ std::string home_folder();
 std::string configuration_folder();      // the user's, where preferences are
 std::string data_folder();               // the user's, for what the program remembers by itself
 
+std::string documents_folder();          // the user's; it need not be there
+
 std::string program_file();
 std::string standalone_name();           // of the collective that makes the program a standalone, when it lies beside it
 t_pathid path_application();             // the folder that the program lies in

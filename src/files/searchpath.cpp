@@ -7,9 +7,11 @@
 
 #include "core/atom.h"
 #include "core/classic.h"
+#include "core/hooks.h"
 #include "files/collective.h"
 #include "files/hooks.h"
 #include "files/names.h"
+#include "files/objectnames.h"
 #include "files/pathcache.h"
 #include "files/places.h"
 #include "files/preferences.h"
@@ -108,6 +110,7 @@ SearchPaths& search_paths()
 // The application's own files lie beside it, or where it was installed.
 void path_init()
 {
+    hooks.load_class = load_class_from_file;
     auto application = path_application();
     path_setdefault(application);
     path_build(application, false);

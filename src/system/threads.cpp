@@ -73,11 +73,11 @@ void* run_thread(void* given)
         Locked lock(threads_region);
         threads[id] = end.thread;
     }
+    if (thread.first_priority != 0)
+        systhread_setpriority(id, thread.first_priority);
     thread.id = id;      // lets systhread_create return
     thread.id.notify_one();
     own_thread = &thread;
-    if (thread.first_priority != 0)
-        systhread_setpriority(id, thread.first_priority);
     systhread_eliminatedenormals();
     thread.status = int32_t(reinterpret_cast<intptr_t>(thread.function(thread.argument)));
     return nullptr;

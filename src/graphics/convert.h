@@ -1,0 +1,47 @@
+// From the values of the interface to those of the library and back. The library draws in single precision, and badly
+// or without end where coordinates are infinite or enormous, so none of those gets past here.
+#pragma once
+
+#include <kiv/pattern.h>
+
+#include <juce_graphics/juce_graphics.h>
+
+juce::Colour color_of(const t_jrgba& color);
+t_jrgba jrgba_from_argb(uint32_t argb);
+
+inline juce::AffineTransform transform_of(const t_jmatrix& m)
+{
+    return { float(m.xx), float(m.xy), float(m.x0), float(m.yx), float(m.yy), float(m.y0) };
+}
+
+inline t_jmatrix matrix_of(const juce::AffineTransform& t)
+{
+    return { t.mat00, t.mat10, t.mat01, t.mat11, t.mat02, t.mat12 };
+}
+
+template<class... Number> bool are_finite(Number... numbers) { return (std::isfinite(float(numbers)) && ...); }
+
+inline bool is_finite(const juce::AffineTransform& t)
+{
+    return are_finite(t.mat00, t.mat01, t.mat02, t.mat10, t.mat11, t.mat12);
+}
+
+// Coordinates go this far to each side: as far as the library can tell half a pixel.
+constexpr float farthest = 1 << 22;
+
+inline float within_reach(float x)
+{
+    return x >= farthest ? farthest : x > -farthest ? x : x <= -farthest ? -farthest : 0.0f;
+}
+
+inline juce::Point<float> mapped(double x, double y, const juce::AffineTransform& t)
+{
+    juce::Point<float> p(static_cast<float>(x), static_cast<float>(y));
+    t.transformPoint(p.x, p.y);
+    return { within_reach(p.x), within_reach(p.y) };
+}
+
+// The same path, or a copy of it in `room` that has been transformed and brought within reach.
+const juce::Path& path_within_reach(const juce::Path& path, juce::AffineTransform& transform, juce::Path& room);
+
+inline juce::String text_of(const char* text) { return text ? juce::String::fromUTF8(text) : juce::String(); }

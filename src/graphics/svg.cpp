@@ -1,0 +1,167 @@
+#include <kiv/svg.h>
+
+#include "graphics/context.h"
+
+#include <expat.h>
+#include <juce_gui_basics/juce_gui_basics.h>
+
+struct t_jsvg {
+    std::unique_ptr<juce::Drawable> drawable;      // null when the document holds no drawing
+};
+
+namespace {
+
+// Reads the text into the library's elements. The library's own reader follows nesting and entities as far as they go.
+class DocumentReader {
+public:
+    static std::unique_ptr<juce::XmlElement> read(std::string_view text)
+    {
+        DocumentReader reader;
+        std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate(nullptr), XML_ParserFree);
+        reader.m_parser = parser.get();
+        XML_SetUserData(parser.get(), &reader);
+        XML_SetElementHandler(parser.get(), begin, end);
+        XML_SetCharacterDataHandler(parser.get(), characters);
+        if (text.size() > INT_MAX || XML_Parse(parser.get(), text.data(), int(text.size()), XML_TRUE) != XML_STATUS_OK)
+            return nullptr;
+        return std::move(reader.m_document);
+    }
+
+private:
+    static constexpr size_t deepest = 512;
+
+    static DocumentReader& self(void* reader) { return *static_cast<DocumentReader*>(reader); }
+
+    static void begin(void* reader, const char* name, const char** attributes)
+    {
+        auto& r = self(reader);
+        if (r.m_open.size() == deepest) {
+            XML_StopParser(r.m_parser, XML_FALSE);
+            return;
+        }
+        r.add_text();
+        auto element = std::make_unique<juce::XmlElement>(text_of(name));
+        for (; *attributes; attributes += 2)
+            element->setAttribute(text_of(attributes[0]), text_of(attributes[1]));
+        auto* opened = element.get();
+        if (r.m_open.empty())
+            r.m_document = std::move(element);
+        else
+            r.m_open.back()->addChildElement(element.release());
+        r.m_open.push_back(opened);
+    }
+
+    static void end(void* reader, const char*)
+    {
+        self(reader).add_text();
+        self(reader).m_open.pop_back();
+    }
+
+    static void characters(void* reader, const char* text, int length)
+    {
+        self(reader).m_text.append(text, size_t(length));
+    }
+
+    // Text comes in pieces, and is one element when the next one begins or its own ends.
+    void add_text()
+    {
+        if (!m_text.empty())
+            m_open.back()->addTextElement(text_of(m_text.c_str()));
+        m_text.clear();
+    }
+
+    XML_Parser m_parser;
+    std::unique_ptr<juce::XmlElement> m_document;
+    std::vector<juce::XmlElement*> m_open;
+    std::string m_text;
+};
+
+// What the library would follow blindly: an element that uses itself, by whatever detours; pictures of any size, and
+// other files of this machine.
+class LinkGuard {
+public:
+    explicit LinkGuard(juce::XmlElement& document)
+    {
+        collect(document);
+        for (auto* element : m_links)
+            if (element->hasTagNameIgnoringNamespace("image") ? !holds_picture(*element) : !ends(*element))
+                element->removeAttribute(link);
+    }
+
+private:
+    static constexpr const char* link = "xlink:href";
+    static constexpr int longest_chain = 32;
+
+    void collect(juce::XmlElement& element)
+    {
+        if (element.hasAttribute("id"))
+            m_by_id.emplace(element.getStringAttribute("id"), &element);
+        if (element.hasAttribute(link))
+            m_links.push_back(&element);
+        for (auto* child : element.getChildIterator())
+            collect(*child);
+    }
+
+    bool ends(const juce::XmlElement& first) const
+    {
+        auto* element = &first;
+        for (int i = 0; i < longest_chain; i++) {
+            auto found = m_by_id.find(element->getStringAttribute(link).substring(1));
+            if (found == m_by_id.end() || !found->second->hasAttribute(link))
+                return true;
+            element = found->second;
+        }
+        return false;
+    }
+
+    static bool holds_picture(const juce::XmlElement& element)
+    {
+        auto data = element.getStringAttribute(link);
+        juce::MemoryOutputStream bytes;
+        return data.startsWith("data:")
+            && juce::Base64::convertFromBase64(
+                bytes, data.fromFirstOccurrenceOf(",", false, false).removeCharacters("\t\n\r "))
+            && read_image(bytes.getData(), bytes.getDataSize()).isValid();
+    }
+
+    std::map<juce::String, juce::XmlElement*> m_by_id;
+    std::vector<juce::XmlElement*> m_links;
+};
+
+}
+
+t_jsvg* jsvg_create_from_xmlstring(const char* text) noexcept
+{
+    auto document = text ? DocumentReader::read(text) : nullptr;
+    if (!document)
+        return nullptr;
+    LinkGuard guard(*document);
+    return new t_jsvg { juce::Drawable::createFromSVG(*document) };
+}
+
+t_jsvg* jsvg_create_from_resource(const t_resource* module, const char* name) noexcept
+{
+    const void* data = nullptr;
+    size_t size = 0;
+    jgraphics_get_resource_data(module, name, 0, 0, &data, &size);
+    return data ? jsvg_create_from_xmlstring(std::string(static_cast<const char*>(data), size).c_str()) : nullptr;
+}
+
+void jsvg_destroy(t_jsvg* svg) noexcept { delete svg; }
+
+void jsvg_get_size(const t_jsvg* svg, double* width, double* height) noexcept
+{
+    auto bounds = svg && svg->drawable ? svg->drawable->getDrawableBounds().getSmallestIntegerContainer()
+                                       : juce::Rectangle<int>();
+    if (width)
+        *width = bounds.getRight();
+    if (height)
+        *height = bounds.getBottom();
+}
+
+void jsvg_render(t_jsvg* svg, t_jgraphics* g) noexcept
+{
+    auto* target = svg && svg->drawable && g ? g->graphics() : nullptr;
+    if (target)
+        svg->drawable->draw(*target, 1.0f, g->state.to_device());
+}
