@@ -22,6 +22,8 @@ typedef struct t_sndfile_info {
 
 KIV_BEGIN
 
-int32_t sndfile_info(const char* name, t_pathid path, uint32_t type, t_sndfile_info* info) noexcept;      // type 0: any
+// Type 0 is any. The second reads an open file, and leaves the name empty.
+int32_t sndfile_info(const char* name, t_pathid path, uint32_t type, t_sndfile_info* info) noexcept;
+int32_t sndfile_read(t_sysfile* f, uint32_t type, t_sndfile_info* info) noexcept;
 
 KIV_END

@@ -94,7 +94,7 @@ std::unique_ptr<FileIndex::Folder> FileIndex::open(const PathEntry* entry, bool 
         return nullptr;
     if (m_places.contains({ status.st_dev, status.st_ino }))
         return nullptr;
-    auto folder = std::make_unique<Folder>(entry, with_subfolders, watch_folder(entry->name));
+    std::unique_ptr<Folder> folder(new Folder { entry, with_subfolders, watch_folder(entry->name), 0 });
     if (!read(*folder))
         return nullptr;
     m_by_id[entry->id] = folder.get();

@@ -216,15 +216,11 @@ bool read_header(t_sysfile* f, uint32_t wanted, t_sndfile_info& info)
 
 }
 
-int32_t sndfile_info(const char* name, t_pathid path, uint32_t type, t_sndfile_info* info) noexcept
+int32_t sndfile_read(t_sysfile* f, uint32_t type, t_sndfile_info* info) noexcept
 {
     constexpr int32_t most_channels = 4096;
     *info = { };
-    t_sysfile* f;
-    if (int32_t result = path_opensysfile(name, path, &f, 1); result != 0)
-        return result;
     bool is_read = read_header(f, type, *info);
-    sysfile_close(f);
     bool is_sound = is_read && info->sample_rate > 0 && info->channels > 0 && info->channels <= most_channels && info->sample_size > 0
         && info->sample_size <= 8;
     if (!is_sound) {
@@ -233,8 +229,20 @@ int32_t sndfile_info(const char* name, t_pathid path, uint32_t type, t_sndfile_i
         *info = { };
         return -1;
     }
-    put_name(info->name, name, sizeof info->name);
     info->frame_size = info->sample_size * info->channels;
     info->frames = info->data_length / info->frame_size;
     return 0;
+}
+
+int32_t sndfile_info(const char* name, t_pathid path, uint32_t type, t_sndfile_info* info) noexcept
+{
+    *info = { };
+    t_sysfile* f;
+    if (int32_t result = path_opensysfile(name, path, &f, 1); result != 0)
+        return result;
+    int32_t result = sndfile_read(f, type, info);
+    sysfile_close(f);
+    if (result == 0)
+        put_name(info->name, name, sizeof info->name);
+    return result;
 }
