@@ -4,6 +4,8 @@
 #include <kiv/box.h>
 
 #include "../tests/support.h"
+#include "system/relay.h"
+#include "system/scheduler.h"
 
 namespace {
 
@@ -70,6 +72,20 @@ void send_int(benchmark::State& state)
         outlet_int(sender->out, 1);
 }
 BENCHMARK(send_int)->Name("send/int");
+
+void send_by_name(benchmark::State& state)
+{
+    set_up();
+    auto* relay = through_new(gensym("bench relay"));
+    auto* receiver = Counter::create();
+    through_add(main_scheduler, relay, receiver);
+    t_atom value { ATOM_LONG, { .l = 1 } };
+    for (auto _ : state)
+        through_sendit(relay, { sym::int_, 1, &value }, main_scheduler, nullptr);
+    through_remove(main_scheduler, relay, receiver);
+    through_release(relay);
+}
+BENCHMARK(send_by_name)->Name("relay/send");
 
 void send_chain(benchmark::State& state)
 {

@@ -2,10 +2,14 @@
 
 #include "app/application.h"
 #include "core/post.h"
+#include "core/sanitizers.h"
 #include "startup/startup.h"
+#include "system/crashreport.h"
 
 int main(int count, char** arguments)
 {
+    if (!is_watched)      // whoever watches reports better
+        install_crash_reports();
     has_debugger_output = !isatty(STDERR_FILENO);
     if (!start_up())
         return 1;

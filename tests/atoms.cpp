@@ -45,6 +45,7 @@ TEST_F(Atoms, ReadAsFloats)
     const std::pair<t_atom, float> cases[] = {
         { as_atom(16777217), 16777216 }, { as_atom(0.5), 0.5 }, { text("-1.5e2kg"), -150 }, { text(".25"), 0.25 }, { text("7,5"), 7 },
         { text("0x10"), 0 }, { text("1e99"), INFINITY }, { text("-1e999"), -INFINITY }, { text("1e-999"), 0 },
+        { text("-1E-999"), 0 }, { text(("0." + std::string(400, '0') + "1 e").c_str()), 0 },
     };
     for (auto& [atom, value] : cases)
         EXPECT_EQ(atom_getfloat(&atom), value) << atom_string(&atom);
@@ -89,6 +90,10 @@ TEST_F(Atoms, KnowWhatTheirObjectIs)
     EXPECT_EQ(atom_getsym(&atom), gensym("some text"));
     object_free(string);
     EXPECT_FALSE(atomisstring(&atom));      // gone, but still pointed to
+
+    atom_setobj(&atom, string_new(nullptr));
+    EXPECT_EQ(atom_getsym(&atom), sym::empty);
+    object_free(atom.o);
 
     t_atom stray = as_atom(reinterpret_cast<t_object*>(12345));
     EXPECT_FALSE(atomisstring(&stray) || atomisdictionary(&stray) || atomisatomarray(&stray));

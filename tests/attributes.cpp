@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <map>
 #include <set>
 #include <thread>
@@ -404,7 +405,7 @@ TEST_F(Attributes, AreClipped)
     object_addattr(thing, a);
     attr_addfilterset_clip(a, 0, 127, 1, 1);
     auto* level = gensym("level");
-    const std::pair<double, int32_t> cases[] = { { 300, 127 }, { -5, 0 }, { 3.9, 3 } };
+    const std::pair<double, int32_t> cases[] = { { 300, 127 }, { -5, 0 }, { 3.9, 3 }, { NAN, 0 } };
     for (auto [given, stored] : cases) {
         object_attr_setfloat(thing, level, given);
         EXPECT_EQ(object_attr_getlong(thing, level), stored);

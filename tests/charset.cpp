@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "support.h"
-#include "system/charset.h"
+#include "core/charset.h"
 
 using namespace std::string_literals;
 
@@ -58,7 +58,8 @@ TEST(Charset, ConverterObjects)
     charset_init();
     posted();
     EXPECT_EQ(object_new(sym::nobox, gensym("charset_converter"), sym::utf_8, gensym("klingon")), nullptr);
-    EXPECT_EQ(posted(), std::vector<std::string> { "charset: could not create new converter (bad or no character set supplied)" });
+    const char* refusal = "charset: could not create new converter (bad or no character set supplied)";
+    EXPECT_EQ(posted(), std::vector<std::string> { refusal });
 
     void* x = object_new(sym::nobox, gensym("charset_converter"), sym::macroman, sym::utf_8);
     ASSERT_NE(x, nullptr);
@@ -127,7 +128,10 @@ TEST(Charset, WalkingThroughText)
     int32_t bytes;
     EXPECT_EQ(charset_utf8_count(text, &bytes), 4);
     EXPECT_EQ(bytes, 8);
-    for (auto [from, characters, distance] : { std::array { 0, 2, 5 }, { 0, 10, 8 }, { 8, -2, -3 }, { 8, -4, -8 }, { 5, 0, 0 } }) {
+    struct {
+        int32_t from, characters, distance;
+    } steps[] = { { 0, 2, 5 }, { 0, 10, 8 }, { 8, -2, -3 }, { 8, -4, -8 }, { 5, 0, 0 } };
+    for (auto [from, characters, distance] : steps) {
         EXPECT_EQ(charset_utf8_offset(text + from, characters, &bytes), text + from + distance);
         EXPECT_EQ(bytes, distance);
     }

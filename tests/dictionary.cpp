@@ -372,6 +372,9 @@ TEST_F(Dictionary, copies_a_choice_of_keys)
 // Copying stops at some depth, and freeing needs no more of the stack the deeper the nesting is.
 TEST_F(Dictionary, survives_any_nesting)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer can't follow a thread that holds as many locks";
+#endif
     auto* innermost = d;
     for (int i = 0; i < 200000; ++i) {
         auto* inner = dictionary_new();

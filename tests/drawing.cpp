@@ -61,11 +61,7 @@ std::array<double, 4> extents(t_jgraphics* g)
 
 class Drawing : public testing::Test {
 protected:
-    void SetUp() override
-    {
-        start_core();
-        jgraphics_init();
-    }
+    void SetUp() override { start_core(); }
 };
 
 }
@@ -596,14 +592,45 @@ static std::pair<double, double> svg_size(const std::string& content)
     return { width, height };
 }
 
+static std::string picture_in_base64()
+{
+    auto png = png_data(juce::Image(juce::Image::ARGB, 2, 2, true), 0);
+    return juce::Base64::toBase64(png.getData(), png.getSize()).toStdString();
+}
+
+TEST_F(Drawing, svg_lines_may_have_dashes)
+{
+    Canvas canvas;
+    auto* svg = jsvg_create_from_xmlstring("<svg xmlns='http://www.w3.org/2000/svg'><g style='stroke-dasharray: 10, 5'>"
+                                           "<path d='M0 5L40 5' stroke='black' stroke-width='4'/></g></svg>");
+    jsvg_render(svg, canvas.g);
+    jsvg_destroy(svg);
+    EXPECT_EQ(canvas.drawn(0, 5, 1, 0), 30);
+}
+
 TEST_F(Drawing, svg_drawings_tell_their_size_and_survive_malice)
 {
     EXPECT_EQ(svg_size("<rect x='10' y='10' width='20' height='20'/>"), std::pair(30.0, 30.0));
     EXPECT_EQ(jsvg_create_from_xmlstring("no XML"), nullptr);
     EXPECT_EQ(jsvg_create_from_xmlstring(nullptr), nullptr);
 
-    EXPECT_EQ(svg_size("<use id='a' xlink:href='#b'/><use id='b' xlink:href='#a'/><rect width='5' height='5'/>"),
-        std::pair(5.0, 5.0));
+    std::string clips, dot = "data:image/png;base64," + picture_in_base64();
+    for (int i = 0; i < 40; i++) {
+        auto next = "<rect width='5' height='5' clip-path='url(#c" + std::to_string(i + 1) + ")'/>";
+        clips += "<clipPath id='c" + std::to_string(i) + "'><g>" + next + next + "</g></clipPath>";
+    }
+    for (auto& malice : { std::string("<use id='a' xlink:href='#b'/><use id='b' xlink:href='#a'/>"),
+             std::string("<defs id='b'/><use id='a' xlink:href='#b'/><use id='b' xlink:href='#a'/>"),
+             std::string("<clipPath id='a'><g><path d='' clip-path='url(#a)'/></g></clipPath><g clip-path='url(#a)'/>"),
+             clips + "<g clip-path='url(#c0)'/>", "<image width='1000000' height='1000000' xlink:href='" + dot + "'/>",
+             std::string("<path d='M0 0L0 0' stroke='black' stroke-dasharray='0.0001'/><path d='M-9e8 0L0 0'/>"),
+             std::string("<style>.a{stroke-dasharray: 0 0.01}</style><path class='a' d='M-9e8 0L0 0'/>") }) {
+        auto start = std::chrono::steady_clock::now();
+        auto [width, height] = svg_size(malice + "<rect width='5' height='5'/>");
+        EXPECT_EQ(width, 5) << malice;
+        EXPECT_EQ(height, 5) << malice;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << malice;
+    }
     std::string deep;
     for (int i = 0; i < 100000; i++)
         deep += "<g>";

@@ -1,5 +1,6 @@
 // One picture of all that the drawing interface can do, held against the one in files/. What it looks like now is
 // written to drawings.png in the build folder; once it was looked at and found right, it can take the other's place.
+#include <kiv/qd.h>
 #include <kiv/svg.h>
 
 #include <fstream>
@@ -12,7 +13,7 @@
 
 namespace {
 
-constexpr int cell = 128, columns = 7;
+constexpr int cell = 128, columns = 10;
 
 t_jsurface* make_picture()
 {
@@ -226,9 +227,31 @@ void moved_surface(const TestScene& s)
     jgraphics_image_surface_draw(s.g, s.picture, { 0, 0, 40, 40 }, { 4, 4, 120, 120 });
 }
 
+void older_shapes(const TestScene& s)
+{
+    auto* x = qd_new(s.g);
+    auto each = [&, place = 0](auto draw) mutable {
+        Rect r = { 4, 4, 36, 36 };
+        qd_OffsetRect(&r, int16_t(place % 3 * 42), int16_t(place / 3 * 42));
+        place++;
+        draw(r);
+    };
+    qd_PenSize(x, 5, 5);
+    each([&](Rect r) { qd_FrameRect(x, &r); });
+    each([&](Rect r) { qd_FrameOval(x, &r); });
+    each([&](Rect r) { qd_FrameRoundRect(x, &r, 16, 16); });
+    each([&](Rect r) { qd_FrameArc(x, &r, 45, 180); });
+    each([&](Rect r) { qd_PaintArc(x, &r, 0, 270); });
+    each([&](Rect r) { qd_PaintRoundRect(x, &r, 16, 16); });
+    each([&](Rect r) { qd_LineSegment(x, r.left, r.top, r.right, r.bottom); });
+    each([&](Rect r) { qd_PaintOval(x, &r); });
+    each([&](Rect r) { qd_EraseRect(x, &r); });
+    freeobject(x);
+}
+
 constexpr void (*others[])(const TestScene&) = { bubble, oval_ignores_matrix, rounded_corners, relative_curve,
     copied_path, fast_shapes, diagonal_lines, checkerboard, changed_colors, part_of_picture, sheared, transparent_lines,
-    group_as_surface, moved_surface };
+    group_as_surface, moved_surface, older_shapes };
 constexpr void (*others_with_text[])(const TestScene&) = { turned_text, zoomed_text, text_outline, one_line_with_dots,
     vector_drawing };
 
@@ -288,7 +311,6 @@ double ink(const juce::Image& image, juce::Rectangle<int> area)
 TEST(DrawingSheet, looks_as_it_did)
 {
     start_core();
-    jgraphics_init();
     std::vector<void (*)(const TestScene&)> drawings(test_drawings().begin(), test_drawings().end());
     drawings.insert(drawings.end(), std::begin(others), std::end(others));
     std::set<size_t> with_text = { 24, 26, 28 };

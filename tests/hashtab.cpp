@@ -8,6 +8,7 @@
 #include <random>
 #include <thread>
 
+#include "core/collector.h"
 #include "core/keynumber.h"
 #include "core/objectrange.h"
 #include "probe.h"
@@ -221,6 +222,52 @@ TEST_F(Tables, MayChangeDuringAWalk)
         if (is_object(table))
             object_free(table);
     }
+}
+
+// The thread has never sent a message.
+TEST_F(Tables, KeepRemovedEntriesForTheWalksOfAnyThread)
+{
+    auto* table = hashtab_new(0);
+    for (int i = 1; i <= 5; ++i)
+        hashtab_storelong(table, key(i), i);
+    std::thread([table] {
+        for (auto* entry : entries(table)) {
+            hashtab_clear(table);
+            for (int i = 0; i < 3; ++i)
+                object_collect();
+            EXPECT_TRUE(is_object(entry));
+        }
+    }).join();
+    object_free(table);
+}
+
+// A listener or a value may own the table that it is told of or removed from.
+TEST_F(Tables, MayGoWithWhatIsRemoved)
+{
+    static t_hashtab* table;
+    table = hashtab_new(0);
+    hashtab_store(table, key(1), Probe::make('a', [] { object_free(table); }));
+    hashtab_store(table, key(2), Probe::make('b'));
+    hashtab_clear(table);
+    EXPECT_EQ(Probe::take_log(), "ab");
+    EXPECT_FALSE(is_object(table));
+}
+
+TEST_F(Tables, CanBeAddedToWhileOthersLookUp)
+{
+    auto* table = hashtab_new(0);
+    hashtab_storelong(table, key(-1), 1);
+    hashtab_readonly(table, 1);
+    std::atomic<bool> is_done = false;
+    std::thread reader([&] {
+        for (int32_t found; !is_done;)
+            ASSERT_EQ(hashtab_lookuplong(table, key(-1), &found), 0);
+    });
+    for (int i = 0; i < 1000; ++i)
+        hashtab_storelong(table, key(i), i);
+    is_done = true;
+    reader.join();
+    object_free(table);
 }
 
 TEST_F(Tables, AreUnlockedWhileValuesAreFreed)

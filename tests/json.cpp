@@ -114,6 +114,9 @@ TEST_F(Json, wants_one_value)
 // As deep as is allowed it works in both directions, and one deeper in neither.
 TEST_F(Json, limits_nesting)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer can't follow a thread that holds as many locks";
+#endif
     for (std::string open : { "[", "{\"a\":" }) {
         for (int depth : { deepest_nesting, deepest_nesting + 1, 1000000 }) {
             std::string text;

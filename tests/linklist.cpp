@@ -44,6 +44,18 @@ struct Lists : testing::Test {
     }
 };
 
+TEST_F(Lists, TellThatTheyAreBeingWalkedOnlyThen)
+{
+    auto* list = list_of("ab");
+    for (auto* element : elements<void>(list)) {
+        (void)element;
+        EXPECT_TRUE(linklist_isiterating(list));
+        linklist_flags(list, linklist_getflags(list) | OBJPTR_KEEP);
+    }
+    EXPECT_EQ(linklist_getflags(list), OBJPTR_DATA | OBJPTR_KEEP);
+    object_free(list);
+}
+
 TEST_F(Lists, ChangeTheirOrder)
 {
     struct Case {

@@ -73,7 +73,7 @@ TEST(Memory, ResizingKeepsTheContents)
 TEST(Memory, BadPointersAreLeftAlone)
 {
     start_core();
-    const std::string freeptr = "sysmem_freeptr: trying to free bad ptr", freebytes_ = "freebytes: trying to free bad ptr";
+    const char *freeptr = "sysmem_freeptr: trying to free bad ptr", *freebytes_ = "freebytes: trying to free bad ptr";
 
     void* first = getbytes(999);
     void* second = getbytes(999);
@@ -146,6 +146,19 @@ TEST(Memory, EndedThreadsLeaveTheirRoomToOthers)
         pages.insert(reinterpret_cast<uintptr_t>(block) / 4096);
     EXPECT_EQ(blocks.size(), 500u);
     EXPECT_LT(pages.size(), 100u);
+}
+
+TEST(Memory, PoolsCountWhatTheyGive)
+{
+    start_core();
+    posted();
+    void* kept = getbytes(100);
+    sysmem_pool_clearcounters();
+    freebytes(kept, 100);
+    std::thread([] { freebytes(getbytes(2000), 2000); }).join();
+    sysmem_pool_postcounters();
+    std::vector<std::string> lines { "s_util_heap_max_mem: gb 2016, fb 2144", "s_util_heap_max_16mem: gb 0, fb 0" };
+    EXPECT_EQ(posted(), lines);
 }
 
 TEST(Memory, HandlesGrow)

@@ -166,6 +166,14 @@ TEST_F(Messages, AreRefusedWhereTypesDoNotMatch)
     EXPECT_EQ(1, outlet_add(lists->out, bangs));
     EXPECT_EQ((Texts { "can't connect (test.through) to (test.listener)", "(doesn't match \"list\")" }), posted());
 
+    struct Picky : kiv::Object {
+        int32_t check(t_symbol* type) { return type != sym::list; }
+    };
+    kiv::Class<Picky>("test.picky").raw<&Picky::check>("checkin");
+    auto* picky = kiv::make<Picky>();
+    EXPECT_EQ(0, outlet_add(lists->out, picky));
+    EXPECT_EQ(0, outlet_canadd(Through::create(sym::bang)->out, picky));
+
     EXPECT_EQ(0, outlet_add(sender->out, x));
     EXPECT_EQ(0, outlet_canadd(sender->out, x));
     EXPECT_EQ(0, outlet_add(sender->out, x));
@@ -187,26 +195,36 @@ TEST_F(Messages, EndAtInletsThatExpectAnother)
 
 TEST_F(Messages, TellTheProxyTheyCameThrough)
 {
+    // The second inlet's message comes back into the first and the leftmost one before it is over.
     auto* x = kiv::make<Listener>("a");
     int32_t slot = -1;
-    auto* proxy = proxy_new(x, 2, &slot);
-    int32_t seen = 0, seen_inside = 0, seen_in_slot = 0;
-    auto* inner = kiv::make<Listener>("inner");
+    auto *second = proxy_new(x, 2, &slot), *first = proxy_new(x, 1, &slot);
+    auto* back = Through::create(nullptr);
+    outlet_add(back->out, x);
+    outlet_add(back->out, proxy_getinletptr(first));
+    Texts seen;
     x->then = [&] {
-        seen = proxy_getinlet(x);
-        seen_in_slot = slot;
-        seen_inside = proxy_getinlet(inner);
+        auto inlet = std::to_string(proxy_getinlet(x)) + "/" + std::to_string(slot);
+        seen.push_back(inlet);
+        if (inlet != "2/2")
+            return;
+        outlet_int(back->out, 1);
+        seen.push_back(std::to_string(proxy_getinlet(x)) + "/" + std::to_string(slot));
     };
-    outlet_add(sender->out, proxy_getinletptr(proxy));
+    outlet_add(sender->out, proxy_getinletptr(second));
     outlet_int(sender->out, 1);
-    EXPECT_EQ(2, seen);
-    EXPECT_EQ(2, seen_in_slot);
-    EXPECT_EQ(0, seen_inside);
+    EXPECT_EQ((Texts { "2/2", "1/1", "0/2", "2/2" }), seen);
     EXPECT_EQ(0, slot);
     EXPECT_EQ(0, proxy_getinlet(x));
-    proxy_delete(proxy);
+
+    take();
+    proxy_delete(second);
     outlet_int(sender->out, 1);
-    EXPECT_EQ(Texts { "a: int 1" }, take());
+    EXPECT_EQ(Texts {}, take());
+
+    inlet_delete(proxy_getinletptr(first));
+    proxy_delete(first);      // its inlet has gone before it
+    EXPECT_EQ(Texts {}, posted());
 }
 
 // A receiver may free itself, its neighbours, the sender or the cord while it is served. Nobody who has gone is called, and
@@ -306,6 +324,53 @@ TEST_F(Messages, LendOutlets)
     outlet_grabsend(sender->out, lent, sym::int_, 1, &one);
     outlet_int(sender->out, 2);
     EXPECT_EQ((Texts { "the grabber's: int 1", "its own: int 2" }), take());
+}
+
+// A cord that comes or goes while its outlet is lent is the outlet's own.
+TEST_F(Messages, LendOutletsWhoseCordsChangeMeanwhile)
+{
+    auto* lent = Through::create(nullptr);
+    auto* answering = kiv::make<Listener>("the grabber's");
+    outlet_add(lent->out, answering);
+    auto* x = Through::create(nullptr);
+    auto *old_one = kiv::make<Listener>("old"), *new_one = kiv::make<Listener>("new");
+    outlet_add(x->out, old_one);
+    outlet_add(sender->out, x);
+    answering->then = [&] {
+        object_free(old_one);
+        outlet_add(x->out, new_one);
+    };
+    t_atom one { ATOM_LONG, { .l = 1 } };
+    outlet_grabsend(sender->out, lent->out, sym::int_, 1, &one);
+    object_collect();
+    object_collect();
+    answering->then = nullptr;
+    outlet_int(sender->out, 2);
+    outlet_int(lent->out, 3);
+    EXPECT_EQ((Texts { "the grabber's: int 1", "new: int 2", "the grabber's: int 3" }), take());
+    EXPECT_EQ(Texts {}, posted());
+}
+
+// Lists are served from the right, and what an inlet's method frees is not served any more.
+TEST_F(Messages, EndWithWhomTheyFree)
+{
+    auto* x = connected("a");
+    inlet_append(x, x, sym::int_, sym::in1);
+    x->then = [&] { object_free(x); };
+    t_atom atoms[] { { ATOM_LONG, { .l = 1 } }, { ATOM_LONG, { .l = 2 } } };
+    outlet_list(sender->out, sym::list, 2, atoms);
+    EXPECT_EQ(Texts { "a: in1 2" }, take());
+
+    // An outlet can be a receiver too, and its cords go with it.
+    auto* listener = Through::create(nullptr);
+    outlet_add(sender->out, listener->out);
+    outlet_add(listener->out, kiv::make<Listener>("behind"));
+    outlet_int(sender->out, 3);
+    object_free(listener);
+    object_collect();
+    object_collect();
+    outlet_int(sender->out, 4);
+    EXPECT_EQ(Texts { "behind: int 3" }, take());
 }
 
 // Other threads send while cords and receivers come and go.

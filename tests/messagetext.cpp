@@ -28,9 +28,9 @@ public:
 private:
     t_word hear(t_symbol* selector, kiv::Atoms atoms)
     {
-        if (when_heard)
-            std::exchange(when_heard, nullptr)();
         auto line = std::string(m_name) + ": " + selector->name;
+        if (when_heard)
+            std::exchange(when_heard, nullptr)();      // which may free this object
         for (auto& a : atoms)
             line += std::string(" ") + atom_string(&a);
         heard.push_back(line);
@@ -167,6 +167,16 @@ TEST_F(MessageText, a_message_may_change_the_text_that_it_stands_in)
     atombuf_eval(atombuf("one 1 2 3, two; r1 three"), 0, nullptr, m_target);
     EXPECT_EQ(heard(), (Lines { "target: one 1 2 3", "target: two", "r1: three" }));
     EXPECT_EQ(atombuf_count(m_atombuf), 0);
+}
+
+TEST_F(MessageText, a_receiver_may_go_with_a_message)
+{
+    static Listener* going;
+    going = kiv::make<Listener>("going");
+    Listener::when_heard = [] { object_free(going); };
+    atombuf_eval(atombuf("one, r1 two, 3; r1 four"), 0, nullptr, going);
+    EXPECT_EQ(heard(), (Lines { "going: one", "r1: four" }));
+    EXPECT_EQ(posted(), Lines { });
 }
 
 TEST_F(MessageText, only_binbufs_limit_a_message)
@@ -366,6 +376,10 @@ TEST_F(MessageText, arguments_enter_strings_too)
     EXPECT_STREQ(string_getptr(string), "#0 o'clock");
     object_free(a.o);
     object_free(string);
+
+    atom_setobj(&a, string_new(nullptr));
+    EXPECT_FALSE(atom_substpoundarg(a, { &seven, 1 }, '#', false, true));
+    object_free(a.o);
 }
 
 }

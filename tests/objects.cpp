@@ -2,15 +2,23 @@
 #include <gtest/gtest.h>
 #include <kiv/box.h>
 #include <kiv/hashtab.h>
+#include <kiv/memory.h>
 
+#include <cstring>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "core/class.h"
 #include "core/collector.h"
+#include "core/critical.h"
 #include "core/dispatch.h"
 #include "core/extra.h"
+#include "core/hooks.h"
+#include "core/methodobject.h"
 #include "core/objectrange.h"
+#include "core/prastle.h"
+#include "core/registry.h"
 #include "support.h"
 
 using Texts = std::vector<std::string>;
@@ -98,6 +106,7 @@ TEST_F(Objects, TakeArgumentsAsTheirMethodsDeclareThem)
         { "toomixed", { atom(1), atom(2), atom(3), atom(4), atom(5) }, "", { "toomixed: 135441: unknown argument combination" } },
         { "nonsense", {}, "", { "doesn't understand \"nonsense\"" } },
         { "free", {}, "", { "doesn't understand \"free\"" } },      // only code frees objects
+        { "scaled", {}, "", { "missing arguments for message \"scaled\"" } },      // only code sends it
     };
     for (auto& each : cases) {
         SCOPED_TRACE(each.selector);
@@ -113,6 +122,27 @@ TEST_F(Objects, TakeArgumentsAsTheirMethodsDeclareThem)
     EXPECT_EQ(7.5, out);
     argument = atom(-1);
     EXPECT_FALSE(object_new_typed(sym::box, gensym("test.typed"), 1, &argument));
+}
+
+TEST_F(Objects, AnswerForWhomTheyStand)
+{
+    t_atom atoms[] { atom(3), atom(5) };
+    auto* x = object_new_typed(sym::box, gensym("test.typed"), 1, atoms);
+    auto* stand_in = object_reference_new(static_cast<t_object*>(x));
+    double out = 0;
+    object_method(stand_in, gensym("scaled"), 2.5, 3, &out);
+    EXPECT_EQ(7.5, out);
+    object_method(stand_in, gensym("first"), 1, atoms + 1);      // an attribute
+    EXPECT_EQ(5, object_attr_getlong(x, gensym("first")));
+    EXPECT_EQ(x, object_method_direct_getobject(stand_in, gensym("scaled")));
+    EXPECT_EQ(reinterpret_cast<t_method>(method_false), object_getmethod(stand_in, gensym("scaled")));      // it would call it with itself
+    int32_t argc = 0;
+    t_atom* argv = nullptr;
+    EXPECT_EQ(0, object_getvalueof_ext(stand_in, &argc, &argv, 0));
+    ASSERT_EQ(1, argc);
+    EXPECT_STREQ("object (test.typed)", argv[0].s->name);
+    sysmem_freeptr(argv);
+    object_free(stand_in);
 }
 
 TEST_F(Objects, AnswerAttributesAsMessages)
@@ -192,6 +222,73 @@ TEST_F(Objects, InheritFromSuperclasses)
     heard += "still there;";
     object_free(x);
     EXPECT_EQ("base 5;base int 6;still there;free derived;free base;", heard);
+
+    // Once the object for the last class is made, a constructor on the way gets objects of the classes that it asks for.
+    static t_class *middle, *last;
+    static t_symbol* helper;
+    middle = class_new("test.middle", method(+[](t_word value) {
+        auto* x = class_super_construct(middle, value);
+        helper = object_classname(object_new(sym::nobox, gensym("test.base"), 0));
+        return x;
+    }), nullptr, sizeof(t_object), nullptr, 0);
+    class_subclass(base_class, middle);
+    class_register(sym::nobox, middle);
+    last = class_new("test.last", method(+[](t_word value) { return class_super_construct(last, value); }), nullptr, sizeof(t_object), nullptr, 0);
+    class_subclass(middle, last);
+    class_register(sym::nobox, last);
+    EXPECT_EQ(gensym("test.last"), object_classname(object_new(sym::nobox, gensym("test.last"), 4)));
+    EXPECT_EQ(gensym("test.base"), helper);
+}
+
+// Who hears that an object goes can't keep it, and its scheduler goes after the lock that it gave.
+TEST_F(Objects, GoWhenTheirLastReferenceDoes)
+{
+    struct Fading : kiv::Object {
+        void closed() { heard = std::to_string(object_retain(this)); }
+    };
+    kiv::Class<Fading> { "test.fading" };
+    static CriticalRegion region;
+    auto before = hooks;
+    hooks.run_lock = [](t_object*) -> t_critical { return &region; };
+    hooks.free_own_scheduler = [](t_object* x) {
+        EXPECT_TRUE(extra_of(x));
+        std::thread([] {
+            EXPECT_EQ(0, critical_tryenter(&region));
+            critical_exit(&region);
+        }).join();
+        heard += " scheduler";
+    };
+    auto* x = kiv::make<Fading>();
+    EXPECT_EQ(0, object_retain(x));
+    object_free(x);
+    EXPECT_EQ("", heard);
+    object_free(x);
+    hooks = before;
+    EXPECT_EQ("-1 scheduler", heard);
+}
+
+TEST_F(Objects, OfTheVideoExtensionAnswerInItsWay)
+{
+    struct Extension : kiv::Object { };
+    auto* c = class_new("test.prastle", nullptr, nullptr, sizeof(Extension), nullptr, 0);
+    auto add = [&](t_method function, const char* name) { class_addmethod(c, function, name, ATOM_CANT, 0); };
+    EXPECT_FALSE(prastle_linkfunctions());
+    gensym("prastle")->thing = object_alloc(c);
+    add(reinterpret_cast<t_method>(+[](t_object*, t_symbol* s, t_word a, t_word b) -> t_word { return heard = s->name, a + b; }), "exp_prastle_object_method");
+    EXPECT_FALSE(prastle_linkfunctions());
+    for (auto* name : { "exp_prastle_object_getmethod", "exp_prastle_object_findregistered", "exp_kiv_prastle_obex_prastleob_get",
+             "exp_kiv_prastle_method_is_attr", "exp_kiv_prastle_method_is_undocumented", "exp_kiv_prastle_method_is_groupreference",
+             "exp_kiv_prastle_obex_attrlist_get", "exp_prastle_mop_ioproc_tosym", "exp_kiv_prastle_classex_get", "exp_kiv_defer_method",
+             "exp_kiv_prastle_usurp_method" })
+        add(reinterpret_cast<t_method>(nullfn), name);
+    EXPECT_TRUE(prastle_linkfunctions());
+
+    auto* x = object_alloc(class_new("test.matrix", nullptr, nullptr, sizeof(t_object), nullptr, 0));
+    EXPECT_EQ(0, object_method(x, gensym("dim"), 3, 4));
+    constexpr uint32_t kind = KIND_PRASTLE;
+    std::memcpy(x->messages[-1].types, &kind, sizeof kind);
+    EXPECT_EQ(7, object_method(x, gensym("dim"), 3, 4));
+    EXPECT_EQ("dim", heard);
 }
 
 // ---- names and listeners ---------------------------------------------------------------------------------------------------
@@ -248,6 +345,31 @@ TEST_F(Names, LastAsLongAsTheReferencesDo)
     EXPECT_TRUE(is_object(third));
     object_free(third);
     EXPECT_FALSE(object_findregistered(space, name));
+}
+
+// While an object ends, another may already take its name, and keeps it.
+TEST_F(Names, PassToTheNextWhileTheirHolderEnds)
+{
+    struct Holder : kiv::Object {
+        void notify(t_symbol* name, t_symbol* message, t_object*, void*)
+        {
+            if (message != gensym("willfree"))
+                return;
+            EXPECT_FALSE(retain_registered(gensym("test.space"), name));
+            EXPECT_EQ(heir, object_register(gensym("test.space"), name, heir));
+        }
+        t_object* heir;
+    };
+    kiv::Class<Holder>("test.holder", sym::nobox).raw<&Holder::notify>("notify");
+    auto* x = kiv::make<Holder>();
+    object_register(space, name, x);
+    object_attach(space, name, x);
+    x->heir = kiv::make<Hearer>("heir");
+    auto* heir = x->heir;
+    object_free(x);
+    EXPECT_EQ(heir, object_findregistered(space, name));
+    object_free(heir);
+    EXPECT_FALSE(object_register(sym::empty, name, kiv::make<Hearer>("nowhere")));
 }
 
 TEST_F(Names, CarryNews)

@@ -35,4 +35,8 @@ std::vector<std::string> posted()
 }
 
 // An impossible size is refused, as it is without the sanitizers.
-extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() { return "allocator_may_return_null=1"; }
+extern "C" {
+#define OPTIONS __attribute__((visibility("default"))) const char*
+OPTIONS __asan_default_options() { return "allocator_may_return_null=1"; }
+OPTIONS __tsan_default_options() { return "allocator_may_return_null=1"; }
+}

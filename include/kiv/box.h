@@ -17,7 +17,8 @@
 //
 // set_up is called once: by a plug-in's main, or by the program while it starts. create may refuse by answering null. A box
 // that is freed while it answers a message stays readable until that is over; its destructor runs later, on any thread, and
-// only gives back memory. What others can see of it ends in a public method `void closed()`, called at once.
+// only gives back memory. What others can see of it ends in a public method `void closed()`, called at once. Its members
+// kiv::Clock (kiv/clock.h) and kiv::QueueElement (kiv/queue.h) call it later, and never once it was freed.
 #pragma once
 
 #include <kiv/attribute.h>

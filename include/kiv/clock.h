@@ -25,6 +25,10 @@ void clock_everytime_set(t_clock* c) noexcept;                        // at each
 void clock_fdelay2(t_clock* c, double milliseconds, double offset) noexcept;
 void clock_fset2(t_clock* c, double time, double offset) noexcept;
 
+void clock_xset(t_clock* c, int32_t time) noexcept;                   // the names that older plug-ins know
+void clock_xdelay(t_clock* c, int32_t milliseconds) noexcept;
+void clock_xunset(t_clock* c) noexcept;
+
 void clock_getftime(double* time) noexcept;                           // the calling thread's scheduler's
 
 // One call of a function with a copy of the atoms: at a time, after a delay, or after a delay on the main thread.
@@ -51,4 +55,32 @@ KIV_END
 // What clock_getftime writes. The C library has a function of this name, so this one goes by another in the program's
 // table.
 __attribute__((visibility("default"))) double clock_gettime() noexcept asm("kiv_clock_gettime");
+
+namespace kiv {
+
+// A member of a class of objects that calls a method at a time, and goes with its object:
+//     kiv::Clock m_clock { this, kiv::method<&Metro::tick> };
+class Clock {
+public:
+    Clock(t_object* x, void (*function)(void* x))
+        : m_clock(clock_new(x, function))
+    {
+    }
+    Clock(t_object* x, void (*function)(void* x), t_scheduler* scheduler)
+        : m_clock(clock_new_withscheduler(x, function, scheduler))
+    {
+    }
+    ~Clock() { object_free(m_clock); }
+    Clock(const Clock&) = delete;
+    Clock& operator=(const Clock&) = delete;
+
+    void delay(double milliseconds) { clock_fdelay(m_clock, milliseconds); }
+    void set(double time) { clock_fset(m_clock, time); }
+    void unset() { clock_unset(m_clock); }
+
+private:
+    t_clock* m_clock;
+};
+
+}
 #endif

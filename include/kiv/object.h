@@ -62,7 +62,8 @@ void* class_super_construct(t_class* c, ...);
 void* object_new(t_symbol* name_space, t_symbol* name, ...);
 #endif
 
-// Who would answer a message, and with what function; no function when no method does.
+// Who would answer a message, and with what function. No function when no method does; the object is then who was asked
+// last, since others may stand in for the first.
 typedef struct t_target {
     t_object* object;
     t_method function;
@@ -176,10 +177,11 @@ template<auto Function, class A, class... Args> auto call_with_words(A first, t_
 
 template<class... Args> t_word object_method(void* x, t_symbol* selector, Args... args)
 {
-    if (auto target = object_method_target(x, selector); target.function)
+    auto target = object_method_target(x, selector);
+    if (target.function)
         return kiv::call(target.function, target.object, kiv::widen(args)...);
     if constexpr ((... && std::is_same_v<decltype(kiv::widen(args)), t_word>))
-        return kiv::call_with_words<object_method_imp>(x, selector, args...);
+        return kiv::call_with_words<object_method_imp>(target.object, selector, args...);
     else
         return 0;
 }

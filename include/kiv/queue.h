@@ -3,7 +3,7 @@
 // dropped when that is freed.
 #pragma once
 
-#include <kiv/atom.h>
+#include <kiv/object.h>
 
 typedef struct t_qelem t_qelem;                      // no object: only these functions take it
 typedef struct t_defer_element t_defer_element;
@@ -12,9 +12,9 @@ typedef void (*t_gimme_function)(void* x, t_symbol* selector, int32_t argc, t_at
 
 KIV_BEGIN
 
-// A new element has no owner. The thing of the symbol "qelem_setowner" is a function (t_qelem* q, void* owner) that
-// gives it one.
+// A new element has no owner.
 t_qelem* qelem_new(void* x, void (*function)(void* x)) noexcept;
+void qelem_setowner(t_qelem* q, void* owner) noexcept;      // also the thing of the symbol "qelem_setowner"
 void qelem_set(t_qelem* q) noexcept;                 // keeps its place when it is waiting already
 void qelem_front(t_qelem* q) noexcept;
 void qelem_unset(t_qelem* q) noexcept;
@@ -46,3 +46,36 @@ t_defer_element* defer_sys_low(void* x, t_gimme_function function, t_symbol* sel
 int32_t sched_idledequeue(void) noexcept;            // runs nothing; 1 when the next pass will empty the queue
 
 KIV_END
+
+#ifdef __cplusplus
+namespace kiv {
+
+// A method without arguments as the plain function that clocks and queue elements take.
+template<auto Method> struct Callback;
+template<class T, class R, R (T::*Method)()> struct Callback<Method> {
+    static void call(void* x) { (static_cast<T*>(static_cast<t_object*>(x))->*Method)(); }
+};
+template<auto Method> inline constexpr void (*method)(void* x) = Callback<Method>::call;
+
+// A member of a class of objects that calls a method on the main thread, and goes with its object:
+//     kiv::QueueElement m_redraw { this, kiv::method<&Scope::redraw> };
+class QueueElement {
+public:
+    QueueElement(t_object* x, void (*function)(void* x))
+        : m_element(qelem_new(x, function))
+    {
+        qelem_setowner(m_element, x);
+    }
+    ~QueueElement() { qelem_free(m_element); }
+    QueueElement(const QueueElement&) = delete;
+    QueueElement& operator=(const QueueElement&) = delete;
+
+    void set() { qelem_set(m_element); }
+    void unset() { qelem_unset(m_element); }
+
+private:
+    t_qelem* m_element;
+};
+
+}
+#endif

@@ -44,6 +44,10 @@ void scheduler_shift(t_scheduler* x, double milliseconds) noexcept;      // move
 void sched_setpollthrottle(int32_t value, int32_t* old_value) noexcept;
 void sched_setqueuethrottle(int32_t value, int32_t* old_value) noexcept;
 
+// The event service: runs what waits for the main thread, and the clocks while overdrive is off. The program calls it all
+// the time; code that keeps the main thread busy for long may call it too.
+void milf_idle(void) noexcept;
+
 void sched_suspend(void) noexcept;               // the application is no longer the active one: changes no timing
 void sched_resume(void) noexcept;
 int32_t sched_isinqueue(void) noexcept;          // 1 within a queue element's function

@@ -1,7 +1,6 @@
 #include "core/atom.h"
 
 #include <kiv/memory.h>
-#include <kiv/string.h>
 
 #include <algorithm>
 #include <cmath>
@@ -10,12 +9,13 @@
 #include "core/number.h"
 #include "core/objectrange.h"
 #include "core/post.h"
+#include "core/string.h"
 
 namespace {
 
 template<class Number> Number number_in(const t_symbol* s, std::optional<Number> (*read)(std::string_view))
 {
-    const char* text = s ? s->name : "";
+    const char* text = name_of(s);
     if (auto number = read(text))
         return *number;
     post_warn("%s: bad number", text);
@@ -64,7 +64,7 @@ t_symbol* atom_getsym(const t_atom* a) noexcept
     if (atom_gettype(a) == ATOM_SYMBOL && a->s)
         return a->s;
     if (atomisstring(a))
-        return gensym(string_getptr(reinterpret_cast<t_string*>(a->o)));
+        return gensym(static_cast<t_string*>(a->o)->c_str());
     return sym::empty;
 }
 

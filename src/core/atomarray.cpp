@@ -21,7 +21,7 @@ t_atomarray* atomarray_new(int32_t argc, const t_atom* argv) noexcept
 void t_atomarray::closed()
 {
     if (flags & ATOMARRAY_FLAG_OWNER)
-        for (auto& a : atoms)
+        for (auto& a : std::exchange(atoms, { }))
             if (a.type == ATOM_OBJECT && is_object(a.o))
                 freeobject(a.o);
 }

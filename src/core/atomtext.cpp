@@ -9,7 +9,7 @@
 #include <cstring>
 #include <utility>
 
-#include "core/number.h"
+#include "core/atom.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
 
@@ -40,7 +40,6 @@ constexpr auto kinds = [] {
 }();
 
 bool is(char c, int kind) { return kinds[uint8_t(c)] & kind; }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool contains(std::string_view text, int kind)
 {
     return std::any_of(text.begin(), text.end(), [&](char c) { return is(c, kind); });
@@ -248,8 +247,6 @@ int32_t readatom(char* token, char** text, int32_t* position, int32_t length, t_
 // ---- writing message text ----------------------------------------------------------------------------------------
 namespace {
 
-std::string_view text_of(const t_symbol* s) { return s ? s->name : ""; }
-
 template<class T, class... How> void append_number(std::string& text, T value, How... how)
 {
     char digits[64];
@@ -368,10 +365,10 @@ void append_word(std::string& text, const t_atom& atom, int flags)
     switch (atom.type) {
     case ATOM_LONG: return append_number(text, atom.l);
     case ATOM_FLOAT: return append_float(text, atom.f);
-    case ATOM_SYMBOL: return append_symbol(text, text_of(atom.s), flags);
+    case ATOM_SYMBOL: return append_symbol(text, name_of(atom.s), flags);
     case ATOM_OBJECT: text.append("(").append(object_classname(atom.o)->name).append(")"); return;
     case ATOM_DOLLAR: text += '$'; return append_number(text, atom.l);
-    case ATOM_DOLLARSYMBOL: return append_dollar_symbol(text, text_of(atom.s), flags);
+    case ATOM_DOLLARSYMBOL: return append_dollar_symbol(text, name_of(atom.s), flags);
     default: text += "???";
     }
 }
@@ -419,14 +416,14 @@ int32_t message_text_into(t_handle handle, int32_t* size, std::span<const t_atom
 std::string escaped_symbol(const t_symbol* s, int flags)
 {
     std::string text;
-    append_escaped_symbol(text, text_of(s), flags);
+    append_escaped_symbol(text, name_of(s), flags);
     return text;
 }
 
 std::string escaped_dollar_symbol(const t_symbol* s, int flags)
 {
     std::string text;
-    append_dollar_symbol(text, text_of(s), flags);
+    append_dollar_symbol(text, name_of(s), flags);
     return text;
 }
 
@@ -522,12 +519,12 @@ void append_shown(std::string& text, const t_atom& atom, int flags)
     switch (atom.type) {
     case ATOM_LONG: return append_number(text, atom.l);
     case ATOM_FLOAT: return append_decimals(text, atom.f, flags);
-    case ATOM_SYMBOL: return append_name(text, "", text_of(atom.s), flags);
+    case ATOM_SYMBOL: return append_name(text, "", name_of(atom.s), flags);
     case ATOM_OBJECT: return append_object(text, atom.o);
     case ATOM_SEMICOLON: text += ';'; return;
     case ATOM_COMMA: text += ','; return;
     case ATOM_DOLLAR: text += '$'; return append_number(text, atom.l);
-    case ATOM_DOLLARSYMBOL: return append_name(text, "$", text_of(atom.s), flags);
+    case ATOM_DOLLARSYMBOL: return append_name(text, "$", name_of(atom.s), flags);
     default: text += "<unknown>";
     }
 }
@@ -566,10 +563,10 @@ void atom_formattext(std::string& text, const t_atom& atom)
     switch (atom.type) {
     case ATOM_LONG: append_number(text, atom.l); break;
     case ATOM_FLOAT: append_decimals(text, atom.f, ATOM_TEXT_ALL_ZEROS); break;
-    case ATOM_SYMBOL: text += text_of(atom.s); break;
+    case ATOM_SYMBOL: text += name_of(atom.s); break;
     case ATOM_OBJECT: text += object_classname(atom.o)->name; break;
     case ATOM_DOLLAR: text += '$'; append_number(text, atom.l); break;
-    case ATOM_DOLLARSYMBOL: text.append("$").append(text_of(atom.s)); break;
+    case ATOM_DOLLARSYMBOL: text.append("$").append(name_of(atom.s)); break;
     default: return;
     }
     text += ' ';
@@ -598,7 +595,7 @@ const char* atom_string(const t_atom* atom) noexcept
     case ATOM_LONG: append_number(text, atom->l); break;
     case ATOM_FLOAT: append_decimals(text, atom->f, ATOM_TEXT_TWO_DECIMALS | ATOM_TEXT_ALL_ZEROS); break;
     case ATOM_DOLLAR: text = '$'; append_number(text, atom->l); break;
-    case ATOM_DOLLARSYMBOL: text.append("$").append(text_of(atom->s)); break;
+    case ATOM_DOLLARSYMBOL: text.append("$").append(name_of(atom->s)); break;
     default: return "?";
     }
     return text.c_str();

@@ -105,12 +105,15 @@ int32_t object_attrhash_apply(void* attribute, t_hashtab* attributes) noexcept
 
 static t_messlist* class_message(t_object* x, t_symbol* selector) { return class_of(x)->messages->find(selector); }
 
+// Most objects carry nothing: they have no attributes of their own, and nobody listens to them.
+static bool has_extra(const t_object* x) { return __atomic_load_n(&x->extra, __ATOMIC_ACQUIRE); }
+
 t_attribute* object_attr_get(void* word, t_symbol* name) noexcept
 {
     if (!is_object(word) || !name)
         return nullptr;
     auto* x = static_cast<t_object*>(word);
-    if (auto* own = in_table(own_attributes(x), name))
+    if (auto* own = has_extra(x) ? in_table(own_attributes(x), name) : nullptr)
         return own;
     if (auto* shared = class_attr_get(class_of(x), name))
         return shared;
@@ -235,15 +238,22 @@ int32_t object_attr_getvalueof(void* x, t_symbol* name, int32_t* argc, t_atom** 
     return found.attribute ? found.attribute->get(found.target, argc, argv) : -1;
 }
 
+static void tell_modified(void* word, t_attribute* attribute)
+{
+    auto* x = static_cast<t_object*>(word);
+    if (is_object(x) && has_extra(x))
+        object_notify(x, sym::attr_modified, attribute);
+}
+
 int32_t object_attr_setvalueof(void* x, t_symbol* name, int32_t argc, t_atom* argv) noexcept
 {
     auto found = find_attribute(x, name);
     if (!found.attribute)
         return -1;
     int32_t result = found.attribute->set(found.target, argc, argv);
-    object_notify(x, sym::attr_modified, found.attribute);
+    tell_modified(x, found.attribute);
     if (found.owner == x && found.target != x)
-        object_notify(found.target, sym::attr_modified, found.attribute);
+        tell_modified(found.target, found.attribute);
     return result;
 }
 
@@ -329,7 +339,7 @@ int32_t object_attr_enforcelocal(void* x, t_symbol* name) noexcept
         if (copy)
             object_free(copy);
     }
-    error("object_attr_enforcelocal: could not enforce %s in %s", name ? name->name : "", object_classname(x)->name);
+    error("object_attr_enforcelocal: could not enforce %s in %s", name_of(name), object_classname(x)->name);
     return -1;
 }
 

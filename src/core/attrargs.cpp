@@ -86,17 +86,18 @@ static t_word set_from_entry(t_dictionary_entry* entry, void* x)
         return 0;
     t_atom value;
     dictionary_entry_getvalue(entry, &value);
-    int32_t argc = 1;
-    t_atom* argv = &value;
-    if (atomisatomarray(&value)) {
-        if (!object_attr_getlong(attribute, sym::atomarray)) {
-            atomarray_getatoms(reinterpret_cast<t_atomarray*>(value.o), &argc, &argv);
-            replace_strings(argc, argv);
-        }
-    } else if (value.type == ATOM_SYMBOL || atomisstring(&value)) {
-        value = as_atom(atom_getsym(&value));
+    if (atomisatomarray(&value) && !object_attr_getlong(attribute, sym::atomarray)) {
+        int32_t argc = 0;
+        t_atom* argv = nullptr;
+        atomarray_getatoms(reinterpret_cast<t_atomarray*>(value.o), &argc, &argv);
+        replace_strings(argc, argv);
+        AtomList values(argc, argv);      // whoever hears of it may change the array
+        object_attr_setvalueof(x, name, values.size(), values.data());
+        return 0;
     }
-    object_attr_setvalueof(x, name, argc, argv);
+    if (value.type == ATOM_SYMBOL || atomisstring(&value))
+        value = as_atom(atom_getsym(&value));
+    object_attr_setvalueof(x, name, 1, &value);
     return 0;
 }
 

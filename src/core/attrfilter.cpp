@@ -16,7 +16,7 @@ int32_t get_filtered(void* x, t_attribute* a, int32_t* argc, t_atom** argv)
     if (!a || !a->get_filter)
         return -2;
     int32_t result = a->getter(x, a, argc, argv);
-    filter(a->get_filter, *argc, *argv, x, a);
+    filter(a->get_filter, *argv ? *argc : 0, *argv, x, a);      // a getter that fails may leave no atoms
     return result;
 }
 
@@ -86,9 +86,9 @@ struct ClipFilter : kiv::Object {
         double value = a.type == ATOM_LONG ? double(a.l) : atom_getfloat(&a);      // a float can't hold every integer
         if (use_scale)
             value *= scale;
-        if (use_min && value < min)
+        if (use_min && !(value >= min))      // or NaN
             value = min;
-        if (use_max && value > max)
+        if (use_max && !(value <= max))
             value = max;
         return value;
     }

@@ -47,7 +47,7 @@ static t_word get_text(t_attribute* a, void* x, int32_t* size, char** text, int3
     if (value.argc <= 0 || !has_text(a->element))
         return 0;
     auto written = value_text(value.argc, value.argv, a->element, most_atoms, most_characters, flags);
-    if (!*size || !*text) {
+    if (*size <= 0 || !*text) {
         *size = static_cast<int32_t>(written.size()) + 1;
         *text = static_cast<char*>(sysmem_newptr(*size));
     }

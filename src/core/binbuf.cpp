@@ -34,8 +34,7 @@ bool append(t_binbuf* x, std::span<const t_atom> atoms)
 // "#1" is an argument, "#12" an ordinary name.
 t_atom with_argument(const t_atom& a)
 {
-    const char* name = a.type == ATOM_SYMBOL && a.s ? a.s->name : "";
-    auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    const char* name = a.type == ATOM_SYMBOL ? name_of(a.s) : "";
     if (name[0] != '#' || !is_digit(name[1]) || is_digit(name[2]))
         return a;
     if (!name[2])

@@ -5,7 +5,6 @@
 #include <kiv/memory.h>
 
 #include <algorithm>
-#include <cstdarg>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -19,16 +18,13 @@
 
 // ---- making --------------------------------------------------------------------------------------------------------
 
-static Class* real(t_class* c) { return static_cast<Class*>(c); }
-static const Class* real(const t_class* c) { return static_cast<const Class*>(c); }
-
-// Reads argument types up to their 0. What does not fit is told and left.
-static t_messlist read_entry(t_method function, const char* selector, va_list types, const char* who)
+t_messlist read_entry(t_symbol* selector, t_method function, va_list types, int most, const char* who)
 {
-    t_messlist entry { gensym(selector), function, {} };
+    t_messlist entry { selector, function, {} };
     for (int i = 0; int type = va_arg(types, int); ++i) {
-        if (i == 7) {
-            post_bug("%s: too many args!", who);
+        if (i == most || i == 8) {
+            if (who)
+                post_bug("%s: too many args!", who);
             break;
         }
         entry.types[i] = static_cast<int8_t>(type);
@@ -41,12 +37,12 @@ t_class* class_new(const char* name, t_method create, t_method free, int32_t siz
     auto* c = new Class {};
     va_list types;
     va_start(types, menu);
-    c->create = read_entry(create, name, types, "class_new");
+    c->create = read_entry(gensym(name), create, types, 6, "class_new");
     va_end(types);
     c->name = c->file_name = c->create.selector;
     c->free = reinterpret_cast<void (*)(void*)>(free);
     c->menu = menu;
-    c->size = std::max<size_t>(size, sizeof(t_object));
+    c->size = std::max<size_t>(std::max(size, 0), sizeof(t_object));
     c->messages = new MessageList(c, KIND_OBEX);
     return c;
 }
@@ -103,7 +99,7 @@ void make_method_objects()
     delete classes;
 }
 
-void class_addentry(t_class* c, const t_messlist& entry)
+static void add_entry(t_class* c, const t_messlist& entry)
 {
     if (!(c->flags & CLASS_FLAG_UNLISTED))
         real(c)->messages->add(entry);
@@ -119,9 +115,9 @@ int32_t class_addmethod(t_class* c, t_method function, const char* selector, ...
         return -2;
     va_list types;
     va_start(types, selector);
-    auto entry = read_entry(function, selector, types, "class_addmethod");
+    auto entry = read_entry(gensym(selector), function, types, 7, "class_addmethod");
     va_end(types);
-    class_addentry(c, entry);
+    add_entry(c, entry);
     return 0;
 }
 
@@ -136,7 +132,7 @@ int32_t class_addtypedwrapper(t_class* c, t_method function, const char* selecto
         return -2;
     va_list types;
     va_start(types, selector);
-    auto entry = read_entry(function, selector, types, "class_addtypedwrapper");
+    auto entry = read_entry(gensym(selector), function, types, 7, "class_addtypedwrapper");
     va_end(types);
     return class_sticky(c, sym::typedwrapper, entry.selector, method_object_new_messlist(&entry));
 }
@@ -189,7 +185,7 @@ int32_t class_subclass(t_class* superclass, t_class* subclass) noexcept
     child->superclass = parent;
     child->is_old_style = parent->is_old_style;
     child->has_no_first_inlet = parent->has_no_first_inlet;
-    child->flags = parent->flags;
+    child->flags = parent->flags & ~CLASS_FLAG_COPY;
     child->obex_offset = parent->obex_offset;
     child->size = std::max(child->size, parent->size);
     if (!child->create.function)
@@ -197,7 +193,7 @@ int32_t class_subclass(t_class* superclass, t_class* subclass) noexcept
     for (auto* entry : std::vector(parent->messages->entries())) {
         if (entry->selector == sym::classname)
             continue;
-        class_addentry(child, *entry);
+        add_entry(child, *entry);
         auto *described = class_getmethod_object(child, entry->selector), *original = class_getmethod_object(parent, entry->selector);
         if (!described)
             continue;
@@ -219,12 +215,14 @@ void* class_super_construct_imp(t_class* c, t_word a, t_word b, t_word d, t_word
     parent = parent ? real(class_findbyname(class_namespace(parent), parent->name)) : nullptr;
     if (!parent || !parent->create.function)
         return nullptr;
-    auto* pending = this_thread.pending_subclass;
-    if (!pending || real(pending)->superclass != c)
+    auto* outer = this_thread.pending_subclass;
+    bool is_for_subclass = outer && real(outer)->superclass == c;      // then that call looks after it
+    if (!is_for_subclass)
         this_thread.pending_subclass = c;
     auto construct = launder<void* (*)(t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word)>(parent->create.function);
     void* made = construct(a, b, d, e, f, g, h, i);
-    this_thread.pending_subclass = pending;
+    if (!is_for_subclass)
+        this_thread.pending_subclass = outer;
     return made;
 }
 

@@ -5,6 +5,7 @@
 #include <kiv/hashtab.h>
 
 #include <atomic>
+#include <cstdarg>
 #include <memory>
 #include <vector>
 
@@ -81,7 +82,13 @@ inline const DirectMethods& direct_methods(const t_object* x)
     return reinterpret_cast<const DirectMethods*>(x->messages - 1)[-1];
 }
 
-void class_addentry(t_class* c, const t_messlist& entry);
+inline Class* real(t_class* c) { return static_cast<Class*>(c); }
+inline const Class* real(const t_class* c) { return static_cast<const Class*>(c); }
+
+// An entry with the argument types that a caller listed, up to their 0. What is beyond the limit is left, and told when it
+// is said who asks.
+t_messlist read_entry(t_symbol* selector, t_method function, va_list types, int most, const char* who = nullptr);
+
 t_messlist* class_typedwrapper_get(t_class* c, t_symbol* selector);
 
 // Names of classes; a null namespace is "nobox". A name is also found with the suffix of plug-in files behind it.

@@ -3,7 +3,6 @@
 #include <kiv/box.h>
 
 #include <algorithm>
-#include <cstdarg>
 #include <string>
 
 #include "core/dispatch.h"
@@ -79,16 +78,6 @@ static ClassicContext* context()
     if (!plugin_context)
         post_bug("extern class install: no newmess defined");
     return static_cast<ClassicContext*>(plugin_context);
-}
-
-static t_messlist read_entry(t_symbol* selector, t_method function, va_list types, int most)
-{
-    t_messlist entry { selector, function, {} };
-    for (int i = 0; i < most; ++i) {
-        if (!(entry.types[i] = static_cast<int8_t>(va_arg(types, int))))
-            break;
-    }
-    return entry;
 }
 
 void setup(t_messlist** ident, t_method create, t_method free, int32_t size, t_method menu, ...) noexcept

@@ -2,6 +2,7 @@
 #include <kiv/attribute.h>
 #include <kiv/util.h>
 
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -16,8 +17,6 @@
 PluginContext* plugin_context;
 
 static t_hashtab* namespaces;      // by name, each a table from class names to classes
-
-static Class* real(t_class* c) { return static_cast<Class*>(c); }
 
 bool make_class_namespaces()
 {
@@ -38,8 +37,11 @@ static t_hashtab* classes_in(t_symbol* name_space, bool make)
 
 int32_t class_namespace_register(t_symbol* name_space, t_class* c)
 {
-    if (is_debugging)
+    if (is_debugging) {
         post("registering class %s in %s", c->name->name, name_space->name);
+        if (real(c)->attributes)
+            hashtab_print(real(c)->attributes);
+    }
     auto* classes = classes_in(name_space, true);
     if (!classes)
         return -1;
@@ -84,7 +86,8 @@ static t_word send_to_box(t_object* x, t_symbol*, int32_t argc, t_atom* argv)
 static void note_file_attribute(t_class* c)
 {
     hashtab_funall(real(c)->attributes, [](t_hashtab_entry* e, void* c) -> t_word {
-        std::string_view style = object_attr_getsym(e->value, sym::style) ? object_attr_getsym(e->value, sym::style)->name : "";
+        auto* name = object_attr_getsym(e->value, sym::style);
+        std::string_view style = name ? name->name : "";
         if (!class_extra_lookup(static_cast<t_class*>(c), sym::file) && style.ends_with("file") && style.find("file") == style.size() - 4)
             class_extra_storeflags(static_cast<t_class*>(c), sym::file, e->key, OBJPTR_DATA);
         return 0;
@@ -95,8 +98,10 @@ static bool answers(t_class* c, t_symbol* selector) { return real(c)->messages->
 
 static void prepare_box_class(t_class* c)
 {
-    if (answers(c, sym::getvalueof) && answers(c, sym::setvalueof) && !class_attr_get(c, sym::parameter_enable))
+    if (answers(c, sym::getvalueof) && answers(c, sym::setvalueof) && !class_attr_get(c, sym::parameter_enable)) {
         hooks.set_up_parameter_class(c);
+        c->flags |= CLASS_FLAG_PARAMETER;
+    }
     if (auto* maker_entry = maker_entry_of(c->name))
         for (int i = 0; i < 6; ++i)
             if (!(real(c)->create.types[i] = maker_entry->types[i]))
@@ -135,12 +140,24 @@ int32_t class_register(t_symbol* name_space, t_class* c) noexcept
     return class_namespace_register(name_space, c);
 }
 
-int32_t class_alias(t_class* c, t_symbol* name) noexcept
+// The record under a second name, which shares everything else with the first.
+static std::unique_ptr<Class> copy_under(t_symbol* name, const Class* c)
 {
-    auto* copy = new Class(*real(c));
+    auto copy = std::make_unique<Class>(*c);
     copy->flags |= CLASS_FLAG_COPY;
     copy->name = name;
-    return class_namespace_register(c->flags & CLASS_FLAG_BOX ? sym::box : sym::nobox, copy);
+    return copy;
+}
+
+int32_t class_alias(t_class* c, t_symbol* name) noexcept
+{
+    if (!c || !name)
+        return -1;
+    auto copy = copy_under(name, real(c));
+    int32_t result = class_namespace_register(c->flags & CLASS_FLAG_BOX ? sym::box : sym::nobox, copy.get());
+    if (result == 0)
+        copy.release();      // the namespace's now
+    return result;
 }
 
 int32_t class_copy(t_symbol* source_space, t_symbol* source, t_symbol* space, t_symbol* name) noexcept
@@ -148,11 +165,12 @@ int32_t class_copy(t_symbol* source_space, t_symbol* source, t_symbol* space, t_
     auto* c = real(class_findbyname(source_space, source));
     if (!c)
         return -1;
-    auto* copy = new Class(*c);
-    copy->flags = (c->flags & ~CLASS_FLAG_BOX) | CLASS_FLAG_COPY;
-    copy->name = name ? name : source;
-    int32_t result = class_register(space ? space : source_space, copy);
+    auto copy = copy_under(name ? name : source, c);
+    copy->flags &= ~CLASS_FLAG_BOX;
+    int32_t result = class_register(space ? space : source_space, copy.get());
     copy->flags |= c->flags & CLASS_FLAG_BOX;
+    if (result == 0)
+        copy.release();
     return result;
 }
 

@@ -4,6 +4,7 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <mutex>
 #include <new>
 #include <utility>
 
@@ -22,84 +23,123 @@
 
 // ---- blocks of connections --------------------------------------------------------------------------------------------------
 
+// Guards every outlet's own connections and the lists of what enters an object. A leaf: nothing foreign is called.
+static std::mutex& cord_lock = *new std::mutex;
+using Guard = std::lock_guard<std::mutex>;
+
 static Connections no_connections {};      // of every outlet without a cord
 
-static Connections* make_block(int32_t capacity)
+static Connections* make_block(int32_t capacity, t_symbol* type)
 {
     auto* memory = sysmem_newptr(sizeof(Connections) + capacity * sizeof(Connection));
-    return memory ? new (memory) Connections { 0, capacity } : nullptr;
+    return memory ? new (memory) Connections { 0, capacity, type } : nullptr;
 }
 
-static void discard_block(Connections* block)
+static Connections* copy_block(const t_outlet* o, int32_t capacity)
 {
-    if (block != &no_connections)
-        discard(block, sysmem_freeptr);
+    auto* copy = make_block(capacity, o->type);
+    if (copy) {
+        copy->count = int32_t(o->own->count);
+        std::copy_n(o->own->at, int32_t(o->own->count), copy->at);
+    }
+    return copy;
+}
+
+static void replace_block(t_outlet* o, Connections* block)
+{
+    auto* old = std::exchange(o->own, block);
+    auto* expected = old;
+    o->connections.compare_exchange_strong(expected, block, std::memory_order_release);      // unless others are lent to it
+    if (old != &no_connections)
+        discard(old, sysmem_freeptr);
 }
 
 static bool append_connection(t_outlet* o, const Connection& connection)
 {
-    auto* block = o->connections.load();
-    int32_t count = block->count;
-    if (count == block->capacity) {
-        auto* larger = make_block(std::max(1, count * 2));
+    int32_t count = o->own->count;
+    if (count == o->own->capacity) {
+        auto* larger = copy_block(o, std::max(1, count * 2));
         if (!larger)
             return false;
-        std::copy_n(block->at, count, larger->at);
-        larger->at[count] = connection;
-        larger->count = count + 1;
-        o->connections.store(larger, std::memory_order_release);
-        discard_block(block);
-    } else {
-        block->at[count] = connection;
-        block->count.store(count + 1, std::memory_order_release);
+        replace_block(o, larger);
     }
+    o->own->at[count] = connection;
+    o->own->count.store(count + 1, std::memory_order_release);
     return true;
 }
 
 static int32_t place_of(const t_outlet* o, const void* receiver)
 {
-    auto* block = o->connections.load();
-    for (int32_t i = block->count; i-- > 0;)
-        if (block->at[i].receiver == receiver)
+    for (int32_t i = o->own->count; i-- > 0;)
+        if (o->own->at[i].receiver == receiver)
             return i;
     return -1;
 }
 
-static void free_monitors(std::vector<Monitor>* monitors)
+static void discard_monitors(const std::vector<Monitor>* monitors)
 {
     if (!monitors)
         return;
     --attention;
-    discard(monitors, [](void* monitors) { delete static_cast<std::vector<Monitor>*>(monitors); });
+    discard(const_cast<std::vector<Monitor>*>(monitors), [](void* monitors) { delete static_cast<std::vector<Monitor>*>(monitors); });
 }
 
 static void remove_connection_at(t_outlet* o, int32_t place)
 {
-    auto* block = o->connections.load();
-    auto* smaller = block->count == 1 ? &no_connections : make_block(block->count - 1);
+    auto* block = o->own;
+    auto* smaller = block->count == 1 ? &no_connections : make_block(block->count - 1, o->type);
     if (!smaller)
         return;
-    free_monitors(block->at[place].monitors);
+    auto* monitors = block->at[place].monitors;
     if (smaller != &no_connections) {
         std::copy_n(block->at, place, smaller->at);
         std::copy_n(block->at + place + 1, block->count - place - 1, smaller->at + place);
         smaller->count = block->count - 1;
     }
-    o->connections.store(smaller, std::memory_order_release);
-    discard_block(block);
+    replace_block(o, smaller);
+    discard_monitors(monitors);
+}
+
+// Changes an outlet's connections in a copy.
+template<class Change> static void change_connections(t_outlet* o, Change change)
+{
+    if (auto* changed = copy_block(o, o->own->count)) {
+        change(changed->at);
+        replace_block(o, changed);
+    }
 }
 
 void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b))
 {
-    auto* block = o->connections.load();
-    auto* sorted = block->count > 1 ? make_block(block->count) : nullptr;
-    if (!sorted)
-        return;
-    std::copy_n(block->at, int32_t(block->count), sorted->at);
-    sorted->count = int32_t(block->count);
-    std::stable_sort(sorted->at, sorted->at + sorted->count, [&](auto& a, auto& b) { return comes_before(b.receiver, a.receiver); });
-    o->connections.store(sorted, std::memory_order_release);
-    discard_block(block);
+    Guard guard(cord_lock);
+    int32_t count = o->own->count;
+    if (count > 1)
+        change_connections(o, [&](Connection* first) {
+            std::stable_sort(first, first + count, [&](auto& a, auto& b) { return comes_before(b.receiver, a.receiver); });
+        });
+}
+
+static std::vector<t_object*> receivers_of(const t_outlet* o)      // the first is served first
+{
+    Guard guard(cord_lock);
+    std::vector<t_object*> receivers;
+    for (int32_t i = o->own->count; i-- > 0;)
+        receivers.push_back(o->own->at[i].receiver);
+    return receivers;
+}
+
+Connections* lend_connections(t_outlet* o, const t_outlet* from)
+{
+    Guard guard(cord_lock);
+    auto* before = o->connections.exchange(from->connections);
+    return before == o->own ? nullptr : before;
+}
+
+void take_back_connections(t_outlet* o, Connections* before)
+{
+    Guard guard(cord_lock);
+    if (is_object(o))
+        o->connections = before ? before : o->own;
 }
 
 // ---- outlets ---------------------------------------------------------------------------------------------------------------------
@@ -119,7 +159,7 @@ t_outlet* outlet_alloc(void* owner, t_symbol* type) noexcept
     auto* o = kiv::make<t_outlet>();
     if (!o)
         return nullptr;
-    o->connections = &no_connections;
+    o->connections = o->own = &no_connections;
     o->owner = static_cast<t_object*>(owner);
     o->type = type;
     if (o->owner)
@@ -170,7 +210,8 @@ int32_t outlet_index(const t_outlet* o)
 t_object* outlet_first_receiver(const t_outlet* o)
 {
     auto* block = o->connections.load();
-    return block->count > 0 ? block->at[block->count - 1].receiver : nullptr;
+    int32_t count = block->count;
+    return count > 0 ? block->at[count - 1].receiver : nullptr;
 }
 
 void free_cords(t_object* owner, t_object* end)
@@ -214,9 +255,8 @@ int32_t chainapply(t_outlet* o, void* receiver, int16_t (*function)(t_outlet* o,
         auto* entered = chained_inlet(receiver);
         if (!entered)
             return function(o, receiver) != 0;
-        auto* relayed = static_cast<t_outlet*>(entered->receiver)->connections.load();
-        for (int32_t i = relayed->count; i-- > 0;)
-            if (chainapply(o, relayed->at[i].receiver, function))
+        for (auto* relayed : receivers_of(static_cast<t_outlet*>(entered->receiver)))
+            if (chainapply(o, relayed, function))
                 return 1;
         return 0;
     }
@@ -252,16 +292,18 @@ template<bool Reports> static int16_t check_connection(t_outlet* o, void* word)
         return 1;
     }
     auto* receiver = static_cast<t_object*>(word);
-    if (place_of(o, receiver) >= 0) {
+    auto connected = receivers_of(o);
+    if (std::count(connected.begin(), connected.end(), receiver)) {
         if constexpr (!Reports)
             return 1;
         object_warn(receiver, "outlet_add: already in table");
     }
     if (!o->type)
         return 0;
-    if (!is_inlet(receiver))
+    auto* checkin = class_of(receiver)->messages->find(sym::checkin);
+    if (!checkin)
         return !accepts(receiver, o->type);
-    if (object_method(receiver, sym::checkin, o->type) == 0)
+    if (kiv::call(checkin->function, receiver, o->type) == 0)
         return 0;
     if constexpr (Reports) {
         object_error(o->owner, "can't connect (%s) to (%s)", object_classname(o->owner)->name,
@@ -289,20 +331,21 @@ static t_word float_as_int(t_object* x, double value)
 static t_method method_for(t_object* receiver, t_symbol* type)
 {
     auto& direct = direct_methods(receiver);
-    auto& messages = *class_of(receiver)->messages;
-    if (type == sym::bang)
-        return messages.find(type) ? direct.bang : reinterpret_cast<t_method>(nullfn);
-    if (type == sym::int_)
-        return messages.find(type) || !messages.find(sym::float_) ? direct.int_ : reinterpret_cast<t_method>(int_as_float);
-    if (type == sym::float_)
-        return messages.find(type) || !messages.find(sym::int_) ? direct.float_ : reinterpret_cast<t_method>(float_as_int);
-    return nullptr;
+    auto knows = [&](t_symbol* selector) { return class_of(receiver)->messages->find(selector); };
+    if (type == sym::bang && knows(type)) return direct.bang;
+    if (type == sym::int_ && knows(type)) return direct.int_;
+    if (type == sym::int_ && knows(sym::float_)) return reinterpret_cast<t_method>(int_as_float);
+    if (type == sym::float_ && knows(type)) return direct.float_;
+    if (type == sym::float_ && knows(sym::int_)) return reinterpret_cast<t_method>(float_as_int);
+    return reinterpret_cast<t_method>(nullfn);
 }
 
 static std::vector<t_outlet*>* incoming_of(t_object* receiver, bool make)
 {
     if (is_inlet(receiver))
         return &static_cast<t_inlet*>(receiver)->incoming;
+    if (is_outlet(receiver))
+        return &static_cast<t_outlet*>(receiver)->incoming;
     auto* extra = make ? make_extra(receiver) : extra_of(receiver);
     return extra ? &extra->incoming : nullptr;
 }
@@ -310,12 +353,16 @@ static std::vector<t_outlet*>* incoming_of(t_object* receiver, bool make)
 static int16_t connect(t_outlet* o, void* word)
 {
     auto* receiver = static_cast<t_object*>(word);
-    if (append_connection(o, { receiver, method_for(receiver, o->type), 0, nullptr }))
-        if (auto* incoming = incoming_of(receiver, true))
-            incoming->push_back(o);
+    Guard guard(cord_lock);
+    auto* incoming = incoming_of(receiver, true);
+    if (is_dying(receiver) || !append_connection(o, { receiver, method_for(receiver, o->type), 0, nullptr }))
+        return 1;
+    if (incoming)
+        incoming->push_back(o);
     return 0;
 }
 
+// Under the lock.
 static bool disconnect_quietly(t_outlet* o, t_object* receiver)
 {
     int32_t place = place_of(o, receiver);
@@ -329,7 +376,12 @@ static bool disconnect_quietly(t_outlet* o, t_object* receiver)
 
 static int16_t disconnect(t_outlet* o, void* receiver)
 {
-    if (!disconnect_quietly(o, static_cast<t_object*>(receiver)))
+    bool was_connected;
+    {
+        Guard guard(cord_lock);
+        was_connected = disconnect_quietly(o, static_cast<t_object*>(receiver));
+    }
+    if (!was_connected)
         post_bug("outlet_rm: wasn't in table");
     return 0;
 }
@@ -339,9 +391,8 @@ int32_t outlet_add(t_outlet* o, void* receiver) noexcept
     if (!is_outlet(o))
         return 1;
     Locked running(hooks.run_lock(o->owner));
-    if (chainapply(o, receiver, check_connection<true>) != 0)
+    if (chainapply(o, receiver, check_connection<true>) != 0 || chainapply(o, receiver, connect) != 0)
         return 1;
-    chainapply(o, receiver, connect);
     if (o->is_chained)
         o->chained.push_back(static_cast<t_object*>(receiver));
     if (auto* entered = chained_inlet(receiver))
@@ -365,8 +416,8 @@ void outlet_rm(t_outlet* o, void* receiver) noexcept
 
 int32_t outlet_isconnectedto(void* x, t_outlet* o) noexcept
 {
-    auto* block = o->connections.load();
-    return std::any_of(block->at, block->at + block->count, [&](auto& c) { return owner_of_receiver(c.receiver) == x; });
+    auto receivers = receivers_of(o);
+    return std::any_of(receivers.begin(), receivers.end(), [&](auto* receiver) { return owner_of_receiver(receiver) == x; });
 }
 
 void outlet_notify(t_outlet* o) noexcept
@@ -382,40 +433,48 @@ void outlet_notify(t_outlet* o) noexcept
 
 void outlet_msg(t_outlet* o, t_symbol* class_name, t_symbol* selector, t_word a, t_word b) noexcept
 {
-    auto* block = o->connections.load();
-    for (int32_t i = block->count; i-- > 0;)
-        if (is_inlet(block->at[i].receiver))
-            if (auto* owner = owner_of_receiver(block->at[i].receiver); object_classname_compare(owner, class_name))
+    for (auto* receiver : receivers_of(o))
+        if (is_inlet(receiver))
+            if (auto* owner = owner_of_receiver(receiver); object_classname_compare(owner, class_name))
                 object_method(owner, selector, a, b);
 }
 
-void outlet_addmonitor(t_outlet* o, void* monitor, void* receiver, t_symbol* key, int32_t flags) noexcept
+// Gives a connection other flags and monitors. Those that it has stay as they are, since a send may be telling them.
+template<class Change> static void change_monitors(t_outlet* o, void* receiver, Change change)
 {
+    Guard guard(cord_lock);
     int32_t place = place_of(o, receiver);
     if (place < 0)
         return;
-    auto& connection = o->connections.load()->at[place];
-    if (!connection.monitors) {
-        connection.monitors = new std::vector<Monitor>;
-        ++attention;
-    }
-    std::erase_if(*connection.monitors, [&](auto& m) { return m.key == key; });
-    connection.monitors->push_back({ key, static_cast<t_object*>(monitor) });
-    connection.flags = flags;
+    change_connections(o, [&](Connection* first) {
+        auto& connection = first[place];
+        auto* before = connection.monitors;
+        auto monitors = before ? *before : std::vector<Monitor> {};
+        change(connection.flags, monitors);
+        connection.monitors = nullptr;
+        if (!monitors.empty()) {
+            connection.monitors = new std::vector(std::move(monitors));
+            ++attention;
+        }
+        discard_monitors(before);
+    });
 }
 
-void outlet_removemonitor(t_outlet* o, void* receiver, t_symbol* key, int32_t flags) noexcept
+void outlet_addmonitor(t_outlet* o, void* monitor, void* receiver, t_symbol* key, int32_t new_flags) noexcept
 {
-    int32_t place = place_of(o, receiver);
-    if (place < 0)
-        return;
-    auto& connection = o->connections.load()->at[place];
-    connection.flags &= ~flags;
-    if (!connection.monitors)
-        return;
-    std::erase_if(*connection.monitors, [&](auto& m) { return m.key == key; });
-    if (connection.monitors->empty())
-        free_monitors(std::exchange(connection.monitors, nullptr));
+    change_monitors(o, receiver, [&](uint32_t& flags, std::vector<Monitor>& monitors) {
+        flags = new_flags;
+        std::erase_if(monitors, [&](auto& m) { return m.key == key; });
+        monitors.push_back({ key, static_cast<t_object*>(monitor) });
+    });
+}
+
+void outlet_removemonitor(t_outlet* o, void* receiver, t_symbol* key, int32_t old_flags) noexcept
+{
+    change_monitors(o, receiver, [&](uint32_t& flags, std::vector<Monitor>& monitors) {
+        flags &= ~old_flags;
+        std::erase_if(monitors, [&](auto& m) { return m.key == key; });
+    });
 }
 
 // ---- ends ------------------------------------------------------------------------------------------------------------------------------------
@@ -423,7 +482,10 @@ void outlet_removemonitor(t_outlet* o, void* receiver, t_symbol* key, int32_t fl
 static void end_incoming(t_object* receiver)
 {
     auto* incoming = incoming_of(receiver, false);
-    while (incoming && !incoming->empty())
+    if (!incoming)
+        return;
+    Guard guard(cord_lock);
+    while (!incoming->empty())
         if (!disconnect_quietly(incoming->back(), receiver))
             incoming->pop_back();
 }
@@ -462,10 +524,23 @@ template<class End> static bool unlink(End* end, End* t_object::*first)
     return false;
 }
 
+static void end_outgoing(t_outlet* o)
+{
+    Guard guard(cord_lock);
+    for (int32_t i = o->own->count; i-- > 0;) {
+        auto& connection = o->own->at[i];
+        discard_monitors(connection.monitors);
+        if (auto* incoming = incoming_of(connection.receiver, false))
+            erase_one(*incoming, o);
+    }
+    replace_block(o, &no_connections);
+    o->connections = &no_connections;      // also when others are lent to it
+}
+
 void t_outlet::closed()
 {
-    while (auto* receiver = outlet_first_receiver(this))
-        disconnect_quietly(this, receiver);
+    end_outgoing(this);
+    end_incoming(this);
     if (!unlink(this, &t_object::outlets))
         post_bug("outlet: %s: didn't find it", object_classname(owner)->name);
 }

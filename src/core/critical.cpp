@@ -9,7 +9,7 @@ constexpr int spins = 200;
 // There before any static object and never destroyed, since threads may outlive those.
 constinit t_critical_region global_region = {PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP};
 
-// Whoever holds the lock runs at the priority of the most urgent thread that waits for it, where the kernel can do that.
+// Whoever holds the lock runs at the priority of the most urgent thread waiting for it, where the kernel can do that.
 void make_mutex(pthread_mutex_t& mutex)
 {
     pthread_mutexattr_t kind;

@@ -1,6 +1,6 @@
 // Locks inside the program. Locked(region) holds a region as long as it lives; null and -1 select the global one, and a
-// region may be entered again by the thread that is in it. A CriticalRegion is a lock that is somebody's member. Only the
-// run lock may be held while foreign code runs, and it comes before all others.
+// region may be entered again by the thread that is in it. A CriticalRegion is a lock that is somebody's member. Only
+// the run lock may be held while foreign code runs, and it comes before all others.
 #pragma once
 
 #include <pthread.h>

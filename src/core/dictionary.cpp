@@ -652,6 +652,7 @@ int32_t dictionary_get_ex(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom*
         return -1;
     KeyPath path(key);
     path.take_index();
+    Access access(d);      // which also keeps the inner ones
     for (auto* name : path.dictionaries) {
         if (dictionary_getdictionary(d, name, &d) == 0)
             continue;

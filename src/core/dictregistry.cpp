@@ -8,6 +8,7 @@
 
 #include "core/atom.h"
 #include "core/dictionary.h"
+#include "core/registry.h"
 #include "core/symbols.h"
 
 t_dictionary* dictobj_register(t_dictionary* d, t_symbol** name) noexcept
@@ -26,9 +27,11 @@ int32_t dictobj_unregister(t_dictionary* d) noexcept
 
 t_dictionary* dictobj_findregistered_retain(t_symbol* name) noexcept
 {
-    auto* d = name && name != sym::empty ? object_findregistered(sym::dictionary, name) : nullptr;
-    if (d)
-        object_retain(d);
+    auto* d = retain_registered(sym::dictionary, name);
+    if (d && !object_classname_compare(d, sym::dictionary)) {
+        object_release(d);
+        return nullptr;
+    }
     return static_cast<t_dictionary*>(d);
 }
 
@@ -73,40 +76,37 @@ int32_t dictobj_atom_safety(t_atom* atom) noexcept
 }
 
 // ---- sending -----------------------------------------------------------------------------------------------------
-static t_word send(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv)
-{
-    return selector && selector != sym::empty ? outlet_anything(o, selector, argc, argv) : outlet_atoms(o, argc, argv);
-}
-
-// Under its name, which it gets now if it has none: the receiver finds it, also later.
-static t_word send_dictionary(t_outlet* o, t_symbol* selector, t_dictionary* d)
-{
-    object_retain(d);
-    t_symbol* name = dictobj_namefromptr(d);
-    if (!name)
-        object_register(sym::dictionary, name = symbol_unique(), d);
-    t_atom message[2];
-    atom_setsym(&message[0], sym::dictionary);
-    atom_setsym(&message[1], name);
-    send(o, selector, 2, message);
-    return dictobj_release(d);
-}
-
-t_word dictobj_outlet_anything(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv)
+OutgoingAtoms::OutgoingAtoms(int32_t argc, const t_atom* argv)
 {
     if (argc == 1 && argv->type == ATOM_OBJECT && !argv->o)
+        return;
+    if (argc != 1 || !atomisdictionary(argv)) {
+        m_atoms.append(argc, argv);
+        for (auto& atom : m_atoms)
+            dictobj_atom_safety(&atom);
+        return;
+    }
+    m_dictionary = static_cast<t_dictionary*>(argv->o);
+    object_retain(m_dictionary);
+    t_symbol* name = dictobj_namefromptr(m_dictionary);
+    if (!name)
+        object_register(sym::dictionary, name = symbol_unique(), m_dictionary);
+    m_atoms.append(as_atom(sym::dictionary));
+    m_atoms.append(as_atom(name));
+}
+
+t_word OutgoingAtoms::send(t_outlet* o, t_symbol* selector)
+{
+    if (empty())
         return 0;
-    if (argc == 1 && atomisdictionary(argv))
-        return send_dictionary(o, selector, static_cast<t_dictionary*>(argv->o));
-    AtomList atoms(argc, argv);
-    for (auto& atom : atoms)
-        dictobj_atom_safety(&atom);
-    return send(o, selector, atoms.size(), atoms.data());
+    t_word result = selector && selector != sym::empty ? outlet_anything(o, selector, m_atoms.size(), m_atoms.data())
+                                                       : outlet_atoms(o, m_atoms.size(), m_atoms.data());
+    return m_dictionary ? 0 : result;
 }
 
 t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
 {
-    return dictobj_outlet_anything(o, nullptr, argc, argv);
+    return OutgoingAtoms(argc, argv).send(o);
 }
 
 // ---- writing through a path --------------------------------------------------------------------------------------
@@ -118,6 +118,7 @@ int32_t dictobj_key_parse(void* owner, t_dictionary* d, const t_atom* key, int32
     KeyPath path(key->type == ATOM_LONG ? gensym(std::to_string(key->l).c_str()) : atom_getsym(key));
     if (path.dictionaries.size() > deepest_nesting)
         return -1;
+    Access access(d);      // which also keeps the inner ones
     for (auto* name : path.dictionaries) {
         t_dictionary* inner = nullptr;
         if (dictionary_getdictionary(d, name, &inner) != 0) {

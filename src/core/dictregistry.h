@@ -4,5 +4,21 @@
 #include <kiv/dictobj.h>
 #include <kiv/outlet.h>
 
-// As dictobj_outlet_atoms, as the message of this selector.
-t_word dictobj_outlet_anything(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv);
+#include "core/atom.h"
+
+// A copy of atoms on their way out, made under the lock of the dictionary that they come from and sent without it. One
+// dictionary goes by its name, which it gets now if it has none, and lives until it has been received.
+class OutgoingAtoms {
+public:
+    OutgoingAtoms(int32_t argc, const t_atom* argv);
+    ~OutgoingAtoms() { dictobj_release(m_dictionary); }
+    OutgoingAtoms(const OutgoingAtoms&) = delete;
+    OutgoingAtoms& operator=(const OutgoingAtoms&) = delete;
+
+    bool empty() const { return m_atoms.empty(); }
+    t_word send(t_outlet* o, t_symbol* selector = nullptr);      // without one, as the message that they form
+
+private:
+    AtomList m_atoms;
+    t_dictionary* m_dictionary = nullptr;
+};

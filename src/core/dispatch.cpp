@@ -13,6 +13,7 @@
 #include "core/number.h"
 #include "core/objectrange.h"
 #include "core/post.h"
+#include "core/prastle.h"
 #include "core/symbols.h"
 #include "core/threadstate.h"
 
@@ -192,7 +193,7 @@ t_word call_constructor(t_class* given, int32_t argc, t_atom* argv)
     if (entry->types[0] == ATOM_CANT)
         if (auto* wrapper = class_typedwrapper_get(c, sym::new_))
             entry = wrapper;
-    t_word made = entry->types[0] == ATOM_GIMME || entry->types[0] == ATOM_CANT
+    t_word made = entry->types[0] == ATOM_GIMME
         ? launder<t_word (*)(t_symbol*, int32_t, t_atom*)>(entry->function)(c->name, argc, argv)
         : convert_and_call(argv, argc, *entry, c->name, sym::hash_N->thing, false);
     newest_object = reinterpret_cast<t_object*>(made);
@@ -246,7 +247,7 @@ t_messlist* typedmess_lookup(void* word, t_symbol* selector, bool is_strict)
 t_word typedmess(void* x, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {
     auto* entry = typedmess_lookup(x, selector, false);
-    return entry && entry->types[0] != ATOM_CANT ? typedmess_callmethod(argv, argc, entry, selector, static_cast<t_object*>(x)) : 0;
+    return entry ? typedmess_callmethod(argv, argc, entry, selector, static_cast<t_object*>(x)) : 0;
 }
 
 int32_t object_method_typed(void* x, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* result) noexcept
@@ -344,17 +345,21 @@ static t_method attribute_accessor(t_object* x, t_symbol* selector, t_attribute*
 
 t_target object_method_target(void* word, t_symbol* selector) noexcept
 {
-    if (!selector)
-        return {};
-    auto* x = is_object(word) ? static_cast<t_object*>(word) : nullptr;
-    for (int most = 16; x && most > 0; --most) {      // stand-ins might name each other
+    auto* x = static_cast<t_object*>(word);
+    if (!selector || !is_object(x))
+        return { x, nullptr };
+    for (int most = 16;; --most) {      // stand-ins might name each other
+        if (is_prastle_object(x))
+            return { x, nullptr };
         if (selector == sym::free)
             return { x, reinterpret_cast<t_method>(object_free) };
         if (auto* entry = class_of(x)->messages->find(selector))
             return { x, entry->function };
-        x = attribute_accessor(x, selector) ? nullptr : stand_in(x, selector);
+        auto* other = most > 0 && !attribute_accessor(x, selector) ? stand_in(x, selector) : nullptr;
+        if (!other)
+            return { x, nullptr };
+        x = other;
     }
-    return {};
 }
 
 static t_word tell_class_name(t_object* x, t_word argc, t_word argv)
@@ -382,14 +387,17 @@ t_word object_method_imp(void* word, t_symbol* selector, t_word a, t_word b, t_w
         object_warn(nullptr, "method %s called on invalid object", selector->name);
         return 0;
     }
-    if (auto target = object_method_target(word, selector); target.function)
+    auto target = object_method_target(word, selector);
+    if (target.function)
         return kiv::call(target.function, target.object, a, b, c, d, e, f, g, h);
 
-    auto* x = static_cast<t_object*>(word);
+    auto* x = target.object;
+    if (is_prastle_object(x))
+        return kiv::call(prastle.object_method, x, selector, a, b, c, d, e, f, g, h);
     t_attribute* attribute = nullptr;
     int32_t is_get = 0;
     if (auto accessor = attribute_accessor(x, selector, &attribute, &is_get)) {
-        t_word result = kiv::call(accessor, x, attribute, a, b, c, d, e, f, g);
+        t_word result = kiv::call(accessor, x, attribute, a, b, c, d, e, f, g, h);
         if (!is_get)
             object_notify(x, sym::attr_modified, attribute);
         return result;
@@ -397,14 +405,17 @@ t_word object_method_imp(void* word, t_symbol* selector, t_word a, t_word b, t_w
     return selector == sym::getvalueof ? tell_class_name(x, a, b) : 0;
 }
 
-t_method object_getmethod(void* x, t_symbol* selector) noexcept
+t_method object_getmethod(void* word, t_symbol* selector) noexcept
 {
     auto never = reinterpret_cast<t_method>(method_false);
-    if (!is_object(x))
+    if (!is_object(word))
         return never;
-    if (auto target = object_method_target(x, selector); target.function)
-        return target.function;
-    auto accessor = attribute_accessor(static_cast<t_object*>(x), selector);
+    auto* x = static_cast<t_object*>(word);
+    if (is_prastle_object(x))
+        return reinterpret_cast<t_method>(kiv::call(prastle.object_getmethod, x, selector));
+    if (auto function = class_method(class_of(x), selector); function != never)
+        return function;
+    auto accessor = attribute_accessor(x, selector);
     return accessor ? accessor : never;
 }
 
@@ -418,20 +429,17 @@ t_method object_method_direct_getmethod(void* x, t_symbol* selector) noexcept
         object_warn(nullptr, "method %s called on invalid object", selector->name);
         return null_function;
     }
-    if (auto target = object_method_target(x, selector); target.function)
+    auto target = object_method_target(x, selector);
+    if (target.function)
         return target.function;
-    if (attribute_accessor(static_cast<t_object*>(x), selector))
+    if (attribute_accessor(target.object, selector))
         object_warn(x, "not allowed to get attr method %s with object_method_get", selector->name);
     else if (selector == sym::getvalueof)
         object_warn(x, "not allowed to get getvalueof method %s with object_method_get", selector->name);
     return null_function;
 }
 
-void* object_method_direct_getobject(void* x, t_symbol* selector) noexcept
-{
-    auto target = object_method_target(x, selector);
-    return target.function ? target.object : x;
-}
+void* object_method_direct_getobject(void* x, t_symbol* selector) noexcept { return object_method_target(x, selector).object; }
 
 // ---- along the chain of superclasses -------------------------------------------------------------------------------------------
 
@@ -485,7 +493,7 @@ int32_t object_getvalueof_ext(void* x, int32_t* argc, t_atom** argv, t_word ext)
 {
     if (!argc || !argv)
         return -2;
-    auto function = object_method_target(x, sym::getvalueof_ext).function;
+    auto function = zgetfn(x, sym::getvalueof_ext);      // not a stand-in's, which would go before the object's "getvalueof"
     return function ? int32_t(kiv::call(function, x, argc, argv, ext)) : object_getvalueof(x, argc, argv);
 }
 
@@ -502,7 +510,7 @@ int32_t object_setvalueof_ext(void* x, int32_t argc, t_atom* argv, t_word ext) n
 {
     if (argc == 0 || !argv)
         return -2;
-    auto function = object_method_target(x, sym::setvalueof_ext).function;
+    auto function = zgetfn(x, sym::setvalueof_ext);
     if (!function)
         return object_setvalueof(x, argc, argv);
     auto result = int32_t(kiv::call(function, x, t_word(argc), argv, ext));

@@ -3,7 +3,6 @@
 #include <kiv/atomtext.h>
 #include <kiv/object.h>
 #include <kiv/post.h>
-#include <kiv/string.h>
 
 #include <algorithm>
 #include <atomic>
@@ -11,7 +10,10 @@
 #include <string>
 #include <string_view>
 
+#include "core/atom.h"
 #include "core/hooks.h"
+#include "core/objectrange.h"
+#include "core/string.h"
 #include "core/symbol.h"
 
 std::array<t_atom, 10> argpad(std::span<const t_atom> arguments)
@@ -29,9 +31,7 @@ namespace {
 
 constexpr size_t longest_message = 4096;
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool ends_message(const t_atom& a) { return a.type == ATOM_SEMICOLON || a.type == ATOM_COMMA; }
-const char* name_of(const t_symbol* s) { return s ? s->name : ""; }
 
 // "#f1" and "#i1" hold the place of a number.
 bool is_typed_place(const char* name)
@@ -71,6 +71,8 @@ public:
                 text = { room, text.size() };
             }
             send({ room + first, i - first });
+            while (i < text.size() && text[i].type != ATOM_SEMICOLON && !is_object(m_receiver))
+                ++i;      // nobody is left to hear the rest
         }
         return m_result;
     }
@@ -198,10 +200,10 @@ t_word binbuf_eval_atoms(std::span<const t_atom> text, std::span<const t_atom> a
 // ---- arguments in single atoms -----------------------------------------------------------------------------------
 bool atom_substpoundarg(t_atom& atom, std::span<const t_atom> arguments, char marker, bool keep_unmatched, bool keep_object)
 {
-    auto* string = atomisstring(&atom) ? reinterpret_cast<t_string*>(atom.o) : nullptr;
+    auto* string = atomisstring(&atom) ? static_cast<t_string*>(atom.o) : nullptr;
     std::string name;      // from the digit on
     if (string || atom.type == ATOM_SYMBOL) {
-        std::string_view text = string ? string_getptr(string) : name_of(atom.s);
+        std::string_view text = string ? string->c_str() : name_of(atom.s);
         if (text.starts_with(marker))
             name = text.substr(1);
     } else if (marker == '$' && atom.type == ATOM_DOLLAR) {

@@ -61,6 +61,12 @@ bool begin_dying(t_object* x)
     return none != &gone && !(static_cast<Extra*>(none)->flags.fetch_or(Extra::DYING) & Extra::DYING);
 }
 
+bool is_dying(const t_object* x)
+{
+    auto* extra = static_cast<Extra*>(extra_word(x).load());
+    return extra == &gone || (extra && extra->flags & Extra::DYING);
+}
+
 std::atomic<t_object*>* Extra::quick_slot(t_symbol* key)
 {
     if (key == sym::hash_P) return &patcher;
@@ -92,7 +98,7 @@ void clear_extra_flags(void* x, uint32_t flags)
 void release_extra(t_object* x, Extra* extra)
 {
     detach_from_all(x, extra);
-    if (auto* table = std::exchange(extra->table, nullptr)) {
+    if (auto* table = extra->table.exchange(nullptr)) {
         hashtab_chuckkey(table, sym::dumpout);
         object_free(table);
     }
@@ -105,9 +111,14 @@ t_hashtab* object_obex_get(void* x) noexcept
     auto* extra = extra_of(x);
     if (!extra)
         return nullptr;
-    if (!extra->table)
-        extra->table = hashtab_new(3);
-    return extra->table;
+    t_hashtab* table = extra->table;
+    if (table)
+        return table;
+    auto* made = hashtab_new(3);
+    if (extra->table.compare_exchange_strong(table, made))
+        return made;
+    object_free(made);      // another thread was quicker
+    return table;
 }
 
 t_hashtab* object_obex_enforce(void* x) noexcept { return make_extra(x) ? object_obex_get(x) : nullptr; }
@@ -188,8 +199,8 @@ int32_t object_sticky(void* x, t_symbol* key, t_symbol* name, void* value) noexc
     t_hashtab* table = nullptr;
     object_obex_lookup(x, key, &table);
     if (!table) {
-        table = hashtab_new(0);
-        if (!table || !make_extra(x))
+        table = make_extra(x) ? hashtab_new(0) : nullptr;
+        if (!table)
             return -1;
         object_obex_store(x, key, table);
     }

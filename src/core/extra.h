@@ -8,6 +8,8 @@
 #include <vector>
 
 struct Registration;
+struct t_qelem;
+struct t_clock;
 
 struct Extra {
     enum Flag : uint32_t {
@@ -28,11 +30,14 @@ struct Extra {
     std::atomic<t_object*> box = nullptr;
     std::atomic<t_object*> time = nullptr;
     std::atomic<t_object*> scheduler = nullptr;
-    t_hashtab* table = nullptr;                  // everything under other names
+    std::atomic<t_hashtab*> table = nullptr;     // everything under other names
 
     Registration* registration = nullptr;        // this and the next belong to the registry and its lock
     std::vector<t_object*> attached_to;
     std::vector<t_outlet*> incoming;             // whose cords enter the leftmost inlet; one entry for each cord
+
+    t_clock* clocks = nullptr;                   // the first that the object owns, and its first queue element: src/system
+    t_qelem* queue_elements = nullptr;           // looks after them
 
     // The slot of a key that is asked for all the time, or null.
     std::atomic<t_object*>* quick_slot(t_symbol* key);
@@ -49,3 +54,4 @@ void release_extra(t_object* x, Extra* extra);
 
 // Marks an object whose last reference went; false when it was dying already.
 bool begin_dying(t_object* x);
+bool is_dying(const t_object* x);

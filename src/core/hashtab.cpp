@@ -60,6 +60,7 @@ void notify(t_hashtab* x, t_symbol* message, void* key = nullptr, int32_t entry_
 void remove_all(t_hashtab* x)
 {
     std::vector<HashtabEntry*> removed;
+    int32_t flags = x->flags;      // a value may take the table with it
     {
         Access access(x);
         removed = x->in_order();
@@ -67,7 +68,7 @@ void remove_all(t_hashtab* x)
             x->unlink(entry);
     }
     for (auto* entry : removed)
-        free_entry(entry, x->flags);
+        free_entry(entry, flags);
 }
 
 // Listeners hear of it while the key is still there.
@@ -76,8 +77,11 @@ int32_t remove(t_hashtab* x, void* key, int32_t more_flags)
     if (!x)
         return -1;
     int32_t flags;
-    if (void* value; extra_of(x) && hashtab_lookupflags(x, key, &value, &flags) == 0)
+    if (void* value; extra_of(x) && hashtab_lookupflags(x, key, &value, &flags) == 0) {
         notify(x, sym::hashtab_entry_free, key, flags);
+        if (!is_object(x))      // a listener took it along
+            return -1;
+    }
     HashtabEntry* entry;
     {
         Access access(x);
@@ -115,13 +119,14 @@ HashtabEntry* t_hashtab::add(void* key, void* value, int32_t entry_flags)
     auto* entry = new_entry(key, value);
     if (!entry)
         return nullptr;
-    if (count >> (64 - shift))
+    if (count >> (64 - shift) && !is_read_only)
         grow();
     entry->flags = entry_flags;
     entry->table = this;
     entry->number = stores++;
     entry->slot = static_cast<int32_t>(key_number(key) % static_cast<size_t>(slots));
-    entry->next = std::exchange(bucket(key), entry);
+    entry->next = bucket(key);
+    __atomic_store_n(&bucket(key), entry, __ATOMIC_RELEASE);
     count.store(count.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
     return entry;
 }

@@ -24,7 +24,8 @@ template<class T> T read_shared(const T& field) { return __atomic_load_n(&field,
 template<class T> void write_shared(T& field, T value) { __atomic_store_n(&field, value, __ATOMIC_RELAXED); }
 
 // The buckets grow by themselves and are found by the bare key, whatever its address in this run. The order of walking
-// is that of the declared slots, which comes from key_number, and within a slot that of storing.
+// is that of the declared slots, which comes from key_number, and within a slot that of storing. A read-only table can
+// still be added to while others look up, as happens to a class that gets one more attribute: it does not grow then.
 struct t_hashtab : kiv::Object {
     static t_hashtab* create(kiv::Optional<int32_t> slots) { return hashtab_new(slots); }
     explicit t_hashtab(int32_t slots);
@@ -33,7 +34,7 @@ struct t_hashtab : kiv::Object {
 
     HashtabEntry* find(const void* key) const
     {
-        auto* entry = bucket(key);
+        auto* entry = __atomic_load_n(&bucket(key), __ATOMIC_ACQUIRE);
         while (entry && entry->key != key)
             entry = entry->next;
         return entry;
@@ -94,7 +95,13 @@ public:
     std::default_sentinel_t end() const { return { }; }
 
 private:
-    Busy m_busy { this_thread.contexts };      // removed entries wait for the end of that
+    static std::atomic<uint32_t>& contexts()
+    {
+        list_this_thread();
+        return this_thread.contexts;
+    }
+
+    Busy m_busy { contexts() };      // removed entries wait for the end of that
     std::vector<HashtabEntry*> m_entries;
 };
 

@@ -25,7 +25,7 @@ static t_inlet* make_inlet(t_symbol* selector, void* owner, void* receiver, t_sy
     i->receiver = static_cast<t_object*>(receiver);
     i->type = type;
     if (selector) {
-        i->entry = class_of(i->receiver)->messages->find(selector);
+        i->entry = is_object(i->receiver) ? class_of(i->receiver)->messages->find(selector) : nullptr;
         if (!i->entry)
             object_error(i->receiver, "doesn't understand \"%s\"", selector->name);
     }
@@ -121,25 +121,28 @@ namespace {
 
 t_word refuse(t_inlet* i, const char* what)
 {
-    if (what[0])
-        object_error(i->owner, "inlet: %s: wrong message or type %s", what, i->type->name);
-    else
-        object_error(i->owner, "inlet: wrong message or type");
+    object_error(i->owner, "inlet: %s: wrong message or type %s", what, i->type->name);
     return 0;
 }
 
 // Calls the method that the inlet is bound to with what it declares.
 t_word call_bound(t_inlet* i, t_symbol* selector, int32_t argc, t_atom* argv)
 {
-    return i->entry ? typedmess_callmethod(argv, argc, i->entry, selector, i->receiver) : 0;
+    if (!i->entry)
+        return 0;
+    if (i->entry->types[0] == ATOM_CANT)
+        return kiv::call(i->entry->function, i->receiver, selector, t_word(argc), argv);
+    return typedmess_callmethod(argv, argc, i->entry, selector, i->receiver);
 }
 
 t_word pass_int(t_inlet* i, t_word value);
 
 t_word pass_float(t_inlet* i, double value)
 {
+    if (!is_object(i->receiver))
+        return 0;
     if (!i->type)
-        return i->receiver ? launder<t_word (*)(t_object*, double)>(direct_methods(i->receiver).float_)(i->receiver, value) : 0;
+        return launder<t_word (*)(t_object*, double)>(direct_methods(i->receiver).float_)(i->receiver, value);
     if (i->type == sym::int_)
         return pass_int(i, to_int(value));
     if (i->type != sym::float_)
@@ -152,8 +155,10 @@ t_word pass_float(t_inlet* i, double value)
 
 t_word pass_int(t_inlet* i, t_word value)
 {
+    if (!is_object(i->receiver))
+        return 0;
     if (!i->type)
-        return i->receiver ? launder<t_word (*)(t_object*, t_word)>(direct_methods(i->receiver).int_)(i->receiver, value) : 0;
+        return launder<t_word (*)(t_object*, t_word)>(direct_methods(i->receiver).int_)(i->receiver, value);
     if (i->type == sym::float_)
         return pass_float(i, double(int32_t(value)));
     if (i->type != sym::int_)
@@ -166,8 +171,10 @@ t_word pass_int(t_inlet* i, t_word value)
 
 t_word pass_bang(t_inlet* i)
 {
+    if (!is_object(i->receiver))
+        return 0;
     if (!i->type)
-        return i->receiver ? launder<t_word (*)(t_object*)>(direct_methods(i->receiver).bang)(i->receiver) : 0;
+        return launder<t_word (*)(t_object*)>(direct_methods(i->receiver).bang)(i->receiver);
     if (i->type == sym::bang)
         return call_bound(i, sym::bang, 0, nullptr);
     object_error(i->owner, "inlet: bang: wrong message %s", i->type->name);
@@ -176,22 +183,21 @@ t_word pass_bang(t_inlet* i)
 
 t_word pass_fixfix(t_inlet* i, t_word a, t_word b)
 {
-    t_atom atoms[2] { { ATOM_LONG, { .l = int32_t(a) } }, { ATOM_LONG, { .l = int32_t(b) } } };
+    if (!is_object(i->receiver))
+        return 0;
     if (!i->type)
-        return i->receiver ? kiv::call(getfn(i->receiver, sym::fixfix), i->receiver, a, b) : 0;
-    return i->type == sym::fixfix ? call_bound(i, sym::fixfix, 2, atoms) : refuse(i, "fixfix");
-}
-
-t_word pass_untyped(t_inlet* i, t_symbol* selector, int32_t argc, t_atom* argv)
-{
-    auto* entry = i->receiver ? typedmess_lookup(i->receiver, selector, false) : nullptr;
-    return entry && entry->types[0] != ATOM_CANT ? typedmess_callmethod(argv, argc, entry, selector, i->receiver) : 0;
+        return kiv::call(getfn(i->receiver, sym::fixfix), i->receiver, a, b);
+    if (i->type != sym::fixfix)
+        return refuse(i, "fixfix");
+    return i->entry ? kiv::call(i->entry->function, i->receiver, a, b) : 0;
 }
 
 t_word pass_list(t_inlet* i, t_symbol*, int32_t argc, t_atom* argv)
 {
+    if (!is_object(i->receiver))
+        return 0;
     if (!i->type)
-        return pass_untyped(i, sym::list, argc, argv);
+        return typedmess(i->receiver, sym::list, argc, argv);
     if (i->type == sym::list)
         return call_bound(i, sym::list, argc, argv);
     object_error(i->owner, "inlet: list: wrong message or type");
@@ -200,9 +206,14 @@ t_word pass_list(t_inlet* i, t_symbol*, int32_t argc, t_atom* argv)
 
 t_word pass_anything(t_inlet* i, t_symbol* selector, int32_t argc, t_atom* argv)
 {
+    if (!is_object(i->receiver))
+        return 0;
     if (!i->type)
-        return pass_untyped(i, selector, argc, argv);
-    return i->type == selector ? call_bound(i, selector, argc, argv) : refuse(i, "");
+        return typedmess(i->receiver, selector, argc, argv);
+    if (i->type == selector)
+        return call_bound(i, selector, argc, argv);
+    object_error(i->owner, "inlet: wrong message or type");
+    return 0;
 }
 
 // 0 when an outlet of this type may be connected.
@@ -249,37 +260,56 @@ struct Proxy : kiv::Object {
     void anything(t_symbol* s, kiv::Atoms atoms);
     void map_anything(t_symbol* selector) { anything_map = selector; }
     void closed();
+
+    // Unless it was deleted, or given to somebody else.
+    t_inlet* present_inlet() const { return is_inlet(inlet) && inlet->receiver == this ? inlet : nullptr; }
 };
+
+}
 
 // While the owner answers, it is told by which inlet the message came. Deliveries may be nested: what the next one finds is
 // put back by this thread's own nesting, since another thread may be using the same slot.
-class Delivering {
-public:
-    explicit Delivering(Proxy* proxy)
-        : m_outer(static_cast<Proxy*>(this_thread.proxy)), m_slot(proxy->slot)
+struct Delivery {
+    explicit Delivery(Proxy* proxy)
+        : owner(proxy->owner), slot(proxy->slot), number(proxy->number)
     {
-        if (m_slot)
-            *m_slot = proxy->number;
-        set(proxy);
+        if (slot)
+            *slot = number;
+        this_thread.delivery = this;
+        set_current(proxy);
     }
-    ~Delivering()
+    ~Delivery()
     {
-        set(m_outer);
-        if (m_slot)
-            *m_slot = m_outer && m_outer->slot == m_slot ? m_outer->number : 0;
+        this_thread.delivery = outer;
+        set_current(former);
+        if (slot && is_object(owner))
+            *slot = number_in_slot();
+    }
+    Delivery(const Delivery&) = delete;
+    Delivery& operator=(const Delivery&) = delete;
+
+    int32_t number_in_slot() const
+    {
+        for (auto* each = outer; each; each = each->outer)
+            if (each->slot == slot)
+                return each->number;
+        return 0;
     }
 
-private:
-    static void set(Proxy* proxy)
+    static void set_current(t_object* proxy)
     {
         this_thread.proxy = proxy;
-        this_thread.proxy_number = proxy ? proxy->number : 0;
         this_thread.look_after_sends();
     }
 
-    Proxy* m_outer;
-    int32_t* m_slot;
+    t_object* owner;
+    int32_t* slot;
+    int32_t number;
+    t_object* former = this_thread.proxy;
+    Delivery* outer = this_thread.delivery;
 };
+
+namespace {
 
 bool answers(t_object* owner, t_symbol* selector)
 {
@@ -291,34 +321,34 @@ bool answers(t_object* owner, t_symbol* selector)
 
 void Proxy::bang()
 {
-    Delivering delivering(this);
+    Delivery delivery(this);
     if (answers(owner, sym::bang))
         launder<t_word (*)(t_object*)>(direct_methods(owner).bang)(owner);
 }
 
 void Proxy::int_(int32_t value)
 {
-    Delivering delivering(this);
+    Delivery delivery(this);
     if (answers(owner, sym::int_))
         launder<t_word (*)(t_object*, t_word)>(direct_methods(owner).int_)(owner, value);
 }
 
 void Proxy::float_(double value)
 {
-    Delivering delivering(this);
+    Delivery delivery(this);
     if (answers(owner, sym::float_))
         launder<t_word (*)(t_object*, double)>(direct_methods(owner).float_)(owner, value);
 }
 
 void Proxy::list(t_symbol* s, kiv::Atoms atoms)
 {
-    Delivering delivering(this);
+    Delivery delivery(this);
     typedmess(owner, s, int32_t(atoms.size()), atoms.data());
 }
 
 void Proxy::anything(t_symbol* s, kiv::Atoms atoms)
 {
-    Delivering delivering(this);
+    Delivery delivery(this);
     if (anything_map)
         object_method(owner, anything_map, s, int32_t(atoms.size()), atoms.data());
     else
@@ -327,8 +357,8 @@ void Proxy::anything(t_symbol* s, kiv::Atoms atoms)
 
 void Proxy::closed()
 {
-    if (inlet && is_object(inlet))
-        inlet->receiver = nullptr;
+    if (auto* i = present_inlet())
+        i->receiver = nullptr;
 }
 
 Proxy* make_proxy(void* owner, int32_t number, int32_t* slot)
@@ -373,7 +403,7 @@ void* proxy_new_forinlet(void* owner, int32_t number, int32_t* slot, t_inlet* i)
 int32_t proxy_getinlet(void* x) noexcept
 {
     auto* proxy = static_cast<Proxy*>(this_thread.proxy);
-    return proxy && proxy->inlet && proxy->inlet->owner == x ? this_thread.proxy_number : 0;
+    return proxy && proxy->inlet && proxy->inlet->owner == x ? proxy->number : 0;
 }
 
 t_inlet* proxy_getinletptr(void* proxy) noexcept { return static_cast<Proxy*>(proxy)->inlet; }
@@ -381,8 +411,8 @@ t_inlet* proxy_getinletptr(void* proxy) noexcept { return static_cast<Proxy*>(pr
 void proxy_setinletptr(void* word, t_inlet* i) noexcept
 {
     auto* proxy = static_cast<Proxy*>(word);
-    if (proxy->inlet)
-        proxy->inlet->receiver = proxy->owner;
+    if (auto* former = proxy->present_inlet())
+        former->receiver = proxy->owner;
     proxy->inlet = i;
     if (i)
         i->receiver = proxy;
@@ -393,8 +423,8 @@ void proxy_delete(void* word) noexcept
     if (!is_object(word))
         return;
     auto* proxy = static_cast<Proxy*>(word);
-    if (auto* inlet = std::exchange(proxy->inlet, nullptr))
-        inlet_delete(inlet);
+    inlet_delete(proxy->present_inlet());
+    proxy->inlet = nullptr;
     freeobject(proxy);
 }
 

@@ -518,6 +518,8 @@ void linklist_sort(t_linklist* x, t_linklist_compare compare) noexcept
     if (!x || !x->count)
         return;
     Access access(x);
+    if (!x->head)      // emptied since
+        return;
     t_linklist_node* rest;
     x->head = sort(x->head, x->count, compare, rest);
     x->tail = nullptr;
@@ -612,7 +614,7 @@ void linklist_flags(t_linklist* x, int32_t flags) noexcept
     if (!x)
         return;
     Locked locked(x->lock);
-    x->flags = flags;
+    x->flags = flags & ~iterating;      // which linklist_getflags told, and only the walks decide
 }
 
 int32_t linklist_getflags(t_linklist* x) noexcept

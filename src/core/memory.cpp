@@ -21,8 +21,8 @@ namespace {
 
 constexpr uint32_t pooled = 0x534d414c, from_heap = 0x4c415247;      // tags; that of a free block is 0
 
-// Stands in front of every block. In a free one the way to the next lies over the size: whoever frees a pointer again finds
-// no tag there, and a size that no small block has.
+// Stands in front of every block. In a free one the way to the next lies over the size: whoever frees a pointer again
+// finds no tag there, and a size that no small block has.
 struct alignas(16) Header {
     union {
         size_t size;
@@ -83,7 +83,7 @@ public:
     void put_piece(Piece piece);
 
     void keep_reserve();
-    void count();
+    void settle_counters();
 
     std::atomic<int64_t> got = 0, freed = 0;
 
@@ -91,7 +91,7 @@ private:
     char* cut(size_t size);
 
     CriticalRegion m_region;
-    std::atomic<Header*> m_free[list_of(largest_pooled) + 1] = {};      // read without the lock only to see whether one is there
+    std::atomic<Header*> m_free[list_of(largest_pooled) + 1] = {};      // without the lock only compared with null
     std::vector<Piece> m_pieces;      // left over by threads that have ended
     Piece m_chunk;
     char* m_reserve = nullptr;
@@ -162,6 +162,7 @@ READS_HEADERS void Pool::empty(size_t list, Bin& bin, uint32_t count)
 {
     if (count == 0)
         return;
+    settle_counters();
     Header* first = bin.first;
     Header* last = first;
     for (uint32_t i = 1; i < count; ++i)
@@ -173,6 +174,7 @@ READS_HEADERS void Pool::empty(size_t list, Bin& bin, uint32_t count)
 
 Piece Pool::take_piece(size_t least)
 {
+    settle_counters();
     {
         Locked lock(m_region);
         while (!m_pieces.empty()) {
@@ -193,8 +195,8 @@ void Pool::put_piece(Piece piece)
         m_pieces.push_back(piece);
 }
 
-// Goes on to the reserve when the chunk is used up. Whoever needs the reserve's place before the event service has filled
-// it again waits for the heap.
+// Goes on to the reserve when the chunk is used up. The event service sees to it that there is one; who needs the next
+// before that waits for the system.
 char* Pool::cut(size_t size)
 {
     char* memory;
@@ -227,7 +229,7 @@ void Pool::keep_reserve()
         m_reserve = new_chunk();
 }
 
-void Pool::count()
+void Pool::settle_counters()
 {
     got += std::exchange(cache.got, 0);
     freed += std::exchange(cache.freed, 0);
@@ -240,7 +242,7 @@ void close_cache()
         bin.room = 0;
     }
     pool->put_piece(std::exchange(cache.piece, {}));
-    pool->count();
+    pool->settle_counters();
     cache.state = Cache::CLOSED;
 }
 
@@ -280,9 +282,8 @@ READS_HEADERS void* hand_out(Header* block, size_t size)
 // The thread's bin is empty, or the block is too large for one.
 Header* take_from_pool(size_t list)
 {
-    if (list > list_of(largest_cached) || !open_cache())
+    if (!open_cache() || list > list_of(largest_cached))
         return pool->take(list);
-    pool->count();
     auto& bin = cache.bins[list];
     pool->fill(list, bin);
     if (Header* block = take_from_bin(bin))
@@ -296,11 +297,10 @@ Header* take_from_pool(size_t list)
 // The thread's bin is full, or the block is too large for one.
 READS_HEADERS void give_to_pool(size_t list, Header* block)
 {
-    if (list > list_of(largest_cached) || !open_cache()) {
+    if (!open_cache() || list > list_of(largest_cached)) {
         pool->put(list, block, block);
         return;
     }
-    pool->count();
     auto& bin = cache.bins[list];
     if (bin.room == 0)
         pool->empty(list, bin, bin_size / 2);
@@ -361,7 +361,7 @@ void sysmem_pool_idle()
 void sysmem_pool_postcounters()
 {
     if (pool)
-        pool->count();
+        pool->settle_counters();
     post("s_util_heap_max_mem: gb %ld, fb %ld", pool ? pool->got.load() : 0, pool ? pool->freed.load() : 0);
     post("s_util_heap_max_16mem: gb %ld, fb %ld", 0L, 0L);      // nobody has ever taken anything from the second pool
 }
@@ -370,7 +370,7 @@ void sysmem_pool_clearcounters()
 {
     if (!pool)
         return;
-    pool->count();
+    pool->settle_counters();
     pool->got = pool->freed = 0;
 }
 

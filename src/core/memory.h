@@ -1,5 +1,5 @@
-// The pools behind kiv/memory.h. Until utils_init has made them every block comes from the heap; such blocks stay valid, since
-// a block knows where it belongs.
+// The pools behind kiv/memory.h. Until utils_init has made them every block comes from the heap; such blocks stay
+// valid, since a block knows where it belongs.
 #pragma once
 
 #include <atomic>

@@ -3,8 +3,6 @@
 
 #include <kiv/box.h>
 
-#include <cstdarg>
-
 #include "core/class.h"
 #include "core/extra.h"
 #include "core/post.h"
@@ -23,16 +21,6 @@ struct ObjectReference : kiv::Object {
 };
 
 t_object* referred_object(ObjectReference* x, t_symbol*) { return x->referred; }
-
-// Reads up to seven argument types and their 0.
-t_messlist read_types(t_method function, const char* selector, va_list types)
-{
-    t_messlist entry { selector ? gensym(selector) : nullptr, function, {} };
-    for (int i = 0; int type = va_arg(types, int);)
-        if (i < 7)
-            entry.types[i++] = static_cast<int8_t>(type);
-    return entry;
-}
 
 }
 
@@ -73,7 +61,7 @@ void* method_object_new(t_method function, const char* selector, ...) noexcept
 {
     va_list types;
     va_start(types, selector);
-    auto entry = function && selector ? read_types(function, selector, types) : t_messlist {};
+    auto entry = function && selector ? read_entry(gensym(selector), function, types, 7) : t_messlist {};
     va_end(types);
     return method_object_new_messlist(&entry);
 }
@@ -99,7 +87,7 @@ int32_t object_addmethod(void* x, t_method function, const char* selector, ...) 
         return -2;
     va_list types;
     va_start(types, selector);
-    auto entry = read_types(function, selector, types);
+    auto entry = read_entry(gensym(selector), function, types, 7);
     va_end(types);
     auto* described = method_object_new_messlist(&entry);
     t_hashtab* sticky = nullptr;

@@ -1,8 +1,12 @@
 #include "core/number.h"
 
+#include <locale.h>
+
 #include <algorithm>
 #include <charconv>
+#include <cstdlib>
 #include <limits>
+#include <string>
 
 namespace {
 
@@ -18,16 +22,23 @@ struct Unsigned {
         digits = text;
     }
 
-    bool begins_with_digit(size_t at = 0) const { return at < digits.size() && digits[at] >= '0' && digits[at] <= '9'; }
+    bool begins_with_digit(size_t at = 0) const { return at < digits.size() && is_digit(digits[at]); }
     bool begins_with_fraction() const { return digits.starts_with('.') && begins_with_digit(1); }
 
     std::string_view digits;
     bool is_negative = false;
 };
 
-template<class T> std::errc read(std::string_view text, T& value)
+template<class T> std::from_chars_result read(std::string_view text, T& value)
 {
-    return std::from_chars(text.data(), text.data() + text.size(), value).ec;
+    return std::from_chars(text.data(), text.data() + text.size(), value);
+}
+
+// Infinity or 0: from_chars does not tell the too large from the too small.
+float out_of_range(const std::string& digits)
+{
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return strtof_l(digits.c_str(), nullptr, plain);
 }
 
 }
@@ -38,7 +49,7 @@ std::optional<int32_t> leading_int(std::string_view text)
     if (!number.begins_with_digit())
         return std::nullopt;
     int64_t value = 0;
-    if (read(number.digits, value) != std::errc())
+    if (read(number.digits, value).ec != std::errc())
         value = std::numeric_limits<uint32_t>::max();
     if (number.is_negative)
         value = -value;
@@ -51,11 +62,7 @@ std::optional<float> leading_float(std::string_view text)
     if (!number.begins_with_digit() && !number.begins_with_fraction())
         return std::nullopt;
     float value = 0;
-    if (read(number.digits, value) != std::errc()) {
-        double wider = 0;      // tells the too small from the too large
-        if (read(number.digits, wider) != std::errc() && number.digits.find("e-") == std::string_view::npos)
-            wider = std::numeric_limits<double>::infinity();
-        value = static_cast<float>(wider);
-    }
+    if (auto [end, error] = read(number.digits, value); error != std::errc())
+        value = out_of_range({ number.digits.data(), end });
     return number.is_negative ? -value : value;
 }

@@ -25,6 +25,8 @@ constexpr int32_t remainder_of(int32_t a, int32_t b)
     return b == 0 || b == -1 ? 0 : a % b;
 }
 
+constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
+
 // The decimal number that a text begins with, after white space and a sign. An integer beyond the range becomes the last
 // one in it, a float too large infinity.
 std::optional<int32_t> leading_int(std::string_view text);

@@ -28,8 +28,7 @@ CoreHooks hooks;
 
 int32_t obex_init(std::span<const ClassSetup> classes)
 {
-    static bool has_run = false;
-    if (std::exchange(has_run, true))
+    if (std::exchange(has_object_system, true))
         return 0;
     rerand_reseed();
     linklist_initclass();

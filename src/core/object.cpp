@@ -64,6 +64,10 @@ t_object* object_alloc(t_class* given) noexcept
     x->extra = nullptr;
     __atomic_store_n(&x->magic, OBJECT_MAGIC, __ATOMIC_RELEASE);
 
+    if (!has_object_system) {
+        cpost("trying to do this too early\n");
+        return x;
+    }
     if (c->obex_offset > 0)
         make_extra(x);
     if (c->flags & CLASS_FLAG_BOX)
@@ -130,10 +134,9 @@ t_dictionary* object_dictionaryarg(int32_t argc, const t_atom* argv) noexcept
 int32_t object_retain(void* x) noexcept
 {
     auto* extra = make_extra(x);
-    if (!extra)
-        return -1;
-    ++extra->references;
-    return 0;
+    int32_t count = extra ? extra->references.load() : 0;
+    while (count > 0 && !extra->references.compare_exchange_weak(count, count + 1)) { }
+    return count > 0 ? 0 : -1;      // who has lost the last reference can't be kept
 }
 
 static bool has_other_references(t_object* x)
@@ -186,17 +189,18 @@ static void end_life(t_object* x, Class* c)
     if (flags & Extra::OWNS_QUEUE_ELEMENTS)
         hooks.unset_queue_elements(x);
     end_connections(x);
-    hooks.free_own_scheduler(x);
     auto* extra = extra_of(x);
     if (extra)
         release_extra(x, extra);
+    --frees_in_progress;
+    if (is_box)
+        critical_exit(run_lock);
+
+    hooks.free_own_scheduler(x);      // the lock may have been its
     __atomic_store_n(&x->magic, 0, __ATOMIC_RELEASE);
     forget_posting_object(x);
     if (extra)
         discard(extra, [](void* extra) { delete static_cast<Extra*>(extra); });
-    --frees_in_progress;
-    if (is_box)
-        critical_exit(run_lock);
 }
 
 void freeobject(void* word) noexcept

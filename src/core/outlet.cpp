@@ -30,14 +30,14 @@ template<class Deliver>
 {
     while (i-- > 0 && !this_thread.is_overflowing)
         if (is_still_connected(o, connections->at[i]))
-            deliver(connections->at[i]);
+            deliver(connections->at[i], connections->type);
 }
 
 template<class Deliver>
 [[gnu::noinline]] void deliver_to_several(t_outlet* o, const Connections* connections, int32_t count, Deliver deliver)
 {
     for (int32_t i = count; i-- > 0;) {
-        deliver(connections->at[i]);
+        deliver(connections->at[i], connections->type);
         if (this_thread.is_overflowing || o->connections.load(std::memory_order_relaxed) != connections) [[unlikely]]
             return deliver_to_the_rest(o, connections, i, deliver);
     }
@@ -50,7 +50,7 @@ template<class Deliver> [[gnu::always_inline]] inline void deliver_to_all(t_outl
     const auto* connections = o->connections.load(std::memory_order_acquire);
     int32_t count = connections->count.load(std::memory_order_acquire);
     if (count == 1) [[likely]]
-        deliver(connections->at[0]);
+        deliver(connections->at[0], connections->type);
     else
         deliver_to_several(o, connections, count, deliver);
 }
@@ -80,29 +80,34 @@ void tell_monitors(const Connection& connection, t_symbol* selector, int32_t arg
 }
 
 // The road for a send that has to look around first: an overflow somewhere, monitored cords, a thread's first message.
-template<class Deliver>
-[[gnu::noinline]] t_word send_carefully(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
+template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Deliver deliver)
 {
     list_this_thread();
     if (this_thread.stack_limit == 0)
         find_stack_limit();
-    if (attention != 0 && is_silenced(o->owner))
-        return 0;
     bool has_stack = stack_pointer() > this_thread.stack_limit;
     {
         Busy sending(this_thread.depth);
+        if (attention != 0 && is_silenced(o->owner))
+            return 0;
         OutsideProxies outside;
-        if (!has_stack)
-            begin_overflow(o->owner);
+        if (has_stack)
+            deliver_to_all(o, deliver);
         else
-            deliver_to_all(o, [&](const Connection& connection) {
-                tell_monitors(connection, selector, argc, argv);
-                deliver(connection);
-            });
+            begin_overflow(o->owner);
+        if (this_thread.is_overflowing)
+            end_overflow();
     }
-    if (this_thread.is_overflowing)
-        end_overflow();
     return has_stack;
+}
+
+template<class Deliver>
+[[gnu::noinline]] t_word send_monitored(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
+{
+    return send_carefully(o, [&](const Connection& c, t_symbol* type) {
+        tell_monitors(c, selector, argc, argv);
+        deliver(c, type);
+    });
 }
 
 [[gnu::always_inline]] inline bool must_look_around()
@@ -112,10 +117,8 @@ template<class Deliver>
 
 template<class Deliver> [[gnu::always_inline]] inline t_word send(t_outlet* o, Deliver deliver)
 {
-    {
-        Busy sending(this_thread.depth);
-        deliver_to_all(o, deliver);
-    }
+    Busy sending(this_thread.depth);
+    deliver_to_all(o, deliver);
     if (this_thread.is_overflowing) [[unlikely]]
         end_overflow();
     return 1;
@@ -130,36 +133,36 @@ using ListMethod = t_word (*)(t_object*, t_symbol*, int32_t, t_atom*);
 
 t_word outlet_bang(t_outlet* o) noexcept
 {
-    auto deliver = [is_typed = o->type == sym::bang](const Connection& c) {
-        launder<BangMethod>(is_typed ? c.method : direct_methods(c.receiver).bang)(c.receiver);
+    auto deliver = [](const Connection& c, t_symbol* type) {
+        launder<BangMethod>(type == sym::bang ? c.method : direct_methods(c.receiver).bang)(c.receiver);
     };
     if (must_look_around()) [[unlikely]] {
         t_atom atom { ATOM_SYMBOL, { .s = sym::bang } };
-        return send_carefully(o, sym::bang, 1, &atom, deliver);
+        return send_monitored(o, sym::bang, 1, &atom, deliver);
     }
     return send(o, deliver);
 }
 
 t_word outlet_int(t_outlet* o, int32_t value) noexcept
 {
-    auto deliver = [is_typed = o->type == sym::int_, value](const Connection& c) {
-        launder<IntMethod>(is_typed ? c.method : direct_methods(c.receiver).int_)(c.receiver, value);
+    auto deliver = [value](const Connection& c, t_symbol* type) {
+        launder<IntMethod>(type == sym::int_ ? c.method : direct_methods(c.receiver).int_)(c.receiver, value);
     };
     if (must_look_around()) [[unlikely]] {
         t_atom atom { ATOM_LONG, { .l = value } };
-        return send_carefully(o, sym::int_, 1, &atom, deliver);
+        return send_monitored(o, sym::int_, 1, &atom, deliver);
     }
     return send(o, deliver);
 }
 
 t_word outlet_float(t_outlet* o, double value) noexcept
 {
-    auto deliver = [is_typed = o->type == sym::float_, value](const Connection& c) {
-        launder<FloatMethod>(is_typed ? c.method : direct_methods(c.receiver).float_)(c.receiver, value);
+    auto deliver = [value](const Connection& c, t_symbol* type) {
+        launder<FloatMethod>(type == sym::float_ ? c.method : direct_methods(c.receiver).float_)(c.receiver, value);
     };
     if (must_look_around()) [[unlikely]] {
         t_atom atom { ATOM_FLOAT, { .f = static_cast<float>(value) } };
-        return send_carefully(o, sym::float_, 1, &atom, deliver);
+        return send_monitored(o, sym::float_, 1, &atom, deliver);
     }
     return send(o, deliver);
 }
@@ -168,32 +171,28 @@ t_word outlet_list(t_outlet* o, t_symbol*, int32_t argc, t_atom* argv) noexcept
 {
     if (argc <= 0)
         return 1;
-    auto deliver = [argc, argv](const Connection& c) {
+    auto deliver = [argc, argv](const Connection& c, t_symbol*) {
         launder<ListMethod>(direct_methods(c.receiver).list)(c.receiver, sym::list, argc, argv);
     };
     if (must_look_around()) [[unlikely]]
-        return send_carefully(o, sym::list, argc, argv, deliver);
+        return send_monitored(o, sym::list, argc, argv, deliver);
     return send(o, deliver);
-}
-
-static void deliver_message(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv, bool is_strict)
-{
-    auto* entry = typedmess_lookup(x, selector, is_strict);
-    if (entry && entry->types[0] != ATOM_CANT)
-        typedmess_callmethod(argv, argc, entry, selector, x);
 }
 
 t_word outlet_anything(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {
-    auto deliver = [=](const Connection& c) { deliver_message(c.receiver, selector, argc, argv, false); };
+    auto deliver = [=](const Connection& c, t_symbol*) { typedmess(c.receiver, selector, argc, argv); };
     if (must_look_around()) [[unlikely]]
-        return send_carefully(o, selector, argc, argv, deliver);
+        return send_monitored(o, selector, argc, argv, deliver);
     return send(o, deliver);
 }
 
 t_word outlet_sendselector(t_outlet* o, t_symbol* selector) noexcept
 {
-    return send_carefully(o, selector, 0, nullptr, [=](const Connection& c) { deliver_message(c.receiver, selector, 0, nullptr, true); });
+    return send_monitored(o, selector, 0, nullptr, [=](const Connection& c, t_symbol*) {
+        if (auto* entry = typedmess_lookup(c.receiver, selector, true))
+            typedmess_callmethod(nullptr, 0, entry, selector, c.receiver);
+    });
 }
 
 t_word outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
@@ -212,32 +211,18 @@ t_word outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
 
 namespace {
 
-// What an outlet spoke to before it was lent to somebody else.
-struct Lent {
+struct Borrower {
     t_outlet* outlet;
-    Connections* connections;
-    t_symbol* type;
+    Connections* before;
 };
 
 // The receiver's outlets speak to whoever hangs on the grabbing object's, from the lent one on, until the message is over.
-std::vector<Lent> lend(t_object* receiver, t_outlet* lent, const t_outlet* sending)
+std::vector<Borrower> lend(t_object* receiver, t_outlet* lent, const t_outlet* sending)
 {
-    std::vector<Lent> borrowed;
-    for (auto *o = receiver->outlets; o && lent && lent != sending; o = o->next, lent = lent->next) {
-        borrowed.push_back({ o, o->connections, o->type });
-        o->connections = lent->connections.load();
-        o->type = lent->type;
-    }
-    return borrowed;
-}
-
-void give_back(const std::vector<Lent>& borrowed)
-{
-    for (auto& [outlet, connections, type] : borrowed)
-        if (is_object(outlet)) {
-            outlet->connections = connections;
-            outlet->type = type;
-        }
+    std::vector<Borrower> borrowers;
+    for (auto* o = receiver->outlets; o && lent && lent != sending; o = o->next, lent = lent->next)
+        borrowers.push_back({ o, lend_connections(o, lent) });
+    return borrowers;
 }
 
 void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, t_symbol* selector, int32_t argc, t_atom* argv)
@@ -247,21 +232,22 @@ void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, t_symbo
         error("grab: can only connect to leftmost inlet");
         return;
     }
-    auto borrowed = lend(x, lent, sending);
-    deliver_message(x, selector, argc, argv, false);
-    give_back(borrowed);
+    auto borrowers = lend(x, lent, sending);
+    typedmess(x, selector, argc, argv);
+    for (auto [outlet, before] : borrowers)
+        take_back_connections(outlet, before);
 }
 
 }
 
 t_word outlet_grabsend(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {
-    return send_carefully(o, selector, argc, argv, [=](const Connection& c) { send_through(c.receiver, lent, o, selector, argc, argv); });
+    return send_carefully(o, [=](const Connection& c, t_symbol*) { send_through(c.receiver, lent, o, selector, argc, argv); });
 }
 
 t_word outlet_grabchain(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {
-    return send_carefully(o, selector, argc, argv, [=](const Connection& c) {
+    return send_carefully(o, [=](const Connection& c, t_symbol*) {
         if (is_outlet(c.receiver))
             outlet_grabsend(static_cast<t_outlet*>(c.receiver), lent, selector, argc, argv);
     });
@@ -304,6 +290,8 @@ t_word miss_float(t_object* x, double) { return complain(x, sym::float_); }
 
 void deliver_number(t_object* x, const t_atom& a)
 {
+    if (!is_object(x))      // one served earlier has freed it
+        return;
     if (a.type == ATOM_LONG)
         launder<IntMethod>(direct_methods(x).int_)(x, a.l);
     else if (a.type == ATOM_FLOAT)

@@ -2,8 +2,9 @@
 // never changed where a send may be reading. A new connection is written behind the last one, any other change makes a new
 // block, and the old one is given back by the collector.
 //
-// Changes hold the run lock of the sender's scheduler. An outlet or inlet that was freed has no connections and stays
-// readable until every thread has been at rest, so a send through it does nothing.
+// Changes hold the run lock of the sender's scheduler, and a lock of their own, since a receiver may end on any thread. An
+// outlet or inlet that was freed has no connections and stays readable until every thread has been at rest, so a send
+// through it does nothing.
 #pragma once
 
 #include <kiv/outlet.h>
@@ -20,22 +21,25 @@ struct Connection {
     t_object* receiver;                  // an object, for its leftmost inlet, or one of its inlets
     t_method method;                     // what an outlet with a type calls; else null
     uint32_t flags;                      // 1: monitored, 2: the message debugger stops here
-    std::vector<Monitor>* monitors;
+    const std::vector<Monitor>* monitors;
 };
 
 struct Connections {
     std::atomic<int32_t> count;
     int32_t capacity;
+    t_symbol* type;                      // the outlet's
     Connection at[];      // the last is served first
 };
 
 struct t_outlet : t_object {
     void closed();
 
-    std::atomic<Connections*> connections;
+    std::atomic<Connections*> connections;      // what sends read
+    Connections* own;                    // the same, but while another's are lent to it
     t_object* owner;
     t_symbol* type;
     t_outlet* next;
+    std::vector<t_outlet*> incoming;     // one entry for each cord that ends here
     t_inlet* relay;                      // of a chained outlet: the inlet whose messages it passes on
     std::vector<t_object*> chained;      // and who is connected to it
     bool is_chained;
@@ -62,7 +66,11 @@ t_object* owner_of_receiver(t_object* receiver);      // the object itself, or w
 int32_t outlet_index(const t_outlet* o);      // in its owner's list
 t_object* outlet_first_receiver(const t_outlet* o);
 
-// Puts an outlet's connections in another order: the first is served first.
+// An outlet speaks to whoever is connected to another, until it gets back what this returned.
+Connections* lend_connections(t_outlet* o, const t_outlet* from);
+void take_back_connections(t_outlet* o, Connections* before);
+
+// Puts an outlet's connections in another order: the first is served first. Comparing must connect nothing.
 void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b));
 
 // Tells the patcher to take the cords of an outlet or inlet that its owner deletes.

@@ -137,7 +137,7 @@ private:
             return nullptr;
         auto& known = m_sources[x];
         if (!known)
-            known = std::make_shared<PostSource>(x);
+            known.reset(new PostSource { x });
         return known;
     }
 

@@ -142,11 +142,18 @@ int32_t object_notify(void* word, t_symbol* message, void* data) noexcept
 
 // ---- registering ---------------------------------------------------------------------------------------------------------------
 
+static void tell_unregistered(const Registration* registration, int32_t count)
+{
+    if (is_debugging)
+        post("unregistering: %s in %p. ref count now %d", registration->name->name, static_cast<void*>(registration->name_space), count);
+}
+
 // Takes the name away and tells everybody attached that the object is free of it.
 static void remove_registration(t_object* x)
 {
     object_notify(x, sym::free, nullptr);
     Registration* registration;
+    bool has_name;
     {
         Lock lock(registry_lock);
         auto* extra = extra_of(x);
@@ -157,18 +164,20 @@ static void remove_registration(t_object* x)
         for (auto* client : registration->clients)
             if (auto* attached = extra_of(client))
                 std::erase(attached->attached_to, x);
-        hashtab_chuckkey(names_in(registration->name_space, false), registration->name);
+        has_name = find(registration->name_space, registration->name) == registration;
+        if (has_name)
+            hashtab_chuckkey(names_in(registration->name_space, false), registration->name);
     }
-    if (is_debugging)
-        post("unregistering: %s in %s. ref count now %d", registration->name->name, registration->name_space->name, 0);
-    release_unique_name(registration->name);
+    tell_unregistered(registration, 0);
+    if (has_name)
+        release_unique_name(registration->name);
     object_free(registration);
 }
 
 static bool may_unregister(t_object* x, Registration* registration)
 {
     if (registration->count > 1) {
-        --registration->count;
+        tell_unregistered(registration, --registration->count);
         --extra_of(x)->references;
         return false;
     }
@@ -201,9 +210,11 @@ void end_registration(t_object* x)
         object_notify(x, sym::free, nullptr);
 }
 
+// The name is free, or whoever has it is dying.
 static bool enter_registration(t_object* x, t_symbol* name_space, t_symbol* name)
 {
-    auto* registration = kiv::make<Registration>();
+    auto* names = is_dying(x) ? nullptr : names_in(name_space, true);
+    auto* registration = names ? kiv::make<Registration>() : nullptr;
     if (!registration)
         return false;
     registration->name_space = name_space;
@@ -212,7 +223,8 @@ static bool enter_registration(t_object* x, t_symbol* name_space, t_symbol* name
     registration->count = 1;
     extra_of(x)->registration = registration;
     set_extra_flags(x, Extra::REGISTERED);
-    hashtab_store(names_in(name_space, true), name, registration);
+    hashtab_chuckkey(names, name);
+    hashtab_store(names, name, registration);
     return true;
 }
 
@@ -228,6 +240,8 @@ static void attach_subscribers(t_object* x, t_symbol* name_space, t_symbol* name
             if (subscription.wants(name_space, x))
                 clients.push_back(subscription.client);
     }
+    if (clients.empty())
+        return;
     for (auto* client : clients)
         object_attach(name_space, name, client);
     object_notify(x, sym::subscribe_attach, x);
@@ -252,41 +266,35 @@ static Renamed leave_old_name(t_object* x)
     return Renamed::FREE;
 }
 
-// A name that is taken: an object of the same class gives way to the holder, who gains a reference.
-static t_object* share(Registration* taken, t_object* x)
-{
-    if (object_classname(taken->object) != object_classname(x))
-        return nullptr;
-    object_retain(taken->object);
-    ++taken->count;
-    return taken->object;
-}
-
 static void* register_copy(t_symbol* name_space, t_symbol* name, t_object* x)
 {
     auto* copy = reinterpret_cast<t_object*>(object_method(x, sym::newcopy));
     return copy ? object_register(name_space, name, copy) : nullptr;
 }
 
+// An object of the same class that has the name already takes the place of the new one; any other refuses it.
 static void* register_elsewhere(t_symbol* name_space, t_symbol* name, t_object* x)
 {
     auto renamed = leave_old_name(x);
-    bool is_taken = false;
-    void* holder = nullptr;
+    t_object* holder;
+    bool is_shared;
     {
         Lock lock(registry_lock);
-        auto* taken = find(name_space, name);
-        if (!taken && renamed == Renamed::FREE)
+        holder = retain_registered(name_space, name);
+        if (!holder && renamed == Renamed::FREE)
             return enter_registration(x, name_space, name) ? x : nullptr;
-        is_taken = taken;
-        if (taken)
-            holder = share(taken, x);
+        is_shared = holder && object_classname(holder) == object_classname(x);
+        if (is_shared)
+            ++registration_of(holder)->count;
     }
-    if (!is_taken)
-        holder = register_copy(name_space, name, x);
+    void* registered = is_shared ? holder : nullptr;
+    if (!holder)
+        registered = register_copy(name_space, name, x);
+    else if (!is_shared)
+        object_release(holder);
     if (renamed != Renamed::HELD_AND_GIVEN_UP)
         object_free(x);
-    return holder;
+    return registered;
 }
 
 void* object_register(t_symbol* name_space, t_symbol* name, void* word) noexcept
@@ -305,7 +313,7 @@ void* object_register(t_symbol* name_space, t_symbol* name, void* word) noexcept
     name_space = name_space ? name_space : sym::nobox;
     name = name ? name : symbol_unique();
     if (is_debugging)
-        post("registering: %s in %s", name->name, name_space->name);
+        post("registering: %s in %p", name->name, static_cast<void*>(name_space));
     {
         Lock lock(registry_lock);
         auto* present = registration_of(x);
@@ -314,7 +322,8 @@ void* object_register(t_symbol* name_space, t_symbol* name, void* word) noexcept
             return nullptr;
         }
         if (present && present->name == name) {
-            object_retain(x);
+            if (object_retain(x) != 0)
+                return nullptr;
             ++present->count;
             return x;
         }
@@ -330,6 +339,13 @@ void* object_findregistered(t_symbol* name_space, t_symbol* name) noexcept
     Lock lock(registry_lock);
     auto* registration = find(name_space, name);
     return registration ? registration->object : nullptr;
+}
+
+t_object* retain_registered(t_symbol* name_space, t_symbol* name)
+{
+    Lock lock(registry_lock);
+    auto* registration = find(name_space, name);
+    return registration && object_retain(registration->object) == 0 ? registration->object : nullptr;
 }
 
 int32_t object_findregisteredbyptr(t_symbol** name_space, t_symbol** name, void* x) noexcept
@@ -360,10 +376,12 @@ static void add_client(Registration* registration, t_object* client)
             post("object_attach: object %p is already attached to object %p", static_cast<void*>(client), static_cast<void*>(x));
         return;
     }
+    auto* extra = make_extra(client);
+    if (!extra)      // it couldn't leave again
+        return;
+    extra->attached_to.push_back(x);
     registration->clients.push_back(client);
     set_extra_flags(x, Extra::HAS_CLIENTS);
-    if (auto* extra = make_extra(client))
-        extra->attached_to.push_back(x);
 }
 
 static bool remove_client(Registration* registration, t_object* client)
@@ -446,9 +464,11 @@ void detach_from_all(t_object* x, Extra* extra)
     for (auto* attached : std::exchange(extra->attached_to, {}))
         if (auto* registration = registration_of(attached))
             remove_client(registration, x);
-    if (extra->flags & Extra::SUBSCRIBES)
-        for (auto& [name, entries] : subscriptions)
-            std::erase_if(entries, [&](auto& subscription) { return subscription.client == x; });
+    if (!(extra->flags & Extra::SUBSCRIBES))
+        return;
+    for (auto& [name, entries] : subscriptions)
+        std::erase_if(entries, [&](auto& subscription) { return subscription.client == x; });
+    std::erase_if(subscriptions, [](auto& of_name) { return of_name.second.empty(); });
 }
 
 // ---- subscribing: attached as soon as somebody has the name ------------------------------------------------------------------------

@@ -7,6 +7,9 @@ struct Extra;
 
 t_hashtab* reg_object_namespace_lookup(t_symbol* name_space);
 
+// Finds and retains in one step, so that nobody can free the object in between.
+t_object* retain_registered(t_symbol* name_space, t_symbol* name);
+
 // A dying object leaves all that it listens to.
 void detach_from_all(t_object* x, Extra* extra);
 

@@ -3,7 +3,13 @@
 
 #include <cstddef>
 
-#if defined(__SANITIZE_ADDRESS__)
+#ifdef __has_feature      // clang's way to tell it
+#if __has_feature(address_sanitizer)
+#define __SANITIZE_ADDRESS__
+#endif
+#endif
+
+#ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
 #include <sanitizer/lsan_interface.h>
 

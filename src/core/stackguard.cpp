@@ -116,7 +116,7 @@ private:
     void report_now()
     {
         auto* culprit = is_object(m_culprit) ? m_culprit : nullptr;
-        if (m_patcher && hooks.show_overflow && hooks.show_overflow(m_patcher, culprit, overflow_text, this))
+        if (is_object(m_patcher) && hooks.show_overflow && hooks.show_overflow(m_patcher, culprit, overflow_text, this))
             return;
         object_error(culprit, "%s", overflow_text);
         error_dismissed();
@@ -154,7 +154,7 @@ static void mark_patcher_of(t_object* culprit)
 
 void end_overflow()
 {
-    if (this_thread.depth != 0)
+    if (this_thread.depth > 1)
         return;
     mark_patcher_of(this_thread.overflow_object);
     this_thread.is_overflowing = false;

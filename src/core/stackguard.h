@@ -19,7 +19,7 @@ inline uintptr_t stack_pointer()
 
 void find_stack_limit();                  // of this thread
 void begin_overflow(t_object* owner);     // silences this thread
-void end_overflow();                      // when its outermost send has returned
+void end_overflow();                      // as its outermost send returns; does nothing further in
 
 bool is_silenced(t_object* owner);        // while `attention` is not 0
 int32_t object_overflowmarked(t_object* x);

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/debug.h"
 #include "core/hooks.h"
 #include "core/keynumber.h"
 #include "core/objectrange.h"
@@ -255,7 +256,7 @@ void mess_init()
 t_symbol* gensym(const char* text) noexcept
 {
     if (wants_context(text)) [[unlikely]]
-        return intern(in_context(text));
+        return intern(in_context(text).substr(0, longest_name));
     size_t length = std::strlen(text);
     if (length > longest_name) [[unlikely]]
         return intern(std::string(text, longest_name));
@@ -281,15 +282,22 @@ t_symbol* gensym_add(const char* text, int32_t) noexcept
     return table.add(cut, SymbolTable::hash_of(cut.data(), cut.size()));
 }
 
+static t_symbol* take_released_name()
+{
+    std::lock_guard lock(released_lock);
+    if (released.size() <= 10000)
+        return nullptr;
+    auto* name = released.front();
+    released.pop_front();
+    return name;
+}
+
 t_symbol* symbol_unique() noexcept
 {
-    {
-        std::lock_guard lock(released_lock);
-        if (released.size() > 10000) {
-            auto* name = released.front();
-            released.pop_front();
-            return name;
-        }
+    if (auto* name = take_released_name()) {
+        if (is_debugging)
+            post("symbol_unique: reusing %s", name->name);
+        return name;
     }
     static std::atomic<int32_t> count;
     char text[32];
@@ -303,6 +311,8 @@ void release_unique_name(t_symbol* name)
     auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
     if (text.size() != 10 || text[0] != 'u' || !std::all_of(text.begin() + 1, text.end(), is_digit))
         return;
+    if (is_debugging)
+        post("object_unregister: slating unique sym %s for reuse", name->name);
     std::lock_guard lock(released_lock);
     released.push_back(name);
 }

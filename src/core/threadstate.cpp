@@ -1,7 +1,5 @@
 #include "core/threadstate.h"
 
-#include <unistd.h>
-
 constinit thread_local ThreadState this_thread {};
 
 static constinit thread_local bool is_main_thread = false;

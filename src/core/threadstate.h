@@ -21,8 +21,8 @@ struct ThreadState {
     t_object* overflow_object;
     bool is_overflowing;                 // silent until the outermost send has returned
 
-    t_object* proxy;                     // delivering now, with the number of its inlet
-    int32_t proxy_number;
+    t_object* proxy;                     // through which the present message came
+    struct Delivery* delivery;           // of the innermost proxy that is delivering
 
     t_class* pending_subclass;           // whom the superclass's constructor makes an object for
     struct RunningMethod* running_method;
@@ -43,22 +43,30 @@ bool on_main_thread();
 
 void list_this_thread();      // before its first send or context; again does nothing
 
-// While one of these lives, nothing that the thread can reach is reclaimed: Busy(this_thread.depth) during a send,
-// Busy(this_thread.contexts) during an event context. The thread is listed by then.
+// While a count is raised, nothing that the thread can reach is reclaimed: this_thread.depth during a send,
+// this_thread.contexts during an event context. The thread is listed by then.
+inline void become_busy(std::atomic<uint32_t>& count)
+{
+    count.store(count.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+    std::atomic_signal_fence(std::memory_order_seq_cst);      // no instruction: the compiler may not read a list first
+}
+
+inline void end_being_busy(std::atomic<uint32_t>& count)
+{
+    count.store(count.load(std::memory_order_relaxed) - 1, std::memory_order_release);
+    if (this_thread.is_at_rest())
+        this_thread.rests.store(this_thread.rests.load(std::memory_order_relaxed) + 1, std::memory_order_release);
+}
+
+// Raises a count as long as it lives.
 class Busy {
 public:
     explicit Busy(std::atomic<uint32_t>& count)
         : m_count(count)
     {
-        m_count.store(m_count.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
-        std::atomic_signal_fence(std::memory_order_seq_cst);      // no instruction: the compiler may not read a list first
+        become_busy(m_count);
     }
-    ~Busy()
-    {
-        m_count.store(m_count.load(std::memory_order_relaxed) - 1, std::memory_order_release);
-        if (this_thread.is_at_rest())
-            this_thread.rests.store(this_thread.rests.load(std::memory_order_relaxed) + 1, std::memory_order_release);
-    }
+    ~Busy() { end_being_busy(m_count); }
     Busy(const Busy&) = delete;
     Busy& operator=(const Busy&) = delete;
 

@@ -35,10 +35,11 @@ t_word c_object_method(void* x, t_symbol* selector, ...) noexcept
 {
     GIVEN(t_word, w, selector);
     GIVEN(double, d, selector);
-    if (auto target = object_method_target(x, selector); target.function)
+    auto target = object_method_target(x, selector);
+    if (target.function)
         return kiv::call(target.function, target.object, w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7], d[0], d[1], d[2], d[3],
             d[4], d[5], d[6], d[7]);
-    return object_method_imp(x, selector, w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7]);
+    return object_method_imp(target.object, selector, w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7]);
 }
 
 t_word c_object_this_method(void* x, t_symbol* selector, ...) noexcept

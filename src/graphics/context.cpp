@@ -1,5 +1,6 @@
 #include "graphics/context.h"
 
+#include "graphics/graphics.h"
 #include "graphics/typeface.h"
 
 namespace {

@@ -86,5 +86,3 @@ void jgraphics_stroke_preserve_with_alpha(t_jgraphics* g, double alpha);
 
 t_jpath* jgraphics_path_createstroked(const t_jpath* path, double width);      // the outline of a line that wide
 void jgraphics_text_path(t_jgraphics* g, const char* text);
-
-void jgraphics_init();      // once, while the program starts

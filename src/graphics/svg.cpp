@@ -1,5 +1,6 @@
 #include <kiv/svg.h>
 
+#include "core/number.h"
 #include "graphics/context.h"
 
 #include <expat.h>
@@ -10,6 +11,8 @@ struct t_jsvg {
 };
 
 namespace {
+
+constexpr const char* dash_array = "stroke-dasharray";
 
 // Reads the text into the library's elements. The library's own reader follows nesting and entities as far as they go.
 class DocumentReader {
@@ -94,12 +97,30 @@ private:
 
     void collect(juce::XmlElement& element)
     {
-        if (element.hasAttribute("id"))
-            m_by_id.emplace(element.getStringAttribute("id"), &element);
+        // Where a name is taken already, the library might go on to the next element that has it.
+        auto id = element.getStringAttribute("id");
+        if (id.isNotEmpty() && (element.hasTagName("defs") || !m_by_id.emplace(id, &element).second))
+            element.removeAttribute("id");
         if (element.hasAttribute(link))
             m_links.push_back(&element);
+        if (element.hasTagNameIgnoringNamespace("clipPath"))
+            leave_only_shapes(element);
         for (auto* child : element.getChildIterator())
             collect(*child);
+    }
+
+    // Groups have no place in a clip path, and what is in them could be clipped by the same one again.
+    static void leave_only_shapes(juce::XmlElement& clip_path)
+    {
+        std::vector<juce::XmlElement*> groups;
+        for (auto* child : clip_path.getChildIterator()) {
+            child->setAttribute(dash_array, "none");
+            for (auto* name : { "g", "svg", "switch", "a" })
+                if (child->hasTagNameIgnoringNamespace(name))
+                    groups.push_back(child);
+        }
+        for (auto* group : groups)
+            clip_path.removeChildElement(group, true);
     }
 
     bool ends(const juce::XmlElement& first) const
@@ -114,19 +135,76 @@ private:
         return false;
     }
 
+    // It will be made as large as the element says.
     static bool holds_picture(const juce::XmlElement& element)
     {
         auto data = element.getStringAttribute(link);
         juce::MemoryOutputStream bytes;
-        return data.startsWith("data:")
-            && juce::Base64::convertFromBase64(
-                bytes, data.fromFirstOccurrenceOf(",", false, false).removeCharacters("\t\n\r "))
-            && read_image(bytes.getData(), bytes.getDataSize()).isValid();
+        if (!data.startsWith("data:")
+            || !juce::Base64::convertFromBase64(
+                bytes, data.fromFirstOccurrenceOf(",", false, false).removeCharacters("\t\n\r ")))
+            return false;
+        auto image = read_image(bytes.getData(), bytes.getDataSize());
+        auto length = [&](const char* side, int own) { return to_int(element.getDoubleAttribute(side, own)); };
+        return image.isValid() && can_be_held(length("width", image.getWidth()), length("height", image.getHeight()));
     }
 
     std::map<juce::String, juce::XmlElement*> m_by_id;
     std::vector<juce::XmlElement*> m_links;
 };
+
+// The length of the finest dashes in a drawing, wherever they are written; infinite when there are none.
+double finest_dashes(const juce::XmlElement& element)
+{
+    double finest = std::numeric_limits<double>::infinity();
+    auto look_at = [&](const juce::String& dashes) {
+        double length = 0;
+        for (auto& number : juce::StringArray::fromTokens(dashes, " ,:", ""))
+            length += std::max(number.getDoubleValue(), 0.0);
+        finest = std::min(finest, std::max(length, 0.001));
+    };
+    if (element.hasAttribute(dash_array))
+        look_at(element.getStringAttribute(dash_array));
+    auto style = (element.isTextElement() ? element.getText() : element.getStringAttribute("style")).toStdString();
+    for (size_t at = 0; (at = style.find(dash_array, at)) != style.npos;) {
+        at += strlen(dash_array);
+        look_at(style.substr(at, style.find_first_of(";}", at) - at));
+    }
+    for (auto* child : element.getChildIterator())
+        finest = std::min(finest, finest_dashes(*child));
+    return finest;
+}
+
+void remove_dashes(juce::XmlElement& element)
+{
+    if (!element.isTextElement())
+        element.setAttribute(dash_array, "none");
+    for (auto* child : element.getChildIterator())
+        remove_dashes(*child);
+}
+
+double length_of_lines(const juce::Component& drawing)
+{
+    auto* path = dynamic_cast<const juce::DrawablePath*>(&drawing);
+    double length = path ? path->getPath().getLength() : 0;
+    for (auto* child : drawing.getChildren())
+        length += length_of_lines(*child);
+    return length;
+}
+
+// The library makes all dashes at once, however many there are, so it gets to see them only when they can be counted.
+std::unique_ptr<juce::Drawable> make_drawable(const juce::XmlElement& document)
+{
+    constexpr double most_dashes = 100000;
+    double finest = finest_dashes(document);
+    if (std::isinf(finest))
+        return juce::Drawable::createFromSVG(document);
+    auto plain = document;
+    remove_dashes(plain);
+    auto drawable = juce::Drawable::createFromSVG(plain);
+    return drawable && length_of_lines(*drawable) / finest < most_dashes ? juce::Drawable::createFromSVG(document)
+                                                                         : std::move(drawable);
+}
 
 }
 
@@ -136,7 +214,7 @@ t_jsvg* jsvg_create_from_xmlstring(const char* text) noexcept
     if (!document)
         return nullptr;
     LinkGuard guard(*document);
-    return new t_jsvg { juce::Drawable::createFromSVG(*document) };
+    return new t_jsvg { make_drawable(*document) };
 }
 
 t_jsvg* jsvg_create_from_resource(const t_resource* module, const char* name) noexcept

@@ -107,7 +107,8 @@ void jtextlayout_set(t_jtextlayout* layout, const char* text, const t_jfont* fon
     float baseline = is_placed_later ? 0.0f : within_reach(float(jgraphics_round(y + font->font.getAscent())));
 
     if (is_one_line)
-        glyphs.addCurtailedLineOfText(font->font, text_of(text), left, baseline, w, flags == LAYOUT_ONE_LINE_ELLIPSIS);
+        glyphs.addCurtailedLineOfText(font->font, text_of(text), left, baseline, w,
+            (flags & LAYOUT_ONE_LINE_ELLIPSIS) == LAYOUT_ONE_LINE_ELLIPSIS);
     else
         glyphs.addJustifiedText(font->font, text_of(text), left, baseline, w, justification);
     if (is_placed_later || (is_one_line && justification > JUSTIFY_LEFT))

@@ -2,6 +2,7 @@
 
 #include <kiv/post.h>
 
+#include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
 #include "core/object.h"
@@ -14,7 +15,9 @@
 #include "files/pathcache.h"
 #include "files/searchpath.h"
 #include "files/xmltree.h"
-#include "system/charset.h"
+#include "graphics/graphics.h"
+#include "objects/dict.h"
+#include "system/system.h"
 
 namespace {
 
@@ -24,12 +27,16 @@ struct Step {
 };
 
 constexpr ClassSetup classes[] = {
+    { "scheduler", scheduler_init },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "xmltree", xmltree_init },
     { "pathcache_fast", pathcache_initclass },
     { "dependencylist", dependencylist_initclass },
     { "dependency", dependency_initclass },
+    { "dict", dict_initclass },
+    { "graph", multigraph_initclass },
+    { "through", through_initclass },
 };
 
 constexpr Step steps[] = {
@@ -43,7 +50,13 @@ constexpr Step steps[] = {
     { "m_obj_init", [] { return make_object_maker(), true; } },
     { "path_initprefs", [] { return path_initprefs(), true; } },
     { "xpcoll_init", [] { return xpcoll_init(), true; } },
+    { "sched_init", [] { return sched_init(), true; } },
     { "path_buildcache", [] { return path_buildcache(), true; } },
+    { "eventreporter_init", [] { return eventreporter_init(), true; } },
+    { "jgraphics_init", [] { return jgraphics_init(), true; } },
+    { "mgraphics_initclass", [] { return mgraphics_initclass(), true; } },
+    { "qd_initclass", [] { return qd_initclass(), true; } },
+    { "bitwrap_init", [] { return true; } },      // the resampling filters need no preparation
 };
 
 }

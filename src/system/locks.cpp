@@ -7,7 +7,7 @@
 
 #include "core/critical.h"
 
-// ---- mutexes -----------------------------------------------------------------------------------------------------------
+// ---- mutexes -------------------------------------------------------------------------------------------------------
 int32_t systhread_mutex_new(t_systhread_mutex* mutex, int32_t) noexcept
 {
     critical_new(mutex);
@@ -53,7 +53,7 @@ int32_t systhread_mutex_newlock(t_systhread_mutex* mutex, int32_t) noexcept
     return systhread_mutex_lock(slot.load(std::memory_order_relaxed));
 }
 
-// ---- conditions --------------------------------------------------------------------------------------------------------
+// ---- conditions ----------------------------------------------------------------------------------------------------
 struct t_systhread_condition {
     pthread_cond_t condition = PTHREAD_COND_INITIALIZER;
 
@@ -89,7 +89,7 @@ int32_t systhread_cond_broadcast(t_systhread_cond condition) noexcept
     return condition && pthread_cond_broadcast(&condition->condition) == 0 ? 0 : -1;
 }
 
-// ---- many readers or one writer ------------------------------------------------------------------------------------------
+// ---- many readers or one writer ------------------------------------------------------------------------------------
 // Readers go first, so one may read again while a writer waits. The writer may also write and read again.
 struct t_systhread_readwrite {
     pthread_rwlock_t lock = PTHREAD_RWLOCK_INITIALIZER;
@@ -101,9 +101,10 @@ struct t_systhread_readwrite {
 
     bool enter_again()
     {
-        bool is_writer = writer.load(std::memory_order_relaxed) == systhread_self();
-        entered_again += is_writer;
-        return is_writer;
+        if (writer.load(std::memory_order_relaxed) != systhread_self())
+            return false;
+        ++entered_again;
+        return true;
     }
 };
 
@@ -120,7 +121,8 @@ int32_t enter(t_systhread_rwlock x, int (*try_once)(pthread_rwlock_t*), int (*wa
     double spin_time = x->spin_time;
     if (!wait || spin_time <= 0)
         return wait && wait(&x->lock) == 0 ? 0 : -1;
-    for (auto begin = steady_clock::now(); duration<double, std::milli>(steady_clock::now() - begin).count() <= spin_time;) {
+    auto end = steady_clock::now() + duration<double, std::milli>(spin_time);
+    while (steady_clock::now() <= end) {
         std::this_thread::sleep_for(50us);
         if (try_once(&x->lock) == 0)
             return 0;

@@ -62,7 +62,8 @@ bool SharedSegment::attach(size_t size, bool is_read_only, const std::function<v
     struct stat state;
     if (fstat(m_file, &state) != 0 || size_t(state.st_size) < std::max<size_t>(size, 1))
         return false;
-    void* memory = mmap(nullptr, state.st_size, is_read_only ? PROT_READ : PROT_READ | PROT_WRITE, MAP_SHARED, m_file, 0);
+    int access = is_read_only ? PROT_READ : PROT_READ | PROT_WRITE;
+    void* memory = mmap(nullptr, state.st_size, access, MAP_SHARED, m_file, 0);
     if (memory == MAP_FAILED)
         return false;
     m_memory = memory;

@@ -13,7 +13,7 @@
 #include <utility>
 
 #include "core/symbols.h"
-#include "system/charset.h"
+#include "core/charset.h"
 
 namespace {
 

@@ -34,9 +34,10 @@ struct Thread {
     int32_t status = 0;
 };
 
-// Everyone who was started here, until joined, and whoever else had a priority set.
-CriticalRegion threads_region;
-std::unordered_map<t_systhread, std::shared_ptr<Thread>> threads;
+// Everyone who was started here, until joined, and whoever else had a priority set. Never destroyed: some may still run
+// when the program ends.
+CriticalRegion& threads_region = *new CriticalRegion;
+auto& threads = *new std::unordered_map<t_systhread, std::shared_ptr<Thread>>;
 
 constinit thread_local Thread* own_thread = nullptr;
 constinit thread_local bool runs_scheduler = false;
@@ -53,7 +54,7 @@ bool is_running(t_systhread id)
     return id > 0 && syscall(SYS_tgkill, getpid(), id, 0) == 0;
 }
 
-// The first object that a thread has for itself, so the last that goes: whoever joins finds nothing of the thread running.
+// The first object that a thread has for itself, so the last that goes: once it is joined nothing of it runs.
 struct ThreadEnd {
     std::shared_ptr<Thread> thread;
 
@@ -83,7 +84,7 @@ void* run_thread(void* given)
     return nullptr;
 }
 
-// ---- priorities: -15 (idle) to 15 (time critical), -30 to 30 for callers --------------------------------------------------
+// ---- priorities: -15 (idle) to 15 (time critical), -30 to 30 for callers -------------------------------------------
 constexpr int32_t time_critical = 15;
 
 // Computed in just this order: some results are one off the even number that one would expect.
@@ -109,7 +110,7 @@ void apply_priority(t_systhread id, int32_t priority)
 int32_t systhread_create(void* (*function)(void*), void* argument, int32_t stack_size, int32_t priority, int32_t,
     t_systhread* thread) noexcept
 {
-    auto started = std::make_shared<Thread>(function, argument, priority);
+    std::shared_ptr<Thread> started(new Thread { function, argument, priority });
     pthread_attr_t kind;
     pthread_attr_init(&kind);
     pthread_attr_setdetachstate(&kind, PTHREAD_CREATE_DETACHED);
@@ -211,7 +212,7 @@ void systhread_eliminatedenormals(void) noexcept
     _mm_setcsr(_mm_getcsr() | flush_to_zero | denormals_are_zero);
 }
 
-// ---- values that each thread has for itself ------------------------------------------------------------------------------
+// ---- values that each thread has for itself ------------------------------------------------------------------------
 struct t_systhread_slot {
     pthread_key_t key;
 };

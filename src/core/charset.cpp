@@ -1,4 +1,4 @@
-#include "system/charset.h"
+#include "core/charset.h"
 
 #include <iconv.h>
 #include <utf8proc.h>
@@ -27,7 +27,7 @@ struct CharacterSet {
 
     t_symbol* name;
     Form form;
-    std::u16string_view upper = {};      // the characters of the bytes from 0x80 on; behind its end a byte is its own character
+    std::u16string_view upper = {};      // of the bytes from 0x80 on; behind its end a byte is its own character
 };
 
 constexpr std::u16string_view macroman =
@@ -283,7 +283,9 @@ int32_t charset_convert(t_symbol* from, const char* text, int32_t length, t_symb
     *result = nullptr;
     int32_t converted_length = 0;
     auto sets = find_sets(from, to);
-    int32_t answer = sets && length > 0 ? convert(*sets->from, *sets->to, { text, size_t(length) }, result, &converted_length) : FAILED;
+    int32_t answer = FAILED;
+    if (sets && length > 0)
+        answer = convert(*sets->from, *sets->to, { text, size_t(length) }, result, &converted_length);
     if (answer == 0 && (*result)[converted_length - 1] != 0)
         ++converted_length;      // the 0 that stands behind the text
     if (result_length)
@@ -326,9 +328,10 @@ char* charset_macromantoutf8(int32_t length, const char* text, int32_t* result_l
     int32_t own_length;
     int32_t& converted_length = result_length ? *result_length : own_length;
     converted_length = 0;
-    if (text && length != 0)
-        convert(*find_set(sym::macroman), *find_set(sym::utf_8), { text, length < 0 ? strlen(text) + 1 : size_t(length) },
-            &result, &converted_length);
+    if (text && length != 0) {
+        size_t size = length < 0 ? strlen(text) + 1 : size_t(length);
+        convert(*find_set(sym::macroman), *find_set(sym::utf_8), { text, size }, &result, &converted_length);
+    }
     return result;
 }
 

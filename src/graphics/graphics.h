@@ -1,0 +1,16 @@
+// How the drawing room starts, and what it asks of the rooms that stand on it, which set their hooks while they start.
+#pragma once
+
+#include <kiv/api.h>
+
+struct GraphicsHooks {
+    // Has a box drawn again. It may be an object of any kind.
+    void (*redraw_box)(t_object* x) = [](t_object*) {};
+};
+
+inline GraphicsHooks graphics_hooks;
+
+// Start-up steps in their order, between which other rooms have theirs.
+void jgraphics_init();
+void mgraphics_initclass();      // the classes by which messages draw
+void qd_initclass();

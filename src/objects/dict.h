@@ -1,0 +1,45 @@
+// A named dictionary as an object: "dict" in patchers, and "dictwrap" for code that sends messages and wants the answers
+// returned. All that have the same name hold the same dictionary, each with a reference of its own, and may use it from
+// several threads. So whatever is done holds the lock of that dictionary, which also keeps those inside it, and is sent or
+// told when it is over.
+#pragma once
+
+#include <kiv/box.h>
+#include <kiv/dictionary.h>
+
+#include <vector>
+
+struct t_dict : kiv::Object {
+    // The name from the leading arguments or a new one, then the attributes, then the contents saved with the box.
+    void begin(kiv::Atoms arguments);
+    void closed();
+
+    void set_name(t_symbol* new_name);      // empty: a name that nobody has
+    void tell_modified();
+
+    void clear();
+    void clone(t_symbol* other);
+    void set(t_symbol* selector, kiv::Atoms atoms);      // "set" or "replace", which makes the dictionaries on the way
+    void append(t_symbol* selector, kiv::Atoms atoms);
+    void remove(t_symbol* path);
+    bool contains(const t_atom& path);
+    void pull_from_coll(t_symbol* coll);
+    void push_to_coll(t_symbol* coll);
+
+    std::vector<t_symbol*> keys(bool is_sorted);
+
+    t_symbol* name = nullptr;
+    t_dictionary* dictionary = nullptr;
+
+private:
+    t_dictionary* change(bool creates, kiv::Atoms atoms);
+    bool store(t_dictionary* d, t_symbol* key, kiv::Atoms values);
+    bool store_member(t_dictionary* d, t_symbol* key, int32_t index, kiv::Atoms values);
+    bool find_coll(t_symbol* coll, struct t_coll_data*& data);
+    bool is_deferred(t_method method, t_symbol* argument);
+};
+
+// The names of all dictionaries, without those that nobody chose unless all are wanted.
+std::vector<t_symbol*> dictionary_names(bool all);
+
+void dict_initclass();

@@ -1,0 +1,36 @@
+// How the room of time and work starts and stops, and what it asks of the rooms that stand on it. Those set their hooks while
+// they start.
+#pragma once
+
+#include <kiv/boxcolor.h>
+
+class PostReader;
+
+struct SystemHooks {
+    // Hands on the oldest packet that a MIDI port received; false when there is none. Null while no driver is there.
+    bool (*deliver_midi)(double now) = nullptr;
+    // Saves the ports' settings and stops the drivers.
+    void (*stop_midi)() = [] { };
+
+    // The text with that number in a plug-in's list of assistance texts.
+    const char* (*assistance)(int32_t list, int32_t number) = [](int32_t, int32_t) { return ""; };
+    void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) { };
+
+    // Whether the user has a message held to look at it: boxes are not called from outside until he lets it go on.
+    bool (*is_message_held)() = [] { return false; };
+};
+
+extern SystemHooks system_hooks;
+
+void set_core_hooks();      // once the main scheduler is there
+
+// Start-up steps, in their order.
+void scheduler_init();      // this and the next two: class set-ups of the object system. It also sets the core's hooks
+void multigraph_initclass();
+void through_initclass();
+void sched_init();
+void eventreporter_init();
+void sched_stop();          // at quitting: no clock fires afterwards
+
+// Who shows posted lines. They reach it on the main thread, at most every fifth of a second.
+void set_post_reader(PostReader* reader);
