@@ -17,6 +17,8 @@ int32_t preferences_define(const char* name, const char* type, const char* label
     int32_t attribute_flags, t_preference_getter getter, t_preference_setter setter, int32_t flags) noexcept;
 int32_t preferences_defineoption(const char* name, const char* label, const char* category, char* option,
     t_preference_notifier notifier, int32_t flags) noexcept;
+int32_t preferences_class_define(t_class* c, const char* name, const char* type, const char* label, const char* style,
+    const char* category, int32_t attribute_flags) noexcept;      // for the objects of another class
 int32_t preferences_getlong(const char* name) noexcept;
 
 // The folder, or one inside it; `create` makes it when it isn't there.

@@ -14,6 +14,7 @@
 
 #include "core/atom.h"
 #include "core/attribute.h"
+#include "core/util.h"
 #include "files/names.h"
 #include "files/pathtable.h"
 #include "files/places.h"
@@ -28,6 +29,7 @@ struct Preference {
     t_preference_setter setter;
     char* option;
     t_preference_notifier notifier;
+    t_symbol* attribute;      // of the same object, which has the value
 };
 
 t_class* owner_class;
@@ -46,9 +48,11 @@ t_dictionary* read_values()
     return values;
 }
 
-int32_t get_preference(void*, t_attribute* a, int32_t* argc, t_atom** argv)
+int32_t get_preference(void* x, t_attribute* a, int32_t* argc, t_atom** argv)
 {
     auto& p = preferences[a->name];
+    if (p.attribute)
+        return object_attr_getvalueof(x, p.attribute, argc, argv);
     if (p.getter)
         return p.getter(argc, argv);
     t_atom value;
@@ -56,9 +60,11 @@ int32_t get_preference(void*, t_attribute* a, int32_t* argc, t_atom** argv)
     return atoms_copyout(argc, argv, 1, &value);
 }
 
-int32_t set_preference(void*, t_attribute* a, int32_t argc, t_atom* argv)
+int32_t set_preference(void* x, t_attribute* a, int32_t argc, t_atom* argv)
 {
     auto& p = preferences[a->name];
+    if (p.attribute)
+        return object_attr_setvalueof(x, p.attribute, argc, argv);
     if (p.setter)
         return p.setter(argc, argv);
     if (!p.option || argc < 1)
@@ -69,18 +75,18 @@ int32_t set_preference(void*, t_attribute* a, int32_t argc, t_atom* argv)
     return 0;
 }
 
-void describe(t_symbol* name, const char* property, const char* text)
+void describe(t_class* c, t_symbol* name, const char* property, const char* text)
 {
     t_atom value;
     atom_setsym(&value, gensym(text));
-    class_attr_addattr_atoms(owner_class, name, property, sym::symbol, 0, 1, &value);
+    class_attr_addattr_atoms(c, name, property, sym::symbol, 0, 1, &value);
 }
 
-void mark(t_symbol* name, const char* property)
+void mark(t_class* c, t_symbol* name, const char* property)
 {
     t_atom value;
     atom_setlong(&value, 1);
-    class_attr_addattr_atoms(owner_class, name, property, sym::long_, 0, 1, &value);
+    class_attr_addattr_atoms(c, name, property, sym::long_, 0, 1, &value);
 }
 
 void take_value(t_symbol* name)
@@ -90,29 +96,48 @@ void take_value(t_symbol* name)
         dictionary_getattribute(values, name, name, owner());
 }
 
-int32_t define(const char* name, const char* type, const char* label, const char* style, const char* category, int32_t attribute_flags,
-    const Preference& preference, int32_t flags)
+struct Description {
+    const char* name;
+    const char* type;
+    const char* label;
+    const char* style;
+    const char* category;
+    int32_t flags;      // of the attribute
+    const char* value = nullptr;      // the first one
+};
+
+int32_t define(t_class* c, const Description& d, t_method getter, t_method setter)
 {
-    if (!owner_class)
+    if (!c)
         return -1;
-    t_symbol* s = gensym(name);
-    if (!class_attr_get(owner_class, s)) {
-        bool is_stored_here = !preference.getter && !preference.setter && !preference.option;
-        preferences[s] = preference;
-        auto getter = is_stored_here ? nullptr : reinterpret_cast<t_method>(get_preference);
-        auto setter = is_stored_here ? nullptr : reinterpret_cast<t_method>(set_preference);
-        class_addattr(owner_class, attribute_new(name, gensym(type), attribute_flags, getter, setter));
-        mark(s, "save");
+    t_symbol* name = gensym(d.name);
+    if (!class_attr_get(c, name)) {
+        class_addattr(c, attribute_new(d.name, gensym(d.type), d.flags, getter, setter));
+        mark(c, name, "save");
+        ReceivedAtoms first([&](int32_t* argc, t_atom** argv) { atom_setparse(argc, argv, d.value ? d.value : ""); });
+        if (d.value)
+            class_attr_get(c, name)->set(nullptr, first.argc, first.argv);
     }
-    if (category)
-        describe(s, "category", str_tr(category));
-    if (label)
-        describe(s, "label", str_tr(label));
-    if (style)
-        describe(s, "style", style);
+    if (d.category)
+        describe(c, name, "category", str_tr(d.category));
+    if (d.label)
+        describe(c, name, "label", quotestring(str_tr(d.label)));
+    if (d.style)
+        describe(c, name, "style", d.style);
+    return 0;
+}
+
+int32_t define(const Description& d, const Preference& preference, int32_t flags)
+{
+    t_symbol* name = gensym(d.name);
+    preferences.emplace(name, preference);
+    bool is_stored_here = !preference.getter && !preference.setter && !preference.option && !preference.attribute;
+    if (define(owner_class, d, is_stored_here ? nullptr : reinterpret_cast<t_method>(get_preference),
+            is_stored_here ? nullptr : reinterpret_cast<t_method>(set_preference)) != 0)
+        return -1;
     if (flags & PREFERENCE_INVISIBLE)
-        mark(s, "invisible");
-    take_value(s);
+        mark(owner_class, name, "invisible");
+    take_value(name);
     return 0;
 }
 
@@ -125,48 +150,35 @@ void tell(PreferencesEvent event)
         listener(event, folder);
 }
 
-// The built-in ones whose value nobody else keeps.
-struct {
-    const char* name;
-    const char* type;
-    const char* label;
-    const char* category;
-    const char* style;
-    const char* value;
-} constexpr built_in[] = {
-    { "fixwidthonfontchange", "long", "Fix Width on Font Change", "Font", "onoff", "1" },
-    { "fixwidthratio", "float32", "Fix Width Ratio", "Font", nullptr, "1." },
-    { "autoboxedit_patching", "long", "Edit New Objects while Patching", "Patching", "onoff", "0" },
-    { "autoboxedit_presentation", "long", "Edit New Objects in Presentation", "Patching", "onoff", "0" },
-    { "selecttextonclick_patching", "long", "Select Text on Click while Patching", "Patching", "onoff", "0" },
-    { "selecttextonclick_presentation", "long", "Select Text on Click in Presentation", "Patching", "onoff", "0" },
-    { "savedialogshowsfilelocation", "long", "Save Dialogs Show the File's Location", "Files", "onoff", "0" },
-    { "layoutbubbles", "long", "Layout Bubbles", "Assistance", "onoff", "1" },
-    { "assistance", "long", "Assistance Bubbles", "Assistance", "onoff", "1" },
-    { "probeenable", "long", "Signal Probe", "Assistance", "onoff", "0" },
-    { "system_fontname", "symbol", "System Font", "Font", "font", "Arial" },
-    { "nativetextrendering", "long", "Native Text Rendering", "Font", "onoff", "0" },
-    { "allwindowsactive", "long", "All Windows Active", "Windows", "onoff", "0" },
-    { "kivatstartup", "long", "Kiv Window at Startup", "Windows", "onoff", "1" },
-    { "disablewindowanimation", "long", "Disable Window Animation", "Windows", "onoff", "0" },
-    { "export_dpi", "long", "Image Export Resolution (dpi)", "Files", nullptr, "72" },
-    { "gridshowdefault", "long", "Show Grid in New Patchers", "Patching", "onoff", "0" },
-    { "gridsnapdefault", "long", "Snap to Grid in New Patchers", "Patching", "onoff", "0" },
-    { "snaptoobjectsdefault", "long", "Snap to Objects in New Patchers", "Patching", "onoff", "1" },
-};
-
 }
 
 int32_t preferences_define(const char* name, const char* type, const char* label, const char* style, const char* category,
     int32_t attribute_flags, t_preference_getter getter, t_preference_setter setter, int32_t flags) noexcept
 {
-    return define(name, type, label, style, category, attribute_flags, { getter, setter, nullptr, nullptr }, flags);
+    return define({ name, type, label, style, category, attribute_flags }, { getter, setter }, flags);
 }
 
 int32_t preferences_defineoption(const char* name, const char* label, const char* category, char* option,
     t_preference_notifier notifier, int32_t flags) noexcept
 {
-    return define(name, "long", label, "onoff", category, 0, { nullptr, nullptr, option, notifier }, flags);
+    return define({ name, "long", label, "onoff", category, 0 }, { .option = option, .notifier = notifier }, flags);
+}
+
+int32_t preferences_class_define(t_class* c, const char* name, const char* type, const char* label, const char* style,
+    const char* category, int32_t attribute_flags) noexcept
+{
+    return define(c, { name, type, label, style, category, attribute_flags }, nullptr, nullptr);
+}
+
+int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style, const char* category,
+    const char* value)
+{
+    return define({ name, type, label, style, category, 0, value }, { }, 0);
+}
+
+int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category, const char* attribute)
+{
+    return define({ name, type, label, nullptr, category, 0 }, { .attribute = gensym(attribute) }, 0);
 }
 
 int32_t preferences_getlong(const char* name) noexcept { return owner() ? object_attr_getlong(owner(), gensym(name)) : 0; }
@@ -182,23 +194,7 @@ int32_t preferences_getfolder(const char* subfolder, int32_t create, t_pathid* p
     return *path != 0 ? 0 : -1;
 }
 
-void preferences_definecore(t_class* kiv_class)
-{
-    owner_class = kiv_class;
-    for (auto& p : built_in) {
-        preferences_define(p.name, p.type, p.label, p.style, p.category, 0, nullptr, nullptr, 0);
-        t_attribute* a = class_attr_get(owner_class, gensym(p.name));
-        ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { atom_setparse(argc, argv, p.value); });
-        a->set(nullptr, value.argc, value.argv);
-    }
-}
-
-void preferences_setdefaults()
-{
-    for (auto& p : built_in)
-        if (owner())
-            object_attr_setparse(owner(), gensym(p.name), p.value);
-}
+void preferences_setclass(t_class* kiv_class) { owner_class = kiv_class; }
 
 void preferences_preload()
 {

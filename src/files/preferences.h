@@ -4,11 +4,19 @@
 #include <kiv/dictionary.h>
 #include <kiv/preferences.h>
 
-void preferences_definecore(t_class* kiv_class);      // makes this class the one that has them
+void preferences_definecore(t_class* kiv_class);      // the built-in ones, and this class is the one that has them all
+void preferences_setclass(t_class* kiv_class);
 void preferences_preload();                           // reads the file, as far as anybody has asked for it
 void preferences_startup();
 void preferences_setdefaults();
 int32_t preferences_write();
+
+// One whose value is kept with it, and is this one at first.
+int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style, const char* category,
+    const char* value);
+
+// One whose value is another attribute of the kiv object.
+int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category, const char* attribute);
 
 // What the file held when the program started; null without one.
 t_dictionary* preferences_file();
