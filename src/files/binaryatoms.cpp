@@ -5,6 +5,7 @@
 
 #include <bit>
 
+#include "core/atom.h"
 #include "files/bytes.h"
 
 namespace {
@@ -29,7 +30,7 @@ void put_atom(std::string& bytes, const t_atom& a)
         break;
     case ATOM_SYMBOL:
     case ATOM_DOLLARSYMBOL:
-        bytes.append(a.s->name).append(1, 0);
+        bytes.append(name_of(a.s)).append(1, 0);
         break;
     }
 }
