@@ -144,6 +144,13 @@ int32_t path_getnext(t_pathlist* list, t_pathid* path) noexcept
     return 0;
 }
 
+int16_t defvolume() noexcept
+{
+    t_pathid first = 0;
+    path_getnext(&search_paths().default_, &first);
+    return first;
+}
+
 t_pathlist* path_getsearchlist() noexcept
 {
     auto& search = search_paths().search;
