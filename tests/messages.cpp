@@ -190,7 +190,7 @@ TEST_F(Messages, HaveTheEmptySymbolInPlaceOfNull)
         void symbol(t_symbol* s) { heard.push_back("symbol '" + std::string(s->name) + "'"); }
         void object(t_object*) { heard.push_back("object"); }
     };
-    kiv::Class<Typed>("test.typed", sym::nobox).on<&Typed::number>("number").on<&Typed::symbol>("symbol").on<&Typed::object>("object");
+    kiv::Class<Typed>("test.choosy", sym::nobox).on<&Typed::number>("number").on<&Typed::symbol>("symbol").on<&Typed::object>("object");
     auto* x = kiv::make<Typed>();
     t_atom message[2] = { {}, { ATOM_SYMBOL, { .s = nullptr } } };
     for (auto* selector : { "number", "symbol", "object" }) {
