@@ -37,7 +37,7 @@ void put_atom(std::string& bytes, const t_atom& a)
 
 bool has_form(const t_atom& a)
 {
-    return a.type == ATOM_LONG || a.type == ATOM_FLOAT || a.type == ATOM_SYMBOL || (a.type >= ATOM_SEMICOLON && a.type <= ATOM_DOLLARSYMBOL);
+    return (a.type >= ATOM_LONG && a.type <= ATOM_SYMBOL) || (a.type >= ATOM_SEMICOLON && a.type <= ATOM_DOLLARSYMBOL);
 }
 
 t_symbol* read_symbol(ByteReader& reader, std::string_view bytes)
