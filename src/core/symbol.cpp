@@ -39,9 +39,16 @@ constexpr size_t longest_name = 32767;
 struct Record {
     t_symbol symbol;
     uint32_t number;      // in the order of making
-    uint32_t length;
+    uint32_t length : 31;
+    uint32_t is_plain : 1;
     char text[];
 };
+
+bool is_plain(std::string_view text)
+{
+    constexpr std::string_view leaders = "-.$0123456789", marks = " \t\n\v\f\r,;\\\"";
+    return !text.empty() && leaders.find(text[0]) == text.npos && text.find_first_of(marks) == text.npos;
+}
 
 // All symbols by their texts: open addressing in a power of two that is at most half full. A slot holds the upper half of
 // the text's hash and the symbol's place plus 1, so a look-up reads one slot and one record, and needs no lock. Only who
@@ -68,6 +75,7 @@ public:
         auto* record = reinterpret_cast<Record*>(m_next);
         record->number = uint32_t(m_count);
         record->length = uint32_t(text.size());
+        record->is_plain = is_plain(text);
         std::memcpy(record->text, text.data(), text.size());
         record->symbol.name = record->text;
         m_next += size;
@@ -91,6 +99,14 @@ public:
             return static_cast<const Record*>(word)->number;
         auto distance = reinterpret_cast<uintptr_t>(word) - reinterpret_cast<uintptr_t>(kiv_static_symbols);
         return distance < sizeof kiv_static_symbols ? distance / sizeof(t_symbol) : -1;
+    }
+
+    std::string_view plain_text(const t_symbol* s) const
+    {
+        if (!m_records.contains(s))
+            return is_plain(s->name) ? s->name : std::string_view();
+        auto* record = reinterpret_cast<const Record*>(s);
+        return { record->text, record->is_plain ? record->length : 0 };
     }
 
     size_t count() const { return m_count; }
@@ -263,6 +279,8 @@ t_symbol* gensym(const char* text) noexcept
         return gensym(whole);
     return intern(whole);
 }
+
+std::string_view plain_text_of(const t_symbol* s) { return s ? table.plain_text(s) : std::string_view(); }
 
 void symbol_table_lock() noexcept { table_lock.lock(); }
 void symbol_table_unlock() noexcept { table_lock.unlock(); }
