@@ -109,6 +109,7 @@ TEST_F(UserFiles, keep_preferences)
     preferences_definecore(c.get());
     preferences_startup();
     EXPECT_EQ(object_attr_getfloat(x, gensym("fixwidthratio")), 1.5f);
+    EXPECT_STREQ(object_attr_getsym(class_attr_get(c.get(), gensym("fixwidthratio")), sym::label)->name, "Fix Width Ratio");
     EXPECT_EQ(preferences_getlong("snaptoobjectsdefault"), 1);
     EXPECT_EQ(preferences_getlong("nosuchthing"), 0);
     EXPECT_EQ(object_attr_getfloat(x, gensym("setslop")), 25);
