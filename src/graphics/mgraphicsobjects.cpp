@@ -3,6 +3,7 @@
 #include <kiv/post.h>
 
 #include "core/symbols.h"
+#include "files/names.h"
 #include "graphics/mgraphics.h"
 
 double number_in(const t_atom& atom)
@@ -160,12 +161,18 @@ SvgObject::SvgObject(kiv::Atoms atoms)
         return;
     std::string_view text = atom_getsym(&atoms[0])->name;
     auto has = [&](const char* part) { return text.find(part) != text.npos; };
+    char name[name_size];
+    t_pathid path = 0;
     if (has("<svg") || has("<SVG") || has("</")) {
         svg = jsvg_create_from_xmlstring(text.data());
         if (!svg)
             error("could not create svg object from XML string");
+    } else if (!put_name(name, text) || locatefile_extended(name, &path, nullptr, nullptr, 0) != 0) {
+        error("could not locate svg file: %s", text.data());
     } else {
-        error("could not locate svg file: %s", text.data());      // no file is found by its name yet
+        svg = jsvg_create_from_file(name, path);
+        if (!svg)
+            error("could not create svg object for file: %s", text.data());
     }
     double width, height;
     jsvg_get_size(svg, &width, &height);
