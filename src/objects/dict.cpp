@@ -164,6 +164,8 @@ struct Dictwrap : t_dict {
         return (this->*Method)(selector, atoms), 0;
     }
     int32_t clear_all(t_symbol*, kiv::Atoms, t_atom*) { return clear(), 0; }
+    int32_t import_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return read(name_in(atoms)); }
+    int32_t export_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return write(name_in(atoms)); }
 
     int32_t tell_contains(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     {
@@ -237,6 +239,10 @@ void dict_initclass()
         .on<&Dict::tell_contains>("contains")
         .on<&Dict::get_keys>("getkeys")
         .on<&Dict::get_names>("getnames")
+        .on<&Dict::read, kiv::Optional<t_symbol*>>("read")
+        .on<&Dict::read, kiv::Optional<t_symbol*>>("import")
+        .on<&Dict::write, kiv::Optional<t_symbol*>>("write")
+        .on<&Dict::write, kiv::Optional<t_symbol*>>("export")
         .on<&Dict::pull_from_coll>("pull_from_coll")
         .on<&Dict::push_to_coll>("push_to_coll")
         .raw<&Dict::append_to_dictionary>("appendtodictionary")
@@ -258,6 +264,8 @@ void dict_initclass()
         .on<&Dictwrap::get_keys>("getkeys")
         .on<&Dictwrap::tell_contains>("contains")
         .on<&Dictwrap::get_names>("getnames")
+        .on<&Dictwrap::import_json>("import_json")
+        .on<&Dictwrap::export_json>("export_json")
         .on<&Dictwrap::with_name<&t_dict::pull_from_coll>>("pull_from_coll")
         .on<&Dictwrap::with_name<&t_dict::push_to_coll>>("push_to_coll")
         .attribute<&Dictwrap::name>("name", 0, nullptr, setter);
