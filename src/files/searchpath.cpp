@@ -153,6 +153,7 @@ t_pathlist* path_getsearchlist() noexcept
 }
 
 t_pathid path_getdefault() noexcept { return default_folder; }
+int16_t defvolume() noexcept { return default_folder; }
 
 void path_setdefault(t_pathid path) noexcept
 {
