@@ -127,4 +127,26 @@ TEST_F(DrawingFiles, svg_files_are_drawn_and_kept)
     EXPECT_NE(jsvg_getcached(gensym("broken.svg")), nullptr);
 }
 
+TEST_F(DrawingFiles, pictures_are_named_in_messages)
+{
+    write("dot.png", SURFACE_ARGB, red);
+    path_build(folder, false);
+    t_atom atom;
+    atom_setlong(&atom, 10);
+    auto* x = static_cast<t_object*>(object_new_typed(sym::nobox, gensym("mgraphics"), 1, &atom));
+    auto draw = [&](const char* file) {
+        atom_setsym(&atom, gensym(file));
+        object_method_typed(x, gensym("image_surface_draw"), 1, &atom, nullptr);
+    };
+    draw("dot.png");
+    EXPECT_EQ(pixel(reinterpret_cast<t_jsurface*>(object_method(x, gensym("get_surface_private")))), "ffff0000");
+    EXPECT_TRUE(posted().empty());
+    tree.write("words.txt", "no picture");
+    draw("missing.png");
+    draw("words.txt");
+    EXPECT_EQ(posted(), (std::vector<std::string> { "sketch_image: can't find file missing.png",
+        "sketch_image: words.txt error -1 opening file" }));
+    object_free(x);
+}
+
 }

@@ -126,19 +126,16 @@ template<class T> T* object_in(kiv::Atoms atoms)
     return x && object_class(x) == kiv::class_of<T> ? static_cast<T*>(x) : nullptr;
 }
 
-// The surface that a message names: that of an object, or a picture's, which is read for as long as this lives.
+// The surface that a message names: that of an object, or a picture file's, which is kept for as long as this lives.
 class SurfaceArgument {
 public:
     explicit SurfaceArgument(kiv::Atoms atoms);
-    ~SurfaceArgument();
-    SurfaceArgument(const SurfaceArgument&) = delete;
-    SurfaceArgument& operator=(const SurfaceArgument&) = delete;
 
     t_jsurface* get() const { return m_surface; }
     kiv::Atoms numbers() const { return m_numbers; }      // what comes behind it
 
 private:
     t_jsurface* m_surface = nullptr;
-    void* m_picture = nullptr;
+    Ref<t_jsurface> m_picture;
     kiv::Atoms m_numbers;
 };

@@ -49,27 +49,35 @@ int32_t answer_pattern(t_atom* answer, t_jpattern* pattern)
 
 // ---- surfaces ----------------------------------------------------------------------------------------------------
 
+static t_jsurface* read_picture(const char* file)
+{
+    char name[name_size];
+    t_pathid path = 0;
+    if (!put_name(name, file) || locatefile_extended(name, &path, nullptr, nullptr, 0) != 0) {
+        error("sketch_image: can't find file %s", file);
+        return nullptr;
+    }
+    auto* picture = jgraphics_image_surface_create_from_file(name, path);
+    if (!picture)
+        error("sketch_image: %s error %d opening file", file, -1);
+    return picture;
+}
+
 SurfaceArgument::SurfaceArgument(kiv::Atoms atoms)
 {
     if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL && atoms[0].s == sym::prastle_matrix)
         atoms = atoms.subspan(1);
     if (atoms.empty())
         return;
-    void* holder = atom_getobj(&atoms[0]);
-    if (atoms[0].type == ATOM_SYMBOL) {
-        holder = object_findregistered(sym::prastle, atoms[0].s);
-        if (!holder)
-            holder = m_picture = object_new_typed(sym::nobox, sym::sketch_image, 1, &atoms[0]);
-    }
-    if (holder)
+    bool is_name = atoms[0].type == ATOM_SYMBOL;
+    void* holder = is_name ? object_findregistered(sym::prastle, atoms[0].s) : atom_getobj(&atoms[0]);
+    if (holder) {
         m_surface = reinterpret_cast<t_jsurface*>(object_method(holder, sym::get_image_surface));
+    } else if (is_name) {
+        m_picture = Ref<t_jsurface>::adopt(read_picture(atoms[0].s->name));
+        m_surface = m_picture.get();
+    }
     m_numbers = atoms.subspan(1);
-}
-
-SurfaceArgument::~SurfaceArgument()
-{
-    if (m_picture)
-        object_free(m_picture);
 }
 
 // ---- patterns ----------------------------------------------------------------------------------------------------
