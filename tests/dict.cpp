@@ -263,6 +263,19 @@ TEST_F(DictObject, reads_and_writes_files)
     EXPECT_EQ(tree.read("chosen.yaml"), "c: text\n");
     EXPECT_EQ(send(x, "clear; read"), "listener hears modified\nlistener hears modified\n");
     EXPECT_EQ(contents(x), "c : text");
+
+    // It may be gone before the user has chosen.
+    static t_object* dying;
+    file_hooks.ask_for_file = [](const FileQuestion&, std::string& choice) {
+        object_free(dying);
+        choice = answer;
+        return true;
+    };
+    for (auto* message : { "read", "write" }) {
+        dying = make("dict", "dying");
+        EXPECT_EQ(send(dying, message), "");
+    }
+    EXPECT_EQ(tree.read("chosen.yaml"), "c: text\n");
     file_hooks.ask_for_file = ask;
 
     auto* wrap = make("dictwrap", "one");

@@ -32,8 +32,8 @@ int32_t t_dict::read(t_symbol* file)
     t_pathid path = 0;
     uint32_t type = 0;
     if (file == sym::empty) {
-        if (int32_t result = open_dialog(name, &path, &type, nullptr, 0); result != 0)
-            return result;
+        if (int32_t result = open_dialog(name, &path, &type, nullptr, 0); result != 0 || !dictionary)      // freed meanwhile
+            return result != 0 ? result : -1;
     } else {
         put_name(name, file->name);
         dictfile_fixname(name, &type);
@@ -47,7 +47,7 @@ int32_t t_dict::read(t_symbol* file)
     int32_t result = type == yaml_file ? yaml_bridge_read(name, path, &contents) : dictionary_read(name, path, &contents);
     if (result != 0 || !contents) {
         object_error(this, "cannot read dictionary: %d", result);
-        return result;
+        return -1;
     }
     dictionary_clone_to_existing(contents, dictionary);
     object_free(contents);
@@ -66,8 +66,8 @@ int32_t t_dict::write(t_symbol* file)
     if (file == sym::empty) {
         constexpr uint32_t types[] = { json_file, yaml_file };
         saveas_promptset("Export as file...");
-        if (int32_t result = saveasdialog_extended(name, &path, &type, types, 2); result != 0)
-            return result;
+        if (int32_t result = saveasdialog_extended(name, &path, &type, types, 2); result != 0 || !dictionary)
+            return result != 0 ? result : -1;
     } else {
         put_name(name, file->name);
     }
