@@ -130,12 +130,16 @@ template<class T> T* object_in(kiv::Atoms atoms)
 class SurfaceArgument {
 public:
     explicit SurfaceArgument(kiv::Atoms atoms);
+    ~SurfaceArgument();
+    SurfaceArgument(const SurfaceArgument&) = delete;
+    SurfaceArgument& operator=(const SurfaceArgument&) = delete;
 
     t_jsurface* get() const { return m_surface; }
     kiv::Atoms numbers() const { return m_numbers; }      // what comes behind it
 
 private:
     t_jsurface* m_surface = nullptr;
+    void* m_named = nullptr;      // whoever has the name
     Ref<t_jsurface> m_picture;
     kiv::Atoms m_numbers;
 };

@@ -2,6 +2,7 @@
 #include <kiv/atomarray.h>
 #include <kiv/post.h>
 
+#include "core/registry.h"
 #include "core/symbols.h"
 #include "files/names.h"
 #include "graphics/mgraphics.h"
@@ -70,14 +71,21 @@ SurfaceArgument::SurfaceArgument(kiv::Atoms atoms)
     if (atoms.empty())
         return;
     bool is_name = atoms[0].type == ATOM_SYMBOL;
-    void* holder = is_name ? object_findregistered(sym::prastle, atoms[0].s) : atom_getobj(&atoms[0]);
-    if (holder) {
+    if (is_name)
+        m_named = retain_registered(sym::prastle, atoms[0].s);
+    if (void* holder = is_name ? m_named : atom_getobj(&atoms[0])) {
         m_surface = reinterpret_cast<t_jsurface*>(object_method(holder, sym::get_image_surface));
     } else if (is_name) {
         m_picture = Ref<t_jsurface>::adopt(read_picture(atoms[0].s->name));
         m_surface = m_picture.get();
     }
     m_numbers = atoms.subspan(1);
+}
+
+SurfaceArgument::~SurfaceArgument()
+{
+    if (m_named)
+        object_free(m_named);
 }
 
 // ---- patterns ----------------------------------------------------------------------------------------------------
