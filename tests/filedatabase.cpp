@@ -121,6 +121,7 @@ TEST_F(UserFiles, keep_preferences)
     object_attr_setfloat(x, gensym("setslop"), 12);
     object_attr_setfloat(x, gensym("setslop"), -1);
     EXPECT_EQ(object_attr_getfloat(x, gensym("setslop")), 12);
+    object_attr_setfloat(x, gensym("setslop"), 25);
     EXPECT_EQ(preferences_getlong("setpollthrottle"), 30);
     preferences_defineoption("later", "Later", "Tests", &option, [](int32_t value) { heard = value; }, 0);
     EXPECT_EQ(option, 3);
