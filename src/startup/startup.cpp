@@ -18,6 +18,7 @@
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
+#include "objects/objects.h"
 #include "system/system.h"
 
 namespace {
@@ -64,6 +65,8 @@ constexpr Step steps[] = {
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
+    { "obj2_init", done<operators_initclass> },
+    { "internals_initclass", done<internals_initclass> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 

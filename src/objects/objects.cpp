@@ -1,0 +1,5 @@
+#include "objects/objects.h"
+
+void internals_initclass()
+{
+}

@@ -1,0 +1,7 @@
+// The boxes that the program brings. Each family of classes has one set-up function, which reads like its reference page;
+// objects.cpp lists them.
+#pragma once
+
+void internals_initclass();
+
+void operators_initclass();
