@@ -22,6 +22,7 @@ struct Ear : kiv::Object {
             .on<&Ear::bang>("bang")
             .on<&Ear::take_int>("int")
             .on<&Ear::take_float>("float")
+            .on<&Ear::anything>("list")
             .on<&Ear::anything>("anything");
     }
     explicit Ear(int outlet) : outlet(outlet) { }

@@ -5,3 +5,6 @@
 void internals_initclass();
 
 void operators_initclass();
+void numbers_initclass();      // int, float, accum, abs, change
+void gates_initclass();        // gate, switch, bangbang, active
+void bag_initclass();
