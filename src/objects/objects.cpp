@@ -8,12 +8,19 @@ constexpr void (*set_ups[])() {
     numbers_initclass,
     gates_initclass,
     bag_initclass,
+    trigger_initclass,
+    pack_initclass,
+    route_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {
     { "bangbang", "b" },
     { "float", "f" },
     { "int", "i" },
+    { "pack", "list" },
+    { "route", "routepass" },
+    { "select", "sel" },
+    { "trigger", "t" },
 };
 
 }
