@@ -11,6 +11,8 @@
 #include "objects/dict.h"
 #include "graphics/graphics.h"
 #include "core/charset.h"
+#include "patcher/box.h"
+#include "patcher/patchline.h"
 #include "system/system.h"
 
 namespace {
@@ -29,6 +31,24 @@ constexpr ClassSetup classes[] = {
     { "through", through_initclass },
 };
 
+constexpr ClassSetup patcher_classes[] = {
+    { "jpatcher_initclass", jpatcher_initclass },
+    { "jpatchline_initclass", jpatchline_initclass },
+    { "jbogus_initclass", jbogus_initclass },
+    { "jnewobj_initclass", jnewobj_initclass },
+    { "jinlet_initclass", jinlet_initclass },
+    { "joutlet_initclass", joutlet_initclass },
+};
+
+bool jpatcher_api_init()
+{
+    for (auto& c : patcher_classes) {
+        c.set_up();
+        cpost("startup call: %s\n", c.name);
+    }
+    return true;
+}
+
 constexpr Step steps[] = {
     { "systhread_init", [] { return remember_main_thread(), true; } },
     { "mess_init", [] { return mess_init(), true; } },
@@ -41,6 +61,7 @@ constexpr Step steps[] = {
     { "jgraphics_init", [] { return jgraphics_init(), true; } },
     { "mgraphics_initclass", [] { return mgraphics_initclass(), true; } },
     { "qd_initclass", [] { return qd_initclass(), true; } },
+    { "jpatcher_api_init", jpatcher_api_init },
     { "bitwrap_init", [] { return true; } },      // the resampling filters need no preparation
 };
 

@@ -1,0 +1,99 @@
+// The object box: its typed words make the object that it holds, and shows the inlets and outlets of.
+#include <kiv/atomtext.h>
+#include <kiv/classic.h>
+#include <kiv/post.h>
+#include <kiv/translation.h>
+#include <kiv/uibox.h>
+
+#include "core/atom.h"
+#include "core/class.h"
+#include "core/dictionary.h"
+#include "core/dispatch.h"
+#include "core/hooks.h"
+#include "core/object.h"
+#include "core/objectrange.h"
+#include "core/symbols.h"
+#include "patcher/box.h"
+#include "patcher/hooks.h"
+
+PatcherHooks patcher_hooks;
+
+namespace {
+
+class ObjectBox : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_TEXTFIELD | JBOX_TEXTATOMS;
+
+    void build(t_dictionary* d)
+    {
+        object = nullptr;
+        if (!textatoms || textatoms->count == 0)
+            return;
+        auto* made = make_object(d);
+        bogus = made == nullptr;
+        jbox_rebind(this, made ? made : make_typed(sym::jbogus, { }));
+    }
+    void closed()
+    {
+        if (is_object(object))
+            object_free(object);
+        object = nullptr;
+    }
+
+private:
+    t_object* make_object(t_dictionary* d)
+    {
+        AtomList words(textatoms->count, textatoms->atoms);
+        auto* name = words[0].type == ATOM_SYMBOL ? words[0].s : gensym(atom_string(&words[0]));
+        if (name == sym::p || name == sym::patcher)
+            return make_subpatcher(d, words);
+        auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });
+        if (!made)
+            object_error(this, "%s: %s", name->name, gensym_tr("No such object")->name);
+        return made;
+    }
+
+    t_object* make_subpatcher(t_dictionary* d, AtomList& words)
+    {
+        t_dictionary* contents = nullptr;
+        dictionary_getdictionary(d, sym::patcher, &contents);
+        t_atom argument = as_atom(contents);
+        auto* p = t_jpatcher::create({ &argument, contents ? size_t(1) : size_t(0) });
+        if (p && p->name == sym::empty && words.size() > 1)
+            p->name = atom_getsym(&words[1]);
+        return p;
+    }
+
+    // Older classes are made by the object maker, others by their name; what is no class may be a patcher's file.
+    t_object* make_typed(t_symbol* name, std::span<t_atom> arguments)
+    {
+        Binding box(sym::hash_B, this);
+        object_box_is_waiting = true;
+        auto* name_space = name == sym::jbogus ? sym::box : patcher->class_space;
+        int32_t argc = static_cast<int32_t>(arguments.size());
+        void* made = nullptr;
+        if (maker_entry_of(name))
+            made = newinstance(name, argc, arguments.data());
+        else if (class_findbyname(name_space, name))
+            made = object_new_typed(name_space, name, argc, arguments.data());
+        else
+            made = patcher_hooks.load_abstraction(name, arguments);
+        object_box_is_waiting = false;
+        return is_object(made) ? static_cast<t_object*>(made) : nullptr;
+    }
+};
+
+t_object* object_in_box(t_object* x)
+{
+    return object_class(x) == kiv::class_of<ObjectBox> ? static_cast<t_jbox*>(x)->object : nullptr;
+}
+
+}
+
+int16_t isnewex(const void* x) noexcept { return object_classname_compare(x, sym::newobj) != 0; }
+
+void jnewobj_initclass()
+{
+    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH);
+    hooks.object_in_box = object_in_box;
+}
