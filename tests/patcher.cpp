@@ -114,4 +114,302 @@ TEST_F(Patcher, RunsFromRightToLeft)
     object_free(p);
 }
 
+std::string box(const char* kind, const char* id, double x, const std::string& more = "")
+{
+    return R"({"box": {"kivclass": ")" + std::string(kind) + R"(", "id": ")" + id + R"(", "patching_rect": [)" + std::to_string(x)
+        + ", 0, 25, 25]" + more + "}}";
+}
+
+TEST_F(Patcher, PassesMessagesThroughSubpatchers)
+{
+    // The inlets and outlets stand from left to right, though their boxes come in another order.
+    auto inner = document({ box("inlet", "right", 90), box("inlet", "left", 10), box("outlet", "out2", 200), box("outlet", "out1", 20) },
+        { cord("left", 0, "out2", 0), cord("right", 0, "out1", 0) });
+    auto* p = load(document({ object("1", 0, 0, "start 1"), object("2", 50, 0, "start 2"), object("p", 0, 50, "p sub", ", \"patcher\": " + inner),
+                                object("a", 0, 90, "note first"), object("b", 90, 90, "note second") },
+        { cord("1", 0, "p", 0), cord("2", 0, "p", 1), cord("p", 0, "a", 0), cord("p", 1, "b", 0) }));
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "first2 second1 ");
+
+    auto* holder = p->box_by_id(gensym("p"));
+    int32_t index = 0;
+    auto* sub = object_subpatcher(object_of(holder), &index, nullptr);
+    ASSERT_TRUE(sub);
+    EXPECT_EQ(sub->top(), p);
+    EXPECT_EQ(jbox_get_boxpath(sub->box_by_id(gensym("left"))), gensym("p::left"));
+    EXPECT_EQ(jpatcher_resolvebox_boxpath(p, gensym("p::left")), sub->box_by_id(gensym("left")));
+
+    // The left inlet moves behind the other one, and its cord with it.
+    object_attr_setfloat(sub->box_by_id(gensym("left")), sym::patching_position, 150);
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "first2 second1 ");
+    auto* line = static_cast<t_jpatchline*>(p->first_line());
+    EXPECT_EQ(line->inletnum, 1);
+
+    object_free(sub->box_by_id(gensym("out1")));
+    EXPECT_EQ(jbox_countoutlets(holder), 1);
+    EXPECT_EQ(p->lines().size(), 3u);
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "second1 ");
+    object_free(p);
+}
+
+TEST_F(Patcher, LoadsTheRestOfADamagedDocument)
+{
+    struct Case {
+        const char* what;
+        std::string json;
+        int32_t boxes;
+        size_t lines;
+        const char* complaint;
+    };
+    auto good = object("a", 0, 0, "start 1") + ", " + object("b", 0, 50, "note got");
+    auto good_cord = cord("a", 0, "b", 0);
+    const Case cases[] = {
+        { "cord to nowhere", document({ good }, { cord("a", 0, "zz", 0), good_cord }), 2, 1, "patcher: can't connect outlet 0 of \"a\" to inlet 0 of \"zz\"" },
+        { "inlet far out", document({ good }, { cord("a", 0, "b", 2000000000), good_cord }), 2, 1, "patcher: can't connect outlet 0 of \"a\" to inlet 2000000000 of \"b\"" },
+        { "outlet below 0", document({ good }, { cord("a", -5, "b", 0), good_cord }), 2, 1, "patcher: can't connect outlet -5 of \"a\" to inlet 0 of \"b\"" },
+        { "cord to itself", document({ good }, { cord("a", 0, "a", 0), good_cord }), 2, 1, "patcher: can't connect outlet 0 of \"a\" to inlet 0 of \"a\"" },
+        { "cord twice", document({ good }, { good_cord, good_cord }), 2, 1, "patcher: can't connect outlet 0 of \"a\" to inlet 0 of \"b\"" },
+        { "unknown object", document({ good, object("c", 0, 0, "nosuchthing 1 2") }, { good_cord }), 3, 1, "nosuchthing: No such object" },
+        { "unknown box", document({ good, box("nosuchbox", "c", 0) }, { good_cord }), 3, 1, "nosuchbox: no such object" },
+        { "class that is no box", document({ good, box("note", "c", 0) }, { good_cord }), 3, 1, "note: no such object" },
+        { "box without a class", document({ R"({"box": {"id": "c"}})", good }, { good_cord }), 2, 1, "patcher: a box without a class" },
+        { "no boxes at all", document({ "17", good, R"({"box": 5})" }, { good_cord }), 2, 1, "patcher: an entry of \"boxes\" holds no box" },
+        { "cord without ends", document({ good }, { R"({"patchline": {"source": "a"}})", good_cord }), 2, 1, "patcher: can't connect outlet -1 of \"\" to inlet -1 of \"\"" },
+    };
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        auto* p = load(c.json);
+        ASSERT_TRUE(p);
+        auto lines = posted();
+        ASSERT_FALSE(lines.empty());
+        EXPECT_EQ(lines[0], c.complaint);
+        EXPECT_EQ(p->box_count(), c.boxes);
+        EXPECT_EQ(p->lines().size(), c.lines);
+        loadbang_sendtopatcher(p);
+        EXPECT_EQ(take_heard(), "got1 ");
+        object_free(p);
+    }
+}
+
+TEST_F(Patcher, CordsFollowBoxesWhoseIdsWereTaken)
+{
+    auto* p = load(document({ object("a", 0, 0, "start 1"), object("x", 0, 50, "note first"), object("x", 50, 50, "note second") }, { }));
+    auto* second = p->first_box();
+    EXPECT_NE(second->id, gensym("x"));
+    EXPECT_EQ(p->box_by_id(second->id), second);
+
+    // More of the same is added to what is there: its cords join the new boxes.
+    auto* d = dictionary_new();
+    auto more = document({ object("a", 0, 0, "start 7"), object("x", 0, 50, "note pasted") }, { cord("a", 0, "x", 0) });
+    dictionary_deserializeblob(d, 0, more.c_str());
+    jpatcher_loadcontents(p, d);
+    object_free(d);
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "pasted7 ");
+    object_free(p);
+}
+
+TEST_F(Patcher, PlaceholdersKeepWhatTheyWereGiven)
+{
+    auto* p = load(document({ object("a", 0, 0, "start 4"), box("nosuchbox", "b", 30, R"(, "mode": 3, "points": [1, 2.5, "x"], "deep": {"key": "value"}, "varname": "gone")") },
+        { cord("a", 0, "b", 3) }));
+    posted();
+    auto* b = p->box_by_id(gensym("b"));
+    EXPECT_EQ(object_classname(b), gensym("juibogus"));
+    EXPECT_GE(jbox_countinlets(b), 4);
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+
+    auto* written = dictionary_new();
+    object_method(b, gensym("appendtodictionary"), written);
+    t_symbol* kind = nullptr;
+    int32_t mode = 0;
+    t_dictionary* deep = nullptr;
+    EXPECT_EQ(dictionary_getsym(written, sym::kivclass, &kind), 0);
+    EXPECT_EQ(kind, gensym("nosuchbox"));
+    EXPECT_EQ(dictionary_getlong(written, gensym("mode"), &mode), 0);
+    EXPECT_EQ(mode, 3);
+    EXPECT_EQ(entry_atoms(written, gensym("points")).size(), 3u);
+    EXPECT_EQ(dictionary_getdictionary(written, gensym("deep"), &deep), 0);
+    EXPECT_TRUE(dictionary_hasentry(deep, gensym("key")));
+    EXPECT_EQ(entry_atoms(written, sym::patching_rect).size(), 4u);
+    EXPECT_FALSE(dictionary_hasentry(written, sym::hash_P));
+    object_free(written);
+    object_free(p);
+}
+
+TEST_F(Patcher, EachInstanceGetsItsOwnArguments)
+{
+    auto text = document({ object("a", 0, 0, "start #1"), object("b", 0, 50, "note #2", R"(, "varname": "#2-name")") }, { cord("a", 0, "b", 0) });
+    auto* d = dictionary_new();
+    dictionary_deserializeblob(d, 0, text.c_str());
+    for (int32_t number : { 3, 8 }) {
+        auto arguments = atoms_of(0, number, gensym(number == 3 ? "three" : "eight"));
+        dictionary_appendatoms(d, sym::arguments, 3, arguments.data());
+        t_atom argument = as_atom(static_cast<t_object*>(d));
+        auto* p = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
+        loadbang_sendtopatcher(p);
+        EXPECT_EQ(take_heard(), number == 3 ? "three3 " : "eight8 ");
+        EXPECT_TRUE(p->box_by_name(gensym(number == 3 ? "three-name" : "eight-name")));
+
+        auto* written = dictionary_new();
+        const char* words = nullptr;
+        p->save_frozen_text = 1;
+        jbox_appendtodictionary(p->box_by_id(gensym("a")), written);
+        dictionary_getstring(written, sym::text, &words);
+        EXPECT_STREQ(words, "start #1");
+        object_free(written);
+        object_free(p);
+    }
+    object_free(d);
+}
+
+TEST_F(Patcher, ScriptingNamesAreUnique)
+{
+    auto* p = load(document({ object("a", 0, 0, "start"), object("b", 0, 0, "start"), object("c", 0, 0, "start") }, { }));
+    auto name = [&](const char* id, const char* wanted) {
+        auto* b = p->box_by_id(gensym(id));
+        jbox_set_varname(b, gensym(wanted));
+        return std::string(b->varname->name);
+    };
+    EXPECT_EQ(name("a", "osc"), "osc");
+    EXPECT_EQ(name("b", "osc"), "osc[1]");
+    EXPECT_EQ(name("c", "osc[1]"), "osc[2]");
+    EXPECT_EQ(name("b", "osc"), "osc[1]");
+    EXPECT_EQ(name("a", "other"), "other");
+    EXPECT_EQ(name("c", "osc"), "osc");
+    EXPECT_FALSE(p->box_by_name(gensym("osc[2]")));
+    object_free(p);
+}
+
+TEST_F(Patcher, ViewsHearOfChanges)
+{
+    auto* p = load(document({ object("a", 0, 0, "start"), box("lamp", "b", 0) }, { }));
+    auto* view = kiv::make<View>();
+    p->add_view(view);
+    auto *a = p->box_by_id(gensym("a")), *b = p->box_by_id(gensym("b"));
+    EXPECT_EQ(jpatcher_connectboxes(a, p, 0, b, 0, -1, 0), 0);
+    EXPECT_EQ(jpatcher_connectboxes(a, p, 0, b, 0, -1, 0), -1);
+    EXPECT_EQ(take_heard(), "line:newobject ");
+    object_attr_setlong(b, sym::hidden, 1);
+    object_attr_setlong(b, sym::presentation, 1);
+    EXPECT_EQ(take_heard(), "hidden presentation_rect presentation ");
+    EXPECT_EQ(b->presentation_rect.width, 25);
+    t_atom index = as_atom(20);
+    object_attr_setvalueof(b, sym::color, 1, &index);
+    EXPECT_NEAR(b->color.red, 0xaaaa / 65535.0, 1e-6);
+    EXPECT_EQ(take_heard(), "color ");
+    object_free(b);
+    EXPECT_EQ(take_heard(), "free line:free ");
+    object_free(p);
+    object_free(view);
+}
+
+TEST_F(Patcher, InletsLieWhereTheyAreDrawn)
+{
+    auto* p = load(document({ object("a", 0, 0, "start") }, { }));
+    auto* b = p->box_by_id(gensym("a"));
+    struct Case {
+        int32_t count;
+        double width;
+        int32_t index;
+        double x, wide;
+    };
+    for (auto& c : { Case { 1, 10, 0, 1, 6 }, { 1, 100, 0, 5, 9 }, { 2, 100, 0, 5, 9 }, { 2, 100, 1, 86, 9 }, { 12, 40, 0, 0, 4 }, { 12, 40, 11, 38, 4 } }) {
+        ensure_outlet(b, c.count - 1);
+        b->patching_rect.width = c.width;
+        t_rect r;
+        ASSERT_EQ(jbox_getioletrect(b, nullptr, c.index, &r, nullptr, true), 0);
+        EXPECT_NEAR(r.x, c.x, 0.01) << c.count << ' ' << c.width;
+        EXPECT_NEAR(r.width, c.wide, 0.01) << c.count << ' ' << c.width;
+    }
+    object_free(p);
+}
+
+TEST_F(Patcher, TheBackgroundStaysBehind)
+{
+    auto* p = load(document({ object("top", 0, 0, "start"), object("mid", 0, 0, "start"), object("low", 0, 0, "start") }, { }));
+    auto order = [&] {
+        std::string ids;
+        for (auto* b : p->boxes())
+            ids += std::string(b->id->name) + ' ';
+        return ids;
+    };
+    auto* top = p->box_by_id(gensym("top"));
+    auto* mid = p->box_by_id(gensym("mid"));
+    EXPECT_EQ(order(), "low mid top ");
+    object_attr_setlong(top, sym::background, 1);
+    EXPECT_EQ(order(), "top low mid ");
+    object_method(top, sym::bringtofront);
+    EXPECT_EQ(order(), "top low mid ");
+    object_method(mid, sym::sendtoback);
+    EXPECT_EQ(order(), "top mid low ");
+    EXPECT_EQ(object_method(mid, gensym("canmovebackward")), 0);
+    object_method(mid, gensym("bringforward"));
+    EXPECT_EQ(order(), "top low mid ");
+    object_attr_setlong(top, sym::background, 0);
+    EXPECT_EQ(order(), "top low mid ");
+    object_method(top, sym::bringtofront);
+    EXPECT_EQ(order(), "low mid top ");
+    object_free(p);
+}
+
+// Frees the patcher that it is in, or a box, when its message comes.
+struct Axe : kiv::Object {
+    static Axe* create(kiv::Atoms atoms) { return kiv::make<Axe>(atoms.empty() ? nullptr : atom_getsym(&atoms[0])); }
+    explicit Axe(t_symbol* name) : name(name) { }
+    void loadbang()
+    {
+        t_object* patcher = nullptr;
+        object_obex_lookup(this, sym::hash_P, &patcher);
+        auto* p = static_cast<t_jpatcher*>(patcher);
+        object_free(name ? static_cast<t_object*>(p->box_by_id(name)) : p);
+    }
+    t_symbol* name;
+};
+
+TEST_F(Patcher, MayBeFreedByItsOwnMessages)
+{
+    kiv::Class<Axe>("axe").on<&Axe::loadbang>("loadbang");
+    auto text = [](const std::string& words) {
+        return document({ object("a", 0, 0, "start 1"), object("b", 0, 0, words), object("c", 0, 0, "start 2"), object("n", 0, 50, "note x") },
+            { cord("a", 0, "n", 0), cord("c", 0, "n", 0) });
+    };
+    auto* p = load(text("axe c"));      // the boxes' turn comes from back to front
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "x2 x1 ");
+    EXPECT_EQ(p->box_count(), 3);
+    object_free(p);
+    p = load(text("axe b"));
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "x2 x1 ");
+    object_free(p);
+    loadbang_sendtopatcher(load(text("axe")));
+    EXPECT_EQ(take_heard(), "x2 ");
+    object_collect();
+    object_collect();
+}
+
+TEST_F(Patcher, NestingHasALimit)
+{
+    auto* d = dictionary_new();
+    dictionary_deserializeblob(d, 0, document({ object("a", 0, 0, "start 1") }, { }).c_str());
+    for (int i = 0; i < 600; ++i) {
+        auto* outer = dictionary_new();
+        dictionary_deserializeblob(outer, 0, document({ object("a", 0, 0, "p") }, { }).c_str());
+        t_dictionary* holder = nullptr;
+        dictionary_getdictionary(reinterpret_cast<t_dictionary*>(entry_atoms(outer, sym::boxes)[0].o), sym::box, &holder);
+        dictionary_appenddictionary(holder, sym::patcher, d);
+        d = outer;
+    }
+    t_atom argument = as_atom(static_cast<t_object*>(d));
+    auto* p = object_new_typed(sym::nobox, sym::jpatcher, 1, &argument);
+    EXPECT_EQ(posted(), std::vector<std::string> { "patcher: too many patchers within each other" });
+    object_free(p);
+    object_free(d);
+}
+
 }

@@ -62,7 +62,7 @@ private:
     void keep(DictionaryEntry* entry)
     {
         t_atom one = as_atom(1);
-        object_addattr(this, attribute_new(entry->key->name, sym::atom, 0, nullptr, nullptr));
+        object_addattr(this, attribute_new(entry->key->name, sym::atom, ATTR_FLAG_NODICT, nullptr, nullptr));
         for (auto* mark : { "save", "bogus" })
             object_attr_addattr_atoms(this, entry->key, mark, sym::char_, 0, 1, &one);
         auto values = entry->atoms();
