@@ -61,7 +61,8 @@ BENCHMARK(standard_lookup)->Name("dict/unordered_map")->Arg(3)->Arg(10)->Arg(100
 const std::string& patcher_text()
 {
     static const std::string text = [] {
-        std::string text = "{\r\n\t\"patcher\" : {\r\n\t\t\"fileversion\" : 1,\r\n\t\t\"rect\" : [ 100.0, 100.0, 640.0, 480.0 ],\r\n\t\t\"boxes\" : [ ";
+        std::string text = "{\r\n\t\"patcher\" : {\r\n\t\t\"fileversion\" : 1,\r\n"
+                           "\t\t\"rect\" : [ 100.0, 100.0, 640.0, 480.0 ],\r\n\t\t\"boxes\" : [ ";
         auto entry = [&](const char* key, const std::string& value) {
             text += std::string("\t\t\t\t\t\"") + key + "\" : " + value + ",\r\n";
         };
@@ -80,8 +81,9 @@ const std::string& patcher_text()
         }
         text += " ],\r\n\t\t\"lines\" : [ ";
         for (int i = 0; text.size() < 5'000'000; ++i)
-            text += std::string(i ? ", " : "") + "{\r\n\t\t\t\t\"patchline\" : {\r\n\t\t\t\t\t\"destination\" : [ \"obj-" + std::to_string(i)
-                + "\", 0 ],\r\n\t\t\t\t\t\"source\" : [ \"obj-" + std::to_string(i + 1) + "\", 1 ]\r\n\t\t\t\t}\r\n\t\t\t}\r\n";
+            text += std::string(i ? ", " : "") + "{\r\n\t\t\t\t\"patchline\" : {\r\n"
+                + "\t\t\t\t\t\"destination\" : [ \"obj-" + std::to_string(i) + "\", 0 ],\r\n"
+                + "\t\t\t\t\t\"source\" : [ \"obj-" + std::to_string(i + 1) + "\", 1 ]\r\n\t\t\t\t}\r\n\t\t\t}\r\n";
         return text + " ]\r\n\t}\r\n}\r\n";
     }();
     return text;

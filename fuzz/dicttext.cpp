@@ -20,7 +20,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     t_dictionary* d = nullptr;
     char error[2048] = "";
     dictobj_dictionaryfromstring(&d, text.c_str(), false, error);
-    bool has_no_key = std::string_view(json).find("\n}\n") == 0 || std::string_view(json).find(" : \n}\n") != std::string_view::npos;
+    std::string_view made = json;
+    bool has_no_key = made.starts_with("\n}\n") || made.find(" : \n}\n") != made.npos;
     if (!d && !has_no_key) {
         std::fprintf(stderr, "%s\nbecame\n%s\n%s\n", text.c_str(), json, error);
         std::abort();

@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "core/atom.h"
 #include "core/atomtext.h"
 #include "core/objectrange.h"
 #include "support.h"
@@ -26,7 +27,7 @@ protected:
 TEST_F(AtomArray, changes_like_a_list)
 {
     auto* x = array("a b c");
-    t_atom atom { ATOM_LONG, { 5 } };
+    auto atom = as_atom(5);
     EXPECT_EQ(atomarray_getindex(x, 3, &atom), -1);
     EXPECT_EQ(atom.l, 5);
     EXPECT_EQ(atomarray_chuckindex(x, 3), -1);
@@ -75,7 +76,7 @@ TEST_F(AtomArray, shows_its_atoms_with_doubles)
     EXPECT_EQ(wide[0].f, 0.5);
     EXPECT_EQ(wide[1].s, gensym("a"));
 
-    t_atom five { ATOM_LONG, { 5 } };
+    auto five = as_atom(5);
     atomarray_appendatom(x, &five);
     object_method(x, get, &count, &wide);
     ASSERT_EQ(count, 3);

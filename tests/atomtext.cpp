@@ -6,13 +6,12 @@
 #include <cmath>
 #include <random>
 
+#include "core/atom.h"
 #include "support.h"
 
 namespace {
 
-t_atom integer(int32_t value) { return { ATOM_LONG, { .l = value } }; }
-t_atom number(float value) { return { ATOM_FLOAT, { .f = value } }; }
-t_atom symbol(const char* name) { return { ATOM_SYMBOL, { .s = gensym(name) } }; }
+t_atom symbol(const char* name) { return as_atom(gensym(name)); }
 t_atom dollar(int32_t place) { return { ATOM_DOLLAR, { .l = place } }; }
 t_atom dollar_symbol(const char* name) { return { ATOM_DOLLARSYMBOL, { .s = gensym(name) } }; }
 const t_atom comma = { ATOM_COMMA, { 0 } }, semicolon = { ATOM_SEMICOLON, { 0 } };
@@ -149,12 +148,12 @@ TEST_F(AtomText, writes_floats_as_they_were_typed)
              { 5.09912f, "5.09912" }, { 440.0995f, "440.099487" }, { 5.00012f, "5.00012" }, { 3.1415927f, "3.141593" },
              { 16777216.f, "16777216." }, { 1e20f, "100000002004087734272." }, { 0.0000001f, "0." },
          })
-        EXPECT_EQ(message_text({ { number(value) } }), text);
+        EXPECT_EQ(message_text({ { as_atom(value) } }), text);
 }
 
 TEST_F(AtomText, writes_whole_messages)
 {
-    t_atom atoms[] = { symbol("a"), integer(5), comma, symbol("b c"), semicolon, symbol("x"), dollar(1), dollar_symbol("1-v;"),
+    t_atom atoms[] = { symbol("a"), as_atom(5), comma, symbol("b c"), semicolon, symbol("x"), dollar(1), dollar_symbol("1-v;"),
         { ATOM_GIMME, { 0 } }, { ATOM_OBJECT, { .o = nullptr } } };
     EXPECT_EQ(message_text(atoms), "a 5, \"b c\";\r\nx $1 $1-v\\; ??? ()");
 }
@@ -187,8 +186,8 @@ public:
     t_atom atom(int flags)
     {
         switch (below(flags ? 6 : 8)) {
-        case 0: return integer(int32_t(m_engine()) >> below(32));
-        case 1: return number(float(int32_t(m_engine()) >> below(32)) / float(std::pow(10, below(7))));
+        case 0: return as_atom(int32_t(m_engine()) >> below(32));
+        case 1: return as_atom(float(int32_t(m_engine()) >> below(32)) / float(std::pow(10, below(7))));
         case 2: return dollar(int32_t(below(10)));
         case 3: {
             auto name = std::to_string(below(10)) + text(4);
@@ -244,14 +243,14 @@ TEST_F(AtomText, stored_symbols_come_back)
         ASSERT_EQ(described({ &stored, 1 }), "'" + name + "'");
     }
     std::vector<t_atom> typed = { symbol(";x"), symbol(","), symbol("$2"), symbol("$1abc"), symbol("$0"), symbol("$12"), symbol("a\\ b"),
-        integer(3) };
+        as_atom(3) };
     unescape_symbols(typed);
     EXPECT_EQ(described(typed), "; , $2 $'1abc' '$0' '$12' 'a b' 3");
 }
 
 TEST_F(AtomText, shows_atoms_in_the_form_asked_for)
 {
-    t_atom atoms[] = { symbol("a b"), symbol("c;$d"), number(2), number(0.1f), integer(-3), comma, dollar_symbol("1 x"), dollar(2),
+    t_atom atoms[] = { symbol("a b"), symbol("c;$d"), as_atom(2.0), as_atom(0.1f), as_atom(-3), comma, dollar_symbol("1 x"), dollar(2),
         { ATOM_GIMME, { 0 } }, { ATOM_OBJECT, { .o = reinterpret_cast<t_object*>(12) } } };
     for (auto [flags, text] : std::initializer_list<std::pair<int, const char*>> {
              { 0, R"("a b" c\;\$d 2. 0.1 -3, "$1 x" $2 <unknown> <nogood_object>)" },
@@ -268,7 +267,7 @@ TEST_F(AtomText, shows_atoms_in_the_form_asked_for)
 
 TEST_F(AtomText, fills_or_brings_the_callers_text)
 {
-    t_atom atoms[] = { symbol("hello"), integer(5) };
+    t_atom atoms[] = { symbol("hello"), as_atom(5) };
     char* text = nullptr;
     int32_t size = 0;
     ASSERT_EQ(atom_gettext(2, atoms, &size, &text, 0), 0);
@@ -294,7 +293,7 @@ TEST_F(AtomText, fills_or_brings_the_callers_text)
 TEST_F(AtomText, names_a_single_atom)
 {
     for (auto [atom, text] : std::initializer_list<std::pair<t_atom, const char*>> {
-             { semicolon, ";" }, { comma, "," }, { symbol("a b"), "a b" }, { integer(-5), "-5" }, { number(1.005f), "1.00" },
+             { semicolon, ";" }, { comma, "," }, { symbol("a b"), "a b" }, { as_atom(-5), "-5" }, { as_atom(1.005f), "1.00" },
              { dollar(3), "$3" }, { dollar_symbol("1x"), "$1x" }, { { ATOM_NONE, { 0 } }, "(end)" }, { { ATOM_CANT, { 0 } }, "?" },
              { { ATOM_OBJECT, { .o = nullptr } }, "NULL" },
          })

@@ -15,6 +15,7 @@
 #include "core/atomtext.h"
 #include "core/hooks.h"
 #include "core/symbols.h"
+#include "probe.h"
 #include "support.h"
 
 namespace {
@@ -294,6 +295,18 @@ TEST_F(Attributes, AnotherObjectCanHoldTheValue)
     EXPECT_EQ(object_attr_getlong(thing, sym::number), 3);
     EXPECT_EQ(heard(), "thing:attr_modified number\ntarget:attr_modified number\n");
     object_free(target);
+}
+
+// What an object carries may still ask it for its attributes while it goes.
+TEST_F(Attributes, OfAnObjectThatIsBeingFreed)
+{
+    static Thing* owner;
+    owner = kiv::make<Thing>();
+    object_addattr_parse(owner, "mine", sym::long_, 0, "5");
+    for (char letter = 'a'; letter < 'e'; ++letter)
+        object_obex_store(owner, gensym(std::string(1, letter).c_str()), Probe::make(letter, [] { object_attr_setlong(owner, gensym("mine"), 6); }));
+    object_free(owner);
+    EXPECT_EQ(Probe::take_log().size(), 4u);
 }
 
 TEST_F(Attributes, AnObjectBoxPassesThemOn)

@@ -61,8 +61,8 @@ protected:
     static t_object* make(const char* name, const char* arguments)
     {
         auto atoms = atoms_parsetext(arguments);
-        auto* made = object_new_typed(std::string_view(name) == "dict" ? sym::box : sym::nobox, gensym(name), int32_t(atoms.size()), atoms.data());
-        return static_cast<t_object*>(made);
+        auto* space = std::string_view(name) == "dict" ? sym::box : sym::nobox;
+        return static_cast<t_object*>(object_new_typed(space, gensym(name), int32_t(atoms.size()), atoms.data()));
     }
 
     // What the object sends and posts when it gets the messages, which semicolons part.
@@ -101,6 +101,7 @@ protected:
 
 TEST_F(DictObject, answers_messages)
 {
+    constexpr auto filled = "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x";
     struct {
         const char* messages;
         const char* sent;
@@ -115,14 +116,15 @@ TEST_F(DictObject, answers_messages)
         { "set b::c 5", "no dictionary named b, cannot set value\n", "a : 1 list : 1 9 3" },
         { "replace b::c 5; get b::c", "1: b::c 5\n", "a : 1 list : 1 9 3 b : { c : 5 }" },
         { "set 12 x; set empty", "", "a : 1 list : 1 9 3 b : { c : 5 } 12 : x empty : " },
-        { "append list 4; append a 2 3; append new 7", "", "a : 1 2 3 list : 1 9 3 4 b : { c : 5 } 12 : x empty :  new : 7" },
-        { "remove 12x; remove b::c; remove empty; remove new", "failed to remove key named '12x'\n", "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x" },
-        { "contains a; contains b::x; contains x::y", "2: 1\n2: 0\n2: 0\nno dictionary named x, cannot set value\n", "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x" },
-        { "getkeys; getkeys 1", "2: a list b 12\n2: 12 a b list\n", "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x" },
-        { "get missing%s", "index out of range for key missing%s\n", "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x" },
-        { "get x::y", "no dictionary named x, cannot get value\nindex out of range for key x::y\n", "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x" },
-        { "getsize a; getsize missing", "1: a 3\n1: missing 0\n", "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x" },
-        { "clone one", "cannot clone dictionary 'one' to itself.\n", "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x" },
+        { "append list 4; append a 2 3; append new 7", "",
+            "a : 1 2 3 list : 1 9 3 4 b : { c : 5 } 12 : x empty :  new : 7" },
+        { "remove 12x; remove b::c; remove empty; remove new", "failed to remove key named '12x'\n", filled },
+        { "contains a; contains b::x; contains x::y", "2: 1\n2: 0\n2: 0\nno dictionary named x, cannot set value\n", filled },
+        { "getkeys; getkeys 1", "2: a list b 12\n2: 12 a b list\n", filled },
+        { "get missing%s", "index out of range for key missing%s\n", filled },
+        { "get x::y", "no dictionary named x, cannot get value\nindex out of range for key x::y\n", filled },
+        { "getsize a; getsize missing", "1: a 3\n1: missing 0\n", filled },
+        { "clone one", "cannot clone dictionary 'one' to itself.\n", filled },
         { "clear; getkeys", "", "" },
     };
     for (auto& step : steps) {
@@ -224,7 +226,11 @@ struct CollData : kiv::Object {
 };
 
 struct Coll : kiv::Object {
-    static Coll* create(t_symbol* name, int32_t) { return log += std::string("coll ") + name->name + "\n", kiv::make<Coll>(); }
+    static Coll* create(t_symbol* name, int32_t)
+    {
+        log += std::string("coll ") + name->name + "\n";
+        return kiv::make<Coll>();
+    }
     void store(t_symbol*, kiv::Atoms atoms) { log += "store " + atoms_text(atoms, ATOM_TEXT_PLAIN) + "\n"; }
 };
 
@@ -307,8 +313,8 @@ TEST_F(DictObject, has_a_twin_that_answers)
 // Boxes on several threads change one dictionary, each its own key and all of them one more.
 TEST_F(DictObject, is_changed_from_several_threads)
 {
-    auto work = [](const char* key) {
-        auto* dict = make("dict", "one");
+    t_object* dicts[] = { make("dict", "one"), make("dict", "one"), make("dict", "one") };
+    auto work = [](t_object* dict, const char* key) {
         t_atom own[] = { as_atom(gensym(key)), as_atom(1) };
         t_atom common[] = { as_atom(gensym("common")), as_atom(1) };
         t_atom inner[] = { as_atom(gensym("inner::x")), as_atom(1) };
@@ -320,11 +326,12 @@ TEST_F(DictObject, is_changed_from_several_threads)
             typedmess(dict, sym::get, 1, inner);
             typedmess(dict, sym::remove, 1, atoms_of(gensym("inner")).data());
         }
-        object_free(dict);
     };
-    std::thread others[] = { std::thread(work, "a"), std::thread(work, "b"), std::thread(work, "c") };
-    for (auto& other : others)
-        other.join();
+    std::thread a(work, dicts[0], "a"), b(work, dicts[1], "b"), c(work, dicts[2], "c");
+    for (auto* other : { &a, &b, &c })
+        other->join();
+    for (auto* dict : dicts)
+        object_free(dict);
     log.clear();
     posted();
     EXPECT_EQ(send(x, "getsize a; getsize b; getsize c"), "1: a 10\n1: b 10\n1: c 10\n");

@@ -749,6 +749,32 @@ TEST_F(Drawing, no_number_keeps_it_busy)
             }
 }
 
+TEST_F(Drawing, lines_may_go_on_after_a_closed_path)
+{
+    Canvas canvas;
+    jgraphics_rectangle(canvas.g, 10, 10, 20, 20);
+    jgraphics_line_to(canvas.g, 30, 5);
+    jgraphics_line_to(canvas.g, 5, 5);
+    jgraphics_path_roundcorners(canvas.g, 4);
+    EXPECT_EQ(extents(canvas.g), (std::array<double, 4> { 5, 5, 30, 30 }));
+    jgraphics_stroke(canvas.g);
+}
+
+TEST_F(Drawing, text_far_away_is_not_seen)
+{
+    Canvas canvas(40, 40, 1000);
+    auto* svg = jsvg_create_from_xmlstring("<svg xmlns='http://www.w3.org/2000/svg'><text y='20'>far</text></svg>");
+    for (double x : { 1e4, 3e6, 1e12 }) {
+        jgraphics_move_to(canvas.g, x, x);
+        jgraphics_set_font_size(canvas.g, 0.1);
+        jgraphics_show_text(canvas.g, "far");
+        jgraphics_translate(canvas.g, x, x);
+        jsvg_render(svg, canvas.g);
+    }
+    jsvg_destroy(svg);
+    EXPECT_EQ(canvas.drawn(0, 20, 1, 0), 0);
+}
+
 TEST_F(Drawing, null_is_nothing_to_draw_with_or_on)
 {
     auto* g = jgraphics_create(nullptr);

@@ -57,7 +57,8 @@ TEST_F(Json, reads_and_writes_every_kind_of_value)
         { " [ ] ", "[  ]" },
         { "[true,false,null]", "[ 1, 0, 0 ]" },
         { "[2., .5, -.5, 1e3, 1E-2, -0, -7]", "[ 2.0, 0.5, -0.5, 1000.0, 0.01, 0, -7 ]" },
-        { "[2147483647, -2147483648, 2147483648, 12345678901234567890]", "[ 2147483647, -2147483648, 2147483648.0, 1.2345679e+19 ]" },
+        { "[2147483647, -2147483648, 2147483648, 12345678901234567890]",
+            "[ 2147483647, -2147483648, 2147483648.0, 1.2345679e+19 ]" },
         { "[1e99, -1e999, 1e-99]", "[ 1e999, -1e999, 0.0 ]" },
         { "[0.1, 16777217.0, 3.4028235e38, 1.17549435e-38]", "[ 0.1, 16777216.0, 3.4028235e+38, 1.1754944e-38 ]" },
         { R"({"a":1,"b":2,"a":{"c":3}})", R"({"a" : {"c" : 3},"b" : 2})" },
@@ -161,7 +162,8 @@ TEST_F(Json, writes_one_entry_a_line)
 
     t_handle text = nullptr;
     ASSERT_EQ(dictionary_serializeblob(d, &text), 0);
-    EXPECT_STREQ(text->data, "{\r\n\t\"l\" : [ {\r\n\t\t\t\"x\" : 1,\r\n\t\t\t\"y\" : \"2\"\r\n\t\t}, \";\" ],\r\n\t\"nan\" : null\r\n}\r\n");
+    EXPECT_STREQ(text->data,
+        "{\r\n\t\"l\" : [ {\r\n\t\t\t\"x\" : 1,\r\n\t\t\t\"y\" : \"2\"\r\n\t\t}, \";\" ],\r\n\t\"nan\" : null\r\n}\r\n");
     EXPECT_EQ(sysmem_handlesize(text), strlen(text->data) + 1);
     sysmem_freehandle(text);
     object_free(d);

@@ -3,6 +3,7 @@
 #include <kiv/box.h>
 #include <kiv/string.h>
 
+#include "core/atom.h"
 #include "core/atombuf.h"
 #include "core/binbuf.h"
 #include "core/evaluate.h"
@@ -78,7 +79,7 @@ protected:
     }
 
     static std::string text_of(t_binbuf* x) { return message_text(x->atoms); }
-    static std::string text_of(t_atombuf* x) { return message_text(atoms_of(x)); }
+    static std::string text_of(t_atombuf* x) { return message_text(atoms_in(x)); }
 
     static Lines heard() { return std::exchange(Listener::heard, { }); }
 
@@ -154,8 +155,8 @@ TEST_F(MessageText, each_run_of_a_binbuf_has_a_number_of_its_own)
 
 TEST_F(MessageText, placeholders_end_where_the_callers_atoms_end)
 {
-    t_atom arguments[] = { { ATOM_LONG, { .l = 10 } }, { ATOM_LONG, { .l = 11 } } };
-    binbuf_make(binbuf("a $1 $2"), 2, arguments, m_target);
+    auto arguments = atoms_of(10, 11);
+    binbuf_make(binbuf("a $1 $2"), 2, arguments.data(), m_target);
     EXPECT_EQ(heard(), Lines { "target: a 11 $2" });
 }
 
@@ -214,7 +215,7 @@ TEST_F(MessageText, binbufs_take_whole_messages)
     binbuf_vinsert(m_binbuf, "sl f?", gensym("b"), 6, 0.5);
     EXPECT_EQ(text_of(m_binbuf), "a 5 $1 $0 $2x #12 #x;\r\nb 6 0.5;\r\n");
 
-    std::vector<t_atom> long_message(5000, t_atom { ATOM_LONG, { 1 } });
+    std::vector<t_atom> long_message(5000, as_atom(1));
     object_free(std::exchange(m_binbuf, binbuf_new()));
     binbuf_insert(m_binbuf, nullptr, 5000, long_message.data());
     EXPECT_EQ(m_binbuf->atoms.size(), 4097);
@@ -367,8 +368,9 @@ TEST_F(MessageText, arguments_take_the_place_of_their_numbers)
 
 TEST_F(MessageText, arguments_enter_strings_too)
 {
-    t_atom seven { ATOM_LONG, { 7 } }, a;
+    auto seven = as_atom(7);
     auto* string = string_new("#0 o'clock");
+    t_atom a;
     atom_setobj(&a, string);
     EXPECT_TRUE(atom_substpoundarg(a, { &seven, 1 }, '#', false, true));
     ASSERT_TRUE(atomisstring(&a));

@@ -2,6 +2,7 @@
 #include <kiv/attribute.h>
 #include <kiv/dictionary.h>
 
+#include "core/atom.h"
 #include "core/atomtext.h"
 #include "support.h"
 
@@ -85,7 +86,8 @@ TEST_F(ObexTest, tells_what_reaches_it)
     EXPECT_EQ(said(x, "symbol a"), Lines { "obex tester symbol a" });
     EXPECT_EQ(said(x, "whatever a"), Lines { "obex tester anything: whatever" });
 
-    t_atom seven { ATOM_LONG, { 7 } }, result;
+    auto seven = as_atom(7);
+    t_atom result;
     EXPECT_EQ(object_method_typed(x, gensym("gimmeback"), 1, &seven, &result), 0);
     EXPECT_EQ(result.l, 49);
     object_method_typed(x, gensym("gimmeback"), 0, nullptr, &result);

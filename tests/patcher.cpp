@@ -267,6 +267,39 @@ TEST_F(Patcher, EachInstanceGetsItsOwnArguments)
     object_free(d);
 }
 
+TEST_F(Patcher, WritesWhatItReads)
+{
+    auto inner = document({ box("inlet", "in", 10), box("outlet", "out", 10) }, { cord("in", 0, "out", 0) });
+    auto* p = load(document({ object("a", 0, 0, "start 6"), object("p", 0, 50, "p sub", ", \"patcher\": " + inner), object("n", 0, 90, "note end") },
+        { cord("a", 0, "p", 0), R"({"patchline": {"source": ["p", 0], "destination": ["n", 0], "midpoints": [10, 70, 5, 80], "hidden": 1}})" },
+        R"("title": "A, b", "gridsize": [5, 6], )"));
+    auto* d = dictionary_new();
+    p->write(d);
+    t_handle text = nullptr;
+    dictionary_serializeblob(d, &text);
+    std::string first = text->data;
+    sysmem_freehandle(text);
+    object_free(p);
+    object_free(d);
+
+    p = load(first);
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(p->title, gensym("A, b"));
+    EXPECT_EQ(p->gridsize[1], 6);
+    auto* l = p->lines()[1];
+    EXPECT_EQ(l->midpoints.size(), 2u);
+    EXPECT_TRUE(l->hidden);
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "end6 ");
+    d = dictionary_new();
+    p->write(d);
+    dictionary_serializeblob(d, &text);
+    EXPECT_EQ(std::string(text->data), first);
+    sysmem_freehandle(text);
+    object_free(p);
+    object_free(d);
+}
+
 TEST_F(Patcher, ScriptingNamesAreUnique)
 {
     auto* p = load(document({ object("a", 0, 0, "start"), object("b", 0, 0, "start"), object("c", 0, 0, "start") }, { }));
@@ -355,6 +388,24 @@ TEST_F(Patcher, TheBackgroundStaysBehind)
     object_method(top, sym::bringtofront);
     EXPECT_EQ(order(), "low mid top ");
     object_free(p);
+}
+
+TEST_F(Patcher, WaitForTheirLoadbangInOrder)
+{
+    loadbang_clearqueue();
+    t_jpatcher* all[3];
+    for (int i = 0; i < 3; ++i)
+        all[i] = load(document({ object("a", 0, 0, "start " + std::to_string(i)), object("b", 0, 50, "note p") }, { cord("a", 0, "b", 0) }));
+    object_free(all[1]);
+    all[0]->dirty = 1;
+    loadbang_dequeue();
+    EXPECT_EQ(take_heard(), "p0 p2 ");
+    EXPECT_EQ(all[0]->dirty, 0);
+    loadbang_dequeue();
+    EXPECT_EQ(take_heard(), "");
+    object_free(all[0]);
+    object_free(all[2]);
+    EXPECT_EQ(posted(), std::vector<std::string> { });
 }
 
 // Frees the patcher that it is in, or a box, when its message comes.

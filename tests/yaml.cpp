@@ -27,7 +27,8 @@ protected:
     Yaml()
     {
         start_core();
-        static bool is_loaded = load_plugin((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "yaml.kve").c_str(), gensym("yaml"));
+        static auto plugin = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "yaml.kve";
+        static bool is_loaded = load_plugin(plugin.c_str(), gensym("yaml"));
         EXPECT_TRUE(is_loaded);
     }
     ~Yaml() { std::filesystem::remove(m_file); }

@@ -79,8 +79,8 @@ int32_t dictionary_entryisdictionary(t_dictionary* d, t_symbol* key) noexcept;
 
 // ---- all entries -------------------------------------------------------------------------------------------------
 int32_t dictionary_getentrycount(t_dictionary* d) noexcept;
-int32_t dictionary_getkeys(t_dictionary* d, int32_t* count, t_symbol*** keys) noexcept;      // in the table's order
-int32_t dictionary_getkeys_ordered(t_dictionary* d, int32_t* count, t_symbol*** keys) noexcept;
+int32_t dictionary_getkeys(t_dictionary* d, int32_t* count, t_symbol*** keys) noexcept;
+int32_t dictionary_getkeys_ordered(t_dictionary* d, int32_t* count, t_symbol*** keys) noexcept;      // the same
 void dictionary_freekeys(t_dictionary* d, int32_t count, t_symbol** keys) noexcept;
 void dictionary_funall(t_dictionary* d, t_dictionary_function function, void* argument) noexcept;
 

@@ -10,7 +10,8 @@
 
 std::optional<t_atom> plain_value(std::string_view text)
 {
-    constexpr std::pair<std::string_view, int32_t> words[] = { { "true", 1 }, { "false", 0 }, { "null", 0 }, { "~", 0 }, { "", 0 } };
+    constexpr std::pair<std::string_view, int32_t> words[]
+        = { { "true", 1 }, { "false", 0 }, { "null", 0 }, { "~", 0 }, { "", 0 } };
     t_atom value;
     for (auto [word, meaning] : words)
         if (text == word)

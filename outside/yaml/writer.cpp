@@ -36,7 +36,8 @@ private:
     bool scalar(std::string_view text, yaml_scalar_style_t style)
     {
         auto* bytes = reinterpret_cast<unsigned char*>(const_cast<char*>(text.data()));
-        return emit(yaml_scalar_event_initialize(&m_event, nullptr, nullptr, bytes, static_cast<int>(text.size()), true, true, style));
+        auto length = static_cast<int>(text.size());
+        return emit(yaml_scalar_event_initialize(&m_event, nullptr, nullptr, bytes, length, true, true, style));
     }
 
     bool dictionary(t_dictionary* d);
@@ -62,7 +63,8 @@ bool Writer::document(t_dictionary* d)
 
 bool Writer::dictionary(t_dictionary* d)
 {
-    if (m_depth == deepest_nesting || !emit(yaml_mapping_start_event_initialize(&m_event, nullptr, nullptr, true, YAML_BLOCK_MAPPING_STYLE)))
+    if (m_depth == deepest_nesting
+        || !emit(yaml_mapping_start_event_initialize(&m_event, nullptr, nullptr, true, YAML_BLOCK_MAPPING_STYLE)))
         return false;
     ++m_depth;
     struct Walk {

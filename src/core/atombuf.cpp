@@ -20,8 +20,6 @@ int32_t replace(t_atombuf** x, std::span<const t_atom> first, std::span<const t_
     return 0;
 }
 
-std::span<const t_atom> atoms_in(t_atombuf** x) { return *x ? atoms_of(*x) : std::span<t_atom>(); }
-
 }
 
 t_atombuf* atombuf_new(int32_t argc, const t_atom* argv) noexcept
@@ -56,7 +54,7 @@ int32_t atombuf_next(const t_atombuf* x, int32_t* index, t_atom* atom) noexcept
 
 int32_t atombuf_misc(const t_atombuf* x) noexcept
 {
-    auto atoms = atoms_of(x);
+    auto atoms = atoms_in(x);
     if (atoms.empty())
         return 0;
     auto ends_message = [](const t_atom& a) { return a.type == ATOM_SEMICOLON || a.type == ATOM_COMMA; };
@@ -79,7 +77,7 @@ t_atombuf* atombuf_text(t_atombuf** x, char** text, int32_t length) noexcept
 
 int32_t atombuf_totext_flags(const t_atombuf* x, t_handle text, int32_t* size, int flags)
 {
-    return message_text_into(text, size, atoms_of(x), flags);
+    return message_text_into(text, size, atoms_in(x), flags);
 }
 
 int32_t atombuf_totext(const t_atombuf* x, t_handle text, int32_t* size) noexcept
@@ -90,21 +88,21 @@ int32_t atombuf_totext(const t_atombuf* x, t_handle text, int32_t* size) noexcep
 // ---- changing it -------------------------------------------------------------------------------------------------
 int32_t atombuf_append(t_atombuf** x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList added(std::max(argc, 0), argv);
+    AtomList added(argc, argv);
     unescape_symbols(added);
-    return replace(x, atoms_in(x), added);
+    return replace(x, atoms_in(*x), added);
 }
 
 int32_t atombuf_prepend(t_atombuf** x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList added(std::max(argc, 0), argv);
+    AtomList added(argc, argv);
     unescape_symbols(added);
-    return replace(x, added, atoms_in(x));
+    return replace(x, added, atoms_in(*x));
 }
 
 int32_t atombuf_replace(t_atombuf** x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList added(argv ? std::max(argc, 0) : 0, argv);
+    AtomList added(argc, argv);
     unescape_symbols(added);
     return replace(x, added);
 }
@@ -121,12 +119,12 @@ void atombuf_set(t_atombuf* x, int32_t first, int32_t count) noexcept
         count = x->count;
     if (first < 0 || first >= x->count || count <= 0)
         return;
-    unescape_symbols(atoms_of(x).subspan(size_t(first), size_t(std::min(count, x->count - first))));
+    unescape_symbols(atoms_in(x).subspan(size_t(first), size_t(std::min(count, x->count - first))));
 }
 
 void atombuf_save(const t_atombuf* x, t_atom* atoms, int32_t count) noexcept
 {
-    for (const auto& a : atoms_of(x).first(size_t(std::clamp(count, 0, x->count)))) {
+    for (const auto& a : atoms_in(x).first(size_t(std::clamp(count, 0, x->count)))) {
         switch (a.type) {
         case ATOM_LONG:
         case ATOM_FLOAT: *atoms = a; break;
@@ -144,7 +142,7 @@ void atombuf_save(const t_atombuf* x, t_atom* atoms, int32_t count) noexcept
 bool atombuf_substargs(t_atombuf* x, std::span<const t_atom> arguments, char marker, bool keep_unmatched)
 {
     bool has_changed = false;
-    for (auto& a : atoms_of(x))
+    for (auto& a : atoms_in(x))
         has_changed |= atom_substpoundarg(a, arguments, marker, keep_unmatched, false);
     return has_changed;
 }
@@ -157,9 +155,9 @@ int32_t atombuf_replacepoundargs(t_atombuf* x, int32_t argc, const t_atom* argv)
 t_word atombuf_eval(t_atombuf* x, int32_t argc, const t_atom* argv, void* receiver) noexcept
 {
     if (argc <= 0)
-        return atoms_eval(atoms_of(x), { }, receiver);
+        return atoms_eval(atoms_in(x), { }, receiver);
     AtomList arguments(1 + std::min(argc, 19));
     atom_setlong(arguments.begin(), 0);
     std::copy_n(argv, arguments.size() - 1, arguments.begin() + 1);
-    return atoms_eval(atoms_of(x), arguments, receiver);
+    return atoms_eval(atoms_in(x), arguments, receiver);
 }

@@ -8,8 +8,12 @@
 
 #include "core/atomtext.h"
 
-inline std::span<t_atom> atoms_of(t_atombuf* x) { return { x->atoms, size_t(x->count) }; }
-inline std::span<const t_atom> atoms_of(const t_atombuf* x) { return { x->atoms, size_t(x->count) }; }
+// None for a null pointer.
+inline std::span<t_atom> atoms_in(t_atombuf* x)
+{
+    return x ? std::span(x->atoms, size_t(x->count)) : std::span<t_atom>();
+}
+inline std::span<const t_atom> atoms_in(const t_atombuf* x) { return atoms_in(const_cast<t_atombuf*>(x)); }
 
 // The flags are those of atomtext.h: KEEP_COMMAS and KEEP_SEMICOLONS for the text of object boxes.
 t_atombuf* atombuf_parsetext(t_atombuf** x, std::string_view text, int flags);

@@ -72,7 +72,7 @@ bool read_number(std::string_view text, t_atom& number)
         auto digits = text.substr(2);
         if (digits.find_first_not_of("0123456789abcdefABCDEF") != digits.npos)
             return false;
-        number = { ATOM_LONG, { .l = hexadecimal(digits) } };
+        number = as_atom(hexadecimal(digits));
         return true;
     }
     bool is_negative = text[0] == '-';
@@ -89,9 +89,9 @@ bool read_number(std::string_view text, t_atom& number)
     if (points > 1 || text == "-" || text == ".")
         return false;
     if (points == 0)
-        number = { ATOM_LONG, { .l = int32_t(std::clamp<int64_t>(is_negative ? -whole : whole, INT32_MIN, INT32_MAX)) } };
+        number = as_atom(int32_t(std::clamp<int64_t>(is_negative ? -whole : whole, INT32_MIN, INT32_MAX)));
     else
-        number = { ATOM_FLOAT, { .f = leading_float(text).value_or(0) } };
+        number = as_atom(leading_float(text).value_or(0));
     return true;
 }
 
@@ -147,7 +147,7 @@ bool AtomReader::next(t_atom& atom)
     }
     if (m_token.data() != m_collected.data())
         m_collected = m_token;
-    atom = { ATOM_SYMBOL, { .s = gensym(m_collected.c_str()) } };
+    atom = as_atom(gensym(m_collected.c_str()));
     return true;
 }
 
@@ -455,7 +455,7 @@ t_atom unescaped(t_symbol* s)
             return { ATOM_DOLLAR, { .l = name[1] - '0' } };
         return { ATOM_DOLLARSYMBOL, { .s = without_backslashes(gensym(name + 1)) } };
     }
-    return { ATOM_SYMBOL, { .s = without_backslashes(s) } };
+    return as_atom(without_backslashes(s));
 }
 
 }

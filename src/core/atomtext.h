@@ -1,5 +1,5 @@
-// Message text inside the program: read atom by atom, and written so that reading it gives the same atoms again. Only what
-// text has no word for is lost: objects, numbers that are none, and what a float holds beyond its sixth decimal.
+// Message text inside the program: read atom by atom, and written so that reading it gives the same atoms again. Lost are
+// only objects, infinite floats, and now and then a float's decimals behind the fourth.
 #pragma once
 
 #include <kiv/atomtext.h>

@@ -4,8 +4,7 @@
 
 #include <algorithm>
 #include <cstdarg>
-#include <cstring>
-#include <new>
+#include <exception>
 #include <string>
 
 #include "core/atom.h"
@@ -61,14 +60,14 @@ t_binbuf* binbuf_new() noexcept { return kiv::make<t_binbuf>(); }
 
 int32_t binbuf_set(t_binbuf* x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList own(std::max(argc, 0), argv);      // they may be the binbuf's
+    AtomList own(argc, argv);      // they may be the binbuf's
     x->atoms.clear();
     return binbuf_append(x, nullptr, own.size(), own.data());
 }
 
 int32_t binbuf_append(t_binbuf* x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList own(std::max(argc, 0), argv);
+    AtomList own(argc, argv);
     unescape_symbols(own);
     return append(x, own) ? 0 : -1;
 }
@@ -146,9 +145,9 @@ bool binbuf_read_text(t_binbuf* x, std::string_view text, bool keep_separators)
     if (!keep_separators)
         for (auto& a : atoms) {
             if (a.type == ATOM_SEMICOLON)
-                a = { ATOM_SYMBOL, { .s = gensym(";") } };
+                a = as_atom(gensym(";"));
             else if (a.type == ATOM_COMMA)
-                a = { ATOM_SYMBOL, { .s = gensym(",") } };
+                a = as_atom(gensym(","));
         }
     if (append(x, atoms))
         return true;
@@ -204,8 +203,7 @@ int32_t binbuf_gethandle(t_binbuf* x, t_handle* integers, int32_t* count, t_symb
 int32_t binbuf_inshandle(t_binbuf* x, t_handle integers, int32_t count) noexcept
 {
     auto* values = reinterpret_cast<const int32_t*>(integers->data);
-    AtomList atoms(std::clamp<int32_t>(count, 0, int32_t(integers->length / sizeof(int32_t))));
-    std::transform(values, values + atoms.size(), atoms.begin(), [](int32_t n) { return t_atom { ATOM_LONG, { .l = n } }; });
+    AtomList atoms(std::min(count, int32_t(integers->length / sizeof(int32_t))), values);
     return append(x, atoms) ? 0 : -1;
 }
 

@@ -19,23 +19,6 @@
 #include "core/objectrange.h"
 #include "core/symbols.h"
 
-namespace {
-
-// Atoms that an attribute gave: a block of their own.
-struct GivenAtoms {
-    ~GivenAtoms()
-    {
-        if (atoms)
-            sysmem_freeptr(atoms);
-    }
-    std::span<t_atom> span() const { return { atoms, static_cast<size_t>(count) }; }
-
-    int32_t count = 0;
-    t_atom* atoms = nullptr;
-};
-
-}
-
 // ---- attributes --------------------------------------------------------------------------------------------------
 int32_t dictionary_appendattribute(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x) noexcept
 {
@@ -48,27 +31,20 @@ int32_t dictionary_appendattribute_ex(void* x, t_symbol* attribute, t_dictionary
     auto* a = object_attr_get(x, attribute);
     if (!a)
         return -1;
-    GivenAtoms value;
-    int32_t result = frozen ? object_attr_getvalueof_frozen(attribute, x, false, &value.count, &value.atoms)
-                            : object_attr_getvalueof(x, attribute, &value.count, &value.atoms);
-    if (result != 0 || value.count <= 0)
+    ReceivedAtoms value;
+    int32_t result = frozen ? object_attr_getvalueof_frozen(attribute, x, false, &value.argc, &value.argv)
+                            : object_attr_getvalueof(x, attribute, &value.argc, &value.argv);
+    if (result != 0 || value.argc <= 0)
         return result;
-    if (value.count > 1 || object_classname(a) == sym::attr_offset_array)
-        return dictionary_appendatoms_flags(d, key, value.count, value.atoms, OBJPTR_KEEP);
-    return dictionary_appendatom_flags(d, key, value.atoms, OBJPTR_KEEP);
+    if (value.argc > 1 || object_classname(a) == sym::attr_offset_array)
+        return dictionary_appendatoms_flags(d, key, value.argc, value.argv, OBJPTR_KEEP);
+    return dictionary_appendatom_flags(d, key, value.argv, OBJPTR_KEEP);
 }
 
 static int32_t set_from(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x)
 {
     AtomList atoms;
-    {
-        int32_t argc;
-        t_atom* argv;
-        if (!d || dictionary_getatoms(d, key, &argc, &argv) != 0)
-            return -1;
-        atoms.append(argc, argv);
-    }
-    return object_attr_setvalueof(x, attribute, atoms.size(), atoms.data());
+    return read_atoms(d, key, atoms) ? object_attr_setvalueof(x, attribute, atoms.size(), atoms.data()) : -1;
 }
 
 int32_t dictionary_getattribute(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x) noexcept
@@ -101,15 +77,14 @@ int32_t object_attr_setfromdictionary(t_dictionary* d, void* x, t_symbol* attrib
         return set_from(d, attribute, attribute, x);
     auto* a = object_attr_get(x, attribute);
     t_symbol* style = a ? object_attr_getsym(a, sym::style) : nullptr;
-    GivenAtoms present;
-    if (!a || object_attr_getvalueof(x, attribute, &present.count, &present.atoms) != 0)
+    ReceivedAtoms present;
+    if (!a || object_attr_getvalueof(x, attribute, &present.argc, &present.argv) != 0)
         return -1;
     DictionaryWalk walk(d);
     while (auto* entry = walk.next()) {
-        int32_t argc;
-        t_atom* argv;
-        if (dictionary_getatoms(d, entry->key, &argc, &argv) == 0 && fits({ argv, size_t(argc) }, present.span(), style))
-            return set_from(d, entry->key, attribute, x);
+        AtomList value;
+        if (read_atoms(d, entry->key, value) && fits(value, { present.argv, size_t(present.argc) }, style))
+            return object_attr_setvalueof(x, attribute, value.size(), value.data());
     }
     return -1;
 }

@@ -1,6 +1,5 @@
 #include "core/dictionary.h"
 
-
 #include <algorithm>
 #include <bit>
 #include <cstdio>
@@ -183,6 +182,14 @@ void t_dictionary::exchange_entries(t_dictionary& other)
     std::swap(m_size, other.m_size);
     std::swap(m_slot_count, other.m_slot_count);
     std::swap(m_slots, other.m_slots);
+    if (is_read_only)
+        convert_strings();
+}
+
+void t_dictionary::convert_strings()
+{
+    for (auto* entry = m_first; entry; entry = entry->next)
+        entry->convert_strings();
 }
 
 // A walk is entered under the lock even when the dictionary is read-only, since several threads may be reading it.
@@ -276,8 +283,7 @@ int32_t dictionary_readonly(t_dictionary* d, int32_t flag) noexcept
         return -1;
     Locked lock(d->lock);
     if (flag)
-        for (auto* entry = d->first(); entry; entry = entry->next)
-            entry->convert_strings();
+        d->convert_strings();
     d->is_read_only = flag;
     return 0;
 }
@@ -606,6 +612,19 @@ int32_t dictionary_getatoms_ext(t_dictionary* d, t_symbol* key, int32_t convert_
 int32_t dictionary_getatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom** argv) noexcept
 {
     return dictionary_getatoms_ext(d, key, true, argc, argv);
+}
+
+bool read_atoms(t_dictionary* d, t_symbol* key, AtomList& atoms)
+{
+    if (!d)
+        return false;
+    Access access(d);
+    int32_t argc;
+    t_atom* argv;
+    if (dictionary_getatoms(d, key, &argc, &argv) != 0)
+        return false;
+    atoms.append(argc, argv);
+    return true;
 }
 
 int32_t dictionary_copyatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom** argv) noexcept

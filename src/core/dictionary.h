@@ -5,10 +5,12 @@
 
 #include <kiv/dictionary.h>
 
+#include <atomic>
 #include <memory>
 #include <span>
 #include <vector>
 
+#include "core/atom.h"
 #include "core/linklist.h"
 
 // Deeper nesting is refused wherever values are read, copied or written.
@@ -34,7 +36,7 @@ struct t_dictionary : kiv::Object {
     // Nothing is locked once a dictionary is read-only: then one thread uses it, or nobody changes it. It holds no strings
     // either, since reading one would change it.
     CriticalRegion lock;
-    bool is_read_only = false;
+    std::atomic<bool> is_read_only = false;
 
     // All of these are called with the lock held, or while nobody else knows the dictionary.
     DictionaryEntry* find(const t_symbol* key) const;
@@ -43,7 +45,8 @@ struct t_dictionary : kiv::Object {
 
     DictionaryEntry* add(t_symbol* key);      // which it does not have yet
     void remove(DictionaryEntry* entry);      // the entry is the caller's
-    void exchange_entries(t_dictionary& other);
+    void exchange_entries(t_dictionary& other);      // which nobody else knows
+    void convert_strings();
 
 private:
     friend class DictionaryWalk;
@@ -103,6 +106,9 @@ private:
 
 // An object in the value becomes its clone, or null when it has none, which the debugger output then tells.
 void clone_object_in(t_atom& value, t_symbol* key, const char* who);
+
+// Appends a copy of the entry's atoms, made under the lock. False when there is no such entry.
+bool read_atoms(t_dictionary* d, t_symbol* key, AtomList& atoms);
 
 std::vector<t_symbol*> keys_lacking(t_dictionary* source, t_dictionary* destination);
 

@@ -163,12 +163,9 @@ int32_t dictobj_validate(t_dictionary* validator, t_dictionary* candidate) noexc
         return 0;
     DictionaryWalk walk(validator);
     while (auto* entry = walk.next()) {
-        int32_t count = 0;
-        t_atom* atoms = nullptr;
-        if (dictionary_getatoms(candidate, entry->key, &count, &atoms) != 0)
-            return 0;
-        entry->convert_strings();
-        if (!conforms(entry->atoms(), { atoms, static_cast<size_t>(count) }))
+        AtomList pattern, value;
+        read_atoms(validator, entry->key, pattern);
+        if (!read_atoms(candidate, entry->key, value) || !conforms(pattern, value))
             return 0;
     }
     return 1;

@@ -166,9 +166,12 @@ void append_dictionary(std::string& json, Tokens tokens)
         json += '\t';
         append_quoted(json, tokens[colons[i] - 1].text);
         json += " : ";
-        append_value(json, tokens.subspan(begin, end - std::min(begin, end)));
-        json += i + 1 < colons.size() ? ",\n" : "\n";
+        auto value = tokens.subspan(begin, end - std::min(begin, end));
+        append_value(json, value);
+        json += is_dictionary(value) ? ", " : ",\n";
     }
+    if (!colons.empty())
+        json.replace(json.size() - 2, 2, "\n");      // no comma behind the last
     json += "}\n";
 }
 

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -20,10 +19,10 @@ std::array<t_atom, 10> argpad(std::span<const t_atom> arguments)
 {
     static std::atomic<int32_t> number = 1000;
     std::array<t_atom, 10> padded;
-    padded[0] = { ATOM_LONG, { .l = number.fetch_add(1, std::memory_order_relaxed) } };
+    padded[0] = as_atom(number.fetch_add(1, std::memory_order_relaxed));
     auto given = arguments.first(std::min<size_t>(arguments.size(), 9));
     auto missing = std::copy(given.begin(), given.end(), padded.begin() + 1);
-    std::fill(missing, padded.end(), t_atom { ATOM_LONG, { 0 } });
+    std::fill(missing, padded.end(), as_atom(0));
     return padded;
 }
 
@@ -100,7 +99,7 @@ private:
                 return error("%s: argument out of range", text_of(a)), nullptr;
             name = *given;
         } else if (a.type == ATOM_DOLLARSYMBOL) {
-            name = { ATOM_SYMBOL, { .s = expanded(a.s) } };
+            name = as_atom(expanded(a.s));
             if (!name.s)
                 return error("%s: argument out of range", text_of(a)), nullptr;
         }
@@ -134,7 +133,7 @@ private:
         case ATOM_SYMBOL:
             sent = a;
             if (!m_is_binbuf && is_typed_place(name_of(a.s)))
-                sent = { a.s->name[1] == 'f' ? int16_t(ATOM_FLOAT) : int16_t(ATOM_LONG), { 0 } };
+                sent = a.s->name[1] == 'f' ? as_atom(0.0) : as_atom(0);
             return true;
         case ATOM_DOLLAR:
             if (auto* given = argument(a.l))
@@ -146,7 +145,7 @@ private:
             auto* s = expanded(a.s);
             if (!s)
                 error(m_is_binbuf ? "\"$\" variable out of range" : "\"$\" symbol variable out of range");
-            sent = { ATOM_SYMBOL, { .s = s ? s : a.s } };
+            sent = as_atom(s ? s : a.s);
             return true;
         }
         default:
@@ -164,7 +163,7 @@ private:
             error("\"$\" variable out of range");
         else
             error("\"$\" variable out of range (%d)", a.l);
-        return { ATOM_SYMBOL, { .s = gensym(atom_string(&a)) } };
+        return as_atom(gensym(atom_string(&a)));
     }
 
     std::span<const t_atom> m_arguments;
@@ -215,11 +214,11 @@ bool atom_substpoundarg(t_atom& atom, std::span<const t_atom> arguments, char ma
         return false;
 
     size_t place = size_t(name[0] - '0');
-    t_atom value { ATOM_LONG, { 0 } };
+    auto value = as_atom(0);
     if (place < arguments.size())
         value = arguments[place];
     else if (keep_unmatched)
-        value = { ATOM_SYMBOL, { .s = gensym(("#" + name.substr(0, 1)).c_str()) } };
+        value = as_atom(gensym(("#" + name.substr(0, 1)).c_str()));
 
     if (name.size() == 1) {
         atom = value;

@@ -98,12 +98,12 @@ void clear_extra_flags(void* x, uint32_t flags)
 void release_extra(t_object* x, Extra* extra)
 {
     detach_from_all(x, extra);
-    if (auto* table = extra->table.exchange(nullptr)) {
+    extra->attributes = nullptr;
+    extra->time = nullptr;
+    while (auto* table = extra->table.exchange(nullptr)) {      // what goes may ask the object for things, or store some
         hashtab_chuckkey(table, sym::dumpout);
         object_free(table);
     }
-    extra->attributes = nullptr;
-    extra->time = nullptr;
 }
 
 t_hashtab* object_obex_get(void* x) noexcept

@@ -29,6 +29,12 @@ t_dictionary* class_cloneprototype(t_class* c) noexcept
     return d;
 }
 
+// Null without anybody to ask.
+static t_dictionary* ask_for_prototype(t_object* x, t_symbol* message, t_class* c)
+{
+    return x ? reinterpret_cast<t_dictionary*>(object_method(x, message, c)) : nullptr;
+}
+
 // The user's defaults, those of the patcher first, go before what the class itself says.
 int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept
 {
@@ -37,7 +43,7 @@ int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept
     t_object* patchers = nullptr;
     if (auto* patcher = sym::hash_P->thing)
         object_obex_lookup(patcher, sym::defaults, &patchers);
-    auto* overridden = patchers ? reinterpret_cast<t_dictionary*>(object_method(patchers, sym::createoverridenprototype, c)) : nullptr;
+    auto* overridden = ask_for_prototype(patchers, sym::createoverridenprototype, c);
     auto* prototype = overridden ? overridden : dictionary_prototypefromclass(c);
     for (auto* key : keys_lacking(prototype, d)) {
         t_atom value;
@@ -75,7 +81,7 @@ void store_prototype(t_class* c)
 // ---- constructors that take a dictionary -------------------------------------------------------------------------
 static t_dictionary* new_arguments(t_object* patcher, t_class* c)
 {
-    auto* overridden = patcher ? reinterpret_cast<t_dictionary*>(object_method(patcher, sym::getoverriddenprototype, c)) : nullptr;
+    auto* overridden = ask_for_prototype(patcher, sym::getoverriddenprototype, c);
     auto* d = overridden ? dictionary_clone(overridden) : class_cloneprototype(c);
     if (patcher)
         dictionary_appendobject_flags(d, sym::hash_P, patcher, OBJPTR_KEEP);

@@ -86,7 +86,6 @@ private:
     std::string m_text;
     char* m_at;
     const char* m_error = nullptr;
-    int m_depth = 0;
     std::vector<t_atom> m_elements;      // of the arrays that are still open
 };
 

@@ -34,6 +34,8 @@ inline float within_reach(float x)
     return x >= farthest ? farthest : x > -farthest ? x : x <= -farthest ? -farthest : 0.0f;
 }
 
+inline bool is_within_reach(juce::Point<float> p) { return std::abs(p.x) <= farthest && std::abs(p.y) <= farthest; }
+
 inline juce::Point<float> mapped(double x, double y, const juce::AffineTransform& t)
 {
     juce::Point<float> p(static_cast<float>(x), static_cast<float>(y));

@@ -2,6 +2,7 @@
 
 #include <kiv/post.h>
 
+#include "core/objectrange.h"
 #include "core/symbols.h"
 #include "graphics/graphics.h"
 
@@ -264,7 +265,7 @@ void Mgraphics::init()
 
 void Mgraphics::redraw()
 {
-    if (object_class(m_box))
+    if (is_object(m_box))
         graphics_hooks.redraw_box(m_box);
 }
 

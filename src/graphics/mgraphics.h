@@ -90,10 +90,10 @@ private:
     t_object* m_box = nullptr;
 };
 
-// A message with an answer, which is null when the caller wants none. -1 when there is nothing to answer with.
+// A message with an answer.
 struct Question {
     const char* name;
-    int32_t (*ask)(const Mgraphics& x, kiv::Atoms atoms, t_atom* answer);
+    int32_t (*ask)(Mgraphics& x, kiv::Atoms atoms, t_atom* answer);
 };
 std::span<const Question> mgraphics_questions();
 

@@ -7,7 +7,7 @@
 
 using kiv::Atoms;
 
-static int32_t copy_path(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t copy_path(Mgraphics& x, Atoms, t_atom* answer)
 {
     auto* copy = x.context() ? kiv::make<PathObject>() : nullptr;
     if (!copy)
@@ -16,14 +16,14 @@ static int32_t copy_path(const Mgraphics& x, Atoms, t_atom* answer)
     return atom_setobj(answer, copy);
 }
 
-static int32_t pop_group(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t pop_group(Mgraphics& x, Atoms, t_atom* answer)
 {
     return x.context() ? answer_pattern(answer, jgraphics_pop_group(x.context())) : 0;
 }
 
 // ---- text --------------------------------------------------------------------------------------------------------
 
-static int32_t font_extents(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t font_extents(Mgraphics& x, Atoms, t_atom* answer)
 {
     if (!x.context())
         return -1;
@@ -32,7 +32,7 @@ static int32_t font_extents(const Mgraphics& x, Atoms, t_atom* answer)
     return answer_numbers(answer, { e.ascent, e.descent, e.height });
 }
 
-static int32_t text_measure(const Mgraphics& x, Atoms atoms, t_atom* answer)
+static int32_t text_measure(Mgraphics& x, Atoms atoms, t_atom* answer)
 {
     if (!x.context() || atoms.empty())
         return -1;
@@ -41,7 +41,7 @@ static int32_t text_measure(const Mgraphics& x, Atoms atoms, t_atom* answer)
     return answer_numbers(answer, { width, height });
 }
 
-static int32_t get_font_list(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t get_font_list(Mgraphics& x, Atoms, t_atom* answer)
 {
     constexpr int32_t most = 512;
     int32_t count = 0;
@@ -53,7 +53,7 @@ static int32_t get_font_list(const Mgraphics& x, Atoms, t_atom* answer)
         atom_setsym(&atoms[i], names[i]);
     sysmem_freeptr(names);
     if (atoms.empty()) {
-        object_error(const_cast<Mgraphics*>(&x), "no fonts available");
+        object_error(&x, "no fonts available");
         return -1;
     }
     return atom_setobj(answer, atomarray_new(static_cast<int32_t>(atoms.size()), atoms.data()));
@@ -61,25 +61,25 @@ static int32_t get_font_list(const Mgraphics& x, Atoms, t_atom* answer)
 
 // ---- patterns ----------------------------------------------------------------------------------------------------
 
-static int32_t create_rgba(const Mgraphics&, Atoms atoms, t_atom* answer)
+static int32_t create_rgba(Mgraphics&, Atoms atoms, t_atom* answer)
 {
     auto n = numbers_in<4>(atoms, { 0, 0, 0, 1 });
     return answer_pattern(answer, jgraphics_pattern_create_rgba(n[0], n[1], n[2], n[3]));
 }
 
-static int32_t create_linear(const Mgraphics&, Atoms atoms, t_atom* answer)
+static int32_t create_linear(Mgraphics&, Atoms atoms, t_atom* answer)
 {
     auto n = numbers_in<4>(atoms);
     return answer_pattern(answer, jgraphics_pattern_create_linear(n[0], n[1], n[2], n[3]));
 }
 
-static int32_t create_radial(const Mgraphics&, Atoms atoms, t_atom* answer)
+static int32_t create_radial(Mgraphics&, Atoms atoms, t_atom* answer)
 {
     auto n = numbers_in<6>(atoms);
     return answer_pattern(answer, jgraphics_pattern_create_radial(n[0], n[1], n[2], n[3], n[4], n[5]));
 }
 
-static int32_t create_for_surface(const Mgraphics&, Atoms atoms, t_atom* answer)
+static int32_t create_for_surface(Mgraphics&, Atoms atoms, t_atom* answer)
 {
     SurfaceArgument surface(atoms);
     return surface.get() ? answer_pattern(answer, jgraphics_pattern_create_for_surface(surface.get())) : 0;
@@ -87,18 +87,18 @@ static int32_t create_for_surface(const Mgraphics&, Atoms atoms, t_atom* answer)
 
 // ---- the matrix and the path -------------------------------------------------------------------------------------
 
-static int32_t answer_point(const Mgraphics& x, t_atom* answer, double px, double py)
+static int32_t answer_point(Mgraphics& x, t_atom* answer, double px, double py)
 {
     return answer_numbers(answer, { x.from_device('x', px), x.from_device('y', py) });
 }
 
-static std::array<double, 2> point_in(const Mgraphics& x, Atoms atoms)
+static std::array<double, 2> point_in(Mgraphics& x, Atoms atoms)
 {
     auto [px, py] = numbers_in<2>(atoms);
     return { x.to_device('x', px), x.to_device('y', py) };
 }
 
-static int32_t get_matrix(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t get_matrix(Mgraphics& x, Atoms, t_atom* answer)
 {
     if (!x.context())
         return 0;
@@ -108,7 +108,7 @@ static int32_t get_matrix(const Mgraphics& x, Atoms, t_atom* answer)
 }
 
 template<void (*Map)(const t_jgraphics*, double*, double*)>
-static int32_t map_point(const Mgraphics& x, Atoms atoms, t_atom* answer)
+static int32_t map_point(Mgraphics& x, Atoms atoms, t_atom* answer)
 {
     if (!x.context())
         return 0;
@@ -117,7 +117,7 @@ static int32_t map_point(const Mgraphics& x, Atoms atoms, t_atom* answer)
     return answer_point(x, answer, px, py);
 }
 
-static int32_t get_current_point(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t get_current_point(Mgraphics& x, Atoms, t_atom* answer)
 {
     if (!x.context())
         return 0;
@@ -126,7 +126,7 @@ static int32_t get_current_point(const Mgraphics& x, Atoms, t_atom* answer)
     return answer_point(x, answer, px, py);
 }
 
-static int32_t in_fill(const Mgraphics& x, Atoms atoms, t_atom* answer)
+static int32_t in_fill(Mgraphics& x, Atoms atoms, t_atom* answer)
 {
     if (atoms.size() < 2)
         error("mgraphics: in_fill needs x and y args");
@@ -136,7 +136,7 @@ static int32_t in_fill(const Mgraphics& x, Atoms atoms, t_atom* answer)
     return atom_setlong(answer, jgraphics_in_fill(x.context(), px, py));
 }
 
-static int32_t fill_extents(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t fill_extents(Mgraphics& x, Atoms, t_atom* answer)
 {
     double x1 = 0, y1 = 0, x2 = 0, y2 = 0;
     jgraphics_fill_extents(x.context(), &x1, &y1, &x2, &y2);
@@ -146,17 +146,17 @@ static int32_t fill_extents(const Mgraphics& x, Atoms, t_atom* answer)
 
 // ---- lines -------------------------------------------------------------------------------------------------------
 
-static int32_t get_line_cap(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t get_line_cap(Mgraphics& x, Atoms, t_atom* answer)
 {
     return atom_setsym(answer, name_of_value(cap_names, jgraphics_get_line_cap(x.context())));
 }
 
-static int32_t get_line_join(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t get_line_join(Mgraphics& x, Atoms, t_atom* answer)
 {
     return atom_setsym(answer, name_of_value(join_names, jgraphics_get_line_join(x.context())));
 }
 
-static int32_t get_line_width(const Mgraphics& x, Atoms, t_atom* answer)
+static int32_t get_line_width(Mgraphics& x, Atoms, t_atom* answer)
 {
     return x.context() ? atom_setfloat(answer, jgraphics_get_line_width(x.context())) : -1;
 }

@@ -8,6 +8,29 @@ constexpr double quarter_turn = full_turn / 4;
 
 bool is_bare(const juce::Path& path) { return !juce::Path::Iterator(path).next(); }
 
+// The path once more, within reach. Each sub-path gets a beginning of its own, also one that goes on from a closed one.
+juce::Path rebuilt(const juce::Path& path, const juce::AffineTransform& transform)
+{
+    using Element = juce::Path::Iterator;
+    auto at = [&](float x, float y) { return mapped(x, y, transform); };
+    juce::Path result;
+    result.setUsingNonZeroWinding(path.isUsingNonZeroWinding());
+    juce::Point<float> begin;
+    bool is_closed = false;
+    for (Element i(path); i.next();) {
+        if (std::exchange(is_closed, i.elementType == Element::closePath) && i.elementType != Element::startNewSubPath)
+            result.startNewSubPath(begin);
+        switch (i.elementType) {
+        case Element::startNewSubPath: result.startNewSubPath(begin = at(i.x1, i.y1)); break;
+        case Element::lineTo: result.lineTo(at(i.x1, i.y1)); break;
+        case Element::quadraticTo: result.quadraticTo(at(i.x1, i.y1), at(i.x2, i.y2)); break;
+        case Element::cubicTo: result.cubicTo(at(i.x1, i.y1), at(i.x2, i.y2), at(i.x3, i.y3)); break;
+        case Element::closePath: result.closeSubPath(); break;
+        }
+    }
+    return result;
+}
+
 struct Oval {
     double x, y, radius_x, radius_y;
 };
@@ -74,19 +97,9 @@ juce::Path rounded_rectangle(double x, double y, double width, double height, do
 const juce::Path& path_within_reach(const juce::Path& path, juce::AffineTransform& transform, juce::Path& room)
 {
     auto bounds = path.getBoundsTransformed(transform);
-    if (bounds.getX() >= -farthest && bounds.getY() >= -farthest && bounds.getRight() <= farthest
-        && bounds.getBottom() <= farthest)
+    if (is_within_reach(bounds.getTopLeft()) && is_within_reach(bounds.getBottomRight()))
         return path;
-    auto at = [&](float x, float y) { return mapped(x, y, transform); };
-    for (juce::Path::Iterator i(path); i.next();)
-        switch (i.elementType) {
-        case juce::Path::Iterator::startNewSubPath: room.startNewSubPath(at(i.x1, i.y1)); break;
-        case juce::Path::Iterator::lineTo: room.lineTo(at(i.x1, i.y1)); break;
-        case juce::Path::Iterator::quadraticTo: room.quadraticTo(at(i.x1, i.y1), at(i.x2, i.y2)); break;
-        case juce::Path::Iterator::cubicTo: room.cubicTo(at(i.x1, i.y1), at(i.x2, i.y2), at(i.x3, i.y3)); break;
-        case juce::Path::Iterator::closePath: room.closeSubPath(); break;
-        }
-    room.setUsingNonZeroWinding(path.isUsingNonZeroWinding());
+    room = rebuilt(path, transform);
     transform = {};
     return room;
 }
@@ -264,9 +277,9 @@ void jgraphics_path_roundcorners(t_jgraphics* g, double radius) noexcept
 {
     if (!g || !are_finite(radius))
         return;
-    auto& path = g->path_to_change();
+    auto path = rebuilt(g->path(), {});
     path.preallocateSpace(8);      // the library looks a few numbers ahead, also at the end
-    path = path.createPathWithRoundedCorners(static_cast<float>(radius));
+    g->path_to_change() = path.createPathWithRoundedCorners(static_cast<float>(radius));
 }
 
 void jgraphics_append_path(t_jgraphics* g, const t_jpath* path) noexcept

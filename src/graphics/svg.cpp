@@ -240,6 +240,10 @@ void jsvg_get_size(const t_jsvg* svg, double* width, double* height) noexcept
 void jsvg_render(t_jsvg* svg, t_jgraphics* g) noexcept
 {
     auto* target = svg && svg->drawable && g ? g->graphics() : nullptr;
-    if (target)
-        svg->drawable->draw(*target, 1.0f, g->state.to_device());
+    if (!target)
+        return;
+    auto transform = g->state.to_device();
+    auto bounds = svg->drawable->getDrawableBounds().transformedBy(transform);
+    if (is_within_reach(bounds.getTopLeft()) && is_within_reach(bounds.getBottomRight()))
+        svg->drawable->draw(*target, 1.0f, transform);
 }

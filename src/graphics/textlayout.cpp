@@ -52,7 +52,11 @@ void t_jgraphics::draw_text(const juce::GlyphArrangement& text, const juce::Font
     auto m = state.to_device();
     bool is_upright = m.mat01 == 0 && m.mat10 == 0 && m.mat00 > 0 && m.mat11 > 0;
     bool is_plain = color || !state.pattern;
-    if (!is_upright || !is_plain || font.getHeight() * std::max(m.mat00, m.mat11) > largest_kept_letter) {
+    bool is_large = font.getHeight() * std::max(m.mat00, m.mat11) > largest_kept_letter;
+    bool is_near = std::all_of(text.begin(), text.end(), [&](auto& glyph) {
+        return is_within_reach({ glyph.getLeft() * m.mat00 + m.mat02, glyph.getBaselineY() * m.mat11 + m.mat12 });
+    });
+    if (!is_upright || !is_plain || is_large || !is_near) {
         juce::Path room, outline = outline_of(text, font);
         auto& near = path_within_reach(outline, m, room);
         target->fillPath(near, m);

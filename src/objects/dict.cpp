@@ -134,7 +134,8 @@ int32_t Dict::set_value(int32_t argc, t_atom* argv)
 
 void Dict::assist(void*, int32_t kind, int32_t index, char* text)
 {
-    constexpr const char* inlets[] = { "dictionary input clones and sends, bang sends", "dictionary input clones but does not send" };
+    constexpr const char* inlets[] = { "dictionary input clones and sends, bang sends",
+        "dictionary input clones but does not send" };
     constexpr const char* outlets[] = { "dictionary", "value for an invidual key in response to the 'get' message",
         "list of keys in response to 'getkeys' message", "list of dictionaries in response to 'getnames' message" };
     if (kind == 1 && index >= 0 && index < 2)
@@ -170,8 +171,14 @@ struct Dictwrap : t_dict {
     {
         return atom_setlong(answer, !atoms.empty() && contains(atoms[0]));
     }
-    int32_t get_keys(t_symbol*, kiv::Atoms atoms, t_atom* answer) { return answer_names(answer, keys(has_flag(atoms))); }
-    int32_t get_names(t_symbol*, kiv::Atoms atoms, t_atom* answer) { return answer_names(answer, dictionary_names(has_flag(atoms))); }
+    int32_t get_keys(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+    {
+        return answer_names(answer, keys(has_flag(atoms)));
+    }
+    int32_t get_names(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+    {
+        return answer_names(answer, dictionary_names(has_flag(atoms)));
+    }
     int32_t get(t_symbol*, kiv::Atoms atoms, t_atom* answer);
 
     static bool has_flag(kiv::Atoms atoms) { return !atoms.empty() && atom_getlong(&atoms[0]); }

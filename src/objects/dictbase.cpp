@@ -113,7 +113,8 @@ bool t_dict::store(t_dictionary* d, t_symbol* key, kiv::Atoms values)
         return true;
     }
     if (values.size() > 1) {
-        auto* named = atom_getsym(&values[0]) == sym::dictionary ? dictobj_findregistered_clone(atom_getsym(&values[1])) : nullptr;
+        bool is_named = atom_getsym(&values[0]) == sym::dictionary;
+        auto* named = is_named ? dictobj_findregistered_clone(atom_getsym(&values[1])) : nullptr;
         if (named)
             dictionary_appenddictionary(d, key, named);
         else
@@ -151,7 +152,7 @@ bool t_dict::store_member(t_dictionary* d, t_symbol* key, int32_t index, kiv::At
     return true;
 }
 
-// The dictionary that was changed, or null.
+// The dictionary that was changed, with a reference for the caller, or null.
 t_dictionary* t_dict::change(bool creates, kiv::Atoms atoms)
 {
     t_dictionary* d;
@@ -161,7 +162,10 @@ t_dictionary* t_dict::change(bool creates, kiv::Atoms atoms)
     if (atoms.empty() || dictobj_key_parse(this, dictionary, &atoms[0], creates, &d, &key, &index) != 0)
         return nullptr;
     auto values = atoms.subspan(1);
-    return (index < 0 ? store(d, key, values) : store_member(d, key, index, values)) ? d : nullptr;
+    if (!(index < 0 ? store(d, key, values) : store_member(d, key, index, values)))
+        return nullptr;
+    object_retain(d);
+    return d;
 }
 
 void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
@@ -175,6 +179,7 @@ void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
     for (auto* x : elements<t_dict>(all_dicts()))
         if (x->name == name)
             object_notify(x, sym::modified, nullptr);
+    dictobj_release(d);
 }
 
 // A single value becomes the first of an array. False when there is none yet.
@@ -310,10 +315,9 @@ void t_dict::pull_from_coll(t_symbol* coll)
 static void add_values(AtomList& message, t_dictionary* d, t_symbol* key)
 {
     Access access(d);
-    int32_t count = 0;
-    t_atom* atoms = nullptr;
-    dictionary_getatoms(d, key, &count, &atoms);
-    for (auto& atom : std::span(atoms, count)) {
+    AtomList atoms;
+    read_atoms(d, key, atoms);
+    for (auto& atom : atoms) {
         if (!atomisdictionary(&atom)) {
             message.append(atom);
             continue;

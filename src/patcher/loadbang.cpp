@@ -31,8 +31,10 @@ void loadbang_unqueueobject(t_object* x)
 {
     t_object* previous = nullptr;
     auto* each = newest;
-    while (each && each != x)
-        each = next_of(std::exchange(previous, each));
+    while (each && each != x) {
+        previous = each;
+        each = next_of(each);
+    }
     if (!each)
         return;
     if (previous)

@@ -72,6 +72,12 @@ struct t_jpatcher : kiv::Object {
     void translate(t_symbol* old_name, t_symbol* new_name);
     void order_iolets();
 
+    // ---- as a document (patcherdocument.cpp) -------------------------------------------------------------------------------
+    void write(t_dictionary* d);
+    void write_boxes(t_dictionary* d, const std::vector<t_jbox*>& listed);
+    void write_lines(t_dictionary* d, const std::vector<t_jpatchline*>& listed);
+    void save_in_box(t_jbox* b, t_dictionary* d);
+
     // ---- cords -------------------------------------------------------------------------------------------------------------
     std::vector<t_jpatchline*> lines() const;
     void enter_line(t_jpatchline* l);

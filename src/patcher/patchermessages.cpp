@@ -258,6 +258,8 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::named_box>("getnamedbox")
         .raw<&t_jpatcher::nth_view>("getnthview")
         .raw<&t_jpatcher::imbed>("imbed")
+        .raw<&t_jpatcher::write>("appendtodictionary")
+        .raw<&t_jpatcher::save_in_box>("jsave")
         .on<&t_jpatcher::dispose>("dispose")
         .raw("assist", method_false);
     auto* made = real(c.get());

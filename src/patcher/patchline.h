@@ -21,6 +21,7 @@ struct t_jpatchline : kiv::Object {
     t_pt end() const;
     std::vector<t_pt> points() const;      // with both ends
     void changed();
+    void write(t_dictionary* d);
 
     int32_t insert_segment(int32_t index, double x, double y);
     int32_t remove_segment(int32_t index);

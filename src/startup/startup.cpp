@@ -2,15 +2,15 @@
 
 #include <kiv/post.h>
 
+#include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "files/json.h"
-#include "objects/dict.h"
 #include "graphics/graphics.h"
-#include "core/charset.h"
+#include "objects/dict.h"
 #include "patcher/box.h"
 #include "patcher/patchline.h"
 #include "system/system.h"
@@ -21,6 +21,13 @@ struct Step {
     const char* name;
     bool (*take)();
 };
+
+// For a step that can't fail.
+template<void (*Function)()> bool done()
+{
+    Function();
+    return true;
+}
 
 constexpr ClassSetup classes[] = {
     { "scheduler", scheduler_init },
@@ -50,19 +57,18 @@ bool jpatcher_api_init()
 }
 
 constexpr Step steps[] = {
-    { "systhread_init", [] { return remember_main_thread(), true; } },
-    { "mess_init", [] { return mess_init(), true; } },
-    { "utils_init", [] { return utils_init(), true; } },
+    { "systhread_init", done<remember_main_thread> },
+    { "mess_init", done<mess_init> },
+    { "utils_init", done<utils_init> },
     { "obex_init", [] { return obex_init(classes) == 0; } },
-    { "charset_init", [] { return charset_init(), true; } },
-    { "m_obj_init", [] { return make_object_maker(), true; } },
-    { "sched_init", [] { return sched_init(), true; } },
-    { "eventreporter_init", [] { return eventreporter_init(), true; } },
-    { "jgraphics_init", [] { return jgraphics_init(), true; } },
-    { "mgraphics_initclass", [] { return mgraphics_initclass(), true; } },
-    { "qd_initclass", [] { return qd_initclass(), true; } },
+    { "charset_init", done<charset_init> },
+    { "m_obj_init", done<make_object_maker> },
+    { "sched_init", done<sched_init> },
+    { "eventreporter_init", done<eventreporter_init> },
+    { "jgraphics_init", done<jgraphics_init> },
+    { "mgraphics_initclass", done<mgraphics_initclass> },
+    { "qd_initclass", done<qd_initclass> },
     { "jpatcher_api_init", jpatcher_api_init },
-    { "bitwrap_init", [] { return true; } },      // the resampling filters need no preparation
 };
 
 }
