@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/uibox.h>
 
+#include <cmath>
 #include <string>
 
 #include "core/atom.h"
@@ -339,6 +340,57 @@ TEST_F(Patcher, ViewsHearOfChanges)
     EXPECT_EQ(take_heard(), "free line:free ");
     object_free(p);
     object_free(view);
+}
+
+// Ten points a character at size 10, broken anywhere.
+struct Field : kiv::Object {
+    explicit Field(t_jbox* owner) : owner(owner) { }
+    void layout(int32_t, double* width, double* height, int32_t* lines, double* least_width, double*)
+    {
+        double total = double(text.size()) * owner->fontsize;
+        *lines = int32_t(std::ceil(total / *width));
+        *width = std::min(total, *width);
+        *height = *lines * owner->fontsize;
+        *least_width = owner->fontsize;
+    }
+    void set_text(const char* words) { text = words; }
+    const char* words() { return text.c_str(); }
+    t_jbox* owner;
+    std::string text;
+};
+
+TEST_F(Patcher, BoxesFitTheirText)
+{
+    kiv::Class<Field>("testfield", sym::nobox).raw<&Field::layout>("getlayoutinfo").raw<&Field::set_text>("settext").raw<&Field::words>("getptr");
+    auto* p = load(document({ object("a", 0, 0, "start 1"), object("n", 0, 50, "note x") }, { cord("a", 0, "n", 0) }, R"("fileversion": 1, )"));
+    auto* b = p->box_by_id(gensym("a"));
+    b->textfield = kiv::make<Field>(b);
+    b->boxstate = 1;
+    object_method(b, sym::settext, "start 12345678");      // 14 characters
+    auto set = [&](double width, double size) {
+        object_attr_setfloat(b, sym::fontsize, size);
+        double both[] { width, 20 };
+        object_attr_setdouble_array(b, sym::patching_size, 2, both);
+    };
+    set(200, 10);
+    object_method(b, gensym("reline"), sym::patching_rect, 3);
+    EXPECT_EQ(b->patching_rect.width, 68);
+    EXPECT_EQ(b->patching_rect.height, 30);
+    set(280, 10);
+    object_attr_setfloat(b, sym::fontsize, 20);      // the text is half as wide as the box, and stays so
+    EXPECT_EQ(b->patching_rect.width, 560);
+    typedmess(b, sym::bfixwidth, 0, nullptr);
+    EXPECT_EQ(b->patching_rect.width, 282);
+
+    object_method(b, sym::enter);      // what was typed makes another object, with the same cord
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "x12345678 ");
+    object_method(b, sym::settext, "nonsense");
+    object_method(b, sym::enter);
+    EXPECT_EQ(posted(), std::vector<std::string> { "nonsense: No such object" });
+    EXPECT_TRUE(b->bogus);
+    EXPECT_EQ(p->first_line(), nullptr);
+    object_free(p);
 }
 
 TEST_F(Patcher, InletsLieWhereTheyAreDrawn)

@@ -346,14 +346,13 @@ int32_t jbox_notify(t_jbox* b, t_symbol*, t_symbol* message, void* sender, void*
 
 // ---- drawing again -------------------------------------------------------------------------------------------------------------
 
+// The patcher gathers the marks of its boxes; whoever draws a box clears its mark.
 static void ask_redraw(t_jbox* b, char state)
 {
     if (!b || !b->patcher || b->redrawstate >= state)
         return;
-    if (!jpatcher_hasvisibleview(b->patcher))
-        return;
     b->redrawstate = state;
-    jpatcher_sendboxnotify(b, state == 2 ? sym::redraw : sym::redrawcontents, b->patcher);
+    b->patcher->ask_redraw();
 }
 
 void jbox_redrawcontents(t_jbox* b) noexcept { ask_redraw(b, 1); }

@@ -49,6 +49,15 @@ void add_box_attributes(t_class* c, int32_t flags);          // boxattributes.cp
 void set_up_box_messages(t_class* c);                        // boxmessages.cpp
 void set_up_text_messages(t_class* c, int32_t flags);        // boxtext.cpp
 void jbox_fontchanged(t_jbox* b);
+void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face);
+double size_in_points(t_jbox* b, double size);               // what a document says of a font's size
+
+struct TextLayout {
+    double width, height;
+    int32_t lines = 0;
+    double least_width = 0;
+};
+TextLayout lay_out_text(t_jbox* b, double width, double height);      // only for a box with a text field
 std::string box_text(const t_jbox* b);                       // the typed words
 
 void jbox_gethelpname(t_jbox* b, char (&text)[2048]);

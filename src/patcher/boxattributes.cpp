@@ -188,8 +188,7 @@ static int32_t set_color(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
 
 static int32_t set_fontname(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
 {
-    b->fontname = symbol_in(argc, argv);
-    jbox_fontchanged(b);
+    jbox_setfont(b, symbol_in(argc, argv), b->fontsize, b->fontface);
     return 0;
 }
 
@@ -197,11 +196,9 @@ static int32_t set_fontface(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
 {
     if (argc < 1)
         return -1;
-    if (argv->type == ATOM_SYMBOL)
-        b->fontface = argv->s == sym::bold ? 1 : argv->s == sym::italic ? 2 : argv->s == gensym("bold_italic") ? 3 : 0;
-    else
-        b->fontface = static_cast<char>(std::clamp(atom_getlong(argv), 0, 3));
-    jbox_fontchanged(b);
+    auto* name = argv->type == ATOM_SYMBOL ? argv->s : nullptr;
+    int32_t face = !name ? atom_getlong(argv) : name == sym::bold ? 1 : name == sym::italic ? 2 : name == sym::bold_italic ? 3 : 0;
+    jbox_setfont(b, b->fontname, b->fontsize, static_cast<char>(std::clamp(face, 0, 3)));
     return 0;
 }
 
@@ -209,8 +206,7 @@ static int32_t set_fontsize(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
 {
     if (argc < 1)
         return -1;
-    b->fontsize = atom_getfloat(argv);
-    jbox_fontchanged(b);
+    jbox_setfont(b, b->fontname, size_in_points(b, atom_getfloat(argv)), b->fontface);
     return 0;
 }
 

@@ -30,15 +30,12 @@ static void limit(t_jbox* b, t_symbol* bound, t_rect& rect, const double& (*choo
 
 static void fit_text(t_jbox* b, t_rect& rect)
 {
-    double width = rect.width, height = rect.height;
-    int32_t lines = 0;
-    auto measure = [&] { object_method(b->textfield, sym::getlayoutinfo, 1, &width, &height, &lines, nullptr, nullptr); };
-    measure();
-    if (width > rect.width) {
-        rect.width = width;
-        measure();
+    auto layout = lay_out_text(b, rect.width, rect.height);
+    if (layout.least_width > rect.width) {
+        rect.width = layout.least_width;
+        layout = lay_out_text(b, rect.width, rect.height);
     }
-    rect.height = std::max(rect.height, height);
+    rect.height = std::max(rect.height, layout.height);
 }
 
 void jbox_constrainsize(t_rect& rect, t_jbox* b, t_symbol* which)

@@ -6,6 +6,7 @@
 #include <kiv/uibox.h>
 
 #include "core/atom.h"
+#include "core/atomtext.h"
 #include "core/class.h"
 #include "core/dictionary.h"
 #include "core/dispatch.h"
@@ -40,6 +41,20 @@ public:
         object = nullptr;
     }
 
+    // The user has typed other words: they make another object, in the place of this one.
+    void enter()
+    {
+        auto* text = textfield ? reinterpret_cast<const char*>(object_method(textfield, sym::getptr)) : nullptr;
+        if (!text || box_text(this) == text)
+            return;
+        auto atoms = atoms_parsetext(text, KEEP_COMMAS | KEEP_SEMICOLONS);
+        atombuf_replace(&textatoms, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
+        Binding around(sym::hash_P, patcher);
+        auto* made = atoms.empty() ? nullptr : make_object(nullptr);
+        bogus = !atoms.empty() && !made;
+        patcher->replace_object(this, bogus ? make_typed(sym::jbogus, { }) : made);
+    }
+
 private:
     t_object* make_object(t_dictionary* d)
     {
@@ -56,7 +71,8 @@ private:
     t_object* make_subpatcher(t_dictionary* d, AtomList& words)
     {
         t_dictionary* contents = nullptr;
-        dictionary_getdictionary(d, sym::patcher, &contents);
+        if (d)
+            dictionary_getdictionary(d, sym::patcher, &contents);
         t_atom argument = as_atom(contents);
         auto* p = t_jpatcher::create({ &argument, contents ? size_t(1) : size_t(0) });
         if (p && p->name == sym::empty && words.size() > 1)
@@ -94,6 +110,6 @@ int16_t isnewex(const void* x) noexcept { return object_classname_compare(x, sym
 
 void jnewobj_initclass()
 {
-    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH);
+    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH).raw<&ObjectBox::enter>("enter");
     hooks.object_in_box = object_in_box;
 }

@@ -42,6 +42,8 @@ void t_jpatcher::closed()
     m_views.clear();
     if (is_object(controller))
         object_free(controller);
+    if (auto* task = m_redraw_task.exchange(nullptr))
+        object_free(task);
 }
 
 // ---- boxes, from back to front -------------------------------------------------------------------------------------------------
@@ -237,7 +239,36 @@ bool t_jpatcher::shows_presentation_in(void* view) const { return view && object
 
 // ---- views ---------------------------------------------------------------------------------------------------------------------
 
-void t_jpatcher::add_view(t_object* view) { m_views.push_back(view); }
+void t_jpatcher::add_view(t_object* view)
+{
+    m_views.push_back(view);
+    if (!m_redraw_task)
+        m_redraw_task = static_cast<t_object*>(object_new(sym::nobox, sym::sysqelem, this, redraw));
+}
+
+void t_jpatcher::ask_redraw()
+{
+    if (auto* task = m_redraw_task.load(std::memory_order_acquire))
+        object_method(task, sym::set);
+}
+
+void t_jpatcher::redraw(void* x, void*)
+{
+    auto* p = static_cast<t_jpatcher*>(static_cast<t_object*>(x));
+    if (!jpatcher_hasvisibleview(p))
+        return;
+    for (auto* b : p->boxes())
+        if (is_object(b) && b->redrawstate)
+            p->tell_views(sym::boxnotify, b->redrawstate == 2 ? sym::redraw : sym::redrawcontents, b);
+}
+
+// A patcher that nobody has looked at yet gets its first view.
+void t_jpatcher::vis()
+{
+    if (m_views.empty())
+        object_new(sym::nobox, sym::patcherview, this);
+    jpatcher_patchernotify(this, sym::vis);
+}
 
 void t_jpatcher::remove_view(t_object* view)
 {

@@ -8,6 +8,7 @@
 #include <kiv/hashtab.h>
 #include <kiv/jpatchline.h>
 
+#include <atomic>
 #include <memory>
 #include <unordered_map>
 #include <utility>
@@ -108,6 +109,11 @@ struct t_jpatcher : kiv::Object {
     int32_t new_object(t_symbol*, kiv::Atoms atoms, t_atom* answer);
     int32_t new_line(t_symbol*, kiv::Atoms atoms, t_atom* answer);
     void remove(t_symbol*, kiv::Atoms atoms);
+    void replace(t_symbol*, kiv::Atoms atoms);
+    void replace_object(t_jbox* b, t_object* x);  // with the cords that still fit
+    void vis();
+    void invis() { jpatcher_patchernotify(this, sym::invis); }
+    void ask_redraw();                            // from any thread
     void free_lines_connected_to(t_jbox* b, int32_t is_by_box, t_object* end);
     t_jpatchline* line_from_objects(t_object* source, t_object* destination, int32_t outlet, int32_t inlet);
     t_jpatcher* subpatcher(int32_t index, void*) { return index == 0 ? this : nullptr; }
@@ -181,6 +187,7 @@ struct t_jpatcher : kiv::Object {
 
 private:
     void build(t_dictionary* d);
+    static void redraw(void* x, void* task);
 
     t_jbox* m_backmost = nullptr;
     t_jbox* m_frontmost = nullptr;
@@ -193,6 +200,7 @@ private:
     std::vector<t_object*> m_views;
     std::unique_ptr<SymbolMap> m_translation;     // ids and names as they stand in the document -> as they are here
     t_object* m_next_loadbang = nullptr;
+    std::atomic<t_object*> m_redraw_task = nullptr;      // there as soon as anybody could see the patcher
 };
 
 // Binds a symbol's thing for the length of a scope.

@@ -48,6 +48,8 @@ void t_jpatcher::build(t_dictionary* d)
     attr_dictionary_process(this, d);
     if (!dictionary_hasentry(d, sym::boxes))
         return;
+    if (!dictionary_hasentry(d, sym::fileversion))
+        fileversion = 0;
     load_contents(d);
     loadbang_queueobject(this);
 }

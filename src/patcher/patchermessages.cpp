@@ -88,6 +88,33 @@ void t_jpatcher::remove(t_symbol*, kiv::Atoms atoms)
             object_free(atom.o);
 }
 
+void t_jpatcher::replace_object(t_jbox* b, t_object* x)
+{
+    auto cords = b->place->cords;
+    for (auto* l : cords)
+        l->disconnect();
+    auto* old = b->object;
+    jbox_rebind(b, x);
+    if (is_object(old) && old != b)
+        object_free(old);
+    for (auto* l : cords) {
+        if (l->join()) {
+            l->sort();
+            l->changed();
+        } else {
+            object_free(l);
+        }
+    }
+    jpatcher_sendboxnotify(b, sym::inletoutlet, this);
+}
+
+void t_jpatcher::replace(t_symbol*, kiv::Atoms atoms)
+{
+    bool is_for_us = atoms.size() == 2 && is_box(atom_getobj(&atoms[0])) && is_object(atom_getobj(&atoms[1]));
+    if (is_for_us && as_box(atoms[0].o)->patcher == this && isnewex(atoms[0].o))
+        replace_object(as_box(atoms[0].o), atoms[1].o);
+}
+
 void t_jpatcher::free_lines_connected_to(t_jbox* b, int32_t, t_object* end)
 {
     if (!is_box(b) || !b->place || is_being_freed)
@@ -249,6 +276,11 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::new_object>("newobject")
         .on<&t_jpatcher::new_line>("newpatchline")
         .on<&t_jpatcher::remove>("remove")
+        .on<&t_jpatcher::replace>("replace")
+        .on<&t_jpatcher::vis>("vis")
+        .on<&t_jpatcher::invis>("invis")
+        .on<&t_jpatcher::vis>("front")
+        .on<&t_jpatcher::vis>("dblclick")
         .raw<&t_jpatcher::free_lines_connected_to>("freelinesconnectedto")
         .raw<&t_jpatcher::line_from_objects>("linefromobjects")
         .raw<&t_jpatcher::subpatcher>("subpatcher")

@@ -50,6 +50,15 @@ static void tell_objects(t_jpatchline* l, int32_t kind)
 
 bool t_jpatchline::connect()
 {
+    if (!join())
+        return false;
+    patcher->enter_line(this);
+    is_listed = true;
+    return true;
+}
+
+bool t_jpatchline::join()
+{
     auto *source = as_box(box1), *destination = as_box(box2);
     if (!jbox_canconnect(destination, source, outletnum, inletnum))
         return false;
@@ -59,7 +68,6 @@ bool t_jpatchline::connect()
         return false;
     outlet = from;
     inlet = to;
-    patcher->enter_line(this);
     tell_objects(this, CORD_MADE);
     return true;
 }
@@ -77,7 +85,7 @@ void t_jpatchline::disconnect()
 // With the patcher everything goes, and nobody needs to hear of each cord.
 void t_jpatchline::closed()
 {
-    if (!outlet || patcher->is_being_freed)
+    if (!is_listed || patcher->is_being_freed)
         return;
     disconnect();
     patcher->tell_views(sym::linenotify, sym::free, this);

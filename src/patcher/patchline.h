@@ -12,7 +12,8 @@ struct t_jpatchline : kiv::Object {
     t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, t_jbox* destination, int32_t inlet);
     void closed();
 
-    bool connect();                // false when these can't be joined
+    bool connect();                // false when these can't be joined; the patcher has the cord from then on
+    bool join();                   // the ends alone: to an object that took another's place
     void disconnect();
     void sort();                   // the outlet's connections; whoever makes many cords does it once for each outlet
     void renumber();               // after the ends of a box have changed
@@ -33,6 +34,7 @@ struct t_jpatchline : kiv::Object {
     int32_t outletnum;
     t_object* box2;
     int32_t inletnum;
+    bool is_listed = false;        // in its patcher
     t_outlet* outlet = nullptr;    // what it joins while it is connected
     t_object* inlet = nullptr;
     std::vector<t_pt> midpoints;
