@@ -24,6 +24,7 @@ struct Note : kiv::Object {
     static Note* create(kiv::Atoms atoms) { return kiv::make<Note>(atoms.empty() ? sym::empty : atom_getsym(&atoms[0])); }
     explicit Note(t_symbol* name) : name(name) { }
     void write(int32_t number) { heard += name->name + std::to_string(number) + ' '; }
+    void bang() { heard += std::string(name->name) + ' '; }
     t_symbol* name;
 };
 
@@ -53,7 +54,7 @@ protected:
     static void SetUpTestSuite()
     {
         start_core();
-        kiv::Class<Note>("note").on<&Note::write>("int");
+        kiv::Class<Note>("note").on<&Note::write>("int").on<&Note::bang>("bang");
         kiv::Class<Start>("start").on<&Start::loadbang>("loadbang");
         kiv::BoxClass<Lamp>("lamp", JBOXCLASS_COLOR).on<&Lamp::set>("int").attribute<&Lamp::level>("level");
         kiv::Class<View>("testview", sym::nobox).on<&View::box_notify>("boxnotify").on<&View::line_notify>("linenotify");
@@ -458,6 +459,22 @@ TEST_F(Patcher, WaitForTheirLoadbangInOrder)
     object_free(all[0]);
     object_free(all[2]);
     EXPECT_EQ(posted(), std::vector<std::string> { });
+}
+
+TEST_F(Patcher, BoxesSendBangsAboutTheirPatcher)
+{
+    auto inner = document({ object("l", 50, 0, "loadbang"), object("c", 60, 0, "closebang"), object("f", 70, 0, "freebang"),
+                              box("outlet", "o", 10) }, { cord("l", 0, "o", 0), cord("c", 0, "o", 0), cord("f", 0, "o", 0) });
+    auto* p = load(document({ R"({"box": {"kivclass": "bpatcher", "id": "p", "patching_rect": [0, 0, 99, 99], "embed": 1, "patcher": )" + inner + "}}",
+                                object("n", 0, 50, "note bang") }, { cord("p", 0, "n", 0) }));
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "bang ");
+    auto* sub = static_cast<t_jpatcher*>(p->box_by_id(gensym("p"))->object);
+    sub->closebang();
+    EXPECT_EQ(take_heard(), "bang ");
+    object_free(p->box_by_id(gensym("p")));
+    EXPECT_EQ(take_heard(), "bang ");
+    object_free(p);
 }
 
 // Frees the patcher that it is in, or a box, when its message comes.

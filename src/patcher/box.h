@@ -67,3 +67,4 @@ void jbogus_initclass();
 void jnewobj_initclass();
 void jinlet_initclass();
 void joutlet_initclass();
+void jbpatcher_initclass();

@@ -13,6 +13,7 @@
 #include "core/symbols.h"
 #include "core/translation.h"
 #include "patcher/box.h"
+#include "patcher/boxpainting.h"
 
 namespace {
 
@@ -50,10 +51,7 @@ public:
         object_free(std::exchange(iolet, nullptr));
         if (outer)
             iolets_changed(outer);
-        if (!patcher->is_being_freed)
-            for (auto* b : patcher->boxes())
-                if (object_class(b) == object_class(this))
-                    jbox_redraw(b);
+        redraw_all();
     }
 
     int32_t index() const
@@ -68,6 +66,15 @@ public:
             if (end == iolet)
                 return number;
         return 0;
+    }
+
+    // When the number has changed, those of the others have, too.
+    void paint(void* view)
+    {
+        int32_t now = index();
+        if (std::exchange(m_shown_index, now) != now)
+            redraw_all();
+        paint_iolet(this, view, is_inlet, now);
     }
 
     void imbed(t_jbox* outer) { iolets_changed(outer); }
@@ -99,6 +106,7 @@ public:
             .template attribute<&IoletBox::comment>("comment")
             .template raw<&IoletBox::index>("getindex")
             .template raw<&IoletBox::imbed>("imbed")
+            .template raw<&IoletBox::paint>("paint")
             .template raw<&IoletBox::open_parent>("dblclick")
             .template raw<&IoletBox::open_parent>("mousedoubleclick")
             .template raw<&IoletBox::assist>("assist")
@@ -111,7 +119,17 @@ public:
     t_symbol* comment = sym::empty;
 
 private:
+    void redraw_all()
+    {
+        if (!patcher->is_being_freed)
+            for (auto* b : patcher->boxes())
+                if (object_class(b) == object_class(this))
+                    jbox_redraw(b);
+    }
+
     t_jbox* holder() const { return patcher && is_object(patcher->box) ? static_cast<t_jbox*>(patcher->box) : nullptr; }
+
+    int32_t m_shown_index = 0;
 };
 
 }

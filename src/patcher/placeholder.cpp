@@ -10,6 +10,7 @@
 #include "core/dictionary.h"
 #include "core/symbols.h"
 #include "patcher/box.h"
+#include "patcher/boxpainting.h"
 
 namespace {
 
@@ -46,6 +47,7 @@ public:
         dictionary_getdefsym(d, sym::kivclass, &realclass, sym::empty);
     }
     void help_name(char* text) { std::snprintf(text, 2048, "%s", realclass->name); }
+    void paint(void* view) { paint_placeholder(this, view, realclass); }
     void post_name(t_symbol** name) { *name = realclass; }
 
     t_symbol* realclass = sym::empty;
@@ -86,6 +88,7 @@ void jbogus_initclass()
         c.on<ignore>(name);
     c.raw<&Placeholder::help_name>("helpname");
     c.raw<&Placeholder::post_name>("postname");
+    c.raw<&Placeholder::paint>("paint");
     c.attribute<&Placeholder::realclass>("realclass", ATTR_FLAG_NODICT);
     real(c.get())->has_no_first_inlet = true;
 }

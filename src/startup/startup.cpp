@@ -11,6 +11,7 @@
 #include "files/json.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
+#include "objects/loadbang.h"
 #include "patcher/box.h"
 #include "patcher/patchline.h"
 #include "system/system.h"
@@ -34,6 +35,7 @@ constexpr ClassSetup classes[] = {
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "dict", dict_initclass },
+    { "loadbang", loadbang_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
 };
@@ -44,6 +46,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jbogus_initclass", jbogus_initclass },
     { "jnewobj_initclass", jnewobj_initclass },
     { "jinlet_initclass", jinlet_initclass },
+    { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
 };
 
