@@ -302,6 +302,20 @@ TEST_F(Patcher, WritesWhatItReads)
     object_free(d);
 }
 
+TEST_F(Patcher, TypedNamesOfBoxesMakeThem)
+{
+    auto* p = load(document({ object("a", 0, 0, "start 2"), object("l", 30, 40, "lamp @level 7"), object("n", 0, 50, "note lit") },
+        { cord("a", 0, "l", 0), cord("l", 0, "n", 0) }));
+    auto* lamp = p->box_by_id(gensym("l"));
+    ASSERT_EQ(object_classname(lamp), gensym("lamp"));
+    EXPECT_EQ(static_cast<Lamp*>(lamp)->level, 7);
+    EXPECT_EQ(lamp->patching_rect.x, 30);
+    EXPECT_EQ(p->box_count(), 3);
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "lit2 ");
+    object_free(p);
+}
+
 TEST_F(Patcher, ScriptingNamesAreUnique)
 {
     auto* p = load(document({ object("a", 0, 0, "start"), object("b", 0, 0, "start"), object("c", 0, 0, "start") }, { }));

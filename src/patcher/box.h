@@ -10,6 +10,7 @@ t_object* object_of(const t_jbox* b);                 // what it holds, or itsel
 
 // ---- rectangles and measures (boxgeometry.cpp): `which` is sym::patching_rect or sym::presentation_rect --------------------------
 void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect);
+void jbox_setrect_scalefont(t_jbox* b, t_symbol* which, t_rect rect);
 void jbox_constrainsize(t_rect& rect, t_jbox* b, t_symbol* which);
 t_rect* jbox_rect(t_jbox* b, t_symbol* which);
 void jbox_getiometrics(t_jbox* b, void* view, jbox_drawparams* metrics);

@@ -38,7 +38,7 @@ bool attribute_is_default(t_jbox* b, t_attribute* a) { return has_default_value(
 
 // ---- writing -------------------------------------------------------------------------------------------------------------------
 
-static std::vector<t_attribute*> attributes_of(t_jbox* b)
+static std::vector<t_attribute*> attributes_of(t_object* b)
 {
     int32_t count = 0;
     t_symbol** names = nullptr;
@@ -87,6 +87,30 @@ static void write_field_text(t_jbox* b, t_dictionary* d)
         dictionary_appendstring(d, sym::text, text);
 }
 
+// What was changed about attributes themselves, such as the range of a parameter. Only boxes with a value have it.
+static void write_marks(t_jbox* b, t_dictionary* d)
+{
+    if (!object_attr_get(b, sym::valueof))
+        return;
+    auto* all = dictionary_new();
+    for (auto* a : attributes_of(b)) {
+        if (!object_attr_getlong(a, sym::attr_attr_save))
+            continue;
+        auto* marks = dictionary_new();
+        for (auto* mark : attributes_of(a))
+            if (object_attr_getlong(mark, sym::save) && !has_default_value(a, mark))
+                dictionary_appendattribute(marks, mark->name, mark->name, a);
+        if (dictionary_getentrycount(marks) > 0)
+            dictionary_appenddictionary(all, a->name, marks);
+        else
+            object_free(marks);
+    }
+    if (dictionary_getentrycount(all) > 0)
+        dictionary_appenddictionary(d, sym::saved_attribute_attributes, all);
+    else
+        object_free(all);
+}
+
 static void write_symbol(t_dictionary* d, t_symbol* key, t_symbol* value)
 {
     if (value && value != sym::empty)
@@ -128,6 +152,7 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
         AtomList names(static_cast<int32_t>(frozen_by_user.size()), frozen_by_user.data());
         dictionary_appendatoms(d, sym::frozen_box_attributes, names.size(), names.data());
     }
+    write_marks(b, d);
     if (auto* x = object_of(b); zgetfn(x, sym::jsave))
         object_method(x, sym::jsave, b, d);
 }

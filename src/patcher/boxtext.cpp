@@ -171,6 +171,19 @@ void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face)
     jbox_fontchanged(b);
 }
 
+// A text box that is made higher gets larger letters.
+void jbox_setrect_scalefont(t_jbox* b, t_symbol* which, t_rect rect)
+{
+    auto* present = jbox_rect(b, which);
+    if (!present)
+        return;
+    if (!b->textfield || b->growboth || present->height <= 0)
+        return jbox_setrect(b, which, rect);
+    object_attr_setfloat(b, sym::fontsize, float(b->fontsize * rect.height / present->height));
+    jbox_setrect(b, which, rect);
+    reline(b, which, 0);
+}
+
 // Old documents give the height of a line, not the size of the font.
 double size_in_points(t_jbox* b, double size)
 {

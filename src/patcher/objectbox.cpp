@@ -90,8 +90,8 @@ private:
         void* made = nullptr;
         if (maker_entry_of(name))
             made = newinstance(name, argc, arguments.data());
-        else if (class_findbyname(name_space, name))
-            made = object_new_typed(name_space, name, argc, arguments.data());
+        else if (auto* c = class_findbyname(name_space, name))
+            made = class_is_ui(c) ? nullptr : object_new_typed(name_space, name, argc, arguments.data());
         else
             made = patcher_hooks.load_abstraction(name, arguments);
         object_box_is_waiting = false;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/atom.h"
+#include "core/atomtext.h"
 #include "core/dictionary.h"
 #include "core/object.h"
 #include "core/objectrange.h"
@@ -117,6 +118,32 @@ static void* construct(t_symbol* name, t_symbol* name_space, t_jpatcher* p, t_di
     return takes_dictionary ? object_new_typed(name_space, name, 1, &atoms[1]) : object_new_typed(name_space, name, 2, atoms.data());
 }
 
+// The words of an object box may name a class with an appearance of its own. It is made in the place of the object box, from
+// the same dictionary.
+static void* construct_typed(t_jpatcher* p, t_dictionary* d)
+{
+    const char* text = nullptr;
+    if (dictionary_getstring(d, sym::text, &text) != 0 || !text)
+        return nullptr;
+    t_atom first;
+    AtomReader reader(text);
+    if (!reader.next(first) || first.type != ATOM_SYMBOL || first.s == sym::newobj)
+        return nullptr;
+    auto* c = class_findbyname(p->class_space, first.s);
+    if (!c || !class_is_ui(c) || !(c->flags & CLASS_FLAG_DICTIONARY))
+        return nullptr;
+    auto* own = dictionary_clone(d);
+    dictionary_appendsym(own, sym::kivclass, first.s);
+    dictionary_deleteentry(own, sym::text);
+    AtomList words;
+    words.append(as_atom(static_cast<t_object*>(own)));
+    for (t_atom word; reader.next(word);)
+        words.append(word);
+    void* made = object_new_typed(p->class_space, first.s, words.size(), words.data());
+    object_free(own);
+    return made;
+}
+
 // The dictionary stays the caller's, and may make a box in another patcher later.
 t_jbox* t_jpatcher::make_box(t_dictionary* d)
 {
@@ -128,7 +155,9 @@ t_jbox* t_jpatcher::make_box(t_dictionary* d)
     restore_replaced_arguments(d);
     Binding patcher(sym::hash_P, this);
     dictionary_appendobject_flags(d, sym::hash_P, this, OBJPTR_KEEP);
-    void* made = construct(name, class_space, this, d);
+    void* made = name == sym::newobj ? construct_typed(this, d) : nullptr;
+    if (!made)
+        made = construct(name, class_space, this, d);
     if (!is_box(made)) {
         error("%s: no such object", name->name);
         made = construct(sym::juibogus, sym::box, this, d);
