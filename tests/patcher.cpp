@@ -1,5 +1,6 @@
 // Patchers that are read from a document, run, and tell what came out.
 #include <gtest/gtest.h>
+#include <kiv/convenience.h>
 #include <kiv/uibox.h>
 
 #include <cmath>
@@ -313,6 +314,26 @@ TEST_F(Patcher, TypedNamesOfBoxesMakeThem)
     EXPECT_EQ(p->box_count(), 3);
     loadbang_sendtopatcher(p);
     EXPECT_EQ(take_heard(), "lit2 ");
+    object_free(p);
+}
+
+TEST_F(Patcher, ScriptsConnectNamedBoxes)
+{
+    auto* p = load(document({ object("a", 0, 0, "start 3", R"(, "varname": "from")"), object("b", 0, 50, "note to", R"(, "varname": "to")") }, { }));
+    auto say = [&](const char* words) {
+        ReceivedAtoms atoms([&](int32_t* argc, t_atom** argv) { atom_setparse(argc, argv, words); });
+        typedmess(p, atom_getsym(atoms.argv), atoms.argc - 1, atoms.argv + 1);
+        p->loadbang();
+        return take_heard();
+    };
+    EXPECT_EQ(say("script hidden connect from 0 to 0"), "to3 ");
+    EXPECT_TRUE(p->lines()[0]->hidden);
+    EXPECT_EQ(say("script disconnect from 0 to 0"), "");
+    EXPECT_EQ(say("connect from 0 to 0"), "to3 ");
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(say("connect from 0 nobody 0"), "to3 ");
+    EXPECT_EQ(say("connect from 0"), "to3 ");
+    EXPECT_EQ(posted().size(), 2u);
     object_free(p);
 }
 

@@ -80,22 +80,28 @@ private:
         return p;
     }
 
-    // Older classes are made by the object maker, others by their name; what is no class may be a patcher's file.
     t_object* make_typed(t_symbol* name, std::span<t_atom> arguments)
     {
         Binding box(sym::hash_B, this);
         object_box_is_waiting = true;
-        auto* name_space = name == sym::jbogus ? sym::box : patcher->class_space;
-        int32_t argc = static_cast<int32_t>(arguments.size());
-        void* made = nullptr;
-        if (maker_entry_of(name))
-            made = newinstance(name, argc, arguments.data());
-        else if (auto* c = class_findbyname(name_space, name))
-            made = class_is_ui(c) ? nullptr : object_new_typed(name_space, name, argc, arguments.data());
-        else
-            made = patcher_hooks.load_abstraction(name, arguments);
+        auto* made = make_by_name(name, arguments);
         object_box_is_waiting = false;
-        return is_object(made) ? static_cast<t_object*>(made) : nullptr;
+        return static_cast<t_object*>(made);
+    }
+
+    // Older classes are made by the object maker, others by their name; what is no class may be a patcher's file.
+    void* make_by_name(t_symbol* name, std::span<t_atom> arguments)
+    {
+        int32_t argc = static_cast<int32_t>(arguments.size());
+        if (maker_entry_of(name)) {
+            void* made = newinstance(name, argc, arguments.data());
+            return is_object(made) ? made : nullptr;
+        }
+        auto* name_space = name == sym::jbogus ? sym::box : patcher->class_space;
+        auto* c = class_findbyname(name_space, name);
+        if (!c)
+            return patcher_hooks.load_abstraction(name, arguments);
+        return class_is_ui(c) ? nullptr : object_new_typed(name_space, name, argc, arguments.data());
     }
 };
 

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -33,6 +34,14 @@ struct jbox_drawparams {
     float outline_width;
     t_jrgba outline_color;
     t_jrgba fill_color;
+};
+
+struct PatcherError {
+    t_object* object;
+    std::string text;
+    t_object* owner = nullptr;      // hears "errordismissed"
+    int32_t parameter = 0;
+    std::string link = {};
 };
 
 using SymbolMap = std::unordered_map<t_symbol*, t_symbol*>;
@@ -123,6 +132,18 @@ struct t_jpatcher : kiv::Object {
     t_jbox* named_box(t_symbol* name) { return box_by_name(name); }
     void dispose();
 
+    // ---- for scripts, loaders and the editor (patcherediting.cpp) ----------------------------------------------------------
+    void set_class() { is_abstraction = true; }
+    void set_file(const char* file, int32_t path, int32_t format);
+    void connect(t_symbol*, kiv::Atoms words);
+    void disconnect(t_symbol*, kiv::Atoms words);
+    void script(t_symbol*, kiv::Atoms words);
+    void move_boxes(t_symbol*, kiv::Atoms atoms);
+    void size_boxes(t_symbol*, kiv::Atoms atoms);
+    void order_boxes(t_symbol* how, kiv::Atoms atoms);
+    void set_layer(t_symbol* how, kiv::Atoms atoms);
+    void enable(int32_t flag, int32_t is_deep);
+
     // ---- attributes, under their own names ---------------------------------------------------------------------------------
     double rect[4] { 0, 0, 640, 480 };
     double defrect[4] { 100, 100, 640, 480 };
@@ -179,9 +200,11 @@ struct t_jpatcher : kiv::Object {
     t_object* box = nullptr;                      // that holds it
 
     std::vector<t_atom> arguments;                // "#1" in its boxes is arguments[1]
+    std::vector<PatcherError> errors;             // the oldest is shown
     jbox_drawparams iolets { 3, 0, 3, 0, 0, 0, 1, { 1, 1, 1, 0 }, { 0.572549, 0.572549, 0.572549, 1 } };
     float inlet_corner_radius = 3;
     double paste_offset[2] {};
+    bool is_abstraction = false;                  // made from a file, for a box
     bool creates_hidden = false;
     bool is_being_freed = false;
 
@@ -222,6 +245,9 @@ private:
 
 inline t_jbox* as_box(t_object* x) { return static_cast<t_jbox*>(x); }
 inline bool is_patcher(const void* x) { return x && object_class(x) == kiv::class_of<t_jpatcher>; }
+
+bool show_patcher_error(t_jpatcher* p, PatcherError error);      // false when there is no window for it
+void jpatcher_dismisserror(t_jpatcher* p);
 
 // The entry's atoms in their place, strings made symbols; none for a missing one.
 kiv::Atoms entry_atoms(t_dictionary* d, t_symbol* key);

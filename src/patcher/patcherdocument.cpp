@@ -80,10 +80,10 @@ void t_jpatcher::write(t_dictionary* d)
     write_lines(d, lines());
 }
 
-// Into the dictionary of the box that holds it. A patcher with a file of its own stays there.
+// Into the dictionary of the box that holds it. What comes from a file stays there.
 void t_jpatcher::save_in_box(t_jbox*, t_dictionary* d)
 {
-    if (filepath != sym::empty)
+    if (is_abstraction || filepath != sym::empty)
         return;
     auto* contents = dictionary_new();
     write(contents);

@@ -293,7 +293,19 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::write>("appendtodictionary")
         .raw<&t_jpatcher::save_in_box>("jsave")
         .on<&t_jpatcher::dispose>("dispose")
+        .raw<&t_jpatcher::set_file>("filename")
+        .on<&t_jpatcher::connect>("connect")
+        .on<&t_jpatcher::disconnect>("disconnect")
+        .on<&t_jpatcher::script>("script")
+        .on<&t_jpatcher::move_boxes>("moveboxes")
+        .on<&t_jpatcher::size_boxes>("sizeboxes")
+        .on<&t_jpatcher::set_layer>("includebg")
+        .on<&t_jpatcher::set_layer>("excludebg")
+        .on<&t_jpatcher::enable>("setrock")
+        .raw<&t_jpatcher::set_class>("setclass")
         .raw("assist", method_false);
+    for (auto* order : { "bringtofront", "sendtoback", "bringforward", "sendbackward" })
+        c.on<&t_jpatcher::order_boxes>(order);
     auto* made = real(c.get());
     made->has_no_first_inlet = true;
     made->is_kept_for_senders = true;
@@ -304,5 +316,13 @@ void jpatcher_initclass()
     t_jpatcher::set_up();
     hooks.top_patcher = [](t_object* patcher) -> t_object* {
         return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher)->top() : patcher;
+    };
+    hooks.show_error = [](t_object* x, const char* text) {
+        t_object* patcher = nullptr;
+        object_obex_lookup(x, sym::hash_P, &patcher);
+        return is_patcher(patcher) && show_patcher_error(static_cast<t_jpatcher*>(patcher), { x, text });
+    };
+    hooks.show_overflow = [](t_object* patcher, t_object* culprit, const char* text, t_object* listener) {
+        return is_patcher(patcher) && show_patcher_error(static_cast<t_jpatcher*>(patcher), { culprit, text, listener });
     };
 }
