@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include "app/application.h"
+#include "app/eventpump.h"
 #include "core/post.h"
 #include "core/sanitizers.h"
 #include "startup/startup.h"
@@ -10,6 +11,7 @@ int main(int count, char** arguments)
 {
     if (!is_watched)      // whoever watches reports better
         install_crash_reports();
+    block_quit_signals();
     has_debugger_output = !isatty(STDERR_FILENO);
     if (!start_up())
         return 1;

@@ -373,6 +373,8 @@ TEST_F(Attributes, CanBeSetThroughATypedFunction)
     object_attr_setparse(thing, a->name, "3.5 2.5");
     EXPECT_EQ(called, "3 25");
     object_free(described);
+    object_attr_setparse(thing, a->name, "1 1");
+    EXPECT_EQ(posted(), std::vector<std::string> { "attr_typedfun_set: no method object" });
 }
 
 TEST_F(Attributes, CanBeDisabled)

@@ -602,7 +602,8 @@ TEST_F(Drawing, svg_lines_may_have_dashes)
 {
     Canvas canvas;
     auto* svg = jsvg_create_from_xmlstring("<svg xmlns='http://www.w3.org/2000/svg'><g style='stroke-dasharray: 10, 5'>"
-                                           "<path d='M0 5L40 5' stroke='black' stroke-width='4'/></g></svg>");
+                                           "<path d='M0 5L40 5' stroke='black' stroke-width='4'/></g>"
+                                           "<path d='M0 9L0 9' style='stroke-dasharray: none'/></svg>");
     jsvg_render(svg, canvas.g);
     jsvg_destroy(svg);
     EXPECT_EQ(canvas.drawn(0, 5, 1, 0), 30);

@@ -324,7 +324,7 @@ TEST(DrawingSheet, looks_as_it_did)
     for (size_t i = 0; i < drawings.size(); i++)
         juce::Graphics(sheet).drawImageAt(draw_cell(drawings[i]), int(i) % columns * cell, int(i) / columns * cell);
     auto png = png_data(sheet, 0);
-    std::ofstream("drawings.png", std::ios::binary)
+    std::ofstream(TEST_RESULTS "/drawings.png", std::ios::binary)
         .write(static_cast<const char*>(png.getData()), std::streamsize(png.getSize()));
 
     std::ifstream file(TEST_FILES "/drawings.png", std::ios::binary);

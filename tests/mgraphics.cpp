@@ -277,6 +277,8 @@ TEST_F(MessageDrawing, svg_text_is_a_drawing)
     EXPECT_EQ(object_attr_getlong(svg, gensym("loaded")), 0);
     EXPECT_EQ(posted(), std::vector<std::string> { "could not create svg object from XML string" });
     object_free(svg);
+    send(x, "svg_render missing.svg");
+    EXPECT_EQ(posted(), std::vector<std::string> { "could not locate svg file: missing.svg" });
     object_free(x);
 }
 

@@ -50,6 +50,14 @@ TEST_F(Qd, rectangles_and_colors_are_converted)
     qd_RGBColorToJRGBA(&narrow, &color);
     EXPECT_EQ(color.green, 1);
     EXPECT_EQ(color.alpha, 1);
+
+    boxcolor_set(2, &narrow, 0);
+    RGBColor named;
+    for (auto [index, red] : { std::pair(3, 32768), std::pair(1, 0xaaaa), std::pair(0, 0xaaaa), std::pair(17, 0xaaaa) }) {
+        qd_BoxcolorIndexForeColor(x, index);
+        qd_GetForeColor(x, &named);
+        EXPECT_EQ(named.red, red) << index;
+    }
 }
 
 TEST_F(Qd, the_pen_hangs_to_the_right_and_below)

@@ -375,6 +375,9 @@ TEST_F(Schedulers, FollowTheAudioEngine)
     EXPECT_EQ("", heard);
     sched_setoverdrive(true);
     EXPECT_TRUE(*engine->overdrive);
+    engine->time = NAN;
+    engine->tick();
+    EXPECT_EQ(now, clock_gettime());
     engine->time = now + 10;
     engine->tick();
     EXPECT_EQ("x ", heard);

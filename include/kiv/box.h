@@ -57,6 +57,7 @@ template<class T> struct Argument<Optional<T>> { using Raw = T; static constexpr
 // What an attribute's field holds.
 template<class T> struct Field;
 template<> struct Field<char> { static t_symbol* type() { return sym::char_; } };
+template<> struct Field<int16_t> { static t_symbol* type() { return sym::filepath; } };      // a path id
 template<> struct Field<int32_t> { static t_symbol* type() { return sym::long_; } };
 template<> struct Field<float> { static t_symbol* type() { return sym::float32; } };
 template<> struct Field<double> { static t_symbol* type() { return sym::float64; } };

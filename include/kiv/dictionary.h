@@ -100,6 +100,10 @@ int32_t dictionary_serializeblob(t_dictionary* d, t_handle* text) noexcept;
 int32_t dictionary_deserializeblob(t_dictionary* d, int32_t size, const char* text) noexcept;
 int32_t dictionary_dump(t_dictionary* d, int32_t recurse, int32_t to_debugger) noexcept;
 
+// JSON files; with path 0 the name is a full one. A dictionary that was read is the caller's, and null when it can't be.
+int32_t dictionary_read(const char* name, int16_t path, t_dictionary** d) noexcept;
+int32_t dictionary_write(t_dictionary* d, const char* name, int16_t path) noexcept;
+
 // ---- classes and attributes --------------------------------------------------------------------------------------
 t_dictionary* dictionary_prototypefromclass(t_class* c) noexcept;      // the class's own: never free it
 int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept;

@@ -52,6 +52,7 @@ void qd_RGBForeColor(t_qd* x, const RGBColor* color) noexcept;
 void qd_SetForeJColor(t_qd* x, const t_jrgba* color) noexcept;
 void qd_White(t_qd* x) noexcept;
 void qd_Black(t_qd* x) noexcept;
+void qd_BoxcolorIndexForeColor(t_qd* x, int32_t index) noexcept;      // 1 to 16
 void qd_RGBBackColor(t_qd* x, const RGBColor* color) noexcept;
 void qd_SetBackJColor(t_qd* x, const t_jrgba* color) noexcept;
 

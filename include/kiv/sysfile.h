@@ -15,7 +15,7 @@ enum {
     SYSFILE_UNTOUCHED = 0x400          // closing neither trims nor frees
 };
 
-// How text is read and written. Without a kind of line break the bytes stay as they are.
+// How text is read and written. Without a kind of line break they stay as they are.
 enum {
     SYSFILE_TEXT_CRLF = 0x1,
     SYSFILE_TEXT_CR = 0x2,

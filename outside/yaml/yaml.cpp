@@ -1,10 +1,6 @@
 // Reads and writes dictionaries as YAML files, for whoever asks the class "yaml".
 #include <kiv/box.h>
-
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
+#include <kiv/path.h>
 
 #include "yamltext.h"
 
@@ -23,35 +19,29 @@ private:
     int32_t write(t_dictionary* d, const char* name, int16_t path);
 };
 
-// Only full names so far: folders by their numbers come with the path table.
-constexpr int16_t full_name = 0;
-
 int32_t Yaml::read(const char* name, int16_t path, t_dictionary** d)
 {
-    std::ifstream file(name, std::ios::binary);
-    if (path != full_name || !file)
+    t_sysfile* file;
+    t_handle text = nullptr;
+    *d = nullptr;
+    if (path_opensysfile(name, path, &file, 1) != 0)
         return -1;
-    *d = read_yaml({ std::istreambuf_iterator<char>(file), { } });
+    if (sysfile_readtohandle(file, &text) == 0)
+        *d = read_yaml({ text->data, sysmem_handlesize(text) });
+    sysmem_freehandle(text);
+    sysfile_close(file);
     return *d ? 0 : -1;
 }
 
-// Beside the old file and then over it, so that a failure loses nothing.
 int32_t Yaml::write(t_dictionary* d, const char* name, int16_t path)
 {
-    auto text = path == full_name && d ? write_yaml(d) : std::nullopt;
-    if (!text)
+    t_sysfile* file;
+    auto text = d ? write_yaml(d) : std::nullopt;
+    if (!text || path_createsysfile(name, path, kiv::file_type("YAML"), &file) != 0)
         return -1;
-    std::string beside = std::string(name) + ".new";
-    std::ofstream file(beside, std::ios::binary);
-    file << *text;
-    file.close();
-    std::error_code error;
-    if (file)
-        std::filesystem::rename(beside, name, error);
-    if (file && !error)
-        return 0;
-    std::filesystem::remove(beside, error);
-    return -1;
+    auto count = uint32_t(text->size());
+    int32_t result = sysfile_write(file, &count, text->data()), closed = sysfile_close(file);
+    return result == 0 && closed == 0 ? 0 : -1;
 }
 
 int kiv_main(void*)

@@ -5,28 +5,31 @@
 
 #include <filesystem>
 
+#include "app/eventpump.h"
 #include "core/plugin.h"
 
 // Plug-ins are loaded; they are the only documents that the program knows how to open.
-static bool open_document(const char* name)
+static void open_document(const char* name)
 {
     std::filesystem::path path = name;
     std::error_code failure;
     if (!std::filesystem::exists(path, failure)) {
         error("%s: no such file", name);
-        return false;
+        return;
     }
     if (path.extension() != ".kve") {
         error("%s: can't open this kind of document", name);
-        return false;
+        return;
     }
-    return load_plugin(std::filesystem::absolute(path).c_str(), gensym(path.stem().c_str()));
+    load_plugin(std::filesystem::absolute(path).c_str(), gensym(path.stem().c_str()));
 }
 
 int run_application(std::span<const char* const> documents)
 {
-    bool all_opened = true;
+    start_event_timer();
     for (auto* name : documents)
-        all_opened &= open_document(name);
-    return all_opened ? 0 : 1;
+        open_document(name);
+    run_event_loop();
+    stop_event_timer();
+    return 0;
 }

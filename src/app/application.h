@@ -3,5 +3,5 @@
 
 #include <span>
 
-// Opens the documents named, and answers the program's exit status.
+// Opens the documents named and goes on until the program is told to quit. Answers its exit status.
 int run_application(std::span<const char* const> documents);

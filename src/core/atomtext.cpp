@@ -343,11 +343,12 @@ bool append_plain(std::string& text, const char* name)
     return true;
 }
 
-void append_symbol(std::string& text, std::string_view name, int flags)
+void append_symbol(std::string& text, const t_symbol* s, int flags)
 {
-    t_atom number;
-    if (append_plain(text, name.data()))
+    if (append_plain(text, name_of(s)))
         return;
+    std::string_view name = name_of(s);
+    t_atom number;
     if (name.empty() || contains(name, SPACE) || read_number(name, number))
         append_quoted(text, name);
     else
@@ -365,7 +366,7 @@ void append_word(std::string& text, const t_atom& atom, int flags)
     switch (atom.type) {
     case ATOM_LONG: return append_number(text, atom.l);
     case ATOM_FLOAT: return append_float(text, atom.f);
-    case ATOM_SYMBOL: return append_symbol(text, name_of(atom.s), flags);
+    case ATOM_SYMBOL: return append_symbol(text, atom.s, flags);
     case ATOM_OBJECT: text.append("(").append(object_classname(atom.o)->name).append(")"); return;
     case ATOM_DOLLAR: text += '$'; return append_number(text, atom.l);
     case ATOM_DOLLARSYMBOL: return append_dollar_symbol(text, name_of(atom.s), flags);

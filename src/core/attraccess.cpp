@@ -290,7 +290,7 @@ int32_t attr_typedfun_set(void* x, t_attribute* attribute, int32_t argc, t_atom*
     if (!attribute)
         return -2;
     auto* described = object_attr_getobj(attribute, sym::typedfun);
-    auto* entry = described ? method_object_getmesslist(described) : nullptr;
+    auto* entry = object_classname_compare(described, sym::method_object) ? method_object_getmesslist(described) : nullptr;
     if (entry)
         object_method_typedfun(x, entry, entry->selector, argc, argv, nullptr);
     else

@@ -1,7 +1,7 @@
 // How the drawing room starts, and what it asks of the rooms that stand on it, which set their hooks while they start.
 #pragma once
 
-#include <kiv/api.h>
+#include <kiv/geometry.h>
 
 struct GraphicsHooks {
     // Has a box drawn again. It may be an object of any kind.
@@ -9,6 +9,9 @@ struct GraphicsHooks {
 };
 
 inline GraphicsHooks graphics_hooks;
+
+// The colours that older boxes name by number, counted from 1 here; any other number is the first.
+void set_jrgba_from_boxcolor_index(int32_t index, t_jrgba* color);
 
 // Start-up steps in their order, between which other rooms have theirs.
 void jgraphics_init();

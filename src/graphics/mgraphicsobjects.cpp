@@ -164,6 +164,8 @@ SvgObject::SvgObject(kiv::Atoms atoms)
         svg = jsvg_create_from_xmlstring(text.data());
         if (!svg)
             error("could not create svg object from XML string");
+    } else {
+        error("could not locate svg file: %s", text.data());      // no file is found by its name yet
     }
     double width, height;
     jsvg_get_size(svg, &width, &height);

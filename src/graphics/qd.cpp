@@ -5,6 +5,7 @@
 #include "core/number.h"
 #include "graphics/context.h"
 #include "graphics/graphics.h"
+#include "system/system.h"
 
 namespace {
 
@@ -204,6 +205,20 @@ void qd_RGBForeColor(t_qd* x, const RGBColor* color) noexcept
 
 void qd_White(t_qd* x) noexcept { qd_SetForeJColor(x, &white); }
 void qd_Black(t_qd* x) noexcept { qd_SetForeJColor(x, &black); }
+
+void set_jrgba_from_boxcolor_index(int32_t index, t_jrgba* color)
+{
+    RGBColor entry = box_color(index >= 1 && index <= 16 ? index - 1 : 0);
+    qd_RGBColorToJRGBA(&entry, color);
+}
+
+void qd_BoxcolorIndexForeColor(t_qd* x, int32_t index) noexcept
+{
+    t_jrgba fore;
+    set_jrgba_from_boxcolor_index(index, &fore);
+    qd_SetForeJColor(x, &fore);
+}
+
 void qd_RGBBackColor(t_qd* x, const RGBColor* color) noexcept { qd_RGBColorToJRGBA(color, &x->back); }
 void qd_SetBackJColor(t_qd* x, const t_jrgba* color) noexcept { x->back = *color; }
 

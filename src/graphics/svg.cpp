@@ -158,10 +158,13 @@ double finest_dashes(const juce::XmlElement& element)
 {
     double finest = std::numeric_limits<double>::infinity();
     auto look_at = [&](const juce::String& dashes) {
+        auto numbers = juce::StringArray::fromTokens(dashes, " ,:\t\n\r", "");
+        numbers.removeEmptyStrings();
         double length = 0;
-        for (auto& number : juce::StringArray::fromTokens(dashes, " ,:", ""))
+        for (auto& number : numbers)
             length += std::max(number.getDoubleValue(), 0.0);
-        finest = std::min(finest, std::max(length, 0.001));
+        if (length > 0 || numbers.size() > 1)      // else it says "none"
+            finest = std::min(finest, std::max(length, 0.001));
     };
     if (element.hasAttribute(dash_array))
         look_at(element.getStringAttribute(dash_array));

@@ -2,13 +2,20 @@
 
 #include <kiv/post.h>
 
+#include "app/eventpump.h"
 #include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "files/collective.h"
+#include "files/dependencies.h"
+#include "files/fileformats.h"
 #include "files/json.h"
+#include "files/pathcache.h"
+#include "files/searchpath.h"
+#include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
 #include "objects/loadbang.h"
@@ -34,6 +41,10 @@ constexpr ClassSetup classes[] = {
     { "scheduler", scheduler_init },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
+    { "xmltree", xmltree_init },
+    { "pathcache_fast", pathcache_initclass },
+    { "dependencylist", dependencylist_initclass },
+    { "dependency", dependency_initclass },
     { "dict", dict_initclass },
     { "loadbang", loadbang_initclass },
     { "graph", multigraph_initclass },
@@ -65,13 +76,19 @@ constexpr Step steps[] = {
     { "utils_init", done<utils_init> },
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", done<charset_init> },
+    { "fileformat_init", done<fileformat_init> },
+    { "path_init", done<path_init> },
     { "m_obj_init", done<make_object_maker> },
+    { "path_initprefs", done<path_initprefs> },
+    { "xpcoll_init", done<xpcoll_init> },
     { "sched_init", done<sched_init> },
+    { "path_buildcache", done<path_buildcache> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
     { "jpatcher_api_init", jpatcher_api_init },
+    { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
 }

@@ -292,7 +292,7 @@ void sched_tick(double now)
 
 void scheduler_run(t_scheduler* x, double until) noexcept
 {
-    if (!is_object(x) || drop_when_stopped(x))
+    if (!is_object(x) || !std::isfinite(until) || drop_when_stopped(x))
         return;
     mark_scheduler_thread();
     auto run_region = x->run_region();

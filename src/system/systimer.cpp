@@ -70,16 +70,16 @@ struct TimerRun {
         if (wanted == 0)
             timer_period = wanted = 1;
         if (std::exchange(period, wanted) != wanted)
-            set_timer(std::max<int64_t>(int64_t(std::min(wanted, 1e9)), 1) * 1'000'000);
+            set_timer(std::max<int64_t>(int64_t(std::min(wanted, 1e9)), 1));
     }
     void end()
     {
         is_over = true;
-        set_timer(1);      // wakes the thread
+        set_timer(1);      // wakes a thread that waits for longer
     }
-    void set_timer(int64_t nanoseconds) const
+    void set_timer(int64_t milliseconds) const
     {
-        timespec time { nanoseconds / 1'000'000'000, nanoseconds % 1'000'000'000 };
+        timespec time { milliseconds / 1000, milliseconds % 1000 * 1'000'000 };
         itimerspec periodic { time, time };
         timerfd_settime(timer, 0, &periodic, nullptr);
     }
@@ -167,9 +167,9 @@ std::atomic_ref<double> engine_time() { return std::atomic_ref(takeover.time); }
 
 void tick_for_engine()
 {
-    if (!is_overdrive_on())
-        return;
     double time = engine_time();
+    if (!is_overdrive_on() || !std::isfinite(time))
+        return;
     if (std::abs(elapsed_time() - time) > 100)
         set_clocks(time);
     sched_tick(time);

@@ -1,0 +1,173 @@
+#include "app/eventpump.h"
+
+#include <juce_events/juce_events.h>
+#include <kiv/attribute.h>
+#include <kiv/box.h>
+#include <kiv/scheduler.h>
+#include <signal.h>
+#include <sys/eventfd.h>
+#include <sys/signalfd.h>
+#include <sys/timerfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <optional>
+#include <thread>
+
+#include "system/systimer.h"
+
+namespace {
+
+// ---- the timer -----------------------------------------------------------------------------------------------------------
+
+std::atomic<bool> is_service_pending;
+std::atomic<double> last_service = 0;
+
+// Waits for its period on a thread of its own. There the main thread is only woken; a service that takes longer than the
+// period finds one request waiting, not a heap of them.
+class EventTimer {
+public:
+    EventTimer(int wake, int32_t milliseconds)
+        : m_wake(wake), m_timer(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC)), m_thread([this] { run(); })
+    {
+        timespec period { milliseconds / 1000, milliseconds % 1000 * 1000000 };
+        itimerspec times { period, period };
+        timerfd_settime(m_timer, 0, &times, nullptr);
+    }
+    ~EventTimer()
+    {
+        m_is_over = true;
+        itimerspec at_once { {}, { 0, 1 } };
+        timerfd_settime(m_timer, 0, &at_once, nullptr);
+        m_thread.join();
+        close(m_timer);
+    }
+    EventTimer(const EventTimer&) = delete;
+    EventTimer& operator=(const EventTimer&) = delete;
+
+private:
+    void run()
+    {
+        uint64_t periods;
+        while (read(m_timer, &periods, sizeof periods) == sizeof periods && !m_is_over)
+            if (raw_time() - last_service > 1 && !is_service_pending.exchange(true))
+                eventfd_write(m_wake, 1);
+    }
+
+    int m_wake;
+    int m_timer;
+    std::atomic<bool> m_is_over = false;
+    std::thread m_thread;
+};
+
+std::optional<EventTimer> event_timer;
+
+void serve(int wake)
+{
+    eventfd_t requests;
+    eventfd_read(wake, &requests);
+    milf_idle();
+    last_service = raw_time();
+    is_service_pending = false;
+}
+
+// Registered once and kept: after a nested run the library may still call what was taken back in it.
+int wake_descriptor()
+{
+    static int wake = [] {
+        juce::initialiseJuce_GUI();      // the loop takes no descriptors before
+        int made = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+        juce::LinuxEventLoop::registerFdCallback(made, serve);
+        return made;
+    }();
+    return wake;
+}
+
+// ---- the application object ------------------------------------------------------------------------------------------------
+
+class ApplicationObject : public kiv::Object {
+public:
+    int32_t run()
+    {
+        int32_t own_depth = ++m_depth;
+        auto* loop = juce::MessageManager::getInstance();
+        bool goes_on = true;
+        while (goes_on && m_depth == own_depth) {
+            goes_on = loop->runDispatchLoopUntil(10);
+            juce::Timer::callPendingTimersSynchronously();
+        }
+        return 0;
+    }
+
+    int32_t quit(int32_t also_outside)
+    {
+        if (m_depth > 0)
+            --m_depth;
+        else if (also_outside)
+            juce::MessageManager::getInstance()->stopDispatchLoop();
+        return 0;
+    }
+
+    int32_t notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute)
+    {
+        if (message == sym::attr_modified && sender == sym::kiv->thing
+            && reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname)) == sym::eventinterval)
+            start_event_timer();
+        return 0;
+    }
+
+private:
+    int32_t m_depth = 0;
+};
+
+sigset_t quit_signals()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    sigaddset(&signals, SIGTERM);
+    return signals;
+}
+
+}
+
+void block_quit_signals()
+{
+    auto signals = quit_signals();
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+void kivapplication_initclass()
+{
+    kiv::Class<ApplicationObject>("kivapplication", sym::nobox)
+        .raw<&ApplicationObject::run>("run")
+        .raw<&ApplicationObject::quit>("quit")
+        .raw<&ApplicationObject::notify>("notify");
+    auto* application = kiv::make<ApplicationObject>();
+    sym::kivapplication->thing = application;
+    if (sym::kiv->thing)
+        object_attach_byptr(application, sym::kiv->thing);
+}
+
+void start_event_timer()
+{
+    constexpr int32_t usual_interval = 2;
+    auto* kiv = sym::kiv->thing;
+    event_timer.reset();
+    event_timer.emplace(wake_descriptor(), kiv ? std::max(1, object_attr_getlong(kiv, sym::eventinterval)) : usual_interval);
+}
+
+void stop_event_timer() { event_timer.reset(); }
+
+void run_event_loop()
+{
+    auto signals = quit_signals();
+    static int descriptor = signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
+    juce::LinuxEventLoop::registerFdCallback(descriptor, [](int fd) {
+        signalfd_siginfo signal;
+        if (read(fd, &signal, sizeof signal) == sizeof signal)
+            juce::MessageManager::getInstance()->stopDispatchLoop();
+    });
+    juce::MessageManager::getInstance()->runDispatchLoop();
+}

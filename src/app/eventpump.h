@@ -1,0 +1,11 @@
+// The main thread's message loop, and the program's own work in it: a timer asks for the event service every few
+// milliseconds, but never while one is still to come. It runs with and without a display.
+#pragma once
+
+void kivapplication_initclass();      // makes the object "kivapplication", through which others nest and end the loop
+
+void start_event_timer();
+void stop_event_timer();              // no service is asked for afterwards
+
+void block_quit_signals();            // before any other thread is started, so that they reach the loop
+void run_event_loop();                // until the application is told to quit, or by one of those signals

@@ -1,0 +1,41 @@
+// The database of all files in the search path and of what is said about them: roles, tags, and the text of documentation.
+// It is kept through an object of the outside class "sqlite", and everything works without one. Text from outside goes into
+// a query as a value, or through db_query's "%s".
+#pragma once
+
+#include <kiv/object.h>
+
+#include <initializer_list>
+#include <string>
+
+// Frees what the slot holds; the file may be null. -1 when there is no such class, or the file can't be opened.
+int32_t db_open(t_symbol* database, const char* file_name, t_object** slot);
+
+// Inside the quotes that surround a "%s", the text's own quotes are doubled, so it can't end them. Besides there are %d, %ld,
+// %f and %%.
+int32_t db_query(t_object* database, t_object** result, const char* format, ...) KIV_FORMAT(3, 4);
+int32_t db_execute(t_object* database, const char* query, std::initializer_list<t_atom> values = { }, t_object** result = nullptr);
+int32_t db_result_numrecords(t_object* result);
+
+inline bool is_database_enabled = false;      // nothing is opened or recorded before
+
+void pathcache_new();
+void pathcache_update();      // brings it up to date, on a thread of its own
+void pathcache_wait();        // until that is done
+
+// The messages of the kiv object whose names begin with "db.".
+void pathcache_filter(int32_t argc, const t_atom* argv);
+void pathcache_flushorphans();
+void pathcache_reset();
+void pathcache_addinternal(int32_t argc, const t_atom* argv);
+void pathcache_addvirtual(int32_t argc, const t_atom* argv);
+void pathcache_incrementusage(t_symbol* name);
+void pathcache_addobjectmetadata(int32_t argc, const t_atom* argv);
+void pathcache_addmetadata(int32_t argc, const t_atom* argv);
+void pathcache_updatemetadata(int32_t object_id);
+void pathcache_exportmetadata(int32_t argc, const t_atom* argv);
+void pathcache_importmetadata(int32_t argc, const t_atom* argv);
+void pathcache_setlog(int32_t argc, const t_atom* argv);
+void pathcache_dumptables(int32_t argc, const t_atom* argv);
+int32_t pathcache_dbsearch(void* unused, void* unused_too, int32_t argc, const t_atom* argv);
+void pathcache_dump();

@@ -1,0 +1,42 @@
+// What the files ask of the rooms above. Each of those sets its hooks while it starts; until then nothing is asked of the
+// user, and a collective's patchers stay closed.
+#pragma once
+
+#include <kiv/path.h>
+
+#include <string>
+
+#include "files/fileindex.h"
+
+// Whether a document's project has found a file, or has none of this name; NONE: there is no project to ask.
+enum class Answer { NONE, FOUND, MISSING };
+
+// What a file dialog begins with, and the user's choice. Names are full ones.
+struct FileQuestion {
+    enum Kind { OPEN, SAVE, FOLDER } kind;
+    std::string prompt;
+    std::string folder;
+    std::string name;      // proposed
+    Types types;           // none: any
+};
+
+struct FileHooks {
+    // Null while nothing can be shown. False when the user cancelled.
+    bool (*ask_for_file)(const FileQuestion& question, std::string& choice) = nullptr;
+
+    Answer (*locate_in_project)(std::string_view name, Types types, FoundFile& found)
+        = [](std::string_view, Types, FoundFile&) { return Answer::NONE; };
+
+    void (*packages_changed)() = [] { };
+
+    // Opens a file by its type, with these arguments; the patcher, or null.
+    t_object* (*load_file)(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv)
+        = [](const char*, t_pathid, uint32_t, int32_t, const t_atom*) -> t_object* { return nullptr; };
+
+    bool keeps_top_patchers_open = false;      // of a standalone: the user can't close them
+
+    // A plug-in that came out of a collective: compares its version with the program's.
+    void (*check_plugin_version)(t_pathid path, const char* file_name, const char* name) = [](t_pathid, const char*, const char*) { };
+};
+
+inline FileHooks file_hooks;

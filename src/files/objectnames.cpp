@@ -1,0 +1,87 @@
+#include "files/objectnames.h"
+
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "core/hooks.h"
+#include "core/plugin.h"
+#include "files/collective.h"
+#include "files/fileformats.h"
+#include "files/names.h"
+#include "files/pathtable.h"
+
+namespace {
+
+struct Place {
+    t_symbol* file_name;
+    t_symbol* help_name;
+};
+
+struct {
+    std::unordered_map<t_symbol*, Place> places;
+    std::unordered_map<t_symbol*, std::vector<t_symbol*>> names;      // by file
+} table;
+
+// Plug-ins that could not be loaded, until the main thread's next service: a patcher with many boxes of a class that is
+// broken tries the file, and complains, once.
+std::unordered_set<std::string> failed_files;
+
+}
+
+void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name)
+{
+    auto [place, is_new] = table.places.insert_or_assign(object_name, Place { file_name, *help_name->name ? help_name : file_name });
+    if (is_new)
+        table.names[file_name].push_back(object_name);
+}
+
+int32_t nametab_filename(char* file_name, t_symbol* class_name)
+{
+    auto found = table.places.find(class_name);
+    bool is_known = found != table.places.end();
+    put_name(file_name, is_known ? found->second.file_name->name : class_name->name, 512);
+    return is_known;
+}
+
+void nametab_namefromfilename(const char* file_name, t_symbol** class_name)
+{
+    std::string name(last_component(file_name));
+    fileformat_stripsuffixfortypes(name.data(), patcher_types, std::size(patcher_types), 0);
+    *class_name = gensym(name.c_str());
+}
+
+int32_t nametab_helpname(t_symbol* name, char* help_name)
+{
+    auto found = table.places.find(name);
+    bool is_known = found != table.places.end();
+    put_name(help_name, is_known ? found->second.help_name->name : "", 512);
+    return is_known;
+}
+
+int32_t nametab_namesforfile(t_symbol* file_name)
+{
+    auto found = table.names.find(file_name);
+    return found == table.names.end() ? 0 : int32_t(found->second.size());
+}
+
+bool load_class_from_file(t_symbol* class_name)
+{
+    constexpr uint32_t plugin[] = { kiv::file_type("iLaF") };
+    char name[name_size];
+    t_pathid path;
+    nametab_filename(name, class_name);
+    if (!is_own_name(name) || kiv::locate_file(name, &path, nullptr, plugin) != 0)
+        return false;
+    if (is_collective(path))
+        return xpcoll_loadexternal(path, name, class_name) == 0;
+    auto full_name = full_name_in(path, name);
+    if (failed_files.contains(full_name))
+        return false;
+    if (load_plugin(full_name.c_str(), class_name, path))
+        return true;
+    failed_files.insert(full_name);
+    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
+    return false;
+}

@@ -1,0 +1,20 @@
+// Which class lives in which file, where the names differ: the operators, and what the message "objectfile" says.
+#pragma once
+
+#include <kiv/symbol.h>
+
+// The help name may be empty; it is the file's then.
+void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name);
+
+// The file in which a class is looked for, into room for 512 bytes: its own name unless the table has another. Answers
+// whether it does.
+int32_t nametab_filename(char* file_name, t_symbol* class_name);
+
+// The class that a file serves: its name without the suffix of a plug-in or patcher.
+void nametab_namefromfilename(const char* file_name, t_symbol** class_name);
+
+int32_t nametab_helpname(t_symbol* name, char* help_name);      // 0 and an empty text when none is recorded
+int32_t nametab_namesforfile(t_symbol* file_name);              // how many classes it serves
+
+// Finds and loads the plug-in of a class that nobody has registered.
+bool load_class_from_file(t_symbol* class_name);

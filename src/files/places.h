@@ -1,0 +1,28 @@
+// Where things are on this machine: the program, the user's own folders, and room for what is temporary. All names are full
+// ones, without a separator at their end.
+#pragma once
+
+#include <kiv/path.h>
+
+#include <string>
+
+std::string home_folder();
+std::string configuration_folder();      // the user's, where preferences are
+std::string data_folder();               // the user's, for what the program remembers by itself
+
+std::string documents_folder();          // the user's; it need not be there
+
+std::string program_file();
+std::string standalone_name();           // of the collective that makes the program a standalone, when it lies beside it
+t_pathid path_application();             // the folder that the program lies in
+t_pathid path_system();                  // the maker's folder there, or the same
+
+// A folder that only this user can read, for this run of the program alone. It is deleted at the end.
+std::string private_folder();
+std::string make_private_folder(const char* purpose);      // a new one inside it
+
+// False when there is none, and none can be made.
+bool make_folders(const std::string& name, bool is_private = false);
+
+// Deletes all that path_copytotempfile has made.
+void path_deletetempfiles();

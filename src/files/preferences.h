@@ -1,0 +1,36 @@
+// Preferences inside the program: the file that keeps them, and objects whose attributes are kept in files of the same form.
+#pragma once
+
+#include <kiv/dictionary.h>
+#include <kiv/preferences.h>
+
+void preferences_definecore(t_class* kiv_class);      // the built-in ones, and this class is the one that has them all
+void preferences_setclass(t_class* kiv_class);
+void preferences_preload();                           // reads the file, as far as anybody has asked for it
+void preferences_startup();
+void preferences_setdefaults();
+int32_t preferences_write();
+
+// One whose value is kept with it, and is this one at first.
+int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style, const char* category,
+    const char* value);
+
+// One whose value is another attribute of the kiv object.
+int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category, const char* attribute);
+
+// What the file held when the program started; null without one.
+t_dictionary* preferences_file();
+
+// Called after the file was read and after it was written, with the folder that it is in.
+enum PreferencesEvent { PREFERENCES_READ = 1, PREFERENCES_WRITTEN };
+using PreferencesListener = void (*)(PreferencesEvent event, t_pathid folder);
+void preferences_listen(PreferencesListener listener);
+
+// {key: {attribute: value}}
+enum { ALL_ATTRIBUTES = 1, WITHOUT_DEFAULTS = 2 };
+int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, const char* name, t_pathid path);
+int32_t preferences_readobjectattrs(t_pathid path, const char* name, t_object* x, t_symbol* key, t_dictionary** file,
+    t_dictionary** attributes);
+
+// The folders that the user has added to the search path, by slot. Those below 0 are not kept.
+void path_setprefstring(int32_t slot, t_symbol* folder);

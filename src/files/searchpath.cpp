@@ -1,0 +1,320 @@
+#include "files/searchpath.h"
+
+#include <kiv/post.h>
+
+#include <algorithm>
+#include <atomic>
+
+#include "core/atom.h"
+#include "core/classic.h"
+#include "core/hooks.h"
+#include "files/collective.h"
+#include "files/hooks.h"
+#include "files/names.h"
+#include "files/objectnames.h"
+#include "files/pathcache.h"
+#include "files/places.h"
+#include "files/preferences.h"
+
+namespace {
+
+struct Root {
+    t_pathid path;
+    bool with_subfolders;
+};
+
+std::vector<Root> roots;                        // what the search list was built from
+t_pathcache_fast* cache = nullptr;              // once it is built
+std::atomic<t_pathid> default_folder = 0;
+
+// The folder of the document opened last.
+FileIndex& beside()
+{
+    static auto& index = *new FileIndex;
+    return index;
+}
+
+void folder_changed(void*, t_pathid)
+{
+    cache->index.refresh();
+    cache->watch_folders();
+}
+
+bool find_with_types(const std::string& full_name, Types types, FoundFile& found)
+{
+    FilePlace place;
+    if (is_folder(full_name) || !place_of(full_name, place))
+        return false;
+    uint32_t type = type_of_file(full_name, types);
+    if (type == 0 && !types.empty())
+        return false;
+    found = { place.path, place.name, type };
+    return true;
+}
+
+// A name that says where: as it is, or completed with a suffix.
+bool find_full_name(std::string full_name, Types types, FoundFile& found)
+{
+    if (correct_case(full_name) && find_with_types(full_name, types, found))
+        return true;
+    if (type_of_suffix(suffix_of(full_name), types) != 0)
+        return false;
+    for (uint32_t type : types) {
+        for (auto* format : formats_of_type(type)) {
+            auto completed = full_name + format->suffix->name;
+            if (!(format->flags & FORMAT_HIDDEN) && correct_case(completed) && find_with_types(completed, types, found))
+                return true;
+        }
+    }
+    return false;
+}
+
+// "folder/file" is beside the document, or begins in a folder of the search path.
+bool find_relative(const std::string& name, Types types, FoundFile& found)
+{
+    if (auto* entry = path_indexlookup(0); entry && find_full_name(full_name_in(entry->id, name), types, found))
+        return true;
+    size_t slash = name.find('/');
+    t_pathid folder = cache && slash != 0 ? cache->index.find_folder(std::string_view(name).substr(0, slash)) : t_pathid(0);
+    return folder != 0 && slash + 1 < name.size() && find_full_name(full_name_in(folder, name.substr(slash + 1)), types, found);
+}
+
+bool find_in_folders(std::string_view name, Types types, FoundFile& found)
+{
+    uint32_t renewals = take_folder_reports();
+    if (beside().find(name, types, found, renewals))
+        return true;
+    if (!cache)
+        return false;
+    if (cache->index.find(name, types, found, renewals))
+        return true;
+    return searches_thoroughly && searches_for_missing && (cache->index.read_again(), cache->index.find(name, types, found));
+}
+
+void post_list(const char* title, const t_pathlist& list)
+{
+    post("%s:", title);
+    for (auto path : list.folders)
+        if (auto* entry = path_indexlookup(path))
+            post("  %s", entry->name.c_str());
+}
+
+}
+
+SearchPaths& search_paths()
+{
+    static auto& paths = *new SearchPaths;
+    return paths;
+}
+
+// The application's own files lie beside it, or where it was installed.
+void path_init()
+{
+    hooks.load_class = load_class_from_file;
+    auto application = path_application();
+    path_setdefault(application);
+    path_build(application, false);
+    for (auto folder : { "resources", "../resources", "examples", "../examples", "../share/kivrt" })
+        if (t_pathid path; path_subfolderid(application, folder, &path) == 0)
+            path_build(path, true);
+    search_paths().startup = search_paths().search;
+    is_standalone = path_fileexists(standalone_name().c_str(), application);
+}
+
+// ---- lists -------------------------------------------------------------------------------------------------------
+bool path_list_add(t_pathlist& list, t_pathid path)
+{
+    if (std::find(list.folders.begin(), list.folders.end(), path) != list.folders.end())
+        return false;
+    list.folders.push_back(path);
+    return true;
+}
+
+int32_t path_getnext(t_pathlist* list, t_pathid* path) noexcept
+{
+    if (!list)
+        return -1;
+    auto& folders = list->folders;
+    auto next = *path == 0 ? folders.begin() : std::find(folders.begin(), folders.end(), *path);
+    if (*path != 0 && next != folders.end())
+        ++next;
+    if (next == folders.end())
+        return -1;
+    *path = *next;
+    return 0;
+}
+
+t_pathlist* path_getsearchlist() noexcept
+{
+    auto& search = search_paths().search;
+    if (cache)
+        search.folders = cache->index.folders();
+    return &search;
+}
+
+t_pathid path_getdefault() noexcept { return default_folder; }
+
+void path_setdefault(t_pathid path) noexcept
+{
+    if (path >= 0 || default_folder.exchange(path) == path)
+        return;
+    search_paths().default_.folders = { path };
+    beside().clear();
+    beside().add(path);
+}
+
+void path_build(t_pathid path, bool with_subfolders)
+{
+    if (path >= 0)
+        return;
+    std::erase_if(roots, [=](auto& root) { return root.path == path; });
+    roots.push_back({ path, with_subfolders });
+    path_list_add(search_paths().search, path);
+    if (cache && cache->index.add(path, with_subfolders))
+        cache->watch_folders();
+}
+
+void path_searchlist_remove(t_pathid path, bool with_subfolders)
+{
+    std::erase_if(roots, [=](auto& root) { return root.path == path; });
+    std::erase(search_paths().search.folders, path);
+    if (!cache)
+        return;
+    cache->index.remove(path, with_subfolders);
+    cache->watch_folders();
+}
+
+void path_buildcache()
+{
+    if (cache)
+        return;
+    auto* made = pathcache_fast_new();
+    for (auto& root : roots)
+        made->index.add(root.path, root.with_subfolders);
+    cache = made;
+    cache->changed = folder_changed;
+    cache->watch_folders();
+}
+
+void path_poststartuppath()
+{
+    for (auto path : search_paths().startup.folders)
+        if (auto* entry = path_indexlookup(path))
+            post("%s", entry->name.c_str());
+}
+
+void path_postlists()
+{
+    path_getsearchlist();
+    auto& paths = search_paths();
+    post_list("startup path", paths.startup);
+    post_list("search path", paths.search);
+    post_list("help path", paths.help);
+    post_list("action path", paths.action);
+    post_list("default path", paths.default_);
+}
+
+void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv)
+{
+    int32_t slot = -1;
+    if (argc > 0 && argv->type == ATOM_LONG) {
+        slot = argv->l;
+        --argc, ++argv;
+    }
+    if (argc < 1)
+        return;
+    t_symbol* folder = atom_getsym(argv);
+    FilePlace place;
+    if (*folder->name && place_of(with_slashes(folder->name), place) && place.name.empty())
+        path_build(place.path, with_subfolders);
+    path_setprefstring(slot, argc > 1 ? atom_getsym(argv + 1) : folder);
+}
+
+void helppath_set(t_symbol* folder)
+{
+    FilePlace place;
+    if (place_of(with_slashes(folder->name), place) && place.name.empty())
+        search_paths().help.folders = { place.path };
+}
+
+// ---- looking up --------------------------------------------------------------------------------------------------
+bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found)
+{
+    if (name.empty() || name.find('\0') != name.npos)
+        return false;
+    if (collectives_find(name, types, found))
+        return true;
+    return where == Lookup::EVERYWHERE && find_in_folders(name, types, found);
+}
+
+static bool locate(std::string_view name, Types types, FoundFile& found)
+{
+    if (name.find('/') == name.npos && name != "~") {
+        if (auto answer = file_hooks.locate_in_project(name, types, found); answer != Answer::NONE)
+            return answer == Answer::FOUND;
+        if (locatefile_lookup(name, types, Lookup::EVERYWHERE, found))
+            return true;
+        if (name.find_first_of("\\:") == name.npos)
+            return false;
+    }
+    auto path_name = with_slashes(name);
+    return is_full_name(path_name) ? find_full_name(path_name, types, found) : find_relative(path_name, types, found);
+}
+
+int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept
+{
+    FoundFile found;
+    if (!locate(name, types_of(types, count), found))
+        return -1;
+    put_name(name, found.name);
+    *path = found.path;
+    if (type)
+        *type = found.type;
+    return 0;
+}
+
+int32_t nameinpath(const char* name, t_pathid* path) noexcept
+{
+    FoundFile found;
+    *path = 0;
+    if (locate(name, { }, found))
+        *path = found.path;
+    else if (cache)
+        *path = cache->index.find_folder(name);
+    return *path != 0 ? 0 : -1;
+}
+
+int32_t path_sysnameinpath(const char* name, t_pathid* path) noexcept
+{
+    t_pathid application = path_application(), support;
+    if (path_subfolderid(application, name, path) == 0)
+        return 0;
+    if (path_subfolderid(application, "support", &support) == 0 && path_subfolderid(support, name, path) == 0)
+        return 0;
+    *path = cache ? cache->index.find_folder(name) : t_pathid(0);
+    if (*path != 0)
+        return 0;
+    for (auto& root : roots)      // before the cache is there
+        if (!cache && path_subfolderid(root.path, name, path) == 0)
+            return 0;
+    return -1;
+}
+
+int32_t path_tofileurl(const char* name, char* url) noexcept
+{
+    constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-._~/";
+    std::string_view given(name);
+    size_t end = std::min(given.find_first_of("#?"), given.size());
+    FoundFile found;
+    *url = 0;
+    if (!locate(given.substr(0, end), { }, found) || is_collective(found.path))
+        return -1;
+    std::string result = "file://";
+    for (unsigned char c : full_name_in(found.path, found.name)) {
+        if (plain.find(char(c)) != plain.npos)
+            result += char(c);
+        else
+            result.append({ '%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15] });
+    }
+    return put_name(url, result.append(given.substr(end))) ? 0 : -1;
+}

@@ -1,0 +1,230 @@
+#include "files/fileindex.h"
+
+#include <gtest/gtest.h>
+#include <kiv/dictionary.h>
+#include <kiv/object.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "files/names.h"
+#include "files/searchpath.h"
+#include "filetree.h"
+#include "support.h"
+#include "system/sysfile.h"
+
+namespace {
+
+class Files : public testing::Test {
+protected:
+    Files() { start_core(); }
+
+    std::string locate(const std::string& name, std::initializer_list<uint32_t> types = { })
+    {
+        char found[name_size];
+        strcpy(found, name.c_str());
+        t_pathid path;
+        uint32_t type = 0;
+        if (kiv::locate_file(found, &path, &type, types) != 0)
+            return "";
+        char full_name[name_size];
+        EXPECT_EQ(path_topathname(path, found, full_name), 0);
+        std::string result = full_name;
+        return result.starts_with(tree.name) ? result.substr(tree.name.size() + 1) : result;
+    }
+
+    FileTree tree;
+};
+
+constexpr uint32_t json = kiv::file_type("JSON"), text = kiv::file_type("TEXT"), sound = kiv::file_type("WAVE");
+
+TEST_F(Files, are_found_by_name_type_and_folder)
+{
+    for (auto name : { "one/Synth.kivpat", "one/data", "one/both.txt", "two/both.kivpat", "two/both.kivhelp", "two/loop.wav",
+             "two/inner/deep.txt", "two/Größe.txt", "two/my.filter.kivpat", "two/synth.kivpat" })
+        tree.write(name, "x");
+    path_build(tree.path("one"), false);
+    path_build(tree.path("two"), true);
+
+    struct {
+        const char* name;
+        std::initializer_list<uint32_t> types;
+        const char* found;
+    } cases[] = {
+        { "Synth.kivpat", { }, "one/Synth.kivpat" },
+        { "SYNTH.KIVPAT", { json }, "one/Synth.kivpat" },
+        { "synth", { json, text }, "one/Synth.kivpat" },
+        { "both", { json, text }, "two/both.kivpat" },      // the first type, though the other folder comes first
+        { "both", { text, json }, "one/both.txt" },
+        { "both.kivhelp", { json }, "two/both.kivhelp" },
+        { "loop", { json, text }, "" },
+        { "loop.wav", { text }, "" },
+        { "loop", { sound }, "two/loop.wav" },
+        { "deep.txt", { }, "two/inner/deep.txt" },
+        { "inner/deep.txt", { text }, "two/inner/deep.txt" },
+        { "inner\\deep", { text }, "two/inner/deep.txt" },
+        { "gr\xc3\xb6\xc3\x9f" "e.txt", { }, "two/Größe.txt" },
+        { "gro\xcc\x88\xc3\x9f" "e.txt", { }, "two/Größe.txt" },
+        { "my.filter", { json }, "two/my.filter.kivpat" },
+        { "data", { text }, "one/data" },
+        { "data", { json }, "" },
+        { "missing", { }, "" },
+        { "", { }, "" },
+        { "..", { }, "" },
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(locate(c.name, c.types), c.found) << c.name;
+    EXPECT_EQ(locate(tree.name + "/TWO/Loop", { sound }), "two/loop.wav");
+    EXPECT_EQ(locate(tree.name + "/two"), "");
+}
+
+TEST_F(Files, are_found_as_soon_as_they_are_there)
+{
+    tree.write("now/a.txt", "x");
+    path_build(tree.path("now"), true);
+    EXPECT_EQ(locate("later.txt"), "");
+    tree.write("now/later.txt", "x");
+    EXPECT_EQ(locate("later.txt"), "now/later.txt");
+    tree.write("now/new/inner/even.later.txt", "x");
+    EXPECT_EQ(locate("even.later"), "now/new/inner/even.later.txt");
+    std::filesystem::rename(tree.name + "/now/later.txt", tree.name + "/now/after.txt");
+    EXPECT_EQ(locate("later.txt"), "");
+    EXPECT_EQ(locate("after"), "now/after.txt");
+    std::filesystem::remove_all(tree.name + "/now/new");
+    EXPECT_EQ(locate("even.later.txt"), "");
+    tree.write("now/new/again.txt", "x");
+    EXPECT_EQ(locate("again.txt"), "now/new/again.txt");
+    path_searchlist_remove(tree.path("now"), true);
+    EXPECT_EQ(locate("after.txt"), "");
+}
+
+// The folder of the document comes before the search path, and only it.
+TEST_F(Files, beside_the_document_come_first)
+{
+    tree.write("searched/same.txt", "x");
+    tree.write("document/same.txt", "x");
+    tree.write("document/sub/other.txt", "x");
+    path_build(tree.path("searched"), false);
+    EXPECT_EQ(locate("same.txt"), "searched/same.txt");
+    path_setdefault(tree.path("document"));
+    EXPECT_EQ(locate("same.txt"), "document/same.txt");
+    EXPECT_EQ(locate("other.txt"), "");
+    EXPECT_EQ(locate("sub/other.txt"), "document/sub/other.txt");
+    EXPECT_EQ(path_getdefault(), tree.path("document"));
+}
+
+TEST_F(Files, have_names_in_many_forms)
+{
+    struct {
+        const char* name;
+        const char* folder;
+        const char* file;
+        const char* last;
+        char separator;
+    } cases[] = {
+        { "/a/b.txt", "/a", "b.txt", "b.txt", '/' },
+        { "/a/b/", "/a", "b", "b", '/' },
+        { "C:\\a\\b", "C:\\a", "b", "b", '\\' },
+        { "disk:folder:file", "disk:folder", "file", "file", ':' },
+        { "C:/a", "C:", "a", "a", '/' },
+        { "plain", "plain", "", "plain", 0 },
+    };
+    for (auto& c : cases) {
+        char folder[name_size], file[name_size], last[name_size];
+        path_splitnames(c.name, folder, file);
+        path_lastcomponent(c.name, last);
+        EXPECT_STREQ(folder, c.folder);
+        EXPECT_STREQ(file, c.file);
+        EXPECT_STREQ(last, c.last);
+        EXPECT_EQ(path_getseparator(c.name), c.separator) << c.name;
+    }
+}
+
+TEST_F(Files, are_taken_apart_and_put_together)
+{
+    tree.write("Folder/File.txt", "x");
+    t_pathid path, parent, again;
+    char name[name_size], full_name[name_size];
+    ASSERT_EQ(path_frompathname((tree.name + "/folder/../FOLDER/file.TXT").c_str(), &path, name), 0);
+    EXPECT_STREQ(name, "File.txt");
+    EXPECT_EQ(path, tree.path("Folder"));
+    EXPECT_EQ(path_frompathname((tree.name + "/Folder/").c_str(), &again, name), 0);
+    EXPECT_STREQ(name, "");
+    EXPECT_EQ(again, path);
+    EXPECT_EQ(path_frompathname((tree.name + "/none/file").c_str(), &again, name), -1);
+    EXPECT_EQ(path_getname(path, name, &parent), 0);
+    EXPECT_STREQ(name, "Folder");
+    EXPECT_EQ(parent, tree.path(""));
+
+    EXPECT_EQ(path_topathname(path, "none", full_name), -1);
+    EXPECT_EQ(path_topotentialname(path, "none", full_name, 1), 0);
+    EXPECT_EQ(full_name, tree.name + "/Folder/none");
+    EXPECT_EQ(path_topotentialname(-32768, "a", full_name, 1), -1);
+    EXPECT_EQ(path_tofileurl((tree.name + "/Folder/File.txt#part").c_str(), full_name), 0);
+    EXPECT_EQ(full_name, "file://" + tree.name + "/Folder/File.txt#part");
+}
+
+TEST_F(Files, are_copied_moved_and_deleted)
+{
+    tree.write("a/one.txt", "one");
+    tree.write("a/in/two.txt", "two");
+    t_pathid a = tree.path("a"), root = tree.path(""), made;
+    EXPECT_EQ(path_copyfile(a, "ONE.txt", root, "copy.txt"), 0);
+    EXPECT_EQ(tree.read("copy.txt"), "one");
+    EXPECT_EQ(path_copyfile(a, "one.txt", a, "one.txt"), 0);
+    EXPECT_EQ(tree.read("a/one.txt"), "one");
+    EXPECT_EQ(path_movefile(root, "copy.txt", "moved.txt", a), 0);
+    EXPECT_FALSE(path_fileexists("copy.txt", root));
+
+    EXPECT_EQ(path_copyfolderex(a, root, "b", 1, &made, 0), 0);
+    EXPECT_EQ(tree.read("b/in/two.txt"), "two");
+    EXPECT_EQ(path_copyfolderex(a, root, "b", 1, &made, 0), -1);
+    EXPECT_EQ(path_copyfolderex(a, a, "itself", 1, &made, 0), -1);
+
+    EXPECT_EQ(path_deletefile("moved.txt", a), 0);
+    EXPECT_EQ(path_deletefile("in", a), -1);
+    EXPECT_EQ(path_deletefolder(root, "b"), 0);
+    EXPECT_FALSE(path_fileexists("b", root));
+}
+
+// One failed look-up must not cost the user his files.
+TEST_F(Files, of_the_user_are_not_deleted_by_mistake)
+{
+    tree.write("home/keep", "x");
+    tree.write("searched/in/keep", "x");
+    setenv("HOME", (tree.name + "/home").c_str(), 1);
+    path_build(tree.path("searched/in"), false);
+    path_setdefault(tree.path("home"));
+    t_pathid root = tree.path("");
+    EXPECT_EQ(path_deletefolder(0, nullptr), -1);
+    EXPECT_EQ(path_deletefolder(10, nullptr), -1);
+    EXPECT_EQ(path_deletefolder(root, nullptr), -1);
+    EXPECT_EQ(path_deletefolder(root, ""), -1);
+    EXPECT_EQ(path_deletefolder(root, "home"), -1);
+    EXPECT_EQ(path_deletefolder(root, "home/../home"), -1);
+    EXPECT_EQ(path_deletefolder(root, "searched"), -1);
+    EXPECT_TRUE(path_fileexists("home/keep", root));
+    EXPECT_TRUE(path_fileexists("searched/in/keep", root));
+}
+
+TEST_F(Files, keep_dictionaries)
+{
+    auto* d = dictionary_new();
+    dictionary_appendlong(d, gensym("x"), 7);
+    t_pathid root = tree.path("");
+    EXPECT_EQ(dictionary_write(d, "d.json", root), 0);
+    object_free(d);
+    ASSERT_EQ(dictionary_read("D.json", root, &d), 0);
+    int32_t value = 0;
+    dictionary_getlong(d, gensym("x"), &value);
+    EXPECT_EQ(value, 7);
+    object_free(d);
+    tree.write("bad.json", "{ \"a\" : ");
+    tree.write("list.json", "[ 1 ]");
+    for (auto name : { "bad.json", "list.json", "none.json" }) {
+        EXPECT_NE(dictionary_read(name, root, &d), 0);
+        EXPECT_EQ(d, nullptr);
+    }
+}
+
+}
