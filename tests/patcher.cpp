@@ -317,6 +317,34 @@ TEST_F(Patcher, TypedNamesOfBoxesMakeThem)
     object_free(p);
 }
 
+TEST_F(Patcher, SavingNeverEmptiesADocument)
+{
+    auto* p = load(document({ object("a", 0, 0, "start 3") }, { }));
+    auto folder = path_gettempfolder();
+    auto size_of = [&](const char* name) {
+        int32_t size = -1;
+        path_getfilesize(name, folder, &size);
+        return size;
+    };
+    t_sysfile* file = nullptr;
+    ASSERT_EQ(path_createsysfile("full.kivpat", folder, kiv::file_type("JSON"), &file), 0);
+    uint32_t length = 2;
+    sysfile_write(file, &length, "{}");
+    sysfile_close(file);
+    path_deletefile("new.kivpat", folder);
+
+    p->dirty = 1;
+    EXPECT_EQ(jpatcher_saveto(p, "full.kivpat", folder), -1);
+    EXPECT_EQ(size_of("full.kivpat"), 2);
+    EXPECT_EQ(p->dirty, 1);
+    EXPECT_EQ(jpatcher_saveto(p, "new.kivpat", folder), 0);
+    EXPECT_EQ(size_of("new.kivpat"), 0);
+    EXPECT_EQ(p->dirty, 0);
+    EXPECT_EQ(p->name, gensym("new"));
+    EXPECT_EQ(p->filepath->name[0], '/');
+    object_free(p);
+}
+
 TEST_F(Patcher, ScriptsConnectNamedBoxes)
 {
     auto* p = load(document({ object("a", 0, 0, "start 3", R"(, "varname": "from")"), object("b", 0, 50, "note to", R"(, "varname": "to")") }, { }));

@@ -156,9 +156,16 @@ void jbox_fontchanged(t_jbox* b)
     jbox_redraw(b);
 }
 
+// The user may want boxes to stay as they are.
+static bool follows_font()
+{
+    auto* preferences = sym::kiv->thing;
+    return !object_attr_get(preferences, sym::fixwidthonfontchange) || object_attr_getlong(preferences, sym::fixwidthonfontchange);
+}
+
 void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face)
 {
-    bool is_shown = b->textfield && !(b->boxstate & 2);
+    bool is_shown = b->textfield && !(b->boxstate & 2) && follows_font();
     double patching = is_shown ? text_ratio(b, sym::patching_rect) : 0;
     double presentation = is_shown && b->presentation ? text_ratio(b, sym::presentation_rect) : 0;
     b->fontname = name;

@@ -7,6 +7,7 @@
 #include <kiv/dictionary.h>
 #include <kiv/hashtab.h>
 #include <kiv/jpatchline.h>
+#include <kiv/path.h>
 
 #include <atomic>
 #include <memory>
@@ -245,6 +246,8 @@ private:
 
 inline t_jbox* as_box(t_object* x) { return static_cast<t_jbox*>(x); }
 inline bool is_patcher(const void* x) { return x && object_class(x) == kiv::class_of<t_jpatcher>; }
+
+int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path);      // only where no document is yet
 
 bool show_patcher_error(t_jpatcher* p, PatcherError error);      // false when there is no window for it
 void jpatcher_dismisserror(t_jpatcher* p);

@@ -18,7 +18,29 @@ void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
         plain.resize(dot);
     name = gensym(plain.c_str());
     vol = path;
+    char full_name[2048] = "";
+    if (path_topathname(static_cast<t_pathid>(path), filename->name, full_name) == 0)
+        filepath = gensym(full_name);
     jpatcher_patchernotify(this, sym::filepath);
+}
+
+// This build writes no documents. It makes a new, empty one; what has contents is never touched, and never called saved.
+int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path)
+{
+    int32_t size = 0;
+    if (!p || !name || (path_getfilesize(name, path, &size) == 0 && size != 0))
+        return -1;
+    t_sysfile* file = nullptr;
+    int32_t result = path_createsysfile(name, path, kiv::file_type("JSON"), &file);
+    if (result == 0)
+        result = sysfile_close(file);
+    if (result != 0) {
+        error("jpatcher_saveto: error %d writing %s", result, name);
+        return result;
+    }
+    p->set_file(name, path, 0);
+    p->clean();
+    return 0;
 }
 
 // ---- cords by name -------------------------------------------------------------------------------------------------------------
