@@ -478,6 +478,40 @@ TEST_F(Patcher, InletsLieWhereTheyAreDrawn)
     object_free(p);
 }
 
+TEST_F(Patcher, PointsHitPartsOfABox)
+{
+    auto* p = load(document({ object("a", 100, 100, "start") }, { }));
+    auto* b = p->box_by_id(gensym("a"));      // 60 by 20: its inlet begins at 5, and so does its outlet
+    struct Case {
+        double x, y;
+        BoxPart part;
+    };
+    for (auto& c : { Case { 108, 101, BoxPart::INLET }, { 130, 101, BoxPart::BODY }, { 130, 110, BoxPart::BODY }, { 108, 118, BoxPart::OUTLET },
+             { 108, 120.5, BoxPart::OUTLET }, { 130, 120.5, BoxPart::NOTHING }, { 99, 110, BoxPart::NOTHING } }) {
+        BoxPart part;
+        int32_t index;
+        jbox_hittest(b, nullptr, c.x, c.y, &part, &index);
+        EXPECT_EQ(part, c.part) << c.x << ' ' << c.y;
+    }
+    object_free(p);
+}
+
+TEST_F(Patcher, BoxesSayWhatTheirEndsAreFor)
+{
+    auto* p = load(document({ object("a", 0, 0, "note"), object("b", 0, 0, "loadbang", R"(, "varname": "begin")"), box("lamp", "c", 0),
+                                object("s", 0, 0, "p deep") }, { }));
+    auto say = [&](const char* id, int32_t kind, int32_t index) {
+        char text[2048] = "", is_cold = 0;
+        jbox_getassist(text, p->box_by_id(gensym(id)), kind, index, &is_cold);
+        return std::string(text);
+    };
+    EXPECT_EQ(say("a", 1, 0), "note inlet 1 (int,bang,sendbox)");
+    EXPECT_EQ(say("b", 2, 0), "loadbang (begin):  Outputs bang When Patcher Window is Loaded");
+    EXPECT_EQ(say("c", 2, 0), "lamp outlet 1 (int)");
+    EXPECT_EQ(say("s", 1, 0), "patcher - deep: ");
+    object_free(p);
+}
+
 TEST_F(Patcher, TheBackgroundStaysBehind)
 {
     auto* p = load(document({ object("top", 0, 0, "start"), object("mid", 0, 0, "start"), object("low", 0, 0, "start") }, { }));

@@ -43,7 +43,6 @@ void set_up_order_messages(t_class* c);
 void take_saved_attributes(t_jbox* b, t_dictionary* d);      // while the header is filled
 void settle_saved_attributes(t_jbox* b);                     // once the box is ready
 void jbox_appendtodictionary(t_jbox* b, t_dictionary* d);
-bool attribute_is_default(t_jbox* b, t_attribute* a);
 void restore_replaced_arguments(t_dictionary* d);
 
 void add_box_attributes(t_class* c, int32_t flags);          // boxattributes.cpp

@@ -34,8 +34,6 @@ static bool has_default_value(t_object* x, t_attribute* a)
     return std::equal(usual.argv, usual.argv + usual.argc, present.argv, present.argv + present.argc, same_value);
 }
 
-bool attribute_is_default(t_jbox* b, t_attribute* a) { return has_default_value(b, a); }
-
 // ---- writing -------------------------------------------------------------------------------------------------------------------
 
 static std::vector<t_attribute*> attributes_of(t_object* b)

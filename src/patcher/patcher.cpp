@@ -235,8 +235,6 @@ void t_jpatcher::imbed(t_jbox* holder)
     jpatcher_patchernotify(this, sym::imbed);
 }
 
-bool t_jpatcher::shows_presentation_in(void* view) const { return view && object_attr_getchar(view, sym::presentation); }
-
 // ---- views ---------------------------------------------------------------------------------------------------------------------
 
 void t_jpatcher::add_view(t_object* view)

@@ -56,7 +56,6 @@ struct t_jpatcher : kiv::Object {
 
     // ---- boxes -------------------------------------------------------------------------------------------------------------
     t_jbox* first_box() const { return m_backmost; }
-    t_jbox* last_box() const { return m_frontmost; }
     t_object* first_object() const { return m_backmost; }
     t_object* last_object() const { return m_frontmost; }
     t_object* first_line() const;
@@ -100,7 +99,6 @@ struct t_jpatcher : kiv::Object {
     t_object* parent_object() const { return parent(); }
     t_object* top_object() { return top(); }
     void imbed(t_jbox* holder);
-    bool shows_presentation_in(void* view) const;
 
     // ---- views -------------------------------------------------------------------------------------------------------------
     void add_view(t_object* view);
