@@ -180,6 +180,10 @@ TEST_F(Patcher, LoadsTheRestOfADamagedDocument)
         { "class that is no box", document({ good, box("note", "c", 0) }, { good_cord }), 3, 1, "note: no such object" },
         { "box without a class", document({ R"({"box": {"id": "c"}})", good }, { good_cord }), 2, 1, "patcher: a box without a class" },
         { "no boxes at all", document({ "17", good, R"({"box": 5})" }, { good_cord }), 2, 1, "patcher: an entry of \"boxes\" holds no box" },
+        { "objects where none belong", document({ good, box("inlet", "i", 5, R"(, "inlet": {"a": 1}, "object": {}, "patcher": {}, "instance_attributes": {"own": {"b": 2}})"), box("nosuchbox", "c", 0) },
+              { R"({"patchline": {"source": ["a", 0], "destination": ["b", 0], "box1": {}, "box2": 3, "outletnum": 99}})" },
+              R"("controller": {}, "owner": {"c": 3}, "project": {}, "box": {}, "classnamespace": "nobox", "arguments": [{}, {}], "inlettargetwidth": -1e30, "inletscaleratio": 1e30, )"),
+            4, 1, "nosuchbox: no such object" },
         { "cord without ends", document({ good }, { R"({"patchline": {"source": "a"}})", good_cord }), 2, 1, "patcher: can't connect outlet -1 of \"\" to inlet -1 of \"\"" },
     };
     for (auto& c : cases) {

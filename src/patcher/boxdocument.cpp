@@ -157,13 +157,16 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
 
 // ---- reading -------------------------------------------------------------------------------------------------------------------
 
-static void add_own_attributes(t_jbox* b, t_dictionary* d)
+// The copy owns the objects among the values.
+static void add_own_attributes(t_jbox* b, t_dictionary* document)
 {
+    auto* d = dictionary_clone(document);
+    object_obex_store(b, sym::instance_attributes, d);
     DictionaryWalk walk(d);
     while (auto* entry = walk.next()) {
         auto* name = entry->key;
         constexpr int32_t hidden = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET;
-        object_addattr(b, attribute_new(name->name, sym::atom, hidden, nullptr, nullptr));
+        object_addattr(b, attribute_new(name->name, sym::atom, hidden | ATTR_FLAG_NODICT, nullptr, nullptr));
         t_atom one = as_atom(1);
         object_attr_addattr_atoms(b, name, "instanceattr", sym::long_, 0, 1, &one);
         AtomList value(static_cast<int32_t>(entry->atoms().size()), entry->atoms().data());

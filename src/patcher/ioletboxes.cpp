@@ -100,7 +100,7 @@ public:
 
     static void set_up(const char* name)
     {
-        constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET;
+        constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
         kiv::BoxClass<IoletBox> c(name, JBOXCLASS_FIXWIDTH);
         c.template attribute<&IoletBox::iolet>(name, told)
             .template attribute<&IoletBox::comment>("comment")

@@ -47,10 +47,10 @@ void refresh_iolets(t_jbox* b)
     t_rect rect;
     int32_t index = b->drawfirstin;
     for (auto* i = b->inlets; i; i = i->next)
-        i->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, false) ? 0 : int32_t(rect.x);
+        i->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, false) ? 0 : to_int(rect.x);
     index = 0;
     for (auto* o = b->outlets; o; o = o->next)
-        o->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, true) ? 0 : int32_t(rect.x);
+        o->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, true) ? 0 : to_int(rect.x);
 }
 
 void iolets_changed(t_jbox* b)

@@ -298,27 +298,18 @@ int32_t jpatcher_patchernotify(t_jpatcher* p, t_symbol* message) noexcept
     return 0;
 }
 
-static void tell_of_box(void* word, t_symbol* message, int32_t, t_atom* argv)
-{
-    auto* b = as_box(argv->o);
-    auto* p = static_cast<t_jpatcher*>(static_cast<t_object*>(word));
-    if (is_object(p) && is_object(b))
-        p->tell_views(sym::boxnotify, message, b);
-    object_release(b);
-}
-
+// What another thread tells waits for the main thread, and goes with the box.
 int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noexcept
 {
     if (!b || !p)
         return -1;
-    if (on_main_thread()) {
+    if (on_main_thread())
         p->tell_views(sym::boxnotify, message, b);
-        return 0;
-    }
-    if (object_retain(b) != 0)
-        return -1;
-    t_atom box = as_atom(static_cast<t_object*>(b));
-    defer_low(p, tell_of_box, message, 1, &box);
+    else
+        defer_low(b, [](void* word, t_symbol* message, int32_t, t_atom*) {
+            auto* b = as_box(static_cast<t_object*>(word));
+            b->patcher->tell_views(sym::boxnotify, message, b);
+        }, message, 0, nullptr);
     return 0;
 }
 

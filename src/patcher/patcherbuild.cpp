@@ -3,6 +3,7 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/atom.h"
 #include "core/atomtext.h"
@@ -14,12 +15,15 @@
 #include "patcher/box.h"
 #include "patcher/patchline.h"
 
-static int32_t building_depth;      // patchers within patchers
 namespace {
-struct Building {
-    Building() { ++building_depth; }
-    ~Building() { --building_depth; }
+
+// How many patchers are being made within each other.
+struct Depth {
+    Depth() { ++s_depth; }
+    ~Depth() { --s_depth; }
+    static inline int32_t s_depth = 0;
 };
+
 }
 
 kiv::Atoms entry_atoms(t_dictionary* d, t_symbol* key)
@@ -47,6 +51,8 @@ void t_jpatcher::build(t_dictionary* d)
     if (!dictionary_hasentry(d, sym::arguments) && is_patcher(around))
         arguments = static_cast<t_jpatcher*>(around)->arguments;
     attr_dictionary_process(this, d);
+    if (!class_space || class_space == sym::nobox)      // whose objects are no boxes
+        class_space = sym::box;
     if (!dictionary_hasentry(d, sym::boxes))
         return;
     if (!dictionary_hasentry(d, sym::fileversion))
@@ -73,8 +79,8 @@ static std::vector<t_dictionary*> members(t_dictionary* d, t_symbol* array, t_sy
 
 void t_jpatcher::load_contents(t_dictionary* d)
 {
-    Building building;
-    if (building_depth > deepest_nesting) {
+    Depth depth;
+    if (Depth::s_depth > deepest_nesting) {
         error("patcher: too many patchers within each other");
         return;
     }
@@ -210,10 +216,15 @@ t_jpatchline* t_jpatcher::make_line(t_dictionary* d)
 
 // ---- the patcher's own inlets and outlets ---------------------------------------------------------------------------------------
 
-template<class End> static void relink(std::vector<std::pair<double, End*>>& ends, End*& first)
+using Places = std::unordered_map<t_object*, double>;
+
+template<class End> static void order(End*& first, const Places& places)
 {
-    if (ends.empty())
-        return;
+    std::vector<std::pair<double, End*>> ends;
+    for (auto* end = first; end; end = end->next) {
+        auto place = places.find(end);
+        ends.emplace_back(place == places.end() ? HUGE_VAL : place->second, end);      // one without a box is the last
+    }
     std::stable_sort(ends.begin(), ends.end(), [](auto& a, auto& b) { return a.first < b.first; });
     auto** link = &first;
     for (auto& [x, end] : ends) {
@@ -226,15 +237,10 @@ template<class End> static void relink(std::vector<std::pair<double, End*>>& end
 // They stand as their boxes do, from left to right.
 void t_jpatcher::order_iolets()
 {
-    std::vector<std::pair<double, t_inlet*>> in;
-    std::vector<std::pair<double, t_outlet*>> out;
-    for (auto* b = m_backmost; b; b = b->place->before) {
-        auto* name = object_classname(b);
-        if (name == sym::inlet)
-            in.emplace_back(b->patching_rect.x, static_cast<t_inlet*>(object_attr_getobj(b, sym::inlet)));
-        else if (name == sym::outlet)
-            out.emplace_back(b->patching_rect.x, static_cast<t_outlet*>(object_attr_getobj(b, sym::outlet)));
-    }
-    relink(in, inlets);
-    relink(out, outlets);
+    Places places;
+    for (auto* b = m_backmost; b; b = b->place->before)
+        if (auto* name = object_classname(b); name == sym::inlet || name == sym::outlet)
+            places[object_attr_getobj(b, name)] = b->patching_rect.x;
+    order(inlets, places);
+    order(outlets, places);
 }

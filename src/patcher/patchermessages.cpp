@@ -172,6 +172,9 @@ static int32_t get_arguments(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom*
 static int32_t set_arguments(t_jpatcher* p, t_attribute*, int32_t argc, t_atom* argv)
 {
     p->arguments.assign(argv, argv + std::max(argc, 0));
+    for (auto& atom : p->arguments)
+        if (atom.type == ATOM_OBJECT)      // which is the document's
+            atom = as_atom(0);
     return 0;
 }
 
@@ -185,7 +188,7 @@ template<class Function> static t_method method(Function function) { return rein
 
 static void add_computed(t_class* c)
 {
-    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET;
+    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     auto add = [&](const char* name, t_symbol* type, auto getter) {
         class_addattr(c, attribute_new(name, type, told, method(getter), nullptr));
     };
@@ -204,7 +207,7 @@ static void add_computed(t_class* c)
 static void add_attributes(kiv::Class<t_jpatcher>& c)
 {
     auto shown = method(set_shown);
-    constexpr int32_t code_only = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET;
+    constexpr int32_t code_only = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     using P = t_jpatcher;
     c.attribute<&P::rect>("rect", 0, nullptr, shown)
         .attribute<&P::defrect>("defrect")
@@ -240,8 +243,8 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::savefilepath>("savefilepath")
         .attribute<&P::dirty>("dirty")
         .attribute<&P::ishelpfile>("ishelpfile")
-        .attribute<&P::collective>("collective")
-        .attribute<&P::project>("project")
+        .attribute<&P::collective>("collective", ATTR_FLAG_NODICT)
+        .attribute<&P::project>("project", ATTR_FLAG_NODICT)
         .attribute<&P::class_space>("classnamespace")
         .attribute<&P::fileversion>("fileversion")
         .attribute<&P::imprint>("imprint")
@@ -258,7 +261,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::showrootpatcherontab>("showrootpatcherontab")
         .attribute<&P::controller>("controller", code_only)
         .attribute<&P::owner>("owner", code_only)
-        .attribute<&P::box>("box", code_only | ATTR_FLAG_NODICT);
+        .attribute<&P::box>("box", code_only);
     add_computed(c.get());
 }
 

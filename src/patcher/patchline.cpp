@@ -256,7 +256,7 @@ template<class Function> static t_method as_method(Function function) { return r
 
 void t_jpatchline::set_up()
 {
-    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     auto shown = as_method(set_shown);
     kiv::Class<t_jpatchline> c("jpatchline", sym::nobox);
     c.attribute<&t_jpatchline::box1>("box1", told)
