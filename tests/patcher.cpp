@@ -573,9 +573,8 @@ TEST_F(Patcher, BoxesSendBangsAboutTheirPatcher)
     auto* sub = static_cast<t_jpatcher*>(p->box_by_id(gensym("p"))->object);
     sub->closebang();
     EXPECT_EQ(take_heard(), "bang ");
-    object_free(p->box_by_id(gensym("p")));
-    EXPECT_EQ(take_heard(), "bang ");
     object_free(p);
+    EXPECT_EQ(take_heard(), "bang ");
 }
 
 // Frees the patcher that it is in, or a box, when its message comes.

@@ -20,17 +20,30 @@ t_jpatcher::t_jpatcher()
 {
 }
 
+// Once, and also in the patchers within, whose messages leave through cords that are about to go.
+void t_jpatcher::send_freebang()
+{
+    if (std::exchange(m_has_sent_freebang, true))
+        return;
+    for (auto* b : boxes()) {
+        if (!is_object(b))
+            continue;
+        if (is_patcher(object_of(b)))
+            static_cast<t_jpatcher*>(object_of(b))->send_freebang();
+        else if (zgetfn(object_of(b), sym::freebang))
+            object_method(object_of(b), sym::freebang);
+    }
+}
+
 // What a patcher holds goes while its cords are still joined, so that its last messages arrive.
 void t_jpatcher::closed()
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, this);
     loadbang_unqueueobject(this);
-    auto all = boxes();
-    for (auto* b : all)
-        if (auto* x = is_object(b) ? object_of(b) : nullptr; x && zgetfn(x, sym::freebang))
-            object_method(x, sym::freebang);
+    send_freebang();
 
     is_being_freed = true;
+    auto all = boxes();
     tell_views(sym::patchernotify, sym::free, nullptr);
     for (auto* l : lines())
         object_free(l);

@@ -111,6 +111,7 @@ struct t_jpatcher : kiv::Object {
     // ---- messages (patchermessages.cpp) ------------------------------------------------------------------------------------
     void loadbang();
     void closebang();
+    void send_freebang();
     void clean() { dirty = 0; }
     t_word next_loadbang(t_object** next) { return *next = m_next_loadbang, 0; }
     void set_next_loadbang(t_object* next) { m_next_loadbang = next; }
@@ -222,6 +223,7 @@ private:
     std::vector<t_object*> m_views;
     std::unique_ptr<SymbolMap> m_translation;     // ids and names as they stand in the document -> as they are here
     t_object* m_next_loadbang = nullptr;
+    bool m_has_sent_freebang = false;
     std::atomic<t_object*> m_redraw_task = nullptr;      // there as soon as anybody could see the patcher
 };
 
