@@ -14,6 +14,7 @@
 #include "patcher/loadbang.h"
 #include "patcher/patchline.h"
 #include "support.h"
+#include "system/mainqueue.h"
 
 namespace {
 
@@ -48,6 +49,7 @@ struct Lamp : kiv::Box {
 struct View : kiv::Object {
     void box_notify(t_symbol*, kiv::Atoms atoms) { heard += std::string(atom_getsym(&atoms[0])->name) + ' '; }
     void line_notify(t_symbol*, kiv::Atoms atoms) { heard += "line:" + std::string(atom_getsym(&atoms[0])->name) + ' '; }
+    char visible = 1;
 };
 
 class Patcher : public testing::Test {
@@ -58,7 +60,7 @@ protected:
         kiv::Class<Note>("note").on<&Note::write>("int").on<&Note::bang>("bang");
         kiv::Class<Start>("start").on<&Start::loadbang>("loadbang");
         kiv::BoxClass<Lamp>("lamp", JBOXCLASS_COLOR).on<&Lamp::set>("int").attribute<&Lamp::level>("level");
-        kiv::Class<View>("testview", sym::nobox).on<&View::box_notify>("boxnotify").on<&View::line_notify>("linenotify");
+        kiv::Class<View>("testview", sym::nobox).on<&View::box_notify>("boxnotify").on<&View::line_notify>("linenotify").attribute<&View::visible>("visible");
     }
     void SetUp() override { take_heard(), posted(); }
 
@@ -404,6 +406,11 @@ TEST_F(Patcher, ViewsHearOfChanges)
     object_attr_setvalueof(b, sym::color, 1, &index);
     EXPECT_NEAR(b->color.red, 0xaaaa / 65535.0, 1e-6);
     EXPECT_EQ(take_heard(), "color ");
+    a->redrawstate = b->redrawstate = 0;      // they were drawn
+    jbox_redraw(b);
+    jbox_redrawcontents(a);
+    sysqelem_service();
+    EXPECT_EQ(take_heard(), "redraw redrawcontents ");      // from back to front
     object_free(b);
     EXPECT_EQ(take_heard(), "free line:free ");
     object_free(p);

@@ -245,7 +245,7 @@ static void make_text_field(t_jbox* b, t_dictionary* d, const char* text)
         apply(b, d, { sym::textcolor });
 }
 
-// Numbers and names are asked of the patcher, which keeps them unique.
+// New boxes stand at the back, unless the dictionary says where.
 static void take_order(t_jbox* b, t_dictionary* d)
 {
     t_symbol* before = nullptr;
