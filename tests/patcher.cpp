@@ -252,7 +252,8 @@ TEST_F(Patcher, PlaceholdersKeepWhatTheyWereGiven)
 
 TEST_F(Patcher, EachInstanceGetsItsOwnArguments)
 {
-    auto text = document({ object("a", 0, 0, "start #1"), object("b", 0, 50, "note #2", R"(, "varname": "#2-name")") }, { cord("a", 0, "b", 0) });
+    auto text = document({ object("a", 0, 0, "start #1"), R"({"box": {"kivclass": "newobj", "id": "b", "patching_rect": ["#1", 50, 60, 20], "text": "note #2", "varname": "#2-name"}})" },
+        { cord("a", 0, "b", 0) });
     auto* d = dictionary_new();
     dictionary_deserializeblob(d, 0, text.c_str());
     for (int32_t number : { 3, 8 }) {
@@ -270,6 +271,15 @@ TEST_F(Patcher, EachInstanceGetsItsOwnArguments)
         jbox_appendtodictionary(p->box_by_id(gensym("a")), written);
         dictionary_getstring(written, sym::text, &words);
         EXPECT_STREQ(words, "start #1");
+        object_free(written);
+
+        written = dictionary_new();
+        auto* b = p->box_by_id(gensym("b"));
+        EXPECT_EQ(b->patching_rect.x, number);
+        jbox_appendtodictionary(b, written);
+        EXPECT_EQ(atom_getsym(&entry_atoms(written, sym::patching_rect)[0]), gensym("#1"));
+        EXPECT_EQ(entry_atoms(written, sym::varname)[0].s, gensym("#2-name"));
+        EXPECT_FALSE(dictionary_hasentry(written, sym::frozen_box_attributes));
         object_free(written);
         object_free(p);
     }
@@ -307,6 +317,26 @@ TEST_F(Patcher, WritesWhatItReads)
     sysmem_freehandle(text);
     object_free(p);
     object_free(d);
+}
+
+TEST_F(Patcher, FrozenAttributesStayFrozen)
+{
+    auto* p = load(document({ box("lamp", "a", 10, R"(, "hidden": 1, "frozen_box_attributes": ["hidden"], "instance_attributes": {"mine": [1, 2]})") }, { }));
+    for (int round = 0; round < 2; ++round) {
+        auto* b = p->first_box();
+        object_attr_setlong(b, sym::hidden, 0);
+        auto* written = dictionary_new();
+        p->write(written);
+        object_free(p);
+        t_atom argument = as_atom(static_cast<t_object*>(written));
+        p = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
+        object_free(written);
+        EXPECT_EQ(p->first_box()->hidden, 1);
+        int32_t values[2] {};
+        EXPECT_EQ(object_attr_getlong_array(p->first_box(), gensym("mine"), 2, values), 2);
+        EXPECT_EQ(values[1], 2);
+    }
+    object_free(p);
 }
 
 TEST_F(Patcher, TypedNamesOfBoxesMakeThem)
