@@ -339,6 +339,28 @@ TEST_F(Patcher, FrozenAttributesStayFrozen)
     object_free(p);
 }
 
+TEST_F(Patcher, InletsOfOldFilesKeepTheirComment)
+{
+    auto* p = load(document({ }, { }));
+    auto* comment = binbuf_new();
+    auto words = atoms_of(gensym("the"), gensym("pitch"));
+    binbuf_append(comment, nullptr, 2, words.data());
+    gensym("g_inout_binlet")->thing = reinterpret_cast<t_object*>(comment);
+    auto place = atoms_of(30, 40, 15);
+    {
+        Binding patcher(sym::hash_P, p);
+        object_new_typed(sym::box, sym::inlet, 3, place.data());
+    }
+    auto* b = p->first_box();
+    ASSERT_TRUE(b);
+    EXPECT_EQ(b->patching_rect.y, 40);
+    EXPECT_EQ(b->patching_rect.height, 15);
+    char text[2048] = "", is_cold;
+    jbox_getassist(text, b, 2, 0, &is_cold);
+    EXPECT_STREQ(text, "inlet: \"the pitch\"");
+    object_free(p);
+}
+
 TEST_F(Patcher, TypedNamesOfBoxesMakeThem)
 {
     auto* p = load(document({ object("a", 0, 0, "start 2"), object("l", 30, 40, "lamp @level 7"), object("n", 0, 50, "note lit") },

@@ -98,6 +98,24 @@ public:
     }
     void save(t_jbox*, t_dictionary* d) { dictionary_appendstring(d, sym::comment, comment->name); }
 
+    // A line of an old patcher file: its place and size. The comment came before it.
+    static void read_old_arguments(t_dictionary* d, t_symbol*, int32_t argc, t_atom* argv)
+    {
+        if (argc >= 3 && argv[0].type == ATOM_LONG && argv[1].type == ATOM_LONG && argv[2].type == ATOM_LONG) {
+            auto rect = atoms_of(argv[0], argv[1], argv[2], argv[2]);
+            dictionary_appendatoms(d, sym::patching_rect, 4, rect.data());
+        }
+        auto* text = std::exchange(sym::g_inout_binlet->thing, nullptr);
+        if (!text)
+            return;
+        t_handle characters = sysmem_newhandle(0);
+        int32_t size = 0;
+        binbuf_totext(reinterpret_cast<t_binbuf*>(text), characters, &size);
+        dictionary_appendstring(d, sym::comment, std::string(characters->data, size_t(std::max(size, 0))).c_str());
+        sysmem_freehandle(characters);
+        object_free(text);
+    }
+
     static void set_up(const char* name)
     {
         constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
@@ -111,7 +129,15 @@ public:
             .template raw<&IoletBox::open_parent>("mousedoubleclick")
             .template raw<&IoletBox::assist>("assist")
             .template raw<&IoletBox::draw_parameters>("getdrawparams")
-            .template raw<&IoletBox::save>("jsave");
+            .template raw<&IoletBox::save>("jsave")
+            .raw("stdargs", read_old_arguments);
+        t_atom one = as_atom(1);
+        for (auto [mark, value] : { std::pair("style", sym::text_onesymbol), { "label", gensym_tr("Comment") }, { "category", gensym_tr("Behavior") } }) {
+            t_atom text = as_atom(value);
+            class_attr_addattr_atoms(c.get(), sym::comment, mark, sym::symbol, 0, 1, &text);
+        }
+        for (auto* mark : { "selfsave", "basic" })
+            class_attr_addattr_atoms(c.get(), sym::comment, mark, sym::long_, 0, 1, &one);
         class_attr_addattr_parse(c.get(), sym::patching_rect, "default", sym::float64, 0, "0. 0. 25. 25.");
     }
 
