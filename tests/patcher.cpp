@@ -339,6 +339,27 @@ TEST_F(Patcher, FrozenAttributesStayFrozen)
     object_free(p);
 }
 
+TEST_F(Patcher, CordsFollowChangingOutlets)
+{
+    auto* p = load(document({ object("a", 0, 0, "start 1"), object("x", 0, 50, "note x"), object("y", 0, 50, "note y") }, { cord("a", 0, "x", 0) }));
+    auto* b = p->box_by_id(gensym("a"));
+    auto* x = object_of(b);
+    object_method(b, gensym("dynlet_begin"));
+    outlet_append(x, nullptr, nullptr);
+    object_method(b, gensym("dynlet_end"));
+    EXPECT_EQ(object_attr_getlong(b, gensym("numoutlets")), 2);
+    EXPECT_EQ(jpatcher_connectboxes(b, p, 1, p->box_by_id(gensym("y")), 0, -1, 0), 0);
+
+    object_method(b, gensym("dynlet_begin"));
+    outlet_delete(outlet_nth(x, 0));      // and its cord
+    object_method(b, gensym("dynlet_end"));
+    ASSERT_EQ(p->lines().size(), 1u);
+    EXPECT_EQ(p->lines()[0]->outletnum, 0);
+    outlet_int(outlet_nth(x, 0), 5);
+    EXPECT_EQ(take_heard(), "y5 ");
+    object_free(p);
+}
+
 TEST_F(Patcher, InletsOfOldFilesKeepTheirComment)
 {
     auto* p = load(document({ }, { }));
