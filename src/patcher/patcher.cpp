@@ -45,6 +45,8 @@ void t_jpatcher::closed()
     is_being_freed = true;
     auto all = boxes();
     tell_views(sym::patchernotify, sym::free, nullptr);
+    for (auto* b : all)
+        b->place->cords.clear();
     for (auto* l : lines())
         object_free(l);
     for (auto* b : all)
