@@ -58,6 +58,11 @@ static void freeze(t_jbox* b, t_symbol* name, int32_t argc, t_atom* argv)
     object_attr_addattr_atoms(b, name, "freezevalue", sym::atom, 0, argc, argv);
 }
 
+static bool holds_objects(std::span<const t_atom> atoms)
+{
+    return std::any_of(atoms.begin(), atoms.end(), [](auto& a) { return a.type == ATOM_OBJECT && !atomisstring(&a); });
+}
+
 // The values go into the dictionary itself; what stood there is kept in it, for the next box made from it.
 static void replace_arguments(t_jbox* b, t_dictionary* d)
 {
@@ -65,7 +70,7 @@ static void replace_arguments(t_jbox* b, t_dictionary* d)
     DictionaryWalk walk(d);
     while (auto* entry = walk.next()) {
         auto atoms = entry->atoms();
-        if (entry->key != sym::text && std::any_of(atoms.begin(), atoms.end(), may_refer))
+        if (entry->key != sym::text && !holds_objects(atoms) && std::any_of(atoms.begin(), atoms.end(), may_refer))
             keys.push_back(entry->key);
     }
     auto& arguments = b->patcher->arguments;
@@ -88,7 +93,9 @@ void restore_replaced_arguments(t_dictionary* d)
         return;
     DictionaryWalk walk(replaced);
     while (auto* entry = walk.next()) {
-        auto atoms = entry->atoms();
+        auto atoms = entry_atoms(replaced, entry->key);
+        if (atoms.empty() || holds_objects(atoms))      // a document that says so itself
+            continue;
         if (atoms.size() == 1)
             dictionary_appendatom(d, entry->key, atoms.data());
         else
