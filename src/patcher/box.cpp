@@ -58,6 +58,7 @@ static void freeze(t_jbox* b, t_symbol* name, int32_t argc, t_atom* argv)
     object_attr_addattr_atoms(b, name, "freezevalue", sym::atom, 0, argc, argv);
 }
 
+// They belong to the entry that they stand in, and can't go into another.
 static bool holds_objects(std::span<const t_atom> atoms)
 {
     return std::any_of(atoms.begin(), atoms.end(), [](auto& a) { return a.type == ATOM_OBJECT && !atomisstring(&a); });
@@ -196,7 +197,7 @@ static void take_rectangle(t_jbox* b, t_dictionary* d)
     auto rect = entry_atoms(d, sym::rect);
     if (rect.empty())
         rect = entry_atoms(dictionary_prototypefromclass(object_class(b)), sym::rect);
-    if (!rect.empty())
+    if (!rect.empty() && !holds_objects(rect))
         dictionary_appendatoms(d, sym::patching_rect, static_cast<int32_t>(rect.size()), rect.data());
 }
 

@@ -181,8 +181,11 @@ void take_saved_attributes(t_jbox* b, t_dictionary* d)
     if (dictionary_getdictionary(d, sym::instance_attributes, &own) == 0 && own)
         add_own_attributes(b, own);
     if (auto names = entry_atoms(d, sym::frozen_box_attributes); !names.empty()) {
+        AtomList symbols;
+        for (auto& name : names)
+            symbols.append(as_atom(atom_getsym(&name)));
         auto* pending = dictionary_new();
-        dictionary_appendatoms(pending, sym::frozen_box_attributes, static_cast<int32_t>(names.size()), names.data());
+        dictionary_appendatoms(pending, sym::frozen_box_attributes, symbols.size(), symbols.data());
         object_obex_store(b, sym::frozen_pendingattrs, pending);
     }
     t_dictionary* marks = nullptr;
