@@ -1,5 +1,5 @@
-// Making patchers from documents: what a box with its cord costs in time and memory, however many there are, and one outlet
-// joined to many boxes against as many single cords.
+// Making patchers from documents: what a box with its cord costs in time and memory, however many there are, and one
+// outlet joined to many boxes against as many single cords.
 #include <benchmark/benchmark.h>
 #include <kiv/uibox.h>
 

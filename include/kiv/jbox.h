@@ -1,6 +1,6 @@
-// Boxes: what stands in a patcher with an appearance of its own. Each begins with the header below, which the functions here
-// fill and keep. The order in which a box is made matters, so authors in C++ derive from kiv::Box (uibox.h), which has it
-// right: jbox_new, `object`, inlets and outlets, the dictionary's attributes, jbox_ready.
+// Boxes: what stands in a patcher with an appearance of its own. Each begins with the header below, which the functions
+// here fill and keep. The order in which a box is made matters, so authors in C++ derive from kiv::Box (uibox.h), which
+// has it right: jbox_new, `object`, inlets and outlets, the dictionary's attributes, jbox_ready.
 #pragma once
 
 #include <kiv/atombuf.h>
@@ -124,7 +124,7 @@ t_symbol* jbox_get_boxpath(t_jbox* b) noexcept;      // the ids from the outermo
 int32_t jbox_show_caption(t_jbox* b) noexcept;
 int32_t jbox_hide_caption(t_jbox* b) noexcept;
 
-// ---- the header's values: setting them tells the patcher; -1 for no box ------------------------------------------------------
+// ---- the header's values: setting them tells the patcher; -1 for no box ---------------------------------------------
 t_jpatcher* jbox_get_patcher(t_jbox* b) noexcept;
 t_object* jbox_get_object(t_jbox* b) noexcept;      // the box itself when it holds none
 t_object* jbox_get_textfield(t_jbox* b) noexcept;

@@ -1,6 +1,6 @@
-// Patchers: the boxes of one document or subpatcher, and the cords between them. A patcher is made from a dictionary and
-// reached through its attributes and messages; these functions stand for the ones that are used most. All of it belongs to
-// the main thread, but jpatcher_sendboxnotify.
+// Patchers: the boxes of one document or subpatcher, and the cords between them. A patcher is made from a dictionary
+// and reached through its attributes and messages; these functions stand for the ones that are used most. All of it
+// belongs to the main thread, but jpatcher_sendboxnotify.
 #pragma once
 
 #include <kiv/jbox.h>
@@ -40,7 +40,7 @@ int32_t jpatcher_loadcontents(t_jpatcher* p, t_dictionary* d) noexcept;      // 
 int32_t jpatcher_patchernotify(t_jpatcher* p, t_symbol* message) noexcept;
 int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noexcept;
 
-// ---- kinds of objects, and walks ---------------------------------------------------------------------------------------------
+// ---- kinds of objects, and walks ------------------------------------------------------------------------------------
 int16_t isnewex(const void* x) noexcept;      // an object box
 int16_t ispatcher(const void* x) noexcept;
 int16_t isbpatcher(const void* x) noexcept;
@@ -48,10 +48,11 @@ int16_t newex_knows(void* x, t_symbol* selector) noexcept;      // -1 when the o
 
 // Number *index of the patchers in an object, or null; the index then stands at the next one.
 t_jpatcher* object_subpatcher(void* x, int32_t* index, void* argument) noexcept;
-// Every patcher that can be reached from a window, once. The function ends the walk through a window by not answering 0.
+// Every patcher that can be reached from a window, once. The function ends the walk through a window by not answering
+// 0.
 void patcher_eachdo(t_patcher_function function, void* data) noexcept;
 
-// ---- patchers that wait for their "loadbang" ---------------------------------------------------------------------------------
+// ---- patchers that wait for their "loadbang" ------------------------------------------------------------------------
 void loadbang_queueobject(void* x) noexcept;      // it answers "getnextloadbang" and "setnextloadbang"
 void loadbang_dequeue(void) noexcept;
 

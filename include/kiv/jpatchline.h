@@ -1,5 +1,5 @@
-// Patch cords: objects of the class "jpatchline" in "nobox". A cord joins an outlet of one box to an inlet of another for as
-// long as it lives; freeing it ends the connection. Its ends, corners and looks are attributes.
+// Patch cords: objects of the class "jpatchline" in "nobox". A cord joins an outlet of one box to an inlet of another
+// for as long as it lives; freeing it ends the connection. Its ends, corners and looks are attributes.
 #pragma once
 
 #include <kiv/jpatcher.h>

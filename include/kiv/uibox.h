@@ -3,14 +3,14 @@
 //     class Lamp : public kiv::Box {
 //     public:
 //         static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH;
-//         static void set_up() { kiv::BoxClass<Lamp>("lamp", JBOXCLASS_COLOR).on<&Lamp::set>("int").raw<&Lamp::paint>("paint"); }
+//         static void set_up() { kiv::BoxClass<Lamp>("lamp").on<&Lamp::set>("int").raw<&Lamp::paint>("paint"); }
 //         void build(t_dictionary*) { m_out = outlet_new(this, "int"); }
 //     …
 //
-// A box is made in one order: the constructor, which sets fields only; the header; build(dictionary), which makes inlets and
-// outlets and may refuse by answering false; the attributes in the dictionary; and when the patcher knows the box, ready().
-// Only the constructor must be there. Nothing is made without a dictionary that names the patcher. What box.h says of
-// closed() holds here, too; the header is given back after it.
+// A box is made in one order: the constructor, which sets fields only; the header; build(dictionary), which makes
+// inlets and outlets and may refuse by answering false; the attributes in the dictionary; and when the patcher knows
+// the box, ready(). Only the constructor must be there. Nothing is made without a dictionary that names the patcher.
+// What box.h says of closed() holds here, too; the header is given back after it.
 #pragma once
 
 #include <kiv/attrargs.h>
@@ -33,7 +33,8 @@ template<class T> class BoxClass : public Class<T> {
 
 public:
     explicit BoxClass(const char* name, int32_t class_flags = 0)
-        : Class<T>(class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0), sym::box)
+        : Class<T>(class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0),
+            sym::box)
     {
         this->get()->flags |= CLASS_FLAG_DICTIONARY;
         jbox_initclass(this->get(), class_flags);

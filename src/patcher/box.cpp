@@ -17,7 +17,8 @@
 #include "core/string.h"
 #include "core/symbols.h"
 
-#pragma GCC diagnostic ignored "-Winvalid-offsetof"      // a box has no virtual functions and one base: g++ knows the offsets
+// A box has no virtual functions and one base: g++ knows the offsets.
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
 bool is_box(const void* x)
 {
@@ -40,7 +41,7 @@ void jbox_initclass(t_class* c, int32_t flags) noexcept
     set_up_text_messages(c, flags);
 }
 
-// ---- references to the patcher's arguments -------------------------------------------------------------------------------------
+// ---- references to the patcher's arguments --------------------------------------------------------------------------
 
 static bool may_refer(const t_atom& a)
 {
@@ -105,7 +106,7 @@ void restore_replaced_arguments(t_dictionary* d)
     dictionary_deleteentry(d, sym::replaced_args);
 }
 
-// ---- filling the header --------------------------------------------------------------------------------------------------------
+// ---- filling the header ---------------------------------------------------------------------------------------------
 
 static t_jpatcher* patcher_from(int32_t argc, t_atom* argv, t_dictionary** d)
 {
@@ -352,7 +353,7 @@ int32_t jbox_notify(t_jbox* b, t_symbol*, t_symbol* message, void* sender, void*
     return 0;
 }
 
-// ---- drawing again -------------------------------------------------------------------------------------------------------------
+// ---- drawing again --------------------------------------------------------------------------------------------------
 
 // The patcher gathers the marks of its boxes; whoever draws a box clears its mark.
 static void ask_redraw(t_jbox* b, char state)

@@ -8,7 +8,7 @@
 bool is_box(const void* x);                           // has a header of kiv/jbox.h
 t_object* object_of(const t_jbox* b);                 // what it holds, or itself
 
-// ---- rectangles and measures (boxgeometry.cpp): `which` is sym::patching_rect or sym::presentation_rect --------------------------
+// ---- rectangles and measures (boxgeometry.cpp): `which` is sym::patching_rect or sym::presentation_rect -------------
 void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect);
 void jbox_setrect_scalefont(t_jbox* b, t_symbol* which, t_rect rect);
 void jbox_constrainsize(t_rect& rect, t_jbox* b, t_symbol* which);
@@ -20,7 +20,7 @@ enum class BoxPart { NOTHING, BODY, INLET, OUTLET };
 void jbox_hittest(t_jbox* b, void* view, double x, double y, BoxPart* part, int32_t* index);
 int32_t jbox_hiddeninview(void* view, t_jbox* b);
 
-// ---- inlets, outlets and the order of cords (iolets.cpp) -------------------------------------------------------------------------
+// ---- inlets, outlets and the order of cords (iolets.cpp) ------------------------------------------------------------
 void refresh_iolets(t_jbox* b);                       // the header's lists, and where each stands
 void iolets_changed(t_jbox* b);                       // refreshes, renumbers its cords, tells the patcher
 void* ensure_inlet(t_jbox* b, int32_t index);         // makes those that are missing; null beyond a sane number
@@ -33,13 +33,13 @@ void box_moved(t_jbox* b);                            // the order of messages f
 void sort_iolet(t_jbox* iolet_box);                   // puts the end of an inlet or outlet box where the box stands
 void set_up_iolet_messages(t_class* c);
 
-// ---- the place between back and front (zorder.cpp) -------------------------------------------------------------------------------
+// ---- the place between back and front (zorder.cpp) ------------------------------------------------------------------
 void jbox_sendtoback(t_jbox* b);
 void jbox_bringtofront(t_jbox* b);
 int32_t jbox_orderbefore(t_jbox* b, t_jbox* other);
 void set_up_order_messages(t_class* c);
 
-// ---- the form in a document (boxdocument.cpp) ------------------------------------------------------------------------------------
+// ---- the form in a document (boxdocument.cpp) -----------------------------------------------------------------------
 void take_saved_attributes(t_jbox* b, t_dictionary* d);      // while the header is filled
 void settle_saved_attributes(t_jbox* b);                     // once the box is ready
 void jbox_appendtodictionary(t_jbox* b, t_dictionary* d);

@@ -13,9 +13,10 @@
 #include "patcher/box.h"
 #include "system/boxcolor.h"
 
-#pragma GCC diagnostic ignored "-Winvalid-offsetof"      // a box has no virtual functions and one base: g++ knows the offsets
+// A box has no virtual functions and one base: g++ knows the offsets.
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
-// ---- rectangles ----------------------------------------------------------------------------------------------------------------
+// ---- rectangles -----------------------------------------------------------------------------------------------------
 
 static t_symbol* rect_of(const t_attribute* a)
 {
@@ -78,7 +79,7 @@ static int32_t set_presentation(t_jbox* b, t_attribute*, int32_t argc, t_atom* a
     return 0;
 }
 
-// ---- flags ---------------------------------------------------------------------------------------------------------------------
+// ---- flags ----------------------------------------------------------------------------------------------------------
 
 static char& flag_of(t_jbox* b, const t_attribute* a) { return *static_cast<const FieldAttribute*>(a)->field(b); }
 
@@ -117,7 +118,7 @@ static int32_t set_editactive(t_jbox* b, t_attribute* a, int32_t argc, t_atom* a
     return 0;
 }
 
-// ---- names and texts -----------------------------------------------------------------------------------------------------------
+// ---- names and texts ------------------------------------------------------------------------------------------------
 
 static t_symbol* symbol_in(int32_t argc, const t_atom* argv)
 {
@@ -172,7 +173,7 @@ static int32_t set_annotation(t_jbox* b, t_attribute*, int32_t argc, t_atom* arg
     return 0;
 }
 
-// ---- colour and font -----------------------------------------------------------------------------------------------------------
+// ---- colour and font ------------------------------------------------------------------------------------------------
 
 static int32_t set_color(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
 {
@@ -233,7 +234,7 @@ static int32_t set_justification(t_jbox* b, t_attribute*, int32_t argc, t_atom* 
     return 0;
 }
 
-// ---- what is computed ----------------------------------------------------------------------------------------------------------
+// ---- what is computed -----------------------------------------------------------------------------------------------
 
 template<auto Read> static int32_t answer(t_jbox* b, t_attribute*, int32_t* argc, t_atom** argv)
 {
@@ -242,7 +243,11 @@ template<auto Read> static int32_t answer(t_jbox* b, t_attribute*, int32_t* argc
 }
 
 static t_symbol* class_name(t_jbox* b) { return object_classname(object_of(b)); }
-static t_symbol* file_name(t_jbox* b) { auto* name = real(object_class(object_of(b)))->file_name; return name ? name : sym::empty; }
+static t_symbol* file_name(t_jbox* b)
+{
+    auto* name = real(object_class(object_of(b)))->file_name;
+    return name ? name : sym::empty;
+}
 static t_object* next_object(t_jbox* b) { return b->place ? b->place->before : nullptr; }
 static t_object* previous_object(t_jbox* b) { return b->place ? b->place->behind : nullptr; }
 static t_symbol* hint_text(t_jbox* b) { return b->hint ? gensym(b->hint) : sym::empty; }
@@ -278,11 +283,15 @@ static int32_t get_droprole(t_jbox* b, t_attribute*, int32_t* argc, t_atom** arg
     return atoms_copyout(argc, argv, all.size(), all.data());
 }
 
-// ---- the table -----------------------------------------------------------------------------------------------------------------
+// ---- the table ------------------------------------------------------------------------------------------------------
 
 namespace {
 
-enum { HIDDEN = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET, TOLD = HIDDEN | ATTR_FLAG_NOSET, SET_ONLY = ATTR_FLAG_NOGET | ATTR_FLAG_USER_NOGET };
+enum {
+    HIDDEN = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET,
+    TOLD = HIDDEN | ATTR_FLAG_NOSET,
+    SET_ONLY = ATTR_FLAG_NOGET | ATTR_FLAG_USER_NOGET
+};
 enum Mark { PLAIN = 0, SAVE = 1, PAINT = 2, INVISIBLE = 4 };
 constexpr size_t no_field = 0;
 
@@ -340,10 +349,14 @@ void add_all(t_class* c, std::initializer_list<Row> rows)
 static void add_font_attributes(t_class* c)
 {
     add_all(c, {
-        { "fontname", sym::symbol, 1, FIELD(fontname), 0, nullptr, method(set_fontname), SAVE | PAINT, "font", "Font Name", "Font" },
-        { "fontface", sym::char_, 1, FIELD(fontface), 0, nullptr, method(set_fontface), SAVE | PAINT, "enumindex", "Font Style", "Font", "0" },
-        { "fontsize", sym::float64, 1, FIELD(fontsize), 0, nullptr, method(set_fontsize), SAVE | PAINT, "enum", "Font Size", "Font" },
-        { "textcolor", sym::float64, 4, no_field, 0, method(get_textcolor), method(set_textcolor), SAVE | PAINT, "rgba", "Text Color", "Color" },
+        { "fontname", sym::symbol, 1, FIELD(fontname), 0, nullptr, method(set_fontname),
+            SAVE | PAINT, "font", "Font Name", "Font" },
+        { "fontface", sym::char_, 1, FIELD(fontface), 0, nullptr, method(set_fontface),
+            SAVE | PAINT, "enumindex", "Font Style", "Font", "0" },
+        { "fontsize", sym::float64, 1, FIELD(fontsize), 0, nullptr, method(set_fontsize),
+            SAVE | PAINT, "enum", "Font Size", "Font" },
+        { "textcolor", sym::float64, 4, no_field, 0, method(get_textcolor), method(set_textcolor),
+            SAVE | PAINT, "rgba", "Text Color", "Color" },
     });
     t_symbol* faces[] { gensym_tr("regular"), gensym_tr("bold"), gensym_tr("italic"), gensym_tr("bold italic") };
     AtomList names(4, faces);
@@ -357,8 +370,10 @@ void add_box_attributes(t_class* c, int32_t flags)
     bool ignores_clicks = flags & JBOXCLASS_IGNORECLICK;
     add_all(c, {
         { "rect", sym::float64, 4, no_field, SET_ONLY, nullptr, method(set_both_rects) },
-        { "presentation_rect", sym::float64, 4, FIELD(presentation_rect), 0, nullptr, method(set_rect), SAVE, "rect", "Presentation Rectangle", "Appearance", "0. 0. 0. 0." },
-        { "patching_rect", sym::float64, 4, FIELD(patching_rect), 0, nullptr, method(set_rect), SAVE, "rect", "Patching Rectangle", "Appearance" },
+        { "presentation_rect", sym::float64, 4, FIELD(presentation_rect), 0, nullptr, method(set_rect),
+            SAVE, "rect", "Presentation Rectangle", "Appearance", "0. 0. 0. 0." },
+        { "patching_rect", sym::float64, 4, FIELD(patching_rect), 0, nullptr, method(set_rect),
+            SAVE, "rect", "Patching Rectangle", "Appearance" },
         { "position", sym::float64, 2, no_field, SET_ONLY, nullptr, method(set_both_positions) },
         { "presentation_position", sym::float64, 2, FIELD(presentation_rect.x), 0, nullptr, method(set_position) },
         { "patching_position", sym::float64, 2, FIELD(patching_rect.x), 0, nullptr, method(set_position) },
@@ -368,30 +383,37 @@ void add_box_attributes(t_class* c, int32_t flags)
         { "kivclass", sym::symbol, 1, no_field, TOLD, method(answer<class_name>), nullptr, INVISIBLE },
         { "object", sym::object, 1, no_field, TOLD, method(answer<object_of>), nullptr, INVISIBLE },
         { "patcher", sym::object, 1, FIELD(patcher), TOLD, nullptr, nullptr, INVISIBLE },
-        { "hidden", sym::char_, 1, FIELD(hidden), 0, nullptr, method(set_flag), SAVE, "onoff", "Hide on Lock", "Appearance", "0" },
+        { "hidden", sym::char_, 1, FIELD(hidden), 0, nullptr, method(set_flag),
+            SAVE, "onoff", "Hide on Lock", "Appearance", "0" },
     });
     if (flags & (JBOXCLASS_TEXT | JBOXCLASS_FONT))
         add_font_attributes(c);
     if (flags & JBOXCLASS_JUSTIFICATION) {
-        add(c, { "textjustification", sym::char_, 1, FIELD(textjustification), 0, nullptr, method(set_justification), SAVE | PAINT, "enumindex", "Text Justification", "Font", "0" });
+        add(c, { "textjustification", sym::char_, 1, FIELD(textjustification), 0, nullptr, method(set_justification),
+            SAVE | PAINT, "enumindex", "Text Justification", "Font", "0" });
         t_symbol* sides[] { gensym_tr("left"), gensym_tr("center"), gensym_tr("right") };
         AtomList names(3, sides);
         class_attr_addattr_atoms(c, sym::textjustification, "enumvals", sym::symbol, 0, names.size(), names.data());
     }
     add_all(c, {
-        { "hint", sym::symbol, 1, no_field, 0, method(answer<hint_text>), method(set_hint), PLAIN, "text_onesymbol", "Hint", "Description" },
+        { "hint", sym::symbol, 1, no_field, 0, method(answer<hint_text>), method(set_hint),
+            PLAIN, "text_onesymbol", "Hint", "Description" },
         { "hinttrack", sym::char_, 1, FIELD(hinttrack), TOLD, nullptr, nullptr, INVISIBLE },
     });
     if (flags & JBOXCLASS_COLOR)
-        add(c, { "color", sym::float64, 4, FIELD(color), 0, nullptr, method(set_color), SAVE, "rgba", "Color", "Color" });
+        add(c, { "color", sym::float64, 4, FIELD(color), 0, nullptr, method(set_color),
+            SAVE, "rgba", "Color", "Color" });
     add_all(c, {
         { "nextobject", sym::object, 1, no_field, TOLD, method(answer<next_object>), nullptr, INVISIBLE },
         { "prevobject", sym::object, 1, no_field, TOLD, method(answer<previous_object>), nullptr, INVISIBLE },
-        { "varname", sym::symbol, 1, FIELD(varname), 0, nullptr, method(set_varname), PLAIN, "filtertext", "Scripting Name", "Name" },
+        { "varname", sym::symbol, 1, FIELD(varname), 0, nullptr, method(set_varname),
+            PLAIN, "filtertext", "Scripting Name", "Name" },
         { "id", sym::symbol, 1, FIELD(id), TOLD, nullptr, nullptr, SAVE | INVISIBLE, "text", "Object ID" },
         { "canhilite", sym::char_, 1, FIELD(canhilite), TOLD, nullptr, nullptr, INVISIBLE },
-        { "background", sym::char_, 1, FIELD(background), 0, nullptr, method(set_background), SAVE, "onoff", "Include in Background", "Appearance", "0" },
-        { "ignoreclick", sym::char_, 1, FIELD(ignoreclick), ignores_clicks ? TOLD : 0, nullptr, method(set_ignoreclick), SAVE | (ignores_clicks ? INVISIBLE : PLAIN), "onoff", "Ignore Click", "Behavior", ignores_clicks ? "1" : "0" },
+        { "background", sym::char_, 1, FIELD(background), 0, nullptr, method(set_background),
+            SAVE, "onoff", "Include in Background", "Appearance", "0" },
+        { "ignoreclick", sym::char_, 1, FIELD(ignoreclick), ignores_clicks ? TOLD : 0, nullptr, method(set_ignoreclick),
+            SAVE | (ignores_clicks ? INVISIBLE : PLAIN), "onoff", "Ignore Click", "Behavior", ignores_clicks ? "1" : "0" },
         { "kivfilename", sym::symbol, 1, no_field, TOLD, method(answer<file_name>), nullptr, INVISIBLE },
         { "description", sym::symbol, 1, no_field, TOLD, method(answer<description>), nullptr, INVISIBLE },
         { "drawfirstin", sym::char_, 1, FIELD(drawfirstin), TOLD, nullptr, nullptr, INVISIBLE },
@@ -406,17 +428,20 @@ void add_box_attributes(t_class* c, int32_t flags)
         { "useimagebuffer", sym::char_, 1, FIELD(useimagebuffer), HIDDEN, nullptr, method(set_flag), INVISIBLE },
         { "paintoverchildren", sym::char_, 1, FIELD(paintoverchildren), HIDDEN, nullptr, nullptr, INVISIBLE },
         { "prototypename", sym::symbol, 1, FIELD(prototypename), HIDDEN, nullptr, nullptr, INVISIBLE },
-        { "presentation", sym::char_, 1, FIELD(presentation), 0, nullptr, method(set_presentation), SAVE, "onoff", "Include in Presentation", "Appearance", "0" },
+        { "presentation", sym::char_, 1, FIELD(presentation), 0, nullptr, method(set_presentation),
+            SAVE, "onoff", "Include in Presentation", "Appearance", "0" },
         { "droprole", sym::atom, 1, no_field, TOLD, method(get_droprole), nullptr, INVISIBLE },
-        { "annotation", sym::symbol, 1, no_field, 0, method(answer<annotation_text>), method(set_annotation), PLAIN, "text_onesymbol", "Annotation", "Description" },
+        { "annotation", sym::symbol, 1, no_field, 0, method(answer<annotation_text>), method(set_annotation),
+            PLAIN, "text_onesymbol", "Annotation", "Description" },
         { "numinlets", sym::long_, 1, no_field, TOLD, method(answer<jbox_countinlets>), nullptr, SAVE | INVISIBLE },
         { "numoutlets", sym::long_, 1, no_field, TOLD, method(answer<jbox_countoutlets>), nullptr, SAVE | INVISIBLE },
         { "outlettype", sym::symbol, 1, no_field, TOLD, method(get_outlet_types), nullptr, SAVE | INVISIBLE },
     });
     t_atom one = as_atom(1);
-    for (auto [alias, name] : { std::pair(sym::presentation_position, "presentation_rect"), { sym::presentation_size, "presentation_rect" },
-             { sym::patching_position, "patching_rect" }, { sym::patching_size, "patching_rect" } }) {
-        t_atom target = as_atom(gensym(name));
+    for (auto [alias, name] : { std::pair(sym::presentation_position, sym::presentation_rect),
+             { sym::presentation_size, sym::presentation_rect }, { sym::patching_position, sym::patching_rect },
+             { sym::patching_size, sym::patching_rect } }) {
+        t_atom target = as_atom(name);
         class_attr_addattr_atoms(c, alias, "alias", sym::symbol, 0, 1, &target);
     }
     class_attr_addattr_parse(c, sym::patching_size, "min", sym::float64, 0, "10. 10.");
@@ -429,7 +454,7 @@ void add_box_attributes(t_class* c, int32_t flags)
 
 #undef FIELD
 
-// ---- the interface's functions -------------------------------------------------------------------------------------------------
+// ---- the interface's functions --------------------------------------------------------------------------------------
 
 t_jpatcher* jbox_get_patcher(t_jbox* b) noexcept { return b ? b->patcher : nullptr; }
 t_object* jbox_get_object(t_jbox* b) noexcept { return b ? object_of(b) : nullptr; }

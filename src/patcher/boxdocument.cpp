@@ -1,5 +1,5 @@
-// The dictionary that stands for a box in a document, on the clipboard and in the undo history. An attribute is written when it
-// is marked to be saved and differs from its default; a frozen one is written as it was when it was frozen.
+// The dictionary that stands for a box in a document, on the clipboard and in the undo history. An attribute is written
+// when it is marked to be saved and differs from its default; a frozen one is written as it was when it was frozen.
 #include <kiv/attrargs.h>
 #include <kiv/convenience.h>
 #include <kiv/string.h>
@@ -13,7 +13,7 @@
 #include "core/symbols.h"
 #include "patcher/box.h"
 
-// ---- defaults ------------------------------------------------------------------------------------------------------------------
+// ---- defaults -------------------------------------------------------------------------------------------------------
 
 static bool same_value(const t_atom& a, const t_atom& b)
 {
@@ -34,7 +34,7 @@ static bool has_default_value(t_object* x, t_attribute* a)
     return std::equal(usual.argv, usual.argv + usual.argc, present.argv, present.argv + present.argc, same_value);
 }
 
-// ---- writing -------------------------------------------------------------------------------------------------------------------
+// ---- writing --------------------------------------------------------------------------------------------------------
 
 static std::vector<t_attribute*> attributes_of(t_object* b)
 {
@@ -155,7 +155,7 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
         object_method(x, sym::jsave, b, d);
 }
 
-// ---- reading -------------------------------------------------------------------------------------------------------------------
+// ---- reading --------------------------------------------------------------------------------------------------------
 
 // The copy owns the objects among the values.
 static void add_own_attributes(t_jbox* b, t_dictionary* document)

@@ -17,7 +17,7 @@ t_rect* jbox_rect(t_jbox* b, t_symbol* which)
     return which == sym::patching_rect ? &b->patching_rect : which == sym::presentation_rect ? &b->presentation_rect : nullptr;
 }
 
-// ---- setting -------------------------------------------------------------------------------------------------------------------
+// ---- setting --------------------------------------------------------------------------------------------------------
 
 static void limit(t_jbox* b, t_symbol* bound, t_rect& rect, const double& (*choose)(const double&, const double&))
 {
@@ -106,7 +106,7 @@ int32_t jbox_set_rect_for_view(t_jbox* b, void* view, const t_rect* rect) noexce
     return object_attr_setdouble_array(b, rect_in(view), 4, values);
 }
 
-// ---- inlets and outlets --------------------------------------------------------------------------------------------------------
+// ---- inlets and outlets ---------------------------------------------------------------------------------------------
 
 void jbox_getiometrics(t_jbox* b, void* view, jbox_drawparams* metrics)
 {
@@ -181,7 +181,7 @@ int32_t jbox_getioletrect(t_jbox* b, void* view, int32_t index, t_rect* rect, do
     return 0;
 }
 
-// ---- hits ----------------------------------------------------------------------------------------------------------------------
+// ---- hits -----------------------------------------------------------------------------------------------------------
 
 static int32_t iolet_at(t_jbox* b, void* view, t_pt point, int32_t count, int32_t is_outlet)
 {

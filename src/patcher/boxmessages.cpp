@@ -12,7 +12,7 @@
 #include "core/symbols.h"
 #include "patcher/box.h"
 
-// ---- typed messages ------------------------------------------------------------------------------------------------------------
+// ---- typed messages -------------------------------------------------------------------------------------------------
 
 static t_word pass_on(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
@@ -76,10 +76,10 @@ t_word jbox_grabfocus(t_jbox* b) noexcept
 int32_t jbox_show_caption(t_jbox* b) noexcept { return b ? jpatcher_sendboxnotify(b, sym::showcaption, b->patcher) : -1; }
 int32_t jbox_hide_caption(t_jbox* b) noexcept { return b ? jpatcher_sendboxnotify(b, sym::hidecaption, b->patcher) : -1; }
 
-// ---- where a box is ------------------------------------------------------------------------------------------------------------
+// ---- where a box is -------------------------------------------------------------------------------------------------
 
-// The box that holds a patcher, itself or through the object that the patcher belongs to. Such an object may hold several,
-// which it numbers.
+// The box that holds a patcher, itself or through the object that the patcher belongs to. Such an object may hold
+// several, which it numbers.
 static t_jbox* holder_of(t_jpatcher* p, int32_t* number)
 {
     *number = 0;
@@ -110,7 +110,7 @@ t_symbol* jbox_get_boxpath(t_jbox* b) noexcept
     return gensym(path.substr(0, longest).c_str());
 }
 
-// ---- help ----------------------------------------------------------------------------------------------------------------------
+// ---- help -----------------------------------------------------------------------------------------------------------
 
 static t_symbol* name_of_patcher(t_object* x)
 {
@@ -146,8 +146,9 @@ static std::string messages_of(t_object* x)
     std::string list;
     int count = 0;
     for (auto* entry : class_of(x)->messages->entries()) {
-        if (!entry->function || entry->types[0] == ATOM_CANT || entry->selector == sym::preset || is_inlet_message(entry->selector->name)
-            || entry->selector == sym::classname)
+        auto* name = entry->selector;
+        bool is_for_users = entry->function && entry->types[0] != ATOM_CANT && name != sym::preset && name != sym::classname;
+        if (!is_for_users || is_inlet_message(name->name))
             continue;
         list += (count ? "," : "") + std::string(entry->selector->name);
         if (++count == 4)

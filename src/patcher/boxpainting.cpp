@@ -80,6 +80,7 @@ void paint_iolet(t_jbox* b, void* view, bool is_inlet, int32_t index)
         return;
     auto* font = jfont_create("Arial", 0, 1, 0.45 * width * jgraphics_getfontscale());
     std::string text = index ? std::to_string(index) : is_inlet ? "i" : "o";
-    draw_text(g, text.c_str(), font, { 0.2 * width, 0.2 * width, 0.6 * width, 0.6 * width }, JUSTIFY_CENTERED | JUSTIFY_MIDDLE, { 1, 1, 1, 1 });
+    t_rect inner { 0.2 * width, 0.2 * width, 0.6 * width, 0.6 * width };
+    draw_text(g, text.c_str(), font, inner, JUSTIFY_CENTERED | JUSTIFY_MIDDLE, { 1, 1, 1, 1 });
     jfont_destroy(font);
 }

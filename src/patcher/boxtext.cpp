@@ -1,5 +1,5 @@
-// The text of a box in its two forms: the atoms that its object works with, and the text field that shows them. A box keeps
-// its width in proportion to its text when the font changes.
+// The text of a box in its two forms: the atoms that its object works with, and the text field that shows them. A box
+// keeps its width in proportion to its text when the font changes.
 #include <kiv/atomtext.h>
 #include <kiv/font.h>
 #include <kiv/fontinfo.h>
@@ -54,13 +54,14 @@ void jbox_updatetextfield_lockmutex(t_jbox* b, t_systhread_mutex mutex) noexcept
         set_text(b, locked_text(b, mutex ? mutex : hooks.run_lock(b)).c_str());
 }
 
-// ---- measuring -----------------------------------------------------------------------------------------------------------------
+// ---- measuring ------------------------------------------------------------------------------------------------------
 
 TextLayout lay_out_text(t_jbox* b, double width, double height)
 {
     TextLayout layout { width, height };
     double least_height;
-    object_method(b->textfield, sym::getlayoutinfo, 1, &layout.width, &layout.height, &layout.lines, &layout.least_width, &least_height);
+    object_method(b->textfield, sym::getlayoutinfo, 1, &layout.width, &layout.height, &layout.lines,
+        &layout.least_width, &least_height);
     return layout;
 }
 
@@ -147,7 +148,7 @@ static t_word fix_width_message(t_jbox* b, t_word which, int32_t lines, double* 
     return 0;
 }
 
-// ---- the font ------------------------------------------------------------------------------------------------------------------
+// ---- the font -------------------------------------------------------------------------------------------------------
 
 void jbox_fontchanged(t_jbox* b)
 {
@@ -213,7 +214,7 @@ static t_word set_font_number(t_jbox* b, int32_t size, int32_t number)
     return 0;
 }
 
-// ---- the size that a text needs ------------------------------------------------------------------------------------------------
+// ---- the size that a text needs -------------------------------------------------------------------------------------
 
 static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
@@ -243,14 +244,15 @@ static t_word fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
     auto* which = argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : sym::patching_rect;
     auto* prototype = dictionary_prototypefromclass(object_class(b));
     for (auto* key : { which, sym::patching_rect, sym::rect })
-        if (auto rect = entry_atoms(prototype, key); rect.size() == 4 && atom_getfloat(&rect[2]) > 0 && atom_getfloat(&rect[3]) > 0) {
-            object_attr_setvalueof(b, which == sym::presentation_rect ? sym::presentation_size : sym::patching_size, 2, &rect[2]);
+        if (auto rect = entry_atoms(prototype, key); rect.size() == 4 && atom_getfloat(&rect[2]) > 0) {
+            auto* size = which == sym::presentation_rect ? sym::presentation_size : sym::patching_size;
+            object_attr_setvalueof(b, size, 2, &rect[2]);
             return 0;
         }
     return 0;
 }
 
-// ---- messages ------------------------------------------------------------------------------------------------------------------
+// ---- messages -------------------------------------------------------------------------------------------------------
 
 static t_word set_text_message(t_jbox* b, const char* text) { return set_text(b, text), 0; }
 static t_word font_changed(t_jbox* b) { return jbox_fontchanged(b), 0; }

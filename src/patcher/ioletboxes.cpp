@@ -1,5 +1,5 @@
-// The boxes that give a patcher its inlets and outlets. What enters the patcher's inlet leaves the inlet box at once, and what
-// enters an outlet box leaves the patcher's outlet: nothing is copied or queued on the way.
+// The boxes that give a patcher its inlets and outlets. What enters the patcher's inlet leaves the inlet box at once,
+// and what enters an outlet box leaves the patcher's outlet: nothing is copied or queued on the way.
 #include <kiv/convenience.h>
 #include <kiv/uibox.h>
 
@@ -132,7 +132,8 @@ public:
             .template raw<&IoletBox::save>("jsave")
             .raw("stdargs", read_old_arguments);
         t_atom one = as_atom(1);
-        for (auto [mark, value] : { std::pair("style", sym::text_onesymbol), { "label", gensym_tr("Comment") }, { "category", gensym_tr("Behavior") } }) {
+        for (auto [mark, value] : { std::pair("style", sym::text_onesymbol), { "label", gensym_tr("Comment") },
+                 { "category", gensym_tr("Behavior") } }) {
             t_atom text = as_atom(value);
             class_attr_addattr_atoms(c.get(), sym::comment, mark, sym::symbol, 0, 1, &text);
         }

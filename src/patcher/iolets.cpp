@@ -87,7 +87,7 @@ void* ensure_outlet(t_jbox* b, int32_t index)
     return ensure(b, index, jbox_getoutlet, [](t_object* x) { return outlet_append(x, nullptr, nullptr); });
 }
 
-// ---- connecting ----------------------------------------------------------------------------------------------------------------
+// ---- connecting -----------------------------------------------------------------------------------------------------
 
 template<class Nth> static bool any(int32_t count, Nth accepts)
 {
@@ -160,7 +160,7 @@ void jbox_sortconnections(t_outlet* o)
 
 void t_jpatchline::sort() { jbox_sortconnections(outlet); }
 
-// ---- a box that moved, or holds another object ---------------------------------------------------------------------------------
+// ---- a box that moved, or holds another object ----------------------------------------------------------------------
 
 void box_moved(t_jbox* b)
 {
@@ -208,7 +208,7 @@ void jbox_rebind(t_jbox* b, t_object* x)
         jbox_iosetup(b, x);
 }
 
-// ---- messages ------------------------------------------------------------------------------------------------------------------
+// ---- messages -------------------------------------------------------------------------------------------------------
 // An object that changes its inlets or outlets while it lives does so between "dynlet_begin" and "dynlet_end".
 
 static t_word dynlet_begin(t_jbox*) { return critical_enter(nullptr), 0; }

@@ -61,7 +61,7 @@ void t_jpatcher::closed()
         object_free(task);
 }
 
-// ---- boxes, from back to front -------------------------------------------------------------------------------------------------
+// ---- boxes, from back to front --------------------------------------------------------------------------------------
 
 std::vector<t_jbox*> t_jpatcher::boxes() const
 {
@@ -124,7 +124,7 @@ void t_jpatcher::move_before(t_jbox* b, t_jbox* other)
     (behind ? behind->place->before : m_backmost) = b;
 }
 
-// ---- ids and names -------------------------------------------------------------------------------------------------------------
+// ---- ids and names --------------------------------------------------------------------------------------------------
 
 static t_jbox* find(const BoxMap& boxes, t_symbol* key)
 {
@@ -186,7 +186,7 @@ void t_jpatcher::set_name(t_jbox* b, t_symbol* name)
         m_names[name] = b;
 }
 
-// ---- cords ---------------------------------------------------------------------------------------------------------------------
+// ---- cords ----------------------------------------------------------------------------------------------------------
 
 std::vector<t_jpatchline*> t_jpatcher::lines() const
 {
@@ -219,7 +219,7 @@ void t_jpatcher::leave_line(t_jpatchline* l)
         }
 }
 
-// ---- surroundings --------------------------------------------------------------------------------------------------------------
+// ---- surroundings ---------------------------------------------------------------------------------------------------
 
 t_jpatcher* t_jpatcher::parent() const
 {
@@ -250,7 +250,7 @@ void t_jpatcher::imbed(t_jbox* holder)
     jpatcher_patchernotify(this, sym::imbed);
 }
 
-// ---- views ---------------------------------------------------------------------------------------------------------------------
+// ---- views ----------------------------------------------------------------------------------------------------------
 
 void t_jpatcher::add_view(t_object* view)
 {
@@ -328,7 +328,7 @@ int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noex
     return 0;
 }
 
-// ---- the interface's functions -------------------------------------------------------------------------------------------------
+// ---- the interface's functions --------------------------------------------------------------------------------------
 
 t_jpatcher* jpatcher_get_toppatcher(t_jpatcher* p) noexcept { return p ? p->top() : nullptr; }
 t_jpatcher* jpatcher_findparentpatcher(t_jpatcher* p) noexcept { return p ? p->parent() : nullptr; }

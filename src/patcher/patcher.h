@@ -1,6 +1,6 @@
-// The patcher behind t_jpatcher: it owns its boxes, from back to front, and the cords between them, and finds boxes by id and
-// by name. Whatever is changed here is told to the views at once. Boxes and patchers may be freed by any message that is sent:
-// loops that send walk a copy, in an event context, and skip what is no longer there.
+// The patcher behind t_jpatcher: it owns its boxes, from back to front, and the cords between them, and finds boxes by
+// id and by name. Whatever is changed here is told to the views at once. Boxes and patchers may be freed by any message
+// that is sent: loops that send walk a copy, in an event context, and skip what is no longer there.
 #pragma once
 
 #include <kiv/box.h>
@@ -54,7 +54,7 @@ struct t_jpatcher : kiv::Object {
     t_jpatcher();
     void closed();
 
-    // ---- boxes -------------------------------------------------------------------------------------------------------------
+    // ---- boxes ------------------------------------------------------------------------------------------------------
     t_jbox* first_box() const { return m_backmost; }
     t_object* first_object() const { return m_backmost; }
     t_object* last_object() const { return m_frontmost; }
@@ -74,7 +74,7 @@ struct t_jpatcher : kiv::Object {
     t_symbol* unique_name(t_symbol* wanted, const t_jbox* for_whom) const;
     void set_name(t_jbox* b, t_symbol* name);     // which is unique already
 
-    // ---- contents (patcherbuild.cpp) ---------------------------------------------------------------------------------------
+    // ---- contents (patcherbuild.cpp) --------------------------------------------------------------------------------
     void load_contents(t_dictionary* d);
     t_jbox* make_box(t_dictionary* d);
     t_jpatchline* make_line(t_dictionary* d);
@@ -82,25 +82,25 @@ struct t_jpatcher : kiv::Object {
     void translate(t_symbol* old_name, t_symbol* new_name);
     void order_iolets();
 
-    // ---- as a document (patcherdocument.cpp) -------------------------------------------------------------------------------
+    // ---- as a document (patcherdocument.cpp) ------------------------------------------------------------------------
     void write(t_dictionary* d);
     void write_boxes(t_dictionary* d, const std::vector<t_jbox*>& listed);
     void write_lines(t_dictionary* d, const std::vector<t_jpatchline*>& listed);
     void save_in_box(t_jbox* b, t_dictionary* d);
 
-    // ---- cords -------------------------------------------------------------------------------------------------------------
+    // ---- cords ------------------------------------------------------------------------------------------------------
     std::vector<t_jpatchline*> lines() const;
     void enter_line(t_jpatchline* l);
     void leave_line(t_jpatchline* l);
 
-    // ---- surroundings ------------------------------------------------------------------------------------------------------
+    // ---- surroundings -----------------------------------------------------------------------------------------------
     t_jpatcher* parent() const;
     t_jpatcher* top();
     t_object* parent_object() const { return parent(); }
     t_object* top_object() { return top(); }
     void imbed(t_jbox* holder);
 
-    // ---- views -------------------------------------------------------------------------------------------------------------
+    // ---- views ------------------------------------------------------------------------------------------------------
     void add_view(t_object* view);
     void remove_view(t_object* view);
     t_object* first_view() const { return m_views.empty() ? nullptr : m_views.front(); }
@@ -108,7 +108,7 @@ struct t_jpatcher : kiv::Object {
     t_object* nth_view(int32_t index) const;
     void tell_views(t_symbol* kind, t_symbol* message, t_object* x);
 
-    // ---- messages (patchermessages.cpp) ------------------------------------------------------------------------------------
+    // ---- messages (patchermessages.cpp) -----------------------------------------------------------------------------
     void loadbang();
     void closebang();
     void send_freebang();
@@ -132,7 +132,7 @@ struct t_jpatcher : kiv::Object {
     t_jbox* named_box(t_symbol* name) { return box_by_name(name); }
     void dispose();
 
-    // ---- for scripts, loaders and the editor (patcherediting.cpp) ----------------------------------------------------------
+    // ---- for scripts, loaders and the editor (patcherediting.cpp) ---------------------------------------------------
     void set_class() { is_abstraction = true; }
     void set_file(const char* file, int32_t path, int32_t format);
     void connect(t_symbol*, kiv::Atoms words);
@@ -144,7 +144,7 @@ struct t_jpatcher : kiv::Object {
     void set_layer(t_symbol* how, kiv::Atoms atoms);
     void enable(int32_t flag, int32_t is_deep);
 
-    // ---- attributes, under their own names ---------------------------------------------------------------------------------
+    // ---- attributes, under their own names --------------------------------------------------------------------------
     double rect[4] { 0, 0, 640, 480 };
     double defrect[4] { 100, 100, 640, 480 };
     double openrect[4] {};

@@ -112,7 +112,7 @@ int32_t jpatcher_loadcontents(t_jpatcher* p, t_dictionary* d) noexcept
     return 0;
 }
 
-// ---- boxes ---------------------------------------------------------------------------------------------------------------------
+// ---- boxes ----------------------------------------------------------------------------------------------------------
 
 static void* construct(t_symbol* name, t_symbol* name_space, t_jpatcher* p, t_dictionary* d)
 {
@@ -120,12 +120,12 @@ static void* construct(t_symbol* name, t_symbol* name_space, t_jpatcher* p, t_di
     if (!c || !class_is_ui(c))
         return nullptr;
     auto atoms = atoms_of(p, d);
-    bool takes_dictionary = c->flags & CLASS_FLAG_DICTIONARY;
-    return takes_dictionary ? object_new_typed(name_space, name, 1, &atoms[1]) : object_new_typed(name_space, name, 2, atoms.data());
+    int32_t first = c->flags & CLASS_FLAG_DICTIONARY ? 1 : 0;      // these take the dictionary alone
+    return object_new_typed(name_space, name, 2 - first, &atoms[first]);
 }
 
-// The words of an object box may name a class with an appearance of its own. It is made in the place of the object box, from
-// the same dictionary.
+// The words of an object box may name a class with an appearance of its own. It is made in the place of the object box,
+// from the same dictionary.
 static void* construct_typed(t_jpatcher* p, t_dictionary* d)
 {
     const char* text = nullptr;
@@ -172,7 +172,7 @@ t_jbox* t_jpatcher::make_box(t_dictionary* d)
     return is_box(made) ? static_cast<t_jbox*>(made) : nullptr;
 }
 
-// ---- cords ---------------------------------------------------------------------------------------------------------------------
+// ---- cords ----------------------------------------------------------------------------------------------------------
 
 t_jpatchline* t_jpatcher::make_line(t_dictionary* d)
 {
@@ -214,7 +214,7 @@ t_jpatchline* t_jpatcher::make_line(t_dictionary* d)
     return l;
 }
 
-// ---- the patcher's own inlets and outlets ---------------------------------------------------------------------------------------
+// ---- the patcher's own inlets and outlets ---------------------------------------------------------------------------
 
 using Places = std::unordered_map<t_object*, double>;
 

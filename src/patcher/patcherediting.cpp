@@ -1,4 +1,5 @@
-// What scripts, loaders and the editor ask of a patcher: cords between named boxes, boxes moved in groups, its file's name.
+// What scripts, loaders and the editor ask of a patcher: cords between named boxes, boxes moved in groups, its file's
+// name.
 #include <kiv/post.h>
 
 #include "core/atom.h"
@@ -8,7 +9,7 @@
 #include "patcher/box.h"
 #include "patcher/patchline.h"
 
-// ---- its file ------------------------------------------------------------------------------------------------------------------
+// ---- its file -------------------------------------------------------------------------------------------------------
 
 void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
 {
@@ -24,7 +25,8 @@ void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
     jpatcher_patchernotify(this, sym::filepath);
 }
 
-// This build writes no documents. It makes a new, empty one; what has contents is never touched, and never called saved.
+// This build writes no documents. It makes a new, empty one; what has contents is never touched, and never called
+// saved.
 int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path)
 {
     int32_t size = 0;
@@ -43,7 +45,7 @@ int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path)
     return 0;
 }
 
-// ---- cords by name -------------------------------------------------------------------------------------------------------------
+// ---- cords by name --------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -61,7 +63,8 @@ static NamedCord read_cord(t_jpatcher* p, kiv::Atoms words)
 {
     if (words.size() != 4)
         return {};
-    return { p->box_by_name(atom_getsym(&words[0])), atom_getlong(&words[1]), p->box_by_name(atom_getsym(&words[2])), atom_getlong(&words[3]) };
+    auto box = [&](int i) { return p->box_by_name(atom_getsym(&words[i])); };
+    return { box(0), atom_getlong(&words[1]), box(2), atom_getlong(&words[3]) };
 }
 
 static void connect_named(t_jpatcher* p, kiv::Atoms words, bool is_hidden)
@@ -97,7 +100,7 @@ void t_jpatcher::script(t_symbol*, kiv::Atoms words)
         object_error(this, "script: doesn't understand \"%s\"", action->name);
 }
 
-// ---- boxes in groups -----------------------------------------------------------------------------------------------------------
+// ---- boxes in groups ------------------------------------------------------------------------------------------------
 
 template<class Change> static void each_box(t_jpatcher* p, kiv::Atoms atoms, Change change)
 {
@@ -155,7 +158,7 @@ void t_jpatcher::enable(int32_t flag, int32_t is_deep)
     }
 }
 
-// ---- errors that the user must see ---------------------------------------------------------------------------------------------
+// ---- errors that the user must see ----------------------------------------------------------------------------------
 
 // They are shown one after the other, in the window of the patcher or of the first one around it that has a window.
 bool show_patcher_error(t_jpatcher* p, PatcherError error)

@@ -13,7 +13,7 @@
 #include "patcher/patchline.h"
 #include "system/boxcolor.h"
 
-// ---- life ----------------------------------------------------------------------------------------------------------------------
+// ---- life -----------------------------------------------------------------------------------------------------------
 
 static bool is_last_to_start(t_object* x)
 {
@@ -53,7 +53,7 @@ void t_jpatcher::dispose()
     defer_low(this, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
 }
 
-// ---- boxes and cords -----------------------------------------------------------------------------------------------------------
+// ---- boxes and cords ------------------------------------------------------------------------------------------------
 
 static t_dictionary* member_of(kiv::Atoms atoms, t_symbol* key)
 {
@@ -154,7 +154,7 @@ int32_t jpatcher_connectboxes(t_jbox* source, t_jpatcher* p, int32_t outlet, t_j
     return 0;
 }
 
-// ---- attributes ----------------------------------------------------------------------------------------------------------------
+// ---- attributes -----------------------------------------------------------------------------------------------------
 
 // What the views show, they are told of.
 static int32_t set_shown(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
@@ -265,7 +265,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
     add_computed(c.get());
 }
 
-// ---- the class -----------------------------------------------------------------------------------------------------------------
+// ---- the class ------------------------------------------------------------------------------------------------------
 
 void t_jpatcher::set_up()
 {

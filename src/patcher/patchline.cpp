@@ -35,7 +35,7 @@ t_jpatchline::t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, 
 {
 }
 
-// ---- the connection ------------------------------------------------------------------------------------------------------------
+// ---- the connection -------------------------------------------------------------------------------------------------
 
 enum { CORD_REMOVED, CORD_MADE, CORD_MOVED };
 
@@ -104,7 +104,7 @@ void t_jpatchline::renumber()
     inletnum = number_of(as_box(box2), inlet, jbox_getinlet, jbox_countinlets(as_box(box2)));
 }
 
-// ---- the way it takes ----------------------------------------------------------------------------------------------------------
+// ---- the way it takes -----------------------------------------------------------------------------------------------
 
 static t_pt place_of_end(t_jbox* b, int32_t index, bool is_outlet)
 {
@@ -199,7 +199,7 @@ void jpatchline_get_endpoint(t_jpatchline* l, double* x, double* y) noexcept
     }
 }
 
-// ---- attributes ----------------------------------------------------------------------------------------------------------------
+// ---- attributes -----------------------------------------------------------------------------------------------------
 
 static int32_t answer_points(const std::vector<t_pt>& points, int32_t* argc, t_atom** argv)
 {

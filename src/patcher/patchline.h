@@ -1,5 +1,5 @@
-// The patch cord behind t_jpatchline. Its connection in the object system is made with it and goes with it; the numbers of its
-// outlet and inlet follow when the ends of a box change.
+// The patch cord behind t_jpatchline. Its connection in the object system is made with it and goes with it; the numbers
+// of its outlet and inlet follow when the ends of a box change.
 #pragma once
 
 #include <vector>
