@@ -87,6 +87,11 @@ TEST_F(AtomText, reads_every_kind_of_word)
         EXPECT_EQ(described(atoms_parsetext(text)), atoms) << text;
 }
 
+TEST_F(AtomText, ends_names_at_a_nul)
+{
+    EXPECT_EQ(described(atoms_parsetext(std::string_view("a\0b c\0 $1\0x \0 2", 15))), "'a' 'c' $'1' '' 2");
+}
+
 TEST_F(AtomText, boxes_may_keep_separators_in_symbols)
 {
     const char* text = "a;b,c ; ,";

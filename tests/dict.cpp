@@ -11,8 +11,10 @@
 #include "core/atom.h"
 #include "core/atomarray.h"
 #include "core/atomtext.h"
+#include "core/hooks.h"
 #include "core/symbols.h"
 #include "objects/dict.h"
+#include "probe.h"
 #include "support.h"
 
 namespace {
@@ -308,6 +310,29 @@ TEST_F(DictObject, has_a_twin_that_answers)
         EXPECT_EQ(ask(step.message), step.answer) << step.message;
     EXPECT_EQ(contents(x), "a : 1 2");
     object_free(wrap);
+}
+
+// Whoever hears of an error, or goes with a value, may have to wait for others who use the dictionary.
+TEST_F(DictObject, is_unlocked_when_others_are_told)
+{
+    static t_dictionary* used;
+    used = static_cast<t_dict*>(x)->dictionary;
+    static constexpr auto look_from_elsewhere = [] { std::thread([] { dictionary_hasentry(used, sym::name); }).join(); };
+    auto before = std::exchange(hooks.hear_error, [](t_object*, const char*) { look_from_elsewhere(); });
+    for (auto* key : { "a", "b", "c" })
+        dictionary_appendobject(used, gensym(key), Probe::make(key[0], look_from_elsewhere));
+    auto* kept = Probe::make('k');
+    t_atom owned = as_atom<t_object*>(Probe::make('d', look_from_elsewhere)), foreign = as_atom<t_object*>(kept);
+    dictionary_appendatoms(used, gensym("list"), 1, &owned);
+    dictionary_appendatoms_flags(used, gensym("foreign"), 1, &foreign, OBJPTR_KEEP);
+    Probe::take_log();
+
+    send(x, "remove a; set b 1; replace c::x 1; set list[0] 1; set foreign[0] 1");
+    EXPECT_EQ(Probe::take_log(), "abcd");
+    send(x, "set list[9] 1; set x::y 1; get x::y; getsize x::y; contains x::y; remove x");
+    EXPECT_EQ(contents(x), "b : 1 c : { x : 1 } list : 1 foreign : 1");
+    hooks.hear_error = before;
+    object_free(kept);
 }
 
 // Boxes on several threads change one dictionary, each its own key and all of them one more.

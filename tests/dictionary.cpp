@@ -495,6 +495,9 @@ TEST_F(Dictionary, reads_the_short_form)
         { "a : 1 2nd b : inf 1 c : nan 0x10 1", R"({"a": [1, "2nd"], "b": ["inf", 1], "c": ["nan", "0x10", 1]})" },
         { "s : { } t : { a : }", R"({"s": {}, "t": {"a": "*"}})" },
         { "a : 1\n\tb : 2", R"({"a": 1, "b": 2})" },
+        { "{ a : { b : { c : 1 } d : { } } }", R"({"a": {"b": {"c": 1}, "d": {}}})" },
+        { "a : { b : { c : 1 }", R"({"a": {"b": {"c": 1}}})" },
+        { "a : { b : 1 } 2 c : { d : 1 2 }", R"({"a": ["{", "b", ":", 1, "}", 2], "c": {"d": [1, 2]}})" },
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.text);
@@ -536,6 +539,17 @@ TEST_F(Dictionary, comes_from_atoms_and_goes_into_them)
     dictionary_getstring(read, key("a,b"), &text);
     EXPECT_STREQ(text, "say \"so\"");
     EXPECT_EQ(text_of(read), "a,b : say \"so\" n : 1 2.5 a\\\"");
+
+    for (float number : { 1e-7f, 0.12345678f, 3.f, -3e38f }) {
+        t_atom entry[] = { { ATOM_SYMBOL, { .s = key("x") } }, { ATOM_SYMBOL, { .s = key(":") } }, { ATOM_FLOAT, { .f = number } } };
+        t_dictionary* same = nullptr;
+        dictobj_dictionaryfromatoms(&same, 3, entry);
+        t_atom value;
+        dictionary_getatom(same, key("x"), &value);
+        EXPECT_EQ(value.type, ATOM_FLOAT);
+        EXPECT_EQ(value.f, number);
+        object_free(same);
+    }
 
     // The caller's block grows when it has to.
     int32_t argc = 1;

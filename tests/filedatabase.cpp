@@ -134,7 +134,8 @@ TEST_F(UserFiles, keep_preferences)
     object_free(other);
     object_free(file);
     auto text = tree.read("config/Vandrel/kivpreferences.kivpref");
-    for (auto* line : { "\"later\" : 4", "\"foreign\" : [ 1, \"a b\" ]", "\"fixwidthratio\" : 1.5", "\"searchpath_1\" : \"/some/folder\"" })
+    for (auto* line : { "\"later\" : 4", "\"foreign\" : [ 1, \"a b\" ]", "\"fixwidthratio\" : 1.5",
+        "\"searchpath_1\" : \"/some/folder\"" })
         EXPECT_NE(text.find(line), std::string::npos) << line << text;
     sym::kiv->thing = nullptr;
 }
@@ -197,9 +198,11 @@ TEST_F(UserFiles, are_chosen_in_dialogs)
 TEST_F(UserFiles, translate_the_program)
 {
     Translation words;
-    translation_parsecsv("Open,Öffnen\r\n\"Yes, \"\"now\"\"\",\"Ja,\nsofort\"\nalone\nempty,\nNo,Nein,more\nend,Ende", words);
+    translation_parsecsv("Open,Öffnen\r\n\"Yes, \"\"now\"\"\",\"Ja,\nsofort\"\nalone\nempty,\nNo,Nein,more\nend,Ende",
+        words);
     translation_parsestrings("/* menu */ \"Close\" = \"Schließen\";\n\"a \\\"b\\\"\" = \"c\\nd\"; \"half\"", words);
-    std::pair<const char*, const char*> cases[] = { { "Open", "Öffnen" }, { "Yes, \"now\"", "Ja,\nsofort" }, { "No", "Nein" },
+    std::pair<const char*, const char*> cases[] = { { "Open", "Öffnen" }, { "Yes, \"now\"", "Ja,\nsofort" }, { "No",
+        "Nein" },
         { "end", "Ende" }, { "Close", "Schließen" }, { "a \"b\"", "c\nd" } };
     EXPECT_EQ(words.size(), std::size(cases));
     for (auto& [english, translated] : cases)

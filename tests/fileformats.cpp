@@ -94,17 +94,21 @@ TEST_F(FileFormats, of_sound_have_headers)
         return id + (is_big ? big(bytes.size(), 4) : little(bytes.size(), 4)) + bytes + (bytes.size() % 2 ? "\0"s : "");
     };
     auto wave = [&](int code, int channels, int bits, const std::string& data) {
-        auto format = little(uint64_t(code), 2) + little(uint64_t(channels), 2) + little(48000, 4) + little(0, 4) + little(0, 2)
+        auto format = little(uint64_t(code), 2) + little(uint64_t(channels), 2) + little(48000, 4) + little(0,
+            4) + little(0, 2)
             + little(uint64_t(bits), 2);
-        return "RIFF" + little(0, 4) + "WAVE" + chunk("LIST", "odd", false) + chunk("fmt ", format, false) + chunk("data", data, false);
+        return "RIFF" + little(0, 4) + "WAVE" + chunk("LIST", "odd", false) + chunk("fmt ", format,
+            false) + chunk("data", data, false);
     };
     auto aiff = [&](int channels, int bits, const std::string& coding) {
         auto form = coding.empty() ? "AIFF"s : "AIFC"s;
-        return "FORM" + big(0, 4) + form + chunk("COMM", big(uint64_t(channels), 2) + big(0, 4) + big(uint64_t(bits), 2) + extended + coding, true)
+        return "FORM" + big(0, 4) + form + chunk("COMM", big(uint64_t(channels), 2) + big(0, 4) + big(uint64_t(bits),
+            2) + extended + coding, true)
             + chunk("MARK", "marks", true) + chunk("SSND", big(0, 8) + std::string(120, 0), true);
     };
     auto next = [](uint32_t coding, uint32_t length) {
-        return ".snd" + big(28, 4) + big(length, 4) + big(coding, 4) + big(8000, 4) + big(1, 4) + "info" + std::string(10, 0);
+        return ".snd" + big(28, 4) + big(length, 4) + big(coding, 4) + big(8000, 4) + big(1,
+            4) + "info" + std::string(10, 0);
     };
     std::string data(60, 0);
     struct {
@@ -139,7 +143,8 @@ TEST_F(FileFormats, of_sound_have_headers)
         EXPECT_EQ(info.markers != nullptr, info.file_type == file_type("AIFF") || info.file_type == file_type("AIFC"));
         sysmem_freehandle(info.markers);
     }
-    for (auto& bytes : { ""s, "RIFF"s, wave(99, 2, 16, data), wave(1, 0, 16, data), wave(1, 2, 128, data), wave(1, 2, 16, data).substr(0, 40),
+    for (auto& bytes : { ""s, "RIFF"s, wave(99, 2, 16, data), wave(1, 0, 16, data), wave(1, 2, 128, data), wave(1, 2,
+        16, data).substr(0, 40),
              aiff(2, 16, "none"), next(99, 4), next(3, 4).substr(0, 20) }) {
         tree.write("sound", bytes);
         EXPECT_EQ(sndfile_info("sound", root, 0, &info), -1);

@@ -94,6 +94,14 @@ TEST_F(Files, are_found_as_soon_as_they_are_there)
     EXPECT_EQ(locate("even.later.txt"), "");
     tree.write("now/new/again.txt", "x");
     EXPECT_EQ(locate("again.txt"), "now/new/again.txt");
+    tree.write("now/new/inner/deep.txt", "x");
+    EXPECT_EQ(locate("deep.txt"), "now/new/inner/deep.txt");
+    std::filesystem::rename(tree.name + "/now/new", tree.name + "/now/moved");
+    EXPECT_EQ(locate("deep.txt"), "now/moved/inner/deep.txt");
+    std::filesystem::rename(tree.name + "/now", tree.name + "/away");
+    EXPECT_EQ(locate("deep.txt"), "");
+    std::filesystem::rename(tree.name + "/away", tree.name + "/now");
+    EXPECT_EQ(locate("deep.txt"), "now/moved/inner/deep.txt");
     path_searchlist_remove(tree.path("now"), true);
     EXPECT_EQ(locate("after.txt"), "");
 }

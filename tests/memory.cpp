@@ -187,6 +187,10 @@ TEST(Memory, HandlesGrow)
     EXPECT_EQ(text_of(h), std::string("xyab\0", 5));
     EXPECT_EQ(sysmem_ptrbeforehand("a long beginning, ", h, 18), 0);
     EXPECT_EQ(sysmem_ptrandhand("end", h, 3), 0);
+    for (size_t length : { size_t(-1), size_t(-4) }) {
+        EXPECT_EQ(sysmem_ptrandhand("end", h, length), -1);
+        EXPECT_EQ(sysmem_ptrbeforehand("end", h, length), -1);
+    }
     EXPECT_EQ(text_of(h), std::string("a long beginning, xyab\0end", 26));
     sysmem_freehandle(h);
 }

@@ -182,6 +182,32 @@ TEST_F(Messages, AreRefusedWhereTypesDoNotMatch)
     EXPECT_EQ(2u, take().size());
 }
 
+// Fields that nobody has written hold null, and may be sent as they are.
+TEST_F(Messages, HaveTheEmptySymbolInPlaceOfNull)
+{
+    struct Typed : kiv::Object {
+        void number(int32_t) { heard.push_back("number"); }
+        void symbol(t_symbol* s) { heard.push_back("symbol '" + std::string(s->name) + "'"); }
+        void object(t_object*) { heard.push_back("object"); }
+    };
+    kiv::Class<Typed>("test.choosy", sym::nobox).on<&Typed::number>("number").on<&Typed::symbol>("symbol").on<&Typed::object>("object");
+    auto* x = kiv::make<Typed>();
+    t_atom message[2] = { {}, { ATOM_SYMBOL, { .s = nullptr } } };
+    for (auto* selector : { "number", "symbol", "object" }) {
+        atom_setsym(message, gensym(selector));
+        object_method_typed(x, nullptr, 2, message, nullptr);
+    }
+    EXPECT_EQ(Texts { "symbol ''" }, take());
+    EXPECT_EQ((Texts { "bad arguments for message \"number\"", ": no such object", "bad arguments for message \"object\"" }), posted());
+
+    object_method_typed(x, nullptr, 1, message + 1, nullptr);
+    EXPECT_EQ(Texts { "doesn't understand \"\"" }, posted());
+    object_free(x);
+    connected("a");
+    outlet_atoms(sender->out, 1, message + 1);
+    EXPECT_EQ(Texts { "a:  0" }, take());
+}
+
 TEST_F(Messages, EndAtInletsThatExpectAnother)
 {
     auto* x = kiv::make<Listener>("a");

@@ -181,7 +181,8 @@ TEST_F(OpenFiles, keep_messages_as_text_and_in_the_old_form)
     tree.write("messages", "\2\0\0\0\x01"s);
     EXPECT_EQ(binbuf_read(x, "messages", tree.path(""), 1), 0);
     EXPECT_TRUE(x->atoms.empty());
-    EXPECT_EQ(posted(), (std::vector<std::string> { "messages: can't read old format files", "messages: bad magic number" }));
+    EXPECT_EQ(posted(), (std::vector<std::string> { "messages: can't read old format files",
+        "messages: bad magic number" }));
     object_free(x);
 }
 

@@ -52,7 +52,8 @@ private:
 
     const char* valuebyindex(int32_t row, int32_t column)
     {
-        bool is_there = row >= 0 && size_t(row) < m_rows.size() && column >= 0 && size_t(column) < m_rows[size_t(row)].size();
+        bool is_there = row >= 0 && size_t(row) < m_rows.size() && column >= 0
+            && size_t(column) < m_rows[size_t(row)].size();
         return is_there ? m_rows[size_t(row)][size_t(column)].c_str() : nullptr;
     }
 

@@ -1,12 +1,14 @@
 #include "app/application.h"
 
 #include <kiv/post.h>
+#include <kiv/scheduler.h>
 #include <kiv/symbol.h>
 
 #include <filesystem>
 
 #include "app/eventpump.h"
 #include "core/plugin.h"
+#include "system/system.h"
 
 // Plug-ins are loaded; they are the only documents that the program knows how to open.
 static void open_document(const char* name)
@@ -26,10 +28,12 @@ static void open_document(const char* name)
 
 int run_application(std::span<const char* const> documents)
 {
+    sched_start();
     start_event_timer();
     for (auto* name : documents)
         open_document(name);
     run_event_loop();
     stop_event_timer();
+    sched_stop();
     return 0;
 }

@@ -11,6 +11,7 @@
 
 #include "core/atom.h"
 #include "core/objectrange.h"
+#include "core/symbol.h"
 #include "core/symbols.h"
 
 namespace {
@@ -23,7 +24,8 @@ enum : uint8_t {
     SPACE = 4,
     QUOTE = 8,
     BACKSLASH = 16,
-    LEADER = 32      // what numbers and arguments begin with
+    LEADER = 32,      // what numbers and arguments begin with
+    NUL = 64
 };
 
 constexpr auto kinds = [] {
@@ -36,6 +38,7 @@ constexpr auto kinds = [] {
     kinds[';'] = SEMICOLON;
     kinds['"'] = QUOTE;
     kinds['\\'] = BACKSLASH;
+    kinds[0] = NUL;
     return kinds;
 }();
 
@@ -139,28 +142,32 @@ bool AtomReader::next(t_atom& atom)
             if (m_token.size() == 2)
                 atom = { ATOM_DOLLAR, { .l = m_token[1] - '0' } };
             else
-                atom = { ATOM_DOLLARSYMBOL, { .s = gensym(std::string(m_token.substr(1)).c_str()) } };
+                atom = { ATOM_DOLLARSYMBOL, { .s = symbol(m_token.substr(1)) } };
             return true;
         }
         if (read_number(m_token, atom))
             return true;
     }
-    if (m_token.data() != m_collected.data())
-        m_collected = m_token;
-    atom = as_atom(gensym(m_collected.c_str()));
+    atom = as_atom(symbol(m_token));
     return true;
 }
 
-// Most words have neither quotes nor backslashes: these are taken as they stand in the text. False when more must follow.
+// A name ends at a NUL, which only a collected token can have in it.
+t_symbol* AtomReader::symbol(std::string_view name) const
+{
+    return gensym(m_token.data() == m_collected.data() ? std::string_view(name.data()) : name);
+}
+
+// Most words have no quotes, backslashes or NULs: these are taken as they stand in the text. False when more must follow.
 bool AtomReader::collect_plain()
 {
     auto rest = m_text.substr(m_position, longest_token);
     size_t length = 0;
-    while (length < rest.size() && !is(rest[length], SPACE | QUOTE | BACKSLASH | m_separators))
+    while (length < rest.size() && !is(rest[length], SPACE | QUOTE | BACKSLASH | NUL | m_separators))
         ++length;
     m_token = rest.substr(0, length);
     m_position += length;
-    return length == rest.size() || !is(rest[length], QUOTE | BACKSLASH);
+    return length == rest.size() || !is(rest[length], QUOTE | BACKSLASH | NUL);
 }
 
 // Tells whether a part of the token stood between quotes. A quoted text that is too long for a symbol loses its end, an
@@ -331,22 +338,12 @@ void append_quoted(std::string& text, std::string_view name)
     text += '"';
 }
 
-// Most names are written as they are, whatever the flags.
-bool append_plain(std::string& text, const char* name)
-{
-    if (!*name || is(*name, LEADER))
-        return false;
-    size_t length = std::strcspn(name, " \t\n\v\f\r,;\\\"");
-    if (name[length])
-        return false;
-    text.append(name, length);
-    return true;
-}
-
 void append_symbol(std::string& text, const t_symbol* s, int flags)
 {
-    if (append_plain(text, name_of(s)))
+    if (auto plain = plain_text_of(s); !plain.empty()) {      // most names
+        text += plain;
         return;
+    }
     std::string_view name = name_of(s);
     t_atom number;
     if (name.empty() || contains(name, SPACE) || read_number(name, number))

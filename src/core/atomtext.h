@@ -25,6 +25,7 @@ private:
     bool collect_plain();
     bool collect();
     void collect_with_quotes();
+    t_symbol* symbol(std::string_view name) const;
 
     std::string_view m_text;
     size_t m_position;

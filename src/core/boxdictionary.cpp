@@ -109,6 +109,7 @@ int32_t dictionary_getatoms_poundargs(t_dictionary* d, t_symbol* key, int32_t ar
     auto* entry = d->find(key);
     if (!entry)
         return 0;
+    std::span<const t_atom> arguments(argv, static_cast<size_t>(std::max(argc, 0)));
     AtomList former;
     bool has_changed = false;
     for (auto& atom : entry->atoms()) {
@@ -116,7 +117,7 @@ int32_t dictionary_getatoms_poundargs(t_dictionary* d, t_symbol* key, int32_t ar
         if (atomisstring(&old))
             atom_setsym(&old, atom_getsym(&old));      // the string itself is freed when it is replaced
         former.append(old);
-        if (atom_substpoundarg(atom, { argv, static_cast<size_t>(argc) }, '#', false, false))
+        if (atom_substpoundarg(atom, arguments, '#', false, false))
             has_changed |= text_of(atom) != old.s->name;
     }
     if (has_changed && wants_old)

@@ -537,7 +537,7 @@ const char* plain_text(const t_atom& atom)
     case ATOM_SEMICOLON: return ";";
     case ATOM_COMMA: return ",";
     case ATOM_DOLLAR: return arguments[atom.l >= 0 && atom.l <= 9 ? atom.l : 0];
-    case ATOM_DOLLARSYMBOL: return gensym((std::string("$") + atom.s->name).c_str())->name;
+    case ATOM_DOLLARSYMBOL: return gensym((std::string("$") + name_of(atom.s)).c_str())->name;
     }
     return atomisstring(&atom) ? static_cast<t_string*>(atom.o)->c_str() : "";
 }

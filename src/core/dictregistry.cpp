@@ -3,11 +3,14 @@
 #include <kiv/memory.h>
 #include <kiv/post.h>
 
+#include <cstdarg>
+#include <cstdio>
 #include <cstring>
 #include <string>
 
 #include "core/atom.h"
 #include "core/dictionary.h"
+#include "core/objectrange.h"
 #include "core/registry.h"
 #include "core/symbols.h"
 
@@ -110,22 +113,57 @@ t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
 }
 
 // ---- writing through a path --------------------------------------------------------------------------------------
+AfterLock::~AfterLock()
+{
+    for (auto& text : m_errors)
+        object_error(m_owner, "%s", text.c_str());
+    for (auto* x : m_kept)
+        object_release(x);
+}
+
+void AfterLock::error(const char* format, ...)
+{
+    char text[2048];
+    va_list values;
+    va_start(values, format);
+    std::vsnprintf(text, sizeof text, format, values);
+    va_end(values);
+    m_errors.push_back(text);
+}
+
+void AfterLock::keep(const t_atom& value)
+{
+    if (value.type == ATOM_OBJECT && is_object(value.o) && object_retain(value.o) == 0)
+        m_kept.push_back(value.o);
+}
+
 int32_t dictobj_key_parse(void* owner, t_dictionary* d, const t_atom* key, int32_t create, t_dictionary** found,
     t_symbol** last_key, int32_t* index) noexcept
 {
-    if (!d || !key || !found || !last_key || (key->type != ATOM_SYMBOL && key->type != ATOM_LONG))
+    if (!d || !key || !found || !last_key)
         return -1;
-    KeyPath path(key->type == ATOM_LONG ? gensym(std::to_string(key->l).c_str()) : atom_getsym(key));
+    AfterLock after(owner);
+    Access access(d);      // which also keeps the inner ones
+    return find_place(after, d, *key, create, found, last_key, index);
+}
+
+int32_t find_place(AfterLock& after, t_dictionary* d, const t_atom& key, bool creates, t_dictionary** found, t_symbol** last_key,
+    int32_t* index)
+{
+    if (key.type != ATOM_SYMBOL && key.type != ATOM_LONG)
+        return -1;
+    KeyPath path(key.type == ATOM_LONG ? gensym(std::to_string(key.l).c_str()) : atom_getsym(&key));
     if (path.dictionaries.size() > deepest_nesting)
         return -1;
-    Access access(d);      // which also keeps the inner ones
     for (auto* name : path.dictionaries) {
         t_dictionary* inner = nullptr;
         if (dictionary_getdictionary(d, name, &inner) != 0) {
-            if (!create) {
-                object_error(owner, "no dictionary named %s, cannot set value", name->name);
+            if (!creates) {
+                after.error("no dictionary named %s, cannot set value", name->name);
                 return -1;
             }
+            if (auto* entry = d->find(name))
+                after.keep(entry->value);
             inner = dictionary_new();
             if (dictionary_appenddictionary(d, name, inner) != 0)
                 return -1;

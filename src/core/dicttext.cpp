@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -58,12 +59,22 @@ void split(std::vector<Token>& tokens, std::string_view text, bool knows_quotes)
     end_word();
 }
 
+// All of its digits, where message text has six decimals.
+std::string exact_text(float number)
+{
+    char digits[64];
+    std::string text(digits, std::to_chars(digits, std::end(digits), number, std::chars_format::fixed).ptr);
+    return text.find('.') == text.npos ? text + '.' : text;
+}
+
 std::vector<Token> tokens_of(std::span<const t_atom> atoms)
 {
     std::vector<Token> tokens;
     for (const auto& atom : atoms) {
         bool is_word = atom.type == ATOM_SYMBOL || atomisstring(&atom);
-        std::string text = is_word ? plain_text(atom) : atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN);
+        std::string text = is_word                            ? plain_text(atom)
+            : atom.type == ATOM_FLOAT && std::isfinite(atom.f) ? exact_text(atom.f)
+                                                               : atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN);
         if (is_word && (text.empty() || std::any_of(text.begin(), text.end(), is_space)))
             tokens.push_back({ text, true });
         else
@@ -105,16 +116,17 @@ void append_word(std::string& json, const Token& token, bool is_in_list)
         append_quoted(json, token.text);
 }
 
-// The values between one pair of braces and nothing beside it.
+// Between braces, with no others beside them. Behind the last value there may be more that close than were opened: those of
+// the dictionaries around it, or of the whole text.
 bool is_dictionary(Tokens value)
 {
     if (value.size() < 2 || !value.front().is('{') || !value.back().is('}'))
         return false;
-    int depth = 0;
-    for (const auto& token : value.first(value.size() - 1)) {
-        depth += token.is('{') - token.is('}');
-        if (depth == 0)
+    int depth = 1;
+    for (const auto& token : value.subspan(1)) {
+        if (depth <= 0 && token.is('{'))
             return false;
+        depth += token.is('{') - token.is('}');
     }
     return true;
 }
@@ -124,10 +136,12 @@ void append_dictionary(std::string& json, Tokens tokens);
 void append_value(std::string& json, Tokens value)
 {
     if (is_dictionary(value)) {
-        append_dictionary(json, value.subspan(1, value.size() - 2));
+        value = value.subspan(1);
+        bool is_empty = std::all_of(value.begin(), value.end(), [](auto& token) { return token.is('}'); });
+        append_dictionary(json, is_empty ? Tokens() : value);
         return;
     }
-    while (value.size() > 1 && value.back().is('}'))
+    while (!value.empty() && value.back().is('}'))
         value = value.first(value.size() - 1);
     if (value.size() == 1)
         return append_word(json, value[0], false);

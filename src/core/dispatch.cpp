@@ -57,17 +57,21 @@ struct Arguments {
 
 enum class Conversion { DONE, BAD, EXTRA, MISSING };
 
-bool stands_for_nothing(const t_atom& a) { return a.type == ATOM_SYMBOL && a.s->name[0] == '#'; }
+// An atom may hold null in place of a symbol; methods never see that.
+t_symbol* symbol_in(const t_atom& a) { return a.s ? a.s : sym::empty; }
+
+bool stands_for_nothing(const t_atom& a) { return a.type == ATOM_SYMBOL && symbol_in(a)->name[0] == '#'; }
 
 bool add_object(Arguments& arguments, const t_atom& a)
 {
     if (a.type != ATOM_OBJECT && a.type != ATOM_SYMBOL)
         return false;
-    auto* object = a.type == ATOM_OBJECT ? a.o : a.s->thing;
-    if (!object && a.type == ATOM_SYMBOL)
-        return error("%s: no such object", a.s->name), false;
-    if (a.type == ATOM_SYMBOL && !is_object(object))
-        return post_bug("%s: garbage object", a.s->name), false;
+    auto* name = a.type == ATOM_SYMBOL ? symbol_in(a) : nullptr;
+    auto* object = name ? name->thing : a.o;
+    if (name && !object)
+        return error("%s: no such object", name->name), false;
+    if (name && !is_object(object))
+        return post_bug("%s: garbage object", name->name), false;
     arguments.add(reinterpret_cast<t_word>(object));
     return true;
 }
@@ -90,7 +94,7 @@ bool add_argument(Arguments& arguments, int8_t type, const t_atom& a)
     case ATOM_SYMBOL:
         if (a.type != ATOM_SYMBOL)
             return false;
-        arguments.add(reinterpret_cast<t_word>(a.s));
+        arguments.add(reinterpret_cast<t_word>(symbol_in(a)));
         return true;
     case ATOM_OBJECT:
         return add_object(arguments, a);
@@ -256,7 +260,7 @@ int32_t object_method_typed(void* x, t_symbol* selector, int32_t argc, t_atom* a
         if (argc <= 0)
             return -1;
         if (argv[0].type == ATOM_SYMBOL) {
-            selector = argv[0].s;
+            selector = symbol_in(argv[0]);
             --argc;
             ++argv;
         } else {

@@ -114,7 +114,7 @@ private:
     {
         if (m_is_binbuf && message.size() > longest_message)
             return hooks.alert("Message stack overflow");
-        auto* selector = message[0].s;
+        auto* selector = atom_getsym(&message[0]);
         switch (message[0].type) {
         case ATOM_SYMBOL: message = message.subspan(1); break;
         case ATOM_LONG: selector = message.size() == 1 ? sym::int_ : sym::list; break;

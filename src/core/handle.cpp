@@ -14,6 +14,12 @@ bool is_terminated(t_handle h)
     return h->length > 0 && h->data[h->length - 1] == 0;
 }
 
+// Makes room for that many more bytes at the end.
+int32_t grow(t_handle h, size_t length)
+{
+    return length > PTRDIFF_MAX ? -1 : sysmem_resizehandle(h, h->length + length);
+}
+
 }
 
 t_handle sysmem_newhandle(size_t size) noexcept
@@ -86,7 +92,7 @@ int32_t sysmem_nullterminatehandle(t_handle h) noexcept
         return -1;
     if (is_terminated(h))
         return 0;
-    if (sysmem_resizehandle(h, h->length + 1) != 0)
+    if (grow(h, 1) != 0)
         return -1;
     h->data[h->length - 1] = 0;
     return 0;
@@ -97,7 +103,7 @@ int32_t sysmem_ptrandhand(const void* source, t_handle h, size_t length) noexcep
     if (!source || !h || length == 0)
         return -1;
     size_t end = h->length;
-    if (sysmem_resizehandle(h, end + length) != 0)
+    if (grow(h, length) != 0)
         return -1;
     memcpy(h->data + end, source, length);
     h->lock = 0;
@@ -109,7 +115,7 @@ int32_t sysmem_ptrbeforehand(const void* source, t_handle h, size_t length) noex
     if (!source || !h || length == 0)
         return -1;
     size_t end = h->length;
-    if (sysmem_resizehandle(h, end + length) != 0)
+    if (grow(h, length) != 0)
         return -1;
     memmove(h->data + length, h->data, end);
     memcpy(h->data, source, length);

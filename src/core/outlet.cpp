@@ -202,7 +202,7 @@ t_word outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
     switch (argv[0].type) {
     case ATOM_LONG: return argc == 1 ? outlet_int(o, argv[0].l) : outlet_list(o, sym::list, argc, argv);
     case ATOM_FLOAT: return argc == 1 ? outlet_float(o, argv[0].f) : outlet_list(o, sym::list, argc, argv);
-    case ATOM_SYMBOL: return outlet_anything(o, argv[0].s, argc - 1, argv + 1);
+    case ATOM_SYMBOL: return outlet_anything(o, atom_getsym(argv), argc - 1, argv + 1);
     default: return 0;
     }
 }

@@ -216,6 +216,8 @@ void post_error(void* x, const char* text)
 
 void object_poststring(void* x, int32_t kind, int32_t level, const char* text) noexcept
 {
+    if (!text)
+        return;
     std::string_view line = text;
     if (line.ends_with('\n'))
         line.remove_suffix(1);

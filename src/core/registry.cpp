@@ -314,19 +314,22 @@ void* object_register(t_symbol* name_space, t_symbol* name, void* word) noexcept
     name = name ? name : symbol_unique();
     if (is_debugging)
         post("registering: %s in %p", name->name, static_cast<void*>(name_space));
+    t_symbol* present_space = name_space;
     {
         Lock lock(registry_lock);
         auto* present = registration_of(x);
-        if (present && present->name_space != name_space) {
-            error("object_register: object already registered in %s, cannot reregister in %s", present->name_space->name, name_space->name);
-            return nullptr;
-        }
-        if (present && present->name == name) {
+        if (present)
+            present_space = present->name_space;
+        if (present && present_space == name_space && present->name == name) {
             if (object_retain(x) != 0)
                 return nullptr;
             ++present->count;
             return x;
         }
+    }
+    if (present_space != name_space) {
+        error("object_register: object already registered in %s, cannot reregister in %s", present_space->name, name_space->name);
+        return nullptr;
     }
     auto* registered = register_elsewhere(name_space, name, x);
     if (registered == x)

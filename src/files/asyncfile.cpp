@@ -56,7 +56,8 @@ int32_t transfer(t_sysfile* f, t_asyncfile_params& request)
     if (int32_t result = sysfile_setabspos64(f, request.position); result != 0)
         return result;
     auto count = uint32_t(request.count);
-    int32_t result = request.operation == READ ? sysfile_read(f, &count, request.buffer) : sysfile_write(f, &count, request.buffer);
+    bool reads = request.operation == READ;
+    int32_t result = reads ? sysfile_read(f, &count, request.buffer) : sysfile_write(f, &count, request.buffer);
     request.count = request.transferred = count;
     return result;
 }
@@ -164,7 +165,8 @@ int32_t run_and_wait(t_asyncfile* file, Operation operation, int64_t& position)
 
 void asyncfile_init() noexcept { file_thread().start(); }
 
-int32_t asyncfile_create(const char* name, int16_t path, int32_t permission, uint32_t type, t_asyncfile** file, t_word value) noexcept
+int32_t asyncfile_create(const char* name, int16_t path, int32_t permission, uint32_t type, t_asyncfile** file,
+    t_word value) noexcept
 {
     asyncfile_init();
     auto* made = *file = new t_asyncfile { nullptr, value, permission };

@@ -5,6 +5,7 @@
 
 #include <bit>
 
+#include "core/atom.h"
 #include "files/bytes.h"
 
 namespace {
@@ -29,14 +30,14 @@ void put_atom(std::string& bytes, const t_atom& a)
         break;
     case ATOM_SYMBOL:
     case ATOM_DOLLARSYMBOL:
-        bytes.append(a.s->name).append(1, 0);
+        bytes.append(name_of(a.s)).append(1, 0);
         break;
     }
 }
 
 bool has_form(const t_atom& a)
 {
-    return a.type == ATOM_LONG || a.type == ATOM_FLOAT || a.type == ATOM_SYMBOL || (a.type >= ATOM_SEMICOLON && a.type <= ATOM_DOLLARSYMBOL);
+    return (a.type >= ATOM_LONG && a.type <= ATOM_SYMBOL) || (a.type >= ATOM_SEMICOLON && a.type <= ATOM_DOLLARSYMBOL);
 }
 
 t_symbol* read_symbol(ByteReader& reader, std::string_view bytes)

@@ -101,7 +101,8 @@ std::vector<CollectiveFile> read_collective(t_sysfile* f)
     Chunks chunks(f);
     uint32_t type, length;
     std::string bytes;
-    if (!chunks.head(0, chunks.size(), type, length) || type != collective_type || length != 4 || !chunks.read(chunk_head_size, 4, bytes))
+    if (!chunks.head(0, chunks.size(), type, length) || type != collective_type || length != 4
+        || !chunks.read(chunk_head_size, 4, bytes))
         return { };
     int64_t directory = ByteReader(bytes).big32();
     if (!chunks.head(directory, chunks.size(), type, length) || type != directory_type

@@ -66,7 +66,10 @@ template<class T> int32_t answer(int32_t* argc, t_atom** argv, T value)
 }
 
 // A number in a variable, which -1 leaves as it is, and which is never less than the least.
-template<auto& Variable, int Least> int32_t get_number(int32_t* argc, t_atom** argv) { return answer(argc, argv, Variable.load()); }
+template<auto& Variable> int32_t get_number(int32_t* argc, t_atom** argv)
+{
+    return answer(argc, argv, Variable.load());
+}
 template<auto& Variable, int Least> int32_t set_number(int32_t argc, t_atom* argv)
 {
     if (argc < 1)
@@ -106,12 +109,15 @@ struct {
     t_preference_getter getter;
     t_preference_setter setter;
 } constexpr scheduling[] = {
-    { "setinterval", "float32", "Scheduler Interval (ms)", "Scheduler", get_number<timer_period, 1>, set_number<timer_period, 1> },
-    { "setslop", "float32", "Scheduler Slop (ms)", "Scheduler", get_number<scheduler_slop, 0>, set_number<scheduler_slop, 0> },
-    { "setpollthrottle", "long", "Poll Throttle", "Scheduler", get_throttle<sched_setpollthrottle>, set_throttle<sched_setpollthrottle> },
+    { "setinterval", "float32", "Scheduler Interval (ms)", "Scheduler", get_number<timer_period>,
+        set_number<timer_period, 1> },
+    { "setslop", "float32", "Scheduler Slop (ms)", "Scheduler", get_number<scheduler_slop>,
+        set_number<scheduler_slop, 0> },
+    { "setpollthrottle", "long", "Poll Throttle", "Scheduler", get_throttle<sched_setpollthrottle>,
+        set_throttle<sched_setpollthrottle> },
     { "setqueuethrottle", "long", "Queue Throttle", "Scheduler", get_throttle<sched_setqueuethrottle>,
         set_throttle<sched_setqueuethrottle> },
-    { "setsysqelemthrottle", "long", "Redraw Queue Throttle", "Scheduler", get_number<redraw_throttle, 1>,
+    { "setsysqelemthrottle", "long", "Redraw Queue Throttle", "Scheduler", get_number<redraw_throttle>,
         set_number<redraw_throttle, 1> },
     { "disableschedstop", "long", "Disable Scheduler Stopping", "Debugging", get_stopping, set_stopping },
 };

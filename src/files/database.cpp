@@ -31,7 +31,8 @@ constexpr const char* tables[] = { "docs", "environment", "files", "metadata", "
 
 // Column names are unique where queries join their tables.
 constexpr const char* schema = R"(
-    CREATE TABLE IF NOT EXISTS files (file_id INTEGER PRIMARY KEY, filename TEXT, folder TEXT, moddate TEXT, UNIQUE (filename, folder));
+    CREATE TABLE IF NOT EXISTS files (file_id INTEGER PRIMARY KEY, filename TEXT, folder TEXT, moddate TEXT,
+        UNIQUE (filename, folder));
     CREATE TABLE IF NOT EXISTS roles (role_id INTEGER PRIMARY KEY, rolename TEXT UNIQUE);
     CREATE TABLE IF NOT EXISTS objects (object_id INTEGER PRIMARY KEY, file_id_ext INTEGER, role_id_ext INTEGER, name TEXT,
         flags INTEGER DEFAULT 0, validity INTEGER DEFAULT 1, typed INTEGER DEFAULT 0, tags TEXT, description TEXT,
@@ -41,11 +42,12 @@ constexpr const char* schema = R"(
     CREATE TABLE IF NOT EXISTS environment (key TEXT, value TEXT);
     CREATE TABLE IF NOT EXISTS paths (path_id INTEGER PRIMARY KEY, pathname TEXT);
     CREATE TABLE IF NOT EXISTS types (type_id INTEGER PRIMARY KEY, typename TEXT);
-    INSERT OR IGNORE INTO roles (rolename) VALUES ('vignette'), ('tutorial'), ('reffile'), ('helpfile'), ('patcher'), ('object');
+    INSERT OR IGNORE INTO roles (rolename) VALUES ('vignette'), ('tutorial'), ('reffile'), ('helpfile'), ('patcher'),
+        ('object');
 )";
 
 t_object* database = nullptr;
-std::thread updater;
+std::thread& updater = *new std::thread;                            // never destroyed: it may still run at the very end
 std::map<std::string, std::map<t_symbol*, t_symbol*>> filters;      // by folder and key
 
 void make_tables() { db_execute(database, schema); }
@@ -224,7 +226,8 @@ void pathcache_importmetadata(int32_t argc, const t_atom* argv)
             continue;
         auto* values = static_cast<t_dictionary*>(entry.o);
         t_atom atoms[3] { };
-        if (dictionary_getatom(values, gensym("name"), &atoms[0]) == 0 && dictionary_getatom(values, gensym("class"), &atoms[1]) == 0
+        if (dictionary_getatom(values, gensym("name"), &atoms[0]) == 0
+            && dictionary_getatom(values, gensym("class"), &atoms[1]) == 0
             && dictionary_getatom(values, gensym("data"), &atoms[2]) == 0)
             pathcache_addobjectmetadata(3, atoms);
     }
@@ -285,7 +288,8 @@ t_dictionary* search_results(const std::string& query)
         for (auto& row : rows_of(R"(
                  SELECT DISTINCT name, filename, doc_content FROM docs JOIN objects ON docs.object_id_ext = object_id
                  JOIN files ON file_id_ext = file_id JOIN roles ON role_id_ext = role_id
-                 WHERE rolename = ?2 AND validity = 1 AND (instr(lower(doc_content), lower(?1)) OR instr(lower(name), lower(?1)))
+                 WHERE rolename = ?2 AND validity = 1
+                     AND (instr(lower(doc_content), lower(?1)) OR instr(lower(name), lower(?1)))
                  ORDER BY name)", { as_atom(wanted), as_atom(gensym(role)) })) {
             auto* entry = dictionary_new();
             dictionary_appendstring(entry, gensym("name"), row[0].c_str());

@@ -82,7 +82,9 @@ int32_t db_query(t_object* database, t_object** result, const char* format, ...)
 
 int32_t db_execute(t_object* database, const char* query, std::initializer_list<t_atom> values, t_object** result)
 {
-    return database ? int32_t(object_method(database, gensym("execbound"), query, int32_t(values.size()), values.begin(), result)) : 0;
+    if (!database)
+        return 0;
+    return int32_t(object_method(database, gensym("execbound"), query, int32_t(values.size()), values.begin(), result));
 }
 
 int32_t db_result_numrecords(t_object* result) { return result ? int32_t(object_method(result, gensym("numrecords"))) : 0; }

@@ -48,8 +48,8 @@ void record(t_object* database, const std::string& folder, const std::string& fi
         int64_t time = 0;
         auto full_name = folder + '/' + file;
         file_time(full_name, time);
-        Text file_text(file), folder_text(folder), date(std::to_string(time)), name(file.substr(0, file.size() - role.suffix.size())),
-            role_name(role.role);
+        Text file_text(file), folder_text(folder), date(std::to_string(time)), role_name(role.role);
+        Text name(file.substr(0, file.size() - role.suffix.size()));
 
         t_object* known = nullptr;
         db_execute(database, R"(

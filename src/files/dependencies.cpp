@@ -27,7 +27,9 @@ static void find_file(t_dependency& dependency, Types types)
         if (result == 0 && !dependency.is_folder)
             dependency.name = gensym(name);
     }
-    auto full_name = is_collective(dependency.path) ? std::string() : existing_name_in(dependency.path, dependency.name->name);
+    if (is_collective(dependency.path))
+        return;
+    auto full_name = existing_name_in(dependency.path, dependency.name->name);
     if (full_name.empty())
         return;
     file_time(full_name, dependency.time);
@@ -35,8 +37,8 @@ static void find_file(t_dependency& dependency, Types types)
         dependency.type = type_of_file(full_name, types);
 }
 
-t_dependency* dependencylist_adddependency(t_dependencylist* list, t_symbol* name, t_pathid path, const uint32_t* types, int32_t count,
-    int32_t flags, t_symbol* owner)
+t_dependency* dependencylist_adddependency(t_dependencylist* list, t_symbol* name, t_pathid path,
+    const uint32_t* types, int32_t count, int32_t flags, t_symbol* owner)
 {
     auto wanted = types_of(types, count);
     auto* made = kiv::make<t_dependency>();

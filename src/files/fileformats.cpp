@@ -51,7 +51,9 @@ const Table& current() { return *table.load(std::memory_order_acquire); }
 std::string in_lower_case(std::string_view text)
 {
     std::string result(text);
-    std::transform(result.begin(), result.end(), result.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    for (char& c : result)
+        if (c >= 'A' && c <= 'Z')
+            c += 'a' - 'A';
     return result;
 }
 
@@ -204,7 +206,8 @@ const FileFormats& formats_of_suffix(std::string_view suffix)
 FileFormats formats_of_type(uint32_t type)
 {
     FileFormats found;
-    std::copy_if(all_formats().begin(), all_formats().end(), std::back_inserter(found), [=](auto* f) { return f->type == type; });
+    std::copy_if(all_formats().begin(), all_formats().end(), std::back_inserter(found),
+        [=](auto* f) { return f->type == type; });
     return found;
 }
 

@@ -23,8 +23,8 @@ struct FileIndex::File {
 struct FileIndex::Folder {
     const PathEntry* entry;
     bool with_subfolders;
-    FolderWatch watch;
-    uint32_t seen_renewals;
+    FolderWatch watch = nullptr;
+    uint32_t seen_renewals = 0;
     bool is_asked_for = false;      // no subfolder of another
     bool is_readable = false;
     bool has_new_names = false;     // perhaps subfolders
@@ -41,6 +41,8 @@ bool FileIndex::read(Folder& folder)
 {
     forget_files(folder);
     m_places.erase(folder.place);
+    if (!folder.is_readable)
+        folder.watch = watch_folder(folder.entry->name);
     folder.seen_renewals = folder.watch->renewals;
     Directory directory(folder.entry->name);
     struct stat own;
@@ -94,7 +96,7 @@ std::unique_ptr<FileIndex::Folder> FileIndex::open(const PathEntry* entry, bool 
         return nullptr;
     if (m_places.contains({ status.st_dev, status.st_ino }))
         return nullptr;
-    std::unique_ptr<Folder> folder(new Folder { entry, with_subfolders, watch_folder(entry->name), 0 });
+    std::unique_ptr<Folder> folder(new Folder { entry, with_subfolders });
     if (!read(*folder))
         return nullptr;
     m_by_id[entry->id] = folder.get();
@@ -188,23 +190,28 @@ void FileIndex::take_changes(uint32_t renewals)
 {
     if (std::exchange(m_renewals, renewals) == renewals)
         return;
+    std::vector<const PathEntry*> lost;
     for (auto& folder : m_folders)
-        if (folder->seen_renewals != folder->watch->renewals)
-            read(*folder);
-    forget_lost_folders();
+        if (folder->seen_renewals != folder->watch->renewals && !read(*folder))
+            lost.push_back(folder->entry);
+    if (!lost.empty())
+        forget_lost_folders(lost);
     for (size_t i = 0; i < m_folders.size(); ++i)
         if (std::exchange(m_folders[i]->has_new_names, false) && m_folders[i]->with_subfolders)
             add_subfolders(i);
     number_folders();
 }
 
-// Only those that were asked for stay, empty: others may come in their place. A subfolder would be found again.
-void FileIndex::forget_lost_folders()
+// What is inside them goes, too, which nothing reports when a folder was moved. Only those that were asked for stay, empty:
+// others may come in their place. A subfolder would be found again.
+void FileIndex::forget_lost_folders(const std::vector<const PathEntry*>& lost)
 {
+    auto is_inside = [](const Folder& folder, const PathEntry* entry) { return folder.entry->name.starts_with(entry->name + '/'); };
+    for (auto& folder : m_folders)
+        if (std::any_of(lost.begin(), lost.end(), [&](auto* entry) { return is_inside(*folder, entry); }))
+            read(*folder);
     std::erase_if(m_folders, [&](auto& folder) {
-        if (folder->is_readable)
-            return false;
-        if (folder->is_asked_for)
+        if (folder->is_readable || folder->is_asked_for)
             return false;
         m_by_id.erase(folder->entry->id);
         return true;

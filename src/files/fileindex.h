@@ -61,7 +61,7 @@ private:
     std::unique_ptr<Folder> open(const PathEntry* entry, bool with_subfolders);
     bool read(Folder& folder);
     void forget_files(Folder& folder);
-    void forget_lost_folders();
+    void forget_lost_folders(const std::vector<const PathEntry*>& lost);
     size_t add_subfolders(size_t place);
     void number_folders();
     const File* find_complete(std::string_view key, Types types, uint32_t& type);

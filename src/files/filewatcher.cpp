@@ -31,7 +31,7 @@ bool t_filewatcher::take_date()
 {
     int64_t time = 0;
     uint32_t new_date = 0;
-    if (auto full_name = full_name_in(path, name); !file_time(full_name, time) || path_getfilemoddate(name.c_str(), path, &new_date) != 0)
+    if (!file_time(full_name_in(path, name), time) || path_getfilemoddate(name.c_str(), path, &new_date) != 0)
         return false;
     bool is_same = int32_t(new_date) == date && (date != seen_date || time == seen_time);
     date = seen_date = int32_t(new_date);
@@ -55,7 +55,8 @@ int32_t filewatcher_start(t_filewatcher* x) noexcept
     auto full_name = existing_name_in(x->path, x->name);
     if (full_name.empty()) {
         full_name = full_name_in(x->path, x->name);
-        cpost("filewatcher_start: file [%s] doesn't appear to exist\n", full_name.empty() ? x->name.c_str() : full_name.c_str());
+        cpost("filewatcher_start: file [%s] doesn't appear to exist\n",
+            full_name.empty() ? x->name.c_str() : full_name.c_str());
         return 0;
     }
     x->folder = watch_folder(full_name_in(x->path, ""), true);

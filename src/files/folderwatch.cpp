@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "core/hooks.h"
+#include "core/util.h"
 #include "files/filewatcher.h"
 
 namespace {
@@ -43,6 +44,7 @@ public:
     void begin(WatchedFolder* folder);
     void end(WatchedFolder* folder);
     void take();
+    void stop();
 
     std::mutex lock;
     uint32_t renewals = 0;
@@ -58,6 +60,8 @@ private:
     int m_queue = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
     int m_wake = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
     bool m_has_thread = false;
+    std::atomic<bool> m_is_over = false;
+    std::thread m_thread;
     std::unordered_multimap<int, WatchedFolder*> m_by_number;      // several for the same folder
     std::vector<WatchedFolder*> m_unwatched;
     std::vector<WatchedFolder*> m_with_notices;
@@ -83,7 +87,8 @@ void Reports::begin(WatchedFolder* folder)
     m_with_notices.push_back(folder);
     if (!m_has_thread) {
         m_has_thread = true;
-        std::thread([this] { serve(); }).detach();
+        m_thread = std::thread([this] { serve(); });
+        quittask_install([](void*) { reports().stop(); }, nullptr);
     }
 }
 
@@ -167,10 +172,17 @@ int64_t Reports::next_notice() const
     return next;
 }
 
+void Reports::stop()
+{
+    m_is_over = true;
+    eventfd_write(m_wake, 1);
+    m_thread.join();
+}
+
 void Reports::serve()
 {
     constexpr int64_t usual_wait = 3600000, wait_for_dates = 500, wait_for_main_thread = 50;
-    for (;;) {
+    while (!m_is_over) {
         int64_t wait;
         bool announces = false;
         {

@@ -36,7 +36,8 @@ struct FileHooks {
     bool keeps_top_patchers_open = false;      // of a standalone: the user can't close them
 
     // A plug-in that came out of a collective: compares its version with the program's.
-    void (*check_plugin_version)(t_pathid path, const char* file_name, const char* name) = [](t_pathid, const char*, const char*) { };
+    void (*check_plugin_version)(t_pathid path, const char* file_name, const char* name)
+        = [](t_pathid, const char*, const char*) { };
 };
 
 inline FileHooks file_hooks;

@@ -42,7 +42,8 @@ std::string name_key(std::string_view name)
     if (is_ascii)
         return key;
     utf8proc_uint8_t* folded = nullptr;
-    auto length = utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(name.data()), utf8proc_ssize_t(name.size()), &folded,
+    auto* bytes = reinterpret_cast<const utf8proc_uint8_t*>(name.data());
+    auto length = utf8proc_map(bytes, utf8proc_ssize_t(name.size()), &folded,
         utf8proc_option_t(UTF8PROC_STABLE | UTF8PROC_COMPOSE | UTF8PROC_CASEFOLD));
     if (length >= 0)      // else it is no UTF-8, and stays as it is
         key.assign(reinterpret_cast<char*>(folded), size_t(length));

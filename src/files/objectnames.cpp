@@ -32,7 +32,8 @@ std::unordered_set<std::string> failed_files;
 
 void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name)
 {
-    auto [place, is_new] = table.places.insert_or_assign(object_name, Place { file_name, *help_name->name ? help_name : file_name });
+    Place given { file_name, *help_name->name ? help_name : file_name };
+    auto [place, is_new] = table.places.insert_or_assign(object_name, given);
     if (is_new)
         table.names[file_name].push_back(object_name);
 }

@@ -24,8 +24,9 @@ std::vector<t_pathid> package_folders()
     t_pathid path;
     if (path_sysnameinpath("packages", &path) == 0)
         folders.push_back(path);
-    if (FilePlace own; is_folder(documents_folder() + "/Kiv/Packages") && place_of(documents_folder() + "/Kiv/Packages", own))
-        folders.push_back(own.path);
+    auto own = documents_folder() + "/Kiv/Packages";
+    if (FilePlace place; is_folder(own) && place_of(own, place))
+        folders.push_back(place.path);
     return folders;
 }
 

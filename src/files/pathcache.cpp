@@ -52,8 +52,8 @@ int32_t pathcache_fast_addfolder(t_pathcache_fast* cache, t_pathid path)
     return 0;
 }
 
-int32_t pathcache_fast_lookup(t_pathcache_fast* cache, const char* name, t_pathid* path, t_fileinfo* info, const uint32_t* types,
-    int32_t count)
+int32_t pathcache_fast_lookup(t_pathcache_fast* cache, const char* name, t_pathid* path, t_fileinfo* info,
+    const uint32_t* types, int32_t count)
 {
     FoundFile found;
     if (!cache->index.find(name, types_of(types, count), found))

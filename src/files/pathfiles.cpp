@@ -69,7 +69,8 @@ int32_t path_extendedfileinfo(const char* name, t_pathid path, t_fileinfo* info,
         std::string full_name;
         if (!status_of(path, name, status, &full_name))
             return -1;
-        own = S_ISDIR(status.st_mode) ? t_fileinfo { folder_type, FILEINFO_FOLDER } : t_fileinfo { type_of_file(full_name, wanted), 0 };
+        bool is_folder = S_ISDIR(status.st_mode);
+        own = { is_folder ? folder_type : type_of_file(full_name, wanted), is_folder ? FILEINFO_FOLDER : 0 };
     }
     if (info)
         *info = own;

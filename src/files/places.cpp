@@ -171,7 +171,8 @@ int32_t path_copytotempfile(t_pathid path, const char* name, t_pathid* temporary
     FilePlace place;
     auto folder = make_private_folder("file");
     std::string own(last_component(name));
-    if (folder.empty() || !is_own_name(own) || !place_of(folder, place) || path_copyfile(path, name, place.path, own.c_str()) != 0)
+    if (folder.empty() || !is_own_name(own) || !place_of(folder, place)
+        || path_copyfile(path, name, place.path, own.c_str()) != 0)
         return -1;
     temporary_files.push_back(folder + '/' + own);
     *temporary = place.path;

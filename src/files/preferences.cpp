@@ -170,13 +170,14 @@ int32_t preferences_class_define(t_class* c, const char* name, const char* type,
     return define(c, { name, type, label, style, category, attribute_flags }, nullptr, nullptr);
 }
 
-int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style, const char* category,
-    const char* value)
+int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style,
+    const char* category, const char* value)
 {
     return define({ name, type, label, style, category, 0, value }, { }, 0);
 }
 
-int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category, const char* attribute)
+int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category,
+    const char* attribute)
 {
     return define({ name, type, label, nullptr, category, 0 }, { .attribute = gensym(attribute) }, 0);
 }
@@ -252,6 +253,14 @@ static bool has_default_value(t_object* x, t_symbol* attribute)
         && std::equal(argv, argv + argc, value.argv, [](auto& a, auto& b) { return atom_isequal(&a, &b); });
 }
 
+static bool is_saved(t_object* x, t_symbol* attribute)
+{
+    if (!object_attr_attr_get(x, attribute, sym::save))
+        return false;
+    ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { object_attr_attr_getvalueof(x, attribute, sym::save, argc, argv); });
+    return value.argc > 0 && atom_getlong(value.argv) != 0;
+}
+
 int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, const char* name, t_pathid path)
 {
     int32_t count = 0;
@@ -260,15 +269,9 @@ int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, 
     auto* written = dictionary_new();
     auto* values = dictionary_new();
     dictionary_appenddictionary(written, key, values);
-    for (auto* attribute : std::span(names, size_t(count))) {
-        auto* save = object_attr_attr_get(x, attribute, sym::save);
-        ReceivedAtoms is_saved;
-        if (!(flags & ALL_ATTRIBUTES) && (!save || object_attr_attr_getvalueof(x, attribute, sym::save, &is_saved.argc, &is_saved.argv) != 0
-                || is_saved.argc < 1 || atom_getlong(is_saved.argv) == 0))
-            continue;
-        if (!(flags & WITHOUT_DEFAULTS) || !has_default_value(x, attribute))
+    for (auto* attribute : std::span(names, size_t(count)))
+        if ((flags & ALL_ATTRIBUTES || is_saved(x, attribute)) && !(flags & WITHOUT_DEFAULTS && has_default_value(x, attribute)))
             dictionary_appendattribute(values, attribute, attribute, x);
-    }
     sysmem_freeptr(names);
     int32_t result = dictionary_write(written, name, path);
     object_free(written);

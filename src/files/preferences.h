@@ -12,11 +12,12 @@ void preferences_setdefaults();
 int32_t preferences_write();
 
 // One whose value is kept with it, and is this one at first.
-int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style, const char* category,
-    const char* value);
+int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style,
+    const char* category, const char* value);
 
 // One whose value is another attribute of the kiv object.
-int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category, const char* attribute);
+int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category,
+    const char* attribute);
 
 // What the file held when the program started; null without one.
 t_dictionary* preferences_file();

@@ -76,7 +76,8 @@ bool find_relative(const std::string& name, Types types, FoundFile& found)
         return true;
     size_t slash = name.find('/');
     t_pathid folder = cache && slash != 0 ? cache->index.find_folder(std::string_view(name).substr(0, slash)) : t_pathid(0);
-    return folder != 0 && slash + 1 < name.size() && find_full_name(full_name_in(folder, name.substr(slash + 1)), types, found);
+    return folder != 0 && slash + 1 < name.size()
+        && find_full_name(full_name_in(folder, name.substr(slash + 1)), types, found);
 }
 
 bool find_in_folders(std::string_view name, Types types, FoundFile& found)
@@ -142,6 +143,13 @@ int32_t path_getnext(t_pathlist* list, t_pathid* path) noexcept
         return -1;
     *path = *next;
     return 0;
+}
+
+int16_t defvolume() noexcept
+{
+    t_pathid first = 0;
+    path_getnext(&search_paths().default_, &first);
+    return first;
 }
 
 t_pathlist* path_getsearchlist() noexcept

@@ -47,7 +47,8 @@ private:
     std::string read(int64_t position, uint32_t count) const
     {
         std::string bytes(count, 0);
-        if (position >= m_end || sysfile_setabspos64(m_file, position) != 0 || sysfile_read(m_file, &count, bytes.data()) != 0)
+        if (position >= m_end || sysfile_setabspos64(m_file, position) != 0
+            || sysfile_read(m_file, &count, bytes.data()) != 0)
             count = 0;
         bytes.resize(count);
         return bytes;
@@ -79,7 +80,12 @@ void take_coding(t_sndfile_info& info, const Coding& coding, int32_t bits)
 
 bool read_wave(t_sysfile* f, t_sndfile_info& info)
 {
-    static constexpr Coding codings[] = { { 1, file_type("NONE"), 0 }, { 3, file_type("FL32"), 0 }, { 6, file_type("ALAW"), 1 }, { 7, file_type("ULAW"), 1 } };
+    static constexpr Coding codings[] = {
+        { 1, file_type("NONE"), 0 },
+        { 3, file_type("FL32"), 0 },
+        { 6, file_type("ALAW"), 1 },
+        { 7, file_type("ULAW"), 1 },
+    };
     constexpr uint16_t extended = 0xfffe;
     bool has_format = false, has_data = false;
     for (Chunks chunks(f, false); !(has_format && has_data) && chunks.next();) {
@@ -131,11 +137,20 @@ t_handle handle_of(const std::string& bytes)
 
 bool read_aiff(t_sysfile* f, t_sndfile_info& info, bool has_codings)
 {
-    static constexpr Coding codings[] = { { file_type("NONE"), file_type("NONE"), 0 }, { file_type("twos"), file_type("NONE"), 0 },
-        { file_type("sowt"), file_type("NONE"), 0 }, { file_type("raw "), file_type("UNSN"), 1 }, { file_type("fl32"), file_type("FL32"), 4 },
-        { file_type("FL32"), file_type("FL32"), 4 }, { file_type("fl64"), file_type("FL64"), 8 }, { file_type("FL64"), file_type("FL64"), 8 },
-        { file_type("ulaw"), file_type("ULAW"), 1 }, { file_type("ULAW"), file_type("ULAW"), 1 }, { file_type("alaw"), file_type("ALAW"), 1 },
-        { file_type("ALAW"), file_type("ALAW"), 1 } };
+    static constexpr Coding codings[] = {
+        { file_type("NONE"), file_type("NONE"), 0 },
+        { file_type("twos"), file_type("NONE"), 0 },
+        { file_type("sowt"), file_type("NONE"), 0 },
+        { file_type("raw "), file_type("UNSN"), 1 },
+        { file_type("fl32"), file_type("FL32"), 4 },
+        { file_type("FL32"), file_type("FL32"), 4 },
+        { file_type("fl64"), file_type("FL64"), 8 },
+        { file_type("FL64"), file_type("FL64"), 8 },
+        { file_type("ulaw"), file_type("ULAW"), 1 },
+        { file_type("ULAW"), file_type("ULAW"), 1 },
+        { file_type("alaw"), file_type("ALAW"), 1 },
+        { file_type("ALAW"), file_type("ALAW"), 1 },
+    };
     bool has_format = false, has_data = false;
     info.is_big_endian = 1;
     info.file_type = has_codings ? file_type("AIFC") : file_type("AIFF");
@@ -170,8 +185,16 @@ bool read_aiff(t_sysfile* f, t_sndfile_info& info, bool has_codings)
 
 bool read_next(t_sysfile* f, t_sndfile_info& info)
 {
-    static constexpr Coding codings[] = { { 1, file_type("ULAW"), 1 }, { 2, file_type("NONE"), 1 }, { 3, file_type("NONE"), 2 }, { 4, file_type("NONE"), 3 },
-        { 5, file_type("NONE"), 4 }, { 6, file_type("FL32"), 4 }, { 7, file_type("FL64"), 8 }, { 27, file_type("ALAW"), 1 } };
+    static constexpr Coding codings[] = {
+        { 1, file_type("ULAW"), 1 },
+        { 2, file_type("NONE"), 1 },
+        { 3, file_type("NONE"), 2 },
+        { 4, file_type("NONE"), 3 },
+        { 5, file_type("NONE"), 4 },
+        { 6, file_type("FL32"), 4 },
+        { 7, file_type("FL64"), 8 },
+        { 27, file_type("ALAW"), 1 },
+    };
     constexpr uint32_t unknown_length = 0xffffffff;
     char head[24];
     uint32_t count = sizeof head;
@@ -209,7 +232,8 @@ bool read_header(t_sysfile* f, uint32_t wanted, t_sndfile_info& info)
     uint32_t form = reader.big32();
     if (container == file_type("RIFF") && form == file_type("WAVE") && is_wanted({ file_type("WAVE"), file_type(".WAV") }))
         return read_wave(f, info);
-    if (container == file_type("FORM") && (form == file_type("AIFF") || form == file_type("AIFC")) && is_wanted({ file_type("AIFF"), file_type("AIFC") }))
+    if (container == file_type("FORM") && (form == file_type("AIFF") || form == file_type("AIFC"))
+        && is_wanted({ file_type("AIFF"), file_type("AIFC") }))
         return read_aiff(f, info, form == file_type("AIFC"));
     return container == file_type(".snd") && is_wanted({ file_type("NxTS"), file_type("ULAW") }) && read_next(f, info);
 }
@@ -221,8 +245,8 @@ int32_t sndfile_read(t_sysfile* f, uint32_t type, t_sndfile_info* info) noexcept
     constexpr int32_t most_channels = 4096;
     *info = { };
     bool is_read = read_header(f, type, *info);
-    bool is_sound = is_read && info->sample_rate > 0 && info->channels > 0 && info->channels <= most_channels && info->sample_size > 0
-        && info->sample_size <= 8;
+    bool is_sound = is_read && info->sample_rate > 0 && info->channels > 0 && info->channels <= most_channels
+        && info->sample_size > 0 && info->sample_size <= 8;
     if (!is_sound) {
         sysmem_freehandle(info->instrument);
         sysmem_freehandle(info->markers);

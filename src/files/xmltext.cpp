@@ -130,9 +130,10 @@ void write_node(std::string& out, const t_xmltree_node* node, int depth, bool is
     if (!is_among_text && !out.ends_with('\n'))
         new_line(depth);
     out.append("<").append(node->name->name);
-    for (auto* attribute : node->attributes)
-        out.append(" ").append(attribute->name->name).append("=\"").append(xml_escaped(atoms_text(attribute->atoms, ATOM_TEXT_PLAIN)))
-            .append("\"");
+    for (auto* attribute : node->attributes) {
+        auto value = xml_escaped(atoms_text(attribute->atoms, ATOM_TEXT_PLAIN));
+        out.append(" ").append(attribute->name->name).append("=\"").append(value).append("\"");
+    }
     if (node->children.empty()) {
         out += "/>";
         return;
@@ -165,7 +166,8 @@ std::string xml_unescaped(std::string_view text)
 {
     std::string result;
     while (!text.empty()) {
-        auto found = std::find_if(std::begin(entities), std::end(entities), [=](auto& e) { return text.starts_with(e.entity); });
+        auto found = std::find_if(std::begin(entities), std::end(entities),
+            [=](auto& e) { return text.starts_with(e.entity); });
         bool is_entity = found != std::end(entities);
         result += is_entity ? found->character : text[0];
         text.remove_prefix(is_entity ? found->entity.size() : 1);

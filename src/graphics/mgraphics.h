@@ -139,6 +139,6 @@ public:
 
 private:
     t_jsurface* m_surface = nullptr;
-    void* m_picture = nullptr;
+    void* m_kept = nullptr;      // whoever has the name, or the picture made for it
     kiv::Atoms m_numbers;
 };

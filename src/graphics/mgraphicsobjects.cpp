@@ -2,6 +2,7 @@
 #include <kiv/atomarray.h>
 #include <kiv/post.h>
 
+#include "core/registry.h"
 #include "core/symbols.h"
 #include "graphics/mgraphics.h"
 
@@ -56,9 +57,10 @@ SurfaceArgument::SurfaceArgument(kiv::Atoms atoms)
         return;
     void* holder = atom_getobj(&atoms[0]);
     if (atoms[0].type == ATOM_SYMBOL) {
-        holder = object_findregistered(sym::prastle, atoms[0].s);
-        if (!holder)
-            holder = m_picture = object_new_typed(sym::nobox, sym::sketch_image, 1, &atoms[0]);
+        m_kept = retain_registered(sym::prastle, atoms[0].s);
+        if (!m_kept)
+            m_kept = object_new_typed(sym::nobox, sym::sketch_image, 1, &atoms[0]);
+        holder = m_kept;
     }
     if (holder)
         m_surface = reinterpret_cast<t_jsurface*>(object_method(holder, sym::get_image_surface));
@@ -67,8 +69,8 @@ SurfaceArgument::SurfaceArgument(kiv::Atoms atoms)
 
 SurfaceArgument::~SurfaceArgument()
 {
-    if (m_picture)
-        object_free(m_picture);
+    if (m_kept)
+        object_free(m_kept);
 }
 
 // ---- patterns ----------------------------------------------------------------------------------------------------

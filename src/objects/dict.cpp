@@ -75,11 +75,12 @@ void Dict::get(t_symbol* path)
         int32_t argc = 0;
         t_atom* argv = nullptr;
         char error_text[2048];
+        AfterLock after(this);
         Access access(dictionary);
         if (dictionary_get_ex(dictionary, path, &argc, &argv, error_text) != 0)
-            object_error(this, "%s", error_text);
+            after.error("%s", error_text);
         if (argc == 0)
-            object_error(this, "index out of range for key %s", path->name);
+            after.error("index out of range for key %s", path->name);
         return OutgoingAtoms(argc, argv);
     }();
     values.send(values_out, path);
@@ -89,11 +90,12 @@ void Dict::get_size(t_symbol* path)
 {
     t_atom key_path = as_atom(path), size = as_atom(0);
     {
+        AfterLock after(this);
         Access access(dictionary);
         t_dictionary* d;
         t_symbol* key;
         t_atom* atoms;
-        if (dictobj_key_parse(this, dictionary, &key_path, false, &d, &key, nullptr) != 0)
+        if (find_place(after, dictionary, key_path, false, &d, &key, nullptr) != 0)
             return;
         dictionary_getatoms(d, key, &size.l, &atoms);
     }
@@ -200,8 +202,9 @@ int32_t Dictwrap::get(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     t_symbol* key;
     int32_t index = -1, count = 0;
     t_atom* values;
+    AfterLock after(this);
     Access access(dictionary);
-    if (atoms.empty() || dictobj_key_parse(this, dictionary, &atoms[0], false, &d, &key, &index) != 0
+    if (atoms.empty() || find_place(after, dictionary, atoms[0], false, &d, &key, &index) != 0
         || dictionary_getatoms(d, key, &count, &values) != 0 || count == 0 || index >= count)
         return -1;
     if (index < 0 && count > 1)

@@ -9,6 +9,8 @@
 
 #include <vector>
 
+class AfterLock;
+
 struct t_dict : kiv::Object {
     // The name from the leading arguments or a new one, then the attributes, then the contents saved with the box.
     void begin(kiv::Atoms arguments);
@@ -33,8 +35,8 @@ struct t_dict : kiv::Object {
 
 private:
     t_dictionary* change(bool creates, kiv::Atoms atoms);
-    bool store(t_dictionary* d, t_symbol* key, kiv::Atoms values);
-    bool store_member(t_dictionary* d, t_symbol* key, int32_t index, kiv::Atoms values);
+    static bool store(AfterLock& after, t_dictionary* d, t_symbol* key, kiv::Atoms values);
+    static bool store_member(AfterLock& after, t_dictionary* d, t_symbol* key, int32_t index, kiv::Atoms values);
     bool find_coll(t_symbol* coll, struct t_coll_data*& data);
     bool is_deferred(t_method method, t_symbol* argument);
 };

@@ -12,6 +12,7 @@
 #include "core/atom.h"
 #include "core/atomarray.h"
 #include "core/dictionary.h"
+#include "core/dictregistry.h"
 #include "core/hooks.h"
 #include "core/object.h"
 #include "core/objectrange.h"
@@ -106,8 +107,10 @@ static t_atom own_value(const t_atom& value)
 }
 
 // False when those who share the dictionary need not hear of it.
-bool t_dict::store(t_dictionary* d, t_symbol* key, kiv::Atoms values)
+bool t_dict::store(AfterLock& after, t_dictionary* d, t_symbol* key, kiv::Atoms values)
 {
+    if (auto* entry = d->find(key))
+        after.keep(entry->value);
     if (values.empty()) {
         dictionary_appendsym(d, key, sym::empty);
         return true;
@@ -125,14 +128,14 @@ bool t_dict::store(t_dictionary* d, t_symbol* key, kiv::Atoms values)
     if (value.type >= ATOM_LONG && value.type <= ATOM_OBJECT)
         dictionary_appendatom(d, key, &value);
     else
-        object_error(this, "can't set key with this data type");
+        after.error("can't set key with this data type");
     return true;
 }
 
-bool t_dict::store_member(t_dictionary* d, t_symbol* key, int32_t index, kiv::Atoms values)
+bool t_dict::store_member(AfterLock& after, t_dictionary* d, t_symbol* key, int32_t index, kiv::Atoms values)
 {
     if (values.size() != 1) {
-        object_error(this, "wrong number of values for setting array member %s", key->name);
+        after.error("wrong number of values for setting array member %s", key->name);
         return false;
     }
     auto* entry = d->find(key);
@@ -141,13 +144,16 @@ bool t_dict::store_member(t_dictionary* d, t_symbol* key, int32_t index, kiv::At
     entry->convert_strings();
     auto atoms = entry->atoms();
     if (static_cast<size_t>(index) >= atoms.size()) {
-        object_error(this, "index out of range for key %s", key->name);
+        after.error("index out of range for key %s", key->name);
         return false;
     }
-    if (atomisatomarray(&entry->value))
-        static_cast<t_atomarray*>(entry->value.o)->changed();
+    auto* array = atomisatomarray(&entry->value) ? static_cast<t_atomarray*>(entry->value.o) : nullptr;
+    if (!array)
+        return store(after, d, key, values);
+    array->changed();
     t_atom former = std::exchange(atoms[index], own_value(values[0]));
-    if (former.type == ATOM_OBJECT)
+    after.keep(former);
+    if (former.type == ATOM_OBJECT && array->flags & ATOMARRAY_FLAG_OWNER)
         object_free(former.o);
     return true;
 }
@@ -158,11 +164,12 @@ t_dictionary* t_dict::change(bool creates, kiv::Atoms atoms)
     t_dictionary* d;
     t_symbol* key;
     int32_t index = -1;
+    AfterLock after(this);
     Access access(dictionary);
-    if (atoms.empty() || dictobj_key_parse(this, dictionary, &atoms[0], creates, &d, &key, &index) != 0)
+    if (atoms.empty() || find_place(after, dictionary, atoms[0], creates, &d, &key, &index) != 0)
         return nullptr;
     auto values = atoms.subspan(1);
-    if (!(index < 0 ? store(d, key, values) : store_member(d, key, index, values)))
+    if (!(index < 0 ? store(after, d, key, values) : store_member(after, d, key, index, values)))
         return nullptr;
     object_retain(d);
     return d;
@@ -209,34 +216,31 @@ void t_dict::append(t_symbol*, kiv::Atoms atoms)
         set(sym::set, atoms);
 }
 
-// Where a path leads, without making anything; false when it leads nowhere, which is then posted.
-static bool find_entry(t_dict* x, const t_atom& path, t_dictionary*& d, t_symbol*& key)
-{
-    return dictobj_key_parse(x, x->dictionary, &path, false, &d, &key, nullptr) == 0;
-}
-
 void t_dict::remove(t_symbol* path)
 {
     {
+        AfterLock after(this);
         Access access(dictionary);
         t_dictionary* d;
         t_symbol* key;
-        if (!find_entry(this, as_atom(path), d, key))
+        if (find_place(after, dictionary, as_atom(path), false, &d, &key, nullptr) != 0)
             return;
-        if (dictionary_deleteentry(d, key) != 0) {
-            object_error(this, "failed to remove key named '%s'", path->name);
-            return;
-        }
+        auto* entry = d->find(key);
+        if (!entry)
+            return after.error("failed to remove key named '%s'", path->name);
+        after.keep(entry->value);
+        dictionary_deleteentry(d, key);
     }
     object_notify(dictionary, sym::modified, nullptr);
 }
 
 bool t_dict::contains(const t_atom& path)
 {
+    AfterLock after(this);
     Access access(dictionary);
     t_dictionary* d;
     t_symbol* key;
-    return find_entry(this, path, d, key) && dictionary_hasentry(d, key);
+    return find_place(after, dictionary, path, false, &d, &key, nullptr) == 0 && dictionary_hasentry(d, key);
 }
 
 std::vector<t_symbol*> t_dict::keys(bool is_sorted)
