@@ -2,6 +2,7 @@
 
 #include <kiv/post.h>
 
+#include "app/devicechanges.h"
 #include "app/eventpump.h"
 #include "core/charset.h"
 #include "core/classic.h"
@@ -64,6 +65,7 @@ constexpr Step steps[] = {
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
+    { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
