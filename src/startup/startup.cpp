@@ -10,6 +10,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/dependencies.h"
 #include "files/fileformats.h"
@@ -60,6 +61,7 @@ constexpr Step steps[] = {
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
     { "sched_init", done<sched_init> },
+    { "boxcolor_init", done<boxcolor_init> },
     { "path_buildcache", done<path_buildcache> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },

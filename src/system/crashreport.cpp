@@ -21,6 +21,7 @@ constexpr int signals[] { SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT };
 constexpr unsigned seconds_for_quit_tasks = 5;
 
 // Everything is made ready before: after a crash neither memory nor locks can be relied on.
+std::string& user_folder = *new std::string;
 std::string& config_folder = *new std::string;
 std::string& log_folder = *new std::string;
 std::string& report_file = *new std::string;
@@ -51,7 +52,7 @@ void copy_file(int file, const char* name)
 
 void write_report(int number, const siginfo_t* info, const ucontext_t* context)
 {
-    for (auto* folder : { &config_folder, &log_folder })
+    for (auto* folder : { &user_folder, &config_folder, &log_folder })
         mkdir(folder->c_str(), 0700);
     int file = open(report_file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
     if (file < 0)
@@ -106,8 +107,8 @@ void install_crash_reports()
 {
     const char* config = getenv("XDG_CONFIG_HOME");
     const char* home = getenv("HOME");
-    std::string user = config && *config == '/' ? config : std::string(home ? home : "") + "/.config";
-    config_folder = user + "/Vandrel";
+    user_folder = config && *config == '/' ? config : std::string(home ? home : "") + "/.config";
+    config_folder = user_folder + "/Vandrel";
     log_folder = config_folder + "/Logs";
     report_file = log_folder + "/Kiv.dmp";
     void* frame;
