@@ -301,6 +301,13 @@ TEST_F(Work, FindsTheCheapestWay)
 
 // ---- crashes ---------------------------------------------------------------------------------------------------------------
 
+[[gnu::noinline]] int dive(int depth)
+{
+    volatile char room[4096];
+    room[0] = char(depth);
+    return depth == 0 ? 0 : dive(depth + 1) + room[0];
+}
+
 TEST_F(Work, IsReportedWhenItCrashes)
 {
     auto home = std::filesystem::path(testing::TempDir()) / "crash-home";
@@ -314,6 +321,15 @@ TEST_F(Work, IsReportedWhenItCrashes)
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(crash(SIGFPE), testing::KilledBySignal(SIGFPE), "quit task");
     EXPECT_EXIT(crash(SIGSEGV), testing::KilledBySignal(SIGSEGV), "quit task");
+    auto overflow = [&] {
+        setenv("XDG_CONFIG_HOME", home.c_str(), 1);
+        install_crash_reports();
+        quittask_install([](void*) { write(2, "quit task", 9); }, nullptr);
+        t_systhread thread;
+        systhread_create([](void* x) -> void* { return dive(1) ? x : nullptr; }, nullptr, 0, 0, 0, &thread);
+        systhread_join(thread, nullptr);
+    };
+    EXPECT_EXIT(overflow(), testing::KilledBySignal(SIGSEGV), "quit task");
     auto file = home / "Vandrel/Logs/Kiv.dmp";
     std::ifstream stream(file);
     std::string text(std::istreambuf_iterator<char>(stream), {});

@@ -103,6 +103,21 @@ void handle_crash(int number, siginfo_t* info, void* context)
 
 }
 
+static constexpr size_t crash_stack_size = 64 * 1024;
+
+CrashStack::CrashStack()
+    : m_memory(new char[crash_stack_size])
+{
+    stack_t own { m_memory.get(), 0, crash_stack_size };
+    sigaltstack(&own, nullptr);
+}
+
+CrashStack::~CrashStack()
+{
+    stack_t none { nullptr, SS_DISABLE, 0 };
+    sigaltstack(&none, nullptr);
+}
+
 void install_crash_reports()
 {
     const char* config = getenv("XDG_CONFIG_HOME");
@@ -114,10 +129,7 @@ void install_crash_reports()
     void* frame;
     backtrace(&frame, 1);      // loads what it needs
 
-    // A stack of its own, since the usual one may be what has run out.
-    static char stack[64 * 1024];
-    stack_t own { stack, 0, sizeof stack };
-    sigaltstack(&own, nullptr);
+    [[maybe_unused]] static auto* main_stack = new CrashStack;
     struct sigaction action {};
     action.sa_sigaction = handle_crash;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
