@@ -2,6 +2,7 @@
 
 #include <kiv/post.h>
 
+#include "app/devicechanges.h"
 #include "app/eventpump.h"
 #include "core/charset.h"
 #include "core/classic.h"
@@ -9,6 +10,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/dependencies.h"
 #include "files/fileformats.h"
@@ -82,12 +84,14 @@ constexpr Step steps[] = {
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
     { "sched_init", done<sched_init> },
+    { "boxcolor_init", done<boxcolor_init> },
     { "path_buildcache", done<path_buildcache> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
     { "jpatcher_api_init", jpatcher_api_init },
+    { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
