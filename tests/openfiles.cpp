@@ -76,6 +76,7 @@ TEST_F(OpenFiles, hold_text_of_every_kind)
     for (auto& c : cases)
         EXPECT_EQ(read_text(c.bytes, c.flags), c.text) << c.bytes;
     EXPECT_EQ(read_text("abcdef", SYSFILE_TEXT_LF, 3), "abc");
+    EXPECT_EQ(read_text("\xc3\xa4\xc3\xb6", SYSFILE_TEXT_LF, 3), "\xc3\xa4");      // no half characters
 
     EXPECT_EQ(written_text("x\r\ny\0"s, SYSFILE_TEXT_CR), "x\ry");
     EXPECT_EQ(written_text("x\r\ny\n", 0), "x\r\ny\n");
@@ -132,6 +133,14 @@ TEST_F(OpenFiles, with_a_window_show_only_that)
     EXPECT_EQ(count, 0u);
     count = 1;
     EXPECT_EQ(sysfile_write(f, &count, &byte), -1);
+    sysfile_close(f);
+
+    char memory[] = "0123456789", bytes[10] { };
+    sysfile_openptrsize(memory, 10, 0, &f);
+    EXPECT_EQ(sysfile_setwindow(f, 7, 400), 0);
+    count = 10;
+    EXPECT_EQ(sysfile_read(f, &count, bytes), 0);
+    EXPECT_STREQ(bytes, "789");
     sysfile_close(f);
 }
 
@@ -214,6 +223,9 @@ TEST_F(OpenFiles, are_read_and_written_by_a_thread_of_their_own)
     EXPECT_EQ(asyncfile_read(&reading), 0);
     EXPECT_EQ(reading.result, -1);
     asyncfile_close(file);
+    reading.result = 0;
+    EXPECT_EQ(asyncfile_read(&reading), 0);      // of a file that is gone
+    EXPECT_EQ(reading.result, -1);
 }
 
 struct Owner : kiv::Object {
