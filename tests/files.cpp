@@ -102,8 +102,15 @@ TEST_F(Files, are_found_as_soon_as_they_are_there)
     EXPECT_EQ(locate("deep.txt"), "");
     std::filesystem::rename(tree.name + "/away", tree.name + "/now");
     EXPECT_EQ(locate("deep.txt"), "now/moved/inner/deep.txt");
+
+    std::filesystem::rename(tree.name + "/now", tree.name + "/away");
+    EXPECT_EQ(locate("deep.txt"), "");
+    tree.write("now/another.txt", "x");      // in a new folder of the old name
+    EXPECT_EQ(locate("another"), "now/another.txt");
+    tree.write("now/last.txt", "x");
+    EXPECT_EQ(locate("last"), "now/last.txt");
     path_searchlist_remove(tree.path("now"), true);
-    EXPECT_EQ(locate("after.txt"), "");
+    EXPECT_EQ(locate("last.txt"), "");
 }
 
 // The folder of the document comes before the search path, and only it.

@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <thread>
 
 #include "core/binbuf.h"
@@ -270,10 +271,13 @@ TEST_F(OpenFiles, are_watched)
     owner->heard.clear();
     filewatcher_stop(a);
     object_free(folder);
-    tree.write("watched/a", "again");
-    tree.write("watched/b", "again");
-    serve(1300);
-    EXPECT_EQ(owner->heard, (Heard { { path, "b" } }));
+    std::filesystem::remove_all(tree.name + "/watched");      // and another folder comes in its place
+    for (auto text : { "again", "and again" }) {
+        tree.write("watched/a", text);
+        tree.write("watched/b", text);
+        serve(1700);
+        EXPECT_EQ(std::exchange(owner->heard, { }), (Heard { { path, "b" } })) << text;
+    }
     object_free(b);
     object_free(a);
     object_free(none);

@@ -41,7 +41,7 @@ bool FileIndex::read(Folder& folder)
 {
     forget_files(folder);
     m_places.erase(folder.place);
-    if (!folder.is_readable)
+    if (!folder.watch)
         folder.watch = watch_folder(folder.entry->name);
     folder.seen_renewals = folder.watch->renewals;
     Directory directory(folder.entry->name);
