@@ -228,7 +228,17 @@ TEST_F(Files, are_copied_moved_and_deleted)
     EXPECT_EQ(path_copyfolderex(a, root, "b", 1, &made, 0), 0);
     EXPECT_EQ(tree.read("b/in/two.txt"), "two");
     EXPECT_EQ(path_copyfolderex(a, root, "b", 1, &made, 0), -1);
-    EXPECT_EQ(path_copyfolderex(a, a, "itself", 1, &made, 0), -1);
+    std::filesystem::create_directory_symlink(tree.name + "/a", tree.name + "/link");
+    for (auto folder : { a, tree.path("link") })
+        EXPECT_EQ(path_copyfolderex(a, folder, "itself", 1, &made, 0), -1);
+    uint32_t date, copied = 0;
+    std::filesystem::last_write_time(tree.name + "/a/one.txt", { });
+    EXPECT_EQ(path_copyfolderex(a, root, "flat", 0, &made, 0), 0);
+    EXPECT_EQ(tree.read("flat/one.txt"), "one");
+    EXPECT_FALSE(path_fileexists("in", made));
+    path_getfilemoddate("one.txt", a, &date);
+    path_getfilemoddate("one.txt", made, &copied);
+    EXPECT_EQ(date, copied);
 
     EXPECT_EQ(path_deletefile("moved.txt", a), 0);
     EXPECT_EQ(path_deletefile("in", a), -1);
@@ -241,7 +251,8 @@ TEST_F(Files, of_the_user_are_not_deleted_by_mistake)
 {
     tree.write("home/keep", "x");
     tree.write("searched/in/keep", "x");
-    setenv("HOME", (tree.name + "/home").c_str(), 1);
+    std::filesystem::create_directory_symlink(tree.name + "/home", tree.name + "/own");
+    setenv("HOME", (tree.name + "/own").c_str(), 1);
     path_build(tree.path("searched/in"), false);
     path_setdefault(tree.path("home"));
     t_pathid root = tree.path("");
