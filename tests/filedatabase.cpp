@@ -105,8 +105,14 @@ TEST_F(UserFiles, keep_preferences)
     auto* x = kiv::make<KivObject>();
     sym::kiv->thing = x;
     // As another run has left it, with something that only a missing plug-in knows.
-    tree.write("config/Vandrel/kivpreferences.kivpref", R"({ "preferences" : { "fixwidthratio" : 1.5, "later" : 3, "foreign" : [ 1, "a b" ] } })");
+    tree.write("flat/in/deep.txt", "x");
+    tree.write("config/Vandrel/kivpreferences.kivpref", R"({ "preferences" : { "fixwidthratio" : 1.5, "later" : 3, "foreign" : [ 1, "a b" ],
+        "searchpath_3" : [ ")" + tree.name + R"(/flat", 0 ] } })");
     preferences_preload();
+    path_searchprefs();
+    t_pathid searched;
+    EXPECT_EQ(nameinpath("in", &searched), 0);
+    EXPECT_NE(nameinpath("deep.txt", &searched), 0);
     preferences_definecore(c.get());
     preferences_startup();
     EXPECT_EQ(object_attr_getfloat(x, gensym("fixwidthratio")), 1.5f);
@@ -128,7 +134,8 @@ TEST_F(UserFiles, keep_preferences)
     EXPECT_EQ(heard, 3);
 
     object_attr_setlong(x, gensym("later"), 4);
-    path_setprefstring(0, gensym("/some/folder"));
+    path_setprefstring(0, gensym("/some/folder"), true);
+    path_setprefstring(1, gensym("/another"), false);
     EXPECT_EQ(preferences_write(), 0);
     t_dictionary *file, *attributes;
     t_pathid folder;
@@ -142,7 +149,7 @@ TEST_F(UserFiles, keep_preferences)
     object_free(file);
     auto text = tree.read("config/Vandrel/kivpreferences.kivpref");
     for (auto* line : { "\"later\" : 4", "\"foreign\" : [ 1, \"a b\" ]", "\"fixwidthratio\" : 1.5",
-        "\"searchpath_1\" : \"/some/folder\"" })
+        "\"searchpath_1\" : \"/some/folder\"", "\"searchpath_2\" : [ \"/another\", 0 ]", "/flat\", 0 ]" })
         EXPECT_NE(text.find(line), std::string::npos) << line << text;
     sym::kiv->thing = nullptr;
 }

@@ -114,10 +114,10 @@ bool find_in_folders(std::string_view name, Types types, FoundFile& found)
 
 void post_list(const char* title, const t_pathlist& list)
 {
-    post("%s:", title);
+    post("%s", title);
     for (auto path : list.folders)
         if (auto* entry = path_indexlookup(path))
-            post("  %s", entry->name.c_str());
+            post(" %s", entry->name.c_str());
 }
 
 }
@@ -235,11 +235,12 @@ void path_postlists()
 {
     path_getsearchlist();
     auto& paths = search_paths();
-    post_list("startup path", paths.startup);
-    post_list("search path", paths.search);
-    post_list("help path", paths.help);
-    post_list("action path", paths.action);
-    post_list("default path", paths.default_);
+    post("-- startup paths:");
+    path_poststartuppath();
+    post_list("-- search paths:", paths.search);
+    post_list("-- help paths:", paths.help);
+    post_list("-- action paths:", paths.action);
+    post_list("-- current default paths:", paths.default_);
 }
 
 void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv)
@@ -252,10 +253,15 @@ void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom*
     if (argc < 1)
         return;
     t_symbol* folder = atom_getsym(argv);
+    search_folder(folder, with_subfolders);
+    path_setprefstring(slot, argc > 1 ? atom_getsym(argv + 1) : folder, with_subfolders);
+}
+
+void search_folder(t_symbol* folder, bool with_subfolders)
+{
     FilePlace place;
     if (*folder->name && place_of(with_slashes(folder->name), place) && place.name.empty())
         path_build(place.path, with_subfolders);
-    path_setprefstring(slot, argc > 1 ? atom_getsym(argv + 1) : folder);
 }
 
 void helppath_set(t_symbol* folder)

@@ -32,6 +32,7 @@ void path_searchlist_remove(t_pathid path, bool with_subfolders);
 void path_poststartuppath();
 void path_postlists();
 
+void search_folder(t_symbol* folder, bool with_subfolders);      // by its full name, if it is there
 void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv);
 void helppath_set(t_symbol* folder);
 
