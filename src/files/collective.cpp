@@ -71,6 +71,7 @@ bool read_entry(ByteReader& entries, const Chunks& chunks, int64_t directory, Co
     uint32_t offset = entries.big32(), length = 0;
     file.part = entries.big16();
     file.name = entries.text(entries.big16());
+    file.key = name_key(file.name);
     if (!entries.is_good() || file.part > TOP_PATCHER || !is_own_name(file.name) || offset < chunk_head_size
         || !chunks.head(offset, directory, file.type, length))
         return false;
@@ -113,20 +114,25 @@ std::vector<CollectiveFile> read_collective(t_sysfile* f)
     std::unordered_set<std::string> keys;
     for (ByteReader entries(bytes); entries.left() > 0;) {
         CollectiveFile file;
-        if (!read_entry(entries, chunks, directory, file) || !keys.insert(name_key(file.name)).second)
+        if (!read_entry(entries, chunks, directory, file) || !keys.insert(file.key).second)
             return { };
         files.push_back(std::move(file));
     }
     return files;
 }
 
-void t_collective::closed() { std::erase(open_ones, this); }
+void t_collective::closed()
+{
+    std::erase(open_ones, this);
+    if (loading == this)
+        loading = nullptr;
+}
 
 // The name itself, or completed with a suffix of the types, in their order.
 const CollectiveFile* t_collective::find(std::string_view name, Types types) const
 {
     auto with_key = [&](const std::string& key) -> const CollectiveFile* {
-        auto found = std::find_if(files.begin(), files.end(), [&](auto& f) { return name_key(f.name) == key; });
+        auto found = std::find_if(files.begin(), files.end(), [&](auto& f) { return f.key == key; });
         bool fits = found != files.end() && typelist_contains(int32_t(types.size()), types.data(), found->type);
         return fits ? &*found : nullptr;
     };
@@ -183,21 +189,22 @@ int32_t xpcoll_load(t_collective* x, int32_t argc, const t_atom* argv)
         t_collective* outer;
     } context(x);
     int32_t result = 0;
+    t_pathid path = x->path;
+    auto files = x->files;      // what is loaded may close the collective
     for (int32_t part : { LIBRARY, STARTUP_TEXT, TOP_PATCHER }) {
-        for (auto& file : std::vector(x->files)) {      // what is loaded may close the collective
+        for (auto& file : files) {
             if (file.part != part)
                 continue;
             if (part == LIBRARY) {
-                t_symbol* class_name;
                 auto plain_name = file.name.substr(0, file.name.size() - suffix_of(file.name).size());
-                class_name = gensym(plain_name.c_str());
-                result = xpcoll_loadexternal(x->path, file.name.c_str(), class_name) != 0 ? -1 : result;
+                t_symbol* class_name = gensym(plain_name.c_str());
+                result = xpcoll_loadexternal(path, file.name.c_str(), class_name) != 0 ? -1 : result;
             } else if (part == STARTUP_TEXT) {
                 auto* text = binbuf_new();
-                if (binbuf_read(text, file.name.c_str(), x->path, 0) == 0)
+                if (binbuf_read(text, file.name.c_str(), path, 0) == 0)
                     binbuf_eval(text, 0, nullptr, nullptr);
                 object_free(text);
-            } else if (auto* patcher = file_hooks.load_file(file.name.c_str(), x->path, file.type, argc, argv)) {
+            } else if (auto* patcher = file_hooks.load_file(file.name.c_str(), path, file.type, argc, argv)) {
                 object_method(patcher, gensym("frontcoll"), is_standalone && file_hooks.keeps_top_patchers_open);
             }
         }

@@ -15,8 +15,8 @@
 namespace {
 
 struct Place {
-    t_symbol* file_name;
-    t_symbol* help_name;
+    t_symbol* file_name = nullptr;
+    t_symbol* help_name = nullptr;
 };
 
 struct {
@@ -33,9 +33,13 @@ std::unordered_set<std::string> failed_files;
 void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name)
 {
     Place given { file_name, *help_name->name ? help_name : file_name };
-    auto [place, is_new] = table.places.insert_or_assign(object_name, given);
-    if (is_new)
+    auto& place = table.places[object_name];
+    if (place.file_name != file_name) {
+        if (place.file_name)
+            std::erase(table.names[place.file_name], object_name);
         table.names[file_name].push_back(object_name);
+    }
+    place = given;
 }
 
 int32_t nametab_filename(char* file_name, t_symbol* class_name)

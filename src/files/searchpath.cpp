@@ -9,6 +9,7 @@
 #include "core/classic.h"
 #include "core/hooks.h"
 #include "files/collective.h"
+#include "files/database.h"
 #include "files/hooks.h"
 #include "files/names.h"
 #include "files/objectnames.h"
@@ -206,6 +207,8 @@ void path_searchlist_remove(t_pathid path, bool with_subfolders)
 {
     std::erase_if(roots, [=](auto& root) { return root.path == path; });
     std::erase(search_paths().search.folders, path);
+    if (auto* entry = path_indexlookup(path))
+        pathcache_forgetfolder(entry->name, with_subfolders);
     if (!cache)
         return;
     cache->index.remove(path, with_subfolders);
