@@ -98,7 +98,7 @@ bool is_folder(const std::string& full_name)
 
 std::string full_name_in(t_pathid path, std::string_view name)
 {
-    if (path == 0 && (is_full_name(name) || name.starts_with('~')))
+    if (path == 0 && (is_full_name(name) || name == "~" || name.starts_with("~/")))
         return with_slashes(name);
     auto* entry = path_indexlookup(path);
     if (!entry)
