@@ -4,6 +4,7 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <mutex>
 #include <unordered_set>
 #include <utility>
 
@@ -25,6 +26,8 @@ constexpr uint32_t directory_type = kiv::file_type("dire");
 constexpr t_pathid first_path = 10, last_path = 32766;
 constexpr int64_t chunk_head_size = 8;
 
+// Files are looked for on any thread; what is in a collective never changes.
+std::mutex open_lock;
 std::vector<t_collective*> open_ones;
 t_pathid next_path = first_path;
 thread_local t_collective* loading = nullptr;
@@ -82,6 +85,7 @@ bool read_entry(ByteReader& entries, const Chunks& chunks, int64_t directory, Co
 
 t_collective* collective_of(t_pathid path)
 {
+    std::lock_guard guard(open_lock);
     auto found = std::find_if(open_ones.begin(), open_ones.end(), [=](auto* x) { return x->path == path; });
     return found == open_ones.end() ? nullptr : *found;
 }
@@ -123,9 +127,10 @@ std::vector<CollectiveFile> read_collective(t_sysfile* f)
 
 void t_collective::closed()
 {
-    std::erase(open_ones, this);
     if (loading == this)
         loading = nullptr;
+    std::lock_guard guard(open_lock);
+    std::erase(open_ones, this);
 }
 
 // The name itself, or completed with a suffix of the types, in their order.
@@ -172,7 +177,10 @@ t_collective* xpcoll_open(const char* name, t_pathid path, uint32_t, bool loads,
     x->full_name = full_name;
     x->path = next_path++;
     x->files = std::move(files);
-    open_ones.push_back(x);
+    {
+        std::lock_guard guard(open_lock);
+        open_ones.push_back(x);
+    }
     if (traces_collectives)
         for (auto& file : x->files)
             post("%s: %s, %u bytes at %u", name, file.name.c_str(), file.size, file.offset);
@@ -237,6 +245,7 @@ bool collectives_find(std::string_view name, Types types, FoundFile& found)
 {
     if (loading && find_in(loading, name, types, found))
         return true;
+    std::lock_guard guard(open_lock);
     return std::any_of(open_ones.begin(), open_ones.end(), [&](auto* x) { return find_in(x, name, types, found); });
 }
 

@@ -1,5 +1,6 @@
 #include "files/objectnames.h"
 
+#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -19,6 +20,9 @@ struct Place {
     t_symbol* help_name = nullptr;
 };
 
+// Objects are made on any thread. The lock guards all of this, and is not held while a plug-in loads.
+std::mutex lock;
+
 struct {
     std::unordered_map<t_symbol*, Place> places;
     std::unordered_map<t_symbol*, std::vector<t_symbol*>> names;      // by file
@@ -33,6 +37,7 @@ std::unordered_set<std::string> failed_files;
 void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name)
 {
     Place given { file_name, *help_name->name ? help_name : file_name };
+    std::lock_guard guard(lock);
     auto& place = table.places[object_name];
     if (place.file_name != file_name) {
         if (place.file_name)
@@ -44,6 +49,7 @@ void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name
 
 int32_t nametab_filename(char* file_name, t_symbol* class_name)
 {
+    std::lock_guard guard(lock);
     auto found = table.places.find(class_name);
     bool is_known = found != table.places.end();
     put_name(file_name, is_known ? found->second.file_name->name : class_name->name, 512);
@@ -59,6 +65,7 @@ void nametab_namefromfilename(const char* file_name, t_symbol** class_name)
 
 int32_t nametab_helpname(t_symbol* name, char* help_name)
 {
+    std::lock_guard guard(lock);
     auto found = table.places.find(name);
     bool is_known = found != table.places.end();
     put_name(help_name, is_known ? found->second.help_name->name : "", 512);
@@ -67,8 +74,21 @@ int32_t nametab_helpname(t_symbol* name, char* help_name)
 
 int32_t nametab_namesforfile(t_symbol* file_name)
 {
+    std::lock_guard guard(lock);
     auto found = table.names.find(file_name);
     return found == table.names.end() ? 0 : int32_t(found->second.size());
+}
+
+static bool has_failed(const std::string& file)
+{
+    std::lock_guard guard(lock);
+    return failed_files.contains(file);
+}
+
+static void forget_failed_files()
+{
+    std::lock_guard guard(lock);
+    failed_files.clear();
 }
 
 bool load_class_from_file(t_symbol* class_name)
@@ -82,11 +102,14 @@ bool load_class_from_file(t_symbol* class_name)
     if (is_collective(path))
         return xpcoll_loadexternal(path, name, class_name) == 0;
     auto full_name = full_name_in(path, name);
-    if (failed_files.contains(full_name))
+    if (has_failed(full_name))
         return false;
     if (load_plugin(full_name.c_str(), class_name, path))
         return true;
-    failed_files.insert(full_name);
-    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
+    {
+        std::lock_guard guard(lock);
+        failed_files.insert(full_name);
+    }
+    hooks.call_later(nullptr, reinterpret_cast<t_method>(forget_failed_files), nullptr, 0, nullptr);
     return false;
 }
