@@ -20,7 +20,7 @@ struct Place {
     t_symbol* help_name = nullptr;
 };
 
-// Objects are made on any thread. The lock guards all of this, and is not held while a plug-in loads.
+// Objects are made on any thread. This guards all that follows, and is not held while a plug-in loads.
 std::mutex lock;
 
 struct {
@@ -30,7 +30,27 @@ struct {
 
 // Plug-ins that could not be loaded, until the main thread's next service: a patcher with many boxes of a class that is
 // broken tries the file, and complains, once.
-std::unordered_set<std::string> failed_files;
+class FailedFiles {
+public:
+    bool contains(const std::string& name)
+    {
+        std::lock_guard guard(lock);
+        return m_names.contains(name);
+    }
+    void insert(const std::string& name)
+    {
+        std::lock_guard guard(lock);
+        m_names.insert(name);
+    }
+    void clear()
+    {
+        std::lock_guard guard(lock);
+        m_names.clear();
+    }
+
+private:
+    std::unordered_set<std::string> m_names;
+} failed_files;
 
 }
 
@@ -79,18 +99,6 @@ int32_t nametab_namesforfile(t_symbol* file_name)
     return found == table.names.end() ? 0 : int32_t(found->second.size());
 }
 
-static bool has_failed(const std::string& file)
-{
-    std::lock_guard guard(lock);
-    return failed_files.contains(file);
-}
-
-static void forget_failed_files()
-{
-    std::lock_guard guard(lock);
-    failed_files.clear();
-}
-
 bool load_class_from_file(t_symbol* class_name)
 {
     constexpr uint32_t plugin[] = { kiv::file_type("iLaF") };
@@ -102,14 +110,11 @@ bool load_class_from_file(t_symbol* class_name)
     if (is_collective(path))
         return xpcoll_loadexternal(path, name, class_name) == 0;
     auto full_name = full_name_in(path, name);
-    if (has_failed(full_name))
+    if (failed_files.contains(full_name))
         return false;
     if (load_plugin(full_name.c_str(), class_name, path))
         return true;
-    {
-        std::lock_guard guard(lock);
-        failed_files.insert(full_name);
-    }
-    hooks.call_later(nullptr, reinterpret_cast<t_method>(forget_failed_files), nullptr, 0, nullptr);
+    failed_files.insert(full_name);
+    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
     return false;
 }
