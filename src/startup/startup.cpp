@@ -21,6 +21,7 @@
 #include "objects/loadbang.h"
 #include "patcher/box.h"
 #include "patcher/patchline.h"
+#include "objects/objects.h"
 #include "system/system.h"
 
 namespace {
@@ -88,6 +89,8 @@ constexpr Step steps[] = {
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
     { "jpatcher_api_init", jpatcher_api_init },
+    { "obj2_init", done<operators_initclass> },
+    { "internals_initclass", done<internals_initclass> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
