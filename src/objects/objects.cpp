@@ -8,6 +8,8 @@ constexpr void (*set_ups[])() {
     numbers_initclass,
     gates_initclass,
     bag_initclass,
+    expr_initclass,
+    if_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {

@@ -8,3 +8,5 @@ void operators_initclass();
 void numbers_initclass();      // int, float, accum, abs, change
 void gates_initclass();        // gate, switch, bangbang, active
 void bag_initclass();
+void expr_initclass();
+void if_initclass();
