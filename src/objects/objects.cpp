@@ -9,7 +9,9 @@ constexpr void (*set_ups[])() {
     gates_initclass,
     bag_initclass,
     expr_initclass,
+    follow_initclass,
     if_initclass,
+    seq_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {

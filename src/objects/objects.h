@@ -10,3 +10,5 @@ void gates_initclass();        // gate, switch, bangbang, active
 void bag_initclass();
 void expr_initclass();
 void if_initclass();
+void seq_initclass();
+void follow_initclass();
