@@ -21,6 +21,7 @@
 #include "objects/loadbang.h"
 #include "patcher/box.h"
 #include "patcher/patchline.h"
+#include "objects/kivpcre.h"
 #include "objects/objects.h"
 #include "system/system.h"
 
@@ -82,6 +83,7 @@ constexpr Step steps[] = {
     { "m_obj_init", done<make_object_maker> },
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
+    { "kivpcre_init", done<kivpcre_init> },
     { "sched_init", done<sched_init> },
     { "path_buildcache", done<path_buildcache> },
     { "eventreporter_init", done<eventreporter_init> },
