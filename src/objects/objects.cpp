@@ -11,6 +11,10 @@ constexpr void (*set_ups[])() {
     trigger_initclass,
     pack_initclass,
     route_initclass,
+    expr_initclass,
+    follow_initclass,
+    if_initclass,
+    seq_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {

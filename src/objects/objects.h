@@ -11,3 +11,7 @@ void bag_initclass();
 void trigger_initclass();      // trigger, unpack
 void pack_initclass();
 void route_initclass();        // route, messfilt, select
+void expr_initclass();
+void if_initclass();
+void seq_initclass();
+void follow_initclass();

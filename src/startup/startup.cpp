@@ -20,9 +20,11 @@
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
-    { "obj2_init", done<operators_initclass> },
-    { "jpatcher_api_init", jpatcher_api_init },
-    { "internals_initclass", done<internals_initclass> },
+#include "objects/kivpcre.h"
+#include "objects/loadbang.h"
+#include "objects/objects.h"
+#include "patcher/box.h"
+#include "patcher/patchline.h"
 #include "system/system.h"
 
 namespace {
@@ -83,6 +85,7 @@ constexpr Step steps[] = {
     { "m_obj_init", done<make_object_maker> },
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
+    { "kivpcre_init", done<kivpcre_init> },
     { "sched_init", done<sched_init> },
     { "boxcolor_init", done<boxcolor_init> },
     { "path_buildcache", done<path_buildcache> },
