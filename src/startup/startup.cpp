@@ -1,5 +1,6 @@
 #include "startup/startup.h"
 
+#include <kiv/itm.h>
 #include <kiv/post.h>
 
 #include "app/eventpump.h"
@@ -59,6 +60,7 @@ constexpr Step steps[] = {
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
     { "sched_init", done<sched_init> },
+    { "itm_initclass", done<itm_initclass> },
     { "path_buildcache", done<path_buildcache> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
