@@ -486,6 +486,17 @@ TEST_F(Attributes, OfAttributesAreSharedUntilOneIsAdded)
     EXPECT_EQ(object_attr_addattr_parse(thing, gensym("nowhere"), "label", sym::symbol, 0, ""), -1);
 }
 
+TEST_F(Attributes, AreDescribedToUsers)
+{
+    class_attr_describe(object_class(thing), "full",
+        { .label = "All of It", .style = "enum", .choices = "left \"far right\" 3", .default_value = "1 2", .marks = "save basic" });
+    auto* a = object_attr_get(thing, gensym("full"));
+    for (auto [name, told] : { std::pair("label", "\"All of It\""), { "style", "enum" }, { "enumvals", "left \"far right\" 3" },
+             { "default", "1 2" }, { "save", "1" }, { "basic", "1" } })
+        EXPECT_EQ(value(a, name), told) << name;
+    EXPECT_EQ(object_attr_get(a, sym::category), nullptr);
+}
+
 // ---- among arguments and in dictionaries ---------------------------------------------------------------------------------
 
 TEST_F(Attributes, OrdinaryArgumentsEndAtTheFirst)

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <kiv/box.h>
+#include <kiv/path.h>
 #include <kiv/post.h>
 
 #include <filesystem>
@@ -94,4 +95,14 @@ TEST_F(Classic, ObjectMakerCallsConstructorsByTheirNames)
     object_free(x);
     EXPECT_EQ(newinstance(gensym("vnothing"), 0, nullptr), nullptr);
     EXPECT_EQ(posted(), Texts { "doesn't understand \"vnothing\"" });
+}
+
+TEST_F(Classic, OldCallsStillAnswer)
+{
+    auto former = path_getdefault();
+    path_setdefault(path_gettempfolder());
+    EXPECT_EQ(defvolume(), path_gettempfolder());
+    path_setdefault(former);
+    EXPECT_EQ(force_install(), 0);
+    EXPECT_EQ(posted(), Texts { "force_install: no longer supported" });
 }

@@ -6,6 +6,7 @@
 #include <kiv/memory.h>
 
 #include <cstring>
+#include <filesystem>
 #include <thread>
 
 #include "core/atom.h"
@@ -13,6 +14,8 @@
 #include "core/atomtext.h"
 #include "core/hooks.h"
 #include "core/symbols.h"
+#include "files/hooks.h"
+#include "filetree.h"
 #include "objects/dict.h"
 #include "probe.h"
 #include "support.h"
@@ -219,6 +222,99 @@ TEST_F(DictObject, is_saved_with_its_box)
     sysmem_freeptr(argv);
     object_free(restored);
     object_free(box);
+}
+
+// ---- files -------------------------------------------------------------------------------------------------------
+TEST_F(DictObject, reads_and_writes_files)
+{
+    FileTree tree;
+    std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "yaml.kve", tree.name + "/yaml.kve");
+    auto former = path_getdefault();
+    path_setdefault(tree.path(""));
+    object_attach_byptr_register(Listener::make("listener"), x, sym::nobox);
+
+    send(x, "replace a::b 1 2");
+    EXPECT_EQ(send(x, "write data; export data.yml"), "");
+    EXPECT_EQ(send(x, "clear; read data"), "listener hears modified\nlistener hears modified\n");
+    EXPECT_EQ(contents(x), "a : { b : 1 2 }");
+    EXPECT_NE(tree.read("data.json").find("\"b\" : [ 1, 2 ]"), std::string::npos);
+    EXPECT_EQ(tree.read("data.yml"), "a:\n  b: [1, 2]\n");
+    tree.write("data.yml", "c: text\n");
+    EXPECT_EQ(send(x, "import data.yml"), "listener hears modified\n");
+    EXPECT_EQ(contents(x), "c : text");
+    auto* filled = make("dict", "filled data @embed 1");
+    EXPECT_EQ(contents(filled), "a : { b : 1 2 }");
+    object_free(filled);
+
+    tree.write("broken.json", "{");
+    EXPECT_EQ(send(x, "read missing; read broken"), "file not found: missing\ncannot read dictionary: -1\n");
+    EXPECT_EQ(send(x, "write no/such/folder.yaml"), "error -1 writing no/such/folder.yaml\n");
+    EXPECT_EQ(contents(x), "c : text");
+
+    // Without a name the user is asked.
+    EXPECT_EQ(send(x, "read; write"), "");
+    static std::string asked, answer;
+    auto ask = std::exchange(file_hooks.ask_for_file, [](const FileQuestion& question, std::string& choice) {
+        asked = question.prompt;
+        choice = answer;
+        return true;
+    });
+    answer = tree.name + "/chosen.yaml";
+    EXPECT_EQ(send(x, "write"), "");
+    EXPECT_EQ(asked, "Export as file...");
+    EXPECT_EQ(tree.read("chosen.yaml"), "c: text\n");
+    EXPECT_EQ(send(x, "clear; read"), "listener hears modified\nlistener hears modified\n");
+    EXPECT_EQ(contents(x), "c : text");
+
+    // It may be gone before the user has chosen.
+    static t_object* dying;
+    file_hooks.ask_for_file = [](const FileQuestion&, std::string& choice) {
+        object_free(dying);
+        choice = answer;
+        return true;
+    };
+    for (auto* message : { "read", "write" }) {
+        dying = make("dict", "dying");
+        EXPECT_EQ(send(dying, message), "");
+    }
+    EXPECT_EQ(tree.read("chosen.yaml"), "c: text\n");
+    file_hooks.ask_for_file = ask;
+
+    auto* wrap = make("dictwrap", "one");
+    t_atom name = as_atom(gensym("wrapped")), result;
+    EXPECT_EQ(object_method_typed(wrap, gensym("export_json"), 1, &name, &result), 0);
+    EXPECT_EQ(object_method_typed(wrap, gensym("import_json"), 1, &name, &result), 0);
+    EXPECT_NE(tree.read("wrapped.json"), "");
+    name = as_atom(gensym("missing"));
+    EXPECT_EQ(object_method_typed(wrap, gensym("import_json"), 1, &name, &result), -1);
+    object_free(wrap);
+    path_setdefault(former);
+}
+
+TEST(DictFiles, have_the_suffix_of_their_type)
+{
+    constexpr uint32_t json = kiv::file_type("JSON"), yaml = kiv::file_type("YAML"), text = kiv::file_type("TEXT");
+    struct {
+        const char* name;
+        uint32_t type;
+        const char* fixed;
+        uint32_t fixed_type;
+    } cases[] = {
+        { "data", 0, "data.json", json },
+        { "data.yml", 0, "data.yml", yaml },
+        { "data.YAML", 0, "data.YAML.json", json },
+        { "data.json", yaml, "data.json.yaml", yaml },
+        { "data.yaml", json, "data.yaml.json", json },
+        { "v1.2/data", 0, "v1.2/data.json", json },
+        { "data", text, "data", text },
+    };
+    for (auto& c : cases) {
+        char name[2048];
+        strcpy(name, c.name);
+        dictfile_fixname(name, &c.type);
+        EXPECT_STREQ(name, c.fixed);
+        EXPECT_EQ(c.type, c.fixed_type) << c.name;
+    }
 }
 
 // ---- collections -------------------------------------------------------------------------------------------------

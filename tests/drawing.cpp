@@ -456,6 +456,10 @@ TEST_F(Drawing, a_rectangle_looks_the_same_alone_and_among_others)
 
 TEST_F(Drawing, every_font_name_finds_a_typeface)
 {
+    EXPECT_TRUE(jfont_isarial("Arial"));
+    EXPECT_FALSE(jfont_isarial("Arial Black"));
+    jfont_cachedefaultfontname();
+    EXPECT_EQ(default_font_name, juce::Font::getDefaultSansSerifFontName());
     for (const char* name : { "Arial", "Lucida Sans", "Tahoma", "No Such Font", "", "<Monospaced>" }) {
         auto* font = jfont_create(name, 0, 0, 20);
         double width = 0, height = 0;

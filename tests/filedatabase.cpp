@@ -1,6 +1,7 @@
 #include "files/database.h"
 
 #include <gtest/gtest.h>
+#include <kiv/font.h>
 #include <kiv/preferences.h>
 
 #include <filesystem>
@@ -109,12 +110,18 @@ TEST_F(UserFiles, keep_preferences)
     preferences_definecore(c.get());
     preferences_startup();
     EXPECT_EQ(object_attr_getfloat(x, gensym("fixwidthratio")), 1.5f);
+    EXPECT_STREQ(object_attr_getsym(class_attr_get(c.get(), gensym("fixwidthratio")), sym::label)->name, "Fix Width Ratio");
     EXPECT_EQ(preferences_getlong("snaptoobjectsdefault"), 1);
     EXPECT_EQ(preferences_getlong("nosuchthing"), 0);
+    for (int is_native : { 1, 0 }) {
+        object_attr_setlong(x, gensym("nativetextrendering"), is_native);
+        EXPECT_EQ(jgraphics_system_canantialiastexttotransparentbg(), !is_native);
+    }
     EXPECT_EQ(object_attr_getfloat(x, gensym("setslop")), 25);
     object_attr_setfloat(x, gensym("setslop"), 12);
     object_attr_setfloat(x, gensym("setslop"), -1);
     EXPECT_EQ(object_attr_getfloat(x, gensym("setslop")), 12);
+    object_attr_setfloat(x, gensym("setslop"), 25);
     EXPECT_EQ(preferences_getlong("setpollthrottle"), 30);
     preferences_defineoption("later", "Later", "Tests", &option, [](int32_t value) { heard = value; }, 0);
     EXPECT_EQ(option, 3);

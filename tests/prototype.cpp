@@ -64,12 +64,12 @@ protected:
         if (std::exchange(is_there, true))
             return;
         kiv::Class<Lamp> c("lamp", sym::nobox);
-        c.attribute<&Lamp::color>("color").attribute<&Lamp::size>("size").attribute<&Lamp::on>("on");
-        c.raw("stdargs", &Lamp::take_arguments);
-        class_attr_addattr_parse(c.get(), gensym("color"), "style", sym::symbol, 0, "rgba");
-        class_attr_addattr_parse(c.get(), gensym("color"), "default", sym::float32, 0, "0.5 0.5 0.5 1.");
-        class_attr_addattr_parse(c.get(), gensym("on"), "style", sym::symbol, 0, "onoff");
-        class_attr_addattr_parse(c.get(), gensym("on"), "defaultname", sym::long_, 0, "1");
+        c.attribute<&Lamp::color>("color")
+            .about({ .style = "rgba", .default_value = "0.5 0.5 0.5 1." })
+            .attribute<&Lamp::size>("size")
+            .attribute<&Lamp::on>("on")
+            .about({ .style = "onoff", .user_default = "1" })
+            .raw("stdargs", &Lamp::take_arguments);
         c.get()->flags |= CLASS_FLAG_DICTIONARY | CLASS_FLAG_UI;
     }
 

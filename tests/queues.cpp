@@ -238,7 +238,7 @@ TEST_F(Queues, AreServedWithTheClocks)
 TEST_F(Queues, StopTheSchedulerWhenTheUserAsks)
 {
     static std::string shown;
-    auto alert = std::exchange(hooks.alert, [](const char* text) { shown += text; });
+    auto alert = std::exchange(hooks.alert, [](const char* text) { shown += is_scheduler_stopped ? text : "too early"; });
     auto* x = kiv::make<Queued>("x");
     auto* c = clock_new(x, kiv::method<&Queued::run>);
     clock_delay(c, 0);

@@ -113,6 +113,19 @@ TEST_F(Relays, DeliverWhenTheListenersTimeHasCome)
     EXPECT_EQ("later2 later3 later4 ", heard);
     EXPECT_EQ(5, done_count);
 
+    std::thread([&] {
+        for (double time : { 5000, 1020, 1020 }) {      // the time was set back in between
+            scheduler_settime(main_scheduler, time);
+            send_int(relay, int32_t(time), main_scheduler);
+        }
+    }).join();
+    heard.clear();
+    scheduler_run(other, 1020);
+    EXPECT_EQ("later1020 later1020 ", heard);
+    scheduler_run(other, 5000);
+    EXPECT_EQ("later1020 later1020 later5000 ", heard);
+    done_count = 5;
+
     std::thread([&] { send_int(relay, 6, main_scheduler); }).join();
     through_remove(other, relay, later);      // with its message
     object_collect();

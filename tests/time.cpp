@@ -185,6 +185,7 @@ TEST_F(Schedulers, LetAClockFreeAnything)
         neighbour->clock.delay(0);      // it is too late for that
         object_free(x);
         x->clock.delay(0);
+        clock_delay(clock_new(x, kiv::method<&Timed::tick>), 0);
     };
     x->clock.delay(1);
     neighbour->clock.delay(1);
@@ -261,6 +262,9 @@ TEST_F(Schedulers, HaveTheirOwnTime)
     double time = 0;
     scheduler_gettime(own, &time);
     EXPECT_EQ(now, time);
+    sched_tick(now + 1);
+    scheduler_gettime(own, &time);
+    EXPECT_EQ(now, time);      // it stands still until it is run
     scheduler_settime(own, 100);
 
     auto* patcher = kiv::make<Timed>("patcher");
@@ -269,6 +273,9 @@ TEST_F(Schedulers, HaveTheirOwnTime)
     object_obex_storeflags(x, sym::hash_P, patcher, OBJPTR_KEEP);
     EXPECT_EQ(own, scheduler_fromobject(x));
     EXPECT_EQ(main_scheduler, scheduler_fromobject(&time));
+    auto* misled = kiv::make<Timed>("misled");      // by a scheduler that went and whose memory another object has taken
+    object_obex_storeflags(misled, sym::hash_S, x, OBJPTR_KEEP);
+    EXPECT_EQ(main_scheduler, scheduler_fromobject(misled));
     auto* c = clock_new(x, kiv::method<&Timed::tick>);
     auto fires_at = [&](double time) {
         heard.clear();

@@ -14,6 +14,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <mutex>
 #include <semaphore>
 #include <sstream>
@@ -351,6 +352,11 @@ TEST_F(Work, RemembersTheLatest)
     EXPECT_EQ("abd", items());
     fifo_clear(fifo);
     EXPECT_EQ("", items());
+    int32_t count = 5;
+    void** none;
+    fifo_getitems(fifo, &count, &none);
+    EXPECT_EQ(0, count);
+    EXPECT_FALSE(none);
     object_free(fifo);
 }
 
@@ -361,9 +367,15 @@ public:
         *link = &static_cast<Client*>(client)->link;
         return **link;
     }
-    template<char What> void hear(void* server, t_word argument) { heard += What + std::to_string(server != nullptr) + std::to_string(argument) + " "; }
+    template<char What> void hear(void* server, t_word argument)
+    {
+        heard += What + std::to_string(server != nullptr) + std::to_string(argument) + " ";
+        if (What == 'f' && action)
+            action();
+    }
     void* link;
     std::string heard;
+    std::function<void()> action;
 };
 
 TEST_F(Work, ConnectsServersAndClients)
@@ -383,6 +395,14 @@ TEST_F(Work, ConnectsServersAndClients)
     connection_send(server, name, gensym("message"), 7);
     EXPECT_EQ("n10 m15 ", a->heard);
     EXPECT_EQ("m15 f10 ", b->heard);
+
+    connection_client(a, name, gensym("test.client"), Client::next);
+    connection_server(server, name);
+    a->heard = b->heard = "";
+    b->action = [&] { connection_delete(a, name), connection_delete(b, name), connection_delete(server, name); };
+    connection_server(a, name);
+    EXPECT_EQ("f10 ", b->heard);
+    EXPECT_EQ("", a->heard);      // had gone before its turn
     for (auto* x : { server, a, b })
         object_free(x);
 }

@@ -28,12 +28,29 @@
 #include <span>
 #include <type_traits>
 
+namespace kiv {
+
+// What users and documents learn of an attribute; whatever is left out is not told. Labels, categories and choices are
+// translated. Values are written as one types them: "0.5 0.5 0.5 1."
+struct About {
+    const char* label = nullptr;
+    const char* category = nullptr;
+    const char* style = nullptr;              // how it is edited: "onoff", "rgba", "enumindex" ...
+    const char* choices = nullptr;            // for the styles "enum" and "enumindex"
+    const char* default_value = nullptr;
+    const char* user_default = nullptr;       // the same, but the user may have set another
+    const char* marks = nullptr;              // words such as "save" (with the box), "basic", "paint" and "invisible"
+};
+
+}
+
 KIV_BEGIN
 // For this layer: `closed` (or null) is called when an object is freed, `destroy` when nobody can be using it any more.
 void class_setdestructor(t_class* c, void (*closed)(void* x), void (*destroy)(void* x)) noexcept;
 // For it too: what outlets call for "bang", "int", "float" or "list" in place of the method, since they read no result. So a
 // method that ends with a send leaves nothing on the stack, and long chains of boxes stay quick.
 void class_setoutletmethod(t_class* c, t_method function, const char* selector) noexcept;
+void class_attr_describe(t_class* c, const char* attribute, const kiv::About& about) noexcept;
 KIV_END
 
 namespace kiv {
@@ -104,7 +121,7 @@ public:
         void (*closed)(void*) = nullptr;
         if constexpr (requires(T& x) { x.closed(); })
             closed = [](void* x) { self(x)->closed(); };
-        class_setdestructor(m_class, closed, [](void* x) { self(x)->~T(); });
+        class_setdestructor(m_class, closed, destroy);
     }
     ~Class() { class_register(m_space, m_class); }
     Class(const Class&) = delete;
@@ -141,6 +158,7 @@ public:
                 setter, 0, offset(Member)));
         else
             class_addattr(m_class, attr_offset_new(name, Field<Element>::type(), flags, getter, setter, offset(Member)));
+        m_attribute = name;
         return *this;
     }
     template<auto Member, auto Count> Class& counted_attribute(const char* name, int32_t flags = 0)
@@ -148,15 +166,33 @@ public:
         using Value = std::remove_reference_t<decltype(std::declval<T&>().*Member)>;
         class_addattr(m_class, attr_offset_array_new(name, Field<std::remove_extent_t<Value>>::type(), std::extent_v<Value>,
             flags, nullptr, nullptr, offset(Count), offset(Member)));
+        m_attribute = name;
+        return *this;
+    }
+
+    // Describes the attribute declared last, or another one that the class has:
+    // attribute<&Lamp::on>("on").about({ .label = "Light", .style = "onoff", .marks = "basic save" })
+    Class& about(const About& about) { return this->about(m_attribute, about); }
+    Class& about(const char* attribute, const About& about)
+    {
+        class_attr_describe(m_class, attribute, about);
         return *this;
     }
 
     t_class* get() const { return m_class; }
 
-private:
-    template<class...> struct Types { };
+protected:
+    Class(t_class* made, t_symbol* name_space)
+        : m_class(class_of<T> = made)
+        , m_space(name_space)
+    {
+    }
 
     static T* self(void* x) { return static_cast<T*>(static_cast<t_object*>(x)); }
+    static void destroy(void* x) { self(x)->~T(); }
+
+private:
+    template<class...> struct Types { };
 
     template<class Member> static int32_t offset(Member member)
     {
@@ -269,6 +305,7 @@ private:
 
     t_class* m_class;
     t_symbol* m_space;
+    const char* m_attribute = "";
 };
 
 }

@@ -29,6 +29,7 @@ void jfont_text_measuretext_wrapped(const t_jfont* f, const char* text, double w
 
 int32_t jfont_getfontlist(int32_t* count, t_symbol*** list) noexcept;      // the caller frees it with sysmem_freeptr
 double jgraphics_getfontscale(void) noexcept;
+int32_t jgraphics_system_canantialiastexttotransparentbg(void) noexcept;      // unless the user prefers native text
 
 // The font that a box's attributes describe.
 t_jfont* jbox_createfont(void* box) noexcept;

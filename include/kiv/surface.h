@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kiv/geometry.h>
+#include <kiv/path.h>
 
 typedef struct t_jsurface t_jsurface;
 typedef struct t_jpath t_jpath;
@@ -27,6 +28,10 @@ KIV_BEGIN
 t_jsurface* jgraphics_image_surface_create(int32_t format, int32_t width, int32_t height) noexcept;
 t_jsurface* jgraphics_image_surface_create_from_filedata(const void* data, size_t size) noexcept;
 t_jsurface* jgraphics_image_surface_create_from_resource(const t_resource* module, const char* name) noexcept;
+
+// From a file, always with alpha. The second answers the same surface, counted once more, as long as somebody holds it.
+t_jsurface* jgraphics_image_surface_create_from_file(const char* name, t_pathid path) noexcept;
+t_jsurface* jgraphics_image_surface_create_referenced(const char* name, t_pathid path) noexcept;
 
 // Over the caller's own pixels, in use until `release` is called. Where lines go upwards, rowbytes is below 0.
 t_jsurface* jgraphics_image_surface_create_for_data(void* data, int32_t format, int32_t width, int32_t height,
@@ -58,6 +63,9 @@ void jgraphics_image_surface_scroll(t_jsurface* s, int32_t x, int32_t y, int32_t
 
 void jgraphics_surface_get_device_offset(const t_jsurface* s, double* x, double* y) noexcept;
 void jgraphics_surface_set_device_offset(t_jsurface* s, double x, double y) noexcept;
+
+// 0, or -1 when the file could not be written; an old one is then as it was. With dpi above 0 it tells how large it is.
+int32_t jgraphics_image_surface_writepng(const t_jsurface* s, const char* name, t_pathid path, int32_t dpi) noexcept;
 
 enum { SURFACE_FILE_PNG, SURFACE_FILE_JPEG };
 

@@ -8,6 +8,7 @@ typedef struct t_jsvg t_jsvg;
 KIV_BEGIN
 
 // Null when it is no XML.
+t_jsvg* jsvg_create_from_file(const char* name, t_pathid path) noexcept;
 t_jsvg* jsvg_create_from_xmlstring(const char* text) noexcept;
 t_jsvg* jsvg_create_from_resource(const t_resource* module, const char* name) noexcept;
 void jsvg_destroy(t_jsvg* svg) noexcept;

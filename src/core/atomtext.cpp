@@ -338,22 +338,12 @@ void append_quoted(std::string& text, std::string_view name)
     text += '"';
 }
 
-// Most names are written as they are, whatever the flags.
-bool append_plain(std::string& text, const char* name)
-{
-    if (!*name || is(*name, LEADER))
-        return false;
-    size_t length = std::strcspn(name, " \t\n\v\f\r,;\\\"");
-    if (name[length])
-        return false;
-    text.append(name, length);
-    return true;
-}
-
 void append_symbol(std::string& text, const t_symbol* s, int flags)
 {
-    if (append_plain(text, name_of(s)))
+    if (auto plain = plain_text_of(s); !plain.empty()) {      // most names
+        text += plain;
         return;
+    }
     std::string_view name = name_of(s);
     t_atom number;
     if (name.empty() || contains(name, SPACE) || read_number(name, number))

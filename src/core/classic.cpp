@@ -179,3 +179,9 @@ void* symobject_new(t_symbol* s) noexcept { return kiv::make<SymbolObject>(s ? s
 t_word symobject_linklist_match(void* x, void* s) noexcept { return static_cast<SymbolObject*>(x)->symbol == s; }
 
 int16_t kivversion() noexcept { return is_standalone ? 0x4613 : 0x0613; }
+
+int32_t force_install() noexcept
+{
+    post_bug("force_install: no longer supported");
+    return 0;
+}

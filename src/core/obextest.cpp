@@ -113,11 +113,6 @@ void describe_method(t_class* c, const char* selector, const char* name)
     object_addattr_parse(class_getmethod_object(c, gensym(selector)), name, sym::long_, 0, "1");
 }
 
-void describe_attribute(t_class* c, const char* attribute, const char* name, t_symbol* type, const char* value)
-{
-    class_attr_addattr_parse(c, gensym(attribute), name, type, 0, value);
-}
-
 void describe_following_attributes(t_class* c, const char* name, const char* value)
 {
     class_sticky(c, sym::sticky_attr, gensym(name), attribute_new_parse(name, sym::symbol, 0, value));
@@ -148,19 +143,15 @@ void Tester::set_up()
     describe_following_attributes(c, "anotherthing", "\"so damn sticky\"");
     describe_following_attributes(c, "category", "group1");
     tester.attribute<&Tester::m_char>("attrchar", 0, reinterpret_cast<t_method>(get_char), reinterpret_cast<t_method>(set_char))
-        .attribute<&Tester::m_int>("attrint");
+        .about({ .default_value = "5", .marks = "save" })
+        .attribute<&Tester::m_int>("attrint")
+        .about({ .marks = "save" });
     describe_following_attributes(c, "category", "group2");
-    tester.attribute<&Tester::m_float>("attrfloat").attribute<&Tester::m_symbol>("attrsym");
+    tester.attribute<&Tester::m_float>("attrfloat").about({ .default_value = "27." }).attribute<&Tester::m_symbol>("attrsym");
     class_sticky_clear(c, sym::sticky_attr, gensym("category"));
     tester.counted_attribute<&Tester::m_ints, &Tester::m_int_count>("attrintarray");
     class_sticky_clear(c, sym::sticky_attr, gensym("all"));
-    tester.counted_attribute<&Tester::m_atoms, &Tester::m_atom_count>("attratomarray");
-
-    describe_attribute(c, "attrchar", "default", sym::atom, "5");
-    describe_attribute(c, "attrchar", "save", sym::long_, "1");
-    describe_attribute(c, "attrint", "save", sym::long_, "1");
-    describe_attribute(c, "attrfloat", "default", sym::atom, "27.");
-    describe_attribute(c, "attratomarray", "default", sym::atom, "wacky 2 39. stuff");
+    tester.counted_attribute<&Tester::m_atoms, &Tester::m_atom_count>("attratomarray").about({ .default_value = "wacky 2 39. stuff" });
     const double doubles[] = { 0.5, 1.5 };
     class_attr_addattr_format(c, gensym("attratomarray"), "squigglestuff", sym::atom, 0, "cDsp", 74, 2, doubles, sym::symbol,
         "some more text");

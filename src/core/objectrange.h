@@ -16,6 +16,9 @@ extern Range object_range;
         && __atomic_load_n(&static_cast<const t_object*>(word)->magic, __ATOMIC_RELAXED) == OBJECT_MAGIC;
 }
 
+// Whether an object lived there that has been freed.
+inline bool is_gone(const void* word) { return object_range.contains(word) && !is_object(word); }
+
 // Memory for an object of this size, or null. It is not cleared, but its magic is 0: whoever fills it in writes that last.
 t_object* take_object_memory(size_t size);
 void give_back_object_memory(t_object* object, size_t size);

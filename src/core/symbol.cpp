@@ -35,82 +35,87 @@ namespace {
 
 constexpr size_t longest_name = 32767;
 
-// Whether a name is this text: one that ends with a NUL, which is quicker, or one that has none.
-auto same_as(const char* text)
+// A symbol made while the program runs, with its text right behind it, so that a look-up touches little memory.
+struct Record {
+    t_symbol symbol;
+    uint32_t number;      // in the order of making
+    uint32_t length : 31;
+    uint32_t is_plain : 1;
+    char text[];
+};
+
+bool is_plain(std::string_view text)
 {
-    return [=](const char* name) { return std::strcmp(name, text) == 0; };
-}
-auto same_as(std::string_view text)
-{
-    return [=](const char* name) { return std::strncmp(name, text.data(), text.size()) == 0 && name[text.size()] == 0; };
+    constexpr std::string_view leaders = "-.$0123456789", marks = " \t\n\v\f\r,;\\\"";
+    return !text.empty() && leaders.find(text[0]) == text.npos && text.find_first_of(marks) == text.npos;
 }
 
 // All symbols by their texts: open addressing in a power of two that is at most half full. A slot holds the upper half of
-// the text's hash and the symbol's number plus 1, so a look-up reads one slot and one name, and needs no lock. Only who
-// holds the lock writes: the name first, then the record, the slot last.
+// the text's hash and the symbol's place plus 1, so a look-up reads one slot and one record, and needs no lock. Only who
+// holds the lock writes: the record first, the slot last.
 class SymbolTable {
 public:
-    t_symbol* find(uint64_t hash, auto is_wanted) const
+    t_symbol* find(std::string_view text, uint64_t hash) const
     {
         const auto* slots = m_slots.load(std::memory_order_acquire);
         for (size_t i = hash & slots->mask;; i = (i + 1) & slots->mask) {
             uint64_t slot = slots->at[i].load(std::memory_order_acquire);
             if (slot == 0)
                 return nullptr;
-            if (slot >> 32 != hash >> 32)
-                continue;
-            auto* s = symbol(uint32_t(slot) - 1);
-            if (is_wanted(s->name))
-                return s;
+            if (slot >> 32 == hash >> 32 && text_at(uint32_t(slot) - 1) == text)
+                return symbol_at(uint32_t(slot) - 1);
         }
     }
 
     t_symbol* add(std::string_view text, uint64_t hash)
     {
-        if (m_count == m_opened && !open_records())
+        size_t size = (sizeof(Record) + text.size() + 1 + unit - 1) / unit * unit;
+        if (m_left < size && !open_records(size))
             return nullptr;
-        const char* name = store_name(text);
-        if (!name)
-            return nullptr;
-        auto* s = new (symbol(m_count)) t_symbol { name, nullptr };
-        enter(hash);
-        return s;
+        auto* record = reinterpret_cast<Record*>(m_next);
+        record->number = uint32_t(m_count);
+        record->length = uint32_t(text.size());
+        record->is_plain = is_plain(text);
+        std::memcpy(record->text, text.data(), text.size());
+        record->symbol.name = record->text;
+        m_next += size;
+        m_left -= size;
+        enter(static_count + m_records.offset(record) / unit, hash);
+        return &record->symbol;
     }
 
     bool build()
     {
         m_slots.store(make_slots(8192));
-        if (!m_records.reserve(size_t(16) << 30) || !m_names.reserve(size_t(64) << 30))
-            return false;
-        m_opened = std::size(kiv_static_symbols);
-        for (auto& s : kiv_static_symbols)
-            enter(hash_of(s.name));
-        return true;
-    }
-
-    t_symbol* symbol(size_t number) const
-    {
-        constexpr auto static_count = std::size(kiv_static_symbols);
-        return number < static_count ? &kiv_static_symbols[number]
-                                     : reinterpret_cast<t_symbol*>(m_records.begin()) + (number - static_count);
+        for (size_t i = 0; i < static_count; ++i)
+            enter(i, hash_of(kiv_static_symbols[i].name));
+        return m_records.reserve(size_t(64) << 30);
     }
 
     // The symbol's number, or -1 for an address that is none.
     ptrdiff_t number(const void* word) const
     {
-        constexpr auto static_count = std::size(kiv_static_symbols);
-        if (m_records.contains(word))
-            return static_count + m_records.offset(word) / sizeof(t_symbol);
+        if (m_records.contains(word) && m_records.offset(word) % unit == 0)
+            return static_cast<const Record*>(word)->number;
         auto distance = reinterpret_cast<uintptr_t>(word) - reinterpret_cast<uintptr_t>(kiv_static_symbols);
         return distance < sizeof kiv_static_symbols ? distance / sizeof(t_symbol) : -1;
     }
 
+    std::string_view plain_text(const t_symbol* s) const
+    {
+        if (!m_records.contains(s))
+            return is_plain(s->name) ? s->name : std::string_view();
+        auto* record = reinterpret_cast<const Record*>(s);
+        return { record->text, record->is_plain ? record->length : 0 };
+    }
+
     size_t count() const { return m_count; }
 
-    static uint64_t hash_of(const char* text) { return hash_of(text, std::strlen(text)); }
-    static uint64_t hash_of(const char* text, size_t length)
+    static uint64_t hash_of(std::string_view whole)
     {
         constexpr uint64_t factor = 0x9e3779b97f4a7c15;
+        const char* text = whole.data();
+        size_t length = whole.size();
         uint64_t h = length * factor;
         for (; length >= 8; text += 8, length -= 8)
             h = std::rotl((h ^ load<uint64_t>(text)) * factor, 29);
@@ -123,6 +128,20 @@ private:
         size_t mask;
         std::unique_ptr<std::atomic<uint64_t>[]> at;
     };
+
+    static constexpr size_t static_count = std::size(kiv_static_symbols);
+    static constexpr size_t unit = 32;      // half a cache line: short names share it with their record
+
+    // Places count the compiled-in symbols, then the records by their distance from the first.
+    Record* record_at(size_t place) const { return reinterpret_cast<Record*>(m_records.begin() + (place - static_count) * unit); }
+    t_symbol* symbol_at(size_t place) const { return place < static_count ? &kiv_static_symbols[place] : &record_at(place)->symbol; }
+    std::string_view text_at(size_t place) const
+    {
+        if (place < static_count)
+            return kiv_static_symbols[place].name;
+        auto* record = record_at(place);
+        return { record->text, record->length };
+    }
 
     template<class T> static uint64_t load(const char* text)
     {
@@ -146,63 +165,44 @@ private:
         return m_all_slots.back().get();
     }
 
-    static void put(Slots& slots, uint64_t slot, uint64_t hash)
+    static void put(Slots& slots, size_t place, uint64_t hash)
     {
         size_t i = hash & slots.mask;
         while (slots.at[i].load(std::memory_order_relaxed) != 0)
             i = (i + 1) & slots.mask;
-        slots.at[i].store(slot, std::memory_order_release);
+        slots.at[i].store((hash >> 32 << 32) | (place + 1), std::memory_order_release);
     }
 
-    void enter(uint64_t hash)
+    void enter(size_t place, uint64_t hash)
     {
         auto* slots = m_slots.load();
         if (m_count * 2 >= slots->mask) {      // a reader of the old slots misses only what it will look for under the lock
             auto* larger = make_slots((slots->mask + 1) * 2);
-            for (size_t i = 0; i < m_count; ++i) {
-                uint64_t h = hash_of(symbol(i)->name);
-                put(*larger, (h >> 32 << 32) | (i + 1), h);
-            }
+            for (size_t i = 0; i <= slots->mask; ++i)
+                if (size_t known = uint32_t(slots->at[i].load()))
+                    put(*larger, known - 1, hash_of(text_at(known - 1)));
             m_slots.store(larger, std::memory_order_release);
             slots = larger;
         }
-        put(*slots, (hash >> 32 << 32) | (m_count + 1), hash);
+        put(*slots, place, hash);
         ++m_count;
     }
 
-    bool open_records()
+    bool open_records(size_t size)
     {
-        constexpr size_t size = 1 << 16;
-        if (!m_records.open(size))
-            return false;
-        m_opened += size / sizeof(t_symbol);
-        return true;
-    }
-
-    const char* store_name(std::string_view text)
-    {
-        if (m_names_left < text.size() + 1) {
-            constexpr size_t size = 1 << 18;
-            if (!(m_next_name = m_names.open(size)))
-                return nullptr;
-            m_names_left = size;
-        }
-        char* name = m_next_name;
-        std::memcpy(name, text.data(), text.size());
-        name[text.size()] = 0;
-        m_next_name += text.size() + 1;
-        m_names_left -= text.size() + 1;
-        return name;
+        m_left = std::max<size_t>(size, 1 << 18);
+        m_next = m_records.open(m_left);
+        if (!m_next)
+            m_left = 0;
+        return m_next;
     }
 
     std::atomic<Slots*> m_slots = nullptr;
     std::vector<std::unique_ptr<Slots>> m_all_slots;
     size_t m_count = 0;
-    size_t m_opened = 0;
     Range m_records;
-    Range m_names;
-    char* m_next_name = nullptr;
-    size_t m_names_left = 0;
+    char* m_next = nullptr;
+    size_t m_left = 0;
 };
 
 SymbolTable& table = *new SymbolTable;      // symbols outlive everything
@@ -225,13 +225,13 @@ std::string in_context(std::string_view text)
     return std::string { char('0' + n / 100 % 10), char('0' + n / 10 % 10), char('0' + n % 10) }.append(text.substr(3));
 }
 
-t_symbol* intern(std::string_view text, auto is_wanted)
+t_symbol* intern(std::string_view text)
 {
-    uint64_t hash = SymbolTable::hash_of(text.data(), text.size());
-    if (auto* known = table.find(hash, is_wanted))
+    uint64_t hash = SymbolTable::hash_of(text);
+    if (auto* known = table.find(text, hash))
         return known;
     std::lock_guard lock(table_lock);
-    if (auto* known = table.find(hash, is_wanted))
+    if (auto* known = table.find(text, hash))
         return known;
     return table.add(text, hash);
 }
@@ -249,7 +249,7 @@ void mess_init()
     }
     auto make = [](const char* text) {
         uint64_t hash = SymbolTable::hash_of(text);
-        auto* known = table.find(hash, same_as(text));
+        auto* known = table.find(text, hash);
         return known ? known : table.add(text, hash);
     };
     kiv_common_symbols[0] = reinterpret_cast<t_symbol*>(500);
@@ -269,7 +269,7 @@ t_symbol* gensym(std::string_view text)
     if (wants_context(text))
         text = own = in_context(text);
     text = text.substr(0, longest_name);
-    return intern(text, same_as(text));
+    return intern(text);
 }
 
 t_symbol* gensym(const char* text) noexcept
@@ -277,8 +277,10 @@ t_symbol* gensym(const char* text) noexcept
     std::string_view whole = text;
     if (wants_context(whole) || whole.size() > longest_name) [[unlikely]]
         return gensym(whole);
-    return intern(whole, same_as(text));
+    return intern(whole);
 }
+
+std::string_view plain_text_of(const t_symbol* s) { return s ? table.plain_text(s) : std::string_view(); }
 
 void symbol_table_lock() noexcept { table_lock.lock(); }
 void symbol_table_unlock() noexcept { table_lock.unlock(); }
@@ -286,8 +288,8 @@ void symbol_table_unlock() noexcept { table_lock.unlock(); }
 t_symbol* gensym_lookup(const char* text, int32_t* bucket) noexcept
 {
     std::string_view cut(text, strnlen(text, longest_name));
-    uint64_t hash = SymbolTable::hash_of(cut.data(), cut.size());
-    auto* known = table.find(hash, same_as(cut));
+    uint64_t hash = SymbolTable::hash_of(cut);
+    auto* known = table.find(cut, hash);
     if (!known)
         *bucket = int32_t(hash);
     return known;
@@ -296,7 +298,7 @@ t_symbol* gensym_lookup(const char* text, int32_t* bucket) noexcept
 t_symbol* gensym_add(const char* text, int32_t) noexcept
 {
     std::string_view cut(text, strnlen(text, longest_name));
-    return table.add(cut, SymbolTable::hash_of(cut.data(), cut.size()));
+    return table.add(cut, SymbolTable::hash_of(cut));
 }
 
 static t_symbol* take_released_name()

@@ -11,6 +11,10 @@ void mess_init();
 // For a text that lies within another one. There is no NUL in it.
 t_symbol* gensym(std::string_view text);
 
+// The symbol's text when message text may hold it as it stands: no quotes, escapes or separators, nothing that reads as a
+// number or an argument. Else it is empty.
+std::string_view plain_text_of(const t_symbol* s);
+
 // Hands back a name made by symbol_unique whose last owner has gone. Other names are left alone.
 void release_unique_name(t_symbol* name);
 

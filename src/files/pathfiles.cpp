@@ -127,14 +127,40 @@ int32_t path_opensysfile(const char* name, t_pathid path, t_sysfile** file, int3
     return full_name.empty() ? ENOENT : sysfile_open(full_name, permission, file);
 }
 
+// Empty when none can be made there. An old file of this name will be replaced.
+static std::string new_file_name(const char* name, t_pathid path)
+{
+    auto full_name = is_collective(path) || !*name ? std::string() : full_name_in(path, name);
+    if (!full_name.empty())
+        correct_case(full_name);
+    return full_name;
+}
+
 int32_t path_createsysfile(const char* name, t_pathid path, uint32_t, t_sysfile** file) noexcept
 {
     *file = nullptr;
-    auto full_name = is_collective(path) ? std::string() : full_name_in(path, name);
-    if (full_name.empty() || !*name)
-        return -1;
-    correct_case(full_name);
-    return sysfile_create(full_name, file);
+    auto full_name = new_file_name(name, path);
+    return full_name.empty() ? -1 : sysfile_create(full_name, file);
+}
+
+int32_t read_file(const char* name, t_pathid path, std::string& bytes)
+{
+    t_sysfile* f;
+    t_handle read = nullptr;
+    if (int32_t result = path_opensysfile(name, path, &f, 1); result != 0)
+        return result;
+    int32_t result = sysfile_readtohandle(f, &read);
+    sysfile_close(f);
+    if (result == 0)
+        bytes.assign(read->data, sysmem_handlesize(read));
+    sysmem_freehandle(read);
+    return result;
+}
+
+int32_t write_file(const char* name, t_pathid path, std::string_view bytes)
+{
+    auto full_name = new_file_name(name, path);
+    return full_name.empty() ? -1 : write_file(full_name, bytes);
 }
 
 // ---- changing the disk -------------------------------------------------------------------------------------------

@@ -38,3 +38,7 @@ bool place_of(std::string full_name, FilePlace& place);
 bool is_folder(const std::string& full_name);
 
 bool file_time(const std::string& full_name, int64_t& nanoseconds);
+
+// The whole file at once, as those of sysfile.h, by its folder. In a collective it can only be read.
+int32_t read_file(const char* name, t_pathid path, std::string& bytes);
+int32_t write_file(const char* name, t_pathid path, std::string_view bytes);

@@ -75,20 +75,6 @@ int32_t set_preference(void* x, t_attribute* a, int32_t argc, t_atom* argv)
     return 0;
 }
 
-void describe(t_class* c, t_symbol* name, const char* property, const char* text)
-{
-    t_atom value;
-    atom_setsym(&value, gensym(text));
-    class_attr_addattr_atoms(c, name, property, sym::symbol, 0, 1, &value);
-}
-
-void mark(t_class* c, t_symbol* name, const char* property)
-{
-    t_atom value;
-    atom_setlong(&value, 1);
-    class_attr_addattr_atoms(c, name, property, sym::long_, 0, 1, &value);
-}
-
 void take_value(t_symbol* name)
 {
     auto* values = read_values();
@@ -113,17 +99,12 @@ int32_t define(t_class* c, const Description& d, t_method getter, t_method sette
     t_symbol* name = gensym(d.name);
     if (!class_attr_get(c, name)) {
         class_addattr(c, attribute_new(d.name, gensym(d.type), d.flags, getter, setter));
-        mark(c, name, "save");
+        class_attr_describe(c, d.name, { .marks = "save" });
         ReceivedAtoms first([&](int32_t* argc, t_atom** argv) { atom_setparse(argc, argv, d.value ? d.value : ""); });
         if (d.value)
             class_attr_get(c, name)->set(nullptr, first.argc, first.argv);
     }
-    if (d.category)
-        describe(c, name, "category", str_tr(d.category));
-    if (d.label)
-        describe(c, name, "label", quotestring(str_tr(d.label)));
-    if (d.style)
-        describe(c, name, "style", d.style);
+    class_attr_describe(c, d.name, { .label = d.label, .category = d.category, .style = d.style });
     return 0;
 }
 
@@ -136,7 +117,7 @@ int32_t define(const Description& d, const Preference& preference, int32_t flags
             is_stored_here ? nullptr : reinterpret_cast<t_method>(set_preference)) != 0)
         return -1;
     if (flags & PREFERENCE_INVISIBLE)
-        mark(owner_class, name, "invisible");
+        class_attr_describe(owner_class, d.name, { .marks = "invisible" });
     take_value(name);
     return 0;
 }

@@ -6,22 +6,9 @@
 #include "core/binbuf.h"
 #include "core/hooks.h"
 #include "files/binaryatoms.h"
+#include "files/pathtable.h"
 
 namespace {
-
-int32_t read_whole(const char* name, t_pathid path, std::string& bytes)
-{
-    t_sysfile* f;
-    t_handle read = nullptr;
-    if (int32_t result = path_opensysfile(name, path, &f, 1); result != 0)
-        return result;
-    int32_t result = sysfile_readtohandle(f, &read);
-    sysfile_close(f);
-    if (result == 0)
-        bytes.assign(read->data, sysmem_handlesize(read));
-    sysmem_freehandle(read);
-    return result;
-}
 
 int32_t read_binary(t_binbuf* x, const char* name, const std::string& bytes)
 {
@@ -51,7 +38,7 @@ int32_t binbuf_read(t_binbuf* x, const char* name, int16_t path, int32_t binary)
 {
     x->atoms.clear();
     std::string bytes;
-    if (int32_t result = read_whole(name, path, bytes); result != 0) {
+    if (int32_t result = read_file(name, path, bytes); result != 0) {
         error(binary ? "%s: error %d opening file" : "%s: can't load, error %d", name, result);
         return binary ? 1 : -1;
     }

@@ -12,6 +12,7 @@
 #include "core/critical.h"
 #include "core/util.h"
 #include "files/names.h"
+#include "files/pathtable.h"
 #include "files/xmltext.h"
 
 t_xmltree_node::t_xmltree_node(t_xmltree_document* document, t_symbol* name)
@@ -94,14 +95,8 @@ int32_t xmltree_document_read(t_xmltree_document* x, void*, int32_t by_name, con
         return -1;
     if ((has_name ? kiv::locate_file(name, &path, nullptr, text) : open_dialog(name, &path, nullptr, text, 1)) != 0)
         return -1;
-    t_sysfile* f;
-    t_handle bytes = nullptr;
-    if (path_opensysfile(name, path, &f, 1) != 0)
-        return -1;
-    bool is_read = sysfile_readtohandle(f, &bytes) == 0 && read_xml(x, { bytes->data, sysmem_handlesize(bytes) });
-    sysfile_close(f);
-    sysmem_freehandle(bytes);
-    if (!is_read)
+    std::string bytes;
+    if (read_file(name, path, bytes) != 0 || !read_xml(x, bytes))
         return -1;
     x->file_name = name;
     x->path = path;

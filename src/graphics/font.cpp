@@ -2,6 +2,7 @@
 
 #include <kiv/attribute.h>
 #include <kiv/memory.h>
+#include <kiv/preferences.h>
 
 #include "system/fontinfo.h"
 
@@ -87,12 +88,23 @@ int32_t jfont_getfontlist(int32_t* count, t_symbol*** list) noexcept
 
 double jgraphics_getfontscale() noexcept { return font_scale; }
 
+int32_t jgraphics_system_canantialiastexttotransparentbg() noexcept
+{
+    return preferences_getlong("nativetextrendering") == 0;
+}
+
 juce::String jfont_default_fixedwidth_name()
 {
     return find_typeface(juce::Font::getDefaultMonospacedFontName(), false, false)->getName();
 }
 
 bool jfont_name_isfixedwidth(const char* name) { return find_typeface(text_of(name), false, false)->is_fixed_width(); }
+bool jfont_isarial(const char* name) { return std::string_view(name) == "Arial"; }
+
+void jfont_cachedefaultfontname()
+{
+    juce::Font::getDefaultSansSerifFontName().copyToUTF8(default_font_name, sizeof default_font_name);
+}
 
 // ---- the fonts of boxes ------------------------------------------------------------------------------------------
 

@@ -14,3 +14,8 @@ int count_lines(const juce::GlyphArrangement& glyphs);
 
 juce::String jfont_default_fixedwidth_name();
 bool jfont_name_isfixedwidth(const char* name);
+bool jfont_isarial(const char* name);
+
+// The name of the library's usual typeface, as it was when the look of the program was installed.
+inline char default_font_name[128];
+void jfont_cachedefaultfontname();

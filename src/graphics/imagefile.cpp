@@ -119,8 +119,10 @@ juce::MemoryBlock png_data(const juce::Image& image, double dpi)
 {
     juce::MemoryBlock data;
     {
+        // The library takes everything that has alpha for four bytes a pixel.
+        bool is_alpha_only = image.getFormat() == juce::Image::SingleChannel;
         juce::MemoryOutputStream stream(data, false);
-        juce::PNGImageFormat().writeImageToStream(image, stream);
+        juce::PNGImageFormat().writeImageToStream(is_alpha_only ? image.convertedToFormat(juce::Image::ARGB) : image, stream);
     }
     constexpr size_t behind_header = 33;
     if (!(dpi > 0) || data.getSize() < behind_header)

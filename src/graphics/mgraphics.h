@@ -126,7 +126,7 @@ template<class T> T* object_in(kiv::Atoms atoms)
     return x && object_class(x) == kiv::class_of<T> ? static_cast<T*>(x) : nullptr;
 }
 
-// The surface that a message names: that of an object, or a picture's, which is read for as long as this lives.
+// The surface that a message names: that of an object, or a picture file's, which is kept for as long as this lives.
 class SurfaceArgument {
 public:
     explicit SurfaceArgument(kiv::Atoms atoms);
@@ -139,6 +139,7 @@ public:
 
 private:
     t_jsurface* m_surface = nullptr;
-    void* m_kept = nullptr;      // whoever has the name, or the picture made for it
+    void* m_named = nullptr;      // whoever has the name
+    Ref<t_jsurface> m_picture;
     kiv::Atoms m_numbers;
 };

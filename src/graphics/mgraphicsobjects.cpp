@@ -4,6 +4,7 @@
 
 #include "core/registry.h"
 #include "core/symbols.h"
+#include "files/names.h"
 #include "graphics/mgraphics.h"
 
 double number_in(const t_atom& atom)
@@ -49,28 +50,42 @@ int32_t answer_pattern(t_atom* answer, t_jpattern* pattern)
 
 // ---- surfaces ----------------------------------------------------------------------------------------------------
 
+static t_jsurface* read_picture(const char* file)
+{
+    char name[name_size];
+    t_pathid path = 0;
+    if (!put_name(name, file) || locatefile_extended(name, &path, nullptr, nullptr, 0) != 0) {
+        error("sketch_image: can't find file %s", file);
+        return nullptr;
+    }
+    auto* picture = jgraphics_image_surface_create_from_file(name, path);
+    if (!picture)
+        error("sketch_image: %s error %d opening file", file, -1);
+    return picture;
+}
+
 SurfaceArgument::SurfaceArgument(kiv::Atoms atoms)
 {
     if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL && atoms[0].s == sym::prastle_matrix)
         atoms = atoms.subspan(1);
     if (atoms.empty())
         return;
-    void* holder = atom_getobj(&atoms[0]);
-    if (atoms[0].type == ATOM_SYMBOL) {
-        m_kept = retain_registered(sym::prastle, atoms[0].s);
-        if (!m_kept)
-            m_kept = object_new_typed(sym::nobox, sym::sketch_image, 1, &atoms[0]);
-        holder = m_kept;
-    }
-    if (holder)
+    bool is_name = atoms[0].type == ATOM_SYMBOL;
+    if (is_name)
+        m_named = retain_registered(sym::prastle, atoms[0].s);
+    if (void* holder = is_name ? m_named : atom_getobj(&atoms[0])) {
         m_surface = reinterpret_cast<t_jsurface*>(object_method(holder, sym::get_image_surface));
+    } else if (is_name) {
+        m_picture = Ref<t_jsurface>::adopt(read_picture(atoms[0].s->name));
+        m_surface = m_picture.get();
+    }
     m_numbers = atoms.subspan(1);
 }
 
 SurfaceArgument::~SurfaceArgument()
 {
-    if (m_kept)
-        object_free(m_kept);
+    if (m_named)
+        object_free(m_named);
 }
 
 // ---- patterns ----------------------------------------------------------------------------------------------------
@@ -162,12 +177,18 @@ SvgObject::SvgObject(kiv::Atoms atoms)
         return;
     std::string_view text = atom_getsym(&atoms[0])->name;
     auto has = [&](const char* part) { return text.find(part) != text.npos; };
+    char name[name_size];
+    t_pathid path = 0;
     if (has("<svg") || has("<SVG") || has("</")) {
         svg = jsvg_create_from_xmlstring(text.data());
         if (!svg)
             error("could not create svg object from XML string");
+    } else if (!put_name(name, text) || locatefile_extended(name, &path, nullptr, nullptr, 0) != 0) {
+        error("could not locate svg file: %s", text.data());
     } else {
-        error("could not locate svg file: %s", text.data());      // no file is found by its name yet
+        svg = jsvg_create_from_file(name, path);
+        if (!svg)
+            error("could not create svg object for file: %s", text.data());
     }
     double width, height;
     jsvg_get_size(svg, &width, &height);

@@ -9,6 +9,9 @@ struct t_jpath {
 };
 
 struct t_jsurface : Counted {
+    t_jsurface() = default;
+    ~t_jsurface();
+
     juce::Image image;
     std::unique_ptr<juce::Graphics> own_graphics;
     juce::Graphics* graphics = nullptr;      // what draws here, from the first context on; null while there is no image
@@ -17,12 +20,16 @@ struct t_jsurface : Counted {
     double offset_x = 0;
     double offset_y = 0;
     std::unique_ptr<juce::Image::BitmapData> lock;
+    std::string shared_name;      // under which jgraphics_image_surface_create_referenced finds it
 
     juce::Graphics* get_graphics();
 };
 
 // One reference to a surface around the image; null for no image.
 t_jsurface* jgraphics_surface_from_juceimage(const juce::Image& image);
+
+// What a picture or drawing is made from. What goes wrong is posted as said by the interface's function of this name.
+bool read_drawing_file(const char* function, const char* name, t_pathid path, std::string& bytes);
 
 // PNG with its size in the real world when dpi is above 0.
 juce::MemoryBlock png_data(const juce::Image& image, double dpi);

@@ -1,10 +1,12 @@
-#include <kiv/svg.h>
+#include "graphics/svg.h"
 
-#include "core/number.h"
-#include "graphics/context.h"
+#include <kiv/post.h>
 
 #include <expat.h>
-#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "core/number.h"
+#include "files/names.h"
+#include "graphics/context.h"
 
 struct t_jsvg {
     std::unique_ptr<juce::Drawable> drawable;      // null when the document holds no drawing
@@ -209,15 +211,42 @@ std::unique_ptr<juce::Drawable> make_drawable(const juce::XmlElement& document)
                                                                          : std::move(drawable);
 }
 
-}
-
-t_jsvg* jsvg_create_from_xmlstring(const char* text) noexcept
+t_jsvg* make_svg(std::string_view text)
 {
-    auto document = text ? DocumentReader::read(text) : nullptr;
+    auto document = DocumentReader::read(text);
     if (!document)
         return nullptr;
     LinkGuard guard(*document);
     return new t_jsvg { make_drawable(*document) };
+}
+
+}
+
+t_jsvg* jsvg_create_from_xmlstring(const char* text) noexcept { return text ? make_svg(text) : nullptr; }
+
+t_jsvg* jsvg_create_from_file(const char* name, t_pathid path) noexcept
+{
+    std::string text;
+    if (read_drawing_file("jsvg_create_from_file", name, path, text))
+        return make_svg(text);
+    char full_name[name_size];
+    if (path <= 0 && name && path_topotentialname(path, name, full_name, 0) != 0)
+        error("jsvg_create_from_file: can't get pathname");
+    return nullptr;
+}
+
+juce::Drawable* jsvg_getcached(t_symbol* name)
+{
+    static auto& drawings = *new std::map<t_symbol*, std::unique_ptr<juce::Drawable>>;
+    if (auto found = drawings.find(name); found != drawings.end())
+        return found->second.get();
+    constexpr uint32_t types[] = { kiv::file_type("svg ") };
+    char file_name[name_size];
+    t_pathid path = 0;
+    if (!put_name(file_name, name->name) || kiv::locate_file(file_name, &path, nullptr, types) != 0)
+        return nullptr;
+    std::unique_ptr<t_jsvg> svg(jsvg_create_from_file(file_name, path));
+    return svg && svg->drawable ? (drawings[name] = std::move(svg->drawable)).get() : nullptr;
 }
 
 t_jsvg* jsvg_create_from_resource(const t_resource* module, const char* name) noexcept

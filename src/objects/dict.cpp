@@ -1,9 +1,7 @@
 #include "objects/dict.h"
 
-#include <kiv/convenience.h>
 #include <kiv/dictobj.h>
 #include <kiv/post.h>
-#include <kiv/translation.h>
 
 #include <cstring>
 
@@ -168,6 +166,8 @@ struct Dictwrap : t_dict {
         return (this->*Method)(selector, atoms), 0;
     }
     int32_t clear_all(t_symbol*, kiv::Atoms, t_atom*) { return clear(), 0; }
+    int32_t import_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return read(name_in(atoms)); }
+    int32_t export_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return write(name_in(atoms)); }
 
     int32_t tell_contains(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     {
@@ -223,49 +223,39 @@ int32_t change_name(t_dict* x, t_attribute*, int32_t argc, t_atom* argv)
     return 0;
 }
 
-void describe(t_class* c, const char* attribute, const char* name, auto value)
-{
-    t_atom atom = as_atom(value);
-    class_attr_addattr_atoms(c, gensym(attribute), name, atom.type == ATOM_SYMBOL ? sym::symbol : sym::long_, 0, 1, &atom);
-}
-
 }
 
 void dict_initclass()
 {
     auto setter = reinterpret_cast<t_method>(change_name);
-    {
-        kiv::Class<Dict> c("dict");
-        c.on<&Dict::bang>("bang")
-            .on<&Dict::clear>("clear")
-            .on<&Dict::clone>("clone")
-            .on<&Dict::take_dictionary>("dictionary")
-            .on<&Dict::get_size>("getsize")
-            .on<&Dict::get>("get")
-            .on<&Dict::set>("set")
-            .on<&Dict::set>("replace")
-            .on<&Dict::append>("append")
-            .on<&Dict::remove>("remove")
-            .on<&Dict::tell_contains>("contains")
-            .on<&Dict::get_keys>("getkeys")
-            .on<&Dict::get_names>("getnames")
-            .on<&Dict::pull_from_coll>("pull_from_coll")
-            .on<&Dict::push_to_coll>("push_to_coll")
-            .raw<&Dict::append_to_dictionary>("appendtodictionary")
-            .raw<&Dict::get_value>("getvalueof")
-            .raw<&Dict::set_value>("setvalueof")
-            .raw<&Dict::assist>("assist")
-            .attribute<&Dict::name>("name", 0, nullptr, setter)
-            .attribute<&Dict::embed>("embed");
-        describe(c.get(), "name", "label", gensym_tr("Name"));
-        describe(c.get(), "name", "category", gensym_tr("Dictionary"));
-        describe(c.get(), "name", "basic", 1);
-        describe(c.get(), "embed", "label", gensym_tr("Embed"));
-        describe(c.get(), "embed", "category", gensym_tr("Storage"));
-        describe(c.get(), "embed", "style", sym::onoff);
-        describe(c.get(), "embed", "basic", 1);
-        describe(c.get(), "embed", "save", 1);
-    }
+    kiv::Class<Dict>("dict")
+        .on<&Dict::bang>("bang")
+        .on<&Dict::clear>("clear")
+        .on<&Dict::clone>("clone")
+        .on<&Dict::take_dictionary>("dictionary")
+        .on<&Dict::get_size>("getsize")
+        .on<&Dict::get>("get")
+        .on<&Dict::set>("set")
+        .on<&Dict::set>("replace")
+        .on<&Dict::append>("append")
+        .on<&Dict::remove>("remove")
+        .on<&Dict::tell_contains>("contains")
+        .on<&Dict::get_keys>("getkeys")
+        .on<&Dict::get_names>("getnames")
+        .on<&Dict::read, kiv::Optional<t_symbol*>>("read")
+        .on<&Dict::read, kiv::Optional<t_symbol*>>("import")
+        .on<&Dict::write, kiv::Optional<t_symbol*>>("write")
+        .on<&Dict::write, kiv::Optional<t_symbol*>>("export")
+        .on<&Dict::pull_from_coll>("pull_from_coll")
+        .on<&Dict::push_to_coll>("push_to_coll")
+        .raw<&Dict::append_to_dictionary>("appendtodictionary")
+        .raw<&Dict::get_value>("getvalueof")
+        .raw<&Dict::set_value>("setvalueof")
+        .raw<&Dict::assist>("assist")
+        .attribute<&Dict::name>("name", 0, nullptr, setter)
+        .about({ .label = "Name", .category = "Dictionary", .marks = "basic" })
+        .attribute<&Dict::embed>("embed")
+        .about({ .label = "Embed", .category = "Storage", .style = "onoff", .marks = "basic save" });
     kiv::Class<Dictwrap> c("dictwrap", sym::nobox);
     c.on<&Dictwrap::clear_all>("clear")
         .on<&Dictwrap::with_name<&t_dict::remove>>("remove")
@@ -277,6 +267,8 @@ void dict_initclass()
         .on<&Dictwrap::get_keys>("getkeys")
         .on<&Dictwrap::tell_contains>("contains")
         .on<&Dictwrap::get_names>("getnames")
+        .on<&Dictwrap::import_json>("import_json")
+        .on<&Dictwrap::export_json>("export_json")
         .on<&Dictwrap::with_name<&t_dict::pull_from_coll>>("pull_from_coll")
         .on<&Dictwrap::with_name<&t_dict::push_to_coll>>("push_to_coll")
         .attribute<&Dictwrap::name>("name", 0, nullptr, setter);

@@ -12,7 +12,8 @@
 class AfterLock;
 
 struct t_dict : kiv::Object {
-    // The name from the leading arguments or a new one, then the attributes, then the contents saved with the box.
+    // The name from the leading arguments or a new one, then the attributes, then the contents saved with the box or those
+    // of the file that the second argument names.
     void begin(kiv::Atoms arguments);
     void closed();
 
@@ -27,6 +28,10 @@ struct t_dict : kiv::Object {
     bool contains(const t_atom& path);
     void pull_from_coll(t_symbol* coll);
     void push_to_coll(t_symbol* coll);
+
+    // Files of JSON, or of YAML when their names say so. An empty name lets the user choose one.
+    int32_t read(t_symbol* file);
+    int32_t write(t_symbol* file);
 
     std::vector<t_symbol*> keys(bool is_sorted);
 
@@ -43,5 +48,8 @@ private:
 
 // The names of all dictionaries, without those that nobody chose unless all are wanted.
 std::vector<t_symbol*> dictionary_names(bool all);
+
+// Gives a file its type by its name, and its name the suffix of its type. A type of 0 is not settled yet.
+void dictfile_fixname(char* name, uint32_t* type);
 
 void dict_initclass();

@@ -43,6 +43,8 @@ void t_dict::begin(kiv::Atoms arguments)
     t_dictionary* data = nullptr;
     if (object_classname_compare(saved, sym::dictionary) && dictionary_getdictionary(saved, sym::data, &data) == 0)
         dictionary_clone_to_existing(data, dictionary);
+    if (leading.size() > 1)
+        read(atom_getsym(&leading[1]));
     linklist_append(all_dicts(), this);
 }
 

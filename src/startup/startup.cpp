@@ -19,6 +19,9 @@
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
+#include "objects/loadbang.h"
+#include "patcher/box.h"
+#include "patcher/patchline.h"
 #include "system/system.h"
 
 namespace {
@@ -44,9 +47,29 @@ constexpr ClassSetup classes[] = {
     { "dependencylist", dependencylist_initclass },
     { "dependency", dependency_initclass },
     { "dict", dict_initclass },
+    { "loadbang", loadbang_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
 };
+
+constexpr ClassSetup patcher_classes[] = {
+    { "jpatcher_initclass", jpatcher_initclass },
+    { "jpatchline_initclass", jpatchline_initclass },
+    { "jbogus_initclass", jbogus_initclass },
+    { "jnewobj_initclass", jnewobj_initclass },
+    { "jinlet_initclass", jinlet_initclass },
+    { "jbpatcher_initclass", jbpatcher_initclass },
+    { "joutlet_initclass", joutlet_initclass },
+};
+
+bool jpatcher_api_init()
+{
+    for (auto& c : patcher_classes) {
+        c.set_up();
+        cpost("startup call: %s\n", c.name);
+    }
+    return true;
+}
 
 constexpr Step steps[] = {
     { "systhread_init", done<remember_main_thread> },
@@ -66,6 +89,7 @@ constexpr Step steps[] = {
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
+    { "jpatcher_api_init", jpatcher_api_init },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 

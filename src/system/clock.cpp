@@ -20,12 +20,12 @@ static bool is_clock(const t_clock* c) { return is_object(c) && class_of(c) == k
 
 static ClockQueue& queue_for(const t_clock* c)
 {
-    return is_object(c->scheduler) ? c->scheduler->queue() : main_scheduler->own_queue;
+    return is_scheduler(c->scheduler) ? c->scheduler->queue() : main_scheduler->own_queue;
 }
 
 static double time_for(const t_clock* c)
 {
-    return is_object(c->scheduler) ? c->scheduler->current_time() : main_scheduler->current_time();
+    return is_scheduler(c->scheduler) ? c->scheduler->current_time() : main_scheduler->current_time();
 }
 
 bool clock_take_out(t_clock* c)
@@ -60,6 +60,8 @@ void clock_enqueue(t_clock* c, double time, double offset)
         if (std::isnan(due))
             return;
         Locked lock(queue.region);
+        if (&queue_for(c) != &queue)      // the scheduler has just been chained or unchained
+            continue;
         if (c->queue == &queue)
             queue.remove(c);
         is_waiting = queue.insert(c, due);
@@ -96,7 +98,7 @@ void clock_everytime_set(t_clock* c) noexcept
 {
     if (!is_clock(c))
         return;
-    auto& queue = is_object(c->scheduler) ? c->scheduler->own_queue : main_scheduler->own_queue;
+    auto& queue = is_scheduler(c->scheduler) ? c->scheduler->own_queue : main_scheduler->own_queue;
     for (bool is_waiting = false; !is_waiting;) {
         clock_take_out(c);
         Locked lock(queue.region);
@@ -133,7 +135,7 @@ t_clock* clock_new(void* x, void (*function)(void*)) noexcept
 t_clock* clock_new_withscheduler(void* x, void (*function)(void*), t_scheduler* scheduler) noexcept
 {
     auto* c = kiv::make<t_clock>(x, function, scheduler);
-    if (c && c->is_for_object)
+    if (c && object_range.contains(x))
         clock_setowner(c, x);
     return c;
 }
@@ -144,7 +146,7 @@ void clock_setowner(t_clock* c, void* owner)
     Locked lock(owners_region);
     c->owned.leave();
     c->owner = static_cast<t_object*>(owner);
-    c->is_silent = extra && extra->flags & Extra::DYING;
+    c->is_silent = extra ? extra->flags & Extra::DYING : is_gone(owner);
     if (!extra || c->is_silent)
         return;
     c->owned.enter(extra->clocks, c);
@@ -153,6 +155,7 @@ void clock_setowner(t_clock* c, void* owner)
 
 void t_clock::closed()
 {
+    is_silent = true;
     clock_take_out(this);
     Locked lock(owners_region);
     owned.leave();

@@ -31,11 +31,15 @@ struct t_connection : t_object {
             all.push_back(client);
         return all;
     }
-    void add(void* client)
+    bool has(void* client) const
     {
         auto all = clients();
-        if (std::find(all.begin(), all.end(), client) == all.end())
-            (all.empty() ? first : *link_behind(all.back())) = client;
+        return std::find(all.begin(), all.end(), client) != all.end();
+    }
+    void add(void* client)
+    {
+        if (!has(client))
+            (first ? *link_behind(clients().back()) : first) = client;
     }
     void remove(void* client)
     {
@@ -45,13 +49,6 @@ struct t_connection : t_object {
         if (*link)
             *link = std::exchange(*link_behind(client), nullptr);
     }
-    void tell_all(t_symbol* message, t_word argument) const
-    {
-        void* sender = server;      // a client may do away with the connection
-        for (void* client : clients())
-            kiv::call(getfn(client, message), client, sender, argument);
-    }
-
     t_symbol* name;
     void* server = nullptr;
     void* first = nullptr;
@@ -60,11 +57,13 @@ struct t_connection : t_object {
 
 static t_symbol* symbol_for(t_symbol* name) { return gensym((std::string(name->name).substr(0, 246) + ".connect").c_str()); }
 
-static t_connection* find(t_symbol* name)
+static t_connection* find_under(t_symbol* symbol)
 {
-    auto* thing = symbol_for(name)->thing;
+    auto* thing = symbol->thing;
     return kiv::class_of<t_connection> && object_class(thing) == kiv::class_of<t_connection> ? static_cast<t_connection*>(thing) : nullptr;
 }
+
+static t_connection* find(t_symbol* name) { return find_under(symbol_for(name)); }
 
 static t_connection* find_or_make(t_symbol* name)
 {
@@ -74,13 +73,23 @@ static t_connection* find_or_make(t_symbol* name)
     return x ? x : kiv::make<t_connection>(symbol_for(name));
 }
 
+// A client may do away with others meanwhile, and with the connection.
+static void tell_all(const t_connection* x, t_symbol* message, t_word argument)
+{
+    auto* symbol = x->name;
+    void* server = x->server;
+    for (void* client : x->clients())
+        if (auto* present = find_under(symbol); present && present->has(client))
+            kiv::call(getfn(client, message), client, server, argument);
+}
+
 void connection_server(void* server, t_symbol* name) noexcept
 {
+    if (auto* x = find(name); x && x->server)
+        tell_all(x, sym::freeserver, 0);
     auto* x = find_or_make(name);
-    if (x->server)
-        x->tell_all(sym::freeserver, 0);
     x->server = server;
-    x->tell_all(sym::newserver, 0);
+    tell_all(x, sym::newserver, 0);
 }
 
 void* connection_client(void* client, t_symbol* name, t_symbol* server_class, t_connection_chain chain) noexcept
@@ -96,7 +105,7 @@ void* connection_client(void* client, t_symbol* name, t_symbol* server_class, t_
 void connection_send(void* server, t_symbol* name, t_symbol* message, t_word argument) noexcept
 {
     if (auto* x = find(name); x && x->server == server)
-        x->tell_all(message, argument);
+        tell_all(x, message, argument);
 }
 
 void connection_delete(void* who, t_symbol* name) noexcept
@@ -107,8 +116,9 @@ void connection_delete(void* who, t_symbol* name) noexcept
     if (x->server != who) {
         x->remove(who);
     } else if (x->first) {
-        x->tell_all(sym::freeserver, 0);
-        x->server = nullptr;
+        tell_all(x, sym::freeserver, 0);
+        if (auto* left = find(name); left && left->server == who)
+            left->server = nullptr;
     } else
         object_free(x);
 }

@@ -82,6 +82,7 @@ void fifo_getatoms(t_fifo* x, int32_t* argc, t_atom** argv) noexcept
 
 void fifo_getitems(t_fifo* x, int32_t* count, void*** items) noexcept
 {
-    if (auto* array = new_array<void*>(x, count))
-        std::copy(x->items.begin(), x->items.end(), *items = array);
+    *count = 0;
+    if (auto* array = *items = new_array<void*>(x, count))
+        std::copy(x->items.begin(), x->items.end(), array);
 }

@@ -62,7 +62,8 @@ static void take_out(t_qelem* q)
 static bool give_to(Extra* owner, t_qelem* q)
 {
     q->owned.leave();
-    q->is_silent = owner && owner->flags & Extra::DYING;
+    if (owner)
+        q->is_silent = owner->flags & Extra::DYING;
     if (owner && !q->is_silent) {
         q->owned.enter(owner->queue_elements, q);
         owner->flags |= Extra::OWNS_QUEUE_ELEMENTS;
@@ -73,7 +74,7 @@ static bool give_to(Extra* owner, t_qelem* q)
 t_qelem* qelem_new(void* x, void (*function)(void*)) noexcept
 {
     auto* memory = sysmem_newptr(sizeof(t_qelem));
-    return memory ? new (memory) t_qelem { x, function, nullptr, is_object(x) } : nullptr;
+    return memory ? new (memory) t_qelem { x, function, nullptr, is_object(x), is_gone(x) } : nullptr;
 }
 
 void qelem_setowner(t_qelem* q, void* owner) noexcept
@@ -280,8 +281,8 @@ void stop_when_asked()
 {
     if (is_scheduler_suspended || is_scheduler_stopped || is_stopping_disabled || !stopkeys_down())
         return;
+    scheduler_stop();      // first, since the user takes his time
     hooks.alert(str_tr("Choose Resume to restart the scheduler."));
-    scheduler_stop();
 }
 
 }

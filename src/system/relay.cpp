@@ -65,18 +65,21 @@ static void output(t_through* x, t_symbol* selector, int32_t argc, t_atom* argv)
 
 static bool is_reached_at_once(const t_through* x, const t_scheduler* sender)
 {
-    return !sender || sender == x->scheduler || !is_object(x->scheduler) || (sender->chaintoglobal && x->scheduler->chaintoglobal);
+    return !sender || sender == x->scheduler || !is_scheduler(x->scheduler) || (sender->chaintoglobal && x->scheduler->chaintoglobal);
 }
 
-// The clock is set for the message that waits longest, so a stream of messages does not put it off.
-static void deliver_later(t_through* x, const std::shared_ptr<t_through::Queued>& message, const t_scheduler* sender)
+// Messages wait in the order of their times, and the clock is set for the first: neither a stream of them nor one from a time
+// that was set back since holds up another.
+static void deliver_later(t_through* x, const std::shared_ptr<t_through::Queued>& message, t_scheduler* sender)
 {
     double time = sender->current_time();
     bool is_first;
     {
         Locked lock(region);
-        is_first = x->pending.empty();
-        x->pending.push_back({ time, message });
+        auto is_before = [](double time, const t_through::Pending& other) { return time < other.time; };
+        auto place = std::upper_bound(x->pending.begin(), x->pending.end(), time, is_before);
+        is_first = place == x->pending.begin();
+        x->pending.insert(place, { time, message });
     }
     if (is_first)
         x->clock.set(time);
@@ -84,7 +87,7 @@ static void deliver_later(t_through* x, const std::shared_ptr<t_through::Queued>
 
 void t_through::flush()
 {
-    double now = scheduler->current_time();
+    double now = clock_gettime();      // of its scheduler, or of the main one when that has gone
     for (;;) {
         Pending next;
         {
@@ -102,7 +105,7 @@ void t_through::flush()
 }
 
 // The message goes to those who did not get it at once. It is over when the last of them has had it.
-[[gnu::noinline]] static void send_later(const t_through::Peers& peers, const t_through_message& message, const t_scheduler* sender)
+[[gnu::noinline]] static void send_later(const t_through::Peers& peers, const t_through_message& message, t_scheduler* sender)
 {
     auto queued = std::make_shared<t_through::Queued>(message);
     for (auto* peer : peers.all)

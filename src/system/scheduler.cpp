@@ -40,12 +40,14 @@ ClockQueue& t_scheduler::queue() const { return chaintoglobal ? main_scheduler->
 
 t_critical t_scheduler::run_region() { return this == main_scheduler || chaintoglobal ? nullptr : &own_run_region; }
 
-double t_scheduler::current_time() const
+double t_scheduler::current_time()
 {
     if (chaintoglobal)
         return main_scheduler->time;
     double now = time;
-    return now != 0 ? now : main_scheduler->time.load();
+    if (now == 0 && time.compare_exchange_strong(now, main_scheduler->time))
+        now = time;
+    return now;
 }
 
 static void count(int32_t& counter, int32_t change) { std::atomic_ref(counter) += change; }
@@ -99,7 +101,7 @@ t_scheduler* second_scheduler()
 
 // ---- which scheduler -------------------------------------------------------------------------------------------------
 
-t_scheduler* scheduler_get() noexcept { return is_object(current_scheduler) ? current_scheduler : main_scheduler; }
+t_scheduler* scheduler_get() noexcept { return is_scheduler(current_scheduler) ? current_scheduler : main_scheduler; }
 
 t_scheduler* scheduler_set(t_scheduler* x) noexcept
 {
@@ -113,7 +115,7 @@ static t_scheduler* scheduler_in(const Extra* extra)
     if (!extra)
         return nullptr;
     auto* found = extra->scheduler.load();
-    return is_object(found) ? static_cast<t_scheduler*>(found) : nullptr;
+    return is_scheduler(found) ? static_cast<t_scheduler*>(found) : nullptr;
 }
 
 t_scheduler* scheduler_fromobject(void* x) noexcept
@@ -292,7 +294,7 @@ void sched_tick(double now)
 
 void scheduler_run(t_scheduler* x, double until) noexcept
 {
-    if (!is_object(x) || !std::isfinite(until) || drop_when_stopped(x))
+    if (!is_scheduler(x) || !std::isfinite(until) || drop_when_stopped(x))
         return;
     mark_scheduler_thread();
     auto run_region = x->run_region();
@@ -326,7 +328,7 @@ void wait_for_clocks_of(t_object* owner)
 
 int32_t sched_isinpoll() noexcept
 {
-    return is_overdrive_on() || sched_ismultithreaded() ? systhread_istimerthread() : is_ticking.load();
+    return sched_ismultithreaded() ? systhread_istimerthread() : is_ticking.load();
 }
 
 int32_t isr() noexcept { return systhread_istimerthread(); }

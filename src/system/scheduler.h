@@ -5,6 +5,8 @@
 
 #include <kiv/scheduler.h>
 
+#include "core/class.h"
+#include "core/objectrange.h"
 #include "system/clock.h"
 
 struct t_scheduler : t_object {
@@ -12,7 +14,7 @@ struct t_scheduler : t_object {
 
     ClockQueue& queue() const;      // where its timed clocks wait: with chaintoglobal the main scheduler's
     t_critical run_region();
-    double current_time() const;
+    double current_time();          // begins to count where the main scheduler is
 
     t_object* owner;
     int32_t chaintoglobal;
@@ -24,6 +26,10 @@ struct t_scheduler : t_object {
 };
 
 extern t_scheduler_globals scheduler_globals;
+
+// False when it was freed, also when another object has taken its place.
+inline bool is_scheduler(const t_object* x) { return is_object(x) && class_of(x) == scheduler_globals.scheduler_class; }
+
 extern t_scheduler* main_scheduler;
 t_scheduler* second_scheduler();      // makes it
 

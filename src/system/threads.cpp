@@ -220,7 +220,7 @@ struct t_systhread_slot {
 int32_t systhread_key_create(t_systhread_key* key, void (*destructor)(void*)) noexcept
 {
     if (destructor) {
-        error("systhread_key_create: destructor must be NULL!");
+        post("systhread_key_create: destructor must be NULL!");
         return -1;
     }
     if (!key)
