@@ -13,6 +13,7 @@
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "system/scheduler.h"
+#include "system/timevalue.h"
 
 CriticalRegion& transport_region = *new CriticalRegion;
 
@@ -504,6 +505,7 @@ void itm_initclass() noexcept
     if (global_transport)
         return;
     set_up_transport_events();
+    set_up_time_values();
     set_up_clock_sources();
     {
         auto method = [](auto function) { return reinterpret_cast<t_method>(function); };
