@@ -85,6 +85,7 @@ constexpr Step steps[] = {
     { "sched_init", done<sched_init> },
     { "itm_initclass", done<itm_initclass> },
     { "path_buildcache", done<path_buildcache> },
+    { "globalsymbol_initclass", done<globalsymbol_initclass> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },

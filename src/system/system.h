@@ -32,6 +32,7 @@ void scheduler_init();      // this and the next two: class set-ups of the objec
 void multigraph_initclass();
 void through_initclass();
 void sched_init();
+void globalsymbol_initclass();
 void eventreporter_init();
 void sched_stop();          // at quitting: no clock fires afterwards
 
