@@ -2,6 +2,7 @@
 
 #include <kiv/itm.h>
 #include <kiv/post.h>
+#include <kiv/sysinfo.h>
 
 #include "app/eventpump.h"
 #include "core/charset.h"
@@ -72,11 +73,13 @@ bool jpatcher_api_init()
 }
 
 constexpr Step steps[] = {
+    { "sysinfo_acquire", done<sysinfo_acquire> },
     { "systhread_init", done<remember_main_thread> },
     { "mess_init", done<mess_init> },
     { "utils_init", done<utils_init> },
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", done<charset_init> },
+    { "sysinfo_getappname", done<sysinfo_getappname> },
     { "fileformat_init", done<fileformat_init> },
     { "path_init", done<path_init> },
     { "m_obj_init", done<make_object_maker> },

@@ -19,6 +19,9 @@ struct SystemHooks {
     // What time an object of the class "setclock" has.
     double (*setclock_time)(t_object* setclock) = [](t_object*) { return 0.0; };
 
+    // Brings a window of another process to the front; false when it has none, or nothing is shown here.
+    bool (*activate_process)(int32_t id) = [](int32_t) { return false; };
+
     // Whether the user has a message held to look at it: boxes are not called from outside until he lets it go on.
     bool (*is_message_held)() = [] { return false; };
 };
@@ -28,6 +31,7 @@ extern SystemHooks system_hooks;
 void set_core_hooks();      // once the main scheduler is there
 
 // Start-up steps, in their order.
+void sysinfo_getappname();
 void scheduler_init();      // this and the next two: class set-ups of the object system. It also sets the core's hooks
 void multigraph_initclass();
 void through_initclass();

@@ -1,0 +1,174 @@
+// Other processes, the memory shared with them, and what is known of the machine.
+#include <gtest/gtest.h>
+#include <kiv/memory.h>
+#include <kiv/object.h>
+#include <kiv/sysinfo.h>
+#include <kiv/sysprocess.h>
+#include <kiv/sysshmem.h>
+
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <semaphore>
+#include <string>
+
+#include "support.h"
+
+namespace {
+
+// Runs in another process, and tells how that ended.
+int in_child(const std::function<void()>& action)
+{
+    pid_t id = fork();
+    if (id == 0) {
+        action();
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(id, &status, 0);
+    return status;
+}
+
+std::string unique_name(const char* name) { return "test/" + std::to_string(getpid()) + name; }
+
+TEST(SharedMemory, IsSeenByOtherProcesses)
+{
+    auto name = unique_name("seen");
+    t_sysshmem *memory, *other;
+    EXPECT_EQ(-1, sysshmem_open(&memory, name.c_str(), 0));
+    EXPECT_EQ(nullptr, memory);
+    ASSERT_EQ(0, sysshmem_alloc(&memory, name.c_str(), 4096, 0));
+    auto* text = static_cast<char*>(sysshmem_getptr(memory));
+    std::strcpy(text, "ping");
+    EXPECT_EQ(0, in_child([&] {
+        if (sysshmem_open(&other, name.c_str(), 0) != 0 || sysshmem_getsize(other) < 4096)
+            _exit(1);
+        auto* text = static_cast<char*>(sysshmem_getptr(other));
+        if (std::strcmp(text, "ping") != 0)
+            _exit(2);
+        std::strcpy(text, "pong");
+    }));
+    EXPECT_STREQ("pong", text);
+    EXPECT_EQ(-1, sysshmem_alloc(&other, name.c_str(), 1 << 20, 0));      // it does not grow
+    EXPECT_EQ(0, sysshmem_close(memory));
+    EXPECT_EQ(-1, sysshmem_open(&memory, name.c_str(), 0));
+}
+
+TEST(SharedMemory, IsFreshAfterAProcessThatDied)
+{
+    auto name = unique_name("left");
+    int status = in_child([&] {
+        t_sysshmem* memory;
+        sysshmem_alloc(&memory, name.c_str(), 100, 0);
+        std::strcpy(static_cast<char*>(sysshmem_getptr(memory)), "old");
+        raise(SIGKILL);
+    });
+    EXPECT_TRUE(WIFSIGNALED(status));
+    t_sysshmem* memory;
+    EXPECT_EQ(-1, sysshmem_open(&memory, name.c_str(), 0));
+    ASSERT_EQ(0, sysshmem_alloc(&memory, name.c_str(), 5000, 0));
+    EXPECT_STREQ("", static_cast<char*>(sysshmem_getptr(memory)));
+    EXPECT_EQ(5000, sysshmem_getsize(memory));
+    sysshmem_close(memory);
+}
+
+TEST(SharedMemory, RefusesNonsense)
+{
+    t_sysshmem* memory;
+    EXPECT_EQ(-1, sysshmem_alloc(nullptr, "x", 10, 0));
+    EXPECT_EQ(-1, sysshmem_alloc(&memory, nullptr, 10, 0));
+    EXPECT_EQ(-1, sysshmem_alloc(&memory, "x", -10, 0));
+    EXPECT_EQ(-1, sysshmem_alloc(&memory, std::string(1000, 'x').c_str(), 10, 0));
+    EXPECT_EQ(-1, sysshmem_close(nullptr));
+    EXPECT_EQ(nullptr, sysshmem_getptr(nullptr));
+    EXPECT_EQ(0, sysshmem_getsize(nullptr));
+}
+
+// ---- processes -----------------------------------------------------------------------------------------------------------
+
+void release(void* semaphore) { static_cast<std::binary_semaphore*>(semaphore)->release(); }
+
+TEST(Processes, StartWithTheirArgumentsAndEnd)
+{
+    start_core();
+    auto folder = std::filesystem::temp_directory_path() / ("with blanks " + std::to_string(getpid()));
+    std::filesystem::create_directory(folder);
+    auto program = (folder / "list arguments").string();
+    std::ofstream(program) << "#!/bin/sh\nfor each; do printf '%s|' \"$each\"; done > \"$0.out\"\nread wait < \"$0.pipe\"\n";
+    chmod(program.c_str(), 0700);
+    mkfifo((program + ".pipe").c_str(), 0600);
+
+    int32_t id = sysprocess_launch(program.c_str(), " -x  1 \"a b\"c \"\" $HOME;ls '*' ");
+    ASSERT_GT(id, 0);
+    std::binary_semaphore has_ended(0);
+    auto* watcher = sysprocesswatcher_new(id, release, &has_ended);
+    auto* other = sysprocesswatcher_new(id, [](void*) { FAIL(); }, nullptr);
+    EXPECT_EQ(1, sysprocess_isrunning(id));
+    EXPECT_EQ(1, sysprocess_fitsarch(id));
+    EXPECT_FALSE(has_ended.try_acquire());
+    object_free(other);      // while the process runs
+    std::ofstream(program + ".pipe") << "go on\n";
+    has_ended.acquire();
+    EXPECT_EQ(0, sysprocess_isrunning(id));
+    object_free(watcher);
+    std::string arguments;
+    std::getline(std::ifstream(program + ".out"), arguments);
+    EXPECT_EQ("-x|1|a bc||$HOME;ls|'*'|", arguments);
+    std::filesystem::remove_all(folder);
+
+    watcher = sysprocesswatcher_new(id, release, &has_ended);      // it has ended already
+    has_ended.acquire();
+    object_free(watcher);
+    EXPECT_EQ(0, sysprocess_launch("/no/such program", nullptr));
+    EXPECT_EQ(0, sysprocess_launch(nullptr, "x"));
+}
+
+TEST(Processes, LetAWatcherFreeItself)
+{
+    start_core();
+    struct Both { t_object* watcher; std::binary_semaphore may_free { 0 }, is_freed { 0 }; } both;
+    both.watcher = sysprocesswatcher_new(0, [](void* x) {
+        auto* both = static_cast<Both*>(x);
+        both->may_free.acquire();
+        object_free(both->watcher);
+        both->is_freed.release();
+    }, &both);
+    both.may_free.release();
+    both.is_freed.acquire();
+}
+
+TEST(Processes, AreFoundByTheirProgram)
+{
+    char* path = nullptr;
+    int32_t own = sysprocess_getcurrentid();
+    ASSERT_EQ(0, sysprocess_getpath(own, &path));
+    EXPECT_TRUE(std::filesystem::equivalent(path, "/proc/self/exe"));
+    int32_t found = sysprocess_getid(path);
+    EXPECT_TRUE(found > 0 && found <= own);      // another test may have been first
+    sysmem_freeptr(path);
+    EXPECT_EQ(0, sysprocess_getid("/etc/passwd"));
+    EXPECT_EQ(0, sysprocess_getid("/no/such program"));
+    for (int32_t nobody : { 0, -1, 0x7fffffff }) {
+        EXPECT_EQ(0, sysprocess_isrunning(nobody));
+        EXPECT_EQ(0, sysprocess_fitsarch(nobody));
+        EXPECT_EQ(-1, sysprocess_getpath(nobody, &path));
+        EXPECT_EQ(nullptr, path);
+    }
+}
+
+TEST(Machine, TellsItsSystem)
+{
+    start_core();
+    EXPECT_TRUE(std::string(sysinfo_osversionstring()).ends_with(", 64-bit"));
+    EXPECT_STREQ("Kiv", reinterpret_cast<const char*>(gensym("__#appname#__")->thing));
+    EXPECT_EQ(-1, sysinfo_query());
+    EXPECT_EQ(std::vector<std::string> { "sysinfo_query: no longer supported" }, posted());
+}
+
+}
