@@ -9,8 +9,11 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <xcb/xcb.h>
 
 #include <csignal>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -160,6 +163,51 @@ TEST(Processes, AreFoundByTheirProgram)
         EXPECT_EQ(-1, sysprocess_getpath(nobody, &path));
         EXPECT_EQ(nullptr, path);
     }
+}
+
+// The test is the window manager of a display of its own.
+TEST(Processes, AreBroughtToTheFront)
+{
+    FILE* server = popen("exec Xvfb -displayfd 1 -screen 0 64x64x8 -nolisten tcp -terminate 2>/dev/null", "r");
+    int number = -1;
+    if (fscanf(server, "%d", &number) != 1) {
+        pclose(server);
+        GTEST_SKIP() << "no Xvfb";
+    }
+    auto* display = xcb_connect((":" + std::to_string(number)).c_str(), nullptr);
+    ASSERT_EQ(0, xcb_connection_has_error(display));
+    auto atom = [=](const char* name) {
+        auto* reply = xcb_intern_atom_reply(display, xcb_intern_atom(display, 0, uint16_t(std::strlen(name)), name), nullptr);
+        auto result = reply->atom;
+        free(reply);
+        return result;
+    };
+    auto root = xcb_setup_roots_iterator(xcb_get_setup(display)).data->root;
+    uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT, windows[2], ids[] = { 1234, 5678 };
+    xcb_change_window_attributes(display, root, XCB_CW_EVENT_MASK, &events);
+    for (int i = 0; i < 2; ++i) {
+        windows[i] = xcb_generate_id(display);
+        xcb_create_window(display, XCB_COPY_FROM_PARENT, windows[i], root, 0, 0, 9, 9, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, 0, 0, nullptr);
+        xcb_change_property(display, XCB_PROP_MODE_REPLACE, windows[i], atom("_NET_WM_PID"), XCB_ATOM_CARDINAL, 32, 1, ids + i);
+    }
+    xcb_change_property(display, XCB_PROP_MODE_REPLACE, root, atom("_NET_CLIENT_LIST"), XCB_ATOM_WINDOW, 32, 2, windows);
+    atom("");      // waits until all of this is done
+
+    const char* old_display = getenv("DISPLAY");
+    std::string kept = old_display ? old_display : "";
+    setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
+    EXPECT_EQ(-1, sysprocess_activate(99));
+    EXPECT_EQ(0, sysprocess_activate(5678));
+    auto* event = xcb_wait_for_event(display);
+    auto* message = reinterpret_cast<xcb_client_message_event_t*>(event);
+    EXPECT_EQ(XCB_CLIENT_MESSAGE, event->response_type & 0x7f);
+    EXPECT_EQ(windows[1], message->window);
+    EXPECT_EQ(atom("_NET_ACTIVE_WINDOW"), message->type);
+    free(event);
+    xcb_disconnect(display);
+    pclose(server);
+    EXPECT_EQ(-1, sysprocess_activate(5678));      // the display is gone
+    old_display ? setenv("DISPLAY", kept.c_str(), 1) : unsetenv("DISPLAY");
 }
 
 TEST(Machine, TellsItsSystem)

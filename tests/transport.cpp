@@ -5,10 +5,12 @@
 #include <kiv/itm.h>
 #include <kiv/memory.h>
 
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <random>
 #include <string>
+#include <thread>
 
 #include "core/collector.h"
 #include "core/symbols.h"
@@ -388,6 +390,34 @@ TEST_F(Transports, LetAnythingGo)
     object_free(event);
     object_free(left);
     object_free(permanent_left);
+}
+
+// With overdrive the events run on one thread while the user works on another.
+TEST_F(Transports, ServeTwoThreads)
+{
+    std::atomic<bool> is_over = false;
+    std::atomic<int> ran = 0;
+    std::thread ticking([&] {
+        for (double time = now; !is_over; ++time)
+            sched_tick(time);
+    });
+    itm_resume(x);
+    for (int i = 0; i < 1000; ++i) {
+        auto* timed = kiv::make<Timed>("", i % 2, [&] { ++ran; });
+        itmclock_delay(timed->event, x, nullptr, i % 3, 0);
+        set_tempo(60 + i % 100);
+        if (i % 10 == 0)
+            itm_seek(x, itm_getticks(x), i);
+        if (i % 50 == 0)
+            itm_settimesignature(x, 3 + i % 4, 4);
+        EXPECT_TRUE(std::isfinite(itm_getticks(x)));
+        for (int k = 0, before = ran; k < 3 && ran == before; ++k)
+            std::this_thread::yield();
+        object_free(timed);      // nothing of it is left, so no event may run any more
+    }
+    is_over = true;
+    ticking.join();
+    EXPECT_GT(ran, 0);
 }
 
 TEST_F(Transports, PostTheirEvents)

@@ -25,7 +25,7 @@
 #include <thread>
 #include <vector>
 
-#include "system/system.h"
+#include "system/otherwindows.h"
 
 static std::string file_of(int32_t id, const char* name) { return "/proc/" + std::to_string(id) + '/' + name; }
 
@@ -128,7 +128,7 @@ int32_t sysprocess_isrunning(int32_t id) noexcept
     return state != 'Z' && state != 'X';
 }
 
-int32_t sysprocess_activate(int32_t id) noexcept { return system_hooks.activate_process(id) ? 0 : -1; }
+int32_t sysprocess_activate(int32_t id) noexcept { return bring_process_to_front(id) ? 0 : -1; }
 
 int32_t sysprocess_getpath(int32_t id, char** path) noexcept
 {

@@ -19,9 +19,6 @@ struct SystemHooks {
     // What time an object of the class "setclock" has.
     double (*setclock_time)(t_object* setclock) = [](t_object*) { return 0.0; };
 
-    // Brings a window of another process to the front; false when it has none, or nothing is shown here.
-    bool (*activate_process)(int32_t id) = [](int32_t) { return false; };
-
     // Whether the user has a message held to look at it: boxes are not called from outside until he lets it go on.
     bool (*is_message_held)() = [] { return false; };
 };
