@@ -75,11 +75,13 @@ bool jpatcher_api_init()
 }
 
 constexpr Step steps[] = {
+    { "sysinfo_acquire", done<sysinfo_acquire> },
     { "systhread_init", done<remember_main_thread> },
     { "mess_init", done<mess_init> },
     { "utils_init", done<utils_init> },
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", done<charset_init> },
+    { "sysinfo_getappname", done<sysinfo_getappname> },
     { "fileformat_init", done<fileformat_init> },
     { "path_init", done<path_init> },
     { "m_obj_init", done<make_object_maker> },
@@ -88,7 +90,9 @@ constexpr Step steps[] = {
     { "kivpcre_init", done<kivpcre_init> },
     { "sched_init", done<sched_init> },
     { "boxcolor_init", done<boxcolor_init> },
+    { "itm_initclass", done<itm_initclass> },
     { "path_buildcache", done<path_buildcache> },
+    { "globalsymbol_initclass", done<globalsymbol_initclass> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
