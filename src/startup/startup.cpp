@@ -18,6 +18,8 @@
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
+#include "objects/midiobjects.h"
+#include "objects/midisystem.h"
 #include "system/system.h"
 
 namespace {
@@ -45,6 +47,9 @@ constexpr ClassSetup classes[] = {
     { "dict", dict_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
+    { "midiin", midiin_initclass },
+    { "midiout", midiout_initclass },
+    { "midibytes", midibytes_initclass },
 };
 
 constexpr Step steps[] = {
@@ -60,6 +65,7 @@ constexpr Step steps[] = {
     { "xpcoll_init", done<xpcoll_init> },
     { "sched_init", done<sched_init> },
     { "path_buildcache", done<path_buildcache> },
+    { "sched_midiinit", done<sysmidi_init> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },

@@ -135,12 +135,12 @@ void sysmidi_enqbigpacket(t_sysmidi_port* port, const uint8_t* bytes, double sta
 
 // ---- start ---------------------------------------------------------------------------------------------------------------
 
-void set_up_midi()
+void set_up_midi(t_sysmidi* system)
 {
     midi_port_class = kiv::Class<MidiPort>("midiport", sym::nobox).get();
     real(midi_port_class)->is_kept_for_senders = true;
     set_up_midi_packets();
-    sysmidi = kiv::make<t_sysmidi>();
+    sysmidi = system;
     for (auto* list : { sysmidi->drivers, sysmidi->inputs, sysmidi->outputs })
         linklist_flags(list, OBJPTR_KEEP);
     sym::hash_SM->thing = sysmidi;

@@ -37,7 +37,7 @@ inline t_class* midi_port_class;
 
 inline bool is_midi_port(const t_object* x) { return is_object(x) && class_of(x) == midi_port_class; }
 
-void set_up_midi();                            // the ports' class, the relays and the system's object, whose class is there
+void set_up_midi(t_sysmidi* system);           // the ports' class and the relays; this becomes the thing of "#SM"
 
 MidiPort* midi_port_with_name(t_symbol* name, bool is_input);
 MidiPort* midi_port_with_id(int32_t id, bool is_input);

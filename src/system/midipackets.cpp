@@ -1,4 +1,5 @@
 #include <kiv/classic.h>
+#include <kiv/post.h>
 
 #include <algorithm>
 #include <cmath>
