@@ -101,7 +101,8 @@ protected:
         for (int32_t type = 0, value = 0; binbuf_getatom(atoms, &type, &value, &atom) == 0;)
             list.append(atom);
         object_free(atoms);
-        auto* x = static_cast<t_object*>(object_new_typed(sym::box, list.begin()->s, int32_t(list.end() - list.begin()) - 1, list.begin() + 1));
+        auto count = int32_t(list.end() - list.begin()) - 1;
+        auto* x = static_cast<t_object*>(object_new_typed(sym::box, list.begin()->s, count, list.begin() + 1));
         if (!x)
             return nullptr;
         boxes.push_back(x);
@@ -407,6 +408,37 @@ TEST_F(Midi, ArrivesWholeFromManyThreads)
     object_free(listener);
 }
 
+TEST_F(Midi, ComesFromThePortThatAHostChooses)
+{
+    struct Host : kiv::Object {
+        t_sysmidi_port* port(bool is_input) { return midi_port_with_name(gensym(name), is_input); }
+        t_sysmidi_port* input() { return port(true); }
+        t_sysmidi_port* output() { return port(false); }
+        int32_t is_host = 1;
+        const char* name = "none";
+    };
+    if (!kiv::class_of<Host>)
+        kiv::Class<Host>("test.midihost")
+            .attribute<&Host::is_host>("plugcontext")
+            .raw<&Host::input>("midiinport")
+            .raw<&Host::output>("midioutport");
+    auto* host = kiv::make<Host>();
+    auto* patcher = kiv::make<Ear>('p');
+    object_obex_storeflags(patcher, sym::pluginterface, host, OBJPTR_KEEP);
+    sym::hash_P->thing = patcher;
+    auto *in = make("midiin a"), *out = make("noteout one 1");
+    sym::hash_P->thing = nullptr;
+    typedmess(in, gensym("one"), 0, nullptr);
+    send(out, "int", { 60 });
+    EXPECT_EQ("", receive("one", { 0xF3, 1 }));
+    host->name = "two";
+    send(out, "int", { 60 });
+    EXPECT_EQ("a144 a60 a0 ", tick());
+    EXPECT_EQ("", receive("one", { 0xF3, 1 }));
+    object_free(host);
+    object_free(patcher);
+}
+
 // ---- ports and drivers -----------------------------------------------------------------------------------------------------
 
 TEST_F(Midi, RefusesWhatItCannotDoToPorts)
@@ -448,7 +480,10 @@ TEST_F(Midi, OffersItsPortsInMenus)
     object_method(x, gensym("objectspecific_itemchosen"), 4);
     EXPECT_EQ("b100 a60 ", receive("two", { 0x90, 60, 100 }));
     static int32_t marked;
-    midi_hooks.choose_item = [](const std::vector<std::string>& texts, int32_t index) { return marked = index, int32_t(texts.size()) - 2; };
+    midi_hooks.choose_item = [](const std::vector<std::string>& texts, int32_t index) {
+        marked = index;
+        return int32_t(texts.size()) - 2;
+    };
     object_method(x, gensym("dblclick"));
     midi_hooks = {};
     EXPECT_EQ(3, marked);
@@ -509,7 +544,8 @@ TEST_F(Midi, IsTakenApartAndPutTogether)
     auto* format = make("midiformat 2");
     struct Case { int32_t inlet; std::initializer_list<int32_t> values; const char* expected; };
     for (auto& [inlet, values, expected] : {
-             Case { 0, { 60, 100 }, "a145 a60 a100 " }, { 0, { 60 }, "" }, { 1, { 60, 5 }, "a161 a60 a5 " }, { 2, { 7, 99 }, "a177 a7 a99 " },
+             Case { 0, { 60, 100 }, "a145 a60 a100 " }, { 0, { 60 }, "" }, { 1, { 60, 5 }, "a161 a60 a5 " },
+             { 2, { 7, 99 }, "a177 a7 a99 " },
              { 3, { 3 }, "a193 a3 " }, { 4, { 4 }, "a209 a4 " }, { 6, { 1 }, "" }, { 5, { 64 }, "a224 a0 a64 " },
              { 5, { 127 }, "a224 a126 a127 " }, { 5, { 66 }, "a224 a4 a66 " } }) {
         heard.clear();

@@ -105,7 +105,8 @@ void Input::read_events()
 void Input::take(const snd_seq_event_t& event)
 {
     if (event.source.client == SND_SEQ_CLIENT_SYSTEM) {
-        if (event.type == SND_SEQ_EVENT_PORT_START || event.type == SND_SEQ_EVENT_PORT_EXIT || event.type == SND_SEQ_EVENT_CLIENT_EXIT)
+        if (event.type == SND_SEQ_EVENT_PORT_START || event.type == SND_SEQ_EVENT_PORT_EXIT
+            || event.type == SND_SEQ_EVENT_CLIENT_EXIT)
             m_devices_changed();
         return;
     }

@@ -107,7 +107,9 @@ Driver::Driver()
 
 void Driver::tell_info()
 {
-    available = access("/dev/snd/seq", R_OK | W_OK) == 0 && snd_seq_open(&m_sequencer, "default", SND_SEQ_OPEN_DUPLEX, 0) >= 0;
+    if (access("/dev/snd/seq", R_OK | W_OK) != 0)      // the library would complain on the terminal
+        return;
+    available = snd_seq_open(&m_sequencer, "default", SND_SEQ_OPEN_DUPLEX, 0) >= 0;
     if (available)
         snd_seq_set_client_name(m_sequencer, "KivRT");
 }
@@ -140,7 +142,8 @@ void Driver::update_ports(bool is_input)
                                                       : SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE);
     auto& ports = m_ports[is_input];
     std::erase_if(ports, [&](const Port& port) {
-        bool is_there = std::ranges::any_of(devices, [&](const Device& device) { return is_same(device.address, port.address); });
+        bool is_there = std::ranges::any_of(devices,
+            [&](const Device& device) { return is_same(device.address, port.address); });
         if (!is_there)
             remove_port(port.port, is_input);
         return !is_there;

@@ -28,12 +28,6 @@ bool Output::open()
     return m_is_connected = result >= 0 || result == -EBUSY;      // which says that it is connected
 }
 
-void Output::reconnect()
-{
-    std::lock_guard lock(m_lock);
-    m_is_connected = false;
-}
-
 // Waits for a device that is slower than the program, but not for one that has stopped.
 bool Output::send(snd_seq_event_t& event)
 {

@@ -5,6 +5,7 @@
 #include <alsa/asoundlib.h>
 #include <kiv/midi.h>
 
+#include <atomic>
 #include <mutex>
 #include <span>
 
@@ -17,7 +18,7 @@ public:
 
     // Bytes may come one at a time; a message goes out once it is whole.
     void write(std::span<const uint8_t> bytes);
-    void reconnect();      // with the next message
+    void reconnect() { m_is_connected = false; }      // with the next message
 
     t_sysmidi_port* const port;
 
@@ -30,6 +31,6 @@ private:
     snd_seq_t* m_sequencer = nullptr;      // opened for the first byte
     snd_midi_event_t* m_coder = nullptr;
     int m_source = -1;
-    bool m_is_connected = false;
+    std::atomic<bool> m_is_connected = false;
     bool m_has_failed = false;             // what fails all the time is told once
 };

@@ -88,8 +88,9 @@ void MidiParse::take_byte(int32_t byte)
 
 void MidiParse::assist(void*, int32_t kind, int32_t index, char* text)
 {
-    static constexpr const char* outlets[] = { "Note-on and Note-off (list: Pitch, Velocity)", "Poly Key Pressure (list: Key, Value)",
-        "Control Change (list: Controller Number, Value)", "Program Change", "Aftertouch", "Pitch Bend", "MIDI Channel" };
+    static constexpr const char* outlets[] = { "Note-on and Note-off (list: Pitch, Velocity)",
+        "Poly Key Pressure (list: Key, Value)", "Control Change (list: Controller Number, Value)", "Program Change",
+        "Aftertouch", "Pitch Bend", "MIDI Channel" };
     if (kind == ASSIST_INLET)
         write_assistance(text, " MIDI Message Input");
     else
@@ -152,8 +153,9 @@ private:
 
 void MidiFormat::assist(void*, int32_t kind, int32_t index, char* text)
 {
-    static constexpr const char* inlets[] = { " Note-on or Note-off (list: Pitch, Velocity)", " Poly Key Pressure (list: Key, Value)",
-        " Control Change (list: Controller Number, Value)", " Program Change", " After Touch", " Pitch Bend", " Set MIDI Channel" };
+    static constexpr const char* inlets[] = { " Note-on or Note-off (list: Pitch, Velocity)",
+        " Poly Key Pressure (list: Key, Value)", " Control Change (list: Controller Number, Value)", " Program Change",
+        " After Touch", " Pitch Bend", " Set MIDI Channel" };
     if (kind == ASSIST_OUTLET)
         write_assistance(text, " MIDI Message Output");
     else

@@ -60,7 +60,8 @@ void write_ports(t_binbuf* text, const t_sysmidi_driver* driver, bool is_input)
             textpreferences_addraw(text, "ssss", sym::hash_SM, sym::createport, list, port->name);
         textpreferences_addraw(text, "ssssl", sym::hash_SM, sym::portabbrev, list, port->name, int32_t(port->abbreviation));
         textpreferences_addraw(text, "ssssl", sym::hash_SM, sym::portoffset, list, port->name, int32_t(port->offset));
-        textpreferences_addraw(text, "sssll", sym::hash_SM, sym::portenable, port->name, int32_t(port->enabled), int32_t(!is_input));
+        textpreferences_addraw(text, "sssll", sym::hash_SM, sym::portenable, port->name, int32_t(port->enabled),
+            int32_t(!is_input));
     }
 }
 
@@ -94,11 +95,12 @@ struct MidiSystem : t_sysmidi {
     void set_up_drivers();
     void open();
 
-    void set_abbreviation(t_symbol* list, int32_t index, int32_t value) { set_abbreviation(midi_port_at(index, is_input(list)), value); }
-    void set_offset(t_symbol* list, int32_t index, int32_t value) { set_offset(midi_port_at(index, is_input(list)), value); }
-    void set_port_abbreviation(t_symbol* list, t_symbol* name, int32_t value) { set_abbreviation(midi_port_with_name(name, is_input(list)), value); }
-    void set_port_offset(t_symbol* list, t_symbol* name, int32_t value) { set_offset(midi_port_with_name(name, is_input(list)), value); }
-    void enable_port(t_symbol* name, int32_t is_on, kiv::Optional<int32_t> is_output) { enable(midi_port_with_name(name, !is_output), is_on); }
+    template<auto field> void set(t_symbol* list, int32_t index, int32_t value);
+    template<auto field> void set_named(t_symbol* list, t_symbol* name, int32_t value);
+    void enable_port(t_symbol* name, int32_t is_on, kiv::Optional<int32_t> is_output)
+    {
+        enable(midi_port_with_name(name, !is_output), is_on);
+    }
     void enable_input(int32_t index, int32_t is_on) { enable(midi_port_at(index, true), is_on); }
     void enable_output(int32_t index, int32_t is_on) { enable(midi_port_at(index, false), is_on); }
     void select_driver(kiv::Optional<t_symbol*>) { }
@@ -115,8 +117,6 @@ struct MidiSystem : t_sysmidi {
     void add_driver(t_symbol* name, t_object* driver);
 
     static bool is_input(const t_symbol* list) { return list == sym::innum; }
-    static void set_abbreviation(MidiPort* port, int32_t value);
-    static void set_offset(MidiPort* port, int32_t value);
     static void enable(MidiPort* port, bool is_on);
     static void tell(bool is_input, t_symbol* name, t_symbol* receiver);
 };
@@ -142,16 +142,16 @@ void MidiSystem::open()
     defer_low(this, [](void*, t_symbol*, int32_t, t_atom*) { midi_hooks.open_setup_window(); }, nullptr, 0, nullptr);
 }
 
-void MidiSystem::set_abbreviation(MidiPort* port, int32_t value)
+template<auto field> void MidiSystem::set(t_symbol* list, int32_t index, int32_t value)
 {
-    if (port)
-        port->abbreviation = int16_t(value);
+    if (auto* port = midi_port_at(index, is_input(list)))
+        port->*field = int16_t(value);
 }
 
-void MidiSystem::set_offset(MidiPort* port, int32_t value)
+template<auto field> void MidiSystem::set_named(t_symbol* list, t_symbol* name, int32_t value)
 {
-    if (port)
-        port->offset = int16_t(value);
+    if (auto* port = midi_port_with_name(name, is_input(list)))
+        port->*field = int16_t(value);
 }
 
 void MidiSystem::enable(MidiPort* port, bool is_on)
@@ -298,7 +298,8 @@ bool find_drivers()
     if (path_sysnameinpath("mididrivers", &folder) == 0 && sysmidi_loaddrivers(folder))
         return true;
     char name[name_size] = "midi_mme";
-    return kiv::locate_file(name, &other, nullptr, std::array { plugin_type }) == 0 && other != folder && sysmidi_loaddrivers(other);
+    return kiv::locate_file(name, &other, nullptr, std::array { plugin_type }) == 0 && other != folder
+        && sysmidi_loaddrivers(other);
 }
 
 }
@@ -323,10 +324,10 @@ void sysmidi_init()
         .on<&MidiSystem::set_up_drivers>("systemsetup")
         .raw("pclose", method_false)
         .on<&MidiSystem::open>("open")
-        .on<static_cast<void (MidiSystem::*)(t_symbol*, int32_t, int32_t)>(&MidiSystem::set_abbreviation)>("abbrev")
-        .on<static_cast<void (MidiSystem::*)(t_symbol*, int32_t, int32_t)>(&MidiSystem::set_offset)>("offset")
-        .on<&MidiSystem::set_port_abbreviation>("portabbrev")
-        .on<&MidiSystem::set_port_offset>("portoffset")
+        .on<&MidiSystem::set<&MidiPort::abbreviation>>("abbrev")
+        .on<&MidiSystem::set<&MidiPort::offset>>("offset")
+        .on<&MidiSystem::set_named<&MidiPort::abbreviation>>("portabbrev")
+        .on<&MidiSystem::set_named<&MidiPort::offset>>("portoffset")
         .on<&MidiSystem::enable_port>("portenable")
         .on<&MidiSystem::enable_input>("enable")
         .on<&MidiSystem::enable_output>("outenable")

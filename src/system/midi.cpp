@@ -129,8 +129,9 @@ int32_t sysmidi_uniqueid() noexcept
 
 void sysmidi_enqbigpacket(t_sysmidi_port* port, const uint8_t* bytes, double stamp, int32_t length, int32_t no_stamp) noexcept
 {
+    bool has_stamp = !no_stamp && std::isfinite(stamp);
     if (sysmidi && bytes && length > 0)
-        sysmidi->ring.write(static_cast<MidiPort*>(port), bytes, size_t(length), no_stamp || !std::isfinite(stamp) ? nullptr : &stamp);
+        sysmidi->ring.write(static_cast<MidiPort*>(port), bytes, size_t(length), has_stamp ? &stamp : nullptr);
 }
 
 // ---- start ---------------------------------------------------------------------------------------------------------------

@@ -120,7 +120,7 @@ static bool deliver_packet(double now)
     if (is_there) {
         auto* port = packet.port;
         if (is_debugging)
-            post("got data %d bytes port %s", int(packet.bytes.size()), port->name->name);
+            post("got data %d bytes port %d", int(packet.bytes.size()), port->id);
         if (auto* driver = port->driver; is_object(driver) && driver->taken)
             driver->taken(driver, port);
         bool is_timely = packet.has_stamp && packet.stamp >= now - longest_past;
@@ -135,8 +135,9 @@ static bool deliver_packet(double now)
 // For hosts that bring MIDI of their own.
 static void receive_from_host(t_sysmidi_port* port, const uint8_t* bytes, double stamp, int32_t length, t_scheduler* scheduler)
 {
+    auto* x = is_scheduler(scheduler) ? scheduler : main_scheduler;
     if (is_midi_port(port) && bytes && length > 0)
-        receive_midi(static_cast<MidiPort*>(port), { bytes, size_t(length) }, stamp, is_scheduler(scheduler) ? scheduler : main_scheduler);
+        receive_midi(static_cast<MidiPort*>(port), { bytes, size_t(length) }, stamp, x);
 }
 
 void set_up_midi_packets()
