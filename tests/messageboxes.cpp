@@ -1,6 +1,5 @@
 // What holds for all the boxes that only turn messages into others, and for those that talk to the user.
 #include <gtest/gtest.h>
-#include <kiv/atomtext.h>
 #include <kiv/box.h>
 
 #include <limits>
@@ -9,12 +8,9 @@
 #include "boxes.h"
 #include "core/atomtext.h"
 #include "core/class.h"
-#include "core/collector.h"
 #include "filetree.h"
 #include "objects/opened.h"
-#include "patcher/hooks.h"
 #include "support.h"
-#include "system/mainqueue.h"
 
 using Texts = std::vector<std::string>;
 
