@@ -12,3 +12,4 @@ void expr_initclass();
 void if_initclass();
 void seq_initclass();
 void follow_initclass();
+void picture_initclass();
