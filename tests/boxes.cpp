@@ -42,8 +42,8 @@ struct Ear : kiv::Object {
     }
     void anything(t_symbol* selector, kiv::Atoms atoms)
     {
-        auto text = atoms_text(atoms);
-        note(selector == sym::empty ? "(empty)" + text : text.empty() ? selector->name : selector->name + (" " + text));
+        std::string name = selector == sym::empty ? "(empty)" : selector->name;
+        note(atoms.empty() ? name : name + ' ' + atoms_text(atoms));
     }
     void note(const std::string& text)
     {

@@ -8,6 +8,9 @@ constexpr void (*set_ups[])() {
     numbers_initclass,
     gates_initclass,
     bag_initclass,
+    trigger_initclass,
+    pack_initclass,
+    route_initclass,
     expr_initclass,
     follow_initclass,
     if_initclass,
@@ -19,6 +22,10 @@ constexpr struct { const char *name, *alias; } aliases[] {
     { "bangbang", "b" },
     { "float", "f" },
     { "int", "i" },
+    { "pack", "list" },
+    { "route", "routepass" },
+    { "select", "sel" },
+    { "trigger", "t" },
 };
 
 }
