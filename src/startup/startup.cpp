@@ -1,6 +1,8 @@
 #include "startup/startup.h"
 
+#include <kiv/itm.h>
 #include <kiv/post.h>
+#include <kiv/sysinfo.h>
 
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
@@ -22,6 +24,8 @@
 #include "objects/dict.h"
 #include "objects/kivpcre.h"
 #include "objects/loadbang.h"
+#include "objects/midiobjects.h"
+#include "objects/midisystem.h"
 #include "objects/objects.h"
 #include "patcher/box.h"
 #include "patcher/patchline.h"
@@ -53,6 +57,9 @@ constexpr ClassSetup classes[] = {
     { "loadbang", loadbang_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
+    { "midiin", midiin_initclass },
+    { "midiout", midiout_initclass },
+    { "midibytes", midibytes_initclass },
 };
 
 constexpr ClassSetup patcher_classes[] = {
@@ -93,6 +100,7 @@ constexpr Step steps[] = {
     { "itm_initclass", done<itm_initclass> },
     { "path_buildcache", done<path_buildcache> },
     { "globalsymbol_initclass", done<globalsymbol_initclass> },
+    { "sched_midiinit", done<sysmidi_init> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },

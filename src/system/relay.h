@@ -62,4 +62,6 @@ void through_remove(t_scheduler* scheduler, t_through* x, void* receiver);      
 // is told "handlesend" (name, selector, count, atoms).
 void through_sendit(t_through* x, const t_through_message& message, t_scheduler* sender, t_object* device);
 
+bool has_listeners(const t_through* x);
+
 void through_setatomcount(t_through* x, int32_t count);

@@ -9,6 +9,8 @@ class PostReader;
 struct SystemHooks {
     // Hands on the oldest packet that a MIDI port received; false when there is none. Null while no driver is there.
     bool (*deliver_midi)(double now) = nullptr;
+    // Sends a message with one object, as bare words, to every box of every patcher that understands it.
+    void (*tell_boxes)(t_symbol* message, t_object* about) = [](t_symbol*, t_object*) { };
     // Saves the ports' settings and stops the drivers.
     void (*stop_midi)() = [] { };
 
