@@ -18,9 +18,6 @@ struct SystemHooks {
     const char* (*assistance)(int32_t list, int32_t number) = [](int32_t, int32_t) { return ""; };
     void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) { };
 
-    // What time an object of the class "setclock" has.
-    double (*setclock_time)(t_object* setclock) = [](t_object*) { return 0.0; };
-
     // Whether the user has a message held to look at it: boxes are not called from outside until he lets it go on.
     bool (*is_message_held)() = [] { return false; };
 };

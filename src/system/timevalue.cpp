@@ -13,7 +13,7 @@
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "system/scheduler.h"
-#include "system/system.h"
+#include "system/setclock.h"
 #include "system/transport.h"
 
 static bool is_time(const t_time* x) { return is_object(x) && class_of(x) == kiv::class_of<t_time>; }
@@ -272,31 +272,21 @@ void time_enable_attributes(t_time* x) noexcept
 
 // ---- clocks --------------------------------------------------------------------------------------------------------------
 
-static t_object* setclock_of(const t_symbol* name)
-{
-    auto* thing = name->thing;
-    return is_object(thing) && object_classname(thing) == sym::setclock ? thing : nullptr;
-}
-
 static void delay_clock(const t_time* x, double milliseconds)
 {
-    if (!x->clock)
-        return;
-    if (auto* setclock = setclock_of(x->setclock))
-        object_method(setclock, sym::fdelay, x->clock, milliseconds);
-    else
-        clock_fdelay(x->clock, milliseconds);
+    if (x->clock)
+        setclock_fdelay(x->setclock->thing, x->clock, milliseconds);
 }
 
 void time_setclock(t_time* x, t_symbol* name) noexcept
 {
     if (!is_time(x))
         return;
-    auto* old = setclock_of(x->setclock);
+    auto* old = as_setclock(x->setclock->thing);
     x->setclock = name ? name : sym::empty;
     if (!x->clock || !x->clock->queue)
         return;
-    double now = old ? system_hooks.setclock_time(old) : scheduler_fromobject(x->owner)->current_time();
+    double now = old ? setclock_fgettime(old) : scheduler_fromobject(x->owner)->current_time();
     double left = x->clock->time - now;
     clock_unset(x->clock);
     if (left >= 0)
