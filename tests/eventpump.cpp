@@ -1,12 +1,16 @@
 // The message loop of the main thread, and the service that it takes turns with.
 #include <gtest/gtest.h>
+#include <kiv/box.h>
 #include <kiv/queue.h>
 
+#include <chrono>
 #include <string>
 #include <thread>
 
+#include "app/devicechanges.h"
 #include "app/eventpump.h"
 #include "support.h"
+#include "system/systimer.h"
 
 namespace {
 
@@ -25,6 +29,35 @@ TEST(EventPump, RunsInsideACallUntilThatRunIsEnded)
     ask("run");
     EXPECT_EQ("quit;over;quit;", order);
     qelem_free(element);
+    stop_event_timer();
+}
+
+class Watcher : public kiv::Object {
+public:
+    void hear() { ++times, ask("quit"); }
+    int times = 0;
+};
+
+TEST(EventPump, TellsOnceThatDevicesChanged)
+{
+    start_core();
+    start_event_timer();
+    kiv::Class<Watcher>("test.watcher", sym::nobox).raw<&Watcher::hear>("devicechangedetected");
+    auto *watcher = kiv::make<Watcher>(), *other = kiv::make<Watcher>();
+    void* detectors[2];
+    for (int i = 0; i < 2; ++i)
+        detectors[i] = object_new(sym::nobox, gensym("jdevicechangedetector"), i ? other : watcher, "devices");
+    object_free(detectors[1]);
+    hear_kernel("add@/devices/usb1");
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    hear_kernel("remove@/devices/usb1");
+    double last = raw_time();
+    hear_kernel("change@/devices/battery");
+    ask("run");
+    EXPECT_GE(raw_time() - last, 499);
+    EXPECT_EQ(1, watcher->times);
+    EXPECT_EQ(0, other->times);
+    object_free(detectors[0]);
     stop_event_timer();
 }
 

@@ -5,6 +5,9 @@
 #include <kiv/dictobj.h>
 #include <kiv/memory.h>
 
+#include <set>
+#include <sstream>
+
 #include "core/atom.h"
 #include "core/atomtext.h"
 #include "core/dictionary.h"
@@ -84,11 +87,33 @@ protected:
     }
 };
 
+// "a : 1 b : 2 3" as { "a : 1", "b : 2 3" }: the order of a class's defaults is the same in every run, but not fixed.
+std::set<std::string> entries(const std::string& text)
+{
+    std::set<std::string> found;
+    std::istringstream words(text);
+    std::string word, entry, last;
+    while (words >> word) {
+        if (word == ":") {
+            if (!entry.empty())
+                found.insert(entry);
+            entry = last + " :";
+            last.clear();
+            continue;
+        }
+        if (!last.empty())
+            entry += " " + last;
+        last = word;
+    }
+    found.insert(entry + " " + last);
+    return found;
+}
+
 TEST_F(Prototypes, begin_with_the_defaults_of_the_class)
 {
     auto* lamp = make(atoms_parsetext("1 two @on 0 @size 4 5 6"));
     ASSERT_TRUE(lamp);
-    EXPECT_EQ(Lamp::begun, "on : 0 color : 0.5 0.5 0.5 1. arguments : 1 two size : 4 5 6");
+    EXPECT_EQ(entries(Lamp::begun), entries("on : 0 color : 0.5 0.5 0.5 1. arguments : 1 two size : 4 5 6"));
     EXPECT_NE(Lamp::bound, nullptr);
     EXPECT_EQ(sym::hash_D->thing, nullptr);
     object_free(lamp);
@@ -96,9 +121,9 @@ TEST_F(Prototypes, begin_with_the_defaults_of_the_class)
     // A dictionary that is given stays the caller's, and gets what it lacks.
     auto* given = dictionary("on : 0 text : x");
     lamp = make({ as_atom(static_cast<t_object*>(given)) });
-    EXPECT_EQ(Lamp::begun, "on : 0 text : x color : 0.5 0.5 0.5 1.");
+    EXPECT_EQ(entries(Lamp::begun), entries("on : 0 text : x color : 0.5 0.5 0.5 1."));
     EXPECT_EQ(Lamp::bound, given);
-    EXPECT_EQ(text_of(given), Lamp::begun);
+    EXPECT_EQ(entries(text_of(given)), entries(Lamp::begun));
     object_free(given);
     object_free(lamp);
 
@@ -110,7 +135,7 @@ TEST_F(Prototypes, begin_with_the_defaults_of_the_class)
     };
     given = dictionary("a : 1");
     dictionary_prototype_withdefaults(given, kiv::class_of<Lamp>);
-    EXPECT_EQ(text_of(given), "a : 1 on : 7 color : 0.5 0.5 0.5 1.");
+    EXPECT_EQ(entries(text_of(given)), entries("a : 1 on : 7 color : 0.5 0.5 0.5 1."));
     hooks.default_value = former;
     object_free(given);
 }

@@ -121,7 +121,7 @@ public:
         void (*closed)(void*) = nullptr;
         if constexpr (requires(T& x) { x.closed(); })
             closed = [](void* x) { self(x)->closed(); };
-        class_setdestructor(m_class, closed, [](void* x) { self(x)->~T(); });
+        class_setdestructor(m_class, closed, destroy);
     }
     ~Class() { class_register(m_space, m_class); }
     Class(const Class&) = delete;
@@ -181,10 +181,18 @@ public:
 
     t_class* get() const { return m_class; }
 
-private:
-    template<class...> struct Types { };
+protected:
+    Class(t_class* made, t_symbol* name_space)
+        : m_class(class_of<T> = made)
+        , m_space(name_space)
+    {
+    }
 
     static T* self(void* x) { return static_cast<T*>(static_cast<t_object*>(x)); }
+    static void destroy(void* x) { self(x)->~T(); }
+
+private:
+    template<class...> struct Types { };
 
     template<class Member> static int32_t offset(Member member)
     {
@@ -203,6 +211,13 @@ private:
     {
         auto create = +[](t_symbol*, int32_t count, t_atom* atoms) -> void* {
             return static_cast<t_object*>(T::create(Atoms(atoms, static_cast<size_t>(count))));
+        };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
+    }
+    template<class R> static t_class* constructor(const char* name, R* (*)(t_symbol*, Atoms))      // the name or alias first
+    {
+        auto create = +[](t_symbol* name, int32_t count, t_atom* atoms) -> void* {
+            return static_cast<t_object*>(T::create(name, Atoms(atoms, static_cast<size_t>(count))));
         };
         return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
     }

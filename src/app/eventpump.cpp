@@ -67,7 +67,8 @@ void serve(int wake)
 {
     eventfd_t requests;
     eventfd_read(wake, &requests);
-    milf_idle();
+    if (event_timer)      // one request may be left from before it was stopped
+        milf_idle();
     last_service = raw_time();
     is_service_pending = false;
 }

@@ -351,8 +351,11 @@ t_object* retain_registered(t_symbol* name_space, t_symbol* name)
     return registration && object_retain(registration->object) == 0 ? registration->object : nullptr;
 }
 
+// Boxes are many, and few of them are ever asked for: each gets its name when that happens.
 int32_t object_findregisteredbyptr(t_symbol** name_space, t_symbol** name, void* x) noexcept
 {
+    if ((extra_flags(x) & (Extra::ATTACHED_TO_ITSELF | Extra::REGISTERED | Extra::DYING)) == Extra::ATTACHED_TO_ITSELF)
+        object_register(sym::box, nullptr, x);
     Lock lock(registry_lock);
     auto* registration = registration_of(x);
     if (name_space)

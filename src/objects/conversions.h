@@ -35,3 +35,4 @@ inline void send_atoms(t_outlet* o, kiv::Atoms atoms)
 
 // Who is meant by the message "send" with a name: null when there is nobody, or when the name is missing, which is an error.
 t_object* receiver_named(void* x, kiv::Atoms arguments);
+void send_number_to(t_object* receiver, t_atom number);      // who has no method for it is spared the message

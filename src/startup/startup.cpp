@@ -2,6 +2,7 @@
 
 #include <kiv/post.h>
 
+#include "app/devicechanges.h"
 #include "app/eventpump.h"
 #include "core/charset.h"
 #include "core/classic.h"
@@ -9,6 +10,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/dependencies.h"
 #include "files/fileformats.h"
@@ -18,8 +20,13 @@
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
+#include "objects/kivpcre.h"
+#include "objects/loadbang.h"
 #include "objects/midiobjects.h"
 #include "objects/midisystem.h"
+#include "objects/objects.h"
+#include "patcher/box.h"
+#include "patcher/patchline.h"
 #include "system/system.h"
 
 namespace {
@@ -45,6 +52,7 @@ constexpr ClassSetup classes[] = {
     { "dependencylist", dependencylist_initclass },
     { "dependency", dependency_initclass },
     { "dict", dict_initclass },
+    { "loadbang", loadbang_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
     { "midiin", midiin_initclass },
@@ -52,24 +60,53 @@ constexpr ClassSetup classes[] = {
     { "midibytes", midibytes_initclass },
 };
 
+constexpr ClassSetup patcher_classes[] = {
+    { "jpatcher_initclass", jpatcher_initclass },
+    { "jpatchline_initclass", jpatchline_initclass },
+    { "jbogus_initclass", jbogus_initclass },
+    { "jnewobj_initclass", jnewobj_initclass },
+    { "jinlet_initclass", jinlet_initclass },
+    { "jbpatcher_initclass", jbpatcher_initclass },
+    { "joutlet_initclass", joutlet_initclass },
+};
+
+bool jpatcher_api_init()
+{
+    for (auto& c : patcher_classes) {
+        c.set_up();
+        cpost("startup call: %s\n", c.name);
+    }
+    return true;
+}
+
 constexpr Step steps[] = {
+    { "sysinfo_acquire", done<sysinfo_acquire> },
     { "systhread_init", done<remember_main_thread> },
     { "mess_init", done<mess_init> },
     { "utils_init", done<utils_init> },
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", done<charset_init> },
+    { "sysinfo_getappname", done<sysinfo_getappname> },
     { "fileformat_init", done<fileformat_init> },
     { "path_init", done<path_init> },
     { "m_obj_init", done<make_object_maker> },
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
+    { "kivpcre_init", done<kivpcre_init> },
     { "sched_init", done<sched_init> },
+    { "boxcolor_init", done<boxcolor_init> },
+    { "itm_initclass", done<itm_initclass> },
     { "path_buildcache", done<path_buildcache> },
+    { "globalsymbol_initclass", done<globalsymbol_initclass> },
     { "sched_midiinit", done<sysmidi_init> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
+    { "obj2_init", done<operators_initclass> },
+    { "jpatcher_api_init", jpatcher_api_init },
+    { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
+    { "internals_initclass", done<internals_initclass> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 

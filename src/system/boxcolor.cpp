@@ -1,4 +1,4 @@
-#include <kiv/boxcolor.h>
+#include "system/boxcolor.h"
 
 #include <algorithm>
 #include <iterator>
@@ -37,6 +37,8 @@ static RGBColor color_at(const RGBColor* colors, int32_t count, int32_t index)
 {
     return index >= 0 && index < count ? colors[index] : RGBColor {};
 }
+
+RGBColor boxcolor_at(int32_t index) { return box_colors[index >= 0 && index < int32_t(std::size(box_colors)) ? index : 0]; }
 
 int32_t boxcolor_rgb2index(const RGBColor* color) noexcept
 {

@@ -10,6 +10,7 @@
 #include "core/number.h"
 #include "core/objectrange.h"
 #include "system/scheduler.h"
+#include "system/transport.h"
 
 static CriticalRegion& owners_region = *new CriticalRegion;      // for the lists of clocks that objects own
 
@@ -181,6 +182,7 @@ void unset_clocks(t_object* owner)
         }
     }
     drop_clocks(taken);
+    unset_events(owner);
     wait_for_clocks_of(owner);
 }
 

@@ -18,6 +18,9 @@ struct SystemHooks {
     const char* (*assistance)(int32_t list, int32_t number) = [](int32_t, int32_t) { return ""; };
     void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) { };
 
+    // What time an object of the class "setclock" has.
+    double (*setclock_time)(t_object* setclock) = [](t_object*) { return 0.0; };
+
     // Whether the user has a message held to look at it: boxes are not called from outside until he lets it go on.
     bool (*is_message_held)() = [] { return false; };
 };
@@ -27,10 +30,12 @@ extern SystemHooks system_hooks;
 void set_core_hooks();      // once the main scheduler is there
 
 // Start-up steps, in their order.
+void sysinfo_getappname();
 void scheduler_init();      // this and the next two: class set-ups of the object system. It also sets the core's hooks
 void multigraph_initclass();
 void through_initclass();
 void sched_init();
+void globalsymbol_initclass();
 void eventreporter_init();
 void sched_stop();          // at quitting: no clock fires afterwards
 

@@ -1,0 +1,98 @@
+// Making patchers from documents: what a box with its cord costs in time and memory, however many there are, and one
+// outlet joined to many boxes against as many single cords.
+#include <benchmark/benchmark.h>
+#include <kiv/uibox.h>
+
+#include <fstream>
+#include <malloc.h>
+#include <string>
+#include <unistd.h>
+
+#include "../tests/support.h"
+#include "core/atom.h"
+#include "core/collector.h"
+#include "core/dictionary.h"
+#include "patcher/patchline.h"
+
+namespace {
+
+struct Pass : kiv::Object {
+    static Pass* create(kiv::Atoms) { return kiv::make<Pass>(); }
+    Pass() : out(outlet_new(this, nullptr)) { }
+    void pass(int32_t number) { outlet_int(out, number); }
+    t_outlet* out;
+};
+
+void set_up()
+{
+    start_core();
+    if (!kiv::class_of<Pass>)
+        kiv::Class<Pass>("benchpass").on<&Pass::pass>("int");
+}
+
+t_dictionary* document(int64_t boxes, bool is_fan)
+{
+    std::string text = "{\"boxes\": [";
+    for (int64_t i = 0; i < boxes; ++i)
+        text += std::string(i ? ", " : "") + "{\"box\": {\"kivclass\": \"newobj\", \"id\": \"obj-" + std::to_string(i + 1)
+            + "\", \"numinlets\": 1, \"numoutlets\": 1, \"outlettype\": [\"\"], \"patching_rect\": [" + std::to_string(i % 40 * 25) + ", "
+            + std::to_string(i / 40 * 30) + ", 60, 22], \"text\": \"benchpass " + std::to_string(i) + "\"}}";
+    text += "], \"lines\": [";
+    for (int64_t i = 1; i < boxes; ++i)
+        text += std::string(i > 1 ? ", " : "") + "{\"patchline\": {\"source\": [\"obj-" + std::to_string(is_fan ? 1 : i)
+            + "\", 0], \"destination\": [\"obj-" + std::to_string(i + 1) + "\", 0]}}";
+    auto* d = dictionary_new();
+    dictionary_deserializeblob(d, 0, (text + "]}").c_str());
+    return d;
+}
+
+size_t resident_bytes()
+{
+    size_t total = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> total >> resident;
+    return resident * getpagesize();
+}
+
+t_object* load(t_dictionary* d)
+{
+    t_atom argument = as_atom(static_cast<t_object*>(d));
+    return static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
+}
+
+// Only the first patcher of a process takes new memory, so this one comes before the others.
+void memory(benchmark::State& state)
+{
+    set_up();
+    auto* d = document(state.range(0), false);
+    object_free(load(document(100, false)));
+    malloc_trim(0);
+    size_t before = resident_bytes();
+    t_object* p = nullptr;
+    for (auto _ : state)
+        p = load(d);
+    state.counters["bytes/box"] = double(resident_bytes() - before) / double(state.range(0));
+    object_free(d);
+    object_free(p);
+}
+BENCHMARK(memory)->Name("patcher/memory")->Arg(10000)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+template<bool is_fan> void load(benchmark::State& state)
+{
+    set_up();
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto* d = document(state.range(0), is_fan);
+        state.ResumeTiming();
+        auto* p = load(d);
+        state.PauseTiming();
+        object_free(d);
+        object_free(p);
+        object_collect();
+        state.ResumeTiming();
+    }
+    state.counters["time/box"] = benchmark::Counter(double(state.iterations() * state.range(0)), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+}
+BENCHMARK(load<false>)->Name("patcher/load")->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK(load<true>)->Name("patcher/fan")->Arg(1000)->Unit(benchmark::kMillisecond);
+
+}

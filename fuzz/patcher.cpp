@@ -1,0 +1,30 @@
+// Patcher documents from anywhere: whatever loads also runs, is written and goes again.
+#include <kiv/dictionary.h>
+
+#include "../tests/support.h"
+#include "core/atom.h"
+#include "core/collector.h"
+#include "core/dictionary.h"
+#include "patcher/loadbang.h"
+#include "patcher/patcher.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    start_core();
+    std::string text(reinterpret_cast<const char*>(data), size);
+    auto* d = dictionary_new();
+    if (dictionary_deserializeblob(d, 0, text.c_str()) == 0) {
+        t_atom argument = as_atom(static_cast<t_object*>(d));
+        auto* p = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
+        loadbang_sendtopatcher(p);
+        auto* written = dictionary_new();
+        p->write(written);
+        object_free(written);
+        object_free(p);
+    }
+    object_free(d);
+    loadbang_clearqueue();
+    object_collect();
+    posted();
+    return 0;
+}

@@ -1,0 +1,20 @@
+// What patchers ask of the rooms that stand on them.
+#pragma once
+
+#include <kiv/jgraphics.h>
+#include <kiv/jpatcher.h>
+
+#include <span>
+
+struct PatcherHooks {
+    // A patcher from the file that a box's first word names, or null.
+    t_object* (*load_abstraction)(t_symbol* name, std::span<t_atom> arguments)
+        = [](t_symbol*, std::span<t_atom>) -> t_object* { return nullptr; };
+    // Every window: the function gets its object.
+    void (*each_window)(void (*function)(t_object* window, void* data), void* data)
+        = [](void (*)(t_object*, void*), void*) { };
+    // Where a view draws at this moment, or null.
+    t_jgraphics* (*graphics_of)(void* view) = [](void*) -> t_jgraphics* { return nullptr; };
+};
+
+extern PatcherHooks patcher_hooks;

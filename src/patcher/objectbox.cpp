@@ -1,0 +1,121 @@
+// The object box: its typed words make the object that it holds, and shows the inlets and outlets of.
+#include <kiv/atomtext.h>
+#include <kiv/classic.h>
+#include <kiv/post.h>
+#include <kiv/translation.h>
+#include <kiv/uibox.h>
+
+#include "core/atom.h"
+#include "core/atomtext.h"
+#include "core/class.h"
+#include "core/dictionary.h"
+#include "core/dispatch.h"
+#include "core/hooks.h"
+#include "core/object.h"
+#include "core/objectrange.h"
+#include "core/symbols.h"
+#include "patcher/box.h"
+#include "patcher/hooks.h"
+
+PatcherHooks patcher_hooks;
+
+namespace {
+
+class ObjectBox : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_TEXTFIELD | JBOX_TEXTATOMS;
+
+    void build(t_dictionary* d)
+    {
+        object = nullptr;
+        if (!textatoms || textatoms->count == 0)
+            return;
+        auto* made = make_object(d);
+        bogus = made == nullptr;
+        jbox_rebind(this, made ? made : make_typed(sym::jbogus, { }));
+    }
+    void closed()
+    {
+        if (is_object(object))
+            object_free(object);
+        object = nullptr;
+    }
+
+    // The user has typed other words: they make another object, in the place of this one.
+    void enter()
+    {
+        auto* text = textfield ? reinterpret_cast<const char*>(object_method(textfield, sym::getptr)) : nullptr;
+        if (!text || box_text(this) == text)
+            return;
+        auto atoms = atoms_parsetext(text, KEEP_COMMAS | KEEP_SEMICOLONS);
+        atombuf_replace(&textatoms, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
+        Binding around(sym::hash_P, patcher);
+        auto* made = atoms.empty() ? nullptr : make_object(nullptr);
+        bogus = !atoms.empty() && !made;
+        patcher->replace_object(this, bogus ? make_typed(sym::jbogus, { }) : made);
+    }
+
+private:
+    t_object* make_object(t_dictionary* d)
+    {
+        AtomList words(textatoms->count, textatoms->atoms);
+        auto* name = words[0].type == ATOM_SYMBOL ? words[0].s : gensym(atom_string(&words[0]));
+        if (name == sym::p || name == sym::patcher)
+            return make_subpatcher(d, words);
+        auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });
+        if (!made)
+            object_error(this, "%s: %s", name->name, gensym_tr("No such object")->name);
+        return made;
+    }
+
+    t_object* make_subpatcher(t_dictionary* d, AtomList& words)
+    {
+        t_dictionary* contents = nullptr;
+        if (d)
+            dictionary_getdictionary(d, sym::patcher, &contents);
+        t_atom argument = as_atom(contents);
+        auto* p = t_jpatcher::create({ &argument, contents ? size_t(1) : size_t(0) });
+        if (p && p->name == sym::empty && words.size() > 1)
+            p->name = atom_getsym(&words[1]);
+        return p;
+    }
+
+    t_object* make_typed(t_symbol* name, std::span<t_atom> arguments)
+    {
+        Binding box(sym::hash_B, this);
+        object_box_is_waiting = true;
+        auto* made = make_by_name(name, arguments);
+        object_box_is_waiting = false;
+        return static_cast<t_object*>(made);
+    }
+
+    // Older classes are made by the object maker, others by their name; what is no class may be a patcher's file.
+    void* make_by_name(t_symbol* name, std::span<t_atom> arguments)
+    {
+        int32_t argc = static_cast<int32_t>(arguments.size());
+        if (maker_entry_of(name)) {
+            void* made = newinstance(name, argc, arguments.data());
+            return is_object(made) ? made : nullptr;
+        }
+        auto* name_space = name == sym::jbogus ? sym::box : patcher->class_space;
+        auto* c = class_findbyname(name_space, name);
+        if (!c)
+            return patcher_hooks.load_abstraction(name, arguments);
+        return class_is_ui(c) ? nullptr : object_new_typed(name_space, name, argc, arguments.data());
+    }
+};
+
+t_object* object_in_box(t_object* x)
+{
+    return object_class(x) == kiv::class_of<ObjectBox> ? static_cast<t_jbox*>(x)->object : nullptr;
+}
+
+}
+
+int16_t isnewex(const void* x) noexcept { return object_classname_compare(x, sym::newobj) != 0; }
+
+void jnewobj_initclass()
+{
+    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH).raw<&ObjectBox::enter>("enter");
+    hooks.object_in_box = object_in_box;
+}

@@ -1,0 +1,187 @@
+// What scripts, loaders and the editor ask of a patcher: cords between named boxes, boxes moved in groups, its file's
+// name.
+#include <kiv/post.h>
+
+#include "core/atom.h"
+#include "core/hooks.h"
+#include "core/objectrange.h"
+#include "core/symbols.h"
+#include "patcher/box.h"
+#include "patcher/patchline.h"
+
+// ---- its file -------------------------------------------------------------------------------------------------------
+
+void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
+{
+    std::string plain = file ? file : "";
+    filename = gensym(plain.c_str());
+    if (auto dot = plain.rfind('.'); dot != plain.npos && dot > 0)
+        plain.resize(dot);
+    name = gensym(plain.c_str());
+    vol = path;
+    char full_name[2048] = "";
+    if (path_topathname(static_cast<t_pathid>(path), filename->name, full_name) == 0)
+        filepath = gensym(full_name);
+    jpatcher_patchernotify(this, sym::filepath);
+}
+
+// This build writes no documents. It makes a new, empty one; what has contents is never touched, and never called
+// saved.
+int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path)
+{
+    int32_t size = 0;
+    if (!p || !name || (path_getfilesize(name, path, &size) == 0 && size != 0))
+        return -1;
+    t_sysfile* file = nullptr;
+    int32_t result = path_createsysfile(name, path, kiv::file_type("JSON"), &file);
+    if (result == 0)
+        result = sysfile_close(file);
+    if (result != 0) {
+        error("jpatcher_saveto: error %d writing %s", result, name);
+        return result;
+    }
+    p->set_file(name, path, 0);
+    p->clean();
+    return 0;
+}
+
+// ---- cords by name --------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct NamedCord {
+    t_jbox* source;
+    int32_t outlet;
+    t_jbox* destination;
+    int32_t inlet;
+};
+
+}
+
+// As in "oscillator 0 output 1".
+static NamedCord read_cord(t_jpatcher* p, kiv::Atoms words)
+{
+    if (words.size() != 4)
+        return {};
+    auto box = [&](int i) { return p->box_by_name(atom_getsym(&words[i])); };
+    return { box(0), atom_getlong(&words[1]), box(2), atom_getlong(&words[3]) };
+}
+
+static void connect_named(t_jpatcher* p, kiv::Atoms words, bool is_hidden)
+{
+    auto cord = read_cord(p, words);
+    if (jpatcher_connectboxes(cord.source, p, cord.outlet, cord.destination, cord.inlet, -1, is_hidden) != 0)
+        object_error(p, "can't connect these boxes");
+}
+
+void t_jpatcher::connect(t_symbol*, kiv::Atoms words) { connect_named(this, words, false); }
+
+void t_jpatcher::disconnect(t_symbol*, kiv::Atoms words)
+{
+    auto cord = read_cord(this, words);
+    if (!cord.source || !cord.destination)
+        return;
+    for (auto* l : std::vector(cord.source->place->cords))
+        if (l->box1 == cord.source && l->outletnum == cord.outlet && l->box2 == cord.destination && l->inletnum == cord.inlet)
+            object_free(l);
+}
+
+void t_jpatcher::script(t_symbol*, kiv::Atoms words)
+{
+    bool is_hidden = !words.empty() && atom_getsym(&words[0]) == sym::hidden;
+    if (is_hidden)
+        words = words.subspan(1);
+    auto* action = words.empty() ? sym::empty : atom_getsym(&words[0]);
+    if (action == sym::connect)
+        connect_named(this, words.subspan(1), is_hidden);
+    else if (action == sym::disconnect)
+        disconnect(action, words.subspan(1));
+    else
+        object_error(this, "script: doesn't understand \"%s\"", action->name);
+}
+
+// ---- boxes in groups ------------------------------------------------------------------------------------------------
+
+template<class Change> static void each_box(t_jpatcher* p, kiv::Atoms atoms, Change change)
+{
+    for (auto& atom : atoms)
+        if (atom.type == ATOM_OBJECT && is_box(atom.o) && as_box(atom.o)->patcher == p)
+            change(as_box(atom.o));
+}
+
+static void change_rects(t_jpatcher* p, kiv::Atoms atoms, void (*change)(t_rect& rect, double dx, double dy))
+{
+    if (atoms.size() < 4 || atoms[0].type != ATOM_SYMBOL)
+        return;
+    auto* which = atoms[0].s;
+    double dx = atom_getfloat(&atoms[1]), dy = atom_getfloat(&atoms[2]);
+    each_box(p, atoms.subspan(3), [&](t_jbox* b) {
+        if (auto* present = jbox_rect(b, which)) {
+            t_rect rect = *present;
+            change(rect, dx, dy);
+            jbox_setrect(b, which, rect);
+        }
+    });
+}
+
+void t_jpatcher::move_boxes(t_symbol*, kiv::Atoms atoms)
+{
+    change_rects(this, atoms, [](t_rect& rect, double dx, double dy) { rect.x += dx, rect.y += dy; });
+}
+
+void t_jpatcher::size_boxes(t_symbol*, kiv::Atoms atoms)
+{
+    change_rects(this, atoms, [](t_rect& rect, double dx, double dy) { rect.width += dx, rect.height += dy; });
+}
+
+// "bringtofront" and its like are the boxes' own messages.
+void t_jpatcher::order_boxes(t_symbol* how, kiv::Atoms atoms)
+{
+    each_box(this, atoms, [&](t_jbox* b) { object_method(b, how); });
+}
+
+void t_jpatcher::set_layer(t_symbol* how, kiv::Atoms atoms)
+{
+    each_box(this, atoms, [&](t_jbox* b) { object_attr_setlong(b, sym::background, how == sym::includebg); });
+}
+
+// Objects that can be switched off, such as those for MIDI, are; in the patchers within, too, when that is asked.
+void t_jpatcher::enable(int32_t flag, int32_t is_deep)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, this);
+    for (auto* b : boxes()) {
+        auto* x = is_object(b) ? object_of(b) : nullptr;
+        if (is_patcher(x) && is_deep)
+            static_cast<t_jpatcher*>(x)->enable(flag, is_deep);
+        else if (x && !is_patcher(x) && zgetfn(x, sym::enable))
+            object_method(x, sym::enable, flag);
+    }
+}
+
+// ---- errors that the user must see ----------------------------------------------------------------------------------
+
+// They are shown one after the other, in the window of the patcher or of the first one around it that has a window.
+bool show_patcher_error(t_jpatcher* p, PatcherError error)
+{
+    while (p && !p->first_view())
+        p = p->parent();
+    if (!p)
+        return false;
+    for (auto& listed : p->errors)
+        if (listed.text == error.text)
+            return true;
+    p->errors.push_back(std::move(error));
+    jpatcher_patchernotify(p, sym::obtrusiveerror);
+    jpatcher_patchernotify(p, sym::vis);
+    return true;
+}
+
+void jpatcher_dismisserror(t_jpatcher* p)
+{
+    if (p->errors.empty())
+        return;
+    PatcherError error = std::move(p->errors.front());
+    p->errors.erase(p->errors.begin());
+    if (is_object(error.owner))
+        object_method(error.owner, sym::errordismissed, error.parameter);
+}

@@ -1,0 +1,331 @@
+// What a patcher answers, and the table of its attributes.
+#include <kiv/convenience.h>
+#include <kiv/queue.h>
+
+#include "core/atom.h"
+#include "core/attribute.h"
+#include "core/class.h"
+#include "core/hooks.h"
+#include "core/objectrange.h"
+#include "core/outlet.h"
+#include "core/symbols.h"
+#include "patcher/box.h"
+#include "patcher/patchline.h"
+#include "system/boxcolor.h"
+
+// ---- life -----------------------------------------------------------------------------------------------------------
+
+static bool is_last_to_start(t_object* x)
+{
+    auto* name = object_classname(x);
+    return name == sym::loadbang || name == sym::loadmess || name == sym::patcherargs;
+}
+
+// What remembers a state comes first, and what starts the program last. Patchers get their own "loadbang".
+void t_jpatcher::loadbang()
+{
+    EventContext context(EVENTCONTEXT_LOADING, this, EVENTVARIANT_LOADBANG);
+    object_notify(this, sym::loadbang_start, nullptr);
+    object_notify(this, sym::loadbang_parameter, nullptr);
+    auto all = boxes();
+    auto pass = [&](auto is_meant) {
+        for (auto* b : all)
+            if (is_object(b) && !is_patcher(object_of(b)) && is_meant(object_of(b)) && zgetfn(object_of(b), sym::loadbang))
+                object_method(object_of(b), sym::loadbang);
+    };
+    auto is_preset = [](t_object* x) { return object_classname(x) == sym::preset; };
+    pass(is_preset);
+    pass([&](t_object* x) { return !is_preset(x) && !is_last_to_start(x); });
+    pass(is_last_to_start);
+}
+
+void t_jpatcher::closebang()
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, this);
+    for (auto* b : boxes())
+        if (auto* x = is_object(b) ? object_of(b) : nullptr; x && !is_patcher(x) && zgetfn(x, sym::closebang))
+            object_method(x, sym::closebang);
+}
+
+// A box in the patcher may be sending this.
+void t_jpatcher::dispose()
+{
+    defer_low(this, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
+}
+
+// ---- boxes and cords ------------------------------------------------------------------------------------------------
+
+static t_dictionary* member_of(kiv::Atoms atoms, t_symbol* key)
+{
+    t_dictionary* member = nullptr;
+    if (auto* d = object_dictionaryarg(static_cast<int32_t>(atoms.size()), atoms.data()))
+        dictionary_getdictionary(d, key, &member);
+    return member;
+}
+
+int32_t t_jpatcher::new_object(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+{
+    auto* d = member_of(atoms, sym::box);
+    t_object* made = d ? make_box(d) : nullptr;
+    *answer = as_atom(made);
+    return made ? 0 : -1;
+}
+
+int32_t t_jpatcher::new_line(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+{
+    auto* d = member_of(atoms, sym::patchline);
+    auto* made = d ? make_line(d) : nullptr;
+    if (made)
+        made->sort();
+    *answer = as_atom(static_cast<t_object*>(made));
+    return made ? 0 : -1;
+}
+
+void t_jpatcher::remove(t_symbol*, kiv::Atoms atoms)
+{
+    for (auto& atom : atoms)
+        if (atom.type == ATOM_OBJECT && is_box(atom.o) && as_box(atom.o)->patcher == this)
+            object_free(atom.o);
+}
+
+void t_jpatcher::replace_object(t_jbox* b, t_object* x)
+{
+    auto cords = b->place->cords;
+    for (auto* l : cords)
+        l->disconnect();
+    auto* old = b->object;
+    jbox_rebind(b, x);
+    if (is_object(old) && old != b)
+        object_free(old);
+    for (auto* l : cords) {
+        if (l->join()) {
+            l->sort();
+            l->changed();
+        } else {
+            object_free(l);
+        }
+    }
+    jpatcher_sendboxnotify(b, sym::inletoutlet, this);
+}
+
+void t_jpatcher::replace(t_symbol*, kiv::Atoms atoms)
+{
+    bool is_for_us = atoms.size() == 2 && is_box(atom_getobj(&atoms[0])) && is_object(atom_getobj(&atoms[1]));
+    if (is_for_us && as_box(atoms[0].o)->patcher == this && isnewex(atoms[0].o))
+        replace_object(as_box(atoms[0].o), atoms[1].o);
+}
+
+void t_jpatcher::free_lines_connected_to(t_jbox* b, int32_t, t_object* end)
+{
+    if (!is_box(b) || !b->place || is_being_freed)
+        return;
+    for (auto* l : std::vector(b->place->cords))
+        if (l->outlet == end || l->inlet == end)
+            object_free(l);
+}
+
+t_jpatchline* t_jpatcher::line_from_objects(t_object* source, t_object* destination, int32_t outlet, int32_t inlet)
+{
+    for (auto* l = m_first_line; l; l = l->next)
+        if (l->outletnum == outlet && l->inletnum == inlet && object_of(as_box(l->box1)) == source
+            && object_of(as_box(l->box2)) == destination)
+            return l;
+    return nullptr;
+}
+
+int32_t jpatcher_connectboxes(t_jbox* source, t_jpatcher* p, int32_t outlet, t_jbox* destination, int32_t inlet, int32_t color,
+    int32_t hidden) noexcept
+{
+    if (!p || !source || !destination || source->patcher != p || destination->patcher != p)
+        return -1;
+    auto* l = kiv::make<t_jpatchline>(p, source, outlet, destination, inlet);
+    if (!l || !l->connect()) {
+        object_free(l);
+        return -1;
+    }
+    l->sort();
+    l->hidden = hidden != 0;
+    if (color >= 0) {
+        auto indexed = boxcolor_at(color);
+        t_jrgba value { indexed.red / 65535.0, indexed.green / 65535.0, indexed.blue / 65535.0, 1 };
+        object_attr_setjrgba(l, sym::color, &value);
+    }
+    p->tell_views(sym::linenotify, sym::newobject, l);
+    return 0;
+}
+
+// ---- attributes -----------------------------------------------------------------------------------------------------
+
+// What the views show, they are told of.
+static int32_t set_shown(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(p, a, argc, argv);
+    jpatcher_patchernotify(p, a->name);
+    return result;
+}
+
+static int32_t get_arguments(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return atoms_copyout(argc, argv, static_cast<int32_t>(p->arguments.size()), p->arguments.data());
+}
+
+static int32_t set_arguments(t_jpatcher* p, t_attribute*, int32_t argc, t_atom* argv)
+{
+    p->arguments.assign(argv, argv + std::max(argc, 0));
+    for (auto& atom : p->arguments)
+        if (atom.type == ATOM_OBJECT)      // which is the document's
+            atom = as_atom(0);
+    return 0;
+}
+
+template<auto Read> static int32_t answer(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    t_atom value = as_atom((p->*Read)());
+    return atoms_copyout(argc, argv, 1, &value);
+}
+
+template<class Function> static t_method method(Function function) { return reinterpret_cast<t_method>(function); }
+
+static void add_computed(t_class* c)
+{
+    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+    auto add = [&](const char* name, t_symbol* type, auto getter) {
+        class_addattr(c, attribute_new(name, type, told, method(getter), nullptr));
+    };
+    add("firstobject", sym::object, answer<&t_jpatcher::first_object>);
+    add("lastobject", sym::object, answer<&t_jpatcher::last_object>);
+    add("firstline", sym::object, answer<&t_jpatcher::first_line>);
+    add("firstview", sym::object, answer<&t_jpatcher::first_view>);
+    add("numviews", sym::long_, answer<&t_jpatcher::view_count>);
+    add("bgcount", sym::long_, answer<&t_jpatcher::background_count>);
+    add("count", sym::long_, answer<&t_jpatcher::box_count>);
+    add("toppatcher", sym::object, answer<&t_jpatcher::top_object>);
+    add("parentpatcher", sym::object, answer<&t_jpatcher::parent_object>);
+    class_addattr(c, attribute_new("arguments", sym::atom, 0, method(get_arguments), method(set_arguments)));
+}
+
+static void add_attributes(kiv::Class<t_jpatcher>& c)
+{
+    auto shown = method(set_shown);
+    constexpr int32_t code_only = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+    using P = t_jpatcher;
+    c.attribute<&P::rect>("rect", 0, nullptr, shown)
+        .attribute<&P::defrect>("defrect")
+        .attribute<&P::openrect>("openrect")
+        .attribute<&P::devicewidth>("devicewidth")
+        .attribute<&P::deviceheight>("deviceheight")
+        .attribute<&P::openinpresentation>("openinpresentation")
+        .attribute<&P::presentation>("presentation")
+        .attribute<&P::locked>("locked")
+        .attribute<&P::lockededit>("lockededit")
+        .attribute<&P::noedit>("noedit")
+        .attribute<&P::bglocked>("bglocked", 0, nullptr, shown)
+        .attribute<&P::enablehscroll>("enablehscroll", 0, nullptr, shown)
+        .attribute<&P::enablevscroll>("enablevscroll", 0, nullptr, shown)
+        .attribute<&P::gridonopen>("gridonopen")
+        .attribute<&P::gridsnaponopen>("gridsnaponopen")
+        .attribute<&P::toolbarvisible>("toolbarvisible", 0, nullptr, shown)
+        .attribute<&P::bookmarksbarvisible>("bookmarksbarvisible")
+        .attribute<&P::statusbarvisible>("statusbarvisible")
+        .attribute<&P::toolbarid>("toolbarid", 0, nullptr, shown)
+        .attribute<&P::savetoolbarid>("savetoolbarid")
+        .attribute<&P::readonlytoolbarid>("readonlytoolbarid")
+        .attribute<&P::bgcolor>("bgcolor", 0, nullptr, shown)
+        .attribute<&P::editing_bgcolor>("editing_bgcolor")
+        .attribute<&P::locked_iocolor>("locked_iocolor")
+        .attribute<&P::unlocked_iocolor>("unlocked_iocolor")
+        .attribute<&P::edit_framecolor>("edit_framecolor")
+        .attribute<&P::title>("title", 0, nullptr, shown)
+        .attribute<&P::name>("name")
+        .attribute<&P::filename>("filename")
+        .attribute<&P::vol>("vol")
+        .attribute<&P::filepath>("filepath", 0, nullptr, shown)
+        .attribute<&P::savefilepath>("savefilepath")
+        .attribute<&P::dirty>("dirty")
+        .attribute<&P::ishelpfile>("ishelpfile")
+        .attribute<&P::collective>("collective", ATTR_FLAG_NODICT)
+        .attribute<&P::project>("project", ATTR_FLAG_NODICT)
+        .attribute<&P::class_space>("classnamespace")
+        .attribute<&P::fileversion>("fileversion")
+        .attribute<&P::imprint>("imprint")
+        .attribute<&P::save_frozen_text>("save_frozen_text")
+        .attribute<&P::default_fontname>("default_fontname")
+        .attribute<&P::default_fontsize>("default_fontsize")
+        .attribute<&P::default_fontface>("default_fontface")
+        .attribute<&P::inlettargetwidth>("inlettargetwidth")
+        .attribute<&P::inletscaleratio>("inletscaleratio")
+        .attribute<&P::inletinset>("inletinset")
+        .attribute<&P::gridsize>("gridsize")
+        .attribute<&P::boxanimatetime>("boxanimatetime")
+        .attribute<&P::defaultfocusbox>("defaultfocusbox")
+        .attribute<&P::showrootpatcherontab>("showrootpatcherontab")
+        .attribute<&P::controller>("controller", code_only)
+        .attribute<&P::owner>("owner", code_only)
+        .attribute<&P::box>("box", code_only);
+    add_computed(c.get());
+}
+
+// ---- the class ------------------------------------------------------------------------------------------------------
+
+void t_jpatcher::set_up()
+{
+    kiv::Class<t_jpatcher> c("jpatcher", sym::nobox);
+    add_attributes(c);
+    c.raw<&t_jpatcher::loadbang>("loadbang")
+        .raw<&t_jpatcher::closebang>("closebang")
+        .raw<&t_jpatcher::clean>("clean")
+        .raw<&t_jpatcher::next_loadbang>("getnextloadbang")
+        .raw<&t_jpatcher::set_next_loadbang>("setnextloadbang")
+        .on<&t_jpatcher::new_object>("newobject")
+        .on<&t_jpatcher::new_line>("newpatchline")
+        .on<&t_jpatcher::remove>("remove")
+        .on<&t_jpatcher::replace>("replace")
+        .on<&t_jpatcher::vis>("vis")
+        .on<&t_jpatcher::invis>("invis")
+        .on<&t_jpatcher::vis>("front")
+        .on<&t_jpatcher::vis>("dblclick")
+        .raw<&t_jpatcher::free_lines_connected_to>("freelinesconnectedto")
+        .raw<&t_jpatcher::line_from_objects>("linefromobjects")
+        .raw<&t_jpatcher::subpatcher>("subpatcher")
+        .raw<&t_jpatcher::iterate>("iterate")
+        .raw<&t_jpatcher::traverse>("traverse")
+        .raw<&t_jpatcher::traverse_unique>("traverseunique")
+        .raw<&t_jpatcher::named_box>("getnamedbox")
+        .raw<&t_jpatcher::nth_view>("getnthview")
+        .raw<&t_jpatcher::imbed>("imbed")
+        .raw<&t_jpatcher::write>("appendtodictionary")
+        .raw<&t_jpatcher::save_in_box>("jsave")
+        .on<&t_jpatcher::dispose>("dispose")
+        .raw<&t_jpatcher::set_file>("filename")
+        .on<&t_jpatcher::connect>("connect")
+        .on<&t_jpatcher::disconnect>("disconnect")
+        .on<&t_jpatcher::script>("script")
+        .on<&t_jpatcher::move_boxes>("moveboxes")
+        .on<&t_jpatcher::size_boxes>("sizeboxes")
+        .on<&t_jpatcher::set_layer>("includebg")
+        .on<&t_jpatcher::set_layer>("excludebg")
+        .on<&t_jpatcher::enable>("setrock")
+        .raw<&t_jpatcher::set_class>("setclass")
+        .raw("assist", method_false);
+    for (auto* order : { "bringtofront", "sendtoback", "bringforward", "sendbackward" })
+        c.on<&t_jpatcher::order_boxes>(order);
+    auto* made = real(c.get());
+    made->has_no_first_inlet = true;
+    made->is_kept_for_senders = true;
+}
+
+void jpatcher_initclass()
+{
+    t_jpatcher::set_up();
+    hooks.top_patcher = [](t_object* patcher) -> t_object* {
+        return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher)->top() : patcher;
+    };
+    hooks.show_error = [](t_object* x, const char* text) {
+        t_object* patcher = nullptr;
+        object_obex_lookup(x, sym::hash_P, &patcher);
+        return is_patcher(patcher) && show_patcher_error(static_cast<t_jpatcher*>(patcher), { x, text });
+    };
+    hooks.show_overflow = [](t_object* patcher, t_object* culprit, const char* text, t_object* listener) {
+        return is_patcher(patcher) && show_patcher_error(static_cast<t_jpatcher*>(patcher), { culprit, text, listener });
+    };
+}

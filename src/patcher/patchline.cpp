@@ -1,0 +1,280 @@
+#include "patcher/patchline.h"
+
+#include <algorithm>
+
+#include "core/atom.h"
+#include "core/attribute.h"
+#include "core/objectrange.h"
+#include "core/outlet.h"
+#include "core/symbols.h"
+#include "patcher/box.h"
+
+t_jpatchline* t_jpatchline::create(kiv::Atoms atoms)
+{
+    if (atoms.size() != 5 || !is_patcher(atom_getobj(&atoms[0])))
+        return nullptr;
+    auto box_at = [&](int i) {
+        auto* x = atoms[i].type == ATOM_OBJECT ? atoms[i].o : nullptr;
+        return is_box(x) ? as_box(x) : nullptr;
+    };
+    auto* p = static_cast<t_jpatcher*>(atoms[0].o);
+    auto* l = kiv::make<t_jpatchline>(p, box_at(1), atom_getlong(&atoms[2]), box_at(3), atom_getlong(&atoms[4]));
+    if (l && l->box1 && l->box2 && !l->connect()) {
+        object_free(l);
+        return nullptr;
+    }
+    return l;
+}
+
+t_jpatchline::t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, t_jbox* destination, int32_t inlet)
+    : patcher(patcher)
+    , box1(source)
+    , outletnum(outlet)
+    , box2(destination)
+    , inletnum(inlet)
+{
+}
+
+// ---- the connection -------------------------------------------------------------------------------------------------
+
+enum { CORD_REMOVED, CORD_MADE, CORD_MOVED };
+
+static void tell_objects(t_jpatchline* l, int32_t kind)
+{
+    auto* source = object_of(as_box(l->box1));
+    auto* destination = object_of(as_box(l->box2));
+    for (auto* x : { source, destination })
+        if (zgetfn(x, sym::patchlineupdate))
+            object_method(x, sym::patchlineupdate, l, kind, source, l->outletnum, destination, l->inletnum);
+}
+
+bool t_jpatchline::connect()
+{
+    if (!join())
+        return false;
+    patcher->enter_line(this);
+    is_listed = true;
+    return true;
+}
+
+bool t_jpatchline::join()
+{
+    auto *source = as_box(box1), *destination = as_box(box2);
+    if (!jbox_canconnect(destination, source, outletnum, inletnum))
+        return false;
+    auto* from = static_cast<t_outlet*>(jbox_getoutlet(source, outletnum));
+    auto* to = static_cast<t_object*>(jbox_getinlet(destination, inletnum));
+    if (outlet_add(from, to) != 0)
+        return false;
+    outlet = from;
+    inlet = to;
+    tell_objects(this, CORD_MADE);
+    return true;
+}
+
+void t_jpatchline::disconnect()
+{
+    if (!outlet)
+        return;
+    if (is_object(outlet) && is_object(inlet))
+        outlet_rm(outlet, inlet);
+    outlet = nullptr;
+    tell_objects(this, CORD_REMOVED);
+}
+
+// With the patcher everything goes, and nobody needs to hear of each cord.
+void t_jpatchline::closed()
+{
+    if (!is_listed || patcher->is_being_freed)
+        return;
+    disconnect();
+    patcher->tell_views(sym::linenotify, sym::free, this);
+    patcher->leave_line(this);
+}
+
+void t_jpatchline::renumber()
+{
+    auto number_of = [](t_jbox* b, t_object* end, void* (*nth)(t_jbox*, int32_t), int32_t count) {
+        int32_t i = 0;
+        while (i < count && nth(b, i) != end)
+            ++i;
+        return i < count ? i : -1;
+    };
+    outletnum = number_of(as_box(box1), outlet, jbox_getoutlet, jbox_countoutlets(as_box(box1)));
+    inletnum = number_of(as_box(box2), inlet, jbox_getinlet, jbox_countinlets(as_box(box2)));
+}
+
+// ---- the way it takes -----------------------------------------------------------------------------------------------
+
+static t_pt place_of_end(t_jbox* b, int32_t index, bool is_outlet)
+{
+    t_rect r { };
+    jbox_getioletrect(b, nullptr, index, &r, nullptr, is_outlet);
+    return { b->patching_rect.x + r.x + r.width / 2, b->patching_rect.y + r.y + (is_outlet ? r.height : 0) };
+}
+
+t_pt t_jpatchline::start() const
+{
+    if (box1)
+        return place_of_end(as_box(box1), outletnum, true);
+    return midpoints.empty() ? t_pt { } : midpoints.front();
+}
+
+t_pt t_jpatchline::end() const
+{
+    if (box2)
+        return place_of_end(as_box(box2), inletnum, false);
+    return midpoints.empty() ? t_pt { } : midpoints.back();
+}
+
+std::vector<t_pt> t_jpatchline::points() const
+{
+    std::vector<t_pt> all { start() };
+    all.insert(all.end(), midpoints.begin(), midpoints.end());
+    all.push_back(end());
+    return all;
+}
+
+void t_jpatchline::changed() { patcher->tell_views(sym::linenotify, sym::linechanged, this); }
+
+int32_t t_jpatchline::insert_segment(int32_t index, double x, double y)
+{
+    int32_t count = static_cast<int32_t>(midpoints.size());
+    if (index > count)
+        return -1;
+    midpoints.insert(midpoints.begin() + (index < 0 ? count : index), { x, y });
+    changed();
+    return 0;
+}
+
+int32_t t_jpatchline::remove_segment(int32_t index)
+{
+    int32_t count = static_cast<int32_t>(midpoints.size());
+    index = index < 0 ? count - 1 : index;
+    if (index < 0 || index >= count)
+        return -1;
+    midpoints.erase(midpoints.begin() + index);
+    changed();
+    return 0;
+}
+
+int32_t t_jpatchline::move_segment(int32_t index, double dx, double dy)
+{
+    if (index < 0 || index >= static_cast<int32_t>(midpoints.size()))
+        return -1;
+    midpoints[index].x += dx;
+    midpoints[index].y += dy;
+    changed();
+    return 0;
+}
+
+void t_jpatchline::offset_midpoints(double dx, double dy)
+{
+    for (auto& point : midpoints)
+        point = { point.x + dx, point.y + dy };
+    changed();
+}
+
+int32_t jpatchline_insertsegment(t_jpatchline* l, int32_t index, double x, double y) noexcept
+{
+    return l ? l->insert_segment(index, x, y) : -1;
+}
+
+void jpatchline_getbounds(t_jpatchline* l, t_rect* rect) noexcept
+{
+    if (!l || !rect)
+        return;
+    auto points = l->points();
+    auto [left, right] = std::minmax_element(points.begin(), points.end(), [](auto& a, auto& b) { return a.x < b.x; });
+    auto [top, bottom] = std::minmax_element(points.begin(), points.end(), [](auto& a, auto& b) { return a.y < b.y; });
+    *rect = { left->x, top->y, right->x - left->x, bottom->y - top->y };
+}
+
+void jpatchline_get_endpoint(t_jpatchline* l, double* x, double* y) noexcept
+{
+    if (l && x && y) {
+        t_pt end = l->end();
+        *x = end.x;
+        *y = end.y;
+    }
+}
+
+// ---- attributes -----------------------------------------------------------------------------------------------------
+
+static int32_t answer_points(const std::vector<t_pt>& points, int32_t* argc, t_atom** argv)
+{
+    AtomList atoms;
+    for (auto& point : points) {
+        atoms.append(as_atom(point.x));
+        atoms.append(as_atom(point.y));
+    }
+    return atoms_copyout(argc, argv, atoms.size(), atoms.data());
+}
+
+static int32_t get_midpoints(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return answer_points(l->midpoints, argc, argv);
+}
+
+static int32_t get_all_points(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return answer_points(l->points(), argc, argv);
+}
+
+static int32_t set_midpoints(t_jpatchline* l, t_attribute*, int32_t argc, t_atom* argv)
+{
+    l->midpoints.clear();
+    for (int32_t i = 0; i + 1 < argc; i += 2)
+        l->midpoints.push_back({ atom_getfloat(argv + i), atom_getfloat(argv + i + 1) });
+    l->changed();
+    return 0;
+}
+
+static int32_t get_midpoint_count(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    t_atom count = as_atom(static_cast<int32_t>(l->midpoints.size()));
+    return atoms_copyout(argc, argv, 1, &count);
+}
+
+static int32_t get_next(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    t_atom next = as_atom(static_cast<t_object*>(l->next));
+    return atoms_copyout(argc, argv, 1, &next);
+}
+
+// What is set is seen at once.
+static int32_t set_shown(t_jpatchline* l, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(l, a, argc, argv);
+    if (a->name == sym::color)
+        l->has_color = argc > 0;
+    l->patcher->tell_views(sym::linenotify, a->name == sym::color || a->name == sym::hidden ? a->name : sym::linechanged, l);
+    return result;
+}
+
+template<class Function> static t_method as_method(Function function) { return reinterpret_cast<t_method>(function); }
+
+void t_jpatchline::set_up()
+{
+    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+    auto shown = as_method(set_shown);
+    kiv::Class<t_jpatchline> c("jpatchline", sym::nobox);
+    c.attribute<&t_jpatchline::box1>("box1", told)
+        .attribute<&t_jpatchline::outletnum>("outletnum", told)
+        .attribute<&t_jpatchline::box2>("box2", told)
+        .attribute<&t_jpatchline::inletnum>("inletnum", told)
+        .attribute<&t_jpatchline::color>("color", 0, nullptr, shown)
+        .attribute<&t_jpatchline::hidden>("hidden", 0, nullptr, shown)
+        .attribute<&t_jpatchline::disabled>("disabled", 0, nullptr, shown)
+        .raw<&t_jpatchline::insert_segment>("insertsegment")
+        .raw<&t_jpatchline::remove_segment>("removesegment")
+        .raw<&t_jpatchline::move_segment>("movesegment")
+        .raw<&t_jpatchline::offset_midpoints>("offsetmidpoints")
+        .raw("getbounds", jpatchline_getbounds);
+    class_addattr(c.get(), attribute_new("midpoints", sym::float32, 0, as_method(get_midpoints), as_method(set_midpoints)));
+    class_addattr(c.get(), attribute_new("nummidpoints", sym::long_, told, as_method(get_midpoint_count), nullptr));
+    class_addattr(c.get(), attribute_new("allpoints", sym::float32, told, as_method(get_all_points), nullptr));
+    class_addattr(c.get(), attribute_new("nextline", sym::object, told, as_method(get_next), nullptr));
+}
+
+void jpatchline_initclass() { t_jpatchline::set_up(); }

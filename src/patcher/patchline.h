@@ -1,0 +1,49 @@
+// The patch cord behind t_jpatchline. Its connection in the object system is made with it and goes with it; the numbers
+// of its outlet and inlet follow when the ends of a box change.
+#pragma once
+
+#include <vector>
+
+#include "patcher/patcher.h"
+
+struct t_jpatchline : kiv::Object {
+    static t_jpatchline* create(kiv::Atoms atoms);      // patcher, box1 or null, outlet, box2 or null, inlet
+    static void set_up();
+    t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, t_jbox* destination, int32_t inlet);
+    void closed();
+
+    bool connect();                // false when these can't be joined; the patcher has the cord from then on
+    bool join();                   // the ends alone: to an object that took another's place
+    void disconnect();
+    void sort();                   // the outlet's connections; whoever makes many cords does it once for each outlet
+    void renumber();               // after the ends of a box have changed
+
+    t_pt start() const;
+    t_pt end() const;
+    std::vector<t_pt> points() const;      // with both ends
+    void changed();
+    void write(t_dictionary* d);
+
+    int32_t insert_segment(int32_t index, double x, double y);
+    int32_t remove_segment(int32_t index);
+    int32_t move_segment(int32_t index, double dx, double dy);
+    void offset_midpoints(double dx, double dy);
+
+    t_jpatcher* patcher;
+    t_object* box1;
+    int32_t outletnum;
+    t_object* box2;
+    int32_t inletnum;
+    bool is_listed = false;        // in its patcher
+    t_outlet* outlet = nullptr;    // what it joins while it is connected
+    t_object* inlet = nullptr;
+    std::vector<t_pt> midpoints;
+    double color[4] {};
+    char has_color = 0;
+    char hidden = 0;
+    char disabled = 0;
+    t_jpatchline* previous = nullptr;
+    t_jpatchline* next = nullptr;
+};
+
+void jpatchline_initclass();
