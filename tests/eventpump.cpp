@@ -3,6 +3,7 @@
 #include <kiv/box.h>
 #include <kiv/queue.h>
 
+#include <atomic>
 #include <chrono>
 #include <string>
 #include <thread>
@@ -66,7 +67,7 @@ TEST(EventPump, ServesTheQueueOfTheMainThreadUntilItIsToldToQuit)
 {
     start_core();
     start_event_timer();
-    static int served = 0;
+    static std::atomic<int> served = 0;
     auto* element = qelem_new(nullptr, [](void*) {
         if (++served == 1)
             ask("quit", 0);      // outside any nested run this does nothing
@@ -75,7 +76,7 @@ TEST(EventPump, ServesTheQueueOfTheMainThreadUntilItIsToldToQuit)
     });
     std::thread([&] { qelem_set(element); }).join();
     std::thread later([&] {
-        while (__atomic_load_n(&served, __ATOMIC_ACQUIRE) == 0)
+        while (served == 0)
             std::this_thread::yield();
         qelem_set(element);
     });

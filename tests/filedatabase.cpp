@@ -163,6 +163,7 @@ TEST_F(UserFiles, keep_preferences)
     for (auto* line : { "\"later\" : 4", "\"foreign\" : [ 1, \"a b\" ]", "\"fixwidthratio\" : 1.5",
         "\"searchpath_1\" : \"/some/folder\"", "\"searchpath_2\" : [ \"/another\", 0 ]", "/flat\", 0 ]" })
         EXPECT_NE(text.find(line), std::string::npos) << line << text;
+    object_attr_setfloat(x, gensym("setslop"), 25);      // the schedulers' tests go by it
     sym::kiv->thing = nullptr;
 }
 

@@ -1,6 +1,8 @@
 #include "startup/startup.h"
 
+#include <kiv/itm.h>
 #include <kiv/post.h>
+#include <kiv/sysinfo.h>
 
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
