@@ -3,6 +3,8 @@
 #include <kiv/post.h>
 
 #include "app/eventpump.h"
+#include "app/kivobject.h"
+#include "app/loader.h"
 #include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
@@ -70,6 +72,13 @@ bool jpatcher_api_init()
     return true;
 }
 
+void m_obj_init()
+{
+    make_object_maker();
+    kiv_initclass();
+    loader_init();
+}
+
 constexpr Step steps[] = {
     { "systhread_init", done<remember_main_thread> },
     { "mess_init", done<mess_init> },
@@ -78,7 +87,7 @@ constexpr Step steps[] = {
     { "charset_init", done<charset_init> },
     { "fileformat_init", done<fileformat_init> },
     { "path_init", done<path_init> },
-    { "m_obj_init", done<make_object_maker> },
+    { "m_obj_init", done<m_obj_init> },
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
     { "sched_init", done<sched_init> },
