@@ -214,6 +214,13 @@ private:
         };
         return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
     }
+    template<class R> static t_class* constructor(const char* name, R* (*)(t_symbol*, Atoms))      // the name or alias first
+    {
+        auto create = +[](t_symbol* name, int32_t count, t_atom* atoms) -> void* {
+            return static_cast<t_object*>(T::create(name, Atoms(atoms, static_cast<size_t>(count))));
+        };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
+    }
     template<class R, class... Args> static t_class* constructor(const char* name, R* (*)(Args...))
     {
         static_assert(sizeof...(Args) <= 6);

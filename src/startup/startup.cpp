@@ -20,9 +20,9 @@
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
-#include "objects/loadbang.h"
-#include "patcher/box.h"
-#include "patcher/patchline.h"
+    { "obj2_init", done<operators_initclass> },
+    { "jpatcher_api_init", jpatcher_api_init },
+    { "internals_initclass", done<internals_initclass> },
 #include "system/system.h"
 
 namespace {
@@ -96,7 +96,9 @@ constexpr Step steps[] = {
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
+    { "obj2_init", done<operators_initclass> },
     { "jpatcher_api_init", jpatcher_api_init },
+    { "internals_initclass", done<internals_initclass> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 

@@ -1,0 +1,13 @@
+// The boxes that the program brings. Each family of classes has one set-up function, which reads like its reference page;
+// objects.cpp lists them.
+#pragma once
+
+void internals_initclass();
+
+void operators_initclass();
+void numbers_initclass();      // int, float, accum, abs, change
+void gates_initclass();        // gate, switch, bangbang, active
+void bag_initclass();
+void trigger_initclass();      // trigger, unpack
+void pack_initclass();
+void route_initclass();        // route, messfilt, select
