@@ -20,9 +20,10 @@
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
-    { "obj2_init", done<operators_initclass> },
-    { "jpatcher_api_init", jpatcher_api_init },
-    { "internals_initclass", done<internals_initclass> },
+#include "objects/loadbang.h"
+#include "objects/objects.h"
+#include "patcher/box.h"
+#include "patcher/patchline.h"
 #include "system/system.h"
 
 namespace {
