@@ -43,11 +43,11 @@ struct Ear : kiv::Object {
     void anything(t_symbol* selector, kiv::Atoms atoms)
     {
         std::string name = selector == sym::empty ? "(empty)" : selector->name;
-        note(atoms.empty() ? name : name + ' ' + atoms_text(atoms));
+        note(atoms.empty() ? name : name + ' ' + atoms_text(atoms.first(std::min<size_t>(atoms.size(), 100))));
     }
     void note(const std::string& text)
     {
-        all_heard += (all_heard.empty() ? "[" : "; [") + std::to_string(outlet) + "] " + text;
+        all_heard += (all_heard.empty() ? "[" : "; [") + std::to_string(outlet) + "] " + text.substr(0, 1000);
     }
 
     int outlet;
@@ -57,7 +57,8 @@ struct Ear : kiv::Object {
 
 static t_object* made_from(const std::string& text)
 {
-    start_core();
+    static bool once = (start_core(), true);      // which forgets what was posted
+    (void)once;
     auto words = atoms_parsetext(text);
     return static_cast<t_object*>(object_new_typed(sym::box, words[0].s, int32_t(words.size()) - 1, words.data() + 1));
 }
@@ -134,6 +135,7 @@ std::string Box::assistance(int kind, int index)
 
 void check_boxes(std::initializer_list<BoxCase> cases)
 {
+    start_core();
     for (auto& c : cases) {
         Box box(c.box);
         ASSERT_TRUE(box.x) << c.box;

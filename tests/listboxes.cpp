@@ -46,6 +46,7 @@ TEST(ListBoxes, PackValues)
 
 TEST(ListBoxes, SendPackedValuesByNameAndStoreThemInPresets)
 {
+    start_core();
     Box receiver("pack 0 0"), numbers("pack 3 4"), message("pack set 5");
     gensym("place")->thing = receiver.x;
     EXPECT_EQ("[0] list 3 4", numbers.tell("send place; [1] send place"));

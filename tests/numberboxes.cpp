@@ -32,6 +32,7 @@ TEST(NumberBoxes, ChangeTellsWhatIsNew)
 
 TEST(NumberBoxes, RefuseWhatTheyCantBegin)
 {
+    start_core();
     EXPECT_FALSE(Box("accum foo").x);
     EXPECT_EQ(Texts { "accum: bad input arg" }, posted());
 }
@@ -39,6 +40,7 @@ TEST(NumberBoxes, RefuseWhatTheyCantBegin)
 // The message "send" reaches whoever stands under the name.
 TEST(NumberBoxes, SendToANamedObject)
 {
+    start_core();
     struct { const char *sender, *messages, *heard; } cases[] = {
         { "int 1", "send place 7; bang", "[0] 7; [0] 7" },
         { "int 1", "send nobody 7; bang", "[0] 7" },
@@ -63,4 +65,28 @@ TEST(NumberBoxes, KeepABagOfNumbers)
         { "bag", "5; bang; [1] 1; 5; 6; 5.5; bang; cut; length; cut; cut; length", "[0] 6; [0] 5; [0] 5; [0] 1; [0] 6; [0] 0" },
         { "bag dup", "[1] 1; 5; 6; 5; [1] 0; 5; bang; clear; bang", "[0] 6; [0] 5" },
     });
+}
+
+TEST(NumberBoxes, SendPairs)
+{
+    check_boxes({
+        { "swap 2.5", "7.9; [1] 3; bang", "[1] 7; [0] 2.5; [1] 7; [0] 3." },
+        { "swap", "7; [1] 3.9; -1", "[1] 7; [0] 0; [1] -1; [0] 3" },
+        { "fswap 1.5", "3", "[1] 3.; [0] 1.5" },
+        { "stripnote", "60; [1] 100; 60.9; [1] 0; 60", "[1] 100; [0] 60" },
+    });
+    EXPECT_TRUE(Box("swap 1 2").x);
+    EXPECT_EQ(Texts { "swap: too many arguments" }, posted());
+}
+
+// Reference values: the generator's definition, worked out apart from this program.
+TEST(NumberBoxes, DrawTheSameNumbersFromTheSameSeed)
+{
+    auto drawn = Box("random 100 5").tell("bang; bang; bang; bang; [1] 100000; bang; bang");
+    EXPECT_EQ("[0] 93; [0] 17; [0] 90; [0] 58; [0] 45739; [0] 76484", drawn);
+    EXPECT_EQ(drawn, Box("random 100 -5").tell("bang; bang; bang; bang; [1] 100000; bang; bang"));
+    EXPECT_EQ("[0] 0; [0] 0", Box("random").tell("bang; bang"));
+    Box one("random 1000000"), other("random 1000000");
+    EXPECT_NE(one.tell("bang; bang"), other.tell("bang; bang"));
+    one.tell("seed -2147483648; bang; seed 2147483647; bang; bang");
 }

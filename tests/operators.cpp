@@ -32,6 +32,7 @@ TEST(Operators, JoinTwoNumbers)
 
 TEST(Operators, OfBitsTakeNoFloat)
 {
+    start_core();
     EXPECT_FALSE(Box("&& 1.").x);
     EXPECT_EQ(std::vector<std::string> { "int only" }, posted());
 }

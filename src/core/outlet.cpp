@@ -225,19 +225,21 @@ std::vector<Borrower> lend(t_object* receiver, t_outlet* lent, const t_outlet* s
     return borrowers;
 }
 
-void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, t_symbol* selector, int32_t argc, t_atom* argv)
+}
+
+void message_with_outlets(t_object* x, t_outlet* lent, const t_outlet* end, t_symbol* selector, int32_t argc, t_atom* argv)
 {
-    auto* x = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->owner : receiver;
-    if (!is_object(x)) {
-        error("grab: can only connect to leftmost inlet");
-        return;
-    }
-    auto borrowers = lend(x, lent, sending);
+    auto borrowers = lend(x, lent, end);
     typedmess(x, selector, argc, argv);
     for (auto [outlet, before] : borrowers)
         take_back_connections(outlet, before);
 }
 
+static void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    auto* x = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->owner : receiver;
+    if (is_object(x)) message_with_outlets(x, lent, sending, selector, argc, argv);
+    else error("grab: can only connect to leftmost inlet");
 }
 
 t_word outlet_grabsend(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept

@@ -70,6 +70,9 @@ t_object* outlet_first_receiver(const t_outlet* o);
 Connections* lend_connections(t_outlet* o, const t_outlet* from);
 void take_back_connections(t_outlet* o, Connections* before);
 
+// While the object answers a message, its outlets speak to whoever hangs on these: the lent one and those up to the end.
+void message_with_outlets(t_object* x, t_outlet* lent, const t_outlet* end, t_symbol* selector, int32_t argc, t_atom* argv);
+
 // Puts an outlet's connections in another order: the first is served first. Comparing must connect nothing.
 void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b));
 

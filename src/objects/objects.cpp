@@ -1,6 +1,10 @@
 #include "objects/objects.h"
 
-#include <kiv/class.h>
+#include <kiv/object.h>
+
+#include "core/class.h"
+#include "core/dispatch.h"
+#include "files/toolfile.h"
 
 namespace {
 
@@ -11,6 +15,14 @@ constexpr void (*set_ups[])() {
     trigger_initclass,
     pack_initclass,
     route_initclass,
+    sendreceive_initclass,
+    grab_initclass,
+    pairs_initclass,
+    random_initclass,
+    print_initclass,
+    setclock_initclass,
+    toolfile_initclass,
+    opened_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {
@@ -18,10 +30,17 @@ constexpr struct { const char *name, *alias; } aliases[] {
     { "float", "f" },
     { "int", "i" },
     { "pack", "list" },
+    { "receive", "r" },
     { "route", "routepass" },
     { "select", "sel" },
+    { "send", "s" },
+    { "swap", "fswap" },
     { "trigger", "t" },
+    { "value", "v" },
 };
+
+// Older plug-ins ask the object maker for these.
+constexpr const char* made_by_message[] { "f", "float", "unpack", "swap", "fswap", "select", "sel", "stripnote", "setclock", "opened" };
 
 }
 
@@ -31,4 +50,9 @@ void internals_initclass()
         set_up();
     for (auto [name, alias] : aliases)
         class_alias(class_findbyname(sym::box, gensym(name)), gensym(alias));
+    for (auto* name : made_by_message) {
+        auto create = real(class_findbyname(sym::box, gensym(name)))->create;
+        create.selector = gensym(name);
+        class_of(sym::hash_N->thing)->messages->add(create);
+    }
 }

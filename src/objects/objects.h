@@ -11,3 +11,10 @@ void bag_initclass();
 void trigger_initclass();      // trigger, unpack
 void pack_initclass();
 void route_initclass();        // route, messfilt, select
+void sendreceive_initclass();      // send, receive, value
+void grab_initclass();
+void pairs_initclass();        // swap, stripnote
+void random_initclass();
+void print_initclass();
+void setclock_initclass();
+void opened_initclass();

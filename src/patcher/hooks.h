@@ -3,6 +3,7 @@
 
 #include <kiv/jgraphics.h>
 #include <kiv/jpatcher.h>
+#include <kiv/path.h>
 
 #include <span>
 
@@ -10,6 +11,8 @@ struct PatcherHooks {
     // A patcher from the file that a box's first word names, or null.
     t_object* (*load_abstraction)(t_symbol* name, std::span<t_atom> arguments)
         = [](t_symbol*, std::span<t_atom>) -> t_object* { return nullptr; };
+    // A patcher from a file, without arguments, or null.
+    t_object* (*load_file)(const char* name, t_pathid path) = [](const char*, t_pathid) -> t_object* { return nullptr; };
     // Every window: the function gets its object.
     void (*each_window)(void (*function)(t_object* window, void* data), void* data)
         = [](void (*)(t_object*, void*), void*) { };

@@ -93,6 +93,20 @@ void clock_unset(t_clock* c) noexcept
         clock_take_out(c);
 }
 
+void clock_enter(ClockQueue& queue, t_clock* c, double time)
+{
+    if (!is_clock(c))
+        return;
+    for (bool is_waiting = false; !is_waiting;) {
+        clock_take_out(c);
+        if (std::isnan(time))
+            return;
+        Locked lock(queue.region);
+        is_waiting = queue.insert(c, time);
+    }
+    leave_when_silent(c);
+}
+
 void clock_everytime_set(t_clock* c) noexcept
 {
     if (!is_clock(c))

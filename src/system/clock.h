@@ -29,6 +29,7 @@ struct t_clock : t_object {
 
 // Sets a clock at a time, or for `offset` later than it will then see. A time that is no number means never.
 void clock_enqueue(t_clock* c, double time, double offset);
+void clock_enter(ClockQueue& queue, t_clock* c, double time);      // a queue that is no scheduler's
 bool clock_take_out(t_clock* c);                 // whether it was waiting
 void clock_setowner(t_clock* c, void* owner);
 

@@ -85,7 +85,7 @@ void ClockQueue::remove(t_clock* c)
 void ClockQueue::shift(const t_scheduler* scheduler, double milliseconds)
 {
     for (auto& entry : m_heap)
-        if (entry.clock->scheduler == scheduler) {
+        if (!scheduler || entry.clock->scheduler == scheduler) {
             entry.time += milliseconds;
             entry.clock->time += milliseconds;
         }
@@ -121,7 +121,7 @@ std::vector<ClockQueue::Times> ClockQueue::times() const
     std::sort(entries.begin(), entries.end());
     std::vector<Times> times;
     for (auto& entry : entries)
-        times.push_back({ entry.time, entry.clock->time });
+        times.push_back({ entry.time, entry.clock->time, entry.clock });
     return times;
 }
 

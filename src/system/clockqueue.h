@@ -23,7 +23,7 @@ public:
     bool insert_polled(t_clock* c);
     void remove(t_clock* c);
 
-    // Adds to the times of those clocks of one scheduler that wait here.
+    // Adds to the times of those clocks of one scheduler that wait here, or of all.
     void shift(const t_scheduler* scheduler, double milliseconds);
 
     // Takes out those of one scheduler, or all.
@@ -32,6 +32,7 @@ public:
     struct Times {
         double due;
         double seen;
+        t_clock* clock;      // there as long as the lock is held
     };
     std::vector<Times> times() const;      // in their order
 

@@ -160,7 +160,7 @@ void t_through::send(t_symbol* selector, kiv::Atoms atoms) { send_on(this, selec
 
 // ---- listeners -----------------------------------------------------------------------------------------------------------
 
-static t_through* find_peer(const t_through* x, const t_scheduler* scheduler)
+t_through* through_findpeer(t_through* x, t_scheduler* scheduler)
 {
     auto* peers = x->peers.load();
     for (size_t i = 0; peers && i < peers->all.size(); ++i)
@@ -186,7 +186,7 @@ static std::vector<t_through*> peers_of(const t_through* x)
 static t_through* take_peer(t_through* x, t_scheduler* scheduler, t_through* made)
 {
     Locked lock(region);
-    auto* peer = find_peer(x, scheduler);
+    auto* peer = through_findpeer(x, scheduler);
     if (!peer && made) {
         auto all = peers_of(x);
         all.push_back(peer = made);
@@ -223,7 +223,7 @@ void through_remove(t_scheduler* scheduler, t_through* x, void* receiver)
     t_through* peer;
     {
         Locked lock(region);
-        peer = find_peer(x, scheduler);
+        peer = through_findpeer(x, scheduler);
     }
     if (!peer)
         return;

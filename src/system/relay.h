@@ -58,6 +58,8 @@ void through_release(t_through* x);
 void through_add(t_scheduler* scheduler, t_through* x, void* receiver);
 void through_remove(t_scheduler* scheduler, t_through* x, void* receiver);      // the same scheduler as when it was added
 
+t_through* through_findpeer(t_through* x, t_scheduler* scheduler);      // null when nobody listens there
+
 // `sender` is the scheduler that the sender runs on; from the main thread everybody is reached at once. `device`, or null,
 // is told "handlesend" (name, selector, count, atoms).
 void through_sendit(t_through* x, const t_through_message& message, t_scheduler* sender, t_object* device);

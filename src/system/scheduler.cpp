@@ -207,8 +207,9 @@ private:
 
 void show_time(t_scheduler* x, double time) { x->time.store(time, std::memory_order_relaxed); }
 
-// Calls the first clock of a queue when `time_seen` answers what the scheduler shows meanwhile, and not nothing.
-template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, TimeSeen time_seen)
+// Calls the first clock of a queue when `time_seen` answers what is shown as the time meanwhile, and not nothing.
+template<class TimeSeen>
+bool call_first(t_scheduler* x, ClockQueue& queue, std::atomic<double>& shown, TimeSeen time_seen)
 {
     std::optional<ClockCall> call;
     {
@@ -217,7 +218,7 @@ template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, Time
         std::optional<double> time = c ? time_seen(queue.first_time(), c->time) : std::nullopt;
         if (!time)
             return false;
-        show_time(x, *time);
+        shown.store(*time, std::memory_order_relaxed);
         call.emplace(x, c);
         queue.remove(c);
     }
@@ -255,6 +256,11 @@ bool is_on_time(double now, double due) { return now - due < scheduler_slop.load
 
 }
 
+bool call_due_clock(t_scheduler* x, ClockQueue& queue, double now, std::atomic<double>& shown)
+{
+    return call_first(x, queue, shown, [now](double due, double) { return due <= now ? std::optional(due) : std::nullopt; });
+}
+
 void scheduler_stop()
 {
     is_scheduler_stopped = true;
@@ -281,7 +287,7 @@ void sched_tick(double now)
         had_midi = system_hooks.deliver_midi && system_hooks.deliver_midi(now);
         show_time(x, now);
         had_clock = x->own_queue.first_time() <= now
-            && call_first(x, x->own_queue, [now](double due, double time) -> std::optional<double> {
+            && call_first(x, x->own_queue, x->time, [now](double due, double time) -> std::optional<double> {
                    if (due > now)
                        return std::nullopt;
                    return is_on_time(now, due) ? time : now;
@@ -306,7 +312,7 @@ void scheduler_run(t_scheduler* x, double until) noexcept
     auto* outer = scheduler_set(x);
     call_polled(x);
     for (int32_t i = poll_throttle; i > 0; --i) {
-        bool had_clock = call_first(x, x->own_queue, [x, until](double due, double time) -> std::optional<double> {
+        bool had_clock = call_first(x, x->own_queue, x->time, [x, until](double due, double time) -> std::optional<double> {
             if (!(time <= until))
                 return std::nullopt;
             return is_on_time(x->time, due) ? time : until;

@@ -1,0 +1,60 @@
+// What a message costs on its way through a box: a message into it, and all that it sends. Compare the time for each message
+// (the counter "each") with send/int.
+#include <benchmark/benchmark.h>
+#include <kiv/box.h>
+
+#include "../tests/support.h"
+#include "core/atomtext.h"
+
+namespace {
+
+struct Sink : kiv::Object {
+    void bang() { ++count; }
+    void take_int(int32_t) { ++count; }
+    void take_list(t_symbol*, kiv::Atoms) { ++count; }
+    int64_t count;
+};
+
+void run(benchmark::State& state, const char* text, void (*send)(t_outlet* o))
+{
+    start_core();
+    if (!kiv::class_of<Sink>)
+        kiv::Class<Sink>("bench.sink").on<&Sink::bang>("bang").on<&Sink::take_int>("int").on<&Sink::take_list>("list");
+    auto words = atoms_parsetext(text);
+    auto* box = static_cast<t_object*>(object_new_typed(sym::box, words[0].s, int32_t(words.size()) - 1, words.data() + 1));
+    auto *source = kiv::make<Sink>(), *sink = kiv::make<Sink>();
+    auto* out = outlet_new(source, nullptr);
+    outlet_add(out, box);
+    for (int32_t i = 0; i < outlet_count(box); ++i)
+        outlet_add(outlet_nth(box, i), sink);
+    for (auto _ : state)
+        send(out);
+    auto messages = double(state.iterations() + sink->count);
+    state.counters["each"] = benchmark::Counter(messages, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    object_free(source);
+    object_free(box);
+    object_free(sink);
+}
+
+void route(benchmark::State& state)
+{
+    run(state, "route 1 2 3", [](t_outlet* o) {
+        t_atom atoms[] { { ATOM_LONG, { .l = 2 } }, { ATOM_LONG, { .l = 5 } } };
+        outlet_list(o, sym::list, 2, atoms);
+    });
+}
+BENCHMARK(route)->Name("box/route");
+
+void pack(benchmark::State& state)
+{
+    run(state, "pack 0 0 0", [](t_outlet* o) { outlet_int(o, 1); });
+}
+BENCHMARK(pack)->Name("box/pack");
+
+void trigger(benchmark::State& state)
+{
+    run(state, "trigger b i i b", [](t_outlet* o) { outlet_int(o, 1); });
+}
+BENCHMARK(trigger)->Name("box/trigger");
+
+}
