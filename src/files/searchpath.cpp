@@ -139,7 +139,7 @@ void path_init()
     auto application = path_application();
     path_setdefault(application);
     path_build(application, false);
-    for (auto folder : { "resources", "../resources", "examples", "../examples", "../share/kivrt" })
+    for (auto folder : { "plugins", "resources", "../resources", "examples", "../examples", "../share/kivrt" })
         if (t_pathid path; path_subfolderid(application, folder, &path) == 0)
             path_build(path, true);
     search_paths().startup = search_paths().search;

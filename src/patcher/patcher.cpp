@@ -40,6 +40,7 @@ void t_jpatcher::closed()
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, this);
     loadbang_unqueueobject(this);
+    std::erase(shown_patchers, this);
     send_freebang();
 
     is_being_freed = true;
@@ -278,6 +279,8 @@ void t_jpatcher::redraw(void* x, void*)
 // A patcher that nobody has looked at yet gets its first view.
 void t_jpatcher::vis()
 {
+    if (!box && !owner && std::find(shown_patchers.begin(), shown_patchers.end(), this) == shown_patchers.end())
+        shown_patchers.push_back(this);
     if (m_views.empty())
         object_new(sym::nobox, sym::patcherview, this);
     jpatcher_patchernotify(this, sym::vis);

@@ -244,6 +244,9 @@ private:
     t_object* m_before;
 };
 
+// Patchers that were shown by themselves, not in a box.
+inline std::vector<t_jpatcher*> shown_patchers;
+
 inline t_jbox* as_box(t_object* x) { return static_cast<t_jbox*>(x); }
 inline bool is_patcher(const void* x) { return x && object_class(x) == kiv::class_of<t_jpatcher>; }
 

@@ -6,6 +6,8 @@
 
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
+#include "app/kivobject.h"
+#include "app/loader.h"
 #include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
@@ -81,6 +83,13 @@ bool jpatcher_api_init()
     return true;
 }
 
+void m_obj_init()
+{
+    make_object_maker();
+    kiv_initclass();
+    loader_init();
+}
+
 constexpr Step steps[] = {
     { "sysinfo_acquire", done<sysinfo_acquire> },
     { "systhread_init", done<remember_main_thread> },
@@ -91,7 +100,7 @@ constexpr Step steps[] = {
     { "sysinfo_getappname", done<sysinfo_getappname> },
     { "fileformat_init", done<fileformat_init> },
     { "path_init", done<path_init> },
-    { "m_obj_init", done<make_object_maker> },
+    { "m_obj_init", done<m_obj_init> },
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
     { "kivpcre_init", done<kivpcre_init> },
