@@ -19,6 +19,7 @@
 #include "graphics/graphics.h"
 #include "objects/dict.h"
 #include "objects/loadbang.h"
+#include "objects/textfield.h"
 #include "patcher/box.h"
 #include "patcher/patchline.h"
 #include "system/system.h"
@@ -56,6 +57,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatchline_initclass", jpatchline_initclass },
     { "jbogus_initclass", jbogus_initclass },
     { "jnewobj_initclass", jnewobj_initclass },
+    { "textfield_initclass", textfield_initclass },
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
