@@ -21,6 +21,7 @@
 #include "objects/loadbang.h"
 #include "objects/textfield.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 #include "patcher/patchline.h"
 #include "system/system.h"
 
@@ -90,6 +91,7 @@ constexpr Step steps[] = {
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
     { "jpatcher_api_init", jpatcher_api_init },
+    { "defaults_startup", defaults_startup },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
