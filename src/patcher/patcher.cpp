@@ -12,6 +12,7 @@
 #include "core/symbols.h"
 #include "core/threadstate.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 #include "patcher/loadbang.h"
 #include "patcher/patchline.h"
 
@@ -56,6 +57,8 @@ void t_jpatcher::closed()
     m_backmost = m_frontmost = nullptr;
     m_first_line = m_last_line = nullptr;
     m_views.clear();
+    patcher_forgetdefaults(this);
+    object_free(std::exchange(m_prototype, nullptr));
     if (is_object(controller))
         object_free(controller);
     if (auto* task = m_redraw_task.exchange(nullptr))

@@ -29,7 +29,9 @@
 #include "objects/midiobjects.h"
 #include "objects/midisystem.h"
 #include "objects/objects.h"
+#include "objects/textfield.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 #include "patcher/patchline.h"
 #include "system/system.h"
 
@@ -69,6 +71,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatchline_initclass", jpatchline_initclass },
     { "jbogus_initclass", jbogus_initclass },
     { "jnewobj_initclass", jnewobj_initclass },
+    { "textfield_initclass", textfield_initclass },
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
@@ -118,6 +121,7 @@ constexpr Step steps[] = {
     { "jpatcher_api_init", jpatcher_api_init },
     { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
+    { "defaults_startup", defaults_startup },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
