@@ -228,7 +228,7 @@ TEST_F(DictObject, is_saved_with_its_box)
 TEST_F(DictObject, reads_and_writes_files)
 {
     FileTree tree;
-    std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "yaml.kve", tree.name + "/yaml.kve");
+    std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/yaml.kve", tree.name + "/yaml.kve");
     auto former = path_getdefault();
     path_setdefault(tree.path(""));
     object_attach_byptr_register(Listener::make("listener"), x, sym::nobox);

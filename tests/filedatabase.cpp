@@ -93,7 +93,8 @@ TEST_F(UserFiles, are_in_a_database)
     tree.write("results.json", "{ \"mine\" : 1 }");
     posted();
     EXPECT_EQ(results("turning"), "{ \"mine\" : 1 }");      // a message may name any file
-    EXPECT_EQ(posted(), std::vector<std::string> { "error with db.search: results.json - error 17 creating temp file" });
+    EXPECT_EQ(posted(), std::vector<std::string> {
+        "error with db.search: results.json - error 17 creating temp file" });
     tree.write("results.json", "");
     EXPECT_NE(results("turning"), R"({"results" : {}})");
     path_searchlist_remove(tree.path("docs"), true);
@@ -114,7 +115,8 @@ TEST_F(UserFiles, keep_preferences)
     sym::kiv->thing = x;
     // As another run has left it, with something that only a missing plug-in knows.
     tree.write("flat/in/deep.txt", "x");
-    tree.write("config/Vandrel/kivpreferences.kivpref", R"({ "preferences" : { "fixwidthratio" : 1.5, "later" : 3, "foreign" : [ 1, "a b" ],
+    tree.write("config/Vandrel/kivpreferences.kivpref", R"({ "preferences" : {
+        "fixwidthratio" : 1.5, "later" : 3, "foreign" : [ 1, "a b" ],
         "searchpath_3" : [ ")" + tree.name + R"(/flat", 0 ] } })");
     preferences_preload();
     path_searchprefs();

@@ -41,8 +41,9 @@ constexpr uint32_t json = kiv::file_type("JSON"), text = kiv::file_type("TEXT"),
 
 TEST_F(Files, are_found_by_name_type_and_folder)
 {
-    for (auto name : { "one/Synth.kivpat", "one/data", "one/both.txt", "two/both.kivpat", "two/both.kivhelp", "two/loop.wav",
-             "two/inner/deep.txt", "two/Größe.txt", "two/my.filter.kivpat", "two/synth.kivpat", "two/Case.txt", "two/case.txt",
+    for (auto name : { "one/Synth.kivpat", "one/data", "one/both.txt", "two/both.kivpat", "two/both.kivhelp",
+             "two/loop.wav", "two/inner/deep.txt", "two/Größe.txt", "two/my.filter.kivpat", "two/synth.kivpat",
+             "two/Case.txt", "two/case.txt",
              "two/CASE.txt", "one/inner/other.txt", "one/inner.txt" })
         tree.write(name, "x");
     path_build(tree.path("one"), false);

@@ -187,7 +187,7 @@ TEST(Processes, AreBroughtToTheFront)
     xcb_change_window_attributes(display, root, XCB_CW_EVENT_MASK, &events);
     for (int i = 0; i < 2; ++i) {
         windows[i] = xcb_generate_id(display);
-        xcb_create_window(display, XCB_COPY_FROM_PARENT, windows[i], root, 0, 0, 9, 9, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, 0, 0, nullptr);
+        xcb_create_window(display, 0, windows[i], root, 0, 0, 9, 9, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, 0, 0, nullptr);
         xcb_change_property(display, XCB_PROP_MODE_REPLACE, windows[i], atom("_NET_WM_PID"), XCB_ATOM_CARDINAL, 32, 1, ids + i);
     }
     xcb_change_property(display, XCB_PROP_MODE_REPLACE, root, atom("_NET_CLIENT_LIST"), XCB_ATOM_WINDOW, 32, 2, windows);

@@ -255,7 +255,7 @@ TEST_F(Midi, TakesOnlyPacketsAsInput)
         send(x, "input", {});
         typedmess(x, sym::input, 4, atoms_of(static_cast<t_object*>(other), 1, 2, 3).data());
         typedmess(x, sym::input, 3, atoms_of(static_cast<t_object*>(port), reinterpret_cast<t_object*>(&number), 1000).data());
-        EXPECT_TRUE(heard.empty() || std::string(text) == "pgmin") << text << heard;
+        EXPECT_EQ("", heard) << text;
     }
     object_free(other);
 

@@ -512,7 +512,7 @@ TEST_F(Patcher, BoxesFitTheirText)
     kiv::Class<Field>("testfield", sym::nobox).raw<&Field::layout>("getlayoutinfo").raw<&Field::set_text>("settext").raw<&Field::words>("getptr");
     auto* p = load(document({ object("a", 0, 0, "start 1"), object("n", 0, 50, "note x") }, { cord("a", 0, "n", 0) }, R"("fileversion": 1, )"));
     auto* b = p->box_by_id(gensym("a"));
-    b->textfield = kiv::make<Field>(b);
+    object_free(std::exchange(b->textfield, kiv::make<Field>(b)));
     b->boxstate = 1;
     object_method(b, sym::settext, "start 12345678");      // 14 characters
     auto set = [&](double width, double size) {

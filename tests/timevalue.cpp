@@ -120,7 +120,8 @@ TEST(TimeNotation, WritesWhatItReads)
 
 // ---- objects -------------------------------------------------------------------------------------------------------------
 
-constexpr int32_t interval_flags = TIMEVALUE_CLOCKS | TIMEVALUE_OWNTICK | TIMEVALUE_TRANSPORT | TIMEVALUE_LOOKAHEAD | TIMEVALUE_EVENTLIST;
+constexpr int32_t interval_flags = TIMEVALUE_CLOCKS | TIMEVALUE_OWNTICK | TIMEVALUE_TRANSPORT | TIMEVALUE_LOOKAHEAD
+    | TIMEVALUE_EVENTLIST;
 constexpr int32_t place_flags = TIMEVALUE_CLOCKS | TIMEVALUE_POSITION | TIMEVALUE_PERMANENT | TIMEVALUE_TICKSONLY;
 
 // Ticks at an interval, or tells when the transport passes a place.
@@ -247,7 +248,12 @@ TEST_F(TimeValues, KeepToAGrid)
 {
     struct Case { double position; const char *interval, *grid; double expected; };
     for (auto& each : std::initializer_list<Case> {
-             { 100, "4n", "4n", 380 }, { 0, "4n", "4n", 480 }, { 250, "4n", "4n", 710 }, { 100, "8n", "1n", 1820 }, { 7, "8n", "0", 240 } }) {
+             { 100, "4n", "4n", 380 },
+             { 0, "4n", "4n", 480 },
+             { 250, "4n", "4n", 710 },
+             { 100, "8n", "1n", 1820 },
+             { 7, "8n", "0", 240 },
+         }) {
         itm_pause(transport);
         itm_seek(transport, 0, each.position);
         set(sym::interval, each.interval);

@@ -57,7 +57,8 @@ TEST(MusicalTime, FindsItsWayBack)
     for (int i = 0; i < 200'000; ++i) {
         Meter meter(one_of(1, 13), 1 << one_of(0, 5), 480);
         int beat = int(meter.beat());
-        BarOrigin origin = { double(one_of(0, 9999)), { one_of(1, 20), one_of(1, meter.numerator()), double(one_of(0, beat - 1)) } };
+        BarBeatUnits counted = { one_of(1, 20), one_of(1, meter.numerator()), double(one_of(0, beat - 1)) };
+        BarOrigin origin = { double(one_of(0, 9999)), counted };
         double ticks = origin.position + one_of(0, 99999) + one_of(0, 3) * 0.25;
         EXPECT_DOUBLE_EQ(ticks, ticks_from_position(meter, origin, position_from_ticks(meter, origin, ticks)));
         double whole = one_of(-99999, 99999);
@@ -428,8 +429,10 @@ TEST_F(Transports, PostTheirEvents)
     posted();
     itm_dump(x);
     std::string name = itm_getname(x)->name;
-    EXPECT_EQ((std::vector<std::string> { name + " regular list:", "test.musical 12.35", name + " permanent list:", "<no owner> 7.00" }),
-        posted());
+    std::vector<std::string> expected {
+        name + " regular list:", "test.musical 12.35", name + " permanent list:", "<no owner> 7.00",
+    };
+    EXPECT_EQ(expected, posted());
     object_free(nobodys);
 }
 

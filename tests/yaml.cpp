@@ -27,7 +27,7 @@ protected:
     Yaml()
     {
         start_core();
-        static auto plugin = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "yaml.kve";
+        static auto plugin = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/yaml.kve";
         static bool is_loaded = load_plugin(plugin.c_str(), gensym("yaml"));
         EXPECT_TRUE(is_loaded);
     }

@@ -52,6 +52,12 @@ t_jpatcher* object_subpatcher(void* x, int32_t* index, void* argument) noexcept;
 // 0.
 void patcher_eachdo(t_patcher_function function, void* data) noexcept;
 
+// ---- values that plug-ins keep for a patcher and all those within it ------------------------------------------------
+// The patcher may also be the word -1, for all of them. Getting needs room for what was set.
+int32_t patcher_setdefault(t_object* patcher, t_symbol* key, int32_t count, const t_atom* atoms) noexcept;
+int32_t patcher_getdefault(t_object* patcher, t_symbol* key, int32_t* count, t_atom* atoms) noexcept;
+int32_t patcher_removedefault(t_object* patcher, t_symbol* key) noexcept;
+
 // ---- patchers that wait for their "loadbang" ------------------------------------------------------------------------
 void loadbang_queueobject(void* x) noexcept;      // it answers "getnextloadbang" and "setnextloadbang"
 void loadbang_dequeue(void) noexcept;

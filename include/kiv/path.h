@@ -1,7 +1,7 @@
-// Folders and the files in them. A folder is known by its path id, a small number that holds as long as the program runs;
-// a file by its folder's path id and its name there, found whatever its case. Ids below 0 are folders, those from 10 on
-// open collectives, whose files can only be read. With id 0 a name is a full one, or stands in the folder of the document
-// opened last. Buffers for names have room for 2048 bytes, those for a file's own name for 512 at least.
+// Folders and the files in them. A folder is known by its path id, a small number that holds as long as the program
+// runs; a file by its folder's path id and its name there, found whatever its case. Ids below 0 are folders, those from
+// 10 on open collectives, whose files can only be read. With id 0 a name is a full one, or stands in the folder of the
+// document opened last. Buffers for names have room for 2048 bytes, those for a file's own name for 512 at least.
 #pragma once
 
 #include <kiv/sysfile.h>
@@ -37,7 +37,8 @@ int32_t path_getfilemoddate(const char* name, t_pathid path, uint32_t* date) noe
 int32_t path_getfilesize(const char* name, t_pathid path, int32_t* size) noexcept;
 
 // ---- names -------------------------------------------------------------------------------------------------------
-// A full name taken apart; that of a folder leaves the file's name empty. The second also takes a file that isn't there.
+// A full name taken apart; that of a folder leaves the file's name empty. The second also takes a file that isn't
+// there.
 int32_t path_frompathname(const char* full_name, t_pathid* path, char* name) noexcept;
 int32_t path_frompotentialpathname(const char* full_name, t_pathid* path, char* name) noexcept;
 
@@ -71,14 +72,15 @@ int32_t path_copytotempfile(t_pathid path, const char* name, t_pathid* temporary
 
 // ---- folders -----------------------------------------------------------------------------------------------------
 t_pathfolder* path_openfolder(t_pathid path) noexcept;
-int32_t path_foldernextfile(t_pathfolder* folder, uint32_t* type, char* name, int32_t* is_folder) noexcept;      // 0: no more
+int32_t path_foldernextfile(t_pathfolder* folder, uint32_t* type, char* name,
+    int32_t* is_folder) noexcept;                                                         // 0: no more
 void path_closefolder(t_pathfolder* folder) noexcept;
 
 int32_t path_getname(t_pathid path, char* name, t_pathid* parent) noexcept;
 int32_t path_subfolderid(t_pathid path, const char* name, t_pathid* result) noexcept;
 int32_t path_makefolder(t_pathid path, t_pathid* result, const char* name, int32_t delete_existing) noexcept;
-int32_t path_copyfolderex(t_pathid source, t_pathid destination, const char* new_name, int32_t recursive, t_pathid* result,
-    int32_t merge) noexcept;
+int32_t path_copyfolderex(t_pathid source, t_pathid destination, const char* new_name, int32_t recursive,
+    t_pathid* result, int32_t merge) noexcept;
 int32_t path_copyfolder_merge(const char* name, t_pathid destination, t_pathid source) noexcept;
 
 // With all that is in it. The home folder, those of the search path and whatever contains one of them are refused.
@@ -94,8 +96,8 @@ void path_setdefault(t_pathid path) noexcept;
 int32_t path_getnext(t_pathlist* list, t_pathid* path) noexcept;      // with 0 the first; -1 at the end
 t_pathlist* path_getsearchlist(void) noexcept;
 
-// The folders of this name in every package, behind the one in `base`, if that is not 0: a folder, or 1 for the program's
-// own. A linked list of path ids, which the caller frees.
+// The folders of this name in every package, behind the one in `base`, if that is not 0: a folder, or 1 for the
+// program's own. A linked list of path ids, which the caller frees.
 t_linklist* packages_getsubpathlist(const char* name, t_pathid base) noexcept;
 
 KIV_END

@@ -1,5 +1,6 @@
 // The user's preferences. Each one is an attribute of the kiv object, kept in a file from one run to the next. A module
-// that has more to remember writes files of its own into the preferences folder: dictionaries, or lines of message text.
+// that has more to remember writes files of its own into the preferences folder: dictionaries, or lines of message
+// text.
 #pragma once
 
 #include <kiv/binbuf.h>
@@ -24,8 +25,8 @@ int32_t preferences_getlong(const char* name) noexcept;
 // The folder, or one inside it; `create` makes it when it isn't there.
 int32_t preferences_getfolder(const char* subfolder, int32_t create, t_pathid* path) noexcept;
 
-// Lines of message text. In a format "s" is a symbol, "l" an int32_t, "f" a double and "o" an object; the kiv object hears
-// the line, or with addraw whoever its first symbol names. Closing writes the file and frees the text.
+// Lines of message text. In a format "s" is a symbol, "l" an int32_t, "f" a double and "o" an object; the kiv object
+// hears the line, or with addraw whoever its first symbol names. Closing writes the file and frees the text.
 t_binbuf* textpreferences_open(void) noexcept;
 void textpreferences_add(t_binbuf* text, const char* format, ...) noexcept;
 void textpreferences_addraw(t_binbuf* text, const char* format, ...) noexcept;

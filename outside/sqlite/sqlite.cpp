@@ -1,5 +1,5 @@
-// Databases, for whoever asks the class "sqlite": "@db name" opens the one of that name in the user's preferences folder,
-// "@filename file" any other. Text from outside belongs among the values of "execbound", never into the query.
+// Databases, for whoever asks the class "sqlite": "@db name" opens the one of that name in the user's preferences
+// folder, "@filename file" any other. Text from outside belongs among the values of "execbound", never into the query.
 #include <kiv/box.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
@@ -114,7 +114,8 @@ void bind(sqlite3_stmt* statement, int place, const t_atom& value)
     } else if (value.type == ATOM_FLOAT) {
         sqlite3_bind_double(statement, place, value.f);
     } else {
-        const char* text = atomisstring(&value) ? string_getptr(reinterpret_cast<t_string*>(value.o)) : atom_getsym(&value)->name;
+        const char* text = atomisstring(&value) ? string_getptr(reinterpret_cast<t_string*>(value.o))
+                                                : atom_getsym(&value)->name;
         sqlite3_bind_text(statement, place, text, -1, SQLITE_TRANSIENT);
     }
 }
@@ -129,7 +130,7 @@ Database* Database::create(kiv::Atoms atoms)
         return nullptr;
     }
     sqlite3_busy_timeout(database, 2000);
-    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 1, nullptr);      // text between double quotes, as older queries have it
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 1, nullptr);      // older queries have text in double quotes
     sqlite3_exec(database, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);      // all of it can be made again
     return kiv::make<Database>(database);
 }

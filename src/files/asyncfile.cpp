@@ -26,8 +26,8 @@ enum Operation : int32_t { READ = 1, WRITE, CLOSE, GET_END, SET_END };
 
 constexpr size_t most_requests = 4096;
 
-// Runs the requests one after another on a thread of its own, which begins with the first file and ends when the program
-// quits: from then on, every request but those that close a file is refused. A request may outlive its file.
+// Runs the requests one after another on a thread of its own, which begins with the first file and ends when the
+// program quits: from then on, every request but those that close a file is refused. A request may outlive its file.
 class FileThread {
 public:
     bool start();

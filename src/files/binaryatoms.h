@@ -1,5 +1,6 @@
-// The binary form of old patchers: a 32-bit word, 2 or 3, and then atoms, each a byte with its type and its value, lowest byte
-// first; type 0 ends them. A float has its size, 4 or 8, in front; a symbol is a text with a zero byte behind it.
+// The binary form of old patchers: a 32-bit word, 2 or 3, and then atoms, each a byte with its type and its value,
+// lowest byte first; type 0 ends them. A float has its size, 4 or 8, in front; a symbol is a text with a zero byte
+// behind it.
 #pragma once
 
 #include <kiv/binbuf.h>

@@ -231,7 +231,8 @@ int32_t xpcoll_loadexternal(t_pathid path, const char* file_name, t_symbol* clas
     return 0;
 }
 
-int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count)
+int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* type, const uint32_t* types,
+    int32_t count)
 {
     FoundFile found;
     if (!loading || !find_in(loading, name, types_of(types, count), found))

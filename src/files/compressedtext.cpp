@@ -17,7 +17,8 @@ std::string packed(std::string_view bytes)
 {
     uLongf size = compressBound(bytes.size());
     std::string result(size, 0);
-    compress(reinterpret_cast<Bytef*>(result.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+    auto* given = reinterpret_cast<const Bytef*>(bytes.data());
+    compress(reinterpret_cast<Bytef*>(result.data()), &size, given, bytes.size());
     result.resize(size);
     return result;
 }

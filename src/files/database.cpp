@@ -34,8 +34,9 @@ constexpr const char* schema = R"(
     CREATE TABLE IF NOT EXISTS files (file_id INTEGER PRIMARY KEY, filename TEXT, folder TEXT, moddate TEXT,
         UNIQUE (filename, folder));
     CREATE TABLE IF NOT EXISTS roles (role_id INTEGER PRIMARY KEY, rolename TEXT UNIQUE);
-    CREATE TABLE IF NOT EXISTS objects (object_id INTEGER PRIMARY KEY, file_id_ext INTEGER, role_id_ext INTEGER, name TEXT,
-        flags INTEGER DEFAULT 0, validity INTEGER DEFAULT 1, typed INTEGER DEFAULT 0, tags TEXT, description TEXT,
+    CREATE TABLE IF NOT EXISTS objects (object_id INTEGER PRIMARY KEY, file_id_ext INTEGER, role_id_ext INTEGER,
+        name TEXT, flags INTEGER DEFAULT 0, validity INTEGER DEFAULT 1, typed INTEGER DEFAULT 0, tags TEXT,
+        description TEXT,
         UNIQUE (name, file_id_ext, role_id_ext));
     CREATE TABLE IF NOT EXISTS metadata (metadata_id INTEGER PRIMARY KEY, object_id_ext INTEGER, class TEXT, data TEXT);
     CREATE TABLE IF NOT EXISTS docs (object_id_ext INTEGER PRIMARY KEY, doc_content TEXT);
@@ -183,7 +184,8 @@ void pathcache_addvirtual(int32_t argc, const t_atom* argv)
     db_execute(database, R"(
         INSERT OR IGNORE INTO files (filename, folder) VALUES (?1, '');
         INSERT OR REPLACE INTO objects (file_id_ext, role_id_ext, name, flags)
-            SELECT file_id, role_id, ?2, 2 FROM files, roles WHERE filename = ?1 AND folder = '' AND rolename = 'object';
+            SELECT file_id, role_id, ?2, 2 FROM files, roles
+                WHERE filename = ?1 AND folder = '' AND rolename = 'object';
     )", { argv[0], argv[1] });
 }
 
@@ -217,8 +219,9 @@ void pathcache_addobjectmetadata(int32_t argc, const t_atom* argv)
 void pathcache_addmetadata(int32_t argc, const t_atom* argv)
 {
     if (argc >= 4)
-        db_execute(database, "INSERT INTO metadata (object_id_ext, class, data) SELECT object_id, ?2, ?3 FROM objects WHERE name = ?1",
-            { argv[1], argv[2], argv[3] });
+        db_execute(database, R"(
+            INSERT INTO metadata (object_id_ext, class, data) SELECT object_id, ?2, ?3 FROM objects WHERE name = ?1
+        )", { argv[1], argv[2], argv[3] });
 }
 
 void pathcache_updatemetadata(int32_t object_id)
@@ -237,7 +240,8 @@ void pathcache_exportmetadata(int32_t argc, const t_atom* argv)
     if (!place_for(argc, argv, place))
         return;
     std::vector<t_atom> entries;
-    for (auto& row : rows_of("SELECT name, class, data FROM metadata JOIN objects ON object_id_ext = object_id ORDER BY metadata_id")) {
+    for (auto& row : rows_of("SELECT name, class, data FROM metadata JOIN objects ON object_id_ext = object_id "
+                             "ORDER BY metadata_id")) {
         auto* entry = dictionary_new();
         dictionary_appendstring(entry, gensym("name"), row[0].c_str());
         dictionary_appendstring(entry, gensym("class"), row[1].c_str());
@@ -281,7 +285,7 @@ void pathcache_setlog(int32_t argc, const t_atom* argv)
 
 void pathcache_dumptables(int32_t argc, const t_atom* argv)
 {
-    auto beginning = argc > 0 ? std::string(tables[0]) + "\r\n" : std::string();      // in the dialog the user was asked
+    auto beginning = argc > 0 ? std::string(tables[0]) + "\r\n" : std::string();      // the dialog asks the user
     char name[name_size] = "database.txt";
     t_pathid path = 0;
     uint32_t type = kiv::file_type("TEXT");

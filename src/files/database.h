@@ -1,6 +1,6 @@
-// The database of all files in the search path and of what is said about them: roles, tags, and the text of documentation.
-// It is kept through an object of the outside class "sqlite", and everything works without one. Text from outside goes into
-// a query as a value, or through db_query's "%s".
+// The database of all files in the search path and of what is said about them: roles, tags, and the text of
+// documentation. It is kept through an object of the outside class "sqlite", and everything works without one. Text
+// from outside goes into a query as a value, or through db_query's "%s".
 #pragma once
 
 #include <kiv/object.h>
@@ -11,8 +11,8 @@
 // Frees what the slot holds; the file may be null. -1 when there is no such class, or the file can't be opened.
 int32_t db_open(t_symbol* database, const char* file_name, t_object** slot);
 
-// Inside the quotes that surround a "%s", the text's own quotes are doubled, so it can't end them. Besides there are %d, %ld,
-// %f and %%.
+// Inside the quotes that surround a "%s", the text's own quotes are doubled, so it can't end them. Besides there are
+// %d, %ld, %f and %%.
 int32_t db_query(t_object* database, t_object** result, const char* format, ...) KIV_FORMAT(3, 4);
 int32_t db_execute(t_object* database, const char* query, std::initializer_list<t_atom> values = { },
     t_object** result = nullptr);

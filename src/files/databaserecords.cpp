@@ -53,7 +53,8 @@ void record(t_object* database, const std::string& folder, const std::string& fi
 
         t_object* known = nullptr;
         db_execute(database, R"(
-            SELECT object_id FROM files JOIN objects ON file_id_ext = file_id WHERE filename = ? AND folder = ? AND moddate = ?
+            SELECT object_id FROM files JOIN objects ON file_id_ext = file_id
+                WHERE filename = ? AND folder = ? AND moddate = ?
         )", { file_text, folder_text, date }, &known);
         bool is_known = db_result_numrecords(known) > 0;
         object_free(known);
@@ -70,7 +71,8 @@ void record(t_object* database, const std::string& folder, const std::string& fi
         Text content(role.is_page ? plain_text_of(bytes) : std::string());
         db_execute(database, R"(
             INSERT OR REPLACE INTO docs (object_id_ext, doc_content)
-                SELECT object_id, ?3 FROM objects JOIN files ON file_id_ext = file_id WHERE filename = ?1 AND folder = ?2
+                SELECT object_id, ?3 FROM objects JOIN files ON file_id_ext = file_id
+                    WHERE filename = ?1 AND folder = ?2
         )", { file_text, folder_text, content });
         return;
     }

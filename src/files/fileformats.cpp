@@ -199,7 +199,8 @@ const FileFormats& formats_of_suffix(std::string_view suffix)
     static const FileFormats none;
     auto& by_suffix = current().by_suffix;
     auto found = by_suffix.find(suffix);
-    if (found == by_suffix.end() && std::any_of(suffix.begin(), suffix.end(), [](char c) { return c >= 'A' && c <= 'Z'; }))
+    auto is_capital = [](char c) { return c >= 'A' && c <= 'Z'; };
+    if (found == by_suffix.end() && std::any_of(suffix.begin(), suffix.end(), is_capital))
         found = by_suffix.find(in_lower_case(suffix));
     return found == by_suffix.end() ? none : found->second;
 }
@@ -246,7 +247,8 @@ void fileformat_installsniffer(uint32_t type, Sniffer sniffer, std::span<const i
 {
     // Anything without a zero byte passes for text, so that test is the last one.
     change_table([&](Table& t) {
-        auto place = std::find_if(t.sniffers.begin(), t.sniffers.end(), [](auto& row) { return row.sniffer == is_text; });
+        auto place = std::find_if(t.sniffers.begin(), t.sniffers.end(),
+            [](auto& row) { return row.sniffer == is_text; });
         t.sniffers.insert(place, { type, sniffer ? sniffer : has_pattern, { pattern.begin(), pattern.end() } });
     });
 }
@@ -257,9 +259,12 @@ void sniffer_define(int32_t argc, const t_atom* argv)
         return;
     std::vector<int16_t> pattern;
     for (int32_t i = 1; i < argc; ++i) {
-        int16_t any = -1;
-        bool is_character = argv[i].type == ATOM_SYMBOL && std::strcmp(argv[i].s->name, "*") != 0;
-        pattern.push_back(argv[i].type == ATOM_LONG ? uint8_t(argv[i].l) : is_character ? uint8_t(argv[i].s->name[0]) : any);
+        int16_t byte = -1;      // any
+        if (argv[i].type == ATOM_LONG)
+            byte = uint8_t(argv[i].l);
+        else if (argv[i].type == ATOM_SYMBOL && std::strcmp(argv[i].s->name, "*") != 0)
+            byte = uint8_t(argv[i].s->name[0]);
+        pattern.push_back(byte);
     }
     fileformat_installsniffer(type_from(atom_getsym(argv)->name), nullptr, pattern);
 }

@@ -1,5 +1,5 @@
-// The table of file types: which suffixes stand for which type, in the order in which they were registered. Reading it takes
-// no lock: it grows only on the main thread, and what a reader has found stays.
+// The table of file types: which suffixes stand for which type, in the order in which they were registered. Reading it
+// takes no lock: it grows only on the main thread, and what a reader has found stays.
 #pragma once
 
 #include <kiv/fileformat.h>
@@ -25,7 +25,10 @@ struct FileFormat {
 };
 
 using Types = std::span<const uint32_t>;
-inline Types types_of(const uint32_t* types, int32_t count) { return { types, types && count > 0 ? size_t(count) : 0 }; }
+inline Types types_of(const uint32_t* types, int32_t count)
+{
+    return { types, types && count > 0 ? size_t(count) : 0 };
+}
 
 using FileFormats = std::vector<const FileFormat*>;
 

@@ -206,11 +206,13 @@ void FileIndex::read_folders(bool all)
     number_folders();
 }
 
-// What is inside them goes, too, which nothing reports when a folder was moved. Only those that were asked for stay, empty:
-// others may come in their place. A subfolder would be found again.
+// What is inside them goes, too, which nothing reports when a folder was moved. Only those that were asked for stay,
+// empty: others may come in their place. A subfolder would be found again.
 void FileIndex::forget_lost_folders(const std::vector<const PathEntry*>& lost)
 {
-    auto is_inside = [](const Folder& folder, const PathEntry* entry) { return folder.entry->name.starts_with(entry->name + '/'); };
+    auto is_inside = [](const Folder& folder, const PathEntry* entry) {
+        return folder.entry->name.starts_with(entry->name + '/');
+    };
     for (auto& folder : m_folders)
         if (std::any_of(lost.begin(), lost.end(), [&](auto* entry) { return is_inside(*folder, entry); }))
             read(*folder);
@@ -244,7 +246,8 @@ std::vector<t_pathid> FileIndex::folders()
     return ids;
 }
 
-const FileIndex::File* FileIndex::find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type)
+const FileIndex::File* FileIndex::find_complete(std::string_view name, std::string_view key, Types types,
+    uint32_t& type)
 {
     const File* best = nullptr;
     auto rank = [=](const File* file) { return std::pair(file->folder->number, file->name != name); };
@@ -273,7 +276,8 @@ const FileIndex::File* FileIndex::find_by_base(std::string_view name, std::strin
     for (auto at = first; at != last; ++at) {
         auto* file = at->second;
         for (auto* format : formats_of_suffix(suffix_of(file->key))) {
-            size_t place = types.empty() ? 0 : size_t(std::find(types.begin(), types.end(), format->type) - types.begin());
+            auto found = std::find(types.begin(), types.end(), format->type);
+            auto place = size_t(found - types.begin());      // 0 without types
             if (format->flags & FORMAT_HIDDEN || (!types.empty() && place == types.size()))
                 continue;
             Rank rank(place, format->number, file->folder->number, !file->name.starts_with(name));

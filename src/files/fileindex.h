@@ -1,6 +1,7 @@
-// The names of all files in a number of folders, whatever their case, kept true by the system's reports: a look-up first
-// takes those in, and reads the folders again that have changed. So it touches the disk only after a change, finds a file
-// made a moment ago, and a name that is missing costs no more than one that is there. Not for real-time threads.
+// The names of all files in a number of folders, whatever their case, kept true by the system's reports: a look-up
+// first takes those in, and reads the folders again that have changed. So it touches the disk only after a change,
+// finds a file made a moment ago, and a name that is missing costs no more than one that is there. Not for real-time
+// threads.
 #pragma once
 
 #include <memory>
@@ -26,15 +27,16 @@ public:
     FileIndex();
     ~FileIndex();
 
-    // Behind those that are there. With its subfolders also those that are made in it later. False when it can't be read.
+    // Behind those that are there. With its subfolders also those that are made in it later. False when it can't be
+    // read.
     bool add(t_pathid path, bool with_subfolders = false);
     void remove(t_pathid path, bool with_subfolders);
     void clear();
 
-    // The first file of this name with one of the types, as the folders are ordered; in the same folder the one whose name is
-    // exactly this comes before those that differ in case. Without one, and without a known suffix
-    // in the name, the file that has the first suffix of the first type.
-    // Whoever asks several indices takes the reports in once, and passes the answer on.
+    // The first file of this name with one of the types, as the folders are ordered; in the same folder the one whose
+    // name is exactly this comes before those that differ in case. Without one, and without a known suffix in the name,
+    // the file that has the first suffix of the first type. Whoever asks several indices takes the reports in once, and
+    // passes the answer on.
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
     std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
 

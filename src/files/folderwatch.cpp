@@ -38,7 +38,8 @@ int64_t date_of(const std::string& name)
     return stat(name.c_str(), &status) == 0 ? status.st_mtim.tv_sec * 1000000000LL + status.st_mtim.tv_nsec : -1;
 }
 
-// Everything is guarded by the lock, which is held for moments only. The descriptors stay open as long as the program runs.
+// Everything is guarded by the lock, which is held for moments only. The descriptors stay open as long as the program
+// runs.
 class Reports {
 public:
     void begin(WatchedFolder* folder);
@@ -138,7 +139,8 @@ void Reports::report(const inotify_event& event)
         lose(event.wd, event.mask & IN_MOVE_SELF);
 }
 
-// The folder is gone from its place, but another may come there. The system says nothing of those inside one that was moved.
+// The folder is gone from its place, but another may come there. The system says nothing of those inside one that was
+// moved.
 void Reports::lose(int number, bool with_inner)
 {
     auto lose_one = [this](WatchedFolder* folder) {
@@ -157,7 +159,8 @@ void Reports::lose(int number, bool with_inner)
         return;
     inotify_rm_watch(m_queue, number);
     std::erase_if(m_by_number, [&](auto& entry) {
-        bool is_inside = std::any_of(names.begin(), names.end(), [&](auto& name) { return entry.second->name.starts_with(name); });
+        bool is_inside = std::any_of(names.begin(), names.end(),
+            [&](auto& name) { return entry.second->name.starts_with(name); });
         if (is_inside)
             lose_one(entry.second);
         return is_inside;

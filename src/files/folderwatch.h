@@ -1,6 +1,6 @@
-// What the system reports about folders. The report of a change is waiting when the call that made it returns, so whoever
-// takes the reports in before he looks at what he knows of a folder is never behind the disk. Those who want to be told
-// instead hear of a folder on the main thread, when it has been quiet for a second.
+// What the system reports about folders. The report of a change is waiting when the call that made it returns, so
+// whoever takes the reports in before he looks at what he knows of a folder is never behind the disk. Those who want to
+// be told instead hear of a folder on the main thread, when it has been quiet for a second.
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,5 @@
-// What the files ask of the rooms above. Each of those sets its hooks while it starts; until then nothing is asked of the
-// user, and a collective's patchers stay closed.
+// What the files ask of the rooms above. Each of those sets its hooks while it starts; until then nothing is asked of
+// the user, and a collective's patchers stay closed.
 #pragma once
 
 #include <kiv/path.h>

@@ -1,6 +1,6 @@
 // JSON text into dictionaries and back. An object is a dictionary, an array an atom array, a string a string object; a
-// number is an integer when it is written as one that fits, else a float; true is 1, false and null are 0. Whoever may not
-// include this room makes an object of the class "jsonreader" or "jsonwriter" and sends it messages.
+// number is an integer when it is written as one that fits, else a float; true is 1, false and null are 0. Whoever may
+// not include this room makes an object of the class "jsonreader" or "jsonwriter" and sends it messages.
 #pragma once
 
 #include <kiv/atomarray.h>

@@ -34,8 +34,8 @@ void append_character(char*& out, int32_t c)      // as UTF-8
         *out++ = char(0x80 | (c >> 6 * further & 0x3f));
 }
 
-// Works on a copy of the text, which ends with a NUL: strings lose their escapes and get their ends where they stand. Each
-// function leaves nothing behind when it fails.
+// Works on a copy of the text, which ends with a NUL: strings lose their escapes and get their ends where they stand.
+// Each function leaves nothing behind when it fails.
 class Parser {
 public:
     explicit Parser(std::string_view text)

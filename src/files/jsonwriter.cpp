@@ -13,8 +13,8 @@
 
 namespace {
 
-// Appends a value, one entry a line and indented by its depth. What JSON has no form for, an object that is neither text
-// nor a container, is left out of a dictionary and null in an array. False when the values are nested too deep.
+// Appends a value, one entry a line and indented by its depth. What JSON has no form for, an object that is neither
+// text nor a container, is left out of a dictionary and null in an array. False when the values are nested too deep.
 class Printer {
 public:
     explicit Printer(std::string& text)

@@ -20,7 +20,8 @@ std::string with_slashes(std::string_view name);
 
 inline bool is_full_name(std::string_view name) { return name.starts_with('/'); }
 
-// A name of its own: neither empty, nor "." or "..", nor with a separator. All that names a new file from outside must be one.
+// A name of its own: neither empty, nor "." or "..", nor with a separator. All that names a new file from outside must
+// be one.
 bool is_own_name(std::string_view name);
 
 // False when it does not fit.

@@ -99,22 +99,26 @@ int32_t nametab_namesforfile(t_symbol* file_name)
     return found == table.names.end() ? 0 : int32_t(found->second.size());
 }
 
+int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* class_name)
+{
+    if (is_collective(path))
+        return xpcoll_loadexternal(path, file_name, class_name);
+    auto full_name = full_name_in(path, file_name);
+    if (failed_files.contains(full_name))
+        return -1;
+    if (load_plugin(full_name.c_str(), class_name, path))
+        return 0;
+    failed_files.insert(full_name);
+    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
+    return -1;
+}
+
 bool load_class_from_file(t_symbol* class_name)
 {
     constexpr uint32_t plugin[] = { kiv::file_type("iLaF") };
     char name[name_size];
     t_pathid path;
     nametab_filename(name, class_name);
-    if (!is_own_name(name) || kiv::locate_file(name, &path, nullptr, plugin) != 0)
-        return false;
-    if (is_collective(path))
-        return xpcoll_loadexternal(path, name, class_name) == 0;
-    auto full_name = full_name_in(path, name);
-    if (failed_files.contains(full_name))
-        return false;
-    if (load_plugin(full_name.c_str(), class_name, path))
-        return true;
-    failed_files.insert(full_name);
-    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
-    return false;
+    return is_own_name(name) && kiv::locate_file(name, &path, nullptr, plugin) == 0
+        && loader_loadexternal(name, path, class_name) == 0;
 }

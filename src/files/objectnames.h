@@ -1,7 +1,7 @@
 // Which class lives in which file, where the names differ: the operators, and what the message "objectfile" says.
 #pragma once
 
-#include <kiv/symbol.h>
+#include <kiv/path.h>
 
 // The help name may be empty; it is the file's then.
 void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name);
@@ -15,6 +15,9 @@ void nametab_namefromfilename(const char* file_name, t_symbol** class_name);
 
 int32_t nametab_helpname(t_symbol* name, char* help_name);      // 0 and an empty text when none is recorded
 int32_t nametab_namesforfile(t_symbol* file_name);              // how many classes it serves
+
+// Loads a plug-in's file for the sake of a class. 0 when its main was called.
+int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* class_name);
 
 // Finds and loads the plug-in of a class that nobody has registered.
 bool load_class_from_file(t_symbol* class_name);

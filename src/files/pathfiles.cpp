@@ -50,7 +50,8 @@ bool is_precious(const std::string& folder)
     if (folder == "/" || holds(home_folder()) || holds(program_file()))
         return true;
     auto& searched = path_getsearchlist()->folders;
-    return std::any_of(searched.begin(), searched.end(), [&](t_pathid path) { return holds(path_indexlookup(path)->name); });
+    return std::any_of(searched.begin(), searched.end(),
+        [&](t_pathid path) { return holds(path_indexlookup(path)->name); });
 }
 
 }
@@ -237,7 +238,8 @@ int32_t path_makefolder(t_pathid path, t_pathid* result, const char* name, int32
     if (delete_existing && is_folder(full_name) && path_deletefolder(path, name) != 0)
         return -1;
     FilePlace place;
-    if ((mkdir(full_name.c_str(), 0777) != 0 && errno != EEXIST) || !is_folder(full_name) || !place_of(full_name, place))
+    if ((mkdir(full_name.c_str(), 0777) != 0 && errno != EEXIST) || !is_folder(full_name)
+        || !place_of(full_name, place))
         return -1;
     *result = place.path;
     return 0;
@@ -249,14 +251,16 @@ int32_t path_deletefolder(t_pathid path, const char* name) noexcept
     if (!entry)
         return -1;
     auto folder = name ? existing_name_in(path, name) : entry->name;
-    if (folder.empty() || (name && !*name) || !is_folder(folder) || is_precious(folder) || is_precious(real_name(folder)))
+    if (folder.empty() || (name && !*name) || !is_folder(folder) || is_precious(folder)
+        || is_precious(real_name(folder)))
         return -1;
     std::error_code error;
     std::filesystem::remove_all(folder, error);
     return result_of(error);
 }
 
-// A link to a file becomes a file, one to a folder stays a link: it might lead back. Answers the first error, but goes on.
+// A link to a file becomes a file, one to a folder stays a link: it might lead back. Answers the first error, but goes
+// on.
 static int32_t copy_contents(const std::string& from, const std::string& to, bool recursive)
 {
     std::vector<std::string> names;
@@ -289,8 +293,8 @@ static int32_t copy_contents(const std::string& from, const std::string& to, boo
     return first_error;
 }
 
-int32_t path_copyfolderex(t_pathid source, t_pathid destination, const char* new_name, int32_t recursive, t_pathid* result,
-    int32_t merge) noexcept
+int32_t path_copyfolderex(t_pathid source, t_pathid destination, const char* new_name, int32_t recursive,
+    t_pathid* result, int32_t merge) noexcept
 {
     *result = 0;
     auto from = source < 0 ? full_name_in(source, "") : std::string();

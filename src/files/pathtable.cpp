@@ -193,7 +193,8 @@ int32_t path_toabsolutesystempath(t_pathid path, const char* name, char* full_na
     return path_topotentialname(path, name, full_name, 1);
 }
 
-int32_t path_topotentialunicodename(t_pathid path, const char* name, uint16_t** full_name, int32_t* length, int32_t) noexcept
+int32_t path_topotentialunicodename(t_pathid path, const char* name, uint16_t** full_name, int32_t* length,
+    int32_t) noexcept
 {
     char text[name_size];
     int32_t units = 0;

@@ -1,5 +1,5 @@
-// Where things are on this machine: the program, the user's own folders, and room for what is temporary. All names are full
-// ones, without a separator at their end.
+// Where things are on this machine: the program, the user's own folders, and room for what is temporary. All names are
+// full ones, without a separator at their end.
 #pragma once
 
 #include <kiv/path.h>
@@ -13,7 +13,7 @@ std::string data_folder();               // the user's, for what the program rem
 std::string documents_folder();          // the user's; it need not be there
 
 std::string program_file();
-std::string standalone_name();           // of the collective that makes the program a standalone, when it lies beside it
+std::string standalone_name();      // of the collective that makes the program a standalone, when it lies beside it
 t_pathid path_application();             // the folder that the program lies in
 t_pathid path_system();                  // the maker's folder there, or the same
 

@@ -132,8 +132,9 @@ void tell(PreferencesEvent event)
 
 }
 
-int32_t preferences_define(const char* name, const char* type, const char* label, const char* style, const char* category,
-    int32_t attribute_flags, t_preference_getter getter, t_preference_setter setter, int32_t flags) noexcept
+int32_t preferences_define(const char* name, const char* type, const char* label, const char* style,
+    const char* category, int32_t attribute_flags, t_preference_getter getter,
+    t_preference_setter setter, int32_t flags) noexcept
 {
     return define({ name, type, label, style, category, attribute_flags }, { getter, setter }, flags);
 }
@@ -162,7 +163,10 @@ int32_t preferences_definealias(const char* name, const char* type, const char* 
     return define({ name, type, label, nullptr, category, 0 }, { .attribute = gensym(attribute) }, 0);
 }
 
-int32_t preferences_getlong(const char* name) noexcept { return owner() ? object_attr_getlong(owner(), gensym(name)) : 0; }
+int32_t preferences_getlong(const char* name) noexcept
+{
+    return owner() ? object_attr_getlong(owner(), gensym(name)) : 0;
+}
 
 int32_t preferences_getfolder(const char* subfolder, int32_t create, t_pathid* path) noexcept
 {
@@ -237,7 +241,8 @@ static bool is_saved(t_object* x, t_symbol* attribute)
 {
     if (!object_attr_attr_get(x, attribute, sym::save))
         return false;
-    ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { object_attr_attr_getvalueof(x, attribute, sym::save, argc, argv); });
+    ReceivedAtoms value(
+        [&](int32_t* argc, t_atom** argv) { object_attr_attr_getvalueof(x, attribute, sym::save, argc, argv); });
     return value.argc > 0 && atom_getlong(value.argv) != 0;
 }
 
@@ -250,7 +255,8 @@ int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, 
     auto* values = dictionary_new();
     dictionary_appenddictionary(written, key, values);
     for (auto* attribute : std::span(names, size_t(count)))
-        if ((flags & ALL_ATTRIBUTES || is_saved(x, attribute)) && !(flags & WITHOUT_DEFAULTS && has_default_value(x, attribute)))
+        if ((flags & ALL_ATTRIBUTES || is_saved(x, attribute))
+            && !(flags & WITHOUT_DEFAULTS && has_default_value(x, attribute)))
             dictionary_appendattribute(values, attribute, attribute, x);
     sysmem_freeptr(names);
     int32_t result = dictionary_write(written, name, path);
@@ -291,7 +297,8 @@ void path_setprefstring(int32_t slot, t_symbol* folder, bool with_subfolders)
     if (slot < 0 || slot >= most_slots)
         return;
     auto name = name_of_slot(slot);
-    preferences_define(name.c_str(), "atom", nullptr, nullptr, "Search Path", 0, nullptr, nullptr, PREFERENCE_INVISIBLE);
+    preferences_define(name.c_str(), "atom", nullptr, nullptr, "Search Path", 0, nullptr, nullptr,
+        PREFERENCE_INVISIBLE);
     auto value = atoms_of(folder, 0);
     if (owner())
         object_attr_setvalueof(owner(), gensym(name.c_str()), with_subfolders ? 1 : 2, value.data());

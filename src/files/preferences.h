@@ -1,4 +1,5 @@
-// Preferences inside the program: the file that keeps them, and objects whose attributes are kept in files of the same form.
+// Preferences inside the program: the file that keeps them, and objects whose attributes are kept in files of the same
+// form.
 #pragma once
 
 #include <kiv/dictionary.h>

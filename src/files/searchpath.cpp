@@ -110,7 +110,10 @@ bool find_in_folders(std::string_view name, Types types, FoundFile& found)
         found = { folder, { }, folder_type };
         return true;
     }
-    return searches_thoroughly && searches_for_missing && (cache->index.read_again(), cache->index.find(name, types, found));
+    if (!searches_thoroughly || !searches_for_missing)
+        return false;
+    cache->index.read_again();
+    return cache->index.find(name, types, found);
 }
 
 void post_list(const char* title, const t_pathlist& list)
@@ -136,7 +139,7 @@ void path_init()
     auto application = path_application();
     path_setdefault(application);
     path_build(application, false);
-    for (auto folder : { "resources", "../resources", "examples", "../examples", "../share/kivrt" })
+    for (auto folder : { "plugins", "resources", "../resources", "examples", "../examples", "../share/kivrt" })
         if (t_pathid path; path_subfolderid(application, folder, &path) == 0)
             path_build(path, true);
     search_paths().startup = search_paths().search;

@@ -1,5 +1,5 @@
-// Where files are looked for. There are five lists of folders; the search list is the one that names without a folder are
-// found in, through an index of all its files.
+// Where files are looked for. There are five lists of folders; the search list is the one that names without a folder
+// are found in, through an index of all its files.
 #pragma once
 
 #include <kiv/path.h>

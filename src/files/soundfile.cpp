@@ -212,7 +212,8 @@ bool read_next(t_sysfile* f, t_sndfile_info& info)
     if (!coding || !reader.is_good() || info.data_offset < int64_t(sizeof head) || info.data_offset > end)
         return false;
     take_coding(info, *coding, 0);
-    info.data_length = length == unknown_length ? end - info.data_offset : std::min<int64_t>(length, end - info.data_offset);
+    int64_t left = end - info.data_offset;
+    info.data_length = length == unknown_length ? left : std::min<int64_t>(length, left);
     info.is_big_endian = 1;
     info.file_type = file_type("ULAW");
     return true;
@@ -231,7 +232,8 @@ bool read_header(t_sysfile* f, uint32_t wanted, t_sndfile_info& info)
     uint32_t container = reader.big32();
     reader.pass(4);
     uint32_t form = reader.big32();
-    if (container == file_type("RIFF") && form == file_type("WAVE") && is_wanted({ file_type("WAVE"), file_type(".WAV") }))
+    if (container == file_type("RIFF") && form == file_type("WAVE")
+        && is_wanted({ file_type("WAVE"), file_type(".WAV") }))
         return read_wave(f, info);
     if (container == file_type("FORM") && (form == file_type("AIFF") || form == file_type("AIFC"))
         && is_wanted({ file_type("AIFF"), file_type("AIFC") }))

@@ -5,8 +5,8 @@
 
 #include "core/translation.h"
 
-// "English,translated" on each line. A text with a comma, a quote or a line break stands between double quotes, in which a
-// quote is written twice.
+// "English,translated" on each line. A text with a comma, a quote or a line break stands between double quotes, in
+// which a quote is written twice.
 void translation_parsecsv(std::string_view text, Translation& translation);
 
 // Pairs of texts between double quotes; what stands between them does not count.

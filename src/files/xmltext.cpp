@@ -15,7 +15,8 @@ struct {
     std::string_view entity;
 } constexpr entities[] = { { '"', "&quot;" }, { '&', "&amp;" }, { '<', "&lt;" }, { '>', "&gt;" } };
 
-// Builds a tree beside the document's own. External entities are never looked at, and Expat bounds what internal ones grow to.
+// Builds a tree beside the document's own. External entities are never looked at, and Expat bounds what internal ones
+// grow to.
 class Builder {
 public:
     explicit Builder(t_xmltree_document* document)
@@ -39,8 +40,7 @@ public:
 
     bool parse(std::string_view text)
     {
-        bool is_whole = text.size() <= INT32_MAX && XML_Parse(m_parser, text.data(), int(text.size()), 1) == XML_STATUS_OK;
-        if (!is_whole)
+        if (text.size() > INT32_MAX || XML_Parse(m_parser, text.data(), int(text.size()), 1) != XML_STATUS_OK)
             return false;
         std::swap(m_document->children, m_root->children);      // the old tree goes with the new one's root
         std::swap(m_document->instruction_target, m_root->instruction_target);

@@ -1,5 +1,5 @@
-// XML documents as trees of objects, read with Expat and written again. A document owns the nodes that are in its tree; one
-// that was made and never appended is its maker's. Attributes are nodes, too, but no children.
+// XML documents as trees of objects, read with Expat and written again. A document owns the nodes that are in its tree;
+// one that was made and never appended is its maker's. Attributes are nodes, too, but no children.
 #pragma once
 
 #include <kiv/box.h>

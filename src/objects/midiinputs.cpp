@@ -1,6 +1,7 @@
 // The boxes that hear what MIDI ports receive. Each class listens at its relay; only what came from there is taken.
 #include <kiv/services.h>
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -117,14 +118,16 @@ ChannelInput::ChannelInput(const Kind& kind, const MidiArguments& arguments)
 void ChannelInput::input(t_symbol*, kiv::Atoms atoms)
 {
     bool has_pair = m_kind.layout != SINGLE;
-    if (atoms.size() != 3u + has_pair || atoms[0].type != ATOM_OBJECT || !is_midi_port(atoms[0].o))
+    auto is_int = [](const t_atom& a) { return a.type == ATOM_LONG; };
+    if (atoms.size() != 3u + has_pair || atoms[0].type != ATOM_OBJECT || !is_midi_port(atoms[0].o)
+        || !std::ranges::all_of(atoms.subspan(1), is_int))
         return;
     auto* port = static_cast<MidiPort*>(atoms[0].o);
     EventContext context(EVENTCONTEXT_MIDI, this);
     if (has_pair)
-        input2(port, atom_getlong(&atoms[1]), atom_getlong(&atoms[2]), atom_getlong(&atoms[3]));
+        input2(port, atoms[1].l, atoms[2].l, atoms[3].l);
     else
-        input1(port, atom_getlong(&atoms[1]), atom_getlong(&atoms[2]));
+        input1(port, atoms[1].l, atoms[2].l);
 }
 
 // Whether the box hears this port and channel; it has told the channel then.

@@ -27,6 +27,7 @@ constexpr void (*set_ups[])() {
     follow_initclass,
     if_initclass,
     seq_initclass,
+    picture_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {

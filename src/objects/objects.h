@@ -22,3 +22,4 @@ void expr_initclass();
 void if_initclass();
 void seq_initclass();
 void follow_initclass();
+void picture_initclass();

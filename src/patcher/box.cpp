@@ -98,10 +98,7 @@ void restore_replaced_arguments(t_dictionary* d)
         auto atoms = entry_atoms(replaced, entry->key);
         if (atoms.empty() || holds_objects(atoms))      // a document that says so itself
             continue;
-        if (atoms.size() == 1)
-            dictionary_appendatom(d, entry->key, atoms.data());
-        else
-            dictionary_appendatoms(d, entry->key, int32_t(atoms.size()), atoms.data());
+        put_atoms(d, entry->key, atoms);
     }
     dictionary_deleteentry(d, sym::replaced_args);
 }

@@ -12,6 +12,7 @@
 #include "core/dictionary.h"
 #include "core/symbols.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 
 // ---- defaults -------------------------------------------------------------------------------------------------------
 
@@ -26,6 +27,8 @@ static bool same_value(const t_atom& a, const t_atom& b)
 
 static bool has_default_value(t_object* x, t_attribute* a)
 {
+    if (object_attr_get(a, sym::defaultname))
+        return defaults_isdefault(x, a->name);
     if (!object_attr_get(a, sym::default_))
         return false;
     ReceivedAtoms usual, present;

@@ -6,6 +6,7 @@
 #include <kiv/path.h>
 
 #include <span>
+#include <string>
 
 struct PatcherHooks {
     // A patcher from the file that a box's first word names, or null.
@@ -18,6 +19,10 @@ struct PatcherHooks {
         = [](void (*)(t_object*, void*), void*) { };
     // Where a view draws at this moment, or null.
     t_jgraphics* (*graphics_of)(void* view) = [](void*) -> t_jgraphics* { return nullptr; };
+    // The user's answer in the place of the proposed text; false when there was none.
+    bool (*ask_for_text)(const char* title, std::string& text) = [](const char*, std::string&) { return false; };
+    // The choices that a menu command offers must be gathered again.
+    void (*menu_command_changed)(const char* name) = [](const char*) { };
 };
 
 extern PatcherHooks patcher_hooks;

@@ -1,4 +1,5 @@
-// Patchers that wait for their "loadbang": they get it when everything that belongs to a load is there.
+// Patchers that wait for their "loadbang": they get it when everything that belongs to a load is there. A load may begin
+// others; only the outermost one ends the waiting.
 #pragma once
 
 #include <kiv/jpatcher.h>
@@ -8,3 +9,24 @@ inline bool is_loadbang_always_sent = false;      // whatever keys are down
 void loadbang_unqueueobject(t_object* x);
 void loadbang_clearqueue();
 int32_t loadbang_sendtopatcher(t_jpatcher* p);      // to the patchers in it first
+
+// While it is suspended, patchers go on waiting when their load is over.
+void loadbang_suspend();
+void loadbang_resume();
+
+// Open as long as something is loaded.
+class Loading {
+public:
+    Loading();
+    ~Loading();
+    Loading(const Loading&) = delete;
+    Loading& operator=(const Loading&) = delete;
+
+    static bool is_in_progress() { return s_is_in_progress; }
+    void has_made(t_object* x) { m_made = x; }
+
+private:
+    bool m_is_outermost;
+    t_object* m_made = nullptr;
+    static inline bool s_is_in_progress = false;
+};

@@ -12,6 +12,7 @@
 #include "core/symbols.h"
 #include "core/threadstate.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 #include "patcher/loadbang.h"
 #include "patcher/patchline.h"
 
@@ -40,6 +41,7 @@ void t_jpatcher::closed()
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, this);
     loadbang_unqueueobject(this);
+    std::erase(shown_patchers, this);
     send_freebang();
 
     is_being_freed = true;
@@ -55,6 +57,8 @@ void t_jpatcher::closed()
     m_backmost = m_frontmost = nullptr;
     m_first_line = m_last_line = nullptr;
     m_views.clear();
+    patcher_forgetdefaults(this);
+    object_free(std::exchange(m_prototype, nullptr));
     if (is_object(controller))
         object_free(controller);
     if (auto* task = m_redraw_task.exchange(nullptr))
@@ -278,6 +282,8 @@ void t_jpatcher::redraw(void* x, void*)
 // A patcher that nobody has looked at yet gets its first view.
 void t_jpatcher::vis()
 {
+    if (!box && !owner && std::find(shown_patchers.begin(), shown_patchers.end(), this) == shown_patchers.end())
+        shown_patchers.push_back(this);
     if (m_views.empty())
         object_new(sym::nobox, sym::patcherview, this);
     jpatcher_patchernotify(this, sym::vis);

@@ -129,6 +129,8 @@ struct t_jpatcher : kiv::Object {
     t_word iterate(t_word (*function)(void*, t_object*), void* argument, int32_t flags, t_word* result);
     t_word traverse(t_word (*function)(t_jpatcher*, void*), void* argument);
     t_word traverse_unique(t_patcher_function function, void* data, t_hashtab* visited, int32_t* stop);
+    void notify(t_symbol*, t_symbol* message, void* sender, void* data);
+    t_dictionary* overridden_prototype(t_class* c);      // good until the next is asked for
     t_jbox* named_box(t_symbol* name) { return box_by_name(name); }
     void dispose();
 
@@ -223,6 +225,7 @@ private:
     std::vector<t_object*> m_views;
     std::unique_ptr<SymbolMap> m_translation;     // ids and names as they stand in the document -> as they are here
     t_object* m_next_loadbang = nullptr;
+    t_dictionary* m_prototype = nullptr;
     bool m_has_sent_freebang = false;
     std::atomic<t_object*> m_redraw_task = nullptr;      // there as soon as anybody could see the patcher
 };
@@ -244,6 +247,9 @@ private:
     t_object* m_before;
 };
 
+// Patchers that were shown by themselves, not in a box.
+inline std::vector<t_jpatcher*> shown_patchers;
+
 inline t_jbox* as_box(t_object* x) { return static_cast<t_jbox*>(x); }
 inline bool is_patcher(const void* x) { return x && object_class(x) == kiv::class_of<t_jpatcher>; }
 
@@ -254,5 +260,6 @@ void jpatcher_dismisserror(t_jpatcher* p);
 
 // The entry's atoms in their place, strings made symbols; none for a missing one.
 kiv::Atoms entry_atoms(t_dictionary* d, t_symbol* key);
+void put_atoms(t_dictionary* d, t_symbol* key, kiv::Atoms atoms);      // one as itself, several as a list
 
 void jpatcher_initclass();

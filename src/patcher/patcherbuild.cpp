@@ -13,6 +13,7 @@
 #include "core/outlet.h"
 #include "core/symbols.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 #include "patcher/patchline.h"
 
 namespace {
@@ -35,11 +36,22 @@ kiv::Atoms entry_atoms(t_dictionary* d, t_symbol* key)
     return { argv, static_cast<size_t>(std::max(argc, 0)) };
 }
 
+void put_atoms(t_dictionary* d, t_symbol* key, kiv::Atoms atoms)
+{
+    if (atoms.size() == 1)
+        dictionary_appendatom(d, key, atoms.data());
+    else
+        dictionary_appendatoms(d, key, static_cast<int32_t>(atoms.size()), atoms.data());
+}
+
 t_jpatcher* t_jpatcher::create(kiv::Atoms atoms)
 {
     auto* d = object_dictionaryarg(static_cast<int32_t>(atoms.size()), atoms.data());
     auto* p = kiv::make<t_jpatcher>();
-    if (p && d)
+    if (!p)
+        return nullptr;
+    object_attach_byptr(p, defaults_getobject());
+    if (d)
         p->build(d);
     return p;
 }

@@ -10,6 +10,7 @@
 #include "core/outlet.h"
 #include "core/symbols.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 #include "patcher/patchline.h"
 #include "system/boxcolor.h"
 
@@ -154,6 +155,35 @@ int32_t jpatcher_connectboxes(t_jbox* source, t_jpatcher* p, int32_t outlet, t_j
     return 0;
 }
 
+// ---- defaults -------------------------------------------------------------------------------------------------------
+
+// What stands as the user's defaults had it follows them. A holder of the patcher's own hides the program's.
+void t_jpatcher::notify(t_symbol*, t_symbol* message, void*, void* data)
+{
+    if (message != sym::defaultvaluechanged)
+        return;
+    auto& change = *static_cast<t_defaultchange*>(data);
+    t_object* own = nullptr;
+    object_obex_lookup(this, sym::defaults, &own);
+    if (own && own != change.defaults && object_attr_get(own, change.name))
+        return;
+    if (change.class_name == sym::jpatcher)
+        defaults_applychange(this, &change);
+    for (auto* b : boxes())
+        if (is_object(b) && object_classname(b) == change.class_name)
+            defaults_applychange(b, &change);
+}
+
+t_dictionary* t_jpatcher::overridden_prototype(t_class* c)
+{
+    t_object* own = nullptr;
+    object_obex_lookup(this, sym::defaults, &own);
+    object_free(std::exchange(m_prototype, nullptr));
+    if (own)
+        m_prototype = reinterpret_cast<t_dictionary*>(object_method(own, sym::createoverridenprototype, c));
+    return m_prototype;
+}
+
 // ---- attributes -----------------------------------------------------------------------------------------------------
 
 // What the views show, they are told of.
@@ -291,6 +321,8 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::traverse>("traverse")
         .raw<&t_jpatcher::traverse_unique>("traverseunique")
         .raw<&t_jpatcher::named_box>("getnamedbox")
+        .raw<&t_jpatcher::notify>("notify")
+        .raw<&t_jpatcher::overridden_prototype>("getoverriddenprototype")
         .raw<&t_jpatcher::nth_view>("getnthview")
         .raw<&t_jpatcher::imbed>("imbed")
         .raw<&t_jpatcher::write>("appendtodictionary")
@@ -316,6 +348,7 @@ void t_jpatcher::set_up()
 
 void jpatcher_initclass()
 {
+    defaults_sethooks();
     t_jpatcher::set_up();
     hooks.top_patcher = [](t_object* patcher) -> t_object* {
         return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher)->top() : patcher;

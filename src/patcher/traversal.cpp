@@ -118,5 +118,8 @@ void patcher_eachdo(t_patcher_function function, void* data) noexcept
     Walk walk { function, data, hashtab_new(0) };
     hashtab_flags(walk.visited, OBJPTR_KEEP);
     patcher_hooks.each_window(visit_window, &walk);
+    for (auto* p : std::vector(shown_patchers))
+        if (is_object(p))
+            visit_window(p, &walk);
     object_free(walk.visited);
 }

@@ -6,6 +6,8 @@
 
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
+#include "app/kivobject.h"
+#include "app/loader.h"
 #include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
@@ -27,7 +29,9 @@
 #include "objects/midiobjects.h"
 #include "objects/midisystem.h"
 #include "objects/objects.h"
+#include "objects/textfield.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 #include "patcher/patchline.h"
 #include "system/system.h"
 
@@ -67,6 +71,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatchline_initclass", jpatchline_initclass },
     { "jbogus_initclass", jbogus_initclass },
     { "jnewobj_initclass", jnewobj_initclass },
+    { "textfield_initclass", textfield_initclass },
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
@@ -81,6 +86,13 @@ bool jpatcher_api_init()
     return true;
 }
 
+void m_obj_init()
+{
+    make_object_maker();
+    kiv_initclass();
+    loader_init();
+}
+
 constexpr Step steps[] = {
     { "sysinfo_acquire", done<sysinfo_acquire> },
     { "systhread_init", done<remember_main_thread> },
@@ -91,7 +103,7 @@ constexpr Step steps[] = {
     { "sysinfo_getappname", done<sysinfo_getappname> },
     { "fileformat_init", done<fileformat_init> },
     { "path_init", done<path_init> },
-    { "m_obj_init", done<make_object_maker> },
+    { "m_obj_init", done<m_obj_init> },
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
     { "kivpcre_init", done<kivpcre_init> },
@@ -109,6 +121,7 @@ constexpr Step steps[] = {
     { "jpatcher_api_init", jpatcher_api_init },
     { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
+    { "defaults_startup", defaults_startup },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 

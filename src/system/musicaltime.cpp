@@ -77,7 +77,8 @@ BarBeatUnits position_from_ticks(const Meter& meter, const BarOrigin& origin, do
 
 double ticks_from_position(const Meter& meter, const BarOrigin& origin, const BarBeatUnits& position)
 {
-    BarBeatUnits distance = { position.bars - origin.at.bars, position.beats - origin.at.beats, position.units - origin.at.units };
+    auto& from = origin.at;
+    BarBeatUnits distance = { position.bars - from.bars, position.beats - from.beats, position.units - from.units };
     if (distance.bars >= 0) {
         if (distance.units < 0) {
             distance.units += meter.beat();

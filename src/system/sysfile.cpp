@@ -190,8 +190,8 @@ void drop_cut_character(std::string& text)
 {
     size_t lead = text.size();
     for (int i = 0; i < 3 && lead > 0 && (text[--lead] & 0xc0) == 0x80; ++i) { }
-    if (lead < text.size() && (text[lead] & 0xc0) == 0xc0 && charset_guess(int32_t(text.size()), text.data()) != sym::utf_8
-        && charset_guess(int32_t(lead), text.data()) == sym::utf_8)
+    auto is_utf8 = [&](size_t length) { return charset_guess(int32_t(length), text.data()) == sym::utf_8; };
+    if (lead < text.size() && (text[lead] & 0xc0) == 0xc0 && !is_utf8(text.size()) && is_utf8(lead))
         text.resize(lead);
 }
 
@@ -298,7 +298,8 @@ int32_t sysfile_openptrsize(void* data, uint32_t size, int32_t flags, t_sysfile*
         *f = nullptr;
         return -1;
     }
-    return open_memory(new t_sysfile { .length = size, .bytes = static_cast<char*>(data), .byte_count = size }, flags, f);
+    auto* bytes = static_cast<char*>(data);
+    return open_memory(new t_sysfile { .length = size, .bytes = bytes, .byte_count = size }, flags, f);
 }
 
 int32_t sysfile_close(t_sysfile* f) noexcept

@@ -1,5 +1,5 @@
-// The record behind an open file, for whoever opens one. A file that takes the place of another is written beside it: until
-// it is closed, and unless all of it was written, the old one stays as it is.
+// The record behind an open file, for whoever opens one. A file that takes the place of another is written beside it:
+// until it is closed, and unless all of it was written, the old one stays as it is.
 #pragma once
 
 #include <kiv/sysfile.h>

@@ -225,9 +225,12 @@ void sysmenu_insert(t_sysmenu* menu, int32_t before) noexcept
     if (!inserted || before < 0)
         return;
     auto& items = sysmenu_bar()->items;
-    auto place = before == 0 ? items.end() : std::find_if(items.begin(), items.end(), [=](auto& item) { return item.id == before; });
-    if (before != 0 && place == items.end())
-        return;
+    auto place = items.end();
+    if (before != 0) {
+        place = std::find_if(items.begin(), items.end(), [=](auto& item) { return item.id == before; });
+        if (place == items.end())
+            return;
+    }
     items.insert(place, { .text = inserted->title, .id = inserted->record.id, .submenu = inserted });
     sysmenu_menubar_apply();
 }

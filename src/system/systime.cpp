@@ -29,7 +29,8 @@ static tm fields_of(const t_datetime& date)
 
 static t_datetime date_of(const tm& fields, int32_t millisecond)
 {
-    return { fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec, millisecond };
+    return { fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec,
+        millisecond };
 }
 
 static t_datetime local_date(time_t seconds, int32_t millisecond = 0)
@@ -84,7 +85,9 @@ void sysdateformat_strftimetodatetime(const char* text, t_datetime* date) noexce
 
 const char* name_of_day(const t_datetime& today, const t_datetime& date)
 {
-    auto is_same = [&](const t_datetime& day) { return day.year == date.year && day.month == date.month && day.day == date.day; };
+    auto is_same = [&](const t_datetime& day) {
+        return day.year == date.year && day.month == date.month && day.day == date.day;
+    };
     if (is_same(today))
         return "Today";
     tm before = fields_of({ today.year, today.month, today.day - 1, 12, 0, 0, 0 });

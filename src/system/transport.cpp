@@ -130,8 +130,8 @@ static void hand_over(const BarBeatUnits& result, int32_t* bars, int32_t* beats,
 void itm_tickstobarbeatunits(t_itm* x, double ticks, int32_t* bars, int32_t* beats, double* units, int32_t is_position) noexcept
 {
     auto meter = transport_meter(x);
-    hand_over(is_position & 0xff ? position_from_ticks(meter, origin_of(x), ticks) : duration_from_ticks(meter, ticks), bars,
-        beats, units);
+    auto result = is_position & 0xff ? position_from_ticks(meter, origin_of(x), ticks) : duration_from_ticks(meter, ticks);
+    hand_over(result, bars, beats, units);
 }
 
 void itm_barbeatunitstoticks(t_itm* x, int32_t bars, int32_t beats, double units, double* ticks, int32_t is_position) noexcept
@@ -170,17 +170,17 @@ int32_t itm_isunitfixed(t_symbol* unit) noexcept
 // the line is then drawn anew through the event's position at the time that belongs to it, and no tempo change costs a tick.
 static void draw_line(t_itm* x)
 {
-    double rate = resolution * transport_tempo(x) / 60000;
     bool is_internal = has_internal_source(x);
-    double position = is_internal ? 0 : itm_getticks(x);
-    Locked lock(transport_region);
-    double now = transport_now(x);
-    if (is_internal) {
-        position = itm_getticks(x);
-        if (event_transport == x && x->is_running)
-            now = transport_due_time(x, position);
-    }
-    x->anchor = { now, position, rate };
+    std::optional<Locked> lock;
+    if (is_internal)      // another one must not be called with the lock held
+        lock.emplace(transport_region);
+    double rate = resolution * transport_tempo(x) / 60000;
+    double position = itm_getticks(x);
+    bool is_in_event = event_transport == x && is_internal && x->is_running;
+    double time = is_in_event ? transport_due_time(x, position) : transport_now(x);
+    if (!lock)
+        lock.emplace(transport_region);
+    x->anchor = { time, position, rate };
 }
 
 void itm_sync(t_itm* x) noexcept { draw_line(x); }
@@ -224,6 +224,8 @@ void itm_setresolution(double ticks) noexcept
             all.insert(all.end(), siblings.begin(), siblings.end());
     }
     for (auto* x : all) {
+        if (!is_object(x))
+            continue;
         draw_line(x);
         if (itm_getstate(x))
             arm_events(x);

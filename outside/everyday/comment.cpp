@@ -1,0 +1,38 @@
+// Text for whoever reads the patcher.
+#include <kiv/atomtext.h>
+#include <kiv/uibox.h>
+
+namespace {
+
+class Comment : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_TEXTFIELD;
+
+    static void set_up()
+    {
+        kiv::BoxClass<Comment>("comment", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
+            .on<&Comment::set>("set")
+            .about("patching_rect", { .default_value = "0. 0. 150. 20." });
+    }
+
+private:
+    void set(t_symbol*, kiv::Atoms atoms)
+    {
+        if (!textfield)
+            return;
+        int32_t size = 0;
+        char* text = nullptr;
+        atom_gettext(int32_t(atoms.size()), atoms.data(), &size, &text, ATOM_TEXT_PLAIN);
+        object_method(textfield, sym::settext, text ? text : "");
+        sysmem_freeptr(text);
+        jbox_redraw(this);
+    }
+};
+
+}
+
+int kiv_main(void*)
+{
+    Comment::set_up();
+    return 0;
+}

@@ -1,0 +1,86 @@
+// A message that waits in its box to be sent. Whatever comes in, or a click, sends it; the words that came in take the places
+// of "$1" to "$9". What stands behind a ";" goes to the object that is named there.
+#include <kiv/uibox.h>
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+class Message : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_TEXTFIELD | JBOX_TEXTATOMS;
+
+    static void set_up()
+    {
+        kiv::BoxClass<Message>("message", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
+            .on<&Message::bang>("bang")
+            .on<&Message::take_int>("int")
+            .on<&Message::take_float>("float")
+            .on<&Message::take_list>("list")
+            .on<&Message::take_words>("anything")
+            .on<&Message::set>("set")
+            .raw<&Message::click>("mousedown")
+            .about("patching_rect", { .default_value = "0. 0. 50. 22." });
+    }
+
+    void build(t_dictionary*) { m_out = outlet_new(this, nullptr); }
+
+private:
+    using Places = std::array<t_atom, 9>;
+
+    static Places places()
+    {
+        Places all;
+        for (auto& place : all)
+            atom_setlong(&place, 0);
+        return all;
+    }
+
+    void send(const Places& places) { atombuf_eval(textatoms, int32_t(places.size()), places.data(), m_out); }
+
+    void bang() { send(places()); }
+    void click(void*) { bang(); }
+    void take_int(int32_t value)
+    {
+        auto all = places();
+        atom_setlong(&all[0], value);
+        send(all);
+    }
+    void take_float(double value)
+    {
+        auto all = places();
+        atom_setfloat(&all[0], value);
+        send(all);
+    }
+    void take_list(t_symbol*, kiv::Atoms atoms)
+    {
+        auto all = places();
+        std::copy_n(atoms.begin(), std::min(atoms.size(), all.size()), all.begin());
+        send(all);
+    }
+    void take_words(t_symbol* first, kiv::Atoms others)
+    {
+        auto all = places();
+        atom_setsym(&all[0], first);
+        std::copy_n(others.begin(), std::min(others.size(), all.size() - 1), all.begin() + 1);
+        send(all);
+    }
+
+    void set(t_symbol*, kiv::Atoms atoms)
+    {
+        atombuf_replace(&textatoms, nullptr, int32_t(atoms.size()), atoms.data());
+        jbox_updatetextfield(this);
+        jbox_redraw(this);
+    }
+
+    t_outlet* m_out = nullptr;
+};
+
+}
+
+int kiv_main(void*)
+{
+    Message::set_up();
+    return 0;
+}

@@ -1,0 +1,7 @@
+#include "numberbox.h"
+
+int kiv_main(void*)
+{
+    NumberBox<int32_t>::set_up("number");
+    return 0;
+}

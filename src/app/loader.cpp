@@ -1,0 +1,341 @@
+#include "app/loader.h"
+
+#include <kiv/box.h>
+#include <kiv/fileformat.h>
+#include <kiv/post.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+
+#include "core/atom.h"
+#include "core/binbuf.h"
+#include "core/evaluate.h"
+#include "core/memory.h"
+#include "core/objectrange.h"
+#include "core/symbols.h"
+#include "core/util.h"
+#include "files/binaryatoms.h"
+#include "files/collective.h"
+#include "files/fileformats.h"
+#include "files/hooks.h"
+#include "files/names.h"
+#include "files/objectnames.h"
+#include "patcher/hooks.h"
+#include "patcher/loadbang.h"
+#include "patcher/patcher.h"
+
+namespace {
+
+using kiv::file_type;
+
+constexpr uint32_t document_types[] = { file_type("JSON"), file_type("kivb"), file_type("TEXT"), file_type("DwiX"),
+    file_type("mPrj"), file_type("mZip"), file_type("kv@c") };
+constexpr Types all_documents = document_types;
+constexpr Types loadable_documents = all_documents.first(6);
+constexpr Types plain_documents = all_documents.first(4);
+
+struct File {
+    const char* name;
+    t_pathid path;
+    uint32_t type;
+};
+
+using TenAtoms = std::array<t_atom, 10>;
+
+TenAtoms unreplaced_arguments()
+{
+    TenAtoms atoms;
+    crosshatch(atoms.data());
+    return atoms;
+}
+
+std::span<const t_atom> given(int32_t argc, const t_atom* argv) { return { argv, size_t(std::max(argc, 0)) }; }
+
+// The files that are being loaded, the innermost last.
+std::vector<t_symbol*> names_in_progress;
+
+struct NameInProgress {
+    explicit NameInProgress(t_symbol* name) { names_in_progress.push_back(name); }
+    ~NameInProgress() { names_in_progress.pop_back(); }
+};
+
+// How the file is to be read, and what the patcher is told of it.
+enum Format { CURRENT = 0, MESSAGES = 0, BINARY_MESSAGES = 1, BINARY_PATCHER = 2 };
+
+bool holds_dictionary(const File& file)
+{
+    constexpr uint32_t current[] = { file_type("JSON") };
+    return file.type == file_type("JSON")
+        || (file.type == file_type("TEXT") && type_of_suffix(suffix_of(file.name), current) != 0);
+}
+
+// Texts end with the answer to their last message, which may be any number.
+t_object* as_object(t_word answer)
+{
+    auto* x = reinterpret_cast<void*>(answer);
+    return is_object(x) ? static_cast<t_object*>(x) : nullptr;
+}
+
+t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool shows_text, Format& format)
+{
+    bool is_binary = file.type == file_type("kivb");
+    if (int32_t is_newer = 1; is_binary) {
+        if (bf_checkfile(file.path, file.name, &is_newer) != 0)
+            return nullptr;
+        if (!is_newer) {
+            format = BINARY_PATCHER;
+            return as_object(bf_readfile(file.path, file.name, int32_t(arguments.size()), arguments.data()));
+        }
+        format = BINARY_MESSAGES;
+    }
+    auto* text = binbuf_new();
+    t_object* made = nullptr;
+    if (binbuf_read(text, file.name, file.path, is_binary) == 0) {
+        if (binbuf_firstsym_issystem(text)) {
+            g_kiv_memislow = 0;
+            made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()));
+        } else if (shows_text) {
+            error("%s: a text without messages to the program", file.name);
+        }
+    }
+    object_free(text);
+    return made;
+}
+
+t_object* refuse_when_memory_is_low(t_object* made, const File& file)
+{
+    if (!made || !g_kiv_memislow)
+        return made;
+    object_free(made);
+    if (g_kiv_memislow == 1)
+        error("%s: can't load, out of memory", file.name);
+    return nullptr;
+}
+
+t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_text = false)
+{
+    if (std::find(plain_documents.begin(), plain_documents.end(), file.type) == plain_documents.end())
+        return nullptr;
+    auto* name = gensym(file.name);
+    if (std::find(names_in_progress.begin(), names_in_progress.end(), name) != names_in_progress.end()) {
+        error("patcher attempting to load itself: %s", file.name);
+        error("perhaps you have mistakenly named a patcher file the same name as an object it contains. this is not permitted.");
+        return nullptr;
+    }
+    Binding patcher_around(sym::hash_P, sym::hash_P->thing), box_around(sym::hash_B, sym::hash_B->thing);
+    Loading loading;
+    NameInProgress guard(name);
+    Format format = CURRENT;
+    auto* made = holds_dictionary(file)
+        ? jpatcher_load(file.name, file.path, int32_t(arguments.size()), arguments.data())
+        : run_messages(file, arguments, shows_text, format);
+    made = refuse_when_memory_is_low(made, file);
+    if (made && zgetfn(made, sym::filename))
+        object_method(made, sym::filename, file.name, file.path, format);
+    loading.has_made(made);
+    return made;
+}
+
+void show(t_object* x)
+{
+    if (x && zgetfn(x, sym::vis))
+        object_method(x, sym::vis);
+}
+
+t_jpatcher* shown_patcher_of(const char* name, t_pathid path)
+{
+    auto* file_name = gensym(name);
+    auto found = std::find_if(shown_patchers.begin(), shown_patchers.end(),
+        [=](auto* p) { return p->filename == file_name && p->vol == path; });
+    return found == shown_patchers.end() ? nullptr : *found;
+}
+
+// A name in room of its own, since the search completes and corrects it there.
+struct SearchedFile {
+    SearchedFile(const char* wanted, Types types)
+    {
+        put_name(name, wanted);
+        is_found = kiv::locate_file(name, &path, &type, types) == 0;
+    }
+    char name[name_size];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    bool is_found;
+};
+
+}
+
+// ---- arguments ------------------------------------------------------------------------------------------------------
+
+void argpad(int32_t argc, const t_atom* argv, int32_t* padded_argc, t_atom* padded) noexcept
+{
+    auto atoms = argpad(given(argc, argv));
+    std::copy(atoms.begin(), atoms.end(), padded);
+    *padded_argc = int32_t(atoms.size());
+}
+
+t_atom* crosshatch(t_atom* atoms) noexcept
+{
+    for (char digit = '0'; digit <= '9'; ++digit) {
+        char text[] = { '#', digit, 0 };
+        *atoms++ = as_atom(gensym(text));
+    }
+    return atoms;
+}
+
+// ---- documents ------------------------------------------------------------------------------------------------------
+
+t_object* fileload_extended(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
+    int32_t* flags) noexcept
+{
+    path_setdefault(path);
+    t_fileinfo info { type, 0 };
+    if (type == 0 && path_extendedfileinfo(name, path, &info, plain_documents.data(), int32_t(plain_documents.size()), 0) != 0)
+        return nullptr;
+    auto* made = load({ name, path, info.type }, given(argc, argv), true);
+    if (flags)
+        *flags = 0;
+    return made;
+}
+
+t_object* fileload(const char* name, t_pathid path) noexcept { return fileload_type(name, path, 0); }
+
+t_object* fileload_type(const char* name, t_pathid path, uint32_t type) noexcept
+{
+    auto arguments = unreplaced_arguments();
+    return fileload_extended(name, path, type, int32_t(arguments.size()), arguments.data(), nullptr);
+}
+
+t_object* intload(const char* name, t_pathid path, t_word, int32_t argc, const t_atom* argv, int32_t shows_text) noexcept
+{
+    t_fileinfo info;
+    auto types = loadable_documents;
+    if (g_kiv_memislow || path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
+        return nullptr;
+    return load({ name, path, info.type }, argpad(given(argc, argv)), shows_text);
+}
+
+t_object* stringload(const char* name) noexcept
+{
+    SearchedFile file(name, loadable_documents);
+    auto* made = file.is_found ? fileload_type(file.name, file.path, file.type) : nullptr;
+    show(made);
+    return made;
+}
+
+t_object* nameload(const char* name, int32_t argc, const t_atom* argv, int32_t show) noexcept
+{
+    return nameload_unique(name, argc, argv, show, 0);
+}
+
+t_object* nameload_unique(const char* name, int32_t argc, const t_atom* argv, int32_t show, int32_t reuse) noexcept
+{
+    SearchedFile file(name, all_documents);
+    return file.is_found ? nameload_unique_internal(file.name, file.path, file.type, argc, argv, show, reuse) : nullptr;
+}
+
+t_object* nameload_unique_internal(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
+    int32_t is_shown, int32_t reuse) noexcept
+{
+    if (auto* p = reuse ? shown_patcher_of(name, path) : nullptr) {
+        if (is_shown)
+            object_method(p, sym::front);
+        return p;
+    }
+    if (type == file_type("kv@c")) {
+        xpcoll_open(name, path, type, true, argc, argv);
+        return nullptr;
+    }
+    if (g_kiv_memislow)
+        return nullptr;
+    auto* made = load({ name, path, type }, argpad(given(argc, argv)));
+    if (is_shown && is_patcher(made)) {
+        if (strcmp_nocase(std::string(suffix_of(name)).c_str(), ".kivhelp") == 0)
+            object_attr_setchar(made, sym::ishelpfile, 1);
+        show(made);
+    }
+    return made;
+}
+
+t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept
+{
+    Loading loading;
+    auto* made = jpatcher_load_frombuffer(nullptr, 0, text, length, 0, nullptr);
+    loading.has_made(made);
+    return made;
+}
+
+bool open_file_bytype(const char* name, t_pathid path)
+{
+    t_fileinfo info;
+    std::vector types { file_type("iLaF") };
+    types.insert(types.end(), all_documents.begin(), all_documents.end());
+    if (path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
+        return false;
+    switch (info.type) {
+    case file_type("kv@c"): {
+        path_setdefault(path);
+        auto arguments = unreplaced_arguments();
+        xpcoll_open(name, path, info.type, true, int32_t(arguments.size()), arguments.data());
+        return true;
+    }
+    case file_type("iLaF"): {
+        t_symbol* class_name;
+        nametab_namefromfilename(name, &class_name);
+        loader_loadexternal(name, path, class_name);
+        return true;
+    }
+    case file_type("JSON"):
+    case file_type("TEXT"):
+    case file_type("kivb"):
+        show(fileload_type(name, path, info.type));
+        return true;
+    default:
+        return false;
+    }
+}
+
+// ---- what boxes ask for ---------------------------------------------------------------------------------------------
+
+static bool is_reference_page(const SearchedFile& file)
+{
+    t_symbol* kind = nullptr;
+    return file.type == file_type("TEXT") && filekind_getname(file.name, file.path, &kind) == 0 && kind == sym::reffile;
+}
+
+// A plug-in that serves other names than the one asked for: the class goes by its file's name.
+static t_object* make_from_plugin(const SearchedFile& file, t_symbol* asked, std::span<t_atom> arguments)
+{
+    t_symbol* name;
+    nametab_namefromfilename(file.name, &name);
+    auto* c = name == asked ? nullptr : class_findbyname(sym::box, name);
+    return c && !class_is_ui(c)
+        ? static_cast<t_object*>(object_new_typed(sym::box, name, int32_t(arguments.size()), arguments.data())) : nullptr;
+}
+
+static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
+{
+    if (g_kiv_memislow)
+        return nullptr;
+    char file_name[name_size];
+    nametab_filename(file_name, name);
+    SearchedFile file(file_name, patcher_types);
+    if (!file.is_found || is_reference_page(file))
+        return nullptr;
+    if (file.type == file_type("iLaF"))
+        return make_from_plugin(file, name, arguments);
+    auto* made = load({ file.name, file.path, file.type }, argpad(arguments));
+    if (is_patcher(made))
+        object_method(made, sym::setclass);
+    return made;
+}
+
+void loader_init()
+{
+    patcher_hooks.load_abstraction = load_abstraction;
+    file_hooks.load_file = [](const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv) {
+        return load({ name, path, type }, given(argc, argv));
+    };
+}
