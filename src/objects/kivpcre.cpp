@@ -144,13 +144,17 @@ public:
         auto* x = kiv::make<Kivpcre>();
         if (pattern)
             x->set(pattern);
-        if (substitution)
-            x->set_substitution(substitution);
+        x->set_substitution(substitution);
         return x;
     }
 
     void set(const char* pattern) { m_pattern.compile(pattern, this); }
-    void set_substitution(const char* text) { m_substitution = text; }
+    void set_substitution(const char* text)
+    {
+        m_substitution.reset();
+        if (text)
+            m_substitution = text;
+    }
     int execute(const char* subject, t_atomarray** found, t_string** replaced);
 
 private:

@@ -14,8 +14,8 @@ public:
     static Seq* create(kiv::Atoms atoms)
     {
         auto* x = kiv::make<Seq>();
-        if (!atoms.empty() && !x->read_named(symbol_from(atoms[0])))
-            object_post(x, "%s: can't open", symbol_from(atoms[0])->name);
+        if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL && !x->read_named(atoms[0].s))
+            object_post(x, "%s: can't open", atoms[0].s->name);
         return x;
     }
 
