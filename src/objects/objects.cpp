@@ -15,6 +15,9 @@ constexpr void (*set_ups[])() {
     follow_initclass,
     if_initclass,
     seq_initclass,
+    midiin_initclass,
+    midiout_initclass,
+    midibytes_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {
