@@ -17,6 +17,7 @@
 #include "support.h"
 #include "system/relay.h"
 #include "system/scheduler.h"
+#include "system/sysmenu.h"
 #include "system/system.h"
 
 namespace {
@@ -479,14 +480,15 @@ TEST_F(Midi, OffersItsPortsInMenus)
     auto* x = make("notein 1");
     object_method(x, gensym("objectspecific_itemchosen"), 4);
     EXPECT_EQ("b100 a60 ", receive("two", { 0x90, 60, 100 }));
-    static int32_t marked;
-    midi_hooks.choose_item = [](const std::vector<std::string>& texts, int32_t index) {
-        marked = index;
-        return int32_t(texts.size()) - 2;
-    };
+    static std::string shown;
+    auto show = std::exchange(sysmenu_hooks.show, [](const t_sysmenu& menu, int32_t, int32_t) {
+        for (auto& item : menu.items)
+            shown += (item.is_checked ? "*" : "") + item.text + '|';
+        return menu.items[2].id;
+    });
     object_method(x, gensym("dblclick"));
-    midi_hooks = {};
-    EXPECT_EQ(3, marked);
+    sysmenu_hooks.show = show;
+    EXPECT_EQ("All Devices by Channel||one|*two|", shown);
     EXPECT_EQ("b100 a60 ", receive("one", { 0x90, 60, 100 }));
     EXPECT_EQ("", receive("two", { 0x90, 60, 100 }));
 

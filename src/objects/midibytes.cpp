@@ -6,7 +6,7 @@
 #include "core/class.h"
 #include "objects/assistance.h"
 #include "objects/conversions.h"
-#include "objects/midiobjects.h"
+#include "objects/objects.h"
 
 namespace {
 

@@ -1,11 +1,14 @@
 // The MIDI system's object, "#SM": it finds the drivers, keeps the settings of their ports, and passes messages on to them.
+#include <kiv/jpatcher.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
 #include <kiv/queue.h>
 #include <kiv/util.h>
 
 #include <array>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "core/atom.h"
 #include "core/plugin.h"
@@ -85,6 +88,32 @@ void stop_drivers()
         write_preferences(driver);
     for (auto* driver : all_drivers())
         object_method(driver, sym::stop);
+}
+
+// ---- boxes -----------------------------------------------------------------------------------------------------------------
+
+struct News {
+    t_symbol* message;
+    t_object* port;
+};
+
+t_word tell_box(void* news, t_object* x)
+{
+    auto [message, port] = *static_cast<News*>(news);
+    if (answers(x, message))
+        object_method(x, message, port);
+    return 0;
+}
+
+void tell_boxes(t_symbol* message, t_object* port)
+{
+    constexpr int32_t objects = 2;      // not their boxes, and not those of inner patchers
+    News news { message, port };
+    auto tell = [](t_jpatcher* patcher, void* news) -> int32_t {
+        object_method(patcher, sym::iterate, tell_box, news, objects, nullptr);
+        return 0;
+    };
+    patcher_eachdo(tell, &news);
 }
 
 // ---- the messages ----------------------------------------------------------------------------------------------------------
@@ -345,6 +374,7 @@ void sysmidi_init()
         .raw<&MidiSystem::add_driver>("adddriver");
     set_up_midi(kiv::make<MidiSystem>());
     system_hooks.stop_midi = stop_drivers;
+    system_hooks.tell_boxes = tell_boxes;
     if (!find_drivers())
         error("No midi driver folder or default driver");
 }

@@ -8,7 +8,7 @@
 #include "core/atom.h"
 #include "core/symbols.h"
 #include "objects/midibox.h"
-#include "objects/midiobjects.h"
+#include "objects/objects.h"
 #include "system/eventcontext.h"
 #include "system/relay.h"
 #include "system/scheduler.h"

@@ -1,9 +1,15 @@
 #include <kiv/memory.h>
 #include <kiv/post.h>
+#include <kiv/sysmenu.h>
 #include <kiv/translation.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
 
 #include "core/symbols.h"
 #include "objects/midisystem.h"
+#include "system/inputstate.h"
 
 static constexpr const char* all_devices = "All Devices by Channel";
 
@@ -46,22 +52,34 @@ MidiPort* midi_port_of_item(PortMenu menu, int32_t item, bool is_input)
     return midi_port_at(item - first_port_item(menu), is_input);
 }
 
-bool sysmidi_portpopup(PortMenu menu, MidiPort*& current, bool is_input)
+// The marked item comes to lie under the mouse.
+bool sysmidi_portpopup(PortMenu kind, MidiPort*& current, bool is_input)
 {
+    constexpr int32_t menu_id = 19378, item_height = 12, half_width = 50, all_devices_id = 1;
     auto ports = ports_of(is_input);
     if (ports.empty())
         return false;
-    std::vector<std::string> items;
-    if (menu == PortMenu::ALL)
-        items = { str_tr(all_devices), "" };
-    auto first = int32_t(items.size());
-    for (auto* port : ports)
-        items.push_back(port->name->name);
+    auto* menu = sysmenu_new(menu_id, "");
+    if (kind == PortMenu::ALL) {
+        sysmenu_appenditem(menu, str_tr(all_devices));
+        sysmenu_cmdid_set(menu, all_devices_id, all_devices_id);
+        sysmenu_appendseparator(menu);
+    }
+    int32_t first = first_port_item(kind), item = first;
+    for (auto* port : ports) {
+        sysmenu_appenditem(menu, port->name->name);
+        sysmenu_cmdid_set(menu, item, item);
+        ++item;
+    }
     int32_t index = midi_port_index(current, is_input);
-    int32_t chosen = midi_hooks.choose_item(items, index < 0 ? 0 : first + index);
-    if (chosen < 0)
+    sysmenu_checkitem(menu, index < 0 ? 1 : first + index, 1);
+    auto mouse = input_hooks.state();
+    int32_t items_above = kind == PortMenu::ALL ? index + 1 : index;
+    int32_t chosen = sysmenu_cmdid_popup(menu, mouse.y - item_height * items_above, mouse.x - half_width, 0) & 0x7FFF;
+    sysmenu_dispose(menu);
+    if (chosen == 0)
         return false;
-    current = midi_port_at(chosen - first, is_input);      // which may have gone while the menu was open
+    current = midi_port_of_item(kind, chosen, is_input);      // it may have gone while the menu was open
     return true;
 }
 

@@ -9,7 +9,7 @@
 #include "core/number.h"
 #include "core/symbols.h"
 #include "objects/midibox.h"
-#include "objects/midiobjects.h"
+#include "objects/objects.h"
 
 namespace {
 

@@ -2,17 +2,9 @@
 // is for the main thread.
 #pragma once
 
-#include <span>
-#include <string>
-#include <vector>
-
 #include "system/midi.h"
 
 struct MidiHooks {
-    // Shows a menu at the mouse, with the marked item under it; an empty text is a line between items. Answers the index of the
-    // item chosen, or -1.
-    int32_t (*choose_item)(const std::vector<std::string>& items, int32_t marked)
-        = [](const std::vector<std::string>&, int32_t) { return -1; };
     void (*open_setup_window)() = [] { };
     void (*ports_changed)() = [] { };      // their letters and channels, while that window may be open
 };

@@ -28,6 +28,9 @@ constexpr void (*set_ups[])() {
     if_initclass,
     seq_initclass,
     picture_initclass,
+    midiin_initclass,
+    midiout_initclass,
+    midibytes_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {

@@ -26,7 +26,6 @@
 #include "objects/dict.h"
 #include "objects/kivpcre.h"
 #include "objects/loadbang.h"
-#include "objects/midiobjects.h"
 #include "objects/midisystem.h"
 #include "objects/objects.h"
 #include "objects/textfield.h"
@@ -61,9 +60,6 @@ constexpr ClassSetup classes[] = {
     { "loadbang", loadbang_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
-    { "midiin", midiin_initclass },
-    { "midiout", midiout_initclass },
-    { "midibytes", midibytes_initclass },
 };
 
 constexpr ClassSetup patcher_classes[] = {

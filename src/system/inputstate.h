@@ -11,6 +11,7 @@ struct InputState {
     bool right_button;
     bool any;                  // any key or button
     bool period;
+    int32_t x, y;              // the mouse pointer on the screen
 };
 
 struct InputHooks {
