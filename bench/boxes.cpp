@@ -1,5 +1,5 @@
-// What a message costs on its way through a box: a message into it, and all that it sends. Compare the time for each message
-// (the counter "each") with send/int.
+// What a message costs on its way through a box. The counter "each" is the time for each message that the box sends, with
+// what the one into it took: compare it with send/int.
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 
@@ -29,8 +29,7 @@ void run(benchmark::State& state, const char* text, void (*send)(t_outlet* o))
         outlet_add(outlet_nth(box, i), sink);
     for (auto _ : state)
         send(out);
-    auto messages = double(state.iterations() + sink->count);
-    state.counters["each"] = benchmark::Counter(messages, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    state.counters["each"] = benchmark::Counter(double(sink->count), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
     object_free(source);
     object_free(box);
     object_free(sink);

@@ -1,4 +1,5 @@
 #include <kiv/box.h>
+#include <kiv/dictionary.h>
 #include <kiv/memory.h>
 #include <kiv/svg.h>
 
@@ -126,6 +127,19 @@ TEST_F(Drawing, colors_pass_through_atoms_and_attributes)
     EXPECT_EQ(object_attr_getjrgba(x, gensym("color"), &read), 0);
     EXPECT_TRUE(jrgba_compare(&color, &read));
     EXPECT_EQ(object_attr_getjrgba(x, gensym("nothing"), &read), 1);
+
+    auto* d = dictionary_new();
+    t_rect rect = { 1, 2.5, 30, 40 }, read_rect = { };
+    EXPECT_EQ(dictionary_appendtrect(d, gensym("rect"), &rect), 0);
+    EXPECT_EQ(dictionary_gettrect(d, gensym("rect"), &read_rect), 0);
+    EXPECT_TRUE(read_rect.y == 2.5 && read_rect.height == 40);
+    EXPECT_NE(dictionary_gettrect(d, gensym("none"), &read_rect), 0);
+    dictionary_appendatoms(d, gensym("color"), 3, atoms);
+    EXPECT_EQ(dictionary_getdefjrgba(d, gensym("color"), &read, &color), 0);
+    EXPECT_EQ(read.alpha, 1);
+    EXPECT_NE(dictionary_getdefjrgba(d, gensym("none"), &read, &color), 0);
+    EXPECT_EQ(read.alpha, 0.5);
+    object_free(d);
 
     atom_setlong(&atoms[0], 255);
     atom_setlong(&atoms[1], 51);

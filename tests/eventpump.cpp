@@ -1,12 +1,17 @@
 // The message loop of the main thread, and the service that it takes turns with.
 #include <gtest/gtest.h>
+#include <kiv/box.h>
 #include <kiv/queue.h>
 
+#include <atomic>
+#include <chrono>
 #include <string>
 #include <thread>
 
+#include "app/devicechanges.h"
 #include "app/eventpump.h"
 #include "support.h"
+#include "system/systimer.h"
 
 namespace {
 
@@ -28,12 +33,41 @@ TEST(EventPump, RunsInsideACallUntilThatRunIsEnded)
     stop_event_timer();
 }
 
+class Watcher : public kiv::Object {
+public:
+    void hear() { ++times, ask("quit"); }
+    int times = 0;
+};
+
+TEST(EventPump, TellsOnceThatDevicesChanged)
+{
+    start_core();
+    start_event_timer();
+    kiv::Class<Watcher>("test.watcher", sym::nobox).raw<&Watcher::hear>("devicechangedetected");
+    auto *watcher = kiv::make<Watcher>(), *other = kiv::make<Watcher>();
+    void* detectors[2];
+    for (int i = 0; i < 2; ++i)
+        detectors[i] = object_new(sym::nobox, gensym("jdevicechangedetector"), i ? other : watcher, "devices");
+    object_free(detectors[1]);
+    hear_kernel("add@/devices/usb1");
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    hear_kernel("remove@/devices/usb1");
+    double last = raw_time();
+    hear_kernel("change@/devices/battery");
+    ask("run");
+    EXPECT_GE(raw_time() - last, 499);
+    EXPECT_EQ(1, watcher->times);
+    EXPECT_EQ(0, other->times);
+    object_free(detectors[0]);
+    stop_event_timer();
+}
+
 // The last here, since the loop can't be run again in this process.
 TEST(EventPump, ServesTheQueueOfTheMainThreadUntilItIsToldToQuit)
 {
     start_core();
     start_event_timer();
-    static int served = 0;
+    static std::atomic<int> served = 0;
     auto* element = qelem_new(nullptr, [](void*) {
         if (++served == 1)
             ask("quit", 0);      // outside any nested run this does nothing
@@ -42,7 +76,7 @@ TEST(EventPump, ServesTheQueueOfTheMainThreadUntilItIsToldToQuit)
     });
     std::thread([&] { qelem_set(element); }).join();
     std::thread later([&] {
-        while (__atomic_load_n(&served, __ATOMIC_ACQUIRE) == 0)
+        while (served == 0)
             std::this_thread::yield();
         qelem_set(element);
     });

@@ -90,6 +90,14 @@ TEST_F(UserFiles, are_in_a_database)
     pathcache_flushorphans();
     EXPECT_EQ(count("slider"), 0);
     EXPECT_NE(tree.read("config/Vandrel/exported-metadata.json").find("\"it's\""), std::string::npos);
+    tree.write("results.json", "{ \"mine\" : 1 }");
+    posted();
+    EXPECT_EQ(results("turning"), "{ \"mine\" : 1 }");      // a message may name any file
+    EXPECT_EQ(posted(), std::vector<std::string> { "error with db.search: results.json - error 17 creating temp file" });
+    tree.write("results.json", "");
+    EXPECT_NE(results("turning"), R"({"results" : {}})");
+    path_searchlist_remove(tree.path("docs"), true);
+    EXPECT_EQ(results("turning"), R"({"results" : {}})");
     object_free(database);
 }
 
@@ -105,8 +113,14 @@ TEST_F(UserFiles, keep_preferences)
     auto* x = kiv::make<KivObject>();
     sym::kiv->thing = x;
     // As another run has left it, with something that only a missing plug-in knows.
-    tree.write("config/Vandrel/kivpreferences.kivpref", R"({ "preferences" : { "fixwidthratio" : 1.5, "later" : 3, "foreign" : [ 1, "a b" ] } })");
+    tree.write("flat/in/deep.txt", "x");
+    tree.write("config/Vandrel/kivpreferences.kivpref", R"({ "preferences" : { "fixwidthratio" : 1.5, "later" : 3, "foreign" : [ 1, "a b" ],
+        "searchpath_3" : [ ")" + tree.name + R"(/flat", 0 ] } })");
     preferences_preload();
+    path_searchprefs();
+    t_pathid searched;
+    EXPECT_EQ(nameinpath("in", &searched), 0);
+    EXPECT_NE(nameinpath("deep.txt", &searched), 0);
     preferences_definecore(c.get());
     preferences_startup();
     EXPECT_EQ(object_attr_getfloat(x, gensym("fixwidthratio")), 1.5f);
@@ -122,13 +136,18 @@ TEST_F(UserFiles, keep_preferences)
     object_attr_setfloat(x, gensym("setslop"), -1);
     EXPECT_EQ(object_attr_getfloat(x, gensym("setslop")), 12);
     object_attr_setfloat(x, gensym("setslop"), 25);
+    float interval = object_attr_getfloat(x, gensym("setinterval"));
+    object_attr_setfloat(x, gensym("setinterval"), -1);
+    EXPECT_EQ(object_attr_getfloat(x, gensym("setinterval")), 1);
+    object_attr_setfloat(x, gensym("setinterval"), interval);
     EXPECT_EQ(preferences_getlong("setpollthrottle"), 30);
     preferences_defineoption("later", "Later", "Tests", &option, [](int32_t value) { heard = value; }, 0);
     EXPECT_EQ(option, 3);
     EXPECT_EQ(heard, 3);
 
     object_attr_setlong(x, gensym("later"), 4);
-    path_setprefstring(0, gensym("/some/folder"));
+    path_setprefstring(0, gensym("/some/folder"), true);
+    path_setprefstring(1, gensym("/another"), false);
     EXPECT_EQ(preferences_write(), 0);
     t_dictionary *file, *attributes;
     t_pathid folder;
@@ -142,8 +161,9 @@ TEST_F(UserFiles, keep_preferences)
     object_free(file);
     auto text = tree.read("config/Vandrel/kivpreferences.kivpref");
     for (auto* line : { "\"later\" : 4", "\"foreign\" : [ 1, \"a b\" ]", "\"fixwidthratio\" : 1.5",
-        "\"searchpath_1\" : \"/some/folder\"" })
+        "\"searchpath_1\" : \"/some/folder\"", "\"searchpath_2\" : [ \"/another\", 0 ]", "/flat\", 0 ]" })
         EXPECT_NE(text.find(line), std::string::npos) << line << text;
+    object_attr_setfloat(x, gensym("setslop"), 25);      // the schedulers' tests go by it
     sym::kiv->thing = nullptr;
 }
 
@@ -230,6 +250,9 @@ TEST_F(UserFiles, are_recorded_once_as_dependencies)
     EXPECT_EQ(list->dependencies[0]->type, kiv::file_type("JSON"));
     EXPECT_NE(list->dependencies[0]->time, 0);
     EXPECT_EQ(list->dependencies[1]->time, 0);
+    constexpr uint32_t folder[] = { kiv::file_type("fold") };
+    tree.write("needed/media/a", "x");
+    EXPECT_NE(dependencylist_adddependency(list, gensym("media"), 0, folder, 1, 0, nullptr)->time, 0);
     object_free(list);
 }
 

@@ -104,7 +104,7 @@ TEST_F(FileFormats, of_sound_have_headers)
         auto form = coding.empty() ? "AIFF"s : "AIFC"s;
         return "FORM" + big(0, 4) + form + chunk("COMM", big(uint64_t(channels), 2) + big(0, 4) + big(uint64_t(bits),
             2) + extended + coding, true)
-            + chunk("MARK", "marks", true) + chunk("SSND", big(0, 8) + std::string(120, 0), true);
+            + chunk("MARK", "marks", true) + chunk("SSND", big(4, 4) + big(0, 4) + std::string(124, 0), true);
     };
     auto next = [](uint32_t coding, uint32_t length) {
         return ".snd" + big(28, 4) + big(length, 4) + big(coding, 4) + big(8000, 4) + big(1,
@@ -122,9 +122,9 @@ TEST_F(FileFormats, of_sound_have_headers)
         { wave(1, 2, 24, data), file_type("NONE"), 48000, 2, 3, 0, 10, 56 },
         { wave(3, 1, 64, data), file_type("FL64"), 48000, 1, 8, 0, 7, 56 },
         { wave(1, 2, 16, data).substr(0, 76), file_type("NONE"), 48000, 2, 2, 0, 5, 56 },      // cut off
-        { aiff(2, 16, ""), file_type("NONE"), 44100, 2, 2, 1, 30, 68 },
-        { aiff(2, 16, "sowt"), file_type("NONE"), 44100, 2, 2, 0, 30, 72 },
-        { aiff(1, 32, "fl32"), file_type("FL32"), 44100, 1, 4, 1, 30, 72 },
+        { aiff(2, 16, ""), file_type("NONE"), 44100, 2, 2, 1, 30, 72 },
+        { aiff(2, 16, "sowt"), file_type("NONE"), 44100, 2, 2, 0, 30, 76 },
+        { aiff(1, 32, "fl32"), file_type("FL32"), 44100, 1, 4, 1, 30, 76 },
         { next(1, 0xffffffff), file_type("ULAW"), 8000, 1, 1, 1, 10, 28 },
         { next(3, 4), file_type("NONE"), 8000, 1, 2, 1, 2, 28 },
     };
@@ -248,6 +248,8 @@ TEST_F(FileFormats, of_collectives_hold_other_files)
     ASSERT_EQ(kiv::locate_file(name, &path, &type, text), 0);
     EXPECT_STREQ(name, "Words.txt");
     EXPECT_EQ(path, x->path);
+    EXPECT_EQ(fileformat_resolvetype("WORDS.txt", path, &type, text, 1, 1), 1);
+    EXPECT_EQ(fileformat_resolvetype("top.kivpat", path, &type, text, 1, 1), 0);
     int32_t size = 0;
     EXPECT_EQ(path_getfilesize("words.TXT", path, &size), 0);
     EXPECT_EQ(size, 10);
@@ -277,18 +279,22 @@ TEST_F(FileFormats, of_collectives_hold_other_files)
 TEST_F(FileFormats, of_plugins_are_found_by_the_class_they_serve)
 {
     char name[512];
-    EXPECT_EQ(nametab_filename(name, gensym("+")), 0);
-    EXPECT_STREQ(name, "+");
-    nametab_add(sym::empty, gensym("+"), gensym("plus"));
-    nametab_add(gensym("operators"), gensym("-"), gensym("plus"));
-    EXPECT_EQ(nametab_filename(name, gensym("+")), 1);
-    EXPECT_STREQ(name, "plus");
-    EXPECT_EQ(nametab_namesforfile(gensym("plus")), 2);
-    EXPECT_EQ(nametab_helpname(gensym("-"), name), 1);
-    EXPECT_STREQ(name, "operators");
+    EXPECT_EQ(nametab_filename(name, gensym("sum")), 0);
+    EXPECT_STREQ(name, "sum");
+    nametab_add(sym::empty, gensym("sum"), gensym("adder"));
+    nametab_add(gensym("arithmetic"), gensym("difference"), gensym("adder"));
+    EXPECT_EQ(nametab_filename(name, gensym("sum")), 1);
+    EXPECT_STREQ(name, "adder");
+    EXPECT_EQ(nametab_namesforfile(gensym("adder")), 2);
+    nametab_add(sym::empty, gensym("moved"), gensym("adder"));
+    nametab_add(sym::empty, gensym("moved"), gensym("elsewhere"));
+    EXPECT_EQ(nametab_namesforfile(gensym("adder")), 2);
+    EXPECT_EQ(nametab_namesforfile(gensym("elsewhere")), 1);
+    EXPECT_EQ(nametab_helpname(gensym("difference"), name), 1);
+    EXPECT_STREQ(name, "arithmetic");
     t_symbol* served;
-    nametab_namefromfilename("/somewhere/plus.kve", &served);
-    EXPECT_EQ(served, gensym("plus"));
+    nametab_namefromfilename("/somewhere/adder.kve", &served);
+    EXPECT_EQ(served, gensym("adder"));
 
     // The build puts the plug-ins beside the tests.
     auto* yaml = class_findbyname(sym::nobox, gensym("yaml"));

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "files/hooks.h"
 #include "files/names.h"
 #include "files/searchpath.h"
 #include "filetree.h"
@@ -41,7 +42,8 @@ constexpr uint32_t json = kiv::file_type("JSON"), text = kiv::file_type("TEXT"),
 TEST_F(Files, are_found_by_name_type_and_folder)
 {
     for (auto name : { "one/Synth.kivpat", "one/data", "one/both.txt", "two/both.kivpat", "two/both.kivhelp", "two/loop.wav",
-             "two/inner/deep.txt", "two/Größe.txt", "two/my.filter.kivpat", "two/synth.kivpat" })
+             "two/inner/deep.txt", "two/Größe.txt", "two/my.filter.kivpat", "two/synth.kivpat", "two/Case.txt", "two/case.txt",
+             "two/CASE.txt", "one/inner/other.txt", "one/inner.txt" })
         tree.write(name, "x");
     path_build(tree.path("one"), false);
     path_build(tree.path("two"), true);
@@ -63,6 +65,11 @@ TEST_F(Files, are_found_by_name_type_and_folder)
         { "deep.txt", { }, "two/inner/deep.txt" },
         { "inner/deep.txt", { text }, "two/inner/deep.txt" },
         { "inner\\deep", { text }, "two/inner/deep.txt" },
+        { "inner/other", { text }, "one/inner/other.txt" },
+        { "inner", { kiv::file_type("fold") }, "one/inner" },
+        { "Case.txt", { }, "two/Case.txt" },
+        { "case.txt", { }, "two/case.txt" },
+        { "CASE", { text }, "two/CASE.txt" },
         { "gr\xc3\xb6\xc3\x9f" "e.txt", { }, "two/Größe.txt" },
         { "gro\xcc\x88\xc3\x9f" "e.txt", { }, "two/Größe.txt" },
         { "my.filter", { json }, "two/my.filter.kivpat" },
@@ -76,6 +83,33 @@ TEST_F(Files, are_found_by_name_type_and_folder)
         EXPECT_EQ(locate(c.name, c.types), c.found) << c.name;
     EXPECT_EQ(locate(tree.name + "/TWO/Loop", { sound }), "two/loop.wav");
     EXPECT_EQ(locate(tree.name + "/two"), "");
+    EXPECT_EQ(locate(tree.name + "/two", { kiv::file_type("fold") }), "two");
+
+    t_pathid path;
+    EXPECT_EQ(nameinpath("inner", &path), 0);      // not the folder of inner.txt
+    EXPECT_EQ(path, tree.path("one/inner"));
+    EXPECT_EQ(nameinpath("LOOP.wav", &path), 0);
+    EXPECT_EQ(path, tree.path("two"));
+    EXPECT_EQ(nameinpath("loop", &path), -1);
+}
+
+// What a project has not is nowhere else; only a name that begins with folders is looked for everywhere first.
+TEST_F(Files, are_found_through_the_project)
+{
+    tree.write("searched/in/a.txt", "x");
+    tree.write("searched/b.txt", "x");
+    path_build(tree.path("searched"), false);
+    static std::string asked;
+    file_hooks.locate_in_project = [](std::string_view name, Types, FoundFile&) {
+        asked += std::string(name) + ' ';
+        return Answer::MISSING;
+    };
+    EXPECT_EQ(locate("b.txt"), "");
+    EXPECT_EQ(locate("in/a.txt"), "searched/in/a.txt");
+    EXPECT_EQ(locate("in/b.txt"), "");
+    file_hooks = { };
+    EXPECT_EQ(asked, "b.txt in/b.txt ");
+    EXPECT_EQ(locate("b.txt"), "searched/b.txt");
 }
 
 TEST_F(Files, are_found_as_soon_as_they_are_there)
@@ -102,8 +136,15 @@ TEST_F(Files, are_found_as_soon_as_they_are_there)
     EXPECT_EQ(locate("deep.txt"), "");
     std::filesystem::rename(tree.name + "/away", tree.name + "/now");
     EXPECT_EQ(locate("deep.txt"), "now/moved/inner/deep.txt");
+
+    std::filesystem::rename(tree.name + "/now", tree.name + "/away");
+    EXPECT_EQ(locate("deep.txt"), "");
+    tree.write("now/another.txt", "x");      // in a new folder of the old name
+    EXPECT_EQ(locate("another"), "now/another.txt");
+    tree.write("now/last.txt", "x");
+    EXPECT_EQ(locate("last"), "now/last.txt");
     path_searchlist_remove(tree.path("now"), true);
-    EXPECT_EQ(locate("after.txt"), "");
+    EXPECT_EQ(locate("last.txt"), "");
 }
 
 // The folder of the document comes before the search path, and only it.
@@ -187,7 +228,17 @@ TEST_F(Files, are_copied_moved_and_deleted)
     EXPECT_EQ(path_copyfolderex(a, root, "b", 1, &made, 0), 0);
     EXPECT_EQ(tree.read("b/in/two.txt"), "two");
     EXPECT_EQ(path_copyfolderex(a, root, "b", 1, &made, 0), -1);
-    EXPECT_EQ(path_copyfolderex(a, a, "itself", 1, &made, 0), -1);
+    std::filesystem::create_directory_symlink(tree.name + "/a", tree.name + "/link");
+    for (auto folder : { a, tree.path("link") })
+        EXPECT_EQ(path_copyfolderex(a, folder, "itself", 1, &made, 0), -1);
+    uint32_t date, copied = 0;
+    std::filesystem::last_write_time(tree.name + "/a/one.txt", { });
+    EXPECT_EQ(path_copyfolderex(a, root, "flat", 0, &made, 0), 0);
+    EXPECT_EQ(tree.read("flat/one.txt"), "one");
+    EXPECT_FALSE(path_fileexists("in", made));
+    path_getfilemoddate("one.txt", a, &date);
+    path_getfilemoddate("one.txt", made, &copied);
+    EXPECT_EQ(date, copied);
 
     EXPECT_EQ(path_deletefile("moved.txt", a), 0);
     EXPECT_EQ(path_deletefile("in", a), -1);
@@ -200,7 +251,8 @@ TEST_F(Files, of_the_user_are_not_deleted_by_mistake)
 {
     tree.write("home/keep", "x");
     tree.write("searched/in/keep", "x");
-    setenv("HOME", (tree.name + "/home").c_str(), 1);
+    std::filesystem::create_directory_symlink(tree.name + "/home", tree.name + "/own");
+    setenv("HOME", (tree.name + "/own").c_str(), 1);
     path_build(tree.path("searched/in"), false);
     path_setdefault(tree.path("home"));
     t_pathid root = tree.path("");

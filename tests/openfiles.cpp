@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <thread>
 
 #include "core/binbuf.h"
@@ -76,6 +77,7 @@ TEST_F(OpenFiles, hold_text_of_every_kind)
     for (auto& c : cases)
         EXPECT_EQ(read_text(c.bytes, c.flags), c.text) << c.bytes;
     EXPECT_EQ(read_text("abcdef", SYSFILE_TEXT_LF, 3), "abc");
+    EXPECT_EQ(read_text("\xc3\xa4\xc3\xb6", SYSFILE_TEXT_LF, 3), "\xc3\xa4");      // no half characters
 
     EXPECT_EQ(written_text("x\r\ny\0"s, SYSFILE_TEXT_CR), "x\ry");
     EXPECT_EQ(written_text("x\r\ny\n", 0), "x\r\ny\n");
@@ -132,6 +134,14 @@ TEST_F(OpenFiles, with_a_window_show_only_that)
     EXPECT_EQ(count, 0u);
     count = 1;
     EXPECT_EQ(sysfile_write(f, &count, &byte), -1);
+    sysfile_close(f);
+
+    char memory[] = "0123456789", bytes[10] { };
+    sysfile_openptrsize(memory, 10, 0, &f);
+    EXPECT_EQ(sysfile_setwindow(f, 7, 400), 0);
+    count = 10;
+    EXPECT_EQ(sysfile_read(f, &count, bytes), 0);
+    EXPECT_STREQ(bytes, "789");
     sysfile_close(f);
 }
 
@@ -214,6 +224,9 @@ TEST_F(OpenFiles, are_read_and_written_by_a_thread_of_their_own)
     EXPECT_EQ(asyncfile_read(&reading), 0);
     EXPECT_EQ(reading.result, -1);
     asyncfile_close(file);
+    reading.result = 0;
+    EXPECT_EQ(asyncfile_read(&reading), 0);      // of a file that is gone
+    EXPECT_EQ(reading.result, -1);
 }
 
 struct Owner : kiv::Object {
@@ -258,10 +271,13 @@ TEST_F(OpenFiles, are_watched)
     owner->heard.clear();
     filewatcher_stop(a);
     object_free(folder);
-    tree.write("watched/a", "again");
-    tree.write("watched/b", "again");
-    serve(1300);
-    EXPECT_EQ(owner->heard, (Heard { { path, "b" } }));
+    std::filesystem::remove_all(tree.name + "/watched");      // and another folder comes in its place
+    for (auto text : { "again", "and again" }) {
+        tree.write("watched/a", text);
+        tree.write("watched/b", text);
+        serve(1700);
+        EXPECT_EQ(std::exchange(owner->heard, { }), (Heard { { path, "b" } })) << text;
+    }
     object_free(b);
     object_free(a);
     object_free(none);

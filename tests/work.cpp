@@ -301,10 +301,17 @@ TEST_F(Work, FindsTheCheapestWay)
 
 // ---- crashes ---------------------------------------------------------------------------------------------------------------
 
+[[gnu::noinline]] int dive(int depth)
+{
+    volatile char room[4096];
+    room[0] = char(depth);
+    return depth == 0 ? 0 : dive(depth + 1) + room[0];
+}
+
 TEST_F(Work, IsReportedWhenItCrashes)
 {
     auto home = std::filesystem::path(testing::TempDir()) / "crash-home";
-    std::filesystem::create_directory(home);
+    std::filesystem::remove_all(home);      // that of a user who is new here
     auto crash = [&](int signal) {
         setenv("XDG_CONFIG_HOME", home.c_str(), 1);
         install_crash_reports();
@@ -314,6 +321,15 @@ TEST_F(Work, IsReportedWhenItCrashes)
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(crash(SIGFPE), testing::KilledBySignal(SIGFPE), "quit task");
     EXPECT_EXIT(crash(SIGSEGV), testing::KilledBySignal(SIGSEGV), "quit task");
+    auto overflow = [&] {
+        setenv("XDG_CONFIG_HOME", home.c_str(), 1);
+        install_crash_reports();
+        quittask_install([](void*) { write(2, "quit task", 9); }, nullptr);
+        t_systhread thread;
+        systhread_create([](void* x) -> void* { return dive(1) ? x : nullptr; }, nullptr, 0, 0, 0, &thread);
+        systhread_join(thread, nullptr);
+    };
+    EXPECT_EXIT(overflow(), testing::KilledBySignal(SIGSEGV), "quit task");
     auto file = home / "Vandrel/Logs/Kiv.dmp";
     std::ifstream stream(file);
     std::string text(std::istreambuf_iterator<char>(stream), {});
@@ -405,6 +421,30 @@ TEST_F(Work, ConnectsServersAndClients)
     EXPECT_EQ("", a->heard);      // had gone before its turn
     for (auto* x : { server, a, b })
         object_free(x);
+}
+
+TEST_F(Work, KeepsTheColorsOfBoxes)
+{
+    auto home = std::filesystem::path(testing::TempDir()) / "color-home";
+    setenv("XDG_CONFIG_HOME", home.c_str(), 1);
+    RGBColor before, red { 0xff00, 0x1280, 0 };
+    box_getcolor(nullptr, 2, &before);
+    boxcolor_set(2, &red, 1);
+    EXPECT_EQ(2, boxcolor_rgb2index(&red));
+    std::string found;
+    for (auto& file : std::filesystem::recursive_directory_iterator(home))
+        if (file.path().filename() == "kivboxcolors.txt") {
+            std::ifstream stream(file.path());
+            found.assign(std::istreambuf_iterator<char>(stream), {});
+        }
+    EXPECT_NE(std::string::npos, found.find("kiv boxcolor 2 255 18 0 0;")) << found;
+    EXPECT_EQ(16, std::count(found.begin(), found.end(), ';'));
+    boxcolor_set(2, &before, 0);
+    boxcolor_set(0, &red, 0);
+    boxcolor_set(16, &red, 0);
+    EXPECT_EQ(-1, boxcolor_rgb2index(&red));
+    unsetenv("XDG_CONFIG_HOME");
+    std::filesystem::remove_all(home);
 }
 
 TEST_F(Work, HelpsOldBoxes)

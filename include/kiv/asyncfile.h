@@ -33,7 +33,7 @@ void asyncfile_init(void) noexcept;      // asyncfile_create does it when needed
 // When the file can't be opened, the answer is the error code, and `file` must still be closed.
 int32_t asyncfile_create(const char* name, int16_t path, int32_t permission, uint32_t type, t_asyncfile** file,
     t_word value) noexcept;
-int32_t asyncfile_close(t_asyncfile* file) noexcept;      // after all that was asked before
+int32_t asyncfile_close(t_asyncfile* file) noexcept;      // after all that was asked before; not 0 when the disk is full
 
 int32_t asyncfile_read(t_asyncfile_params* request) noexcept;      // -1 when refused: 4096 are waiting
 int32_t asyncfile_write(t_asyncfile_params* request) noexcept;

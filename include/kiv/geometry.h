@@ -41,6 +41,12 @@ int32_t atoms_to_jrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcep
 int32_t object_attr_getjrgba(void* x, t_symbol* name, t_jrgba* color) noexcept;      // 0 when it was read
 int32_t object_attr_setjrgba(void* x, t_symbol* name, const t_jrgba* color) noexcept;
 
+// In a dictionary a rectangle is an array of four floats: x, y, width and height. All answer 0 when the value was read;
+// else the rectangle stays as it is, and the colour becomes the usual one.
+int32_t dictionary_appendtrect(t_dictionary* d, t_symbol* key, const t_rect* rect) noexcept;
+int32_t dictionary_gettrect(t_dictionary* d, t_symbol* key, t_rect* rect) noexcept;
+int32_t dictionary_getdefjrgba(t_dictionary* d, t_symbol* key, t_jrgba* color, const t_jrgba* usual) noexcept;
+
 // Setters for attributes whose field is a t_jrgba. The second takes three numbers from 0 to 255, as older boxes did.
 int32_t jgraphics_attr_setrgba(void* x, void* attribute, int32_t argc, t_atom* argv) noexcept;
 int32_t jgraphics_attr_setrgb_alias(void* x, void* attribute, int32_t argc, t_atom* argv) noexcept;

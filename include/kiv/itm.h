@@ -7,6 +7,7 @@
 
 typedef struct t_itm t_itm;
 typedef struct t_itmclock t_itmclock;
+typedef struct t_itm_eventlist t_itm_eventlist;
 typedef struct t_time t_time;
 
 // Where transports take their time from. Who provides one puts its own functions in, and notifies the source of
@@ -107,8 +108,8 @@ void itmclock_delay(t_itmclock* clock, t_itm* x, t_symbol* list, double ticks, i
 void itmclock_unset(t_itmclock* clock) noexcept;
 void itm_poke(t_itm* x, double ticks) noexcept;           // has the regular events looked at when it gets there
 
-// Lists of permanent events have names; without one the transport's own is meant.
-t_linklist* itm_switcheventlist(t_itm* x, t_symbol* list) noexcept;
+// Permanent events can be kept in lists with names. Only the transport's own list, which has none, is played.
+t_itm_eventlist* itm_switcheventlist(t_itm* x, t_symbol* list) noexcept;
 void itm_deleteeventlist(t_itm* x, t_symbol* list) noexcept;
 t_itm* itm_eventlistseek(t_itm* x) noexcept;
 int32_t itm_geteventlistnames(t_itm* x, int32_t* count, t_symbol*** names) noexcept;

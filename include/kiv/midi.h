@@ -7,8 +7,16 @@
 
 typedef struct t_sysmidi_driver t_sysmidi_driver;
 
-// The system's own state of a port lies behind these fields, so only sysmidi_createport makes one.
-typedef struct t_sysmidi_port {
+// A port is an object, so whoever kept one can ask whether it is still there. The system's own state lies behind these
+// fields: only sysmidi_createport makes one, and only sysmidi_deletemarked frees it.
+typedef struct t_sysmidi_port t_sysmidi_port;
+
+#ifdef __cplusplus
+struct t_sysmidi_port : t_object {
+#else
+struct t_sysmidi_port {
+    t_object ob;
+#endif
     t_symbol* name;
     t_sysmidi_driver* driver;
     int32_t reference;         // the driver's own number, shown in the list of ports
@@ -22,14 +30,18 @@ typedef struct t_sysmidi_port {
     t_word data1;              // the driver's own words; a port is found by this one
     t_word data2;
     t_word data3;
-} t_sysmidi_port;
+};
 
 // What a driver's object begins with. Its class answers "mididriverinfo", where it sets `available`, and "setup" (the
 // MIDI system's object), where it makes its ports; then "openports", "portenable" (port, whether it was enabled),
 // "setupdialog", "saveprefs" (symbol, text) and "stop". One that makes ports on request answers "createinport",
 // "createoutport" (name, driver's name) and "deleteinport", "deleteoutport" (port, is_input, int32_t* agreed).
+#ifdef __cplusplus
+struct t_sysmidi_driver : t_object {
+#else
 struct t_sysmidi_driver {
     t_object ob;
+#endif
     t_symbol* name;
     char available;
     // Sends 1 to 3 bytes, on the thread of whoever sends.
@@ -48,7 +60,8 @@ t_sysmidi_port* sysmidi_createport(int32_t id, int32_t reference, t_symbol* name
 void sysmidi_deletemarked(int32_t is_input) noexcept;
 int32_t sysmidi_uniqueid(void) noexcept;
 
-// One packet is one message. The stamp is the scheduler's time; without one, the time at which the packet is taken.
+// One packet is one message, or a further part of a long system-exclusive one. The stamp is the scheduler's time; without
+// one, the time at which the packet is taken. Packets that find no room are dropped.
 void sysmidi_enqbigpacket(t_sysmidi_port* port, const uint8_t* bytes, double stamp, int32_t length,
     int32_t no_stamp) noexcept;
 

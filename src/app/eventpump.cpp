@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <optional>
 #include <thread>
 
@@ -67,7 +68,8 @@ void serve(int wake)
 {
     eventfd_t requests;
     eventfd_read(wake, &requests);
-    milf_idle();
+    if (event_timer)      // one request may be left from before it was stopped
+        milf_idle();
     last_service = raw_time();
     is_service_pending = false;
 }
@@ -77,6 +79,7 @@ int wake_descriptor()
 {
     static int wake = [] {
         juce::initialiseJuce_GUI();      // the loop takes no descriptors before
+        std::atexit(juce::shutdownJuce_GUI);      // its timers' thread would go on while static objects go
         int made = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         juce::LinuxEventLoop::registerFdCallback(made, serve);
         return made;

@@ -10,6 +10,7 @@
 struct Registration;
 struct t_qelem;
 struct t_clock;
+struct t_itmclock;
 
 struct Extra {
     enum Flag : uint32_t {
@@ -36,8 +37,9 @@ struct Extra {
     std::vector<t_object*> attached_to;
     std::vector<t_outlet*> incoming;             // whose cords enter the leftmost inlet; one entry for each cord
 
-    t_clock* clocks = nullptr;                   // the first that the object owns, and its first queue element: src/system
-    t_qelem* queue_elements = nullptr;           // looks after them
+    t_clock* clocks = nullptr;                   // the first that the object owns, its first transport event and its first
+    t_itmclock* transport_events = nullptr;      // queue element: src/system looks after them
+    t_qelem* queue_elements = nullptr;
 
     // The slot of a key that is asked for all the time, or null.
     std::atomic<t_object*>* quick_slot(t_symbol* key);

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <unordered_set>
 
 #include "core/util.h"
 
@@ -26,11 +27,15 @@ enum Operation : int32_t { READ = 1, WRITE, CLOSE, GET_END, SET_END };
 constexpr size_t most_requests = 4096;
 
 // Runs the requests one after another on a thread of its own, which begins with the first file and ends when the program
-// quits: after that, every request is refused.
+// quits: from then on, every request but those that close a file is refused. A request may outlive its file.
 class FileThread {
 public:
     bool start();
     int32_t run(t_asyncfile_params* request);
+
+    void add(t_asyncfile* file);
+    void remove(t_asyncfile* file);
+    bool knows(t_asyncfile* file);
 
 private:
     void serve();
@@ -39,8 +44,9 @@ private:
     std::mutex m_lock;
     std::condition_variable m_has_requests, m_has_finished;
     std::deque<t_asyncfile_params*> m_requests;
+    std::unordered_set<t_asyncfile*> m_files;
     std::thread m_thread;
-    bool m_is_stopping = false;
+    bool m_is_stopping = false, m_has_ended = false;
 };
 
 FileThread& file_thread()
@@ -64,7 +70,7 @@ int32_t transfer(t_sysfile* f, t_asyncfile_params& request)
 
 int32_t perform(t_asyncfile_params& request)
 {
-    auto* f = request.file ? request.file->file : nullptr;
+    auto* f = file_thread().knows(request.file) ? request.file->file : nullptr;
     if (!f)
         return -1;
     switch (request.operation) {
@@ -105,7 +111,8 @@ int32_t FileThread::run(t_asyncfile_params* request)
     if (!request)
         return -1;
     std::unique_lock lock(m_lock);
-    if (m_is_stopping || !m_thread.joinable() || m_requests.size() >= most_requests)
+    bool is_refused = m_is_stopping || m_requests.size() >= most_requests;
+    if (m_has_ended || !m_thread.joinable() || (is_refused && request->operation != CLOSE))
         return -1;
     bool waits = request->flags & ASYNCFILE_WAIT;
     if (waits && std::this_thread::get_id() == m_thread.get_id()) {      // from a callback: nobody else would do it
@@ -126,8 +133,10 @@ void FileThread::serve()
     std::unique_lock lock(m_lock);
     for (;;) {
         m_has_requests.wait(lock, [this] { return !m_requests.empty() || m_is_stopping; });
-        if (m_requests.empty())
+        if (m_requests.empty()) {
+            m_has_ended = true;
             return;
+        }
         auto* request = m_requests.front();
         m_requests.pop_front();
         bool waits = request->flags & ASYNCFILE_WAIT;
@@ -152,6 +161,24 @@ void FileThread::stop()
     m_thread.join();      // what was asked before is still done
 }
 
+void FileThread::add(t_asyncfile* file)
+{
+    std::lock_guard guard(m_lock);
+    m_files.insert(file);
+}
+
+void FileThread::remove(t_asyncfile* file)
+{
+    std::lock_guard guard(m_lock);
+    m_files.erase(file);
+}
+
+bool FileThread::knows(t_asyncfile* file)
+{
+    std::lock_guard guard(m_lock);
+    return m_files.contains(file);
+}
+
 int32_t run_and_wait(t_asyncfile* file, Operation operation, int64_t& position)
 {
     t_asyncfile_params request { .file = file, .operation = operation, .flags = ASYNCFILE_WAIT, .position = position };
@@ -170,6 +197,7 @@ int32_t asyncfile_create(const char* name, int16_t path, int32_t permission, uin
 {
     asyncfile_init();
     auto* made = *file = new t_asyncfile { nullptr, value, permission };
+    file_thread().add(made);
     if (permission == 2 || permission == 3)
         return path_createsysfile(name, path, type, &made->file);
     return path_opensysfile(name, path, &made->file, permission);
@@ -181,10 +209,12 @@ int32_t asyncfile_close(t_asyncfile* file) noexcept
     if (!file)
         return 0;
     int64_t unused = 0;
-    if (file->file && run_and_wait(file, CLOSE, unused) != 0 && file->file)
-        sysfile_close(file->file);
+    int32_t result = file->file ? run_and_wait(file, CLOSE, unused) : 0;
+    if (file->file)
+        result = sysfile_close(file->file);
+    file_thread().remove(file);
     delete file;
-    return 0;
+    return result;
 }
 
 int32_t asyncfile_read(t_asyncfile_params* request) noexcept

@@ -4,6 +4,7 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <mutex>
 #include <unordered_set>
 #include <utility>
 
@@ -25,6 +26,8 @@ constexpr uint32_t directory_type = kiv::file_type("dire");
 constexpr t_pathid first_path = 10, last_path = 32766;
 constexpr int64_t chunk_head_size = 8;
 
+// Files are looked for on any thread; what is in a collective never changes.
+std::mutex open_lock;
 std::vector<t_collective*> open_ones;
 t_pathid next_path = first_path;
 thread_local t_collective* loading = nullptr;
@@ -71,6 +74,7 @@ bool read_entry(ByteReader& entries, const Chunks& chunks, int64_t directory, Co
     uint32_t offset = entries.big32(), length = 0;
     file.part = entries.big16();
     file.name = entries.text(entries.big16());
+    file.key = name_key(file.name);
     if (!entries.is_good() || file.part > TOP_PATCHER || !is_own_name(file.name) || offset < chunk_head_size
         || !chunks.head(offset, directory, file.type, length))
         return false;
@@ -81,6 +85,7 @@ bool read_entry(ByteReader& entries, const Chunks& chunks, int64_t directory, Co
 
 t_collective* collective_of(t_pathid path)
 {
+    std::lock_guard guard(open_lock);
     auto found = std::find_if(open_ones.begin(), open_ones.end(), [=](auto* x) { return x->path == path; });
     return found == open_ones.end() ? nullptr : *found;
 }
@@ -113,20 +118,26 @@ std::vector<CollectiveFile> read_collective(t_sysfile* f)
     std::unordered_set<std::string> keys;
     for (ByteReader entries(bytes); entries.left() > 0;) {
         CollectiveFile file;
-        if (!read_entry(entries, chunks, directory, file) || !keys.insert(name_key(file.name)).second)
+        if (!read_entry(entries, chunks, directory, file) || !keys.insert(file.key).second)
             return { };
         files.push_back(std::move(file));
     }
     return files;
 }
 
-void t_collective::closed() { std::erase(open_ones, this); }
+void t_collective::closed()
+{
+    if (loading == this)
+        loading = nullptr;
+    std::lock_guard guard(open_lock);
+    std::erase(open_ones, this);
+}
 
 // The name itself, or completed with a suffix of the types, in their order.
 const CollectiveFile* t_collective::find(std::string_view name, Types types) const
 {
     auto with_key = [&](const std::string& key) -> const CollectiveFile* {
-        auto found = std::find_if(files.begin(), files.end(), [&](auto& f) { return name_key(f.name) == key; });
+        auto found = std::find_if(files.begin(), files.end(), [&](auto& f) { return f.key == key; });
         bool fits = found != files.end() && typelist_contains(int32_t(types.size()), types.data(), found->type);
         return fits ? &*found : nullptr;
     };
@@ -166,7 +177,10 @@ t_collective* xpcoll_open(const char* name, t_pathid path, uint32_t, bool loads,
     x->full_name = full_name;
     x->path = next_path++;
     x->files = std::move(files);
-    open_ones.push_back(x);
+    {
+        std::lock_guard guard(open_lock);
+        open_ones.push_back(x);
+    }
     if (traces_collectives)
         for (auto& file : x->files)
             post("%s: %s, %u bytes at %u", name, file.name.c_str(), file.size, file.offset);
@@ -183,21 +197,22 @@ int32_t xpcoll_load(t_collective* x, int32_t argc, const t_atom* argv)
         t_collective* outer;
     } context(x);
     int32_t result = 0;
+    t_pathid path = x->path;
+    auto files = x->files;      // what is loaded may close the collective
     for (int32_t part : { LIBRARY, STARTUP_TEXT, TOP_PATCHER }) {
-        for (auto& file : std::vector(x->files)) {      // what is loaded may close the collective
+        for (auto& file : files) {
             if (file.part != part)
                 continue;
             if (part == LIBRARY) {
-                t_symbol* class_name;
                 auto plain_name = file.name.substr(0, file.name.size() - suffix_of(file.name).size());
-                class_name = gensym(plain_name.c_str());
-                result = xpcoll_loadexternal(x->path, file.name.c_str(), class_name) != 0 ? -1 : result;
+                t_symbol* class_name = gensym(plain_name.c_str());
+                result = xpcoll_loadexternal(path, file.name.c_str(), class_name) != 0 ? -1 : result;
             } else if (part == STARTUP_TEXT) {
                 auto* text = binbuf_new();
-                if (binbuf_read(text, file.name.c_str(), x->path, 0) == 0)
+                if (binbuf_read(text, file.name.c_str(), path, 0) == 0)
                     binbuf_eval(text, 0, nullptr, nullptr);
                 object_free(text);
-            } else if (auto* patcher = file_hooks.load_file(file.name.c_str(), x->path, file.type, argc, argv)) {
+            } else if (auto* patcher = file_hooks.load_file(file.name.c_str(), path, file.type, argc, argv)) {
                 object_method(patcher, gensym("frontcoll"), is_standalone && file_hooks.keeps_top_patchers_open);
             }
         }
@@ -230,6 +245,7 @@ bool collectives_find(std::string_view name, Types types, FoundFile& found)
 {
     if (loading && find_in(loading, name, types, found))
         return true;
+    std::lock_guard guard(open_lock);
     return std::any_of(open_ones.begin(), open_ones.end(), [&](auto* x) { return find_in(x, name, types, found); });
 }
 

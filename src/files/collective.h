@@ -16,6 +16,7 @@ enum CollectivePart { PLAIN_FILE, LIBRARY, STARTUP_TEXT, TOP_PATCHER };
 
 struct CollectiveFile {
     std::string name;
+    std::string key;      // to look it up by
     uint32_t type;
     int32_t part;
     uint32_t offset;

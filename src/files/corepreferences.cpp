@@ -65,17 +65,17 @@ template<class T> int32_t answer(int32_t* argc, t_atom** argv, T value)
     return atoms_copyout(argc, argv, 1, &atom);
 }
 
-// A number in a variable, which -1 leaves as it is, and which is never less than the least.
+// A number in a variable, which as a rule -1 leaves as it is, and which is never less than the least.
 template<auto& Variable> int32_t get_number(int32_t* argc, t_atom** argv)
 {
     return answer(argc, argv, Variable.load());
 }
-template<auto& Variable, int Least> int32_t set_number(int32_t argc, t_atom* argv)
+template<auto& Variable, int Least, bool PassesMinusOne = true> int32_t set_number(int32_t argc, t_atom* argv)
 {
     if (argc < 1)
         return -1;
     auto value = atom_as<decltype(Variable.load())>(*argv);
-    if (value != -1)
+    if (value != -1 || !PassesMinusOne)
         Variable = std::max(value, decltype(value)(Least));
     return 0;
 }
@@ -110,7 +110,7 @@ struct {
     t_preference_setter setter;
 } constexpr scheduling[] = {
     { "setinterval", "float32", "Scheduler Interval (ms)", "Scheduler", get_number<timer_period>,
-        set_number<timer_period, 1> },
+        set_number<timer_period, 1, false> },
     { "setslop", "float32", "Scheduler Slop (ms)", "Scheduler", get_number<scheduler_slop>,
         set_number<scheduler_slop, 0> },
     { "setpollthrottle", "long", "Poll Throttle", "Scheduler", get_throttle<sched_setpollthrottle>,

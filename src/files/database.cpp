@@ -57,19 +57,49 @@ std::string given_text(const t_atom& a)
     return atomisstring(&a) ? reinterpret_cast<t_string*>(a.o)->c_str() : atom_getsym(&a)->name;
 }
 
-std::vector<std::vector<std::string>> rows_of(const char* query, std::initializer_list<t_atom> values = { })
+using Rows = std::vector<std::vector<std::string>>;
+
+// Without a database there are none; false when the query fails.
+bool read_rows(Rows& rows, const char* query, std::initializer_list<t_atom> values = { })
 {
-    std::vector<std::vector<std::string>> rows;
     t_object* result = nullptr;
-    if (!database || db_execute(database, query, values, &result) != 0 || !result)
-        return rows;
+    if (db_execute(database, query, values, &result) != 0)
+        return false;
+    if (!result)
+        return true;
     while (auto* columns = reinterpret_cast<const char**>(object_method(result, gensym("nextrecord")))) {
         auto& row = rows.emplace_back();
         for (; *columns; ++columns)
             row.push_back(*columns);
     }
     object_free(result);
+    return true;
+}
+
+Rows rows_of(const char* query, std::initializer_list<t_atom> values = { })
+{
+    Rows rows;
+    read_rows(rows, query, values);
     return rows;
+}
+
+// Messages name the files that these write, and may come from any document: a file is only replaced by its like.
+int32_t write_over_its_like(const FilePlace& place, std::string_view text, std::string_view beginning)
+{
+    auto full_name = full_name_in(place.path, place.name);
+    std::string old;
+    read_file(full_name, old);
+    return old.empty() || old.starts_with(beginning) ? write_file(full_name, text) : EEXIST;
+}
+
+int32_t write_over_its_like(const FilePlace& place, t_dictionary* d, const char* key)
+{
+    auto* writer = jsonwriter_new();
+    int32_t result = jsonwriter_writedictionary(writer, d);
+    if (result == 0)
+        result = write_over_its_like(place, writer->text, std::string("{\r\n\t\"") + key + '"');
+    object_free(writer);
+    return result;
 }
 
 // The file that a message names, or the usual one among the preferences.
@@ -150,13 +180,21 @@ void pathcache_addvirtual(int32_t argc, const t_atom* argv)
 {
     if (!is_database_enabled || argc < 2)
         return;
-    pathcache_wait();
     db_execute(database, R"(
         INSERT OR IGNORE INTO files (filename, folder) VALUES (?1, '');
         INSERT OR REPLACE INTO objects (file_id_ext, role_id_ext, name, flags)
             SELECT file_id, role_id, ?2, 2 FROM files, roles WHERE filename = ?1 AND folder = '' AND rolename = 'object';
     )", { argv[0], argv[1] });
-    pathcache_update();
+}
+
+void pathcache_forgetfolder(const std::string& folder, bool with_subfolders)
+{
+    auto* name = string_new(folder.c_str());
+    db_execute(database, R"(
+        UPDATE objects SET validity = 0 WHERE file_id_ext IN
+            (SELECT file_id FROM files WHERE folder = ?1 OR (?2 AND substr(folder, 1, length(?1) + 1) = ?1 || '/'))
+    )", { as_atom(name), as_atom(int32_t(with_subfolders)) });
+    object_free(name);
 }
 
 void pathcache_incrementusage(t_symbol* name)
@@ -208,7 +246,8 @@ void pathcache_exportmetadata(int32_t argc, const t_atom* argv)
     }
     auto* d = dictionary_new();
     dictionary_appendatoms(d, gensym("metadata"), int32_t(entries.size()), entries.data());
-    dictionary_write(d, place.name.c_str(), place.path);
+    if (int32_t result = write_over_its_like(place, d, "metadata"); result != 0)
+        error("error %d writing %s", result, place.name.c_str());
     object_free(d);
 }
 
@@ -242,6 +281,7 @@ void pathcache_setlog(int32_t argc, const t_atom* argv)
 
 void pathcache_dumptables(int32_t argc, const t_atom* argv)
 {
+    auto beginning = argc > 0 ? std::string(tables[0]) + "\r\n" : std::string();      // in the dialog the user was asked
     char name[name_size] = "database.txt";
     t_pathid path = 0;
     uint32_t type = kiv::file_type("TEXT");
@@ -258,7 +298,7 @@ void pathcache_dumptables(int32_t argc, const t_atom* argv)
             text += "\r\n";
         }
     }
-    if (result != 0 || write_file(full_name_in(path, name), text) != 0)
+    if (result != 0 || write_over_its_like({ path, name }, text, beginning) != 0)
         error("kiv cannot create file for database dump");
 }
 
@@ -279,18 +319,22 @@ std::string query_without_quotes(std::string query)
     return (is_quoted ? query.substr(1, query.size() - 2) : query).substr(0, longest);
 }
 
+// Null when the query fails.
 t_dictionary* search_results(const std::string& query)
 {
     auto* wanted = string_new(query.c_str());
     auto* results = dictionary_new();
+    bool is_read = true;
     for (auto* role : { "reffile", "tutorial", "vignette", "helpfile" }) {
-        std::vector<t_atom> entries;
-        for (auto& row : rows_of(R"(
+        Rows rows;
+        is_read = is_read && read_rows(rows, R"(
                  SELECT DISTINCT name, filename, doc_content FROM docs JOIN objects ON docs.object_id_ext = object_id
                  JOIN files ON file_id_ext = file_id JOIN roles ON role_id_ext = role_id
                  WHERE rolename = ?2 AND validity = 1
                      AND (instr(lower(doc_content), lower(?1)) OR instr(lower(name), lower(?1)))
-                 ORDER BY name)", { as_atom(wanted), as_atom(gensym(role)) })) {
+                 ORDER BY name)", { as_atom(wanted), as_atom(gensym(role)) });
+        std::vector<t_atom> entries;
+        for (auto& row : rows) {
             auto* entry = dictionary_new();
             dictionary_appendstring(entry, gensym("name"), row[0].c_str());
             dictionary_appendstring(entry, gensym("filename"), row[1].c_str());
@@ -301,7 +345,10 @@ t_dictionary* search_results(const std::string& query)
             dictionary_appendatoms(results, gensym(role), int32_t(entries.size()), entries.data());
     }
     object_free(wanted);
-    return results;
+    if (is_read)
+        return results;
+    object_free(results);
+    return nullptr;
 }
 
 }
@@ -316,13 +363,15 @@ int32_t pathcache_dbsearch(void*, void*, int32_t argc, const t_atom* argv)
         return 0;
     }
     pathcache_wait();
+    auto* results = search_results(query_without_quotes(given_text(argv[1])));
+    if (!results) {
+        error("error with db.search query");
+        return 0;
+    }
     auto* d = dictionary_new();
-    dictionary_appenddictionary(d, gensym("results"), search_results(query_without_quotes(given_text(argv[1]))));
-    auto* writer = jsonwriter_new();
-    jsonwriter_writedictionary(writer, d);
-    if (int32_t result = write_file(full_name_in(place.path, place.name), writer->text); result != 0)
+    dictionary_appenddictionary(d, gensym("results"), results);
+    if (int32_t result = write_over_its_like(place, d, "results"); result != 0)
         error("error with db.search: %s - error %d creating temp file", place.name.c_str(), result);
-    object_free(writer);
     object_free(d);
     return 0;
 }

@@ -23,6 +23,7 @@ inline bool is_database_enabled = false;      // nothing is opened or recorded b
 void pathcache_new();
 void pathcache_update();      // brings it up to date, on a thread of its own
 void pathcache_wait();        // until that is done
+void pathcache_forgetfolder(const std::string& folder, bool with_subfolders);      // it is searched no more
 
 // The messages of the kiv object whose names begin with "db.".
 void pathcache_filter(int32_t argc, const t_atom* argv);

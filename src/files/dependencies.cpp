@@ -21,7 +21,8 @@ t_dependencylist* dependencylist_new() { return kiv::make<t_dependencylist>(); }
 static void find_file(t_dependency& dependency, Types types)
 {
     char name[name_size];
-    if (dependency.path == 0 && put_name(name, dependency.name->name)) {
+    bool is_located = dependency.path == 0;      // a folder then has its own path id
+    if (is_located && put_name(name, dependency.name->name)) {
         int32_t result = dependency.is_folder ? nameinpath(name, &dependency.path)
                                               : kiv::locate_file(name, &dependency.path, &dependency.type, types);
         if (result == 0 && !dependency.is_folder)
@@ -29,7 +30,7 @@ static void find_file(t_dependency& dependency, Types types)
     }
     if (is_collective(dependency.path))
         return;
-    auto full_name = existing_name_in(dependency.path, dependency.name->name);
+    auto full_name = existing_name_in(dependency.path, is_located && dependency.is_folder ? "" : dependency.name->name);
     if (full_name.empty())
         return;
     file_time(full_name, dependency.time);

@@ -14,6 +14,7 @@
 
 #include "core/atom.h"
 #include "core/post.h"
+#include "files/collective.h"
 #include "files/names.h"
 #include "files/pathtable.h"
 
@@ -340,8 +341,15 @@ int32_t fileformat_suffixesfortype(uint32_t type, t_symbol** suffixes, int32_t* 
 int32_t fileformat_resolvetype(const char* name, t_pathid path, uint32_t* type, const uint32_t* types, int32_t count,
     int32_t strict) noexcept
 {
-    *type = type_of_file(existing_name_in(path, name), types_of(types, count), strict != 0);
-    return *type != 0;
+    auto wanted = types_of(types, count);
+    auto full_name = existing_name_in(path, name);
+    if (is_collective(path))
+        *type = collective_typeof(path, name);
+    else if (full_name.empty())      // there is only the name to go by
+        *type = type_of_suffix(suffix_of(name), wanted);
+    else
+        *type = type_of_file(full_name, wanted, strict != 0);
+    return *type != 0 && contains(wanted, *type);
 }
 
 int32_t fileformat_gettype(int32_t count, const uint32_t* types, const char* name, t_pathid path, uint32_t* type,

@@ -41,7 +41,7 @@ bool FileIndex::read(Folder& folder)
 {
     forget_files(folder);
     m_places.erase(folder.place);
-    if (!folder.is_readable)
+    if (!folder.watch)
         folder.watch = watch_folder(folder.entry->name);
     folder.seen_renewals = folder.watch->renewals;
     Directory directory(folder.entry->name);
@@ -122,10 +122,10 @@ size_t FileIndex::add_subfolders(size_t place)
     std::string prefix = parent.entry->name + (parent.entry->name.ends_with('/') ? "" : "/");
     ++place;
     for (auto& name : names) {
-        auto* entry = path_indexlookup(path_newid(prefix + name));
-        if (!entry || m_by_id.contains(entry->id))
+        t_pathid id = path_newid(prefix + name);
+        if (id == 0 || m_by_id.contains(id))
             continue;
-        auto folder = open(entry, true);
+        auto folder = open(path_indexlookup(id), true);
         if (!folder)
             continue;
         m_folders.insert(m_folders.begin() + ptrdiff_t(place), std::move(folder));
@@ -188,11 +188,15 @@ void FileIndex::clear()
 
 void FileIndex::take_changes(uint32_t renewals)
 {
-    if (std::exchange(m_renewals, renewals) == renewals)
-        return;
+    if (std::exchange(m_renewals, renewals) != renewals)
+        read_folders(false);
+}
+
+void FileIndex::read_folders(bool all)
+{
     std::vector<const PathEntry*> lost;
     for (auto& folder : m_folders)
-        if (folder->seen_renewals != folder->watch->renewals && !read(*folder))
+        if ((all || folder->seen_renewals != folder->watch->renewals) && !read(*folder))
             lost.push_back(folder->entry);
     if (!lost.empty())
         forget_lost_folders(lost);
@@ -227,8 +231,7 @@ void FileIndex::refresh()
 void FileIndex::read_again()
 {
     std::lock_guard guard(m_lock);
-    for (auto& folder : m_folders)
-        read(*folder);
+    read_folders(true);
 }
 
 std::vector<t_pathid> FileIndex::folders()
@@ -241,13 +244,14 @@ std::vector<t_pathid> FileIndex::folders()
     return ids;
 }
 
-const FileIndex::File* FileIndex::find_complete(std::string_view key, Types types, uint32_t& type)
+const FileIndex::File* FileIndex::find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type)
 {
     const File* best = nullptr;
+    auto rank = [=](const File* file) { return std::pair(file->folder->number, file->name != name); };
     auto [first, last] = m_by_name.equal_range(key);
     for (auto at = first; at != last; ++at) {
         auto* file = at->second;
-        if (file->is_folder || (best && best->folder->number <= file->folder->number))
+        if (file->is_folder || (best && rank(best) <= rank(file)))
             continue;
         uint32_t own = type_of_suffix(suffix_of(file->key), types);
         if (own == 0 && formats_of_suffix(suffix_of(file->key)).empty())
@@ -260,9 +264,9 @@ const FileIndex::File* FileIndex::find_complete(std::string_view key, Types type
     return best;
 }
 
-const FileIndex::File* FileIndex::find_by_base(std::string_view key, Types types, uint32_t& type)
+const FileIndex::File* FileIndex::find_by_base(std::string_view name, std::string_view key, Types types, uint32_t& type)
 {
-    using Rank = std::tuple<size_t, size_t, size_t>;      // of the type, the suffix and the folder
+    using Rank = std::tuple<size_t, size_t, size_t, bool>;      // of the type, the suffix, the folder and the case
     const File* best = nullptr;
     Rank best_rank;
     auto [first, last] = m_by_base.equal_range(key);
@@ -272,7 +276,7 @@ const FileIndex::File* FileIndex::find_by_base(std::string_view key, Types types
             size_t place = types.empty() ? 0 : size_t(std::find(types.begin(), types.end(), format->type) - types.begin());
             if (format->flags & FORMAT_HIDDEN || (!types.empty() && place == types.size()))
                 continue;
-            Rank rank(place, format->number, file->folder->number);
+            Rank rank(place, format->number, file->folder->number, !file->name.starts_with(name));
             if (best && best_rank <= rank)
                 continue;
             best = file;
@@ -289,23 +293,28 @@ bool FileIndex::find(std::string_view name, Types types, FoundFile& found, uint3
     take_changes(renewals);
     auto key = name_key(name);
     uint32_t type = 0;
-    auto* file = find_complete(key, types, type);
+    auto* file = find_complete(name, key, types, type);
     if (!file && type_of_suffix(suffix_of(key), types) == 0)
-        file = find_by_base(key, types, type);
+        file = find_by_base(name, key, types, type);
     if (!file)
         return false;
     found = { file->folder->entry->id, file->name, type };
     return true;
 }
 
-t_pathid FileIndex::find_folder(std::string_view name)
+std::vector<t_pathid> FileIndex::find_folders(std::string_view name)
 {
     std::lock_guard guard(m_lock);
     take_changes();
-    const File* best = nullptr;
+    std::vector<const File*> found;
     auto [first, last] = m_by_name.equal_range(name_key(name));
     for (auto at = first; at != last; ++at)
-        if (at->second->is_folder && (!best || at->second->folder->number < best->folder->number))
-            best = at->second;
-    return best ? path_newid(full_name_in(best->folder->entry->id, best->name)) : t_pathid(0);
+        if (at->second->is_folder)
+            found.push_back(at->second);
+    std::sort(found.begin(), found.end(), [](auto* a, auto* b) { return a->folder->number < b->folder->number; });
+    std::vector<t_pathid> ids;
+    for (auto* folder : found)
+        if (t_pathid id = path_newid(full_name_in(folder->folder->entry->id, folder->name)); id != 0)
+            ids.push_back(id);
+    return ids;
 }

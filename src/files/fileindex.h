@@ -31,11 +31,12 @@ public:
     void remove(t_pathid path, bool with_subfolders);
     void clear();
 
-    // The first file of this name with one of the types, as the folders are ordered. Without one, and without a known suffix
+    // The first file of this name with one of the types, as the folders are ordered; in the same folder the one whose name is
+    // exactly this comes before those that differ in case. Without one, and without a known suffix
     // in the name, the file that has the first suffix of the first type.
     // Whoever asks several indices takes the reports in once, and passes the answer on.
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
-    t_pathid find_folder(std::string_view name);      // 0: there is none
+    std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
 
     void refresh();                                   // reads the folders that have changed
     void read_again();                                // and this all of them
@@ -58,14 +59,15 @@ private:
     };
 
     void take_changes(uint32_t renewals = take_folder_reports());
+    void read_folders(bool all);
     std::unique_ptr<Folder> open(const PathEntry* entry, bool with_subfolders);
     bool read(Folder& folder);
     void forget_files(Folder& folder);
     void forget_lost_folders(const std::vector<const PathEntry*>& lost);
     size_t add_subfolders(size_t place);
     void number_folders();
-    const File* find_complete(std::string_view key, Types types, uint32_t& type);
-    const File* find_by_base(std::string_view key, Types types, uint32_t& type);
+    const File* find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type);
+    const File* find_by_base(std::string_view name, std::string_view key, Types types, uint32_t& type);
 
     std::mutex m_lock;
     uint32_t m_renewals = 0;

@@ -51,8 +51,10 @@ public:
     bool is_announced = false;      // the main thread will look for notices
 
 private:
+    bool watch(WatchedFolder& folder);
     void change(WatchedFolder& folder, bool names);
     void report(const inotify_event& event);
+    void lose(int number, bool with_inner);
     void compare_dates();
     int64_t next_notice() const;
     void serve();
@@ -73,12 +75,17 @@ Reports& reports()
     return reports;
 }
 
+bool Reports::watch(WatchedFolder& folder)
+{
+    folder.number = m_queue < 0 ? -1 : inotify_add_watch(m_queue, folder.name.c_str(), watched_changes);
+    if (folder.number >= 0)
+        m_by_number.emplace(folder.number, &folder);
+    return folder.number >= 0;
+}
+
 void Reports::begin(WatchedFolder* folder)
 {
-    folder->number = m_queue < 0 ? -1 : inotify_add_watch(m_queue, folder->name.c_str(), watched_changes);
-    if (folder->number >= 0) {
-        m_by_number.emplace(folder->number, folder);
-    } else {
+    if (!watch(*folder)) {
         folder->date = date_of(folder->name);
         m_unwatched.push_back(folder);
     }
@@ -127,15 +134,34 @@ void Reports::report(const inotify_event& event)
     auto [first, last] = m_by_number.equal_range(event.wd);
     for (auto at = first; at != last; ++at)
         change(*at->second, event.mask & name_changes);
-    if (!(event.mask & IN_IGNORED))
-        return;
-    // The folder is gone, but another may come in its place.
+    if (event.mask & (IN_IGNORED | IN_MOVE_SELF))
+        lose(event.wd, event.mask & IN_MOVE_SELF);
+}
+
+// The folder is gone from its place, but another may come there. The system says nothing of those inside one that was moved.
+void Reports::lose(int number, bool with_inner)
+{
+    auto lose_one = [this](WatchedFolder* folder) {
+        folder->number = -1;
+        folder->date = -1;
+        m_unwatched.push_back(folder);
+    };
+    std::vector<std::string> names;
+    auto [first, last] = m_by_number.equal_range(number);
     for (auto at = first; at != last; ++at) {
-        at->second->number = -1;
-        at->second->date = -1;
-        m_unwatched.push_back(at->second);
+        names.push_back(at->second->name + '/');
+        lose_one(at->second);
     }
     m_by_number.erase(first, last);
+    if (!with_inner)
+        return;
+    inotify_rm_watch(m_queue, number);
+    std::erase_if(m_by_number, [&](auto& entry) {
+        bool is_inside = std::any_of(names.begin(), names.end(), [&](auto& name) { return entry.second->name.starts_with(name); });
+        if (is_inside)
+            lose_one(entry.second);
+        return is_inside;
+    });
 }
 
 void Reports::take()
@@ -154,13 +180,14 @@ void Reports::take()
 
 void Reports::compare_dates()
 {
-    for (auto* folder : m_unwatched) {
+    std::erase_if(m_unwatched, [this](WatchedFolder* folder) {
         int64_t date = date_of(folder->name);
         if (date == folder->date)
-            continue;
+            return false;
         folder->date = date;
         change(*folder, true);
-    }
+        return date >= 0 && watch(*folder);      // perhaps it can be watched now
+    });
 }
 
 int64_t Reports::next_notice() const

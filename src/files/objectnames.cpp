@@ -1,5 +1,6 @@
 #include "files/objectnames.h"
 
+#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -15,9 +16,12 @@
 namespace {
 
 struct Place {
-    t_symbol* file_name;
-    t_symbol* help_name;
+    t_symbol* file_name = nullptr;
+    t_symbol* help_name = nullptr;
 };
+
+// Objects are made on any thread. This guards all that follows, and is not held while a plug-in loads.
+std::mutex lock;
 
 struct {
     std::unordered_map<t_symbol*, Place> places;
@@ -26,20 +30,46 @@ struct {
 
 // Plug-ins that could not be loaded, until the main thread's next service: a patcher with many boxes of a class that is
 // broken tries the file, and complains, once.
-std::unordered_set<std::string> failed_files;
+class FailedFiles {
+public:
+    bool contains(const std::string& name)
+    {
+        std::lock_guard guard(lock);
+        return m_names.contains(name);
+    }
+    void insert(const std::string& name)
+    {
+        std::lock_guard guard(lock);
+        m_names.insert(name);
+    }
+    void clear()
+    {
+        std::lock_guard guard(lock);
+        m_names.clear();
+    }
+
+private:
+    std::unordered_set<std::string> m_names;
+} failed_files;
 
 }
 
 void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name)
 {
     Place given { file_name, *help_name->name ? help_name : file_name };
-    auto [place, is_new] = table.places.insert_or_assign(object_name, given);
-    if (is_new)
+    std::lock_guard guard(lock);
+    auto& place = table.places[object_name];
+    if (place.file_name != file_name) {
+        if (place.file_name)
+            std::erase(table.names[place.file_name], object_name);
         table.names[file_name].push_back(object_name);
+    }
+    place = given;
 }
 
 int32_t nametab_filename(char* file_name, t_symbol* class_name)
 {
+    std::lock_guard guard(lock);
     auto found = table.places.find(class_name);
     bool is_known = found != table.places.end();
     put_name(file_name, is_known ? found->second.file_name->name : class_name->name, 512);
@@ -55,6 +85,7 @@ void nametab_namefromfilename(const char* file_name, t_symbol** class_name)
 
 int32_t nametab_helpname(t_symbol* name, char* help_name)
 {
+    std::lock_guard guard(lock);
     auto found = table.places.find(name);
     bool is_known = found != table.places.end();
     put_name(help_name, is_known ? found->second.help_name->name : "", 512);
@@ -63,6 +94,7 @@ int32_t nametab_helpname(t_symbol* name, char* help_name)
 
 int32_t nametab_namesforfile(t_symbol* file_name)
 {
+    std::lock_guard guard(lock);
     auto found = table.names.find(file_name);
     return found == table.names.end() ? 0 : int32_t(found->second.size());
 }

@@ -11,6 +11,7 @@
 #include "files/names.h"
 #include "files/pathtable.h"
 #include "files/places.h"
+#include "files/preferences.h"
 #include "files/searchpath.h"
 
 namespace {
@@ -86,6 +87,8 @@ void path_initprefs()
     if (std::exchange(is_done, true))
         return;
     kiv::Class<PackageWatcher>("packagewatcher", sym::nobox).raw<&PackageWatcher::filechanged>("filechanged");
+    preferences_preload();
+    path_searchprefs();
     look_for_packages();
     auto* watcher = kiv::make<PackageWatcher>();
     for (auto folder : package_folders())

@@ -33,10 +33,20 @@ bool status_of(t_pathid path, const char* name, struct stat& status, std::string
     return true;
 }
 
+// Without links; as it is when the file is not there.
+std::string real_name(const std::string& name)
+{
+    std::error_code error;
+    auto real = std::filesystem::canonical(name, error).string();
+    return error ? name : real;
+}
+
+bool is_in(const std::string& folder, const std::string& name) { return (name + '/').starts_with(folder + '/'); }
+
 // A folder that the user would miss: one of the program's own, or one that holds his home.
 bool is_precious(const std::string& folder)
 {
-    auto holds = [&](const std::string& inner) { return inner == folder || inner.starts_with(folder + '/'); };
+    auto holds = [&](const std::string& inner) { return is_in(folder, inner) || is_in(folder, real_name(inner)); };
     if (folder == "/" || holds(home_folder()) || holds(program_file()))
         return true;
     auto& searched = path_getsearchlist()->folders;
@@ -172,22 +182,34 @@ int32_t path_deletefile(const char* name, t_pathid path) noexcept
     return is_file && unlink(full_name.c_str()) == 0 ? 0 : -1;
 }
 
+// A copy has the date of the file, so that the two can be told to be the same.
+static int32_t copy_to(t_sysfile* from, const std::string& name)
+{
+    t_sysfile* to;
+    if (int32_t result = sysfile_create(name, &to); result != 0)
+        return result;
+    int32_t result = sysfile_spoolcopy(from, to, 0);
+    to->has_failed = to->has_failed || result != 0;
+    struct stat status;
+    if (fstat(from->descriptor, &status) == 0) {
+        timespec times[] = { status.st_atim, status.st_mtim };
+        futimens(to->descriptor, times);
+    }
+    int32_t closed = sysfile_close(to);
+    return result != 0 ? result : closed;
+}
+
 int32_t path_copyfile(t_pathid source, const char* name, t_pathid destination, const char* new_name) noexcept
 {
-    t_sysfile *from, *to;
+    t_sysfile* from;
     if (path_opensysfile(name, source, &from, 1) != 0)
         return -1;
     if (existing_name_in(source, name) == existing_name_in(destination, new_name) && !is_collective(source)) {
         sysfile_close(from);      // onto itself
         return 0;
     }
-    int32_t result = path_createsysfile(new_name, destination, 0, &to);
-    if (result == 0) {
-        result = sysfile_spoolcopy(from, to, 0);
-        to->has_failed = to->has_failed || result != 0;
-        int32_t closed = sysfile_close(to);
-        result = result != 0 ? result : closed;
-    }
+    auto to = new_file_name(new_name, destination);
+    int32_t result = to.empty() ? -1 : copy_to(from, to);
     sysfile_close(from);
     return result == 0 ? 0 : -1;
 }
@@ -227,12 +249,44 @@ int32_t path_deletefolder(t_pathid path, const char* name) noexcept
     if (!entry)
         return -1;
     auto folder = name ? existing_name_in(path, name) : entry->name;
-    std::error_code error;
-    auto real = std::filesystem::canonical(folder, error).string();
-    if (folder.empty() || error || (name && !*name) || !is_folder(folder) || is_precious(folder) || is_precious(real))
+    if (folder.empty() || (name && !*name) || !is_folder(folder) || is_precious(folder) || is_precious(real_name(folder)))
         return -1;
+    std::error_code error;
     std::filesystem::remove_all(folder, error);
     return result_of(error);
+}
+
+// A link to a file becomes a file, one to a folder stays a link: it might lead back. Answers the first error, but goes on.
+static int32_t copy_contents(const std::string& from, const std::string& to, bool recursive)
+{
+    std::vector<std::string> names;
+    for (Directory directory(from); auto* item = directory.next();)
+        if (std::string_view name = item->d_name; name != "." && name != "..")
+            names.emplace_back(name);
+    int32_t first_error = 0;
+    for (auto& name : names) {
+        auto source = from + '/' + name, copy = to + '/' + name;
+        int32_t result = 0;
+        struct stat status;
+        if (stat(source.c_str(), &status) != 0)
+            continue;      // a link to nothing
+        if (S_ISREG(status.st_mode)) {
+            t_sysfile* f;
+            result = sysfile_open(source, 1, &f);
+            if (result == 0) {
+                result = copy_to(f, copy);
+                sysfile_close(f);
+            }
+        } else if (S_ISDIR(status.st_mode) && recursive) {
+            std::error_code error;
+            if (std::filesystem::is_symlink(source, error))
+                std::filesystem::copy_symlink(source, copy, error);
+            else
+                result = make_folders(copy) ? copy_contents(source, copy, true) : -1;
+        }
+        first_error = first_error != 0 ? first_error : result;
+    }
+    return first_error;
 }
 
 int32_t path_copyfolderex(t_pathid source, t_pathid destination, const char* new_name, int32_t recursive, t_pathid* result,
@@ -241,16 +295,13 @@ int32_t path_copyfolderex(t_pathid source, t_pathid destination, const char* new
     *result = 0;
     auto from = source < 0 ? full_name_in(source, "") : std::string();
     auto to = destination < 0 && *new_name ? full_name_in(destination, new_name) : std::string();
-    if (from.empty() || to.empty() || (!merge && is_folder(to)) || to.starts_with(from + '/'))      // not into itself
+    if (from.empty() || to.empty())
         return -1;
-    if (path_makefolder(destination, result, new_name, 0) != 0)
+    bool is_there = correct_case(to) && is_folder(to);
+    auto real = is_there ? real_name(to) : real_name(full_name_in(destination, "")) + '/' + new_name;
+    if ((is_there && !merge) || is_in(real_name(from), real) || path_makefolder(destination, result, new_name, 0) != 0)
         return -1;
-    auto options = std::filesystem::copy_options::overwrite_existing | std::filesystem::copy_options::copy_symlinks;
-    if (recursive)
-        options |= std::filesystem::copy_options::recursive;
-    std::error_code error;
-    std::filesystem::copy(from, to, options, error);
-    return result_of(error);
+    return copy_contents(from, path_indexlookup(*result)->name, recursive);
 }
 
 int32_t path_copyfolder_merge(const char* name, t_pathid destination, t_pathid source) noexcept

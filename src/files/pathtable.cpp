@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <unordered_map>
+#include <utility>
 
 #include "core/post.h"
 #include "files/directory.h"
@@ -78,7 +79,9 @@ t_pathid path_newid(std::string_view folder)
     if (auto found = ids.find(folder); found != ids.end())
         return found->second;
     if (count == last_id) {
-        post_warn("too many folders: no path id is left for %.*s", int(folder.size()), folder.data());
+        static bool is_known = false;      // once is enough: a search may meet thousands more
+        if (!std::exchange(is_known, true))
+            post_warn("too many folders: no path id is left for %.*s", int(folder.size()), folder.data());
         return 0;
     }
     auto* entry = new PathEntry { std::string(folder), t_pathid(-++count) };
@@ -95,7 +98,7 @@ bool is_folder(const std::string& full_name)
 
 std::string full_name_in(t_pathid path, std::string_view name)
 {
-    if (path == 0 && (is_full_name(name) || name.starts_with('~')))
+    if (path == 0 && (is_full_name(name) || name == "~" || name.starts_with("~/")))
         return with_slashes(name);
     auto* entry = path_indexlookup(path);
     if (!entry)

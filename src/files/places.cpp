@@ -114,13 +114,22 @@ bool make_folders(const std::string& name, bool is_private)
     return mkdir(name.c_str(), is_private ? 0700 : 0777) == 0 || is_folder(name);
 }
 
+static std::string new_private_folder(const std::string& beginning)
+{
+    auto name = beginning + "-XXXXXX";
+    return mkdtemp(name.data()) ? name : std::string();
+}
+
 std::string private_folder()
 {
     static std::string folder = [] {
         std::error_code error;
-        auto name = folder_from("XDG_RUNTIME_DIR", std::filesystem::temp_directory_path(error).string()) + "/kivrt-XXXXXX";
-        if (!mkdtemp(name.data()))
-            return std::string();
+        auto usual = std::filesystem::temp_directory_path(error).string();
+        auto name = new_private_folder(folder_from("XDG_RUNTIME_DIR", usual) + "/kivrt");
+        if (name.empty())      // the variable may name another user's folder, or none that is there
+            name = new_private_folder(usual + "/kivrt");
+        if (name.empty())
+            return name;
         quittask_install(
             [](void*) {
                 std::error_code error;
@@ -134,8 +143,8 @@ std::string private_folder()
 
 std::string make_private_folder(const char* purpose)
 {
-    auto name = private_folder() + "/" + purpose + "-XXXXXX";
-    return mkdtemp(name.data()) ? name : std::string();
+    auto folder = private_folder();
+    return folder.empty() ? folder : new_private_folder(folder + "/" + purpose);
 }
 
 void path_deletetempfiles()
@@ -150,9 +159,15 @@ t_pathid path_gettempfolder() noexcept { return folder_id(private_folder()); }
 
 t_pathid path_documentsfolder() noexcept
 {
-    t_pathid path = folder_id(documents_folder());
-    if (path == 0)
+    auto name = documents_folder();
+    if (!make_folders(name)) {
         error("project: error locating user-domain My Documents folder");
+        return 0;
+    }
+    t_pathid path;
+    char unused[name_size];
+    if (int32_t result = path_frompathname(name.c_str(), &path, unused); result != 0)
+        error("project: error %d getting path to user-domain My Documents folder", result);
     return path;
 }
 

@@ -36,7 +36,6 @@ t_class* owner_class;
 t_dictionary* file;                // {"preferences": {...}}, as it was read
 std::unordered_map<t_symbol*, Preference> preferences;
 std::vector<PreferencesListener> listeners;
-std::vector<t_symbol*> folders;    // by slot
 
 t_object* owner() { return sym::kiv->thing; }
 
@@ -282,15 +281,30 @@ int32_t preferences_readobjectattrs(t_pathid path, const char* name, t_object* x
 }
 
 // ---- the search path's slots --------------------------------------------------------------------------------------
-void path_setprefstring(int32_t slot, t_symbol* folder)
+constexpr int32_t most_slots = 256;
+
+static std::string name_of_slot(int32_t slot) { return "searchpath_" + std::to_string(slot + 1); }
+
+// A 0 behind the folder says that its subfolders are not searched.
+void path_setprefstring(int32_t slot, t_symbol* folder, bool with_subfolders)
 {
-    constexpr int32_t most_slots = 256;
     if (slot < 0 || slot >= most_slots)
         return;
-    auto name = "searchpath_" + std::to_string(slot + 1);
+    auto name = name_of_slot(slot);
     preferences_define(name.c_str(), "atom", nullptr, nullptr, "Search Path", 0, nullptr, nullptr, PREFERENCE_INVISIBLE);
-    t_atom value;
-    atom_setsym(&value, folder);
+    auto value = atoms_of(folder, 0);
     if (owner())
-        object_attr_setvalueof(owner(), gensym(name.c_str()), 1, &value);
+        object_attr_setvalueof(owner(), gensym(name.c_str()), with_subfolders ? 1 : 2, value.data());
+}
+
+void path_searchprefs()
+{
+    auto* values = read_values();
+    for (int32_t slot = 0; values && slot < most_slots; ++slot) {
+        int32_t count = 0;
+        t_atom* value = nullptr;
+        if (dictionary_copyatoms(values, gensym(name_of_slot(slot).c_str()), &count, &value) == 0 && count > 0)
+            search_folder(atom_getsym(value), count == 1 || atom_getlong(&value[1]) != 0);
+        sysmem_freeptr(value);
+    }
 }

@@ -33,5 +33,6 @@ int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, 
 int32_t preferences_readobjectattrs(t_pathid path, const char* name, t_object* x, t_symbol* key, t_dictionary** file,
     t_dictionary** attributes);
 
-// The folders that the user has added to the search path, by slot. Those below 0 are not kept.
-void path_setprefstring(int32_t slot, t_symbol* folder);
+// The folders that the user has added to the search path, by slot, for the next run. Slots below 0 are not kept.
+void path_setprefstring(int32_t slot, t_symbol* folder, bool with_subfolders);
+void path_searchprefs();      // adds those that the file has

@@ -9,6 +9,7 @@
 #include "core/classic.h"
 #include "core/hooks.h"
 #include "files/collective.h"
+#include "files/database.h"
 #include "files/hooks.h"
 #include "files/names.h"
 #include "files/objectnames.h"
@@ -40,11 +41,19 @@ void folder_changed(void*, t_pathid)
     cache->watch_folders();
 }
 
+// A folder is found only by who asks for that type; its name is empty then, as the path id says it all.
+constexpr uint32_t folder_type = kiv::file_type("fold");
+bool wants_folders(Types types) { return std::find(types.begin(), types.end(), folder_type) != types.end(); }
+
 bool find_with_types(const std::string& full_name, Types types, FoundFile& found)
 {
     FilePlace place;
-    if (is_folder(full_name) || !place_of(full_name, place))
+    if (!place_of(full_name, place))
         return false;
+    if (place.name.empty()) {
+        found = { place.path, { }, folder_type };
+        return wants_folders(types);
+    }
     uint32_t type = type_of_file(full_name, types);
     if (type == 0 && !types.empty())
         return false;
@@ -69,15 +78,23 @@ bool find_full_name(std::string full_name, Types types, FoundFile& found)
     return false;
 }
 
-// "folder/file" is beside the document, or begins in a folder of the search path.
+// "folder/file" is beside the document, or in any folder of the search path that has such a folder.
 bool find_relative(const std::string& name, Types types, FoundFile& found)
 {
     if (auto* entry = path_indexlookup(0); entry && find_full_name(full_name_in(entry->id, name), types, found))
         return true;
     size_t slash = name.find('/');
-    t_pathid folder = cache && slash != 0 ? cache->index.find_folder(std::string_view(name).substr(0, slash)) : t_pathid(0);
-    return folder != 0 && slash + 1 < name.size()
-        && find_full_name(full_name_in(folder, name.substr(slash + 1)), types, found);
+    if (!cache || slash == name.npos || slash + 1 == name.size())
+        return false;
+    auto folders = cache->index.find_folders(std::string_view(name).substr(0, slash));
+    return std::any_of(folders.begin(), folders.end(),
+        [&](t_pathid folder) { return find_full_name(full_name_in(folder, name.substr(slash + 1)), types, found); });
+}
+
+t_pathid first_folder(std::string_view name)
+{
+    auto folders = cache ? cache->index.find_folders(name) : std::vector<t_pathid>();
+    return folders.empty() ? t_pathid(0) : folders.front();
 }
 
 bool find_in_folders(std::string_view name, Types types, FoundFile& found)
@@ -89,15 +106,19 @@ bool find_in_folders(std::string_view name, Types types, FoundFile& found)
         return false;
     if (cache->index.find(name, types, found, renewals))
         return true;
+    if (t_pathid folder = wants_folders(types) ? first_folder(name) : t_pathid(0); folder != 0) {
+        found = { folder, { }, folder_type };
+        return true;
+    }
     return searches_thoroughly && searches_for_missing && (cache->index.read_again(), cache->index.find(name, types, found));
 }
 
 void post_list(const char* title, const t_pathlist& list)
 {
-    post("%s:", title);
+    post("%s", title);
     for (auto path : list.folders)
         if (auto* entry = path_indexlookup(path))
-            post("  %s", entry->name.c_str());
+            post(" %s", entry->name.c_str());
 }
 
 }
@@ -186,6 +207,8 @@ void path_searchlist_remove(t_pathid path, bool with_subfolders)
 {
     std::erase_if(roots, [=](auto& root) { return root.path == path; });
     std::erase(search_paths().search.folders, path);
+    if (auto* entry = path_indexlookup(path))
+        pathcache_forgetfolder(entry->name, with_subfolders);
     if (!cache)
         return;
     cache->index.remove(path, with_subfolders);
@@ -215,11 +238,12 @@ void path_postlists()
 {
     path_getsearchlist();
     auto& paths = search_paths();
-    post_list("startup path", paths.startup);
-    post_list("search path", paths.search);
-    post_list("help path", paths.help);
-    post_list("action path", paths.action);
-    post_list("default path", paths.default_);
+    post("-- startup paths:");
+    path_poststartuppath();
+    post_list("-- search paths:", paths.search);
+    post_list("-- help paths:", paths.help);
+    post_list("-- action paths:", paths.action);
+    post_list("-- current default paths:", paths.default_);
 }
 
 void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv)
@@ -232,10 +256,15 @@ void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom*
     if (argc < 1)
         return;
     t_symbol* folder = atom_getsym(argv);
+    search_folder(folder, with_subfolders);
+    path_setprefstring(slot, argc > 1 ? atom_getsym(argv + 1) : folder, with_subfolders);
+}
+
+void search_folder(t_symbol* folder, bool with_subfolders)
+{
     FilePlace place;
     if (*folder->name && place_of(with_slashes(folder->name), place) && place.name.empty())
         path_build(place.path, with_subfolders);
-    path_setprefstring(slot, argc > 1 ? atom_getsym(argv + 1) : folder);
 }
 
 void helppath_set(t_symbol* folder)
@@ -246,27 +275,35 @@ void helppath_set(t_symbol* folder)
 }
 
 // ---- looking up --------------------------------------------------------------------------------------------------
+static bool says_where(std::string_view name) { return name.find('/') != name.npos || name == "~"; }
+
 bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found)
 {
     if (name.empty() || name.find('\0') != name.npos)
         return false;
-    if (collectives_find(name, types, found))
+    if (!says_where(name) && collectives_find(name, types, found))
         return true;
-    return where == Lookup::EVERYWHERE && find_in_folders(name, types, found);
-}
-
-static bool locate(std::string_view name, Types types, FoundFile& found)
-{
-    if (name.find('/') == name.npos && name != "~") {
-        if (auto answer = file_hooks.locate_in_project(name, types, found); answer != Answer::NONE)
-            return answer == Answer::FOUND;
-        if (locatefile_lookup(name, types, Lookup::EVERYWHERE, found))
+    if (where == Lookup::COLLECTIVES)
+        return false;
+    if (!says_where(name)) {
+        if (find_in_folders(name, types, found))
             return true;
         if (name.find_first_of("\\:") == name.npos)
             return false;
     }
     auto path_name = with_slashes(name);
     return is_full_name(path_name) ? find_full_name(path_name, types, found) : find_relative(path_name, types, found);
+}
+
+static bool locate(std::string_view name, Types types, FoundFile& found)
+{
+    if (says_where(name) && locatefile_lookup(name, types, Lookup::EVERYWHERE, found))
+        return true;
+    if (is_standalone && locatefile_lookup(name, types, Lookup::COLLECTIVES, found))
+        return true;
+    if (auto answer = file_hooks.locate_in_project(name, types, found); answer != Answer::NONE)
+        return answer == Answer::FOUND;
+    return !says_where(name) && locatefile_lookup(name, types, Lookup::EVERYWHERE, found);
 }
 
 int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept
@@ -284,11 +321,9 @@ int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const ui
 int32_t nameinpath(const char* name, t_pathid* path) noexcept
 {
     FoundFile found;
-    *path = 0;
-    if (locate(name, { }, found))
+    *path = first_folder(name);
+    if (*path == 0 && locate(name, { }, found) && name_key(found.name) == name_key(last_component(name)))
         *path = found.path;
-    else if (cache)
-        *path = cache->index.find_folder(name);
     return *path != 0 ? 0 : -1;
 }
 
@@ -299,7 +334,7 @@ int32_t path_sysnameinpath(const char* name, t_pathid* path) noexcept
         return 0;
     if (path_subfolderid(application, "support", &support) == 0 && path_subfolderid(support, name, path) == 0)
         return 0;
-    *path = cache ? cache->index.find_folder(name) : t_pathid(0);
+    *path = first_folder(name);
     if (*path != 0)
         return 0;
     for (auto& root : roots)      // before the cache is there

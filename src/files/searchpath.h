@@ -32,10 +32,11 @@ void path_searchlist_remove(t_pathid path, bool with_subfolders);
 void path_poststartuppath();
 void path_postlists();
 
+void search_folder(t_symbol* folder, bool with_subfolders);      // by its full name, if it is there
 void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv);
 void helppath_set(t_symbol* folder);
 
-// Looks in the collectives only, or everywhere.
+// Looks in the collectives only, or everywhere. A name may begin with folders, or be a full one.
 enum class Lookup { EVERYWHERE, COLLECTIVES };
 bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found);
 

@@ -38,7 +38,7 @@ public:
         return true;
     }
 
-    std::string bytes() const { return read(begin, uint32_t(std::min<int64_t>(length, largest_chunk))); }
+    std::string bytes(int64_t most = largest_chunk) const { return read(begin, uint32_t(std::min(length, most))); }
 
     uint32_t type = 0;
     int64_t begin = 0, length = 0;
@@ -155,7 +155,7 @@ bool read_aiff(t_sysfile* f, t_sndfile_info& info, bool has_codings)
     info.is_big_endian = 1;
     info.file_type = has_codings ? file_type("AIFC") : file_type("AIFF");
     for (Chunks chunks(f, true); chunks.next();) {
-        auto bytes = chunks.type == file_type("SSND") ? std::string() : chunks.bytes();
+        auto bytes = chunks.bytes(chunks.type == file_type("SSND") ? 8 : largest_chunk);
         if (chunks.type == file_type("COMM")) {
             ByteReader reader(bytes);
             info.channels = reader.big16();
@@ -171,8 +171,9 @@ bool read_aiff(t_sysfile* f, t_sndfile_info& info, bool has_codings)
             take_coding(info, *coding, bits);
             has_format = true;
         } else if (chunks.type == file_type("SSND") && chunks.length >= 8) {
-            info.data_offset = chunks.begin + 8;
-            info.data_length = chunks.length - 8;
+            int64_t offset = std::min<int64_t>(ByteReader(bytes).big32(), chunks.length - 8);
+            info.data_offset = chunks.begin + 8 + offset;
+            info.data_length = chunks.length - 8 - offset;
             has_data = true;
         } else if (chunks.type == file_type("INST") && !info.instrument) {
             info.instrument = handle_of(bytes);

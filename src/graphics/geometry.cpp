@@ -1,4 +1,5 @@
 #include <kiv/attribute.h>
+#include <kiv/dictionary.h>
 
 #include "graphics/convert.h"
 
@@ -138,4 +139,38 @@ int32_t jgraphics_attr_setrgb_alias(void* x, void* attribute, int32_t argc, t_at
     if (alias && alias != sym::empty && alias != sym::attrname)
         return object_attr_setvalueof(x, alias, 4, atoms);
     return jgraphics_attr_setrgba(x, attribute, 4, atoms);
+}
+
+// ---- in dictionaries ---------------------------------------------------------------------------------------------
+
+int32_t dictionary_appendtrect(t_dictionary* d, t_symbol* key, const t_rect* rect) noexcept
+{
+    t_atom atoms[4];
+    atom_setfloat(&atoms[0], rect->x);
+    atom_setfloat(&atoms[1], rect->y);
+    atom_setfloat(&atoms[2], rect->width);
+    atom_setfloat(&atoms[3], rect->height);
+    return dictionary_appendatoms(d, key, 4, atoms);
+}
+
+int32_t dictionary_gettrect(t_dictionary* d, t_symbol* key, t_rect* rect) noexcept
+{
+    int32_t argc = 0;
+    t_atom* argv = nullptr;
+    if (int32_t result = dictionary_getatoms(d, key, &argc, &argv); result != 0)
+        return result;
+    if (argc < 4)
+        return -1;
+    *rect = { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2), atom_getfloat(argv + 3) };
+    return 0;
+}
+
+int32_t dictionary_getdefjrgba(t_dictionary* d, t_symbol* key, t_jrgba* color, const t_jrgba* usual) noexcept
+{
+    int32_t argc = 0;
+    t_atom* argv = nullptr;
+    if (dictionary_getatoms(d, key, &argc, &argv) == 0 && atoms_to_jrgba(argc, argv, color) == 0)
+        return 0;
+    *color = *usual;
+    return -1;
 }

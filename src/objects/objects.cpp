@@ -23,6 +23,10 @@ constexpr void (*set_ups[])() {
     setclock_initclass,
     toolfile_initclass,
     opened_initclass,
+    expr_initclass,
+    follow_initclass,
+    if_initclass,
+    seq_initclass,
 };
 
 constexpr struct { const char *name, *alias; } aliases[] {
@@ -40,7 +44,8 @@ constexpr struct { const char *name, *alias; } aliases[] {
 };
 
 // Older plug-ins ask the object maker for these.
-constexpr const char* made_by_message[] { "f", "float", "unpack", "swap", "fswap", "select", "sel", "stripnote", "setclock", "opened" };
+constexpr const char* made_by_message[] { "f", "float", "unpack", "swap", "fswap", "select", "sel", "seq", "stripnote", "setclock",
+    "opened" };
 
 }
 

@@ -18,3 +18,7 @@ void random_initclass();
 void print_initclass();
 void setclock_initclass();
 void opened_initclass();
+void expr_initclass();
+void if_initclass();
+void seq_initclass();
+void follow_initclass();

@@ -90,8 +90,10 @@ public:
 private:
     void take(t_atom value)
     {
-        store(proxy_getinlet(this), { &value, 1 });
-        bang();
+        int32_t inlet = proxy_getinlet(this);
+        m_slots[inlet] = converted(value, m_slots[inlet].type);
+        if (inlet == 0)
+            send_all();
     }
     void store(size_t first, kiv::Atoms atoms)
     {

@@ -1,10 +1,10 @@
 // random: whole numbers below a limit. The same seed always gives the same numbers.
 #include <kiv/services.h>
+#include <kiv/systime.h>
 #include <kiv/util.h>
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 
 #include "objects/assistance.h"
 #include "objects/conversions.h"
@@ -15,12 +15,10 @@ namespace {
 // Two boxes that begin in the same millisecond differ all the same.
 int32_t time_seed()
 {
-    using namespace std::chrono;
     static std::atomic<int32_t> latest;
-    auto now = int32_t(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
     int32_t before = latest, seed;
     do
-        seed = std::max(now, before + 1);
+        seed = std::max(int32_t(systime_ms()), before + 1);
     while (!latest.compare_exchange_weak(before, seed));
     return seed;
 }

@@ -135,11 +135,9 @@ private:
     }
     static bool is_same(const t_atom& a, const t_atom& b)
     {
-        if (a.type == ATOM_SYMBOL || b.type == ATOM_SYMBOL)
-            return a.type == b.type && a.s == b.s;
-        if (!is_number(a) || !is_number(b))
-            return false;
-        return a.type == ATOM_LONG && b.type == ATOM_LONG ? a.l == b.l : float_from(a) == float_from(b);
+        if (a.type == ATOM_LONG && b.type == ATOM_LONG) return a.l == b.l;
+        if (a.type == ATOM_SYMBOL && b.type == ATOM_SYMBOL) return a.s == b.s;
+        return is_number(a) && is_number(b) && float_from(a) == float_from(b);
     }
 
     bool m_passes_all;

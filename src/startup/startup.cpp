@@ -1,7 +1,10 @@
 #include "startup/startup.h"
 
+#include <kiv/itm.h>
 #include <kiv/post.h>
+#include <kiv/sysinfo.h>
 
+#include "app/devicechanges.h"
 #include "app/eventpump.h"
 #include "app/kivobject.h"
 #include "app/loader.h"
@@ -11,6 +14,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/dependencies.h"
 #include "files/fileformats.h"
@@ -20,7 +24,10 @@
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
+#include "objects/kivpcre.h"
 #include "objects/loadbang.h"
+#include "objects/midiobjects.h"
+#include "objects/midisystem.h"
 #include "objects/objects.h"
 #include "patcher/box.h"
 #include "patcher/patchline.h"
@@ -52,6 +59,9 @@ constexpr ClassSetup classes[] = {
     { "loadbang", loadbang_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
+    { "midiin", midiin_initclass },
+    { "midiout", midiout_initclass },
+    { "midibytes", midibytes_initclass },
 };
 
 constexpr ClassSetup patcher_classes[] = {
@@ -81,24 +91,32 @@ void m_obj_init()
 }
 
 constexpr Step steps[] = {
+    { "sysinfo_acquire", done<sysinfo_acquire> },
     { "systhread_init", done<remember_main_thread> },
     { "mess_init", done<mess_init> },
     { "utils_init", done<utils_init> },
     { "obex_init", [] { return obex_init(classes) == 0; } },
     { "charset_init", done<charset_init> },
+    { "sysinfo_getappname", done<sysinfo_getappname> },
     { "fileformat_init", done<fileformat_init> },
     { "path_init", done<path_init> },
     { "m_obj_init", done<m_obj_init> },
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
+    { "kivpcre_init", done<kivpcre_init> },
     { "sched_init", done<sched_init> },
+    { "boxcolor_init", done<boxcolor_init> },
+    { "itm_initclass", done<itm_initclass> },
     { "path_buildcache", done<path_buildcache> },
+    { "globalsymbol_initclass", done<globalsymbol_initclass> },
+    { "sched_midiinit", done<sysmidi_init> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
     { "obj2_init", done<operators_initclass> },
     { "jpatcher_api_init", jpatcher_api_init },
+    { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };

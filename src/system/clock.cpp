@@ -10,6 +10,7 @@
 #include "core/number.h"
 #include "core/objectrange.h"
 #include "system/scheduler.h"
+#include "system/transport.h"
 
 static CriticalRegion& owners_region = *new CriticalRegion;      // for the lists of clocks that objects own
 
@@ -103,6 +104,8 @@ void clock_enter(ClockQueue& queue, t_clock* c, double time)
             return;
         Locked lock(queue.region);
         is_waiting = queue.insert(c, time);
+        if (is_waiting)
+            c->time = time;
     }
     leave_when_silent(c);
 }
@@ -195,6 +198,7 @@ void unset_clocks(t_object* owner)
         }
     }
     drop_clocks(taken);
+    unset_events(owner);
     wait_for_clocks_of(owner);
 }
 

@@ -21,6 +21,7 @@ constexpr int signals[] { SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT };
 constexpr unsigned seconds_for_quit_tasks = 5;
 
 // Everything is made ready before: after a crash neither memory nor locks can be relied on.
+std::string& user_folder = *new std::string;
 std::string& config_folder = *new std::string;
 std::string& log_folder = *new std::string;
 std::string& report_file = *new std::string;
@@ -51,7 +52,7 @@ void copy_file(int file, const char* name)
 
 void write_report(int number, const siginfo_t* info, const ucontext_t* context)
 {
-    for (auto* folder : { &config_folder, &log_folder })
+    for (auto* folder : { &user_folder, &config_folder, &log_folder })
         mkdir(folder->c_str(), 0700);
     int file = open(report_file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
     if (file < 0)
@@ -102,21 +103,33 @@ void handle_crash(int number, siginfo_t* info, void* context)
 
 }
 
+static constexpr size_t crash_stack_size = 64 * 1024;
+
+CrashStack::CrashStack()
+    : m_memory(new char[crash_stack_size])
+{
+    stack_t own { m_memory.get(), 0, crash_stack_size };
+    sigaltstack(&own, nullptr);
+}
+
+CrashStack::~CrashStack()
+{
+    stack_t none { nullptr, SS_DISABLE, 0 };
+    sigaltstack(&none, nullptr);
+}
+
 void install_crash_reports()
 {
     const char* config = getenv("XDG_CONFIG_HOME");
     const char* home = getenv("HOME");
-    std::string user = config && *config == '/' ? config : std::string(home ? home : "") + "/.config";
-    config_folder = user + "/Vandrel";
+    user_folder = config && *config == '/' ? config : std::string(home ? home : "") + "/.config";
+    config_folder = user_folder + "/Vandrel";
     log_folder = config_folder + "/Logs";
     report_file = log_folder + "/Kiv.dmp";
     void* frame;
     backtrace(&frame, 1);      // loads what it needs
 
-    // A stack of its own, since the usual one may be what has run out.
-    static char stack[64 * 1024];
-    stack_t own { stack, 0, sizeof stack };
-    sigaltstack(&own, nullptr);
+    [[maybe_unused]] static auto* main_stack = new CrashStack;
     struct sigaction action {};
     action.sa_sigaction = handle_crash;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;

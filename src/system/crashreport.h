@@ -2,4 +2,18 @@
 // ends the program as it always does.
 #pragma once
 
+#include <memory>
+
 void install_crash_reports();      // first of all, before any thread is there
+
+// Where a thread reports from, since its usual stack may be what has run out. It lasts as long as the thread.
+class CrashStack {
+public:
+    CrashStack();
+    ~CrashStack();
+    CrashStack(const CrashStack&) = delete;
+    CrashStack& operator=(const CrashStack&) = delete;
+
+private:
+    std::unique_ptr<char[]> m_memory;
+};

@@ -57,8 +57,7 @@ public:
         for (auto [node, number] : m_numbers)
             nodes.emplace_back(-number, node);
         std::sort(nodes.begin(), nodes.end());
-        auto* list = linklist_new();
-        linklist_flags(list, OBJPTR_DATA);
+        auto* list = list_of_others();
         for (auto [number, node] : nodes)
             linklist_append(list, node);
         return list;

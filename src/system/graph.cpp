@@ -14,7 +14,7 @@
 
 static t_class *node_class, *edge_class, *graph_class;
 
-static t_linklist* new_list()
+t_linklist* list_of_others()
 {
     auto* list = linklist_new();
     linklist_flags(list, OBJPTR_DATA);
@@ -88,7 +88,7 @@ static void resize_ports(t_linklist**& lists, int32_t& count, int32_t wanted)
     std::copy_n(lists, std::min(count, wanted), resized);
     std::for_each(lists + std::min(count, wanted), lists + count, [](t_linklist* list) { object_free(list); });
     for (int32_t i = count; i < wanted; ++i)
-        resized[i] = new_list();
+        resized[i] = list_of_others();
     sysmem_freeptr(lists);
     lists = resized;
     count = wanted;
@@ -269,7 +269,7 @@ t_multigraph* multigraph_new(void* object, int32_t flags) noexcept
     x->object = object;
     x->flags = flags;
     for (auto** list : { &x->nodes, &x->edges, &x->sources, &x->sinks })
-        *list = new_list();
+        *list = list_of_others();
     return x;
 }
 

@@ -51,10 +51,17 @@ static CriticalRegion& region = *new CriticalRegion;      // for names, lists of
 
 // ---- sending -------------------------------------------------------------------------------------------------------------
 
+static bool is_connected(const t_outlet* o)
+{
+    return o->connections.load(std::memory_order_acquire)->count.load(std::memory_order_relaxed) != 0;
+}
+
+bool has_listeners(const t_through* x) { return x->peers.load(std::memory_order_relaxed) || is_connected(x->outlet); }
+
 static void output(t_through* x, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     auto* o = x->outlet;
-    if (o->connections.load(std::memory_order_acquire)->count.load(std::memory_order_relaxed) == 0)
+    if (!is_connected(o))
         return;
     if (selector == sym::int_) outlet_int(o, atom_getlong(argv));
     else if (selector == sym::bang) outlet_bang(o);

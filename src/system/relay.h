@@ -64,4 +64,6 @@ t_through* through_findpeer(t_through* x, t_scheduler* scheduler);      // null 
 // is told "handlesend" (name, selector, count, atoms).
 void through_sendit(t_through* x, const t_through_message& message, t_scheduler* sender, t_object* device);
 
+bool has_listeners(const t_through* x);
+
 void through_setatomcount(t_through* x, int32_t count);

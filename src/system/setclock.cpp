@@ -10,14 +10,16 @@
 
 #include "core/hooks.h"
 #include "core/number.h"
+#include "core/objectrange.h"
 #include "core/symbols.h"
 #include "system/scheduler.h"
 
 static std::vector<t_setclock*>& all = *new std::vector<t_setclock*>;      // who has a name or follows its owner; the newest last
 
-static t_setclock* as_setclock(void* x)
+t_setclock* as_setclock(void* x)
 {
-    return object_class(x) == kiv::class_of<t_setclock> && x ? static_cast<t_setclock*>(static_cast<t_object*>(x)) : nullptr;
+    bool is_setclock = is_object(x) && object_class(x) == kiv::class_of<t_setclock>;
+    return is_setclock ? static_cast<t_setclock*>(static_cast<t_object*>(x)) : nullptr;
 }
 
 static t_setclock::Mode mode_named(t_symbol* name)

@@ -52,3 +52,5 @@ private:
     double m_base;               // the time at the last step
     double m_increment;          // the last step
 };
+
+t_setclock* as_setclock(void* x);      // null for anything else

@@ -32,8 +32,12 @@ bool is_windowed(const t_sysfile* f) { return f->flags & WINDOWED; }
 
 int32_t last_error() { return errno ? errno : -1; }
 
-char* memory_of(t_sysfile* f) { return f->handle ? f->handle->data : f->bytes; }
-int64_t capacity_of(const t_sysfile* f) { return f->handle ? int64_t(sysmem_handlesize(f->handle)) : f->byte_count; }
+// From the window's start on, as positions and the length are.
+char* memory_of(t_sysfile* f) { return (f->handle ? f->handle->data : f->bytes) + f->start; }
+int64_t capacity_of(const t_sysfile* f)
+{
+    return (f->handle ? int64_t(sysmem_handlesize(f->handle)) : f->byte_count) - f->start;
+}
 
 int64_t disk_position(const t_sysfile* f) { return lseek(f->descriptor, 0, SEEK_CUR); }
 
@@ -73,7 +77,7 @@ bool grow(t_sysfile* f, int64_t size)
 {
     if (size <= capacity_of(f))
         return true;
-    return f->handle && sysmem_resizehandle(f->handle, size_t(size) * 2) == 0;
+    return f->handle && sysmem_resizehandle(f->handle, size_t(f->start + size) * 2) == 0;
 }
 
 int32_t write_memory(t_sysfile* f, uint32_t* count, const char* data)
@@ -125,7 +129,7 @@ void close_memory(t_sysfile* f)
     if (!f->handle || f->flags & SYSFILE_UNTOUCHED)
         return;
     if (f->flags & SYSFILE_GROW)
-        sysmem_resizehandle(f->handle, size_t(f->length));
+        sysmem_resizehandle(f->handle, size_t(f->start + f->length));
     if (f->flags & SYSFILE_FREE_HANDLE && !(f->flags & SYSFILE_KEEP))
         sysmem_freehandle(f->handle);
 }
@@ -179,6 +183,16 @@ std::string with_line_breaks(std::string_view text, std::string_view line_break)
         at = end + (text.substr(end, 2) == "\r\n" ? 2 : 1);
     }
     return result;
+}
+
+// Text that ends at a given length may end within a character, which would make all of it look like no UTF-8.
+void drop_cut_character(std::string& text)
+{
+    size_t lead = text.size();
+    for (int i = 0; i < 3 && lead > 0 && (text[--lead] & 0xc0) == 0x80; ++i) { }
+    if (lead < text.size() && (text[lead] & 0xc0) == 0xc0 && charset_guess(int32_t(text.size()), text.data()) != sym::utf_8
+        && charset_guess(int32_t(lead), text.data()) == sym::utf_8)
+        text.resize(lead);
 }
 
 bool make_utf8(std::string& text)
@@ -309,6 +323,11 @@ int32_t sysfile_setwindow(t_sysfile* f, int64_t start, int64_t length) noexcept
 {
     if (start < 0 || length < 0)
         return -1;
+    if (is_in_memory(f)) {
+        int64_t size = f->start + capacity_of(f);
+        start = std::min(start, size);
+        length = std::min(length, size - start);
+    }
     f->flags |= WINDOWED;
     f->start = start;
     f->length = length;
@@ -479,8 +498,14 @@ int32_t sysfile_readtextfile(t_sysfile* f, t_handle text, uint32_t most, int32_t
         std::string bytes;
         if (read_bytes(f, most, bytes) != 0)
             return -1;
-        if (!(flags & SYSFILE_TEXT_KEEP_CHARSET) && !make_utf8(bytes))
+        if (bytes.size() > INT32_MAX)
             return -1;
+        if (!(flags & SYSFILE_TEXT_KEEP_CHARSET)) {
+            if (bytes.size() == most)
+                drop_cut_character(bytes);
+            if (!make_utf8(bytes))
+                return -1;
+        }
         if (flags & 0xf)
             bytes = with_line_breaks(bytes, line_break(flags));
         size_t size = bytes.size() + (flags & SYSFILE_TEXT_TERMINATE ? 1 : 0);

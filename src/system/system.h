@@ -9,6 +9,8 @@ class PostReader;
 struct SystemHooks {
     // Hands on the oldest packet that a MIDI port received; false when there is none. Null while no driver is there.
     bool (*deliver_midi)(double now) = nullptr;
+    // Sends a message with one object, as bare words, to every box of every patcher that understands it.
+    void (*tell_boxes)(t_symbol* message, t_object* about) = [](t_symbol*, t_object*) { };
     // Saves the ports' settings and stops the drivers.
     void (*stop_midi)() = [] { };
 
@@ -25,10 +27,12 @@ extern SystemHooks system_hooks;
 void set_core_hooks();      // once the main scheduler is there
 
 // Start-up steps, in their order.
+void sysinfo_getappname();
 void scheduler_init();      // this and the next two: class set-ups of the object system. It also sets the core's hooks
 void multigraph_initclass();
 void through_initclass();
 void sched_init();
+void globalsymbol_initclass();
 void eventreporter_init();
 void sched_stop();          // at quitting: no clock fires afterwards
 

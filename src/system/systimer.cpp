@@ -23,10 +23,11 @@ double raw_time()
 
 namespace {
 
-// Where the raw clock stood when the clock that began there showed 0. Setting that clock is one store.
+// A base is where the raw clock stood when the other one showed 0.
 std::atomic<double> elapsed_base = NAN;      // until its first use
-std::atomic<double> timer_base = 0;
 
+CriticalRegion timer_time_region;      // for changing the next two; else a time from before it was set could come after
+double timer_base = 0;
 std::atomic<double> last_timer_time = 0;
 
 double elapsed_time()
@@ -39,6 +40,7 @@ double elapsed_time()
 
 void set_clocks(double time)
 {
+    Locked lock(timer_time_region);
     double base = raw_time() - time;
     elapsed_base = base;
     timer_base = base;
@@ -98,10 +100,13 @@ void call_timer(const TimerRun& run, bool& is_urgent)
     bool is_overdriven = is_overdrive_on();
     if (std::exchange(is_urgent, is_overdriven) != is_overdriven)
         systhread_setpriority(systhread_self(), is_overdriven ? 30 : 0);      // the least of the real-time ones
-    double time = raw_time() - timer_base;
-    if (run.is_over)
-        return;
-    last_timer_time = time;
+    double time;
+    {
+        Locked lock(timer_time_region);
+        if (run.is_over)
+            return;
+        last_timer_time = time = raw_time() - timer_base;
+    }
     if (is_overdriven)
         sched_tick(time);
 }
@@ -132,7 +137,10 @@ void systimer_start() noexcept
     if (run->timer < 0)
         return;
     elapsed_time();
-    timer_base = raw_time() - last_timer_time;      // goes on where it stopped
+    {
+        Locked time_lock(timer_time_region);
+        timer_base = raw_time() - last_timer_time;      // goes on where it stopped
+    }
     run->arm();
     auto* given = new std::shared_ptr(run);
     if (systhread_create(run_timer, given, 0, 0, 0, &timer_thread) == 0)

@@ -18,6 +18,7 @@
 
 #include "core/critical.h"
 #include "core/threadstate.h"
+#include "system/crashreport.h"
 
 namespace {
 
@@ -68,6 +69,7 @@ struct ThreadEnd {
 void* run_thread(void* given)
 {
     static thread_local ThreadEnd end { *static_cast<std::shared_ptr<Thread>*>(given) };
+    static thread_local CrashStack crash_stack;
     Thread& thread = *end.thread;
     t_systhread id = systhread_self();
     {

@@ -1,0 +1,7 @@
+// What day it was.
+#pragma once
+
+#include <kiv/systime.h>
+
+// "Today" or "Yesterday", or null for any other.
+const char* name_of_day(const t_datetime& today, const t_datetime& date);
