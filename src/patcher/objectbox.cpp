@@ -36,6 +36,8 @@ public:
     }
     void closed()
     {
+        if (patcher)
+            patcher->tell_pvars(this, false);
         if (is_object(object))
             object_free(object);
         object = nullptr;

@@ -22,7 +22,9 @@
 #include "objects/textfield.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
+#include "patcher/labels.h"
 #include "patcher/patchline.h"
+#include "patcher/pvar.h"
 #include "system/system.h"
 
 namespace {
@@ -49,6 +51,7 @@ constexpr ClassSetup classes[] = {
     { "dependency", dependency_initclass },
     { "dict", dict_initclass },
     { "loadbang", loadbang_initclass },
+    { "pvar", pvar_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
 };
@@ -56,6 +59,7 @@ constexpr ClassSetup classes[] = {
 constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
+    { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
     { "jnewobj_initclass", jnewobj_initclass },
     { "textfield_initclass", textfield_initclass },
