@@ -37,8 +37,6 @@ t_jpatchline::t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, 
 
 // ---- the connection -------------------------------------------------------------------------------------------------
 
-enum { CORD_REMOVED, CORD_MADE, CORD_MOVED };
-
 static void tell_objects(t_jpatchline* l, int32_t kind)
 {
     auto* source = object_of(as_box(l->box1));
@@ -80,6 +78,13 @@ void t_jpatchline::disconnect()
         outlet_rm(outlet, inlet);
     outlet = nullptr;
     tell_objects(this, CORD_REMOVED);
+}
+
+void t_jpatchline::moved()
+{
+    sort();
+    if (outlet)
+        tell_objects(this, CORD_MOVED);
 }
 
 // With the patcher everything goes, and nobody needs to hear of each cord.

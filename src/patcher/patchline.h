@@ -6,6 +6,8 @@
 
 #include "patcher/patcher.h"
 
+enum { CORD_REMOVED, CORD_MADE, CORD_MOVED };      // what the objects at its ends hear
+
 struct t_jpatchline : kiv::Object {
     static t_jpatchline* create(kiv::Atoms atoms);      // patcher, box1 or null, outlet, box2 or null, inlet
     static void set_up();
@@ -16,6 +18,7 @@ struct t_jpatchline : kiv::Object {
     bool join();                   // the ends alone: to an object that took another's place
     void disconnect();
     void sort();                   // the outlet's connections; whoever makes many cords does it once for each outlet
+    void moved();                  // its end: the order of messages follows, and the objects hear of it
     void renumber();               // after the ends of a box have changed
 
     t_pt start() const;

@@ -22,6 +22,7 @@
 #include "objects/textfield.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
+#include "patcher/domain.h"
 #include "patcher/labels.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
@@ -58,6 +59,7 @@ constexpr ClassSetup classes[] = {
 
 constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
+    { "jpatcher_classfactory", classfactory_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
