@@ -125,6 +125,9 @@ struct t_jpatcher : kiv::Object {
     void remove(t_symbol*, kiv::Atoms atoms);
     void replace(t_symbol*, kiv::Atoms atoms);
     void replace_object(t_jbox* b, t_object* x);  // with the cords that still fit
+    void close_window();
+    void tell_path();
+    void find_boxes(const char* text, int32_t flags, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers);
     void vis();
     void invis() { jpatcher_patchernotify(this, sym::invis); }
     void ask_redraw();                            // from any thread

@@ -2,6 +2,8 @@
 // of its outlet and inlet follow when the ends of a box change.
 #pragma once
 
+#include <kiv/surface.h>
+
 #include <vector>
 
 #include "patcher/patcher.h"
@@ -27,6 +29,13 @@ struct t_jpatchline : kiv::Object {
     void changed();
     void write(t_dictionary* d);
 
+    // ---- cordshape.cpp
+    t_jpath* path();               // good until the next is asked for
+    int32_t get_path(t_jpath** path_out);
+    int32_t hit_test(t_symbol*, kiv::Atoms atoms, t_atom* answer);      // a rectangle -> the segment in it, or -1
+    void route();                  // around the boxes
+    void forget_path();
+
     int32_t insert_segment(int32_t index, double x, double y);
     int32_t remove_segment(int32_t index);
     int32_t move_segment(int32_t index, double dx, double dy);
@@ -47,6 +56,11 @@ struct t_jpatchline : kiv::Object {
     char disabled = 0;
     t_jpatchline* previous = nullptr;
     t_jpatchline* next = nullptr;
+
+private:
+    t_jpath* m_path = nullptr;
 };
+
+void cordrouter_initclass();
 
 void jpatchline_initclass();
