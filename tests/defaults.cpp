@@ -8,6 +8,7 @@
 #include <string>
 
 #include "core/atom.h"
+#include "files/searchpath.h"
 #include "filetree.h"
 #include "patcher/defaults.h"
 #include "patcher/patcher.h"
@@ -158,6 +159,33 @@ TEST_F(UserDefaults, NeedAKnownClass)
     };
     EXPECT_EQ(say("dumpclass", "nosuchclass"), std::vector<std::string> { "defaults dump: unknown class nosuchclass" });
     EXPECT_EQ(say("loadskin", "../secret"), std::vector<std::string> { });
+}
+
+TEST_F(UserDefaults, AreDefinedAndKeptInFiles)
+{
+    FileTree tree;
+    tree.write("default-definitions/a.json", R"({"definitions": [{"class": "testlamp", "attr": "glow", "default": [1, 2.5], "label": "Glow"}, {"class": "x"}, 7]})");
+    tree.write("default-settings/dark.kivdefaults", R"({"defaults": {"testdial_range": 12}})");
+    path_build(tree.path(""), true);
+    auto say = [&](const char* message, const char* word) {
+        t_atom atom = as_atom(gensym(word));
+        object_method_typed(defaults, gensym(message), 1, &atom, nullptr);
+    };
+    defaults_startup();
+    float glow[2] {};
+    EXPECT_EQ(object_attr_getfloat_array(defaults, gensym("testlamp_glow"), 2, glow), 2);
+    EXPECT_EQ(glow[1], 2.5f);
+
+    say("dumpclass", "testdial");
+    auto text = tree.read("default-definitions/testdial.kivdefines");
+    for (auto* part : { "\"definitions\"", "\"range\"", "\"tint\"", "128", "\"Tint\"" })
+        EXPECT_NE(text.find(part), text.npos) << part;
+
+    auto* b = dial(patcher);
+    say("loadskin", "dark");
+    EXPECT_EQ(b->range, 12);
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+    path_searchlist_remove(tree.path(""), true);
 }
 
 TEST_F(UserDefaults, PlugInsKeepValuesForPatchers)

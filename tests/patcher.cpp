@@ -444,6 +444,63 @@ TEST_F(Patcher, ScriptsConnectNamedBoxes)
     object_free(p);
 }
 
+TEST_F(Patcher, CordsRunAroundBoxes)
+{
+    auto* p = load(document({ object("a", 100, 0, "start"), object("wall", 80, 100, "start"), object("b", 100, 200, "note x") }, { cord("a", 0, "b", 0) }));
+    auto* l = p->lines()[0];
+    auto segment_at = [&](double x, double y) {
+        auto place = atoms_of(x - 1, y - 1, 2., 2.);
+        t_atom answer {};
+        object_method_typed(l, sym::hittest, 4, place.data(), &answer);
+        return atom_getlong(&answer);
+    };
+    double x = l->start().x;
+    EXPECT_EQ(segment_at(x, 110), 0);
+    EXPECT_EQ(segment_at(x + 10, 110), -1);
+    EXPECT_EQ(segment_at(x, 300), -1);
+
+    object_method_typed(l, sym::route, 0, nullptr, nullptr);
+    ASSERT_EQ(l->midpoints.size(), 4u);
+    EXPECT_EQ(l->midpoints.front().x, x);
+    EXPECT_EQ(l->midpoints.back().x, x);
+    auto& wall = p->box_by_id(gensym("wall"))->patching_rect;
+    for (double y = wall.y; y < wall.y + wall.height; y += 2)
+        for (double across = wall.x; across < wall.x + wall.width; across += 2)
+            ASSERT_EQ(segment_at(across, y), -1) << across << ' ' << y;
+    EXPECT_EQ(segment_at(l->midpoints[1].x, 110), 2);
+    t_rect bounds;
+    jpatchline_getbounds(l, &bounds);
+    EXPECT_LT(bounds.x, wall.x);
+    t_jpath* path = nullptr;
+    EXPECT_EQ(object_method(l, gensym("getpath"), &path), 0);
+    EXPECT_TRUE(path);
+
+    object_free(p->box_by_id(gensym("wall")));
+    object_method_typed(l, sym::route, 0, nullptr, nullptr);
+    EXPECT_TRUE(l->midpoints.empty());
+    object_free(p);
+}
+
+TEST_F(Patcher, FindsBoxesByTheirText)
+{
+    auto inner = document({ object("x", 0, 0, "note Target"), object("y", 0, 0, "note target"), object("z", 0, 0, "note") }, { });
+    auto* p = load(document({ object("a", 0, 0, "note target1"), object("b", 0, 0, "note", R"(, "varname": "my-target")"), object("c", 0, 0, "start"),
+                                object("p", 0, 50, "p sub", ", \"patcher\": " + inner) }, { }));
+    int32_t count, patcher_count;
+    t_atom *found, *patchers;
+    auto find = [&](const char* text) { object_method(p, sym::find, text, 0, &count, &found, &patcher_count, &patchers); };
+    find("target");
+    EXPECT_EQ(count, 2);
+    ASSERT_EQ(patcher_count, 1);
+    EXPECT_EQ(patchers[1].l, 2);
+    sysmem_freeptr(found);
+    sysmem_freeptr(patchers);
+    find("");
+    EXPECT_EQ(count + patcher_count, 0);
+    EXPECT_FALSE(found || patchers);
+    object_free(p);
+}
+
 TEST_F(Patcher, ScriptingNamesAreUnique)
 {
     auto* p = load(document({ object("a", 0, 0, "start"), object("b", 0, 0, "start"), object("c", 0, 0, "start") }, { }));

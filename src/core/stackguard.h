@@ -26,3 +26,19 @@ int32_t object_overflowmarked(t_object* x);
 t_object* object_gettoppatcher(t_object* x);
 
 void set_up_overflow_listener();
+
+// For who hands messages on without an outlet: the call is guarded and silenced like a send of the owner's.
+template<class Call> void call_guarded(t_object* owner, Call call)
+{
+    if (this_thread.stack_limit == 0)
+        find_stack_limit();
+    Busy sending(this_thread.depth);
+    if (attention != 0 && is_silenced(owner))
+        return;
+    if (stack_pointer() > this_thread.stack_limit)
+        call();
+    else
+        begin_overflow(owner);
+    if (this_thread.is_overflowing)
+        end_overflow();
+}

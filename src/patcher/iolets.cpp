@@ -168,7 +168,7 @@ void box_moved(t_jbox* b)
         return;
     for (auto* l : std::vector(b->place->cords))
         if (l->box2 == b)
-            l->sort();
+            l->moved();
     if (!b->patcher->box)
         return;
     auto* name = object_classname(b);

@@ -15,6 +15,7 @@
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "patcher/box.h"
+#include "patcher/domain.h"
 #include "patcher/hooks.h"
 
 PatcherHooks patcher_hooks;
@@ -36,6 +37,8 @@ public:
     }
     void closed()
     {
+        if (patcher)
+            patcher->tell_pvars(this, false);
         if (is_object(object))
             object_free(object);
         object = nullptr;
@@ -99,8 +102,10 @@ private:
         }
         auto* name_space = name == sym::jbogus ? sym::box : patcher->class_space;
         auto* c = class_findbyname(name_space, name);
-        if (!c)
-            return patcher_hooks.load_abstraction(name, arguments);
+        if (!c) {
+            auto* made = make_in_domain(name_space, name, arguments);
+            return made ? made : patcher_hooks.load_abstraction(name, arguments);
+        }
         return class_is_ui(c) ? nullptr : object_new_typed(name_space, name, argc, arguments.data());
     }
 };

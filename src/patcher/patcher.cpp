@@ -15,6 +15,7 @@
 #include "patcher/defaults.h"
 #include "patcher/loadbang.h"
 #include "patcher/patchline.h"
+#include "patcher/pvar.h"
 
 t_jpatcher::t_jpatcher()
     : default_fontname(gensym("Arial"))
@@ -104,6 +105,7 @@ void t_jpatcher::leave_box(t_jbox* b)
     if (!b->place)
         return;
     if (!is_being_freed) {
+        tell_pvars(b, false);
         for (auto* l : std::vector(b->place->cords))
             object_free(l);
         unlink(b, m_backmost, m_frontmost);
@@ -183,11 +185,21 @@ t_symbol* t_jpatcher::unique_name(t_symbol* wanted, const t_jbox* for_whom) cons
 
 void t_jpatcher::set_name(t_jbox* b, t_symbol* name)
 {
+    tell_pvars(b, false);
     if (box_by_name(b->varname) == b)
         m_names.erase(b->varname);
     b->varname = name;
     if (name != sym::empty)
         m_names[name] = b;
+    tell_pvars(b, true);
+}
+
+void t_jpatcher::tell_pvars(const t_jbox* b, bool is_there)
+{
+    if (b->varname == sym::empty || is_being_freed || m_pvars.empty())
+        return;
+    for (auto* pvar : std::vector(m_pvars))
+        (is_there ? pvar_boxnamed : pvar_boxunnamed)(pvar, b->varname);
 }
 
 // ---- cords ----------------------------------------------------------------------------------------------------------

@@ -74,6 +74,11 @@ struct t_jpatcher : kiv::Object {
     t_symbol* unique_name(t_symbol* wanted, const t_jbox* for_whom) const;
     void set_name(t_jbox* b, t_symbol* name);     // which is unique already
 
+    // Each pvar follows a name. It hears that the named object is there, and before it goes.
+    void add_pvar(t_object* pvar) { m_pvars.push_back(pvar); }
+    void delete_pvar(t_object* pvar) { std::erase(m_pvars, pvar); }
+    void tell_pvars(const t_jbox* b, bool is_there);
+
     // ---- contents (patcherbuild.cpp) --------------------------------------------------------------------------------
     void load_contents(t_dictionary* d);
     t_jbox* make_box(t_dictionary* d);
@@ -120,6 +125,9 @@ struct t_jpatcher : kiv::Object {
     void remove(t_symbol*, kiv::Atoms atoms);
     void replace(t_symbol*, kiv::Atoms atoms);
     void replace_object(t_jbox* b, t_object* x);  // with the cords that still fit
+    void close_window();
+    void tell_path();
+    void find_boxes(const char* text, int32_t flags, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers);
     void vis();
     void invis() { jpatcher_patchernotify(this, sym::invis); }
     void ask_redraw();                            // from any thread
@@ -223,6 +231,7 @@ private:
     t_jpatchline* m_first_line = nullptr;
     t_jpatchline* m_last_line = nullptr;
     std::vector<t_object*> m_views;
+    std::vector<t_object*> m_pvars;
     std::unique_ptr<SymbolMap> m_translation;     // ids and names as they stand in the document -> as they are here
     t_object* m_next_loadbang = nullptr;
     t_dictionary* m_prototype = nullptr;

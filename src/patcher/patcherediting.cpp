@@ -2,9 +2,12 @@
 // name.
 #include <kiv/post.h>
 
+#include <cstring>
+
 #include "core/atom.h"
 #include "core/hooks.h"
 #include "core/objectrange.h"
+#include "core/outlet.h"
 #include "core/symbols.h"
 #include "patcher/box.h"
 #include "patcher/patchline.h"
@@ -156,6 +159,72 @@ void t_jpatcher::enable(int32_t flag, int32_t is_deep)
         else if (x && !is_patcher(x) && zgetfn(x, sym::enable))
             object_method(x, sym::enable, flag);
     }
+}
+
+// ---- its window -----------------------------------------------------------------------------------------------------
+
+// The view asks the user what must be asked.
+void t_jpatcher::close_window()
+{
+    for (auto* view : std::vector(m_views))
+        if (is_object(view) && zgetfn(view, sym::wclose))
+            object_method_typed(view, sym::wclose, 0, nullptr, nullptr);
+}
+
+// The answer leaves the object that passed the question on.
+void t_jpatcher::tell_path()
+{
+    auto* out = gensym("g_thispatcher_out2")->thing;
+    if (is_outlet(out) && filepath != sym::empty)
+        outlet_anything(static_cast<t_outlet*>(out), filepath, 0, nullptr);
+}
+
+// ---- finding boxes --------------------------------------------------------------------------------------------------
+
+static bool contains(std::string text, const char* wanted) { return strcasestr(text.c_str(), wanted) != nullptr; }
+
+// By what the user reads in a box or has named it.
+static std::vector<t_object*> boxes_with(t_jpatcher* p, const char* text)
+{
+    std::vector<t_object*> found;
+    for (auto* b : p->boxes()) {
+        auto* shown = b->textfield ? reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)) : nullptr;
+        if (contains(shown ? shown : "", text) || contains(object_classname(b)->name, text) || contains(b->varname->name, text))
+            found.push_back(b);
+    }
+    return found;
+}
+
+// Both results are new blocks for the caller: the boxes here, and the name and number for each patcher within that has some.
+void t_jpatcher::find_boxes(
+    const char* text, int32_t, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers)
+{
+    std::vector<t_atom> here, within;
+    if (text && *text) {
+        for (auto* b : boxes_with(this, text))
+            here.push_back(as_atom(b));
+        auto look = [&](t_jpatcher* p) {
+            auto matches = static_cast<int32_t>(boxes_with(p, text).size());
+            t_symbol *space = nullptr, *own_name = nullptr;
+            if (matches == 0)
+                return;
+            if (object_findregisteredbyptr(&space, &own_name, p) != 0)
+                object_register(sym::jpatcher, own_name = symbol_unique(), p);
+            within.push_back(as_atom(own_name));
+            within.push_back(as_atom(matches));
+        };
+        traverse([](t_jpatcher* p, void* look_in) -> t_word { return (*static_cast<decltype(look)*>(look_in))(p), 0; }, &look);
+    }
+    auto hand_over = [](std::vector<t_atom>& atoms, t_atom** copy) {
+        int32_t size = 0;
+        *copy = nullptr;
+        if (!atoms.empty())
+            atoms_copyout(&size, copy, static_cast<int32_t>(atoms.size()), atoms.data());
+    };
+    hand_over(here, found);
+    hand_over(within, subpatchers);
+    *count = static_cast<int32_t>(here.size());
+    *subpatcher_count = static_cast<int32_t>(within.size() / 2);
 }
 
 // ---- errors that the user must see ----------------------------------------------------------------------------------

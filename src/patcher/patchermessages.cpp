@@ -94,10 +94,12 @@ void t_jpatcher::replace_object(t_jbox* b, t_object* x)
     auto cords = b->place->cords;
     for (auto* l : cords)
         l->disconnect();
+    tell_pvars(b, false);
     auto* old = b->object;
     jbox_rebind(b, x);
     if (is_object(old) && old != b)
         object_free(old);
+    tell_pvars(b, true);
     for (auto* l : cords) {
         if (l->join()) {
             l->sort();
@@ -313,6 +315,9 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::vis>("vis")
         .on<&t_jpatcher::invis>("invis")
         .on<&t_jpatcher::vis>("front")
+        .on<&t_jpatcher::close_window>("wclose")
+        .on<&t_jpatcher::tell_path>("path")
+        .raw<&t_jpatcher::find_boxes>("find")
         .on<&t_jpatcher::vis>("dblclick")
         .raw<&t_jpatcher::free_lines_connected_to>("freelinesconnectedto")
         .raw<&t_jpatcher::line_from_objects>("linefromobjects")
@@ -321,6 +326,8 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::traverse>("traverse")
         .raw<&t_jpatcher::traverse_unique>("traverseunique")
         .raw<&t_jpatcher::named_box>("getnamedbox")
+        .raw<&t_jpatcher::add_pvar>("addpvar")
+        .raw<&t_jpatcher::delete_pvar>("deletepvar")
         .raw<&t_jpatcher::notify>("notify")
         .raw<&t_jpatcher::overridden_prototype>("getoverriddenprototype")
         .raw<&t_jpatcher::nth_view>("getnthview")

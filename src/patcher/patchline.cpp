@@ -37,8 +37,6 @@ t_jpatchline::t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, 
 
 // ---- the connection -------------------------------------------------------------------------------------------------
 
-enum { CORD_REMOVED, CORD_MADE, CORD_MOVED };
-
 static void tell_objects(t_jpatchline* l, int32_t kind)
 {
     auto* source = object_of(as_box(l->box1));
@@ -82,9 +80,17 @@ void t_jpatchline::disconnect()
     tell_objects(this, CORD_REMOVED);
 }
 
+void t_jpatchline::moved()
+{
+    sort();
+    if (outlet)
+        tell_objects(this, CORD_MOVED);
+}
+
 // With the patcher everything goes, and nobody needs to hear of each cord.
 void t_jpatchline::closed()
 {
+    forget_path();
     if (!is_listed || patcher->is_being_freed)
         return;
     disconnect();
@@ -270,6 +276,9 @@ void t_jpatchline::set_up()
         .raw<&t_jpatchline::remove_segment>("removesegment")
         .raw<&t_jpatchline::move_segment>("movesegment")
         .raw<&t_jpatchline::offset_midpoints>("offsetmidpoints")
+        .raw<&t_jpatchline::get_path>("getpath")
+        .on<&t_jpatchline::hit_test>("hittest")
+        .on<&t_jpatchline::route>("route")
         .raw("getbounds", jpatchline_getbounds);
     class_addattr(c.get(), attribute_new("midpoints", sym::float32, 0, as_method(get_midpoints), as_method(set_midpoints)));
     class_addattr(c.get(), attribute_new("nummidpoints", sym::long_, told, as_method(get_midpoint_count), nullptr));
@@ -277,4 +286,8 @@ void t_jpatchline::set_up()
     class_addattr(c.get(), attribute_new("nextline", sym::object, told, as_method(get_next), nullptr));
 }
 
-void jpatchline_initclass() { t_jpatchline::set_up(); }
+void jpatchline_initclass()
+{
+    t_jpatchline::set_up();
+    cordrouter_initclass();
+}

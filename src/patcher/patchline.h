@@ -2,9 +2,13 @@
 // of its outlet and inlet follow when the ends of a box change.
 #pragma once
 
+#include <kiv/surface.h>
+
 #include <vector>
 
 #include "patcher/patcher.h"
+
+enum { CORD_REMOVED, CORD_MADE, CORD_MOVED };      // what the objects at its ends hear
 
 struct t_jpatchline : kiv::Object {
     static t_jpatchline* create(kiv::Atoms atoms);      // patcher, box1 or null, outlet, box2 or null, inlet
@@ -16,6 +20,7 @@ struct t_jpatchline : kiv::Object {
     bool join();                   // the ends alone: to an object that took another's place
     void disconnect();
     void sort();                   // the outlet's connections; whoever makes many cords does it once for each outlet
+    void moved();                  // its end: the order of messages follows, and the objects hear of it
     void renumber();               // after the ends of a box have changed
 
     t_pt start() const;
@@ -23,6 +28,13 @@ struct t_jpatchline : kiv::Object {
     std::vector<t_pt> points() const;      // with both ends
     void changed();
     void write(t_dictionary* d);
+
+    // ---- cordshape.cpp
+    t_jpath* path();               // good until the next is asked for
+    int32_t get_path(t_jpath** path_out);
+    int32_t hit_test(t_symbol*, kiv::Atoms atoms, t_atom* answer);      // a rectangle -> the segment in it, or -1
+    void route();                  // around the boxes
+    void forget_path();
 
     int32_t insert_segment(int32_t index, double x, double y);
     int32_t remove_segment(int32_t index);
@@ -44,6 +56,11 @@ struct t_jpatchline : kiv::Object {
     char disabled = 0;
     t_jpatchline* previous = nullptr;
     t_jpatchline* next = nullptr;
+
+private:
+    t_jpath* m_path = nullptr;
 };
+
+void cordrouter_initclass();
 
 void jpatchline_initclass();

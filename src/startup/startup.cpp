@@ -31,7 +31,10 @@
 #include "objects/textfield.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
+#include "patcher/domain.h"
+#include "patcher/labels.h"
 #include "patcher/patchline.h"
+#include "patcher/pvar.h"
 #include "system/system.h"
 
 namespace {
@@ -58,13 +61,16 @@ constexpr ClassSetup classes[] = {
     { "dependency", dependency_initclass },
     { "dict", dict_initclass },
     { "loadbang", loadbang_initclass },
+    { "pvar", pvar_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
 };
 
 constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
+    { "jpatcher_classfactory", classfactory_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
+    { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
     { "jnewobj_initclass", jnewobj_initclass },
     { "textfield_initclass", textfield_initclass },
