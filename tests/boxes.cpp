@@ -43,7 +43,8 @@ struct Ear : kiv::Object {
     void anything(t_symbol* selector, kiv::Atoms atoms)
     {
         std::string name = selector == sym::empty ? "(empty)" : selector->name;
-        note(atoms.empty() ? name : name + ' ' + atoms_text(atoms.first(std::min<size_t>(atoms.size(), 100))));
+        auto text = atoms_text(atoms.first(std::min<size_t>(atoms.size(), 100)));
+        note(text.empty() ? name : name + ' ' + text);
     }
     void note(const std::string& text)
     {

@@ -281,6 +281,7 @@ TEST_F(Sequencers, FollowAScore)
     make_score(octaves, { 60, 62 }, 10);
     EXPECT_EQ("[0] 0; [0] 1; [0] 2", octaves.tell("follow 0; 72; 50"));
 
+    posted();
     Box wrong("follow 5 a b");
     EXPECT_EQ((Lines { "bad filename", "third arg needs an integer", "fourth arg needs an integer" }), posted());
     Box missing("follow missing.mid");

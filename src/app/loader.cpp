@@ -335,6 +335,7 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
 void loader_init()
 {
     patcher_hooks.load_abstraction = load_abstraction;
+    patcher_hooks.load_file = fileload;
     file_hooks.load_file = [](const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv) {
         return load({ name, path, type }, given(argc, argv));
     };
