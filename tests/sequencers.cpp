@@ -271,6 +271,7 @@ TEST_F(Sequencers, FollowAScore)
     EXPECT_EQ("", follow.tell("next"));
     EXPECT_EQ(Lines { "next: need to turn on follow" }, posted());
     EXPECT_EQ("[0] 4", follow.tell("follow 1000000000"));
+    EXPECT_EQ(Lines { "still end of score" }, posted());
 
     for (auto [distance, heard] : { std::pair { 150, "[0] 1; [0] 2; [0] 3; [0] 4" }, { 151, "" } }) {
         make_score(follow, { 60, 62, 64, 65 }, distance);
