@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/binbuf.h>
 #include <kiv/clock.h>
+#include <kiv/dictionary.h>
 #include <kiv/path.h>
 
 #include <cmath>
@@ -11,8 +12,10 @@
 
 #include "core/atom.h"
 #include "core/collector.h"
+#include "core/dictionary.h"
 #include "core/symbols.h"
 #include "objects/midisystem.h"
+#include "patcher/hooks.h"
 #include "filetree.h"
 #include "support.h"
 #include "system/relay.h"
@@ -45,6 +48,7 @@ protected:
     Midi()
     {
         start_core();
+        tell_boxes = system_hooks.tell_boxes;
         if (!kiv::class_of<Ear>)
             kiv::Class<Ear>("test.midiear").on<&Ear::number>("int").on<&Ear::list>("list");
         static bool has_driver = load_driver();
@@ -62,7 +66,7 @@ protected:
         for (auto* box : boxes)
             object_free(box);
         remove_ports();
-        system_hooks.tell_boxes = [](t_symbol*, t_object*) { };
+        system_hooks.tell_boxes = tell_boxes;
     }
 
     static bool load_driver()
@@ -134,6 +138,7 @@ protected:
 
     double now;
     std::vector<t_object*> boxes;
+    void (*tell_boxes)(t_symbol*, t_object*);
 };
 
 TEST_F(Midi, ReachesTheBoxesThatAskForIt)
@@ -366,6 +371,46 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
     send(out, "int", { 63 });
     add_port("one");
     EXPECT_EQ("", tick());
+}
+
+TEST_F(Midi, PassesThroughAPatcher)
+{
+    struct Told : kiv::Object {
+        static Told* create() { return kiv::make<Told>(); }
+        void deleted(t_sysmidi_port* port) { heard += port->name->name; }
+    };
+    struct Window : kiv::Object {
+        t_object* subpatcher(int32_t index, void*) { return index == 0 ? patcher : nullptr; }
+        t_object* patcher;
+    };
+    if (!kiv::class_of<Told>) {
+        kiv::Class<Told>("test.miditold").raw<&Told::deleted>("outportdeleted");
+        kiv::Class<Window>("test.midiwindow", sym::nobox).raw<&Window::subpatcher>("subpatcher");
+    }
+    constexpr std::string_view json = R"({"boxes": [
+        {"box": {"kivclass": "newobj", "id": "in", "patching_rect": [0, 0, 60, 20], "text": "notein 1"}},
+        {"box": {"kivclass": "newobj", "id": "out", "patching_rect": [0, 40, 60, 20], "text": "noteout two 3"}},
+        {"box": {"kivclass": "newobj", "id": "told", "patching_rect": [0, 80, 60, 20], "text": "test.miditold"}}], "lines": [
+        {"patchline": {"source": ["in", 0], "destination": ["out", 0]}},
+        {"patchline": {"source": ["in", 1], "destination": ["out", 1]}}]})";
+    auto* d = dictionary_new();
+    ASSERT_EQ(0, dictionary_deserializeblob(d, int32_t(json.size()), json.data()));
+    t_atom argument = as_atom(static_cast<t_object*>(d));
+    static Window* window;
+    window = kiv::make<Window>();
+    window->patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
+    object_free(d);
+    make("midiin b");
+    EXPECT_EQ("a146 a60 a100 ", receive("one", { 0x90, 60, 100 }));
+
+    auto each_window = std::exchange(patcher_hooks.each_window,
+        [](void (*function)(t_object*, void*), void* data) { function(window, data); });
+    heard.clear();
+    tell("deleteoutport", gensym("two"));
+    patcher_hooks.each_window = each_window;
+    EXPECT_EQ("two", heard);
+    object_free(window->patcher);
+    object_free(window);
 }
 
 TEST_F(Midi, ArrivesWholeFromManyThreads)
