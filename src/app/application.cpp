@@ -19,7 +19,7 @@ static bool find_document(const char* given, char* name, t_pathid* path)
 {
     std::error_code failure;
     auto full_name = std::filesystem::absolute(given, failure).lexically_normal();
-    if (path_frompathname(full_name.c_str(), path, name) == 0 && *name)
+    if (path_frompathname(full_name.c_str(), path, name) == 0 && *name && path_fileexists(name, *path))
         return true;
     return put_name(name, given) && locatefile_extended(name, path, nullptr, nullptr, 0) == 0;
 }
