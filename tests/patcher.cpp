@@ -501,6 +501,34 @@ TEST_F(Patcher, FindsBoxesByTheirText)
     object_free(p);
 }
 
+TEST_F(Patcher, OldObjectsGetTheirMessagesBack)
+{
+    struct Shelf : kiv::Object {
+        static Shelf* create() { return kiv::make<Shelf>(); }
+        void put(t_symbol*, kiv::Atoms atoms) { things += std::string(atom_getsym(&atoms[0])->name) + std::to_string(atom_getlong(&atoms[1])) + ' '; }
+        void save(t_binbuf* b)
+        {
+            binbuf_vinsert(b, "ss", sym::hash_N, gensym("shelf"));
+            binbuf_vinsert(b, "sssl", gensym("#X"), gensym("put"), gensym("a;b"), 5);
+            binbuf_vinsert(b, "sssl", gensym("#X"), gensym("put"), gensym("cup"), 6);
+        }
+        std::string things;
+    };
+    kiv::Class<Shelf>("shelf").on<&Shelf::put>("put").raw<&Shelf::save>("save");
+    auto* p = load(document({ object("a", 0, 0, "shelf") }, { }));
+    auto* d = dictionary_new();
+    p->write(d);
+    object_free(p);
+    t_handle text = nullptr;
+    dictionary_serializeblob(d, &text);
+    p = load(text->data);
+    EXPECT_EQ(static_cast<Shelf*>(object_of(p->first_box()))->things, "a;b5 cup6 ") << text->data;
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+    sysmem_freehandle(text);
+    object_free(d);
+    object_free(p);
+}
+
 TEST_F(Patcher, ScriptingNamesAreUnique)
 {
     auto* p = load(document({ object("a", 0, 0, "start"), object("b", 0, 0, "start"), object("c", 0, 0, "start") }, { }));

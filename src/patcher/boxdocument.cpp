@@ -79,6 +79,17 @@ static void write_text(t_jbox* b, t_dictionary* d)
         dictionary_appendstring(d, sym::text, text.c_str());
 }
 
+// Older classes keep their state as messages, which are sent to the object when it is made again.
+static void write_messages(t_jbox* b, t_dictionary* d)
+{
+    if (!isnewex(b) || !b->object || !zgetfn(b->object, sym::save))
+        return;
+    auto* messages = binbuf_new();
+    object_method(b->object, sym::save, messages);
+    dictionary_appendbinbuf(d, sym::save, messages);
+    object_free(messages);
+}
+
 static void write_field_text(t_jbox* b, t_dictionary* d)
 {
     if (!b->textfield || b->textatoms || object_attr_getlong(b->textfield, sym::dontsave))
@@ -130,6 +141,7 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
     write_symbol(d, sym::prototypename, b->prototypename);
     write_text(b, d);
     write_field_text(b, d);
+    write_messages(b, d);
 
     std::vector<t_symbol*> frozen_by_user;
     t_dictionary* own = nullptr;

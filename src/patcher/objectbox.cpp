@@ -1,5 +1,6 @@
 // The object box: its typed words make the object that it holds, and shows the inlets and outlets of.
 #include <kiv/atomtext.h>
+#include <kiv/binbuf.h>
 #include <kiv/classic.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
@@ -34,6 +35,8 @@ public:
         auto* made = make_object(d);
         bogus = made == nullptr;
         jbox_rebind(this, made ? made : make_typed(sym::jbogus, { }));
+        if (made)
+            send_saved_messages(d);
     }
     void closed()
     {
@@ -59,6 +62,24 @@ public:
     }
 
 private:
+    // The first of them would make the object, which is there already. "#X" stands for it in the others.
+    void send_saved_messages(t_dictionary* d)
+    {
+        auto atoms = entry_atoms(d, sym::save);
+        if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL && atoms[0].s == sym::hash_N) {
+            auto is_end = [](auto& a) { return a.type == ATOM_SEMICOLON || (a.type == ATOM_SYMBOL && a.s == sym::semicolon); };
+            auto end = std::find_if(atoms.begin(), atoms.end(), is_end);
+            atoms = { end == atoms.end() ? end : end + 1, atoms.end() };
+        }
+        if (atoms.empty())
+            return;
+        Binding receiver(sym::hash_X, object);
+        auto* messages = binbuf_new();
+        binbuf_set(messages, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
+        binbuf_eval(messages, 0, nullptr, nullptr);
+        object_free(messages);
+    }
+
     t_object* make_object(t_dictionary* d)
     {
         AtomList words(textatoms->count, textatoms->atoms);
