@@ -279,7 +279,6 @@ TEST_F(FileFormats, of_collectives_hold_other_files)
 TEST_F(FileFormats, of_plugins_are_found_by_the_class_they_serve)
 {
     char name[512];
-<<<<<<< HEAD
     EXPECT_EQ(nametab_filename(name, gensym("sum")), 0);
     EXPECT_STREQ(name, "sum");
     nametab_add(sym::empty, gensym("sum"), gensym("adder"));
@@ -296,24 +295,6 @@ TEST_F(FileFormats, of_plugins_are_found_by_the_class_they_serve)
     t_symbol* served;
     nametab_namefromfilename("/somewhere/adder.kve", &served);
     EXPECT_EQ(served, gensym("adder"));
-=======
-    EXPECT_EQ(nametab_filename(name, gensym("++")), 0);
-    EXPECT_STREQ(name, "++");
-    nametab_add(sym::empty, gensym("++"), gensym("sign"));
-    nametab_add(gensym("operators"), gensym("--"), gensym("sign"));
-    EXPECT_EQ(nametab_filename(name, gensym("++")), 1);
-    EXPECT_STREQ(name, "sign");
-    EXPECT_EQ(nametab_namesforfile(gensym("sign")), 2);
-    nametab_add(sym::empty, gensym("moved"), gensym("sign"));
-    nametab_add(sym::empty, gensym("moved"), gensym("elsewhere"));
-    EXPECT_EQ(nametab_namesforfile(gensym("sign")), 2);
-    EXPECT_EQ(nametab_namesforfile(gensym("elsewhere")), 1);
-    EXPECT_EQ(nametab_helpname(gensym("--"), name), 1);
-    EXPECT_STREQ(name, "operators");
-    t_symbol* served;
-    nametab_namefromfilename("/somewhere/sign.kve", &served);
-    EXPECT_EQ(served, gensym("sign"));
->>>>>>> review5
 
     // The build puts the plug-ins beside the tests.
     auto* yaml = class_findbyname(sym::nobox, gensym("yaml"));
