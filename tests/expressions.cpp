@@ -215,7 +215,7 @@ TEST_F(Expressions, ChooseBetweenMessages)
         { "if $f1 < 0 then neg", "-0.5; 1", "[0] neg" },
         { "if $i1 == 1 then one else out2 other $i1", "1; 2 5", "[0] one; [1] other 2" },
         { "if $i1 then", "1", "" },
-        { "if $i1 then a $s2", "1; [1] symbol b; 1", "[0] a ; [0] a b" },
+        { "if $i1 then a $s2", "1; [1] symbol b; 1", "[0] a; [0] a b" },
     });
     Box receiver("expr $i1 + 1"), sender("if $i1 then send r1 $i1");
     gensym("r1")->thing = receiver.x;
