@@ -54,7 +54,9 @@ bool bring_process_to_front(int32_t id)
         message.data.data32[0] = from_a_user;
         xcb_send_event(display.get(), false, root, XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
             reinterpret_cast<const char*>(&message));
-        return xcb_flush(display.get()) > 0;
+        // The answer to any question shows that the message was taken: a display that sees us go may drop what it hasn't read.
+        auto question = xcb_get_input_focus(display.get());
+        return Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(display.get(), question, nullptr), std::free) != nullptr;
     }
     return false;
 }
