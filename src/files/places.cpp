@@ -21,7 +21,7 @@ namespace {
 
 constexpr const char* maker = "Vandrel";
 
-// The specification of these variables wants relative names ignored.
+// A relative name in such a variable is ignored, as everywhere on the desktop.
 std::string folder_from(const char* variable, const std::string& usual)
 {
     const char* value = std::getenv(variable);
