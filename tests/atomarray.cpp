@@ -24,7 +24,7 @@ protected:
     static std::string text_of(t_atomarray* x) { return message_text(x->atoms); }
 };
 
-TEST_F(AtomArray, changes_like_a_list)
+TEST_F(AtomArray, ChangesLikeAList)
 {
     auto* x = array("a b c");
     auto atom = as_atom(5);
@@ -49,7 +49,7 @@ TEST_F(AtomArray, changes_like_a_list)
     object_free(x);
 }
 
-TEST_F(AtomArray, is_reached_by_messages)
+TEST_F(AtomArray, IsReachedByMessages)
 {
     auto atoms = atoms_parsetext("1 2.5");
     auto* x = static_cast<t_atomarray*>(object_new(sym::nobox, sym::atomarray, atoms.size(), atoms.data()));
@@ -65,7 +65,7 @@ TEST_F(AtomArray, is_reached_by_messages)
     object_free(x);
 }
 
-TEST_F(AtomArray, shows_its_atoms_with_doubles)
+TEST_F(AtomArray, ShowsItsAtomsWithDoubles)
 {
     auto* x = array("0.5 a");
     int32_t count = 0;
@@ -90,7 +90,7 @@ TEST_F(AtomArray, shows_its_atoms_with_doubles)
     object_free(x);
 }
 
-TEST_F(AtomArray, frees_only_the_objects_that_it_owns)
+TEST_F(AtomArray, FreesOnlyTheObjectsThatItOwns)
 {
     auto* inner = array("1");
     t_atom held { ATOM_OBJECT, { .o = inner } };
@@ -111,7 +111,7 @@ TEST_F(AtomArray, frees_only_the_objects_that_it_owns)
     EXPECT_FALSE(is_object(copy));
 }
 
-TEST_F(AtomArray, goes_through_text_with_what_it_holds)
+TEST_F(AtomArray, GoesThroughTextWithWhatItHolds)
 {
     auto* other = array("1");
     t_atom held { ATOM_OBJECT, { .o = other } };

@@ -65,7 +65,7 @@ struct Reading {
     const char* atoms;
 };
 
-TEST_F(AtomText, reads_every_kind_of_word)
+TEST_F(AtomText, ReadsEveryKindOfWord)
 {
     for (auto [text, atoms] : std::initializer_list<Reading> {
              { "", "" },
@@ -87,12 +87,12 @@ TEST_F(AtomText, reads_every_kind_of_word)
         EXPECT_EQ(described(atoms_parsetext(text)), atoms) << text;
 }
 
-TEST_F(AtomText, ends_names_at_a_nul)
+TEST_F(AtomText, EndsNamesAtANul)
 {
     EXPECT_EQ(described(atoms_parsetext(std::string_view("a\0b c\0 $1\0x \0 2", 15))), "'a' 'c' $'1' '' 2");
 }
 
-TEST_F(AtomText, boxes_may_keep_separators_in_symbols)
+TEST_F(AtomText, BoxesMayKeepSeparatorsInSymbols)
 {
     const char* text = "a;b,c ; ,";
     EXPECT_EQ(described(atoms_parsetext(text, KEEP_COMMAS)), "'a' ; 'b,c' ; ','");
@@ -100,7 +100,7 @@ TEST_F(AtomText, boxes_may_keep_separators_in_symbols)
     EXPECT_EQ(described(atoms_parsetext(text, KEEP_COMMAS | KEEP_SEMICOLONS)), "'a;b,c' ';' ','");
 }
 
-TEST_F(AtomText, old_patcher_text_keeps_quotes_around_a_word)
+TEST_F(AtomText, OldPatcherTextKeepsQuotesAroundAWord)
 {
     EXPECT_FALSE(readatom_selectcompat(true));
     for (auto [text, atoms] : std::initializer_list<Reading> {
@@ -115,7 +115,7 @@ TEST_F(AtomText, old_patcher_text_keeps_quotes_around_a_word)
     EXPECT_EQ(described(atoms_parsetext(R"("word")")), "'word'");
 }
 
-TEST_F(AtomText, reads_one_atom_at_a_time_within_the_given_length)
+TEST_F(AtomText, ReadsOneAtomAtATimeWithinTheGivenLength)
 {
     char text[] = "one 2;three";
     char* start = text;
@@ -130,7 +130,7 @@ TEST_F(AtomText, reads_one_atom_at_a_time_within_the_given_length)
     EXPECT_EQ(position, 8);
 }
 
-TEST_F(AtomText, splits_a_word_longer_than_a_symbol_can_be)
+TEST_F(AtomText, SplitsAWordLongerThanASymbolCanBe)
 {
     std::string longest(32767, 'x');
     auto words = atoms_parsetext(longest + "yz");
@@ -144,7 +144,7 @@ TEST_F(AtomText, splits_a_word_longer_than_a_symbol_can_be)
     EXPECT_EQ(quoted[1].l, 2);
 }
 
-TEST_F(AtomText, writes_floats_as_they_were_typed)
+TEST_F(AtomText, WritesFloatsAsTheyWereTyped)
 {
     for (auto [value, text] : std::initializer_list<std::pair<float, const char*>> {
              { 2.0f, "2." }, { 2.5f, "2.5" }, { 0.f, "0." }, { -0.25f, "-0.25" }, { 0.1f, "0.1" }, { 1.99999f, "1.99999" },
@@ -156,14 +156,14 @@ TEST_F(AtomText, writes_floats_as_they_were_typed)
         EXPECT_EQ(message_text({ { as_atom(value) } }), text);
 }
 
-TEST_F(AtomText, writes_whole_messages)
+TEST_F(AtomText, WritesWholeMessages)
 {
     t_atom atoms[] = { symbol("a"), as_atom(5), comma, symbol("b c"), semicolon, symbol("x"), dollar(1), dollar_symbol("1-v;"),
         { ATOM_GIMME, { 0 } }, { ATOM_OBJECT, { .o = nullptr } } };
     EXPECT_EQ(message_text(atoms), "a 5, \"b c\";\r\nx $1 $1-v\\; ??? ()");
 }
 
-TEST_F(AtomText, quotes_and_escapes_only_what_would_be_read_otherwise)
+TEST_F(AtomText, QuotesAndEscapesOnlyWhatWouldBeReadOtherwise)
 {
     for (auto [name, text] : std::initializer_list<std::pair<const char*, const char*>> {
              { "plain-word", "plain-word" }, { "a;b", R"(a\;b)" }, { R"(a\b"c)", R"(a\\b\"c)" }, { "a b;c", R"("a b;c")" },
@@ -210,7 +210,7 @@ private:
     std::mt19937 m_engine { 20070131 };
 };
 
-TEST_F(AtomText, what_is_written_is_read_as_the_same_atoms)
+TEST_F(AtomText, WhatIsWrittenIsReadAsTheSameAtoms)
 {
     Generator generate;
     for (int round = 0; round < 40000; ++round) {
@@ -226,7 +226,7 @@ TEST_F(AtomText, what_is_written_is_read_as_the_same_atoms)
     }
 }
 
-TEST_F(AtomText, any_text_settles_when_it_is_written_back)
+TEST_F(AtomText, AnyTextSettlesWhenItIsWrittenBack)
 {
     Generator generate;
     for (int round = 0; round < 40000; ++round) {
@@ -238,7 +238,7 @@ TEST_F(AtomText, any_text_settles_when_it_is_written_back)
     }
 }
 
-TEST_F(AtomText, stored_symbols_come_back)
+TEST_F(AtomText, StoredSymbolsComeBack)
 {
     Generator generate;
     for (int round = 0; round < 10000; ++round) {
@@ -253,7 +253,7 @@ TEST_F(AtomText, stored_symbols_come_back)
     EXPECT_EQ(described(typed), "; , $2 $'1abc' '$0' '$12' 'a b' 3");
 }
 
-TEST_F(AtomText, shows_atoms_in_the_form_asked_for)
+TEST_F(AtomText, ShowsAtomsInTheFormAskedFor)
 {
     t_atom atoms[] = { symbol("a b"), symbol("c;$d"), as_atom(2.0), as_atom(0.1f), as_atom(-3), comma, dollar_symbol("1 x"), dollar(2),
         { ATOM_GIMME, { 0 } }, { ATOM_OBJECT, { .o = reinterpret_cast<t_object*>(12) } } };
@@ -270,7 +270,7 @@ TEST_F(AtomText, shows_atoms_in_the_form_asked_for)
         EXPECT_EQ(atoms_text(atoms, flags), text) << flags;
 }
 
-TEST_F(AtomText, fills_or_brings_the_callers_text)
+TEST_F(AtomText, FillsOrBringsTheCallersText)
 {
     t_atom atoms[] = { symbol("hello"), as_atom(5) };
     char* text = nullptr;
@@ -295,7 +295,7 @@ TEST_F(AtomText, fills_or_brings_the_callers_text)
     EXPECT_STREQ(own, "");
 }
 
-TEST_F(AtomText, names_a_single_atom)
+TEST_F(AtomText, NamesASingleAtom)
 {
     for (auto [atom, text] : std::initializer_list<std::pair<t_atom, const char*>> {
              { semicolon, ";" }, { comma, "," }, { symbol("a b"), "a b" }, { as_atom(-5), "-5" }, { as_atom(1.005f), "1.00" },

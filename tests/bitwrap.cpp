@@ -25,7 +25,7 @@ constexpr t_bitwrap_filter filters[] = { bitwrap_box_filter, bitwrap_triangle_fi
 
 }
 
-TEST(Bitwrap, edges_are_mirrored)
+TEST(Bitwrap, EdgesAreMirrored)
 {
     Picture row(4, 1), half(2, 1);
     const int values[] = { 10, 40, 100, 220 };
@@ -37,7 +37,7 @@ TEST(Bitwrap, edges_are_mirrored)
     EXPECT_EQ(half.at(0, 0, 0), 0);
 }
 
-TEST(Bitwrap, keeps_what_does_not_change_its_size)
+TEST(Bitwrap, KeepsWhatDoesNotChangeItsSize)
 {
     Picture from(5, 7), to(5, 7);
     for (size_t i = 0; i < from.bytes.size(); i++)
@@ -53,7 +53,7 @@ TEST(Bitwrap, keeps_what_does_not_change_its_size)
         EXPECT_EQ(from.at(3, 6 - y, 1), to.at(3, y, 1));
 }
 
-TEST(Bitwrap, one_color_stays_that_color_at_any_size)
+TEST(Bitwrap, OneColorStaysThatColorAtAnySize)
 {
     for (auto filter : filters)
         for (int from : { 1, 2, 3, 50 })
@@ -66,7 +66,7 @@ TEST(Bitwrap, one_color_stays_that_color_at_any_size)
             }
 }
 
-TEST(Bitwrap, refuses_other_pixels)
+TEST(Bitwrap, RefusesOtherPixels)
 {
     start_core();
     Picture from(4, 4), to(2, 2);

@@ -104,7 +104,7 @@ protected:
     t_object* x;
 };
 
-TEST_F(DictObject, answers_messages)
+TEST_F(DictObject, AnswersMessages)
 {
     constexpr auto filled = "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x";
     struct {
@@ -139,7 +139,7 @@ TEST_F(DictObject, answers_messages)
     }
 }
 
-TEST_F(DictObject, shares_its_dictionary_by_name)
+TEST_F(DictObject, SharesItsDictionaryByName)
 {
     auto* twin = make("dict", "one");
     auto* other = make("dict", "@name other");
@@ -180,7 +180,7 @@ TEST_F(DictObject, shares_its_dictionary_by_name)
     object_free(again);
 }
 
-TEST_F(DictObject, sends_dictionaries_by_name)
+TEST_F(DictObject, SendsDictionariesByName)
 {
     send(x, "replace inner::a 1");
     auto sent = send(x, "get inner");
@@ -198,7 +198,7 @@ TEST_F(DictObject, sends_dictionaries_by_name)
     object_free(inner);
 }
 
-TEST_F(DictObject, is_saved_with_its_box)
+TEST_F(DictObject, IsSavedWithItsBox)
 {
     send(x, "replace a::b 1");
     auto* box = dictionary_new();
@@ -225,7 +225,7 @@ TEST_F(DictObject, is_saved_with_its_box)
 }
 
 // ---- files -------------------------------------------------------------------------------------------------------
-TEST_F(DictObject, reads_and_writes_files)
+TEST_F(DictObject, ReadsAndWritesFiles)
 {
     FileTree tree;
     std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/yaml.kve", tree.name + "/yaml.kve");
@@ -291,7 +291,7 @@ TEST_F(DictObject, reads_and_writes_files)
     path_setdefault(former);
 }
 
-TEST(DictFiles, have_the_suffix_of_their_type)
+TEST(DictFiles, HaveTheSuffixOfTheirType)
 {
     constexpr uint32_t json = kiv::file_type("JSON"), yaml = kiv::file_type("YAML"), text = kiv::file_type("TEXT");
     struct {
@@ -332,7 +332,7 @@ struct Coll : kiv::Object {
     void store(t_symbol*, kiv::Atoms atoms) { log += "store " + atoms_text(atoms, ATOM_TEXT_PLAIN) + "\n"; }
 };
 
-TEST_F(DictObject, exchanges_its_contents_with_collections)
+TEST_F(DictObject, ExchangesItsContentsWithCollections)
 {
     kiv::Class<CollData>("colldata", sym::nobox);
     kiv::Class<Coll>("coll").on<&Coll::store>("store");
@@ -363,7 +363,7 @@ TEST_F(DictObject, exchanges_its_contents_with_collections)
 }
 
 // ---- for code ----------------------------------------------------------------------------------------------------
-TEST_F(DictObject, has_a_twin_that_answers)
+TEST_F(DictObject, HasATwinThatAnswers)
 {
     auto* wrap = make("dictwrap", "one");
     auto ask = [&](const char* message) {
@@ -409,7 +409,7 @@ TEST_F(DictObject, has_a_twin_that_answers)
 }
 
 // Whoever hears of an error, or goes with a value, may have to wait for others who use the dictionary.
-TEST_F(DictObject, is_unlocked_when_others_are_told)
+TEST_F(DictObject, IsUnlockedWhenOthersAreTold)
 {
     static t_dictionary* used;
     used = static_cast<t_dict*>(x)->dictionary;
@@ -432,7 +432,7 @@ TEST_F(DictObject, is_unlocked_when_others_are_told)
 }
 
 // Boxes on several threads change one dictionary, each its own key and all of them one more.
-TEST_F(DictObject, is_changed_from_several_threads)
+TEST_F(DictObject, IsChangedFromSeveralThreads)
 {
     t_object* dicts[] = { make("dict", "one"), make("dict", "one"), make("dict", "one") };
     auto work = [](t_object* dict, const char* key) {

@@ -68,7 +68,7 @@ protected:
     t_dictionary* d;
 };
 
-TEST_F(Dictionary, keeps_the_order_of_first_storing_at_every_size)
+TEST_F(Dictionary, KeepsTheOrderOfFirstStoringAtEverySize)
 {
     std::string expected;
     for (int i = 0; i < 100; ++i) {
@@ -91,7 +91,7 @@ TEST_F(Dictionary, keeps_the_order_of_first_storing_at_every_size)
     EXPECT_EQ(keys_of(d), "key42 key41");
 }
 
-TEST_F(Dictionary, owns_the_objects_stored_in_it)
+TEST_F(Dictionary, OwnsTheObjectsStoredInIt)
 {
     auto* kept = Probe::make('k');
     dictionary_appendobject(d, key("a"), Probe::make('a'));
@@ -121,7 +121,7 @@ TEST_F(Dictionary, owns_the_objects_stored_in_it)
 }
 
 // What an entry owns may use the dictionary while it is freed, on this thread or another.
-TEST_F(Dictionary, frees_values_after_leaving_its_lock)
+TEST_F(Dictionary, FreesValuesAfterLeavingItsLock)
 {
     auto look_from_elsewhere = [&] { std::thread([&] { dictionary_hasentry(d, key("x")); }).join(); };
     dictionary_appendobject(d, key("a"), Probe::make('a', look_from_elsewhere));
@@ -133,7 +133,7 @@ TEST_F(Dictionary, frees_values_after_leaving_its_lock)
     EXPECT_EQ(Probe::take_log(), "abc");
 }
 
-TEST_F(Dictionary, turns_strings_into_symbols_where_they_are_read_as_atoms)
+TEST_F(Dictionary, TurnsStringsIntoSymbolsWhereTheyAreReadAsAtoms)
 {
     const char* text = nullptr;
     dictionary_appendstring(d, key("s"), "some text");
@@ -161,7 +161,7 @@ TEST_F(Dictionary, turns_strings_into_symbols_where_they_are_read_as_atoms)
 }
 
 // A string in an array that owns nothing belongs to somebody else.
-TEST_F(Dictionary, leaves_the_strings_of_others_alone)
+TEST_F(Dictionary, LeavesTheStringsOfOthersAlone)
 {
     auto* string = string_new("x");
     t_atom atom;
@@ -178,7 +178,7 @@ TEST_F(Dictionary, leaves_the_strings_of_others_alone)
     object_free(string);
 }
 
-TEST_F(Dictionary, tells_the_text_of_every_kind_of_value)
+TEST_F(Dictionary, TellsTheTextOfEveryKindOfValue)
 {
     struct {
         t_atom atom;
@@ -201,7 +201,7 @@ TEST_F(Dictionary, tells_the_text_of_every_kind_of_value)
     EXPECT_EQ(dictionary_getstring(d, key("missing"), nullptr), -1);
 }
 
-TEST_F(Dictionary, leaves_outputs_alone_when_a_key_is_missing)
+TEST_F(Dictionary, LeavesOutputsAloneWhenAKeyIsMissing)
 {
     int32_t number = 7, argc = 7;
     t_atom* argv = nullptr;
@@ -217,7 +217,7 @@ TEST_F(Dictionary, leaves_outputs_alone_when_a_key_is_missing)
     EXPECT_EQ(number, 9);
 }
 
-TEST_F(Dictionary, never_gives_a_number_for_an_address)
+TEST_F(Dictionary, NeverGivesANumberForAnAddress)
 {
     auto* object = reinterpret_cast<t_object*>(d);
     auto* array = reinterpret_cast<t_atomarray*>(d);
@@ -234,7 +234,7 @@ TEST_F(Dictionary, never_gives_a_number_for_an_address)
     EXPECT_EQ(long_in("a"), 12345);
 }
 
-TEST_F(Dictionary, follows_paths)
+TEST_F(Dictionary, FollowsPaths)
 {
     auto* outer = dictionary("a : { b : { c : 5 list : 1 2 3 } n : 1 }");
     struct {
@@ -271,7 +271,7 @@ TEST_F(Dictionary, follows_paths)
 }
 
 // ---- walking -----------------------------------------------------------------------------------------------------
-TEST_F(Dictionary, can_change_while_it_is_walked)
+TEST_F(Dictionary, CanChangeWhileItIsWalked)
 {
     for (auto* name : { "a", "b", "c", "d" })
         dictionary_appendlong(d, key(name), 1);
@@ -298,7 +298,7 @@ TEST_F(Dictionary, can_change_while_it_is_walked)
     EXPECT_EQ(walk.next(), nullptr);
 }
 
-TEST_F(Dictionary, serves_several_threads_at_once)
+TEST_F(Dictionary, ServesSeveralThreadsAtOnce)
 {
     for (int i = 0; i < 20; ++i)
         dictionary_appendstring(d, key(std::to_string(i).c_str()), "text");
@@ -323,7 +323,7 @@ TEST_F(Dictionary, serves_several_threads_at_once)
 }
 
 // ---- copying -----------------------------------------------------------------------------------------------------
-TEST_F(Dictionary, copies_what_it_owns_and_shares_the_rest)
+TEST_F(Dictionary, CopiesWhatItOwnsAndSharesTheRest)
 {
     auto* source = dictionary("a : 1 b : { c : 2 } l : 1 2 three");
     auto* shared = Probe::make('s');
@@ -344,7 +344,7 @@ TEST_F(Dictionary, copies_what_it_owns_and_shares_the_rest)
     object_free(shared);
 }
 
-TEST_F(Dictionary, copies_into_the_one_that_holds_the_source)
+TEST_F(Dictionary, CopiesIntoTheOneThatHoldsTheSource)
 {
     auto* outer = dictionary("inner : { a : 1 } b : 2");
     t_dictionary* inner;
@@ -355,7 +355,7 @@ TEST_F(Dictionary, copies_into_the_one_that_holds_the_source)
     object_free(outer);
 }
 
-TEST_F(Dictionary, copies_a_choice_of_keys)
+TEST_F(Dictionary, CopiesAChoiceOfKeys)
 {
     auto* source = dictionary("a : 1 b : 2 c : 3");
     auto* destination = dictionary("b : 20");
@@ -370,7 +370,7 @@ TEST_F(Dictionary, copies_a_choice_of_keys)
 }
 
 // Copying stops at some depth, and freeing needs no more of the stack the deeper the nesting is.
-TEST_F(Dictionary, survives_any_nesting)
+TEST_F(Dictionary, SurvivesAnyNesting)
 {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "the thread sanitizer can't follow a thread that holds as many locks";
@@ -389,7 +389,7 @@ TEST_F(Dictionary, survives_any_nesting)
 }
 
 // ---- by name -----------------------------------------------------------------------------------------------------
-TEST_F(Dictionary, is_shared_under_its_name)
+TEST_F(Dictionary, IsSharedUnderItsName)
 {
     t_symbol* name = key("shared");
     auto* first = dictobj_register(dictionary("a : 1"), &name);
@@ -415,7 +415,7 @@ TEST_F(Dictionary, is_shared_under_its_name)
     dictobj_release(anonymous);
 }
 
-TEST_F(Dictionary, is_written_through_paths)
+TEST_F(Dictionary, IsWrittenThroughPaths)
 {
     struct {
         const char* path;
@@ -452,7 +452,7 @@ TEST_F(Dictionary, is_written_through_paths)
     EXPECT_EQ(last, key("12"));
 }
 
-TEST_F(Dictionary, is_compared_with_a_pattern)
+TEST_F(Dictionary, IsComparedWithAPattern)
 {
     auto* pattern = dictionary("a : * b : 5");
     struct {
@@ -477,7 +477,7 @@ TEST_F(Dictionary, is_compared_with_a_pattern)
 }
 
 // ---- the short form ----------------------------------------------------------------------------------------------
-TEST_F(Dictionary, reads_the_short_form)
+TEST_F(Dictionary, ReadsTheShortForm)
 {
     struct {
         const char* text;
@@ -528,7 +528,7 @@ TEST_F(Dictionary, reads_the_short_form)
     sysmem_freeptr(json);
 }
 
-TEST_F(Dictionary, comes_from_atoms_and_goes_into_them)
+TEST_F(Dictionary, ComesFromAtomsAndGoesIntoThem)
 {
     t_atom atoms[] = { { ATOM_SYMBOL, { .s = key("a,b") } }, { ATOM_SYMBOL, { .s = key(":") } },
         { ATOM_SYMBOL, { .s = key("say \"so\"") } }, { ATOM_SYMBOL, { .s = key("n:1") } }, { ATOM_FLOAT, { .f = 2.5 } },
@@ -562,7 +562,7 @@ TEST_F(Dictionary, comes_from_atoms_and_goes_into_them)
     object_free(read);
 }
 
-TEST_F(Dictionary, is_dumped_for_the_eye)
+TEST_F(Dictionary, IsDumpedForTheEye)
 {
     auto* read = dictionary("a : 1 b : { c : x }");
     dictionary_dump(read, false, false);
@@ -573,7 +573,7 @@ TEST_F(Dictionary, is_dumped_for_the_eye)
 }
 
 // ---- boxes -------------------------------------------------------------------------------------------------------
-TEST_F(Dictionary, holds_what_was_typed_into_a_box)
+TEST_F(Dictionary, HoldsWhatWasTypedIntoABox)
 {
     std::string long_text = "\\ \" @kivclass x " + std::string(10000, 'y') + "\\";
     struct {
@@ -609,7 +609,7 @@ struct Patcher : kiv::Object {
     std::string text;
 };
 
-TEST_F(Dictionary, makes_boxes)
+TEST_F(Dictionary, MakesBoxes)
 {
     kiv::Class<Patcher>("testpatcher", sym::nobox).on<&Patcher::newobject>("newobject");
     auto* patcher = kiv::make<Patcher>();
@@ -626,7 +626,7 @@ TEST_F(Dictionary, makes_boxes)
     object_free(patcher);
 }
 
-TEST_F(Dictionary, gets_arguments_in_the_place_of_their_numbers)
+TEST_F(Dictionary, GetsArgumentsInThePlaceOfTheirNumbers)
 {
     t_atom arguments[2];
     atom_setlong(&arguments[0], 5);

@@ -67,7 +67,7 @@ protected:
 
 }
 
-TEST_F(Drawing, rectangles_have_their_left_and_top_edge_only)
+TEST_F(Drawing, RectanglesHaveTheirLeftAndTopEdgeOnly)
 {
     t_rect r = { 10, 10, 20, 20 };
     EXPECT_TRUE(jgraphics_ptinrect({ 10, 10 }, r));
@@ -86,7 +86,7 @@ TEST_F(Drawing, rectangles_have_their_left_and_top_edge_only)
     EXPECT_TRUE(jgraphics_ptinroundedrect({ 11, 20 }, r, 50, 50));      // the corners meet in the middle
 }
 
-TEST_F(Drawing, halves_are_rounded_upwards)
+TEST_F(Drawing, HalvesAreRoundedUpwards)
 {
     for (auto [x, rounded] :
         std::map<double, int> { { -2.5, -2 }, { -0.5, 0 }, { 0.5, 1 }, { 2.5, 3 }, { 2.4, 2 }, { 1e300, INT32_MAX } })
@@ -94,7 +94,7 @@ TEST_F(Drawing, halves_are_rounded_upwards)
     EXPECT_EQ(jgraphics_round(none), 0);
 }
 
-TEST_F(Drawing, colors_pass_through_atoms_and_attributes)
+TEST_F(Drawing, ColorsPassThroughAtomsAndAttributes)
 {
     struct Box : kiv::Object {
         static Box* create() { return kiv::make<Box>(); }
@@ -156,7 +156,7 @@ TEST_F(Drawing, colors_pass_through_atoms_and_attributes)
     object_free(x);
 }
 
-TEST_F(Drawing, surfaces_refuse_what_cannot_be_held)
+TEST_F(Drawing, SurfacesRefuseWhatCannotBeHeld)
 {
     auto* least = jgraphics_image_surface_create(SURFACE_ARGB, 0, 0);
     EXPECT_EQ(jgraphics_image_surface_get_width(least), 1);
@@ -175,7 +175,7 @@ TEST_F(Drawing, surfaces_refuse_what_cannot_be_held)
     EXPECT_EQ(canvas.at(-1, 50), "00000000");
 }
 
-TEST_F(Drawing, foreign_pixels_are_drawn_on_and_given_back)
+TEST_F(Drawing, ForeignPixelsAreDrawnOnAndGivenBack)
 {
     uint8_t pixels[2][2][4] = { { { 255, 255, 255, 128 }, { 9, 9, 9, 0 } }, { { 1, 2, 3, 255 }, {} } };
     int released = 0;
@@ -195,7 +195,7 @@ TEST_F(Drawing, foreign_pixels_are_drawn_on_and_given_back)
     EXPECT_EQ(released, 1);
 }
 
-TEST_F(Drawing, scrolling_tells_what_is_to_be_drawn_again)
+TEST_F(Drawing, ScrollingTellsWhatIsToBeDrawnAgain)
 {
     Canvas canvas(100, 100);
     jgraphics_image_surface_set_pixel(canvas.surface, 5, 5, { 1, 0, 0, 1 });
@@ -207,7 +207,7 @@ TEST_F(Drawing, scrolling_tells_what_is_to_be_drawn_again)
     jgraphics_path_destroy(exposed);
 }
 
-TEST_F(Drawing, pictures_come_back_from_their_files)
+TEST_F(Drawing, PicturesComeBackFromTheirFiles)
 {
     Canvas canvas;
     jgraphics_set_source_rgb(canvas.g, 0.2, 0.4, 0.6);
@@ -234,7 +234,7 @@ TEST_F(Drawing, pictures_come_back_from_their_files)
     EXPECT_TRUE(read_image(png.getData(), png.getSize()).isValid());
 }
 
-TEST_F(Drawing, pictures_that_lie_are_refused)
+TEST_F(Drawing, PicturesThatLieAreRefused)
 {
     // 60000 x 60000 in a few bytes, and one that is none
     const char png[] = "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\xea\x60\0\0\xea\x60\x08\2\0\0\0";
@@ -245,7 +245,7 @@ TEST_F(Drawing, pictures_that_lie_are_refused)
     EXPECT_EQ(jgraphics_image_surface_create_from_filedata(nullptr, 17), nullptr);
 }
 
-TEST_F(Drawing, gif_pictures_are_read_however_broken)
+TEST_F(Drawing, GifPicturesAreReadHoweverBroken)
 {
     // 3 x 2: red green red / green red green
     std::string gif("GIF89a\3\0\2\0\x80\0\0\xff\0\0\0\xff\0,\0\0\0\0\3\0\2\0\0\2\3\x44\x34\x05\0;", 36);
@@ -267,7 +267,7 @@ TEST_F(Drawing, gif_pictures_are_read_however_broken)
 
 // ---- contexts and paths ------------------------------------------------------------------------------------------
 
-TEST_F(Drawing, matrices_come_before_what_was_there)
+TEST_F(Drawing, MatricesComeBeforeWhatWasThere)
 {
     Canvas canvas;
     jgraphics_restore(canvas.g);
@@ -293,7 +293,7 @@ TEST_F(Drawing, matrices_come_before_what_was_there)
     EXPECT_EQ(m.xx, 0);
 }
 
-TEST_F(Drawing, saved_states_return_and_go_with_their_context)
+TEST_F(Drawing, SavedStatesReturnAndGoWithTheirContext)
 {
     Canvas canvas;
     jgraphics_save(canvas.g);
@@ -314,7 +314,7 @@ TEST_F(Drawing, saved_states_return_and_go_with_their_context)
     EXPECT_EQ(canvas.at(30, 30), "00ff00ff");
 }
 
-TEST_F(Drawing, sources_are_counted_and_placed)
+TEST_F(Drawing, SourcesAreCountedAndPlaced)
 {
     Canvas canvas;
     auto* pattern = jgraphics_pattern_create_rgba(0, 0, 1, 1);
@@ -339,7 +339,7 @@ TEST_F(Drawing, sources_are_counted_and_placed)
     EXPECT_EQ(canvas.at(10, 5), "ff0000ff");
 }
 
-TEST_F(Drawing, color_stops_may_come_in_any_order)
+TEST_F(Drawing, ColorStopsMayComeInAnyOrder)
 {
     Canvas canvas(100, 1);
     auto* gradient = jgraphics_pattern_create_linear(0, 0, 100, 0);
@@ -354,7 +354,7 @@ TEST_F(Drawing, color_stops_may_come_in_any_order)
     jgraphics_pattern_destroy(gradient);
 }
 
-TEST_F(Drawing, groups_are_as_large_as_the_component)
+TEST_F(Drawing, GroupsAreAsLargeAsTheComponent)
 {
     juce::Image image(juce::Image::ARGB, 200, 200, true);
     juce::Graphics graphics(image);
@@ -376,7 +376,7 @@ TEST_F(Drawing, groups_are_as_large_as_the_component)
     jgraphics_destroy(g);
 }
 
-TEST_F(Drawing, arcs_turn_the_way_they_are_asked_to)
+TEST_F(Drawing, ArcsTurnTheWayTheyAreAskedTo)
 {
     struct {
         decltype(jgraphics_arc)* add;
@@ -401,7 +401,7 @@ TEST_F(Drawing, arcs_turn_the_way_they_are_asked_to)
     EXPECT_EQ(extents(canvas.g)[0], 0);
 }
 
-TEST_F(Drawing, paths_answer_in_the_users_space)
+TEST_F(Drawing, PathsAnswerInTheUsersSpace)
 {
     Canvas canvas;
     EXPECT_EQ(extents(canvas.g), (std::array<double, 4> { 1e9, 1e9, -1e9, -1e9 }));
@@ -426,7 +426,7 @@ TEST_F(Drawing, paths_answer_in_the_users_space)
     EXPECT_EQ(y, 7);
 }
 
-TEST_F(Drawing, lines_and_dashes_grow_with_the_scale)
+TEST_F(Drawing, LinesAndDashesGrowWithTheScale)
 {
     for (double zoom : { 1.0, 2.0 }) {
         Canvas canvas(80, 80, zoom);
@@ -450,7 +450,7 @@ TEST_F(Drawing, lines_and_dashes_grow_with_the_scale)
     EXPECT_EQ(canvas.at(9, 20).substr(6), "00");
 }
 
-TEST_F(Drawing, a_rectangle_looks_the_same_alone_and_among_others)
+TEST_F(Drawing, ARectangleLooksTheSameAloneAndAmongOthers)
 {
     for (double x : { 3.0, 3.5 }) {
         Canvas alone, beside;
@@ -468,7 +468,7 @@ TEST_F(Drawing, a_rectangle_looks_the_same_alone_and_among_others)
 
 // ---- text --------------------------------------------------------------------------------------------------------
 
-TEST_F(Drawing, every_font_name_finds_a_typeface)
+TEST_F(Drawing, EveryFontNameFindsATypeface)
 {
     EXPECT_TRUE(jfont_isarial("Arial"));
     EXPECT_FALSE(jfont_isarial("Arial Black"));
@@ -499,7 +499,7 @@ TEST_F(Drawing, every_font_name_finds_a_typeface)
     sysmem_freeptr(names);
 }
 
-TEST_F(Drawing, a_measure_stays_the_same_and_grows_with_the_font)
+TEST_F(Drawing, AMeasureStaysTheSameAndGrowsWithTheFont)
 {
     auto* font = jfont_create("Arial", 0, 0, 12);
     double first, again, doubled, height = 0, unset = 5;
@@ -527,7 +527,7 @@ TEST_F(Drawing, a_measure_stays_the_same_and_grows_with_the_font)
     jfont_destroy(font);
 }
 
-TEST_F(Drawing, layouts_cut_wrap_and_place_their_text)
+TEST_F(Drawing, LayoutsCutWrapAndPlaceTheirText)
 {
     auto* font = jfont_create("Arial", 0, 0, 10);
     auto* layout = jtextlayout_create();
@@ -557,7 +557,7 @@ TEST_F(Drawing, layouts_cut_wrap_and_place_their_text)
     jfont_destroy(font);
 }
 
-TEST_F(Drawing, text_goes_on_where_it_ended)
+TEST_F(Drawing, TextGoesOnWhereItEnded)
 {
     Canvas canvas;
     jgraphics_set_font_size(canvas.g, 18);
@@ -572,7 +572,7 @@ TEST_F(Drawing, text_goes_on_where_it_ended)
     EXPECT_EQ(y, 20);
 }
 
-TEST_F(Drawing, threads_draw_on_surfaces_of_their_own)
+TEST_F(Drawing, ThreadsDrawOnSurfacesOfTheirOwn)
 {
     auto draw = [](int number) {
         Canvas canvas;
@@ -616,7 +616,7 @@ static std::string picture_in_base64()
     return juce::Base64::toBase64(png.getData(), png.getSize()).toStdString();
 }
 
-TEST_F(Drawing, svg_lines_may_have_dashes)
+TEST_F(Drawing, SvgLinesMayHaveDashes)
 {
     Canvas canvas;
     auto* svg = jsvg_create_from_xmlstring("<svg xmlns='http://www.w3.org/2000/svg'><g style='stroke-dasharray: 10, 5'>"
@@ -627,7 +627,7 @@ TEST_F(Drawing, svg_lines_may_have_dashes)
     EXPECT_EQ(canvas.drawn(0, 5, 1, 0), 30);
 }
 
-TEST_F(Drawing, svg_drawings_tell_their_size_and_survive_malice)
+TEST_F(Drawing, SvgDrawingsTellTheirSizeAndSurviveMalice)
 {
     EXPECT_EQ(svg_size("<rect x='10' y='10' width='20' height='20'/>"), std::pair(30.0, 30.0));
     EXPECT_EQ(jsvg_create_from_xmlstring("no XML"), nullptr);
@@ -671,7 +671,7 @@ TEST_F(Drawing, svg_drawings_tell_their_size_and_survive_malice)
 
 // ---- what nobody should ask for ----------------------------------------------------------------------------------
 
-TEST_F(Drawing, no_number_keeps_it_busy)
+TEST_F(Drawing, NoNumberKeepsItBusy)
 {
     using Call = void (*)(t_jgraphics*, double);
     constexpr Call settings[] = {
@@ -768,7 +768,7 @@ TEST_F(Drawing, no_number_keeps_it_busy)
             }
 }
 
-TEST_F(Drawing, lines_may_go_on_after_a_closed_path)
+TEST_F(Drawing, LinesMayGoOnAfterAClosedPath)
 {
     Canvas canvas;
     jgraphics_rectangle(canvas.g, 10, 10, 20, 20);
@@ -779,7 +779,7 @@ TEST_F(Drawing, lines_may_go_on_after_a_closed_path)
     jgraphics_stroke(canvas.g);
 }
 
-TEST_F(Drawing, text_far_away_is_not_seen)
+TEST_F(Drawing, TextFarAwayIsNotSeen)
 {
     Canvas canvas(40, 40, 1000);
     auto* svg = jsvg_create_from_xmlstring("<svg xmlns='http://www.w3.org/2000/svg'><text y='20'>far</text></svg>");
@@ -794,7 +794,7 @@ TEST_F(Drawing, text_far_away_is_not_seen)
     EXPECT_EQ(canvas.drawn(0, 20, 1, 0), 0);
 }
 
-TEST_F(Drawing, null_is_nothing_to_draw_with_or_on)
+TEST_F(Drawing, NullIsNothingToDrawWithOrOn)
 {
     auto* g = jgraphics_create(nullptr);
     EXPECT_EQ(jgraphics_image_surface_get_width(jgraphics_get_target(g)), 1);

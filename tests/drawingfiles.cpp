@@ -32,7 +32,7 @@ protected:
     t_pathid folder = tree.path("");
 };
 
-TEST_F(DrawingFiles, pictures_are_written_and_read)
+TEST_F(DrawingFiles, PicturesAreWrittenAndRead)
 {
     struct {
         int32_t format;
@@ -64,7 +64,7 @@ TEST_F(DrawingFiles, pictures_are_written_and_read)
     EXPECT_TRUE(posted().empty());
 }
 
-TEST_F(DrawingFiles, shared_pictures_are_read_once_while_they_are_held)
+TEST_F(DrawingFiles, SharedPicturesAreReadOnceWhileTheyAreHeld)
 {
     write("a.png", SURFACE_RGB, red);
     auto* first = jgraphics_image_surface_create_referenced("a.png", folder);
@@ -90,7 +90,7 @@ TEST_F(DrawingFiles, shared_pictures_are_read_once_while_they_are_held)
     path_setdefault(former);
 }
 
-TEST_F(DrawingFiles, svg_files_are_drawn_and_kept)
+TEST_F(DrawingFiles, SvgFilesAreDrawnAndKept)
 {
     tree.write("drawings/Kept.svg", "<svg xmlns='http://www.w3.org/2000/svg'><rect x='10' y='10' width='20' height='20'/></svg>");
     tree.write("drawings/broken.svg", "<svg");
@@ -127,7 +127,7 @@ TEST_F(DrawingFiles, svg_files_are_drawn_and_kept)
     EXPECT_NE(jsvg_getcached(gensym("broken.svg")), nullptr);
 }
 
-TEST_F(DrawingFiles, pictures_are_named_in_messages)
+TEST_F(DrawingFiles, PicturesAreNamedInMessages)
 {
     write("dot.png", SURFACE_ARGB, red);
     path_build(folder, false);

@@ -308,7 +308,7 @@ double ink(const juce::Image& image, juce::Rectangle<int> area)
 
 }
 
-TEST(DrawingSheet, looks_as_it_did)
+TEST(DrawingSheet, LooksAsItDid)
 {
     start_core();
     std::vector<void (*)(const TestScene&)> drawings(test_drawings().begin(), test_drawings().end());

@@ -36,7 +36,7 @@ protected:
     FileTree tree;
 };
 
-TEST_F(UserFiles, are_in_a_database)
+TEST_F(UserFiles, AreInADatabase)
 {
     tree.write("docs/slider.kivref.xml", "<ref name='x'><p>A \"slider\"\n &amp; its   range</p></ref>");
     tree.write("docs/dial.kivtut.xml", "<t>Turning</t>");
@@ -105,7 +105,7 @@ TEST_F(UserFiles, are_in_a_database)
 struct KivObject : kiv::Object { };
 struct Other : kiv::Object { };
 
-TEST_F(UserFiles, keep_preferences)
+TEST_F(UserFiles, KeepPreferences)
 {
     static int32_t heard = -1;
     static char option = 0;
@@ -174,7 +174,7 @@ struct Listener : kiv::Object {
     std::string heard;
 };
 
-TEST_F(UserFiles, keep_lines_of_messages)
+TEST_F(UserFiles, KeepLinesOfMessages)
 {
     kiv::Class<Listener>("textlistener", sym::nobox).on<&Listener::set>("set");
     auto* x = kiv::make<Listener>();
@@ -192,7 +192,7 @@ TEST_F(UserFiles, keep_lines_of_messages)
     object_free(x);
 }
 
-TEST_F(UserFiles, are_chosen_in_dialogs)
+TEST_F(UserFiles, AreChosenInDialogs)
 {
     char name[name_size] = "new.txt";
     t_pathid path = 0;
@@ -224,7 +224,7 @@ TEST_F(UserFiles, are_chosen_in_dialogs)
     EXPECT_EQ(asked, (std::vector<std::string> { "Save it||new.txt", "|" + tree.name + "|" }));
 }
 
-TEST_F(UserFiles, translate_the_program)
+TEST_F(UserFiles, TranslateTheProgram)
 {
     Translation words;
     translation_parsecsv("Open,Öffnen\r\n\"Yes, \"\"now\"\"\",\"Ja,\nsofort\"\nalone\nempty,\nNo,Nein,more\nend,Ende",
@@ -238,7 +238,7 @@ TEST_F(UserFiles, translate_the_program)
         EXPECT_EQ(words[gensym(english)], gensym(translated)) << english;
 }
 
-TEST_F(UserFiles, are_recorded_once_as_dependencies)
+TEST_F(UserFiles, AreRecordedOnceAsDependencies)
 {
     tree.write("needed/Part.kivpat", "{}");
     path_build(tree.path("needed"), false);

@@ -40,7 +40,7 @@ std::string little(uint64_t value, int size)
     return { bytes.rbegin(), bytes.rend() };
 }
 
-TEST_F(FileFormats, are_told_by_suffix_and_content)
+TEST_F(FileFormats, AreToldBySuffixAndContent)
 {
     struct {
         const char* name;
@@ -87,7 +87,7 @@ TEST_F(FileFormats, are_told_by_suffix_and_content)
     }
 }
 
-TEST_F(FileFormats, of_sound_have_headers)
+TEST_F(FileFormats, OfSoundHaveHeaders)
 {
     auto extended = big(0x400e, 2) + big(0xac44000000000000, 8);      // 44100
     auto chunk = [](const char* id, const std::string& bytes, bool is_big) {
@@ -154,7 +154,7 @@ TEST_F(FileFormats, of_sound_have_headers)
     EXPECT_EQ(sndfile_info("sound", root, file_type("Sd2f"), &info), -1);
 }
 
-TEST_F(FileFormats, of_text_can_be_packed)
+TEST_F(FileFormats, OfTextCanBePacked)
 {
     std::string patcher;
     for (int i = 0; i < 1000; ++i)
@@ -170,7 +170,7 @@ TEST_F(FileFormats, of_text_can_be_packed)
     EXPECT_EQ(decompressed("-----BEGIN KIV TEXT-----\n99999999999999999999.AAAA"), std::nullopt);
 }
 
-TEST_F(FileFormats, of_xml_are_trees)
+TEST_F(FileFormats, OfXmlAreTrees)
 {
     auto* x = xmltree_document_new();
     std::string text = "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n<?style sheet?>\n"
@@ -229,7 +229,7 @@ std::string collective(const std::vector<Part>& parts)
     return "kv@c" + big(4, 4) + big(12 + chunks.size(), 4) + chunks + "dire" + big(directory.size(), 4) + directory;
 }
 
-TEST_F(FileFormats, of_collectives_hold_other_files)
+TEST_F(FileFormats, OfCollectivesHoldOtherFiles)
 {
     EXPECT_EQ(collective({ { "a.kivpat", "JSON", 3, "{}" } }),
         "kv@c\0\0\0\4\0\0\0\x16JSON\0\0\0\2{}dire\0\0\0\x10\0\0\0\x0c\0\3\0\x08" "a.kivpat"s);
@@ -276,7 +276,7 @@ TEST_F(FileFormats, of_collectives_hold_other_files)
     EXPECT_FALSE(is_read(collective({ { "a", "TEXT", 4, "x" } })));
 }
 
-TEST_F(FileFormats, of_plugins_are_found_by_the_class_they_serve)
+TEST_F(FileFormats, OfPluginsAreFoundByTheClassTheyServe)
 {
     char name[512];
     EXPECT_EQ(nametab_filename(name, gensym("sum")), 0);

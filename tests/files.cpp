@@ -39,7 +39,7 @@ protected:
 
 constexpr uint32_t json = kiv::file_type("JSON"), text = kiv::file_type("TEXT"), sound = kiv::file_type("WAVE");
 
-TEST_F(Files, are_found_by_name_type_and_folder)
+TEST_F(Files, AreFoundByNameTypeAndFolder)
 {
     for (auto name : { "one/Synth.kivpat", "one/data", "one/both.txt", "two/both.kivpat", "two/both.kivhelp",
              "two/loop.wav", "two/inner/deep.txt", "two/Größe.txt", "two/my.filter.kivpat", "two/synth.kivpat",
@@ -95,7 +95,7 @@ TEST_F(Files, are_found_by_name_type_and_folder)
 }
 
 // What a project has not is nowhere else; only a name that begins with folders is looked for everywhere first.
-TEST_F(Files, are_found_through_the_project)
+TEST_F(Files, AreFoundThroughTheProject)
 {
     tree.write("searched/in/a.txt", "x");
     tree.write("searched/b.txt", "x");
@@ -113,7 +113,7 @@ TEST_F(Files, are_found_through_the_project)
     EXPECT_EQ(locate("b.txt"), "searched/b.txt");
 }
 
-TEST_F(Files, are_found_as_soon_as_they_are_there)
+TEST_F(Files, AreFoundAsSoonAsTheyAreThere)
 {
     tree.write("now/a.txt", "x");
     path_build(tree.path("now"), true);
@@ -149,7 +149,7 @@ TEST_F(Files, are_found_as_soon_as_they_are_there)
 }
 
 // The folder of the document comes before the search path, and only it.
-TEST_F(Files, beside_the_document_come_first)
+TEST_F(Files, BesideTheDocumentComeFirst)
 {
     tree.write("searched/same.txt", "x");
     tree.write("document/same.txt", "x");
@@ -163,7 +163,7 @@ TEST_F(Files, beside_the_document_come_first)
     EXPECT_EQ(path_getdefault(), tree.path("document"));
 }
 
-TEST_F(Files, have_names_in_many_forms)
+TEST_F(Files, HaveNamesInManyForms)
 {
     struct {
         const char* name;
@@ -190,7 +190,7 @@ TEST_F(Files, have_names_in_many_forms)
     }
 }
 
-TEST_F(Files, are_taken_apart_and_put_together)
+TEST_F(Files, AreTakenApartAndPutTogether)
 {
     tree.write("Folder/File.txt", "x");
     t_pathid path, parent, again;
@@ -214,7 +214,7 @@ TEST_F(Files, are_taken_apart_and_put_together)
     EXPECT_EQ(full_name, "file://" + tree.name + "/Folder/File.txt#part");
 }
 
-TEST_F(Files, are_copied_moved_and_deleted)
+TEST_F(Files, AreCopiedMovedAndDeleted)
 {
     tree.write("a/one.txt", "one");
     tree.write("a/in/two.txt", "two");
@@ -248,7 +248,7 @@ TEST_F(Files, are_copied_moved_and_deleted)
 }
 
 // One failed look-up must not cost the user his files.
-TEST_F(Files, of_the_user_are_not_deleted_by_mistake)
+TEST_F(Files, OfTheUserAreNotDeletedByMistake)
 {
     tree.write("home/keep", "x");
     tree.write("searched/in/keep", "x");
@@ -268,7 +268,7 @@ TEST_F(Files, of_the_user_are_not_deleted_by_mistake)
     EXPECT_TRUE(path_fileexists("searched/in/keep", root));
 }
 
-TEST_F(Files, keep_dictionaries)
+TEST_F(Files, KeepDictionaries)
 {
     auto* d = dictionary_new();
     dictionary_appendlong(d, gensym("x"), 7);

@@ -6,7 +6,7 @@
 #include "support.h"
 #include "system/fontinfo.h"
 
-TEST(FontInfo, numbers_and_names_find_each_other)
+TEST(FontInfo, NumbersAndNamesFindEachOther)
 {
     start_core();
     const std::pair<int16_t, const char*> names[]
@@ -26,7 +26,7 @@ TEST(FontInfo, numbers_and_names_find_each_other)
     EXPECT_EQ(fontinfo_getsize(0x1fffe), -2);
 }
 
-TEST(FontInfo, a_mapping_takes_the_place_of_the_one_before)
+TEST(FontInfo, AMappingTakesThePlaceOfTheOneBefore)
 {
     start_core();
     char found = 1;

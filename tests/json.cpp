@@ -47,7 +47,7 @@ protected:
     t_jsonreader* reader;
 };
 
-TEST_F(Json, reads_and_writes_every_kind_of_value)
+TEST_F(Json, ReadsAndWritesEveryKindOfValue)
 {
     struct {
         const char* text;
@@ -74,7 +74,7 @@ TEST_F(Json, reads_and_writes_every_kind_of_value)
     EXPECT_TRUE(posted().empty());
 }
 
-TEST_F(Json, says_where_a_text_is_wrong)
+TEST_F(Json, SaysWhereATextIsWrong)
 {
     struct {
         const char* text;
@@ -104,7 +104,7 @@ TEST_F(Json, says_where_a_text_is_wrong)
     EXPECT_EQ(text, reader->error);
 }
 
-TEST_F(Json, wants_one_value)
+TEST_F(Json, WantsOneValue)
 {
     EXPECT_EQ(again(" "), "no value: line=1, char=2, text='...'");
     EXPECT_EQ(again("{} {}"), "more than one value: line=1, char=4, text='...{}'");
@@ -113,7 +113,7 @@ TEST_F(Json, wants_one_value)
 }
 
 // As deep as is allowed it works in both directions, and one deeper in neither.
-TEST_F(Json, limits_nesting)
+TEST_F(Json, LimitsNesting)
 {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "the thread sanitizer can't follow a thread that holds as many locks";
@@ -129,7 +129,7 @@ TEST_F(Json, limits_nesting)
     }
 }
 
-TEST_F(Json, reads_no_further_than_the_given_length)
+TEST_F(Json, ReadsNoFurtherThanTheGivenLength)
 {
     t_atom value { };
     EXPECT_EQ(jsonreader_parse(reader, "123456", 3, &value), 0);
@@ -147,7 +147,7 @@ TEST_F(Json, reads_no_further_than_the_given_length)
     object_free(d);
 }
 
-TEST_F(Json, writes_one_entry_a_line)
+TEST_F(Json, WritesOneEntryALine)
 {
     auto* d = dictionary_new();
     auto* inner = dictionary_new();
@@ -169,7 +169,7 @@ TEST_F(Json, writes_one_entry_a_line)
     object_free(d);
 }
 
-TEST_F(Json, finds_the_end_of_an_object)
+TEST_F(Json, FindsTheEndOfAnObject)
 {
     EXPECT_STREQ(json_matchbrace(R"({ "a}\"" : { } } rest)"), " rest");
     EXPECT_EQ(json_matchbrace("{ \"a }"), nullptr);

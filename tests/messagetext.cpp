@@ -96,7 +96,7 @@ struct Sending {
     Lines posted;
 };
 
-TEST_F(MessageText, binbufs_send_their_messages)
+TEST_F(MessageText, BinbufsSendTheirMessages)
 {
     for (const auto& run : std::initializer_list<Sending> {
              { "; r1 set 5; r2 bang", "", false, { "r1: set 5", "r2: bang" }, { } },
@@ -118,7 +118,7 @@ TEST_F(MessageText, binbufs_send_their_messages)
     }
 }
 
-TEST_F(MessageText, atom_buffers_send_their_messages)
+TEST_F(MessageText, AtomBuffersSendTheirMessages)
 {
     for (const auto& run : std::initializer_list<Sending> {
              { "#f2 #i1 #x #1; r1 bang", "", true, { "target: list 0.00 0 #x #1", "r1: bang" }, { } },
@@ -135,13 +135,13 @@ TEST_F(MessageText, atom_buffers_send_their_messages)
     }
 }
 
-TEST_F(MessageText, answers_what_the_last_message_did)
+TEST_F(MessageText, AnswersWhatTheLastMessageDid)
 {
     EXPECT_EQ(binbuf_eval(binbuf("a; r1 b; nobody c"), 0, nullptr, m_target), 2);
     EXPECT_EQ(binbuf_eval(binbuf("nobody c"), 0, nullptr, nullptr), 0);
 }
 
-TEST_F(MessageText, each_run_of_a_binbuf_has_a_number_of_its_own)
+TEST_F(MessageText, EachRunOfABinbufHasANumberOfItsOwn)
 {
     binbuf_eval(binbuf("$0-x"), 0, nullptr, m_target);
     binbuf_eval(m_binbuf, 0, nullptr, m_target);
@@ -153,14 +153,14 @@ TEST_F(MessageText, each_run_of_a_binbuf_has_a_number_of_its_own)
     EXPECT_EQ(second, first + 1);
 }
 
-TEST_F(MessageText, placeholders_end_where_the_callers_atoms_end)
+TEST_F(MessageText, PlaceholdersEndWhereTheCallersAtomsEnd)
 {
     auto arguments = atoms_of(10, 11);
     binbuf_make(binbuf("a $1 $2"), 2, arguments.data(), m_target);
     EXPECT_EQ(heard(), Lines { "target: a 11 $2" });
 }
 
-TEST_F(MessageText, a_message_may_change_the_text_that_it_stands_in)
+TEST_F(MessageText, AMessageMayChangeTheTextThatItStandsIn)
 {
     static t_atombuf** running;
     running = &m_atombuf;
@@ -170,7 +170,7 @@ TEST_F(MessageText, a_message_may_change_the_text_that_it_stands_in)
     EXPECT_EQ(atombuf_count(m_atombuf), 0);
 }
 
-TEST_F(MessageText, a_receiver_may_go_with_a_message)
+TEST_F(MessageText, AReceiverMayGoWithAMessage)
 {
     static Listener* going;
     going = kiv::make<Listener>("going");
@@ -180,7 +180,7 @@ TEST_F(MessageText, a_receiver_may_go_with_a_message)
     EXPECT_EQ(posted(), Lines { });
 }
 
-TEST_F(MessageText, only_binbufs_limit_a_message)
+TEST_F(MessageText, OnlyBinbufsLimitAMessage)
 {
     std::string text = "long";
     for (int i = 1; i < 5000; ++i)
@@ -193,7 +193,7 @@ TEST_F(MessageText, only_binbufs_limit_a_message)
     EXPECT_EQ(heard()[0].size(), std::string("target: ").size() + text.size());
 }
 
-TEST_F(MessageText, binbufs_take_typed_symbols_for_what_they_stand_for)
+TEST_F(MessageText, BinbufsTakeTypedSymbolsForWhatTheyStandFor)
 {
     auto typed = atoms_parsetext(R"(\; foo \, \$2 \$1abc a\\\,b 5)");
     auto before = message_text(typed);
@@ -207,7 +207,7 @@ TEST_F(MessageText, binbufs_take_typed_symbols_for_what_they_stand_for)
     EXPECT_EQ(text_of(m_binbuf), "foo,");
 }
 
-TEST_F(MessageText, binbufs_take_whole_messages)
+TEST_F(MessageText, BinbufsTakeWholeMessages)
 {
     auto message = atoms_parsetext("a 5 #1 #0 #2x #12 #x");
     binbuf_insert(m_binbuf, nullptr, int32_t(message.size()), message.data());
@@ -222,7 +222,7 @@ TEST_F(MessageText, binbufs_take_whole_messages)
     EXPECT_EQ(posted(), Lines { "message too long" });
 }
 
-TEST_F(MessageText, binbufs_are_read_and_cut_atom_by_atom)
+TEST_F(MessageText, BinbufsAreReadAndCutAtomByAtom)
 {
     binbuf("a 0.5; 7 b");
     int32_t type = 0, value = 0, first_type = 0, first_value = 0;
@@ -242,7 +242,7 @@ TEST_F(MessageText, binbufs_are_read_and_cut_atom_by_atom)
     EXPECT_TRUE(m_binbuf->atoms.empty());
 }
 
-TEST_F(MessageText, text_may_be_added_with_its_separators_as_symbols)
+TEST_F(MessageText, TextMayBeAddedWithItsSeparatorsAsSymbols)
 {
     char text[] = "a;b,", *start = text;
     binbuf(text);
@@ -250,12 +250,12 @@ TEST_F(MessageText, text_may_be_added_with_its_separators_as_symbols)
     EXPECT_EQ(text_of(m_binbuf), "a;\r\nb, a \\; b \\,");
 }
 
-TEST_F(MessageText, text_of_an_older_machine_is_converted)
+TEST_F(MessageText, TextOfAnOlderMachineIsConverted)
 {
     EXPECT_EQ(text_of(binbuf("caf\x8e \xd4two words\xd5")), "caf\xc3\xa9 \"two words\"");
 }
 
-TEST_F(MessageText, numbers_of_a_table_go_through_a_handle)
+TEST_F(MessageText, NumbersOfATableGoThroughAHandle)
 {
     t_handle integers = nullptr;
     int32_t count = 0;
@@ -274,7 +274,7 @@ TEST_F(MessageText, numbers_of_a_table_go_through_a_handle)
     EXPECT_EQ(posted(), Lines { });
 }
 
-TEST_F(MessageText, leaves_through_a_handle)
+TEST_F(MessageText, LeavesThroughAHandle)
 {
     t_handle text = sysmem_newhandle(0);
     int32_t size = 99;
@@ -287,7 +287,7 @@ TEST_F(MessageText, leaves_through_a_handle)
     sysmem_freehandle(text);
 }
 
-TEST_F(MessageText, atom_buffers_keep_text_of_any_length)
+TEST_F(MessageText, AtomBuffersKeepTextOfAnyLength)
 {
     std::string text;
     for (int i = 0; i < 10000; ++i)
@@ -300,7 +300,7 @@ TEST_F(MessageText, atom_buffers_keep_text_of_any_length)
     EXPECT_EQ(atombuf_count(atombuf("")), 0);
 }
 
-TEST_F(MessageText, atom_buffers_grow_at_both_ends)
+TEST_F(MessageText, AtomBuffersGrowAtBothEnds)
 {
     auto typed = atoms_parsetext(R"(\; \$1)");
     atombuf("a");
@@ -319,14 +319,14 @@ TEST_F(MessageText, atom_buffers_grow_at_both_ends)
     EXPECT_EQ(text_of(m_atombuf), "a $1");
 }
 
-TEST_F(MessageText, tells_patchers_and_texts_of_several_messages)
+TEST_F(MessageText, TellsPatchersAndTextsOfSeveralMessages)
 {
     for (auto [text, kind] : std::initializer_list<std::pair<const char*, int>> {
              { "", 0 }, { "p foo", 1 }, { "patcher", 1 }, { "p; foo", 3 }, { "foo, bar", 2 }, { "foo;", 0 }, { "\"p\" ;", 1 } })
         EXPECT_EQ(atombuf_misc(atombuf(text)), kind) << text;
 }
 
-TEST_F(MessageText, stored_atoms_come_back)
+TEST_F(MessageText, StoredAtomsComeBack)
 {
     auto* text = R"(a "b c" 5 2.5 $1 $1-x\;y \$3 \;z ; d\\e, \" end)";
     atombuf(text);
@@ -339,7 +339,7 @@ TEST_F(MessageText, stored_atoms_come_back)
     EXPECT_EQ(text_of(m_atombuf), before);
 }
 
-TEST_F(MessageText, arguments_take_the_place_of_their_numbers)
+TEST_F(MessageText, ArgumentsTakeThePlaceOfTheirNumbers)
 {
     struct Case {
         const char* text;
@@ -366,7 +366,7 @@ TEST_F(MessageText, arguments_take_the_place_of_their_numbers)
     EXPECT_EQ(atombuf_replacepoundargs(m_atombuf, 3, arguments.data()), 0);
 }
 
-TEST_F(MessageText, arguments_enter_strings_too)
+TEST_F(MessageText, ArgumentsEnterStringsToo)
 {
     auto seven = as_atom(7);
     auto* string = string_new("#0 o'clock");

@@ -67,7 +67,7 @@ protected:
 
 }
 
-TEST_F(MessageDrawing, surfaces_are_as_large_as_asked)
+TEST_F(MessageDrawing, SurfacesAreAsLargeAsAsked)
 {
     for (auto [arguments, width, height] : { std::tuple("", 64, 64), std::tuple("200 100", 200, 100),
              std::tuple("200", 200, 200), std::tuple("0 -5", 1, 1), std::tuple("wide 7.9", 1, 7) }) {
@@ -82,7 +82,7 @@ TEST_F(MessageDrawing, surfaces_are_as_large_as_asked)
     object_free(x);
 }
 
-TEST_F(MessageDrawing, relative_coordinates_go_from_the_centre_upwards)
+TEST_F(MessageDrawing, RelativeCoordinatesGoFromTheCentreUpwards)
 {
     auto* x = make("mgraphics", "200 100");
     object_attr_setlong(x, gensym("relative_coords"), 1);
@@ -122,7 +122,7 @@ TEST_F(MessageDrawing, relative_coordinates_go_from_the_centre_upwards)
     object_free(x);
 }
 
-TEST_F(MessageDrawing, shapes_are_filled_at_once_when_asked)
+TEST_F(MessageDrawing, ShapesAreFilledAtOnceWhenAsked)
 {
     auto* x = make("mgraphics", "40");
     object_attr_setlong(x, gensym("autofill"), 1);
@@ -136,7 +136,7 @@ TEST_F(MessageDrawing, shapes_are_filled_at_once_when_asked)
     object_free(x);
 }
 
-TEST_F(MessageDrawing, says_what_is_wrong)
+TEST_F(MessageDrawing, SaysWhatIsWrong)
 {
     auto* x = make("mgraphics");
     for (auto [message, complaint] : { std::pair("arc 1 2", "mgraphics: not enough arguments for arc"),
@@ -151,7 +151,7 @@ TEST_F(MessageDrawing, says_what_is_wrong)
     object_free(x);
 }
 
-TEST_F(MessageDrawing, a_box_lends_its_context)
+TEST_F(MessageDrawing, ABoxLendsItsContext)
 {
     static t_object* redrawn;
     graphics_hooks.redraw_box = [](t_object* box) { redrawn = box; };
@@ -182,7 +182,7 @@ TEST_F(MessageDrawing, a_box_lends_its_context)
     EXPECT_TRUE(posted().empty());
 }
 
-TEST_F(MessageDrawing, patterns_are_objects)
+TEST_F(MessageDrawing, PatternsAreObjects)
 {
     auto* x = make("mgraphics", "100 1");
     auto* empty = make("mgraphics_pattern");
@@ -212,7 +212,7 @@ TEST_F(MessageDrawing, patterns_are_objects)
     object_free(x);
 }
 
-TEST_F(MessageDrawing, paths_and_pictures_pass_from_one_object_to_another)
+TEST_F(MessageDrawing, PathsAndPicturesPassFromOneObjectToAnother)
 {
     auto* from = make("mgraphics", "20");
     auto* to = make("mgraphics", "40");
@@ -253,7 +253,7 @@ TEST_F(MessageDrawing, paths_and_pictures_pass_from_one_object_to_another)
         object_free(x);
 }
 
-TEST_F(MessageDrawing, svg_text_is_a_drawing)
+TEST_F(MessageDrawing, SvgTextIsADrawing)
 {
     auto* x = make("mgraphics", "40");
     t_atom text;
@@ -282,7 +282,7 @@ TEST_F(MessageDrawing, svg_text_is_a_drawing)
     object_free(x);
 }
 
-TEST_F(MessageDrawing, text_is_measured_and_set)
+TEST_F(MessageDrawing, TextIsMeasuredAndSet)
 {
     auto* x = make("mgraphics", "100");
     send(x, "select_font_face Arial bold");

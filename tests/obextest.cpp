@@ -41,7 +41,7 @@ protected:
     }
 };
 
-TEST_F(ObexTest, is_made_from_a_dictionary)
+TEST_F(ObexTest, IsMadeFromADictionary)
 {
     EXPECT_EQ(object_new(sym::nobox, gensym("obex_tester"), sym::empty, 0, nullptr), nullptr);
 
@@ -54,7 +54,7 @@ TEST_F(ObexTest, is_made_from_a_dictionary)
     object_free(x);
 }
 
-TEST_F(ObexTest, attributes_take_what_was_sticky_when_they_were_added)
+TEST_F(ObexTest, AttributesTakeWhatWasStickyWhenTheyWereAdded)
 {
     auto* x = made("obex_tester", "");
     auto described = [&](const char* attribute, const char* name) -> std::string {
@@ -77,7 +77,7 @@ TEST_F(ObexTest, attributes_take_what_was_sticky_when_they_were_added)
     object_free(x);
 }
 
-TEST_F(ObexTest, tells_what_reaches_it)
+TEST_F(ObexTest, TellsWhatReachesIt)
 {
     auto* x = made("obex_tester", "");
     EXPECT_EQ(said(x, "gimme 1 2"), Lines { "obex tester gimme: ac 2" });
@@ -98,7 +98,7 @@ TEST_F(ObexTest, tells_what_reaches_it)
     EXPECT_EQ(object_method(x, sym::bang), 0);
 }
 
-TEST_F(ObexTest, a_subclass_calls_its_superclass)
+TEST_F(ObexTest, ASubclassCallsItsSuperclass)
 {
     auto* x = made("obex_tester_subclass", "@attrint 3");
     ASSERT_TRUE(x);

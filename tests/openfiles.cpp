@@ -56,7 +56,7 @@ protected:
 
 using namespace std::string_literals;
 
-TEST_F(OpenFiles, hold_text_of_every_kind)
+TEST_F(OpenFiles, HoldTextOfEveryKind)
 {
     struct {
         std::string bytes;
@@ -84,7 +84,7 @@ TEST_F(OpenFiles, hold_text_of_every_kind)
     EXPECT_EQ(written_text("\n", SYSFILE_TEXT_CRLF), "\r\n");
 }
 
-TEST_F(OpenFiles, in_memory_know_their_limits)
+TEST_F(OpenFiles, InMemoryKnowTheirLimits)
 {
     char memory[100], data[10] = "123456789";
     t_sysfile* f;
@@ -118,7 +118,7 @@ TEST_F(OpenFiles, in_memory_know_their_limits)
     sysmem_freehandle(h);
 }
 
-TEST_F(OpenFiles, with_a_window_show_only_that)
+TEST_F(OpenFiles, WithAWindowShowOnlyThat)
 {
     tree.write("file", "0123456789");
     t_sysfile* f;
@@ -146,7 +146,7 @@ TEST_F(OpenFiles, with_a_window_show_only_that)
 }
 
 // A limit on the size of files stands in for a full disk.
-TEST_F(OpenFiles, leave_the_old_file_when_writing_fails)
+TEST_F(OpenFiles, LeaveTheOldFileWhenWritingFails)
 {
     std::string old(1000, 'o'), fresh(100000, 'n');
     tree.write("file", old);
@@ -171,7 +171,7 @@ TEST_F(OpenFiles, leave_the_old_file_when_writing_fails)
     EXPECT_EQ(count, 1);      // nothing is left beside it
 }
 
-TEST_F(OpenFiles, keep_messages_as_text_and_in_the_old_form)
+TEST_F(OpenFiles, KeepMessagesAsTextAndInTheOldForm)
 {
     auto* x = binbuf_new();
     binbuf_parsetext(x, "a 1 -2.5 \"b c\" $1 $2d, e;", 25, 1);
@@ -196,7 +196,7 @@ TEST_F(OpenFiles, keep_messages_as_text_and_in_the_old_form)
     object_free(x);
 }
 
-TEST_F(OpenFiles, are_read_and_written_by_a_thread_of_their_own)
+TEST_F(OpenFiles, AreReadAndWrittenByAThreadOfTheirOwn)
 {
     static std::atomic<int> done;
     t_asyncfile* file;
@@ -244,7 +244,7 @@ void serve(int milliseconds)
     }
 }
 
-TEST_F(OpenFiles, are_watched)
+TEST_F(OpenFiles, AreWatched)
 {
     kiv::Class<Owner>("watching", sym::nobox).raw<&Owner::filechanged>("filechanged");
     tree.write("watched/a", "x");

@@ -109,7 +109,7 @@ std::set<std::string> entries(const std::string& text)
     return found;
 }
 
-TEST_F(Prototypes, begin_with_the_defaults_of_the_class)
+TEST_F(Prototypes, BeginWithTheDefaultsOfTheClass)
 {
     auto* lamp = make(atoms_parsetext("1 two @on 0 @size 4 5 6"));
     ASSERT_TRUE(lamp);
@@ -140,7 +140,7 @@ TEST_F(Prototypes, begin_with_the_defaults_of_the_class)
     object_free(given);
 }
 
-TEST_F(Prototypes, exchange_values_with_attributes)
+TEST_F(Prototypes, ExchangeValuesWithAttributes)
 {
     auto* lamp = make({ });
     auto* d = dictionary("here : 1 2 3 on : 1");
@@ -163,7 +163,7 @@ TEST_F(Prototypes, exchange_values_with_attributes)
 }
 
 // Pasting a value: the entry of the same name, else the first whose shape fits.
-TEST_F(Prototypes, take_the_value_that_fits)
+TEST_F(Prototypes, TakeTheValueThatFits)
 {
     struct {
         const char* attribute;

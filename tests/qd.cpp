@@ -31,7 +31,7 @@ protected:
 
 }
 
-TEST_F(Qd, rectangles_and_colors_are_converted)
+TEST_F(Qd, RectanglesAndColorsAreConverted)
 {
     t_rect wide = { 10.7, 20.2, 5.5, 5.5 };
     Rect r;
@@ -60,7 +60,7 @@ TEST_F(Qd, rectangles_and_colors_are_converted)
     }
 }
 
-TEST_F(Qd, the_pen_hangs_to_the_right_and_below)
+TEST_F(Qd, ThePenHangsToTheRightAndBelow)
 {
     qd_PenSize(x, 2, 9);
     qd_MoveTo(x, 10, 10);
@@ -76,7 +76,7 @@ TEST_F(Qd, the_pen_hangs_to_the_right_and_below)
     EXPECT_EQ(h + v, 40);
 }
 
-TEST_F(Qd, regions_are_recorded_and_painted_elsewhere)
+TEST_F(Qd, RegionsAreRecordedAndPaintedElsewhere)
 {
     qd_OpenPoly(x);
     qd_OpenRgn(x);
@@ -102,7 +102,7 @@ TEST_F(Qd, regions_are_recorded_and_painted_elsewhere)
     qd_KillPoly(x, square);
 }
 
-TEST_F(Qd, arcs_begin_at_noon)
+TEST_F(Qd, ArcsBeginAtNoon)
 {
     Rect all = { 0, 0, 40, 40 };
     qd_PaintArc(x, &all, 0, 90);
@@ -110,7 +110,7 @@ TEST_F(Qd, arcs_begin_at_noon)
     EXPECT_FALSE(is_drawn(15, 15) || is_drawn(25, 25) || is_drawn(15, 25));
 }
 
-TEST_F(Qd, erasing_returns_to_the_foreground)
+TEST_F(Qd, ErasingReturnsToTheForeground)
 {
     Rect left = { 0, 0, 40, 20 }, right = { 0, 20, 40, 40 };
     RGBColor red = { 65535, 0, 0 }, blue = { 0, 0, 65535 }, pixel;

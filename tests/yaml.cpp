@@ -48,7 +48,7 @@ protected:
     std::string m_file = std::filesystem::temp_directory_path() / ("kiv-test-" + std::to_string(getpid()) + ".yaml");
 };
 
-TEST_F(Yaml, reads_dictionaries)
+TEST_F(Yaml, ReadsDictionaries)
 {
     struct {
         const char* text;
@@ -72,7 +72,7 @@ TEST_F(Yaml, reads_dictionaries)
         EXPECT_EQ(read("a: " + std::string(depth, '[') + std::string(depth, ']')).empty(), depth > 512);
 }
 
-TEST_F(Yaml, writes_what_it_reads_back)
+TEST_F(Yaml, WritesWhatItReadsBack)
 {
     const char* json = R"({"a" : 1,"b" : 2.0,"c" : "text: with # signs","d" : "12","e" : "true","f" : "","g" : " x\n\u0001é",)"
                        R"("h" : [ 1, "-", "~" ],"i" : {"12" : {},"j" : [ {"k" : 0.1}, [ 1 ] ]}})";
