@@ -16,6 +16,7 @@
 #include <optional>
 #include <thread>
 
+#include "core/hooks.h"
 #include "system/systimer.h"
 
 namespace {
@@ -149,6 +150,10 @@ void kivapplication_initclass()
         .raw<&ApplicationObject::notify>("notify");
     auto* application = kiv::make<ApplicationObject>();
     sym::kivapplication->thing = application;
+    hooks.wait_for_user = [] {
+        object_method(sym::kivapplication->thing, gensym("run"));
+        return !juce::MessageManager::getInstance()->hasStopMessageBeenSent();
+    };
     if (sym::kiv->thing)
         object_attach_byptr(application, sym::kiv->thing);
 }

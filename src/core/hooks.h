@@ -16,6 +16,11 @@ struct CoreHooks {
     void (*call_later)(t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv)
         = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) { kiv::call(function, x, s, t_word(argc), argv); };
 
+    // Whether messages run on more threads than the main one.
+    bool (*is_multithreaded)() = [] { return false; };
+    // The message debugger has halted the program: serves events until the user lets it go on; false when it ends instead.
+    bool (*wait_for_user)() = [] { return true; };
+
     // the console: lines are waiting, and drain_posts (post.h) is called within a fifth of a second; from any thread
     void (*lines_posted)() = [] { };
     // Shows an error in the window of the object's patcher; false when there is none.

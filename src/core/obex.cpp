@@ -16,6 +16,7 @@
 #include "core/hashtab.h"
 #include "core/hooks.h"
 #include "core/linklist.h"
+#include "core/messagestack.h"
 #include "core/methodobject.h"
 #include "core/obextest.h"
 #include "core/outlet.h"
@@ -58,6 +59,7 @@ int32_t obex_init(std::span<const ClassSetup> classes)
     set_up_inlets();
     set_up_proxies();
     set_up_overflow_listener();
+    msg_stack_init();
     for (auto& c : classes)
         c.set_up();
     return 0;

@@ -7,6 +7,7 @@
 #include "core/class.h"
 #include "core/delivery.h"
 #include "core/dispatch.h"
+#include "core/messagestack.h"
 #include "core/number.h"
 #include "core/objectrange.h"
 #include "core/stackguard.h"
@@ -101,13 +102,23 @@ template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Del
     return has_stack;
 }
 
-template<class Deliver>
-[[gnu::noinline]] t_word send_monitored(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
+// Whoever watches the cord hears of the message before the message debugger halts at it.
+template<class Tell, class Deliver>
+[[gnu::noinline]] t_word send_traced(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Tell tell, Deliver deliver)
 {
+    TracedMessage message(o, selector, argc, argv);
+    if (message.is_dropped())
+        return 0;
     return send_carefully(o, [&](const Connection& c, t_symbol* type) {
-        tell_monitors(c, selector, argc, argv);
-        deliver(c, type);
+        tell(c, selector, argc, argv);
+        if (message.may_reach(c))
+            deliver(c, type);
     });
+}
+
+template<class Deliver> t_word send_monitored(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
+{
+    return send_traced(o, selector, argc, argv, tell_monitors, deliver);
 }
 
 [[gnu::always_inline]] inline bool must_look_around()
@@ -244,7 +255,10 @@ static void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, 
 
 t_word outlet_grabsend(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {
-    return send_carefully(o, [=](const Connection& c, t_symbol*) { send_through(c.receiver, lent, o, selector, argc, argv); });
+    auto tell_nobody = [](const Connection&, t_symbol*, int32_t, t_atom*) { };
+    return send_traced(o, selector, argc, argv, tell_nobody, [=](const Connection& c, t_symbol*) {
+        send_through(c.receiver, lent, o, selector, argc, argv);
+    });
 }
 
 t_word outlet_grabchain(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept

@@ -46,6 +46,7 @@ void set_core_hooks()
     hooks.unset_clocks = unset_clocks;
     hooks.unset_queue_elements = unset_queue_elements;
     hooks.free_own_scheduler = free_own_scheduler;
+    hooks.is_multithreaded = sched_ismultithreaded;
     hooks.call_later = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) {
         defer_low(x, reinterpret_cast<t_gimme_function>(function), s, argc, argv);
     };
