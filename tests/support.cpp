@@ -1,9 +1,13 @@
 #include "support.h"
 
+#include <cstdlib>
 #include <utility>
 
 #include "core/post.h"
 #include "startup/startup.h"
+
+// No test depends on the settings of whoever runs it; some give themselves a folder of their own.
+[[maybe_unused]] static const int has_no_settings = setenv("XDG_CONFIG_HOME", "/dev/null/none", 1);
 
 void start_core()
 {

@@ -10,7 +10,10 @@
 #include "app/eventpump.h"
 #include "app/loader.h"
 #include "core/objectrange.h"
+#include "files/filedialogs.h"
 #include "files/names.h"
+#include "files/preferences.h"
+#include "patcher/defaults.h"
 #include "patcher/patcher.h"
 #include "system/system.h"
 
@@ -49,6 +52,13 @@ static void close_documents()
             object_free(p);
 }
 
+static void save_settings()
+{
+    preferences_write();
+    defaults_save();
+    fileutils_write();
+}
+
 int run_application(std::span<const char* const> arguments)
 {
     sched_start();
@@ -62,6 +72,7 @@ int run_application(std::span<const char* const> arguments)
     run_event_loop();
     close_documents();
     stop_event_timer();
+    save_settings();
     sched_stop();
     return 0;
 }

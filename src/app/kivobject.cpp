@@ -6,6 +6,7 @@
 
 #include "core/post.h"
 #include "core/symbols.h"
+#include "files/preferences.h"
 
 namespace {
 
@@ -37,5 +38,6 @@ void kiv_initclass()
         .on<&KivObject::quit>("quit")
         .on<&KivObject::mirror>("setmirrortoconsole")
         .attribute<&KivObject::eventinterval>("eventinterval");
+    preferences_definecore(kiv::class_of<KivObject>);
     sym::kiv->thing = kiv::make<KivObject>();
 }

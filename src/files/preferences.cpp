@@ -8,8 +8,9 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cstring>
+#include <map>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "core/atom.h"
@@ -34,7 +35,10 @@ struct Preference {
 
 t_class* owner_class;
 t_dictionary* file;                // {"preferences": {...}}, as it was read
-std::unordered_map<t_symbol*, Preference> preferences;
+struct ByName {
+    bool operator()(const t_symbol* a, const t_symbol* b) const { return std::strcmp(a->name, b->name) < 0; }
+};
+std::map<t_symbol*, Preference, ByName> preferences;
 std::vector<PreferencesListener> listeners;
 
 t_object* owner() { return sym::kiv->thing; }

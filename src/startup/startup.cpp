@@ -16,10 +16,13 @@
 #include "core/threadstate.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
+#include "files/database.h"
 #include "files/dependencies.h"
+#include "files/filedialogs.h"
 #include "files/fileformats.h"
 #include "files/json.h"
 #include "files/pathcache.h"
+#include "files/preferences.h"
 #include "files/searchpath.h"
 #include "files/xmltree.h"
 #include "graphics/graphics.h"
@@ -106,21 +109,25 @@ constexpr Step steps[] = {
     { "fileformat_init", done<fileformat_init> },
     { "path_init", done<path_init> },
     { "m_obj_init", done<m_obj_init> },
+    { "preferences_preload", done<preferences_preload> },
     { "path_initprefs", done<path_initprefs> },
     { "xpcoll_init", done<xpcoll_init> },
     { "kivpcre_init", done<kivpcre_init> },
     { "sched_init", done<sched_init> },
+    { "fileutils_init", done<fileutils_init> },
     { "boxcolor_init", done<boxcolor_init> },
     { "itm_initclass", done<itm_initclass> },
     { "path_buildcache", done<path_buildcache> },
     { "globalsymbol_initclass", done<globalsymbol_initclass> },
     { "sched_midiinit", done<sysmidi_init> },
+    { "pathcache_new", done<pathcache_new> },
     { "eventreporter_init", done<eventreporter_init> },
     { "jgraphics_init", done<jgraphics_init> },
     { "mgraphics_initclass", done<mgraphics_initclass> },
     { "qd_initclass", done<qd_initclass> },
     { "obj2_init", done<operators_initclass> },
     { "jpatcher_api_init", jpatcher_api_init },
+    { "preferences_startup", done<preferences_startup> },
     { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
     { "defaults_startup", defaults_startup },
