@@ -116,7 +116,8 @@ template<class Tell, class Deliver>
     });
 }
 
-template<class Deliver> t_word send_monitored(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
+template<class Deliver>
+[[gnu::noinline]] t_word send_monitored(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
 {
     return send_traced(o, selector, argc, argv, tell_monitors, deliver);
 }
