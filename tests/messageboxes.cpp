@@ -5,6 +5,7 @@
 #include <limits>
 #include <string>
 
+#include "app/loader.h"
 #include "boxes.h"
 #include "core/atomtext.h"
 #include "core/class.h"
@@ -44,6 +45,10 @@ TEST(MessageBoxes, ReportFilesThatWereNotOpened)
     EXPECT_EQ(Texts { "can't open nowhere" }, posted());
     EXPECT_EQ("[2] symbol TEXT; [1] symbol page.txt; [0] symbol " + tree.name + "/page.txt", any.tell("bang"));
     EXPECT_EQ("[2] symbol TEXT; [1] symbol page.txt; [0] symbol " + tree.name + "/page.txt", text.tell("bang"));
+
+    tree.write("broken.kivpat", "{ \"patcher\" : { \"boxes\" : [ ");
+    EXPECT_TRUE(open_file_bytype("broken.kivpat", tree.path("")));
+    EXPECT_EQ("[2] symbol JSON; [1] symbol broken.kivpat; [0] symbol " + tree.name + "/broken.kivpat", any.tell("bang"));
 }
 
 TEST(MessageBoxes, SayWhatTheirInletsAndOutletsAreFor)

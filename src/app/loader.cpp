@@ -22,6 +22,7 @@
 #include "files/hooks.h"
 #include "files/names.h"
 #include "files/objectnames.h"
+#include "objects/opened.h"
 #include "patcher/hooks.h"
 #include "patcher/loadbang.h"
 #include "patcher/patcher.h"
@@ -290,7 +291,8 @@ bool open_file_bytype(const char* name, t_pathid path)
     case file_type("JSON"):
     case file_type("TEXT"):
     case file_type("kivb"):
-        show(fileload_type(name, path, info.type));
+        if (auto* made = fileload_type(name, path, info.type)) show(made);
+        else opened_notifyfile(name, path, info.type);
         return true;
     default:
         return false;
