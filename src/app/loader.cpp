@@ -338,6 +338,7 @@ void loader_init()
 {
     patcher_hooks.load_abstraction = load_abstraction;
     patcher_hooks.load_file = fileload;
+    patcher_hooks.load_named = nameload_unique;
     file_hooks.load_file = [](const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv) {
         return load({ name, path, type }, given(argc, argv));
     };

@@ -23,6 +23,7 @@ constexpr void (*set_ups[])() {
     setclock_initclass,
     toolfile_initclass,
     opened_initclass,
+    patchercontrol_initclass,
     expr_initclass,
     follow_initclass,
     if_initclass,

@@ -13,6 +13,7 @@ void pack_initclass();
 void route_initclass();        // route, messfilt, select
 void sendreceive_initclass();      // send, receive, value
 void grab_initclass();
+void patchercontrol_initclass();
 void pairs_initclass();        // swap, stripnote
 void random_initclass();
 void print_initclass();

@@ -14,6 +14,9 @@ struct PatcherHooks {
         = [](t_symbol*, std::span<t_atom>) -> t_object* { return nullptr; };
     // A patcher from a file, without arguments, or null.
     t_object* (*load_file)(const char* name, t_pathid path) = [](const char*, t_pathid) -> t_object* { return nullptr; };
+    // The same by name, with arguments, in a window of its own or without one; an open one may do.
+    t_object* (*load_named)(const char* name, int32_t argc, const t_atom* argv, int32_t is_shown, int32_t reuses)
+        = [](const char*, int32_t, const t_atom*, int32_t, int32_t) -> t_object* { return nullptr; };
     // Every window: the function gets its object.
     void (*each_window)(void (*function)(t_object* window, void* data), void* data)
         = [](void (*)(t_object*, void*), void*) { };
