@@ -454,7 +454,7 @@ int32_t dictionary_appendbinbuf(t_dictionary* d, t_symbol* key, t_binbuf* value)
     return atoms.empty() ? -1 : dictionary_appendatoms(d, key, atoms.size(), atoms.data());
 }
 
-int32_t dictionary_deleteentry(t_dictionary* d, t_symbol* key) noexcept
+static int32_t end_entry(t_dictionary* d, t_symbol* key, bool frees_value)
 {
     if (!d)
         return -1;
@@ -465,27 +465,15 @@ int32_t dictionary_deleteentry(t_dictionary* d, t_symbol* key) noexcept
         if (!entry)
             return -1;
         d->remove(entry);
+        if (!frees_value)
+            atom_setlong(&entry->value, 0);
     }
     object_free(entry);
     return 0;
 }
 
-int32_t dictionary_chuckentry(t_dictionary* d, t_symbol* key) noexcept
-{
-    if (!d)
-        return -1;
-    DictionaryEntry* entry;
-    {
-        Access access(d);
-        entry = d->find(key);
-        if (!entry)
-            return -1;
-        d->remove(entry);
-        atom_setlong(&entry->value, 0);
-    }
-    object_free(entry);
-    return 0;
-}
+int32_t dictionary_deleteentry(t_dictionary* d, t_symbol* key) noexcept { return end_entry(d, key, true); }
+int32_t dictionary_chuckentry(t_dictionary* d, t_symbol* key) noexcept { return end_entry(d, key, false); }
 
 // ---- reading -----------------------------------------------------------------------------------------------------
 int32_t dictionary_getatom(t_dictionary* d, t_symbol* key, t_atom* atom) noexcept

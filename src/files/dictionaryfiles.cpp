@@ -17,8 +17,8 @@ int32_t dictionary_read(const char* name, int16_t path, t_dictionary** d) noexce
     t_atom value { };
     result = jsonreader_parse(reader, text.data(), int32_t(text.size()), &value);
     if (result != 0) {
-        cpost("dictionary_read error in %s:", name);
-        cpost("%s", reader->error.c_str());
+        cpost("dictionary_read error in %s:\n", name);
+        cpost("%s\n", reader->error.c_str());
     } else if (atomisdictionary(&value)) {
         *d = reinterpret_cast<t_dictionary*>(value.o);
     } else {

@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <map>
 #include <string>
@@ -185,11 +186,19 @@ int32_t preferences_getfolder(const char* subfolder, int32_t create, t_pathid* p
 
 void preferences_setclass(t_class* kiv_class) { owner_class = kiv_class; }
 
+void keep_damaged_file(const char* name, t_pathid folder)
+{
+    auto full_name = full_name_in(folder, name);
+    if (std::rename(full_name.c_str(), (full_name + ".damaged").c_str()) == 0)
+        error("%s can't be read, and is kept as %s.damaged", name, name);
+}
+
 void preferences_preload()
 {
     t_pathid folder;
-    if (!file && preferences_getfolder(nullptr, 0, &folder) == 0 && path_fileexists(file_name, folder))
-        dictionary_read(file_name, folder, &file);
+    if (!file && preferences_getfolder(nullptr, 0, &folder) == 0 && path_fileexists(file_name, folder)
+        && dictionary_read(file_name, folder, &file) != 0)
+        keep_damaged_file(file_name, folder);
 }
 
 // Preferences that are defined later take their values then.

@@ -23,6 +23,9 @@ int32_t preferences_definealias(const char* name, const char* type, const char* 
 // What the file held when the program started; null without one.
 t_dictionary* preferences_file();
 
+// For a file that the program will write again: a damaged one is kept under another name, so that the user can mend it.
+void keep_damaged_file(const char* name, t_pathid folder);
+
 // Called after the file was read and after it was written, with the folder that it is in.
 enum PreferencesEvent { PREFERENCES_READ = 1, PREFERENCES_WRITTEN };
 using PreferencesListener = void (*)(PreferencesEvent event, t_pathid folder);

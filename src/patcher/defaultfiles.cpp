@@ -115,11 +115,11 @@ void Defaults::dump_class(t_symbol* name, kiv::Optional<t_symbol*> name_space)
 // ---- values ---------------------------------------------------------------------------------------------------------
 
 // Values of classes that are not there yet wait for them.
-void Defaults::read(const char* file_name, t_pathid folder)
+bool Defaults::read(const char* file_name, t_pathid folder)
 {
     t_dictionary *file = nullptr, *values = nullptr;
     if (dictionary_read(file_name, folder, &file) != 0 || !file)
-        return;
+        return false;
     if (dictionary_getdictionary(file, sym::defaults, &values) == 0 && values) {
         DictionaryWalk walk(values);
         while (auto* entry = walk.next()) {
@@ -133,6 +133,7 @@ void Defaults::read(const char* file_name, t_pathid folder)
         }
     }
     object_free(file);
+    return true;
 }
 
 bool defaults_startup()
@@ -140,8 +141,8 @@ bool defaults_startup()
     auto* defaults = static_cast<Defaults*>(defaults_getobject());
     read_definitions(defaults);
     t_pathid folder;
-    if (preferences_getfolder(nullptr, 0, &folder) == 0)
-        defaults->read(own_file, folder);
+    if (preferences_getfolder(nullptr, 0, &folder) == 0 && !defaults->read(own_file, folder))
+        keep_damaged_file(own_file, folder);
     Defaults::has_changed = false;
     return true;
 }

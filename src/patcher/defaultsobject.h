@@ -36,7 +36,7 @@ struct Defaults : kiv::Object {
     void dump_class(t_symbol* name, kiv::Optional<t_symbol*> name_space);
     void load_skin(t_symbol*, kiv::Atoms atoms);
     void save_skin();
-    void read(const char* file_name, int16_t folder);
+    bool read(const char* file_name, int16_t folder);
 
     static inline bool has_changed = false;      // since the program's defaults were read
 
