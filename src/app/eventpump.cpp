@@ -12,11 +12,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <optional>
 #include <thread>
 
 #include "core/hooks.h"
+#include "graphics/display.h"
 #include "system/systimer.h"
 
 namespace {
@@ -79,8 +79,7 @@ void serve(int wake)
 int wake_descriptor()
 {
     static int wake = [] {
-        juce::initialiseJuce_GUI();      // the loop takes no descriptors before
-        std::atexit(juce::shutdownJuce_GUI);      // its timers' thread would go on while static objects go
+        display_init();      // the loop takes no descriptors before
         int made = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         juce::LinuxEventLoop::registerFdCallback(made, serve);
         return made;
