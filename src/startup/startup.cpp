@@ -6,6 +6,7 @@
 
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
+#include "app/kivmenus.h"
 #include "app/kivobject.h"
 #include "app/loader.h"
 #include "core/charset.h"
@@ -133,6 +134,7 @@ constexpr Step steps[] = {
     { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
     { "defaults_startup", defaults_startup },
+    { "interface_init", done<interface_init> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
