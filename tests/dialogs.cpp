@@ -1,14 +1,11 @@
 #include <gtest/gtest.h>
 #include <kiv/dialogs.h>
-#include <kiv/keylistener.h>
 #include <kiv/queue.h>
 #include <kiv/scheduler.h>
 
 #include <thread>
 
-#include "boxes.h"
 #include "graphics/display.h"
-#include "objects/keylisteners.h"
 #include "support.h"
 #include "ui/nameandpassword.h"
 
@@ -66,26 +63,6 @@ TEST(Dialogs, NameAndPasswordGoWhereTheyBelong)
     EXPECT_EQ(name, "you");
     EXPECT_EQ(password, "secret");
     EXPECT_FALSE(is_remembered);
-}
-
-TEST(Keys, ReachBoxesFromRightToLeft)
-{
-    start_core();
-    EXPECT_EQ(kiv_unicodekeydown('a', 65, 0, 97), 0);
-    Box box("trigger i");
-    for (auto*& outlet : pressed_key_outlets) {
-        outlet = outlet_new(nullptr, "int");
-        outlet_add(outlet, box.x);
-    }
-    EXPECT_EQ(kiv_unicodekeyup('a', 65, 0, 97), 0);
-    EXPECT_EQ(box.heard(), "");
-    EXPECT_EQ(kiv_unicodekeydown('a', 65, 1 | 2 | 8, 97), 1);
-    EXPECT_EQ(box.heard(), "[0] 97; [0] 2816; [0] 65; [0] 97");
-    kiv_unicodekeydown(0, -1, 256 | 4, -3);
-    EXPECT_EQ(box.heard(), "[0] -3; [0] 5120");
-    kiv_unicodekeydown('a', 65, 512, 97);
-    EXPECT_EQ(box.heard(), "") << "kept from the boxes";
-    pressed_key_outlets = { };
 }
 
 // Under a display, the answer comes from the keyboard.

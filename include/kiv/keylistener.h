@@ -1,15 +1,16 @@
-// Keys pressed and released in the program's windows, on their way to the boxes that report them. A window that gets one
-// hands it on here, on the main thread.
+// Where whoever shows patchers hands every key press and release on, once nothing there has taken it: to the key and keyup
+// boxes, and before them to the function that the thing of "##keylistener##" or "##keyuplistener##" is.
 #pragma once
 
 #include <kiv/api.h>
 
 KIV_BEGIN
 
-// The character is 0 for keys without one, the platform's key code -1 when there is none; the modifiers are those that boxes
-// get. They answer whether any box listens. The things of the symbols "##keylistener##" and "##keyuplistener##" may be
-// functions; they are called first, with the same four.
-int32_t kiv_unicodekeydown(int32_t character, int32_t platform_key, int32_t modifiers, int32_t key) noexcept;
-int32_t kiv_unicodekeyup(int32_t character, int32_t platform_key, int32_t modifiers, int32_t key) noexcept;
+typedef void (*t_keylistener)(int32_t character, int32_t key, int32_t modifiers, int32_t code);
+
+// `character` is 0 for a key without one, `key` the platform's code or -1, `code` the same on every platform, and the
+// modifiers are those of every mouse and key message. They answer 1 when any box of the kind was ever made.
+int32_t kiv_unicodekeydown(int32_t character, int32_t key, int32_t modifiers, int32_t code) noexcept;
+int32_t kiv_unicodekeyup(int32_t character, int32_t key, int32_t modifiers, int32_t code) noexcept;
 
 KIV_END
