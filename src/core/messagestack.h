@@ -49,6 +49,7 @@ bool msg_stack_contains(t_object* x);      // whether one comes from it or has r
 
 void trace_messages(bool is_on);
 void step_through_messages();      // halts at the next delivery
+bool is_message_held();            // halted now: boxes are not called from outside until the user lets it go on
 void debugger_resume();            // lets the halted message run to its end, after which tracing is off
 
 // A message that is being sent, for as long as it lives.

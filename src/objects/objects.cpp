@@ -57,6 +57,9 @@ constexpr const char* made_by_message[] { "f", "float", "unpack", "swap", "fswap
 
 void internals_initclass()
 {
+    static bool is_done = false;
+    if (std::exchange(is_done, true))
+        return;
     for (auto* set_up : set_ups)
         set_up();
     for (auto [name, alias] : aliases)

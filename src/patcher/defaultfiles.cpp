@@ -24,16 +24,6 @@ constexpr const char* own_file = "defaults.kivdefaults";
 
 // ---- definitions ----------------------------------------------------------------------------------------------------
 
-static std::vector<t_pathid> definition_folders()
-{
-    auto* list = packages_getsubpathlist("default-definitions", 1);
-    std::vector<t_pathid> folders;
-    for (int32_t i = 0; i < linklist_getsize(list); ++i)
-        folders.push_back(static_cast<t_pathid>(reinterpret_cast<t_word>(linklist_getindex(list, i))));
-    object_free(list);
-    return folders;
-}
-
 static std::vector<std::string> documents_in(t_pathid path)
 {
     std::vector<std::string> names;
@@ -68,7 +58,7 @@ static void define_from(Defaults* defaults, t_dictionary* d)
 
 static void read_definitions(Defaults* defaults)
 {
-    for (auto folder : definition_folders())
+    for (auto folder : folders_of_packages("default-definitions", 1))
         for (auto& name : documents_in(folder)) {
             t_dictionary* file = nullptr;
             if (dictionary_read(name.c_str(), folder, &file) != 0 || !file)
