@@ -39,6 +39,7 @@
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
 #include "system/system.h"
+#include "ui/ui.h"
 
 namespace {
 
@@ -72,6 +73,7 @@ constexpr ClassSetup classes[] = {
 constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
     { "jpatcher_classfactory", classfactory_initclass },
+    { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
