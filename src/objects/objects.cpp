@@ -2,6 +2,8 @@
 
 #include <kiv/object.h>
 
+#include <utility>
+
 #include "core/class.h"
 #include "core/dispatch.h"
 #include "files/toolfile.h"

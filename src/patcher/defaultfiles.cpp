@@ -16,6 +16,7 @@
 #include "core/symbols.h"
 #include "files/names.h"
 #include "files/preferences.h"
+#include "files/searchpath.h"
 #include "patcher/defaultsobject.h"
 #include "patcher/hooks.h"
 #include "patcher/patcher.h"
@@ -23,6 +24,8 @@
 constexpr const char* own_file = "defaults.kivdefaults";
 
 // ---- definitions ----------------------------------------------------------------------------------------------------
+
+static std::vector<t_pathid> definition_folders() { return folders_of_packages("default-definitions", 1); }
 
 static std::vector<std::string> documents_in(t_pathid path)
 {
@@ -58,7 +61,7 @@ static void define_from(Defaults* defaults, t_dictionary* d)
 
 static void read_definitions(Defaults* defaults)
 {
-    for (auto folder : folders_of_packages("default-definitions", 1))
+    for (auto folder : definition_folders())
         for (auto& name : documents_in(folder)) {
             t_dictionary* file = nullptr;
             if (dictionary_read(name.c_str(), folder, &file) != 0 || !file)

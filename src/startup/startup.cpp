@@ -48,6 +48,7 @@
 #include "patcher/pvar.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
+#include "ui/ui.h"
 
 namespace {
 
@@ -79,9 +80,9 @@ constexpr Step patcher_steps[] = {
     { "jpatcher_syms_init", nothing },
     { "jgraphics_init", jgraphics_init },
     { "mgraphics_initclass", mgraphics_initclass },
-    { "jpatcher_initclass", jpatcher_initclass },
+    { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
     { "patcherview_initclass", nothing },
-    { "jwind_initclass", nothing },
+    { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", nothing },
     { "jundo_initclass", nothing },
@@ -136,7 +137,7 @@ constexpr Step patcher_steps[] = {
     { "markup_initclass", nothing },
     { "dictionaryview_initclass", nothing },
     { "helpover_initclass", nothing },
-    { "jpatcher_registerfileformats", classfactory_initclass },
+    { "jpatcher_registerfileformats", nothing },
 };
 
 template<size_t Count> void take(const Step (&steps)[Count], void (*before_step)() = nothing)
