@@ -1,6 +1,5 @@
 #include "ui/keyboard.h"
 
-#include "core/symbols.h"
 #include "graphics/display.h"
 #include "system/inputstate.h"
 
@@ -105,20 +104,4 @@ int32_t jkeyboard_keypress_tokeycode(const KeyPress& key)
             return control;
     }
     return byte;
-}
-
-int32_t jgraphics_commandid_fromsymbol(t_symbol* name)
-{
-    const struct {
-        t_symbol* name;
-        int id;
-    } commands[] = {
-        { sym::cut, juce::StandardApplicationCommandIDs::cut }, { sym::copy, juce::StandardApplicationCommandIDs::copy },
-        { sym::paste, juce::StandardApplicationCommandIDs::paste }, { sym::selectall, juce::StandardApplicationCommandIDs::selectAll },
-        { sym::undo, juce::StandardApplicationCommandIDs::undo }, { sym::redo, juce::StandardApplicationCommandIDs::redo }
-    };
-    for (auto& command : commands)
-        if (command.name == name)
-            return command.id;
-    return 0;
 }

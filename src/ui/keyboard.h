@@ -13,6 +13,3 @@ int32_t jkeyboard_keycode_fromjuce(int32_t code);
 
 // The one byte that older boxes know a key by.
 int32_t jkeyboard_keypress_tokeycode(const juce::KeyPress& key);
-
-// The library's own command of this name, or 0.
-int32_t jgraphics_commandid_fromsymbol(t_symbol* name);
