@@ -1,4 +1,5 @@
 // What the program's menus ask of the object "kiv": whether commands can be chosen, lists that fill menus, windows in order.
 #pragma once
 
+void sysmenu_init();        // from then on menus are shown
 void interface_init();      // reads the commands and menus

@@ -132,6 +132,7 @@ constexpr Step steps[] = {
     { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
     { "defaults_startup", defaults_startup },
+    { "sysmenu_init", done<sysmenu_init> },
     { "interface_init", done<interface_init> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
