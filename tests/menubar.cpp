@@ -86,7 +86,8 @@ TEST_F(MenuBar, ShowsTheMenusForItsWindow)
     shown.setSize(1000, 24);
     bar.fit(shown);
     EXPECT_EQ(bar.getMenuBarNames().size(), 2);
-    shown.setSize(shown.getLookAndFeel().getMenuBarItemWidth(shown, 0, "Last>>") + 20, 24);
+    auto width = [&](const char* name) { return shown.getLookAndFeel().getMenuBarItemWidth(shown, 0, name); };
+    shown.setSize(width("Last") + width(">>"), 24);
     bar.fit(shown);
     EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,>>");
     EXPECT_EQ(text(bar.getMenuForIndex(1, ">>")).substr(0, 12), "First(OftenC");
@@ -97,7 +98,7 @@ TEST_F(MenuBar, ShowsTheMenusForItsWindow)
 
 TEST_F(MenuBar, IsChosenFromByKey)
 {
-    auto press = [&](int code, int modifiers) { return choose_by_key({ code, juce::ModifierKeys(modifiers), 0 }, window); };
+    auto press = [&](int code, int modifiers) { return choose_by_key(window, { code, juce::ModifierKeys(modifiers), 0 }); };
     constexpr int shift = juce::ModifierKeys::shiftModifier, control = juce::ModifierKeys::ctrlModifier;
     EXPECT_TRUE(press('O', shift | control));
     EXPECT_EQ(std::exchange(chosen, { }), "mb_often.");

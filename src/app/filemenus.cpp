@@ -6,6 +6,7 @@
 #include <kiv/loader.h>
 
 #include <cstring>
+#include <utility>
 
 #include "core/objectrange.h"
 #include "core/symbols.h"

@@ -67,8 +67,10 @@ t_symbol* keycommand_instructions(t_symbol* context, t_symbol* key)
 
 bool keycommand_isinsertion(t_object* command, t_symbol* name_space)
 {
-    auto atoms = atoms_in(reinterpret_cast<t_atomarray*>(command));
+    if (!command)
+        return false;
+    auto& atoms = reinterpret_cast<t_atomarray*>(command)->atoms;
     auto* selector = atoms.size() > 2 ? word(atoms[2]) : sym::empty;
-    return selector == gensym("keycommandmenu") || name_space == sym::box
+    return selector == sym::keycommandmenu || name_space == sym::box
         || (selector == sym::insertobj && atoms.size() > 3 && class_findbyname(name_space, word(atoms[3])));
 }

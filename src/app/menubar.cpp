@@ -1,14 +1,11 @@
 #include "app/menubar.h"
 
-#include <kiv/attribute.h>
-
 #include <numeric>
 #include <vector>
 
 #include "app/accelerators.h"
 #include "app/kivmenus.h"
 #include "app/menudispatch.h"
-#include "core/objectrange.h"
 #include "core/symbols.h"
 #include "graphics/convert.h"
 #include "graphics/display.h"
@@ -42,13 +39,6 @@ juce::PopupMenu::Item shown_item(const SysmenuItem& item)
     return shown;
 }
 
-void bring_up_to_date(const t_sysmenu& menu)
-{
-    auto* kiv = sym::kiv->thing;
-    if (kiv && zgetfn(kiv, sym::updatemenu))
-        object_method(kiv, sym::updatemenu, const_cast<t_sysmenu*>(&menu));
-}
-
 int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y)
 {
     if (!has_display())
@@ -72,7 +62,7 @@ t_sysmenu* help_menu()
 
 juce::PopupMenu popup_from(const t_sysmenu& menu)
 {
-    bring_up_to_date(menu);
+    kiv_updatemenu(const_cast<t_sysmenu*>(&menu));
     juce::PopupMenu popup;
     for (auto& item : menu.items)
         if (item.is_separator)
@@ -94,7 +84,7 @@ static PressedKey pressed(const juce::KeyPress& key)
             | (modifiers.isCtrlDown() ? JSHORTCUT_CONTROL : 0) };
 }
 
-bool choose_by_key(const juce::KeyPress& key, t_object* window)
+bool choose_by_key(t_object* window, const juce::KeyPress& key)
 {
     auto* item = accelerated_entry(pressed(key));
     if (!item)
@@ -102,43 +92,10 @@ bool choose_by_key(const juce::KeyPress& key, t_object* window)
     int32_t id = item->id;
     {
         MenuTarget target(window);
-        bring_up_to_date(*item->menu->native);
+        kiv_updatemenu(item->menu->native);
     }
     item = jcommand_menuitem_fromid(id);
     return item && is_enabled(*item) && jmenu_process(id, window) == 0;
-}
-
-namespace {
-
-// A component's listeners are asked before the component itself, so this one goes wherever the keyboard goes.
-class KeyWatcher : juce::FocusChangeListener, juce::KeyListener, juce::DeletedAtShutdown {
-public:
-    KeyWatcher() { juce::Desktop::getInstance().addFocusChangeListener(this); }
-    ~KeyWatcher() override
-    {
-        globalFocusChanged(nullptr);
-        juce::Desktop::getInstance().removeFocusChangeListener(this);
-    }
-
-private:
-    void globalFocusChanged(juce::Component* focused) override
-    {
-        if (m_focused)
-            m_focused->removeKeyListener(this);
-        m_focused = focused;
-        if (m_focused)
-            m_focused->addKeyListener(this);
-    }
-    bool keyPressed(const juce::KeyPress& key, juce::Component*) override
-    {
-        auto* kiv = sym::kiv->thing;
-        auto* window = kiv && object_attr_get(kiv, sym::activewindow) ? object_attr_getobj(kiv, sym::activewindow) : nullptr;
-        return is_object(window) && !juce::Component::getCurrentlyModalComponent() && choose_by_key(key, window);
-    }
-
-    juce::Component::SafePointer<juce::Component> m_focused;
-};
-
 }
 
 // ---- the bar -------------------------------------------------------------------------------------------------------------
@@ -146,7 +103,6 @@ private:
 WindowMenuBar::WindowMenuBar(t_object* window)
     : m_window(window)
 {
-    [[maybe_unused]] static auto* keys = new KeyWatcher;
     bars.push_back(this);
 }
 

@@ -10,6 +10,7 @@
 #include <array>
 #include <map>
 #include <string>
+#include <utility>
 
 #include "app/accelerators.h"
 #include "app/menudispatch.h"
