@@ -12,6 +12,7 @@
 #include "app/kivmenus.h"
 #include "app/kivobject.h"
 #include "app/loader.h"
+#include "app/menubarbox.h"
 #include "app/startupfiles.h"
 #include "core/charset.h"
 #include "core/classic.h"
@@ -206,12 +207,12 @@ constexpr Step steps[] = {
     { "defaults_startup", [] { defaults_startup(); } },
     { "init_windowanimation", nothing },
     { "sched_start", sched_start },
-    { "sysmenu_init", nothing },
+    { "sysmenu_init", sysmenu_init },
     { "interface_init", interface_init },
     { "prototype_init5", nothing },
     { "post_init", nothing },
     { "bitwrap_init", nothing },
-    { "internals_initclass", internals_initclass },
+    { "internals_initclass", [] { internals_initclass(), menubar_initclass(); } },
     { "globalsymbol_initclass", globalsymbol_initclass },
     { "single_open", single_open, &is_standalone },
     { "path_setdefault", [] { path_setdefault(path_application()); } },
