@@ -156,6 +156,7 @@ void m_obj_init()
 {
     make_object_maker();
     kiv_initclass();
+    object_register(sym::nobox, symbol_unique(), sym::kiv->thing);      // others attach to it
     loader_init();
     dialogs_init();
 }
