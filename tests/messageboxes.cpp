@@ -1,6 +1,7 @@
 // What holds for all the boxes that only turn messages into others, and for those that talk to the user.
 #include <gtest/gtest.h>
 #include <kiv/box.h>
+#include <kiv/keylistener.h>
 
 #include <limits>
 #include <string>
@@ -30,6 +31,35 @@ TEST(MessageBoxes, PrintWhatTheyGet)
         object_method(Box(text).x, gensym("postname"), &shown);
         EXPECT_STREQ(name, shown->name);
     }
+}
+
+TEST(MessageBoxes, TellEveryKey)
+{
+    start_core();
+    static int32_t listened;
+    gensym("##keylistener##")->thing = reinterpret_cast<t_object*>(+[](int32_t, int32_t, int32_t modifiers, int32_t) { listened = modifiers; });
+    Box key("key"), released("keyup");
+    struct { int32_t character, key, modifiers, code; const char* heard; } cases[] = {
+        { 'a', 30, 0, 97, "[3] 97; [2] 0; [1] 30; [0] 97" },
+        { 0, -1, 1 | 2 | 8, 57, "[3] 57; [2] 2816" },
+        { 13, 36, 4 | 16 | 256, -4, "[3] -4; [2] 5120; [1] 36; [0] 13" },
+        { 'a', 30, 512, 97, "" },
+    };
+    for (auto& c : cases) {
+        EXPECT_EQ(1, kiv_unicodekeydown(c.character, c.key, c.modifiers, c.code));
+        EXPECT_EQ(c.heard, key.heard());
+        EXPECT_EQ(c.modifiers, listened);
+        kiv_unicodekeyup(c.character, c.key, c.modifiers, c.code);
+        EXPECT_EQ(c.heard, released.heard());
+    }
+    {
+        Box other("key");
+        kiv_unicodekeydown(0, -1, 0, 5);
+        EXPECT_EQ("[3] 5; [3] 5; [2] 0; [2] 0", other.heard());
+    }
+    kiv_unicodekeydown(0, -1, 0, 5);
+    EXPECT_EQ("[3] 5; [2] 0", key.heard());
+    gensym("##keylistener##")->thing = nullptr;
 }
 
 TEST(MessageBoxes, ReportFilesThatWereNotOpened)

@@ -14,6 +14,7 @@
 #include "core/collector.h"
 #include "core/dictionary.h"
 #include "core/symbols.h"
+#include "objects/midisetup.h"
 #include "objects/midisystem.h"
 #include "patcher/hooks.h"
 #include "filetree.h"
@@ -545,6 +546,36 @@ TEST_F(Midi, OffersItsPortsInMenus)
     ASSERT_EQ(6u, lines.size());
     EXPECT_NE(std::string::npos, lines[2].find("2 -- two (midi_loop) e 0 ")) << lines[2];
     EXPECT_TRUE(lines[2].ends_with(" 32"));
+}
+
+TEST_F(Midi, ShowsAndSetsItsPortsInRows)
+{
+    midisetup_initclass();
+    auto rows = make_midi_port_rows(nullptr);
+    ASSERT_EQ(4u, rows.size());
+    struct { const char* column; int32_t chosen; const char* text; int32_t value; size_t items; } cases[] = {
+        { "abbrev", 26, "z", 26, 27 },
+        { "abbrev", 0, "-", 0, 27 },
+        { "offset", 3, "48", 3, 20 },
+        { "enable", 0, "", 0, 0 },
+    };
+    for (auto& c : cases) {
+        auto* column = gensym(c.column);
+        rows[1]->set(column, c.chosen);
+        EXPECT_EQ(c.text, rows[1]->text(column));
+        EXPECT_EQ(c.value, atom_getlong(&rows[1]->value(column).at(0)));
+        EXPECT_EQ(c.items, rows[1]->menu(column).size());
+    }
+    EXPECT_EQ(48, input("two")->offset);
+    EXPECT_FALSE(input("two")->enabled);
+    EXPECT_EQ("output two", rows[3]->text(sym::kind) + ' ' + rows[3]->text(sym::name));
+    EXPECT_STREQ("b", atom_getsym(&rows[0]->menu(sym::abbrev)[2])->name);
+
+    remove_ports();
+    rows[0]->set(sym::offset, 1);
+    EXPECT_EQ("", rows[0]->text(sym::name));
+    for (auto* row : rows)
+        object_free(row);
 }
 
 TEST_F(Midi, KeepsItsPortsFromOneRunToTheNext)

@@ -17,6 +17,7 @@ void patchercontrol_initclass();
 void pairs_initclass();        // swap, stripnote
 void random_initclass();
 void print_initclass();
+void key_initclass();          // key, keyup
 void setclock_initclass();
 void opened_initclass();
 void expr_initclass();

@@ -6,6 +6,7 @@
 
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
+#include "app/kivmenus.h"
 #include "app/kivobject.h"
 #include "app/loader.h"
 #include "core/charset.h"
@@ -14,6 +15,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "dataview/dataview.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -80,6 +82,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
+    { "jdataview_initclass", jdataview_initclass },
 };
 
 bool jpatcher_api_init()
@@ -131,6 +134,7 @@ constexpr Step steps[] = {
     { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
     { "defaults_startup", defaults_startup },
+    { "interface_init", done<interface_init> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 
