@@ -194,15 +194,6 @@ private:
     int32_t m_kind = POST_MESSAGE;
 };
 
-t_symbol* shown_class_name(t_object* x)
-{
-    if (!is_object(x))
-        return sym::empty;
-    t_symbol* name = nullptr;
-    object_method(x, sym::postname, &name);
-    return name && name != sym::empty ? name : object_classname(x);
-}
-
 std::atomic<int32_t> error_count;
 
 void post_error(void* x, const char* text)
@@ -212,6 +203,15 @@ void post_error(void* x, const char* text)
     ++error_count;
 }
 
+}
+
+t_symbol* shown_class_name(t_object* x)
+{
+    if (!is_object(x))
+        return sym::empty;
+    t_symbol* name = nullptr;
+    object_method(x, sym::postname, &name);
+    return name && name != sym::empty ? name : object_classname(x);
 }
 
 void object_poststring(void* x, int32_t kind, int32_t level, const char* text) noexcept
