@@ -41,6 +41,7 @@
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
 #include "system/system.h"
+#include "ui/dialogs.h"
 
 namespace {
 
@@ -100,6 +101,7 @@ void m_obj_init()
     make_object_maker();
     kiv_initclass();
     loader_init();
+    dialogs_init();
 }
 
 constexpr Step steps[] = {
