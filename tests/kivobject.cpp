@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <juce_cryptography/juce_cryptography.h>
 #include <kiv/attribute.h>
+#include <kiv/convenience.h>
 #include <kiv/scheduler.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -66,6 +67,31 @@ TEST(KivObject, HandsMessagesFromOtherThreadsToTheMainOneInOrder)
     milf_idle();
     EXPECT_EQ(object_attr_getlong(sym::kiv->thing, sym::eventinterval), 9);
     object_attr_setlong(sym::kiv->thing, sym::eventinterval, before);
+}
+
+TEST(KivObject, WritesDeviceFilesButNotOverOthers)
+{
+    start_core();
+    FileTree tree;
+    path_setdefault(tree.path(""));
+    auto make_device = [](const char* arguments) {
+        object_method_parse(sym::kiv->thing, gensym("makeakvd"), arguments, nullptr);
+        return posted();
+    };
+    std::string patcher = R"({"patcher": {}})", size = { char(patcher.size()), 0, 0, 0 };
+    tree.write("synth.kivpat", patcher);
+    struct {
+        const char* arguments;
+        char kind;
+    } constexpr cases[] { { "midi synth.kivpat", 'm' }, { "i synth.kivpat", 'i' }, { "synth.kivpat", 'a' } };
+    for (auto& c : cases) {
+        EXPECT_TRUE(make_device(c.arguments).empty());
+        EXPECT_EQ(tree.read("synth.akvd"), std::string("ampf\4\0\0\0", 8) + std::string(4, c.kind) + "ptch" + size + patcher);
+    }
+    tree.write("synth.akvd", "my diary");
+    EXPECT_EQ(make_device("synth.kivpat"), std::vector<std::string> { "Could not open synth.akvd for writing" });
+    EXPECT_EQ(tree.read("synth.akvd"), "my diary");
+    path_setdefault(0);
 }
 
 // ---- signed text -------------------------------------------------------------------------------------------------------------

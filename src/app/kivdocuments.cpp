@@ -1,10 +1,12 @@
 // Messages that open and close documents, some under names by which their senders find them again.
+#include <kiv/console.h>
 #include <kiv/convenience.h>
 #include <kiv/filedialog.h>
 #include <kiv/loader.h>
 #include <kiv/post.h>
 
 #include <map>
+#include <vector>
 
 #include "app/devicefile.h"
 #include "app/kivmessages.h"
@@ -106,6 +108,33 @@ void notify(t_symbol*, t_symbol* message, t_object* sender, void*)
     });
 }
 
+// The boxes with these names in a patcher that "openfilefront" opened.
+std::vector<void*> named_boxes(kiv::Atoms atoms)
+{
+    std::vector<void*> boxes;
+    auto found = atoms.empty() ? kept_in_front.end() : kept_in_front.find(atom_getsym(&atoms[0]));
+    if (found == kept_in_front.end())
+        return boxes;
+    for (auto& name : atoms.subspan(1))
+        if (name.type == ATOM_SYMBOL)
+            if (auto* box = reinterpret_cast<void*>(object_method(found->second, sym::getnamedbox, name.s)))
+                boxes.push_back(box);
+    return boxes;
+}
+
+void showtinge(t_symbol*, kiv::Atoms atoms)
+{
+    if (auto boxes = named_boxes(atoms); !boxes.empty())
+        object_show(int32_t(boxes.size()), boxes.data(), nullptr);
+}
+
+void tinge(t_symbol*, kiv::Atoms atoms)
+{
+    auto boxes = named_boxes(atoms);
+    if (auto* view = boxes.empty() ? nullptr : object_reveal(boxes[0], 0))
+        object_tingeobjects(int32_t(boxes.size()), boxes.data(), view, nullptr);
+}
+
 // ---- documents that the user chooses ------------------------------------------------------------------------------------
 
 void open_chosen(t_symbol*, kiv::Atoms)
@@ -130,16 +159,19 @@ void show_welcome(t_symbol*, kiv::Atoms)
 
 void refuse_table(t_symbol*, kiv::Atoms) { post_bug("kiv_newtable: no longer supported"); }
 
-// What this edition doesn't make.
+// What this edition doesn't make, and lists of recent documents, which it doesn't keep.
 void accept(t_symbol*, kiv::Atoms) { }
 void accept_name(t_symbol*) { }
 void accept_collective(t_symbol*, kiv::Optional<t_symbol*>) { }
+void accept_recent(t_symbol*, t_symbol*, kiv::Optional<int32_t>) { }
 
 constexpr KivMessage messages[] = {
     on_main_thread<openfile>("openfile", DOCUMENTED),
     on_main_thread<openfilefront>("openfilefront"),
     for_code<notify>("notify"),
     on_main_thread<closefile>("closefile", DOCUMENTED),
+    on_main_thread<tinge>("tinge"),
+    on_main_thread<showtinge>("showtinge"),
     on_main_thread<open_chosen>("open"),
     on_main_thread<open_chosen>("jopen"),
     on_main_thread<refuse_table>("newtable"),
@@ -157,6 +189,14 @@ constexpr KivMessage messages[] = {
     for_everybody<accept>("refgen"),
     for_everybody<accept>("ref_generate"),
     for_everybody<accept_name>("openrefbar"),
+    for_everybody<accept>("openrecent"),
+    for_everybody<accept>("openrecentproject"),
+    for_everybody<accept>("recentbyname"),
+    for_everybody<accept>("recentprojectbyname"),
+    for_everybody<accept_recent>("recentfile"),
+    for_everybody<accept_recent>("recentproject"),
+    for_everybody<accept_name>("sendrecentlist"),
+    for_everybody<accept_name>("sendrecentprojectlist"),
 };
 
 }
