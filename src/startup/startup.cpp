@@ -21,7 +21,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
-#include "dataview/dataview.h"
+#include "dataview/console.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -94,7 +94,7 @@ constexpr Step patcher_steps[] = {
     { "jinlet_initclass", jinlet_initclass },
     { "joutlet_initclass", joutlet_initclass },
     { "clipboard_initclass", nothing },
-    { "jkivwindow_initclass", nothing },
+    { "jkivwindow_initclass", jkivwindow_initclass },
     { "jweb_initclass", nothing },
     { "jglbox_initclass", nothing },
     { "qd_initclass", qd_initclass },
