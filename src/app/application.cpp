@@ -1,7 +1,10 @@
 #include "app/application.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
-#include <kiv/post.h>
+#include <kiv/attribute.h>
+#include <kiv/console.h>
+#include <kiv/queue.h>
+#include <kiv/window.h>
 
 #include <cstdio>
 #include <filesystem>
@@ -11,6 +14,7 @@
 #include "app/foreground.h"
 #include "app/loader.h"
 #include "core/objectrange.h"
+#include "core/post.h"
 #include "files/names.h"
 #include "graphics/display.h"
 #include "patcher/patcher.h"
@@ -68,6 +72,15 @@ Arguments with_full_names(Arguments arguments)
     return arguments;
 }
 
+// Without a window that has menus the user could do nothing.
+void show_console_if_needed(void*, t_symbol*, int32_t, t_atom*)
+{
+    for (int32_t i = 0; i < jwind_getcount(); ++i)
+        if (auto* window = jwind_getat(i); window && object_attr_getlong(window, gensym("reallyhasmenu")))
+            return;
+    jkivwindow_showfromactivewindow();
+}
+
 void close_documents()
 {
     for (auto* p : std::vector(shown_patchers))
@@ -83,7 +96,7 @@ public:
     StartupWindow() { s_begin = juce::Time::getMillisecondCounter(); }
     ~StartupWindow() { s_window.reset(); }
 
-    static void before_step()
+    static void before_step(const char*)
     {
         constexpr uint32_t noticeable = 300;
         if (s_window || juce::Time::getMillisecondCounter() - s_begin < noticeable)
@@ -114,8 +127,11 @@ int run_application(const Arguments& arguments, const Sequences& sequences)
     }
     start_event_timer();
     watch_foreground();
+    is_console_mirrored = !has_display();
     open_documents(arguments);
     listen_to_later_starts(open_documents);
+    if (has_display())
+        defer_low(nullptr, show_console_if_needed, nullptr, 0, nullptr);
     run_event_loop();
     stop_listening();
     close_documents();

@@ -420,6 +420,7 @@ t_object* jkivwindow_makeview(t_jpatcher* p, t_symbol* window_kind) noexcept
 }
 
 void jkivwindow_show() noexcept { get_console()->show(); }
+int32_t jkivwindow_isvisible() noexcept { return console && console->view; }
 
 void jkivwindow_showfromactivewindow() noexcept
 {
