@@ -14,8 +14,10 @@
 #include "app/overdrive.h"
 #include "app/signedtext.h"
 #include "core/symbols.h"
+#include "core/objectrange.h"
 #include "files/compressedtext.h"
 #include "filetree.h"
+#include "patcher/patcher.h"
 #include "support.h"
 #include "system/systimer.h"
 #include "ui/lookandfeel.h"
@@ -92,6 +94,35 @@ TEST(KivObject, WritesDeviceFilesButNotOverOthers)
     tree.write("synth.akvd", "my diary");
     EXPECT_EQ(make_device("synth.kivpat"), std::vector<std::string> { "Could not open synth.akvd for writing" });
     EXPECT_EQ(tree.read("synth.akvd"), "my diary");
+    path_setdefault(0);
+}
+
+TEST(KivObject, ForgetsPatchersThatTheUserCloses)
+{
+    start_core();
+    FileTree tree;
+    tree.write("document.kivpat", R"({"patcher": {"boxes": []}})");
+    path_setdefault(tree.path(""));
+    auto open = [](const char* message) { object_method_parse(sym::kiv->thing, gensym(message), "main document.kivpat", nullptr); };
+    auto* name = gensym("main");
+
+    open("openfile");
+    ASSERT_TRUE(is_object(name->thing));
+    object_free(name->thing);
+    EXPECT_EQ(name->thing, nullptr);
+
+    open("openfilefront");      // under the same name, which doesn't lead to it
+    EXPECT_EQ(name->thing, nullptr);
+    size_t opened = shown_patchers.size();
+    open("openfilefront");
+    EXPECT_EQ(shown_patchers.size(), opened);
+    ASSERT_FALSE(shown_patchers.empty());
+    object_free(shown_patchers.back());
+    open("openfilefront");
+    EXPECT_EQ(shown_patchers.size(), opened);
+    while (!shown_patchers.empty())
+        object_free(shown_patchers.back());
+    EXPECT_TRUE(posted().empty());
     path_setdefault(0);
 }
 
