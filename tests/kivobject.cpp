@@ -126,6 +126,25 @@ TEST(KivObject, ForgetsPatchersThatTheUserCloses)
     path_setdefault(0);
 }
 
+// The placeholder for the video extension is kept by whoever asked early, as menus and plug-ins do.
+TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
+{
+    start_core();
+    auto* placeholder = gensym("prastle")->thing;
+    auto tell = [&](const char* message) { object_method_parse(placeholder, gensym(message), "1 2", nullptr); };
+    tell("lost");
+    EXPECT_TRUE(posted().empty());
+
+    char name[2048];
+    t_pathid folder = 0;
+    ASSERT_EQ(path_frompathname(TEST_RESULTS "/test-plugins/prastle.matrix.kve", &folder, name), 0);
+    path_setdefault(folder);
+    tell("first");
+    tell("second");
+    EXPECT_EQ(posted(), (std::vector<std::string> { "the extension hears first with 2", "the extension hears second with 2" }));
+    path_setdefault(0);
+}
+
 TEST(KivObject, HidesThePointer)
 {
     start_core();
