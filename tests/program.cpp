@@ -68,7 +68,7 @@ TEST(Program, KnowsThePluginsThatItCameWith)
 
     auto file = tree.read("tally.kve");
     for (size_t size = 0; size < file.size(); size += 97)      // what is cut off must not be missed
-        elf_section(std::string_view(file).substr(0, size), "kiv.properties");
+        elf_section(std::string_view(file).substr(0, size), "VANDRELOBJECTPROPERTIES");
     EXPECT_EQ(elf_section(file, "kiv.nothing"), "");
 }
 

@@ -4,4 +4,4 @@
 #pragma once
 
 #define KIV_PLUGIN_PROPERTIES(json) \
-    __attribute__((section("kiv.properties"), used, retain)) static const char kiv_plugin_properties[] = json;
+    __attribute__((section("VANDRELOBJECTPROPERTIES"), used, retain)) static const char kiv_plugin_properties[] = json;

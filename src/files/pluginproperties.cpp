@@ -62,7 +62,7 @@ Properties read_properties(const char* name, t_pathid path)
     std::string file;
     if (read_file(name, path, file) != 0)
         return properties;
-    auto text = elf_section(file, "kiv.properties");
+    auto text = elf_section(file, "VANDRELOBJECTPROPERTIES");
     text = text.substr(0, text.find('\0'));
     auto* reader = jsonreader_new();
     t_atom result = as_atom(0);

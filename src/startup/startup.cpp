@@ -50,6 +50,7 @@
 #include "patcher/pvar.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
+#include "ui/pointer.h"
 #include "ui/ui.h"
 
 namespace {
@@ -116,7 +117,7 @@ constexpr Step patcher_steps[] = {
     { "refbarwindow_initclass", nothing },
     { "jed_initclass", nothing },
     { "drawercontroller_initclass", nothing },
-    { "jpreset_initclass", nothing },
+    { "jpreset_initclass", jpreset_initclass },
     { "boxlayer_initclass", nothing },
     { "ostrinwind_initclass", nothing },
     { "jdevicechangedetector_initclass", jdevicechangedetector_initclass },
@@ -162,6 +163,7 @@ void m_obj_init()
     object_register(sym::nobox, symbol_unique(), sym::kiv->thing);      // others attach to it
     loader_init();
     dialogs_init();
+    pointer_init();
 }
 
 void tell_language()
