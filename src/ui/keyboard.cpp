@@ -73,6 +73,8 @@ int32_t jkeyboard_keycode_tojuce(int32_t code)
 int32_t jkeyboard_keycode_fromjuce(int32_t code)
 {
     auto& keys = special_keys();
+    if (code == KeyPress::numberPadDelete)
+        return KEY_DELETE;
     if (auto found = std::find(keys.begin(), keys.end(), code); found != keys.end())
         return KEY_SPACE - int32_t(found - keys.begin());
     return code >= 'A' && code <= 'Z' ? code + ('a' - 'A') : code;
