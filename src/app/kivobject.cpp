@@ -130,7 +130,7 @@ void kiv_initclass()
         kiv::Class<KivObject> c("kiv", sym::nobox);
         add_attributes(c);
     }
-    for (auto family : { scheduler_messages, settings_messages })
+    for (auto family : { scheduler_messages, settings_messages, menu_messages, window_messages })
         kiv_addmessages(family());
     kiv_addmessages(own_messages);
     preferences_definecore(kiv::class_of<KivObject>);
