@@ -12,7 +12,6 @@
 #include "graphics/graphics.h"
 #include "patcher/hooks.h"
 #include "system/inputdevices.h"
-#include "ui/hooks.h"
 #include "ui/lookandfeel.h"
 #include "ui/ui.h"
 
@@ -61,7 +60,6 @@ t_jwind::t_jwind(t_object* owner)
 
 void t_jwind::closed()
 {
-    ui_hooks.window_freed(this);
     if (is_object(owner))
         object_detach_byptr(this, owner);
     window.reset();
