@@ -216,9 +216,17 @@ static t_word set_font_number(t_jbox* b, int32_t size, int32_t number)
 
 // ---- the size that a text needs -------------------------------------------------------------------------------------
 
+// In a view the box may reach to its edge.
+static double widest_text(t_jbox* b, void* view, t_symbol* which)
+{
+    t_rect canvas;
+    if (!view || object_attr_get_rect(view, sym::visiblecanvasrect, &canvas) != 0)
+        return 600;
+    return std::max(1.0, canvas.x + canvas.width - jbox_rect(b, which)->x - 5);
+}
+
 static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
-    constexpr double widest = 600;
     t_atom* which_atom = argc > 0 ? argv : nullptr;
     auto* which = !which_atom ? sym::patching_rect
         : which_atom->type == ATOM_OBJECT ? rect_named(reinterpret_cast<t_word>(which_atom->o)) : atom_getsym(which_atom);
@@ -231,11 +239,26 @@ static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
     if (!text || !*text)
         return 0;
     t_rect rect = *present;
-    auto layout = lay_out_text(b, widest, rect.height);
+    auto* view = which_atom && which_atom->type == ATOM_OBJECT ? which_atom->o : nullptr;
+    auto layout = lay_out_text(b, widest_text(b, view, which), rect.height);
     double size[] { rect.x, rect.y, std::max(jbox_iolet_width(b), layout.width + 2), std::max(layout.height, rect.height) };
     object_attr_setdouble_array(b, which, 4, size);
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
     return 0;
+}
+
+void jbox_bfixwidth(t_jbox* b)
+{
+    for (auto* which : { sym::patching_rect, sym::presentation_rect }) {
+        t_atom rect = as_atom(which);
+        fit_to_text(b, nullptr, 1, &rect);
+    }
+}
+
+void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines)
+{
+    if (b->textfield && lines > 0)
+        reline(b, which, lines);
 }
 
 // A box without text takes the size that its class begins with.
