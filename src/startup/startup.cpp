@@ -17,7 +17,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
-#include "dataview/dataview.h"
+#include "dataview/console.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -88,6 +88,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
+    { "jkivwindow_initclass", jkivwindow_initclass },
     { "jdataview_initclass", jdataview_initclass },
 };
 
