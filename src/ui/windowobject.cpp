@@ -1,6 +1,5 @@
 #include "ui/windowobject.h"
 
-#include <kiv/screen.h>
 #include <kiv/window.h>
 
 #include "app/kivmenus.h"
@@ -12,7 +11,6 @@
 #include "graphics/font.h"
 #include "graphics/graphics.h"
 #include "patcher/hooks.h"
-#include "system/inputdevices.h"
 #include "ui/lookandfeel.h"
 #include "ui/tooltips.h"
 #include "ui/ui.h"
@@ -158,7 +156,7 @@ static t_object* with_native_handle(void*, void* handle)
 static void tell_window_menu(kiv::Atoms command)
 {
     if (!command.empty())
-        {}      // jmenu_sendwindowmenuindex(atom_getlong(&command[0]));
+        jmenu_sendwindowmenuindex(atom_getlong(&command[0]));
 }
 
 void t_jwind::minimize(t_symbol*, kiv::Atoms command)
@@ -327,7 +325,6 @@ void jwind_initclass()
         juce::LookAndFeel::setDefaultLookAndFeel(&KivLookAndFeel::instance());
         jfont_cachedefaultfontname();
     };
-    input_hooks = { read_input_devices, [](int32_t x, int32_t y) { jmouse_setposition_global(x, y); } };
     gensym("jwind_setdisablequitonlastwindowclosed")->thing
         = reinterpret_cast<t_object*>(set_disable_quit_on_last_window_closed);
     patcher_hooks.each_window = [](void (*function)(t_object*, void*), void* data) {
