@@ -38,6 +38,7 @@
 #include "patcher/box.h"
 #include "patcher/defaults.h"
 #include "patcher/domain.h"
+#include "patcher/drag.h"
 #include "patcher/labels.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
@@ -77,6 +78,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
     { "jpatcher_classfactory", classfactory_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
+    { "jdrag_initclass", jdrag_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
     { "jnewobj_initclass", jnewobj_initclass },
