@@ -16,7 +16,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
-#include "dataview/dataview.h"
+#include "dataview/console.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -86,6 +86,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
+    { "jkivwindow_initclass", jkivwindow_initclass },
     { "jdataview_initclass", jdataview_initclass },
 };
 
