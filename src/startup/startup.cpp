@@ -39,6 +39,7 @@
 #include "patcher/box.h"
 #include "patcher/defaults.h"
 #include "patcher/domain.h"
+#include "patcher/drag.h"
 #include "patcher/labels.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
@@ -80,6 +81,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_classfactory", classfactory_initclass },
     { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
+    { "jdrag_initclass", jdrag_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
     { "jclue_initclass", clues_init },
