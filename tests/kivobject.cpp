@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 
 #include "app/openexternal.h"
@@ -15,9 +16,11 @@
 #include "app/signedtext.h"
 #include "core/symbols.h"
 #include "files/compressedtext.h"
+#include "files/pluginproperties.h"
 #include "filetree.h"
 #include "support.h"
 #include "system/systimer.h"
+#include "ui/lookandfeel.h"
 
 TEST(KivObject, KeepsOverdriveAsItsHoldersNeedIt)
 {
@@ -92,6 +95,47 @@ TEST(KivObject, WritesDeviceFilesButNotOverOthers)
     EXPECT_EQ(make_device("synth.kivpat"), std::vector<std::string> { "Could not open synth.akvd for writing" });
     EXPECT_EQ(tree.read("synth.akvd"), "my diary");
     path_setdefault(0);
+}
+
+TEST(KivObject, HidesThePointer)
+{
+    start_core();
+    juce::Component component;
+    auto& look = KivLookAndFeel::instance();
+    auto tell = [](const char* message) { typedmess(sym::kiv->thing, gensym(message), 0, nullptr); };
+    tell("hidecursor");
+    tell("hidecursor");
+    EXPECT_EQ(look.getMouseCursorFor(component), juce::MouseCursor::NoCursor);
+    tell("showcursor");
+    EXPECT_EQ(look.getMouseCursorFor(component), juce::MouseCursor::NormalCursor);
+}
+
+// What a plug-in's file says is read without loading it.
+TEST(KivObject, TellsWhichPluginsCameWithTheProgram)
+{
+    start_core();
+    FileTree tree;
+    auto folder = tree.path("");
+    auto* key = gensym("vandrelfactoryexternal");
+    for (auto* damaged : { "", "\x7f" "ELF", "text" }) {
+        tree.write("damaged.kve", damaged);
+        EXPECT_EQ(versioninfo_getvalue(gensym("damaged.kve"), folder, key), nullptr);
+    }
+    EXPECT_EQ(versioninfo_getvalue(gensym("message.kve"), 0, key), gensym("yes"));
+    std::ifstream file(TEST_RESULTS "/plugins/message.kve", std::ios::binary);
+    std::string bytes { std::istreambuf_iterator(file), {} };
+    auto version = bytes.find("6, 1, 3");
+    ASSERT_NE(version, bytes.npos);
+    struct {
+        const char* text;
+        int32_t result;
+    } constexpr cases[] { { "6, 1, 3", 0 }, { "6, 1, 2", -1 }, { "6, 2, 0", 1 } };
+    for (auto& c : cases) {
+        auto name = std::string("plugin") + c.text[6] + ".kve";
+        tree.write(name, bytes.replace(version, 7, c.text));
+        EXPECT_EQ(external_checkversion(folder, name.c_str(), "message", true), c.result);
+        EXPECT_EQ(posted().size(), c.result ? 2u : 0u);
+    }
 }
 
 // ---- signed text -------------------------------------------------------------------------------------------------------------
