@@ -58,6 +58,7 @@ struct TextLayout {
     double least_width = 0;
 };
 TextLayout lay_out_text(t_jbox* b, double width, double height);      // only for a box with a text field
+void jbox_firstlayout(t_jbox* b);                            // by whoever shows it; no size is checked before
 std::string box_text(const t_jbox* b);                       // the typed words
 
 void jbox_gethelpname(t_jbox* b, char (&text)[2048]);

@@ -118,6 +118,10 @@ static void reline(t_jbox* b, t_symbol* which, int32_t wanted)
     double width = std::max(least, rect.width);
     while (layout.lines != wanted && width + change >= least && width + change <= widest)
         layout = lay_out_text(b, width += change, rect.height);
+    if (layout.lines != wanted) {      // which no width can give it
+        width = std::max(least, rect.width);
+        layout = lay_out_text(b, width, rect.height);
+    }
     rect.width = width;
     rect.height = layout.height;
     jbox_setrect(b, which, rect);
@@ -250,6 +254,28 @@ static t_word fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
             return 0;
         }
     return 0;
+}
+
+// Fonts differ from one machine to the next: a text keeps the number of lines that it had where it was written.
+void jbox_firstlayout(t_jbox* b)
+{
+    if (!(b->boxstate & 2))
+        return;
+    b->boxstate &= ~2;
+    int32_t info[] { 0, 1, 1 };      // fixwidth, lines, lines in the presentation
+    object_attr_getlong_array(b, sym::boxtextinfo, 3, info);
+    if (object_attr_get(b, sym::boxtextinfo))
+        object_deleteattr(b, sym::boxtextinfo);
+    if (b->textfield && info[0])
+        object_method_typed(b, sym::bfixwidth, 0, nullptr, nullptr);
+    auto* name = object_classname(b);
+    if (b->textfield && !b->growboth && (name == sym::newobj || name == sym::comment || name == sym::message)) {
+        if (info[1] > 0)
+            reline(b, sym::patching_rect, info[1]);
+        if (info[2] > 0 && b->presentation)
+            reline(b, sym::presentation_rect, info[2]);
+    }
+    jbox_validaterects(b);
 }
 
 // ---- messages -------------------------------------------------------------------------------------------------------

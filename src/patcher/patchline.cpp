@@ -279,6 +279,7 @@ void t_jpatchline::set_up()
         .raw<&t_jpatchline::get_path>("getpath")
         .on<&t_jpatchline::hit_test>("hittest")
         .on<&t_jpatchline::route>("route")
+        .raw<&t_jpatchline::paint>("paint")
         .raw("getbounds", jpatchline_getbounds);
     class_addattr(c.get(), attribute_new("midpoints", sym::float32, 0, as_method(get_midpoints), as_method(set_midpoints)));
     class_addattr(c.get(), attribute_new("nummidpoints", sym::long_, told, as_method(get_midpoint_count), nullptr));

@@ -34,6 +34,7 @@ struct t_jpatchline : kiv::Object {
     int32_t get_path(t_jpath** path_out);
     int32_t hit_test(t_symbol*, kiv::Atoms atoms, t_atom* answer);      // a rectangle -> the segment in it, or -1
     void route();                  // around the boxes
+    void paint(void* view, int32_t is_selected, int32_t is_hilited);      // in the patcher's coordinates
     void forget_path();
 
     int32_t insert_segment(int32_t index, double x, double y);

@@ -38,6 +38,7 @@
 #include "patcher/labels.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
+#include "patcherview/patcherview.h"
 #include "system/system.h"
 
 namespace {
@@ -80,6 +81,8 @@ constexpr ClassSetup patcher_classes[] = {
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
+    { "patcherview_initclass", patcherview_initclass },
+    { "boxlayer_initclass", boxlayer_initclass },
 };
 
 bool jpatcher_api_init()
