@@ -10,6 +10,7 @@
 #include "core/collector.h"
 #include "core/dictionary.h"
 #include "files/json.h"
+#include "objects/hooks.h"
 #include "patcher/box.h"
 #include "patcher/loadbang.h"
 #include "patcher/patchline.h"
@@ -573,6 +574,41 @@ TEST_F(Patcher, ViewsHearOfChanges)
     EXPECT_EQ(take_heard(), "free line:free ");
     object_free(p);
     object_free(view);
+}
+
+TEST_F(Patcher, PrintShowsItsLastText)
+{
+    auto* p = load(document({ object("a", 0, 0, "print foo @popup 1") }, { }));
+    auto* view = kiv::make<View>();
+    auto* x = p->box_by_id(gensym("a"))->object;
+    auto show = std::exchange(object_hooks.show_bubble, [](std::shared_ptr<void>& holder, t_object* box, t_object*, const char* text) {
+        heard += std::string(object_classname(box)->name) + ':' + text + ' ';
+        if (!holder)
+            holder = std::shared_ptr<void>(&heard, [](void*) { heard += "gone "; });
+    });
+    auto say = [&](t_symbol* selector, std::initializer_list<t_atom> atoms) {
+        std::vector<t_atom> list(atoms);
+        typedmess(x, selector, int32_t(list.size()), list.data());
+    };
+    say(sym::int_, { as_atom(5) });
+    sched_servicequeue();
+    EXPECT_EQ(take_heard(), "");      // nowhere to be seen
+    p->add_view(view);
+    say(sym::float_, { as_atom(2.5) });
+    say(sym::set, { as_atom(1), as_atom(2) });
+    sched_servicequeue();
+    EXPECT_EQ(take_heard(), "newobj:set 1 2 ");
+    object_attr_setlong(x, gensym("popup"), 0);
+    say(sym::bang, { });
+    sched_servicequeue();
+    EXPECT_EQ(take_heard(), "gone ");
+    object_attr_setlong(x, gensym("popup"), 1);
+    say(sym::bang, { });
+    sched_servicequeue();
+    object_free(p);
+    EXPECT_EQ(take_heard(), "newobj:bang gone ");
+    object_free(view);
+    object_hooks.show_bubble = show;
 }
 
 // Ten points a character at size 10, broken anywhere.

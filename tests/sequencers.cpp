@@ -84,7 +84,7 @@ TEST_F(Sequencers, RecordAndPlay)
     seq.tell("192; 5; 248; 7; 254");
     pass(70000);
     seq.tell("240; 1; 2; 3; 4; 5; 247; stop");
-    EXPECT_EQ((Lines { "midiseq:", "(100) 144 60 100 ", "(50) 144 60 0 ", "(0) 192 5 ", "(0) 248 ", "(65535)-> ",
+    EXPECT_EQ((Lines { "midiseq:", "(100) 144 60 100", "(50) 144 60 0", "(0) 192 5", "(0) 248 0 0", "(65535)-> ",
                   "(4465) 240 1 2 3 ", "(0)-> 4 5 247 " }), print(seq));
 
     std::string rest = "[0] 144; [0] 60; [0] 0; [0] 192; [0] 5; [0] 248";
@@ -98,7 +98,7 @@ TEST_F(Sequencers, RecordAndPlay)
     pass(10);
     seq.tell("176; 1; 128; 240; 1; 144; 1; 1; 240; stop; delay 7; delay 65535");
     EXPECT_EQ((Lines { "truncated midi message", "unterminated sysex", "incomplete sysex", "delay limited to 65535" }), posted());
-    EXPECT_EQ("(7) 144 60 100 ", print(seq)[1]);
+    EXPECT_EQ("(7) 144 60 100", print(seq)[1]);
     EXPECT_EQ(Lines { "no sequence" }, (seq.tell("record"), print(seq)));
     seq.tell("stop; delay 5");
     EXPECT_EQ(Lines { "empty" }, posted());
@@ -112,12 +112,12 @@ TEST_F(Sequencers, StretchTheirDelays)
     seq.tell("144; 1; 1");
     pass(100);
     seq.tell("144; 2; 2; hook 2.");
-    EXPECT_EQ((Lines { "midiseq:", "(65535)-> ", "(14465) 144 1 1 ", "(200) 144 2 2 " }), print(seq));
+    EXPECT_EQ((Lines { "midiseq:", "(65535)-> ", "(14465) 144 1 1", "(200) 144 2 2" }), print(seq));
     seq.tell("hook 0.5");
-    EXPECT_EQ((Lines { "midiseq:", "(40000) 144 1 1 ", "(100) 144 2 2 " }), print(seq));
+    EXPECT_EQ((Lines { "midiseq:", "(40000) 144 1 1", "(100) 144 2 2" }), print(seq));
     seq.tell("hook 1000000.");
     EXPECT_EQ(1u, posted().size());
-    EXPECT_EQ("(40000) 144 1 1 ", print(seq)[1]);
+    EXPECT_EQ("(40000) 144 1 1", print(seq)[1]);
 }
 
 TEST_F(Sequencers, WaitForTicks)
@@ -153,18 +153,18 @@ TEST_F(Sequencers, ReadMidiFiles)
     };
     for (auto each : { Case
              { "notes", "\0\x90\x3C\x40\x60\x3C\0\x81\x40\xC0\x05\0\xFF\x2F\0"_bytes, 96,
-                 { "(0) 144 60 64 ", "(500) 144 60 0 ", "(1000) 192 5 ", "(0)-> " } },
-             { "tempo", "\0\xFF\x51\x03\x0F\x42\x40\x60\x90\1\2\x60\3\4"_bytes, 96, { "(0)-> ", "(1000) 144 1 2 ", "(1000) 144 3 4 " } },
-             { "frames", "\0\xFF\x51\x03\x0F\x42\x40\x28\x90\1\2"_bytes, -25 * 256 + 40, { "(0)-> ", "(40) 144 1 2 " } },
-             { "slow", "\0\xFF\x51\x03\xFF\xFF\xFF\1\x90\1\2"_bytes, 1, { "(0)-> ", "(1000) 144 1 2 " } },
-             { "no tempo", "\0\xFF\x51\x03\0\0\0\x60\x90\1\2"_bytes, 96, { "(0)-> ", "(500) 144 1 2 " } },
-             { "sysex", "\x60\xF0\3\1\2\3\x60\xF7\2\4\xF7\0\x90\1\2"_bytes, 96, { "(500) 240 1 2 3 ", "(500)-> 4 247 ", "(0) 144 1 2 " } },
-             { "open sysex", "\0\xF0\1\1\0\x90\1\2"_bytes, 96, { "(0) 240 1 247 ", "(0) 144 1 2 " } },
-             { "escape", "\0\xF7\2\xF3\1\0\x90\1\2"_bytes, 96, { "(0)-> ", "(0) 144 1 2 " } },
-             { "after the end", "\0\x90\1\2\0\xFF\x2F\0MTrk\x90\1\2"_bytes, 96, { "(0) 144 1 2 ", "(0)-> " } },
-             { "cut", "\0\x90\1\2\0\x90\1"_bytes, 96, { "(0) 144 1 2 " } },
+                 { "(0) 144 60 64", "(500) 144 60 0", "(1000) 192 5", "(0)-> " } },
+             { "tempo", "\0\xFF\x51\x03\x0F\x42\x40\x60\x90\1\2\x60\3\4"_bytes, 96, { "(0)-> ", "(1000) 144 1 2", "(1000) 144 3 4" } },
+             { "frames", "\0\xFF\x51\x03\x0F\x42\x40\x28\x90\1\2"_bytes, -25 * 256 + 40, { "(0)-> ", "(40) 144 1 2" } },
+             { "slow", "\0\xFF\x51\x03\xFF\xFF\xFF\1\x90\1\2"_bytes, 1, { "(0)-> ", "(1000) 144 1 2" } },
+             { "no tempo", "\0\xFF\x51\x03\0\0\0\x60\x90\1\2"_bytes, 96, { "(0)-> ", "(500) 144 1 2" } },
+             { "sysex", "\x60\xF0\3\1\2\3\x60\xF7\2\4\xF7\0\x90\1\2"_bytes, 96, { "(500) 240 1 2 3 ", "(500)-> 4 247 ", "(0) 144 1 2" } },
+             { "open sysex", "\0\xF0\1\1\0\x90\1\2"_bytes, 96, { "(0) 240 1 247 ", "(0) 144 1 2" } },
+             { "escape", "\0\xF7\2\xF3\1\0\x90\1\2"_bytes, 96, { "(0)-> ", "(0) 144 1 2" } },
+             { "after the end", "\0\x90\1\2\0\xFF\x2F\0MTrk\x90\1\2"_bytes, 96, { "(0) 144 1 2", "(0)-> " } },
+             { "cut", "\0\x90\1\2\0\x90\1"_bytes, 96, { "(0) 144 1 2" } },
              { "no status", "\0\1\2"_bytes, 96, { } },
-             { "long length", "\0\x90\1\2\0\xF0\xFF\xFF\xFF\x7F\1"_bytes, 96, { "(0) 144 1 2 ", "(0) 240 1 247 " } } }) {
+             { "long length", "\0\x90\1\2\0\xF0\xFF\xFF\xFF\x7F\1"_bytes, 96, { "(0) 144 1 2", "(0) 240 1 247 " } } }) {
         tree.write("a.mid", midi_file(each.track, each.division));
         Box seq("seq " + tree.name + "/a.mid");
         auto lines = print(seq);
@@ -179,7 +179,7 @@ TEST_F(Sequencers, ReadMidiFiles)
         posted();
         seq.tell("read " + tree.name + "/bad.mid");
         auto lines = posted();
-        EXPECT_EQ("(0) 144 1 1 ", print(seq)[1]);      // it keeps what it had
+        EXPECT_EQ("(0) 144 1 1", print(seq)[1]);      // it keeps what it had
         return lines;
     };
     EXPECT_EQ(Lines { "bad.mid: bad midi file" }, read("MThx"));
@@ -209,8 +209,8 @@ TEST_F(Sequencers, WriteWhatTheyRead)
 
     Box text("seq " + tree.name + "/a.txt"), file("seq " + tree.name + "/a.mid");
     EXPECT_EQ(recorded, print(text));
-    EXPECT_EQ((Lines { "midiseq:", "(98) 144 60 100 ", "(65535)-> ", "(4465) 192 5 ", "(0) 240 1 2 3 ", "(0)-> 4 5 6 247 ",
-                  "(334) 128 60 1 ", "(0)-> " }), print(file));
+    EXPECT_EQ((Lines { "midiseq:", "(98) 144 60 100", "(65535)-> ", "(4465) 192 5", "(0) 240 1 2 3 ", "(0)-> 4 5 6 247 ",
+                  "(334) 128 60 1", "(0)-> " }), print(file));
 }
 
 TEST_F(Sequencers, ReadText)
@@ -257,7 +257,7 @@ TEST_F(Sequencers, FollowAScore)
     };
     Box follow("follow");
     make_score(follow, { 60, 62, 64, 65 }, 100);
-    EXPECT_EQ("(100) 144 62 60 ", print(follow)[2]);
+    EXPECT_EQ("(100) 144 62 60", print(follow)[2]);
     EXPECT_EQ("[0] 0", follow.tell("60; follow 0"));
     EXPECT_EQ("[0] 1", follow.tell("60"));
     EXPECT_EQ("[0] 2; [0] 3", follow.tell("64"));

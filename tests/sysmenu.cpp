@@ -15,6 +15,7 @@ protected:
     Menus()
     {
         start_core();
+        sysmenu_menubar_clear();
         menu = sysmenu_new(300, "File");
         sysmenu_hooks.show_bar = [](const t_sysmenu& bar) {
             bar_shown.clear();

@@ -9,6 +9,7 @@
 
 #include "app/eventpump.h"
 #include "app/loader.h"
+#include "app/overdrive.h"
 #include "core/objectrange.h"
 #include "files/filedialogs.h"
 #include "files/names.h"
@@ -54,6 +55,7 @@ static void close_documents()
 
 static void save_settings()
 {
+    overdrive_forgetlocks();
     preferences_write();
     defaults_save();
     fileutils_write();

@@ -1,28 +1,82 @@
 #include "app/kivobject.h"
 
-#include <kiv/box.h>
-#include <kiv/queue.h>
-#include <kiv/thread.h>
+#include <kiv/convenience.h>
+#include <kiv/geometry.h>
 
-#include "core/post.h"
+#include "app/extensions.h"
+#include "app/kivmessages.h"
+#include "app/overdrive.h"
+#include "app/supportinfo.h"
+#include "core/dispatch.h"
+#include "core/objectrange.h"
 #include "core/symbols.h"
 #include "files/preferences.h"
 
 namespace {
 
-class KivObject : public kiv::Object {
-public:
-    void quit(t_symbol*, kiv::Atoms)
-    {
-        if (systhread_ismainthread())
-            kiv_requestquit();
-        else
-            defer_low(this, [](void*, t_symbol*, int32_t, t_atom*) { kiv_requestquit(); }, nullptr, 0, nullptr);
-    }
-    void mirror(int32_t flag) { is_console_mirrored = flag != 0; }
+constexpr int32_t not_by_message = ATTR_FLAG_USER_NOSET;
 
+struct KivObject : kiv::Object {
+    t_object* activewindow;
+    t_object* activenonfloatingwindow;
     int32_t eventinterval = 2;
+    t_symbol* fontpanelfontname;
+    float fontpanelfontsize;
+    double mixerlatency = 30;
+    double mixerramptime = 10;
+    double fontpanelfontcolor[4];
+    char fontpanelfontface;
+    char mixerparallel;
+    char mixerasyncmode;
+    char mixergbitmode;
+    char usedynamicdocs = 1;
+    char openkivzip = 1;
+    char scrollbarmode = 2;
+    char quitting;
+    char resolvealias;
+    char isruntime = 1;
 };
+
+int32_t set_resolve_alias(KivObject* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    if (argc > 0)
+        x->resolvealias = char(atom_getlong(argv));
+    return 0;
+}
+
+int32_t set_active_window(KivObject* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    x->activewindow = argc > 0 && argv->type == ATOM_OBJECT ? argv->o : nullptr;
+    return 0;
+}
+
+void add_attributes(kiv::Class<KivObject>& c)
+{
+    constexpr kiv::About hidden { .marks = "invisible" };
+    c.attribute<&KivObject::activewindow>("activewindow", not_by_message, nullptr, t_method(set_active_window)).about(hidden)
+        .attribute<&KivObject::activenonfloatingwindow>("activenonfloatingwindow", not_by_message).about(hidden)
+        .attribute<&KivObject::fontpanelfontname>("fontpanelfontname", not_by_message)
+        .about({ .default_value = "Arial", .marks = "invisible" })
+        .attribute<&KivObject::fontpanelfontsize>("fontpanelfontsize", not_by_message)
+        .about({ .default_value = "12", .marks = "invisible" })
+        .attribute<&KivObject::fontpanelfontface>("fontpanelfontface", not_by_message)
+        .about({ .default_value = "0", .marks = "invisible" })
+        .attribute<&KivObject::fontpanelfontcolor>("fontpanelfontcolor", not_by_message, nullptr, t_method(jgraphics_attr_setrgba))
+        .about({ .default_value = "0. 0. 0. 1.", .marks = "invisible paint" })
+        .attribute<&KivObject::quitting>("quitting", not_by_message)
+        .about({ .default_value = "0", .marks = "invisible" })
+        .attribute<&KivObject::eventinterval>("eventinterval").about(hidden)
+        .attribute<&KivObject::mixerlatency>("mixerlatency").about(hidden)
+        .attribute<&KivObject::mixerramptime>("mixerramptime").about(hidden)
+        .attribute<&KivObject::mixerparallel>("mixerparallel").about(hidden)
+        .attribute<&KivObject::mixerasyncmode>("mixerasyncmode").about(hidden)
+        .attribute<&KivObject::mixergbitmode>("mixergbitmode").about(hidden)
+        .attribute<&KivObject::usedynamicdocs>("usedynamicdocs").about(hidden)
+        .attribute<&KivObject::openkivzip>("openkivzip").about(hidden)
+        .attribute<&KivObject::scrollbarmode>("scrollbarmode").about(hidden)
+        .attribute<&KivObject::isruntime>("isruntime").about(hidden)
+        .attribute<&KivObject::resolvealias>("resolvealias", 0, nullptr, t_method(set_resolve_alias)).about(hidden);
+}
 
 }
 
@@ -32,12 +86,56 @@ void kiv_requestquit()
         object_method(application, sym::quit, 1);
 }
 
+// ---- messages ----------------------------------------------------------------------------------------------------------
+
+void kiv_addmessages(std::span<const KivMessage> messages)
+{
+    auto* c = kiv::class_of<KivObject>;
+    for (auto& m : messages) {
+        m.add(c, m.selector);
+        object_addattr_parse(class_getmethod_object(c, gensym(m.selector)), "undocumented", sym::long_, 0,
+            m.is_documented ? "0" : "1");
+    }
+}
+
+void kiv_sendreply(t_symbol* receiver, t_symbol* selector, std::span<t_atom> atoms)
+{
+    auto* thing = receiver->thing;      // may be no object: a function, a flag
+    auto* entry = is_object(thing) ? find_entry(thing, selector, false) : nullptr;
+    if (entry)
+        typedmess_callmethod(atoms.data(), int32_t(atoms.size()), entry, selector, thing);
+}
+
+void kiv_sendreply(t_symbol* receiver, int32_t value)
+{
+    t_atom atom = as_atom(value);
+    kiv_sendreply(receiver, sym::int_, { &atom, 1 });
+}
+
+void kiv_sendreply(t_symbol* receiver, double value)
+{
+    t_atom atom = as_atom(value);
+    kiv_sendreply(receiver, sym::float_, { &atom, 1 });
+}
+
+// ---- set-up ------------------------------------------------------------------------------------------------------------
+
+static constexpr KivMessage own_messages[] = {
+    on_main_thread<kiv_copysupportinfotoclipboard>("copysupportinfotoclipboard", DOCUMENTED),
+};
+
 void kiv_initclass()
 {
-    kiv::Class<KivObject>("kiv", sym::nobox)
-        .on<&KivObject::quit>("quit")
-        .on<&KivObject::mirror>("setmirrortoconsole")
-        .attribute<&KivObject::eventinterval>("eventinterval");
+    {
+        kiv::Class<KivObject> c("kiv", sym::nobox);
+        add_attributes(c);
+    }
+    for (auto family : { scheduler_messages, settings_messages })
+        kiv_addmessages(family());
+    kiv_addmessages(own_messages);
     preferences_definecore(kiv::class_of<KivObject>);
+    overdrive_init();
     sym::kiv->thing = kiv::make<KivObject>();
+    prastledummy_initclass();
+    kiv_supportinfo_init();
 }

@@ -1,4 +1,5 @@
-// The object "kiv": who gets the messages that are for the whole program, from patchers, texts and menus.
+// The object "kiv": who gets the messages that are for the whole program, from patchers, texts and menus. Its attributes
+// are the user's preferences and what the program is at the moment. How it gets its messages: kivmessages.h.
 #pragma once
 
 void kiv_initclass();       // and makes the one object

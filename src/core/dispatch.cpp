@@ -179,6 +179,10 @@ static t_word convert_and_call(t_atom* argv, int32_t argc, const t_messlist& ent
 
 t_word typedmess_callmethod(t_atom* argv, int32_t argc, t_messlist* entry, t_symbol* selector, t_object* x)
 {
+    if (entry->types[0] == ATOM_GIMMEBACK) {      // nobody reads the answer, as when a patcher sends the message
+        t_atom answer {};
+        return launder<t_word (*)(void*, t_symbol*, int32_t, t_atom*, t_atom*)>(entry->function)(x, selector, argc, argv, &answer);
+    }
     bool is_maker = is_object_maker(x);
     bool takes_atoms = entry->types[0] == ATOM_GIMME;
     if (!is_maker)
@@ -225,13 +229,8 @@ static t_messlist* attribute_entry(t_object* x, t_symbol* selector)
     return attribute->user_can_set() ? &set : nullptr;
 }
 
-t_messlist* typedmess_lookup(void* word, t_symbol* selector, bool is_strict)
+t_messlist* find_entry(t_object* x, t_symbol* selector, bool is_strict)
 {
-    if (!is_object(word)) {
-        post_bug("typedmess: %s: corrupt object", selector->name);
-        return nullptr;
-    }
-    auto* x = static_cast<t_object*>(word);
     auto* c = class_of(x);
     if (auto* entry = c->messages->find(selector)) {
         if (entry->types[0] == ATOM_CANT)
@@ -244,8 +243,20 @@ t_messlist* typedmess_lookup(void* word, t_symbol* selector, bool is_strict)
     if (!is_strict)
         if (auto* entry = c->messages->find(sym::anything))
             return entry;
-    object_error(x, "doesn't understand \"%s\"", selector->name);
     return nullptr;
+}
+
+t_messlist* typedmess_lookup(void* word, t_symbol* selector, bool is_strict)
+{
+    if (!is_object(word)) {
+        post_bug("typedmess: %s: corrupt object", selector->name);
+        return nullptr;
+    }
+    auto* x = static_cast<t_object*>(word);
+    auto* entry = find_entry(x, selector, is_strict);
+    if (!entry)
+        object_error(x, "doesn't understand \"%s\"", selector->name);
+    return entry;
 }
 
 t_word typedmess(void* x, t_symbol* selector, int32_t argc, t_atom* argv) noexcept

@@ -15,7 +15,9 @@ template<class F> F launder(t_method function)
 // selector, a count and atoms): when it declares just that, or nothing at all.
 bool takes_directly(const t_messlist& entry, int8_t type);
 
-// The entry that will handle a message, or null. Not strict, an "anything" method stands in.
+// The entry that will handle a message, or null; the second one posts an error then. Not strict, an "anything" method
+// stands in.
+t_messlist* find_entry(t_object* x, t_symbol* selector, bool is_strict);
 t_messlist* typedmess_lookup(void* x, t_symbol* selector, bool is_strict);
 t_word typedmess_callmethod(t_atom* argv, int32_t argc, t_messlist* entry, t_symbol* selector, t_object* x);
 

@@ -5,8 +5,6 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
-#include <cstdarg>
-#include <cstdio>
 #include <cstring>
 #include <mutex>
 #include <string_view>
@@ -15,6 +13,7 @@
 #include <vector>
 
 #include "core/atomtext.h"
+#include "core/formattedtext.h"
 #include "core/hooks.h"
 #include "core/objectrange.h"
 #include "core/translation.h"
@@ -24,43 +23,10 @@ namespace {
 constexpr size_t longest_text = 2049;
 constexpr int32_t own_row = POSTROW_BEGIN | POSTROW_TEXT | POSTROW_END;
 
-// How much of a text that was cut at `length` can stay, so that it ends with a whole character.
-size_t whole_characters(const char* text, size_t length)
-{
-    size_t start = length;
-    while (start > 0 && length - start < 4) {
-        auto byte = static_cast<unsigned char>(text[--start]);
-        if ((byte & 0xc0) == 0x80)
-            continue;
-        size_t size = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : byte >= 0xc0 ? 2 : 1;
-        return start + size > length ? start : length;
-    }
-    return length;
-}
-
 std::string_view cut(std::string_view text, size_t most)
 {
     return text.size() <= most ? text : text.substr(0, whole_characters(text.data(), most));
 }
-
-struct FormattedText {
-    FormattedText(const char* format, va_list values)
-    {
-        int length = std::vsnprintf(text, sizeof text, format, values);
-        if (length < 0)
-            text[0] = 0;
-        else if (size_t(length) >= sizeof text)
-            text[whole_characters(text, sizeof text - 1)] = 0;
-    }
-    char text[2048];
-};
-
-// The text of a function that takes a format and its values.
-#define FORMATTED(name, format) \
-    va_list values; \
-    va_start(values, format); \
-    FormattedText name(format, values); \
-    va_end(values)
 
 void write_to_debugger(std::string_view text, std::string_view end = {})
 {
@@ -248,7 +214,7 @@ void forget_posting_object(t_object* x) { ring.forget(x); }
 
 void post(const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     poststring(line.text);
 }
 
@@ -260,57 +226,57 @@ void poststring(const char* text) noexcept
 
 void cpost(const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     write_to_debugger(line.text);
 }
 
 void object_post(void* x, const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     object_poststring(x, POST_MESSAGE, own_row, line.text);
 }
 
 void object_warn(void* x, const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     object_poststring(x, POST_WARNING, own_row, line.text);
 }
 
 void object_bug(void* x, const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     object_poststring(x, POST_BUG, own_row, line.text);
 }
 
 void object_error(void* x, const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     post_error(x, line.text);
 }
 
 void object_error_obtrusive(void* x, const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     if (!is_object(x) || !hooks.show_error(static_cast<t_object*>(x), line.text))
         post_error(x, line.text);
 }
 
 void error(const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     post_error(nullptr, line.text);
     mirror(line.text);
 }
 
 void post_warn(const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     object_poststring(nullptr, POST_WARNING, own_row, line.text);
 }
 
 void post_bug(const char* format, ...) noexcept
 {
-    FORMATTED(line, format);
+    FORMATTED(line, 2048, format);
     object_poststring(nullptr, POST_BUG, own_row, line.text);
 }
 

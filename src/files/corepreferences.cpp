@@ -3,6 +3,7 @@
 #include <kiv/scheduler.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/atom.h"
 #include "files/preferences.h"
@@ -39,6 +40,7 @@ struct {
     { "export_dpi", "long", "Image Export Resolution (dpi)", "Files", nullptr, "72" },
     { "gridshowdefault", "long", "Show Grid in New Patchers", "Patching", "onoff", "0" },
     { "gridsnapdefault", "long", "Snap to Grid in New Patchers", "Patching", "onoff", "0" },
+    { "enablerefresh", "long", "Redraw while Patchers Run", "Scheduler", "onoff", "1" },
     { "snaptoobjectsdefault", "long", "Snap to Objects in New Patchers", "Patching", "onoff", "1" },
 };
 
@@ -57,6 +59,7 @@ struct {
     { "setopenkivzip", "long", "Open Unpacked Project Archives", "Files" },
     { "setscrollbarmode", "long", "Scroll Bars", "Windows" },
     { "setresolvealias", "long", "Resolve Aliases", "Files" },
+    { "seteventinterval", "long", "Event Interval (ms)", "Scheduler" },
 };
 
 template<class T> int32_t answer(int32_t* argc, t_atom** argv, T value)
@@ -94,6 +97,15 @@ template<auto Throttle> int32_t set_throttle(int32_t argc, t_atom* argv)
     return argc > 0 ? 0 : -1;
 }
 
+int32_t get_refresh_rate(int32_t* argc, t_atom** argv) { return answer(argc, argv, float(1000 / redraw_interval)); }
+int32_t set_refresh_rate(int32_t argc, t_atom* argv)
+{
+    float rate = argc > 0 ? atom_getfloat(argv) : 0;
+    if (rate > 0 && std::isfinite(rate))
+        redraw_interval = 1000.0 / rate;
+    return rate > 0 ? 0 : -1;
+}
+
 int32_t get_stopping(int32_t* argc, t_atom** argv) { return answer(argc, argv, int32_t(is_stopping_disabled)); }
 int32_t set_stopping(int32_t argc, t_atom* argv)
 {
@@ -119,6 +131,7 @@ struct {
         set_throttle<sched_setqueuethrottle> },
     { "setsysqelemthrottle", "long", "Redraw Queue Throttle", "Scheduler", get_number<redraw_throttle>,
         set_number<redraw_throttle, 1> },
+    { "refreshrate", "float32", "Refresh Rate (Hz)", "Scheduler", get_refresh_rate, set_refresh_rate },
     { "disableschedstop", "long", "Disable Scheduler Stopping", "Debugging", get_stopping, set_stopping },
 };
 

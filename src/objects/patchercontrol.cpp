@@ -99,6 +99,7 @@ public:
                 patcher_hooks.load_named(argv->s->name, argc - 1, argv + 1, how != gensym("shroud"), how == gensym("loadunique"));
         }, how, int32_t(atoms.size()), atoms.data());
     }
+    void help(t_symbol*) { }      // the run-time version has no help files
 
 private:
     void tell(t_symbol* message, int32_t a = 0, int32_t b = 0)
@@ -132,5 +133,6 @@ void patchercontrol_initclass()
         .on<&PatcherControl::load>("load")
         .on<&PatcherControl::load>("loadunique")
         .on<&PatcherControl::load>("shroud")
+        .on<&PatcherControl::help>("help")
         .raw("assist", assist<PatcherControl::texts>);
 }

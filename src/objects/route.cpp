@@ -35,7 +35,7 @@ protected:
         for (size_t i = m_matches.size(); i > 0; --i)
             proxy_new(this, int32_t(i), nullptr);
     }
-    bool changes_match(t_atom atom)
+    bool changes_match(const t_atom& atom)
     {
         int32_t inlet = proxy_getinlet(this);
         if (inlet > 0)
@@ -80,9 +80,9 @@ public:
         if (atoms.empty() || changes_match(atoms[0]))
             return;
         auto fits = [&](const t_atom& match) {
-            if (is_symbol(match, sym::list) && is_number(atoms[0]))
-                return WHOLE;
-            return is_same(match, atoms[0]) ? REST : NOT;
+            if (is_same(match, atoms[0]))
+                return REST;
+            return is_symbol(match, sym::list) && is_number(atoms[0]) ? WHOLE : NOT;
         };
         pass(fits, [=](t_outlet* o) { send_list(o, atoms); }, [=](t_outlet* o) { send_atoms(o, atoms.subspan(1)); });
     }

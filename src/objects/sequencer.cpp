@@ -205,22 +205,28 @@ void Sequencer::stretch(double factor)
         object_error(this, "hook: sequence would last too long");
 }
 
-// The first 16 events.
+static std::string line_of(const MidiEvent& event, bool& is_in_sysex)
+{
+    bool continues = is_in_sysex || event.status == MidiEvent::filler;
+    auto line = '(' + std::to_string(event.delay) + (continues ? ")-> " : ") ");
+    MidiBytes message(event, is_in_sysex);
+    if (continues || event.status == 0xF0) {
+        for (int32_t i = 0; i < message.count; ++i)
+            line += std::to_string(message.bytes[i]) + ' ';
+        return line;
+    }
+    line += std::to_string(event.status) + ' ' + std::to_string(event.data[0]);
+    return message.count == 2 ? line : line + ' ' + std::to_string(event.data[1]);
+}
+
 void Sequencer::print()
 {
     constexpr size_t most = 16;
     std::vector<std::string> lines;
     std::unique_lock lock(m_lock);
     bool is_in_sysex = false;
-    for (size_t i = 0; i < std::min(m_sequence.size(), most); ++i) {
-        auto& event = m_sequence[i];
-        bool continues = is_in_sysex || event.status == MidiEvent::filler;
-        auto line = '(' + std::to_string(event.delay) + (continues ? ")-> " : ") ");
-        MidiBytes message(event, is_in_sysex);
-        for (int32_t k = 0; k < message.count; ++k)
-            line += std::to_string(message.bytes[k]) + ' ';
-        lines.push_back(line);
-    }
+    for (size_t i = 0; i < std::min(m_sequence.size(), most); ++i)
+        lines.push_back(line_of(m_sequence[i], is_in_sysex));
     bool has_more = m_sequence.size() > most;
     lock.unlock();
 

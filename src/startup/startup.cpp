@@ -6,6 +6,7 @@
 
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
+#include "app/kivmenus.h"
 #include "app/kivobject.h"
 #include "app/loader.h"
 #include "core/charset.h"
@@ -14,6 +15,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "dataview/dataview.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -40,6 +42,8 @@
 #include "patcher/pvar.h"
 #include "patcherview/patcherview.h"
 #include "system/system.h"
+#include "ui/dialogs.h"
+#include "ui/ui.h"
 
 namespace {
 
@@ -73,6 +77,7 @@ constexpr ClassSetup classes[] = {
 constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
     { "jpatcher_classfactory", classfactory_initclass },
+    { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
@@ -82,6 +87,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
     { "patcherview_initclass", patcherview_initclass },
+    { "jdataview_initclass", jdataview_initclass },
     { "boxlayer_initclass", boxlayer_initclass },
 };
 
@@ -99,6 +105,7 @@ void m_obj_init()
     make_object_maker();
     kiv_initclass();
     loader_init();
+    dialogs_init();
 }
 
 constexpr Step steps[] = {
@@ -134,6 +141,7 @@ constexpr Step steps[] = {
     { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
     { "defaults_startup", defaults_startup },
+    { "interface_init", done<interface_init> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };
 

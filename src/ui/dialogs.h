@@ -1,0 +1,8 @@
+// The part of kiv/dialogs.h that is the program's own.
+#pragma once
+
+#include <kiv/dialogs.h>
+
+void dialogs_init();      // from then on the rooms below alert and ask the user, too
+
+void wind_allowcancel();      // takes wind_nocancel back

@@ -1,0 +1,118 @@
+#include <gtest/gtest.h>
+#include <kiv/dialogs.h>
+#include <kiv/queue.h>
+#include <kiv/scheduler.h>
+
+#include <thread>
+
+#include "graphics/display.h"
+#include "support.h"
+#include "ui/nameandpassword.h"
+
+// Where nobody can be asked.
+TEST(Dialogs, AnswerAtOnceWithoutDisplay)
+{
+    start_core();
+    EXPECT_EQ(advise("Really?"), 3);
+    wind_nocancel();
+    EXPECT_EQ(advise("Really?"), 2);
+    EXPECT_EQ(advise("Really?"), 3);
+    EXPECT_EQ(advise_explain("Not now", "", "OK", nullptr, nullptr), 1);
+    EXPECT_EQ(wind_advise(nullptr, "Save changes to %s?", "a"), 2) << "or the program could not quit";
+    const char* text = "";
+    EXPECT_EQ(jdialog_showtext("Name", "untitled", 0, &text), 0);
+    EXPECT_EQ(text, nullptr);
+    EXPECT_EQ(jdialog_nameandpassword(nullptr, nullptr), 0);
+}
+
+TEST(Dialogs, AlertsFromOtherThreadsWaitOneAtATime)
+{
+    start_core();
+    std::thread([] {
+        ouchstring("%s", "100 % full");
+        ouchstring("too late");
+    }).join();
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+    milf_idle();
+    EXPECT_EQ(posted(), std::vector<std::string> { "100 % full" });
+    ouchstring("again");
+    EXPECT_EQ(posted(), std::vector<std::string> { "again" });
+}
+
+TEST(Dialogs, NameAndPasswordGoWhereTheyBelong)
+{
+    start_core();
+    display_init();
+    NameAndPasswordContentComponent content("headline", "Name:", "A much longer caption:", "me", "old", "Remember", "No", "Yes");
+    juce::String name = "me", password = "old";
+    bool is_remembered = true;
+    content.nameOut = &name;
+    content.passwordOut = &password;
+    content.rememberOut = &is_remembered;
+    content.setSize(430, 220);
+    for (auto* child : content.getChildren()) {
+        if (auto* editor = dynamic_cast<juce::TextEditor*>(child))
+            editor->setText(editor->getName() == "password" ? "secret" : "you");
+        if (auto* toggle = dynamic_cast<juce::ToggleButton*>(child))
+            toggle->setToggleState(false, juce::sendNotificationSync);
+        if (auto* label = dynamic_cast<juce::Label*>(child); label && label->getText().endsWith(":")) {
+            EXPECT_EQ(label->getRight(), 175);
+        }
+    }
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
+    EXPECT_EQ(name, "you");
+    EXPECT_EQ(password, "secret");
+    EXPECT_FALSE(is_remembered);
+}
+
+// Under a display, the answer comes from the keyboard.
+class Displayed : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        start_core();
+        display_init();
+        if (!has_display())
+            GTEST_SKIP() << "no display";
+    }
+
+    // What the dialog looks like once it stands there, and then a key.
+    static void press_later(const juce::KeyPress& key, const char* picture)
+    {
+        juce::Timer::callAfterDelay(300, [=] {
+            auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent(0);
+            ASSERT_NE(dialog, nullptr);
+            juce::FileOutputStream file(juce::File(TEST_RESULTS).getChildFile(picture));
+            file.setPosition(0);
+            file.truncate();
+            juce::PNGImageFormat().writeImageToStream(dialog->createComponentSnapshot(dialog->getLocalBounds()), file);
+            dialog->getPeer()->handleKeyPress(key);
+        });
+    }
+};
+
+TEST_F(Displayed, AlertsTakeTheUsersAnswer)
+{
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "alert.png");
+    EXPECT_EQ(wind_advise(nullptr, "Save changes to \"%s\" before closing?", "100%.kivpat"), 1);
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-explained.png");
+    EXPECT_EQ(advise_explain("Quitting is not possible now", "Before you can quit, you need to finish debugging", "OK", "", ""), 1);
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-cancelled.png");
+    EXPECT_EQ(advise("Go on?"), 3);
+}
+
+TEST_F(Displayed, TextsAreKeptUntilTheNextIsConfirmed)
+{
+    const char* text;
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "textdialog.png");
+    EXPECT_EQ(jdialog_showtext("Settings Filename", "untitled", 0, &text), 1);
+    EXPECT_STREQ(text, "untitled");
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "textdialog-cancelled.png");
+    EXPECT_EQ(jdialog_showtext("Settings Filename", "other", 0, &text), 0);
+    EXPECT_EQ(text, nullptr);
+
+    char name[256] = "me", password[256] = "old";
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "password.png");
+    EXPECT_EQ(jdialog_nameandpassword(name, password), 1);
+    EXPECT_STREQ(name, "me");
+}
