@@ -165,10 +165,10 @@ TEST(Processes, AreFoundByTheirProgram)
     }
 }
 
-// The test is the window manager of a display of its own.
+// The test is the window manager of a display of its own, and not of ":0", where programs without a display look for one.
 TEST(Processes, AreBroughtToTheFront)
 {
-    FILE* server = popen("exec Xvfb -displayfd 1 -screen 0 64x64x8 -nolisten tcp -terminate 2>/dev/null", "r");
+    FILE* server = popen("exec Xvfb :$((1000 + $$)) -displayfd 1 -screen 0 64x64x8 -nolisten tcp -terminate 2>/dev/null", "r");
     int number = -1;
     if (fscanf(server, "%d", &number) != 1) {
         pclose(server);

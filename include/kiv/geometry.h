@@ -41,6 +41,12 @@ int32_t atoms_to_jrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcep
 int32_t object_attr_getjrgba(void* x, t_symbol* name, t_jrgba* color) noexcept;      // 0 when it was read
 int32_t object_attr_setjrgba(void* x, t_symbol* name, const t_jrgba* color) noexcept;
 
+// Stricter: 0 only when the attribute holds four values. A channel that is missing in the atoms is 0, the alpha 1.
+int32_t object_attr_getcolor(void* x, t_symbol* name, t_jrgba* color) noexcept;
+int32_t object_attr_get_rect(void* x, t_symbol* name, t_rect* rect) noexcept;
+int32_t object_attr_set_rect(void* x, t_symbol* name, const t_rect* rect) noexcept;
+void atomstojrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcept;
+
 // In a dictionary a rectangle is an array of four floats: x, y, width and height. All answer 0 when the value was read;
 // else the rectangle stays as it is, and the colour becomes the usual one.
 int32_t dictionary_appendtrect(t_dictionary* d, t_symbol* key, const t_rect* rect) noexcept;

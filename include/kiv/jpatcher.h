@@ -16,6 +16,9 @@ int32_t jpatcher_hasvisibleview(t_jpatcher* p) noexcept;
 int32_t jpatcher_is_boxnamespace(t_jpatcher* p) noexcept;
 t_symbol* jpatcher_get_displaytitle(int32_t* has_title, t_jpatcher* p) noexcept;
 void jpatcher_get_defrect(t_rect* rect, t_jpatcher* p) noexcept;
+uint32_t jpatcher_get_filetypecode(t_jpatcher* p) noexcept;
+void jpatcher_getboxdescription(t_jpatcher* p, char* text) noexcept;      // of the box that holds it; room for 512
+int32_t jpatcher_check_debuggeruse(t_jpatcher* p) noexcept;      // not 0, and told, when the debugger holds an object in it
 void jpatcher_get_gridsize(t_jpatcher* p, double* x, double* y) noexcept;
 void jpatcher_snaptogrid(double* x, t_jpatcher* p, double* y) noexcept;
 
@@ -23,6 +26,23 @@ int32_t jpatcher_set_title(t_jpatcher* p, t_symbol* title) noexcept;
 int32_t jpatcher_set_bgcolor(t_jpatcher* p, const t_jrgba* color) noexcept;
 int32_t jpatcher_set_dirty(t_jpatcher* p, int32_t flag) noexcept;
 void jpatcher_dirty_propagate(t_jpatcher* p) noexcept;      // up to the patcher that has a file
+
+// An error that the user must see, in the window of this patcher or of the first one around it that has a window; without
+// one it is posted. The owner hears "errordismissed" with the parameter when the user has read it; it and the link may be
+// null. The oldest error is shown, and what jpatcher_geterror finds; each of its places may be null, and is cleared when there
+// is no error.
+void jpatcher_adderror(t_jpatcher* p, void* x, const char* text, void* owner, int32_t parameter, const char* link) noexcept;
+void jpatcher_geterror(t_jpatcher* p, t_object** x, const char** text, t_object** owner, int32_t* parameter,
+    const char** link) noexcept;
+void jpatcher_dismisserror(t_jpatcher* p) noexcept;
+
+// What else a document needs: names with the types of their files. -1 when an entry is there already, or is missing.
+int32_t jpatcher_adddependency(t_jpatcher* p, t_symbol* name, uint32_t type) noexcept;
+int32_t jpatcher_removedependency(t_symbol* name, uint32_t type, t_jpatcher* p) noexcept;      // type 0: any
+int32_t jpatcher_setdependency(t_jpatcher* p, int32_t index, t_symbol* name, uint32_t type) noexcept;
+int32_t jpatcher_getdependency(t_jpatcher* p, int32_t index, uint32_t* type, t_symbol** name) noexcept;
+int32_t jpatcher_appenddependencies(t_jpatcher* p, t_dictionary* d) noexcept;
+int32_t jpatcher_readdependencies(t_jpatcher* p, t_dictionary* d) noexcept;
 
 // Boxes by name, by id, and by the path that jbox_get_boxpath writes.
 t_jbox* jpatcher_resolvebox(t_jpatcher* p, t_symbol* name) noexcept;
@@ -39,6 +59,7 @@ int32_t jpatcher_loadcontents(t_jpatcher* p, t_dictionary* d) noexcept;      // 
 // Tells the views. What another thread says of a box reaches them on the main thread.
 int32_t jpatcher_patchernotify(t_jpatcher* p, t_symbol* message) noexcept;
 int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noexcept;
+void jpatcher_endtransaction(void* listener, t_jpatcher* p) noexcept;      // tells it "endtransaction", or without one all views
 
 // ---- kinds of objects, and walks ------------------------------------------------------------------------------------
 int16_t isnewex(const void* x) noexcept;      // an object box

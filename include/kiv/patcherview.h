@@ -21,7 +21,7 @@ t_jgraphics* patcherview_get_jgraphics(void* view) noexcept;
 int32_t patcherview_set_jgraphics(void* view, t_jgraphics* g) noexcept;
 t_object* patcherview_findpatcherview(int32_t x, int32_t y) noexcept;      // under a point of the screen
 
-// The view's attributes; -1 without a view.
+// The view's attributes; setters answer -1 without a view.
 int32_t patcherview_get_rect(void* view, t_rect* rect) noexcept;
 char patcherview_get_visible(void* view) noexcept;
 int32_t patcherview_set_visible(void* view, char flag) noexcept;

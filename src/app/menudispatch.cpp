@@ -13,12 +13,6 @@ namespace {
 
 t_object *current_window, *current_owner;
 
-// Memory of freed objects is left alone until this is over, so is_object tells whether they are still there.
-struct CommandContext {
-    explicit CommandContext(t_object* window) { eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_COMMAND, 0, window); }
-    ~CommandContext() { eventcontext_end(0); }
-};
-
 t_object* living(t_object* x) { return is_object(x) ? x : nullptr; }
 
 t_object* receiver_of(const t_jcommand* command, t_object* window)
@@ -51,6 +45,7 @@ MenuTarget::MenuTarget(t_object* window)
     : m_outer_window(current_window)
     , m_outer_owner(current_owner)
 {
+    eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_COMMAND, 0, window);
     current_window = window;
     current_owner = owner_of(window);
 }
@@ -59,6 +54,7 @@ MenuTarget::~MenuTarget()
 {
     current_window = m_outer_window;
     current_owner = m_outer_owner;
+    eventcontext_end(0);
 }
 
 t_object* MenuTarget::window() { return living(current_window); }
@@ -94,22 +90,14 @@ int32_t jcommand_dispatch(t_jcommand* command, int32_t id, t_object* window)
 int32_t jmenu_process(int32_t id, t_object* window) noexcept
 {
     auto* command = jcommand_fromid(id);
-    if (!command)
-        return -1;
-    CommandContext context(window);
-    return jcommand_dispatch(command, id, window);
+    return command ? jcommand_dispatch(command, id, window) : -1;
 }
 
 void jmenu_popupandprocess(t_jmenu* menu, t_object* window, int32_t x, int32_t y)
 {
-    CommandContext context(window);
-    int32_t id;
-    {
-        MenuTarget target(window);
-        id = sysmenu_cmdid_popup(menu->native, y, x, 0);
-    }
-    if (id)
-        jmenu_process(id, living(window));
+    MenuTarget target(window);
+    if (int32_t id = sysmenu_cmdid_popup(menu->native, y, x, 0))
+        jmenu_process(id, MenuTarget::window());
 }
 
 // ---- what can be chosen --------------------------------------------------------------------------------------------------
@@ -159,7 +147,6 @@ static void update_submenu(t_jmenu* menu, t_jmenu* submenu, t_jcommand* command,
 // Who is asked may fill the menu anew, so the entries are looked up again behind each answer.
 void jmenu_update(t_jmenu* menu, t_object* owner) noexcept
 {
-    CommandContext context(nullptr);
     if (auto* current = MenuTarget::owner())
         owner = current;
     if (!(menu->flags & JMENU_ENUMERATED)) {
@@ -222,7 +209,6 @@ void menu_proxy_initclass()
 int32_t jmenu_proxy_popup(int32_t count, t_symbol* const* words, t_object* view, int32_t x, int32_t y) noexcept
 {
     static t_jcommand* invoke;      // stays until the next one, which has the same name
-    CommandContext context(view);
     auto* window = is_object(view) && zgetfn(view, sym::getwind)
         ? living(reinterpret_cast<t_object*>(object_method(view, sym::getwind))) : nullptr;
     if (!window)

@@ -4,7 +4,7 @@
 #include "app/menumodel.h"
 
 // The window whose menu is open, or whose command is being carried out, and its owner. Both end with the scope; nested ones
-// are all right. A window that goes meanwhile is forgotten.
+// are all right. A window that goes meanwhile is forgotten. It is also the event context in which a command runs.
 class MenuTarget {
 public:
     explicit MenuTarget(t_object* window);

@@ -142,7 +142,7 @@ int32_t jmenu_interface_fromfile(const char* given, int16_t path) noexcept
         each_dictionary(interface, sym::commands, define_command);
         each_dictionary(interface, sym::menus, define_menu);
         if (t_dictionary* bar; dictionary_getdictionary(interface, sym::menubar, &bar) == 0 && bar)
-            jmenubar_newfromdictionary(nullptr, gensym("menus_runtime"), bar);
+            jmenubar_newfromdictionary(nullptr, sym::menus_runtime, bar);
         each_dictionary(interface, sym::toolbars, define_toolbar);
         jcommand_buildaccelerators();
         dictionary_chuckentry(file, sym::interface);
@@ -156,7 +156,7 @@ int32_t jmenu_interface_fromfile(const char* given, int16_t path) noexcept
 t_jmenubar* jmenubar_newfromdictionary(t_symbol* id, t_symbol* list, t_dictionary* d)
 {
     auto* bar = menubar_new(id ? id : symbol_in(d, sym::id));
-    bool is_shown = list == gensym("menus_runtime") || list == gensym("menus_menubar");
+    bool is_shown = list == sym::menus_runtime || list == sym::menus_menubar;
     for (auto& atom : list_in(d, list)) {
         auto* menu = atom.type == ATOM_SYMBOL ? jmenu_lookup(atom.s) : nullptr;
         if (menu && is_shown)

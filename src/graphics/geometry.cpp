@@ -115,6 +115,44 @@ int32_t object_attr_setjrgba(void* x, t_symbol* name, const t_jrgba* color) noex
     return object_attr_setdouble_array(x, name, 4, channels);
 }
 
+// Four numbers or none.
+static int32_t four_values(void* x, t_symbol* name, double (&values)[4])
+{
+    return x && name && object_attr_get(x, name) && object_attr_getdouble_array(x, name, 4, values) == 4 ? 0 : -1;
+}
+
+int32_t object_attr_getcolor(void* x, t_symbol* name, t_jrgba* color) noexcept
+{
+    double c[4];
+    if (!color || four_values(x, name, c) != 0)
+        return -1;
+    *color = { c[0], c[1], c[2], c[3] };
+    return 0;
+}
+
+int32_t object_attr_get_rect(void* x, t_symbol* name, t_rect* rect) noexcept
+{
+    double r[4];
+    if (!rect || four_values(x, name, r) != 0)
+        return -1;
+    *rect = { r[0], r[1], r[2], r[3] };
+    return 0;
+}
+
+int32_t object_attr_set_rect(void* x, t_symbol* name, const t_rect* rect) noexcept
+{
+    if (!x || !name || !rect || !object_attr_get(x, name))
+        return -1;
+    const double values[] { rect->x, rect->y, rect->width, rect->height };
+    return object_attr_setdouble_array(x, name, 4, values);
+}
+
+void atomstojrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcept
+{
+    auto channel = [&](int32_t i, double missing) { return i < argc ? atom_getfloat(argv + i) : missing; };
+    *color = { channel(0, 0), channel(1, 0), channel(2, 0), channel(3, 1) };
+}
+
 static void store_color(void* x, void* attribute, const t_jrgba& color)
 {
     if (auto offset = x ? object_method(attribute, sym::getoffset) : 0)

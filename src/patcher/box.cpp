@@ -222,6 +222,16 @@ static void keep_text_info(t_jbox* b, t_dictionary* d)
     object_attr_setlong_array(b, sym::boxtextinfo, 3, info);
 }
 
+SavedTextLayout take_saved_layout(t_jbox* b)
+{
+    int32_t info[3] { 0, 1, 1 };
+    if (object_attr_get(b, sym::boxtextinfo)) {
+        object_attr_getlong_array(b, sym::boxtextinfo, 3, info);
+        object_deleteattr(b, sym::boxtextinfo);
+    }
+    return { info[0], info[1], info[2] };
+}
+
 static void shift_by_paste_offset(t_jbox* b)
 {
     auto& offset = b->patcher->paste_offset;
@@ -352,12 +362,12 @@ int32_t jbox_notify(t_jbox* b, t_symbol*, t_symbol* message, void* sender, void*
 
 // ---- drawing again --------------------------------------------------------------------------------------------------
 
-// The patcher gathers the marks of its boxes; whoever draws a box clears its mark.
+// The patcher gathers the marks of its boxes and hands them to the views.
 static void ask_redraw(t_jbox* b, char state)
 {
-    if (!b || !b->patcher || b->redrawstate >= state)
+    if (!b || !b->patcher)
         return;
-    b->redrawstate = state;
+    b->redrawstate = std::max(b->redrawstate, state);
     b->patcher->ask_redraw();
 }
 

@@ -13,6 +13,7 @@ void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect);
 void jbox_setrect_scalefont(t_jbox* b, t_symbol* which, t_rect rect);
 void jbox_constrainsize(t_rect& rect, t_jbox* b, t_symbol* which);
 t_rect* jbox_rect(t_jbox* b, t_symbol* which);
+t_symbol* rect_shown_in(void* view);                  // without a view the patching rectangle
 void jbox_getiometrics(t_jbox* b, void* view, jbox_drawparams* metrics);
 int32_t jbox_getioletrect(t_jbox* b, void* view, int32_t index, t_rect* rect, double* corner_radius, int32_t is_outlet);
 double jbox_iolet_width(t_jbox* b);                   // the least that its inlets and outlets need
@@ -58,7 +59,16 @@ struct TextLayout {
     double least_width = 0;
 };
 TextLayout lay_out_text(t_jbox* b, double width, double height);      // only for a box with a text field
+void jbox_bfixwidth(t_jbox* b);                              // fits both rectangles to the text
+void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines);      // the width at which the text takes that many lines
+
+// How the text stood where the document was written. The first view that lays the box out takes it, once.
+struct SavedTextLayout {
+    int32_t is_width_fitted, lines, presentation_lines;
+};
+SavedTextLayout take_saved_layout(t_jbox* b);
 void jbox_firstlayout(t_jbox* b);                            // by whoever shows it; no size is checked before
+
 std::string box_text(const t_jbox* b);                       // the typed words
 
 void jbox_gethelpname(t_jbox* b, char (&text)[2048]);

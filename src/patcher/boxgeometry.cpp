@@ -77,7 +77,7 @@ void jbox_validaterects(t_jbox* b) noexcept
         jbox_setrect(b, sym::presentation_rect, b->presentation_rect);
 }
 
-static t_symbol* rect_in(void* view)
+t_symbol* rect_shown_in(void* view)
 {
     return view && object_attr_getchar(view, sym::presentation) ? sym::presentation_rect : sym::patching_rect;
 }
@@ -94,7 +94,7 @@ int32_t jbox_get_rect_for_view(t_jbox* b, void* view, t_rect* rect) noexcept
 {
     if (!b || !rect)
         return -1;
-    *rect = *jbox_rect(b, rect_in(view));
+    *rect = *jbox_rect(b, rect_shown_in(view));
     return 0;
 }
 
@@ -103,7 +103,7 @@ int32_t jbox_set_rect_for_view(t_jbox* b, void* view, const t_rect* rect) noexce
     if (!b || !rect)
         return -1;
     const double values[] { rect->x, rect->y, rect->width, rect->height };
-    return object_attr_setdouble_array(b, rect_in(view), 4, values);
+    return object_attr_setdouble_array(b, rect_shown_in(view), 4, values);
 }
 
 // ---- inlets and outlets ---------------------------------------------------------------------------------------------
@@ -211,9 +211,9 @@ void jbox_hittest(t_jbox* b, void* view, double x, double y, BoxPart* part, int3
 {
     *part = BoxPart::NOTHING;
     *index = 0;
-    bool is_presented = rect_in(view) == sym::presentation_rect;
+    bool is_presented = rect_shown_in(view) == sym::presentation_rect;
     bool is_locked = view && (object_attr_getchar(view, sym::locked) || object_attr_getchar(view, sym::unlockedinteraction));
-    t_rect rect = *jbox_rect(b, rect_in(view));
+    t_rect rect = *jbox_rect(b, rect_shown_in(view));
     t_pt point { x - rect.x, y - rect.y };
     if (!is_locked && !is_presented) {
         jbox_drawparams metrics;
@@ -237,5 +237,5 @@ void jbox_hittest(t_jbox* b, void* view, double x, double y, BoxPart* part, int3
 int32_t jbox_hiddeninview(void* view, t_jbox* b)
 {
     bool is_hidden = b->hidden && object_attr_getchar(view, sym::locked);
-    return is_hidden || (!b->presentation && rect_in(view) == sym::presentation_rect) ? -1 : 0;
+    return is_hidden || (!b->presentation && rect_shown_in(view) == sym::presentation_rect) ? -1 : 0;
 }

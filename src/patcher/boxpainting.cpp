@@ -7,7 +7,6 @@
 #include <string>
 
 #include "patcher/hooks.h"
-#include "patcher/patchline.h"
 
 // The largest size at which the label leaves a border; null when none does.
 static t_jfont* font_for_label(const char* label, t_rect box)
@@ -84,23 +83,4 @@ void paint_iolet(t_jbox* b, void* view, bool is_inlet, int32_t index)
     t_rect inner { 0.2 * width, 0.2 * width, 0.6 * width, 0.6 * width };
     draw_text(g, text.c_str(), font, inner, JUSTIFY_CENTERED | JUSTIFY_MIDDLE, { 1, 1, 1, 1 });
     jfont_destroy(font);
-}
-
-void t_jpatchline::paint(void* view, int32_t is_selected, int32_t is_hilited)
-{
-    constexpr t_jrgba usual_color { 0.45, 0.48, 0.53, 1 }, disabled_color { 0.75, 0.77, 0.8, 1 }, selected_color { 0.2, 0.52, 0.82, 1 };
-    auto* g = patcher_hooks.graphics_of(view);
-    if (!g)
-        return;
-    t_jrgba own { color[0], color[1], color[2], color[3] };
-    auto& shown = is_selected ? selected_color : disabled ? disabled_color : has_color ? own : usual_color;
-    jgraphics_set_source_jrgba(g, &shown);
-    jgraphics_set_line_width(g, is_selected || is_hilited ? 2.5 : 1.5);
-    jgraphics_set_line_join(g, JOIN_ROUND);
-    jgraphics_set_line_cap(g, CAP_ROUND);
-    auto all = points();
-    jgraphics_move_to(g, all[0].x, all[0].y);
-    for (size_t i = 1; i < all.size(); ++i)
-        jgraphics_line_to(g, all[i].x, all[i].y);
-    jgraphics_stroke(g);
 }

@@ -220,9 +220,17 @@ static t_word set_font_number(t_jbox* b, int32_t size, int32_t number)
 
 // ---- the size that a text needs -------------------------------------------------------------------------------------
 
+// In a view the box may reach to its edge.
+static double widest_text(t_jbox* b, void* view, t_symbol* which)
+{
+    t_rect canvas;
+    if (!view || object_attr_get_rect(view, sym::visiblecanvasrect, &canvas) != 0)
+        return 600;
+    return std::max(1.0, canvas.x + canvas.width - jbox_rect(b, which)->x - 5);
+}
+
 static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
-    constexpr double widest = 600;
     t_atom* which_atom = argc > 0 ? argv : nullptr;
     auto* which = !which_atom ? sym::patching_rect
         : which_atom->type == ATOM_OBJECT ? rect_named(reinterpret_cast<t_word>(which_atom->o)) : atom_getsym(which_atom);
@@ -235,11 +243,26 @@ static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
     if (!text || !*text)
         return 0;
     t_rect rect = *present;
-    auto layout = lay_out_text(b, widest, rect.height);
+    auto* view = which_atom && which_atom->type == ATOM_OBJECT ? which_atom->o : nullptr;
+    auto layout = lay_out_text(b, widest_text(b, view, which), rect.height);
     double size[] { rect.x, rect.y, std::max(jbox_iolet_width(b), layout.width + 2), std::max(layout.height, rect.height) };
     object_attr_setdouble_array(b, which, 4, size);
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
     return 0;
+}
+
+void jbox_bfixwidth(t_jbox* b)
+{
+    for (auto* which : { sym::patching_rect, sym::presentation_rect }) {
+        t_atom rect = as_atom(which);
+        fit_to_text(b, nullptr, 1, &rect);
+    }
+}
+
+void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines)
+{
+    if (b->textfield && lines > 0)
+        reline(b, which, lines);
 }
 
 // A box without text takes the size that its class begins with.
@@ -262,19 +285,14 @@ void jbox_firstlayout(t_jbox* b)
     if (!(b->boxstate & 2))
         return;
     b->boxstate &= ~2;
-    int32_t info[] { 0, 1, 1 };      // fixwidth, lines, lines in the presentation
-    object_attr_getlong_array(b, sym::boxtextinfo, 3, info);
-    if (object_attr_get(b, sym::boxtextinfo))
-        object_deleteattr(b, sym::boxtextinfo);
-    if (b->textfield && info[0])
-        object_method_typed(b, sym::bfixwidth, 0, nullptr, nullptr);
+    auto saved = take_saved_layout(b);
+    if (saved.is_width_fitted)
+        jbox_bfixwidth(b);
     auto* name = object_classname(b);
-    if (b->textfield && !b->growboth && (name == sym::newobj || name == sym::comment || name == sym::message)) {
-        if (info[1] > 0)
-            reline(b, sym::patching_rect, info[1]);
-        if (info[2] > 0 && b->presentation)
-            reline(b, sym::presentation_rect, info[2]);
-    }
+    if (!b->growboth && (name == sym::newobj || name == sym::comment || name == sym::message))
+        jbox_fittextheight(b, sym::patching_rect, saved.lines);
+    if (b->presentation && (name == sym::newobj || name == sym::comment || name == sym::message))
+        jbox_fittextheight(b, sym::presentation_rect, saved.presentation_lines);
     jbox_validaterects(b);
 }
 

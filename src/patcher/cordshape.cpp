@@ -74,6 +74,47 @@ int32_t t_jpatchline::hit_test(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     return 0;
 }
 
+// ---- corners in line ------------------------------------------------------------------------------------------------
+
+// The points of a run of vertical segments share their x, those of horizontal ones their y. The ends stay where they are.
+static void bring_in_line(std::vector<t_pt>& points, const std::vector<t_pt>& before, double most, double t_pt::*shared,
+    double t_pt::*other)
+{
+    auto is_in_line = [&](size_t i) {
+        double across = std::fabs(before[i + 1].*shared - before[i].*shared), along = std::fabs(before[i + 1].*other - before[i].*other);
+        return across <= most && across < along;
+    };
+    size_t end = points.size() - 1;
+    for (size_t first = 0; first < end;) {
+        size_t last = first;
+        while (last < end && is_in_line(last))
+            ++last;
+        double value = points[first == 0 || last != end ? first : last].*shared;
+        for (size_t i = std::max<size_t>(first, 1); i <= std::min(last, end - 1); ++i)
+            points[i].*shared = value;
+        first = last + 1;
+    }
+}
+
+void t_jpatchline::straighten(double most)
+{
+    auto before = points();
+    auto after = before;
+    bring_in_line(after, before, most, &t_pt::x, &t_pt::y);
+    bring_in_line(after, before, most, &t_pt::y, &t_pt::x);
+    std::copy_n(after.begin() + (box1 != nullptr), midpoints.size(), midpoints.begin());
+    changed();
+}
+
+void t_jpatchline::straighten_nearly(int32_t is_wanted)
+{
+    constexpr double nearly = 5;
+    if (is_wanted)
+        straighten(nearly);
+}
+
+void t_jpatchline::line_up() { straighten(HUGE_VAL); }
+
 // ---- a way around the boxes -----------------------------------------------------------------------------------------
 
 namespace {

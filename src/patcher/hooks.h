@@ -2,7 +2,7 @@
 #pragma once
 
 #include <kiv/jgraphics.h>
-#include <kiv/jpatcher.h>
+#include <kiv/jpatchline.h>
 #include <kiv/path.h>
 
 #include <span>
@@ -24,6 +24,9 @@ struct PatcherHooks {
     t_jgraphics* (*graphics_of)(void* view) = [](void*) -> t_jgraphics* { return nullptr; };
     // The user's answer in the place of the proposed text; false when there was none.
     bool (*ask_for_text)(const char* title, std::string& text) = [](const char*, std::string&) { return false; };
+    // Watches the messages on a cord, as number `id` when that is free; null while nobody can watch.
+    t_object* (*make_watchpoint)(t_jpatchline* cord, int32_t id, int32_t mode)
+        = [](t_jpatchline*, int32_t, int32_t) -> t_object* { return nullptr; };
     // The choices that a menu command offers must be gathered again.
     void (*menu_command_changed)(const char* name) = [](const char*) { };
 };

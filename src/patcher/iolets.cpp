@@ -166,9 +166,7 @@ void box_moved(t_jbox* b)
 {
     if (!b->place || b->patcher->is_being_freed)
         return;
-    for (auto* l : std::vector(b->place->cords))
-        if (l->box2 == b)
-            l->moved();
+    b->patcher->cords_moved(b);
     if (!b->patcher->box)
         return;
     auto* name = object_classname(b);

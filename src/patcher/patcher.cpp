@@ -1,5 +1,6 @@
 #include "patcher/patcher.h"
 
+#include <kiv/post.h>
 #include <kiv/queue.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <cstring>
 
 #include "core/atom.h"
+#include "core/messagestack.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "core/threadstate.h"
@@ -87,6 +89,8 @@ int32_t t_jpatcher::background_count() const
 
 void t_jpatcher::enter_box(t_jbox* b)
 {
+    if (new_boxes)
+        new_boxes->push_back(b);
     b->place = new t_boxplace { .before = m_backmost };
     (m_backmost ? m_backmost->place->behind : m_frontmost) = b;
     m_backmost = b;
@@ -105,6 +109,8 @@ void t_jpatcher::leave_box(t_jbox* b)
     if (!b->place)
         return;
     if (!is_being_freed) {
+        if (new_boxes)
+            std::erase(*new_boxes, b);
         tell_pvars(b, false);
         for (auto* l : std::vector(b->place->cords))
             object_free(l);
@@ -216,6 +222,7 @@ t_object* t_jpatcher::first_line() const { return m_first_line; }
 
 void t_jpatcher::enter_line(t_jpatchline* l)
 {
+    l->is_listed = true;
     l->previous = std::exchange(m_last_line, l);
     (l->previous ? l->previous->next : m_first_line) = l;
     for (auto* end : { l->box1, l->box2 })
@@ -233,6 +240,47 @@ void t_jpatcher::leave_line(t_jpatchline* l)
             if (auto found = std::find(cords.rbegin(), cords.rend(), l); found != cords.rend())
                 cords.erase(std::next(found).base());
         }
+}
+
+static void follow(t_jpatchline* l, bool has_moved_end)
+{
+    if (has_moved_end)
+        l->moved();
+    l->changed();
+}
+
+void t_jpatcher::cords_moved(t_jbox* b)
+{
+    if (gathered_moves)
+        gathered_moves->m_boxes.push_back(b);
+    else
+        for (auto* l : std::vector(b->place->cords))
+            if (is_object(l))
+                follow(l, l->box2 == b);
+}
+
+GatheredMoves::GatheredMoves(t_jpatcher* p)
+    : m_patcher(p)
+    , m_outer(std::exchange(p->gathered_moves, this))
+{
+}
+
+GatheredMoves::~GatheredMoves()
+{
+    m_patcher->gathered_moves = m_outer;
+    if (m_outer || m_patcher->is_being_freed) {
+        if (m_outer)
+            m_outer->m_boxes.insert(m_outer->m_boxes.end(), m_boxes.begin(), m_boxes.end());
+        return;
+    }
+    std::unordered_map<t_jpatchline*, bool> cords;
+    for (auto* b : m_boxes)
+        if (is_object(b) && b->place)
+            for (auto* l : b->place->cords)
+                cords[l] |= l->box2 == b;
+    for (auto [l, has_moved_end] : cords)
+        if (is_object(l))
+            follow(l, has_moved_end);
 }
 
 // ---- surroundings ---------------------------------------------------------------------------------------------------
@@ -287,8 +335,8 @@ void t_jpatcher::redraw(void* x, void*)
     if (!jpatcher_hasvisibleview(p))
         return;
     for (auto* b : p->boxes())
-        if (is_object(b) && b->redrawstate)
-            p->tell_views(sym::boxnotify, b->redrawstate == 2 ? sym::redraw : sym::redrawcontents, b);
+        if (char state = is_object(b) ? std::exchange(b->redrawstate, char(0)) : 0)
+            p->tell_views(sym::boxnotify, state == 2 ? sym::redraw : sym::redrawcontents, b);
 }
 
 // A patcher that nobody has looked at yet gets its first view.
@@ -300,6 +348,9 @@ void t_jpatcher::vis()
         t_atom patcher = as_atom(static_cast<t_object*>(this));
         object_new_typed(sym::nobox, sym::patcherview, 1, &patcher);
     }
+    if (!m_views.empty())
+        for (auto& words : std::exchange(m_window_messages, {}))
+            window(sym::window, words);
     jpatcher_patchernotify(this, sym::vis);
 }
 
@@ -307,6 +358,19 @@ void t_jpatcher::remove_view(t_object* view)
 {
     if (!is_being_freed)
         std::erase(m_views, view);
+}
+
+int32_t t_jpatcher::window_view_count() const
+{
+    return static_cast<int32_t>(std::count_if(m_views.begin(), m_views.end(),
+        [](auto* view) { return object_attr_get(view, sym::viewownswindow) && object_attr_getlong(view, sym::viewownswindow); }));
+}
+
+void t_jpatcher::tell_box_listeners(t_symbol* message, t_jbox* b)
+{
+    for (auto* x : std::vector(box_listeners))
+        if (is_object(x) && zgetfn(x, message))
+            object_method(x, message, b);
 }
 
 t_object* t_jpatcher::nth_view(int32_t index) const
@@ -366,6 +430,47 @@ int32_t jpatcher_hasvisibleview(t_jpatcher* p) noexcept
     return 0;
 }
 
+// Documents with other classes have a type of their own: the first letters of the namespace.
+uint32_t jpatcher_get_filetypecode(t_jpatcher* p) noexcept
+{
+    if (jpatcher_is_boxnamespace(p))
+        return kiv::file_type("JSON");
+    std::string letters = p->class_space->name;
+    letters.resize(4, ' ');
+    uint32_t type = 0;
+    for (unsigned char letter : letters)
+        type = type << 8 | letter;
+    return type;
+}
+
+void jpatcher_getboxdescription(t_jpatcher* p, char* text) noexcept
+{
+    constexpr size_t room = 512;
+    *text = 0;
+    auto* holder = p && p->box ? as_box(p->box) : nullptr;
+    if (!holder)
+        return;
+    if (!isnewex(holder)) {
+        std::snprintf(text, room, "%s %s", object_classname(holder)->name, p->filename->name);
+    } else if (p->is_abstraction) {
+        std::snprintf(text, room, "abstraction %s", p->filename->name);
+    } else {
+        auto words = box_text(holder);
+        auto first = words.find(' ');
+        std::snprintf(text, room, "subpatcher %s", first == words.npos ? "" : words.c_str() + first + 1);
+    }
+}
+
+int32_t jpatcher_check_debuggeruse(t_jpatcher* p) noexcept
+{
+    for (auto* b : p ? p->boxes() : std::vector<t_jbox*>())
+        if (msg_stack_contains(object_of(b))) {
+            error("patcher cannot be closed because objects are in use by debugger");
+            return 1;
+        }
+    return 0;
+}
+
 t_symbol* jpatcher_get_displaytitle(int32_t* has_title, t_jpatcher* p) noexcept
 {
     bool is_titled = p && p->title && p->title != sym::empty;
@@ -404,6 +509,15 @@ int32_t jpatcher_set_dirty(t_jpatcher* p, int32_t flag) noexcept { return p ? ob
 int32_t jpatcher_set_bgcolor(t_jpatcher* p, const t_jrgba* color) noexcept
 {
     return p && color ? object_attr_setjrgba(p, sym::bgcolor, color) : -1;
+}
+
+void jpatcher_endtransaction(void* listener, t_jpatcher* p) noexcept
+{
+    if (listener)
+        object_notify(listener, sym::endtransaction, nullptr);
+    else if (p)
+        for (int32_t i = 0; auto* view = p->nth_view(i); ++i)
+            object_notify(view, sym::endtransaction, nullptr);
 }
 
 void jpatcher_dirty_propagate(t_jpatcher* p) noexcept

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -30,6 +31,11 @@ struct PatcherError {
     t_object* owner = nullptr;      // hears "errordismissed"
     int32_t parameter = 0;
     std::string link = {};
+};
+
+struct PatcherDependency {
+    t_symbol* name;
+    uint32_t type;
 };
 
 using SymbolMap = std::unordered_map<t_symbol*, t_symbol*>;
@@ -84,6 +90,7 @@ struct t_jpatcher : kiv::Object {
     std::vector<t_jpatchline*> lines() const;
     void enter_line(t_jpatchline* l);
     void leave_line(t_jpatchline* l);
+    void cords_moved(t_jbox* b);                  // those of a box that moved; while moves are gathered, later
 
     // ---- surroundings -----------------------------------------------------------------------------------------------
     t_jpatcher* parent() const;
@@ -97,7 +104,9 @@ struct t_jpatcher : kiv::Object {
     void remove_view(t_object* view);
     t_object* first_view() const { return m_views.empty() ? nullptr : m_views.front(); }
     int32_t view_count() const { return static_cast<int32_t>(m_views.size()); }
+    int32_t window_view_count() const;            // that have a window of their own
     t_object* nth_view(int32_t index) const;
+    void tell_box_listeners(t_symbol* message, t_jbox* b);
     void tell_views(t_symbol* kind, t_symbol* message, t_object* x);
 
     // ---- messages (patchermessages.cpp) -----------------------------------------------------------------------------
@@ -111,8 +120,16 @@ struct t_jpatcher : kiv::Object {
     int32_t new_line(t_symbol*, kiv::Atoms atoms, t_atom* answer);
     void remove(t_symbol*, kiv::Atoms atoms);
     void replace(t_symbol*, kiv::Atoms atoms);
+    t_jbox* replace_box(t_jbox* old, t_dictionary* d);
     void replace_object(t_jbox* b, t_object* x);  // with the cords that still fit
     void close_window();
+    void window(t_symbol*, kiv::Atoms words);     // to its window; kept for it until there is one
+    void save_window(t_object* text, t_object* receiver);
+    void snap_to_grid() { jpatcher_patchernotify(this, sym::snaptogrid); }
+    t_word grab_focus(t_symbol*, kiv::Atoms atoms);
+    t_object* get_owner(t_object** out) const { return out ? *out = owner : owner; }
+    void get_holder(t_object** out) const { *out = box; }
+    void get_owner_of_patcher(t_object** out) const { *out = owner; }
     void tell_path();
     void find_boxes(const char* text, int32_t flags, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers);
     void vis();
@@ -198,12 +215,18 @@ struct t_jpatcher : kiv::Object {
 
     std::vector<t_atom> arguments;                // "#1" in its boxes is arguments[1]
     std::vector<PatcherError> errors;             // the oldest is shown
+    std::vector<PatcherDependency> dependencies;
+    std::vector<t_object*> box_listeners;         // hear where the mouse is: "boxmouseenter", "boxmousemove", "boxmouseleave"
+    std::optional<std::vector<t_jbox*>> new_boxes;      // while it is there, it takes note of each box that is made
     jbox_drawparams iolets { 3, 0, 3, 0, 0, 0, 1, { 1, 1, 1, 0 }, { 0.572549, 0.572549, 0.572549, 1 } };
     float inlet_corner_radius = 3;
     double paste_offset[2] {};
     bool is_abstraction = false;                  // made from a file, for a box
+    bool is_reboxable = false;                    // its file is open to be changed: with its window goes the view, not the patcher
     bool creates_hidden = false;
     bool is_being_freed = false;
+
+    class GatheredMoves* gathered_moves = nullptr;
 
 private:
     void build(t_dictionary* d);
@@ -223,7 +246,23 @@ private:
     t_object* m_next_loadbang = nullptr;
     t_dictionary* m_prototype = nullptr;
     bool m_has_sent_freebang = false;
+    std::vector<std::vector<t_atom>> m_window_messages;
     std::atomic<t_object*> m_redraw_task = nullptr;      // there as soon as anybody could see the patcher
+};
+
+// While it lives, boxes may move as often as they like: each cord that touches one of them follows once, at the end.
+class GatheredMoves {
+public:
+    explicit GatheredMoves(t_jpatcher* p);
+    ~GatheredMoves();
+    GatheredMoves(const GatheredMoves&) = delete;
+    GatheredMoves& operator=(const GatheredMoves&) = delete;
+
+private:
+    friend struct t_jpatcher;
+    t_jpatcher* m_patcher;
+    GatheredMoves* m_outer;
+    std::vector<t_jbox*> m_boxes;
 };
 
 // Binds a symbol's thing for the length of a scope.
@@ -252,7 +291,6 @@ inline bool is_patcher(const void* x) { return x && object_class(x) == kiv::clas
 int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path);      // only where no document is yet
 
 bool show_patcher_error(t_jpatcher* p, PatcherError error);      // false when there is no window for it
-void jpatcher_dismisserror(t_jpatcher* p);
 
 // The entry's atoms in their place, strings made symbols; none for a missing one.
 kiv::Atoms entry_atoms(t_dictionary* d, t_symbol* key);

@@ -222,7 +222,7 @@ t_jpatchline* t_jpatcher::make_line(t_dictionary* d)
         return nullptr;
     }
     attr_dictionary_process(l, d);
-    tell_views(sym::linenotify, sym::newobject, l);
+    l->appear();
     return l;
 }
 

@@ -31,15 +31,21 @@ void t_jpatcher::write_lines(t_dictionary* d, const std::vector<t_jpatchline*>& 
 {
     std::vector<t_dictionary*> written;
     for (auto* l : listed)
-        l->write(written.emplace_back(dictionary_new()));
+        if (l->is_whole())
+            l->write(written.emplace_back(dictionary_new()));
     append_all(d, sym::lines, sym::patchline, written);
 }
 
-void t_jpatchline::write(t_dictionary* d)
+void t_jpatchline::write_ends(t_dictionary* d)
 {
     auto source = atoms_of(as_box(box1)->id, outletnum), destination = atoms_of(as_box(box2)->id, inletnum);
     dictionary_appendatoms(d, sym::source, 2, source.data());
     dictionary_appendatoms(d, sym::destination, 2, destination.data());
+}
+
+void t_jpatchline::write(t_dictionary* d)
+{
+    write_ends(d);
     if (!midpoints.empty())
         dictionary_appendattribute(d, sym::midpoints, sym::midpoints, this);
     if (hidden)

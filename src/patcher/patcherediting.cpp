@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "core/atom.h"
+#include "core/atomtext.h"
 #include "core/hooks.h"
 #include "core/objectrange.h"
 #include "core/outlet.h"
@@ -118,6 +119,7 @@ static void change_rects(t_jpatcher* p, kiv::Atoms atoms, void (*change)(t_rect&
         return;
     auto* which = atoms[0].s;
     double dx = atom_getfloat(&atoms[1]), dy = atom_getfloat(&atoms[2]);
+    GatheredMoves moves(p);
     each_box(p, atoms.subspan(3), [&](t_jbox* b) {
         if (auto* present = jbox_rect(b, which)) {
             t_rect rect = *present;
@@ -169,6 +171,35 @@ void t_jpatcher::close_window()
     for (auto* view : std::vector(m_views))
         if (is_object(view) && zgetfn(view, sym::wclose))
             object_method_typed(view, sym::wclose, 0, nullptr, nullptr);
+}
+
+// A whole message may stand in one text. What is said before there is a window waits for it.
+void t_jpatcher::window(t_symbol*, kiv::Atoms words)
+{
+    std::vector<t_atom> atoms(words.begin(), words.end());
+    if (atoms.size() == 1 && atoms[0].type == ATOM_SYMBOL)
+        atoms = atoms_parsetext(atoms[0].s->name);
+    if (m_views.empty()) {
+        m_window_messages.push_back(std::move(atoms));
+        return;
+    }
+    for (auto* view : std::vector(m_views))
+        if (is_object(view) && zgetfn(view, sym::window))
+            object_method_typed(view, sym::window, static_cast<int32_t>(atoms.size()), atoms.data(), nullptr);
+}
+
+void t_jpatcher::save_window(t_object* text, t_object* receiver)
+{
+    if (auto* view = first_view(); view && zgetfn(view, sym::savewindow))
+        object_method(view, sym::savewindow, text, receiver);
+}
+
+t_word t_jpatcher::grab_focus(t_symbol*, kiv::Atoms atoms)
+{
+    if (atoms.empty() || !is_box(atom_getobj(&atoms[0])) || m_views.empty())
+        return 0;
+    tell_views(sym::boxnotify, sym::grabfocus, atoms[0].o);
+    return 1;
 }
 
 // The answer leaves the object that passed the question on.
@@ -225,32 +256,4 @@ void t_jpatcher::find_boxes(
     hand_over(within, subpatchers);
     *count = static_cast<int32_t>(here.size());
     *subpatcher_count = static_cast<int32_t>(within.size() / 2);
-}
-
-// ---- errors that the user must see ----------------------------------------------------------------------------------
-
-// They are shown one after the other, in the window of the patcher or of the first one around it that has a window.
-bool show_patcher_error(t_jpatcher* p, PatcherError error)
-{
-    while (p && !p->first_view())
-        p = p->parent();
-    if (!p)
-        return false;
-    for (auto& listed : p->errors)
-        if (listed.text == error.text)
-            return true;
-    p->errors.push_back(std::move(error));
-    jpatcher_patchernotify(p, sym::obtrusiveerror);
-    jpatcher_patchernotify(p, sym::vis);
-    return true;
-}
-
-void jpatcher_dismisserror(t_jpatcher* p)
-{
-    if (p->errors.empty())
-        return;
-    PatcherError error = std::move(p->errors.front());
-    p->errors.erase(p->errors.begin());
-    if (is_object(error.owner))
-        object_method(error.owner, sym::errordismissed, error.parameter);
 }

@@ -92,6 +92,7 @@ void t_jpatcher::remove(t_symbol*, kiv::Atoms atoms)
 void t_jpatcher::replace_object(t_jbox* b, t_object* x)
 {
     auto cords = b->place->cords;
+    std::erase_if(cords, [](auto* l) { return !l->is_whole(); });
     for (auto* l : cords)
         l->disconnect();
     tell_pvars(b, false);
@@ -111,11 +112,57 @@ void t_jpatcher::replace_object(t_jbox* b, t_object* x)
     jpatcher_sendboxnotify(b, sym::inletoutlet, this);
 }
 
+// The new box stands where the old one was, and takes over the cords that it can.
+t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
+{
+    auto* own = dictionary_clone(d);
+    for (auto* key : { sym::id, sym::orderbefore, sym::orderfront })
+        dictionary_deleteentry(own, key);
+    auto* made = make_box(own);
+    object_free(own);
+    if (!made)
+        return nullptr;
+    made->presentation = old->presentation;
+    auto take_place = [&](t_symbol* which) {
+        t_rect place = *jbox_rect(old, which), size = *jbox_rect(made, which);
+        jbox_setrect(made, which, { place.x, place.y, size.width, size.height });
+    };
+    take_place(sym::patching_rect);
+    if (made->presentation)
+        take_place(sym::presentation_rect);
+    jbox_orderbefore(made, old);
+    for (auto* l : std::vector(old->place->cords)) {
+        if (!l->is_whole())
+            continue;
+        auto other = [&](t_object* box) { return box == old ? made : as_box(box); };
+        jpatcher_connectboxes(other(l->box1), this, l->outletnum, other(l->box2), l->inletnum, -1, l->hidden);
+    }
+    object_free(old);
+    return made;
+}
+
+// A box, alone or as the first in a document.
+static t_dictionary* box_in(t_dictionary* d)
+{
+    t_dictionary* found = nullptr;
+    auto boxes = entry_atoms(d, sym::boxes);
+    if (!boxes.empty() && atomisdictionary(&boxes[0]))
+        d = reinterpret_cast<t_dictionary*>(boxes[0].o);
+    return dictionary_getdictionary(d, sym::box, &found) == 0 && found ? found : d;
+}
+
+// Either a box and the object that it holds from now on, or a dictionary and the boxes whose place is taken by what it says.
 void t_jpatcher::replace(t_symbol*, kiv::Atoms atoms)
 {
-    bool is_for_us = atoms.size() == 2 && is_box(atom_getobj(&atoms[0])) && is_object(atom_getobj(&atoms[1]));
-    if (is_for_us && as_box(atoms[0].o)->patcher == this && isnewex(atoms[0].o))
-        replace_object(as_box(atoms[0].o), atoms[1].o);
+    auto* first = atoms.size() > 1 ? atom_getobj(&atoms[0]) : nullptr;
+    auto is_ours = [&](auto& atom) { return is_box(atom_getobj(&atom)) && as_box(atom.o)->patcher == this; };
+    if (auto* d = object_dictionaryarg(1, atoms.data()); first && d) {
+        for (auto& atom : atoms.subspan(1))
+            if (is_ours(atom))
+                replace_box(as_box(atom.o), box_in(d));
+    } else if (atoms.size() == 2 && is_ours(atoms[0]) && isnewex(first) && is_object(atom_getobj(&atoms[1]))) {
+        replace_object(as_box(first), atoms[1].o);
+    }
 }
 
 void t_jpatcher::free_lines_connected_to(t_jbox* b, int32_t, t_object* end)
@@ -153,7 +200,7 @@ int32_t jpatcher_connectboxes(t_jbox* source, t_jpatcher* p, int32_t outlet, t_j
         t_jrgba value { indexed.red / 65535.0, indexed.green / 65535.0, indexed.blue / 65535.0, 1 };
         object_attr_setjrgba(l, sym::color, &value);
     }
-    p->tell_views(sym::linenotify, sym::newobject, l);
+    l->appear();
     return 0;
 }
 
@@ -218,6 +265,15 @@ template<auto Read> static int32_t answer(t_jpatcher* p, t_attribute*, int32_t* 
 
 template<class Function> static t_method method(Function function) { return reinterpret_cast<t_method>(function); }
 
+// Made for the first who asks: most patchers are never edited.
+static int32_t get_controller(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    if (!is_object(p->controller) && class_findbyname(sym::nobox, sym::jpatchercontroller))
+        p->controller = static_cast<t_object*>(object_new(sym::nobox, sym::jpatchercontroller, p));
+    t_atom value = as_atom(p->controller);
+    return atoms_copyout(argc, argv, 1, &value);
+}
+
 static void add_computed(t_class* c)
 {
     constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
@@ -229,6 +285,7 @@ static void add_computed(t_class* c)
     add("firstline", sym::object, answer<&t_jpatcher::first_line>);
     add("firstview", sym::object, answer<&t_jpatcher::first_view>);
     add("numviews", sym::long_, answer<&t_jpatcher::view_count>);
+    add("numwindowviews", sym::long_, answer<&t_jpatcher::window_view_count>);
     add("bgcount", sym::long_, answer<&t_jpatcher::background_count>);
     add("count", sym::long_, answer<&t_jpatcher::box_count>);
     add("toppatcher", sym::object, answer<&t_jpatcher::top_object>);
@@ -291,7 +348,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::boxanimatetime>("boxanimatetime")
         .attribute<&P::defaultfocusbox>("defaultfocusbox")
         .attribute<&P::showrootpatcherontab>("showrootpatcherontab")
-        .attribute<&P::controller>("controller", code_only)
+        .attribute<&P::controller>("controller", code_only, method(get_controller))
         .attribute<&P::owner>("owner", code_only)
         .attribute<&P::box>("box", code_only);
     add_computed(c.get());
@@ -317,6 +374,13 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::vis>("front")
         .on<&t_jpatcher::close_window>("wclose")
         .on<&t_jpatcher::tell_path>("path")
+        .on<&t_jpatcher::window>("window")
+        .raw<&t_jpatcher::save_window>("savewindow")
+        .on<&t_jpatcher::grab_focus>("grabfocus")
+        .raw<&t_jpatcher::snap_to_grid>("snaptogrid_notify")
+        .raw<&t_jpatcher::get_owner>("getassoc")
+        .raw<&t_jpatcher::get_holder>("getvnewobj")
+        .raw<&t_jpatcher::get_owner_of_patcher>("getparent")
         .raw<&t_jpatcher::find_boxes>("find")
         .on<&t_jpatcher::vis>("dblclick")
         .raw<&t_jpatcher::free_lines_connected_to>("freelinesconnectedto")

@@ -1,6 +1,7 @@
 #include "patcher/patchline.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/atom.h"
 #include "core/attribute.h"
@@ -19,10 +20,17 @@ t_jpatchline* t_jpatchline::create(kiv::Atoms atoms)
     };
     auto* p = static_cast<t_jpatcher*>(atoms[0].o);
     auto* l = kiv::make<t_jpatchline>(p, box_at(1), atom_getlong(&atoms[2]), box_at(3), atom_getlong(&atoms[4]));
-    if (l && l->box1 && l->box2 && !l->connect()) {
+    if (!l)
+        return nullptr;
+    if (l->box1 && l->box2 ? !l->connect() : !l->box1 && !l->box2) {
         object_free(l);
         return nullptr;
     }
+    if (l->is_whole())
+        l->sort();
+    else
+        p->enter_line(l);
+    l->appear();
     return l;
 }
 
@@ -51,9 +59,31 @@ bool t_jpatchline::connect()
     if (!join())
         return false;
     patcher->enter_line(this);
-    is_listed = true;
     return true;
 }
+
+int32_t t_jpatchline::complete(t_object* box, int32_t number)
+{
+    if (is_whole() || !is_box(box) || !as_box(box)->place || as_box(box)->patcher != patcher)
+        return -1;
+    auto& end = box1 ? box2 : box1;
+    auto& end_number = box1 ? inletnum : outletnum;
+    end = box;
+    end_number = number;
+    if (!join()) {
+        end = nullptr;
+        end_number = -1;
+        return -1;
+    }
+    as_box(box)->place->cords.push_back(this);
+    sort();
+    changed();
+    if (wiretap_info[0] || wiretap_info[1])
+        add_watchpoint(wiretap_info[0], wiretap_info[1]);
+    return 0;
+}
+
+void t_jpatchline::appear() { patcher->tell_views(sym::linenotify, sym::newobject, this); }
 
 bool t_jpatchline::join()
 {
@@ -64,6 +94,8 @@ bool t_jpatchline::join()
     auto* to = static_cast<t_object*>(jbox_getinlet(destination, inletnum));
     if (outlet_add(from, to) != 0)
         return false;
+    if (disabled)
+        outlet_rm(from, to);
     outlet = from;
     inlet = to;
     tell_objects(this, CORD_MADE);
@@ -74,7 +106,7 @@ void t_jpatchline::disconnect()
 {
     if (!outlet)
         return;
-    if (is_object(outlet) && is_object(inlet))
+    if (!disabled && is_object(outlet) && is_object(inlet))
         outlet_rm(outlet, inlet);
     outlet = nullptr;
     tell_objects(this, CORD_REMOVED);
@@ -91,6 +123,9 @@ void t_jpatchline::moved()
 void t_jpatchline::closed()
 {
     forget_path();
+    end_probe();
+    if (is_object(wiretap))
+        object_free(std::exchange(wiretap, nullptr));
     if (!is_listed || patcher->is_being_freed)
         return;
     disconnect();
@@ -100,6 +135,8 @@ void t_jpatchline::closed()
 
 void t_jpatchline::renumber()
 {
+    if (!is_whole())
+        return;
     auto number_of = [](t_jbox* b, t_object* end, void* (*nth)(t_jbox*, int32_t), int32_t count) {
         int32_t i = 0;
         while (i < count && nth(b, i) != end)
@@ -123,25 +160,33 @@ t_pt t_jpatchline::start() const
 {
     if (box1)
         return place_of_end(as_box(box1), outletnum, true);
-    return midpoints.empty() ? t_pt { } : midpoints.front();
+    return midpoints.empty() ? end() : midpoints.front();
 }
 
 t_pt t_jpatchline::end() const
 {
     if (box2)
         return place_of_end(as_box(box2), inletnum, false);
-    return midpoints.empty() ? t_pt { } : midpoints.back();
+    return midpoints.empty() ? start() : midpoints.back();
 }
 
+// Where a box is missing, the cord ends in the corner that the user holds.
 std::vector<t_pt> t_jpatchline::points() const
 {
-    std::vector<t_pt> all { start() };
+    std::vector<t_pt> all;
+    if (box1 || midpoints.empty())
+        all.push_back(start());
     all.insert(all.end(), midpoints.begin(), midpoints.end());
-    all.push_back(end());
+    if (box2 || all.size() < 2)
+        all.push_back(end());
     return all;
 }
 
-void t_jpatchline::changed() { patcher->tell_views(sym::linenotify, sym::linechanged, this); }
+void t_jpatchline::changed()
+{
+    forget_path();
+    patcher->tell_views(sym::linenotify, sym::linechanged, this);
+}
 
 int32_t t_jpatchline::insert_segment(int32_t index, double x, double y)
 {
@@ -174,6 +219,27 @@ int32_t t_jpatchline::move_segment(int32_t index, double dx, double dy)
     return 0;
 }
 
+int32_t t_jpatchline::set_midpoint(int32_t index, t_pt point)
+{
+    int32_t count = static_cast<int32_t>(midpoints.size());
+    index = index < 0 ? count - 1 : index;
+    if (index < 0 || index >= count)
+        return -1;
+    midpoints[index] = point;
+    auto all = points();
+    size_t place = index + (box1 != nullptr);
+    for (size_t neighbour : { place - 1, place + 1 }) {
+        if (neighbour >= all.size())      // also before the first
+            continue;
+        if (std::fabs(all[neighbour].x - point.x) < straightthresh)
+            midpoints[index].x = all[neighbour].x;
+        if (std::fabs(all[neighbour].y - point.y) < straightthresh)
+            midpoints[index].y = all[neighbour].y;
+    }
+    changed();
+    return 0;
+}
+
 void t_jpatchline::offset_midpoints(double dx, double dy)
 {
     for (auto& point : midpoints)
@@ -186,14 +252,21 @@ int32_t jpatchline_insertsegment(t_jpatchline* l, int32_t index, double x, doubl
     return l ? l->insert_segment(index, x, y) : -1;
 }
 
+int32_t jpatchline_setmidpoint_snapped(int32_t index, double x, double y, t_jpatchline* l) noexcept
+{
+    return l ? l->set_midpoint(index, { x, y }) : -1;
+}
+
+// With room for the thickest line.
 void jpatchline_getbounds(t_jpatchline* l, t_rect* rect) noexcept
 {
+    constexpr double border = 4;
     if (!l || !rect)
         return;
     auto points = l->points();
     auto [left, right] = std::minmax_element(points.begin(), points.end(), [](auto& a, auto& b) { return a.x < b.x; });
     auto [top, bottom] = std::minmax_element(points.begin(), points.end(), [](auto& a, auto& b) { return a.y < b.y; });
-    *rect = { left->x, top->y, right->x - left->x, bottom->y - top->y };
+    *rect = { left->x - border, top->y - border, right->x - left->x + 2 * border, bottom->y - top->y + 2 * border };
 }
 
 void jpatchline_get_endpoint(t_jpatchline* l, double* x, double* y) noexcept
@@ -242,10 +315,41 @@ static int32_t get_midpoint_count(t_jpatchline* l, t_attribute*, int32_t* argc, 
     return atoms_copyout(argc, argv, 1, &count);
 }
 
+static int32_t get_look(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    auto* type = l->look ? l->look : jpatchline_outlet_resolvetype(l->outlet);
+    t_atom look = as_atom(type ? type : sym::empty);
+    return atoms_copyout(argc, argv, 1, &look);
+}
+
+static int32_t set_watchpoint(t_jpatchline* l, t_attribute*, int32_t argc, t_atom* argv)
+{
+    if (argc != 2)
+        return -1;
+    l->add_watchpoint(atom_getlong(argv), atom_getlong(argv + 1));
+    return 0;
+}
+
 static int32_t get_next(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
 {
     t_atom next = as_atom(static_cast<t_object*>(l->next));
     return atoms_copyout(argc, argv, 1, &next);
+}
+
+// The cord keeps its place, and nothing passes.
+static int32_t set_disabled(t_jpatchline* l, t_attribute*, int32_t argc, t_atom* argv)
+{
+    char flag = argc > 0 && atom_getlong(argv) != 0;
+    if (flag != l->disabled && l->is_whole()) {
+        if (flag)
+            outlet_rm(l->outlet, l->inlet);
+        else if (outlet_add(l->outlet, l->inlet) != 0)
+            return -1;
+        l->sort();
+    }
+    l->disabled = flag;
+    l->changed();
+    return 0;
 }
 
 // What is set is seen at once.
@@ -271,7 +375,20 @@ void t_jpatchline::set_up()
         .attribute<&t_jpatchline::inletnum>("inletnum", told)
         .attribute<&t_jpatchline::color>("color", 0, nullptr, shown)
         .attribute<&t_jpatchline::hidden>("hidden", 0, nullptr, shown)
-        .attribute<&t_jpatchline::disabled>("disabled", 0, nullptr, shown)
+        .attribute<&t_jpatchline::disabled>("disabled", 0, nullptr, as_method(set_disabled))
+        .attribute<&t_jpatchline::straightthresh>("straightthresh", ATTR_FLAG_NODICT)
+        .attribute<&t_jpatchline::look>("defpaintmethod", ATTR_FLAG_NODICT, as_method(get_look), shown)
+        .attribute<&t_jpatchline::wiretap>("wiretap", told)
+        .attribute<&t_jpatchline::wiretap_info>("wiretap_info", ATTR_FLAG_NODICT, nullptr, as_method(set_watchpoint))
+        .raw<&t_jpatchline::paint>("paint")
+        .raw<&t_jpatchline::complete>("completeconnection")
+        .raw<&t_jpatchline::straighten_nearly>("straighten")
+        .on<&t_jpatchline::line_up>("lineup")
+        .raw<&t_jpatchline::add_watchpoint>("addwiretap")
+        .raw<&t_jpatchline::pulsate>("pulsate")
+        .raw<&t_jpatchline::start_probe>("startprobe")
+        .raw<&t_jpatchline::read_probe>("getprobevalue")
+        .raw<&t_jpatchline::end_probe>("endprobe")
         .raw<&t_jpatchline::insert_segment>("insertsegment")
         .raw<&t_jpatchline::remove_segment>("removesegment")
         .raw<&t_jpatchline::move_segment>("movesegment")
@@ -279,7 +396,6 @@ void t_jpatchline::set_up()
         .raw<&t_jpatchline::get_path>("getpath")
         .on<&t_jpatchline::hit_test>("hittest")
         .on<&t_jpatchline::route>("route")
-        .raw<&t_jpatchline::paint>("paint")
         .raw("getbounds", jpatchline_getbounds);
     class_addattr(c.get(), attribute_new("midpoints", sym::float32, 0, as_method(get_midpoints), as_method(set_midpoints)));
     class_addattr(c.get(), attribute_new("nummidpoints", sym::long_, told, as_method(get_midpoint_count), nullptr));

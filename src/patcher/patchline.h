@@ -19,6 +19,9 @@ struct t_jpatchline : kiv::Object {
     bool connect();                // false when these can't be joined; the patcher has the cord from then on
     bool join();                   // the ends alone: to an object that took another's place
     void disconnect();
+    int32_t complete(t_object* box, int32_t number);      // the end that was missing; -1 when these can't be joined
+    bool is_whole() const { return outlet != nullptr; }   // else the user is still drawing it, and it has one box
+    void appear();                 // the views hear of it, once it has its looks
     void sort();                   // the outlet's connections; whoever makes many cords does it once for each outlet
     void moved();                  // its end: the order of messages follows, and the objects hear of it
     void renumber();               // after the ends of a box have changed
@@ -28,18 +31,30 @@ struct t_jpatchline : kiv::Object {
     std::vector<t_pt> points() const;      // with both ends
     void changed();
     void write(t_dictionary* d);
+    void write_ends(t_dictionary* d);
 
     // ---- cordshape.cpp
     t_jpath* path();               // good until the next is asked for
     int32_t get_path(t_jpath** path_out);
     int32_t hit_test(t_symbol*, kiv::Atoms atoms, t_atom* answer);      // a rectangle -> the segment in it, or -1
     void route();                  // around the boxes
-    void paint(void* view, int32_t is_selected, int32_t is_hilited);      // in the patcher's coordinates
     void forget_path();
+    void straighten(double most);  // moves corners, by no more than this, until segments run down or across
+    void straighten_nearly(int32_t);
+    void line_up();
+    void paint(void* view, int32_t is_selected, int32_t is_hilited);      // from the corner of its bounds on
+
+    // ---- cordprobe.cpp: what the user watches on it
+    void pulsate(int32_t is_on);
+    void add_watchpoint(int32_t id, int32_t mode);      // both 0: removes it
+    int32_t start_probe(int32_t* index);
+    void read_probe(int32_t index, int32_t* count, t_atom** atoms);
+    void end_probe();
 
     int32_t insert_segment(int32_t index, double x, double y);
     int32_t remove_segment(int32_t index);
     int32_t move_segment(int32_t index, double dx, double dy);
+    int32_t set_midpoint(int32_t index, t_pt point);      // snaps to its neighbours; -1 for the last
     void offset_midpoints(double dx, double dy);
 
     t_jpatcher* patcher;
@@ -55,6 +70,12 @@ struct t_jpatchline : kiv::Object {
     char has_color = 0;
     char hidden = 0;
     char disabled = 0;
+    float straightthresh = 0;      // how near to its neighbours a corner that is dragged snaps into line
+    t_symbol* look = nullptr;      // "defpaintmethod": the type of its outlet, unless it was given another
+    t_object* wiretap = nullptr;   // the watchpoint
+    int32_t wiretap_info[2] {};    // its number and mode
+    char pulsates = 0;             // a message is held on it
+    t_symbol* probed_type = nullptr;
     t_jpatchline* previous = nullptr;
     t_jpatchline* next = nullptr;
 

@@ -17,20 +17,20 @@ PatchlineComponent::PatchlineComponent(t_patcherview* view, ViewTransform& trans
 
 t_symbol* PatchlineComponent::getObjectType() const { return sym::patchline; }
 
-// The line has a width, and ends round.
 t_rect PatchlineComponent::getUnzoomedBounds() const
 {
-    constexpr double margin = 3;
     t_rect r {};
     object_method(m_cord, sym::getbounds, &r);
-    return { r.x - margin, r.y - margin, r.width + 2 * margin, r.height + 2 * margin };
+    return r;
 }
 
-// The cord draws in canvas coordinates.
+// The cord draws from the corner of its bounds on, which lies between the pixels that the component begins with.
 void PatchlineComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
-    auto corner = m_transform.world().getLocalPoint(this, juce::Point<int>()) - juce::Point(ViewTransform::origin, ViewTransform::origin);
-    PaintContext context(m_view, g, transform.translated(-corner.toFloat()), getWidth(), getHeight());
+    t_rect r = getUnzoomedBounds();
+    auto corner = m_transform.to_world(t_pt { r.x, r.y }) - juce::Point(ViewTransform::origin, ViewTransform::origin);
+    auto place = juce::AffineTransform::translation(float(r.x), float(r.y)).followedBy(transform).translated(-corner.toFloat());
+    PaintContext context(m_view, g, place, r.width, r.height);
     object_method(m_cord, sym::paint, m_view, int32_t(isSelected()), 0);
 }
 

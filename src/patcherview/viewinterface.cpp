@@ -467,28 +467,6 @@ t_object* patcherview_findpatcherview(int32_t x, int32_t y) noexcept
     return canvas ? canvas->view : nullptr;
 }
 
-int32_t patcherview_get_rect(void* view, t_rect* rect) noexcept
-{
-    double r[4];
-    if (!view || !rect || object_attr_getdouble_array(view, sym::rect, 4, r) != 4)
-        return -1;
-    *rect = { r[0], r[1], r[2], r[3] };
-    return 0;
-}
-
-char patcherview_get_visible(void* view) noexcept { return view ? object_attr_getchar(view, sym::visible) : -1; }
-int32_t patcherview_set_visible(void* view, char flag) noexcept { return view ? object_attr_setchar(view, sym::visible, flag) : -1; }
-char patcherview_get_locked(void* view) noexcept { return view ? object_attr_getchar(view, sym::locked) : -1; }
-int32_t patcherview_set_locked(void* view, char flag) noexcept { return view ? object_attr_setchar(view, sym::locked, flag) : -1; }
-
-int32_t patcherview_canvas_to_screen(void* view, double x, double y, int32_t* screen_x, int32_t* screen_y) noexcept
-{
-    if (!view || !screen_x || !screen_y)
-        return -1;
-    object_method(view, sym::canvastoscreen, x, y, screen_x, screen_y);
-    return 0;
-}
-
 // ---- start-up -------------------------------------------------------------------------------------------------------
 
 void patcherview_initclass()

@@ -9,6 +9,7 @@
 #include "app/kivmenus.h"
 #include "app/kivobject.h"
 #include "app/loader.h"
+#include "app/menubarbox.h"
 #include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
@@ -140,7 +141,9 @@ constexpr Step steps[] = {
     { "preferences_startup", done<preferences_startup> },
     { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
     { "internals_initclass", done<internals_initclass> },
+    { "menubar_initclass", done<menubar_initclass> },
     { "defaults_startup", defaults_startup },
+    { "sysmenu_init", done<sysmenu_init> },
     { "interface_init", done<interface_init> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
 };

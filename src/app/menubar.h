@@ -1,0 +1,34 @@
+// The program's menus as the user-interface library shows them: a bar for each window, pop-up menus, and the keys that
+// choose from them.
+#pragma once
+
+#include <kiv/object.h>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+struct t_sysmenu;
+
+// The bar that all windows share, for one of them. What doesn't fit goes into a last menu ">>": the window calls fit() when
+// its width has changed. It must not outlive its window.
+class WindowMenuBar : public juce::MenuBarModel {
+public:
+    explicit WindowMenuBar(t_object* window);
+    ~WindowMenuBar() override;
+
+    void fit(juce::MenuBarComponent& bar);
+
+    juce::StringArray getMenuBarNames() override;
+    juce::PopupMenu getMenuForIndex(int index, const juce::String& name) override;
+    void menuItemSelected(int id, int index) override;
+
+private:
+    t_object* m_window;
+    int m_shown = INT_MAX;      // menus that fit
+};
+
+// With all that can be chosen brought up to date, for the window of the current MenuTarget.
+juce::PopupMenu popup_from(const t_sysmenu& menu);
+
+// Carries out the command that the key chooses; false when it is nobody's, or can't be chosen now. To be asked before
+// whatever component has the keyboard.
+bool choose_by_key(t_object* window, const juce::KeyPress& key);
