@@ -41,8 +41,10 @@
 #include "patcher/labels.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
+#include "patcherview/patcherview.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
+#include "ui/ui.h"
 
 namespace {
 
@@ -76,6 +78,7 @@ constexpr ClassSetup classes[] = {
 constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
     { "jpatcher_classfactory", classfactory_initclass },
+    { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
@@ -84,8 +87,10 @@ constexpr ClassSetup patcher_classes[] = {
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
+    { "patcherview_initclass", patcherview_initclass },
     { "jkivwindow_initclass", jkivwindow_initclass },
     { "jdataview_initclass", jdataview_initclass },
+    { "boxlayer_initclass", boxlayer_initclass },
 };
 
 bool jpatcher_api_init()
