@@ -17,6 +17,7 @@
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "dataview/console.h"
+#include "dataview/midisetupwindow.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -147,6 +148,7 @@ constexpr Step steps[] = {
     { "sysmenu_init", done<sysmenu_init> },
     { "interface_init", done<interface_init> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
+    { "midisetupwindow_init", done<midisetupwindow_init> },
 };
 
 }
