@@ -23,6 +23,7 @@
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "dataview/console.h"
+#include "dataview/midisetupwindow.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -49,6 +50,7 @@
 #include "patcher/labels.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
+#include "patcherview/patcherview.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
 #include "ui/pointer.h"
@@ -85,7 +87,7 @@ constexpr Step patcher_steps[] = {
     { "jgraphics_init", jgraphics_init },
     { "mgraphics_initclass", mgraphics_initclass },
     { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
-    { "patcherview_initclass", nothing },
+    { "patcherview_initclass", patcherview_initclass },
     { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", nothing },
@@ -119,7 +121,7 @@ constexpr Step patcher_steps[] = {
     { "jed_initclass", nothing },
     { "drawercontroller_initclass", nothing },
     { "jpreset_initclass", jpreset_initclass },
-    { "boxlayer_initclass", nothing },
+    { "boxlayer_initclass", boxlayer_initclass },
     { "ostrinwind_initclass", nothing },
     { "jdevicechangedetector_initclass", jdevicechangedetector_initclass },
     { "dependencylist_initclass", nothing },
