@@ -23,11 +23,6 @@ namespace {
 constexpr size_t longest_text = 2049;
 constexpr int32_t own_row = POSTROW_BEGIN | POSTROW_TEXT | POSTROW_END;
 
-std::string_view cut(std::string_view text, size_t most)
-{
-    return text.size() <= most ? text : text.substr(0, whole_characters(text.data(), most));
-}
-
 void write_to_debugger(std::string_view text, std::string_view end = {})
 {
     if (!has_debugger_output && !is_console_mirrored)
@@ -135,7 +130,7 @@ public:
             if (!m_text.empty())
                 m_text += ' ';
             m_text += line.text;
-            m_text.resize(cut(m_text, longest_text).size());
+            m_text.resize(cut_text(m_text, longest_text).size());
             m_source = std::move(line.source);
             m_class_name = line.class_name;
             m_kind = line.kind;
@@ -180,6 +175,11 @@ void post_error(void* x, const char* text)
 
 }
 
+std::string_view cut_text(std::string_view text, size_t most)
+{
+    return text.size() <= most ? text : text.substr(0, whole_characters(text.data(), most));
+}
+
 void object_poststring(void* x, int32_t kind, int32_t level, const char* text) noexcept
 {
     if (!text)
@@ -188,7 +188,7 @@ void object_poststring(void* x, int32_t kind, int32_t level, const char* text) n
     if (line.ends_with('\n'))
         line.remove_suffix(1);
     auto* object = static_cast<t_object*>(x);
-    if (ring.add(object, shown_class_name(object), kind, level, cut(line, longest_text)))
+    if (ring.add(object, shown_class_name(object), kind, level, cut_text(line, longest_text)))
         hooks.lines_posted();
     mirror(text);
 }
@@ -199,14 +199,17 @@ bool drain_posts(PostReader& reader)
     static Line& line = *new Line;
     for (size_t i = 0; i < Ring::capacity; ++i) {
         auto taken = ring.take(line);
-        if (taken == Ring::NOTHING)
+        if (taken == Ring::NOTHING) {
+            reader.rows_end();
             return false;
+        }
         if (taken == Ring::LAST_BEFORE_LOSS)
             object_error_obtrusive(line.source ? line.source->object.load() : nullptr,
                 translated_format("Too many lines (more than %ld) were posted to the Kiv Window at once; output truncated."),
                 long(Ring::capacity));
         rows.take(line, reader);
     }
+    reader.rows_end();
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <memory>
 #include <string>
+#include <string_view>
 
 void post_warn(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 void post_bug(const char* format, ...) noexcept KIV_FORMAT(1, 2);
@@ -30,6 +31,7 @@ class PostReader {
 public:
     virtual void add_row(PostRow row) = 0;
     virtual bool add_to_last_row(const std::string& text) = 0;      // false when that row has been removed
+    virtual void rows_end() { }      // there are no more for now
 
 protected:
     ~PostReader() = default;
@@ -38,6 +40,9 @@ protected:
 // Hands over what waits, but not more than 10000 lines at a time; true when it stopped there. Once it has answered false,
 // the next line posted is announced through hooks.lines_posted. On the main thread only.
 bool drain_posts(PostReader& reader);
+
+// As much of the text as fits into so many bytes without cutting a character.
+std::string_view cut_text(std::string_view text, size_t most);
 
 // Standard error takes the part of a debugger: cpost writes there, and every posted text while it is mirrored.
 inline std::atomic<bool> has_debugger_output = true;

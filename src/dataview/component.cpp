@@ -386,7 +386,7 @@ void DataViewComponent::focusGained(FocusChangeType)
 
 void DataViewComponent::listenToCanvas()
 {
-    if (!m_dataview || m_canvas)
+    if (!m_dataview || !m_view || m_canvas)
         return;
     object_method(m_view, sym::patchercomponent, &m_canvas);
     if (!m_canvas)

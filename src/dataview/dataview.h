@@ -160,6 +160,7 @@ void jdataview_setcanselect(t_jdataview* dv);
 void jdataview_setsortcolumn(t_jdataview* dv, t_symbol* column);
 
 // A view that is null is the first one.
+bool jdataview_isshownin(t_jdataview* dv, void* view);
 std::vector<void*> jdataview_getrowids(t_jdataview* dv);      // empty while nothing shows the data view
 std::vector<void*> jdataview_getselectedrows(t_jdataview* dv, void* view = nullptr);
 void jdataview_deleteselectedrows(t_jdataview* dv, void* view = nullptr);

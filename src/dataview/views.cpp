@@ -55,6 +55,8 @@ void jdataview_patcherinvis(t_jdataview* dv, void* view) noexcept
         component->detach();
 }
 
+bool jdataview_isshownin(t_jdataview* dv, void* view) { return component_in(dv, view) != nullptr; }
+
 // ---- columns ------------------------------------------------------------------------------------------------------------
 
 t_jcolumn* jdataview_getnthcolumn(t_jdataview* dv, int32_t n) noexcept

@@ -16,7 +16,7 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
-#include "dataview/dataview.h"
+#include "dataview/console.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -88,6 +88,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
     { "patcherview_initclass", patcherview_initclass },
+    { "jkivwindow_initclass", jkivwindow_initclass },
     { "jdataview_initclass", jdataview_initclass },
     { "boxlayer_initclass", boxlayer_initclass },
 };

@@ -8,9 +8,8 @@
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "files/names.h"
-#include "graphics/convert.h"
-#include "graphics/display.h"
 #include "system/eventcontext.h"
+#include "ui/dialogs.h"
 #include "ui/windowobject.h"
 
 // The first of these attributes that says something; never null.
@@ -38,19 +37,6 @@ void set_disable_quit_on_last_window_closed(int32_t is_disabled)
 
 // ---- closing ------------------------------------------------------------------------------------------------------------------
 
-enum { SAVE_IT = 1, DISCARD_IT, CANCEL };
-
-static int32_t ask_to_save(const char* question)
-{
-    if (!has_display())
-        return DISCARD_IT;
-    juce::AlertWindow alert({}, text_of(question), juce::AlertWindow::NoIcon);
-    int32_t answer = 0;
-    for (auto* button : { "Save", "Don't Save", "Cancel" })
-        alert.addButton(text_of(str_tr(button)), ++answer);
-    return alert.runModalLoop();
-}
-
 // Whether the document may go, after the user was asked.
 bool t_jwind::settle_changes()
 {
@@ -65,9 +51,10 @@ bool t_jwind::settle_changes()
         wish = answer == 2 ? DISCARD : answer == 3 ? CLOSE : answer == 4 ? REFUSE : ASK;
     }
     if (wish == ASK) {
-        int32_t answer = ask_to_save(question);
-        wish = answer == DISCARD_IT ? DISCARD : answer == CANCEL ? REFUSE : CLOSE;
-        if (answer == SAVE_IT && window && save() != 0)
+        constexpr int32_t save_it = 1, discard_it = 2, cancel = 3;
+        int32_t answer = wind_advise(this, "%s", question);
+        wish = answer == discard_it ? DISCARD : answer == cancel ? REFUSE : CLOSE;
+        if (answer == save_it && window && save() != 0)
             wish = REFUSE;
     }
     if (wish == DISCARD && is_object(owner))
@@ -95,7 +82,12 @@ bool t_jwind::close_windows_within()
 int32_t t_jwind::close()
 {
     EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);      // keeps this readable when it is freed
+    struct AtEnd {
+        ~AtEnd() { wind_allowcancel(); }
+    } at_end;
 
+    if (!is_object(owner))
+        return object_free(this);      // nobody else would
     if (refcount != 0 && !object_method(owner, sym::refcountoverride)) {
         if (window && zgetfn(owner, sym::hidewindow))
             object_method(owner, sym::hidewindow);

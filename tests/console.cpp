@@ -1,0 +1,114 @@
+// The console: posted lines as the rows of its table, and the commands of its window.
+#include <gtest/gtest.h>
+#include <kiv/console.h>
+#include <kiv/scheduler.h>
+
+#include <chrono>
+#include <thread>
+
+#include "core/post.h"
+#include "dataview/component.h"
+#include "dataview/console.h"
+#include "graphics/display.h"
+#include "support.h"
+#include "system/systimer.h"
+
+namespace {
+
+class Console : public testing::Test {
+protected:
+    Console()
+    {
+        start_core();
+        display_init();
+        jdataview_patchervis(dataview(), nullptr, nullptr);
+        component.reset(dataview()->components.back());
+        component->setBounds(0, 0, 575, 460);
+        component->setVisible(true);
+    }
+    ~Console() override
+    {
+        component.reset();
+        jkivwindow_savepreferences();
+        posted();
+    }
+
+    static t_jdataview* dataview() { return console_viewer()->dataview(); }
+
+    // Serves events until there are so many rows; how long it took.
+    double wait_for_rows(int32_t count)
+    {
+        double start = raw_time();
+        while (jdataview_getnumrows(dataview()) < count && raw_time() < start + 3000)
+            milf_idle();
+        return raw_time() - start;
+    }
+
+    void tell(const char* command)
+    {
+        t_atom state;
+        object_method_typed(jkivwindow_get(), gensym(command), 0, nullptr, &state);
+    }
+
+    std::string rows()
+    {
+        auto ids = jdataview_getrowids(dataview());
+        return jdataview_rowstotext(dataview(), ids);
+    }
+
+    std::unique_ptr<DataViewComponent> component;
+};
+
+TEST_F(Console, ShowsWhatWasPostedWithinAFifthOfASecond)
+{
+    post("one");
+    EXPECT_LE(wait_for_rows(1), 230);
+    std::thread([] { object_error(sym::kiv->thing, "two"); }).join();
+    EXPECT_LE(wait_for_rows(2), 230);
+    object_poststring(nullptr, POST_MESSAGE, POSTROW_TEXT | POSTROW_END, "and a half");
+    EXPECT_LE(wait_for_rows(2), 230);
+    while (rows().find("half") == std::string::npos)
+        milf_idle();
+    EXPECT_EQ("one\r\nkiv: two and a half\r\n", rows());
+}
+
+TEST_F(Console, NumbersItsRowsSoThatTheyCanBeSortedByTime)
+{
+    for (auto* text : { "b", "c", "a" })
+        post("%s", text);
+    wait_for_rows(3);
+    component->list().selectRow(0);
+    tell("clr");
+    post("d");
+    wait_for_rows(3);
+    jdataview_sort(dataview(), sym::message, 1);
+    EXPECT_EQ("a\r\nc\r\nd\r\n", rows());
+    tell("sortbytime");
+    EXPECT_EQ("c\r\na\r\nd\r\n", rows());
+    tell("kivclearall");
+    EXPECT_EQ("", rows());
+}
+
+TEST_F(Console, KeepsUpWithManyLines)
+{
+    std::atomic<bool> is_over = false;
+    std::thread poster([&] {
+        for (int i = 0; !is_over; ++i) {
+            post("line %d", i);
+            if (i % 100 == 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    });
+    double longest = 0, end = raw_time() + 1000;
+    while (raw_time() < end) {
+        double start = raw_time();
+        milf_idle();
+        longest = std::max(longest, raw_time() - start);
+    }
+    is_over = true;
+    poster.join();
+    EXPECT_GT(jdataview_getnumrows(dataview()), 20000);
+    EXPECT_LT(longest, 100);
+}
+
+}
