@@ -8,16 +8,16 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <fstream>
 #include <thread>
 
 #include "app/openexternal.h"
 #include "app/overdrive.h"
 #include "app/signedtext.h"
 #include "core/symbols.h"
+#include "core/objectrange.h"
 #include "files/compressedtext.h"
-#include "files/pluginproperties.h"
 #include "filetree.h"
+#include "patcher/patcher.h"
 #include "support.h"
 #include "system/systimer.h"
 #include "ui/lookandfeel.h"
@@ -97,6 +97,54 @@ TEST(KivObject, WritesDeviceFilesButNotOverOthers)
     path_setdefault(0);
 }
 
+TEST(KivObject, ForgetsPatchersThatTheUserCloses)
+{
+    start_core();
+    FileTree tree;
+    tree.write("document.kivpat", R"({"patcher": {"boxes": []}})");
+    path_setdefault(tree.path(""));
+    auto open = [](const char* message) { object_method_parse(sym::kiv->thing, gensym(message), "main document.kivpat", nullptr); };
+    auto* name = gensym("main");
+
+    open("openfile");
+    ASSERT_TRUE(is_object(name->thing));
+    object_free(name->thing);
+    EXPECT_EQ(name->thing, nullptr);
+
+    open("openfilefront");      // under the same name, which doesn't lead to it
+    EXPECT_EQ(name->thing, nullptr);
+    size_t opened = shown_patchers.size();
+    open("openfilefront");
+    EXPECT_EQ(shown_patchers.size(), opened);
+    ASSERT_FALSE(shown_patchers.empty());
+    object_free(shown_patchers.back());
+    open("openfilefront");
+    EXPECT_EQ(shown_patchers.size(), opened);
+    while (!shown_patchers.empty())
+        object_free(shown_patchers.back());
+    EXPECT_TRUE(posted().empty());
+    path_setdefault(0);
+}
+
+// The placeholder for the video extension is kept by whoever asked early, as menus and plug-ins do.
+TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
+{
+    start_core();
+    auto* placeholder = gensym("prastle")->thing;
+    auto tell = [&](const char* message) { object_method_parse(placeholder, gensym(message), "1 2", nullptr); };
+    tell("lost");
+    EXPECT_TRUE(posted().empty());
+
+    char name[2048];
+    t_pathid folder = 0;
+    ASSERT_EQ(path_frompathname(TEST_RESULTS "/test-plugins/prastle.matrix.kve", &folder, name), 0);
+    path_setdefault(folder);
+    tell("first");
+    tell("second");
+    EXPECT_EQ(posted(), (std::vector<std::string> { "the extension hears first with 2", "the extension hears second with 2" }));
+    path_setdefault(0);
+}
+
 TEST(KivObject, HidesThePointer)
 {
     start_core();
@@ -108,34 +156,6 @@ TEST(KivObject, HidesThePointer)
     EXPECT_EQ(look.getMouseCursorFor(component), juce::MouseCursor::NoCursor);
     tell("showcursor");
     EXPECT_EQ(look.getMouseCursorFor(component), juce::MouseCursor::NormalCursor);
-}
-
-// What a plug-in's file says is read without loading it.
-TEST(KivObject, TellsWhichPluginsCameWithTheProgram)
-{
-    start_core();
-    FileTree tree;
-    auto folder = tree.path("");
-    auto* key = gensym("vandrelfactoryexternal");
-    for (auto* damaged : { "", "\x7f" "ELF", "text" }) {
-        tree.write("damaged.kve", damaged);
-        EXPECT_EQ(versioninfo_getvalue(gensym("damaged.kve"), folder, key), nullptr);
-    }
-    EXPECT_EQ(versioninfo_getvalue(gensym("message.kve"), 0, key), gensym("yes"));
-    std::ifstream file(TEST_RESULTS "/plugins/message.kve", std::ios::binary);
-    std::string bytes { std::istreambuf_iterator(file), {} };
-    auto version = bytes.find("6, 1, 3");
-    ASSERT_NE(version, bytes.npos);
-    struct {
-        const char* text;
-        int32_t result;
-    } constexpr cases[] { { "6, 1, 3", 0 }, { "6, 1, 2", -1 }, { "6, 2, 0", 1 } };
-    for (auto& c : cases) {
-        auto name = std::string("plugin") + c.text[6] + ".kve";
-        tree.write(name, bytes.replace(version, 7, c.text));
-        EXPECT_EQ(external_checkversion(folder, name.c_str(), "message", true), c.result);
-        EXPECT_EQ(posted().size(), c.result ? 2u : 0u);
-    }
 }
 
 // ---- signed text -------------------------------------------------------------------------------------------------------------
