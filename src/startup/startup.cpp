@@ -88,6 +88,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
+    { "jpreset_initclass", jpreset_initclass },
     { "jkivwindow_initclass", jkivwindow_initclass },
     { "jdataview_initclass", jdataview_initclass },
 };
