@@ -44,6 +44,7 @@
 #include "patcher/pvar.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
+#include "ui/pointer.h"
 #include "ui/ui.h"
 
 namespace {
@@ -108,6 +109,7 @@ void m_obj_init()
     kiv_initclass();
     loader_init();
     dialogs_init();
+    pointer_init();
 }
 
 constexpr Step steps[] = {
