@@ -40,6 +40,8 @@ void kiv_addmessages(std::span<const KivMessage> messages);
 std::span<const KivMessage> scheduler_messages();
 std::span<const KivMessage> settings_messages();
 std::span<const KivMessage> option_messages();
+std::span<const KivMessage> menu_messages();
+std::span<const KivMessage> window_messages();
 std::span<const KivMessage> document_messages();
 std::span<const KivMessage> documentation_messages();
 std::span<const KivMessage> object_messages();

@@ -6,6 +6,7 @@
 #include <kiv/scheduler.h>
 #include <kiv/sysinfo.h>
 
+#include "app/clues.h"
 #include "app/devicechanges.h"
 #include "app/engine.h"
 #include "app/eventpump.h"
@@ -22,6 +23,7 @@
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "dataview/console.h"
+#include "dataview/midisetupwindow.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -45,9 +47,11 @@
 #include "patcher/box.h"
 #include "patcher/defaults.h"
 #include "patcher/domain.h"
+#include "patcher/drag.h"
 #include "patcher/labels.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
+#include "patcherview/patcherview.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
 #include "ui/pointer.h"
@@ -84,7 +88,7 @@ constexpr Step patcher_steps[] = {
     { "jgraphics_init", jgraphics_init },
     { "mgraphics_initclass", mgraphics_initclass },
     { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
-    { "patcherview_initclass", nothing },
+    { "patcherview_initclass", patcherview_initclass },
     { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", nothing },
@@ -109,16 +113,16 @@ constexpr Step patcher_steps[] = {
     { "jdataview_initclass", jdataview_initclass },
     { "jdatatree_initclass", nothing },
     { "jinspector_initclass", nothing },
-    { "jdrag_initclass", nothing },
+    { "jdrag_initclass", jdrag_initclass },
     { "wiretap_initclass", nothing },
     { "jbogus_initclass", jbogus_initclass },
-    { "jclue_initclass", nothing },
+    { "jclue_initclass", clues_init },
     { "docwindow_initclass", nothing },
     { "refbarwindow_initclass", nothing },
     { "jed_initclass", nothing },
     { "drawercontroller_initclass", nothing },
     { "jpreset_initclass", jpreset_initclass },
-    { "boxlayer_initclass", nothing },
+    { "boxlayer_initclass", boxlayer_initclass },
     { "ostrinwind_initclass", nothing },
     { "jdevicechangedetector_initclass", jdevicechangedetector_initclass },
     { "dependencylist_initclass", nothing },
