@@ -7,6 +7,7 @@
 #include <kiv/window.h>
 
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <optional>
 
@@ -66,7 +67,7 @@ Arguments with_full_names(Arguments arguments)
 {
     for (auto& argument : arguments) {
         std::error_code failure;
-        if (auto full_name = std::filesystem::absolute(argument, failure); std::filesystem::exists(full_name, failure))
+        if (auto full_name = std::filesystem::absolute(argument, failure); !argument.starts_with('-') && std::filesystem::exists(full_name, failure))
             argument = full_name.lexically_normal();
     }
     return arguments;
@@ -96,10 +97,12 @@ public:
     StartupWindow() { s_begin = juce::Time::getMillisecondCounter(); }
     ~StartupWindow() { s_window.reset(); }
 
-    static void before_step(const char*)
+    static void before_step(const char* name)
     {
         constexpr uint32_t noticeable = 300;
-        if (s_window || juce::Time::getMillisecondCounter() - s_begin < noticeable)
+        static bool is_ready = false;      // the display may be opened once the windows' class has said how they look
+        is_ready = is_ready || std::strcmp(name, "preferences_startup") == 0;
+        if (!is_ready || s_window || juce::Time::getMillisecondCounter() - s_begin < noticeable)
             return;
         display_init();
         if (!has_display())
