@@ -80,6 +80,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
     { "jpatcher_classfactory", classfactory_initclass },
     { "jwind_initclass", jwind_initclass },
+    { "jpopupholder_initclass", jpopupholder_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
