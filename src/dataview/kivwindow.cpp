@@ -57,6 +57,8 @@ public:
     void inspect();
     void tell_window(const char* message);
 
+    t_object* target() const;
+
     t_jdataview* dataview() const { return viewer->dataview(); }
 
     t_symbol* fontname = nullptr;
@@ -68,9 +70,6 @@ public:
     t_object* view = nullptr;           // the console's own, while its window is open
     t_dictionary* widths = nullptr;     // of the columns
     bool is_imbedded = false;
-
-private:
-    t_object* target() const;
 };
 
 KivWindow* console;
@@ -261,7 +260,7 @@ constexpr Command commands[] = {
         has_selection },
     { "copy", [](KivWindow& w) { w.copy(); }, has_selection },
     { "clr", [](KivWindow& w) { w.remove_selected(); }, has_selection },
-    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview()); }, always },
+    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); }, always },
     { "windsaveas", [](KivWindow& w) { w.tell_window("saveas"); }, always },
     { "windsave", [](KivWindow& w) { w.tell_window("save"); }, always },
     { "sortbytime",
@@ -424,7 +423,8 @@ void jkivwindow_savepreferences() noexcept
         console->patcherview_invis(console->view);
     if (console->widths && preferences_getfolder(nullptr, 1, &folder) == 0)
         dictionary_write(console->widths, state_file, folder);
-    object_free(std::exchange(console, nullptr));
+    object_free(console);      // its patcher's boxes still ask for it
+    console = nullptr;
 }
 
 void jkivwindow_initclass()

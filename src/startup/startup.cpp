@@ -16,8 +16,10 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "dataview/cluewindow.h"
 #include "dataview/console.h"
 #include "dataview/midisetupwindow.h"
+#include "dataview/testboxes.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -90,6 +92,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "joutlet_initclass", joutlet_initclass },
     { "patcherview_initclass", patcherview_initclass },
     { "jkivwindow_initclass", jkivwindow_initclass },
+    { "jdatatest_initclass", jdatatest_initclass },
     { "jdataview_initclass", jdataview_initclass },
     { "boxlayer_initclass", boxlayer_initclass },
 };
@@ -149,6 +152,7 @@ constexpr Step steps[] = {
     { "interface_init", done<interface_init> },
     { "kivapplication_initclass", done<kivapplication_initclass> },
     { "midisetupwindow_init", done<midisetupwindow_init> },
+    { "cluewindow_init", done<cluewindow_init> },
 };
 
 }
