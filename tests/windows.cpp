@@ -132,7 +132,7 @@ TEST_F(Windows, ShowTheComponentOfTheirOwner)
     EXPECT_EQ(object_method(d->window, gensym("getrect"), &rect), -1);
     EXPECT_EQ(rect.x, 40);
     EXPECT_EQ(rect.y, 51);
-    EXPECT_EQ(d->component->getBounds(), juce::Rectangle<int>(320, 240));
+    EXPECT_EQ(d->component->getLocalBounds(), juce::Rectangle<int>(320, 240));
 }
 
 TEST_F(Windows, NeedAnOwner)

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "app/clues.h"
+#include "app/kivmessages.h"
 #include "core/atom.h"
 #include "core/symbols.h"
 #include "dataview/cluewindow.h"
@@ -146,6 +147,8 @@ void ClueWindow::lay_out()
     jbox_set_rect_for_view(m_text, view, &text);
 }
 
+void show(t_symbol*, kiv::Atoms) { jclue_show(); }
+
 // ---- settings ---------------------------------------------------------------------------------------------------------------
 
 int32_t get_rect(int32_t* argc, t_atom** argv)
@@ -189,6 +192,8 @@ template<t_jrgba& Color> int32_t set_color(int32_t argc, t_atom* argv)
 
 void cluewindow_init()
 {
+    static constexpr KivMessage messages[] = { on_main_thread<show>("showclue") };
+    kiv_addmessages(messages);
     ClueWindow::set_up();
     clue_changed = [](const Clue&) {
         if (window)

@@ -12,6 +12,8 @@
 
 #include <cstring>
 
+#include "app/kivmenus.h"
+#include "app/kivmessages.h"
 #include "app/loader.h"
 #include "core/atom.h"
 #include "core/atomtext.h"
@@ -19,6 +21,7 @@
 #include "dataview/toolpatcher.h"
 #include "files/names.h"
 #include "files/pathtable.h"
+#include "objects/hooks.h"
 #include "system/system.h"
 
 namespace {
@@ -352,6 +355,14 @@ int32_t get_fontsize(int32_t* argc, t_atom** argv)
     return atoms_copyout(argc, argv, 1, &atom);
 }
 
+// A menu adds the command's name and its id.
+void show_console(t_symbol*, kiv::Atoms atoms)
+{
+    jkivwindow_showfromactivewindow();
+    if (atoms.size() > 1)
+        jmenu_sendwindowmenuindex(atom_getlong(&atoms[1]));
+}
+
 void KivWindow::set_up()
 {
     kiv::Class<KivWindow> c("jkivwindow", sym::nobox);
@@ -429,6 +440,8 @@ void jkivwindow_savepreferences() noexcept
 
 void jkivwindow_initclass()
 {
+    static constexpr KivMessage messages[] = { on_main_thread<show_console>("kivwindow") };
+    kiv_addmessages(messages);
     console_font.name = gensym("Arial");
     preferences_define("kivwindow_rect", "atom", "Kiv Window Location", nullptr, "Windows", 0, get_rect, set_rect, 0);
     preferences_define("kivwindow_fontname", "symbol", "Kiv Window Font Name", nullptr, "Windows", 0, get_fontname, set_fontname, 0);
@@ -436,4 +449,5 @@ void jkivwindow_initclass()
     KivViewer::set_up();
     kivviewerbox_initclass();
     KivWindow::set_up();
+    object_hooks.show_console = jkivwindow_showfromactivewindow;
 }

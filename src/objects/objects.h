@@ -2,7 +2,7 @@
 // objects.cpp lists them.
 #pragma once
 
-void internals_initclass();
+void internals_initclass();      // earlier than in its turn when a patcher needs them
 
 void operators_initclass();
 void numbers_initclass();      // int, float, accum, abs, change
@@ -26,6 +26,7 @@ void if_initclass();
 void seq_initclass();
 void follow_initclass();
 void picture_initclass();
+void jpreset_initclass();
 void midiin_initclass();       // notein, polyin, ctlin, pgmin, touchin, bendin, midiin, sysexin, rtin
 void midiout_initclass();      // noteout, polyout, ctlout, pgmout, touchout, bendout, midiout
 void midibytes_initclass();    // midiparse, midiformat

@@ -139,22 +139,31 @@ void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
 void BoxComponent::mouseMove(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
     if (m_canvas.handleBoxMouseMove(e, *this))
         sendMouse(sym::mousemove, e.position, e.mods);
+    if (self)
+        m_box->patcher->tell_box_listeners(sym::boxmousemove, m_box);
 }
 
 void BoxComponent::mouseEnter(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
     if (m_canvas.handleBoxMouseEnter(e, *this))
         sendMouse(sym::mouseenter, e.position, e.mods);
+    if (self)
+        m_box->patcher->tell_box_listeners(sym::boxmouseenter, m_box);
 }
 
 void BoxComponent::mouseExit(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
     if (m_canvas.handleBoxMouseExit(e, *this))
         sendMouse(sym::mouseleave, e.position, e.mods);
+    if (self)
+        m_box->patcher->tell_box_listeners(sym::boxmouseleave, m_box);
 }
 
 // What the box has no use for scrolls the patcher.

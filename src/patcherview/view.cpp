@@ -137,15 +137,6 @@ void t_patcherview::closed()
         object_free(std::exchange(window, nullptr));
 }
 
-int32_t t_patcherview::window_view_count() const
-{
-    int32_t count = 0;
-    for (int32_t i = 0; i < patcher->view_count(); ++i)
-        if (auto* v = as_view(patcher->nth_view(i)))
-            count += v->window != nullptr;
-    return count;
-}
-
 // ---- showing and hiding ---------------------------------------------------------------------------------------------
 
 void t_patcherview::tell_boxes(t_symbol* message)
@@ -187,7 +178,7 @@ void t_patcherview::invis()
 {
     if (!visible)
         return;
-    if (window && window_view_count() == 1 && !patcher->is_being_freed) {
+    if (window && patcher->window_view_count() == 1 && !patcher->is_being_freed) {
         double r[4];
         if (object_attr_getdouble_array(this, sym::rect, 4, r) == 4)
             object_attr_setdouble_array(patcher, sym::defrect, 4, r);
@@ -229,7 +220,7 @@ int32_t t_patcherview::ok_close(const char* prompt, int16_t* answer)
         if (auto result = object_method(owner, sym::okclose, prompt, answer))
             return static_cast<int32_t>(result);
     if (answer)
-        *answer = window_view_count() > 1 ? 3 : 0;
+        *answer = patcher->window_view_count() > 1 ? 3 : 0;
     return 0;
 }
 

@@ -88,7 +88,6 @@ private:
     void tell_boxes(t_symbol* message);
     void tell_active_objects(int32_t flag);
     void focus_first_box();
-    int32_t window_view_count() const;
 
     bool m_is_closing = false;
 };

@@ -9,7 +9,6 @@
 #include "core/symbols.h"
 #include "graphics/convert.h"
 #include "graphics/display.h"
-#include "ui/hooks.h"
 #include "ui/windowobject.h"
 
 static bool keeps_focus = false;      // where it is
@@ -28,6 +27,9 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     setWantsKeyboardFocus(false);
     setDropShadowEnabled(false);
     setTitleBarHeight(0);      // the system draws it, or there is none
+    m_focus_keeper.setWantsKeyboardFocus(true);
+    m_focus_keeper.setExplicitFocusOrder(INT_MAX);
+    Component::addAndMakeVisible(m_focus_keeper);
     juce::Component* limited = nullptr;
     object_method(object.owner, sym::patchercomponent, &limited);
     m_limits.track(limited);
@@ -337,6 +339,8 @@ void KivTopLevelWindow::broughtToFront()
 void KivTopLevelWindow::activeWindowStatusChanged()
 {
     DocumentWindow::activeWindowStatusChanged();
+    if (auto* bar = getMenuBarComponent())
+        bar->setEnabled(true);
     if (std::exchange(m_was_active, isActiveWindow()) == isActiveWindow())
         return;
     if (isActiveWindow() && active != this)
@@ -400,10 +404,20 @@ void KivTopLevelWindow::update_menu_bar()
     setMenuBar(nullptr);
     m_menu_bar.reset();
     if (object.hasmenu && has_frame() && !m_features.is_floating)
-        m_menu_bar.reset(ui_hooks.menu_bar(&object));
+        m_menu_bar = std::make_unique<WindowMenuBar>(&object);
     setMenuBar(m_menu_bar.get());
     set_area(kept_area);
 }
+
+void KivTopLevelWindow::resized()
+{
+    DocumentWindow::resized();
+    if (auto* bar = dynamic_cast<juce::MenuBarComponent*>(getMenuBarComponent()))
+        m_menu_bar->fit(*bar);
+}
+
+// Comes here when nothing in the window has the keyboard.
+bool KivTopLevelWindow::keyPressed(const juce::KeyPress& key) { return choose_by_key(&object, key); }
 
 juce::Colour KivTopLevelWindow::background() const
 {

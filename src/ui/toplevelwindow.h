@@ -5,6 +5,7 @@
 
 #include <kiv/geometry.h>
 
+#include "app/menubar.h"
 #include "ui/childconstrainer.h"
 
 struct t_jwind;
@@ -74,6 +75,8 @@ public:
 
     void paint(juce::Graphics& g) override;
     void moved() override;
+    void resized() override;
+    bool keyPressed(const juce::KeyPress& key) override;
     void broughtToFront() override;
     void activeWindowStatusChanged() override;
     void closeButtonPressed() override;
@@ -96,8 +99,9 @@ private:
 
     static inline KivTopLevelWindow* active = nullptr;
 
+    juce::Component m_focus_keeper;      // has the keyboard when nothing else in the window wants it
     ChildComponentBoundsConstrainer m_limits;
-    std::unique_ptr<juce::MenuBarModel> m_menu_bar;
+    std::unique_ptr<WindowMenuBar> m_menu_bar;
     Features m_features;
     juce::Rectangle<int> m_unzoomed_area;
     int m_cascade_place = -1;
