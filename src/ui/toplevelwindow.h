@@ -38,6 +38,7 @@ public:
     const Features& features() const { return m_features; }
     void set_feature(bool Features::*feature, bool is_on);
     int style() const;
+    void set_topmost(bool is_on);      // like a floating window, but no tool
 
     // Changes of features within a batch make the native window again once, at its end.
     void begin_batch() { m_is_in_batch = true; }
@@ -105,6 +106,7 @@ private:
     Features m_features;
     juce::Rectangle<int> m_unzoomed_area;
     int m_cascade_place = -1;
+    bool m_is_topmost = false;
     bool m_is_fullscreen = false;
     bool m_is_zoomed = false;
     bool m_is_minimized = false;
