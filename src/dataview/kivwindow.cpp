@@ -355,12 +355,12 @@ int32_t get_fontsize(int32_t* argc, t_atom** argv)
     return atoms_copyout(argc, argv, 1, &atom);
 }
 
-// A menu adds the command's name and its id.
+// A menu adds the id of its entry.
 void show_console(t_symbol*, kiv::Atoms atoms)
 {
     jkivwindow_showfromactivewindow();
-    if (atoms.size() > 1)
-        jmenu_sendwindowmenuindex(atom_getlong(&atoms[1]));
+    if (!atoms.empty())
+        jmenu_sendwindowmenuindex(atom_getlong(&atoms[0]));
 }
 
 void KivWindow::set_up()
