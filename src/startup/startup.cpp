@@ -4,6 +4,7 @@
 #include <kiv/post.h>
 #include <kiv/sysinfo.h>
 
+#include "app/clues.h"
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
 #include "app/kivmenus.h"
@@ -82,6 +83,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatchline_initclass", jpatchline_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
+    { "jclue_initclass", clues_init },
     { "jnewobj_initclass", jnewobj_initclass },
     { "textfield_initclass", textfield_initclass },
     { "jinlet_initclass", jinlet_initclass },
