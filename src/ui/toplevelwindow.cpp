@@ -188,6 +188,7 @@ void KivTopLevelWindow::take_cascade_place()
     set_area(area().withPosition(corner.x + border.getLeft() + step, corner.y + border.getTop() + step));
     ++cascade_places[place];
     m_cascade_place = int(place);
+    m_cascade_corner = getPosition();
 }
 
 void KivTopLevelWindow::leave_cascade_place()
@@ -196,10 +197,14 @@ void KivTopLevelWindow::leave_cascade_place()
         --cascade_places[std::exchange(m_cascade_place, -1)];
 }
 
+// A window manager shifts a new window by the frame that it puts around it; that doesn't count.
 void KivTopLevelWindow::moved()
 {
     DocumentWindow::moved();
-    leave_cascade_place();
+    constexpr int thickest_frame = 60;
+    juce::Rectangle<int> beside(m_cascade_corner.x, m_cascade_corner.y, thickest_frame, thickest_frame);
+    if (!has_display() || !beside.contains(getPosition()))
+        leave_cascade_place();
 }
 
 void KivTopLevelWindow::return_to_display()
