@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "graphics/graphics.h"
+
 static bool is_shown = false;
 
 static void add_stand_in(juce::Array<juce::Displays::Display>& displays)
@@ -31,6 +33,7 @@ void display_init()
     is_shown = !displays.isEmpty();
     if (!is_shown)
         add_stand_in(displays);
+    graphics_hooks.display_started();
 }
 
 bool has_display() { return is_shown; }

@@ -6,6 +6,8 @@
 struct GraphicsHooks {
     // Has a box drawn again. It may be an object of any kind.
     void (*redraw_box)(t_object* x) = [](t_object*) {};
+    // The display service has started: from now on components may be made, and want their look.
+    void (*display_started)() = [] {};
 };
 
 inline GraphicsHooks graphics_hooks;

@@ -8,6 +8,7 @@ void operators_initclass();
 void numbers_initclass();      // int, float, accum, abs, change
 void gates_initclass();        // gate, switch, bangbang, active
 void bag_initclass();
+void error_initclass();
 void trigger_initclass();      // trigger, unpack
 void pack_initclass();
 void route_initclass();        // route, messfilt, select

@@ -44,6 +44,7 @@
 #include "patcher/pvar.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
+#include "ui/ui.h"
 
 namespace {
 
@@ -77,6 +78,7 @@ constexpr ClassSetup classes[] = {
 constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
     { "jpatcher_classfactory", classfactory_initclass },
+    { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jdrag_initclass", jdrag_initclass },
     { "localize_init", localize_init },

@@ -1,0 +1,57 @@
+// The component behind t_jdesktopui, with timers whose messages go to its owner.
+#pragma once
+
+#include <kiv/desktopui.h>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// Sends its selector to the owner with the component, itself and its value. Whoever made it starts and stops it.
+class DesktopUITimer : public juce::Timer {
+public:
+    DesktopUITimer(t_jdesktopui& ui, t_symbol* selector)
+        : m_ui(ui)
+        , m_selector(selector)
+    {
+    }
+    int32_t value = 0;
+
+private:
+    void timerCallback() override;
+
+    t_jdesktopui& m_ui;
+    t_symbol* m_selector;
+};
+
+struct t_jdesktopui : juce::Component, private juce::Timer {
+    t_jdesktopui(t_object* owner);
+
+    DesktopUITimer* add_timer(t_symbol* selector);      // deleted with the component
+    void show();
+    void hide();
+
+    t_object* owner;
+    t_jgraphics* context = nullptr;
+    int32_t fade_in_time = 0;
+    int32_t fade_out_time = 0;
+
+private:
+    void paint(juce::Graphics& g) override;
+    bool hitTest(int x, int y) override;
+    void mouseMove(const juce::MouseEvent& e) override;
+    void mouseEnter(const juce::MouseEvent& e) override;
+    void mouseExit(const juce::MouseEvent& e) override;
+    void mouseDown(const juce::MouseEvent& e) override;
+    void mouseDrag(const juce::MouseEvent& e) override;
+    void mouseUp(const juce::MouseEvent& e) override;
+    void mouseDoubleClick(const juce::MouseEvent& e) override;
+    void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override;
+    void timerCallback() override;
+
+    void tell(t_symbol* message, const juce::MouseEvent& e);
+    void start_fade(double milliseconds);
+
+    float m_opacity = 1;
+    bool m_is_fading_in = false;
+    double m_fade_end = 0;
+    std::vector<std::unique_ptr<DesktopUITimer>> m_timers;
+};
