@@ -79,6 +79,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatcher_initclass", jpatcher_initclass },
     { "jpatcher_classfactory", classfactory_initclass },
     { "jwind_initclass", jwind_initclass },
+    { "patchermenus_init", patchermenus_init },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jdrag_initclass", jdrag_initclass },
     { "localize_init", localize_init },

@@ -2,3 +2,4 @@
 #pragma once
 
 void jwind_initclass();
+void patchermenus_init();
