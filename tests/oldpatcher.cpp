@@ -20,7 +20,7 @@ using Texts = std::vector<std::string>;
 void evaluate(t_jpatcher* p, const char* lines, bool is_whole = false)
 {
     auto* text = binbuf_new();
-    binbuf_parsetext(text, lines, int32_t(std::strlen(lines)), 0);
+    binbuf_parsetext(text, lines, int32_t(std::strlen(lines)), 1);
     EXPECT_EQ(jpatcher_evalbinbuf(p, text, is_whole), 0);
     object_free(text);
 }

@@ -256,8 +256,8 @@ int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noe
     if (!p || !text)
         return -1;
     EventContext context(EVENTCONTEXT_PATCHERFILE, p);
-    OldPatcherText reading;
     Binding patcher(sym::hash_P, p), waiting(sym::hash_PO, is_whole ? p : nullptr);
+    OldPatcherText reading;
     binbuf_eval_unlesstable(text, 0, nullptr);
     return 0;
 }
