@@ -1,6 +1,7 @@
 // A number that is shown, and sent on whenever a new one comes in. "set" changes it quietly.
 #pragma once
 
+#include <kiv/preset.h>
 #include <kiv/uibox.h>
 
 template<class Number> class NumberBox : public kiv::Box {
@@ -16,6 +17,7 @@ public:
             .template on<&NumberBox::take_int>("int")
             .template on<&NumberBox::take_float>("float")
             .template on<&NumberBox::set>("set")
+            .template on<&NumberBox::store_preset>("preset")
             .template raw<&NumberBox::value_of>("getvalueof")
             .template raw<&NumberBox::set_value_of>("setvalueof")
             .about("patching_rect", { .default_value = "0. 0. 50. 22." });
@@ -55,6 +57,14 @@ private:
     {
         if (!atoms.empty())
             take(atoms[0]);
+    }
+
+    void store_preset()
+    {
+        if constexpr (is_whole)
+            preset_int(this, m_value);
+        else
+            preset_store("ossf", this, object_classname(this), sym::float_, double(m_value));
     }
 
     int32_t value_of(int32_t* argc, t_atom** argv)

@@ -26,6 +26,7 @@ void if_initclass();
 void seq_initclass();
 void follow_initclass();
 void picture_initclass();
+void jpreset_initclass();
 void midiin_initclass();       // notein, polyin, ctlin, pgmin, touchin, bendin, midiin, sysexin, rtin
 void midiout_initclass();      // noteout, polyout, ctlout, pgmout, touchout, bendout, midiout
 void midibytes_initclass();    // midiparse, midiformat

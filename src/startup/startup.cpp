@@ -44,6 +44,7 @@
 #include "patcher/pvar.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
+#include "ui/pointer.h"
 #include "ui/ui.h"
 
 namespace {
@@ -89,6 +90,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jinlet_initclass", jinlet_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
+    { "jpreset_initclass", jpreset_initclass },
     { "jkivwindow_initclass", jkivwindow_initclass },
     { "jdataview_initclass", jdataview_initclass },
 };
@@ -108,6 +110,7 @@ void m_obj_init()
     kiv_initclass();
     loader_init();
     dialogs_init();
+    pointer_init();
 }
 
 constexpr Step steps[] = {
