@@ -1,6 +1,7 @@
 // The console: posted lines as the rows of its table, and the commands of its window.
 #include <gtest/gtest.h>
 #include <kiv/console.h>
+#include <kiv/dictionary.h>
 #include <kiv/scheduler.h>
 
 #include <chrono>
@@ -109,6 +110,55 @@ TEST_F(Console, KeepsUpWithManyLines)
     poster.join();
     EXPECT_GT(jdataview_getnumrows(dataview()), 20000);
     EXPECT_LT(longest, 100);
+}
+
+TEST(ConsoleWindow, OpensWhereItWasClosed)
+{
+    start_core();
+    display_init();
+    auto read_rect = [](t_object* view) {
+        std::array<double, 4> rect {};
+        object_attr_getdouble_array(view, sym::rect, 4, rect.data());
+        return rect;
+    };
+    jkivwindow_show();
+    auto& shown = console_viewer()->dataview()->components;
+    ASSERT_EQ(1u, shown.size());
+    EXPECT_EQ(1, object_attr_getlong(sym::kiv->thing, sym::kivatstartup));
+    std::array<double, 4> rect { 300, 200, 500, 300 };
+    object_attr_setdouble_array(shown[0]->view(), sym::rect, 4, rect.data());
+    jcolumn_setwidth(jdataview_getnamedcolumn(console_viewer()->dataview(), sym::object), 120);
+
+    object_method(shown[0]->view(), gensym("close"));
+    EXPECT_TRUE(shown.empty());
+    EXPECT_EQ(0, object_attr_getlong(sym::kiv->thing, sym::kivatstartup));
+
+    jkivwindow_show();
+    ASSERT_EQ(1u, shown.size());
+    EXPECT_EQ(rect, read_rect(shown[0]->view()));
+    milf_idle();
+    EXPECT_GT(shown[0]->getWidth(), 480);
+    EXPECT_GT(shown[0]->getHeight(), 200);
+    EXPECT_EQ(120, shown[0]->list().getHeader().getColumnWidth(jdataview_getnamedcolumn(console_viewer()->dataview(), sym::object)->id));
+    jkivwindow_savepreferences();
+    posted();
+}
+
+TEST_F(Console, LeadsBackToTheObjectThatPosted)
+{
+    auto* patcher = object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr);
+    auto* box = newobject_sprintf(patcher, "@kivclass newobj @text print @patching_rect 20. 20. 50. 22.");
+    object_post(jbox_get_object(static_cast<t_jbox*>(box)), "here");
+    wait_for_rows(1);
+    component->list().selectRow(0);
+    EXPECT_EQ(1, object_commandenabled(jkivwindow_get(), gensym("reveal")));
+    tell("reveal");
+    auto* view = jpatcher_get_firstview(static_cast<t_jpatcher*>(patcher));
+    ASSERT_TRUE(view);
+    EXPECT_TRUE(object_attr_getchar(view, gensym("visible")));
+    object_free(patcher);
+    EXPECT_EQ(0, object_commandenabled(jkivwindow_get(), gensym("reveal")));
+    EXPECT_EQ("print: here\r\n", rows());
 }
 
 }

@@ -198,13 +198,15 @@ TEST_F(Editing, CordsAreSeen)
 {
     auto* l = cord(upper, 0, lower, 0);
     l->midpoints = { { l->start().x, 120 }, { 140, 120 }, { 140, 170 } };
+    t_rect bounds;
+    jpatchline_getbounds(l, &bounds);
     auto usual = std::exchange(patcher_hooks.graphics_of, [](void*) { return g_context; });
     auto is_drawn = [&](double x, double y, int32_t is_selected) {
         auto* surface = jgraphics_image_surface_create(SURFACE_ARGB, 200, 250);
         g_context = jgraphics_create(surface);
         object_method(l, sym::paint, view, is_selected, 0);
         t_jrgba color;
-        jgraphics_image_surface_get_pixel(surface, int32_t(x), int32_t(y), &color);
+        jgraphics_image_surface_get_pixel(surface, int32_t(x - bounds.x), int32_t(y - bounds.y), &color);
         jgraphics_destroy(g_context);
         jgraphics_surface_destroy(surface);
         return color.alpha > 0.3;
@@ -213,8 +215,6 @@ TEST_F(Editing, CordsAreSeen)
     EXPECT_FALSE(is_drawn(137.5, 150, 0));
     EXPECT_TRUE(is_drawn(137.5, 150, 1));
     EXPECT_FALSE(is_drawn(100, 150, 1));
-    t_rect bounds;
-    jpatchline_getbounds(l, &bounds);
     EXPECT_LT(bounds.x, l->start().x - 2);
     patcher_hooks.graphics_of = usual;
 }

@@ -3,6 +3,7 @@
 #include <juce_events/juce_events.h>
 #include <kiv/attribute.h>
 #include <kiv/box.h>
+#include <kiv/queue.h>
 #include <kiv/scheduler.h>
 #include <signal.h>
 #include <sys/eventfd.h>
@@ -15,6 +16,7 @@
 #include <optional>
 #include <thread>
 
+#include "app/kivobject.h"
 #include "core/hooks.h"
 #include "graphics/display.h"
 #include "system/systimer.h"
@@ -100,6 +102,8 @@ public:
             goes_on = loop->runDispatchLoopUntil(10);
             juce::Timer::callPendingTimersSynchronously();
         }
+        if (is_quit_requested && m_depth == 0)      // it came in here, and ended only this
+            loop->stopDispatchLoop();
         return 0;
     }
 
@@ -116,7 +120,7 @@ public:
     {
         if (message == sym::attr_modified && sender == sym::kiv->thing
             && reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname)) == sym::eventinterval)
-            start_event_timer();
+            defer(this, [](void*, t_symbol*, int32_t, t_atom*) { start_event_timer(); }, nullptr, 0, nullptr);      // from any thread
         return 0;
     }
 
@@ -124,20 +128,27 @@ private:
     int32_t m_depth = 0;
 };
 
-sigset_t quit_signals()
+// But for those that whoever started the program wants it to ignore.
+const sigset_t& quit_signals()
 {
-    sigset_t signals;
-    sigemptyset(&signals);
-    sigaddset(&signals, SIGINT);
-    sigaddset(&signals, SIGTERM);
-    return signals;
+    static const sigset_t found = [] {
+        sigset_t signals;
+        sigemptyset(&signals);
+        for (int signal : { SIGINT, SIGTERM, SIGHUP }) {
+            struct sigaction action;
+            if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
+                sigaddset(&signals, signal);
+        }
+        return signals;
+    }();
+    return found;
 }
 
 }
 
 void block_quit_signals()
 {
-    auto signals = quit_signals();
+    auto& signals = quit_signals();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
@@ -169,12 +180,14 @@ void stop_event_timer() { event_timer.reset(); }
 
 void run_event_loop()
 {
-    auto signals = quit_signals();
+    auto& signals = quit_signals();
+    if (!sigismember(&signals, SIGINT))
+        signal(SIGINT, SIG_IGN);      // the library has a handler of its own
     static int descriptor = signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
     juce::LinuxEventLoop::registerFdCallback(descriptor, [](int fd) {
         signalfd_siginfo signal;
         if (read(fd, &signal, sizeof signal) == sizeof signal)
-            juce::MessageManager::getInstance()->stopDispatchLoop();
+            typedmess(sym::kiv->thing, sym::quit, 0, nullptr);
     });
     juce::MessageManager::getInstance()->runDispatchLoop();
 }

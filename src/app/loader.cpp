@@ -293,6 +293,15 @@ t_object* nameload_unique_internal(const char* name, t_pathid path, uint32_t typ
     return made;
 }
 
+t_object* onecopy_fileload(const char* name, t_pathid path) noexcept
+{
+    t_object* made = shown_patcher_of(name, path);
+    if (!made)
+        made = fileload_type(name, path, 0);
+    show(made);
+    return made;
+}
+
 t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept
 {
     Loading loading;

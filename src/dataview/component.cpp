@@ -8,6 +8,7 @@
 #include "dataview/cells.h"
 #include "graphics/surface.h"
 #include "graphics/typeface.h"
+#include "patcherview/view.h"
 
 static t_jdataview_section* section_of(DataViewComponent::Section section) { return static_cast<t_jdataview_section*>(section); }
 
@@ -15,7 +16,7 @@ DataViewComponent::DataViewComponent(t_jdataview* dataview, t_object* view, t_jb
     : m_dataview(dataview), m_view(view), m_box(box)
 {
     setWantsKeyboardFocus(true);
-    m_list.getViewport()->setScrollBarsShown(true, !dataview->autosizerightcolumn);
+    m_list.setScrollBarsShown(true, !dataview->autosizerightcolumn);
     m_list.setHeaderHeight(int(dataview->headerheight));
     m_list.getHeader().addListener(this);
     addAndMakeVisible(m_list);
@@ -237,14 +238,15 @@ void DataViewComponent::autosizeLastColumn()
     auto* column = m_dataview->column(id);
     int others = m_dataview->inset + 1 + header.getTotalWidth() - header.getColumnWidth(id);
     int room = m_list.getVisibleContentWidth() - others;
-    if (column && room > 0 && room >= std::min(column->minwidth, column->maxwidth))
+    if (column && room > 0 && room >= column->minwidth)
         header.setColumnWidth(id, std::min(room, column->maxwidth));
 }
 
 int DataViewComponent::getColumnAutoSizeWidth(Section, int id)
 {
     auto* column = m_dataview ? m_dataview->column(id) : nullptr;
-    return column && column->width > 0 ? column->width : 100;
+    int width = column && column->width > 0 ? column->width : 100;
+    return m_view ? int(width * static_cast<t_patcherview*>(m_view)->zoom()) : width;
 }
 
 // ---- rows and cells -----------------------------------------------------------------------------------------------------

@@ -12,10 +12,13 @@
 
 #include <cstring>
 
+#include "app/kivmenus.h"
+#include "app/kivmessages.h"
 #include "app/loader.h"
 #include "core/atom.h"
 #include "core/atomtext.h"
 #include "dataview/console.h"
+#include "dataview/toolpatcher.h"
 #include "files/names.h"
 #include "files/pathtable.h"
 #include "objects/hooks.h"
@@ -57,6 +60,8 @@ public:
     void inspect();
     void tell_window(const char* message);
 
+    t_object* target() const;
+
     t_jdataview* dataview() const { return viewer->dataview(); }
 
     t_symbol* fontname = nullptr;
@@ -68,9 +73,6 @@ public:
     t_object* view = nullptr;           // the console's own, while its window is open
     t_dictionary* widths = nullptr;     // of the columns
     bool is_imbedded = false;
-
-private:
-    t_object* target() const;
 };
 
 KivWindow* console;
@@ -261,7 +263,7 @@ constexpr Command commands[] = {
         has_selection },
     { "copy", [](KivWindow& w) { w.copy(); }, has_selection },
     { "clr", [](KivWindow& w) { w.remove_selected(); }, has_selection },
-    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview()); }, always },
+    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); }, always },
     { "windsaveas", [](KivWindow& w) { w.tell_window("saveas"); }, always },
     { "windsave", [](KivWindow& w) { w.tell_window("save"); }, always },
     { "sortbytime",
@@ -353,6 +355,14 @@ int32_t get_fontsize(int32_t* argc, t_atom** argv)
     return atoms_copyout(argc, argv, 1, &atom);
 }
 
+// A menu adds the command's name and its id.
+void show_console(t_symbol*, kiv::Atoms atoms)
+{
+    jkivwindow_showfromactivewindow();
+    if (atoms.size() > 1)
+        jmenu_sendwindowmenuindex(atom_getlong(&atoms[1]));
+}
+
 void KivWindow::set_up()
 {
     kiv::Class<KivWindow> c("jkivwindow", sym::nobox);
@@ -383,27 +393,10 @@ KivViewer* console_viewer() { return get_console()->viewer; }
 
 t_jpatcher* jkivwindow_newpatcher() noexcept
 {
-    auto* d = dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @bgcolor 0.999 0.999 0.999 1. @presentation 0 "
-                                 "@toolbarid kivwindow @defaultfocusbox thekivviewer",
-        window_rect[0], window_rect[1], window_rect[2], window_rect[3]);
-    dictionary_appendsym(d, sym::title, gensym("Kiv Runtime"));
-    t_atom attributes = as_atom(reinterpret_cast<t_object*>(d));
-    void* p = object_new_typed(sym::nobox, sym::jpatcher, 1, &attributes);
-    object_free(d);
-    object_attr_setlong(p, sym::locked, 1);
-    object_attr_setlong(p, sym::enablehscroll, 0);
-    object_attr_setlong(p, sym::enablevscroll, 0);
-
-    double rect[4] {};
-    object_attr_getdouble_array(p, sym::rect, 4, rect);
-    auto* box = dictionary_sprintf("@kivclass kivviewerbox @patching_rect 0. 0. %.6f %.6f @varname thekivviewer", rect[2], rect[3]);
-    dictionary_appendsym(box, sym::fontname, console_font.name);
-    dictionary_appendfloat(box, sym::fontsize, console_font.size);
-    d = dictionary_new();
-    dictionary_appenddictionary(d, sym::box, box);
-    newobject_fromdictionary(p, d);
-    object_free(d);
-    return static_cast<t_jpatcher*>(p);
+    auto* p = make_tool_patcher(window_rect, "Kiv Runtime", sym::kivwindow);
+    object_attr_setsym(p, sym::defaultfocusbox, gensym("thekivviewer"));
+    fill_with_box(p, "@kivclass kivviewerbox @varname thekivviewer", console_font.name, console_font.size);
+    return p;
 }
 
 t_object* jkivwindow_makeview(t_jpatcher* p, t_symbol* window_kind) noexcept
@@ -441,11 +434,14 @@ void jkivwindow_savepreferences() noexcept
         console->patcherview_invis(console->view);
     if (console->widths && preferences_getfolder(nullptr, 1, &folder) == 0)
         dictionary_write(console->widths, state_file, folder);
-    object_free(std::exchange(console, nullptr));
+    object_free(console);      // its patcher's boxes still ask for it
+    console = nullptr;
 }
 
 void jkivwindow_initclass()
 {
+    static constexpr KivMessage messages[] = { on_main_thread<show_console>("kivwindow") };
+    kiv_addmessages(messages);
     console_font.name = gensym("Arial");
     preferences_define("kivwindow_rect", "atom", "Kiv Window Location", nullptr, "Windows", 0, get_rect, set_rect, 0);
     preferences_define("kivwindow_fontname", "symbol", "Kiv Window Font Name", nullptr, "Windows", 0, get_fontname, set_fontname, 0);

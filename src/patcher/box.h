@@ -68,6 +68,7 @@ struct SavedTextLayout {
     int32_t is_width_fitted, lines, presentation_lines;
 };
 SavedTextLayout take_saved_layout(t_jbox* b);
+void jbox_firstlayout(t_jbox* b);                            // by whoever shows it; no size is checked before
 
 std::string box_text(const t_jbox* b);                       // the typed words
 

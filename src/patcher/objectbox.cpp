@@ -3,6 +3,8 @@
 #include <kiv/binbuf.h>
 #include <kiv/classic.h>
 #include <kiv/post.h>
+#include <kiv/textfield.h>
+#include <kiv/textlayout.h>
 #include <kiv/translation.h>
 #include <kiv/uibox.h>
 
@@ -26,11 +28,12 @@ namespace {
 
 class ObjectBox : public kiv::Box {
 public:
-    static constexpr int32_t box_flags = JBOX_TEXTFIELD | JBOX_TEXTATOMS;
+    static constexpr int32_t box_flags = JBOX_TEXTFIELD | JBOX_TEXTATOMS | JBOX_BACKGROUNDLAYER;
 
     void build(t_dictionary* d)
     {
         object = nullptr;
+        textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);
         if (!textatoms || textatoms->count == 0)
             return;
         auto* made = make_object(d);
@@ -60,6 +63,14 @@ public:
         auto* made = atoms.empty() ? nullptr : make_object(nullptr);
         bogus = !atoms.empty() && !made;
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, { }) : made);
+    }
+
+    // What could not be made is seen from afar.
+    void get_draw_params(void*, jbox_drawparams* look)
+    {
+        look->corner_radius = 6;
+        look->outline_color = bogus ? t_jrgba { 0.85, 0.5, 0.45, 1 } : t_jrgba { 0.66, 0.7, 0.76, 1 };
+        look->fill_color = bogus ? t_jrgba { 1, 0.93, 0.9, 1 } : t_jrgba { 0.955, 0.962, 0.972, 1 };
     }
 
 private:
@@ -148,6 +159,8 @@ int16_t isnewex(const void* x) noexcept { return object_classname_compare(x, sym
 
 void jnewobj_initclass()
 {
-    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH).raw<&ObjectBox::enter>("enter");
+    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
+        .raw<&ObjectBox::enter>("enter")
+        .raw<&ObjectBox::get_draw_params>("getdrawparams");
     hooks.object_in_box = object_in_box;
 }

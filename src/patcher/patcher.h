@@ -25,19 +25,6 @@ struct t_boxplace {
     std::vector<t_jpatchline*> cords;             // that leave or enter the box
 };
 
-// How inlets and outlets are drawn: a box may change it ("getdrawparams"), in this order.
-struct jbox_drawparams {
-    float inlet_height;
-    float inlet_top;
-    float outlet_height;
-    float outlet_bottom;
-    float unused;
-    float corner_radius;
-    float outline_width;
-    t_jrgba outline_color;
-    t_jrgba fill_color;
-};
-
 struct PatcherError {
     t_object* object;
     std::string text;
@@ -192,7 +179,7 @@ struct t_jpatcher : kiv::Object {
     float deviceheight = 0;
     char openinpresentation = 0;
     char presentation = 0;
-    char locked = 0;
+    char locked = 1;                              // its boxes are used, not edited
     char lockededit = 0;
     char noedit = 0;
     char bglocked = 0;

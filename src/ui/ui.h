@@ -3,3 +3,4 @@
 
 void jwind_initclass();
 void patchermenus_init();
+void jpopupholder_initclass();
