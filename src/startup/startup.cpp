@@ -90,7 +90,7 @@ constexpr Step patcher_steps[] = {
     { "mgraphics_initclass", mgraphics_initclass },
     { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
     { "patcherview_initclass", patcherview_initclass },
-    { "jwind_initclass", jwind_initclass },
+    { "jwind_initclass", [] { jwind_initclass(), patchermenus_init(); } },
     { "jpopupholder_initclass", jpopupholder_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", nothing },
