@@ -22,8 +22,10 @@
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
+#include "dataview/cluewindow.h"
 #include "dataview/console.h"
 #include "dataview/midisetupwindow.h"
+#include "dataview/testboxes.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -89,7 +91,8 @@ constexpr Step patcher_steps[] = {
     { "mgraphics_initclass", mgraphics_initclass },
     { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
     { "patcherview_initclass", patcherview_initclass },
-    { "jwind_initclass", jwind_initclass },
+    { "jwind_initclass", [] { jwind_initclass(), patchermenus_init(); } },
+    { "jpopupholder_initclass", jpopupholder_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", nothing },
     { "jundo_initclass", nothing },
@@ -108,7 +111,7 @@ constexpr Step patcher_steps[] = {
     { "jpatcherholder_initclass", nothing },
     { "jpopupholder_initclass", nothing },
     { "jgraphics_tester_initclass", nothing },
-    { "jdatatest_initclass", nothing },
+    { "jdatatest_initclass", jdatatest_initclass },
     { "indexmap_initclass", nothing },
     { "jdataview_initclass", jdataview_initclass },
     { "jdatatree_initclass", nothing },
@@ -116,7 +119,7 @@ constexpr Step patcher_steps[] = {
     { "jdrag_initclass", jdrag_initclass },
     { "wiretap_initclass", nothing },
     { "jbogus_initclass", jbogus_initclass },
-    { "jclue_initclass", clues_init },
+    { "jclue_initclass", [] { clues_init(), cluewindow_init(); } },
     { "docwindow_initclass", nothing },
     { "refbarwindow_initclass", nothing },
     { "jed_initclass", nothing },
@@ -216,7 +219,7 @@ constexpr Step steps[] = {
     { "keyup_initclass", nothing },
     { "itm_initclass", itm_initclass },
     { "startup_load(init)", [] { startup_load("init"); } },
-    { "sched_midiinit", sysmidi_init },
+    { "sched_midiinit", [] { sysmidi_init(), midisetupwindow_init(); } },
     { "ad_load", ad_load },
     { "path_buildcache", path_buildcache },
     { "startup_load(extensions)", [] { startup_load("extensions"); } },
