@@ -2,6 +2,7 @@
 // types another.
 #pragma once
 
+#include <kiv/preset.h>
 #include <kiv/uibox.h>
 
 #include <algorithm>
@@ -26,6 +27,7 @@ public:
             .template on<&NumberBox::take_int>("int")
             .template on<&NumberBox::take_float>("float")
             .template on<&NumberBox::set>("set")
+            .template on<&NumberBox::store_preset>("preset")
             .template raw<&NumberBox::value_of>("getvalueof")
             .template raw<&NumberBox::set_value_of>("setvalueof")
             .template raw<&NumberBox::press>("mousedown")
@@ -72,6 +74,14 @@ private:
     {
         if (!atoms.empty())
             take(atoms[0]);
+    }
+
+    void store_preset()
+    {
+        if constexpr (is_whole)
+            preset_int(this, m_value);
+        else
+            preset_store("ossf", this, object_classname(this), sym::float_, double(m_value));
     }
 
     int32_t value_of(int32_t* argc, t_atom** argv)

@@ -39,6 +39,11 @@ void kiv_addmessages(std::span<const KivMessage> messages);
 // The families that this room has.
 std::span<const KivMessage> scheduler_messages();
 std::span<const KivMessage> settings_messages();
+std::span<const KivMessage> document_messages();
+std::span<const KivMessage> documentation_messages();
+std::span<const KivMessage> object_messages();
+std::span<const KivMessage> diagnostic_messages();
+std::span<const KivMessage> signedtext_messages();
 
 // Answers whoever is found under a name; nobody hears it when nothing there takes the message. Numbers go out as "int" and
 // "float", a text as a message without arguments.

@@ -1,6 +1,7 @@
 #include "app/kivobject.h"
 
 #include <kiv/convenience.h>
+#include <kiv/dialogs.h>
 #include <kiv/geometry.h>
 
 #include "app/extensions.h"
@@ -130,12 +131,14 @@ void kiv_initclass()
         kiv::Class<KivObject> c("kiv", sym::nobox);
         add_attributes(c);
     }
-    for (auto family : { scheduler_messages, settings_messages })
+    for (auto family : { scheduler_messages, settings_messages, document_messages, documentation_messages, object_messages,
+             diagnostic_messages, signedtext_messages })
         kiv_addmessages(family());
     kiv_addmessages(own_messages);
     preferences_definecore(kiv::class_of<KivObject>);
     overdrive_init();
     sym::kiv->thing = kiv::make<KivObject>();
+    gensym("name+password")->thing = reinterpret_cast<t_object*>(jdialog_nameandpassword);      // a function, for plug-ins
     prastledummy_initclass();
     kiv_supportinfo_init();
 }

@@ -1,6 +1,8 @@
 #include "app/overdrive.h"
 
 #include <kiv/attribute.h>
+#include <kiv/menus.h>
+#include <kiv/queue.h>
 
 #include <mutex>
 
@@ -42,7 +44,21 @@ void overdrive_init()
     preferences_define("overdrive", "long", "Overdrive", "onoff", "Scheduler", 0, get_overdrive, choose_overdrive, 0);
 }
 
-void kiv_setoverdrive(int32_t flag) { sched_setoverdrive(flag != 0); }
+// While somebody holds a lock the user can't change it.
+static void show_in_menu(void*, t_symbol*, int32_t, t_atom*)
+{
+    std::unique_lock lock(region);
+    bool is_free = locks.total() == 0;
+    lock.unlock();
+    jmenu_command_setstate(sym::overdrive, is_overdrive_on());
+    jmenu_command_enable(sym::overdrive, is_free);
+}
+
+void kiv_setoverdrive(int32_t flag)
+{
+    sched_setoverdrive(flag != 0);
+    defer(sym::kiv->thing, show_in_menu, nullptr, 0, nullptr);
+}
 
 void kiv_preempt(int32_t flag)
 {

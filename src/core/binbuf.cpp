@@ -86,22 +86,24 @@ int32_t binbuf_insert(t_binbuf* x, t_symbol*, int32_t argc, const t_atom* argv) 
     return append(x, message) ? 0 : -1;
 }
 
+void append_values(AtomList& message, const char* format, va_list values)
+{
+    for (; *format; ++format) {
+        switch (*format) {
+        case 'l': message.append(as_atom(va_arg(values, int32_t))); break;
+        case 'f': message.append(as_atom(va_arg(values, double))); break;
+        case 's': message.append(as_atom(va_arg(values, t_symbol*))); break;
+        case 'o': message.append(as_atom(va_arg(values, t_object*))); break;
+        }
+    }
+}
+
 int32_t binbuf_vinsert(t_binbuf* x, const char* format, ...) noexcept
 {
     AtomList message;
     va_list values;
     va_start(values, format);
-    for (; *format; ++format) {
-        t_atom a;
-        switch (*format) {
-        case 'l': atom_setlong(&a, va_arg(values, int32_t)); break;
-        case 'f': atom_setfloat(&a, va_arg(values, double)); break;
-        case 's': atom_setsym(&a, va_arg(values, t_symbol*)); break;
-        case 'o': atom_setobj(&a, va_arg(values, void*)); break;
-        default: continue;
-        }
-        message.append(a);
-    }
+    append_values(message, format, values);
     va_end(values);
     return binbuf_insert(x, nullptr, message.size(), message.data());
 }

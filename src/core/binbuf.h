@@ -4,12 +4,18 @@
 #include <kiv/binbuf.h>
 #include <kiv/box.h>
 
+#include <cstdarg>
 #include <string_view>
 #include <vector>
+
+#include "core/atom.h"
 
 struct t_binbuf : kiv::Object {
     std::vector<t_atom> atoms;
 };
+
+// The values that binbuf_vinsert's format names.
+void append_values(AtomList& message, const char* format, va_list values);
 
 // Reads text of any character set behind the atoms. Where separators are not kept, they become symbols. False when there
 // is no memory for it; the binbuf is empty then.

@@ -96,6 +96,7 @@ t_class* class_namespace_lookup(t_symbol* name, t_symbol* name_space);
 t_class* class_namespace_lookup_nocase(t_symbol* name, t_symbol* name_space);
 int32_t class_namespace_register(t_symbol* name_space, t_class* c);
 void class_namespace_remove(t_class* c);
+std::vector<t_class*> classes_in_namespace(t_symbol* name_space);      // each once, under the name that it has itself
 bool class_isexternal(t_symbol* name);
 void make_box_class(t_class* c);      // what registering in "box" adds to a class
 

@@ -72,6 +72,19 @@ void class_namespace_remove(t_class* c)
     }, c);
 }
 
+std::vector<t_class*> classes_in_namespace(t_symbol* name_space)
+{
+    std::vector<t_class*> found;
+    if (auto* classes = classes_in(name_space, false))
+        hashtab_funall(classes, [](t_hashtab_entry* e, void* found) -> t_word {
+            auto* c = reinterpret_cast<t_class*>(e->value);
+            if (c->name == e->key)
+                static_cast<std::vector<t_class*>*>(found)->push_back(c);
+            return 0;
+        }, &found);
+    return found;
+}
+
 // "sendbox": what the box around an object is told through it.
 static t_word send_to_box(t_object* x, t_symbol*, int32_t argc, t_atom* argv)
 {

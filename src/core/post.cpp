@@ -155,15 +155,6 @@ private:
     int32_t m_kind = POST_MESSAGE;
 };
 
-t_symbol* shown_class_name(t_object* x)
-{
-    if (!is_object(x))
-        return sym::empty;
-    t_symbol* name = nullptr;
-    object_method(x, sym::postname, &name);
-    return name && name != sym::empty ? name : object_classname(x);
-}
-
 std::atomic<int32_t> error_count;
 
 void post_error(void* x, const char* text)
@@ -173,6 +164,15 @@ void post_error(void* x, const char* text)
     ++error_count;
 }
 
+}
+
+t_symbol* shown_class_name(t_object* x)
+{
+    if (!is_object(x))
+        return sym::empty;
+    t_symbol* name = nullptr;
+    object_method(x, sym::postname, &name);
+    return name && name != sym::empty ? name : object_classname(x);
 }
 
 std::string_view cut_text(std::string_view text, size_t most)

@@ -12,6 +12,8 @@
 void post_warn(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 void post_bug(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 
+t_symbol* shown_class_name(t_object* x);      // beside its lines; empty without an object
+
 // Who posted: one record for all the lines of an object, which forgets the object when that is freed.
 struct PostSource {
     std::atomic<t_object*> object;

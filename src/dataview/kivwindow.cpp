@@ -18,6 +18,7 @@
 #include "dataview/console.h"
 #include "files/names.h"
 #include "files/pathtable.h"
+#include "objects/hooks.h"
 #include "system/system.h"
 
 namespace {
@@ -452,4 +453,5 @@ void jkivwindow_initclass()
     KivViewer::set_up();
     kivviewerbox_initclass();
     KivWindow::set_up();
+    object_hooks.show_console = jkivwindow_showfromactivewindow;
 }

@@ -9,14 +9,7 @@
 
 static void add_line(t_binbuf* text, AtomList& line, const char* format, va_list values)
 {
-    for (; *format; ++format) {
-        switch (*format) {
-        case 's': line.append(as_atom(va_arg(values, t_symbol*))); break;
-        case 'l': line.append(as_atom(va_arg(values, int32_t))); break;
-        case 'f': line.append(as_atom(va_arg(values, double))); break;
-        case 'o': line.append(as_atom(va_arg(values, t_object*))); break;
-        }
-    }
+    append_values(line, format, values);
     line.append({ ATOM_SEMICOLON, { 0 } });
     text->atoms.insert(text->atoms.end(), line.begin(), line.end());
 }

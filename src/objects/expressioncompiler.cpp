@@ -481,6 +481,7 @@ void ExpressionCompiler::print(size_t first, size_t end) const
         default: break;
         }
     }
+    post("%s", "");
 }
 
 bool Expression::compile(std::string_view text, t_object* x)

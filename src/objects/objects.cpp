@@ -20,6 +20,7 @@ constexpr void (*set_ups[])() {
     pairs_initclass,
     random_initclass,
     print_initclass,
+    error_initclass,
     key_initclass,
     setclock_initclass,
     toolfile_initclass,

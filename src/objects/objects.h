@@ -8,6 +8,7 @@ void operators_initclass();
 void numbers_initclass();      // int, float, accum, abs, change
 void gates_initclass();        // gate, switch, bangbang, active
 void bag_initclass();
+void error_initclass();
 void trigger_initclass();      // trigger, unpack
 void pack_initclass();
 void route_initclass();        // route, messfilt, select
@@ -25,6 +26,7 @@ void if_initclass();
 void seq_initclass();
 void follow_initclass();
 void picture_initclass();
+void jpreset_initclass();
 void midiin_initclass();       // notein, polyin, ctlin, pgmin, touchin, bendin, midiin, sysexin, rtin
 void midiout_initclass();      // noteout, polyout, ctlout, pgmout, touchout, bendout, midiout
 void midibytes_initclass();    // midiparse, midiformat

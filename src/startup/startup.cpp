@@ -88,6 +88,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
     { "patcherview_initclass", patcherview_initclass },
+    { "jpreset_initclass", jpreset_initclass },
     { "jkivwindow_initclass", jkivwindow_initclass },
     { "jdataview_initclass", jdataview_initclass },
     { "boxlayer_initclass", boxlayer_initclass },

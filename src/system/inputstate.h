@@ -1,4 +1,4 @@
-// Where the state of the keyboard and the mouse comes from: whoever has windows sets it. Until then everything is up.
+// Where the state of the keyboard and the mouse comes from: the display, unless a test has another answer.
 #pragma once
 
 #include <cstdint>
@@ -14,9 +14,12 @@ struct InputState {
     int32_t x, y;              // the mouse pointer on the screen
 };
 
+InputState display_inputstate();      // everything is up where there is no display
+void display_movepointer(int32_t x, int32_t y);
+
 struct InputHooks {
-    InputState (*state)() = [] { return InputState {}; };
-    void (*move_pointer)(int32_t x, int32_t y) = [](int32_t, int32_t) { };
+    InputState (*state)() = display_inputstate;
+    void (*move_pointer)(int32_t x, int32_t y) = display_movepointer;
 };
 
 extern InputHooks input_hooks;

@@ -26,6 +26,7 @@
 #include <vector>
 
 #include "system/otherwindows.h"
+#include "system/process.h"
 
 static std::string file_of(int32_t id, const char* name) { return "/proc/" + std::to_string(id) + '/' + name; }
 
@@ -88,13 +89,9 @@ public:
 };
 }
 
-int32_t sysprocess_launch(const char* path, const char* arguments) noexcept
+int start_process(std::vector<std::string> texts, int32_t* started)
 {
-    if (!path || !*path)
-        return 0;
     reap_children();
-    auto texts = split(arguments ? arguments : "");
-    texts.insert(texts.begin(), path);
     std::vector<char*> words;
     for (auto& text : texts)
         words.push_back(text.data());
@@ -102,10 +99,22 @@ int32_t sysprocess_launch(const char* path, const char* arguments) noexcept
     SpawnSettings settings;
     std::lock_guard hold(children_lock);
     pid_t id = 0;
-    if (posix_spawn(&id, path, &settings.files, &settings.attributes, words.data(), environ) != 0)
+    int failure = posix_spawnp(&id, words[0], &settings.files, &settings.attributes, words.data(), environ);
+    if (failure == 0)
+        children.push_back(id);
+    if (started)
+        *started = id;
+    return failure;
+}
+
+int32_t sysprocess_launch(const char* path, const char* arguments) noexcept
+{
+    if (!path || !*path)
         return 0;
-    children.push_back(id);
-    return id;
+    auto words = split(arguments ? arguments : "");
+    words.insert(words.begin(), std::strchr(path, '/') ? path : std::string("./") + path);
+    int32_t id = 0;
+    return start_process(std::move(words), &id) == 0 ? id : 0;
 }
 
 // ---- any process ---------------------------------------------------------------------------------------------------------

@@ -1,0 +1,68 @@
+// What a preset remembers, slot by slot: messages, and the objects that they go back to. In a document an object is named by
+// its box: by id, or by its place among the boxes in old ones. It is looked for once the whole patcher is there.
+#pragma once
+
+#include <kiv/box.h>
+#include <kiv/dictionary.h>
+
+#include <mutex>
+#include <vector>
+
+struct t_binbuf;
+struct t_jpatcher;
+
+// Points to an object as long as that lives, and never to a later one in its place.
+class FaintPointer {
+public:
+    FaintPointer() = default;
+    explicit FaintPointer(t_object* x);
+    t_object* get() const;
+
+private:
+    t_object* m_object = nullptr;
+    int32_t m_number = 0;
+};
+
+struct PresetRecord {
+    FaintPointer target;
+    t_atom place;      // of the target in a document; ATOM_NONE once it was looked for
+    t_symbol* class_name;
+    t_symbol* selector;
+    std::vector<t_atom> arguments;
+};
+
+// Messages come on any thread, and the box is drawn on the main one: every call here is complete in itself.
+class PresetSlots {
+public:
+    static constexpr int32_t most = 2048;
+
+    bool has(int32_t number) const;        // from 1
+    bool is_stored(int32_t number) const;
+    std::vector<PresetRecord> records(int32_t number) const;
+
+    void store(int32_t number);            // what is there, be it nothing
+    void add_messages(int32_t number, t_binbuf* messages);
+    void clear(int32_t number);            // the slot stays
+    void clear_all();
+    void take_from(PresetSlots& other);
+
+    // As "preset_data" in a dictionary; slots that it doesn't have stay. With a number only that one is written.
+    void read(kiv::Atoms slots);
+    void write(t_dictionary* d, int32_t number = 0) const;
+
+    // Entries of an old document, each of them where the box stands, three numbers, the message and a semicolon.
+    void read_old(int32_t number, kiv::Atoms entries);
+
+    void find_targets(t_jpatcher* p);
+
+private:
+    struct Slot {
+        bool is_stored = false;
+        std::vector<PresetRecord> records;
+    };
+    const Slot* find(int32_t number) const;
+    Slot& make(int32_t number);            // which is no more than `most`
+
+    mutable std::mutex m_lock;
+    std::vector<Slot> m_slots;
+};
