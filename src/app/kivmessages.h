@@ -39,6 +39,8 @@ void kiv_addmessages(std::span<const KivMessage> messages);
 // The families that this room has.
 std::span<const KivMessage> scheduler_messages();
 std::span<const KivMessage> settings_messages();
+std::span<const KivMessage> menu_messages();
+std::span<const KivMessage> window_messages();
 std::span<const KivMessage> document_messages();
 std::span<const KivMessage> documentation_messages();
 std::span<const KivMessage> object_messages();
@@ -115,7 +117,10 @@ template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, ki
         t_atom unread;
         call(nullptr, selector, argc, argv, &unread);
     }
-    static void add(t_class* c, t_method method, const char* selector) { class_addmethod(c, method, selector, ATOM_GIMMEBACK, 0); }
+    static void add(t_class* c, t_method method, const char* selector)
+    {
+        class_addmethod(c, method, selector, ATOM_GIMMEBACK, 0);
+    }
 };
 
 // The function runs on the thread that sends the message.

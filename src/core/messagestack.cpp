@@ -178,6 +178,8 @@ static void halt(t_msg_stack* stack)
     pulsate(cord, 0);
 }
 
+bool is_message_halted() { return debugger.is_tracing && debugger.is_paused; }
+
 void trace_messages(bool is_on)
 {
     if (debugger.is_tracing.exchange(is_on) != is_on)

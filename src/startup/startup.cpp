@@ -4,6 +4,7 @@
 #include <kiv/post.h>
 #include <kiv/sysinfo.h>
 
+#include "app/clues.h"
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
 #include "app/kivmenus.h"
@@ -44,6 +45,7 @@
 #include "patcherview/patcherview.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
+#include "ui/pointer.h"
 #include "ui/ui.h"
 
 namespace {
@@ -82,6 +84,7 @@ constexpr ClassSetup patcher_classes[] = {
     { "jpatchline_initclass", jpatchline_initclass },
     { "localize_init", localize_init },
     { "jbogus_initclass", jbogus_initclass },
+    { "jclue_initclass", clues_init },
     { "jnewobj_initclass", jnewobj_initclass },
     { "textfield_initclass", textfield_initclass },
     { "jinlet_initclass", jinlet_initclass },
@@ -109,6 +112,7 @@ void m_obj_init()
     kiv_initclass();
     loader_init();
     dialogs_init();
+    pointer_init();
 }
 
 constexpr Step steps[] = {

@@ -57,6 +57,8 @@ public:
     void drawResizableWindowBorder(Graphics& g, int width, int height, const juce::BorderSize<int>& border,
         juce::ResizableWindow& window) override;
 
+    juce::MouseCursor getMouseCursorFor(juce::Component& component) override;
+
     // ---- popup menus
     void drawPopupMenuBackground(Graphics& g, int width, int height) override;
     void drawPopupMenuItem(Graphics& g, const juce::Rectangle<int>& area, bool is_separator, bool is_active, bool is_highlighted,
@@ -67,6 +69,8 @@ public:
     int getMenuWindowFlags() override;
     void drawPopupMenuItemWithOptions(Graphics& g, const juce::Rectangle<int>& area, bool is_highlighted,
         const juce::PopupMenu::Item& item, const juce::PopupMenu::Options& options) override;
+    void drawMenuBarBackground(Graphics& g, int width, int height, bool is_over, juce::MenuBarComponent& bar) override;
+    Font getMenuBarFont(juce::MenuBarComponent& bar, int index, const String& text) override;
     static inline void (*menu_item_drawn)(const juce::PopupMenu::Item& item, bool is_highlighted) = nullptr;
 
     // ---- tabs, toolbars and table headers
