@@ -81,12 +81,6 @@ void add_attributes(kiv::Class<KivObject>& c)
 
 }
 
-void kiv_requestquit()
-{
-    if (auto* application = sym::kivapplication->thing)
-        object_method(application, sym::quit, 1);
-}
-
 // ---- messages ----------------------------------------------------------------------------------------------------------
 
 void kiv_addmessages(std::span<const KivMessage> messages)

@@ -186,6 +186,8 @@ void trace_messages(bool is_on)
         attention += is_on ? 1 : -1;
 }
 
+bool is_message_held() { return debugger.is_paused; }
+
 void step_through_messages() { debugger.is_stepping = true; }
 
 void debugger_resume()

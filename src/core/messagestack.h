@@ -51,6 +51,7 @@ bool is_message_halted();                  // whether the debugger holds one
 
 void trace_messages(bool is_on);
 void step_through_messages();      // halts at the next delivery
+bool is_message_held();            // halted now: boxes are not called from outside until the user lets it go on
 void debugger_resume();            // lets the halted message run to its end, after which tracing is off
 
 // A message that is being sent, for as long as it lives.

@@ -20,6 +20,7 @@
 #include "patcher/box.h"
 #include "patcher/domain.h"
 #include "patcher/hooks.h"
+#include "patcher/oldpatcher.h"
 
 PatcherHooks patcher_hooks;
 
@@ -95,6 +96,11 @@ private:
     {
         AtomList words(textatoms->count, textatoms->atoms);
         auto* name = words[0].type == ATOM_SYMBOL ? words[0].s : gensym(atom_string(&words[0]));
+        if (auto* made = take_object_from_text(name)) {
+            object_obex_storeflags(made, sym::hash_B, this, OBJPTR_KEEP);
+            object_obex_storeflags(made, sym::hash_P, patcher, OBJPTR_KEEP);
+            return made;
+        }
         if (name == sym::p || name == sym::patcher)
             return make_subpatcher(d, words);
         auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });

@@ -20,6 +20,7 @@ public:
     t_object* getObject() const override { return m_box; }
     t_symbol* getObjectType() const override { return sym::box; }
     t_jbox* box() const { return m_box; }
+    t_patcherview* view() const { return m_view; }
     static BoxComponent* findEnclosingBoxComponent(juce::Component* c);
 
     // ---- what the canvas hands on -----------------------------------------------------------------------------------
@@ -75,7 +76,6 @@ private:
 
     t_pt placeInBox(juce::Point<float> pixel) const;
     t_word sendMouse(t_symbol* selector, juce::Point<float> place, const juce::ModifierKeys& modifiers);
-    bool forwardToContained(const juce::MouseEvent& e);
     void dragByDeltas(const juce::MouseEvent& e);
     bool sendKey(t_symbol* selector, const juce::KeyPress& key);
     void releaseKeys();
@@ -87,7 +87,6 @@ private:
     juce::Component* m_contained = nullptr;
     bool m_contained_takes_clicks = false;           // in a locked view
     bool m_contained_children_take_clicks = false;
-    juce::Component::SafePointer<juce::Component> m_mouse_target;      // in the contained component, while the button is down
     std::unique_ptr<juce::ComponentMovementWatcher> m_movement_watcher;
     std::vector<t_boxlayer*> m_layers;
     jbox_drawparams m_painted_background {}, m_painted_frame {};

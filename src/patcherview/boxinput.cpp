@@ -1,4 +1,6 @@
 // What the user does to a box, as messages to its object.
+#include <kiv/preferences.h>
+
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "patcherview/boxcomponent.h"
@@ -49,19 +51,6 @@ juce::MouseCursor BoxComponent::getMouseCursor()
 
 // ---- press, drag and release ----------------------------------------------------------------------------------------
 
-// Ctrl and Shift together reach the box itself.
-bool BoxComponent::forwardToContained(const juce::MouseEvent& e)
-{
-    if (!m_contained || !(m_contained_takes_clicks || m_contained_children_take_clicks) || (e.mods.isCtrlDown() && e.mods.isShiftDown()))
-        return false;
-    auto* target = getComponentAt(e.getPosition());
-    if (!target || target == this || !(target == m_contained || m_contained->isParentOf(target)))
-        return false;
-    m_mouse_target = target;
-    target->mouseDown(e.getEventRelativeTo(target));
-    return true;
-}
-
 void BoxComponent::mouseDown(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
@@ -69,9 +58,10 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
     m_mouse_is_down = false;
     if (!m_canvas.handleBoxMouseDown(e, *this))
         return;
-    if (e.mods.isRightButtonDown() && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
+    bool wants_help = e.mods.isAltDown() && preferences_getlong("helpinlockedpatchers");
+    if (e.mods.isRightButtonDown() && !wants_help && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
         return;
-    if (!self || forwardToContained(e) || !self)
+    if (!self)
         return;
     m_mouse_is_down = true;
     sendMouse(sym::mousedown, e.position, e.mods);
@@ -94,9 +84,7 @@ void BoxComponent::dragByDeltas(const juce::MouseEvent& e)
 void BoxComponent::mouseDrag(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    if (m_mouse_target)
-        m_mouse_target->mouseDrag(e.getEventRelativeTo(m_mouse_target));
-    else if (!m_canvas.handleBoxMouseDrag(e, *this) || !m_mouse_is_down)
+    if (!m_canvas.handleBoxMouseDrag(e, *this) || !m_mouse_is_down)
         return;
     else if (m_box->mousedragdelta)
         dragByDeltas(e);
@@ -107,15 +95,6 @@ void BoxComponent::mouseDrag(const juce::MouseEvent& e)
 void BoxComponent::mouseUp(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    Self self(this);
-    if (auto* target = m_mouse_target.getComponent()) {
-        target->mouseUp(e.getEventRelativeTo(target));
-        if (!self)
-            return;
-        m_mouse_target = nullptr;
-        m_canvas.handleBoxMouseUp(e, *this);
-        return;
-    }
     if (!m_canvas.handleBoxMouseUp(e, *this) || !std::exchange(m_mouse_is_down, false))
         return;
     auto place = e.position;
