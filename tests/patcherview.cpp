@@ -270,14 +270,14 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     EXPECT_EQ(pixel(view, 155, 115), juce::Colours::white);
     EXPECT_EQ(static_cast<t_jpatcher*>(b->object)->view_count(), 1);
     auto* c = view->canvas->getComponentForObject(b);
-    auto* under = view->canvas->getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, *view->canvas));
-    EXPECT_TRUE(c->isParentOf(under));
+    auto& content = view->canvas->content;
+    EXPECT_TRUE(c->isParentOf(content.getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, content))));
     object_free(b);
 }
 
 TEST_F(PatcherViews, PlayTheEverydayBoxes)
 {
-    auto* m = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass message @text 7 @patching_rect 10 10 50 22"));
+    auto* m = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass message @text \"7\" @patching_rect 10 10 50 22"));
     auto* n = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass number @patching_rect 10 60 50 22"));
     ASSERT_TRUE(m && n);
     EXPECT_EQ(jpatcher_connectboxes(m, patcher, 0, n, 0, -1, 0), 0);

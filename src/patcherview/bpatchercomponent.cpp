@@ -30,8 +30,12 @@ void BpatcherComponent::resized()
         return;
     float offset[2] {};
     object_attr_getfloat_array(m_box.box(), sym::offset, 2, offset);
+    double zoom = m_box.view()->zoom();
+    double shown[] { offset[0], offset[1], getWidth() / zoom, getHeight() / zoom };
+    std::copy_n(shown, 4, m_view->minimumviewspan);      // the place may lie beyond the last box
     m_canvas->setBounds(getLocalBounds());
-    m_view->canvas->setZoom(m_box.view()->zoom());
+    m_view->canvas->setZoom(zoom);
+    m_view->canvas->updateLayout();
     m_view->canvas->scrollToCanvasPoint({ offset[0], offset[1] }, false);
 }
 
