@@ -1,5 +1,6 @@
 // What the user does to a box, as messages to its object.
 #include <kiv/preferences.h>
+#include <kiv/usergesture.h>
 
 #include "app/clues.h"
 #include "core/atom.h"
@@ -67,6 +68,7 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
     if (!self)
         return;
     m_mouse_is_down = true;
+    usergesture_begin(1);
     sendMouse(sym::mousedown, e.position, e.mods);
     if (!self || !m_mouse_is_down || !m_box->mousedragdelta)
         return;
@@ -107,6 +109,7 @@ void BoxComponent::mouseUp(const juce::MouseEvent& e)
         place = e.mouseDownPosition;
     }
     sendMouse(sym::mouseup, place, e.mods);
+    usergesture_end();
 }
 
 void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
