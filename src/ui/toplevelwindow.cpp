@@ -21,6 +21,12 @@ KivTopLevelWindow* as_kiv_window(juce::Component* component) { return dynamic_ca
 
 static juce::Rectangle<int> main_work_area() { return juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea; }
 
+static void forget_as(t_symbol* attribute, t_jwind& object)
+{
+    if (object_attr_getobj(sym::kiv->thing, attribute) == &object)
+        object_attr_setobj(sym::kiv->thing, attribute, nullptr);
+}
+
 KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     : DocumentWindow({}, juce::Colours::white, allButtons, false)
     , object(window)
@@ -52,6 +58,7 @@ KivTopLevelWindow::~KivTopLevelWindow()
     if (active == this)
         active = nullptr;
     hide();
+    forget_as(sym::activenonfloatingwindow, object);
     setMenuBar(nullptr);
     removeFromDesktop();
 }
@@ -287,17 +294,14 @@ void KivTopLevelWindow::show()
         update_click_order();
 }
 
-static void forget_as(t_symbol* attribute, t_jwind& object)
-{
-    if (object_attr_getobj(sym::kiv->thing, attribute) == &object)
-        object_attr_setobj(sym::kiv->thing, attribute, nullptr);
-}
-
 void KivTopLevelWindow::hide()
 {
+    SafePointer<KivTopLevelWindow> self(this);
     setVisible(false);
     if (active == this)
         announce_deactivation();
+    if (!self)
+        return;
     forget_as(sym::activewindow, object);
     clearContentComponent();
     leave_cascade_place();
@@ -314,8 +318,10 @@ void KivTopLevelWindow::visibilityChanged()
 // A hidden window stays hidden: the library would show it.
 void KivTopLevelWindow::bring_to_front()
 {
-    if (isVisible())
-        toFront(!keeps_focus);
+    if (!isVisible())
+        return;
+    m_is_minimized = false;
+    toFront(!keeps_focus);
 }
 
 void KivTopLevelWindow::put_behind(KivTopLevelWindow& other)
