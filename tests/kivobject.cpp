@@ -14,10 +14,13 @@
 #include "app/overdrive.h"
 #include "app/signedtext.h"
 #include "core/symbols.h"
+#include "core/objectrange.h"
 #include "files/compressedtext.h"
 #include "filetree.h"
+#include "patcher/patcher.h"
 #include "support.h"
 #include "system/systimer.h"
+#include "ui/lookandfeel.h"
 
 TEST(KivObject, KeepsOverdriveAsItsHoldersNeedIt)
 {
@@ -92,6 +95,67 @@ TEST(KivObject, WritesDeviceFilesButNotOverOthers)
     EXPECT_EQ(make_device("synth.kivpat"), std::vector<std::string> { "Could not open synth.akvd for writing" });
     EXPECT_EQ(tree.read("synth.akvd"), "my diary");
     path_setdefault(0);
+}
+
+TEST(KivObject, ForgetsPatchersThatTheUserCloses)
+{
+    start_core();
+    FileTree tree;
+    tree.write("document.kivpat", R"({"patcher": {"boxes": []}})");
+    path_setdefault(tree.path(""));
+    auto open = [](const char* message) { object_method_parse(sym::kiv->thing, gensym(message), "main document.kivpat", nullptr); };
+    auto* name = gensym("main");
+
+    open("openfile");
+    ASSERT_TRUE(is_object(name->thing));
+    object_free(name->thing);
+    EXPECT_EQ(name->thing, nullptr);
+
+    open("openfilefront");      // under the same name, which doesn't lead to it
+    EXPECT_EQ(name->thing, nullptr);
+    size_t opened = shown_patchers.size();
+    open("openfilefront");
+    EXPECT_EQ(shown_patchers.size(), opened);
+    ASSERT_FALSE(shown_patchers.empty());
+    object_free(shown_patchers.back());
+    open("openfilefront");
+    EXPECT_EQ(shown_patchers.size(), opened);
+    while (!shown_patchers.empty())
+        object_free(shown_patchers.back());
+    EXPECT_TRUE(posted().empty());
+    path_setdefault(0);
+}
+
+// The placeholder for the video extension is kept by whoever asked early, as menus and plug-ins do.
+TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
+{
+    start_core();
+    auto* placeholder = gensym("prastle")->thing;
+    auto tell = [&](const char* message) { object_method_parse(placeholder, gensym(message), "1 2", nullptr); };
+    tell("lost");
+    EXPECT_TRUE(posted().empty());
+
+    char name[2048];
+    t_pathid folder = 0;
+    ASSERT_EQ(path_frompathname(TEST_RESULTS "/test-plugins/prastle.matrix.kve", &folder, name), 0);
+    path_setdefault(folder);
+    tell("first");
+    tell("second");
+    EXPECT_EQ(posted(), (std::vector<std::string> { "the extension hears first with 2", "the extension hears second with 2" }));
+    path_setdefault(0);
+}
+
+TEST(KivObject, HidesThePointer)
+{
+    start_core();
+    juce::Component component;
+    auto& look = KivLookAndFeel::instance();
+    auto tell = [](const char* message) { typedmess(sym::kiv->thing, gensym(message), 0, nullptr); };
+    tell("hidecursor");
+    tell("hidecursor");
+    EXPECT_EQ(look.getMouseCursorFor(component), juce::MouseCursor::NoCursor);
+    tell("showcursor");
+    EXPECT_EQ(look.getMouseCursorFor(component), juce::MouseCursor::NormalCursor);
 }
 
 // ---- signed text -------------------------------------------------------------------------------------------------------------

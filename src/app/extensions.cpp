@@ -12,11 +12,13 @@
 
 namespace {
 
+t_symbol* matrix_class;      // any of the extension's classes would do
+
 bool is_extension_found()
 {
     constexpr uint32_t plug_in[] = { kiv::file_type("iLaF") };
     char name[name_size];
-    put_name(name, sym::prastle_matrix->name);
+    put_name(name, matrix_class->name);
     t_pathid path = 0;
     uint32_t type;
     return kiv::locate_file(name, &path, &type, plug_in) == 0;
@@ -35,7 +37,11 @@ public:
     }
 
 private:
-    t_object* extension() const { return is_object(sym::prastle->thing) && sym::prastle->thing != this ? sym::prastle->thing : nullptr; }
+    t_object* extension() const
+    {
+        auto* thing = sym::prastle->thing;
+        return is_object(thing) && thing != this ? thing : nullptr;
+    }
 
     void hand_over(t_symbol* selector, kiv::Atoms atoms)
     {
@@ -46,7 +52,7 @@ private:
 
     void load_extension(t_symbol* selector, kiv::Atoms atoms)
     {
-        auto* made = make_extension_object(sym::prastle_matrix);
+        auto* made = make_extension_object(matrix_class);
         if (made && extension()) {
             typedmess(extension(), selector, int32_t(atoms.size()), atoms.data());
             m_is_loaded = true;
@@ -71,6 +77,7 @@ t_object* make_extension_object(t_symbol* class_name)
 
 void prastledummy_initclass()
 {
+    matrix_class = gensym("prastle.matrix");
     kiv::Class<Placeholder>("prastledummy", sym::nobox).on<&Placeholder::send_on>("anything");
     if (!sym::prastle->thing)
         sym::prastle->thing = kiv::make<Placeholder>();

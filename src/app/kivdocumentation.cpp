@@ -62,7 +62,8 @@ void show_release_notes(t_symbol* selector, kiv::Atoms)
 {
     Version version;
     char address[128];
-    std::snprintf(address, sizeof address, "%ssupport/version_%d_%d_%d.html", makers_address, version.major, version.minor, version.fix);
+    std::snprintf(address, sizeof address, "%ssupport/version_%d_%d_%d.html", makers_address, version.major,
+        version.minor, version.fix);
     show_page(selector, gensym(address), nullptr, OptionKeyDown());
 }
 

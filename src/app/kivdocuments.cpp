@@ -30,7 +30,8 @@ void watch(t_object* patcher) { object_attach_byptr_register(sym::kiv->thing, pa
 // Opens the file in the folder, or without one looks for it. A project has no patcher of its own.
 t_object* open_file(t_symbol* file, t_pathid path)
 {
-    constexpr uint32_t types[] = { file_type("kivb"), file_type("TEXT"), file_type("JSON"), file_type("mPrj"), file_type("mZip") };
+    constexpr uint32_t types[] = { file_type("kivb"), file_type("TEXT"), file_type("JSON"), file_type("mPrj"),
+        file_type("mZip") };
     char name[name_size];
     uint32_t type = 0;
     bool is_found = put_name(name, file->name) && (path != 0 || kiv::locate_file(name, &path, &type, types) == 0);

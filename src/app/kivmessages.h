@@ -115,7 +115,10 @@ template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, ki
         t_atom unread;
         call(nullptr, selector, argc, argv, &unread);
     }
-    static void add(t_class* c, t_method method, const char* selector) { class_addmethod(c, method, selector, ATOM_GIMMEBACK, 0); }
+    static void add(t_class* c, t_method method, const char* selector)
+    {
+        class_addmethod(c, method, selector, ATOM_GIMMEBACK, 0);
+    }
 };
 
 // The function runs on the thread that sends the message.

@@ -43,6 +43,7 @@
 #include "patcher/pvar.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
+#include "ui/pointer.h"
 #include "ui/ui.h"
 
 namespace {
@@ -106,6 +107,7 @@ void m_obj_init()
     kiv_initclass();
     loader_init();
     dialogs_init();
+    pointer_init();
 }
 
 constexpr Step steps[] = {

@@ -5,6 +5,7 @@
 #include "core/symbols.h"
 #include "graphics/convert.h"
 #include "graphics/typeface.h"
+#include "ui/pointer.h"
 
 using juce::Justification;
 
@@ -30,6 +31,11 @@ juce::Font KivLookAndFeel::system_font(float size, bool is_bold)
 {
     auto* name = object_attr_getsym(sym::kiv->thing, sym::system_fontname);
     return make_font(name && *name->name ? text_of(name->name) : String("Arial"), is_bold, false, size);
+}
+
+juce::MouseCursor KivLookAndFeel::getMouseCursorFor(juce::Component& component)
+{
+    return is_pointer_hidden ? juce::MouseCursor::NoCursor : LookAndFeel_V1::getMouseCursorFor(component);
 }
 
 bool KivLookAndFeel::is_in_active_window(const juce::Component& component)

@@ -57,6 +57,8 @@ public:
     void drawResizableWindowBorder(Graphics& g, int width, int height, const juce::BorderSize<int>& border,
         juce::ResizableWindow& window) override;
 
+    juce::MouseCursor getMouseCursorFor(juce::Component& component) override;
+
     // ---- popup menus
     void drawPopupMenuBackground(Graphics& g, int width, int height) override;
     void drawPopupMenuItem(Graphics& g, const juce::Rectangle<int>& area, bool is_separator, bool is_active, bool is_highlighted,
