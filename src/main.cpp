@@ -13,8 +13,6 @@ int main(int count, char** arguments)
         install_crash_reports();
     block_quit_signals();
     has_debugger_output = !isatty(STDERR_FILENO);
-    if (!start_up())
-        return 1;
     is_console_mirrored = true;
-    return run_application({ arguments + 1, static_cast<size_t>(count - 1) });
+    return run_application(Arguments(arguments + 1, arguments + count), { start_up, tear_down });
 }

@@ -94,7 +94,11 @@ TEST_F(Classic, ObjectMakerCallsConstructorsByTheirNames)
     EXPECT_TRUE(symobject_linklist_match(x, name.s));
     object_free(x);
     EXPECT_EQ(newinstance(gensym("vnothing"), 0, nullptr), nullptr);
-    EXPECT_EQ(posted(), Texts { "doesn't understand \"vnothing\"" });
+    EXPECT_EQ(newinstance(gensym("vtable"), 0, nullptr), nullptr);      // comes from outside
+    EXPECT_EQ(posted(), (Texts { "vnothing: No such object", "table: No such object" }));
+    x = newinstance(gensym("pack"), 0, nullptr);      // it has no message of its own
+    EXPECT_EQ(object_classname(x), gensym("pack"));
+    object_free(x);
 }
 
 TEST_F(Classic, OldCallsStillAnswer)

@@ -111,4 +111,36 @@ TEST_F(Console, KeepsUpWithManyLines)
     EXPECT_LT(longest, 100);
 }
 
+TEST(ConsoleWindow, OpensWhereItWasClosed)
+{
+    start_core();
+    display_init();
+    auto read_rect = [](t_object* view) {
+        std::array<double, 4> rect {};
+        object_attr_getdouble_array(view, sym::rect, 4, rect.data());
+        return rect;
+    };
+    jkivwindow_show();
+    auto& shown = console_viewer()->dataview()->components;
+    ASSERT_EQ(1u, shown.size());
+    EXPECT_EQ(1, object_attr_getlong(sym::kiv->thing, sym::kivatstartup));
+    std::array<double, 4> rect { 300, 200, 500, 300 };
+    object_attr_setdouble_array(shown[0]->view(), sym::rect, 4, rect.data());
+    jcolumn_setwidth(jdataview_getnamedcolumn(console_viewer()->dataview(), sym::object), 120);
+
+    object_method(shown[0]->view(), gensym("close"));
+    EXPECT_TRUE(shown.empty());
+    EXPECT_EQ(0, object_attr_getlong(sym::kiv->thing, sym::kivatstartup));
+
+    jkivwindow_show();
+    ASSERT_EQ(1u, shown.size());
+    EXPECT_EQ(rect, read_rect(shown[0]->view()));
+    milf_idle();
+    EXPECT_GT(shown[0]->getWidth(), 480);
+    EXPECT_GT(shown[0]->getHeight(), 200);
+    EXPECT_EQ(120, shown[0]->list().getHeader().getColumnWidth(jdataview_getnamedcolumn(console_viewer()->dataview(), sym::object)->id));
+    jkivwindow_savepreferences();
+    posted();
+}
+
 }

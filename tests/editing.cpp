@@ -9,6 +9,7 @@
 #include "core/dictionary.h"
 #include "core/objectrange.h"
 #include "patcher/boxsets.h"
+#include "patcher/drag.h"
 #include "patcher/patchline.h"
 #include "support.h"
 #include "system/mainqueue.h"
@@ -40,6 +41,7 @@ struct Watcher : kiv::Object {
     char visible = 1;
     char presentation = 0;
     char locked = 0;
+    t_object* patcher = nullptr;
 };
 
 // A box with two inlets and two outlets, of which the first tells values.
@@ -68,8 +70,8 @@ protected:
         kiv::Class<Watcher>("watcher", sym::nobox)
             .on<&Watcher::patcher_notify>("patchernotify").on<&Watcher::box_notify>("boxnotify").on<&Watcher::line_notify>("linenotify")
             .on<&Watcher::window>("window").attribute<&Watcher::visible>("visible").attribute<&Watcher::presentation>("presentation")
-            .attribute<&Watcher::locked>("locked");
-        kiv::BoxClass<Port>("port").on<&Port::set>("int").on<&Port::set>("signal").raw<&Port::start>("signal_startprobe").raw<&Port::value>("signal_probevalue")
+            .attribute<&Watcher::locked>("locked").attribute<&Watcher::patcher>("patcher");
+        kiv::BoxClass<Port>("port", JBOXCLASS_FONT).on<&Port::set>("int").on<&Port::set>("signal").raw<&Port::start>("signal_startprobe").raw<&Port::value>("signal_probevalue")
             .raw<&Port::end>("signal_endprobe");
         redraw_interval = -1;
     }
@@ -82,6 +84,7 @@ protected:
         upper = add("upper", 100, 50);
         lower = add("lower", 102, 200);
         far = add("far", 400, 210);
+        sysqelem_service();
         take_told();
     }
     void TearDown() override
@@ -328,6 +331,52 @@ TEST_F(Editing, DependenciesGoIntoTheDocument)
     EXPECT_EQ(type, 7u);
     EXPECT_EQ(jpatcher_getdependency(p, 2, &type, &name), -1);
     object_free(d);
+}
+
+// ---- things that are dropped ----------------------------------------------------------------------------------------
+
+struct Dragged : kiv::Object {
+    Dragged(const char* name, const char* role) : name(gensym(name)), dragrole(gensym(role)) { }
+    t_symbol* get_name() const { return name; }
+    t_symbol* name;
+    t_symbol* dragrole;
+    double color[4] { 1, 0.5, 0, 1 };
+};
+
+TEST_F(Editing, DroppedNamesBecomeConnectedMessages)
+{
+    if (!kiv::class_of<Dragged>)
+        kiv::Class<Dragged>("dragged", sym::nobox).raw<&Dragged::get_name>("getname").attribute<&Dragged::dragrole>("dragrole")
+            .attribute<&Dragged::color>("color");
+    struct Case {
+        const char *what, *name, *role;
+        int boxes, lines;
+    };
+    view->patcher = p;
+    for (auto& c : { Case { "a message", "int", "message", 1, 1 }, Case { "an unknown message", "nonsense", "message", 0, 0 },
+             Case { "a colour", "", "color", 0, 0 }, Case { "anything else", "x", "file", 0, 0 } }) {
+        SCOPED_TRACE(c.what);
+        int32_t boxes = p->box_count();
+        size_t lines = p->lines().size();
+        auto* item = kiv::make<Dragged>(c.name, c.role);
+        auto* drag = jdrag_new();
+        jdrag_additem(drag, item);
+        EXPECT_EQ(jdrag_fromstring(jdrag_tostring(drag)), drag);
+        bool is_accepted = drag->is_accepted_by(lower, view);
+        EXPECT_EQ(is_accepted, c.boxes || c.role == std::string("color"));
+        object_method(lower, gensym("dragenter"), drag, view, nullptr, 0.0, 0.0);
+        EXPECT_TRUE(lower->dragactive);
+        object_method(lower, gensym("dragdrop"), drag, view, nullptr, 5.0, 5.0);
+        EXPECT_FALSE(lower->dragactive);
+        EXPECT_EQ(p->box_count(), boxes + c.boxes);
+        EXPECT_EQ(p->lines().size(), lines + c.lines);
+        std::string text = jdrag_tostring(drag);
+        object_free(drag);
+        EXPECT_EQ(jdrag_fromstring(text), nullptr);
+        object_free(item);
+    }
+    EXPECT_EQ(jdrag_newfromcolor({ 1, 0, 0, 1 }), jdrag_newfromcolor({ 1, 0, 0, 1 }));
+    posted();      // there is no "message" here: a placeholder stands for it
 }
 
 }

@@ -46,7 +46,7 @@ TEST(MenubarBox, ShowsItsMenusWhileItIsOn)
     Box box("menubar 7");
     box.tell(script);
     box.tell("1");
-    EXPECT_EQ(bar(), "File|Edit|Sounds|More|Window|Help|");
+    EXPECT_EQ(bar(), "&File|&Edit|Sounds|More|&Window|&Help|");
     EXPECT_EQ(menu(0).substr(menu(0).find("Play")), "Play It|Stop\tCtrl+.?|");
     EXPECT_EQ(menu(2), "Bell\tCtrl+B|A\tCtrl+B|");
     box.tell("append 6 21 (Rock & Roll");

@@ -4,6 +4,7 @@
 #include <kiv/clock.h>
 #include <kiv/dictionary.h>
 #include <kiv/path.h>
+#include <kiv/scheduler.h>
 
 #include <cmath>
 #include <filesystem>
@@ -14,6 +15,9 @@
 #include "core/collector.h"
 #include "core/dictionary.h"
 #include "core/symbols.h"
+#include "dataview/cells.h"
+#include "dataview/midisetupwindow.h"
+#include "graphics/display.h"
 #include "objects/midisetup.h"
 #include "objects/midisystem.h"
 #include "patcher/hooks.h"
@@ -630,6 +634,41 @@ TEST_F(Midi, IsTakenApartAndPutTogether)
         send(static_cast<t_object*>(inlet_nth(format, inlet + 1)), values.size() > 1 ? "list" : "int", values);
         EXPECT_EQ(expected, heard) << inlet;
     }
+}
+
+DataViewComponent* find_table(juce::Component& c)
+{
+    if (auto* table = dynamic_cast<DataViewComponent*>(&c))
+        return table;
+    for (auto* child : c.getChildren())
+        if (auto* table = find_table(*child))
+            return table;
+    return nullptr;
+}
+
+TEST_F(Midi, IsSetUpInAWindow)
+{
+    display_init();
+    midisetup_open();
+    milf_idle();
+    DataViewComponent* table = nullptr;
+    auto& desktop = juce::Desktop::getInstance();
+    for (int i = 0; !table && i < desktop.getNumComponents(); ++i)
+        table = find_table(*desktop.getComponent(i));
+    ASSERT_TRUE(table);
+    milf_idle();
+    auto* dv = table->dataview();
+    ASSERT_EQ(4, jdataview_getnumrows(dv));
+    input("one")->offset = 48;
+    auto ids = jdataview_getrowids(dv);
+    EXPECT_EQ("input: one: a: 48\r\n", jdataview_rowstotext(dv, { ids.data(), 1 }));
+
+    auto* on = table->cellComponent({ 0, dv->column(sym::enable)->id, dv->sections[0].get(), 0 });
+    ASSERT_TRUE(on);
+    static_cast<juce::ToggleButton*>(on->getChildComponent(0))->setToggleState(false, juce::sendNotificationSync);
+    EXPECT_FALSE(input("one")->enabled);
+    object_method(table->view(), gensym("close"));
+    milf_idle();
 }
 
 }

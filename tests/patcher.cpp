@@ -672,7 +672,7 @@ TEST_F(Patcher, InletsLieWhereTheyAreDrawn)
         int32_t index;
         double x, wide;
     };
-    for (auto& c : { Case { 1, 10, 0, 1, 6 }, { 1, 100, 0, 5, 9 }, { 2, 100, 0, 5, 9 }, { 2, 100, 1, 86, 9 }, { 12, 40, 0, 0, 4 }, { 12, 40, 11, 38, 4 } }) {
+    for (auto& c : { Case { 1, 10, 0, 1, 6 }, { 1, 100, 0, 5, 9 }, { 2, 100, 0, 5, 9 }, { 2, 100, 1, 86, 9 }, { 12, 40, 0, 0, 4 }, { 12, 40, 11, 36.2, 4 } }) {
         ensure_outlet(b, c.count - 1);
         b->patching_rect.width = c.width;
         t_rect r;

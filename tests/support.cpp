@@ -1,5 +1,7 @@
 #include "support.h"
 
+#include <kiv/scheduler.h>
+
 #include <cstdlib>
 #include <utility>
 
@@ -15,6 +17,7 @@ void start_core()
     if (!std::exchange(is_running, true)) {
         has_debugger_output = false;
         start_up();
+        systimer_stop();      // tests turn the clocks themselves
         has_debugger_output = true;
     }
     posted();

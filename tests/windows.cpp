@@ -2,6 +2,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <kiv/binbuf.h>
 #include <kiv/box.h>
+#include <kiv/dictionary.h>
 #include <kiv/geometry.h>
 #include <kiv/path.h>
 #include <kiv/window.h>
@@ -12,6 +13,8 @@
 #include "core/atom.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
+#include "files/json.h"
+#include "patcher/patcher.h"
 #include "support.h"
 
 namespace {
@@ -27,6 +30,7 @@ struct Document : kiv::Object {
             .raw<&Document::close>("close")
             .raw<&Document::save_to>("saveto")
             .raw<&Document::activate>("activate")
+            .raw<&Document::made_again>("recreate_vis")
             .attribute<&Document::windowrect>("windowrect")
             .attribute<&Document::rect>("rect")
             .attribute<&Document::title>("title")
@@ -61,6 +65,8 @@ struct Document : kiv::Object {
         return save_answer;
     }
     void activate(int32_t is_on) { told += is_on ? "on " : "off "; }
+
+    void made_again() { told += "again "; }
 
     t_object* window = nullptr;
     std::unique_ptr<juce::Component> component = std::make_unique<juce::Component>();
@@ -132,7 +138,7 @@ TEST_F(Windows, ShowTheComponentOfTheirOwner)
     EXPECT_EQ(object_method(d->window, gensym("getrect"), &rect), -1);
     EXPECT_EQ(rect.x, 40);
     EXPECT_EQ(rect.y, 51);
-    EXPECT_EQ(d->component->getBounds(), juce::Rectangle<int>(320, 240));
+    EXPECT_EQ(d->component->getLocalBounds(), juce::Rectangle<int>(320, 240));
 }
 
 TEST_F(Windows, NeedAnOwner)
@@ -173,6 +179,7 @@ TEST_F(Windows, LieAboveEachOther)
     };
     EXPECT_EQ(order(), "cba");
     EXPECT_EQ(jwind_getactive(), c->window);
+    EXPECT_EQ(object_attr_getobj(sym::kiv->thing, sym::activewindow), c->window);
     EXPECT_EQ(jwind_getbottommost(), a->window);
 
     object_method(a->window, sym::bringtofront);
@@ -194,6 +201,7 @@ TEST_F(Windows, LieAboveEachOther)
 
     object_method(a->window, sym::invis);
     EXPECT_EQ(jwind_getactive(), nullptr);
+    EXPECT_EQ(object_attr_getobj(sym::kiv->thing, sym::activewindow), nullptr);
     EXPECT_EQ(a->component->getParentComponent(), nullptr);
 }
 
@@ -234,6 +242,32 @@ TEST_F(Windows, CloseAsTheOwnerWishes)
         object_free(d);
     }
     EXPECT_TRUE(is_object(stays));
+}
+
+TEST_F(Windows, OfDirtySubpatchersCloseFirst)
+{
+    constexpr char text[] = R"({"boxes": [{"box": {"kivclass": "newobj", "id": "p", "text": "p sub", "patcher": {"boxes": []}}}]})";
+    auto* contents = dictionary_new();
+    ASSERT_EQ(dictionary_deserializeblob(contents, sizeof text - 1, text), 0);
+    t_atom argument = as_atom(reinterpret_cast<t_object*>(contents));
+    auto* patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
+    int32_t index = 0;
+    auto* subpatcher = object_subpatcher(jbox_get_object(jpatcher_getboxbyid(gensym("p"), patcher)), &index, nullptr);
+    ASSERT_NE(subpatcher, nullptr);
+
+    auto *outer = show(), *inner = show(), *other = show();
+    outer->patcher = patcher;
+    inner->patcher = subpatcher;
+    inner->dirty = other->dirty = 1;
+    inner->closing_answer = other->closing_answer = 4;
+    EXPECT_EQ(typedmess(outer->window, sym::close, 0, nullptr), -1);
+    EXPECT_TRUE(outer->window && inner->window);
+    inner->closing_answer = 3;
+    EXPECT_EQ(typedmess(outer->window, sym::close, 0, nullptr), 0);
+    EXPECT_FALSE(outer->window || inner->window);
+    EXPECT_TRUE(other->window);
+    object_free(contents);
+    object_free(patcher);
 }
 
 TEST_F(Windows, SaveWhereTheDocumentIs)
@@ -295,4 +329,36 @@ TEST_F(Windows, AreSavedAsScripts)
                                 "#P window size 10 20 310 220;\n#P window title;\n#P window exec;\n");
     tell(d->window, { word("constraincontent"), as_atom(300), as_atom(200) });
     EXPECT_NE(saved(d->window).find("constraincontent 300 200 32768 32768;"), std::string::npos);
+}
+
+TEST_F(Windows, AreMadeAgainOnceForManyWords)
+{
+    auto* d = show();
+    d->told = "";
+    tell(d->window, { word("flags"), word("notitle"), word("noclose"), word("nozoom"), word("hud") });
+    tell(d->window, { word("exec") });
+    EXPECT_EQ(d->told.find("again"), d->told.rfind("again"));
+    EXPECT_NE(d->told.find("again"), std::string::npos);
+    EXPECT_EQ(object_attr_getchar(d->window, gensym("hastitlebar")), 0);
+    EXPECT_EQ(object_attr_getchar(d->window, gensym("reallyhasmenu")), 0);      // it goes with the title bar
+    EXPECT_EQ(object_attr_getchar(d->window, gensym("hasgrow")), 0);
+    t_rect rect;
+    object_method(d->window, gensym("getrect"), &rect);
+    EXPECT_EQ(rect.height, d->component->getHeight());
+}
+
+TEST_F(Windows, ComeBackToTheDisplay)
+{
+    auto* d = show();
+    auto place = [&](double x, double y) {
+        t_rect rect { x, y, 300, 200 };
+        object_method(d->window, sym::setrect, &rect);
+        object_method(d->window, gensym("moveifoffdisplay"));
+        return native(d)->getPosition();
+    };
+    EXPECT_EQ(place(1270, 100).x, 1270);      // a part of the title bar is there
+    EXPECT_EQ(place(1400, 100).x, 980);
+    EXPECT_EQ(place(-400, 100).x, 0);
+    EXPECT_GE(place(100, -300).y, 0);
+    EXPECT_LT(place(100, 900).y, 800);
 }

@@ -66,6 +66,20 @@ struct t_jbox {
     t_boxplace* place;
 };
 
+// How a view draws what all boxes have. A box that answers "getdrawparams" (view, jbox_drawparams*) changes it to its taste.
+// The corner's radius is that of an oval: twice as wide as the corner. The box is filled with JBOX_BACKGROUNDLAYER only.
+typedef struct jbox_drawparams {
+    float inlet_height;
+    float inlet_top;
+    float outlet_height;
+    float outlet_bottom;
+    float unused;
+    float corner_radius;
+    float outline_width;
+    t_jrgba outline_color;
+    t_jrgba fill_color;
+} jbox_drawparams;
+
 // For jbox_new: what the header's fields begin with.
 enum {
     JBOX_FIRSTIN = 0x1,

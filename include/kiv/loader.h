@@ -16,6 +16,7 @@ t_atom* crosshatch(t_atom* atoms) noexcept;
 // ---- documents, from a folder that becomes the one where names are looked for first ---------------------------------
 t_object* fileload(const char* name, t_pathid path) noexcept;
 t_object* fileload_type(const char* name, t_pathid path, uint32_t type) noexcept;
+t_object* onecopy_fileload(const char* name, t_pathid path) noexcept;      // shows it; an open one, if there is one
 t_object* fileload_extended(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
     int32_t* flags) noexcept;      // type 0: the file's own
 

@@ -1,18 +1,26 @@
 // Text for whoever reads the patcher.
 #include <kiv/atomtext.h>
+#include <kiv/textfield.h>
+#include <kiv/textlayout.h>
 #include <kiv/uibox.h>
 
 namespace {
 
 class Comment : public kiv::Box {
 public:
-    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_TEXTFIELD;
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_TEXTFIELD | JBOX_IGNORECLICK;
 
     static void set_up()
     {
         kiv::BoxClass<Comment>("comment", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
             .on<&Comment::set>("set")
             .about("patching_rect", { .default_value = "0. 0. 150. 20." });
+    }
+
+    void build(t_dictionary*)
+    {
+        textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);      // in line with the boxes beside it
+        textfield_set_editonclick(textfield, 0);
     }
 
 private:

@@ -1,15 +1,18 @@
 // A message that waits in its box to be sent. Whatever comes in, or a click, sends it; the words that came in take the places
 // of "$1" to "$9". What stands behind a ";" goes to the object that is named there.
+#include <kiv/textfield.h>
 #include <kiv/uibox.h>
 
 #include <algorithm>
 #include <array>
 
+#include "look.h"
+
 namespace {
 
 class Message : public kiv::Box {
 public:
-    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_TEXTFIELD | JBOX_TEXTATOMS;
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_TEXTFIELD | JBOX_TEXTATOMS | JBOX_BACKGROUNDLAYER;
 
     static void set_up()
     {
@@ -20,11 +23,18 @@ public:
             .on<&Message::take_list>("list")
             .on<&Message::take_words>("anything")
             .on<&Message::set>("set")
-            .raw<&Message::click>("mousedown")
+            .raw<&Message::press>("mousedown")
+            .raw<&Message::release>("mouseup")
+            .raw<&Message::get_draw_params>("getdrawparams")
             .about("patching_rect", { .default_value = "0. 0. 50. 22." });
     }
 
-    void build(t_dictionary*) { m_out = outlet_new(this, nullptr); }
+    void build(t_dictionary*)
+    {
+        m_out = outlet_new(this, nullptr);
+        textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);
+        textfield_set_editonclick(textfield, 0);      // a click sends
+    }
 
 private:
     using Places = std::array<t_atom, 9>;
@@ -40,7 +50,23 @@ private:
     void send(const Places& places) { atombuf_eval(textatoms, int32_t(places.size()), places.data(), m_out); }
 
     void bang() { send(places()); }
-    void click(void*) { bang(); }
+    void press(void*)
+    {
+        m_is_pressed = true;
+        jbox_redraw(this);
+        bang();
+    }
+    void release(void*)
+    {
+        m_is_pressed = false;
+        jbox_redraw(this);
+    }
+    void get_draw_params(void*, jbox_drawparams* p)
+    {
+        p->corner_radius = 12;
+        p->outline_width = 0;
+        p->fill_color = m_is_pressed ? look::pressed : look::button;
+    }
     void take_int(int32_t value)
     {
         auto all = places();
@@ -75,6 +101,7 @@ private:
     }
 
     t_outlet* m_out = nullptr;
+    bool m_is_pressed = false;
 };
 
 }

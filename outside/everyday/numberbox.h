@@ -1,14 +1,24 @@
-// A number that is shown, and sent on whenever a new one comes in. "set" changes it quietly.
+// A number that is shown, and sent on whenever a new one comes in. "set" changes it quietly. The user drags it up and down, or
+// types another.
 #pragma once
 
 #include <kiv/preset.h>
 #include <kiv/uibox.h>
 
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <utility>
+
+#include "look.h"
+
 template<class Number> class NumberBox : public kiv::Box {
     static constexpr bool is_whole = std::is_same_v<Number, int32_t>;
 
 public:
-    static constexpr int32_t box_flags = JBOX_FIRSTIN;
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_HILITE | JBOX_DRAGDELTA | JBOX_BACKGROUNDLAYER;
 
     static void set_up(const char* name)
     {
@@ -20,6 +30,13 @@ public:
             .template on<&NumberBox::store_preset>("preset")
             .template raw<&NumberBox::value_of>("getvalueof")
             .template raw<&NumberBox::set_value_of>("setvalueof")
+            .template raw<&NumberBox::press>("mousedown")
+            .template raw<&NumberBox::drag>("mousedragdelta")
+            .template raw<&NumberBox::type>("key")
+            .template raw<&NumberBox::gain_focus>("focusgained")
+            .template raw<&NumberBox::lose_focus>("focuslost")
+            .template raw<&NumberBox::get_draw_params>("getdrawparams")
+            .template raw<&NumberBox::paint>("paint")
             .about("patching_rect", { .default_value = "0. 0. 50. 22." });
     }
 
@@ -87,6 +104,133 @@ private:
         return 0;
     }
 
+    // ---- by hand ----------------------------------------------------------------------------------------------------
+
+    static constexpr double text_place = 14;      // behind the triangle
+    static constexpr int32_t SHIFT = 2;
+
+    std::string text() const
+    {
+        if (m_is_typing)
+            return m_typed;
+        char text[64];
+        if constexpr (is_whole)
+            std::snprintf(text, sizeof text, "%d", m_value);
+        else
+            std::snprintf(text, sizeof text, "%.6g%s", m_value, m_value == std::floor(m_value) && std::abs(m_value) < 1e6 ? "." : "");
+        return text;
+    }
+
+    // The digit that was pressed changes: left of the point by 1, right of it by its own worth.
+    void press(void*, t_pt place, int32_t)
+    {
+        m_dragged = m_value;
+        m_step = 1;
+        if constexpr (!is_whole) {
+            auto digits = text();
+            auto point = digits.find('.');
+            for (size_t end = point == digits.npos ? digits.size() : point + 1; end < digits.size() + 3 && m_step > 0.001; ++end) {
+                if (place.x < text_place + width_of(digits.substr(0, end)))
+                    break;
+                m_step /= 10;
+            }
+        }
+    }
+    void drag(void*, t_pt way, int32_t modifiers)
+    {
+        m_dragged -= way.y * m_step * (modifiers & SHIFT ? 0.1 : 1);
+        if constexpr (is_whole) {
+            auto value = int32_t(std::clamp(m_dragged, -2147483648.0, 2147483647.0));
+            if (value != m_value)
+                take_int(value);
+        } else {
+            take_float(std::round(m_dragged / 0.001) * 0.001);
+        }
+    }
+
+    int32_t type(void*, int32_t, int32_t, int32_t character)
+    {
+        enum { BACKSPACE = 8, TAB = 9, RETURN = 13, ESCAPE = 27 };
+        bool is_digit = character >= '0' && character <= '9';
+        if (is_digit || character == '-' || (!is_whole && (character == '.' || character == 'e'))) {
+            m_typed = m_is_typing ? m_typed + char(character) : std::string(1, char(character));
+            m_is_typing = true;
+        } else if (!m_is_typing) {
+            return 0;
+        } else if (character == BACKSPACE) {
+            if (!m_typed.empty())
+                m_typed.pop_back();
+        } else if (character == RETURN || character == TAB) {
+            enter();
+        } else if (character == ESCAPE) {
+            m_is_typing = false;
+        }
+        jbox_redraw(this);
+        return 1;
+    }
+    void enter()
+    {
+        if (std::exchange(m_is_typing, false) && !m_typed.empty())
+            take_float(std::strtod(m_typed.c_str(), nullptr));
+    }
+    void gain_focus(void*)
+    {
+        m_has_focus = true;
+        jbox_redraw(this);
+    }
+    void lose_focus(void*)
+    {
+        m_has_focus = false;
+        enter();
+        jbox_redraw(this);
+    }
+
+    // ---- to the eye -------------------------------------------------------------------------------------------------
+
+    double width_of(const std::string& text)
+    {
+        double width = 0, height;
+        auto* f = jbox_createfont(this);
+        jfont_text_measure(f, text.c_str(), &width, &height);
+        jfont_destroy(f);
+        return width;
+    }
+
+    void get_draw_params(void*, jbox_drawparams* p)
+    {
+        p->corner_radius = 6;
+        p->outline_color = m_has_focus ? look::alive : look::outline;
+        p->fill_color = look::paper;
+    }
+
+    void paint(void* view)
+    {
+        auto* g = patcherview_get_jgraphics(view);
+        t_rect r;
+        jbox_get_rect_for_view(this, view, &r);
+        double middle = r.height / 2, half = std::min(4.0, r.height / 4);
+        look::set_color(g, m_has_focus ? look::alive : look::mark);
+        jgraphics_move_to(g, 5, middle - half);
+        jgraphics_line_to(g, 5 + half, middle);
+        jgraphics_line_to(g, 5, middle + half);
+        jgraphics_close_path(g);
+        jgraphics_fill(g);
+
+        auto* f = jbox_createfont(this);
+        auto* layout = jtextlayout_create();
+        jtextlayout_set(layout, text().c_str(), f, text_place, 0, r.width - text_place - 3, r.height, JUSTIFY_LEFT | JUSTIFY_MIDDLE,
+            LAYOUT_ONE_LINE_ELLIPSIS);
+        jtextlayout_settextcolor(layout, m_is_typing ? &look::alive : &look::text);
+        jtextlayout_draw(layout, g);
+        jtextlayout_destroy(layout);
+        jfont_destroy(f);
+    }
+
     Number m_value = 0;
     t_outlet* m_out = nullptr;
+    double m_dragged = 0;      // with what is not yet a whole step
+    double m_step = 1;
+    std::string m_typed;
+    bool m_is_typing = false;
+    bool m_has_focus = false;
 };

@@ -1,25 +1,26 @@
 #include "app/application.h"
 
+#include <juce_gui_basics/juce_gui_basics.h>
 #include <kiv/post.h>
-#include <kiv/scheduler.h>
 
 #include <cstdio>
 #include <filesystem>
-#include <string>
+#include <optional>
 
 #include "app/eventpump.h"
+#include "app/foreground.h"
 #include "app/loader.h"
-#include "app/overdrive.h"
 #include "core/objectrange.h"
-#include "files/filedialogs.h"
 #include "files/names.h"
-#include "files/preferences.h"
-#include "patcher/defaults.h"
+#include "graphics/display.h"
 #include "patcher/patcher.h"
-#include "system/system.h"
+
+namespace {
+
+// ---- the documents of a start -------------------------------------------------------------------------------------------
 
 // Names are meant as the user's shell shows them; one that isn't there may be found in the search path.
-static bool find_document(const char* given, char* name, t_pathid* path)
+bool find_document(const char* given, char* name, t_pathid* path)
 {
     std::error_code failure;
     auto full_name = std::filesystem::absolute(given, failure).lexically_normal();
@@ -28,7 +29,7 @@ static bool find_document(const char* given, char* name, t_pathid* path)
     return put_name(name, given) && locatefile_extended(name, path, nullptr, nullptr, 0) == 0;
 }
 
-static void open_document(const char* given)
+void open_document(const char* given)
 {
     char name[name_size];
     t_pathid path = 0;
@@ -39,42 +40,86 @@ static void open_document(const char* given)
 }
 
 // Whoever watches or controls the program from outside starts it with words of its own.
-static bool ends_documents(std::string_view argument)
+bool ends_documents(const std::string& argument)
 {
     int number, end = 0;
     return argument == "/sms" || argument == "/nopaw"
-        || (std::sscanf(argument.data(), "zud_%d%n", &number, &end) == 1 && size_t(end) == argument.size());
+        || (std::sscanf(argument.c_str(), "zud_%d%n", &number, &end) == 1 && size_t(end) == argument.size());
 }
 
-static void close_documents()
+void open_documents(const Arguments& arguments)
+{
+    for (auto& argument : arguments) {
+        if (ends_documents(argument))
+            break;
+        if (!argument.starts_with('-'))
+            open_document(argument.c_str());
+    }
+}
+
+// The copy that runs already may have been started in another folder.
+Arguments with_full_names(Arguments arguments)
+{
+    for (auto& argument : arguments) {
+        std::error_code failure;
+        if (auto full_name = std::filesystem::absolute(argument, failure); std::filesystem::exists(full_name, failure))
+            argument = full_name.lexically_normal();
+    }
+    return arguments;
+}
+
+void close_documents()
 {
     for (auto* p : std::vector(shown_patchers))
         if (is_object(p))
             object_free(p);
 }
 
-static void save_settings()
-{
-    overdrive_forgetlocks();
-    preferences_write();
-    defaults_save();
-    fileutils_write();
+// ---- while it starts ----------------------------------------------------------------------------------------------------
+
+// Stands there only when the start takes so long that the user might wonder.
+class StartupWindow {
+public:
+    StartupWindow() { s_begin = juce::Time::getMillisecondCounter(); }
+    ~StartupWindow() { s_window.reset(); }
+
+    static void before_step()
+    {
+        constexpr uint32_t noticeable = 300;
+        if (s_window || juce::Time::getMillisecondCounter() - s_begin < noticeable)
+            return;
+        display_init();
+        if (!has_display())
+            return;
+        s_window.emplace("Kiv is Starting Up", true);
+        s_window->centreWithSize(300, 60);
+        s_window->setVisible(true);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+    }
+
+private:
+    static inline uint32_t s_begin;
+    static inline std::optional<juce::TopLevelWindow> s_window;
+};
+
 }
 
-int run_application(std::span<const char* const> arguments)
+int run_application(const Arguments& arguments, const Sequences& sequences)
 {
-    sched_start();
-    start_event_timer();
-    for (auto* argument : arguments) {
-        if (ends_documents(argument))
-            break;
-        if (*argument != '-')
-            open_document(argument);
+    if (auto status = hand_to_running_copy(with_full_names(arguments)))
+        return *status;
+    {
+        StartupWindow window;
+        sequences.start_up(window.before_step);
     }
+    start_event_timer();
+    watch_foreground();
+    open_documents(arguments);
+    listen_to_later_starts(open_documents);
     run_event_loop();
+    stop_listening();
     close_documents();
     stop_event_timer();
-    save_settings();
-    sched_stop();
+    sequences.tear_down();
     return 0;
 }

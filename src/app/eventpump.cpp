@@ -15,6 +15,7 @@
 #include <optional>
 #include <thread>
 
+#include "app/kivobject.h"
 #include "core/hooks.h"
 #include "graphics/display.h"
 #include "system/systimer.h"
@@ -100,6 +101,8 @@ public:
             goes_on = loop->runDispatchLoopUntil(10);
             juce::Timer::callPendingTimersSynchronously();
         }
+        if (is_quit_requested && m_depth == 0)      // it came in here, and ended only this
+            loop->stopDispatchLoop();
         return 0;
     }
 
@@ -124,20 +127,27 @@ private:
     int32_t m_depth = 0;
 };
 
-sigset_t quit_signals()
+// But for those that whoever started the program wants it to ignore.
+const sigset_t& quit_signals()
 {
-    sigset_t signals;
-    sigemptyset(&signals);
-    sigaddset(&signals, SIGINT);
-    sigaddset(&signals, SIGTERM);
-    return signals;
+    static const sigset_t found = [] {
+        sigset_t signals;
+        sigemptyset(&signals);
+        for (int signal : { SIGINT, SIGTERM, SIGHUP }) {
+            struct sigaction action;
+            if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
+                sigaddset(&signals, signal);
+        }
+        return signals;
+    }();
+    return found;
 }
 
 }
 
 void block_quit_signals()
 {
-    auto signals = quit_signals();
+    auto& signals = quit_signals();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
@@ -169,12 +179,14 @@ void stop_event_timer() { event_timer.reset(); }
 
 void run_event_loop()
 {
-    auto signals = quit_signals();
+    auto& signals = quit_signals();
+    if (!sigismember(&signals, SIGINT))
+        signal(SIGINT, SIG_IGN);      // the library has a handler of its own
     static int descriptor = signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
     juce::LinuxEventLoop::registerFdCallback(descriptor, [](int fd) {
         signalfd_siginfo signal;
         if (read(fd, &signal, sizeof signal) == sizeof signal)
-            juce::MessageManager::getInstance()->stopDispatchLoop();
+            typedmess(sym::kiv->thing, sym::quit, 0, nullptr);
     });
     juce::MessageManager::getInstance()->runDispatchLoop();
 }

@@ -8,4 +8,4 @@ void start_event_timer();
 void stop_event_timer();              // no service is asked for afterwards
 
 void block_quit_signals();            // before any other thread is started, so that they reach the loop
-void run_event_loop();                // until the application is told to quit, or by one of those signals
+void run_event_loop();                // until the application is told to quit; those signals ask for it

@@ -9,6 +9,9 @@ void interface_init();      // reads the commands and menus
 // Brings a menu up to date before it opens, for the window of the current MenuTarget or the active one.
 void kiv_updatemenu(t_sysmenu* menu);
 
+// Tells the box "menubar" which entry of the Window menu was chosen. Every command that stands there ends with it.
+void jmenu_sendwindowmenuindex(int32_t id);
+
 // While one of them lives, menus stay as they are.
 struct MenusOnHold {
     MenusOnHold() { ++count; }

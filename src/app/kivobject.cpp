@@ -81,12 +81,6 @@ void add_attributes(kiv::Class<KivObject>& c)
 
 }
 
-void kiv_requestquit()
-{
-    if (auto* application = sym::kivapplication->thing)
-        object_method(application, sym::quit, 1);
-}
-
 // ---- messages ----------------------------------------------------------------------------------------------------------
 
 void kiv_addmessages(std::span<const KivMessage> messages)
@@ -131,8 +125,8 @@ void kiv_initclass()
         kiv::Class<KivObject> c("kiv", sym::nobox);
         add_attributes(c);
     }
-    for (auto family : { scheduler_messages, settings_messages, document_messages, documentation_messages, object_messages,
-             diagnostic_messages, signedtext_messages })
+    for (auto family : { scheduler_messages, settings_messages, menu_messages, window_messages, document_messages,
+             documentation_messages, object_messages, diagnostic_messages, signedtext_messages })
         kiv_addmessages(family());
     kiv_addmessages(own_messages);
     preferences_definecore(kiv::class_of<KivObject>);

@@ -4,4 +4,6 @@
 
 void kiv_initclass();       // and makes the one object
 
-void kiv_requestquit();     // on the main thread
+// Closes all windows, any of which may refuse, and ends the program. On the main thread.
+void kiv_requestquit();
+inline bool is_quit_requested = false;      // the windows have agreed

@@ -1,8 +1,10 @@
 #include "app/loader.h"
 
 #include <kiv/box.h>
+#include <kiv/filedialog.h>
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
+#include <kiv/translation.h>
 
 #include <algorithm>
 #include <array>
@@ -10,6 +12,7 @@
 #include <optional>
 
 #include "core/atom.h"
+#include "core/atomtext.h"
 #include "core/binbuf.h"
 #include "core/evaluate.h"
 #include "core/memory.h"
@@ -25,6 +28,7 @@
 #include "objects/opened.h"
 #include "patcher/hooks.h"
 #include "patcher/loadbang.h"
+#include "patcher/oldpatcher.h"
 #include "patcher/patcher.h"
 
 namespace {
@@ -73,32 +77,59 @@ bool holds_dictionary(const File& file)
 }
 
 // Texts end with the answer to their last message, which may be any number.
-t_object* as_object(t_word answer)
+t_object* as_object(t_word answer, OldPatcherText& text)
 {
+    if (auto* made = text.finish())
+        return made;
     auto* x = reinterpret_cast<void*>(answer);
     return is_object(x) ? static_cast<t_object*>(x) : nullptr;
+}
+
+// In old patchers a word in quotes keeps them.
+bool read_old_text(t_binbuf* text, const File& file, bool is_binary)
+{
+    bool usual = readatom_selectcompat(true);
+    int32_t result = binbuf_read(text, file.name, file.path, is_binary);
+    readatom_selectcompat(usual);
+    return result == 0;
+}
+
+void show_documentation(const File& file)
+{
+    char full_name[name_size];
+    if (path_topotentialname(file.path, file.name, full_name, 0) != 0)
+        return;
+    t_atom name = as_atom(gensym(full_name));
+    if (auto* kiv = sym::kiv->thing; zgetfn(kiv, sym::showdoc))
+        typedmess(kiv, sym::showdoc, 1, &name);
 }
 
 t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool shows_text, Format& format)
 {
     bool is_binary = file.type == file_type("kivb");
+    OldPatcherText reading;
     if (int32_t is_newer = 1; is_binary) {
         if (bf_checkfile(file.path, file.name, &is_newer) != 0)
             return nullptr;
         if (!is_newer) {
             format = BINARY_PATCHER;
-            return as_object(bf_readfile(file.path, file.name, int32_t(arguments.size()), arguments.data()));
+            return as_object(bf_readfile(file.path, file.name, int32_t(arguments.size()), arguments.data()), reading);
         }
         format = BINARY_MESSAGES;
     }
+    bool is_documentation = !is_binary && suffix_of(file.name).starts_with(".xml");
+    if (is_documentation)
+        show_documentation(file);
     auto* text = binbuf_new();
     t_object* made = nullptr;
-    if (binbuf_read(text, file.name, file.path, is_binary) == 0) {
+    if (read_old_text(text, file, is_binary)) {
         if (binbuf_firstsym_issystem(text)) {
             g_kiv_memislow = 0;
-            made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()));
-        } else if (shows_text) {
-            error("%s: a text without messages to the program", file.name);
+            made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()), reading);
+        } else if (shows_text && is_binary) {
+            loader_hooks.edit_messages(text, file.name);
+        } else if (shows_text && !is_documentation) {
+            loader_hooks.edit_text(file.name, file.path);
         }
     }
     object_free(text);
@@ -155,14 +186,16 @@ t_jpatcher* shown_patcher_of(const char* name, t_pathid path)
 
 // A name in room of its own, since the search completes and corrects it there.
 struct SearchedFile {
-    SearchedFile(const char* wanted, Types types)
+    SearchedFile(const char* wanted, Types types, const File& known = {})
+        : path(known.path)
+        , type(known.type)
     {
         put_name(name, wanted);
-        is_found = kiv::locate_file(name, &path, &type, types) == 0;
+        is_found = known.type != 0 || kiv::locate_file(name, &path, &type, types) == 0;
     }
     char name[name_size];
-    t_pathid path = 0;
-    uint32_t type = 0;
+    t_pathid path;
+    uint32_t type;
     bool is_found;
 };
 
@@ -260,6 +293,15 @@ t_object* nameload_unique_internal(const char* name, t_pathid path, uint32_t typ
     return made;
 }
 
+t_object* onecopy_fileload(const char* name, t_pathid path) noexcept
+{
+    t_object* made = shown_patcher_of(name, path);
+    if (!made)
+        made = fileload_type(name, path, 0);
+    show(made);
+    return made;
+}
+
 t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept
 {
     Loading loading;
@@ -299,6 +341,18 @@ bool open_file_bytype(const char* name, t_pathid path)
     }
 }
 
+// Its folder is remembered for the next time.
+void open_chosen_file()
+{
+    char name[name_size] = "";
+    t_pathid path = 0;
+    uint32_t type = 0;
+    auto types = all_documents;
+    dialog_setkey(file_type("mopn"));
+    if (open_dialog(name, &path, &type, types.data(), int32_t(types.size())) == 0)
+        open_file_bytype(name, path);
+}
+
 // ---- what boxes ask for ---------------------------------------------------------------------------------------------
 
 static bool is_reference_page(const SearchedFile& file)
@@ -317,13 +371,23 @@ static t_object* make_from_plugin(const SearchedFile& file, t_symbol* asked, std
         ? static_cast<t_object*>(object_new_typed(sym::box, name, int32_t(arguments.size()), arguments.data())) : nullptr;
 }
 
+// The file that somebody has found already for the next object that is made by its name.
+static File known_file {};
+
+uint32_t loader_setpath(uint32_t type, t_pathid path)
+{
+    known_file = { nullptr, path, type };
+    return type;
+}
+
 static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
 {
+    auto known = std::exchange(known_file, File {});
     if (g_kiv_memislow)
         return nullptr;
     char file_name[name_size];
     nametab_filename(file_name, name);
-    SearchedFile file(file_name, patcher_types);
+    SearchedFile file(file_name, patcher_types, known);
     if (!file.is_found || is_reference_page(file))
         return nullptr;
     if (file.type == file_type("iLaF"))
@@ -334,8 +398,37 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
     return made;
 }
 
+// The object maker's answer to every name that it has no message for.
+t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv)
+{
+    Binding patcher_around(sym::hash_P, sym::hash_P->thing);
+    if (g_kiv_memislow)
+        return nullptr;
+    if (auto* c = class_findbyname(sym::box, name)) {
+        known_file = {};
+        return class_is_ui(c) && !is_patcher(sym::hash_P->thing) ? nullptr
+            : static_cast<t_object*>(object_new_typed(sym::box, name, argc, argv));
+    }
+    auto* made = load_abstraction(name, { argv, size_t(std::max(argc, 0)) });
+    if (!made)
+        object_error(sym::hash_B->thing, "%s: %s", name->name, gensym_tr("No such object")->name);
+    return made;
+}
+
+// "table" comes from outside.
+static t_object* make_table(t_symbol*, int32_t argc, t_atom* argv) { return newobject_loadbyname(sym::table, argc, argv); }
+
+void classic_classes_init()
+{
+    auto* maker = object_class(sym::hash_N->thing);
+    class_addmethod(maker, reinterpret_cast<t_method>(newobject_loadbyname), "anything", ATOM_GIMME, 0);
+    class_addmethod(maker, reinterpret_cast<t_method>(make_table), "vtable", ATOM_GIMME, 0);
+    oldpatcher_init();
+}
+
 void loader_init()
 {
+    classic_classes_init();
     patcher_hooks.load_abstraction = load_abstraction;
     patcher_hooks.load_file = fileload;
     patcher_hooks.load_named = nameload_unique;

@@ -2,9 +2,27 @@
 // for itself is refused, and whatever a load binds while it runs is as before when it is over.
 #pragma once
 
+#include <kiv/binbuf.h>
 #include <kiv/loader.h>
+#include <kiv/post.h>
 
 // False when nothing opens this kind of file.
 bool open_file_bytype(const char* name, t_pathid path);
+
+// The dialog for the user's choice, and what opens it.
+void open_chosen_file();
+
+// For the next object that is made by its name: its file was found already. Answers the type.
+uint32_t loader_setpath(uint32_t type, t_pathid path);
+t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv);
+
+// What texts that are no patchers open in. Until there are windows for them, they are said to be none.
+struct LoaderHooks {
+    void (*edit_text)(const char* name, t_pathid path)
+        = [](const char* name, t_pathid) { error("%s: a text without messages to the program", name); };
+    void (*edit_messages)(t_binbuf* text, const char* name)
+        = [](t_binbuf*, const char* name) { error("%s: a text without messages to the program", name); };
+};
+inline LoaderHooks loader_hooks;
 
 void loader_init();      // from then on boxes find their files

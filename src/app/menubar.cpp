@@ -1,5 +1,7 @@
 #include "app/menubar.h"
 
+#include <kiv/window.h>
+
 #include <numeric>
 #include <vector>
 
@@ -98,11 +100,44 @@ bool choose_by_key(t_object* window, const juce::KeyPress& key)
     return item && is_enabled(*item) && jmenu_process(id, window) == 0;
 }
 
+namespace {
+
+// A component's listeners are asked before the component itself, so this one goes wherever the keyboard goes.
+class KeyWatcher : juce::FocusChangeListener, juce::KeyListener, juce::DeletedAtShutdown {
+public:
+    KeyWatcher() { juce::Desktop::getInstance().addFocusChangeListener(this); }
+    ~KeyWatcher() override
+    {
+        globalFocusChanged(nullptr);
+        juce::Desktop::getInstance().removeFocusChangeListener(this);
+    }
+
+private:
+    void globalFocusChanged(juce::Component* focused) override
+    {
+        if (m_focused)
+            m_focused->removeKeyListener(this);
+        m_focused = focused;
+        if (m_focused)
+            m_focused->addKeyListener(this);
+    }
+    bool keyPressed(const juce::KeyPress& key, juce::Component*) override
+    {
+        auto* window = jwind_getactive();
+        return window && !juce::Component::getCurrentlyModalComponent() && choose_by_key(window, key);
+    }
+
+    juce::Component::SafePointer<juce::Component> m_focused;
+};
+
+}
+
 // ---- the bar -------------------------------------------------------------------------------------------------------------
 
 WindowMenuBar::WindowMenuBar(t_object* window)
     : m_window(window)
 {
+    [[maybe_unused]] static auto* keys = new KeyWatcher;
     bars.push_back(this);
 }
 

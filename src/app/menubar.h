@@ -29,6 +29,6 @@ private:
 // With all that can be chosen brought up to date, for the window of the current MenuTarget.
 juce::PopupMenu popup_from(const t_sysmenu& menu);
 
-// Carries out the command that the key chooses; false when it is nobody's, or can't be chosen now. To be asked before
-// whatever component has the keyboard.
+// Carries out the command that the key chooses; false when it is nobody's, or can't be chosen now. Once there is a menu bar,
+// whatever component has the keyboard comes after this.
 bool choose_by_key(t_object* window, const juce::KeyPress& key);

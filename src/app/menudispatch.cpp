@@ -1,10 +1,12 @@
 #include "app/menudispatch.h"
 
 #include <kiv/eventcontext.h>
+#include <kiv/translation.h>
 
 #include <algorithm>
 #include <array>
 
+#include "app/clues.h"
 #include "core/atom.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
@@ -167,6 +169,23 @@ void jmenu_update(t_jmenu* menu, t_object* owner) noexcept
     for (auto& [submenu, command] : submenus)
         if (is_object(menu) && is_object(submenu))
             update_submenu(menu, submenu, command, owner);
+}
+
+// ---- clues ---------------------------------------------------------------------------------------------------------------
+
+void jcommand_showclue(const t_jcommand* command, const char* title)
+{
+    auto* name = command->clue_name != sym::empty ? command->clue_name : command->name;
+    const char *headline = "", *text = "";
+    if (jclue_lookup("commands", name->name, &headline, &text) && !*headline)
+        headline = title ? title : symbol_tr(command->label)->name;
+    jclue_settext(headline, 0, text);
+}
+
+void jcommand_showcluebyid(int32_t id)
+{
+    if (auto* command = jcommand_fromid(id))
+        jcommand_showclue(command, nullptr);
 }
 
 // ---- a menu for the length of a question ---------------------------------------------------------------------------------

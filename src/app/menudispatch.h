@@ -28,4 +28,8 @@ int32_t jcommand_callupdatecommand(t_object* owner, t_jcommand* command);
 
 void jmenu_popupandprocess(t_jmenu* menu, t_object* window, int32_t x, int32_t y);
 
+// The clue of the command, under this title if it has none of its own; without one no clue is shown.
+void jcommand_showclue(const t_jcommand* command, const char* title);
+void jcommand_showcluebyid(int32_t id);
+
 void menu_proxy_initclass();

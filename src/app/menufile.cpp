@@ -1,7 +1,6 @@
 // Reads the interface file: the program's commands, menus, menu bar and toolbars.
 #include "app/menumodel.h"
 
-#include <kiv/dictionary.h>
 #include <kiv/fileformat.h>
 #include <kiv/string.h>
 #include <kiv/translation.h>
@@ -12,8 +11,7 @@
 
 #include "app/accelerators.h"
 #include "core/atom.h"
-#include "core/symbols.h"
-#include "patcher/patcher.h"
+#include "patcher/interfacefile.h"
 
 namespace {
 
@@ -21,19 +19,6 @@ t_dictionary* definition;
 std::unordered_map<t_symbol*, t_jtoolbar*> toolbars;
 
 t_symbol* with_suffix(t_symbol* key, const char* suffix) { return gensym((std::string(key->name) + suffix).c_str()); }
-
-bool has_symbol(t_dictionary* d, t_symbol* key)
-{
-    auto atoms = entry_atoms(d, key);
-    return atoms.size() == 1 && atoms[0].type == ATOM_SYMBOL;
-}
-
-t_symbol* symbol_in(t_dictionary* d, t_symbol* key, t_symbol* fallback = sym::empty)
-{
-    if (!dictionary_hasentry(d, key))
-        return fallback;
-    return has_symbol(d, key) ? entry_atoms(d, key)[0].s : sym::empty;
-}
 
 // The texts of one platform stand behind those for all.
 t_symbol* text_in(t_dictionary* d, t_symbol* key) { return symbol_in(d, has_symbol(d, key) ? key : with_suffix(key, "_windows")); }
@@ -64,13 +49,6 @@ std::vector<t_atom> list_in(t_dictionary* d, t_symbol* key)
         return list;
     }
     return { };
-}
-
-template<class Function> void each_dictionary(t_dictionary* d, t_symbol* key, Function function)
-{
-    for (auto& atom : entry_atoms(d, key))
-        if (atomisdictionary(&atom))
-            function(reinterpret_cast<t_dictionary*>(atom.o));
 }
 
 void define_command(t_dictionary* d)

@@ -178,11 +178,15 @@ static void halt(t_msg_stack* stack)
     pulsate(cord, 0);
 }
 
+bool is_message_halted() { return debugger.is_tracing && debugger.is_paused; }
+
 void trace_messages(bool is_on)
 {
     if (debugger.is_tracing.exchange(is_on) != is_on)
         attention += is_on ? 1 : -1;
 }
+
+bool is_message_held() { return debugger.is_paused; }
 
 void step_through_messages() { debugger.is_stepping = true; }
 

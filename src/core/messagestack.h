@@ -47,8 +47,11 @@ t_msg_stack* msg_stack_get();              // this thread's
 bool msg_stack_isactive();                 // whether a followed message is on its way on this thread
 bool msg_stack_contains(t_object* x);      // whether one comes from it or has reached it
 
+bool is_message_halted();                  // whether the debugger holds one
+
 void trace_messages(bool is_on);
 void step_through_messages();      // halts at the next delivery
+bool is_message_held();            // halted now: boxes are not called from outside until the user lets it go on
 void debugger_resume();            // lets the halted message run to its end, after which tracing is off
 
 // A message that is being sent, for as long as it lives.

@@ -8,6 +8,7 @@
 #include "dataview/cells.h"
 #include "graphics/surface.h"
 #include "graphics/typeface.h"
+#include "patcherview/view.h"
 
 static t_jdataview_section* section_of(DataViewComponent::Section section) { return static_cast<t_jdataview_section*>(section); }
 
@@ -244,7 +245,8 @@ void DataViewComponent::autosizeLastColumn()
 int DataViewComponent::getColumnAutoSizeWidth(Section, int id)
 {
     auto* column = m_dataview ? m_dataview->column(id) : nullptr;
-    return column && column->width > 0 ? column->width : 100;
+    int width = column && column->width > 0 ? column->width : 100;
+    return m_view ? int(width * static_cast<t_patcherview*>(m_view)->zoom()) : width;
 }
 
 // ---- rows and cells -----------------------------------------------------------------------------------------------------

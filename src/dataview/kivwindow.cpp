@@ -16,6 +16,7 @@
 #include "core/atom.h"
 #include "core/atomtext.h"
 #include "dataview/console.h"
+#include "dataview/toolpatcher.h"
 #include "files/names.h"
 #include "files/pathtable.h"
 #include "objects/hooks.h"
@@ -383,27 +384,10 @@ KivViewer* console_viewer() { return get_console()->viewer; }
 
 t_jpatcher* jkivwindow_newpatcher() noexcept
 {
-    auto* d = dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @bgcolor 0.999 0.999 0.999 1. @presentation 0 "
-                                 "@toolbarid kivwindow @defaultfocusbox thekivviewer",
-        window_rect[0], window_rect[1], window_rect[2], window_rect[3]);
-    dictionary_appendsym(d, sym::title, gensym("Kiv Runtime"));
-    t_atom attributes = as_atom(reinterpret_cast<t_object*>(d));
-    void* p = object_new_typed(sym::nobox, sym::jpatcher, 1, &attributes);
-    object_free(d);
-    object_attr_setlong(p, sym::locked, 1);
-    object_attr_setlong(p, sym::enablehscroll, 0);
-    object_attr_setlong(p, sym::enablevscroll, 0);
-
-    double rect[4] {};
-    object_attr_getdouble_array(p, sym::rect, 4, rect);
-    auto* box = dictionary_sprintf("@kivclass kivviewerbox @patching_rect 0. 0. %.6f %.6f @varname thekivviewer", rect[2], rect[3]);
-    dictionary_appendsym(box, sym::fontname, console_font.name);
-    dictionary_appendfloat(box, sym::fontsize, console_font.size);
-    d = dictionary_new();
-    dictionary_appenddictionary(d, sym::box, box);
-    newobject_fromdictionary(p, d);
-    object_free(d);
-    return static_cast<t_jpatcher*>(p);
+    auto* p = make_tool_patcher(window_rect, "Kiv Runtime", sym::kivwindow);
+    object_attr_setsym(p, sym::defaultfocusbox, gensym("thekivviewer"));
+    fill_with_box(p, "@kivclass kivviewerbox @varname thekivviewer", console_font.name, console_font.size);
+    return p;
 }
 
 t_object* jkivwindow_makeview(t_jpatcher* p, t_symbol* window_kind) noexcept

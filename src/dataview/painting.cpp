@@ -2,6 +2,7 @@
 #include "dataview/component.h"
 #include "graphics/convert.h"
 #include "graphics/font.h"
+#include "patcherview/paintcontext.h"
 
 static const auto grid_colour = juce::Colours::black.withAlpha(0.2f);
 
@@ -141,4 +142,14 @@ void DataViewComponent::paintEmptyArea(juce::Graphics& g, juce::Rectangle<int> a
         g.fillRect(header.getX() + header.getColumnPosition(i).getRight() - 1, area.getY(), 1, area.getHeight());
 }
 
-bool DataViewComponent::paintByClient(juce::Graphics&, t_jcolumn*, void*, int, int, bool) { return false; }
+// The client draws in the view's context, whose origin is the cell's.
+bool DataViewComponent::paintByClient(juce::Graphics& g, t_jcolumn* column, void* id, int width, int height, bool isSelected)
+{
+    if (!m_view || !m_dataview->client_answers(column->custompaintmsg))
+        return false;
+    auto* view = static_cast<t_patcherview*>(m_view);
+    double zoom = view->zoom();
+    PaintContext context(view, g, juce::AffineTransform::scale(float(zoom)), width, height);
+    m_dataview->ask(column->custompaintmsg, m_view, column->name, id, width / zoom, height / zoom, int32_t(isSelected));
+    return true;
+}

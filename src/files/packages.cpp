@@ -95,16 +95,23 @@ void path_initprefs()
         filewatcher_start(filewatcher_new(watcher, folder, ""));
 }
 
+std::vector<t_pathid> folders_of_packages(const char* name, t_pathid base)
+{
+    std::vector<t_pathid> folders;
+    t_pathid path;
+    if (base == 1 ? path_sysnameinpath(name, &path) == 0 : base != 0 && path_subfolderid(base, name, &path) == 0)
+        folders.push_back(path);
+    for (auto package : found)
+        if (path_subfolderid(package, name, &path) == 0)
+            folders.push_back(path);
+    return folders;
+}
+
 t_linklist* packages_getsubpathlist(const char* name, t_pathid base) noexcept
 {
     auto* list = linklist_new();
     linklist_flags(list, OBJPTR_DATA);
-    auto append = [&](t_pathid path) { linklist_append(list, reinterpret_cast<void*>(t_word(path))); };
-    t_pathid path;
-    if (base == 1 ? path_sysnameinpath(name, &path) == 0 : base != 0 && path_subfolderid(base, name, &path) == 0)
-        append(path);
-    for (auto package : found)
-        if (path_subfolderid(package, name, &path) == 0)
-            append(path);
+    for (auto path : folders_of_packages(name, base))
+        linklist_append(list, reinterpret_cast<void*>(t_word(path)));
     return list;
 }

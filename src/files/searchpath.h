@@ -45,3 +45,6 @@ inline bool searches_for_missing = true;       // allows it
 
 // The folders of all packages.
 const std::vector<t_pathid>& packages();
+
+// As packages_getsubpathlist.
+std::vector<t_pathid> folders_of_packages(const char* name, t_pathid base);

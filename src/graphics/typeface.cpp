@@ -64,6 +64,28 @@ Pattern describe(const std::string& name, bool bold, bool italic)
     return wanted;
 }
 
+bool names(FcPattern* pattern, const char* family)
+{
+    FcChar8* name = nullptr;
+    for (int i = 0; FcPatternGetString(pattern, FC_FAMILY, i, &name) == FcResultMatch; ++i)
+        if (!std::strcmp(reinterpret_cast<const char*>(name), family))
+            return true;
+    return false;
+}
+
+// A machine with few fonts may offer a typewriter's letters for any name that it doesn't know.
+Pattern match_font(const std::string& name, bool bold, bool italic)
+{
+    FcResult result;
+    auto wanted = describe(name, bold, italic);
+    Pattern match(FcFontMatch(nullptr, wanted.get(), &result), FcPatternDestroy);
+    bool is_stopgap = match && integer(match.get(), FC_SPACING, FC_PROPORTIONAL) == FC_MONO && !names(wanted.get(), "monospace")
+        && !names(wanted.get(), text(match.get(), FC_FAMILY).c_str());
+    if (is_stopgap)
+        match.reset(FcFontMatch(nullptr, describe("Arial", bold, italic).get(), &result));
+    return match;
+}
+
 std::string name_for_matching(const juce::String& name)
 {
     if (name == juce::Font::getDefaultSansSerifFontName())
@@ -312,9 +334,7 @@ KivTypeface* find_typeface(const juce::String& name, bool bold, bool italic)
         return found;
 
     read_font_lists();
-    FcResult result;
-    auto wanted = describe(name_for_matching(name), bold, italic);
-    Pattern match(FcFontMatch(nullptr, wanted.get(), &result), FcPatternDestroy);
+    auto match = match_font(name_for_matching(name), bold, italic);
     auto* file = match ? TypefaceFile::open(match.get(), bold, italic) : nullptr;
     auto& typeface = by_file[{ file, bold, italic }];
     if (!typeface)

@@ -303,6 +303,8 @@ t_sysmidi_driver* make_driver(t_symbol* name, t_pathid folder, const char* file_
     return static_cast<t_sysmidi_driver*>(static_cast<t_object*>(driver));
 }
 
+bool is_driver_there = false;      // though it may have found that this machine has no MIDI
+
 void load_driver(t_pathid folder, const char* file_name)
 {
     std::string_view stem = file_name;
@@ -311,6 +313,7 @@ void load_driver(t_pathid folder, const char* file_name)
     auto* driver = make_driver(name, folder, file_name);
     if (!driver)
         return;
+    is_driver_there = true;
     if (answers(driver, sym::mididriverinfo))
         object_method(driver, sym::mididriverinfo);
     else
@@ -375,7 +378,7 @@ void sysmidi_init()
     set_up_midi(kiv::make<MidiSystem>());
     system_hooks.stop_midi = stop_drivers;
     system_hooks.tell_boxes = tell_boxes;
-    if (!find_drivers())
+    if (!find_drivers() && !is_driver_there)
         error("No midi driver folder or default driver");
 }
 

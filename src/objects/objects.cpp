@@ -2,6 +2,8 @@
 
 #include <kiv/object.h>
 
+#include <utility>
+
 #include "core/class.h"
 #include "core/dispatch.h"
 #include "files/toolfile.h"
@@ -58,6 +60,9 @@ constexpr const char* made_by_message[] { "f", "float", "unpack", "swap", "fswap
 
 void internals_initclass()
 {
+    static bool is_done = false;
+    if (std::exchange(is_done, true))
+        return;
     for (auto* set_up : set_ups)
         set_up();
     for (auto [name, alias] : aliases)

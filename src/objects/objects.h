@@ -2,7 +2,7 @@
 // objects.cpp lists them.
 #pragma once
 
-void internals_initclass();
+void internals_initclass();      // earlier than in its turn when a patcher needs them
 
 void operators_initclass();
 void numbers_initclass();      // int, float, accum, abs, change

@@ -34,6 +34,7 @@ void jbox_initclass(t_class* c, int32_t flags) noexcept
     class_obexoffset_set(c, offsetof(t_jbox, obex));
     add_box_attributes(c, flags);
     set_up_box_messages(c);
+    set_up_drag_messages(c);
     set_up_order_messages(c);
     set_up_iolet_messages(c);
     class_addmethod(c, reinterpret_cast<t_method>(jbox_appendtodictionary), "appendtodictionary", ATOM_CANT, 0);

@@ -48,6 +48,7 @@ void restore_replaced_arguments(t_dictionary* d);
 
 void add_box_attributes(t_class* c, int32_t flags);          // boxattributes.cpp
 void set_up_box_messages(t_class* c);                        // boxmessages.cpp
+void set_up_drag_messages(t_class* c);                       // boxdragging.cpp
 void set_up_text_messages(t_class* c, int32_t flags);        // boxtext.cpp
 void jbox_fontchanged(t_jbox* b);
 void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face);
@@ -67,10 +68,14 @@ struct SavedTextLayout {
     int32_t is_width_fitted, lines, presentation_lines;
 };
 SavedTextLayout take_saved_layout(t_jbox* b);
+void jbox_firstlayout(t_jbox* b);                            // by whoever shows it; no size is checked before
 
 std::string box_text(const t_jbox* b);                       // the typed words
 
 void jbox_gethelpname(t_jbox* b, char (&text)[2048]);
+const char* jbox_getcirclemenuquery(t_jbox* b);
+t_object* jbox_autocompletion_query(t_jbox* b);
+bool jbox_object_hasboxclass(t_object* x, t_symbol* class_name);
 void jbox_getassist(char (&text)[2048], t_jbox* b, int32_t kind, int32_t index, char* is_cold);
 
 void jbogus_initclass();

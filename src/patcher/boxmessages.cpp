@@ -10,6 +10,7 @@
 #include "core/hooks.h"
 #include "core/outlet.h"
 #include "core/symbols.h"
+#include "files/objectnames.h"
 #include "patcher/box.h"
 
 // ---- typed messages -------------------------------------------------------------------------------------------------
@@ -128,12 +129,42 @@ void jbox_gethelpname(t_jbox* b, char (&text)[2048])
         return;
     }
     std::snprintf(text, sizeof text, "%s", name->name);
-    if (name == sym::jbogus || name == sym::juibogus) {
-        char own[2048] = "";
+    bool is_missing = name == sym::jbogus || name == sym::juibogus;
+    if (!is_missing && nametab_namesforfile(name) == 0)
+        return;
+    char own[2048] = "";
+    t_atom first;
+    if (zgetfn(x, sym::helpname))
         object_method(x, sym::helpname, own);
-        if (*own)
-            std::snprintf(text, sizeof text, "%s", own);
-    }
+    else if (b->textatoms && atombuf_firstatom(b->textatoms, &first) == 0)
+        std::snprintf(own, sizeof own, "%s", atom_getsym(&first)->name);
+    if (*own)
+        std::snprintf(text, sizeof text, "%s", own);
+}
+
+// Which round menu fits: one with the files that the object reads, or one without.
+const char* jbox_getcirclemenuquery(t_jbox* b)
+{
+    auto* x = object_of(b);
+    if (zgetfn(b, sym::dragtarget))
+        if (auto* target = reinterpret_cast<t_object*>(object_method(b, sym::dragtarget, 0)))
+            x = target;
+    bool has_files = zgetfn(x, sym::getfilesquery) || nametab_namesforfile(object_classname(x)) > 0;
+    return has_files ? "_menus_wonderwheel_box_files" : "_menus_wonderwheel_box_blank";
+}
+
+// What completes the words that are typed into it; null when the user doesn't want that.
+t_object* jbox_autocompletion_query(t_jbox* b)
+{
+    auto* preferences = sym::kiv->thing;
+    bool is_wanted = !object_attr_get(preferences, sym::autocompletion) || object_attr_getlong(preferences, sym::autocompletion);
+    return is_wanted && zgetfn(b, sym::autocompletion) ? reinterpret_cast<t_object*>(object_method(b, sym::autocompletion)) : nullptr;
+}
+
+bool jbox_object_hasboxclass(t_object* x, t_symbol* class_name)
+{
+    auto* box = object_attr_get(x, sym::box) ? object_attr_getobj(x, sym::box) : nullptr;
+    return box && object_classname(box) == class_name;
 }
 
 // At most four of the messages that a user can send.
@@ -160,18 +191,20 @@ static std::string messages_of(t_object* x)
 static std::string default_assistance(t_jbox* b, int32_t kind, int32_t index, const char* help, const std::string& name)
 {
     auto in_brackets = [](t_symbol* s) { return s && s != sym::empty ? '(' + std::string(s->name) + ')' : std::string(); };
-    std::string begin = std::string(help) + ' ' + name + (kind == 2 ? "outlet " : "inlet ") + std::to_string(index + 1) + ' ';
+    std::string begin = std::string(help) + ' ' + name + (kind == 2 ? "outlet " : "inlet ") + std::to_string(index + 1);
+    auto with = [&](const std::string& more) { return begin + ' ' + more; };
     if (kind == 2) {
         auto* o = static_cast<t_outlet*>(jbox_getoutlet(b, index));
-        return *help ? begin + in_brackets(o ? o->type : nullptr) : "";
+        return *help ? with(in_brackets(o ? o->type : nullptr)) : "";
     }
     if (index > 0) {
         auto* i = static_cast<t_object*>(jbox_getinlet(b, index));
         auto* entry = is_inlet(i) ? static_cast<t_inlet*>(i)->entry : nullptr;
-        return begin + in_brackets(entry ? entry->selector : nullptr);
+        return with(in_brackets(entry ? entry->selector : nullptr));
     }
     auto* class_name = object_classname(object_of(b));
-    return begin + (class_name == sym::jpatcher || class_name == sym::patcher ? "" : messages_of(object_of(b)));
+    auto messages = class_name == sym::jpatcher || class_name == sym::patcher ? "" : messages_of(object_of(b));
+    return messages.empty() ? begin : with(messages);
 }
 
 void jbox_getassist(char (&text)[2048], t_jbox* b, int32_t kind, int32_t index, char* is_cold)

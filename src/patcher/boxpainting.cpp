@@ -1,18 +1,24 @@
 // How the boxes of this room look.
 #include "patcher/boxpainting.h"
 
+#include <kiv/attribute.h>
 #include <kiv/jgraphics.h>
 #include <kiv/textlayout.h>
 
 #include <string>
 
+#include "core/symbols.h"
+#include "patcher/defaults.h"
 #include "patcher/hooks.h"
+#include "patcher/patcher.h"
 
 // The largest size at which the label leaves a border; null when none does.
 static t_jfont* font_for_label(const char* label, t_rect box)
 {
+    auto* program = sym::kiv->thing;
+    auto* name = object_attr_get(program, sym::system_fontname) ? object_attr_getsym(program, sym::system_fontname) : gensym("Arial");
     for (double size = 24; size >= 10; --size) {
-        auto* font = jfont_create("Arial", 0, 0, size);
+        auto* font = jfont_create(name->name, 0, 0, size);
         double width, height;
         t_jfont_extents extents;
         jfont_text_measure(font, label, &width, &height);
@@ -33,6 +39,17 @@ static void draw_text(t_jgraphics* g, const char* text, t_jfont* font, t_rect pl
     jtextlayout_destroy(layout);
 }
 
+static t_jrgba placeholder_color(t_jbox* b)
+{
+    t_jrgba color { 0.73, 0.62, 0.52, 0.35 };
+    int32_t count = 0;
+    t_atom* atoms = nullptr;
+    char is_copied = 0;
+    if (defaults_lookup(b->patcher, sym::boguscolor, &count, &atoms, &is_copied) == 0)
+        atoms_to_jrgba(count, atoms, &color);
+    return color;
+}
+
 void paint_placeholder(t_jbox* b, void* view, t_symbol* missing)
 {
     auto* g = patcher_hooks.graphics_of(view);
@@ -43,7 +60,8 @@ void paint_placeholder(t_jbox* b, void* view, t_symbol* missing)
     jgraphics_set_source_rgba(g, 0.8, 0.8, 0.8, 1);
     jgraphics_rectangle(g, 0, 0, box.width, box.height);
     jgraphics_stroke(g);
-    jgraphics_set_source_rgba(g, 0.73, 0.62, 0.52, 0.35);
+    t_jrgba color = placeholder_color(b);
+    jgraphics_set_source_jrgba(g, &color);
     jgraphics_diagonal_line_fill(g, 5, box);
 
     std::string label = '(' + std::string(missing && *missing->name ? missing->name : "juibogus") + ')';

@@ -118,6 +118,10 @@ static void reline(t_jbox* b, t_symbol* which, int32_t wanted)
     double width = std::max(least, rect.width);
     while (layout.lines != wanted && width + change >= least && width + change <= widest)
         layout = lay_out_text(b, width += change, rect.height);
+    if (layout.lines != wanted) {      // which no width can give it
+        width = std::max(least, rect.width);
+        layout = lay_out_text(b, width, rect.height);
+    }
     rect.width = width;
     rect.height = layout.height;
     jbox_setrect(b, which, rect);
@@ -273,6 +277,23 @@ static t_word fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
             return 0;
         }
     return 0;
+}
+
+// Fonts differ from one machine to the next: a text keeps the number of lines that it had where it was written.
+void jbox_firstlayout(t_jbox* b)
+{
+    if (!(b->boxstate & 2))
+        return;
+    b->boxstate &= ~2;
+    auto saved = take_saved_layout(b);
+    if (saved.is_width_fitted)
+        jbox_bfixwidth(b);
+    auto* name = object_classname(b);
+    if (!b->growboth && (name == sym::newobj || name == sym::comment || name == sym::message))
+        jbox_fittextheight(b, sym::patching_rect, saved.lines);
+    if (b->presentation && (name == sym::newobj || name == sym::comment || name == sym::message))
+        jbox_fittextheight(b, sym::presentation_rect, saved.presentation_lines);
+    jbox_validaterects(b);
 }
 
 // ---- messages -------------------------------------------------------------------------------------------------------

@@ -16,6 +16,7 @@
 #include "core/symbols.h"
 #include "files/names.h"
 #include "files/preferences.h"
+#include "files/searchpath.h"
 #include "patcher/defaultsobject.h"
 #include "patcher/hooks.h"
 #include "patcher/patcher.h"
@@ -24,15 +25,7 @@ constexpr const char* own_file = "defaults.kivdefaults";
 
 // ---- definitions ----------------------------------------------------------------------------------------------------
 
-static std::vector<t_pathid> definition_folders()
-{
-    auto* list = packages_getsubpathlist("default-definitions", 1);
-    std::vector<t_pathid> folders;
-    for (int32_t i = 0; i < linklist_getsize(list); ++i)
-        folders.push_back(static_cast<t_pathid>(reinterpret_cast<t_word>(linklist_getindex(list, i))));
-    object_free(list);
-    return folders;
-}
+static std::vector<t_pathid> definition_folders() { return folders_of_packages("default-definitions", 1); }
 
 static std::vector<std::string> documents_in(t_pathid path)
 {

@@ -7,6 +7,7 @@
 
 #include <span>
 #include <string>
+#include <vector>
 
 struct PatcherHooks {
     // A patcher from the file that a box's first word names, or null.
@@ -24,6 +25,13 @@ struct PatcherHooks {
     t_jgraphics* (*graphics_of)(void* view) = [](void*) -> t_jgraphics* { return nullptr; };
     // The user's answer in the place of the proposed text; false when there was none.
     bool (*ask_for_text)(const char* title, std::string& text) = [](const char*, std::string&) { return false; };
+    // The place of the user's choice, with the menu at this point of the screen or at a box; -1 for none.
+    int32_t (*choose_from_menu)(const std::vector<std::string>& items, int32_t x, int32_t y)
+        = [](const std::vector<std::string>&, int32_t, int32_t) { return -1; };
+    int32_t (*show_box_menu)(t_jbox* b, void* view, const std::vector<std::string>& items)
+        = [](t_jbox*, void*, const std::vector<std::string>&) { return -1; };
+    // The view that hears of what an editing controller does next; null for all.
+    void (*set_editing_view)(t_object* controller, void* view) = [](t_object*, void*) { };
     // Watches the messages on a cord, as number `id` when that is free; null while nobody can watch.
     t_object* (*make_watchpoint)(t_jpatchline* cord, int32_t id, int32_t mode)
         = [](t_jpatchline*, int32_t, int32_t) -> t_object* { return nullptr; };

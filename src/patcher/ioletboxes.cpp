@@ -80,8 +80,14 @@ public:
     void imbed(t_jbox* outer) { iolets_changed(outer); }
     void open_parent()
     {
-        if (auto* outer = holder())
-            object_method(outer->patcher, sym::vis);
+        auto* outer = holder();
+        if (!outer)
+            return;
+        object_method(outer->patcher, sym::vis);
+        if (auto* view = outer->patcher->first_view(); view && zgetfn(view, sym::tinge)) {
+            t_atom box = as_atom(static_cast<t_object*>(outer));
+            object_method(view, sym::tinge, 1, &box, nullptr, 0, 0, 0);
+        }
     }
     void assist(t_object*, int32_t, int32_t, char* text)
     {
@@ -131,6 +137,7 @@ public:
             .template raw<&IoletBox::draw_parameters>("getdrawparams")
             .template raw<&IoletBox::save>("jsave")
             .raw("stdargs", read_old_arguments);
+        object_addattr_parse(class_getmethod_object(c.get(), gensym("dblclick")), "label", sym::symbol, 0, "\"Open Parent\"");
         t_atom one = as_atom(1);
         for (auto [mark, value] : { std::pair("style", sym::text_onesymbol), { "label", gensym_tr("Comment") },
                  { "category", gensym_tr("Behavior") } }) {

@@ -1,27 +1,12 @@
 #include "patcher/labels.h"
 
-#include <kiv/dictionary.h>
 #include <kiv/translation.h>
 
 #include <unordered_map>
 
-#include "core/symbols.h"
-#include "patcher/patcher.h"
+#include "patcher/interfacefile.h"
 
 static std::unordered_map<t_symbol*, SymbolMap> labels;
-
-static t_symbol* symbol_in(t_dictionary* d, t_symbol* key)
-{
-    auto atoms = entry_atoms(d, key);
-    return atoms.size() == 1 && atoms[0].type == ATOM_SYMBOL ? atoms[0].s : sym::empty;
-}
-
-template<class Function> static void each_dictionary(t_dictionary* d, t_symbol* key, Function function)
-{
-    for (auto& atom : entry_atoms(d, key))
-        if (atomisdictionary(&atom))
-            function(reinterpret_cast<t_dictionary*>(atom.o));
-}
 
 // A class that stands there twice has what was said last.
 int32_t localize_readfile(t_pathid folder)

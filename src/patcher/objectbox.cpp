@@ -3,6 +3,8 @@
 #include <kiv/binbuf.h>
 #include <kiv/classic.h>
 #include <kiv/post.h>
+#include <kiv/textfield.h>
+#include <kiv/textlayout.h>
 #include <kiv/translation.h>
 #include <kiv/uibox.h>
 
@@ -18,6 +20,7 @@
 #include "patcher/box.h"
 #include "patcher/domain.h"
 #include "patcher/hooks.h"
+#include "patcher/oldpatcher.h"
 
 PatcherHooks patcher_hooks;
 
@@ -25,11 +28,12 @@ namespace {
 
 class ObjectBox : public kiv::Box {
 public:
-    static constexpr int32_t box_flags = JBOX_TEXTFIELD | JBOX_TEXTATOMS;
+    static constexpr int32_t box_flags = JBOX_TEXTFIELD | JBOX_TEXTATOMS | JBOX_BACKGROUNDLAYER;
 
     void build(t_dictionary* d)
     {
         object = nullptr;
+        textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);
         if (!textatoms || textatoms->count == 0)
             return;
         auto* made = make_object(d);
@@ -61,6 +65,14 @@ public:
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, { }) : made);
     }
 
+    // What could not be made is seen from afar.
+    void get_draw_params(void*, jbox_drawparams* look)
+    {
+        look->corner_radius = 6;
+        look->outline_color = bogus ? t_jrgba { 0.85, 0.5, 0.45, 1 } : t_jrgba { 0.66, 0.7, 0.76, 1 };
+        look->fill_color = bogus ? t_jrgba { 1, 0.93, 0.9, 1 } : t_jrgba { 0.955, 0.962, 0.972, 1 };
+    }
+
 private:
     // The first of them would make the object, which is there already. "#X" stands for it in the others.
     void send_saved_messages(t_dictionary* d)
@@ -84,6 +96,11 @@ private:
     {
         AtomList words(textatoms->count, textatoms->atoms);
         auto* name = words[0].type == ATOM_SYMBOL ? words[0].s : gensym(atom_string(&words[0]));
+        if (auto* made = take_object_from_text(name)) {
+            object_obex_storeflags(made, sym::hash_B, this, OBJPTR_KEEP);
+            object_obex_storeflags(made, sym::hash_P, patcher, OBJPTR_KEEP);
+            return made;
+        }
         if (name == sym::p || name == sym::patcher)
             return make_subpatcher(d, words);
         auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });
@@ -142,6 +159,8 @@ int16_t isnewex(const void* x) noexcept { return object_classname_compare(x, sym
 
 void jnewobj_initclass()
 {
-    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH).raw<&ObjectBox::enter>("enter");
+    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
+        .raw<&ObjectBox::enter>("enter")
+        .raw<&ObjectBox::get_draw_params>("getdrawparams");
     hooks.object_in_box = object_in_box;
 }

@@ -344,8 +344,10 @@ void t_jpatcher::vis()
 {
     if (!box && !owner && std::find(shown_patchers.begin(), shown_patchers.end(), this) == shown_patchers.end())
         shown_patchers.push_back(this);
-    if (m_views.empty())
-        object_new(sym::nobox, sym::patcherview, this);
+    if (m_views.empty()) {
+        t_atom patcher = as_atom(static_cast<t_object*>(this));
+        object_new_typed(sym::nobox, sym::patcherview, 1, &patcher);
+    }
     if (!m_views.empty())
         for (auto& words : std::exchange(m_window_messages, {}))
             window(sym::window, words);

@@ -25,19 +25,6 @@ struct t_boxplace {
     std::vector<t_jpatchline*> cords;             // that leave or enter the box
 };
 
-// How inlets and outlets are drawn: a box may change it ("getdrawparams"), in this order.
-struct jbox_drawparams {
-    float inlet_height;
-    float inlet_top;
-    float outlet_height;
-    float outlet_bottom;
-    float unused;
-    float corner_radius;
-    float outline_width;
-    t_jrgba outline_color;
-    t_jrgba fill_color;
-};
-
 struct PatcherError {
     t_object* object;
     std::string text;
@@ -171,6 +158,19 @@ struct t_jpatcher : kiv::Object {
     void set_layer(t_symbol* how, kiv::Atoms atoms);
     void enable(int32_t flag, int32_t is_deep);
 
+    // ---- lines of older texts (oldpatcher.cpp) ----------------------------------------------------------------------
+    t_object* pop();
+    void old_box(t_symbol* selector, kiv::Atoms atoms);
+    void old_hidden(t_symbol*, kiv::Atoms atoms);
+    bool old_connect(kiv::Atoms atoms);           // false when it isn't one
+    void fasten(t_symbol*, kiv::Atoms atoms);     // with corners
+    bool old_window(kiv::Atoms words);            // false when it isn't one
+    void name_newest(t_symbol* name);
+
+    // ---- things that are dropped on it (drag.cpp): they answer the box that was made --------------------------------
+    t_jbox* drop_message(struct t_jdrag* drag, int32_t index, void* view);
+    t_jbox* drop_attribute(struct t_jdrag* drag, int32_t index, void* view);
+
     // ---- attributes, under their own names --------------------------------------------------------------------------
     double rect[4] { 0, 0, 640, 480 };
     double defrect[4] { 100, 100, 640, 480 };
@@ -179,7 +179,7 @@ struct t_jpatcher : kiv::Object {
     float deviceheight = 0;
     char openinpresentation = 0;
     char presentation = 0;
-    char locked = 0;
+    char locked = 1;                              // its boxes are used, not edited
     char lockededit = 0;
     char noedit = 0;
     char bglocked = 0;
@@ -304,6 +304,8 @@ inline bool is_patcher(const void* x) { return x && object_class(x) == kiv::clas
 int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path);      // only where no document is yet
 
 bool show_patcher_error(t_jpatcher* p, PatcherError error);      // false when there is no window for it
+
+void jpatcher_appendappversion(t_dictionary* d);
 
 // The entry's atoms in their place, strings made symbols; none for a missing one.
 kiv::Atoms entry_atoms(t_dictionary* d, t_symbol* key);

@@ -56,6 +56,17 @@ t_jpatcher* t_jpatcher::create(kiv::Atoms atoms)
     return p;
 }
 
+// The user hears of documents that a newer program has written.
+static void check_version(t_dictionary* d)
+{
+    t_dictionary* version = nullptr;
+    int32_t major = 0;
+    if (dictionary_getdictionary(d, sym::appversion, &version) != 0 || dictionary_getlong(version, sym::major, &major) != 0)
+        return;
+    if (auto* kiv = sym::kiv->thing; zgetfn(kiv, sym::checkpatcherversion))
+        object_method(kiv, sym::checkpatcherversion, major);
+}
+
 void t_jpatcher::build(t_dictionary* d)
 {
     EventContext construction(EVENTCONTEXT_LOADING, this, EVENTVARIANT_CONSTRUCTION);
@@ -69,7 +80,10 @@ void t_jpatcher::build(t_dictionary* d)
         return;
     if (!dictionary_hasentry(d, sym::fileversion))
         fileversion = 0;
+    if (!is_patcher(around))
+        check_version(d);
     load_contents(d);
+    jpatcher_readdependencies(this, d);
     loadbang_queueobject(this);
 }
 

@@ -1,5 +1,6 @@
 // Writing a patcher as a document: for the clipboard, undo, and patchers embedded in others.
 #include <kiv/atomarray.h>
+#include <kiv/classic.h>
 
 #include "core/atom.h"
 #include "core/dictionary.h"
@@ -78,12 +79,25 @@ static void write_attributes(t_jpatcher* p, t_dictionary* d)
     object_free(empty);
 }
 
+// The version that writes it, as the program's number has it: a digit each.
+void jpatcher_appendappversion(t_dictionary* d)
+{
+    auto* version = dictionary_new();
+    int32_t number = kivversion();
+    dictionary_appendlong(version, sym::major, number >> 8 & 15);
+    dictionary_appendlong(version, sym::minor, number >> 4 & 15);
+    dictionary_appendlong(version, sym::revision, number & 15);
+    dictionary_appenddictionary(d, sym::appversion, version);
+}
+
 void t_jpatcher::write(t_dictionary* d)
 {
     dictionary_appendlong(d, sym::fileversion, 1);
     write_attributes(this, d);
     write_boxes(d, boxes());
     write_lines(d, lines());
+    if (!dependencies.empty())
+        jpatcher_appenddependencies(this, d);
 }
 
 // Into the dictionary of the box that holds it. What comes from a file stays there.

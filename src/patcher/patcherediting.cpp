@@ -78,7 +78,11 @@ static void connect_named(t_jpatcher* p, kiv::Atoms words, bool is_hidden)
         object_error(p, "can't connect these boxes");
 }
 
-void t_jpatcher::connect(t_symbol*, kiv::Atoms words) { connect_named(this, words, false); }
+void t_jpatcher::connect(t_symbol*, kiv::Atoms words)
+{
+    if (!old_connect(words))
+        connect_named(this, words, false);
+}
 
 void t_jpatcher::disconnect(t_symbol*, kiv::Atoms words)
 {
@@ -176,6 +180,8 @@ void t_jpatcher::close_window()
 // A whole message may stand in one text. What is said before there is a window waits for it.
 void t_jpatcher::window(t_symbol*, kiv::Atoms words)
 {
+    if (old_window(words))
+        return;
     std::vector<t_atom> atoms(words.begin(), words.end());
     if (atoms.size() == 1 && atoms[0].type == ATOM_SYMBOL)
         atoms = atoms_parsetext(atoms[0].s->name);

@@ -11,6 +11,7 @@
 #include "core/symbols.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
+#include "patcher/oldpatcher.h"
 #include "patcher/patchline.h"
 #include "system/boxcolor.h"
 
@@ -379,6 +380,8 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::grab_focus>("grabfocus")
         .raw<&t_jpatcher::snap_to_grid>("snaptogrid_notify")
         .raw<&t_jpatcher::get_owner>("getassoc")
+        .raw<&t_jpatcher::drop_message>("drag_message")
+        .raw<&t_jpatcher::drop_attribute>("drag_attr_attrui")
         .raw<&t_jpatcher::get_holder>("getvnewobj")
         .raw<&t_jpatcher::get_owner_of_patcher>("getparent")
         .raw<&t_jpatcher::find_boxes>("find")
@@ -410,6 +413,7 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::enable>("setrock")
         .raw<&t_jpatcher::set_class>("setclass")
         .raw("assist", method_false);
+    add_old_messages(c);
     for (auto* order : { "bringtofront", "sendtoback", "bringforward", "sendbackward" })
         c.on<&t_jpatcher::order_boxes>(order);
     auto* made = real(c.get());

@@ -9,6 +9,7 @@
 #include "core/class.h"
 #include "core/dictionary.h"
 #include "core/symbols.h"
+#include "files/objectnames.h"
 #include "patcher/box.h"
 #include "patcher/boxpainting.h"
 
@@ -26,7 +27,10 @@ struct Nothing : kiv::Object {
         object_obex_lookup(this, sym::hash_B, &box);
         t_atom first;
         bool has_text = is_box(box) && as_box(box)->textatoms && atombuf_firstatom(as_box(box)->textatoms, &first) == 0;
-        std::snprintf(text, 2048, "%s", has_text ? atom_getsym(&first)->name : "jbogus");
+        if (!has_text)
+            std::snprintf(text, 2048, "jbogus");
+        else if (nametab_helpname(atom_getsym(&first), text) == 0 || !*text)
+            std::snprintf(text, 2048, "%s", atom_getsym(&first)->name);
     }
 };
 

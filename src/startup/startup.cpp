@@ -1,22 +1,29 @@
 #include "startup/startup.h"
 
+#include <kiv/eventcontext.h>
 #include <kiv/itm.h>
 #include <kiv/post.h>
+#include <kiv/scheduler.h>
 #include <kiv/sysinfo.h>
 
+#include "app/clues.h"
 #include "app/devicechanges.h"
+#include "app/engine.h"
 #include "app/eventpump.h"
 #include "app/kivmenus.h"
 #include "app/kivobject.h"
 #include "app/loader.h"
 #include "app/menubarbox.h"
+#include "app/startupfiles.h"
 #include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
+#include "core/messagestack.h"
 #include "core/object.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "dataview/console.h"
+#include "dataview/midisetupwindow.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
 #include "files/database.h"
@@ -25,6 +32,7 @@
 #include "files/fileformats.h"
 #include "files/json.h"
 #include "files/pathcache.h"
+#include "files/places.h"
 #include "files/preferences.h"
 #include "files/searchpath.h"
 #include "files/xmltree.h"
@@ -38,9 +46,11 @@
 #include "patcher/box.h"
 #include "patcher/defaults.h"
 #include "patcher/domain.h"
+#include "patcher/drag.h"
 #include "patcher/labels.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
+#include "patcherview/patcherview.h"
 #include "system/system.h"
 #include "ui/dialogs.h"
 #include "ui/pointer.h"
@@ -50,15 +60,12 @@ namespace {
 
 struct Step {
     const char* name;
-    bool (*take)();
+    void (*take)();
+    const bool* is_needed = nullptr;      // always, without it
 };
 
-// For a step that can't fail.
-template<void (*Function)()> bool done()
-{
-    Function();
-    return true;
-}
+// For a step whose subsystem has yet to come, or which another one has made needless.
+void nothing() { }
 
 constexpr ClassSetup classes[] = {
     { "scheduler", scheduler_init },
@@ -75,88 +82,158 @@ constexpr ClassSetup classes[] = {
     { "through", through_initclass },
 };
 
-constexpr ClassSetup patcher_classes[] = {
-    { "jpatcher_initclass", jpatcher_initclass },
-    { "jpatcher_classfactory", classfactory_initclass },
+constexpr Step patcher_steps[] = {
+    { "jpatcher_syms_init", nothing },
+    { "jgraphics_init", jgraphics_init },
+    { "mgraphics_initclass", mgraphics_initclass },
+    { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
+    { "patcherview_initclass", patcherview_initclass },
     { "jwind_initclass", jwind_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
+    { "jpatchercontroller_initclass", nothing },
+    { "jundo_initclass", nothing },
+    { "jsoundfile_initclass", nothing },
     { "localize_init", localize_init },
-    { "jbogus_initclass", jbogus_initclass },
     { "jnewobj_initclass", jnewobj_initclass },
     { "textfield_initclass", textfield_initclass },
     { "jinlet_initclass", jinlet_initclass },
-    { "jbpatcher_initclass", jbpatcher_initclass },
     { "joutlet_initclass", joutlet_initclass },
-    { "jpreset_initclass", jpreset_initclass },
+    { "clipboard_initclass", nothing },
     { "jkivwindow_initclass", jkivwindow_initclass },
+    { "jweb_initclass", nothing },
+    { "jglbox_initclass", nothing },
+    { "qd_initclass", qd_initclass },
+    { "jbpatcher_initclass", jbpatcher_initclass },
+    { "jpatcherholder_initclass", nothing },
+    { "jpopupholder_initclass", nothing },
+    { "jgraphics_tester_initclass", nothing },
+    { "jdatatest_initclass", nothing },
+    { "indexmap_initclass", nothing },
     { "jdataview_initclass", jdataview_initclass },
+    { "jdatatree_initclass", nothing },
+    { "jinspector_initclass", nothing },
+    { "jdrag_initclass", jdrag_initclass },
+    { "wiretap_initclass", nothing },
+    { "jbogus_initclass", jbogus_initclass },
+    { "jclue_initclass", clues_init },
+    { "docwindow_initclass", nothing },
+    { "refbarwindow_initclass", nothing },
+    { "jed_initclass", nothing },
+    { "drawercontroller_initclass", nothing },
+    { "jpreset_initclass", jpreset_initclass },
+    { "boxlayer_initclass", boxlayer_initclass },
+    { "ostrinwind_initclass", nothing },
+    { "jdevicechangedetector_initclass", jdevicechangedetector_initclass },
+    { "dependencylist_initclass", nothing },
+    { "dependency_initclass", nothing },
+    { "objectpalette_definepreferences", nothing },
+    { "objdata_init", nothing },
+    { "explorer_initclass", nothing },
+    { "details_initclass", nothing },
+    { "obc_initclass", nothing },
+    { "iconpalette_initclass", nothing },
+    { "querykind_initclass", nothing },
+    { "querylist_initclass", nothing },
+    { "refbar_initclass", nothing },
+    { "rolodex_initclass", nothing },
+    { "projectview_initclass", nothing },
+    { "jpluginwrapper_initclass", nothing },
+    { "jaudiowrapper_initclass", nothing },
+    { "colorpanel_initclass", nothing },
+    { "markup_initclass", nothing },
+    { "dictionaryview_initclass", nothing },
+    { "helpover_initclass", nothing },
+    { "jpatcher_registerfileformats", nothing },
 };
 
-bool jpatcher_api_init()
+template<size_t Count> void take(const Step (&steps)[Count], void (*before_step)() = nothing)
 {
-    for (auto& c : patcher_classes) {
-        c.set_up();
-        cpost("startup call: %s\n", c.name);
+    for (auto& step : steps) {
+        if (step.is_needed && !*step.is_needed)
+            continue;
+        before_step();
+        cpost("startup call: %s\n", step.name);
+        step.take();
     }
-    return true;
 }
 
 void m_obj_init()
 {
     make_object_maker();
     kiv_initclass();
+    object_register(sym::nobox, symbol_unique(), sym::kiv->thing);      // others attach to it
     loader_init();
     dialogs_init();
     pointer_init();
 }
 
 constexpr Step steps[] = {
-    { "sysinfo_acquire", done<sysinfo_acquire> },
-    { "systhread_init", done<remember_main_thread> },
-    { "mess_init", done<mess_init> },
-    { "utils_init", done<utils_init> },
-    { "obex_init", [] { return obex_init(classes) == 0; } },
-    { "charset_init", done<charset_init> },
-    { "sysinfo_getappname", done<sysinfo_getappname> },
-    { "fileformat_init", done<fileformat_init> },
-    { "path_init", done<path_init> },
-    { "m_obj_init", done<m_obj_init> },
-    { "preferences_preload", done<preferences_preload> },
-    { "path_initprefs", done<path_initprefs> },
-    { "xpcoll_init", done<xpcoll_init> },
-    { "kivpcre_init", done<kivpcre_init> },
-    { "sched_init", done<sched_init> },
-    { "fileutils_init", done<fileutils_init> },
-    { "boxcolor_init", done<boxcolor_init> },
-    { "itm_initclass", done<itm_initclass> },
-    { "path_buildcache", done<path_buildcache> },
-    { "globalsymbol_initclass", done<globalsymbol_initclass> },
-    { "sched_midiinit", done<sysmidi_init> },
-    { "pathcache_new", done<pathcache_new> },
-    { "eventreporter_init", done<eventreporter_init> },
-    { "jgraphics_init", done<jgraphics_init> },
-    { "mgraphics_initclass", done<mgraphics_initclass> },
-    { "qd_initclass", done<qd_initclass> },
-    { "obj2_init", done<operators_initclass> },
-    { "jpatcher_api_init", jpatcher_api_init },
-    { "preferences_startup", done<preferences_startup> },
-    { "jdevicechangedetector_initclass", done<jdevicechangedetector_initclass> },
-    { "internals_initclass", done<internals_initclass> },
-    { "menubar_initclass", done<menubar_initclass> },
-    { "defaults_startup", defaults_startup },
-    { "sysmenu_init", done<sysmenu_init> },
-    { "interface_init", done<interface_init> },
-    { "kivapplication_initclass", done<kivapplication_initclass> },
+    { "main_initsupportfolder", main_initsupportfolder },
+    { "path_getappfileref", nothing },
+    { "sysinfo_acquire", sysinfo_acquire },
+    { "systhread_init", remember_main_thread },
+    { "mess_init", mess_init },
+    { "utils_init", utils_init },
+    { "defer_init", nothing },
+    { "obex_init", [] { obex_init(classes); } },
+    { "charset_init", charset_init },
+    { "filepreferences_initclass", nothing },
+    { "jsonreader_initclass", nothing },
+    { "jsonwriter_initclass", nothing },
+    { "msg_stack_init", msg_stack_init },
+    { "obj2_init", operators_initclass },
+    { "sysinfo_getappname", sysinfo_getappname },
+    { "fileformat_init", fileformat_init },
+    { "path_init", path_init },
+    { "translation_init", nothing },
+    { "m_obj_init", m_obj_init },
+    { "preferences_preload", preferences_preload },
+    { "path_initprefs", path_initprefs },
+    { "translation_initpaths", nothing },
+    { "get_kivversion", nothing },
+    { "xpcoll_init", xpcoll_init },
+    { "fontinfo_init", nothing },
+    { "fontmap_init", nothing },
+    { "kivpcre_init", kivpcre_init },
+    { "eventcontext_startup", nothing },
+    { "eventcontext_begin", [] { eventcontext_begin(EVENTCONTEXT_STARTUP, 0, 0, nullptr); } },
+    { "sched_init", sched_init },
+    { "fileutils_init", fileutils_init },
+    { "boxcolor_init", boxcolor_init },
+    { "jpatcher_api_init", [] { take(patcher_steps); } },
+    { "preferences_startup", preferences_startup },
+    { "onecopy_init", onecopy_init },
+    { "key_initclass", nothing },
+    { "keyup_initclass", nothing },
+    { "itm_initclass", itm_initclass },
+    { "startup_load(init)", [] { startup_load("init"); } },
+    { "sched_midiinit", sysmidi_init },
+    { "ad_load", ad_load },
+    { "path_buildcache", path_buildcache },
+    { "startup_load(extensions)", [] { startup_load("extensions"); } },
+    { "defaults_startup", [] { defaults_startup(); } },
+    { "init_windowanimation", nothing },
+    { "sched_start", sched_start },
+    { "sysmenu_init", sysmenu_init },
+    { "interface_init", interface_init },
+    { "prototype_init5", nothing },
+    { "post_init", nothing },
+    { "bitwrap_init", nothing },
+    { "internals_initclass", [] { internals_initclass(), menubar_initclass(); } },
+    { "globalsymbol_initclass", globalsymbol_initclass },
+    { "single_open", single_open, &is_standalone },
+    { "path_setdefault", [] { path_setdefault(path_application()); } },
+    { "kernel_init", kernel_init },
+    { "pathcache_new", pathcache_new },
+    { "translation_getpreferredlanguage", nothing },
+    { "eventreporter_init", eventreporter_init },
+    { "eventcontext_end", [] { eventcontext_end(0); } },
 };
 
 }
 
-bool start_up()
+void start_up(void (*before_step)())
 {
-    for (auto& step : steps) {
-        if (!step.take())
-            return false;
-        cpost("startup call: %s\n", step.name);
-    }
-    return true;
+    take(steps, before_step);
+    kivapplication_initclass();
 }

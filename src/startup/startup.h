@@ -1,4 +1,6 @@
-// The start-up sequence: one table that names every room's steps in their order. A step that fails ends the start.
+// The start-up sequence and its counterpart: tables that name every room's steps in their order. No step ends the sequence;
+// one that fails says so itself.
 #pragma once
 
-bool start_up();
+void start_up(void (*before_step)() = [] { });
+void tear_down();

@@ -6,6 +6,7 @@
 #include "core/collector.h"
 #include "core/hooks.h"
 #include "core/memory.h"
+#include "core/messagestack.h"
 #include "core/post.h"
 #include "core/threadstate.h"
 #include "system/mainqueue.h"
@@ -58,14 +59,14 @@ void milf_idle() noexcept
     if (!on_main_thread() || std::exchange(is_serving, true))
         return;
     ++event_pass;
-    if (!system_hooks.is_message_held())
+    if (!is_message_held())
         sched_servicequeue();
     sysqelem_service();
     show_posts();
     sysmem_pool_idle();
     object_collect();
     run_second_scheduler();
-    if (!is_overdrive_on() && !system_hooks.is_message_held())
+    if (!is_overdrive_on() && !is_message_held())
         sched_tick(timer_time());
     is_serving = false;
 }

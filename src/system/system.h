@@ -17,9 +17,6 @@ struct SystemHooks {
     // The text with that number in a plug-in's list of assistance texts.
     const char* (*assistance)(int32_t list, int32_t number) = [](int32_t, int32_t) { return ""; };
     void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) { };
-
-    // Whether the user has a message held to look at it: boxes are not called from outside until he lets it go on.
-    bool (*is_message_held)() = [] { return false; };
 };
 
 extern SystemHooks system_hooks;

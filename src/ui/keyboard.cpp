@@ -6,19 +6,6 @@
 using juce::KeyPress;
 using juce::ModifierKeys;
 
-// The library doesn't know; the display's server does, but need not be asked at each move of the mouse.
-static bool is_caps_lock_on()
-{
-    static double asked = -1e9;
-    static bool is_on = false;
-    constexpr double soon = 50;      // milliseconds
-    if (double now = juce::Time::getMillisecondCounterHiRes(); now - asked > soon) {
-        asked = now;
-        is_on = input_hooks.state().caps_lock;
-    }
-    return is_on;
-}
-
 int32_t modifiers_of(ModifierKeys modifiers)
 {
     constexpr struct {
@@ -32,7 +19,7 @@ int32_t modifiers_of(ModifierKeys modifiers)
         { ModifierKeys::rightButtonModifier, MODIFIER_RIGHT_BUTTON | MODIFIER_POPUP },
         { ModifierKeys::middleButtonModifier, MODIFIER_MIDDLE_BUTTON },
     };
-    int32_t result = is_caps_lock_on() ? MODIFIER_CAPS_LOCK : 0;
+    int32_t result = input_hooks.state().caps_lock ? MODIFIER_CAPS_LOCK : 0;
     for (auto& bit : bits)
         if (modifiers.testFlags(bit.theirs))
             result |= bit.ours;
@@ -73,6 +60,8 @@ int32_t jkeyboard_keycode_tojuce(int32_t code)
 int32_t jkeyboard_keycode_fromjuce(int32_t code)
 {
     auto& keys = special_keys();
+    if (code == KeyPress::numberPadDelete)
+        return KEY_DELETE;
     if (auto found = std::find(keys.begin(), keys.end(), code); found != keys.end())
         return KEY_SPACE - int32_t(found - keys.begin());
     return code >= 'A' && code <= 'Z' ? code + ('a' - 'A') : code;

@@ -69,6 +69,8 @@ public:
     int getMenuWindowFlags() override;
     void drawPopupMenuItemWithOptions(Graphics& g, const juce::Rectangle<int>& area, bool is_highlighted,
         const juce::PopupMenu::Item& item, const juce::PopupMenu::Options& options) override;
+    void drawMenuBarBackground(Graphics& g, int width, int height, bool is_over, juce::MenuBarComponent& bar) override;
+    Font getMenuBarFont(juce::MenuBarComponent& bar, int index, const String& text) override;
     static inline void (*menu_item_drawn)(const juce::PopupMenu::Item& item, bool is_highlighted) = nullptr;
 
     // ---- tabs, toolbars and table headers

@@ -101,3 +101,10 @@ void KivLookAndFeel::getIdealPopupMenuItemSize(const String& text, bool is_separ
     height = standard_height > 0 ? standard_height : juce::roundToInt(font.getHeight() * popupMenuItemHeightFactor);
     width = font.getStringWidth(text) + 2 * (popupMenuItemBorder ? popupMenuItemBorder : height);
 }
+
+void KivLookAndFeel::drawMenuBarBackground(Graphics& g, int width, int height, bool, juce::MenuBarComponent& bar)
+{
+    drawBarBackground(g, width, height, false, is_in_active_window(bar));
+}
+
+juce::Font KivLookAndFeel::getMenuBarFont(juce::MenuBarComponent&, int, const String&) { return system_font(14, false); }

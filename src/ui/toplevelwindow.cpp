@@ -1,6 +1,7 @@
 #include "ui/toplevelwindow.h"
 
 #include <kiv/attribute.h>
+#include <kiv/scheduler.h>
 #include <kiv/window.h>
 
 #include <array>
@@ -9,7 +10,6 @@
 #include "core/symbols.h"
 #include "graphics/convert.h"
 #include "graphics/display.h"
-#include "ui/hooks.h"
 #include "ui/windowobject.h"
 
 static bool keeps_focus = false;      // where it is
@@ -28,6 +28,9 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     setWantsKeyboardFocus(false);
     setDropShadowEnabled(false);
     setTitleBarHeight(0);      // the system draws it, or there is none
+    m_focus_keeper.setWantsKeyboardFocus(true);
+    m_focus_keeper.setExplicitFocusOrder(INT_MAX);
+    Component::addAndMakeVisible(m_focus_keeper);
     juce::Component* limited = nullptr;
     object_method(object.owner, sym::patchercomponent, &limited);
     m_limits.track(limited);
@@ -90,7 +93,13 @@ void KivTopLevelWindow::apply_features()
     setTitleBarButtonsRequired((buttons & MINIMIZE_BUTTON ? minimiseButton : 0) | (buttons & ZOOM_BUTTON ? maximiseButton : 0)
             | (buttons & CLOSE_BUTTON ? closeButton : 0), false);
     setResizable(m_features.is_resizable, false);
-    setAlwaysOnTop(m_features.is_floating);
+    setAlwaysOnTop(m_features.is_floating || m_is_topmost);
+}
+
+void KivTopLevelWindow::set_topmost(bool is_on)
+{
+    m_is_topmost = is_on;
+    setAlwaysOnTop(m_features.is_floating || is_on);
 }
 
 int KivTopLevelWindow::getDesktopWindowStyleFlags() const
@@ -114,12 +123,18 @@ void KivTopLevelWindow::recreate()
     if (!self)
         return;
     setVisible(false);
+    auto& desktop = juce::Desktop::getInstance();
+    bool fills_screen = desktop.getKioskModeComponent() == this;
+    if (fills_screen)
+        desktop.setKioskModeComponent(nullptr);      // the library wants it so
     removeFromDesktop();
     update_background();
     apply_features();
     addToDesktop();
     update_menu_bar();
     set_area(kept_area);
+    if (fills_screen)
+        desktop.setKioskModeComponent(this, false);
     setVisible(was_visible);
     if (self)
         object_method(object.owner, sym::recreate_vis);
@@ -333,12 +348,24 @@ void KivTopLevelWindow::broughtToFront()
         announce_activation();
 }
 
+// One of the program's windows is in use, or none is any more.
+static void follow_application()
+{
+    static bool was_in_front = false;
+    bool is_in_front = juce::Process::isForegroundProcess();
+    if (std::exchange(was_in_front, is_in_front) != is_in_front)
+        is_in_front ? sched_resume() : sched_suspend();
+}
+
 // Also called when nothing changed but the look.
 void KivTopLevelWindow::activeWindowStatusChanged()
 {
     DocumentWindow::activeWindowStatusChanged();
+    if (auto* bar = getMenuBarComponent())
+        bar->setEnabled(true);
     if (std::exchange(m_was_active, isActiveWindow()) == isActiveWindow())
         return;
+    follow_application();
     if (isActiveWindow() && active != this)
         announce_activation();
     else if (!isActiveWindow() && active == this)
@@ -400,9 +427,22 @@ void KivTopLevelWindow::update_menu_bar()
     setMenuBar(nullptr);
     m_menu_bar.reset();
     if (object.hasmenu && has_frame() && !m_features.is_floating)
-        m_menu_bar.reset(ui_hooks.menu_bar(&object));
+        m_menu_bar = std::make_unique<WindowMenuBar>(&object);
     setMenuBar(m_menu_bar.get());
     set_area(kept_area);
+}
+
+void KivTopLevelWindow::resized()
+{
+    DocumentWindow::resized();
+    if (auto* bar = dynamic_cast<juce::MenuBarComponent*>(getMenuBarComponent()))
+        m_menu_bar->fit(*bar);
+}
+
+// Whatever has the keyboard hears of shortcuts earlier.
+bool KivTopLevelWindow::keyPressed(const juce::KeyPress& key)
+{
+    return !getCurrentlyFocusedComponent() && choose_by_key(&object, key);
 }
 
 juce::Colour KivTopLevelWindow::background() const

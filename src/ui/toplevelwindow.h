@@ -5,6 +5,7 @@
 
 #include <kiv/geometry.h>
 
+#include "app/menubar.h"
 #include "ui/childconstrainer.h"
 
 struct t_jwind;
@@ -37,6 +38,7 @@ public:
     const Features& features() const { return m_features; }
     void set_feature(bool Features::*feature, bool is_on);
     int style() const;
+    void set_topmost(bool is_on);      // like a floating window, but no tool
 
     // Changes of features within a batch make the native window again once, at its end.
     void begin_batch() { m_is_in_batch = true; }
@@ -74,6 +76,8 @@ public:
 
     void paint(juce::Graphics& g) override;
     void moved() override;
+    void resized() override;
+    bool keyPressed(const juce::KeyPress& key) override;
     void broughtToFront() override;
     void activeWindowStatusChanged() override;
     void closeButtonPressed() override;
@@ -96,11 +100,13 @@ private:
 
     static inline KivTopLevelWindow* active = nullptr;
 
+    juce::Component m_focus_keeper;      // has the keyboard when nothing else in the window wants it
     ChildComponentBoundsConstrainer m_limits;
-    std::unique_ptr<juce::MenuBarModel> m_menu_bar;
+    std::unique_ptr<WindowMenuBar> m_menu_bar;
     Features m_features;
     juce::Rectangle<int> m_unzoomed_area;
     int m_cascade_place = -1;
+    bool m_is_topmost = false;
     bool m_is_fullscreen = false;
     bool m_is_zoomed = false;
     bool m_is_minimized = false;

@@ -1,8 +1,8 @@
 #include "ui/windowobject.h"
 
-#include <kiv/screen.h>
 #include <kiv/window.h>
 
+#include "app/kivmenus.h"
 #include "core/atom.h"
 #include "core/class.h"
 #include "core/objectrange.h"
@@ -11,9 +11,8 @@
 #include "graphics/font.h"
 #include "graphics/graphics.h"
 #include "patcher/hooks.h"
-#include "system/inputdevices.h"
-#include "ui/hooks.h"
 #include "ui/lookandfeel.h"
+#include "ui/tooltips.h"
 #include "ui/ui.h"
 
 // ---- making and freeing -----------------------------------------------------------------------------------------------------
@@ -43,7 +42,9 @@ t_jwind* t_jwind::create(t_object* owner)
         return nullptr;
     object_register(sym::nobox, symbol_unique(), x);
     object_attach_byptr_register(x, owner, sym::nobox);
+    object_attach_byptr_register(x, sym::kiv->thing, sym::nobox);      // for the user's settings
     x->window = std::make_unique<KivTopLevelWindow>(*x);
+    TrackingTooltipWindow::instance();
     t_rect wanted;
     if (read_rect(owner, sym::windowrect, wanted) && wanted.width > 0 && wanted.height > 0) {
         auto area = rounded(wanted);
@@ -61,9 +62,6 @@ t_jwind::t_jwind(t_object* owner)
 
 void t_jwind::closed()
 {
-    ui_hooks.window_freed(this);
-    if (is_object(owner))
-        object_detach_byptr(this, owner);
     window.reset();
 }
 
@@ -154,13 +152,25 @@ static t_object* with_native_handle(void*, void* handle)
 
 // ---- messages -----------------------------------------------------------------------------------------------------------------
 
-void t_jwind::minimize(t_symbol*, kiv::Atoms)
+// Chosen from a menu, these bring their command's id, for the box that shows the menu.
+static void tell_window_menu(kiv::Atoms command)
+{
+    if (!command.empty())
+        jmenu_sendwindowmenuindex(atom_getlong(&command[0]));
+}
+
+void t_jwind::minimize(t_symbol*, kiv::Atoms command)
 {
     if (!window->features().is_floating)
         window->set_minimized(true);
+    tell_window_menu(command);
 }
 
-void t_jwind::restore(t_symbol*, kiv::Atoms) { window->set_minimized(false); }
+void t_jwind::restore(t_symbol*, kiv::Atoms command)
+{
+    window->set_minimized(false);
+    tell_window_menu(command);
+}
 
 int32_t t_jwind::refresh(t_symbol*, kiv::Atoms)
 {
@@ -168,7 +178,11 @@ int32_t t_jwind::refresh(t_symbol*, kiv::Atoms)
     return 0;
 }
 
-void t_jwind::send_to_back_by_message(t_symbol*, kiv::Atoms) { send_to_back(); }
+void t_jwind::send_to_back_by_message(t_symbol*, kiv::Atoms command)
+{
+    send_to_back();
+    tell_window_menu(command);
+}
 
 void t_jwind::previous_window(t_symbol*, kiv::Atoms)
 {
@@ -239,16 +253,18 @@ void t_jwind::screen_to_canvas(int32_t x, int32_t y, double* canvas_x, double* c
 
 void t_jwind::notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute)
 {
-    if (sender != owner)
-        return;
-    if (message == sym::free) {
+    if (message == sym::free && sender == owner) {
         if (commandtarget == owner)
             commandtarget = nullptr;
         owner = nullptr;
     } else if (message == sym::attr_modified && window) {
         auto* name = reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname));
-        if (name == sym::dirty || name == sym::title)
+        if (sender == owner && (name == sym::dirty || name == sym::title))
             window->update_name();
+        if (sender == sym::kiv->thing && name == sym::allwindowsactive) {
+            window->update_click_order();
+            object_method(owner, sym::invalidatetoolbar);
+        }
     }
 }
 
@@ -309,7 +325,6 @@ void jwind_initclass()
         juce::LookAndFeel::setDefaultLookAndFeel(&KivLookAndFeel::instance());
         jfont_cachedefaultfontname();
     };
-    input_hooks = { read_input_devices, [](int32_t x, int32_t y) { jmouse_setposition_global(x, y); } };
     gensym("jwind_setdisablequitonlastwindowclosed")->thing
         = reinterpret_cast<t_object*>(set_disable_quit_on_last_window_closed);
     patcher_hooks.each_window = [](void (*function)(t_object*, void*), void* data) {

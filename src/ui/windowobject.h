@@ -60,7 +60,7 @@ private:
     int32_t get_rect(t_rect* rect);
     int32_t set_rect(const t_rect* rect);
     void set_fullscreen(t_object*, int32_t is_on) { window->set_fullscreen(is_on != 0); }
-    void set_topmost(t_object*, int32_t is_on) { window->setAlwaysOnTop(is_on != 0); }
+    void set_topmost(t_object*, int32_t is_on) { window->set_topmost(is_on != 0); }
     void bring_to_front() { window->bring_to_front(); }
     void send_to_back();
     void send_behind(t_object* other);

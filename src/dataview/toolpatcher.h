@@ -1,0 +1,9 @@
+// Windows of the program's own are ordinary patchers: locked, without scroll bars, and filled by one box.
+#pragma once
+
+#include <kiv/jpatcher.h>
+
+t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symbol* toolbar);
+
+// The attributes are text such as "@kivclass foo @rowheight 21."; a font's name could hold anything and stands apart.
+t_jbox* fill_with_box(t_jpatcher* p, const char* attributes, t_symbol* fontname, double fontsize);

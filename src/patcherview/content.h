@@ -1,0 +1,29 @@
+// What lies behind the boxes and cords: the patcher's background, and while it is edited the grid. It holds the world, and is
+// as large as can be scrolled over.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+class PatcherComponent;
+
+class PatcherContentComponent : public juce::Component {
+public:
+    explicit PatcherContentComponent(PatcherComponent& canvas);
+
+    void paint(juce::Graphics& g) override;
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;
+
+private:
+    void drawGrid(juce::Graphics& g, juce::Colour background);
+    void drawOpeningArea(juce::Graphics& g, juce::Colour background);
+    void makeTile(juce::Point<double> steps, bool has_lines, juce::Colour color);
+
+    PatcherComponent& m_canvas;
+
+    // A whole number of steps of the grid in each direction, made again when one of these changes.
+    juce::Image m_tile;
+    juce::Point<double> m_tile_steps;
+    juce::Point<double> m_tile_size;      // before it was rounded to pixels
+    juce::Colour m_tile_color;
+    bool m_tile_has_lines = false;
+};
