@@ -23,6 +23,7 @@
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "dataview/console.h"
+#include "dataview/filepreferences.h"
 #include "dataview/midisetupwindow.h"
 #include "files/boxcolors.h"
 #include "files/collective.h"
@@ -110,6 +111,7 @@ constexpr Step patcher_steps[] = {
     { "jdatatest_initclass", nothing },
     { "indexmap_initclass", nothing },
     { "jdataview_initclass", jdataview_initclass },
+    { "filepreferences_initclass", filepreferences_initclass },
     { "jdatatree_initclass", nothing },
     { "jinspector_initclass", nothing },
     { "jdrag_initclass", jdrag_initclass },
