@@ -1,6 +1,7 @@
 // The console: posted lines as the rows of its table, and the commands of its window.
 #include <gtest/gtest.h>
 #include <kiv/console.h>
+#include <kiv/dictionary.h>
 #include <kiv/scheduler.h>
 
 #include <chrono>
@@ -141,6 +142,23 @@ TEST(ConsoleWindow, OpensWhereItWasClosed)
     EXPECT_EQ(120, shown[0]->list().getHeader().getColumnWidth(jdataview_getnamedcolumn(console_viewer()->dataview(), sym::object)->id));
     jkivwindow_savepreferences();
     posted();
+}
+
+TEST_F(Console, LeadsBackToTheObjectThatPosted)
+{
+    auto* patcher = object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr);
+    auto* box = newobject_sprintf(patcher, "@kivclass newobj @text print @patching_rect 20. 20. 50. 22.");
+    object_post(jbox_get_object(static_cast<t_jbox*>(box)), "here");
+    wait_for_rows(1);
+    component->list().selectRow(0);
+    EXPECT_EQ(1, object_commandenabled(jkivwindow_get(), gensym("reveal")));
+    tell("reveal");
+    auto* view = jpatcher_get_firstview(static_cast<t_jpatcher*>(patcher));
+    ASSERT_TRUE(view);
+    EXPECT_TRUE(object_attr_getchar(view, gensym("visible")));
+    object_free(patcher);
+    EXPECT_EQ(0, object_commandenabled(jkivwindow_get(), gensym("reveal")));
+    EXPECT_EQ("print: here\r\n", rows());
 }
 
 }

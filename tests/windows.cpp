@@ -362,3 +362,20 @@ TEST_F(Windows, ComeBackToTheDisplay)
     EXPECT_GE(place(100, -300).y, 0);
     EXPECT_LT(place(100, 900).y, 800);
 }
+
+TEST_F(Windows, OpenInSteps)
+{
+    auto place = [](Document* d) {
+        t_rect rect;
+        object_method(d->window, gensym("getrect"), &rect);
+        return rect.x;
+    };
+    auto* first = open();
+    auto* second = open();
+    double step = place(second) - place(first);
+    EXPECT_EQ(step, 25);
+    t_rect elsewhere { 500, 500, 300, 200 };
+    object_method(first->window, sym::setrect, &elsewhere);
+    EXPECT_EQ(place(open()), place(second) - step);      // where the first one was
+    EXPECT_EQ(place(open()), place(second) + step);
+}

@@ -16,7 +16,7 @@ DataViewComponent::DataViewComponent(t_jdataview* dataview, t_object* view, t_jb
     : m_dataview(dataview), m_view(view), m_box(box)
 {
     setWantsKeyboardFocus(true);
-    m_list.getViewport()->setScrollBarsShown(true, !dataview->autosizerightcolumn);
+    m_list.setScrollBarsShown(true, !dataview->autosizerightcolumn);
     m_list.setHeaderHeight(int(dataview->headerheight));
     m_list.getHeader().addListener(this);
     addAndMakeVisible(m_list);
@@ -238,7 +238,7 @@ void DataViewComponent::autosizeLastColumn()
     auto* column = m_dataview->column(id);
     int others = m_dataview->inset + 1 + header.getTotalWidth() - header.getColumnWidth(id);
     int room = m_list.getVisibleContentWidth() - others;
-    if (column && room > 0 && room >= std::min(column->minwidth, column->maxwidth))
+    if (column && room > 0 && room >= column->minwidth)
         header.setColumnWidth(id, std::min(room, column->maxwidth));
 }
 

@@ -62,6 +62,8 @@ public:
     juce::Component* refreshComponentForCell(Section section, int row, int column, bool isSelected, juce::Component* existing)
         override;
 
+    void cellMouseMoved(Section section, int row, int column) override;
+    void cellMouseExited() override;
     void cellClicked(Section section, int row, int column, const juce::MouseEvent& e) override;
     void cellDoubleClicked(Section section, int row, int column, const juce::MouseEvent& e) override;
     juce::String getCellTooltip(Section section, int row, int column) override;
@@ -108,6 +110,7 @@ private:
     juce::Component* m_canvas = nullptr;
     juce::Font m_font;
     bool m_wantsFree = false;      // the end of a change is told no more
+    t_jdataview_cell m_clueCell { -1, -1, nullptr, 0 };      // the clue is about it
     double m_lastKeyTime = 0;
     std::string m_typed;
     HierarchicalTableListBox m_list { *this };

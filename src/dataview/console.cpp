@@ -24,6 +24,7 @@ void KivViewer::set_up()
         .raw<&KivViewer::getcelltooltip>("getcelltooltip")
         .raw<&KivViewer::getrowcolor>("getrowcolor")
         .raw<&KivViewer::doubleclick>("doubleclick")
+        .raw<&KivViewer::cellclue>("cellclue")
         .attribute<&KivViewer::dv>("dv")
         .attribute<&KivViewer::rowheight>("rowheight");
     auto set = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
@@ -55,6 +56,7 @@ static void add_column(t_jdataview* dv, const char* name, const char* label, int
     jcolumn_setminwidth(column, least);
     jcolumn_setmaxwidth(column, most);
     jcolumn_setwidth(column, width);
+    jcolumn_setcellcluemsg(column, gensym("cellclue"));
 }
 
 void KivViewer::make_dataview()
@@ -192,6 +194,21 @@ void KivViewer::getrowcolor(ConsoleRow* row, int32_t is_odd, t_jrgba* color)
 }
 
 void KivViewer::doubleclick(t_symbol*, ConsoleRow* row) { show_row(row); }
+
+void KivViewer::cellclue(t_symbol* column, ConsoleRow* row, const char** headline, const char** text, char* is_name, char*)
+{
+    if (column == sym::object) {
+        *headline = str_tr("Name of Object Posting Message");
+        *text = row->object() ? row->post.class_name->name : "";
+    } else if (column == sym::message) {
+        *headline = str_tr("Message");
+        *text = row->post.text.c_str();
+    } else {
+        *headline = "kivwindow";
+        *text = "ordercell";
+        *is_name = 1;
+    }
+}
 
 void show_row(ConsoleRow* row)
 {

@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "app/clues.h"
 #include "dataview/cells.h"
 #include "dataview/component.h"
 #include "graphics/convert.h"
@@ -22,6 +23,36 @@ void DataViewComponent::tellClient(t_symbol* message, Section section, int row, 
     if (auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row); column && id)
         m_dataview->ask(message, column->name, id);
 }
+
+// ---- clues --------------------------------------------------------------------------------------------------------------
+
+void DataViewComponent::cellMouseMoved(Section s, int row, int column_id)
+{
+    auto* section = static_cast<t_jdataview_section*>(s);
+    if (m_clueCell.row == row && m_clueCell.column == column_id && m_clueCell.section == section)
+        return;
+    m_clueCell = { row, column_id, section, 0 };
+    auto* column = m_dataview->column(column_id);
+    auto* id = section->rows.id_at(row);
+    if (!column || !column->cellcluemsg || !id)
+        return;
+    const char *first = "", *second = "";
+    char is_name = 0, is_annotation = 0;
+    m_dataview->ask(column->cellcluemsg, column->name, id, &first, &second, &is_name, &is_annotation);
+    if (is_name)
+        jclue_settextbyname(second, first);
+    else
+        jclue_settext(first, is_annotation, second);
+}
+
+void DataViewComponent::cellMouseExited()
+{
+    if (m_clueCell.section)
+        jclue_settext("", -1, "");
+    m_clueCell = { -1, -1, nullptr, 0 };
+}
+
+// ---- the mouse ----------------------------------------------------------------------------------------------------------
 
 void DataViewComponent::cellClicked(Section section, int row, int column_id, const juce::MouseEvent& e)
 {

@@ -12,6 +12,8 @@
 
 #include <cstring>
 
+#include "app/kivmenus.h"
+#include "app/kivmessages.h"
 #include "app/loader.h"
 #include "core/atom.h"
 #include "core/atomtext.h"
@@ -58,6 +60,8 @@ public:
     void inspect();
     void tell_window(const char* message);
 
+    t_object* target() const;
+
     t_jdataview* dataview() const { return viewer->dataview(); }
 
     t_symbol* fontname = nullptr;
@@ -69,9 +73,6 @@ public:
     t_object* view = nullptr;           // the console's own, while its window is open
     t_dictionary* widths = nullptr;     // of the columns
     bool is_imbedded = false;
-
-private:
-    t_object* target() const;
 };
 
 KivWindow* console;
@@ -262,7 +263,7 @@ constexpr Command commands[] = {
         has_selection },
     { "copy", [](KivWindow& w) { w.copy(); }, has_selection },
     { "clr", [](KivWindow& w) { w.remove_selected(); }, has_selection },
-    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview()); }, always },
+    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); }, always },
     { "windsaveas", [](KivWindow& w) { w.tell_window("saveas"); }, always },
     { "windsave", [](KivWindow& w) { w.tell_window("save"); }, always },
     { "sortbytime",
@@ -354,6 +355,14 @@ int32_t get_fontsize(int32_t* argc, t_atom** argv)
     return atoms_copyout(argc, argv, 1, &atom);
 }
 
+// A menu adds the id of its entry.
+void show_console(t_symbol*, kiv::Atoms atoms)
+{
+    jkivwindow_showfromactivewindow();
+    if (!atoms.empty())
+        jmenu_sendwindowmenuindex(atom_getlong(&atoms[0]));
+}
+
 void KivWindow::set_up()
 {
     kiv::Class<KivWindow> c("jkivwindow", sym::nobox);
@@ -405,6 +414,7 @@ t_object* jkivwindow_makeview(t_jpatcher* p, t_symbol* window_kind) noexcept
 }
 
 void jkivwindow_show() noexcept { get_console()->show(); }
+int32_t jkivwindow_isvisible() noexcept { return console && console->view; }
 
 void jkivwindow_showfromactivewindow() noexcept
 {
@@ -425,11 +435,14 @@ void jkivwindow_savepreferences() noexcept
         console->patcherview_invis(console->view);
     if (console->widths && preferences_getfolder(nullptr, 1, &folder) == 0)
         dictionary_write(console->widths, state_file, folder);
-    object_free(std::exchange(console, nullptr));
+    object_free(console);      // its patcher's boxes still ask for it
+    console = nullptr;
 }
 
 void jkivwindow_initclass()
 {
+    static constexpr KivMessage messages[] = { on_main_thread<show_console>("kivwindow") };
+    kiv_addmessages(messages);
     console_font.name = gensym("Arial");
     preferences_define("kivwindow_rect", "atom", "Kiv Window Location", nullptr, "Windows", 0, get_rect, set_rect, 0);
     preferences_define("kivwindow_fontname", "symbol", "Kiv Window Font Name", nullptr, "Windows", 0, get_fontname, set_fontname, 0);

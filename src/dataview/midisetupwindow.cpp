@@ -7,6 +7,7 @@
 #include <kiv/translation.h>
 #include <kiv/uibox.h>
 
+#include "app/kivmessages.h"
 #include "core/atom.h"
 #include "core/symbols.h"
 #include "dataview/cells.h"
@@ -237,6 +238,8 @@ void MidiSetup::notify(t_symbol*, t_symbol* message, void* sender, void*)
     object_free(this);
 }
 
+void open(t_symbol*, kiv::Atoms) { midisetup_open(); }
+
 void open_now()
 {
     if (!kiv::class_of<MidiSetup>) {
@@ -258,6 +261,8 @@ void midisetup_open()
 
 void midisetupwindow_init()
 {
+    static constexpr KivMessage messages[] = { on_main_thread<open>("midisetup") };
+    kiv_addmessages(messages);
     midi_hooks.open_setup_window = midisetup_open;
     midi_hooks.ports_changed = [] {
         if (open_window && open_window->viewer)

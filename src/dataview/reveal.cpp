@@ -57,7 +57,8 @@ static t_object* view_outside_bpatcher(t_jpatcher* p)
     t_object* view = nullptr;
     if (ask_owner(p, &view) && view)
         return view;
-    view = static_cast<t_object*>(object_new(sym::nobox, sym::patcherview, p));
+    t_atom patcher = as_atom(reinterpret_cast<t_object*>(p));
+    view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 1, &patcher));
     return view ? view : jpatcher_get_firstview(p);
 }
 

@@ -268,12 +268,20 @@ HierarchicalTableListBox::HierarchicalTableListBox(HierarchicalTableListBoxModel
     setColour(backgroundColourId, juce::Colours::transparentBlack);      // an opaque one would hide the empty area
     setModel(m_rows.get());
     addMouseListener(m_tracker.get(), true);
+    setScrollBarsShown(true, true);
 }
 
 HierarchicalTableListBox::~HierarchicalTableListBox()
 {
     removeMouseListener(m_tracker.get());
     setModel(nullptr);
+}
+
+void HierarchicalTableListBox::setScrollBarsShown(bool vertical, bool horizontal)
+{
+    m_scrollBars.reset();
+    getViewport()->setScrollBarsShown(vertical, horizontal);
+    m_scrollBars = std::make_unique<DynamicScrollBarManager>(*getViewport());
 }
 
 int HierarchicalTableListBox::countRows(Section section) const

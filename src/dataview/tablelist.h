@@ -6,6 +6,8 @@
 
 #include <optional>
 
+#include "ui/scrollbars.h"
+
 class HierarchicalTableListBoxModel {
 public:
     using Section = void*;      // whatever the model knows it by
@@ -94,6 +96,8 @@ public:
     void toggleOpen(Section section);
     void toggleShowAll(Section section);
 
+    void setScrollBarsShown(bool vertical, bool horizontal);      // when they are needed
+
     void paint(juce::Graphics& g) override;
     bool keyPressed(const juce::KeyPress& key) override;
 
@@ -107,4 +111,5 @@ private:
     HierarchicalTableListBoxModel& m_model;
     std::unique_ptr<Rows> m_rows;
     std::unique_ptr<MouseTracker> m_tracker;
+    std::unique_ptr<DynamicScrollBarManager> m_scrollBars;
 };

@@ -34,12 +34,14 @@ void jdataview_patchervis(t_jdataview* dv, void* view, t_jbox* box) noexcept
 {
     auto* component = new DataViewComponent(dv, static_cast<t_object*>(view), box);
     dv->components.push_back(component);
-    if (view)
-        object_method(view, sym::setcontainedcomponent, box, static_cast<juce::Component*>(component));
+    if (view && object_method(view, sym::setcontainedcomponent, box, static_cast<juce::Component*>(component)) != 0) {
+        delete component;      // the view has no place for it
+        return;
+    }
     for (auto* message : { sym::canselectchanged, sym::update, sym::keyfocuschanged })
         component->handleNotification(message, nullptr);
     if (dv->scrollset)
-        component->list().getViewport()->setScrollBarsShown(dv->showvscroll, dv->showhscroll);
+        component->list().setScrollBarsShown(dv->showvscroll, dv->showhscroll);
     if (auto* column = std::exchange(dv->pendingsortcolumn, nullptr))
         component->handleNotification(sym::sortcolumn, column);
     auto find_canvases = [](void* x, t_symbol*, int32_t, t_atom*) {
@@ -151,7 +153,7 @@ void jdataview_setscrollvisible(t_jdataview* dv, int32_t vertical, int32_t horiz
     dv->showhscroll = horizontal;
     dv->scrollset = true;
     for (auto* component : dv->components)
-        component->list().getViewport()->setScrollBarsShown(dv->showvscroll, dv->showhscroll);
+        component->list().setScrollBarsShown(dv->showvscroll, dv->showhscroll);
 }
 
 static juce::ScrollBar& scroll_bar(DataViewComponent& component, bool is_vertical)

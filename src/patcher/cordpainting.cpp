@@ -1,4 +1,4 @@
-// How cords look.
+// How cords look. The drawing begins at the corner of the cord's bounds.
 #include <kiv/jgraphics.h>
 
 #include "core/symbols.h"
@@ -55,12 +55,15 @@ void t_jpatchline::paint(void* view, int32_t is_selected, int32_t is_hilited)
     auto* g = patcher_hooks.graphics_of(view);
     if (!g)
         return;
+    t_rect bounds;
+    jpatchline_getbounds(this, &bounds);
     Look look = look_of(this);
     t_jrgba color = color_of(this, look);
     if (disabled)
         color.alpha *= 0.4;
 
     jgraphics_save(g);
+    jgraphics_translate(g, -bounds.x, -bounds.y);
     jgraphics_set_line_cap(g, CAP_ROUND);
     jgraphics_set_line_join(g, JOIN_ROUND);
     jgraphics_new_path(g);

@@ -42,7 +42,7 @@ struct t_jpatchline : kiv::Object {
     void straighten(double most);  // moves corners, by no more than this, until segments run down or across
     void straighten_nearly(int32_t);
     void line_up();
-    void paint(void* view, int32_t is_selected, int32_t is_hilited);      // in the patcher's coordinates
+    void paint(void* view, int32_t is_selected, int32_t is_hilited);      // from the corner of its bounds on
 
     // ---- cordprobe.cpp: what the user watches on it
     void pulsate(int32_t is_on);

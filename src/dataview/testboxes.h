@@ -1,0 +1,3 @@
+#pragma once
+
+void jdatatest_initclass();      // the boxes "jdatatest" and "fcb"
