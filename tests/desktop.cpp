@@ -194,3 +194,43 @@ TEST_F(OnTheDesktop, DisplaysAreMeasured)
     jmonitor_getdisplayrect(1, 5, &rect);
     EXPECT_EQ(rect.width, 0);
 }
+
+namespace {
+
+// As much of a patcher's view as a popup needs.
+struct Held : kiv::Object {
+    void component(juce::Component** c) { *c = &*shown; }
+    std::unique_ptr<juce::Component> shown = std::make_unique<juce::Component>();
+    double rect[4] { 100, 100, 200, 100 };
+    char visible = 1;
+};
+
+}
+
+TEST_F(OnTheDesktop, PopupsHoldViews)
+{
+    kiv::Class<Held>("testheld", sym::nobox).raw<&Held::component>("patchercomponent").attribute<&Held::rect>("rect").attribute<&Held::visible>("visible");
+    auto* view = kiv::make<Held>();
+    t_atom argument {};
+    EXPECT_EQ(object_new_typed(sym::nobox, gensym("jpopupholder"), 1, &argument), nullptr);
+    argument = { ATOM_OBJECT, { .o = view } };
+    auto* holder = static_cast<t_object*>(object_new_typed(sym::nobox, gensym("jpopupholder"), 1, &argument));
+    object_method(holder, sym::vis);
+    EXPECT_EQ(view->shown->getScreenBounds(), juce::Rectangle<int>(100, 100, 200, 100));
+    t_rect rect;
+    object_method(holder, sym::getrect, &rect);
+    EXPECT_EQ(rect.x, 100);
+    EXPECT_EQ(view->shown->getParentComponent()->getX(), 97);      // the border
+
+    object_attr_setfloat(holder, gensym("borderthickness"), 0);
+    EXPECT_EQ(view->shown->getWidth(), 206);
+    rect = { 2000, 100, 200, 100 };
+    object_method(holder, sym::setrect, &rect);
+    object_method(holder, sym::vis);
+    EXPECT_EQ(view->shown->getScreenBounds().getRight(), 1280);      // back on the display
+    object_method(holder, sym::invis);
+    EXPECT_FALSE(view->shown->isShowing());
+    EXPECT_EQ(view->visible, 0);
+    object_free(holder);
+    object_free(view);
+}

@@ -2,7 +2,9 @@
 // neighbours.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
+#include <kiv/jgraphics.h>
 #include <kiv/jpatchline.h>
+#include <kiv/surface.h>
 #include <kiv/uibox.h>
 
 #include "core/atom.h"
@@ -10,6 +12,7 @@
 #include "core/objectrange.h"
 #include "patcher/boxsets.h"
 #include "patcher/drag.h"
+#include "patcher/hooks.h"
 #include "patcher/patchline.h"
 #include "support.h"
 #include "system/mainqueue.h"
@@ -186,6 +189,34 @@ TEST_F(Editing, CornersRunStraight)
     object_method(l, gensym("lineup"));
     EXPECT_EQ(l->midpoints[0].x, end);
     EXPECT_EQ(l->midpoints[0].y, l->start().y);
+}
+
+// The context that views draw into.
+t_jgraphics* g_context;
+
+TEST_F(Editing, CordsAreSeen)
+{
+    auto* l = cord(upper, 0, lower, 0);
+    l->midpoints = { { l->start().x, 120 }, { 140, 120 }, { 140, 170 } };
+    t_rect bounds;
+    jpatchline_getbounds(l, &bounds);
+    auto usual = std::exchange(patcher_hooks.graphics_of, [](void*) { return g_context; });
+    auto is_drawn = [&](double x, double y, int32_t is_selected) {
+        auto* surface = jgraphics_image_surface_create(SURFACE_ARGB, 200, 250);
+        g_context = jgraphics_create(surface);
+        object_method(l, sym::paint, view, is_selected, 0);
+        t_jrgba color;
+        jgraphics_image_surface_get_pixel(surface, int32_t(x - bounds.x), int32_t(y - bounds.y), &color);
+        jgraphics_destroy(g_context);
+        jgraphics_surface_destroy(surface);
+        return color.alpha > 0.3;
+    };
+    EXPECT_TRUE(is_drawn(139.5, 150, 0));
+    EXPECT_FALSE(is_drawn(137.5, 150, 0));
+    EXPECT_TRUE(is_drawn(137.5, 150, 1));
+    EXPECT_FALSE(is_drawn(100, 150, 1));
+    EXPECT_LT(bounds.x, l->start().x - 2);
+    patcher_hooks.graphics_of = usual;
 }
 
 TEST_F(Editing, ADisabledCordPassesNothing)

@@ -362,3 +362,37 @@ TEST_F(Windows, ComeBackToTheDisplay)
     EXPECT_GE(place(100, -300).y, 0);
     EXPECT_LT(place(100, 900).y, 800);
 }
+
+TEST_F(Windows, OpenInSteps)
+{
+    auto place = [](Document* d) {
+        t_rect rect;
+        object_method(d->window, gensym("getrect"), &rect);
+        return rect.x;
+    };
+    auto* first = open();
+    auto* second = open();
+    double step = place(second) - place(first);
+    EXPECT_EQ(step, 25);
+    t_rect elsewhere { 500, 500, 300, 200 };
+    object_method(first->window, sym::setrect, &elsewhere);
+    EXPECT_EQ(place(open()), place(second) - step);      // where the first one was
+    EXPECT_EQ(place(open()), place(second) + step);
+}
+
+TEST_F(Windows, OfPatchersStayWhereTheyAreSaidToBe)
+{
+    auto* patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+    patcher->vis();
+    auto* view = patcher->first_view();
+    ASSERT_NE(view, nullptr);
+    auto place = [&] {
+        std::vector<double> rect(4);
+        object_attr_getdouble_array(view, sym::windowrect, 4, rect.data());
+        return rect;
+    };
+    auto before = place();
+    object_attr_setdouble_array(view, sym::windowrect, 4, before.data());
+    EXPECT_EQ(place(), before);
+    object_free(patcher);
+}

@@ -14,6 +14,7 @@ void object_tingeobjects(int32_t count, void** objects, t_object* view, t_object
 void object_inspect(int32_t count, void** objects) noexcept;
 
 void jkivwindow_show(void) noexcept;
+int32_t jkivwindow_isvisible(void) noexcept;
 void jkivwindow_showfromactivewindow(void) noexcept;      // in the drawer of a patcher's window, where that has one
 
 // A further patcher that shows the console, and a view of it, for the drawer.

@@ -27,4 +27,8 @@ int32_t jdialog_showtext(const char* title, const char* initial_text, t_word unu
 // Both texts are proposed, and replaced when the user chose "Connect", which is 1. Their buffers hold 256 bytes, or are null.
 int32_t jdialog_nameandpassword(char* name, char* password) noexcept;
 
+// The script of the box "menubar", beside that box. 0 when the user confirmed; the text is the caller's then, to be freed with
+// sysmem_freeptr. -1 also when the box isn't shown anywhere.
+int32_t menubar_editscript(void* box, const char* script, char** edited) noexcept;
+
 KIV_END

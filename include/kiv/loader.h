@@ -48,4 +48,8 @@ t_object* jpatcher_load_fromdictionary_namespace(const char* name, t_pathid path
 // The same as a whole load, with its "loadbang".
 t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept;
 
+// Holding Ctrl and Shift while a patcher loads keeps its loadbang back, unless this flag is set.
+int32_t noloadbangdisable_get(void) noexcept;
+int32_t noloadbangdisable_set(int32_t value) noexcept;
+
 KIV_END

@@ -1,9 +1,13 @@
 #include "app/application.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
-#include <kiv/post.h>
+#include <kiv/attribute.h>
+#include <kiv/console.h>
+#include <kiv/queue.h>
+#include <kiv/window.h>
 
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <optional>
 
@@ -11,6 +15,7 @@
 #include "app/foreground.h"
 #include "app/loader.h"
 #include "core/objectrange.h"
+#include "core/post.h"
 #include "files/names.h"
 #include "graphics/display.h"
 #include "patcher/patcher.h"
@@ -62,10 +67,19 @@ Arguments with_full_names(Arguments arguments)
 {
     for (auto& argument : arguments) {
         std::error_code failure;
-        if (auto full_name = std::filesystem::absolute(argument, failure); std::filesystem::exists(full_name, failure))
+        if (auto full_name = std::filesystem::absolute(argument, failure); !argument.starts_with('-') && std::filesystem::exists(full_name, failure))
             argument = full_name.lexically_normal();
     }
     return arguments;
+}
+
+// Without a window that has menus the user could do nothing.
+void show_console_if_needed(void*, t_symbol*, int32_t, t_atom*)
+{
+    for (int32_t i = 0; i < jwind_getcount(); ++i)
+        if (auto* window = jwind_getat(i); window && object_attr_getlong(window, gensym("reallyhasmenu")))
+            return;
+    jkivwindow_showfromactivewindow();
 }
 
 void close_documents()
@@ -83,10 +97,12 @@ public:
     StartupWindow() { s_begin = juce::Time::getMillisecondCounter(); }
     ~StartupWindow() { s_window.reset(); }
 
-    static void before_step()
+    static void before_step(const char* name)
     {
         constexpr uint32_t noticeable = 300;
-        if (s_window || juce::Time::getMillisecondCounter() - s_begin < noticeable)
+        static bool is_ready = false;      // the display may be opened once the windows' class has said how they look
+        is_ready = is_ready || std::strcmp(name, "preferences_startup") == 0;
+        if (!is_ready || s_window || juce::Time::getMillisecondCounter() - s_begin < noticeable)
             return;
         display_init();
         if (!has_display())
@@ -114,8 +130,11 @@ int run_application(const Arguments& arguments, const Sequences& sequences)
     }
     start_event_timer();
     watch_foreground();
+    is_console_mirrored = !has_display();
     open_documents(arguments);
     listen_to_later_starts(open_documents);
+    if (has_display())
+        defer_low(nullptr, show_console_if_needed, nullptr, 0, nullptr);
     run_event_loop();
     stop_listening();
     close_documents();

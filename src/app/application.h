@@ -5,7 +5,7 @@
 
 // The start-up sequence calls its argument before each step.
 struct Sequences {
-    void (*start_up)(void (*before_step)());
+    void (*start_up)(void (*before_step)(const char* name));
     void (*tear_down)();
 };
 

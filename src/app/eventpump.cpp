@@ -3,6 +3,7 @@
 #include <juce_events/juce_events.h>
 #include <kiv/attribute.h>
 #include <kiv/box.h>
+#include <kiv/queue.h>
 #include <kiv/scheduler.h>
 #include <signal.h>
 #include <sys/eventfd.h>
@@ -119,7 +120,7 @@ public:
     {
         if (message == sym::attr_modified && sender == sym::kiv->thing
             && reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname)) == sym::eventinterval)
-            start_event_timer();
+            defer(this, [](void*, t_symbol*, int32_t, t_atom*) { start_event_timer(); }, nullptr, 0, nullptr);      // from any thread
         return 0;
     }
 

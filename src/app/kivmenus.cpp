@@ -55,6 +55,13 @@ void show_preference(t_symbol* command)
         jmenu_command_setstate(command, value.argv[0].l);
 }
 
+// The interface file may name commands that this edition has not.
+bool is_understood(t_symbol* command)
+{
+    auto* kiv = sym::kiv->thing;
+    return zgetfn(kiv, command) || object_attr_get(kiv, command);
+}
+
 t_word update_command(t_symbol* command, int32_t*)
 {
     if (command == sym::openrecent || command == sym::openrecentproject || command == sym::subwindow)
@@ -66,7 +73,7 @@ t_word update_command(t_symbol* command, int32_t*)
     else if (command == sym::resume)
         return is_scheduler_stopped;
     show_preference(command);
-    return -1;
+    return is_understood(command) ? -1 : 0;
 }
 
 void refresh_menu(t_symbol* name)

@@ -39,6 +39,7 @@ void kiv_addmessages(std::span<const KivMessage> messages);
 // The families that this room has.
 std::span<const KivMessage> scheduler_messages();
 std::span<const KivMessage> settings_messages();
+std::span<const KivMessage> option_messages();
 std::span<const KivMessage> menu_messages();
 std::span<const KivMessage> window_messages();
 std::span<const KivMessage> document_messages();

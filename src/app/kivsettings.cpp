@@ -17,6 +17,7 @@
 #include "files/collective.h"
 #include "files/database.h"
 #include "files/filedialogs.h"
+#include "files/languages.h"
 #include "files/fileformats.h"
 #include "files/names.h"
 #include "files/objectnames.h"
@@ -149,6 +150,8 @@ void add_object_file(t_symbol* name, t_symbol* file, kiv::Optional<t_symbol*> he
 void map_font(t_symbol* font, t_symbol* mapped) { fontmap_set(font, mapped); }
 void name_font(int32_t number, t_symbol* name) { fontinfo_add(int16_t(number), name); }
 
+void choose_translation(kiv::Optional<t_symbol*> name) { translation_choose(name); }
+
 constexpr KivMessage messages[] = {
     for_everybody<debug>("debug", DOCUMENTED),
     on_main_thread<move_pointer>("pupdate", DOCUMENTED),
@@ -218,6 +221,7 @@ constexpr KivMessage messages[] = {
     for_everybody<set_flag<sym::savedialogshowsfilelocation>>("setdlgtofilepath"),
     for_everybody<get_flag<sym::savedialogshowsfilelocation>>("getsetdlgtofilepath"),
     on_main_thread<fileutils_setdialogpath>("setdialogpath"),
+    on_main_thread<choose_translation>("settranslation"),
     for_everybody<accept<int32_t>>("enablepathcache", DOCUMENTED),
     for_everybody<tell_one>("getenablepathcache", DOCUMENTED),
     for_everybody<accept<t_symbol*>>("updatepath"),

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "app/accelerators.h"
+#include "app/kivsettings.h"
 #include "app/menudispatch.h"
 #include "core/atom.h"
 #include "core/atomtext.h"
@@ -337,6 +338,14 @@ private:
             menubar_append(m_bar, menu);
     }
 
+    static void leave_console_out()
+    {
+        auto* menu = jmenu_lookup(sym::windowmenu);
+        auto* console = jcommand_lookup(sym::kivwindow);
+        if (menu && console && is_console_left_out_of_menubars)
+            jmenu_removecommand(menu, console);
+    }
+
     void turn_now(int32_t on)
     {
         if (on && !m_is_installed)
@@ -365,6 +374,7 @@ private:
                 menubar_append(m_bar, shown);
         if (m_bar) {
             append_to_bar(sym::windowmenu);
+            leave_console_out();
             append_to_bar(sym::customhelpmenu);
         }
         jcommand_buildaccelerators();

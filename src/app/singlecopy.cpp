@@ -144,8 +144,10 @@ std::optional<int> hand_to_running_copy(const Arguments& arguments)
     listener = new_socket(SOCK_NONBLOCK);
     bool is_listening = bind(listener, address.get(), sizeof address.socket) == 0 && chmod(address.path.c_str(), 0600) == 0
         && listen(listener, 16) == 0;
-    if (!is_listening)
+    if (!is_listening) {
         stop_listening();
+        close(lock);      // or others would wait for an answer
+    }
     return { };
 }
 

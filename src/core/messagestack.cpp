@@ -186,6 +186,7 @@ void trace_messages(bool is_on)
         attention += is_on ? 1 : -1;
 }
 
+bool is_tracing_messages() { return debugger.is_tracing; }
 bool is_message_held() { return debugger.is_paused; }
 
 void step_through_messages() { debugger.is_stepping = true; }

@@ -50,6 +50,7 @@ bool msg_stack_contains(t_object* x);      // whether one comes from it or has r
 bool is_message_halted();                  // whether the debugger holds one
 
 void trace_messages(bool is_on);
+bool is_tracing_messages();
 void step_through_messages();      // halts at the next delivery
 bool is_message_held();            // halted now: boxes are not called from outside until the user lets it go on
 void debugger_resume();            // lets the halted message run to its end, after which tracing is off

@@ -36,9 +36,31 @@ static t_symbol* served_name(std::string_view path)
     return gensym(std::string(name).c_str());
 }
 
+// Runs code of the plug-in's. False when it crashed. Nothing that has a destructor may stand between here and there.
+template<class Call> static bool survive(Call call)
+{
+    auto* outer = crash_exit;
+    sigjmp_buf exit;
+    bool is_good = sigsetjmp(exit, 1) == 0;
+    if (is_good) {
+        crash_exit = &exit;
+        call();
+    }
+    crash_exit = outer;
+    return is_good;
+}
+
+static bool report_crash(t_symbol* class_name)
+{
+    error("external %s crashed while it was loaded", class_name->name);
+    return false;
+}
+
 bool load_plugin(const char* path, t_symbol* class_name, int16_t path_id)
 {
-    void* module = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+    void* volatile module = nullptr;      // a crash leaves it readable
+    if (!survive([&] { module = dlopen(path, RTLD_NOW | RTLD_LOCAL); }))
+        return report_crash(class_name);
     if (!module) {
         std::string reason = dlerror();
         error("Error %d loading external %s", load_error(path), class_name->name);
@@ -51,6 +73,5 @@ bool load_plugin(const char* path, t_symbol* class_name, int16_t path_id)
         return false;
     }
     ClassicContext context(class_name, served_name(path), path_id);
-    main(module);
-    return true;
+    return survive([=] { main(module); }) || report_crash(class_name);
 }

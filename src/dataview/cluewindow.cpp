@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "app/clues.h"
+#include "app/kivmenus.h"
 #include "app/kivmessages.h"
 #include "core/atom.h"
 #include "core/symbols.h"
@@ -147,7 +148,12 @@ void ClueWindow::lay_out()
     jbox_set_rect_for_view(m_text, view, &text);
 }
 
-void show(t_symbol*, kiv::Atoms) { jclue_show(); }
+void show(t_symbol*, kiv::Atoms atoms)
+{
+    jclue_show();
+    if (!atoms.empty())
+        jmenu_sendwindowmenuindex(atom_getlong(&atoms[0]));
+}
 
 // ---- settings ---------------------------------------------------------------------------------------------------------------
 

@@ -355,12 +355,12 @@ int32_t get_fontsize(int32_t* argc, t_atom** argv)
     return atoms_copyout(argc, argv, 1, &atom);
 }
 
-// A menu adds the command's name and its id.
+// A menu adds the id of its entry.
 void show_console(t_symbol*, kiv::Atoms atoms)
 {
     jkivwindow_showfromactivewindow();
-    if (atoms.size() > 1)
-        jmenu_sendwindowmenuindex(atom_getlong(&atoms[1]));
+    if (!atoms.empty())
+        jmenu_sendwindowmenuindex(atom_getlong(&atoms[0]));
 }
 
 void KivWindow::set_up()
@@ -414,6 +414,7 @@ t_object* jkivwindow_makeview(t_jpatcher* p, t_symbol* window_kind) noexcept
 }
 
 void jkivwindow_show() noexcept { get_console()->show(); }
+int32_t jkivwindow_isvisible() noexcept { return console && console->view; }
 
 void jkivwindow_showfromactivewindow() noexcept
 {

@@ -17,6 +17,7 @@
 #include "files/names.h"
 #include "files/pathtable.h"
 #include "files/places.h"
+#include "files/pluginproperties.h"
 #include "system/sysfile.h"
 
 namespace {
@@ -227,7 +228,7 @@ int32_t xpcoll_loadexternal(t_pathid path, const char* file_name, t_symbol* clas
     if (path_copytotempfile(path, file_name, &folder, name) != 0
         || !load_plugin(full_name_in(folder, name).c_str(), class_name, path))
         return -1;
-    file_hooks.check_plugin_version(path, file_name, class_name->name);
+    external_checkversion(path, file_name, class_name->name, true);
     return 0;
 }
 

@@ -34,10 +34,6 @@ struct FileHooks {
         = [](const char*, t_pathid, uint32_t, int32_t, const t_atom*) -> t_object* { return nullptr; };
 
     bool keeps_top_patchers_open = false;      // of a standalone: the user can't close them
-
-    // A plug-in that came out of a collective: compares its version with the program's.
-    void (*check_plugin_version)(t_pathid path, const char* file_name, const char* name)
-        = [](t_pathid, const char*, const char*) { };
 };
 
 inline FileHooks file_hooks;

@@ -12,6 +12,7 @@
 #include "files/fileformats.h"
 #include "files/names.h"
 #include "files/pathtable.h"
+#include "files/pluginproperties.h"
 
 namespace {
 
@@ -106,8 +107,10 @@ int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* clas
     auto full_name = full_name_in(path, file_name);
     if (failed_files.contains(full_name))
         return -1;
-    if (load_plugin(full_name.c_str(), class_name, path))
+    if (load_plugin(full_name.c_str(), class_name, path)) {
+        external_checkversion(path, file_name, class_name->name, true);
         return 0;
+    }
     failed_files.insert(full_name);
     hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
     return -1;

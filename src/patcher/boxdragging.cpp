@@ -180,7 +180,7 @@ static t_word show_menu(t_jbox* b, void* view)
     std::vector<std::string> texts;
     for (int32_t i = 0; i < count; ++i)
         texts.push_back(items[i] ? items[i]->name : "");
-    int32_t chosen = patcher_hooks.show_box_menu(b, view, texts) + 1;
+    int32_t chosen = patcher_hooks.show_box_menu(b, view, texts);
     if (chosen > 0 && is_object(x))
         object_method(x, sym::locked_contextmenu, &chosen, items);
     return count;

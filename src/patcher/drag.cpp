@@ -234,7 +234,7 @@ static int32_t choose_action(t_jdrag* drag)
     std::vector<std::string> texts;
     for (auto& action : drag->actions)
         texts.push_back(drag->described(action));
-    return patcher_hooks.choose_from_menu(texts, drag->screen_x, drag->screen_y);
+    return patcher_hooks.choose_from_menu(texts, drag->screen_x, drag->screen_y) - 1;
 }
 
 void jdrag_performdrop(void* view, double x, double y, t_jdrag* drag, t_object* target)

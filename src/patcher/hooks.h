@@ -25,11 +25,14 @@ struct PatcherHooks {
     t_jgraphics* (*graphics_of)(void* view) = [](void*) -> t_jgraphics* { return nullptr; };
     // The user's answer in the place of the proposed text; false when there was none.
     bool (*ask_for_text)(const char* title, std::string& text) = [](const char*, std::string&) { return false; };
-    // The place of the user's choice, with the menu at this point of the screen or at a box; -1 for none.
+    // The number of the user's choice, from 1 on, with the menu at this point of the screen or at a box; 0 for none. "---" is a
+    // separator and has no number.
     int32_t (*choose_from_menu)(const std::vector<std::string>& items, int32_t x, int32_t y)
-        = [](const std::vector<std::string>&, int32_t, int32_t) { return -1; };
+        = [](const std::vector<std::string>&, int32_t, int32_t) { return 0; };
     int32_t (*show_box_menu)(t_jbox* b, void* view, const std::vector<std::string>& items)
-        = [](t_jbox*, void*, const std::vector<std::string>&) { return -1; };
+        = [](t_jbox*, void*, const std::vector<std::string>&) { return 0; };
+    // The name of a new document: one count for all kinds.
+    t_symbol* (*next_untitled)() noexcept = []() noexcept { return sym::empty; };
     // The view that hears of what an editing controller does next; null for all.
     void (*set_editing_view)(t_object* controller, void* view) = [](t_object*, void*) { };
     // Watches the messages on a cord, as number `id` when that is free; null while nobody can watch.

@@ -36,6 +36,7 @@ namespace {
 struct OpenPatcher {
     t_jpatcher* patcher;
     t_object* around;
+    bool is_new;
 };
 std::vector<OpenPatcher> open_patchers;
 size_t first_of_text;           // of them
@@ -90,7 +91,7 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
     }
     if (open_patchers.size() == first_of_text)
         made_patcher = p;
-    open_patchers.push_back({ p, sym::hash_P->thing });
+    open_patchers.push_back({ p, sym::hash_P->thing, !is_given });
     sym::hash_P->thing = p;
     return p;
 }
@@ -100,12 +101,13 @@ t_object* t_jpatcher::pop()
 {
     if (open_patchers.empty() || open_patchers.back().patcher != this)
         return this;
-    auto* around = open_patchers.back().around;
+    auto [ended, around, is_new] = open_patchers.back();
     open_patchers.pop_back();
     order_iolets();
-    loadbang_queueobject(this);
+    if (is_new)
+        loadbang_queueobject(this);
     sym::hash_P->thing = is_object(around) ? around : nullptr;
-    if (open_patchers.size() > first_of_text)
+    if (is_new && open_patchers.size() > first_of_text)
         object_free(std::exchange(ended_patcher, this));
     return this;
 }
@@ -254,8 +256,8 @@ int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noe
     if (!p || !text)
         return -1;
     EventContext context(EVENTCONTEXT_PATCHERFILE, p);
-    OldPatcherText reading;
     Binding patcher(sym::hash_P, p), waiting(sym::hash_PO, is_whole ? p : nullptr);
+    OldPatcherText reading;
     binbuf_eval_unlesstable(text, 0, nullptr);
     return 0;
 }

@@ -15,6 +15,7 @@
 #include "core/threadstate.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
+#include "patcher/hooks.h"
 #include "patcher/loadbang.h"
 #include "patcher/patchline.h"
 #include "patcher/pvar.h"
@@ -342,8 +343,11 @@ void t_jpatcher::redraw(void* x, void*)
 // A patcher that nobody has looked at yet gets its first view.
 void t_jpatcher::vis()
 {
-    if (!box && !owner && std::find(shown_patchers.begin(), shown_patchers.end(), this) == shown_patchers.end())
+    if (!box && !owner && std::find(shown_patchers.begin(), shown_patchers.end(), this) == shown_patchers.end()) {
         shown_patchers.push_back(this);
+        if (name == sym::empty && title == sym::empty)
+            object_attr_setsym(this, sym::name, patcher_hooks.next_untitled());
+    }
     if (m_views.empty()) {
         t_atom patcher = as_atom(static_cast<t_object*>(this));
         object_new_typed(sym::nobox, sym::patcherview, 1, &patcher);

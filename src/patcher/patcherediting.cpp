@@ -27,6 +27,7 @@ void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
     if (path_topathname(static_cast<t_pathid>(path), filename->name, full_name) == 0)
         filepath = gensym(full_name);
     jpatcher_patchernotify(this, sym::filepath);
+    jpatcher_patchernotify(this, sym::title);
 }
 
 // This build writes no documents. It makes a new, empty one; what has contents is never touched, and never called

@@ -244,6 +244,14 @@ static int32_t set_shown(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* ar
     return result;
 }
 
+// It is the title while there is no other.
+static int32_t set_name(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(p, a, argc, argv);
+    jpatcher_patchernotify(p, sym::title);
+    return result;
+}
+
 static int32_t get_arguments(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
 {
     return atoms_copyout(argc, argv, static_cast<int32_t>(p->arguments.size()), p->arguments.data());
@@ -326,7 +334,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::unlocked_iocolor>("unlocked_iocolor")
         .attribute<&P::edit_framecolor>("edit_framecolor")
         .attribute<&P::title>("title", 0, nullptr, shown)
-        .attribute<&P::name>("name")
+        .attribute<&P::name>("name", 0, nullptr, method(set_name))
         .attribute<&P::filename>("filename")
         .attribute<&P::vol>("vol")
         .attribute<&P::filepath>("filepath", 0, nullptr, shown)

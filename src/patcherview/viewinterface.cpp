@@ -95,8 +95,9 @@ int32_t get_window_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
     t_rect r {};
     if (!ask_owner(v, sym::getwindowrect, &r)) {
         juce::Component* outer = v->frame ? static_cast<juce::Component*>(v->frame.get()) : v->canvas.get();
-        auto* peer = outer->getPeer();
-        r = rect_of(peer ? peer->getComponent().getScreenBounds() : outer->getScreenBounds());
+        r = rect_of(outer->getScreenBounds());
+        if (v->window)
+            object_method(v->window, sym::getrect, &r);      // without its menu bar, as "setrect" takes it
     }
     return answer_rect(argc, argv, r);
 }

@@ -33,6 +33,7 @@
 #include "files/filedialogs.h"
 #include "files/fileformats.h"
 #include "files/json.h"
+#include "files/languages.h"
 #include "files/pathcache.h"
 #include "files/places.h"
 #include "files/preferences.h"
@@ -90,7 +91,8 @@ constexpr Step patcher_steps[] = {
     { "mgraphics_initclass", mgraphics_initclass },
     { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
     { "patcherview_initclass", patcherview_initclass },
-    { "jwind_initclass", jwind_initclass },
+    { "jwind_initclass", [] { jwind_initclass(), patchermenus_init(); } },
+    { "jpopupholder_initclass", jpopupholder_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", nothing },
     { "jundo_initclass", nothing },
@@ -148,12 +150,14 @@ constexpr Step patcher_steps[] = {
     { "jpatcher_registerfileformats", nothing },
 };
 
-template<size_t Count> void take(const Step (&steps)[Count], void (*before_step)() = nothing)
+void (*before_step)(const char* name);
+
+template<size_t Count> void take(const Step (&steps)[Count])
 {
     for (auto& step : steps) {
         if (step.is_needed && !*step.is_needed)
             continue;
-        before_step();
+        before_step(step.name);
         cpost("startup call: %s\n", step.name);
         step.take();
     }
@@ -167,6 +171,12 @@ void m_obj_init()
     loader_init();
     dialogs_init();
     pointer_init();
+}
+
+void tell_language()
+{
+    auto language = translation_getpreferredlanguage();
+    cpost("code: %s, name %s\n", language.code, language.name ? language.name : "");
 }
 
 constexpr Step steps[] = {
@@ -187,11 +197,11 @@ constexpr Step steps[] = {
     { "sysinfo_getappname", sysinfo_getappname },
     { "fileformat_init", fileformat_init },
     { "path_init", path_init },
-    { "translation_init", nothing },
+    { "translation_init", translation_init },
     { "m_obj_init", m_obj_init },
     { "preferences_preload", preferences_preload },
     { "path_initprefs", path_initprefs },
-    { "translation_initpaths", nothing },
+    { "translation_initpaths", translation_initpaths },
     { "get_kivversion", nothing },
     { "xpcoll_init", xpcoll_init },
     { "fontinfo_init", nothing },
@@ -203,7 +213,7 @@ constexpr Step steps[] = {
     { "fileutils_init", fileutils_init },
     { "boxcolor_init", boxcolor_init },
     { "jpatcher_api_init", [] { take(patcher_steps); } },
-    { "preferences_startup", preferences_startup },
+    { "preferences_startup", [] { translation_definepreferences(), preferences_startup(); } },
     { "onecopy_init", onecopy_init },
     { "key_initclass", nothing },
     { "keyup_initclass", nothing },
@@ -227,15 +237,16 @@ constexpr Step steps[] = {
     { "path_setdefault", [] { path_setdefault(path_application()); } },
     { "kernel_init", kernel_init },
     { "pathcache_new", pathcache_new },
-    { "translation_getpreferredlanguage", nothing },
+    { "translation_getpreferredlanguage", tell_language },
     { "eventreporter_init", eventreporter_init },
     { "eventcontext_end", [] { eventcontext_end(0); } },
 };
 
 }
 
-void start_up(void (*before_step)())
+void start_up(void (*before_each)(const char* name))
 {
-    take(steps, before_step);
+    before_step = before_each;
+    take(steps);
     kivapplication_initclass();
 }

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <string>
 
+#include "core/plugin.h"
 #include "core/util.h"
 
 namespace {
@@ -86,6 +87,8 @@ void end_program()
 
 void handle_crash(int number, siginfo_t* info, void* context)
 {
+    if (crash_exit)
+        siglongjmp(*crash_exit, 1);
     pid_t none = 0, thread = pid_t(syscall(SYS_gettid));
     if (!reporting_thread.compare_exchange_strong(none, thread)) {
         if (none == thread)

@@ -1,15 +1,20 @@
 #include "ui/dialogs.h"
 
+#include <kiv/attribute.h>
+#include <kiv/memory.h>
 #include <kiv/translation.h>
 
+#include <algorithm>
 #include <string>
 
 #include "core/formattedtext.h"
 #include "core/hooks.h"
+#include "core/symbols.h"
 #include "files/filedialogs.h"
 #include "graphics/convert.h"
 #include "graphics/display.h"
 #include "patcher/hooks.h"
+#include "ui/modaleditor.h"
 #include "ui/nameandpassword.h"
 
 constexpr size_t entry_size = 256;      // of each buffer for a name or a password
@@ -79,6 +84,31 @@ int32_t jdialog_nameandpassword(char* name, char* password) noexcept
     if (password)
         copy_entry(entered_password, password);
     return 1;
+}
+
+// The box as the first window of its patcher shows it.
+static juce::Component* component_of(void* box)
+{
+    auto* patcher = object_attr_getobj(box, sym::patcher);
+    auto* view = patcher ? object_attr_getobj(patcher, sym::firstview) : nullptr;
+    juce::Component* component = nullptr;
+    if (view)
+        object_method(view, gensym("boxcomponent"), box, &component);
+    return component;
+}
+
+int32_t menubar_editscript(void* box, const char* script, char** edited) noexcept
+{
+    auto* component = suppresses_dialogs || !has_display() ? nullptr : component_of(box);
+    if (!component)
+        return -1;
+    ModalEditorWindow window(*component, text_of(script), "menubar script", false);
+    if (window.runModalLoop() != 1)
+        return -1;
+    auto text = window.getText().toStdString();
+    if (edited && (*edited = static_cast<char*>(sysmem_newptr(text.size() + 1))))
+        std::copy_n(text.c_str(), text.size() + 1, *edited);
+    return 0;
 }
 
 void dialogs_init()

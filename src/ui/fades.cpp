@@ -50,6 +50,7 @@ FadeInOutProxyComponent::FadeInOutProxyComponent(juce::Component& c, float goal,
         addToDesktop(peer->getStyleFlags());
         setVisible(true);
     }
+    m_has_place = true;
     c.getProperties().set(property(), juce::int64(intptr_t(this)));
     set_goal(goal, milliseconds, final_scale);
     startTimer(33);
@@ -62,6 +63,13 @@ FadeInOutProxyComponent::~FadeInOutProxyComponent()
     m_target->getProperties().remove(property());
     if (m_goal == 1)
         m_target->setVisible(true);
+}
+
+// Goes with the window or component that it is in.
+void FadeInOutProxyComponent::parentHierarchyChanged()
+{
+    if (m_has_place && !getParentComponent() && !isOnDesktop())
+        delete this;
 }
 
 // A fade without a duration has reached its goal.

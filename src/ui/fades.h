@@ -17,11 +17,13 @@ private:
     FadeInOutProxyComponent(juce::Component& c, float goal, int milliseconds, float final_scale);
     void set_goal(float goal, int milliseconds, float final_scale);
     void timerCallback() override;
+    void parentHierarchyChanged() override;
     void paint(juce::Graphics& g) override;
 
     SafePointer<juce::Component> m_target;
     juce::Image m_picture;
     float m_picture_scale = 1;      // pixels for each unit
+    bool m_has_place = false;
     double m_last_tick = 0;      // 0: none yet
     float m_alpha;
     float m_goal = 0;

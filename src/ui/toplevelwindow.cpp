@@ -21,6 +21,12 @@ KivTopLevelWindow* as_kiv_window(juce::Component* component) { return dynamic_ca
 
 static juce::Rectangle<int> main_work_area() { return juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea; }
 
+static void forget_as(t_symbol* attribute, t_jwind& object)
+{
+    if (object_attr_getobj(sym::kiv->thing, attribute) == &object)
+        object_attr_setobj(sym::kiv->thing, attribute, nullptr);
+}
+
 KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     : DocumentWindow({}, juce::Colours::white, allButtons, false)
     , object(window)
@@ -52,6 +58,7 @@ KivTopLevelWindow::~KivTopLevelWindow()
     if (active == this)
         active = nullptr;
     hide();
+    forget_as(sym::activenonfloatingwindow, object);
     setMenuBar(nullptr);
     removeFromDesktop();
 }
@@ -188,6 +195,7 @@ void KivTopLevelWindow::take_cascade_place()
     set_area(area().withPosition(corner.x + border.getLeft() + step, corner.y + border.getTop() + step));
     ++cascade_places[place];
     m_cascade_place = int(place);
+    m_cascade_corner = getPosition();
 }
 
 void KivTopLevelWindow::leave_cascade_place()
@@ -196,10 +204,14 @@ void KivTopLevelWindow::leave_cascade_place()
         --cascade_places[std::exchange(m_cascade_place, -1)];
 }
 
+// A window manager shifts a new window by the frame that it puts around it; that doesn't count.
 void KivTopLevelWindow::moved()
 {
     DocumentWindow::moved();
-    leave_cascade_place();
+    constexpr int thickest_frame = 60;
+    juce::Rectangle<int> beside(m_cascade_corner.x, m_cascade_corner.y, thickest_frame, thickest_frame);
+    if (!has_display() || !beside.contains(getPosition()))
+        leave_cascade_place();
 }
 
 void KivTopLevelWindow::return_to_display()
@@ -282,17 +294,14 @@ void KivTopLevelWindow::show()
         update_click_order();
 }
 
-static void forget_as(t_symbol* attribute, t_jwind& object)
-{
-    if (object_attr_getobj(sym::kiv->thing, attribute) == &object)
-        object_attr_setobj(sym::kiv->thing, attribute, nullptr);
-}
-
 void KivTopLevelWindow::hide()
 {
+    SafePointer<KivTopLevelWindow> self(this);
     setVisible(false);
     if (active == this)
         announce_deactivation();
+    if (!self)
+        return;
     forget_as(sym::activewindow, object);
     clearContentComponent();
     leave_cascade_place();
@@ -309,8 +318,10 @@ void KivTopLevelWindow::visibilityChanged()
 // A hidden window stays hidden: the library would show it.
 void KivTopLevelWindow::bring_to_front()
 {
-    if (isVisible())
-        toFront(!keeps_focus);
+    if (!isVisible())
+        return;
+    m_is_minimized = false;
+    toFront(!keeps_focus);
 }
 
 void KivTopLevelWindow::put_behind(KivTopLevelWindow& other)

@@ -106,6 +106,7 @@ private:
     Features m_features;
     juce::Rectangle<int> m_unzoomed_area;
     int m_cascade_place = -1;
+    juce::Point<int> m_cascade_corner;
     bool m_is_topmost = false;
     bool m_is_fullscreen = false;
     bool m_is_zoomed = false;

@@ -2,3 +2,5 @@
 #pragma once
 
 void jwind_initclass();
+void patchermenus_init();
+void jpopupholder_initclass();

@@ -19,11 +19,10 @@
 
 static bool read_rect(t_object* x, t_symbol* name, t_rect& rect)
 {
-    ReceivedAtoms values([&](auto* argc, auto* argv) { object_attr_getvalueof(x, name, argc, argv); });
-    if (values.argc < 4)
+    double values[4];
+    if (object_attr_getdouble_array(x, name, 4, values) < 4)
         return false;
-    auto* v = values.argv;
-    rect = { atom_getfloat(v), atom_getfloat(v + 1), atom_getfloat(v + 2), atom_getfloat(v + 3) };
+    rect = { values[0], values[1], values[2], values[3] };
     return true;
 }
 

@@ -135,11 +135,10 @@ static void reply(std::initializer_list<t_atom> atoms)
 // A rectangle of the owner as its sides, in whole numbers.
 static bool read_sides(t_object* owner, t_symbol* name, int32_t (&sides)[4])
 {
-    ReceivedAtoms rect([&](auto* argc, auto* argv) { object_attr_getvalueof(owner, name, argc, argv); });
-    if (rect.argc < 4)
+    double rect[4];
+    if (object_attr_getdouble_array(owner, name, 4, rect) < 4)
         return false;
-    for (int32_t i = 0; i < 4; ++i)
-        sides[i] = atom_getlong(rect.argv + i);
+    std::transform(std::begin(rect), std::end(rect), sides, to_int);
     sides[2] += sides[0];
     sides[3] += sides[1];
     return true;

@@ -1,5 +1,6 @@
 // Counts bangs.
 #include <kiv/box.h>
+#include <kiv/plugin.h>
 #include <kiv/post.h>
 
 class Tally : public kiv::Object {
@@ -15,6 +16,8 @@ private:
 
     int32_t m_count;
 };
+
+KIV_PLUGIN_PROPERTIES(R"({ "vandrelfactoryexternal" : "yes", "author" : "nobody", "version" : [ 6, 1, 2 ] })")
 
 int kiv_main(void*)
 {
