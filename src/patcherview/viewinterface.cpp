@@ -13,6 +13,7 @@
 #include "graphics/surface.h"
 #include "patcher/hooks.h"
 #include "patcherview/boxlayer.h"
+#include "patcherview/bpatchercomponent.h"
 #include "patcherview/canvas.h"
 #include "patcherview/frame.h"
 #include "patcherview/patcherview.h"
@@ -287,6 +288,19 @@ t_object* wind(View* v)
 }
 t_word native_window(View* v) { return v->window ? object_method(v->window, sym::getsyswind) : 0; }
 
+// What stands in the area, or everything; null when that is nothing.
+t_jsurface* get_zoomed_image(View* v, t_rect* area, double zoom)
+{
+    t_rect seen = v->canvas->visibleArea();
+    double usual = v->zoom();
+    v->canvas->setZoom(zoom);
+    auto image = v->canvas->paintToImage(area ? *area : t_rect {});
+    v->canvas->setZoom(usual);
+    v->canvas->scrollToCanvasPoint({ seen.x, seen.y }, false);
+    return jgraphics_surface_from_juceimage(image);
+}
+t_jsurface* get_image(View* v, t_rect* area) { return get_zoomed_image(v, area, 1); }
+
 t_object* subpatcher(View* v, int32_t index) { return index == 0 ? v->patcher : nullptr; }
 int32_t forbid_close(View*) { return 0; }
 
@@ -397,6 +411,8 @@ void t_patcherview::set_up()
         .raw("boxcomponent", tell_box_component)
         .raw("getcontainedcomponent", tell_contained)
         .raw("setcontainedcomponent", set_contained)
+        .raw("getimage", get_image)
+        .raw("getzoomedimage", get_zoomed_image)
         .raw("getholder", tell_holder)
         .raw("getassoc", itself)
         .raw("getwind", wind)
@@ -478,4 +494,5 @@ void patcherview_initclass()
             jbox_redraw(as_box(x));
     };
     t_patcherview::set_up();
+    bpatcherholder_initclass();
 }
