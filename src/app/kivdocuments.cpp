@@ -14,6 +14,7 @@
 #include "core/objectrange.h"
 #include "core/post.h"
 #include "core/symbols.h"
+#include "files/languages.h"
 #include "files/names.h"
 
 using kiv::file_type;
@@ -154,7 +155,7 @@ void show_welcome(t_symbol*, kiv::Atoms)
 {
     constexpr const char* file = "kiv_welcome.kivpat";
     t_pathid folder;
-    if (path_sysnameinpath("interfaces", &folder) == 0 && path_fileexists(file, folder))
+    if (translation_getinterfacepath(file, &folder) == 0 && path_fileexists(file, folder))
         nameload_unique_internal(file, folder, file_type("JSON"), 0, nullptr, 1, 1);
 }
 
