@@ -266,6 +266,13 @@ TEST_F(Windows, OfDirtySubpatchersCloseFirst)
     EXPECT_EQ(typedmess(outer->window, sym::close, 0, nullptr), 0);
     EXPECT_FALSE(outer->window || inner->window);
     EXPECT_TRUE(other->window);
+
+    auto *one = show(), *two = show();      // of one document, which stays open with the other
+    one->patcher = two->patcher = patcher;
+    one->dirty = two->dirty = 1;
+    EXPECT_EQ(typedmess(one->window, sym::close, 0, nullptr), 0);
+    EXPECT_FALSE(one->window);
+    EXPECT_TRUE(two->window);
     object_free(contents);
     object_free(patcher);
 }
