@@ -2,12 +2,14 @@
 
 #include <kiv/atomtext.h>
 #include <kiv/binbuf.h>
+#include <kiv/dialogs.h>
 #include <kiv/dictionary.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <map>
 #include <string>
 #include <utility>
@@ -200,6 +202,31 @@ public:
         write(script, "end", {});
     }
 
+    void dblclick()
+    {
+        t_object* box = nullptr;
+        object_obex_lookup(this, sym::hash_B, &box);
+        char* edited = nullptr;
+        if (menubar_editscript(box, script_for_user().c_str(), &edited) == 0 && is_object(this))
+            read(edited);
+        sysmem_freeptr(edited);
+    }
+    void read(const char* script)
+    {
+        bool was_installed = m_is_installed;
+        turn(0);
+        free_menus();
+        reset();
+        auto* messages = binbuf_new();
+        binbuf_parsetext(messages, script, int32_t(std::strlen(script)), 1);
+        auto* outer = std::exchange(sym::hash_X->thing, this);
+        binbuf_eval(messages, 0, nullptr, nullptr);
+        sym::hash_X->thing = outer == this ? nullptr : outer;
+        object_free(messages);
+        if (was_installed)
+            turn(1);
+    }
+
     // ---- while it is on --------------------------------------------------------------------------------------------------
     void checkitem(int32_t menu, int32_t position, int32_t on) { jmenu_checkitematposition(position, shown_menu(menu), on); }
     void enableitem(int32_t menu, int32_t position, int32_t on) { jmenu_enableitematposition(position, shown_menu(menu), on); }
@@ -269,6 +296,20 @@ private:
         return is_right;
     }
 
+    std::string script_for_user()
+    {
+        auto* messages = binbuf_new();
+        auto text = sysmem_newhandle(0);
+        int32_t size = 0;
+        m_is_edited = true;
+        save(messages);
+        m_is_edited = false;
+        binbuf_totext(messages, text, &size);
+        std::string script(text->data, size_t(size));
+        sysmem_freehandle(text);
+        object_free(messages);
+        return script;
+    }
     static void write(t_binbuf* script, const char* word, std::initializer_list<int32_t> numbers, const std::string& text = {})
     {
         AtomList atoms;
@@ -457,6 +498,7 @@ void menubar_initclass()
         .on<&Menubar::turn>("int")
         .on<&Menubar::stop>("stop")
         .raw<&Menubar::save>("save")
+        .raw<&Menubar::dblclick>("dblclick")
         .on<&Menubar::about>("about")
         .on<&Menubar::about>("apple")
         .on<&Menubar::open>("open")
