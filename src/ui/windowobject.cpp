@@ -211,7 +211,7 @@ void t_jwind::next_window(t_symbol*, kiv::Atoms)
 {
     auto* next = nearest_shown(window_below(this), window_below);
     send_to_back();
-    if (!is_object(next))
+    if (!next || !is_object(next))
         next = nearest_shown(static_cast<t_jwind*>(jwind_gettopmost()), window_below);
     if (next)
         next->bring_to_front();
