@@ -38,6 +38,8 @@ struct Square : kiv::Box {
             EXPECT_EQ(jbox_end_layer(this, view, name), 0);
         }
         EXPECT_EQ(jbox_paint_layer(this, view, name, 0, 0), 0);
+        if (frees_itself)
+            object_free(this);
     }
     template<char Kind> void mouse(void*, t_pt p, int32_t modifiers)
     {
@@ -181,6 +183,18 @@ TEST_F(PatcherViews, TellTheMouseToBoxesInTheirOwnCoordinates)
     c.mouseDown(mouse_at(c, edge + 20, edge + 10));
     EXPECT_EQ(take_heard(), "d10,5:16 ");
     EXPECT_FALSE(component);
+}
+
+TEST_F(PatcherViews, SurviveBoxesThatGoWhileTheyArePainted)
+{
+    square(10, 10)->frees_itself = true;
+    square(30, 15);
+    auto* view = open();
+    pixel(view, 0, 0);
+    EXPECT_EQ(pixel(view, 15, 12), juce::Colours::white);
+    EXPECT_EQ(pixel(view, 35, 20), juce::Colours::red);
+    view->canvas->updateLayout();
+    EXPECT_EQ(patcher->box_count(), 1);
 }
 
 TEST_F(PatcherViews, ScrollAsFarAsTheBoxesReach)

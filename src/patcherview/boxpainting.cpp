@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/patcherview.h>
 
+#include "core/objectrange.h"
 #include "core/symbols.h"
 #include "patcherview/boxcomponent.h"
 #include "patcherview/boxlayer.h"
@@ -171,7 +172,7 @@ void BoxComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& t
 void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
     bool is_locked = m_view->is_locked();
-    if (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive)
+    if (!is_object(m_box) || (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive))
         return;
     Frame f(m_view, m_box, inset());
     PaintContext context(m_view, g, transform.translated(float(inset()), float(inset())), f.full_width(), f.full_height());

@@ -146,13 +146,12 @@ int32_t set_visible(View* v, t_attribute*, int32_t argc, t_atom* argv)
 // A view keeps the lock that it was made with.
 int32_t keep_lock(View*, t_attribute*, int32_t, t_atom*) { return 0; }
 
-int32_t set_presentation(View* v, t_attribute* a, int32_t argc, t_atom* argv)
+int32_t set_presentation(View* v, t_attribute*, int32_t argc, t_atom* argv)
 {
     char flag = argc > 0 && atom_getlong(argv);
     if (std::exchange(v->presentation, flag) == flag)
         return 0;
     v->canvas->updateEditMode();
-    (void)a;
     object_attr_touch(v, sym::title);
     return 0;
 }
