@@ -40,6 +40,7 @@ t_pathid own_clippings()
 
 FileMenu extras("extras", own_extras, is_no_patcher);
 FileMenu clippings("clippings", own_clippings);
+FileMenu templates("templates", []() -> t_pathid { return 0; });
 
 }
 
@@ -96,6 +97,12 @@ void list_clippings(t_jmenu* menu, t_jcommand* command)
     clippings.fill(menu, command);
     sym::clippings_table->thing = reinterpret_cast<t_object*>(clippings.files());
     clippings.watch(command);
+}
+
+void list_templates(t_jmenu* menu, t_jcommand* command)
+{
+    templates.fill(menu, command);
+    templates.watch(command);
 }
 
 // ---- extras --------------------------------------------------------------------------------------------------------------

@@ -16,6 +16,7 @@
 #include "core/messagestack.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
+#include "files/languages.h"
 #include "patcher/hooks.h"
 #include "system/scheduler.h"
 
@@ -166,6 +167,7 @@ constexpr KivMessage messages[] = {
     for_code<list_colors>("listcolors"),
     for_code<ignore_menu>("listfonts"),
     for_code<list_extras>("listextras"),
+    for_code<list_templates>("listtemplates"),
     for_code<list_clippings>("listclippings"),
     for_code<update_command>("updatecommand"),
     for_code<kiv_updatemenu>("updatemenu"),
@@ -209,7 +211,7 @@ void interface_init()
 {
     gensym("g_kiv_snaptogrid")->thing = reinterpret_cast<t_object*>(&snaps_to_grid);
     t_pathid folder;
-    if (path_sysnameinpath("interfaces", &folder) != 0)
+    if (translation_getinterfacepath("kivinterface.json", &folder) != 0)
         return cpost("no interfaces folder, you are in serious trouble!\n");
     jmenu_init();
     jmenu_interface_fromfile("kivinterface.json", folder);
