@@ -40,6 +40,7 @@ t_pathid own_clippings()
 
 FileMenu extras("extras", own_extras, is_no_patcher);
 FileMenu clippings("clippings", own_clippings);
+FileMenu templates("templates", [] { return t_pathid(0); });
 
 }
 
@@ -89,7 +90,7 @@ void FileMenu::watch(t_jcommand* command)
         filewatcher_start(filewatcher_new(refresher, folder, ""));
 }
 
-// ---- clippings -----------------------------------------------------------------------------------------------------------
+// ---- clippings and templates --------------------------------------------------------------------------------------------
 
 void list_clippings(t_jmenu* menu, t_jcommand* command)
 {
@@ -98,7 +99,13 @@ void list_clippings(t_jmenu* menu, t_jcommand* command)
     clippings.watch(command);
 }
 
-// ---- extras --------------------------------------------------------------------------------------------------------------
+void list_templates(t_jmenu* menu, t_jcommand* command)
+{
+    templates.fill(menu, command);
+    templates.watch(command);
+}
+
+// ---- extras -------------------------------------------------------------------------------------------------------------
 
 void list_extras(t_jmenu* menu, t_jcommand* command) { extras.fill(menu, command); }
 

@@ -36,6 +36,7 @@ private:
 
 void list_extras(t_jmenu* menu, t_jcommand* command);
 void list_clippings(t_jmenu* menu, t_jcommand* command);
+void list_templates(t_jmenu* menu, t_jcommand* command);
 void extras_refresh();      // the packages have changed
 void extras_open(int32_t id);
 void extras_openbyname(t_symbol* name);

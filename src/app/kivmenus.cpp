@@ -167,6 +167,7 @@ constexpr KivMessage messages[] = {
     for_code<ignore_menu>("listfonts"),
     for_code<list_extras>("listextras"),
     for_code<list_clippings>("listclippings"),
+    for_code<list_templates>("listtemplates"),
     for_code<update_command>("updatecommand"),
     for_code<kiv_updatemenu>("updatemenu"),
     for_code<refresh_menu>("refreshmenu"),
