@@ -1,9 +1,11 @@
 // Patchers as their views show them, looked at in pictures.
 #include <gtest/gtest.h>
+#include <kiv/convenience.h>
 #include <kiv/jgraphics.h>
 #include <kiv/patcherview.h>
 #include <kiv/uibox.h>
 
+#include <cstring>
 #include <string>
 
 #include "core/atom.h"
@@ -36,6 +38,8 @@ struct Square : kiv::Box {
             EXPECT_EQ(jbox_end_layer(this, view, name), 0);
         }
         EXPECT_EQ(jbox_paint_layer(this, view, name, 0, 0), 0);
+        if (frees_itself)
+            object_free(this);
     }
     template<char Kind> void mouse(void*, t_pt p, int32_t modifiers)
     {
@@ -181,6 +185,18 @@ TEST_F(PatcherViews, TellTheMouseToBoxesInTheirOwnCoordinates)
     EXPECT_FALSE(component);
 }
 
+TEST_F(PatcherViews, SurviveBoxesThatGoWhileTheyArePainted)
+{
+    square(10, 10)->frees_itself = true;
+    square(30, 15);
+    auto* view = open();
+    pixel(view, 0, 0);
+    EXPECT_EQ(pixel(view, 15, 12), juce::Colours::white);
+    EXPECT_EQ(pixel(view, 35, 20), juce::Colours::red);
+    view->canvas->updateLayout();
+    EXPECT_EQ(patcher->box_count(), 1);
+}
+
 TEST_F(PatcherViews, ScrollAsFarAsTheBoxesReach)
 {
     auto* view = open();
@@ -235,6 +251,72 @@ TEST_F(PatcherViews, GoWithTheirPatcher)
     first = open();
     object_free(patcher);
     EXPECT_FALSE(is_object(first));
+}
+
+TEST_F(PatcherViews, CloseWithTheirWindow)
+{
+    patcher->vis();
+    auto* view = as_view(patcher->first_view());
+    ASSERT_TRUE(view && view->window);
+    EXPECT_TRUE(view->visible);
+    auto* window = view->window;
+    t_rect r;
+    EXPECT_EQ(patcherview_get_rect(view, &r), 0);
+    EXPECT_EQ(r.width, 640);
+    object_method_typed(window, sym::close, 0, nullptr, nullptr);
+    EXPECT_FALSE(is_object(patcher));
+    EXPECT_FALSE(is_object(view));
+    EXPECT_FALSE(is_object(window));
+}
+
+TEST_F(PatcherViews, ShowPatchersInBoxes)
+{
+    auto text = R"({"box": {"kivclass": "bpatcher", "embed": 1, "patching_rect": [100, 100, 80, 60], "offset": [30, 0],
+        "patcher": {"boxes": [{"box": {"kivclass": "square", "id": "a", "patching_rect": [50, 10, 20, 20]}}], "lines": []}}})";
+    auto* d = dictionary_new();
+    ASSERT_EQ(dictionary_deserializeblob(d, int32_t(std::strlen(text)), text), 0);
+    t_dictionary* contents = nullptr;
+    dictionary_getdictionary(d, sym::box, &contents);
+    auto* b = patcher->make_box(contents);
+    object_free(d);
+    auto* view = open();
+    EXPECT_EQ(pixel(view, 125, 115), juce::Colours::red);
+    EXPECT_EQ(pixel(view, 155, 115), juce::Colours::white);
+    EXPECT_EQ(static_cast<t_jpatcher*>(b->object)->view_count(), 1);
+    auto* c = view->canvas->getComponentForObject(b);
+    auto& content = view->canvas->content;
+    EXPECT_TRUE(c->isParentOf(content.getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, content))));
+    object_free(b);
+}
+
+TEST_F(PatcherViews, PlayTheEverydayBoxes)
+{
+    auto* m = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass message @text \"7\" @patching_rect 10 10 50 22"));
+    auto* n = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass number @patching_rect 10 60 50 22"));
+    ASSERT_TRUE(m && n);
+    EXPECT_EQ(jpatcher_connectboxes(m, patcher, 0, n, 0, -1, 0), 0);
+    auto* view = open();
+    auto value = [&] {
+        int32_t argc = 0;
+        t_atom* argv = nullptr;
+        object_method(n, sym::getvalueof, &argc, &argv);
+        int32_t number = atom_getlong(argv);
+        sysmem_freeptr(argv);
+        return number;
+    };
+    auto& message = *view->canvas->getComponentForObject(m);
+    message.mouseDown(mouse_at(message, 20, 10));
+    message.mouseUp(mouse_at(message, 20, 10));
+    EXPECT_EQ(value(), 7);
+
+    auto& number = *view->canvas->getComponentForObject(n);
+    for (char key : { '4', '3', '\b', '2' })
+        EXPECT_TRUE(number.keyPressed(juce::KeyPress(key, 0, juce::juce_wchar(key))));
+    EXPECT_EQ(value(), 7);
+    number.keyPressed(juce::KeyPress(juce::KeyPress::returnKey, 0, '\r'));
+    EXPECT_EQ(value(), 42);
+    object_method(n, gensym("mousedragdelta"), view, t_pt { 0, -5 }, 0);
+    EXPECT_EQ(value(), 5);      // from where the button went down
 }
 
 }

@@ -379,3 +379,20 @@ TEST_F(Windows, OpenInSteps)
     EXPECT_EQ(place(open()), place(second) - step);      // where the first one was
     EXPECT_EQ(place(open()), place(second) + step);
 }
+
+TEST_F(Windows, OfPatchersStayWhereTheyAreSaidToBe)
+{
+    auto* patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+    patcher->vis();
+    auto* view = patcher->first_view();
+    ASSERT_NE(view, nullptr);
+    auto place = [&] {
+        std::vector<double> rect(4);
+        object_attr_getdouble_array(view, sym::windowrect, 4, rect.data());
+        return rect;
+    };
+    auto before = place();
+    object_attr_setdouble_array(view, sym::windowrect, 4, before.data());
+    EXPECT_EQ(place(), before);
+    object_free(patcher);
+}

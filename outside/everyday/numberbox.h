@@ -129,7 +129,7 @@ private:
         if constexpr (!is_whole) {
             auto digits = text();
             auto point = digits.find('.');
-            for (size_t end = point == digits.npos ? digits.size() : point + 1; end < digits.size() + 3 && m_step > 0.001; ++end) {
+            for (size_t end = point == digits.npos ? digits.size() : point + 1; end < std::max(digits.size(), point + 3); ++end) {
                 if (place.x < text_place + width_of(digits.substr(0, end)))
                     break;
                 m_step /= 10;

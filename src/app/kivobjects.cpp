@@ -8,6 +8,8 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -17,7 +19,10 @@
 #include "core/class.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
+#include "files/names.h"
 #include "files/pathtable.h"
+#include "files/places.h"
+#include "files/pluginproperties.h"
 #include "system/relay.h"
 
 namespace {
@@ -89,6 +94,42 @@ void externs()
             post(" %s", place_of_class(c, path).c_str());
 }
 
+void printproperty(t_symbol* class_name, t_symbol* key)
+{
+    auto* c = class_findbyname(sym::box, class_name);
+    if (!c || class_getpath(c) == 0)
+        return;
+    auto file = std::string(real(c)->file_name->name) + ".kve";
+    if (auto* value = versioninfo_getvalue(gensym(file.c_str()), class_getpath(c), key))
+        post("property %s of %s is %s", key->name, class_name->name, value->name);
+}
+
+// Plug-ins that did not come with the program, in its own folders.
+void report_foreign_plugins(t_pathid folder, std::set<std::filesystem::path>& seen)
+{
+    std::error_code failure;
+    auto* items = seen.insert(std::filesystem::canonical(full_name_in(folder, ""), failure)).second ? path_openfolder(folder) : nullptr;
+    if (!items)
+        return;
+    char name[name_size];
+    uint32_t type = 0;
+    int32_t is_folder = 0;
+    t_pathid inner;
+    while (path_foldernextfile(items, &type, name, &is_folder))
+        if (is_folder && path_subfolderid(folder, name, &inner) == 0)
+            report_foreign_plugins(inner, seen);
+        else if (type == kiv::file_type("iLaF")
+            && versioninfo_getvalue(gensym(name), folder, gensym("vandrelfactoryexternal")) != gensym("yes"))
+            post("%s: non-factory external\n", name);
+    path_closefolder(items);
+}
+
+void reportnonfactoryexternals()
+{
+    std::set<std::filesystem::path> seen;      // a link may lead back
+    report_foreign_plugins(path_system(), seen);
+}
+
 struct Category {
     t_symbol* name;
     std::vector<t_symbol*> objects;
@@ -126,6 +167,8 @@ constexpr KivMessage messages[] = {
     for_everybody<midi>("midi", DOCUMENTED),
     on_main_thread<dspstatus>("dspstatus", DOCUMENTED),
     on_main_thread<externs>("externs", DOCUMENTED),
+    on_main_thread<printproperty>("printproperty"),
+    on_main_thread<reportnonfactoryexternals>("reportnonfactoryexternals"),
     on_main_thread<oblist>("oblist"),
     on_main_thread<findertest>("findertest"),
 };

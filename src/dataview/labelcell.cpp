@@ -15,6 +15,7 @@
 #include "graphics/surface.h"
 #include "graphics/typeface.h"
 #include "system/eventcontext.h"
+#include "ui/modaleditor.h"
 
 namespace {
 
@@ -288,7 +289,27 @@ private:
         m_button->setWantsKeyboardFocus(false);
         if (m_flags & LABEL_CHOOSES_FILE)
             m_button->onClick = [this] { chooseFile(); };
+        else if (m_flags & LABEL_EDITS_TEXT)
+            m_button->onClick = [this] { editInWindow(); };
         addAndMakeVisible(*m_button);
+    }
+
+    void editInWindow()
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (!has_display())
+            return;
+        char description[2048] = "";
+        ask(sym::getcelldescription, description);
+        ModalEditorWindow window(*this, m_label.getText(), text_of(description), false);
+        SafePointer cell(this);
+        auto* client = dataview().client;
+        auto* modal = gensym("modal");
+        object_attr_setlong(client, modal, 1);
+        bool is_confirmed = window.runModalLoop() != 0;
+        object_attr_setlong(client, modal, 0);
+        if (cell && is_confirmed)
+            m_label.setText(window.getText(), juce::sendNotificationSync);
     }
 
     void chooseFile()

@@ -344,7 +344,7 @@ void PresetBox::bind(t_symbol* name)
     if (auto* box = patcher->box_by_name(name)) {
         object_attach_byptr_register(this, box, sym::box);
         pattrstorage = name;
-        m_storage = FaintPointer(object_of(box));
+        m_storage = WeakPointer(object_of(box));
         ReceivedAtoms used([&](int32_t* count, t_atom** atoms) { object_method(storage(), sym::usedslotlist, count, atoms); });
         for (auto& number : std::span(used.argv, size_t(std::max(used.argc, 0))))
             if (int_from(number) >= 1 && int_from(number) <= PresetSlots::most)

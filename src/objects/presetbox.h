@@ -82,7 +82,7 @@ private:
     bool m_has_lost_targets = false;      // the slots came from a document
     t_symbol* m_file_type = sym::empty;
     t_symbol* pattrstorage = sym::empty;
-    FaintPointer m_storage;
+    WeakPointer m_storage;
     t_outlet* m_asked;
     t_outlet* m_recalled;
     t_outlet* m_left_out;

@@ -16,7 +16,7 @@
 #include "patcher/box.h"
 
 // ---- objects -----------------------------------------------------------------------------------------------------
-FaintPointer::FaintPointer(t_object* x)
+WeakPointer::WeakPointer(t_object* x)
     : m_object(x)
 {
     static int32_t last_number = 0;
@@ -24,7 +24,7 @@ FaintPointer::FaintPointer(t_object* x)
         object_obex_storelong(x, sym::preset_number, m_number = ++last_number);
 }
 
-t_object* FaintPointer::get() const
+t_object* WeakPointer::get() const
 {
     int32_t number = 0;
     bool is_same = is_object(m_object) && object_obex_lookuplong(m_object, sym::preset_number, &number) == 0 && number == m_number;
@@ -100,7 +100,7 @@ void PresetSlots::add_messages(int32_t number, t_binbuf* messages)
             continue;
         }
         if (message.size() >= 3 && message[0].type == ATOM_OBJECT)
-            records.push_back({ FaintPointer(message[0].o), { }, symbol_from(message[1]), symbol_from(message[2]),
+            records.push_back({ WeakPointer(message[0].o), { }, symbol_from(message[1]), symbol_from(message[2]),
                 { message.begin() + 3, message.end() } });
         message.clear();
     }
@@ -199,11 +199,11 @@ static void find_target(PresetRecord& record, t_jpatcher* p, const std::vector<t
     auto place = std::exchange(record.place, { });
     if (place.type == ATOM_LONG) {
         auto* box = place.l >= 0 && size_t(place.l) < boxes.size() ? boxes[size_t(place.l)] : nullptr;
-        record.target = FaintPointer(box);
+        record.target = WeakPointer(box);
         record.class_name = box ? object_classname(box) : sym::empty;
     } else if (place.type == ATOM_SYMBOL) {
         auto* box = p->box_by_id(place.s);
-        record.target = FaintPointer(isnewex(box) ? object_of(box) : box);
+        record.target = WeakPointer(isnewex(box) ? object_of(box) : box);
     }
 }
 

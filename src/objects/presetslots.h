@@ -12,10 +12,10 @@ struct t_binbuf;
 struct t_jpatcher;
 
 // Points to an object as long as that lives, and never to a later one in its place.
-class FaintPointer {
+class WeakPointer {
 public:
-    FaintPointer() = default;
-    explicit FaintPointer(t_object* x);
+    WeakPointer() = default;
+    explicit WeakPointer(t_object* x);
     t_object* get() const;
 
 private:
@@ -24,7 +24,7 @@ private:
 };
 
 struct PresetRecord {
-    FaintPointer target;
+    WeakPointer target;
     t_atom place;      // of the target in a document; ATOM_NONE once it was looked for
     t_symbol* class_name;
     t_symbol* selector;

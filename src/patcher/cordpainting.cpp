@@ -26,7 +26,7 @@ static Look look_of(const t_jpatchline* l)
         return { sym::default_sigplcolor, { 0.27, 0.43, 0.65, 1 }, 3, true };
     if (begins_with("matrix"))
         return { sym::default_matrixplcolor, { 0.42, 0.55, 0.33, 1 }, 3, true };
-    return { sym::default_plcolor, { 0.35, 0.35, 0.37, 1 }, 2, false };
+    return { sym::default_plcolor, { 0.45, 0.48, 0.53, 1 }, 2, false };
 }
 
 static t_jrgba color_of(const t_jpatchline* l, const Look& look)

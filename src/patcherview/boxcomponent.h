@@ -12,7 +12,7 @@
 class PatcherComponent;
 class TextfieldComponent;
 
-class BoxComponent : public SelectableComponent, public juce::TooltipClient {
+class BoxComponent : public SelectableComponent, public juce::TooltipClient, public juce::FileDragAndDropTarget {
 public:
     BoxComponent(PatcherComponent& canvas, t_jbox* box);
     ~BoxComponent() override;
@@ -20,6 +20,7 @@ public:
     t_object* getObject() const override { return m_box; }
     t_symbol* getObjectType() const override { return sym::box; }
     t_jbox* box() const { return m_box; }
+    t_patcherview* view() const { return m_view; }
     static BoxComponent* findEnclosingBoxComponent(juce::Component* c);
 
     // ---- what the canvas hands on -----------------------------------------------------------------------------------
@@ -63,6 +64,11 @@ public:
     bool keyStateChanged(bool is_down) override;
     void focusOfChildComponentChanged(FocusChangeType cause) override;
     juce::String getTooltip() override;
+    bool isInterestedInFileDrag(const juce::StringArray& files) override;
+    void fileDragEnter(const juce::StringArray& files, int x, int y) override;
+    void fileDragMove(const juce::StringArray& files, int x, int y) override;
+    void fileDragExit(const juce::StringArray& files) override;
+    void filesDropped(const juce::StringArray& files, int x, int y) override;
 
 private:
     struct Frame;
@@ -75,8 +81,8 @@ private:
 
     t_pt placeInBox(juce::Point<float> pixel) const;
     t_word sendMouse(t_symbol* selector, juce::Point<float> place, const juce::ModifierKeys& modifiers);
-    bool forwardToContained(const juce::MouseEvent& e);
     void dragByDeltas(const juce::MouseEvent& e);
+    void showFileDrag(bool is_over, t_symbol* message);
     bool sendKey(t_symbol* selector, const juce::KeyPress& key);
     void releaseKeys();
 
@@ -87,11 +93,11 @@ private:
     juce::Component* m_contained = nullptr;
     bool m_contained_takes_clicks = false;           // in a locked view
     bool m_contained_children_take_clicks = false;
-    juce::Component::SafePointer<juce::Component> m_mouse_target;      // in the contained component, while the button is down
     std::unique_ptr<juce::ComponentMovementWatcher> m_movement_watcher;
     std::vector<t_boxlayer*> m_layers;
     jbox_drawparams m_painted_background {}, m_painted_frame {};
     bool m_has_focus = false;              // and the box was told
+    bool m_has_files_over = false;
     bool m_mouse_is_down = false;          // on the object, which was told
     juce::Point<float> m_press_place, m_last_drag_place;      // on the screen, while the box hears of distances
 };

@@ -1,10 +1,16 @@
 // What the user does to a box, as messages to its object.
+#include <kiv/preferences.h>
+#include <kiv/usergesture.h>
+
+#include "app/clues.h"
+#include "core/atom.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "patcherview/boxcomponent.h"
 #include "patcherview/canvas.h"
 #include "system/eventcontext.h"
 #include "ui/keyboard.h"
+#include "ui/tooltips.h"
 
 using Self = juce::Component::SafePointer<BoxComponent>;
 
@@ -49,19 +55,6 @@ juce::MouseCursor BoxComponent::getMouseCursor()
 
 // ---- press, drag and release ----------------------------------------------------------------------------------------
 
-// Ctrl and Shift together reach the box itself.
-bool BoxComponent::forwardToContained(const juce::MouseEvent& e)
-{
-    if (!m_contained || !(m_contained_takes_clicks || m_contained_children_take_clicks) || (e.mods.isCtrlDown() && e.mods.isShiftDown()))
-        return false;
-    auto* target = getComponentAt(e.getPosition());
-    if (!target || target == this || !(target == m_contained || m_contained->isParentOf(target)))
-        return false;
-    m_mouse_target = target;
-    target->mouseDown(e.getEventRelativeTo(target));
-    return true;
-}
-
 void BoxComponent::mouseDown(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
@@ -69,11 +62,13 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
     m_mouse_is_down = false;
     if (!m_canvas.handleBoxMouseDown(e, *this))
         return;
-    if (e.mods.isRightButtonDown() && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
+    bool wants_help = e.mods.isAltDown() && preferences_getlong("helpinlockedpatchers");
+    if (e.mods.isRightButtonDown() && !wants_help && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
         return;
-    if (!self || forwardToContained(e) || !self)
+    if (!self)
         return;
     m_mouse_is_down = true;
+    usergesture_begin(1);
     sendMouse(sym::mousedown, e.position, e.mods);
     if (!self || !m_mouse_is_down || !m_box->mousedragdelta)
         return;
@@ -94,9 +89,7 @@ void BoxComponent::dragByDeltas(const juce::MouseEvent& e)
 void BoxComponent::mouseDrag(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    if (m_mouse_target)
-        m_mouse_target->mouseDrag(e.getEventRelativeTo(m_mouse_target));
-    else if (!m_canvas.handleBoxMouseDrag(e, *this) || !m_mouse_is_down)
+    if (!m_canvas.handleBoxMouseDrag(e, *this) || !m_mouse_is_down)
         return;
     else if (m_box->mousedragdelta)
         dragByDeltas(e);
@@ -107,15 +100,6 @@ void BoxComponent::mouseDrag(const juce::MouseEvent& e)
 void BoxComponent::mouseUp(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    Self self(this);
-    if (auto* target = m_mouse_target.getComponent()) {
-        target->mouseUp(e.getEventRelativeTo(target));
-        if (!self)
-            return;
-        m_mouse_target = nullptr;
-        m_canvas.handleBoxMouseUp(e, *this);
-        return;
-    }
     if (!m_canvas.handleBoxMouseUp(e, *this) || !std::exchange(m_mouse_is_down, false))
         return;
     auto place = e.position;
@@ -125,6 +109,7 @@ void BoxComponent::mouseUp(const juce::MouseEvent& e)
         place = e.mouseDownPosition;
     }
     sendMouse(sym::mouseup, place, e.mods);
+    usergesture_end();
 }
 
 void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
@@ -136,10 +121,28 @@ void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
 
 // ---- the pointer over the box ---------------------------------------------------------------------------------------
 
+// The clue window says more than there is room for beside the pointer.
+static void show_clue(t_jbox* b)
+{
+    if (!b->hint || !*b->hint)
+        return;
+    auto* name = object_attr_getsym(object_of(b), sym::annotation_name);
+    if (name && name != sym::empty)
+        return jclue_settext(name->name, 1, b->hint);
+    if (b->varname == sym::empty)
+        return jclue_settext(object_attr_getsym(b, sym::description)->name, 0, b->hint);
+    auto headline = std::string(object_classname(object_of(b))->name) + " (" + b->varname->name + ')';
+    jclue_settext(headline.c_str(), 1, b->hint);
+}
+
 void BoxComponent::mouseMove(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
+    if (m_view->is_locked() && m_box->hinttrack) {
+        TrackingTooltipWindow::setTracking(true);
+        TrackingTooltipWindow::instance().showTipFor(*this);
+    }
     if (m_canvas.handleBoxMouseMove(e, *this))
         sendMouse(sym::mousemove, e.position, e.mods);
     if (self)
@@ -150,6 +153,7 @@ void BoxComponent::mouseEnter(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
+    show_clue(m_box);
     if (m_canvas.handleBoxMouseEnter(e, *this))
         sendMouse(sym::mouseenter, e.position, e.mods);
     if (self)
@@ -160,6 +164,10 @@ void BoxComponent::mouseExit(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
+    if (m_box->hint && *m_box->hint)
+        jclue_settext("", -1, "");
+    if (m_view->is_locked() && m_box->hinttrack)
+        TrackingTooltipWindow::hideAndStopTracking();
     if (m_canvas.handleBoxMouseExit(e, *this))
         sendMouse(sym::mouseleave, e.position, e.mods);
     if (self)
@@ -180,6 +188,62 @@ juce::String BoxComponent::getTooltip()
 {
     bool has_tip = m_view->is_locked() && m_box->hint && !object_attr_getchar(m_box, sym::hint_disabled);
     return has_tip ? juce::String::fromUTF8(m_box->hint) : juce::String();
+}
+
+// ---- files that are dropped -----------------------------------------------------------------------------------------
+
+static std::vector<t_atom> atoms_from(const juce::StringArray& files)
+{
+    std::vector<t_atom> atoms;
+    for (auto& file : files)
+        atoms.push_back(as_atom(gensym(file.toRawUTF8())));
+    return atoms;
+}
+
+bool BoxComponent::isInterestedInFileDrag(const juce::StringArray& files)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    auto* x = files.isEmpty() ? nullptr : listener_for(m_box, sym::candropfiles);
+    auto atoms = atoms_from(files);
+    return x && object_method(x, sym::candropfiles, m_view, int32_t(atoms.size()), atoms.data()) != 0;
+}
+
+void BoxComponent::showFileDrag(bool is_over, t_symbol* message)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    if (std::exchange(m_has_files_over, is_over) != is_over)
+        repaint();
+    if (auto* x = listener_for(m_box, message))
+        object_method(x, message);
+}
+
+void BoxComponent::fileDragEnter(const juce::StringArray&, int, int)
+{
+    static auto* message = gensym("filedragenter");
+    showFileDrag(true, message);
+}
+
+void BoxComponent::fileDragMove(const juce::StringArray&, int, int)
+{
+    static auto* message = gensym("filedragmove");
+    showFileDrag(true, message);
+}
+
+void BoxComponent::fileDragExit(const juce::StringArray&)
+{
+    static auto* message = gensym("filedragexit");
+    showFileDrag(false, message);
+}
+
+void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
+    auto atoms = atoms_from(files);
+    if (auto* receiver = listener_for(m_box, sym::dropfiles))
+        object_method(receiver, sym::dropfiles, m_view, t_pt { double(x), double(y) }, int32_t(atoms.size()), atoms.data());
+    if (self)
+        fileDragExit(files);
 }
 
 // ---- keys -----------------------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/patcherview.h>
 
+#include "core/objectrange.h"
 #include "core/symbols.h"
 #include "patcherview/boxcomponent.h"
 #include "patcherview/boxlayer.h"
@@ -12,6 +13,7 @@
 
 constexpr t_jrgba salmon { 250 / 255.0, 128 / 255.0, 114 / 255.0, 0.25 };
 constexpr t_jrgba pale_goldenrod { 238 / 255.0, 232 / 255.0, 170 / 255.0, 0.7 };
+constexpr t_jrgba file_drag_blue { 173 / 255.0, 216 / 255.0, 230 / 255.0, 0.65 };
 constexpr t_jrgba drag_blue { 0, 0, 205 / 255.0, 0.25 };
 
 // What one paint of the box goes by, in canvas units.
@@ -162,13 +164,15 @@ void BoxComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& t
     } else if (is_frame_here) {
         paintFrame(context, f);
     }
+    if (m_has_files_over)
+        f.stroke_outline(context, file_drag_blue, 4);
     callPaint(sym::paint, g, context);
 }
 
 void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
     bool is_locked = m_view->is_locked();
-    if (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive)
+    if (!is_object(m_box) || (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive))
         return;
     Frame f(m_view, m_box, inset());
     PaintContext context(m_view, g, transform.translated(float(inset()), float(inset())), f.full_width(), f.full_height());

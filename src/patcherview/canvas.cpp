@@ -3,6 +3,7 @@
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "patcher/patchline.h"
+#include "patcherview/bpatchercomponent.h"
 #include "patcherview/textfieldcomponent.h"
 
 PatcherComponent::PatcherComponent(t_patcherview* view)
@@ -53,6 +54,8 @@ void PatcherComponent::addBox(t_jbox* b)
         return;
     jbox_firstlayout(b);
     auto& c = *(m_boxes[b] = std::make_unique<BoxComponent>(*this, b));
+    if (isbpatcher(b) && is_patcher(object_of(b)))
+        c.setContainedComponent(new BpatcherComponent(c));
     placeBox(c);
     c.setVisible(jbox_hiddeninview(view, b) == 0);
     c.updateZoomedBounds();
@@ -105,10 +108,10 @@ void PatcherComponent::boxChanged(t_symbol* what, t_jbox* b)
         return;
     auto is = [=](auto*... names) { return ((what == names) || ...); };
 
-    if (is(sym::redraw)) {
+    if (is(sym::redraw, sym::redrawcontents)) {
         c->redraw(0);
-    } else if (is(sym::redrawcontents)) {
-        c->redraw(0);
+        if (c->containedComponent())
+            c->containedComponent()->resized();      // which also shows another part of a patcher
     } else if (is(sym::patching_rect, sym::presentation_rect)) {
         c->updateZoomedBounds();
         refreshCordsOf(b);

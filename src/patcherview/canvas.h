@@ -13,6 +13,7 @@
 #include "patcherview/layer.h"
 #include "patcherview/view.h"
 #include "patcherview/viewport.h"
+#include "ui/scrollbars.h"
 
 class PatcherComponent : public juce::Component {
 private:
@@ -60,6 +61,10 @@ public:
     bool handleBoxMouseEnter(const juce::MouseEvent&, BoxComponent&) { return view->is_locked(); }
     bool handleBoxMouseExit(const juce::MouseEvent&, BoxComponent&) { return view->is_locked() || view->unlockedinteraction; }
 
+    // ---- keys that no box has taken (canvaskeys.cpp) ----------------------------------------------------------------
+    bool handleKey(const juce::KeyPress& key);      // true when somebody used it
+    void handleKeyState();
+
     bool is_painting_to_image = false;
     PatcherContentComponent content { *this };
 
@@ -80,6 +85,7 @@ private:
     void retire(std::unique_ptr<juce::Component> c);
 
     PatcherViewport m_viewport { *this };
+    DynamicScrollBarManager m_scroll_bars { m_viewport };
     PatcherLayerComponent m_layers[LAYER_COUNT];
     std::unordered_map<t_object*, std::unique_ptr<BoxComponent>> m_boxes;
     std::unordered_map<t_object*, std::unique_ptr<PatchlineComponent>> m_cords;

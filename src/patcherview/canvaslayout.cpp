@@ -108,7 +108,10 @@ void PatcherComponent::cacheCords()
 
 void PatcherComponent::applyScrollBars()
 {
+    bool is_dynamic = m_scroll_bars.isDynamic();      // bars over the content, which hide the viewport's own
+    m_scroll_bars.setDynamic(false);
     m_viewport.setScrollBarsShown(view->enablevscroll, view->enablehscroll);
+    m_scroll_bars.setDynamic(is_dynamic);
     requestLayout();
 }
 

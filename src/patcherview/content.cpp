@@ -28,8 +28,10 @@ PatcherContentComponent::PatcherContentComponent(PatcherComponent& canvas)
 void PatcherContentComponent::paint(juce::Graphics& g)
 {
     auto* patcher = m_canvas.patcher;
-    if (m_canvas.view->is_locked())
-        return g.fillAll(juce::Colours::white.overlaidWith(color_from(patcher->bgcolor)));
+    if (m_canvas.view->is_locked()) {
+        auto color = color_from(patcher->bgcolor);
+        return g.fillAll(isOpaque() ? juce::Colours::white.overlaidWith(color) : color);
+    }
     auto background = juce::Colours::white.overlaidWith(color_from(patcher->editing_bgcolor));
     g.fillAll(background);
     drawGrid(g, background);
@@ -104,6 +106,16 @@ void PatcherContentComponent::drawGrid(juce::Graphics& g, Colour background)
     for (int row = first_row; origin.y + row * m_tile_size.y < clip.getBottom(); ++row)
         for (int column = first_column; origin.x + column * m_tile_size.x < clip.getRight(); ++column)
             g.drawImageAt(m_tile, origin.x + juce::roundToInt(column * m_tile_size.x), origin.y + juce::roundToInt(row * m_tile_size.y));
+}
+
+// ---- keys -----------------------------------------------------------------------------------------------------------
+
+bool PatcherContentComponent::keyPressed(const juce::KeyPress& key) { return m_canvas.handleKey(key); }
+
+bool PatcherContentComponent::keyStateChanged(bool)
+{
+    m_canvas.handleKeyState();
+    return false;
 }
 
 // ---- focus ----------------------------------------------------------------------------------------------------------

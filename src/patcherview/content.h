@@ -11,6 +11,8 @@ public:
     explicit PatcherContentComponent(PatcherComponent& canvas);
 
     void paint(juce::Graphics& g) override;
+    bool keyPressed(const juce::KeyPress& key) override;
+    bool keyStateChanged(bool is_down) override;
     std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;
 
 private:

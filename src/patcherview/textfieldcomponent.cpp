@@ -2,6 +2,7 @@
 
 #include <kiv/textfield.h>
 
+#include "core/objectrange.h"
 #include "core/symbols.h"
 #include "patcherview/boxcomponent.h"
 #include "patcherview/paintcontext.h"
@@ -25,8 +26,8 @@ t_rect TextfieldComponent::getUnzoomedBounds() const
 
 void TextfieldComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
-    auto* field = m_box.box()->textfield;
-    if (!object_attr_getchar(field, sym::visible))
+    auto* field = is_object(m_box.box()) ? m_box.box()->textfield : nullptr;      // the box may have freed itself just now
+    if (!field || !object_attr_getchar(field, sym::visible))
         return;
     PaintContext context(m_view, g, transform, getWidth(), getHeight());
     object_method(field, sym::paint, m_view);

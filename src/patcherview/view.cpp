@@ -92,8 +92,10 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     }
     if (!class_name || class_name == sym::empty || !class_findbyname(sym::nobox, class_name))
         return;
-    frame = std::make_unique<PatcherFrameComponent>(this);
-    frame->setBounds(frame->frameRectForContent(canvas->getBounds()));
+    if (class_name == sym::jwind) {
+        frame = std::make_unique<PatcherFrameComponent>(this);
+        frame->setBounds(frame->frameRectForContent(canvas->getBounds()));
+    }
     AtomList words;
     words.append(as_atom(static_cast<t_object*>(this)));
     for (auto& a : arguments)

@@ -13,6 +13,7 @@
 #include "graphics/surface.h"
 #include "patcher/hooks.h"
 #include "patcherview/boxlayer.h"
+#include "patcherview/bpatchercomponent.h"
 #include "patcherview/canvas.h"
 #include "patcherview/frame.h"
 #include "patcherview/patcherview.h"
@@ -95,8 +96,9 @@ int32_t get_window_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
     t_rect r {};
     if (!ask_owner(v, sym::getwindowrect, &r)) {
         juce::Component* outer = v->frame ? static_cast<juce::Component*>(v->frame.get()) : v->canvas.get();
-        auto* peer = outer->getPeer();
-        r = rect_of(peer ? peer->getComponent().getScreenBounds() : outer->getScreenBounds());
+        r = rect_of(outer->getScreenBounds());
+        if (v->window)
+            object_method(v->window, sym::getrect, &r);      // without its menu bar, as "setrect" takes it
     }
     return answer_rect(argc, argv, r);
 }
@@ -144,13 +146,12 @@ int32_t set_visible(View* v, t_attribute*, int32_t argc, t_atom* argv)
 // A view keeps the lock that it was made with.
 int32_t keep_lock(View*, t_attribute*, int32_t, t_atom*) { return 0; }
 
-int32_t set_presentation(View* v, t_attribute* a, int32_t argc, t_atom* argv)
+int32_t set_presentation(View* v, t_attribute*, int32_t argc, t_atom* argv)
 {
     char flag = argc > 0 && atom_getlong(argv);
     if (std::exchange(v->presentation, flag) == flag)
         return 0;
     v->canvas->updateEditMode();
-    (void)a;
     object_attr_touch(v, sym::title);
     return 0;
 }
@@ -286,6 +287,19 @@ t_object* wind(View* v)
 }
 t_word native_window(View* v) { return v->window ? object_method(v->window, sym::getsyswind) : 0; }
 
+// What stands in the area, or everything; null when that is nothing.
+t_jsurface* get_zoomed_image(View* v, t_rect* area, double zoom)
+{
+    t_rect seen = v->canvas->visibleArea();
+    double usual = v->zoom();
+    v->canvas->setZoom(zoom);
+    auto image = v->canvas->paintToImage(area ? *area : t_rect {});
+    v->canvas->setZoom(usual);
+    v->canvas->scrollToCanvasPoint({ seen.x, seen.y }, false);
+    return jgraphics_surface_from_juceimage(image);
+}
+t_jsurface* get_image(View* v, t_rect* area) { return get_zoomed_image(v, area, 1); }
+
 t_object* subpatcher(View* v, int32_t index) { return index == 0 ? v->patcher : nullptr; }
 int32_t forbid_close(View*) { return 0; }
 
@@ -396,6 +410,8 @@ void t_patcherview::set_up()
         .raw("boxcomponent", tell_box_component)
         .raw("getcontainedcomponent", tell_contained)
         .raw("setcontainedcomponent", set_contained)
+        .raw("getimage", get_image)
+        .raw("getzoomedimage", get_zoomed_image)
         .raw("getholder", tell_holder)
         .raw("getassoc", itself)
         .raw("getwind", wind)
@@ -477,4 +493,5 @@ void patcherview_initclass()
             jbox_redraw(as_box(x));
     };
     t_patcherview::set_up();
+    bpatcherholder_initclass();
 }

@@ -24,6 +24,7 @@
 #include "core/threadstate.h"
 #include "dataview/cluewindow.h"
 #include "dataview/console.h"
+#include "dataview/filepreferences.h"
 #include "dataview/midisetupwindow.h"
 #include "dataview/testboxes.h"
 #include "files/boxcolors.h"
@@ -114,6 +115,7 @@ constexpr Step patcher_steps[] = {
     { "jdatatest_initclass", jdatatest_initclass },
     { "indexmap_initclass", nothing },
     { "jdataview_initclass", jdataview_initclass },
+    { "filepreferences_initclass", filepreferences_initclass },
     { "jdatatree_initclass", nothing },
     { "jinspector_initclass", nothing },
     { "jdrag_initclass", jdrag_initclass },
