@@ -4,6 +4,7 @@
 #include <kiv/attribute.h>
 #include <kiv/convenience.h>
 #include <kiv/scheduler.h>
+#include <kiv/surface.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -123,6 +124,32 @@ TEST(KivObject, ForgetsPatchersThatTheUserCloses)
     while (!shown_patchers.empty())
         object_free(shown_patchers.back());
     EXPECT_TRUE(posted().empty());
+    path_setdefault(0);
+}
+
+TEST(KivObject, SavesPicturesOfPatchersButNotOverOtherFiles)
+{
+    start_core();
+    FileTree tree;
+    tree.write("document.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "print", "id": "a"}}]}})");
+    tree.write("diary.png", "my diary");
+    path_setdefault(tree.path(""));
+    auto tell = [](const char* message, const char* arguments) {
+        object_method_parse(sym::kiv->thing, gensym(message), arguments, nullptr);
+    };
+    tell("openfile", "pictured document.kivpat");
+    tell("exportimage", "pictured part.png 192 0 0 40 30");
+    auto* picture = jgraphics_image_surface_create_from_file("part.png", tree.path(""));
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(jgraphics_image_surface_get_width(picture), 80);
+    EXPECT_EQ(jgraphics_image_surface_get_height(picture), 60);
+    jgraphics_surface_destroy(picture);
+    EXPECT_TRUE(posted().empty());
+
+    tell("exportimage", "pictured diary.png");
+    EXPECT_EQ(posted(), std::vector<std::string> { "Could not open diary.png for writing" });
+    EXPECT_EQ(tree.read("diary.png"), "my diary");
+    tell("closefile", "pictured");
     path_setdefault(0);
 }
 

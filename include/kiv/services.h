@@ -16,6 +16,7 @@ void assist_string(int32_t list, int32_t kind, int32_t index, int32_t first_inle
 void appbuilder_keyword(void) noexcept;
 void appbuilder_register(void) noexcept;
 void startup_loadhook(void) noexcept;
+int32_t recent_add(void) noexcept;
 int32_t kivdebug_setvalue(t_symbol* counter, const char* format, ...) noexcept;
 
 KIV_END

@@ -40,7 +40,7 @@ t_pathid own_clippings()
 
 FileMenu extras("extras", own_extras, is_no_patcher);
 FileMenu clippings("clippings", own_clippings);
-FileMenu templates("templates", [] { return t_pathid(0); });
+FileMenu templates("templates", []() -> t_pathid { return 0; });
 
 }
 
@@ -90,7 +90,7 @@ void FileMenu::watch(t_jcommand* command)
         filewatcher_start(filewatcher_new(refresher, folder, ""));
 }
 
-// ---- clippings and templates --------------------------------------------------------------------------------------------
+// ---- clippings -----------------------------------------------------------------------------------------------------------
 
 void list_clippings(t_jmenu* menu, t_jcommand* command)
 {
@@ -105,7 +105,7 @@ void list_templates(t_jmenu* menu, t_jcommand* command)
     templates.watch(command);
 }
 
-// ---- extras -------------------------------------------------------------------------------------------------------------
+// ---- extras --------------------------------------------------------------------------------------------------------------
 
 void list_extras(t_jmenu* menu, t_jcommand* command) { extras.fill(menu, command); }
 
@@ -118,7 +118,7 @@ void extras_refresh()
 // An extra is a tool, not a document: the window menu doesn't list it.
 static void open_extra(const t_jenum* file)
 {
-    auto* patcher = file ? nameload_unique_internal(file->name->name, file->path, file->type, 0, nullptr, 1, 1) : nullptr;
+    auto* patcher = file ? onecopy_fileload(file->name->name, file->path) : nullptr;
     if (!patcher || object_classname(patcher) != sym::jpatcher)
         return;
     if (auto* view = object_attr_getobj(patcher, sym::firstview))

@@ -9,11 +9,13 @@
 #include <vector>
 
 #include "app/devicefile.h"
+#include "app/exportimage.h"
 #include "app/kivmessages.h"
 #include "app/loader.h"
 #include "core/objectrange.h"
 #include "core/post.h"
 #include "core/symbols.h"
+#include "files/languages.h"
 #include "files/names.h"
 
 using kiv::file_type;
@@ -154,7 +156,7 @@ void show_welcome(t_symbol*, kiv::Atoms)
 {
     constexpr const char* file = "kiv_welcome.kivpat";
     t_pathid folder;
-    if (path_sysnameinpath("interfaces", &folder) == 0 && path_fileexists(file, folder))
+    if (translation_getinterfacepath(file, &folder) == 0 && path_fileexists(file, folder))
         nameload_unique_internal(file, folder, file_type("JSON"), 0, nullptr, 1, 1);
 }
 
@@ -178,6 +180,7 @@ constexpr KivMessage messages[] = {
     on_main_thread<refuse_table>("newtable"),
     on_main_thread<show_welcome>("showwelcomescreen"),
     on_main_thread<kiv_makeakvd>("makeakvd"),
+    on_main_thread<kiv_exportimage>("exportimage"),
     for_everybody<accept_name>("openhelp"),
     for_everybody<accept_collective>("buildcollective", DOCUMENTED),
     for_everybody<accept>("newpatcher"),

@@ -16,6 +16,8 @@
 #include "core/messagestack.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
+#include "files/languages.h"
+#include "files/hooks.h"
 #include "patcher/hooks.h"
 #include "system/scheduler.h"
 
@@ -166,8 +168,8 @@ constexpr KivMessage messages[] = {
     for_code<list_colors>("listcolors"),
     for_code<ignore_menu>("listfonts"),
     for_code<list_extras>("listextras"),
-    for_code<list_clippings>("listclippings"),
     for_code<list_templates>("listtemplates"),
+    for_code<list_clippings>("listclippings"),
     for_code<update_command>("updatecommand"),
     for_code<kiv_updatemenu>("updatemenu"),
     for_code<refresh_menu>("refreshmenu"),
@@ -210,9 +212,10 @@ void interface_init()
 {
     gensym("g_kiv_snaptogrid")->thing = reinterpret_cast<t_object*>(&snaps_to_grid);
     t_pathid folder;
-    if (path_sysnameinpath("interfaces", &folder) != 0)
+    if (translation_getinterfacepath("kivinterface.json", &folder) != 0)
         return cpost("no interfaces folder, you are in serious trouble!\n");
     jmenu_init();
     jmenu_interface_fromfile("kivinterface.json", folder);
+    file_hooks.packages_changed = extras_refresh;
     patcher_hooks.menu_command_changed = [](const char* name) { jmenu_command_invalidate(gensym(name), nullptr, nullptr); };
 }

@@ -4,6 +4,7 @@
 
 #include <unordered_map>
 
+#include "files/languages.h"
 #include "patcher/interfacefile.h"
 
 static std::unordered_map<t_symbol*, SymbolMap> labels;
@@ -34,7 +35,7 @@ int32_t localize_readfile(t_pathid folder)
 void localize_init()
 {
     t_pathid folder;
-    if (path_sysnameinpath("interfaces", &folder) == 0)
+    if (translation_getinterfacepath("kivelements.json", &folder) == 0)
         localize_readfile(folder);
 }
 

@@ -181,6 +181,13 @@ void tell_language()
     cpost("code: %s, name %s\n", language.code, language.name ? language.name : "");
 }
 
+void load_extensions()
+{
+    startup_load("extensions");
+    if (auto* thing = gensym("##setplugpath##")->thing)      // a function that one of them left to be called now
+        reinterpret_cast<void (*)()>(thing)();
+}
+
 constexpr Step steps[] = {
     { "main_initsupportfolder", main_initsupportfolder },
     { "path_getappfileref", nothing },
@@ -224,7 +231,7 @@ constexpr Step steps[] = {
     { "sched_midiinit", [] { sysmidi_init(), midisetupwindow_init(); } },
     { "ad_load", ad_load },
     { "path_buildcache", path_buildcache },
-    { "startup_load(extensions)", [] { startup_load("extensions"); } },
+    { "startup_load(extensions)", load_extensions },
     { "defaults_startup", [] { defaults_startup(); } },
     { "init_windowanimation", nothing },
     { "sched_start", sched_start },

@@ -54,4 +54,5 @@ void assist_string(int32_t list, int32_t kind, int32_t index, int32_t first_inle
 void appbuilder_keyword() noexcept { }
 void appbuilder_register() noexcept { }
 void startup_loadhook() noexcept { }
+int32_t recent_add() noexcept { return 0; }
 int32_t kivdebug_setvalue(t_symbol*, const char*, ...) noexcept { return 0; }
