@@ -41,7 +41,9 @@ struct t_jwind : kiv::Object {
     std::array<int32_t, 4> contentlimits {};              // least width and height, most width and height; all 0: none
 
 private:
-    bool settle_changes();
+    // What is to become of the document, after its owner or the user was asked.
+    enum class Closing { REFUSED, WITH_WINDOWS_WITHIN, ALONE };
+    Closing settle_changes();
     bool close_windows_within();
 
     int32_t close_by_message(t_symbol*, kiv::Atoms) { return close(); }
