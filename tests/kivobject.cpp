@@ -4,15 +4,18 @@
 #include <kiv/attribute.h>
 #include <kiv/convenience.h>
 #include <kiv/scheduler.h>
+#include <kiv/surface.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <thread>
 
+#include "app/clues.h"
 #include "app/openexternal.h"
 #include "app/overdrive.h"
 #include "app/signedtext.h"
+#include "core/atomtext.h"
 #include "core/symbols.h"
 #include "core/objectrange.h"
 #include "files/compressedtext.h"
@@ -126,6 +129,32 @@ TEST(KivObject, ForgetsPatchersThatTheUserCloses)
     path_setdefault(0);
 }
 
+TEST(KivObject, SavesPicturesOfPatchersButNotOverOtherFiles)
+{
+    start_core();
+    FileTree tree;
+    tree.write("document.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "print", "id": "a"}}]}})");
+    tree.write("diary.png", "my diary");
+    path_setdefault(tree.path(""));
+    auto tell = [](const char* message, const char* arguments) {
+        object_method_parse(sym::kiv->thing, gensym(message), arguments, nullptr);
+    };
+    tell("openfile", "pictured document.kivpat");
+    tell("exportimage", "pictured part.png 192 0 0 40 30");
+    auto* picture = jgraphics_image_surface_create_from_file("part.png", tree.path(""));
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(jgraphics_image_surface_get_width(picture), 80);
+    EXPECT_EQ(jgraphics_image_surface_get_height(picture), 60);
+    jgraphics_surface_destroy(picture);
+    EXPECT_TRUE(posted().empty());
+
+    tell("exportimage", "pictured diary.png");
+    EXPECT_EQ(posted(), std::vector<std::string> { "Could not open diary.png for writing" });
+    EXPECT_EQ(tree.read("diary.png"), "my diary");
+    tell("closefile", "pictured");
+    path_setdefault(0);
+}
+
 // The placeholder for the video extension is kept by whoever asked early, as menus and plug-ins do.
 TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
 {
@@ -143,6 +172,23 @@ TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
     tell("second");
     EXPECT_EQ(posted(), (std::vector<std::string> { "the extension hears first with 2", "the extension hears second with 2" }));
     path_setdefault(0);
+}
+
+TEST(KivObject, ExplainsWordsInTheClue)
+{
+    start_core();
+    auto tell = [](const char* text) {
+        auto atoms = atoms_parsetext(text);
+        typedmess(sym::kiv->thing, atoms[0].s, int32_t(atoms.size()) - 1, &atoms[1]);
+        return current_clue().headline + ": " + current_clue().text;
+    };
+    tell("definejargon cord carries 1 message");
+    EXPECT_EQ(tell("jargon cord"), "cord: carries 1 message");
+    EXPECT_EQ(tell("jargon unknown"), "cord: carries 1 message");
+    tell("definejargon clear nothing");
+    EXPECT_EQ(tell("jargon clear"), ": ");
+    typedmess(sym::kiv->thing, gensym("killjargon"), 0, nullptr);
+    EXPECT_EQ(tell("jargon cord"), ": ");
 }
 
 TEST(KivObject, HidesThePointer)

@@ -105,6 +105,18 @@ TEST_F(MenuBar, IsChosenFromByKey)
     EXPECT_FALSE(press('O', control | juce::ModifierKeys::altModifier));
     EXPECT_FALSE(press(juce::KeyPress::F2Key, 0)) << "it can't be chosen now";
     EXPECT_EQ(chosen, "");
+
+    add_menu("Short", { "mb_often" });
+    int32_t id = menus.back()->items[0]->id;
+    object_free(menus.back());
+    menus.pop_back();
+    auto* other = jcommand_new({ .name = gensym("mb_other"), .label = gensym("Other"), .target = sym::owner });
+    while (other->id != id)      // ids are used again
+        append_entry(other, menus[0], "Other");
+    object_free(menus[1]);
+    menus.pop_back();
+    EXPECT_FALSE(press('O', shift | control));
+    EXPECT_EQ(chosen, "");
 }
 
 }

@@ -2,10 +2,13 @@
 #include <gtest/gtest.h>
 #include <kiv/binbuf.h>
 
+#include <thread>
+
 #include "app/menudispatch.h"
 #include "boxes.h"
 #include "core/symbols.h"
 #include "support.h"
+#include "system/mainqueue.h"
 
 namespace {
 
@@ -59,6 +62,11 @@ TEST(MenubarBox, ShowsItsMenusWhileItIsOn)
     EXPECT_EQ(choose(box, "Open..."), "[1] 5");
     box.tell("enableitem 6 1 1; checkitem 5 2 1");
     EXPECT_EQ(menu(3), "Rock && Roll|");
+
+    std::thread([&] { box.tell("enableitem 6 1 0; append 6 22 Jazz"); }).join();
+    EXPECT_EQ(menu(3), "Rock && Roll|") << "menus change on the main thread";
+    sched_servicequeue();
+    EXPECT_EQ(menu(3), "Rock && Roll?|Jazz|");
 
     box.tell("1; 0");
     EXPECT_EQ(bar(), programs);

@@ -5,9 +5,11 @@
 #include <kiv/dictionary.h>
 #include <kiv/geometry.h>
 #include <kiv/path.h>
+#include <kiv/scheduler.h>
 #include <kiv/window.h>
 
 #include <memory>
+#include <thread>
 
 #include "boxes.h"
 #include "core/atom.h"
@@ -165,6 +167,10 @@ TEST_F(Windows, TellATitleThatHoldsAStar)
     object_attr_setchar(d->window, sym::dirty, 0);
     EXPECT_EQ(name(), "2*3");
     EXPECT_EQ(d->dirty, 0);
+    std::thread([=] { object_attr_setsym(d, sym::title, gensym("Clock's")); }).join();
+    EXPECT_EQ(name(), "2*3");      // only the main thread touches windows
+    milf_idle();
+    EXPECT_EQ(name(), "Clock's");
 }
 
 TEST_F(Windows, LieAboveEachOther)
@@ -198,6 +204,11 @@ TEST_F(Windows, LieAboveEachOther)
     EXPECT_EQ(order(), "cab");
     typedmess(b->window, gensym("previouswindow"), 0, nullptr);
     EXPECT_EQ(order(), "acb");
+    object_method(c->window, sym::invis);      // nobody is led to a hidden one
+    typedmess(a->window, gensym("nextwindow"), 0, nullptr);
+    EXPECT_EQ(jwind_getactive(), b->window);
+    typedmess(b->window, gensym("previouswindow"), 0, nullptr);
+    EXPECT_EQ(jwind_getactive(), a->window);
 
     object_method(a->window, sym::invis);
     EXPECT_EQ(jwind_getactive(), nullptr);
@@ -266,6 +277,13 @@ TEST_F(Windows, OfDirtySubpatchersCloseFirst)
     EXPECT_EQ(typedmess(outer->window, sym::close, 0, nullptr), 0);
     EXPECT_FALSE(outer->window || inner->window);
     EXPECT_TRUE(other->window);
+
+    auto *one = show(), *two = show();      // of one document, which stays open with the other
+    one->patcher = two->patcher = patcher;
+    one->dirty = two->dirty = 1;
+    EXPECT_EQ(typedmess(one->window, sym::close, 0, nullptr), 0);
+    EXPECT_FALSE(one->window);
+    EXPECT_TRUE(two->window);
     object_free(contents);
     object_free(patcher);
 }
@@ -347,6 +365,19 @@ TEST_F(Windows, AreMadeAgainOnceForManyWords)
     EXPECT_EQ(rect.height, d->component->getHeight());
 }
 
+TEST_F(Windows, FillTheScreenOneAtATime)
+{
+    auto *a = show(), *b = show();
+    auto fills = [](Document* d) { return object_attr_getchar(d->window, gensym("fullscreen")); };
+    object_attr_setchar(a->window, gensym("fullscreen"), 1);
+    object_attr_setchar(b->window, gensym("fullscreen"), 1);
+    EXPECT_EQ(fills(a), 0);
+    object_free(a);
+    EXPECT_EQ(juce::Desktop::getInstance().getKioskModeComponent(), native(b));
+    object_attr_setchar(b->window, gensym("fullscreen"), 0);
+    EXPECT_EQ(juce::Desktop::getInstance().getKioskModeComponent(), nullptr);
+}
+
 TEST_F(Windows, ComeBackToTheDisplay)
 {
     auto* d = show();
@@ -361,6 +392,10 @@ TEST_F(Windows, ComeBackToTheDisplay)
     EXPECT_EQ(place(-400, 100).x, 0);
     EXPECT_GE(place(100, -300).y, 0);
     EXPECT_LT(place(100, 900).y, 800);
+    t_rect tall { 100, 900, 300, 2000 };
+    object_method(d->window, sym::setrect, &tall);
+    object_method(d->window, gensym("moveifoffdisplay"));
+    EXPECT_GE(native(d)->getY(), 0);
 }
 
 TEST_F(Windows, OpenInSteps)

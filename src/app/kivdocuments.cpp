@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "app/devicefile.h"
+#include "app/exportimage.h"
 #include "app/kivmessages.h"
 #include "app/loader.h"
 #include "core/objectrange.h"
@@ -179,6 +180,7 @@ constexpr KivMessage messages[] = {
     on_main_thread<refuse_table>("newtable"),
     on_main_thread<show_welcome>("showwelcomescreen"),
     on_main_thread<kiv_makeakvd>("makeakvd"),
+    on_main_thread<kiv_exportimage>("exportimage"),
     for_everybody<accept_name>("openhelp"),
     for_everybody<accept_collective>("buildcollective", DOCUMENTED),
     for_everybody<accept>("newpatcher"),

@@ -63,10 +63,13 @@ void bring_all_to_front()
     auto active = std::ranges::find_if(windows, [](auto* window) { return object_attr_getchar(window, sym::reallyhasmenu) != 0; });
     auto* last = active == windows.end() ? windows[0] : *active;
     std::ranges::reverse(windows);
-    windows.push_back(last);
+    jwind_suppressfocus(1);
     for (auto* window : windows)
         if (is_object(window))
             object_method(window, sym::bringtofront);
+    jwind_suppressfocus(0);
+    if (is_object(last))
+        object_method(last, sym::bringtofront);
 }
 
 void close_all()

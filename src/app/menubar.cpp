@@ -28,6 +28,17 @@ juce::String without_marks(const std::string& text)
     return text_of(result.c_str());
 }
 
+// To bring one menu up to date may fill others anew, so this comes before any of them is shown.
+void update_with_submenus(const t_sysmenu& menu)
+{
+    for (auto& item : std::vector(menu.items))
+        if (auto submenu = item.submenu.lock())
+            update_with_submenus(*submenu);
+    kiv_updatemenu(const_cast<t_sysmenu*>(&menu));
+}
+
+juce::PopupMenu shown_menu(const t_sysmenu& menu);
+
 juce::PopupMenu::Item shown_item(const SysmenuItem& item)
 {
     auto text = without_marks(item.text);
@@ -37,8 +48,19 @@ juce::PopupMenu::Item shown_item(const SysmenuItem& item)
     shown.isEnabled = item.is_enabled;
     shown.isTicked = item.is_checked;
     if (auto submenu = item.submenu.lock())
-        shown.subMenu = std::make_unique<juce::PopupMenu>(popup_from(*submenu));
+        shown.subMenu = std::make_unique<juce::PopupMenu>(shown_menu(*submenu));
     return shown;
+}
+
+juce::PopupMenu shown_menu(const t_sysmenu& menu)
+{
+    juce::PopupMenu popup;
+    for (auto& item : menu.items)
+        if (item.is_separator)
+            popup.addSeparator();
+        else
+            popup.addItem(shown_item(item));
+    return popup;
 }
 
 int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y)
@@ -64,14 +86,8 @@ t_sysmenu* help_menu()
 
 juce::PopupMenu popup_from(const t_sysmenu& menu)
 {
-    kiv_updatemenu(const_cast<t_sysmenu*>(&menu));
-    juce::PopupMenu popup;
-    for (auto& item : menu.items)
-        if (item.is_separator)
-            popup.addSeparator();
-        else
-            popup.addItem(shown_item(item));
-    return popup;
+    update_with_submenus(menu);
+    return shown_menu(menu);
 }
 
 // ---- keys ----------------------------------------------------------------------------------------------------------------
@@ -178,13 +194,13 @@ juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
     auto menus = sysmenu_bar()->items;
     if (size_t(index) >= menus.size())
         return { };
-    juce::PopupMenu popup;
-    if (index == m_shown)
-        for (auto& menu : std::span(menus).subspan(size_t(index)))
-            popup.addItem(shown_item(menu));
-    else if (auto menu = menus[size_t(index)].submenu.lock())
-        popup = popup_from(*menu);
-    return popup;
+    if (index != m_shown) {
+        auto menu = menus[size_t(index)].submenu.lock();
+        return menu ? popup_from(*menu) : juce::PopupMenu();
+    }
+    t_sysmenu rest;
+    rest.items.assign(menus.begin() + index, menus.end());
+    return popup_from(rest);
 }
 
 void WindowMenuBar::menuItemSelected(int id, int) { jmenu_process(id, m_window); }

@@ -2,12 +2,14 @@
 
 #include <kiv/atomtext.h>
 #include <kiv/binbuf.h>
+#include <kiv/dialogs.h>
 #include <kiv/dictionary.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <map>
 #include <string>
 #include <utility>
@@ -102,6 +104,20 @@ public:
     }
     void stop() { turn(0); }
 
+    // Menus are the main thread's: what comes from others waits for it, in its order.
+    template<auto Method> void on_main_thread(t_symbol* message, kiv::Atoms atoms)
+    {
+        auto call = [](void* x, t_symbol* message, int32_t argc, t_atom* argv) {
+            (static_cast<Menubar*>(static_cast<t_object*>(x))->*Method)(message, { argv, size_t(argc) });
+        };
+        defer(this, call, message, int32_t(atoms.size()), const_cast<t_atom*>(atoms.data()));
+    }
+    template<auto Method> void change_item(int32_t menu, int32_t position, int32_t value)
+    {
+        auto atoms = atoms_of(menu, position, value);
+        on_main_thread<Method>(nullptr, atoms);
+    }
+
     // ---- the script ------------------------------------------------------------------------------------------------------
     void about(t_symbol* s, kiv::Atoms atoms)
     {
@@ -165,8 +181,10 @@ public:
         menu.items.emplace_back(atom_getlong(&atoms[1]), rest(atoms, 2), true);
         if (auto* shown = jmenu_lookup(menu.name))
             show(menu, menu.items.back(), shown);
+        jcommand_buildaccelerators();
     }
-    void end()
+    void end() { on_main_thread<&Menubar::end_script>(nullptr, {}); }
+    void end_script(t_symbol*, kiv::Atoms)
     {
         if (m_is_reading && sym::hash_X->thing == this)
             sym::hash_X->thing = nullptr;
@@ -200,13 +218,38 @@ public:
         write(script, "end", {});
     }
 
-    // ---- while it is on --------------------------------------------------------------------------------------------------
-    void checkitem(int32_t menu, int32_t position, int32_t on) { jmenu_checkitematposition(position, shown_menu(menu), on); }
-    void enableitem(int32_t menu, int32_t position, int32_t on) { jmenu_enableitematposition(position, shown_menu(menu), on); }
-    void markitem(int32_t menu, int32_t position, int32_t)
+    void dblclick()
     {
-        auto* shown = shown_menu(menu);
-        if (shown && position >= 1 && size_t(position) <= shown->items.size())
+        t_object* box = nullptr;
+        object_obex_lookup(this, sym::hash_B, &box);
+        char* edited = nullptr;
+        if (menubar_editscript(box, script_for_user().c_str(), &edited) == 0 && is_object(this))
+            read(edited);
+        sysmem_freeptr(edited);
+    }
+    void read(const char* script)
+    {
+        bool was_installed = m_is_installed;
+        turn(0);
+        free_menus();
+        reset();
+        auto* messages = binbuf_new();
+        binbuf_parsetext(messages, script, int32_t(std::strlen(script)), 1);
+        auto* outer = std::exchange(sym::hash_X->thing, this);
+        binbuf_eval(messages, 0, nullptr, nullptr);
+        sym::hash_X->thing = outer == this ? nullptr : outer;
+        object_free(messages);
+        if (was_installed)
+            turn(1);
+    }
+
+    // ---- while it is on --------------------------------------------------------------------------------------------------
+    void checkitem(t_symbol*, kiv::Atoms atoms) { jmenu_checkitematposition(atoms[1].l, shown_menu(atoms[0].l), atoms[2].l); }
+    void enableitem(t_symbol*, kiv::Atoms atoms) { jmenu_enableitematposition(atoms[1].l, shown_menu(atoms[0].l), atoms[2].l); }
+    void markitem(t_symbol*, kiv::Atoms atoms)
+    {
+        auto* shown = shown_menu(atoms[0].l);
+        if (shown && atoms[1].l >= 1 && size_t(atoms[1].l) <= shown->items.size())
             error("sysmenu_setmark: not implemented on windows yet");
     }
 
@@ -269,6 +312,20 @@ private:
         return is_right;
     }
 
+    std::string script_for_user()
+    {
+        auto* messages = binbuf_new();
+        auto text = sysmem_newhandle(0);
+        int32_t size = 0;
+        m_is_edited = true;
+        save(messages);
+        m_is_edited = false;
+        binbuf_totext(messages, text, &size);
+        std::string script(text->data, size_t(size));
+        sysmem_freehandle(text);
+        object_free(messages);
+        return script;
+    }
     static void write(t_binbuf* script, const char* word, std::initializer_list<int32_t> numbers, const std::string& text = {})
     {
         AtomList atoms;
@@ -457,21 +514,22 @@ void menubar_initclass()
         .on<&Menubar::turn>("int")
         .on<&Menubar::stop>("stop")
         .raw<&Menubar::save>("save")
-        .on<&Menubar::about>("about")
-        .on<&Menubar::about>("apple")
+        .raw<&Menubar::dblclick>("dblclick")
+        .on<&Menubar::on_main_thread<&Menubar::about>>("about")
+        .on<&Menubar::on_main_thread<&Menubar::about>>("apple")
         .on<&Menubar::open>("open")
         .on<&Menubar::newitem>("newitem")
         .on<&Menubar::saveas>("saveas")
         .on<&Menubar::closeitem>("closeitem")
-        .on<&Menubar::add_to_fixed_menu>("file")
-        .on<&Menubar::add_to_fixed_menu>("edit")
-        .on<&Menubar::menutitle>("menutitle")
-        .on<&Menubar::item>("item")
-        .on<&Menubar::append>("append")
+        .on<&Menubar::on_main_thread<&Menubar::add_to_fixed_menu>>("file")
+        .on<&Menubar::on_main_thread<&Menubar::add_to_fixed_menu>>("edit")
+        .on<&Menubar::on_main_thread<&Menubar::menutitle>>("menutitle")
+        .on<&Menubar::on_main_thread<&Menubar::item>>("item")
+        .on<&Menubar::on_main_thread<&Menubar::append>>("append")
         .on<&Menubar::end>("end")
-        .on<&Menubar::checkitem>("checkitem")
-        .on<&Menubar::enableitem>("enableitem")
-        .on<&Menubar::markitem>("markitem")
+        .on<&Menubar::change_item<&Menubar::checkitem>>("checkitem")
+        .on<&Menubar::change_item<&Menubar::enableitem>>("enableitem")
+        .on<&Menubar::change_item<&Menubar::markitem>>("markitem")
         .raw<&Menubar::notify>("notify")
         .raw<&Menubar::assist>("assist");
 }

@@ -37,10 +37,8 @@ void set_disable_quit_on_last_window_closed(int32_t is_disabled)
 
 // ---- closing ------------------------------------------------------------------------------------------------------------------
 
-// Whether the document may go, after the user was asked.
-bool t_jwind::settle_changes()
+t_jwind::Closing t_jwind::settle_changes()
 {
-    enum { ASK, DISCARD, CLOSE, REFUSE } wish = ASK;
     bring_to_front();
     char question[1200];
     std::string name(text_of_owner(owner, { sym::filename, sym::name, sym::title }), 0, 1000);
@@ -48,18 +46,21 @@ bool t_jwind::settle_changes()
     if (zgetfn(owner, sym::okclose)) {
         int16_t answer = 0;
         object_method(owner, sym::okclose, question, &answer);
-        wish = answer == 2 ? DISCARD : answer == 3 ? CLOSE : answer == 4 ? REFUSE : ASK;
+        constexpr int16_t discard_it = 2, close_it = 3, refuse = 4;
+        if (answer == discard_it && is_object(owner))
+            object_attr_setchar(owner, sym::dirty, 0);
+        if (answer == discard_it || answer == close_it)
+            return Closing::ALONE;
+        if (answer == refuse)
+            return Closing::REFUSED;
     }
-    if (wish == ASK) {
-        constexpr int32_t save_it = 1, discard_it = 2, cancel = 3;
-        int32_t answer = wind_advise(this, "%s", question);
-        wish = answer == discard_it ? DISCARD : answer == cancel ? REFUSE : CLOSE;
-        if (answer == save_it && window && save() != 0)
-            wish = REFUSE;
-    }
-    if (wish == DISCARD && is_object(owner))
+    constexpr int32_t save_it = 1, discard_it = 2, cancel = 3;
+    int32_t answer = wind_advise(this, "%s", question);
+    if (answer == cancel || (answer == save_it && window && save() != 0))
+        return Closing::REFUSED;
+    if (answer == discard_it && is_object(owner))
         object_attr_setchar(owner, sym::dirty, 0);
-    return wish != REFUSE;
+    return Closing::WITH_WINDOWS_WITHIN;
 }
 
 static bool is_within(t_object* patcher, t_object* outer)
@@ -88,7 +89,7 @@ int32_t t_jwind::close()
 
     if (!is_object(owner))
         return object_free(this);      // nobody else would
-    if (refcount != 0 && !object_method(owner, sym::refcountoverride)) {
+    if (!object_method(owner, sym::refcountoverride) && refcount != 0) {
         if (window && zgetfn(owner, sym::hidewindow))
             object_method(owner, sym::hidewindow);
         else if (window)
@@ -96,12 +97,14 @@ int32_t t_jwind::close()
     } else {
         if (object_method(owner, sym::forbidclose))
             return -1;
-        if (object_attr_getchar(owner, sym::dirty) && !settle_changes())
+        auto closing = object_attr_getchar(owner, sym::dirty) ? settle_changes() : Closing::WITH_WINDOWS_WITHIN;
+        auto is_gone = [this] { return !window || !is_object(owner); };      // questions let others close it
+        if (closing == Closing::REFUSED)
             return -1;
-        if (!window || !is_object(owner))      // the question let others close it
+        if (closing == Closing::WITH_WINDOWS_WITHIN && !is_gone() && !close_windows_within())
+            return -1;
+        if (is_gone())
             return 0;
-        if (!close_windows_within())
-            return -1;
         object_method(owner, sym::close);
     }
     if (!object_attr_getlong(sym::kiv->thing, sym::quitting))

@@ -53,8 +53,8 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
 
 KivTopLevelWindow::~KivTopLevelWindow()
 {
-    if (m_is_fullscreen)
-        juce::Desktop::getInstance().setKioskModeComponent(nullptr);
+    if (auto& desktop = juce::Desktop::getInstance(); desktop.getKioskModeComponent() == this)
+        desktop.setKioskModeComponent(nullptr);
     if (active == this)
         active = nullptr;
     hide();
@@ -124,11 +124,13 @@ void KivTopLevelWindow::recreate()
         return;
     }
     SafePointer<KivTopLevelWindow> self(this);
-    auto kept_area = area();
-    bool was_visible = isVisible();
     object_method(object.owner, sym::recreate_invis);
     if (!self)
         return;
+    bool was_visible = isVisible();
+    if (has_display() && was_visible)
+        setFullScreen(false);      // a new native window knows nothing of it
+    auto kept_area = area();
     setVisible(false);
     auto& desktop = juce::Desktop::getInstance();
     bool fills_screen = desktop.getKioskModeComponent() == this;
@@ -144,6 +146,8 @@ void KivTopLevelWindow::recreate()
         desktop.setKioskModeComponent(this, false);
     setVisible(was_visible);
     if (self)
+        apply_zoom();
+    if (self)
         object_method(object.owner, sym::recreate_vis);
     if (self)
         resized();
@@ -153,11 +157,15 @@ void KivTopLevelWindow::set_fullscreen(bool is_on)
 {
     if (is_on == m_is_fullscreen)
         return;
+    SafePointer<KivTopLevelWindow> self(this);
     auto& desktop = juce::Desktop::getInstance();
+    if (auto* other = as_kiv_window(desktop.getKioskModeComponent()); other && other != this)
+        other->set_fullscreen(false);      // one window at a time can fill the screen
+    if (!self)
+        return;
     if (!is_on)
         desktop.setKioskModeComponent(nullptr);
     m_is_fullscreen = is_on;
-    SafePointer<KivTopLevelWindow> self(this);
     if (m_features.has_title)
         recreate();
     if (self && is_on)
@@ -240,7 +248,7 @@ void KivTopLevelWindow::return_to_display()
         x = screen.getX() - title.getX();
     if (title.getBottom() > screen.getBottom())
         y = screen.getBottom() - getHeight() / 2 - getY();
-    if (title.getY() < screen.getY())
+    if (title.getY() + y < screen.getY())
         y = screen.getY() - title.getY();
     setTopLeftPosition(getX() + x, getY() + y);
 }
@@ -253,13 +261,20 @@ void KivTopLevelWindow::set_zoomed(bool is_on)
     set_minimized(false);
     m_is_zoomed = is_on;
     if (has_display()) {
-        setFullScreen(is_on);
+        apply_zoom();
     } else if (is_on) {
         m_unzoomed_area = area();
         setBounds(main_work_area());
     } else {
         set_area(m_unzoomed_area);
     }
+}
+
+// The library would show a hidden window.
+void KivTopLevelWindow::apply_zoom()
+{
+    if (has_display() && isVisible())
+        setFullScreen(m_is_zoomed);
 }
 
 bool KivTopLevelWindow::is_minimized() const { return has_display() ? isMinimised() : m_is_minimized; }
@@ -288,6 +303,8 @@ void KivTopLevelWindow::show()
     update_content();
     if (self)
         setVisible(true);
+    if (self)
+        apply_zoom();
     if (self)
         bring_to_front();
     if (self)

@@ -91,6 +91,7 @@ private:
     bool has_frame() const { return m_features.has_title && !m_is_fullscreen; }
     void recreate();
     void apply_features();
+    void apply_zoom();
     void take_cascade_place();
     void leave_cascade_place();
     void restack(KivTopLevelWindow& other);

@@ -1,6 +1,9 @@
 #include "ui/windowobject.h"
 
+#include <kiv/thread.h>
 #include <kiv/window.h>
+
+#include <ranges>
 
 #include "app/kivmenus.h"
 #include "core/atom.h"
@@ -139,12 +142,17 @@ static t_word iterate(void*, WindowFunction function, void* data)
 static t_object* with_native_handle(void*, void* handle)
 {
     auto windows = all_windows();
-    for (auto i = windows.rbegin(); i != windows.rend(); ++i) {
-        void* own = (*i)->window->getWindowHandle();
-        if (zgetfn((*i)->owner, sym::getnativewind))
-            object_method((*i)->owner, sym::getnativewind, &own);
+    for (auto* window : std::views::reverse(windows)) {
+        if (!is_object(window))
+            continue;
+        void* own = window->window->getWindowHandle();
+        bool owner_tells = zgetfn(window->owner, sym::getnativewind);
+        if (!is_object(window->owner))
+            continue;
+        if (owner_tells)
+            object_method(window->owner, sym::getnativewind, &own);
         if (own == handle)
-            return *i;
+            return window;
     }
     return nullptr;
 }
@@ -183,19 +191,31 @@ void t_jwind::send_to_back_by_message(t_symbol*, kiv::Atoms command)
     tell_window_menu(command);
 }
 
+// The user sees no hidden windows, and would find it odd to be led to one.
+static t_jwind* nearest_shown(t_jwind* window, t_jwind* (*next)(t_jwind*))
+{
+    while (window && !window->window->isVisible())
+        window = next(window);
+    return window;
+}
+
 void t_jwind::previous_window(t_symbol*, kiv::Atoms)
 {
-    auto* next = window_above(this);
-    if (auto* chosen = next ? next : static_cast<t_jwind*>(jwind_getbottommost()))
-        chosen->bring_to_front();
+    auto* next = nearest_shown(window_above(this), window_above);
+    if (!next)
+        next = nearest_shown(static_cast<t_jwind*>(jwind_getbottommost()), window_above);
+    if (next)
+        next->bring_to_front();
 }
 
 void t_jwind::next_window(t_symbol*, kiv::Atoms)
 {
-    auto* next = window_below(this);
+    auto* next = nearest_shown(window_below(this), window_below);
     send_to_back();
-    if (auto* chosen = is_object(next) ? next : static_cast<t_jwind*>(jwind_gettopmost()))
-        chosen->bring_to_front();
+    if (!next || !is_object(next))
+        next = nearest_shown(static_cast<t_jwind*>(jwind_gettopmost()), window_below);
+    if (next)
+        next->bring_to_front();
 }
 
 int32_t t_jwind::get_rect(t_rect* rect)
@@ -218,7 +238,7 @@ int32_t t_jwind::set_rect(const t_rect* rect)
 void t_jwind::send_to_back()
 {
     if (jwind_getactive() == this)
-        if (auto* below = window_below(this))
+        if (auto* below = nearest_shown(window_below(this), window_below))
             below->bring_to_front();
     if (is_object(this))
         send_behind(jwind_getbottommost());
@@ -256,15 +276,31 @@ void t_jwind::notify(t_symbol*, t_symbol* message, t_object* sender, t_object* a
         if (commandtarget == owner)
             commandtarget = nullptr;
         owner = nullptr;
-    } else if (message == sym::attr_modified && window) {
+    } else if (message == sym::attr_modified) {
         auto* name = reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname));
-        if (sender == owner && (name == sym::dirty || name == sym::title))
-            window->update_name();
-        if (sender == sym::kiv->thing && name == sym::allwindowsactive) {
-            window->update_click_order();
-            object_method(owner, sym::invalidatetoolbar);
-        }
+        bool is_title = sender == owner && (name == sym::dirty || name == sym::title);
+        bool is_setting = sender == sym::kiv->thing && name == sym::allwindowsactive;
+        if (!systhread_ismainthread() && (is_title || is_setting))
+            return m_update.set();
+        if (is_title)
+            update_title();
+        if (is_setting)
+            update_activity();
     }
+}
+
+void t_jwind::update_title()
+{
+    if (window && owner)
+        window->update_name();
+}
+
+void t_jwind::update_activity()
+{
+    if (!window || !owner)
+        return;
+    window->update_click_order();
+    object_method(owner, sym::invalidatetoolbar);
 }
 
 void t_jwind::set_up()

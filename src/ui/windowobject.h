@@ -41,7 +41,9 @@ struct t_jwind : kiv::Object {
     std::array<int32_t, 4> contentlimits {};              // least width and height, most width and height; all 0: none
 
 private:
-    bool settle_changes();
+    // What is to become of the document, after its owner or the user was asked.
+    enum class Closing { REFUSED, WITH_WINDOWS_WITHIN, ALONE };
+    Closing settle_changes();
     bool close_windows_within();
 
     int32_t close_by_message(t_symbol*, kiv::Atoms) { return close(); }
@@ -80,6 +82,9 @@ private:
     void* native_handle() { return window->getWindowHandle(); }
     void component_peer(juce::ComponentPeer** peer) { *peer = window->getPeer(); }
     void notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute);
+    void update_title();
+    void update_activity();
+    void update() { update_title(), update_activity(); }
 
     int32_t script(t_symbol*, int32_t argc, t_atom* argv);
     void save_window(t_binbuf* text, t_symbol* receiver);
@@ -96,6 +101,7 @@ private:
     template<auto Attribute> int32_t tell_rect(t_symbol* word, int32_t, t_atom*);
 
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
+    kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads
 };
 
 t_jwind* as_jwind(juce::Component* window);      // null for a window without one
