@@ -1,13 +1,16 @@
 // Making patchers from documents: what a box with its cord costs in time and memory, however many there are, and one
-// outlet joined to many boxes against as many single cords.
+// outlet joined to many boxes against as many single cords, and one file that many boxes ask for.
 #include <benchmark/benchmark.h>
+#include <kiv/loader.h>
 #include <kiv/uibox.h>
 
 #include <fstream>
 #include <malloc.h>
 #include <string>
+#include <sys/inotify.h>
 #include <unistd.h>
 
+#include "../tests/filetree.h"
 #include "../tests/support.h"
 #include "core/atom.h"
 #include "core/collector.h"
@@ -30,19 +33,24 @@ void set_up()
         kiv::Class<Pass>("benchpass").on<&Pass::pass>("int");
 }
 
-t_dictionary* document(int64_t boxes, bool is_fan)
+std::string contents(int64_t boxes, bool is_fan, const std::string& class_name = "benchpass")
 {
     std::string text = "{\"boxes\": [";
     for (int64_t i = 0; i < boxes; ++i)
         text += std::string(i ? ", " : "") + "{\"box\": {\"kivclass\": \"newobj\", \"id\": \"obj-" + std::to_string(i + 1)
             + "\", \"numinlets\": 1, \"numoutlets\": 1, \"outlettype\": [\"\"], \"patching_rect\": [" + std::to_string(i % 40 * 25) + ", "
-            + std::to_string(i / 40 * 30) + ", 60, 22], \"text\": \"benchpass " + std::to_string(i) + "\"}}";
+            + std::to_string(i / 40 * 30) + ", 60, 22], \"text\": \"" + class_name + ' ' + std::to_string(i) + "\"}}";
     text += "], \"lines\": [";
     for (int64_t i = 1; i < boxes; ++i)
         text += std::string(i > 1 ? ", " : "") + "{\"patchline\": {\"source\": [\"obj-" + std::to_string(is_fan ? 1 : i)
             + "\", 0], \"destination\": [\"obj-" + std::to_string(i + 1) + "\", 0]}}";
+    return text + "]}";
+}
+
+t_dictionary* document(int64_t boxes, bool is_fan)
+{
     auto* d = dictionary_new();
-    dictionary_deserializeblob(d, 0, (text + "]}").c_str());
+    dictionary_deserializeblob(d, 0, contents(boxes, is_fan).c_str());
     return d;
 }
 
@@ -94,5 +102,46 @@ template<bool is_fan> void load(benchmark::State& state)
 }
 BENCHMARK(load<false>)->Name("patcher/load")->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK(load<true>)->Name("patcher/fan")->Arg(1000)->Unit(benchmark::kMillisecond);
+
+// How often a file was opened, as the system tells it.
+class Openings {
+public:
+    explicit Openings(const std::string& file) { inotify_add_watch(m_watch, file.c_str(), IN_OPEN); }
+    ~Openings() { close(m_watch); }
+    int64_t take()
+    {
+        int64_t count = 0;
+        alignas(inotify_event) char events[4096];
+        for (ssize_t size; (size = ::read(m_watch, events, sizeof events)) > 0;)
+            for (ssize_t i = 0; i < size; ++count)
+                i += ssize_t(sizeof(inotify_event) + reinterpret_cast<inotify_event*>(events + i)->len);
+        return count;
+    }
+
+private:
+    int m_watch = inotify_init1(IN_NONBLOCK);
+};
+
+void abstraction(benchmark::State& state)
+{
+    set_up();
+    FileTree tree;
+    tree.write("benchpart.kivpat", "{\"patcher\": " + contents(10, false) + '}');
+    tree.write("whole.kivpat", "{\"patcher\": " + contents(state.range(0), false, "benchpart") + '}');
+    Openings openings(tree.name + "/benchpart.kivpat");
+    for (auto _ : state) {
+        auto* p = fileload("whole.kivpat", tree.path(""));
+        state.PauseTiming();
+        int64_t count = openings.take();
+        state.counters["opened"] = double(count);
+        if (!p || count != 1)
+            state.SkipWithError("the file was not opened once");
+        object_free(p);
+        object_collect();
+        state.ResumeTiming();
+    }
+    state.counters["time/instance"] = benchmark::Counter(double(state.iterations() * state.range(0)), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+}
+BENCHMARK(abstraction)->Name("patcher/abstraction")->Arg(1000)->Unit(benchmark::kMillisecond);
 
 }

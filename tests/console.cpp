@@ -1,8 +1,10 @@
 // The console: posted lines as the rows of its table, and the commands of its window.
 #include <gtest/gtest.h>
+#include <kiv/clue.h>
 #include <kiv/console.h>
 #include <kiv/dictionary.h>
 #include <kiv/scheduler.h>
+#include <kiv/window.h>
 
 #include <chrono>
 #include <thread>
@@ -159,6 +161,24 @@ TEST_F(Console, LeadsBackToTheObjectThatPosted)
     object_free(patcher);
     EXPECT_EQ(0, object_commandenabled(jkivwindow_get(), gensym("reveal")));
     EXPECT_EQ("print: here\r\n", rows());
+}
+
+TEST(ClueWindow, FloatsWithoutMenus)
+{
+    start_core();
+    display_init();
+    int32_t count = jwind_getcount();
+    jclue_show();
+    ASSERT_EQ(count + 1, jwind_getcount());
+    t_object* clue = nullptr;
+    for (int32_t i = 0; i <= count; ++i)
+        if (auto* window = jwind_getat(i); object_attr_getsym(window, gensym("title")) == gensym("Clue"))
+            clue = window;
+    ASSERT_TRUE(clue);
+    EXPECT_EQ(1, object_attr_getlong(clue, gensym("floating")));
+    EXPECT_EQ(0, object_attr_getlong(clue, gensym("hasmenu")));
+    object_method(object_attr_getobj(clue, gensym("assoc")), gensym("close"));
+    EXPECT_EQ(count, jwind_getcount());
 }
 
 }

@@ -65,6 +65,14 @@ struct Port : kiv::Box {
     void end(int32_t) { told += "end "; }
 };
 
+struct Dragged : kiv::Object {
+    Dragged(const char* name, const char* role) : name(gensym(name)), dragrole(gensym(role)) { }
+    t_symbol* get_name() const { return name; }
+    t_symbol* name;
+    t_symbol* dragrole;
+    double color[4] { 1, 0.5, 0, 1 };
+};
+
 class Editing : public testing::Test {
 protected:
     static void SetUpTestSuite()
@@ -76,6 +84,8 @@ protected:
             .attribute<&Watcher::locked>("locked").attribute<&Watcher::patcher>("patcher");
         kiv::BoxClass<Port>("port", JBOXCLASS_FONT).on<&Port::set>("int").on<&Port::set>("signal").raw<&Port::start>("signal_startprobe").raw<&Port::value>("signal_probevalue")
             .raw<&Port::end>("signal_endprobe");
+        kiv::Class<Dragged>("dragged", sym::nobox).raw<&Dragged::get_name>("getname").attribute<&Dragged::dragrole>("dragrole")
+            .attribute<&Dragged::color>("color");
         redraw_interval = -1;
     }
     static void TearDownTestSuite() { redraw_interval = 33.333333; }
@@ -306,8 +316,9 @@ TEST_F(Editing, ReferencesOutliveWhatTheyName)
 
 TEST_F(Editing, AReplacedBoxKeepsItsPlaceAndCords)
 {
-    cord(upper, 0, lower, 0);
-    cord(lower, 1, far, 0);
+    cord(upper, 0, lower, 0)->insert_segment(-1, 150, 160);
+    object_attr_setlong(cord(lower, 1, far, 0), sym::disabled, 1);
+    jbox_set_varname(lower, gensym("fresh"));
     auto* d = dictionary_new();
     dictionary_appendsym(d, sym::kivclass, gensym("port"));
     dictionary_appendsym(d, sym::varname, gensym("fresh"));
@@ -320,7 +331,10 @@ TEST_F(Editing, AReplacedBoxKeepsItsPlaceAndCords)
     EXPECT_EQ(fresh->patching_rect.y, 200);
     EXPECT_EQ(p->box_count(), 3);
     EXPECT_EQ(p->lines().size(), 2u);
-    EXPECT_TRUE(p->line_from_objects(upper, fresh, 0, 0));
+    ASSERT_TRUE(p->line_from_objects(upper, fresh, 0, 0));
+    EXPECT_EQ(p->line_from_objects(upper, fresh, 0, 0)->midpoints.size(), 1u);
+    ASSERT_TRUE(p->line_from_objects(fresh, far, 1, 0));
+    EXPECT_TRUE(p->line_from_objects(fresh, far, 1, 0)->disabled);
 }
 
 TEST_F(Editing, ErrorsWaitToBeRead)
@@ -366,19 +380,10 @@ TEST_F(Editing, DependenciesGoIntoTheDocument)
 
 // ---- things that are dropped ----------------------------------------------------------------------------------------
 
-struct Dragged : kiv::Object {
-    Dragged(const char* name, const char* role) : name(gensym(name)), dragrole(gensym(role)) { }
-    t_symbol* get_name() const { return name; }
-    t_symbol* name;
-    t_symbol* dragrole;
-    double color[4] { 1, 0.5, 0, 1 };
-};
+
 
 TEST_F(Editing, DroppedNamesBecomeConnectedMessages)
 {
-    if (!kiv::class_of<Dragged>)
-        kiv::Class<Dragged>("dragged", sym::nobox).raw<&Dragged::get_name>("getname").attribute<&Dragged::dragrole>("dragrole")
-            .attribute<&Dragged::color>("color");
     struct Case {
         const char *what, *name, *role;
         int boxes, lines;
@@ -408,6 +413,39 @@ TEST_F(Editing, DroppedNamesBecomeConnectedMessages)
     }
     EXPECT_EQ(jdrag_newfromcolor({ 1, 0, 0, 1 }), jdrag_newfromcolor({ 1, 0, 0, 1 }));
     posted();      // there is no "message" here: a placeholder stands for it
+}
+
+// An object that reads files of one role.
+struct Reader : kiv::Object {
+    static Reader* create() { return kiv::make<Reader>(); }
+    int32_t accept(t_jdrag* drag, void*)
+    {
+        if (!jdrag_matchdragrole(drag, gensym("textfile"), 0))
+            return 0;
+        jdrag_object_add(drag, this, gensym("read"));
+        return 1;
+    }
+    void read(t_symbol* name) { s_read = name->name; }
+    static inline std::string s_read;
+};
+
+TEST_F(Editing, DroppedFilesReachTheObjectInABox)
+{
+    kiv::Class<Reader>("filereader").raw<&Reader::accept>("acceptsdrag_unlocked").on<&Reader::read>("read");
+    view->patcher = p;
+    auto* d = dictionary_new();
+    dictionary_appendsym(d, sym::kivclass, sym::newobj);
+    dictionary_appendstring(d, sym::text, "filereader");
+    auto* box = p->make_box(d);
+    object_free(d);
+    auto* item = kiv::make<Dragged>("some words.txt", "textfile");
+    auto* drag = jdrag_new();
+    jdrag_additem(drag, item);
+    EXPECT_TRUE(drag->is_accepted_by(box, view));
+    object_method(box, gensym("dragdrop"), drag, view, nullptr, 5.0, 5.0);
+    EXPECT_EQ(Reader::s_read, "some words.txt");
+    object_free(drag);
+    object_free(item);
 }
 
 }

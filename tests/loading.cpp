@@ -4,7 +4,10 @@
 
 #include <algorithm>
 
+#include "app/loader.h"
 #include "core/objectrange.h"
+#include "core/symbols.h"
+#include "files/objectnames.h"
 #include "filetree.h"
 #include "patcher/loadbang.h"
 #include "patcher/patcher.h"
@@ -103,6 +106,16 @@ TEST_F(Loading, ReadsAFileOnceForAllItsBoxes)
     EXPECT_EQ(posted(), (Texts { "1", "1", "2" }));
     open("whole.kivpat");
     EXPECT_EQ(posted(), (Texts { "3", "3", "2" }));
+}
+
+TEST_F(Loading, FindsClassesUnderOtherNames)
+{
+    nametab_add(sym::empty, gensym("chosen"), gensym("select"));
+    auto* made = newobject_loadbyname(gensym("chosen"), 0, nullptr);
+    ASSERT_TRUE(made);
+    EXPECT_EQ(object_classname(made), gensym("select"));
+    object_free(made);
+    EXPECT_EQ(posted(), Texts { });
 }
 
 TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)

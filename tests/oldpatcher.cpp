@@ -65,6 +65,20 @@ TEST(OldPatchers, AreReadAsFarAsTheyGo)
     }
 }
 
+TEST(OldPatchers, SubpatchersKeepTheirBoxes)
+{
+    start_core();
+    for (bool is_whole : { false, true }) {
+        auto* p = t_jpatcher::create({});
+        std::string lines = "#N vpatcher 0 0 9 9; #P inlet 5 5 15 0; #P newex 1 2 50 9 pack; #P pop; #P newobj 1 2 50 9 p sub;";
+        evaluate(p, (is_whole ? "#N vpatcher 0 0 9 9; " + lines + " #P pop;" : lines).c_str(), is_whole);
+        ASSERT_EQ(p->box_count(), 1);
+        ASSERT_TRUE(is_patcher(p->first_box()->object));
+        EXPECT_EQ(static_cast<t_jpatcher*>(p->first_box()->object)->box_count(), 2);
+        object_free(p);
+    }
+}
+
 TEST(OldPatchers, PastedBoxesComeToThoseThatAreThere)
 {
     start_core();

@@ -2,9 +2,6 @@
 // types another.
 #pragma once
 
-#include <kiv/preset.h>
-#include <kiv/uibox.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -12,24 +9,20 @@
 #include <string>
 #include <utility>
 
-#include "look.h"
+#include "valuebox.h"
 
-template<class Number> class NumberBox : public kiv::Box {
-    static constexpr bool is_whole = std::is_same_v<Number, int32_t>;
+template<class Number> class NumberBox : public ValueBox<NumberBox<Number>, Number> {
+    using Base = ValueBox<NumberBox<Number>, Number>;
+    using Base::is_whole, Base::m_value, Base::take;
 
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_HILITE | JBOX_DRAGDELTA | JBOX_BACKGROUNDLAYER;
 
     static void set_up(const char* name)
     {
-        kiv::BoxClass<NumberBox>(name, JBOXCLASS_FONT)
-            .template on<&NumberBox::send>("bang")
-            .template on<&NumberBox::take_int>("int")
-            .template on<&NumberBox::take_float>("float")
-            .template on<&NumberBox::set>("set")
-            .template on<&NumberBox::store_preset>("preset")
-            .template raw<&NumberBox::value_of>("getvalueof")
-            .template raw<&NumberBox::set_value_of>("setvalueof")
+        kiv::BoxClass<NumberBox> c(name, JBOXCLASS_FONT);
+        Base::add_value_messages(c);
+        c.template on<&NumberBox::send>("bang")
             .template raw<&NumberBox::press>("mousedown")
             .template raw<&NumberBox::drag>("mousedragdelta")
             .template raw<&NumberBox::type>("key")
@@ -40,70 +33,7 @@ public:
             .about("patching_rect", { .default_value = "0. 0. 50. 22." });
     }
 
-    void build(t_dictionary*) { m_out = outlet_new(this, is_whole ? "int" : "float"); }
-
 private:
-    void send()
-    {
-        if constexpr (is_whole)
-            outlet_int(m_out, m_value);
-        else
-            outlet_float(m_out, m_value);
-    }
-    void show(Number value)
-    {
-        m_value = value;
-        object_notify(this, sym::modified, nullptr);
-        jbox_redraw(this);
-    }
-    void take(const t_atom& a) { show(is_whole ? Number(atom_getlong(&a)) : Number(atom_getfloat(&a))); }
-
-    void take_int(int32_t value)
-    {
-        show(Number(value));
-        send();
-    }
-    void take_float(double value)
-    {
-        t_atom a;      // which makes a whole number of any other
-        atom_setfloat(&a, value);
-        take(a);
-        send();
-    }
-    void set(t_symbol*, kiv::Atoms atoms)
-    {
-        if (!atoms.empty())
-            take(atoms[0]);
-    }
-
-    void store_preset()
-    {
-        if constexpr (is_whole)
-            preset_int(this, m_value);
-        else
-            preset_store("ossf", this, object_classname(this), sym::float_, double(m_value));
-    }
-
-    int32_t value_of(int32_t* argc, t_atom** argv)
-    {
-        char is_new;
-        if (atom_alloc(argc, argv, &is_new) != 0)
-            return -1;
-        if constexpr (is_whole)
-            atom_setlong(*argv, m_value);
-        else
-            atom_setfloat(*argv, m_value);
-        return 0;
-    }
-    int32_t set_value_of(int32_t argc, t_atom* argv)
-    {
-        if (argc < 1 || !argv)
-            return -1;
-        take(*argv);
-        send();
-        return 0;
-    }
-
     // ---- by hand ----------------------------------------------------------------------------------------------------
 
     static constexpr double text_place = 14;      // behind the triangle
@@ -140,12 +70,15 @@ private:
     {
         m_dragged -= way.y * m_step * (modifiers & SHIFT ? 0.1 : 1);
         if constexpr (is_whole) {
-            auto value = int32_t(std::clamp(m_dragged, -2147483648.0, 2147483647.0));
-            if (value != m_value)
-                take_int(value);
+            if (auto value = nearest(m_dragged); value != m_value)
+                take(value);
         } else {
-            take_float(std::round(m_dragged / 0.001) * 0.001);
+            take(nearest(std::round(m_dragged / 0.001) * 0.001));
         }
+    }
+    static Number nearest(double value)
+    {
+        return is_whole ? Number(std::clamp(value, -2147483648.0, 2147483647.0)) : Number(value);
     }
 
     int32_t type(void*, int32_t, int32_t, int32_t character)
@@ -171,7 +104,7 @@ private:
     void enter()
     {
         if (std::exchange(m_is_typing, false) && !m_typed.empty())
-            take_float(std::strtod(m_typed.c_str(), nullptr));
+            take(nearest(std::strtod(m_typed.c_str(), nullptr)));
     }
     void gain_focus(void*)
     {
@@ -216,18 +149,10 @@ private:
         jgraphics_close_path(g);
         jgraphics_fill(g);
 
-        auto* f = jbox_createfont(this);
-        auto* layout = jtextlayout_create();
-        jtextlayout_set(layout, text().c_str(), f, text_place, 0, r.width - text_place - 3, r.height, JUSTIFY_LEFT | JUSTIFY_MIDDLE,
-            LAYOUT_ONE_LINE_ELLIPSIS);
-        jtextlayout_settextcolor(layout, m_is_typing ? &look::alive : &look::text);
-        jtextlayout_draw(layout, g);
-        jtextlayout_destroy(layout);
-        jfont_destroy(f);
+        t_rect place { text_place, 0, r.width - text_place - 3, r.height };
+        look::draw_text(g, this, text().c_str(), place, JUSTIFY_LEFT, m_is_typing ? look::alive : look::text);
     }
 
-    Number m_value = 0;
-    t_outlet* m_out = nullptr;
     double m_dragged = 0;      // with what is not yet a whole step
     double m_step = 1;
     std::string m_typed;

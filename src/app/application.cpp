@@ -13,6 +13,7 @@
 
 #include "app/eventpump.h"
 #include "app/foreground.h"
+#include "app/kivobject.h"
 #include "app/loader.h"
 #include "core/objectrange.h"
 #include "core/post.h"
@@ -34,12 +35,19 @@ bool find_document(const char* given, char* name, t_pathid* path)
     return put_name(name, given) && locatefile_extended(name, path, nullptr, nullptr, 0) == 0;
 }
 
+void report_missing(const char* given)
+{
+    cpost("Kiv: unable to open %s\n", given);
+    if (!is_console_mirrored)      // whoever started it from a menu sees only the console
+        error("Kiv: unable to open %s", given);
+}
+
 void open_document(const char* given)
 {
     char name[name_size];
     t_pathid path = 0;
     if (!find_document(given, name, &path))
-        cpost("Kiv: unable to open %s\n", given);
+        report_missing(given);
     else if (!open_file_bytype(name, path))
         error("%s: can't open this kind of document", given);
 }
@@ -55,7 +63,7 @@ bool ends_documents(const std::string& argument)
 void open_documents(const Arguments& arguments)
 {
     for (auto& argument : arguments) {
-        if (ends_documents(argument))
+        if (ends_documents(argument) || is_quit_requested)
             break;
         if (!argument.starts_with('-'))
             open_document(argument.c_str());
@@ -131,8 +139,9 @@ int run_application(const Arguments& arguments, const Sequences& sequences)
     start_event_timer();
     watch_foreground();
     is_console_mirrored = !has_display();
-    open_documents(arguments);
+    heed_quit_signals();      // a document may ask the user something at once
     listen_to_later_starts(open_documents);
+    open_documents(arguments);
     if (has_display())
         defer_low(nullptr, show_console_if_needed, nullptr, 0, nullptr);
     run_event_loop();

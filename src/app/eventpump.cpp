@@ -178,7 +178,7 @@ void start_event_timer()
 
 void stop_event_timer() { event_timer.reset(); }
 
-void run_event_loop()
+void heed_quit_signals()
 {
     auto& signals = quit_signals();
     if (!sigismember(&signals, SIGINT))
@@ -189,5 +189,6 @@ void run_event_loop()
         if (read(fd, &signal, sizeof signal) == sizeof signal)
             typedmess(sym::kiv->thing, sym::quit, 0, nullptr);
     });
-    juce::MessageManager::getInstance()->runDispatchLoop();
 }
+
+void run_event_loop() { juce::MessageManager::getInstance()->runDispatchLoop(); }

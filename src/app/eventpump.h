@@ -8,4 +8,5 @@ void start_event_timer();
 void stop_event_timer();              // no service is asked for afterwards
 
 void block_quit_signals();            // before any other thread is started, so that they reach the loop
-void run_event_loop();                // until the application is told to quit; those signals ask for it
+void heed_quit_signals();             // from now on they ask for the end, in nested loops, too
+void run_event_loop();                // until the application is told to quit

@@ -43,7 +43,8 @@ void define_keycommand(t_symbol*, kiv::Atoms atoms)
     record.append(as_atom(0));
     record.append(int32_t(atoms.size()) - 2, atoms.data() + 2);
     auto& command = contexts[word(atoms[1])][word(atoms[0])];
-    object_release(command.record);
+    if (command.record)
+        object_release(command.record);
     command = { atomarray_new(record.size(), record.data()) };
 }
 

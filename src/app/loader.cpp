@@ -1,6 +1,7 @@
 #include "app/loader.h"
 
 #include <kiv/box.h>
+#include <kiv/classic.h>
 #include <kiv/filedialog.h>
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
@@ -14,6 +15,7 @@
 #include "core/atom.h"
 #include "core/atomtext.h"
 #include "core/binbuf.h"
+#include "core/dispatch.h"
 #include "core/evaluate.h"
 #include "core/memory.h"
 #include "core/objectrange.h"
@@ -224,14 +226,13 @@ t_atom* crosshatch(t_atom* atoms) noexcept
 t_object* fileload_extended(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
     int32_t* flags) noexcept
 {
+    if (flags)
+        *flags = 0;
     path_setdefault(path);
     t_fileinfo info { type, 0 };
     if (type == 0 && path_extendedfileinfo(name, path, &info, plain_documents.data(), int32_t(plain_documents.size()), 0) != 0)
         return nullptr;
-    auto* made = load({ name, path, info.type }, given(argc, argv), true);
-    if (flags)
-        *flags = 0;
-    return made;
+    return load({ name, path, info.type }, given(argc, argv), true);
 }
 
 t_object* fileload(const char* name, t_pathid path) noexcept { return fileload_type(name, path, 0); }
@@ -282,7 +283,7 @@ t_object* nameload_unique_internal(const char* name, t_pathid path, uint32_t typ
         xpcoll_open(name, path, type, true, argc, argv);
         return nullptr;
     }
-    if (g_kiv_memislow)
+    if (g_kiv_memislow || type == file_type("DwiX"))
         return nullptr;
     auto* made = load({ name, path, type }, argpad(given(argc, argv)));
     if (is_shown && is_patcher(made)) {
@@ -337,6 +338,7 @@ bool open_file_bytype(const char* name, t_pathid path)
         else opened_notifyfile(name, path, info.type);
         return true;
     default:
+        opened_notifyfile(name, path, info.type);
         return false;
     }
 }
@@ -349,8 +351,12 @@ void open_chosen_file()
     uint32_t type = 0;
     auto types = all_documents;
     dialog_setkey(file_type("mopn"));
-    if (open_dialog(name, &path, &type, types.data(), int32_t(types.size())) == 0)
+    if (open_dialog(name, &path, &type, types.data(), int32_t(types.size())) != 0)
+        return;
+    if (std::find(plain_documents.begin(), plain_documents.end(), type) == plain_documents.end())
         open_file_bytype(name, path);
+    else
+        show(fileload_type(name, path, type));
 }
 
 // ---- what boxes ask for ---------------------------------------------------------------------------------------------
@@ -386,7 +392,10 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
     if (g_kiv_memislow)
         return nullptr;
     char file_name[name_size];
-    nametab_filename(file_name, name);
+    if (nametab_filename(file_name, name) && maker_entry_of(gensym(file_name))) {      // another name for an older class
+        void* made = newinstance(gensym(file_name), int32_t(arguments.size()), arguments.data());
+        return is_object(made) ? static_cast<t_object*>(made) : nullptr;
+    }
     SearchedFile file(file_name, patcher_types, known);
     if (!file.is_found || is_reference_page(file))
         return nullptr;
@@ -402,8 +411,10 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
 t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv)
 {
     Binding patcher_around(sym::hash_P, sym::hash_P->thing);
-    if (g_kiv_memislow)
+    if (g_kiv_memislow) {
+        known_file = {};
         return nullptr;
+    }
     if (auto* c = class_findbyname(sym::box, name)) {
         known_file = {};
         return class_is_ui(c) && !is_patcher(sym::hash_P->thing) ? nullptr

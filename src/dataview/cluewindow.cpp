@@ -2,8 +2,11 @@
 #include <kiv/clue.h>
 
 #include <kiv/box.h>
+#include <kiv/convenience.h>
 #include <kiv/jpatcher.h>
 #include <kiv/preferences.h>
+#include <kiv/textfield.h>
+#include <kiv/textlayout.h>
 
 #include <cmath>
 #include <utility>
@@ -58,6 +61,10 @@ ClueWindow::ClueWindow()
     constexpr double font_size = 12.76;
     m_headline = fill_with_box(patcher, "@kivclass comment @fontface 1 @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
     m_text = fill_with_box(patcher, "@kivclass comment @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
+    if (m_text)
+        textfield_set_justification(jbox_get_textfield(m_text), JUSTIFY_LEFT | JUSTIFY_TOP);
+    for (auto* words : { "flags float nomenu", "exec" })      // it stays above the others
+        object_method_parse(patcher, gensym("window"), words, nullptr);
     object_attach_byptr_register(this, patcher, sym::nobox);
     color_text();
 }

@@ -6,6 +6,7 @@
 #include <kiv/jpatcher.h>
 
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "core/atom.h"
@@ -19,7 +20,7 @@
 WeakPointer::WeakPointer(t_object* x)
     : m_object(x)
 {
-    static int32_t last_number = 0;
+    static std::atomic<int32_t> last_number = 0;
     if (x && object_obex_lookuplong(x, sym::preset_number, &m_number) != 0)
         object_obex_storelong(x, sym::preset_number, m_number = ++last_number);
 }

@@ -45,7 +45,8 @@ public:
     static int32_t set_popup(Print* x, t_attribute*, int32_t argc, t_atom* argv)
     {
         x->popup = argc > 0 && atom_getlong(argv) != 0;
-        x->m_show.set();
+        if (!x->popup)
+            x->m_show.set();
         return 0;
     }
     void show_console() { object_hooks.show_console(); }

@@ -149,6 +149,12 @@ static t_word send_file(t_jbox* b, t_jdrag* drag, int32_t index, void*, t_symbol
     return typedmess(b, selector ? selector : name.s, 1, &name);
 }
 
+static t_word send_file_to_object(t_jbox* b, t_jdrag* drag, int32_t index, void*, t_symbol* selector)
+{
+    t_atom name = word_of(drag, index);
+    return selector ? typedmess(object_of(b), selector, 1, &name) : 0;
+}
+
 // The editor changes the attribute, so that it can be undone; without one it is set.
 static t_word set_color(t_jbox* b, t_jdrag* drag, int32_t, void*, t_symbol* attribute)
 {
@@ -199,6 +205,7 @@ void set_up_drag_messages(t_class* c)
     add("drag_generic_connectmessage", connect_words);
     add("drag_jbox_connect", connect_file);
     add("drag_jbox_message", send_file);
+    add("drag_newobj_message", send_file_to_object);
     add("drag_applycolor", set_color);
     add("boxcontextmenu", show_menu);
 }

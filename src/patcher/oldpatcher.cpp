@@ -39,6 +39,7 @@ struct OpenPatcher {
     bool is_new;
 };
 std::vector<OpenPatcher> open_patchers;
+int32_t texts;                  // that are being read, each one within the one before
 size_t first_of_text;           // of them
 t_jpatcher* ended_patcher;      // which no box holds yet
 t_jpatcher* made_patcher;       // the text's own
@@ -89,6 +90,8 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
         const double rect[] { double(left), double(top), std::max(0.0, double(right) - left), std::max(0.0, double(bottom) - top) };
         std::copy_n(rect, 4, p->defrect);
     }
+    if (texts == 0)      // a user has typed it, and nothing will end it
+        return p;
     if (open_patchers.size() == first_of_text)
         made_patcher = p;
     open_patchers.push_back({ p, sym::hash_P->thing, !is_given });
@@ -117,6 +120,7 @@ OldPatcherText::OldPatcherText()
     , m_outer_ended(std::exchange(ended_patcher, nullptr))
     , m_outer_made(std::exchange(made_patcher, nullptr))
 {
+    ++texts;
 }
 
 t_object* OldPatcherText::finish()
@@ -137,6 +141,7 @@ OldPatcherText::~OldPatcherText()
         object_free(left);
     made_patcher = m_outer_made;
     first_of_text = m_outer_first;
+    --texts;
 }
 
 t_object* take_object_from_text(t_symbol* name)
@@ -258,6 +263,8 @@ int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noe
     EventContext context(EVENTCONTEXT_PATCHERFILE, p);
     Binding patcher(sym::hash_P, p), waiting(sym::hash_PO, is_whole ? p : nullptr);
     OldPatcherText reading;
+    if (!is_whole)
+        open_patchers.push_back({ p, p, false });
     binbuf_eval_unlesstable(text, 0, nullptr);
     return 0;
 }

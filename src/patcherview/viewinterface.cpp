@@ -312,7 +312,7 @@ int32_t save_to(View*, const char*, int32_t)
 
 t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv)
 {
-    return v->window ? object_method_typed(v->window, selector, argc, argv, nullptr) : 0;
+    return v->window ? object_method(v->window, selector, selector, argc, argv) : 0;
 }
 
 template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
@@ -418,7 +418,7 @@ void t_patcherview::set_up()
         .raw("getsyswind", native_window)
         .raw("nativewindow", native_window)
         .raw("subpatcher", subpatcher)
-        .raw("window", forward_to_window)
+        .on<forward_to_window>("window")
         .raw<&View::box_layer>("getboxlayer")
         .raw<&View::invalidate_box_layer>("invalidateboxlayer")
         .raw<&View::invalidate_all_box_layers>("invalidateallboxlayers")

@@ -3,6 +3,7 @@
 #include <kiv/eventcontext.h>
 #include <kiv/itm.h>
 #include <kiv/post.h>
+#include <kiv/preferences.h>
 #include <kiv/scheduler.h>
 #include <kiv/sysinfo.h>
 
@@ -15,11 +16,13 @@
 #include "app/loader.h"
 #include "app/menubarbox.h"
 #include "app/startupfiles.h"
+#include "core/atom.h"
 #include "core/charset.h"
 #include "core/classic.h"
 #include "core/memory.h"
 #include "core/messagestack.h"
 #include "core/object.h"
+#include "core/post.h"
 #include "core/symbol.h"
 #include "core/threadstate.h"
 #include "dataview/cluewindow.h"
@@ -40,6 +43,7 @@
 #include "files/preferences.h"
 #include "files/searchpath.h"
 #include "files/xmltree.h"
+#include "graphics/display.h"
 #include "graphics/graphics.h"
 #include "objects/dict.h"
 #include "objects/kivpcre.h"
@@ -65,7 +69,7 @@ namespace {
 struct Step {
     const char* name;
     void (*take)();
-    const bool* is_needed = nullptr;      // always, without it
+    bool (*is_needed)() = nullptr;      // always, without it
 };
 
 // For a step whose subsystem has yet to come, or which another one has made needless.
@@ -93,7 +97,6 @@ constexpr Step patcher_steps[] = {
     { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
     { "patcherview_initclass", patcherview_initclass },
     { "jwind_initclass", [] { jwind_initclass(), patchermenus_init(); } },
-    { "jpopupholder_initclass", jpopupholder_initclass },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", nothing },
     { "jundo_initclass", nothing },
@@ -110,12 +113,11 @@ constexpr Step patcher_steps[] = {
     { "qd_initclass", qd_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
     { "jpatcherholder_initclass", nothing },
-    { "jpopupholder_initclass", nothing },
+    { "jpopupholder_initclass", jpopupholder_initclass },
     { "jgraphics_tester_initclass", nothing },
     { "jdatatest_initclass", jdatatest_initclass },
     { "indexmap_initclass", nothing },
-    { "jdataview_initclass", jdataview_initclass },
-    { "filepreferences_initclass", filepreferences_initclass },
+    { "jdataview_initclass", [] { jdataview_initclass(), filepreferences_initclass(); } },
     { "jdatatree_initclass", nothing },
     { "jinspector_initclass", nothing },
     { "jdrag_initclass", jdrag_initclass },
@@ -154,13 +156,20 @@ constexpr Step patcher_steps[] = {
 
 void (*before_step)(const char* name);
 
+// On a terminal a start says nothing when all is well; what it posts is mirrored there.
+template<class... Args> void write_log(const char* format, Args... args)
+{
+    if (has_debugger_output)
+        cpost(format, args...);
+}
+
 template<size_t Count> void take(const Step (&steps)[Count])
 {
     for (auto& step : steps) {
-        if (step.is_needed && !*step.is_needed)
+        if (step.is_needed && !step.is_needed())
             continue;
         before_step(step.name);
-        cpost("startup call: %s\n", step.name);
+        write_log("startup call: %s\n", step.name);
         step.take();
     }
 }
@@ -178,7 +187,7 @@ void m_obj_init()
 void tell_language()
 {
     auto language = translation_getpreferredlanguage();
-    cpost("code: %s, name %s\n", language.code, language.name ? language.name : "");
+    write_log("code: %s, name %s\n", language.code, language.name ? language.name : "");
 }
 
 void load_extensions()
@@ -186,6 +195,21 @@ void load_extensions()
     startup_load("extensions");
     if (auto* thing = gensym("##setplugpath##")->thing)      // a function that one of them left to be called now
         reinterpret_cast<void (*)()>(thing)();
+}
+
+// It was open when the program ended.
+bool had_clue_window()
+{
+    if (preferences_getlong("cluewindow_startup") == 0)
+        return false;
+    display_init();
+    return has_display();
+}
+
+void show_clue_window()
+{
+    auto no_arguments = atoms_of(0, 0, 0);
+    typedmess(sym::kiv->thing, gensym("showclue"), int32_t(no_arguments.size()), no_arguments.data());
 }
 
 constexpr Step steps[] = {
@@ -242,9 +266,10 @@ constexpr Step steps[] = {
     { "bitwrap_init", nothing },
     { "internals_initclass", [] { internals_initclass(), menubar_initclass(); } },
     { "globalsymbol_initclass", globalsymbol_initclass },
-    { "single_open", single_open, &is_standalone },
+    { "single_open", single_open, [] { return is_standalone; } },
     { "path_setdefault", [] { path_setdefault(path_application()); } },
     { "kernel_init", kernel_init },
+    { "showclue", show_clue_window, had_clue_window },
     { "pathcache_new", pathcache_new },
     { "translation_getpreferredlanguage", tell_language },
     { "eventreporter_init", eventreporter_init },

@@ -1,0 +1,78 @@
+// One of several names is chosen, by its index, by its name or by hand. Both leave the box: the index from the left outlet, and
+// before it the name itself from the right one. What ValueBox says of its classes holds here, too.
+#pragma once
+
+#include <kiv/atomtext.h>
+
+#include <algorithm>
+#include <array>
+#include <string>
+
+#include "valuebox.h"
+
+template<class Self> class ChoiceBox : public ValueBox<Self> {
+    using Base = ValueBox<Self>;
+
+public:
+    void build(t_dictionary* d)
+    {
+        m_name_out = outlet_new(this, nullptr);
+        Base::build(d);
+    }
+
+    int32_t fit(int32_t index) const { return std::clamp(index, 0, std::max(m_count - 1, 0)); }
+    void send()
+    {
+        m_value = chosen();      // the names may be others now
+        if (m_count == 0)
+            return;
+        auto& item = m_items[size_t(m_value)];
+        if (item.type == ATOM_LONG)
+            outlet_int(m_name_out, atom_getlong(&item));
+        else if (item.type == ATOM_FLOAT)
+            outlet_float(m_name_out, atom_getfloat(&item));
+        else
+            outlet_anything(m_name_out, atom_getsym(&item), 0, nullptr);
+        Base::send();
+    }
+
+protected:
+    using Base::m_value;
+
+    static void add_choice_messages(kiv::BoxClass<Self>& c, const char* items)
+    {
+        Base::add_value_messages(c);
+        c.template on<&Self::send>("bang").template on<&ChoiceBox::take_name>("symbol");
+        c.template counted_attribute<&ChoiceBox::m_items, &ChoiceBox::m_count>(items);
+    }
+
+    int32_t chosen() const { return fit(m_value); }
+    std::string name_of(int32_t index) const
+    {
+        return index >= 0 && index < m_count ? text_of(1, &m_items[size_t(index)]) : std::string();
+    }
+
+    t_atom m_items[256] { };
+    int32_t m_count = 0;
+
+private:
+    static std::string text_of(int32_t argc, const t_atom* argv)
+    {
+        int32_t size = 0;
+        char* text = nullptr;
+        atom_gettext(argc, argv, &size, &text, ATOM_TEXT_PLAIN);
+        std::string result = text ? text : "";
+        sysmem_freeptr(text);
+        return result;
+    }
+
+    void take_name(t_symbol*, kiv::Atoms atoms)
+    {
+        auto name = text_of(int32_t(atoms.size()), atoms.data());
+        for (int32_t i = 0; i < m_count; ++i)
+            if (name_of(i) == name)
+                return this->take(i);
+    }
+
+    t_outlet* m_name_out = nullptr;
+};

@@ -1,0 +1,72 @@
+// A picture from a file, in its own size or as large as the box.
+#include <kiv/path.h>
+#include <kiv/post.h>
+
+#include <cstring>
+
+#include "look.h"
+
+namespace {
+
+class Picture : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_NOOUTLINE | JBOX_GROWBOTH | JBOX_IGNORECLICK;
+
+    static void set_up()
+    {
+        kiv::BoxClass<Picture> c("fpic");
+        c.raw<&Picture::paint>("paint").about("patching_rect", { .default_value = "0. 0. 100. 100." });
+        c.attribute<&Picture::m_name>("pic", 0, nullptr, reinterpret_cast<t_method>(set_file))
+            .about({ .label = "Picture", .category = "Appearance", .style = "file", .marks = "save basic paint" })
+            .attribute<&Picture::m_fills_box>("autofit")
+            .about({ .label = "Fit Picture to Box", .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "save paint" });
+    }
+
+    void closed() { jgraphics_surface_destroy(std::exchange(m_surface, nullptr)); }
+
+private:
+    static int32_t set_file(Picture* x, void*, int32_t argc, t_atom* argv)
+    {
+        x->m_name = argc > 0 ? atom_getsym(argv) : gensym("");
+        jgraphics_surface_destroy(std::exchange(x->m_surface, nullptr));
+        if (*x->m_name->name)
+            x->load();
+        jbox_redraw(x);
+        return 0;
+    }
+
+    void load()
+    {
+        char name[2048];
+        std::snprintf(name, sizeof name, "%s", m_name->name);
+        t_pathid path = 0;
+        uint32_t type = 0;
+        if (locatefile_extended(name, &path, &type, nullptr, 0) != 0)
+            object_error(this, "%s: can't find file", m_name->name);
+        else if (m_surface = jgraphics_image_surface_create_referenced(name, path); !m_surface)
+            object_error(this, "%s: can't read picture", m_name->name);
+    }
+
+    void paint(void* view)
+    {
+        if (!m_surface)
+            return;
+        t_rect r;
+        jbox_get_rect_for_view(this, view, &r);
+        double width = jgraphics_image_surface_get_width(m_surface), height = jgraphics_image_surface_get_height(m_surface);
+        t_rect place = m_fills_box ? t_rect { 0, 0, r.width, r.height } : t_rect { 0, 0, width, height };
+        jgraphics_image_surface_draw(patcherview_get_jgraphics(view), m_surface, { 0, 0, width, height }, place);
+    }
+
+    t_symbol* m_name = gensym("");
+    t_jsurface* m_surface = nullptr;
+    char m_fills_box = 0;
+};
+
+}
+
+int kiv_main(void*)
+{
+    Picture::set_up();
+    return 0;
+}

@@ -1,0 +1,59 @@
+// A switch. It sends 1 when it goes on and 0 when it goes off; a click or a bang turns it over.
+#include <algorithm>
+
+#include "valuebox.h"
+
+namespace {
+
+class Toggle : public ValueBox<Toggle> {
+public:
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_BACKGROUNDLAYER;
+
+    static void set_up()
+    {
+        kiv::BoxClass<Toggle> c("toggle");
+        add_value_messages(c);
+        c.on<&Toggle::turn_over>("bang")
+            .raw<&Toggle::press>("mousedown")
+            .raw<&Toggle::get_draw_params>("getdrawparams")
+            .raw<&Toggle::paint>("paint")
+            .about("patching_rect", { .default_value = "0. 0. 24. 24." });
+    }
+
+    int32_t fit(int32_t value) const { return value != 0; }
+
+private:
+    void turn_over() { take(!m_value); }
+    void press(void*) { turn_over(); }
+
+    void get_draw_params(void*, jbox_drawparams* p)
+    {
+        p->corner_radius = 8;
+        p->outline_color = look::outline;
+        p->fill_color = look::paper;
+    }
+
+    void paint(void* view)
+    {
+        auto* g = patcherview_get_jgraphics(view);
+        t_rect r;
+        jbox_get_rect_for_view(this, view, &r);
+        double side = std::min(r.width, r.height), half = 0.23 * side, x = r.width / 2, y = r.height / 2;
+        look::set_color(g, m_value ? look::alive : look::button);
+        jgraphics_set_line_width(g, std::max(1.5, 0.085 * side));
+        jgraphics_set_line_cap(g, CAP_ROUND);
+        jgraphics_move_to(g, x - half, y - half);
+        jgraphics_line_to(g, x + half, y + half);
+        jgraphics_move_to(g, x + half, y - half);
+        jgraphics_line_to(g, x - half, y + half);
+        jgraphics_stroke(g);
+    }
+};
+
+}
+
+int kiv_main(void*)
+{
+    Toggle::set_up();
+    return 0;
+}

@@ -1,0 +1,75 @@
+// A menu that shows what was chosen last.
+#include <kiv/popupmenu.h>
+
+#include "choicebox.h"
+
+namespace {
+
+class Menu : public ChoiceBox<Menu> {
+public:
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_BACKGROUNDLAYER;
+
+    static void set_up()
+    {
+        kiv::BoxClass<Menu> c("umenu", JBOXCLASS_FONT);
+        add_choice_messages(c, "items");
+        c.about({ .label = "Items", .category = "Items", .marks = "save basic paint" })
+            .raw<&Menu::press>("mousedown")
+            .raw<&Menu::get_draw_params>("getdrawparams")
+            .raw<&Menu::paint>("paint")
+            .about("patching_rect", { .default_value = "0. 0. 100. 22." });
+    }
+
+private:
+    void press(t_object* view)
+    {
+        auto* menu = jpopupmenu_create();
+        for (int32_t i = 0; i < m_count; ++i)
+            jpopupmenu_additem(menu, i + 1, name_of(i).c_str(), nullptr, i == chosen(), 0, nullptr);
+        m_is_open = true;
+        jbox_redraw(this);
+        int32_t id = jpopupmenu_popup_nearbox(menu, this, view, chosen() + 1);
+        jpopupmenu_destroy(menu);
+        if (magic != OBJECT_MAGIC)      // the patcher was closed meanwhile
+            return;
+        m_is_open = false;
+        jbox_redraw(this);
+        if (id > 0)
+            take(id - 1);
+    }
+
+    void get_draw_params(void*, jbox_drawparams* p)
+    {
+        p->corner_radius = 6;
+        p->outline_color = m_is_open ? look::alive : look::outline;
+        p->fill_color = look::paper;
+    }
+
+    void paint(void* view)
+    {
+        constexpr double arrow_place = 16;
+        auto* g = patcherview_get_jgraphics(view);
+        t_rect r;
+        jbox_get_rect_for_view(this, view, &r);
+        look::draw_text(g, this, name_of(chosen()).c_str(), { 6, 0, r.width - 6 - arrow_place, r.height }, JUSTIFY_LEFT, look::text);
+
+        double x = r.width - 10, y = r.height / 2, half = 3;
+        look::set_color(g, m_is_open ? look::alive : look::mark);
+        jgraphics_set_line_width(g, 1.5);
+        jgraphics_set_line_cap(g, CAP_ROUND);
+        jgraphics_move_to(g, x - half, y - half / 2);
+        jgraphics_line_to(g, x, y + half / 2);
+        jgraphics_line_to(g, x + half, y - half / 2);
+        jgraphics_stroke(g);
+    }
+
+    bool m_is_open = false;
+};
+
+}
+
+int kiv_main(void*)
+{
+    Menu::set_up();
+    return 0;
+}
