@@ -316,8 +316,9 @@ TEST_F(Editing, ReferencesOutliveWhatTheyName)
 
 TEST_F(Editing, AReplacedBoxKeepsItsPlaceAndCords)
 {
-    cord(upper, 0, lower, 0);
-    cord(lower, 1, far, 0);
+    cord(upper, 0, lower, 0)->insert_segment(-1, 150, 160);
+    object_attr_setlong(cord(lower, 1, far, 0), sym::disabled, 1);
+    jbox_set_varname(lower, gensym("fresh"));
     auto* d = dictionary_new();
     dictionary_appendsym(d, sym::kivclass, gensym("port"));
     dictionary_appendsym(d, sym::varname, gensym("fresh"));
@@ -330,7 +331,10 @@ TEST_F(Editing, AReplacedBoxKeepsItsPlaceAndCords)
     EXPECT_EQ(fresh->patching_rect.y, 200);
     EXPECT_EQ(p->box_count(), 3);
     EXPECT_EQ(p->lines().size(), 2u);
-    EXPECT_TRUE(p->line_from_objects(upper, fresh, 0, 0));
+    ASSERT_TRUE(p->line_from_objects(upper, fresh, 0, 0));
+    EXPECT_EQ(p->line_from_objects(upper, fresh, 0, 0)->midpoints.size(), 1u);
+    ASSERT_TRUE(p->line_from_objects(fresh, far, 1, 0));
+    EXPECT_TRUE(p->line_from_objects(fresh, far, 1, 0)->disabled);
 }
 
 TEST_F(Editing, ErrorsWaitToBeRead)

@@ -11,9 +11,11 @@
 #include <cstdlib>
 #include <thread>
 
+#include "app/clues.h"
 #include "app/openexternal.h"
 #include "app/overdrive.h"
 #include "app/signedtext.h"
+#include "core/atomtext.h"
 #include "core/symbols.h"
 #include "core/objectrange.h"
 #include "files/compressedtext.h"
@@ -170,6 +172,23 @@ TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
     tell("second");
     EXPECT_EQ(posted(), (std::vector<std::string> { "the extension hears first with 2", "the extension hears second with 2" }));
     path_setdefault(0);
+}
+
+TEST(KivObject, ExplainsWordsInTheClue)
+{
+    start_core();
+    auto tell = [](const char* text) {
+        auto atoms = atoms_parsetext(text);
+        typedmess(sym::kiv->thing, atoms[0].s, int32_t(atoms.size()) - 1, &atoms[1]);
+        return current_clue().headline + ": " + current_clue().text;
+    };
+    tell("definejargon cord carries 1 message");
+    EXPECT_EQ(tell("jargon cord"), "cord: carries 1 message");
+    EXPECT_EQ(tell("jargon unknown"), "cord: carries 1 message");
+    tell("definejargon clear nothing");
+    EXPECT_EQ(tell("jargon clear"), ": ");
+    typedmess(sym::kiv->thing, gensym("killjargon"), 0, nullptr);
+    EXPECT_EQ(tell("jargon cord"), ": ");
 }
 
 TEST(KivObject, HidesThePointer)

@@ -5,9 +5,11 @@
 #include <kiv/dictionary.h>
 #include <kiv/geometry.h>
 #include <kiv/path.h>
+#include <kiv/scheduler.h>
 #include <kiv/window.h>
 
 #include <memory>
+#include <thread>
 
 #include "boxes.h"
 #include "core/atom.h"
@@ -165,6 +167,10 @@ TEST_F(Windows, TellATitleThatHoldsAStar)
     object_attr_setchar(d->window, sym::dirty, 0);
     EXPECT_EQ(name(), "2*3");
     EXPECT_EQ(d->dirty, 0);
+    std::thread([=] { object_attr_setsym(d, sym::title, gensym("Clock's")); }).join();
+    EXPECT_EQ(name(), "2*3");      // only the main thread touches windows
+    milf_idle();
+    EXPECT_EQ(name(), "Clock's");
 }
 
 TEST_F(Windows, LieAboveEachOther)

@@ -170,10 +170,11 @@ void kivapplication_initclass()
 
 void start_event_timer()
 {
-    constexpr int32_t usual_interval = 2;
+    constexpr int32_t usual_interval = 2, longest_interval = 1000;      // with a longer one nobody could set it back
     auto* kiv = sym::kiv->thing;
+    int32_t interval = kiv ? object_attr_getlong(kiv, sym::eventinterval) : usual_interval;
     event_timer.reset();
-    event_timer.emplace(wake_descriptor(), kiv ? std::max(1, object_attr_getlong(kiv, sym::eventinterval)) : usual_interval);
+    event_timer.emplace(wake_descriptor(), std::clamp(interval, 1, longest_interval));
 }
 
 void stop_event_timer() { event_timer.reset(); }

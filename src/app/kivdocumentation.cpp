@@ -8,9 +8,12 @@
 #include <kiv/post.h>
 
 #include <string>
+#include <unordered_map>
 
+#include "app/clues.h"
 #include "app/kivmessages.h"
 #include "app/openexternal.h"
+#include "core/atomtext.h"
 #include "core/dictionary.h"
 #include "core/symbols.h"
 #include "files/names.h"
@@ -88,6 +91,31 @@ void openweb(t_symbol* selector, kiv::Atoms atoms)
     object_method(patcher, sym::vis);
 }
 
+// ---- words that the documentation explains ------------------------------------------------------------------------------------
+
+std::unordered_map<t_symbol*, std::string> jargon;
+
+bool is_word(const t_atom& atom) { return atom.type == ATOM_SYMBOL && atom.s != sym::clear; }
+
+void define_jargon(t_symbol*, kiv::Atoms atoms)
+{
+    if (atoms.size() >= 2 && is_word(atoms[0]))
+        jargon[atoms[0].s] = atoms_text(atoms.subspan(1));
+}
+
+void explain_jargon(t_symbol*, kiv::Atoms atoms)
+{
+    constexpr int32_t as_before = -1;
+    if (atoms.empty())
+        return;
+    if (!is_word(atoms[0]))
+        jclue_settext("", as_before, "");
+    else if (auto found = jargon.find(atoms[0].s); found != jargon.end())
+        jclue_settext(atoms[0].s->name, as_before, found->second.c_str());
+}
+
+void forget_jargon() { jargon.clear(); }
+
 // ---- outside -----------------------------------------------------------------------------------------------------------------
 
 void open_outside(const char* address)
@@ -146,6 +174,9 @@ constexpr KivMessage messages[] = {
     on_main_thread<show_named_after_message<tutorial>>("kivindex"),
     on_main_thread<show_named_after_message<tutorial>>("yrmindex"),
     on_main_thread<show_named_after_message<tutorial>>("prastleindex"),
+    on_main_thread<explain_jargon>("jargon"),
+    on_main_thread<define_jargon>("definejargon"),
+    on_main_thread<forget_jargon>("killjargon"),
     for_code<check_patcher_version>("checkpatcherversion"),
 };
 

@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <thread>
 
+#include "app/kivobject.h"
 #include "files/places.h"
 
 namespace {
@@ -106,6 +107,10 @@ void receive(int listener)
     int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     if (connection < 0)
         return;
+    if (is_quit_requested) {      // the other waits for the end and starts by itself
+        close(connection);
+        return;
+    }
     set_patience(connection, 200ms);
     std::string message(longest_message, 0);
     ssize_t length = is_own_user(connection) ? recv(connection, message.data(), message.size(), 0) : -1;

@@ -167,9 +167,14 @@ bool jbox_object_hasboxclass(t_object* x, t_symbol* class_name)
     return box && object_classname(box) == class_name;
 }
 
-// At most four of the messages that a user can send.
+// At most four of the messages that a user can send, and that not every box has.
 static std::string messages_of(t_object* x)
 {
+    auto* plain = is_box(x) ? real(class_findbyname(sym::box, sym::bpatcher)) : nullptr;
+    auto has_every_box = [=](const t_messlist* entry) {
+        auto* same = plain ? plain->messages->find(entry->selector) : nullptr;
+        return same && same->function == entry->function;
+    };
     auto is_inlet_message = [](const char* name) {
         bool begins = (name[0] == 'i' && name[1] == 'n') || (name[0] == 'f' && name[1] == 't');
         return begins && name[2] >= '0' && name[2] <= '9';
@@ -179,7 +184,7 @@ static std::string messages_of(t_object* x)
     for (auto* entry : class_of(x)->messages->entries()) {
         auto* name = entry->selector;
         bool is_for_users = entry->function && entry->types[0] != ATOM_CANT && name != sym::preset && name != sym::classname;
-        if (!is_for_users || is_inlet_message(name->name))
+        if (!is_for_users || is_inlet_message(name->name) || has_every_box(entry))
             continue;
         list += (count ? "," : "") + std::string(entry->selector->name);
         if (++count == 4)

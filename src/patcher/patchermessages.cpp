@@ -119,6 +119,10 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
     auto* own = dictionary_clone(d);
     for (auto* key : { sym::id, sym::orderbefore, sym::orderfront })
         dictionary_deleteentry(own, key);
+    t_symbol* name = nullptr;
+    bool has_same_name = dictionary_getsym(own, sym::varname, &name) == 0 && name == old->varname;
+    if (has_same_name)      // it is free when the old box has gone
+        dictionary_deleteentry(own, sym::varname);
     auto* made = make_box(own);
     object_free(own);
     if (!made)
@@ -136,9 +140,12 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
         if (!l->is_whole())
             continue;
         auto other = [&](t_object* box) { return box == old ? made : as_box(box); };
-        jpatcher_connectboxes(other(l->box1), this, l->outletnum, other(l->box2), l->inletnum, -1, l->hidden);
+        if (jpatcher_connectboxes(other(l->box1), this, l->outletnum, other(l->box2), l->inletnum, -1, l->hidden) == 0)
+            m_last_line->look_like(*l);
     }
     object_free(old);
+    if (has_same_name)
+        jbox_set_varname(made, name);
     return made;
 }
 

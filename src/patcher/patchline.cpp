@@ -362,6 +362,14 @@ static int32_t set_shown(t_jpatchline* l, t_attribute* a, int32_t argc, t_atom* 
     return result;
 }
 
+void t_jpatchline::look_like(const t_jpatchline& other)
+{
+    midpoints = other.midpoints;
+    std::ranges::copy(other.color, color);
+    has_color = other.has_color;
+    object_attr_setchar(this, sym::disabled, other.disabled);      // tells the views
+}
+
 template<class Function> static t_method as_method(Function function) { return reinterpret_cast<t_method>(function); }
 
 void t_jpatchline::set_up()

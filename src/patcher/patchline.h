@@ -30,6 +30,7 @@ struct t_jpatchline : kiv::Object {
     t_pt end() const;
     std::vector<t_pt> points() const;      // with both ends
     void changed();
+    void look_like(const t_jpatchline& other);      // corners, colour, and whether anything passes
     void write(t_dictionary* d);
     void write_ends(t_dictionary* d);
 

@@ -1,5 +1,6 @@
 #include "ui/windowobject.h"
 
+#include <kiv/thread.h>
 #include <kiv/window.h>
 
 #include <ranges>
@@ -275,15 +276,31 @@ void t_jwind::notify(t_symbol*, t_symbol* message, t_object* sender, t_object* a
         if (commandtarget == owner)
             commandtarget = nullptr;
         owner = nullptr;
-    } else if (message == sym::attr_modified && window) {
+    } else if (message == sym::attr_modified) {
         auto* name = reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname));
-        if (sender == owner && (name == sym::dirty || name == sym::title))
-            window->update_name();
-        if (sender == sym::kiv->thing && name == sym::allwindowsactive) {
-            window->update_click_order();
-            object_method(owner, sym::invalidatetoolbar);
-        }
+        bool is_title = sender == owner && (name == sym::dirty || name == sym::title);
+        bool is_setting = sender == sym::kiv->thing && name == sym::allwindowsactive;
+        if (!systhread_ismainthread() && (is_title || is_setting))
+            return m_update.set();
+        if (is_title)
+            update_title();
+        if (is_setting)
+            update_activity();
     }
+}
+
+void t_jwind::update_title()
+{
+    if (window && owner)
+        window->update_name();
+}
+
+void t_jwind::update_activity()
+{
+    if (!window || !owner)
+        return;
+    window->update_click_order();
+    object_method(owner, sym::invalidatetoolbar);
 }
 
 void t_jwind::set_up()

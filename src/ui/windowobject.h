@@ -82,6 +82,9 @@ private:
     void* native_handle() { return window->getWindowHandle(); }
     void component_peer(juce::ComponentPeer** peer) { *peer = window->getPeer(); }
     void notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute);
+    void update_title();
+    void update_activity();
+    void update() { update_title(), update_activity(); }
 
     int32_t script(t_symbol*, int32_t argc, t_atom* argv);
     void save_window(t_binbuf* text, t_symbol* receiver);
@@ -98,6 +101,7 @@ private:
     template<auto Attribute> int32_t tell_rect(t_symbol* word, int32_t, t_atom*);
 
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
+    kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads
 };
 
 t_jwind* as_jwind(juce::Component* window);      // null for a window without one
