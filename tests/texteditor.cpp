@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
+#include <kiv/dictobj.h>
 #include <kiv/texteditor.h>
 #include <kiv/window.h>
 
@@ -193,6 +194,37 @@ TEST_F(TextEditors, TellTheirOwner)
     object_free(author);
     type(x, "x");
     object_free(x);
+}
+
+TEST_F(TextEditors, ChangeDictionaries)
+{
+    t_atom name = as_atom(gensym("edited"));
+    auto* dict = static_cast<t_object*>(object_new_typed(sym::box, gensym("dict"), 1, &name));
+    auto* contents = dictobj_findregistered_retain(name.s);
+    dictionary_appendlong(contents, gensym("a"), 1);
+    auto edit = [&](const char* from, const char* to) {
+        object_method_typed(dict, gensym("edit"), 0, nullptr, nullptr);
+        auto* x = static_cast<t_jed*>(all_windows()[0]->owner);
+        auto changed = x->record().text().replace(from, to);
+        x->record().replace(changed);
+        EXPECT_EQ(x->wind->close(), 0);
+        EXPECT_FALSE(is_object(x));
+    };
+    int32_t value = 0;
+    edit("1", "2");
+    dictionary_getlong(contents, gensym("a"), &value);
+    EXPECT_EQ(value, 2);
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+    edit("2", "3 {");
+    dictionary_getlong(contents, gensym("a"), &value);
+    EXPECT_EQ(value, 2);
+    EXPECT_FALSE(posted().empty());
+
+    object_method_typed(dict, gensym("edit"), 0, nullptr, nullptr);
+    int32_t count = jwind_getcount();
+    object_free(dict);
+    EXPECT_EQ(jwind_getcount(), count - 1);
+    dictobj_release(contents);
 }
 
 TEST_F(TextEditors, AnswerCommands)

@@ -28,13 +28,10 @@ bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
         return pasteFromClipboard();
     if (key.isKeyCode(KeyPress::returnKey) && modifiers.isCtrlDown())
         return true;
-    int caret = getCaretPosition();
     if (key.isKeyCode(KeyPress::tabKey) && !modifiers.isCtrlDown() && !modifiers.isAltDown())
         press_tab(modifiers.isShiftDown());
     else if (!CodeEditorComponent::keyPressed(key))
         return false;
-    if (getCaretPosition() != caret)
-        sendSynchronousChangeMessage();
     if (key.isKeyCode(KeyPress::escapeKey))
         object_method(m_owner, sym::finddoneclicked);
     return true;

@@ -7,7 +7,7 @@
 
 #include <functional>
 
-// Tells whoever listens when a key has moved the caret.
+// Tells whoever listens when the caret has moved.
 class JedCodeEditorComponent : public juce::CodeEditorComponent, public juce::ChangeBroadcaster {
 public:
     JedCodeEditorComponent(juce::CodeDocument& document, juce::CodeTokeniser* tokeniser, t_object* owner);
@@ -26,6 +26,7 @@ public:
     bool pasteFromClipboard() override;
     void handleReturnKey() override;
     void editorViewportPositionChanged() override { view_changed(); }
+    void caretPositionMoved() override { sendSynchronousChangeMessage(); }
 
 private:
     template<class Change> void change_selected_lines(Change change);
