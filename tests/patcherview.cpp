@@ -47,6 +47,11 @@ struct Square : kiv::Box {
         if (frees_itself)
             object_free(this);
     }
+    void leave(t_object* view)
+    {
+        EXPECT_GT(object_attr_getfloat(view, sym::zoomfactor), 0);
+        EXPECT_EQ(jbox_invalidate_layer(this, view, nullptr), -1);
+    }
     int32_t paints, drawings;
     bool frees_itself;
 };
@@ -59,6 +64,7 @@ protected:
         display_init();
         kiv::BoxClass<Square>("square")
             .raw<&Square::paint>("paint")
+            .raw<&Square::leave>("freepatcherview")
             .raw<&Square::mouse<'d'>>("mousedown")
             .raw<&Square::mouse<'m'>>("mousedrag")
             .raw<&Square::mouse<'u'>>("mouseup");
@@ -255,6 +261,7 @@ TEST_F(PatcherViews, GoWithTheirPatcher)
 
 TEST_F(PatcherViews, CloseWithTheirWindow)
 {
+    square(10, 10);
     patcher->vis();
     auto* view = as_view(patcher->first_view());
     ASSERT_TRUE(view && view->window);
@@ -263,7 +270,7 @@ TEST_F(PatcherViews, CloseWithTheirWindow)
     t_rect r;
     EXPECT_EQ(patcherview_get_rect(view, &r), 0);
     EXPECT_EQ(r.width, 640);
-    object_method_typed(window, sym::close, 0, nullptr, nullptr);
+    object_method_typed(patcher, sym::wclose, 0, nullptr, nullptr);
     EXPECT_FALSE(is_object(patcher));
     EXPECT_FALSE(is_object(view));
     EXPECT_FALSE(is_object(window));
@@ -287,6 +294,20 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     auto& content = view->canvas->content;
     EXPECT_TRUE(c->isParentOf(content.getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, content))));
     object_free(b);
+}
+
+TEST_F(PatcherViews, OpenSubpatchersByDoubleClick)
+{
+    auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text \"p inside\" @patching_rect 10 10 60 22"));
+    auto* inside = static_cast<t_jpatcher*>(b->object);
+    auto* view = open();
+    auto& c = *view->canvas->getComponentForObject(b);
+    c.mouseDoubleClick(mouse_at(c, 20, 10));
+    ASSERT_EQ(inside->view_count(), 1);
+    EXPECT_TRUE(as_view(inside->first_view())->visible);
+    object_method_typed(inside, sym::wclose, 0, nullptr, nullptr);
+    EXPECT_TRUE(is_object(inside));
+    EXPECT_TRUE(inside->view_count() == 0 || !as_view(inside->first_view())->visible);
 }
 
 TEST_F(PatcherViews, PlayTheEverydayBoxes)

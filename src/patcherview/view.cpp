@@ -132,6 +132,7 @@ void t_patcherview::closed()
         object_attr_setobj(window, sym::commandtarget, nullptr);
     if (is_object(drawercontroller))
         object_free(std::exchange(drawercontroller, nullptr));
+    canvas->removeAll();
     canvas.reset();
     frame.reset();
     patcher->remove_view(this);
@@ -267,7 +268,7 @@ void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
     } else if (is(sym::invis)) {
         invis();
     } else if (is(sym::bglocked)) {
-        canvas->updateEditMode();
+        canvas->updateBackgroundLock();
     } else if (is(sym::imbed)) {
         if (window)
             object_method(window, sym::imbed);

@@ -310,6 +310,23 @@ int32_t save_to(View*, const char*, int32_t)
     return -1;
 }
 
+// A window with tabs is closed by its first view.
+void close_window(View* v)
+{
+    if (v->window && object_attr_getobj(v->window, gensym("assoc")) == v)
+        object_method_typed(v->window, sym::close, 0, nullptr, nullptr);
+}
+
+// What the window does with two words, whoever it is for.
+t_word pass_to_window(View* v, t_symbol* message, t_word first, t_word second)
+{
+    return v->window && zgetfn(v->window, message) ? object_method(v->window, message, first, second) : 0;
+}
+void set_full_screen(View* v, t_word sender, t_word flag) { pass_to_window(v, sym::fullscreen, sender, flag); }
+void set_topmost(View* v, t_word sender, t_word flag) { pass_to_window(v, sym::topmost, sender, flag); }
+void save_window(View* v, t_word text, t_word receiver) { pass_to_window(v, sym::savewindow, text, receiver); }
+void move_onto_display(View* v) { pass_to_window(v, sym::moveifoffdisplay, 0, 0); }
+
 t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     return v->window ? object_method(v->window, selector, selector, argc, argv) : 0;
@@ -419,6 +436,11 @@ void t_patcherview::set_up()
         .raw("nativewindow", native_window)
         .raw("subpatcher", subpatcher)
         .on<forward_to_window>("window")
+        .on<close_window>("wclose")
+        .raw("fullscreen", set_full_screen)
+        .raw("topmost", set_topmost)
+        .raw("savewindow", save_window)
+        .raw("moveifoffdisplay", move_onto_display)
         .raw<&View::box_layer>("getboxlayer")
         .raw<&View::invalidate_box_layer>("invalidateboxlayer")
         .raw<&View::invalidate_all_box_layers>("invalidateallboxlayers")
