@@ -29,7 +29,8 @@ t_object* receiver_of(const t_jcommand* command, t_object* window)
 template<class... Values> void tell(t_object* receiver, t_symbol* message, Values... values)
 {
     std::array<t_atom, sizeof...(Values)> atoms = atoms_of(values...);
-    object_method_typed(receiver, message, int32_t(atoms.size()), atoms.data(), nullptr);
+    t_atom answer;      // commands are called only where there is room for one
+    object_method_typed(receiver, message, int32_t(atoms.size()), atoms.data(), &answer);
 }
 
 void send_new_state(const t_jcommand* command, const t_jmenuitem* item, t_object* receiver)

@@ -1,7 +1,6 @@
 // The attributes and messages of a view: most of them reach its canvas, its window or its patcher.
 #include <kiv/jpatcher.h>
 #include <kiv/patcherview.h>
-#include <kiv/post.h>
 #include <kiv/translation.h>
 
 #include <cstring>
@@ -17,6 +16,7 @@
 #include "patcherview/canvas.h"
 #include "patcherview/frame.h"
 #include "patcherview/patcherview.h"
+#include "patcherview/viewcommands.h"
 
 namespace {
 
@@ -303,13 +303,6 @@ t_jsurface* get_image(View* v, t_rect* area) { return get_zoomed_image(v, area, 
 t_object* subpatcher(View* v, int32_t index) { return index == 0 ? v->patcher : nullptr; }
 int32_t forbid_close(View*) { return 0; }
 
-// Documents are not written: the window stays open and the patcher has something to save.
-int32_t save_to(View*, const char*, int32_t)
-{
-    error("patcher: this version writes no documents");
-    return -1;
-}
-
 // A window with tabs is closed by its first view.
 void close_window(View* v)
 {
@@ -372,6 +365,7 @@ void t_patcherview::set_up()
 {
     kiv::Class<View> c("patcherview", sym::nobox);
     add_computed(c.get());
+    add_view_commands(c.get());
     c.attribute<&View::visible>("visible", 0, nullptr, method(set_visible))
         .attribute<&View::locked>("locked", 0, nullptr, method(keep_lock))
         .attribute<&View::unlockedinteraction>("unlockedinteraction")
@@ -411,7 +405,6 @@ void t_patcherview::set_up()
         .on<&View::box_notify>("boxnotify")
         .on<&View::line_notify>("linenotify")
         .raw("forbidclose", forbid_close)
-        .raw("saveto", save_to)
         .raw("getvisiblecanvasrect", tell_visible_area)
         .raw("scrollto", scroll_to)
         .raw("scrollviewtoshow", scroll_to_show)
