@@ -15,15 +15,35 @@
 
 namespace {
 
+// Writes down what a box tells those who are attached to it.
+struct Listener : kiv::Object {
+    void notify(t_symbol*, t_symbol* message, void* sender, void* data)
+    {
+        if (message == sym::searchtext)
+            heard += std::string("search \"") + static_cast<t_symbol*>(data)->name + "\"; ";
+        else if (message == sym::attr_modified && object_method(data, gensym("getname")) == reinterpret_cast<t_word>(sym::activetab))
+            heard += "tab " + std::to_string(object_attr_getlong(sender, sym::activetab)) + ' '
+                + object_attr_getsym(sender, gensym("activetabname"))->name + "; ";
+        else if (message == gensym("mousedown") || message == sym::mouseup)
+            heard += std::string(message->name) + "; ";
+    }
+    std::string take() { return std::exchange(heard, { }); }
+    std::string heard;
+};
+
 class EverydayBoxes : public testing::Test {
 protected:
     EverydayBoxes()
     {
         start_core();
+        if (!kiv::class_of<Listener>)
+            kiv::Class<Listener>("everyday.listener", sym::nobox).raw<&Listener::notify>("notify");
+        listener = kiv::make<Listener>();
         patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
     }
     ~EverydayBoxes()
     {
+        object_free(listener);
         object_free(patcher);
         EXPECT_EQ(posted(), std::vector<std::string> { });
     }
@@ -52,7 +72,15 @@ protected:
         return text;
     }
 
+    t_object* make_heard(const std::string& text)
+    {
+        auto* x = make(text);
+        object_attach_byptr_register(listener, x, sym::box);
+        return x;
+    }
+
     t_object* patcher;
+    Listener* listener;
 };
 
 TEST_F(EverydayBoxes, KeepTheirValueAndSendIt)
@@ -68,6 +96,7 @@ TEST_F(EverydayBoxes, KeepTheirValueAndSendIt)
         { "umenu @items sine \"square wave\" 440 2.5", "1; 2; 99; symbol square wave; symbol 440; symbol none; set 1",
             "[1] square wave; [0] 1; [1] 440; [0] 2; [1] 2.5; [0] 3; [1] square wave; [0] 1; [1] 440; [0] 2", "1" },
         { "umenu @items a b c", "2; items d e; bang; items; bang; items f g; 1", "[1] c; [0] 2; [1] e; [0] 1; [1] g; [0] 1", "1" },
+        { "tab @tabs one 2", "1; bang; symbol one; set 1; bang", "[1] 2; [0] 1; [1] 2; [0] 1; [1] one; [0] 0; [1] 2; [0] 1", "1" },
         { "textbutton", "bang; 7; set 1; 0", "[0] bang; [0] bang; [0] bang", "0" },
         { "textbutton @mode 1", "bang; 7; set 0; bang; 0", "[0] 1; [0] 1; [0] 1; [0] 0", "0" },
     };
@@ -98,13 +127,56 @@ TEST_F(EverydayBoxes, FollowTheMouse)
     touch(upright.x, "mousedown", 3, 5), touch(upright.x, "mousedrag", 3, 95);
     EXPECT_EQ(upright.heard(), "[0] 100; [0] 10");
 
-    Box button(make("textbutton @patching_rect 0 0 100 20"));
+    Box button(make_heard("textbutton @patching_rect 0 0 100 20"));
     touch(button.x, "mousedown", 5, 5);
     EXPECT_EQ(button.heard(), "");
     touch(button.x, "mouseup", 5, 5);
     EXPECT_EQ(button.heard(), "[0] bang");
     touch(button.x, "mousedown", 5, 5), touch(button.x, "mousedrag", 5, 50), touch(button.x, "mouseup", 5, 50);
     EXPECT_EQ(button.heard(), "");
+    EXPECT_EQ(listener->take(), "mousedown; mouseup; mousedown; mouseup; ");
+}
+
+TEST_F(EverydayBoxes, ChangeTabsAndAskForTheMenuBehindTheChosenOne)
+{
+    Box tabs(make_heard("tab @tabs Basic \"All of them\" @patching_rect 0 0 200 20"));
+    tabs.tell("0; symbol All of them");      // even the first choice is told
+    EXPECT_EQ(listener->take(), "tab 0 Basic; tab 1 All of them; ");
+
+    std::string asked;
+    auto ask = +[](t_object*, t_symbol* name, double x, void* data) {
+        *static_cast<std::string*>(data) += (name ? name->name : "another") + (' ' + std::to_string(int(x))) + "; ";
+    };
+    object_method(tabs.x, gensym("setdragcallback"), ask, &asked);
+    auto click = [&](double x) { touch(tabs.x, "mousedown", x, 5), touch(tabs.x, "mouseup", x, 5); };
+    click(150), click(50);
+    EXPECT_EQ(asked, "All of them 100; another 0; ");
+    EXPECT_EQ(listener->take(), "tab 0 Basic; ");
+    touch(tabs.x, "mousedown", 150, 5), touch(tabs.x, "mouseup", 50, 5);
+    EXPECT_EQ(listener->take(), "");
+}
+
+TEST_F(EverydayBoxes, SearchForWhatIsTyped)
+{
+    enum { HOME = KEY_HOME, END = KEY_END, LEFT = KEY_LEFT, RUBOUT = KEY_BACKSPACE, ENTER = KEY_RETURN, ESCAPE = KEY_ESCAPE };
+    auto type = [](t_object* x, std::initializer_list<int32_t> keys, int32_t modifiers = 0) {
+        for (auto key : keys)
+            EXPECT_EQ(object_method(x, sym::key, nullptr, key, modifiers, key < 0 ? 0 : key), 1) << key;
+        return "";
+    };
+    auto* eager = make_heard("searchentry");
+    type(eager, { 'a', 0xe9, 'c', LEFT, LEFT, RUBOUT, END, 'd' });
+    EXPECT_EQ(listener->take(), "search \"a\"; search \"aé\"; search \"aéc\"; search \"éc\"; search \"écd\"; ");
+    type(eager, { HOME }, MODIFIER_SHIFT), type(eager, { 'x', ENTER, ESCAPE });
+    EXPECT_EQ(listener->take(), "search \"x\"; search \"\"; ");
+    EXPECT_EQ(object_method(eager, sym::key, nullptr, ESCAPE, 0, 27), 0);      // the window may have it
+
+    auto* patient = make_heard("searchentry @output_on_keypress 0 @repetitious 1");
+    type(patient, { 'a', 'b', ENTER, ENTER });
+    object_method_typed(patient, sym::safeclear, 0, nullptr, nullptr);
+    EXPECT_EQ(listener->take(), "search \"ab\"; search \"ab\"; ");
+    type(patient, { ENTER });
+    EXPECT_EQ(listener->take(), "search \"\"; ");
 }
 
 }

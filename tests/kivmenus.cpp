@@ -1,14 +1,17 @@
 // What menus, and keys in patchers, get from the kiv object.
 #include <gtest/gtest.h>
 #include <kiv/atomarray.h>
+#include <kiv/hashtab.h>
 #include <kiv/window.h>
 
 #include <string>
 
+#include "app/filemenus.h"
 #include "app/kivmenus.h"
 #include "app/menudispatch.h"
 #include "core/atom.h"
 #include "core/symbols.h"
+#include "filetree.h"
 #include "support.h"
 
 namespace {
@@ -121,6 +124,34 @@ TEST(KivMenus, ShowPreferencesAsTheyAre)
         jmenu_command_getstate(overdrive, &state);
         EXPECT_EQ(state, on);
     }
+}
+
+// Every menu that shows the files leads back to them, also when another one was filled since.
+TEST(FileMenus, KnowTheFileOfEachEntry)
+{
+    start_core();
+    FileTree tree;
+    tree.write("Tuner.kivpat", "{\"patcher\": {}}");
+    static t_pathid folder;
+    folder = tree.path("");
+    FileMenu files("no folder of a package", [] { return folder; });
+    auto* command = jcommand_new({ .name = gensym("km_files") });
+    std::vector<t_jmenu*> menus;
+    for (auto* name : { "km_one", "km_two" })
+        menus.push_back(jmenu_new(gensym(name), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr));
+    for (int i = 0; i < 2; ++i)
+        for (auto* menu : menus)
+            files.fill(menu, command);
+    EXPECT_EQ(hashtab_getsize(files.files()), 2);
+    for (auto* menu : menus) {
+        ASSERT_EQ(menu->items.size(), 1u);
+        EXPECT_STREQ(menu->items[0]->text->name, "Tuner");
+        auto* file = enumerated_file(files.files(), menu->items[0]->id);
+        ASSERT_NE(file, nullptr);
+        EXPECT_STREQ(file->name->name, "Tuner.kivpat");
+        object_free(menu);
+    }
+    object_free(command);
 }
 
 }

@@ -298,3 +298,30 @@ TEST(OpenExternal, OpensAddressesAndDocumentsButNoPrograms)
         EXPECT_NE(open_external(refused), 0) << refused;
     setenv("PATH", old_path.c_str(), 1);
 }
+
+TEST(KivObject, ShowsOneAboutWindow)
+{
+    start_core();
+    auto shown = [] {
+        typedmess(sym::kiv->thing, gensym("about"), 0, nullptr);
+        std::vector<t_jpatcher*> found;
+        for (auto* p : shown_patchers)
+            if (std::string(object_attr_getsym(p, sym::title)->name) == "About Kiv 6")
+                found.push_back(p);
+        return found;
+    };
+    auto first = shown();
+    ASSERT_EQ(first.size(), 1u);
+    EXPECT_EQ(shown(), first);
+    EXPECT_STREQ(object_classname(object_attr_getobj(jpatcher_get_firstview(first[0]), sym::owner))->name, "sysabout");
+    std::string classes;
+    for (auto* b : first[0]->boxes())
+        classes += object_classname(b)->name + std::string(" ");
+    EXPECT_EQ(classes, "fpic comment comment message textbutton comment ");
+
+    object_free(first[0]);
+    auto second = shown();
+    ASSERT_EQ(second.size(), 1u);
+    object_free(second[0]);
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+}

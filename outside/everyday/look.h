@@ -52,11 +52,23 @@ inline void fill_sharp(t_jgraphics* g, const t_rect& rect)
     jgraphics_fill(g);
 }
 
-// One line in a font that the caller has made, cut with dots where it is too long.
+inline double width_of(t_jbox* b, const char* text)
+{
+    double width = 0, height;
+    auto* font = jbox_createfont(b);
+    jfont_text_measure(font, text, &width, &height);
+    jfont_destroy(font);
+    return width;
+}
+
+// One line in a font that the caller has made, cut with dots where it is too long. It stands in the middle of the height unless
+// it is justified otherwise.
 inline void draw_text(t_jgraphics* g, const t_jfont* font, const char* text, const t_rect& r, int32_t justification, const t_jrgba& color)
 {
+    if (!(justification & (JUSTIFY_TOP | JUSTIFY_BOTTOM)))
+        justification |= JUSTIFY_MIDDLE;
     auto* layout = jtextlayout_create();
-    jtextlayout_set(layout, text, font, r.x, r.y, r.width, r.height, justification | JUSTIFY_MIDDLE, LAYOUT_ONE_LINE_ELLIPSIS);
+    jtextlayout_set(layout, text, font, r.x, r.y, r.width, r.height, justification, LAYOUT_ONE_LINE_ELLIPSIS);
     jtextlayout_settextcolor(layout, &color);
     jtextlayout_draw(layout, g);
     jtextlayout_destroy(layout);

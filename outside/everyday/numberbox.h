@@ -60,7 +60,7 @@ private:
             auto digits = text();
             auto point = digits.find('.');
             for (size_t end = point == digits.npos ? digits.size() : point + 1; end < std::max(digits.size(), point + 3); ++end) {
-                if (place.x < text_place + width_of(digits.substr(0, end)))
+                if (place.x < text_place + look::width_of(this, digits.substr(0, end).c_str()))
                     break;
                 m_step /= 10;
             }
@@ -119,15 +119,6 @@ private:
     }
 
     // ---- to the eye -------------------------------------------------------------------------------------------------
-
-    double width_of(const std::string& text)
-    {
-        double width = 0, height;
-        auto* f = jbox_createfont(this);
-        jfont_text_measure(f, text.c_str(), &width, &height);
-        jfont_destroy(f);
-        return width;
-    }
 
     void get_draw_params(void*, jbox_drawparams* p)
     {

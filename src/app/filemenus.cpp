@@ -118,7 +118,7 @@ void extras_refresh()
 // An extra is a tool, not a document: the window menu doesn't list it.
 static void open_extra(const t_jenum* file)
 {
-    auto* patcher = file ? nameload_unique_internal(file->name->name, file->path, file->type, 0, nullptr, 1, 1) : nullptr;
+    auto* patcher = file ? onecopy_fileload(file->name->name, file->path) : nullptr;
     if (!patcher || object_classname(patcher) != sym::jpatcher)
         return;
     if (auto* view = object_attr_getobj(patcher, sym::firstview))

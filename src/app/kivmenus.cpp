@@ -17,6 +17,7 @@
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "files/languages.h"
+#include "files/hooks.h"
 #include "patcher/hooks.h"
 #include "system/scheduler.h"
 
@@ -215,5 +216,6 @@ void interface_init()
         return cpost("no interfaces folder, you are in serious trouble!\n");
     jmenu_init();
     jmenu_interface_fromfile("kivinterface.json", folder);
+    file_hooks.packages_changed = extras_refresh;
     patcher_hooks.menu_command_changed = [](const char* name) { jmenu_command_invalidate(gensym(name), nullptr, nullptr); };
 }

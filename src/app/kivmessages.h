@@ -47,6 +47,7 @@ std::span<const KivMessage> documentation_messages();
 std::span<const KivMessage> object_messages();
 std::span<const KivMessage> diagnostic_messages();
 std::span<const KivMessage> signedtext_messages();
+std::span<const KivMessage> about_messages();
 
 // Answers whoever is found under a name; nobody hears it when nothing there takes the message. Numbers go out as "int" and
 // "float", a text as a message without arguments.

@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "app/about.h"
 #include "app/identity.h"
 #include "core/symbols.h"
 
@@ -16,7 +17,7 @@ void kiv_supportinfo_init()
     if (information)
         return;
     information = dictionary_new();
-    dictionary_appendstring(information, gensym("version"), (std::string("Version ") + version_text).c_str());
+    dictionary_appendstring(information, gensym("version"), sysabout_versiontext().c_str());
     dictionary_appendstring(information, gensym("platform"), platform_name);
     dictionary_appendstring(information, gensym("arch"), architecture_name);
     dictionary_appendstring(information, gensym("osversion"), sysinfo_osversionstring());
