@@ -79,6 +79,11 @@ TEST_F(MenuBar, ShowsTheMenusForItsWindow)
     EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,First");
     EXPECT_EQ(text(bar.getMenuForIndex(1, "First")), "OftenCtrl+Shift+o|-|Never & Nowhere?F2|Last(Never & Nowhere?F2|)|");
     EXPECT_EQ(text(bar.getMenuForIndex(2, "")), "");
+    add_menu("Empty", {});
+    EXPECT_EQ(bar.getMenuForIndex(2, "Empty").getNumItems(), 1) << "the bar hangs when nothing opens";
+    sysmenu_menubar_clear();
+    for (auto* menu : { menus[0], menus[1] })
+        sysmenu_insert(menu->native, 0);
     bar.menuItemSelected(menus[1]->items[0]->id, 1);
     EXPECT_EQ(std::exchange(chosen, { }), "mb_often.");
 

@@ -194,13 +194,17 @@ juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
     auto menus = sysmenu_bar()->items;
     if (size_t(index) >= menus.size())
         return { };
-    if (index != m_shown) {
-        auto menu = menus[size_t(index)].submenu.lock();
-        return menu ? popup_from(*menu) : juce::PopupMenu();
+    juce::PopupMenu popup;
+    if (index == m_shown) {
+        t_sysmenu rest;
+        rest.items.assign(menus.begin() + index, menus.end());
+        popup = popup_from(rest);
+    } else if (auto menu = menus[size_t(index)].submenu.lock()) {
+        popup = popup_from(*menu);
     }
-    t_sysmenu rest;
-    rest.items.assign(menus.begin() + index, menus.end());
-    return popup_from(rest);
+    if (popup.getNumItems() == 0)
+        popup.addItem(-1, " ", false);      // the library never learns that a menu without items has closed
+    return popup;
 }
 
 void WindowMenuBar::menuItemSelected(int id, int) { jmenu_process(id, m_window); }

@@ -10,6 +10,7 @@
 #include "core/symbols.h"
 #include "graphics/convert.h"
 #include "graphics/display.h"
+#include "ui/menuclues.h"
 #include "ui/windowobject.h"
 
 static bool keeps_focus = false;      // where it is
@@ -454,8 +455,10 @@ void KivTopLevelWindow::update_menu_bar()
     auto kept_area = area();
     setMenuBar(nullptr);
     m_menu_bar.reset();
-    if (object.hasmenu && has_frame() && !m_features.is_floating)
+    if (object.hasmenu && has_frame() && !m_features.is_floating) {
         m_menu_bar = std::make_unique<WindowMenuBar>(&object);
+        m_menu_bar->addListener(&MenuClues::instance());
+    }
     setMenuBar(m_menu_bar.get());
     set_area(kept_area);
 }
