@@ -5,6 +5,7 @@
 #include <kiv/patcherview.h>
 #include <kiv/uibox.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -239,6 +240,37 @@ TEST_F(PatcherViews, ScrollAsFarAsTheBoxesReach)
     object_method(view, gensym("screentocanvas"), x, y, &back_x, &back_y);
     EXPECT_NEAR(back_x, 12, 1e-5);
     EXPECT_NEAR(back_y, 7, 1e-5);
+}
+
+// The layer of the cords is kept as an image, of which only what has been drawn is copied.
+TEST_F(PatcherViews, KeepPicturesOfCordsUpToDate)
+{
+    t_jbox* boxes[6];
+    for (int i = 0; i < 6; ++i)
+        boxes[i] = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text t @patching_rect %d %d 30 22", i * 93, i % 3 * 120));
+    for (int i = 1; i < 6; ++i)
+        EXPECT_EQ(jpatcher_connectboxes(boxes[0], patcher, 0, boxes[i], 0, -1, 0), 0);
+    auto& canvas = *open()->canvas;
+    auto& content = canvas.content;
+    auto differing = [&] {
+        canvas.updateLayout();
+        auto area = content.getLocalArea(&canvas, canvas.getLocalBounds()).getIntersection(content.getLocalBounds());      // in sight
+        auto kept = content.createComponentSnapshot(content.getLocalBounds()), fresh = canvas.paintToImage({});
+        EXPECT_EQ(kept.getBounds(), fresh.getBounds());
+        int count = 0;
+        for (int y = area.getY(); y < area.getBottom(); ++y)
+            for (int x = area.getX(); x < area.getRight(); ++x)
+                count += std::abs(kept.getPixelAt(x, y).getRed() - fresh.getPixelAt(x, y).getRed()) > 8;      // blended twice
+        return count;
+    };
+    EXPECT_EQ(differing(), 0);
+    std::array place { 300.0, 230.0 };
+    object_attr_setdouble_array(boxes[4], sym::patching_position, 2, place.data());
+    EXPECT_EQ(differing(), 0);
+    object_free(boxes[5]);
+    EXPECT_EQ(differing(), 0);
+    canvas.setZoom(1.5);
+    EXPECT_EQ(differing(), 0);
 }
 
 TEST_F(PatcherViews, GoWithTheirPatcher)

@@ -66,6 +66,7 @@ public:
     // ---- keys that no box has taken (canvaskeys.cpp) ----------------------------------------------------------------
     bool handleKey(const juce::KeyPress& key);      // true when somebody used it
     void handleKeyState();
+    void focusOfChildComponentChanged(FocusChangeType) override;
 
     bool is_painting_to_image = false;
     PatcherContentComponent content { *this };
@@ -85,6 +86,7 @@ private:
     t_rect boundsOfContents() const;
     void cacheCords();
     void retire(std::unique_ptr<juce::Component> c);
+    void releaseKeys(bool (*is_released)(const juce::KeyPress& key));
 
     PatcherViewport m_viewport { *this };
     DynamicScrollBarManager m_scroll_bars { m_viewport };

@@ -238,6 +238,7 @@ void t_patcherview::tell_active_objects(int32_t flag)
 
 void t_patcherview::activate(int32_t flag)
 {
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
     char now = flag != 0;
     if (active == now)
         return;
