@@ -96,9 +96,11 @@ TEST_F(MenuBar, ShowsTheMenusForItsWindow)
     bar.fit(shown);
     EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,>>");
     EXPECT_EQ(text(bar.getMenuForIndex(1, ">>")).substr(0, 12), "First(OftenC");
-    shown.setSize(1000, 24);
+    shown.setSize(width("Last") + width("First"), 24);
     bar.fit(shown);
     EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,First");
+    add_menu("More", {});
+    EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,>>");
 }
 
 TEST_F(MenuBar, IsChosenFromByKey)

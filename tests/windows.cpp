@@ -142,6 +142,9 @@ TEST_F(Windows, ShowTheComponentOfTheirOwner)
     EXPECT_EQ(rect.x, 40);
     EXPECT_EQ(rect.y, 51);
     EXPECT_EQ(d->component->getLocalBounds(), juce::Rectangle<int>(320, 240));
+    wanted = { 0, 0, 1e9, 300 };      // no picture could be as wide
+    object_method(d->window, sym::setrect, &wanted);
+    EXPECT_EQ(d->component->getLocalBounds(), juce::Rectangle<int>(8192, 300));
 }
 
 TEST_F(Windows, NeedAnOwner)

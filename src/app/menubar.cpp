@@ -73,7 +73,7 @@ int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y)
 void show_bar(const t_sysmenu&)
 {
     for (auto* bar : bars)
-        bar->menuItemsChanged();
+        bar->menus_changed();
 }
 
 t_sysmenu* help_menu()
@@ -159,8 +159,16 @@ WindowMenuBar::WindowMenuBar(t_object* window)
 
 WindowMenuBar::~WindowMenuBar() { std::erase(bars, this); }
 
+void WindowMenuBar::menus_changed()
+{
+    menuItemsChanged();
+    if (m_bar)
+        fit(*m_bar);
+}
+
 void WindowMenuBar::fit(juce::MenuBarComponent& bar)
 {
+    m_bar = &bar;
     auto& look = bar.getLookAndFeel();
     auto width_of = [&](const juce::String& name) { return look.getMenuBarItemWidth(bar, 0, name); };
     auto& menus = sysmenu_bar()->items;

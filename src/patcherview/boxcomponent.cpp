@@ -116,8 +116,9 @@ void BoxComponent::refreshClicks()
 // A component that is drawn very large would need a very large image.
 void BoxComponent::refreshBuffering()
 {
-    constexpr double largest_zoom = 4;
-    setBufferedToImage(m_box->useimagebuffer && m_transform.zoom() <= largest_zoom);
+    constexpr double largest_zoom = 4, largest_area = 4096 * 4096;
+    bool is_small = m_transform.zoom() <= largest_zoom && double(getWidth()) * getHeight() <= largest_area;
+    setBufferedToImage(m_box->useimagebuffer && is_small);
 }
 
 void BoxComponent::redraw(double around)

@@ -176,7 +176,16 @@ void KivTopLevelWindow::set_fullscreen(bool is_on)
 // ---- place and size ---------------------------------------------------------------------------------------------------------
 
 juce::Rectangle<int> KivTopLevelWindow::area() { return getContentComponentBorder().subtractedFrom(getBounds()); }
-void KivTopLevelWindow::set_area(juce::Rectangle<int> area) { setBounds(getContentComponentBorder().addedTo(area)); }
+
+// A window is painted as one picture: with a size that a damaged document gives, that would take more than all memory.
+void KivTopLevelWindow::set_area(juce::Rectangle<int> area)
+{
+    constexpr int always_possible = 8192;
+    auto desktop = juce::Desktop::getInstance().getDisplays().getTotalBounds(false);
+    area.setSize(std::min(area.getWidth(), std::max(always_possible, desktop.getWidth())),
+        std::min(area.getHeight(), std::max(always_possible, desktop.getHeight())));
+    setBounds(getContentComponentBorder().addedTo(area));
+}
 
 juce::BorderSize<int> KivTopLevelWindow::frame() const
 {
