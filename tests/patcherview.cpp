@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/jgraphics.h>
 #include <kiv/patcherview.h>
+#include <kiv/scheduler.h>
 #include <kiv/uibox.h>
 
 #include <cstdlib>
@@ -18,6 +19,7 @@
 #include "patcherview/canvas.h"
 #include "support.h"
 #include "system/mainqueue.h"
+#include "system/systimer.h"
 
 namespace {
 
@@ -322,6 +324,13 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     EXPECT_EQ(pixel(view, 125, 115), juce::Colours::red);
     EXPECT_EQ(pixel(view, 155, 115), juce::Colours::white);
     EXPECT_EQ(static_cast<t_jpatcher*>(b->object)->view_count(), 1);
+    view->visible = 1;
+    object_attr_setfloat_array(b, sym::offset, 2, std::array { 0.0f, 0.0f }.data());
+    for (double end = raw_time() + 100; raw_time() < end;)
+        milf_idle();
+    EXPECT_EQ(pixel(view, 155, 115), juce::Colours::red);
+    EXPECT_EQ(pixel(view, 125, 115), juce::Colours::white);
+    object_attr_setfloat_array(b, sym::offset, 2, std::array { 30.0f, 0.0f }.data());
     auto* c = view->canvas->getComponentForObject(b);
     auto& content = view->canvas->content;
     EXPECT_TRUE(c->isParentOf(content.getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, content))));
