@@ -1,5 +1,6 @@
 // Patchers as their views show them, looked at in pictures.
 #include <gtest/gtest.h>
+#include <kiv/console.h>
 #include <kiv/convenience.h>
 #include <kiv/jgraphics.h>
 #include <kiv/patcherview.h>
@@ -334,6 +335,13 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     auto* c = view->canvas->getComponentForObject(b);
     auto& content = view->canvas->content;
     EXPECT_TRUE(c->isParentOf(content.getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, content))));
+
+    auto* inside = static_cast<t_jpatcher*>(b->object);
+    auto* shown = as_view(object_reveal(inside->boxes()[0], 1));
+    ASSERT_TRUE(shown);
+    EXPECT_TRUE(shown->frame);      // in a window of its own
+    object_method(shown, sym::close);
+    EXPECT_EQ(inside->view_count(), 1);
     object_free(b);
 }
 
