@@ -3,13 +3,17 @@
 #include <kiv/filedialog.h>
 #include <kiv/queue.h>
 #include <kiv/scheduler.h>
+#include <kiv/texteditor.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "filetree.h"
 #include "graphics/display.h"
 #include "support.h"
 #include "ui/nameandpassword.h"
+#include "ui/texteditor.h"
+#include "ui/windowobject.h"
 
 // Where nobody can be asked.
 TEST(Dialogs, AnswerAtOnceWithoutDisplay)
@@ -79,9 +83,9 @@ protected:
     }
 
     // What the dialog looks like once it stands there, and then a key.
-    static void press_later(const juce::KeyPress& key, const char* picture)
+    static void press_later(const juce::KeyPress& key, const char* picture, int milliseconds = 300)
     {
-        juce::Timer::callAfterDelay(300, [=] {
+        juce::Timer::callAfterDelay(milliseconds, [=] {
             auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent(0);
             ASSERT_NE(dialog, nullptr);
             juce::FileOutputStream file(juce::File(TEST_RESULTS).getChildFile(picture));
@@ -131,4 +135,29 @@ TEST_F(Displayed, FilesAreChosenOrNot)
     EXPECT_EQ(saveasdialog_extended(name, &path, &type, types, 1), 0);
     EXPECT_STREQ(name, "new.txt");
     EXPECT_EQ(path, files.path(""));
+}
+
+TEST_F(Displayed, TextsAreSavedBeforeTheyClose)
+{
+    FileTree files;
+    files.write("note.txt", "old");
+    jed_openfile("note.txt", files.path(""));
+    auto* x = static_cast<t_jed*>(all_windows()[0]->owner);
+    x->editor().insertTextAtCaret("new ");
+
+    // The file's place is taken, and the user has no other idea.
+    std::filesystem::remove(files.name + "/note.txt");
+    files.write("note.txt/inside", "");
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "savechanges-elsewhere.png", 1200);
+    EXPECT_EQ(x->wind->close(), -1);
+    ASSERT_TRUE(is_object(x));
+    EXPECT_EQ(x->dirty, 1);
+
+    std::filesystem::remove_all(files.name + "/note.txt");
+    files.write("note.txt", "old");
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
+    EXPECT_EQ(x->wind->close(), 0);
+    EXPECT_FALSE(is_object(x));
+    EXPECT_EQ(files.read("note.txt"), "new old");
 }
