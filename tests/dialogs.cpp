@@ -5,6 +5,7 @@
 #include <kiv/scheduler.h>
 #include <kiv/texteditor.h>
 
+#include <deque>
 #include <filesystem>
 #include <thread>
 
@@ -82,19 +83,40 @@ protected:
             GTEST_SKIP() << "no display";
     }
 
-    // What the dialog looks like once it stands there, and then a key.
-    static void press_later(const juce::KeyPress& key, const char* picture, int milliseconds = 300)
+    // Keeps a picture of the next dialog that stands there, and then presses a key in it.
+    static void press_later(const juce::KeyPress& key, const char* picture)
     {
-        juce::Timer::callAfterDelay(milliseconds, [=] {
+        static auto& user = *new User;
+        user.answers.push_back({ key, picture });
+        user.startTimer(150);
+    }
+
+private:
+    struct User : juce::Timer {
+        void timerCallback() override
+        {
             auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent(0);
-            ASSERT_NE(dialog, nullptr);
+            if (!dialog || dialog == answered || std::exchange(seen, dialog) != dialog)      // it may only just appear
+                return;
+            auto [key, picture] = answers.front();
+            answers.pop_front();
+            answered = dialog;
+            if (answers.empty())
+                stopTimer();
             juce::FileOutputStream file(juce::File(TEST_RESULTS).getChildFile(picture));
             file.setPosition(0);
             file.truncate();
             juce::PNGImageFormat().writeImageToStream(dialog->createComponentSnapshot(dialog->getLocalBounds()), file);
             dialog->getPeer()->handleKeyPress(key);
-        });
-    }
+        }
+
+        struct Answer {
+            juce::KeyPress key;
+            const char* picture;
+        };
+        std::deque<Answer> answers;
+        juce::Component::SafePointer<juce::Component> seen, answered;
+    };
 };
 
 TEST_F(Displayed, AlertsTakeTheUsersAnswer)
@@ -149,7 +171,7 @@ TEST_F(Displayed, TextsAreSavedBeforeTheyClose)
     std::filesystem::remove(files.name + "/note.txt");
     files.write("note.txt/inside", "");
     press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
-    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "savechanges-elsewhere.png", 1200);
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "savechanges-elsewhere.png");
     EXPECT_EQ(x->wind->close(), -1);
     ASSERT_TRUE(is_object(x));
     EXPECT_EQ(x->dirty, 1);
