@@ -146,6 +146,31 @@ TEST(ConsoleWindow, OpensWhereItWasClosed)
     posted();
 }
 
+TEST(ConsoleWindow, TakesTheCommandsOfItsMenus)
+{
+    start_core();
+    display_init();
+    posted();
+    jkivwindow_show();
+    auto* dataview = console_viewer()->dataview();
+    post("one");
+    post("two");
+    for (double start = raw_time(); jdataview_getnumrows(dataview) < 2 && raw_time() < start + 3000;)
+        milf_idle();
+    auto* view = dataview->components[0]->view();
+    auto* clr = gensym("clr");
+    int32_t state = 0;
+    auto can_clear = [&] { return object_method(view, gensym("updatecommand"), clr, &state) != 0; };
+    EXPECT_FALSE(can_clear());
+    dataview->components[0]->list().selectRow(0);
+    EXPECT_TRUE(can_clear());
+    t_atom answer;
+    object_method_typed(view, clr, 0, nullptr, &answer);
+    EXPECT_EQ("two\r\n", jdataview_rowstotext(dataview, jdataview_getrowids(dataview)));
+    EXPECT_FALSE(can_clear());
+    jkivwindow_savepreferences();
+}
+
 TEST_F(Console, LeadsBackToTheObjectThatPosted)
 {
     auto* patcher = object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr);

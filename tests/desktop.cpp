@@ -2,6 +2,7 @@
 #include <kiv/box.h>
 
 #include "core/symbols.h"
+#include "events.h"
 #include "graphics/display.h"
 #include "support.h"
 #include "ui/bubble.h"
@@ -43,7 +44,6 @@ protected:
         if (!kiv::class_of<Painter>)
             Painter::set_up();
     }
-    static void wait(int ms) { juce::MessageManager::getInstance()->runDispatchLoopUntil(ms); }
 };
 
 }
@@ -77,8 +77,7 @@ TEST_F(OnTheDesktop, AnOwnerDrawsAndIsTold)
     jdesktopui_setfadetimes(ui, 0, 80);
     jdesktopui_setvisible(ui, 0);
     EXPECT_TRUE(ui->isVisible());
-    wait(200);
-    EXPECT_FALSE(ui->isVisible());
+    EXPECT_TRUE(comes_about([&] { return !ui->isVisible(); }));
     jdesktopui_destroy(ui);
     object_free(owner);
 }
@@ -92,18 +91,16 @@ TEST_F(OnTheDesktop, ComponentsFade)
     window.addAndMakeVisible(child);
     child.setBounds(10, 10, 20, 20);
 
-    FadeInOutProxyComponent::startFadeOut(child, 200);
+    FadeInOutProxyComponent::startFadeOut(child, 60'000);
     auto* proxy = FadeInOutProxyComponent::of(child);
     ASSERT_NE(proxy, nullptr);
     EXPECT_FALSE(child.isVisible());
-    wait(100);
+    EXPECT_TRUE(comes_about([&] { return proxy->alpha() < 1; }));
     float reached = proxy->alpha();
-    EXPECT_LT(reached, 1);
     FadeInOutProxyComponent::startFadeIn(child, 100);      // turns the same one round
     EXPECT_EQ(FadeInOutProxyComponent::of(child), proxy);
     EXPECT_EQ(proxy->alpha(), reached);
-    wait(250);
-    EXPECT_EQ(FadeInOutProxyComponent::of(child), nullptr);
+    EXPECT_TRUE(comes_about([&] { return !FadeInOutProxyComponent::of(child); }));
     EXPECT_TRUE(child.isVisible());
 
     FadeInOutProxyComponent::startFadeOut(child, 0);

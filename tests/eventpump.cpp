@@ -1,8 +1,12 @@
 // The message loop of the main thread, and the service that it takes turns with.
 #include <gtest/gtest.h>
+#include <juce_events/juce_events.h>
 #include <kiv/box.h>
 #include <kiv/queue.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <string>
@@ -10,6 +14,7 @@
 
 #include "app/devicechanges.h"
 #include "app/eventpump.h"
+#include "graphics/display.h"
 #include "support.h"
 #include "system/systimer.h"
 
@@ -31,6 +36,35 @@ TEST(EventPump, RunsInsideACallUntilThatRunIsEnded)
     EXPECT_EQ("quit;over;quit;", order);
     qelem_free(element);
     stop_event_timer();
+}
+
+TEST(EventPump, GoesOnAfterALoopThatAHandlerBegan)
+{
+    start_core();
+    display_init();
+    static std::vector<int> sources;
+    static std::string heard;
+    auto add = [](auto handle) {
+        sources.push_back(eventfd(1, EFD_NONBLOCK));
+        juce::LinuxEventLoop::registerFdCallback(sources.back(), handle);
+    };
+    auto note = [](int source) {
+        eventfd_t value;
+        if (eventfd_read(source, &value) == 0)
+            heard += std::to_string(std::ranges::find(sources, source) - sources.begin());
+    };
+    add([=](int source) {
+        note(source);
+        for (int i = 0; i < 5; ++i)      // more than there were at once before
+            add(note);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
+        eventfd_write(sources[1], 1);
+    });
+    add(note), add(note);
+    dispatch_events(100);
+    EXPECT_EQ(heard, "012345671");
+    for (int source : sources)
+        juce::LinuxEventLoop::unregisterFdCallback(source), close(source);
 }
 
 class Watcher : public kiv::Object {

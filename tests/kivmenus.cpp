@@ -99,6 +99,10 @@ TEST(WindowMenu, ListsTheWindowsThatWantIt)
         kiv_updatemenu(menu->native);
         EXPECT_EQ(texts("windowmenu"), all);
     }
+    for (auto* d : { documents[0], documents[1] })
+        object_method(d->window, sym::vis);
+    EXPECT_EQ(jmenu_process(menu->items.back()->id, documents[1]->window), 0);
+    EXPECT_EQ(jwind_getactive(), documents[0]->window);
     for (auto* d : documents)
         object_free(d);
 }

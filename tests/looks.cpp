@@ -2,6 +2,7 @@
 #include <kiv/attribute.h>
 
 #include "core/symbols.h"
+#include "events.h"
 #include "graphics/display.h"
 #include "graphics/surface.h"
 #include "support.h"
@@ -143,14 +144,12 @@ TEST_F(Looks, ShowDynamicScrollBarsInUse)
     viewport.setViewedComponent(&content, false);
     DynamicScrollBarManager bars(viewport);
     auto shown = [&] { return bars.vertical_bar().isVisible(); };
-    auto wait = [](int ms) { juce::MessageManager::getInstance()->runDispatchLoopUntil(ms); };
     EXPECT_TRUE(bars.isDynamic());
     EXPECT_FALSE(shown());
     content.setSize(100, 300);      // more than fits: the bar tells
     EXPECT_TRUE(shown());
     EXPECT_EQ(viewport.getMaximumVisibleWidth(), 100);      // the bar takes no room
-    wait(600);
-    EXPECT_FALSE(shown());
+    EXPECT_TRUE(comes_about([&] { return !shown(); }));
     bars.showVerticalForKey();
     EXPECT_TRUE(shown());
     EXPECT_FALSE(bars.horizontal_bar().isVisible());

@@ -79,6 +79,11 @@ TEST_F(MenuBar, ShowsTheMenusForItsWindow)
     EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,First");
     EXPECT_EQ(text(bar.getMenuForIndex(1, "First")), "OftenCtrl+Shift+o|-|Never & Nowhere?F2|Last(Never & Nowhere?F2|)|");
     EXPECT_EQ(text(bar.getMenuForIndex(2, "")), "");
+    add_menu("Empty", {});
+    EXPECT_EQ(bar.getMenuForIndex(2, "Empty").getNumItems(), 1) << "the bar hangs when nothing opens";
+    sysmenu_menubar_clear();
+    for (auto* menu : { menus[0], menus[1] })
+        sysmenu_insert(menu->native, 0);
     bar.menuItemSelected(menus[1]->items[0]->id, 1);
     EXPECT_EQ(std::exchange(chosen, { }), "mb_often.");
 
@@ -91,9 +96,11 @@ TEST_F(MenuBar, ShowsTheMenusForItsWindow)
     bar.fit(shown);
     EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,>>");
     EXPECT_EQ(text(bar.getMenuForIndex(1, ">>")).substr(0, 12), "First(OftenC");
-    shown.setSize(1000, 24);
+    shown.setSize(width("Last") + width("First"), 24);
     bar.fit(shown);
     EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,First");
+    add_menu("More", {});
+    EXPECT_EQ(bar.getMenuBarNames().joinIntoString(","), "Last,>>");
 }
 
 TEST_F(MenuBar, IsChosenFromByKey)

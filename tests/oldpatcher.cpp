@@ -92,8 +92,12 @@ TEST(OldPatchers, PastedBoxesComeToThoseThatAreThere)
     EXPECT_EQ(as_box(l->box2)->patching_rect.y, 90);
     EXPECT_EQ(as_box(l->box2)->patching_rect.width, 44);
     EXPECT_EQ(p->box_by_name(gensym("first"))->patching_rect.x, 10);
-    object_free(p);
     EXPECT_EQ(posted(), Texts {});
+
+    evaluate(p, "#P newex 30 50 50 9 vpatcher 0 0 9 9;", true);
+    EXPECT_NE(p->first_box()->object, p);
+    EXPECT_EQ(posted(), Texts { "vpatcher: No such object" });
+    object_free(p);
 }
 
 }

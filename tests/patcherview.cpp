@@ -5,6 +5,7 @@
 #include <kiv/patcherview.h>
 #include <kiv/uibox.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -47,6 +48,11 @@ struct Square : kiv::Box {
         if (frees_itself)
             object_free(this);
     }
+    void leave(t_object* view)
+    {
+        EXPECT_GT(object_attr_getfloat(view, sym::zoomfactor), 0);
+        EXPECT_EQ(jbox_invalidate_layer(this, view, nullptr), -1);
+    }
     int32_t paints, drawings;
     bool frees_itself;
 };
@@ -59,6 +65,7 @@ protected:
         display_init();
         kiv::BoxClass<Square>("square")
             .raw<&Square::paint>("paint")
+            .raw<&Square::leave>("freepatcherview")
             .raw<&Square::mouse<'d'>>("mousedown")
             .raw<&Square::mouse<'m'>>("mousedrag")
             .raw<&Square::mouse<'u'>>("mouseup");
@@ -235,6 +242,37 @@ TEST_F(PatcherViews, ScrollAsFarAsTheBoxesReach)
     EXPECT_NEAR(back_y, 7, 1e-5);
 }
 
+// The layer of the cords is kept as an image, of which only what has been drawn is copied.
+TEST_F(PatcherViews, KeepPicturesOfCordsUpToDate)
+{
+    t_jbox* boxes[6];
+    for (int i = 0; i < 6; ++i)
+        boxes[i] = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text t @patching_rect %d %d 30 22", i * 93, i % 3 * 120));
+    for (int i = 1; i < 6; ++i)
+        EXPECT_EQ(jpatcher_connectboxes(boxes[0], patcher, 0, boxes[i], 0, -1, 0), 0);
+    auto& canvas = *open()->canvas;
+    auto& content = canvas.content;
+    auto differing = [&] {
+        canvas.updateLayout();
+        auto area = content.getLocalArea(&canvas, canvas.getLocalBounds()).getIntersection(content.getLocalBounds());      // in sight
+        auto kept = content.createComponentSnapshot(content.getLocalBounds()), fresh = canvas.paintToImage({});
+        EXPECT_EQ(kept.getBounds(), fresh.getBounds());
+        int count = 0;
+        for (int y = area.getY(); y < area.getBottom(); ++y)
+            for (int x = area.getX(); x < area.getRight(); ++x)
+                count += std::abs(kept.getPixelAt(x, y).getRed() - fresh.getPixelAt(x, y).getRed()) > 8;      // blended twice
+        return count;
+    };
+    EXPECT_EQ(differing(), 0);
+    std::array place { 300.0, 230.0 };
+    object_attr_setdouble_array(boxes[4], sym::patching_position, 2, place.data());
+    EXPECT_EQ(differing(), 0);
+    object_free(boxes[5]);
+    EXPECT_EQ(differing(), 0);
+    canvas.setZoom(1.5);
+    EXPECT_EQ(differing(), 0);
+}
+
 TEST_F(PatcherViews, GoWithTheirPatcher)
 {
     auto *first = open(), *second = open();
@@ -255,6 +293,7 @@ TEST_F(PatcherViews, GoWithTheirPatcher)
 
 TEST_F(PatcherViews, CloseWithTheirWindow)
 {
+    square(10, 10);
     patcher->vis();
     auto* view = as_view(patcher->first_view());
     ASSERT_TRUE(view && view->window);
@@ -263,7 +302,7 @@ TEST_F(PatcherViews, CloseWithTheirWindow)
     t_rect r;
     EXPECT_EQ(patcherview_get_rect(view, &r), 0);
     EXPECT_EQ(r.width, 640);
-    object_method_typed(window, sym::close, 0, nullptr, nullptr);
+    object_method_typed(patcher, sym::wclose, 0, nullptr, nullptr);
     EXPECT_FALSE(is_object(patcher));
     EXPECT_FALSE(is_object(view));
     EXPECT_FALSE(is_object(window));
@@ -287,6 +326,20 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     auto& content = view->canvas->content;
     EXPECT_TRUE(c->isParentOf(content.getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, content))));
     object_free(b);
+}
+
+TEST_F(PatcherViews, OpenSubpatchersByDoubleClick)
+{
+    auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text \"p inside\" @patching_rect 10 10 60 22"));
+    auto* inside = static_cast<t_jpatcher*>(b->object);
+    auto* view = open();
+    auto& c = *view->canvas->getComponentForObject(b);
+    c.mouseDoubleClick(mouse_at(c, 20, 10));
+    ASSERT_EQ(inside->view_count(), 1);
+    EXPECT_TRUE(as_view(inside->first_view())->visible);
+    object_method_typed(inside, sym::wclose, 0, nullptr, nullptr);
+    EXPECT_TRUE(is_object(inside));
+    EXPECT_TRUE(inside->view_count() == 0 || !as_view(inside->first_view())->visible);
 }
 
 TEST_F(PatcherViews, PlayTheEverydayBoxes)

@@ -403,7 +403,7 @@ TEST_F(Transports, ServeTwoThreads)
             sched_tick(time);
     });
     itm_resume(x);
-    for (int i = 0; i < 1000; ++i) {
+    for (int i = 0; i < 1000 || (ran == 0 && i < 1'000'000); ++i) {      // a busy machine lets the other thread wait
         auto* timed = kiv::make<Timed>("", i % 2, [&] { ++ran; });
         itmclock_delay(timed->event, x, nullptr, i % 3, 0);
         set_tempo(60 + i % 100);

@@ -18,6 +18,7 @@
 #include "files/json.h"
 #include "patcher/patcher.h"
 #include "support.h"
+#include "system/mainqueue.h"
 
 namespace {
 
@@ -141,6 +142,9 @@ TEST_F(Windows, ShowTheComponentOfTheirOwner)
     EXPECT_EQ(rect.x, 40);
     EXPECT_EQ(rect.y, 51);
     EXPECT_EQ(d->component->getLocalBounds(), juce::Rectangle<int>(320, 240));
+    wanted = { 0, 0, 1e9, 300 };      // no picture could be as wide
+    object_method(d->window, sym::setrect, &wanted);
+    EXPECT_EQ(d->component->getLocalBounds(), juce::Rectangle<int>(8192, 300));
 }
 
 TEST_F(Windows, NeedAnOwner)
@@ -429,5 +433,19 @@ TEST_F(Windows, OfPatchersStayWhereTheyAreSaidToBe)
     auto before = place();
     object_attr_setdouble_array(view, sym::windowrect, 4, before.data());
     EXPECT_EQ(place(), before);
+    object_free(patcher);
+}
+
+TEST_F(Windows, OfPatchersFollowAndAnswerWhatIsInside)
+{
+    auto* patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+    patcher->vis();
+    {
+        Binding inside(sym::hash_P, patcher);
+        Box box("thispatcher");
+        box.tell("end; window flags nogrow nozoom; window size 20 30 320 230; window exec; window getflags; window getsize");
+        sched_servicequeue();
+        EXPECT_EQ(box.heard(), "[0] window flags nogrow close nozoom nofloat minimize; [0] window size 20 30 320 230");
+    }
     object_free(patcher);
 }

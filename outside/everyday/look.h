@@ -17,6 +17,7 @@ constexpr t_jrgba outline { 0.66, 0.7, 0.76, 1 };
 constexpr t_jrgba paper { 1, 1, 1, 1 };
 constexpr t_jrgba button { 0.875, 0.895, 0.92, 1 };
 constexpr t_jrgba pressed { 0.78, 0.815, 0.86, 1 };
+constexpr t_jrgba strong { 0.42, 0.47, 0.55, 1 };      // under white text
 constexpr t_jrgba mark { 0.6, 0.65, 0.72, 1 };
 constexpr t_jrgba alive { 0.96, 0.62, 0.16, 1 };
 

@@ -17,6 +17,7 @@ template<class Number> class NumberBox : public ValueBox<NumberBox<Number>, Numb
 
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_HILITE | JBOX_DRAGDELTA | JBOX_BACKGROUNDLAYER;
+    static constexpr std::array assistance { "Number to Show and Send", "The Number" };
 
     static void set_up(const char* name)
     {

@@ -1,10 +1,8 @@
 // A field to search with. Whoever is attached to it hears "searchtext" and the text, a t_symbol*: with every key, or when the
 // user presses Return. The glass brings back what was searched for before.
-#include <kiv/popupmenu.h>
-
 #include <vector>
 
-#include "look.h"
+#include "boxmenu.h"
 #include "textline.h"
 
 namespace {
@@ -89,13 +87,11 @@ private:
     void show_history(t_object* view)
     {
         auto earlier = m_history;
-        auto* menu = jpopupmenu_create();
-        for (size_t i = 0; i < earlier.size(); ++i)
-            jpopupmenu_additem(menu, int32_t(i) + 1, earlier[i]->name, nullptr, 0, 0, nullptr);
-        int32_t id = jpopupmenu_popup_nearbox(menu, this, view, 0);
-        jpopupmenu_destroy(menu);
-        if (magic == OBJECT_MAGIC && id > 0)      // its window may be closed by now
-            search_for(earlier[size_t(id) - 1]->name);
+        BoxMenu menu(this);
+        for (auto* text : earlier)
+            menu.add(text->name);
+        if (int32_t index = menu.ask(view); index >= 0)
+            search_for(earlier[size_t(index)]->name);
     }
 
     // ---- by hand ----------------------------------------------------------------------------------------------------

@@ -10,6 +10,7 @@ namespace {
 class Slider : public ValueBox<Slider> {
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_BACKGROUNDLAYER;
+    static constexpr std::array assistance { "Set the Slider", "The Slider's Value" };
 
     static void set_up()
     {

@@ -11,6 +11,7 @@ using PressCallback = void (*)(t_object* box, t_symbol* name, double x, void* da
 class Tabs : public ChoiceBox<Tabs> {
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_GROWBOTH;
+    static constexpr std::array assistance { "Choose a Tab by Its Index", "Index of the Chosen Tab", "The Chosen Tab" };
 
     static void set_up()
     {

@@ -7,6 +7,7 @@ namespace {
 class TextButton : public ValueBox<TextButton> {
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_BACKGROUNDLAYER;
+    static constexpr std::array assistance { "A Bang Acts Like a Click", "A Bang, or 1 and 0 as a Switch" };
 
     static void set_up()
     {

@@ -8,6 +8,7 @@ namespace {
 class Toggle : public ValueBox<Toggle> {
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_BACKGROUNDLAYER;
+    static constexpr std::array assistance { "Turn On With a Number, Off With 0, Over With a Bang", "1 When On, 0 When Off" };
 
     static void set_up()
     {

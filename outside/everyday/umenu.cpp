@@ -1,6 +1,5 @@
 // A menu that shows what was chosen last.
-#include <kiv/popupmenu.h>
-
+#include "boxmenu.h"
 #include "choicebox.h"
 
 namespace {
@@ -8,6 +7,7 @@ namespace {
 class Menu : public ChoiceBox<Menu> {
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_BACKGROUNDLAYER;
+    static constexpr std::array assistance { "Choose an Item by Its Index", "Index of the Chosen Item", "The Chosen Item" };
 
     static void set_up()
     {
@@ -23,19 +23,19 @@ public:
 private:
     void press(t_object* view)
     {
-        auto* menu = jpopupmenu_create();
+        BoxMenu menu(this);
         for (int32_t i = 0; i < m_count; ++i)
-            jpopupmenu_additem(menu, i + 1, name_of(i).c_str(), nullptr, i == chosen(), 0, nullptr);
-        m_is_open = true;
+            menu.add(name_of(i).c_str(), i == chosen());
+        show_open(true);
+        int32_t index = menu.ask(view);
+        show_open(false);
+        if (index >= 0)
+            take(index);
+    }
+    void show_open(bool is_open)
+    {
+        m_is_open = is_open;
         jbox_redraw(this);
-        int32_t id = jpopupmenu_popup_nearbox(menu, this, view, chosen() + 1);
-        jpopupmenu_destroy(menu);
-        if (magic != OBJECT_MAGIC)      // the patcher was closed meanwhile
-            return;
-        m_is_open = false;
-        jbox_redraw(this);
-        if (id > 0)
-            take(id - 1);
     }
 
     void get_draw_params(void*, jbox_drawparams* p)

@@ -3,12 +3,16 @@
 //
 //     Number fit(Number value) const;      // what the box makes of a number before it keeps it
 //     void send();                         // what leaves the outlets
+//     static constexpr std::array<const char*, N> assistance { … };      // what the inlet and each outlet are for
 //     void kept();                         // called when it has kept one, be it another or the same
 #pragma once
 
 #include <kiv/preset.h>
+#include <kiv/translation.h>
 #include <kiv/uibox.h>
 
+#include <array>
+#include <cstdio>
 #include <utility>
 
 #include "look.h"
@@ -38,6 +42,7 @@ protected:
             .template on<&ValueBox::take_float>("float")
             .template on<&ValueBox::set>("set")
             .template on<&ValueBox::store_preset>("preset")
+            .template raw<&ValueBox::assist>("assist")
             .template raw<&ValueBox::value_of>("getvalueof")
             .template raw<&ValueBox::set_value_of>("setvalueof");
     }
@@ -88,6 +93,15 @@ private:
             preset_int(this, m_value);
         else
             preset_store("ossf", this, object_classname(this), sym::float_, double(m_value));
+    }
+
+    void assist(void*, int32_t kind, int32_t index, char* text)
+    {
+        constexpr size_t room = 256;
+        enum { INLET = 1 };
+        auto place = kind == INLET ? 0 : size_t(index) + 1;
+        if (place < Self::assistance.size())
+            std::snprintf(text, room, "%s", str_tr(Self::assistance[place]));
     }
 
     int32_t value_of(int32_t* argc, t_atom** argv)

@@ -1,10 +1,12 @@
 #include "app/eventpump.h"
 
 #include <juce_events/juce_events.h>
+#include <juce_events/native/juce_linux_EventLoopInternal.h>
 #include <kiv/attribute.h>
 #include <kiv/box.h>
 #include <kiv/queue.h>
 #include <kiv/scheduler.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/eventfd.h>
 #include <sys/signalfd.h>
@@ -97,9 +99,8 @@ public:
     {
         int32_t own_depth = ++m_depth;
         auto* loop = juce::MessageManager::getInstance();
-        bool goes_on = true;
-        while (goes_on && m_depth == own_depth) {
-            goes_on = loop->runDispatchLoopUntil(10);
+        while (!loop->hasStopMessageBeenSent() && m_depth == own_depth) {
+            dispatch_events(10);
             juce::Timer::callPendingTimersSynchronously();
         }
         if (is_quit_requested && m_depth == 0)      // it came in here, and ended only this
@@ -192,4 +193,24 @@ void heed_quit_signals()
     });
 }
 
-void run_event_loop() { juce::MessageManager::getInstance()->runDispatchLoop(); }
+void dispatch_events(int longest_wait)
+{
+    using Loop = juce::LinuxEventLoopInternal;
+    std::vector<pollfd> sources;
+    for (int descriptor : Loop::getRegisteredFds())
+        sources.push_back({ descriptor, POLLIN, 0 });
+    if (poll(sources.data(), sources.size(), longest_wait) <= 0)
+        return;
+    for (auto& source : sources)
+        if (source.revents)
+            Loop::invokeEventLoopCallbackForFd(source.fd);
+}
+
+void run_event_loop()
+{
+    constexpr int longest_wait = 100;      // for who is registered on another thread
+    auto* loop = juce::MessageManager::getInstance();
+    while (!loop->hasStopMessageBeenSent())
+        dispatch_events(longest_wait);
+    loop->runDispatchLoop();      // what was posted before the end
+}

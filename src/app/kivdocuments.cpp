@@ -6,6 +6,7 @@
 #include <kiv/post.h>
 
 #include <map>
+#include <set>
 #include <vector>
 
 #include "app/devicefile.h"
@@ -51,11 +52,13 @@ t_object* open_file(t_symbol* file, t_pathid path)
 
 t_object* open_under_name(t_symbol* name, t_symbol* file, int32_t path)
 {
-    if (name->thing) {
+    static std::set<t_symbol*> names_in_progress;      // a patcher may ask for itself while it loads
+    if (name->thing || !names_in_progress.insert(name).second) {
         error("openfile: %s: symbol in use", name->name);
         return nullptr;
     }
     auto* patcher = open_file(file, t_pathid(path));
+    names_in_progress.erase(name);
     if (!patcher)
         return nullptr;
     object_method(patcher, sym::front);

@@ -73,7 +73,7 @@ int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y)
 void show_bar(const t_sysmenu&)
 {
     for (auto* bar : bars)
-        bar->menuItemsChanged();
+        bar->menus_changed();
 }
 
 t_sysmenu* help_menu()
@@ -159,8 +159,16 @@ WindowMenuBar::WindowMenuBar(t_object* window)
 
 WindowMenuBar::~WindowMenuBar() { std::erase(bars, this); }
 
+void WindowMenuBar::menus_changed()
+{
+    menuItemsChanged();
+    if (m_bar)
+        fit(*m_bar);
+}
+
 void WindowMenuBar::fit(juce::MenuBarComponent& bar)
 {
+    m_bar = &bar;
     auto& look = bar.getLookAndFeel();
     auto width_of = [&](const juce::String& name) { return look.getMenuBarItemWidth(bar, 0, name); };
     auto& menus = sysmenu_bar()->items;
@@ -194,13 +202,17 @@ juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
     auto menus = sysmenu_bar()->items;
     if (size_t(index) >= menus.size())
         return { };
-    if (index != m_shown) {
-        auto menu = menus[size_t(index)].submenu.lock();
-        return menu ? popup_from(*menu) : juce::PopupMenu();
+    juce::PopupMenu popup;
+    if (index == m_shown) {
+        t_sysmenu rest;
+        rest.items.assign(menus.begin() + index, menus.end());
+        popup = popup_from(rest);
+    } else if (auto menu = menus[size_t(index)].submenu.lock()) {
+        popup = popup_from(*menu);
     }
-    t_sysmenu rest;
-    rest.items.assign(menus.begin() + index, menus.end());
-    return popup_from(rest);
+    if (popup.getNumItems() == 0)
+        popup.addItem(-1, " ", false);      // the library never learns that a menu without items has closed
+    return popup;
 }
 
 void WindowMenuBar::menuItemSelected(int id, int) { jmenu_process(id, m_window); }

@@ -16,6 +16,7 @@ public:
     ~WindowMenuBar() override;
 
     void fit(juce::MenuBarComponent& bar);
+    void menus_changed();
 
     juce::StringArray getMenuBarNames() override;
     juce::PopupMenu getMenuForIndex(int index, const juce::String& name) override;
@@ -23,6 +24,7 @@ public:
 
 private:
     t_object* m_window;
+    juce::Component::SafePointer<juce::MenuBarComponent> m_bar;      // that shows this
     int m_shown = INT_MAX;      // menus that fit
 };
 

@@ -26,10 +26,12 @@ t_object* receiver_of(const t_jcommand* command, t_object* window)
     return living(command->target->thing);
 }
 
+// Messages that answer something are sent only to who takes the answer.
 template<class... Values> void tell(t_object* receiver, t_symbol* message, Values... values)
 {
     std::array<t_atom, sizeof...(Values)> atoms = atoms_of(values...);
-    object_method_typed(receiver, message, int32_t(atoms.size()), atoms.data(), nullptr);
+    t_atom unread;
+    object_method_typed(receiver, message, int32_t(atoms.size()), atoms.data(), &unread);
 }
 
 void send_new_state(const t_jcommand* command, const t_jmenuitem* item, t_object* receiver)

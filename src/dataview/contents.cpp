@@ -200,6 +200,10 @@ void jdataview_typeahead(t_jdataview* dv, const std::string& typed)
     if (dv->searchindex->empty())
         return;
     auto* id = find_typed(*dv->searchindex, typed);
+    if (!dv->section_of(id)) {      // removed since the first letter was typed
+        dv->searchindex.reset();
+        return jdataview_typeahead(dv, typed);
+    }
     auto* column = dv->searchcolumn->name;
     jdataview_forcecellvisible(dv, column, id);
     jdataview_selectcell(dv, column, id);

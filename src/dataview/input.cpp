@@ -65,7 +65,7 @@ void DataViewComponent::cellClicked(Section section, int row, int column_id, con
         return tellClient(sym::contextualclick, section, row, column_id);
     if (column->cellmenumsg)
         showCellMenu(column, id, m_list.getCellPosition(column_id, m_list.getRow(section, row), true));
-    if (component && m_dataview)
+    if (component && m_dataview && m_dataview->section_of(id))      // the menu's choice may have removed it
         tellClient(sym::selected, section, row, column_id);
 }
 
@@ -95,7 +95,7 @@ void DataViewComponent::showCellMenu(t_jcolumn* column, void* id, juce::Rectangl
     if (!component)
         return;
     isMenuShowing = false;
-    if (chosen > 0 && m_dataview)
+    if (chosen > 0 && m_dataview && m_dataview->section_of(id))
         m_dataview->ask(message, name, id, int32_t(chosen));
 }
 

@@ -56,7 +56,7 @@ public:
     std::vector<void*> selected() const { return jdataview_getselectedrows(dataview(), target()); }
     ConsoleRow* selected_row() const;      // the only one, if its object lives
     bool copy();
-    void remove_selected() { viewer->remove(selected()); }
+    void remove_selected();
     void inspect();
     void tell_window(const char* message);
 
@@ -216,6 +216,14 @@ bool KivWindow::copy()
     return !text.empty();
 }
 
+// Those that take their places are not selected in their stead.
+void KivWindow::remove_selected()
+{
+    auto rows = selected();
+    jdataview_deselectall(dataview(), target());
+    viewer->remove(rows);
+}
+
 void KivWindow::inspect()
 {
     if (auto* row = selected_row()) {
@@ -226,10 +234,7 @@ void KivWindow::inspect()
 
 void KivWindow::tell_window(const char* message)
 {
-    t_object* window = nullptr;
-    if (view)
-        object_method(view, sym::getwind, &window);
-    if (window)
+    if (auto* window = view ? reinterpret_cast<t_object*>(object_method(view, sym::getwind)) : nullptr)
         object_method(window, gensym(message));
 }
 

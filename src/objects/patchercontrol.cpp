@@ -66,7 +66,9 @@ private:
         auto* self = static_cast<ThisPatcher*>(static_cast<t_object*>(x));
         if (!is_object(self->m_patcher))
             return;
-        Binding window(gensym("g_thispatcher_out"), self->m_window_out), path(gensym("g_thispatcher_out2"), self->m_path_out);
+        // The symbols lead to where the outlets are kept, not to the outlets.
+        Binding window(gensym("g_thispatcher_out"), reinterpret_cast<t_object*>(&self->m_window_out));
+        Binding path(gensym("g_thispatcher_out2"), reinterpret_cast<t_object*>(&self->m_path_out));
         typedmess(self->m_patcher, selector, argc, argv);
     }
 

@@ -366,7 +366,7 @@ int32_t jbox_notify(t_jbox* b, t_symbol*, t_symbol* message, void* sender, void*
 // The patcher gathers the marks of its boxes and hands them to the views.
 static void ask_redraw(t_jbox* b, char state)
 {
-    if (!b || !b->patcher)
+    if (!is_object(b) || !b->patcher)      // whoever showed a menu or sent a message may be gone
         return;
     b->redrawstate = std::max(b->redrawstate, state);
     b->patcher->ask_redraw();

@@ -130,11 +130,12 @@ private:
         return static_cast<t_object*>(made);
     }
 
-    // Older classes are made by the object maker, others by their name; what is no class may be a patcher's file.
+    // Older classes are made by the object maker, others by their name; what is no class may be a patcher's file. "vpatcher"
+    // begins an old text, and could put a patcher into itself.
     void* make_by_name(t_symbol* name, std::span<t_atom> arguments)
     {
         int32_t argc = static_cast<int32_t>(arguments.size());
-        if (maker_entry_of(name)) {
+        if (maker_entry_of(name) && name != sym::vpatcher) {
             void* made = newinstance(name, argc, arguments.data());
             return is_object(made) ? made : nullptr;
         }

@@ -212,9 +212,9 @@ t_word t_jpatcher::grab_focus(t_symbol*, kiv::Atoms atoms)
 // The answer leaves the object that passed the question on.
 void t_jpatcher::tell_path()
 {
-    auto* out = gensym("g_thispatcher_out2")->thing;
-    if (is_outlet(out) && filepath != sym::empty)
-        outlet_anything(static_cast<t_outlet*>(out), filepath, 0, nullptr);
+    auto* slot = reinterpret_cast<t_outlet**>(gensym("g_thispatcher_out2")->thing);
+    if (slot && *slot && filepath != sym::empty)
+        outlet_anything(*slot, filepath, 0, nullptr);
 }
 
 // ---- finding boxes --------------------------------------------------------------------------------------------------

@@ -1,5 +1,7 @@
 #include "patcherview/boxcomponent.h"
 
+#include <kiv/usergesture.h>
+
 #include <algorithm>
 
 #include "core/objectrange.h"
@@ -56,6 +58,10 @@ BoxComponent::BoxComponent(PatcherComponent& canvas, t_jbox* box)
 BoxComponent::~BoxComponent()
 {
     m_movement_watcher.reset();
+    if (m_mouse_is_down) {      // nobody will hear the release
+        m_view->unlockedinteraction = 0;
+        usergesture_end();
+    }
     if (is_object(m_box) && zgetfn(m_box, sym::freepatcherview))
         object_method(m_box, sym::freepatcherview, m_view);
     for (auto* l : m_layers)
@@ -69,11 +75,16 @@ BoxComponent* BoxComponent::findEnclosingBoxComponent(juce::Component* c)
 
 // ---- state ----------------------------------------------------------------------------------------------------------
 
-void BoxComponent::lockChanged()
+void BoxComponent::refreshFocus()
 {
     bool takes_focus = !m_view->is_locked() || m_box->canhilite;
     setWantsKeyboardFocus(takes_focus);
     setMouseClickGrabsKeyboardFocus(takes_focus);
+}
+
+void BoxComponent::lockChanged()
+{
+    refreshFocus();
     invalidateFrame();
     juce::Component::SafePointer<BoxComponent> self(this);
     if (zgetfn(m_box, sym::patcherview_notify_locked))
@@ -105,8 +116,9 @@ void BoxComponent::refreshClicks()
 // A component that is drawn very large would need a very large image.
 void BoxComponent::refreshBuffering()
 {
-    constexpr double largest_zoom = 4;
-    setBufferedToImage(m_box->useimagebuffer && m_transform.zoom() <= largest_zoom);
+    constexpr double largest_zoom = 4, largest_area = 4096 * 4096;
+    bool is_small = m_transform.zoom() <= largest_zoom && double(getWidth()) * getHeight() <= largest_area;
+    setBufferedToImage(m_box->useimagebuffer && is_small);
 }
 
 void BoxComponent::redraw(double around)

@@ -27,6 +27,7 @@ public:
     void lockChanged();
     void presentationChanged();
     void refreshClicks();          // what of the box takes them
+    void refreshFocus();           // and whether it takes the keyboard
     void refreshBuffering();
     void redraw(double margin);    // the box itself, with so much around it, in canvas units
     void invalidateFrame();
@@ -74,7 +75,6 @@ private:
     struct Frame;
 
     void layOutContained();
-    void fitText();
     void callPaint(t_symbol* selector, juce::Graphics& g, t_jgraphics* context);
     void paintFrame(t_jgraphics* g, const Frame& f);
     void noteFrame(const Frame& f);

@@ -112,11 +112,16 @@ void BoxComponent::mouseUp(const juce::MouseEvent& e)
     usergesture_end();
 }
 
+// An object without a face of its own opens what it has: a patcher its window, a port its menu.
 void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    if (m_view->is_locked() || e.mods.isCtrlDown())
+    if (!m_view->is_locked() && !e.mods.isCtrlDown())
+        return;
+    if (listener_for(m_box, sym::mousedoubleclick))
         sendMouse(sym::mousedoubleclick, e.position, e.mods);
+    else if (auto* x = object_of(m_box); x != m_box && !m_contained && zgetfn(x, sym::dblclick))
+        object_method(x, sym::dblclick);
 }
 
 // ---- the pointer over the box ---------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "core/symbols.h"
 #include "patcher/patchline.h"
 #include "patcherview/bpatchercomponent.h"
+#include "patcherview/paintcontext.h"
 #include "patcherview/textfieldcomponent.h"
 
 PatcherComponent::PatcherComponent(t_patcherview* view)
@@ -30,8 +31,14 @@ PatcherComponent::PatcherComponent(t_patcherview* view)
 PatcherComponent::~PatcherComponent()
 {
     qelem_free(m_layout_request);
-    m_cords.clear();
-    m_boxes.clear();
+    removeAll();
+}
+
+void PatcherComponent::removeAll()
+{
+    auto cords = std::exchange(m_cords, {});
+    auto boxes = std::exchange(m_boxes, {});
+    auto retired = std::exchange(m_retired, {});
 }
 
 BoxComponent* PatcherComponent::getComponentForObject(t_object* box) const
@@ -78,7 +85,7 @@ void PatcherComponent::removeBox(t_jbox* b)
 // The library goes through its components while it paints them, and a box may be freed by its own "paint".
 void PatcherComponent::retire(std::unique_ptr<juce::Component> c)
 {
-    if (!view->jgraphics)
+    if (!PaintContext::is_painting())
         return;
     c->setVisible(false);
     m_retired.push_back(std::move(c));
@@ -128,7 +135,7 @@ void PatcherComponent::boxChanged(t_symbol* what, t_jbox* b)
     } else if (is(sym::ignoreclick)) {
         c->refreshClicks();
     } else if (is(sym::canhilite)) {
-        c->lockChanged();
+        c->refreshFocus();
     } else if (is(sym::opaque)) {
         c->setOpaque(b->opaque);
     } else if (is(sym::useimagebuffer)) {
@@ -210,7 +217,12 @@ void PatcherComponent::orderLayers()
     m_layers[CORDS].toBehind(&m_layers[is_locked ? BOXES : COMPANIONS]);
     m_layers[BADGES].setVisible(!view->presentation);
     m_layers[PRESENTATION].setVisible(view->presentation);
-    m_layers[BACKGROUND_BOXES].setInterceptsMouseClicks(false, is_locked || !patcher->bglocked);
+    updateBackgroundLock();
+}
+
+void PatcherComponent::updateBackgroundLock()
+{
+    m_layers[BACKGROUND_BOXES].setInterceptsMouseClicks(false, view->is_locked() || !patcher->bglocked);
 }
 
 void PatcherComponent::updateEditMode()

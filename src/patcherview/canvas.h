@@ -32,11 +32,13 @@ public:
     void removeBox(t_jbox* b);
     void addCord(t_object* cord);
     void removeCord(t_object* cord);
+    void removeAll();                                 // before the view goes, since boxes may still ask it for things
     void boxChanged(t_symbol* what, t_jbox* b);      // as the patcher tells it
     void cordChanged(t_symbol* what, t_object* cord);
     BoxComponent* getComponentForObject(t_object* box) const;
     PatchlineComponent* getComponentForPatchline(t_object* cord) const;
     void updateEditMode();                            // after the view was locked, unlocked or shows the presentation
+    void updateBackgroundLock();
 
     // ---- geometry (canvaslayout.cpp) --------------------------------------------------------------------------------
     void requestLayout() { qelem_set(m_layout_request); }
@@ -64,6 +66,7 @@ public:
     // ---- keys that no box has taken (canvaskeys.cpp) ----------------------------------------------------------------
     bool handleKey(const juce::KeyPress& key);      // true when somebody used it
     void handleKeyState();
+    void focusOfChildComponentChanged(FocusChangeType) override;
 
     bool is_painting_to_image = false;
     PatcherContentComponent content { *this };
@@ -83,6 +86,7 @@ private:
     t_rect boundsOfContents() const;
     void cacheCords();
     void retire(std::unique_ptr<juce::Component> c);
+    void releaseKeys(bool (*is_released)(const juce::KeyPress& key));
 
     PatcherViewport m_viewport { *this };
     DynamicScrollBarManager m_scroll_bars { m_viewport };

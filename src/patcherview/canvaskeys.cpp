@@ -41,10 +41,23 @@ bool PatcherComponent::handleKey(const juce::KeyPress& key)
 
 void PatcherComponent::handleKeyState()
 {
+    releaseKeys([](auto& key) { return !key.isCurrentlyDown(); });
+}
+
+// No canvas will hear of the release once the keyboard belongs to another kind of window.
+void PatcherComponent::focusOfChildComponentChanged(FocusChangeType)
+{
+    auto* focused = getCurrentlyFocusedComponent();
+    if (!focused || !(dynamic_cast<PatcherComponent*>(focused) || focused->findParentComponentOfClass<PatcherComponent>()))
+        releaseKeys([](auto&) { return true; });
+}
+
+void PatcherComponent::releaseKeys(bool (*is_released)(const juce::KeyPress& key))
+{
     EventContext context(EVENTCONTEXT_UI, view, EVENTVARIANT_KEYBOARD);
     juce::Component::SafePointer<PatcherComponent> self(this);
     for (auto& key : std::vector(keys_down.rbegin(), keys_down.rend())) {
-        if (!self || key.isCurrentlyDown())
+        if (!self || !is_released(key))
             continue;
         std::erase(keys_down, key);
         tell_all(kiv_unicodekeyup, key);

@@ -200,6 +200,9 @@ juce::Image PatcherComponent::paintToImage(t_rect area)
     auto pixels = content.getLocalBounds();
     if (area.width > 0 && area.height > 0)
         pixels = content.getLocalArea(&m_world, transform.to_world(area));
+    constexpr double most_pixels = 1 << 28;
+    if (double(pixels.getWidth()) * pixels.getHeight() > most_pixels)
+        return {};
     auto was_painting = std::exchange(is_painting_to_image, true);
     cacheCords();
     auto image = content.createComponentSnapshot(pixels, false);

@@ -16,12 +16,18 @@ public:
         , m_outer(std::exchange(view->jgraphics, &m_context))
     {
         m_context.state.device = transform;
+        ++s_depth;
     }
-    ~PaintContext() { m_view->jgraphics = m_outer; }
+    ~PaintContext()
+    {
+        --s_depth;
+        m_view->jgraphics = m_outer;
+    }
     PaintContext(const PaintContext&) = delete;
     PaintContext& operator=(const PaintContext&) = delete;
 
     operator t_jgraphics*() { return &m_context; }
+    static bool is_painting() { return s_depth > 0; }      // in any view: one may lie in another
 
 private:
     struct Surface : t_jsurface {
@@ -38,4 +44,5 @@ private:
     Surface m_surface;
     t_jgraphics m_context;
     t_jgraphics* m_outer;
+    static inline int s_depth = 0;
 };

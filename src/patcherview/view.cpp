@@ -132,6 +132,7 @@ void t_patcherview::closed()
         object_attr_setobj(window, sym::commandtarget, nullptr);
     if (is_object(drawercontroller))
         object_free(std::exchange(drawercontroller, nullptr));
+    canvas->removeAll();
     canvas.reset();
     frame.reset();
     patcher->remove_view(this);
@@ -237,6 +238,7 @@ void t_patcherview::tell_active_objects(int32_t flag)
 
 void t_patcherview::activate(int32_t flag)
 {
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
     char now = flag != 0;
     if (active == now)
         return;
@@ -267,7 +269,7 @@ void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
     } else if (is(sym::invis)) {
         invis();
     } else if (is(sym::bglocked)) {
-        canvas->updateEditMode();
+        canvas->updateBackgroundLock();
     } else if (is(sym::imbed)) {
         if (window)
             object_method(window, sym::imbed);

@@ -1,7 +1,6 @@
 // The attributes and messages of a view: most of them reach its canvas, its window or its patcher.
 #include <kiv/jpatcher.h>
 #include <kiv/patcherview.h>
-#include <kiv/post.h>
 #include <kiv/translation.h>
 
 #include <cstring>
@@ -17,6 +16,7 @@
 #include "patcherview/canvas.h"
 #include "patcherview/frame.h"
 #include "patcherview/patcherview.h"
+#include "patcherview/viewcommands.h"
 
 namespace {
 
@@ -303,12 +303,22 @@ t_jsurface* get_image(View* v, t_rect* area) { return get_zoomed_image(v, area, 
 t_object* subpatcher(View* v, int32_t index) { return index == 0 ? v->patcher : nullptr; }
 int32_t forbid_close(View*) { return 0; }
 
-// Documents are not written: the window stays open and the patcher has something to save.
-int32_t save_to(View*, const char*, int32_t)
+// A window with tabs is closed by its first view.
+void close_window(View* v)
 {
-    error("patcher: this version writes no documents");
-    return -1;
+    if (v->window && object_attr_getobj(v->window, gensym("assoc")) == v)
+        object_method_typed(v->window, sym::close, 0, nullptr, nullptr);
 }
+
+// What the window does with two words, whoever it is for.
+t_word pass_to_window(View* v, t_symbol* message, t_word first, t_word second)
+{
+    return v->window && zgetfn(v->window, message) ? object_method(v->window, message, first, second) : 0;
+}
+void set_full_screen(View* v, t_word sender, t_word flag) { pass_to_window(v, sym::fullscreen, sender, flag); }
+void set_topmost(View* v, t_word sender, t_word flag) { pass_to_window(v, sym::topmost, sender, flag); }
+void save_window(View* v, t_word text, t_word receiver) { pass_to_window(v, sym::savewindow, text, receiver); }
+void move_onto_display(View* v) { pass_to_window(v, sym::moveifoffdisplay, 0, 0); }
 
 t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv)
 {
@@ -355,6 +365,7 @@ void t_patcherview::set_up()
 {
     kiv::Class<View> c("patcherview", sym::nobox);
     add_computed(c.get());
+    add_view_commands(c.get());
     c.attribute<&View::visible>("visible", 0, nullptr, method(set_visible))
         .attribute<&View::locked>("locked", 0, nullptr, method(keep_lock))
         .attribute<&View::unlockedinteraction>("unlockedinteraction")
@@ -394,7 +405,6 @@ void t_patcherview::set_up()
         .on<&View::box_notify>("boxnotify")
         .on<&View::line_notify>("linenotify")
         .raw("forbidclose", forbid_close)
-        .raw("saveto", save_to)
         .raw("getvisiblecanvasrect", tell_visible_area)
         .raw("scrollto", scroll_to)
         .raw("scrollviewtoshow", scroll_to_show)
@@ -419,6 +429,11 @@ void t_patcherview::set_up()
         .raw("nativewindow", native_window)
         .raw("subpatcher", subpatcher)
         .on<forward_to_window>("window")
+        .on<close_window>("wclose")
+        .raw("fullscreen", set_full_screen)
+        .raw("topmost", set_topmost)
+        .raw("savewindow", save_window)
+        .raw("moveifoffdisplay", move_onto_display)
         .raw<&View::box_layer>("getboxlayer")
         .raw<&View::invalidate_box_layer>("invalidateboxlayer")
         .raw<&View::invalidate_all_box_layers>("invalidateallboxlayers")

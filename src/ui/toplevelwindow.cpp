@@ -10,6 +10,7 @@
 #include "core/symbols.h"
 #include "graphics/convert.h"
 #include "graphics/display.h"
+#include "ui/menuclues.h"
 #include "ui/windowobject.h"
 
 static bool keeps_focus = false;      // where it is
@@ -175,7 +176,16 @@ void KivTopLevelWindow::set_fullscreen(bool is_on)
 // ---- place and size ---------------------------------------------------------------------------------------------------------
 
 juce::Rectangle<int> KivTopLevelWindow::area() { return getContentComponentBorder().subtractedFrom(getBounds()); }
-void KivTopLevelWindow::set_area(juce::Rectangle<int> area) { setBounds(getContentComponentBorder().addedTo(area)); }
+
+// A window is painted as one picture: with a size that a damaged document gives, that would take more than all memory.
+void KivTopLevelWindow::set_area(juce::Rectangle<int> area)
+{
+    constexpr int always_possible = 8192;
+    auto desktop = juce::Desktop::getInstance().getDisplays().getTotalBounds(false);
+    area.setSize(std::min(area.getWidth(), std::max(always_possible, desktop.getWidth())),
+        std::min(area.getHeight(), std::max(always_possible, desktop.getHeight())));
+    setBounds(getContentComponentBorder().addedTo(area));
+}
 
 juce::BorderSize<int> KivTopLevelWindow::frame() const
 {
@@ -454,8 +464,10 @@ void KivTopLevelWindow::update_menu_bar()
     auto kept_area = area();
     setMenuBar(nullptr);
     m_menu_bar.reset();
-    if (object.hasmenu && has_frame() && !m_features.is_floating)
+    if (object.hasmenu && has_frame() && !m_features.is_floating) {
         m_menu_bar = std::make_unique<WindowMenuBar>(&object);
+        m_menu_bar->addListener(&MenuClues::instance());
+    }
     setMenuBar(m_menu_bar.get());
     set_area(kept_area);
 }

@@ -1,9 +1,10 @@
 // Doesn't survive its own start.
 #include <kiv/api.h>
 
+#include <csignal>
+
 int kiv_main(void*)
 {
-    static int* volatile nowhere = nullptr;
-    *nowhere = 1;
+    std::raise(SIGSEGV);
     return 0;
 }

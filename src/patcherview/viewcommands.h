@@ -1,0 +1,5 @@
+#pragma once
+
+#include <kiv/class.h>
+
+void add_view_commands(t_class* c);
