@@ -8,6 +8,7 @@
 #include <kiv/uibox.h>
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <random>
 #include <string>
@@ -290,11 +291,10 @@ TEST_F(Undo, CountsAGestureAsOneStep)
 TEST_F(Undo, BringsBackWhatTypingReplaced)
 {
     auto* b = object_box("p inner");
-    auto *inner = static_cast<t_jpatcher*>(b->object), *source = static_cast<t_jpatcher*>(nullptr);
+    auto* inner = static_cast<t_jpatcher*>(b->object);
     ASSERT_TRUE(newobject_fromboxtext("inlet", inner) && newobject_fromboxtext("pack 1 2", inner));
     auto* sender = plug(10, 200);
     ASSERT_EQ(jpatcher_connectboxes(sender, patcher, 0, b, 0, -1, 0), 0);
-    (void)source;
     auto before = document();
     ASSERT_NE(before.find("pack 1 2"), before.npos);
     auto* text = string_new("unpack 0 0");
@@ -331,6 +331,191 @@ TEST_F(Undo, KnowsWhatTheDocumentNeeds)
     EXPECT_EQ(names(), "a.wav:5 ");
     controller->undo();
     EXPECT_EQ(names(), "");
+}
+
+// ---- copies ---------------------------------------------------------------------------------------------------------
+
+TEST_F(Undo, PastesEachCopyFurtherAway)
+{
+    auto *a = plug(100, 100), *b = plug(200, 150), *c = plug(400, 400);
+    jpatcher_connectboxes(a, patcher, 1, b, 1, -1, 0);
+    jpatcher_connectboxes(b, patcher, 0, c, 0, -1, 0);      // leaves what is copied
+    for (const char* how : { "copy", "copycompressed" }) {
+        EXPECT_EQ(tell(how, o(b), o(a)), 0);
+        for (int copy = 1; copy <= 3; ++copy) {
+            auto before = document();
+            auto lines = patcher->lines().size();
+            EXPECT_EQ(tell("paste", 1), 0);
+            auto boxes = patcher->boxes();
+            auto *top = boxes.back(), *below = boxes[boxes.size() - 2];      // as they lie over each other: b was made last
+            EXPECT_EQ(below->patching_rect.x, 100 + 15 * copy);
+            EXPECT_EQ(top->patching_rect.y, 150 + 15 * copy);
+            EXPECT_EQ(patcher->lines().size(), lines + 1);
+            EXPECT_TRUE(patcher->line_from_objects(below, top, 1, 1));
+            auto after = document();
+            controller->undo();
+            EXPECT_EQ(document(), before);
+            controller->redo();
+            EXPECT_EQ(document(), after);
+        }
+    }
+    EXPECT_EQ(controller->paste_at({ 33, 44 }), 0);
+    EXPECT_EQ(patcher->boxes()[patcher->box_count() - 2]->patching_rect.x, 33);
+    EXPECT_EQ(patcher->boxes()[patcher->box_count() - 2]->patching_rect.y, 44);
+
+    auto before = document();
+    tell("cut", o(a), o(b));
+    EXPECT_EQ(tell("pastereplace", o(c)), 0);
+    controller->undo(), controller->undo();
+    EXPECT_EQ(document(), before);
+
+    clipboard_settext("  #P newex 30 50 80 0 pack 7 8;\r#P newex 30 90 80 0 print;\r#P connect 1 0 0 0;\r");
+    auto count = patcher->box_count();
+    EXPECT_EQ(tell("paste", 1), 0);
+    EXPECT_EQ(patcher->box_count(), count + 2);
+    EXPECT_NE(document().find("pack 7 8"), std::string::npos);
+    clipboard_settext("just words");
+    before = document();
+    EXPECT_EQ(tell("paste", 1), -1);
+    clipboard_settext("{ \"boxes\" : [ broken");
+    EXPECT_EQ(tell("paste", 1), -1);
+    EXPECT_EQ(posted().size(), 2u);
+    EXPECT_EQ(document(), before);
+}
+
+TEST_F(Undo, KeepsNewBoxesApart)
+{
+    plug(100, 100), plug(155, 105);
+    auto create = [&](int x) {
+        return jpatchercontroller_createobject(controller, dictionary_sprintf("@kivclass undo.plug @patching_rect %d 100 50 20", x), AVOID_OVERLAP);
+    };
+    EXPECT_EQ(create(90)->patching_rect.x, 90 + 205 - 87);      // right of both, with a margin of 3
+    for (int x = 260; x < 900; x += 40)
+        plug(x, 100);
+    EXPECT_EQ(create(110)->patching_rect.x, 110);               // too far
+}
+
+TEST_F(Undo, ArrangesBoxes)
+{
+    struct Case {
+        const char *message, *how;
+        std::array<int, 6> before, after;      // x and y of boxes that are 50, 80 and 50 wide
+    };
+    const Case cases[] {
+        { "alignboxes_specific", "align_right", { 150, 0, 180, 9, 0, 30 }, { 210, 0, 180, 9, 210, 30 } },
+        { "alignboxes_specific", "align_left", { 150, 0, 180, 9, 7, 30 }, { 7, 0, 7, 9, 7, 30 } },
+        { "alignboxes_specific", "align_center", { 0, 0, 20, 9, 50, 30 }, { 25, 0, 10, 9, 25, 30 } },
+        { "alignboxes_specific", "align_bottom", { 0, 0, 20, 9, 50, 30 }, { 0, 30, 20, 30, 50, 30 } },
+        { "distribute", "distribute_horizontally", { 400, 1, 100, 2, 0, 3 }, { 400, 1, 185, 2, 0, 3 } },
+        { "distribute", "distribute_horizontally", { 0, 1, 10, 2, 20, 3 }, { 0, 1, 50, 2, 130, 3 } },
+        { "distribute", "distribute_vertically", { 0, 0, 1, 30, 2, 200 }, { 0, 0, 1, 100, 2, 200 } },
+        { "alignboxes", nullptr, { 0, 5, 100, 6, 200, 7 }, { 0, 5, 100, 5, 200, 5 } },
+        { "alignboxes", nullptr, { 5, 0, 6, 10, 15, 5 }, { 5, 0, 5, 10, 5, 5 } },
+    };
+    t_jbox* boxes[] { plug(0, 0), plug(0, 0), plug(0, 0) };
+    for (auto& c : cases) {
+        for (int i = 0; i < 3; ++i) {
+            double rect[] { double(c.before[2 * i]), double(c.before[2 * i + 1]), i == 1 ? 80.0 : 50.0, 20 };
+            object_attr_setdouble_array(boxes[i], sym::patching_rect, 4, rect);
+        }
+        auto before = document();
+        if (c.how)
+            tell(c.message, sym::patching_rect, s(c.how), o(boxes[0]), o(boxes[1]), o(boxes[2]));
+        else
+            tell(c.message, sym::patching_rect, o(boxes[0]), o(boxes[1]), o(boxes[2]));
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(boxes[i]->patching_rect.x, c.after[2 * i]) << c.message << ' ' << (c.how ? c.how : "") << ' ' << i;
+            EXPECT_EQ(boxes[i]->patching_rect.y, c.after[2 * i + 1]) << c.message << ' ' << (c.how ? c.how : "") << ' ' << i;
+        }
+        controller->undo();
+        EXPECT_EQ(document(), before);
+    }
+}
+
+// ---- the clipboard --------------------------------------------------------------------------------------------------
+
+TEST_F(Undo, KnowsWhatIsOnTheClipboard)
+{
+    auto* clipboard = object_new(sym::nobox, sym::clipboard);
+    struct Case {
+        const char* text;
+        int32_t kinds, boxes;
+    };
+    for (auto& c : { Case { "", 0, 0 }, { "words", CLIPBOARD_TEXT, 0 }, { "  #N vpatcher", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 0 },
+             { "\xc3\xa9#N vpatcher", CLIPBOARD_TEXT, 0 }, { "#P newex 1;\r#P connect 1;\r", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 1 },
+             { "#P newex 1;\r#P newex 1;\r#P button;\r", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 2 },
+             { " {\"attributes\": 1, \"boxes\": [{\"box\": {}}]}", CLIPBOARD_TEXT | CLIPBOARD_PATCHER, 1 },
+             { "{\"boxes\": [{\"box\": {}}, {\"box\": {}}, {\"box\": {}}]}", CLIPBOARD_TEXT | CLIPBOARD_PATCHER, 2 },
+             { "{\"attributes\": 1}", CLIPBOARD_TEXT | CLIPBOARD_ATTRIBUTES, 0 } }) {
+        clipboard_settext(c.text);
+        EXPECT_EQ(clipboard_getdatatypes(), c.kinds) << c.text;
+        EXPECT_EQ(object_method(clipboard, gensym("objectcount")), c.boxes) << c.text;
+    }
+
+    // Two lines of three pixels, the lower one first.
+    std::vector<char> bitmap(40 + 24);
+    bitmap[0] = 40, bitmap[4] = 3, bitmap[8] = 2, bitmap[12] = 1, bitmap[14] = 24;
+    bitmap[40 + 12] = char(255);      // blue, in the upper left corner
+    EXPECT_EQ(object_method(clipboard, gensym("setdata"), int32_t(bitmap.size()), CLIPBOARD_IMAGE, bitmap.data()), 0);
+    EXPECT_EQ(clipboard_getdatatypes(), CLIPBOARD_IMAGE);
+    t_jsurface* picture = nullptr;
+    ASSERT_EQ(object_method(clipboard, gensym("getimage"), &picture), 0);
+    t_jrgba color;
+    jgraphics_image_surface_get_pixel(picture, 0, 0, &color);
+    EXPECT_EQ(color.blue, 1);
+    jgraphics_image_surface_get_pixel(picture, 0, 1, &color);
+    EXPECT_EQ(color.blue, 0);
+    jgraphics_surface_destroy(picture);
+    bitmap[8] = 100;      // more lines than there are
+    object_method(clipboard, gensym("setdata"), int32_t(bitmap.size()), CLIPBOARD_IMAGE, bitmap.data());
+    EXPECT_EQ(object_method(clipboard, gensym("getimage"), &picture), -1);
+    object_free(clipboard);
+}
+
+// ---- in a view ------------------------------------------------------------------------------------------------------
+
+TEST_F(Undo, WorksOnTheSelectionOfAView)
+{
+    auto *a = plug(100, 100), *b = plug(200, 150);
+    jpatcher_connectboxes(a, patcher, 1, b, 1, -1, 0);
+    auto arguments = atoms_of(static_cast<t_object*>(patcher), sym::empty);
+    auto* view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 2, arguments.data()));
+    ASSERT_TRUE(view);
+    auto choose = [&](const char* command) {
+        int32_t state = 0;
+        bool is_enabled = object_method(view, gensym("updatecommand"), gensym(command), &state) != 0;
+        t_atom result;
+        object_method_typed(view, gensym(command), 0, nullptr, &result);
+        return is_enabled;
+    };
+    auto selected = [&] {
+        ReceivedAtoms atoms;
+        object_attr_getvalueof(view, sym::selectedboxes, &atoms.argc, &atoms.argv);
+        return atoms.argc;
+    };
+    auto before = document();
+    for (auto* command : { "undo", "redo", "cut", "copy", "clr", "dup" })
+        EXPECT_FALSE(choose(command)) << command;
+    EXPECT_TRUE(choose("selectall"));
+    EXPECT_EQ(selected(), 2);
+    EXPECT_TRUE(choose("cut"));
+    EXPECT_EQ(patcher->box_count(), 0);
+    EXPECT_TRUE(choose("undo"));
+    EXPECT_EQ(document(), before);
+    EXPECT_EQ(selected(), 2);      // what came back
+    EXPECT_TRUE(choose("dup"));
+    EXPECT_EQ(patcher->box_count(), 4);
+    EXPECT_EQ(selected(), 2);
+    EXPECT_TRUE(choose("clr"));
+    EXPECT_EQ(document(), before);
+    object_attr_setchar(view, sym::presentation, 1);
+    EXPECT_TRUE(choose("paste"));
+    EXPECT_EQ(patcher->boxes().back()->presentation, 1);
+    EXPECT_TRUE(choose("undo"));
+    EXPECT_EQ(document(), before);
+    EXPECT_TRUE(choose("redo"));
+    EXPECT_EQ(patcher->boxes().back()->presentation, 1);
+    object_free(view);
 }
 
 }

@@ -28,7 +28,7 @@
 #include "patcherview/patcherview.h"
 
 static std::string own_text;             // without a display
-static std::vector<char> own_image;      // as long as nobody puts a text there
+static std::vector<char> own_image;      // counts as long as there is no text
 
 // ---- text -----------------------------------------------------------------------------------------------------------
 
@@ -82,10 +82,10 @@ static int32_t json_kind(const std::string& text)
 
 int32_t clipboard_getdatatypes()
 {
-    if (!own_image.empty())
-        return CLIPBOARD_IMAGE;
     auto text = clipboard_text();
-    return text.empty() ? 0 : CLIPBOARD_TEXT | json_kind(text) | (is_old_patcher(text) ? CLIPBOARD_OLD_PATCHER : 0);
+    if (text.empty())
+        return own_image.empty() ? 0 : CLIPBOARD_IMAGE;
+    return CLIPBOARD_TEXT | json_kind(text) | (is_old_patcher(text) ? CLIPBOARD_OLD_PATCHER : 0);
 }
 
 // ---- patchers -------------------------------------------------------------------------------------------------------
@@ -200,7 +200,7 @@ struct Clipboard : kiv::Object {
     int32_t data_size(int32_t type)
     {
         if (type == CLIPBOARD_IMAGE)
-            return int32_t(own_image.size());
+            return has_data_type(type) ? int32_t(own_image.size()) : 0;
         auto text = clipboard_text();
         return text.empty() ? 0 : int32_t(juce::CharPointer_UTF16::getBytesRequiredFor(juce::CharPointer_UTF8(text.c_str())) + 2);
     }
@@ -210,7 +210,7 @@ struct Clipboard : kiv::Object {
         auto text = type == CLIPBOARD_IMAGE ? std::string() : clipboard_text();
         auto* bytes = type == CLIPBOARD_IMAGE ? own_image.data() : text.data();
         size_t size = type == CLIPBOARD_IMAGE ? own_image.size() : text.empty() ? 0 : text.size() + 1;
-        if (!data || size == 0 || sysmem_resizehandle(data, size) != 0)
+        if (!data || size == 0 || (type == CLIPBOARD_IMAGE && !has_data_type(type)) || sysmem_resizehandle(data, size) != 0)
             return -1;
         std::memcpy(data->data, bytes, size);
         return 0;

@@ -27,6 +27,7 @@ struct t_jpatchercontroller : kiv::Object {
     int32_t begin(const char* name);
     int32_t end();
     int32_t cancel();      // takes back what was done in the innermost one
+    bool is_editing() const { return !m_transactions.empty(); }
     bool is_replaying() const { return history->is_replaying() || m_is_cancelling; }
 
     int32_t can_undo() const { return history->top_undo() != nullptr; }
@@ -74,6 +75,12 @@ struct t_jpatchercontroller : kiv::Object {
     t_word remove_cords(t_symbol*, kiv::Atoms atoms);
     t_word complete_connection(t_symbol*, kiv::Atoms atoms);
     t_word straighten(t_symbol* how, kiv::Atoms atoms);
+
+    // ---- for gestures: the first two only record, before somebody moves things himself ------------------------------
+    void save_rects(t_symbol* which, Boxes boxes);
+    void save_midpoints(Objects cords);
+    int32_t remove_segment(t_jpatchline* l, int32_t index);
+    int32_t move_segment(t_jpatchline* l, bool is_recorded, int32_t index, double dx, double dy);
 
     // ---- typed text, and what the document needs (controllertext.cpp) -----------------------------------------------
     void begin_text(t_jbox* b);

@@ -33,6 +33,12 @@ t_word t_jpatchercontroller::change_rects(t_symbol* how, kiv::Atoms atoms)
     return 0;
 }
 
+void t_jpatchercontroller::save_rects(t_symbol* which, Boxes boxes)
+{
+    Transaction transaction(this, transaction_label(sym::saveboxrects));
+    record_rects(which, boxes);
+}
+
 t_word t_jpatchercontroller::set_rect(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.size() < 7)

@@ -86,3 +86,27 @@ t_word t_jpatchercontroller::straighten(t_symbol* how, kiv::Atoms atoms)
     }
     return 0;
 }
+
+// ---- gestures -------------------------------------------------------------------------------------------------------
+
+void t_jpatchercontroller::save_midpoints(Objects cords)
+{
+    Transaction transaction(this, transaction_label(sym::movelines));
+    record_attribute(sym::midpoints, cords);
+}
+
+int32_t t_jpatchercontroller::remove_segment(t_jpatchline* l, int32_t index)
+{
+    Transaction transaction(this, transaction_label(sym::removesegment));
+    t_object* cord = l;
+    record_attribute(sym::midpoints, { &cord, 1 });
+    return l->remove_segment(index);
+}
+
+int32_t t_jpatchercontroller::move_segment(t_jpatchline* l, bool is_recorded, int32_t index, double dx, double dy)
+{
+    t_object* cord = l;
+    if (is_recorded)
+        save_midpoints({ &cord, 1 });
+    return l->move_segment(index, dx, dy);
+}

@@ -29,7 +29,7 @@ static bool overlap(const t_rect& a, const t_rect& b)
     return a.width > 0 && a.height > 0 && a.x + a.width > b.x && a.y + a.height > b.y && a.x < b.x + b.width && a.y < b.y + b.height;
 }
 
-static void place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_pt& paste_offset)
+static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_pt& paste_offset)
 {
     constexpr double margin = 50, usual_offset = 15;
     auto* which = rect_shown_in(c->view);
@@ -83,7 +83,7 @@ void t_jpatchercontroller::arrange_new(int32_t flags, const std::vector<t_jbox*>
         if (flags & FIX_WIDTH && is_object(b) && zgetfn(b, sym::bfixwidth))
             jbox_bfixwidth(b);
     if (flags & (SCROLL_TO | AT_POINT | KEEP_ON_SCREEN))
-        place(this, flags, boxes, m_paste_offset);
+        put_in_place(this, flags, boxes, m_paste_offset);
     if (flags & AVOID_OVERLAP)
         avoid_overlap(boxes);
     if (has_view && is_edited && zgetfn(view, sym::begineditbox))
