@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 #include <kiv/dialogs.h>
+#include <kiv/filedialog.h>
 #include <kiv/queue.h>
 #include <kiv/scheduler.h>
 
 #include <thread>
 
+#include "filetree.h"
 #include "graphics/display.h"
 #include "support.h"
 #include "ui/nameandpassword.h"
@@ -115,4 +117,18 @@ TEST_F(Displayed, TextsAreKeptUntilTheNextIsConfirmed)
     press_later(juce::KeyPress(juce::KeyPress::returnKey), "password.png");
     EXPECT_EQ(jdialog_nameandpassword(name, password), 1);
     EXPECT_STREQ(name, "me");
+}
+
+TEST_F(Displayed, FilesAreChosenOrNot)
+{
+    FileTree files;
+    char name[2048] = "new.txt";
+    t_pathid path = files.path("");
+    uint32_t type = 0, types[] = { kiv::file_type("TEXT") };
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "filedialog-cancelled.png");
+    EXPECT_NE(saveasdialog_extended(name, &path, &type, types, 1), 0);
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "filedialog.png");
+    EXPECT_EQ(saveasdialog_extended(name, &path, &type, types, 1), 0);
+    EXPECT_STREQ(name, "new.txt");
+    EXPECT_EQ(path, files.path(""));
 }

@@ -2,6 +2,8 @@
 // types another.
 #pragma once
 
+#include <kiv/screen.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -38,7 +40,6 @@ private:
     // ---- by hand ----------------------------------------------------------------------------------------------------
 
     static constexpr double text_place = 14;      // behind the triangle
-    static constexpr int32_t SHIFT = 2;
 
     std::string text() const
     {
@@ -69,7 +70,7 @@ private:
     }
     void drag(void*, t_pt way, int32_t modifiers)
     {
-        m_dragged -= way.y * m_step * (modifiers & SHIFT ? 0.1 : 1);
+        m_dragged -= way.y * m_step * (modifiers & MODIFIER_SHIFT ? 0.1 : 1);
         if constexpr (is_whole) {
             if (auto value = nearest(m_dragged); value != m_value)
                 take(value);

@@ -29,7 +29,7 @@ public:
             .attribute<&TextButton::m_text>("text")
             .about({ .label = "Text", .category = "Appearance", .default_value = "Button", .marks = "save basic paint" })
             .attribute<&TextButton::m_text_on>("texton")
-            .about({ .label = "Text When On", .category = "Appearance", .default_value = "On", .marks = "save paint" })
+            .about({ .label = "Text When On", .category = "Appearance", .marks = "save paint" })
             .attribute<&TextButton::m_is_underlined>("underline")
             .about({ .label = "Underline", .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "save paint" })
             .attribute<&TextButton::m_border>("border")
@@ -45,6 +45,7 @@ public:
         look::add_color<&TextButton::m_over_on_color>(c, "bgoveroncolor", "Background Color When On, Under the Mouse", "0.75 0.79 0.84 1.");
     }
 
+    bool is_stored() const { return m_mode == TOGGLE; }      // else recalling it would press the button
     int32_t fit(int32_t value) const { return m_mode == TOGGLE && value != 0; }
     void send()
     {
@@ -99,7 +100,8 @@ private:
 
     // ---- to the eye -------------------------------------------------------------------------------------------------
 
-    bool looks_on() const { return m_value || m_is_pressed; }
+    bool looks_on() const { return (m_value != 0) != m_is_pressed; }      // as it will be when it is let go
+    t_symbol* words() const { return m_value && *m_text_on->name ? m_text_on : m_text; }
 
     void get_draw_params(void*, jbox_drawparams* p)
     {
@@ -116,7 +118,7 @@ private:
         jbox_get_rect_for_view(this, view, &r);
         auto* font = jbox_createfont(this);
         jfont_set_underline(font, m_is_underlined);
-        look::draw_text(g, font, (m_value ? m_text_on : m_text)->name, { 0, 0, r.width, r.height }, JUSTIFY_CENTERED,
+        look::draw_text(g, font, words()->name, { 0, 0, r.width, r.height }, JUSTIFY_CENTERED,
             look::color_of(looks_on() ? m_text_on_color : m_is_over ? m_text_over_color : m_text_color));
         jfont_destroy(font);
     }
@@ -124,7 +126,7 @@ private:
     char m_mode = BUTTON;
     char m_is_underlined = 0;
     t_symbol* m_text = gensym("Button");
-    t_symbol* m_text_on = gensym("On");
+    t_symbol* m_text_on = gensym("");      // for the same
     double m_border = 1;
     look::Color m_text_color, m_text_over_color, m_text_on_color, m_color, m_over_color, m_on_color, m_over_on_color, m_border_color;
     bool m_is_pressed = false;

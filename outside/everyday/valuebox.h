@@ -3,8 +3,10 @@
 //
 //     Number fit(Number value) const;      // what the box makes of a number before it keeps it
 //     void send();                         // what leaves the outlets
-//     static constexpr std::array<const char*, N> assistance { … };      // what the inlet and each outlet are for
 //     void kept();                         // called when it has kept one, be it another or the same
+//     bool is_stored() const;              // whether presets take notice of it
+//
+// It must have `static constexpr std::array assistance { … }`, which tells what the inlet and then each outlet are for.
 #pragma once
 
 #include <kiv/preset.h>
@@ -26,6 +28,7 @@ public:
 
     Number fit(Number value) const { return value; }
     void kept() { }
+    bool is_stored() const { return true; }
     void send()
     {
         if constexpr (is_whole)
@@ -89,6 +92,8 @@ private:
 
     void store_preset()
     {
+        if (!self().is_stored())
+            return;
         if constexpr (is_whole)
             preset_int(this, m_value);
         else

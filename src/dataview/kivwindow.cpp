@@ -23,6 +23,7 @@
 #include "files/pathtable.h"
 #include "objects/hooks.h"
 #include "system/system.h"
+#include "ui/clipboard.h"
 
 namespace {
 
@@ -212,7 +213,7 @@ bool KivWindow::copy()
 {
     auto text = jdataview_rowstotext(dataview(), selected());
     if (!text.empty())
-        juce::SystemClipboard::copyTextToClipboard(juce::String::fromUTF8(text.c_str()));
+        copy_to_clipboard(juce::String::fromUTF8(text.c_str()));
     return !text.empty();
 }
 

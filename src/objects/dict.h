@@ -6,6 +6,7 @@
 
 #include <kiv/box.h>
 #include <kiv/dictionary.h>
+#include <kiv/memory.h>
 
 #include <vector>
 
@@ -35,8 +36,15 @@ struct t_dict : kiv::Object {
 
     std::vector<t_symbol*> keys(bool is_sorted);
 
+    // The contents as text in a window, and what that asks and tells.
+    void edit();
+    void editor_closes(const char* question, int16_t* answer);
+    void editor_closed(t_handle text, int32_t length, t_object* closed);
+    void editor_syntax(t_symbol** syntax, t_object*);
+
     t_symbol* name = nullptr;
     t_dictionary* dictionary = nullptr;
+    t_object* editor = nullptr;      // while it is open
 
 private:
     t_dictionary* change(bool creates, kiv::Atoms atoms);

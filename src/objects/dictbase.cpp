@@ -51,6 +51,7 @@ void t_dict::begin(kiv::Atoms arguments)
 void t_dict::closed()
 {
     linklist_chuckobject(all_dicts(), this);
+    object_free(std::exchange(editor, nullptr));
     dictobj_release(std::exchange(dictionary, nullptr));
 }
 

@@ -126,7 +126,7 @@ constexpr Step patcher_steps[] = {
     { "jclue_initclass", [] { clues_init(), cluewindow_init(); } },
     { "docwindow_initclass", nothing },
     { "refbarwindow_initclass", nothing },
-    { "jed_initclass", nothing },
+    { "jed_initclass", jed_initclass },
     { "drawercontroller_initclass", nothing },
     { "jpreset_initclass", jpreset_initclass },
     { "boxlayer_initclass", boxlayer_initclass },

@@ -113,6 +113,7 @@ int32_t menubar_editscript(void* box, const char* script, char** edited) noexcep
 
 void dialogs_init()
 {
+    filechooser_init();
     hooks.alert = [](const char* text) { ouchstring("%s", text); };
     patcher_hooks.ask_for_text = [](const char* title, std::string& text) {
         const char* answer;

@@ -5,4 +5,6 @@
 
 void dialogs_init();      // from then on the rooms below alert and ask the user, too
 
+void filechooser_init();
+
 void wind_allowcancel();      // takes wind_nocancel back

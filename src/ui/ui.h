@@ -4,3 +4,4 @@
 void jwind_initclass();
 void patchermenus_init();
 void jpopupholder_initclass();
+void jed_initclass();
