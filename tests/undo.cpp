@@ -25,9 +25,9 @@
 
 namespace {
 
-// A box with two inlets and two outlets, which can be typed into.
+// A box with two inlets and two outlets.
 struct Plug : kiv::Box {
-    static constexpr int32_t box_flags = JBOX_GROWBOTH;
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH;
     void build(t_dictionary*)
     {
         outlet_new(this, nullptr);
@@ -347,11 +347,11 @@ TEST_F(Undo, PastesEachCopyFurtherAway)
             auto lines = patcher->lines().size();
             EXPECT_EQ(tell("paste", 1), 0);
             auto boxes = patcher->boxes();
-            auto *top = boxes.back(), *below = boxes[boxes.size() - 2];      // as they lie over each other: b was made last
-            EXPECT_EQ(below->patching_rect.x, 100 + 15 * copy);
-            EXPECT_EQ(top->patching_rect.y, 150 + 15 * copy);
+            auto *top = boxes.back(), *below = boxes[boxes.size() - 2];      // new boxes stand at the back: b under a
+            EXPECT_EQ(top->patching_rect.x, 100 + 15 * copy);
+            EXPECT_EQ(below->patching_rect.y, 150 + 15 * copy);
             EXPECT_EQ(patcher->lines().size(), lines + 1);
-            EXPECT_TRUE(patcher->line_from_objects(below, top, 1, 1));
+            EXPECT_TRUE(patcher->line_from_objects(top, below, 1, 1));
             auto after = document();
             controller->undo();
             EXPECT_EQ(document(), before);
@@ -360,8 +360,8 @@ TEST_F(Undo, PastesEachCopyFurtherAway)
         }
     }
     EXPECT_EQ(controller->paste_at({ 33, 44 }), 0);
-    EXPECT_EQ(patcher->boxes()[patcher->box_count() - 2]->patching_rect.x, 33);
-    EXPECT_EQ(patcher->boxes()[patcher->box_count() - 2]->patching_rect.y, 44);
+    EXPECT_EQ(patcher->boxes().back()->patching_rect.x, 33);
+    EXPECT_EQ(patcher->boxes().back()->patching_rect.y, 44);
 
     auto before = document();
     tell("cut", o(a), o(b));

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "core/attribute.h"
 #include "core/messagestack.h"
 #include "core/objectrange.h"
 #include "core/symbols.h"
