@@ -3,13 +3,18 @@
 #include <kiv/filedialog.h>
 #include <kiv/queue.h>
 #include <kiv/scheduler.h>
+#include <kiv/texteditor.h>
 
+#include <deque>
+#include <filesystem>
 #include <thread>
 
 #include "filetree.h"
 #include "graphics/display.h"
 #include "support.h"
 #include "ui/nameandpassword.h"
+#include "ui/texteditor.h"
+#include "ui/windowobject.h"
 
 // Where nobody can be asked.
 TEST(Dialogs, AnswerAtOnceWithoutDisplay)
@@ -78,19 +83,40 @@ protected:
             GTEST_SKIP() << "no display";
     }
 
-    // What the dialog looks like once it stands there, and then a key.
+    // Keeps a picture of the next dialog that stands there, and then presses a key in it.
     static void press_later(const juce::KeyPress& key, const char* picture)
     {
-        juce::Timer::callAfterDelay(300, [=] {
+        static auto& user = *new User;
+        user.answers.push_back({ key, picture });
+        user.startTimer(150);
+    }
+
+private:
+    struct User : juce::Timer {
+        void timerCallback() override
+        {
             auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent(0);
-            ASSERT_NE(dialog, nullptr);
+            if (!dialog || dialog == answered || std::exchange(seen, dialog) != dialog)      // it may only just appear
+                return;
+            auto [key, picture] = answers.front();
+            answers.pop_front();
+            answered = dialog;
+            if (answers.empty())
+                stopTimer();
             juce::FileOutputStream file(juce::File(TEST_RESULTS).getChildFile(picture));
             file.setPosition(0);
             file.truncate();
             juce::PNGImageFormat().writeImageToStream(dialog->createComponentSnapshot(dialog->getLocalBounds()), file);
             dialog->getPeer()->handleKeyPress(key);
-        });
-    }
+        }
+
+        struct Answer {
+            juce::KeyPress key;
+            const char* picture;
+        };
+        std::deque<Answer> answers;
+        juce::Component::SafePointer<juce::Component> seen, answered;
+    };
 };
 
 TEST_F(Displayed, AlertsTakeTheUsersAnswer)
@@ -131,4 +157,29 @@ TEST_F(Displayed, FilesAreChosenOrNot)
     EXPECT_EQ(saveasdialog_extended(name, &path, &type, types, 1), 0);
     EXPECT_STREQ(name, "new.txt");
     EXPECT_EQ(path, files.path(""));
+}
+
+TEST_F(Displayed, TextsAreSavedBeforeTheyClose)
+{
+    FileTree files;
+    files.write("note.txt", "old");
+    jed_openfile("note.txt", files.path(""));
+    auto* x = static_cast<t_jed*>(all_windows()[0]->owner);
+    x->editor().insertTextAtCaret("new ");
+
+    // The file's place is taken, and the user has no other idea.
+    std::filesystem::remove(files.name + "/note.txt");
+    files.write("note.txt/inside", "");
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "savechanges-elsewhere.png");
+    EXPECT_EQ(x->wind->close(), -1);
+    ASSERT_TRUE(is_object(x));
+    EXPECT_EQ(x->dirty, 1);
+
+    std::filesystem::remove_all(files.name + "/note.txt");
+    files.write("note.txt", "old");
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
+    EXPECT_EQ(x->wind->close(), 0);
+    EXPECT_FALSE(is_object(x));
+    EXPECT_EQ(files.read("note.txt"), "new old");
 }

@@ -1,8 +1,10 @@
 // Patchers as their views show them, looked at in pictures.
 #include <gtest/gtest.h>
+#include <kiv/console.h>
 #include <kiv/convenience.h>
 #include <kiv/jgraphics.h>
 #include <kiv/patcherview.h>
+#include <kiv/scheduler.h>
 #include <kiv/uibox.h>
 
 #include <cstdlib>
@@ -18,6 +20,7 @@
 #include "patcherview/canvas.h"
 #include "support.h"
 #include "system/mainqueue.h"
+#include "system/systimer.h"
 
 namespace {
 
@@ -322,9 +325,23 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     EXPECT_EQ(pixel(view, 125, 115), juce::Colours::red);
     EXPECT_EQ(pixel(view, 155, 115), juce::Colours::white);
     EXPECT_EQ(static_cast<t_jpatcher*>(b->object)->view_count(), 1);
+    view->visible = 1;
+    object_attr_setfloat_array(b, sym::offset, 2, std::array { 0.0f, 0.0f }.data());
+    for (double end = raw_time() + 100; raw_time() < end;)
+        milf_idle();
+    EXPECT_EQ(pixel(view, 155, 115), juce::Colours::red);
+    EXPECT_EQ(pixel(view, 125, 115), juce::Colours::white);
+    object_attr_setfloat_array(b, sym::offset, 2, std::array { 30.0f, 0.0f }.data());
     auto* c = view->canvas->getComponentForObject(b);
     auto& content = view->canvas->content;
     EXPECT_TRUE(c->isParentOf(content.getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, content))));
+
+    auto* inside = static_cast<t_jpatcher*>(b->object);
+    auto* shown = as_view(object_reveal(inside->boxes()[0], 1));
+    ASSERT_TRUE(shown);
+    EXPECT_TRUE(shown->frame);      // in a window of its own
+    object_method(shown, sym::close);
+    EXPECT_EQ(inside->view_count(), 1);
     object_free(b);
 }
 

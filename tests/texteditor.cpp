@@ -288,6 +288,16 @@ TEST_F(TextEditors, IndentWholeLines)
     EXPECT_EQ(text(x), "a\nbcd\nef\n");
 }
 
+TEST_F(TextEditors, NumberTheirLines)
+{
+    auto* x = edit(juce::String::repeatedString("\n", 12344).toRawUTF8());
+    auto& numbers = x->record().component().line_numbers;
+    int width = numbers.getWidth();
+    command(x, "selectall");
+    EXPECT_GT(numbers.getWidth(), width) << "for a fifth digit";
+    EXPECT_EQ(x->editor().getX(), numbers.getRight());
+}
+
 TEST_F(TextEditors, SelectWords)
 {
     struct {

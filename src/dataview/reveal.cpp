@@ -50,7 +50,9 @@ static t_object* view_outside_bpatcher(t_jpatcher* p)
     int32_t count = object_attr_getlong(p, sym::numviews);
     for (int32_t i = 0; i < count; ++i) {
         auto* view = reinterpret_cast<t_object*>(object_method(p, sym::getnthview, i));
-        auto* holder = view ? reinterpret_cast<t_object*>(object_method(view, sym::getholder)) : nullptr;
+        t_object* holder = nullptr;
+        if (view)
+            object_method(view, sym::getholder, &holder);
         if (view && object_classname(holder) != sym::bpatcher_holder)
             return view;
     }

@@ -63,5 +63,6 @@ void jbpatcher_initclass()
     kiv::BoxClass<PatcherBox>("bpatcher")
         .attribute<&PatcherBox::name>("name")
         .attribute<&PatcherBox::embed>("embed")
-        .attribute<&PatcherBox::offset>("offset");
+        .attribute<&PatcherBox::offset>("offset")
+        .about({ .marks = "paint" });
 }

@@ -256,6 +256,8 @@ void t_patcherview::activate(int32_t flag)
 
 void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
 {
+    if (!canvas)
+        return;      // the view is on its way out, and the last keys released may still move the patcher
     auto* what = atoms.empty() ? nullptr : atom_getsym(&atoms[0]);
     auto is = [=](auto*... names) { return ((what == names) || ...); };
     if (is(sym::redraw, sym::bgcolor, sym::snaptogrid)) {
@@ -289,7 +291,7 @@ static t_object* object_in(kiv::Atoms atoms)
 void t_patcherview::box_notify(t_symbol*, kiv::Atoms atoms)
 {
     auto* b = as_box(object_in(atoms));
-    if (!b)
+    if (!b || !canvas)
         return;
     auto* what = atoms[0].s;
     if (what == sym::newobject) {
@@ -308,7 +310,7 @@ void t_patcherview::box_notify(t_symbol*, kiv::Atoms atoms)
 void t_patcherview::line_notify(t_symbol*, kiv::Atoms atoms)
 {
     auto* cord = object_in(atoms);
-    if (!cord)
+    if (!cord || !canvas)
         return;
     if (atoms[0].s == sym::newobject)
         canvas->addCord(cord);

@@ -40,6 +40,7 @@ struct t_patcherview : kiv::Object {
     void invis();
     void close();
     void hide_window();
+    void tell_boxes(t_symbol* message);      // with the view, those that understand it
     int32_t ok_close(const char* prompt, int16_t* answer);
     void activate(int32_t flag);
 
@@ -85,7 +86,6 @@ private:
     void place_canvas();
     void open_window(t_symbol* class_name, kiv::Atoms arguments);
     void fill_canvas();
-    void tell_boxes(t_symbol* message);
     void tell_active_objects(int32_t flag);
     void focus_first_box();
 

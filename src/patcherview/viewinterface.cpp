@@ -320,6 +320,10 @@ void set_topmost(View* v, t_word sender, t_word flag) { pass_to_window(v, sym::t
 void save_window(View* v, t_word text, t_word receiver) { pass_to_window(v, sym::savewindow, text, receiver); }
 void move_onto_display(View* v) { pass_to_window(v, sym::moveifoffdisplay, 0, 0); }
 
+// Boxes may have put windows of their own into this one.
+void leave_window(View* v) { v->tell_boxes(sym::recreate_invis); }
+void enter_window(View* v) { v->tell_boxes(sym::recreate_vis); }
+
 t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     return v->window ? object_method(v->window, selector, selector, argc, argv) : 0;
@@ -434,6 +438,8 @@ void t_patcherview::set_up()
         .raw("topmost", set_topmost)
         .raw("savewindow", save_window)
         .raw("moveifoffdisplay", move_onto_display)
+        .raw("recreate_invis", leave_window)
+        .raw("recreate_vis", enter_window)
         .raw<&View::box_layer>("getboxlayer")
         .raw<&View::invalidate_box_layer>("invalidateboxlayer")
         .raw<&View::invalidate_all_box_layers>("invalidateallboxlayers")

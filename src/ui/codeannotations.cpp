@@ -58,7 +58,7 @@ void JedCodeAnnotation::place()
     m_overlay.setVisible(is_visible);
 }
 
-void JedCodeAnnotation::Mark::paint(juce::Graphics& g)
+void JedCodeAnnotation::JedCodeAnnotationButtonComponent::paint(juce::Graphics& g)
 {
     auto& font = annotation.m_holder.editor.getFont();
     g.setColour(Colour(255, 35, 35));
@@ -69,7 +69,7 @@ void JedCodeAnnotation::Mark::paint(juce::Graphics& g)
     g.drawSingleLineText("!", x, juce::roundToInt(font.getAscent()) + 1);
 }
 
-void JedCodeAnnotation::Mark::mouseUp(const juce::MouseEvent& e)
+void JedCodeAnnotation::JedCodeAnnotationButtonComponent::mouseUp(const juce::MouseEvent& e)
 {
     if (!contains(e.getPosition()))
         return;
@@ -85,7 +85,7 @@ static int columns_of(const juce::String& line, int tab_size)
     return columns;
 }
 
-void JedCodeAnnotation::Overlay::paint(juce::Graphics& g)
+void JedCodeAnnotation::JedCodeAnnotationLineComponent::paint(juce::Graphics& g)
 {
     if (!annotation.m_is_expanded)
         return;

@@ -30,8 +30,8 @@ public:
     void place();      // or hide, when the line is scrolled away
 
 private:
-    struct Mark : juce::Component {
-        explicit Mark(JedCodeAnnotation& annotation)
+    struct JedCodeAnnotationButtonComponent : juce::Component {
+        explicit JedCodeAnnotationButtonComponent(JedCodeAnnotation& annotation)
             : annotation(annotation)
         {
         }
@@ -40,8 +40,8 @@ private:
 
         JedCodeAnnotation& annotation;
     };
-    struct Overlay : juce::Component {
-        explicit Overlay(JedCodeAnnotation& annotation)
+    struct JedCodeAnnotationLineComponent : juce::Component {
+        explicit JedCodeAnnotationLineComponent(JedCodeAnnotation& annotation)
             : annotation(annotation)
         {
         }
@@ -55,8 +55,8 @@ private:
     int m_line;      // the first is 1
     juce::String m_text;
     bool m_is_expanded = true;
-    Mark m_mark { *this };
-    Overlay m_overlay { *this };
+    JedCodeAnnotationButtonComponent m_mark { *this };
+    JedCodeAnnotationLineComponent m_overlay { *this };
 };
 
 class JedCodeAnnotationComponent : public juce::Component {

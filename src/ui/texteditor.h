@@ -61,7 +61,7 @@ private:
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
     void get_component(juce::Component** component) { *component = frame.get(); }
     void get_wind(t_object** window);
-    int32_t get_path(int32_t* out) { return out ? *out = path, 0 : -1; }
+    int32_t get_path(t_pathid* out) { return out ? *out = path, 0 : -1; }
     int32_t get_default_extension(char* extension);
     int32_t get_default_type(uint32_t* type);
     int32_t get_types(int32_t* count, uint32_t** types);
