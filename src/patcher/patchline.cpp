@@ -352,6 +352,12 @@ static int32_t set_disabled(t_jpatchline* l, t_attribute*, int32_t argc, t_atom*
     return 0;
 }
 
+// None while it looks like its kind.
+static int32_t get_color(t_jpatchline* l, t_attribute* a, int32_t* argc, t_atom** argv)
+{
+    return l->has_color ? a->kind->get(l, a, argc, argv) : atoms_copyout(argc, argv, 0, nullptr);
+}
+
 // What is set is seen at once.
 static int32_t set_shown(t_jpatchline* l, t_attribute* a, int32_t argc, t_atom* argv)
 {
@@ -381,7 +387,7 @@ void t_jpatchline::set_up()
         .attribute<&t_jpatchline::outletnum>("outletnum", told)
         .attribute<&t_jpatchline::box2>("box2", told)
         .attribute<&t_jpatchline::inletnum>("inletnum", told)
-        .attribute<&t_jpatchline::color>("color", 0, nullptr, shown)
+        .attribute<&t_jpatchline::color>("color", 0, as_method(get_color), shown)
         .attribute<&t_jpatchline::hidden>("hidden", 0, nullptr, shown)
         .attribute<&t_jpatchline::disabled>("disabled", 0, nullptr, as_method(set_disabled))
         .attribute<&t_jpatchline::straightthresh>("straightthresh", ATTR_FLAG_NODICT)

@@ -14,6 +14,8 @@
 constexpr t_jrgba salmon { 250 / 255.0, 128 / 255.0, 114 / 255.0, 0.25 };
 constexpr t_jrgba pale_goldenrod { 238 / 255.0, 232 / 255.0, 170 / 255.0, 0.7 };
 constexpr t_jrgba file_drag_blue { 173 / 255.0, 216 / 255.0, 230 / 255.0, 0.65 };
+constexpr t_jrgba sky_blue { 135 / 255.0, 206 / 255.0, 235 / 255.0, 0.5 };
+constexpr t_jrgba light_grey { 211 / 255.0, 211 / 255.0, 211 / 255.0, 0.5 };
 constexpr t_jrgba drag_blue { 0, 0, 205 / 255.0, 0.25 };
 
 // What one paint of the box goes by, in canvas units.
@@ -196,6 +198,11 @@ void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::Affine
     if (!is_locked && m_box->hint && *m_box->hint) {
         jgraphics_set_source_jrgba(context, &pale_goldenrod);
         jgraphics_ellipse(context, f.rect.width - 9, 3, 6, 6);
+        jgraphics_fill(context);
+    }
+    if (!is_locked && !f.is_presented && !m_box->editactive && isSelected()) {
+        jgraphics_set_source_jrgba(context, m_view->active ? &sky_blue : &light_grey);
+        f.add_outline(context, f.look.outline_width);
         jgraphics_fill(context);
     }
 }

@@ -2,4 +2,7 @@
 #pragma once
 
 void patcherview_initclass();
+void jpatchercontroller_initclass();
+void jundo_initclass();
+void clipboard_initclass();
 void boxlayer_initclass();

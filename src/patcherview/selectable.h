@@ -15,4 +15,9 @@ public:
     virtual t_object* getObject() const = 0;
     virtual t_symbol* getObjectType() const = 0;      // "box" or "patchline"
     bool isSelected() const { return getProperties()["selected"]; }
+    void setSelected(bool flag)
+    {
+        if (getProperties().set("selected", flag))
+            repaint();
+    }
 };

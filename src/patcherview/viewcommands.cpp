@@ -13,6 +13,7 @@
 #include "core/objectrange.h"
 #include "core/symbols.h"
 #include "patcherview/boxcomponent.h"
+#include "patcherview/editingcommands.h"
 #include "patcherview/view.h"
 
 namespace {
@@ -68,11 +69,15 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
     auto* message = is_object(v) ? message_for_box(name) : nullptr;
     if (auto* x = receiver_in(v, message, &box))
         object_method(x, message, box);
+    else if (is_object(v) && !v->is_locked())
+        run_editing_command(v, name);
     return 0;
 }
 
 t_word is_enabled(View* v, t_symbol* name)
 {
+    if (!v->is_locked())
+        return can_edit(v, name);
     t_jbox* box = nullptr;
     return receiver_in(v, message_for_box(name), &box) != nullptr;
 }
@@ -149,8 +154,9 @@ template<class Function> t_method method(Function function) { return reinterpret
 
 void add_view_commands(t_class* c)
 {
-    for (auto* name : { "cut", "copy", "copycompressed", "paste", "clr", "dup" })
+    for (auto* name : { "undo", "redo", "cut", "copy", "copycompressed", "paste", "clr", "dup", "selectall" })
         class_addcommand(c, method(run_command), method(is_enabled), nullptr, name);
+    add_selection(c);
     class_addmethod(c, method(run_command), "anything", ATOM_GIMMEBACK, 0);
     class_addmethod(c, method(update_command), "updatecommand", ATOM_CANT, 0);
     class_addmethod(c, method(get_type_list), "gettypelist", ATOM_CANT, 0);
