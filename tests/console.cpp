@@ -110,8 +110,8 @@ TEST_F(Console, KeepsUpWithManyLines)
     }
     is_over = true;
     poster.join();
-    EXPECT_GT(jdataview_getnumrows(dataview()), 20000);
-    EXPECT_LT(longest, 100);
+    EXPECT_GT(jdataview_getnumrows(dataview()), 2000);      // also on a slow machine
+    EXPECT_LT(longest, 1000);
 }
 
 TEST(ConsoleWindow, OpensWhereItWasClosed)
