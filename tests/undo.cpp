@@ -19,6 +19,7 @@
 #include "files/json.h"
 #include "graphics/display.h"
 #include "patcher/patchline.h"
+#include "patcherview/canvas.h"
 #include "patcherview/clipboard.h"
 #include "patcherview/controller.h"
 #include "support.h"
@@ -496,8 +497,15 @@ TEST_F(Undo, WorksOnTheSelectionOfAView)
     auto before = document();
     for (auto* command : { "undo", "redo", "cut", "copy", "clr", "dup" })
         EXPECT_FALSE(choose(command)) << command;
+    auto color = [&] {
+        auto& canvas = *as_view(view)->canvas;
+        auto p = canvas.canvasToComponentPoint({ 125, 110 }, canvas);
+        return canvas.createComponentSnapshot(canvas.getLocalBounds()).getPixelAt(p.x, p.y);
+    };
+    EXPECT_EQ(color(), juce::Colours::white);
     EXPECT_TRUE(choose("selectall"));
     EXPECT_EQ(selected(), 2);
+    EXPECT_NE(color(), juce::Colours::white);
     EXPECT_TRUE(choose("cut"));
     EXPECT_EQ(patcher->box_count(), 0);
     EXPECT_TRUE(choose("undo"));
