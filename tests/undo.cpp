@@ -19,6 +19,7 @@
 #include "files/json.h"
 #include "graphics/display.h"
 #include "patcher/patchline.h"
+#include "patcherview/canvas.h"
 #include "patcherview/clipboard.h"
 #include "patcherview/controller.h"
 #include "support.h"
@@ -472,6 +473,32 @@ TEST_F(Undo, KnowsWhatIsOnTheClipboard)
     object_free(clipboard);
 }
 
+TEST_F(Undo, MakesPatchersFromTheClipboard)
+{
+    auto* clipboard = object_new(sym::nobox, sym::clipboard);
+    tell("copy", o(plug(10, 10)), o(plug(20, 20)));
+    auto json_text = clipboard_text();
+    std::vector<int> numbers;
+    for (auto& text : { json_text, json_text, std::string("#P newex 30 50 80 0 pack;\r#P newex 30 90 80 0 unpack;\r") }) {
+        clipboard_settext(text);
+        auto shown = shown_patchers.size();
+        object_method(clipboard, gensym("newfrom"));
+        ASSERT_EQ(shown_patchers.size(), shown + 1);
+        auto* made = shown_patchers.back();
+        EXPECT_EQ(made->box_count(), 2);
+        EXPECT_EQ(made->locked, 0);
+        EXPECT_EQ(made->dirty, 1);
+        ASSERT_EQ(std::string(made->name->name).substr(0, 8), "Untitled");
+        numbers.push_back(std::atoi(made->name->name + 8));
+        object_free(made);
+    }
+    EXPECT_EQ(numbers[1], numbers[0] + 1);
+    EXPECT_EQ(numbers[2], numbers[0] + 2);
+    clipboard_settext("");
+    object_method(clipboard, gensym("newfrom"));
+    object_free(clipboard);
+}
+
 // ---- in a view ------------------------------------------------------------------------------------------------------
 
 TEST_F(Undo, WorksOnTheSelectionOfAView)
@@ -496,8 +523,15 @@ TEST_F(Undo, WorksOnTheSelectionOfAView)
     auto before = document();
     for (auto* command : { "undo", "redo", "cut", "copy", "clr", "dup" })
         EXPECT_FALSE(choose(command)) << command;
+    auto color = [&] {
+        auto& canvas = *as_view(view)->canvas;
+        auto p = canvas.canvasToComponentPoint({ 125, 110 }, canvas);
+        return canvas.createComponentSnapshot(canvas.getLocalBounds()).getPixelAt(p.x, p.y);
+    };
+    EXPECT_EQ(color(), juce::Colours::white);
     EXPECT_TRUE(choose("selectall"));
     EXPECT_EQ(selected(), 2);
+    EXPECT_NE(color(), juce::Colours::white);
     EXPECT_TRUE(choose("cut"));
     EXPECT_EQ(patcher->box_count(), 0);
     EXPECT_TRUE(choose("undo"));

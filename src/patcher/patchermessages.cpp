@@ -103,6 +103,8 @@ void t_jpatcher::replace_object(t_jbox* b, t_object* x)
         object_free(old);
     tell_pvars(b, true);
     for (auto* l : cords) {
+        if (!is_object(l))
+            continue;
         if (l->join()) {
             l->sort();
             l->changed();

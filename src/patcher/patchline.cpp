@@ -109,6 +109,7 @@ void t_jpatchline::disconnect()
     if (!disabled && is_object(outlet) && is_object(inlet))
         outlet_rm(outlet, inlet);
     outlet = nullptr;
+    inlet = nullptr;      // whose end is not this cord's any more
     tell_objects(this, CORD_REMOVED);
 }
 

@@ -5,6 +5,7 @@
 #include <kiv/menus.h>
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "core/attribute.h"
 #include "core/messagestack.h"
@@ -41,9 +42,12 @@ static int32_t answer(const std::vector<t_object*>& objects, int32_t* argc, t_at
     return atoms_copyout(argc, argv, atoms.size(), atoms.data());
 }
 
-static bool names(int32_t argc, const t_atom* argv, t_object* x)
+static std::unordered_set<t_object*> named(t_patcherview* v, int32_t argc, const t_atom* argv)
 {
-    return std::any_of(argv, argv + std::max(argc, 0), [=](auto& atom) { return atom.type == ATOM_OBJECT && atom.o == x; });
+    std::unordered_set<t_object*> found;
+    for (int32_t i = 0; i < argc && !v->is_locked(); ++i)
+        found.insert(atom_getobj(&argv[i]));
+    return found;
 }
 
 static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom** argv)
@@ -58,9 +62,10 @@ static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom
 
 static int32_t set_boxes(t_patcherview* v, t_attribute*, int32_t argc, t_atom* argv)
 {
+    auto chosen = named(v, argc, argv);
     for (auto* b : v->patcher->boxes())
         if (auto* c = v->canvas->getComponentForObject(b))
-            c->setSelected(!v->is_locked() && names(argc, argv, b));
+            c->setSelected(chosen.contains(b));
     return 0;
 }
 
@@ -68,9 +73,10 @@ static int32_t get_cords(t_patcherview* v, t_attribute*, int32_t* argc, t_atom**
 
 static int32_t set_cords(t_patcherview* v, t_attribute*, int32_t argc, t_atom* argv)
 {
+    auto chosen = named(v, argc, argv);
     for (auto* l : v->patcher->lines())
         if (auto* c = v->canvas->getComponentForPatchline(l))
-            c->setSelected(!v->is_locked() && names(argc, argv, l));
+            c->setSelected(chosen.contains(l));
     return 0;
 }
 

@@ -32,16 +32,17 @@ static bool overlap(const t_rect& a, const t_rect& b)
 static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_pt& paste_offset)
 {
     constexpr double margin = 50, usual_offset = 15;
-    auto* which = rect_shown_in(c->view);
-    t_rect bounds = jpatcher_getboundsofobjects(c->view, boxes), seen {};
+    auto* view = is_object(c->view) ? c->view : nullptr;
+    auto* which = rect_shown_in(view);
+    t_rect bounds = jpatcher_getboundsofobjects(view, boxes), seen {};
     auto move_to = [&](double x, double y) {
         if (x != bounds.x || y != bounds.y)
             c->move_by(boxes, which, x - bounds.x, y - bounds.y);
         bounds.x = x;
         bounds.y = y;
     };
-    if (c->view && flags & KEEP_ON_SCREEN) {
-        object_method(c->view, sym::getvisiblecanvasrect, &seen);
+    if (view && flags & KEEP_ON_SCREEN) {
+        object_method(view, sym::getvisiblecanvasrect, &seen);
         if (paste_offset.x > seen.x + seen.width - margin || paste_offset.y > seen.y + seen.height - margin)
             paste_offset = { usual_offset, usual_offset };
         if (!overlap(seen, bounds))
@@ -49,8 +50,8 @@ static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_
     }
     if (flags & AT_POINT)
         move_to(c->patcher->paste_offset[0], c->patcher->paste_offset[1]);
-    if (c->view && flags & SCROLL_TO)
-        object_method(c->view, sym::scrollviewtoshow, &bounds, 1);
+    if (view && flags & SCROLL_TO)
+        object_method(view, sym::scrollviewtoshow, &bounds, 1);
 }
 
 static bool is_typed_into(t_jbox* b)
@@ -94,8 +95,9 @@ void t_jpatchercontroller::arrange_new(int32_t flags, const std::vector<t_jbox*>
 void t_jpatchercontroller::avoid_overlap(Boxes boxes)
 {
     constexpr double margin = 3, farthest = 500;
-    auto* which = rect_shown_in(view);
-    t_rect bounds = jpatcher_getboundsofobjects(view, boxes);
+    auto* shown_in = is_object(view) ? view : nullptr;
+    auto* which = rect_shown_in(shown_in);
+    t_rect bounds = jpatcher_getboundsofobjects(shown_in, boxes);
     bounds = { bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin };
     auto others = patcher->boxes();
     std::erase_if(others, [&](auto* b) { return std::find(boxes.begin(), boxes.end(), b) != boxes.end(); });
@@ -103,7 +105,7 @@ void t_jpatchercontroller::avoid_overlap(Boxes boxes)
     for (;;) {
         auto in_the_way = others;
         std::erase_if(in_the_way, [&](auto* b) { return !overlap(bounds, *jbox_rect(b, which)); });
-        t_rect taken = jpatcher_getboundsofobjects(view, in_the_way);
+        t_rect taken = jpatcher_getboundsofobjects(shown_in, in_the_way);
         if (in_the_way.empty() || taken.x + taken.width <= bounds.x)
             break;
         bounds.x = taken.x + taken.width;
