@@ -96,18 +96,39 @@ private:
         void timerCallback() override
         {
             auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent(0);
-            if (!dialog || dialog == answered || std::exchange(seen, dialog) != dialog)      // it may only just appear
+            if (is_pressed && dialog != pressed) {
+                answers.pop_front();
+                is_pressed = false;
+                if (answers.empty())
+                    return stopTimer();
+            }
+            if (!dialog || std::exchange(seen, dialog) != dialog)      // it may only just appear
                 return;
-            auto [key, picture] = answers.front();
-            answers.pop_front();
-            answered = dialog;
-            if (answers.empty())
-                stopTimer();
-            juce::FileOutputStream file(juce::File(TEST_RESULTS).getChildFile(picture));
+            auto& [key, picture] = answers.front();
+            if (std::exchange(is_pressed, true))
+                return press_button(*dialog, key);
+            keep_picture(*dialog, picture);
+            pressed = dialog;
+            dialog->getPeer()->handleKeyPress(key);
+        }
+
+        // Buttons look whether their key is really down, and without a window manager the keyboard may be elsewhere.
+        static void press_button(juce::Component& parent, const juce::KeyPress& key)
+        {
+            for (auto* child : parent.getChildren()) {
+                auto* button = dynamic_cast<juce::Button*>(child);
+                if (button && button->isRegisteredForShortcut(key))
+                    return button->triggerClick();
+                press_button(*child, key);
+            }
+        }
+
+        static void keep_picture(juce::Component& dialog, const char* name)
+        {
+            juce::FileOutputStream file(juce::File(TEST_RESULTS).getChildFile(name));
             file.setPosition(0);
             file.truncate();
-            juce::PNGImageFormat().writeImageToStream(dialog->createComponentSnapshot(dialog->getLocalBounds()), file);
-            dialog->getPeer()->handleKeyPress(key);
+            juce::PNGImageFormat().writeImageToStream(dialog.createComponentSnapshot(dialog.getLocalBounds()), file);
         }
 
         struct Answer {
@@ -115,7 +136,8 @@ private:
             const char* picture;
         };
         std::deque<Answer> answers;
-        juce::Component::SafePointer<juce::Component> seen, answered;
+        juce::Component::SafePointer<juce::Component> seen, pressed;
+        bool is_pressed = false;
     };
 };
 
