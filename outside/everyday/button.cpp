@@ -58,12 +58,7 @@ private:
         jbox_redraw(this);
     }
 
-    void get_draw_params(void*, jbox_drawparams* p)
-    {
-        p->corner_radius = 8;
-        p->outline_color = look::outline;
-        p->fill_color = look::paper;
-    }
+    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 8); }
 
     void paint(void* view)
     {

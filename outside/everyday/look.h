@@ -23,6 +23,14 @@ constexpr t_jrgba alive { 0.96, 0.62, 0.16, 1 };
 
 inline void set_color(t_jgraphics* g, const t_jrgba& color) { jgraphics_set_source_jrgba(g, &color); }
 
+// The white surface of boxes that hold a value, whose edge lights up while the user is at it.
+inline void set_paper(jbox_drawparams* p, double corner_radius, bool is_alive = false)
+{
+    p->corner_radius = float(corner_radius);
+    p->outline_color = is_alive ? alive : outline;
+    p->fill_color = paper;
+}
+
 // Colours as attributes, which hold red, green, blue and alpha.
 using Color = double[4];
 

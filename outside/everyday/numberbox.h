@@ -122,12 +122,7 @@ private:
 
     // ---- to the eye -------------------------------------------------------------------------------------------------
 
-    void get_draw_params(void*, jbox_drawparams* p)
-    {
-        p->corner_radius = 6;
-        p->outline_color = m_has_focus ? look::alive : look::outline;
-        p->fill_color = look::paper;
-    }
+    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6, m_has_focus); }
 
     void paint(void* view)
     {

@@ -170,9 +170,7 @@ private:
     {
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
-        p->corner_radius = float(std::min(r.height, r.width));
-        p->outline_color = m_has_focus ? look::alive : look::outline;
-        p->fill_color = look::paper;
+        look::set_paper(p, std::min(r.height, r.width), m_has_focus);
     }
 
     void paint(void* view)

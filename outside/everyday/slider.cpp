@@ -85,12 +85,7 @@ private:
 
     // ---- to the eye -------------------------------------------------------------------------------------------------
 
-    void get_draw_params(void*, jbox_drawparams* p)
-    {
-        p->corner_radius = 6;
-        p->outline_color = look::outline;
-        p->fill_color = look::paper;
-    }
+    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6); }
 
     void paint(void* view)
     {

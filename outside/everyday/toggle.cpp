@@ -27,12 +27,7 @@ private:
     void turn_over() { take(!m_value); }
     void press(void*) { turn_over(); }
 
-    void get_draw_params(void*, jbox_drawparams* p)
-    {
-        p->corner_radius = 8;
-        p->outline_color = look::outline;
-        p->fill_color = look::paper;
-    }
+    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 8); }
 
     void paint(void* view)
     {

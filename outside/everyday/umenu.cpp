@@ -38,12 +38,7 @@ private:
         jbox_redraw(this);
     }
 
-    void get_draw_params(void*, jbox_drawparams* p)
-    {
-        p->corner_radius = 6;
-        p->outline_color = m_is_open ? look::alive : look::outline;
-        p->fill_color = look::paper;
-    }
+    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6, m_is_open); }
 
     void paint(void* view)
     {
