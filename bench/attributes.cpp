@@ -3,7 +3,7 @@
 #include <kiv/box.h>
 #include <kiv/convenience.h>
 
-#include "../tests/support.h"
+#include "support/support.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "../tests/support.h"
-#include "core/hashtab.h"
+#include "support/support.h"
+#include "core/containers/hashtab.h"
 
 static std::vector<t_symbol*> names(int64_t count)
 {

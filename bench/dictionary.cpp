@@ -8,9 +8,9 @@
 #include <random>
 #include <unordered_map>
 
-#include "../tests/support.h"
-#include "core/dictionary.h"
-#include "files/json.h"
+#include "support/support.h"
+#include "core/containers/dictionary.h"
+#include "files/markup/json.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <benchmark/benchmark.h>
 
-#include "graphics/context.h"
-#include "graphics/typeface.h"
+#include "graphics/drawing/context.h"
+#include "graphics/text/typeface.h"
 
 namespace {
 

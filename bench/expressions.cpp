@@ -2,8 +2,8 @@
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 
-#include "../tests/support.h"
-#include "core/atom.h"
+#include "support/support.h"
+#include "core/atoms/atom.h"
 
 namespace {
 

@@ -4,11 +4,11 @@
 #include <filesystem>
 #include <fstream>
 
-#include "../tests/filetree.h"
-#include "../tests/support.h"
-#include "files/fileindex.h"
-#include "files/names.h"
-#include "files/searchpath.h"
+#include "support/file_tree.h"
+#include "support/support.h"
+#include "files/search/file_index.h"
+#include "files/paths/names.h"
+#include "files/search/search_path.h"
 
 namespace {
 

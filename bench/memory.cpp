@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "core/memory.h"
+#include "core/base/memory.h"
 
 static void pair(benchmark::State& state)
 {

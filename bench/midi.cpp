@@ -1,10 +1,10 @@
 #include <benchmark/benchmark.h>
 #include <kiv/clock.h>
 
-#include "../tests/support.h"
-#include "core/atom.h"
-#include "objects/midisystem.h"
-#include "system/scheduler.h"
+#include "support/support.h"
+#include "core/atoms/atom.h"
+#include "objects/midi/midi_system.h"
+#include "system/scheduler/scheduler.h"
 
 namespace {
 

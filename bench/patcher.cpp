@@ -10,12 +10,12 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
-#include "../tests/filetree.h"
-#include "../tests/support.h"
-#include "core/atom.h"
-#include "core/collector.h"
-#include "core/dictionary.h"
-#include "patcher/patchline.h"
+#include "support/file_tree.h"
+#include "support/support.h"
+#include "core/atoms/atom.h"
+#include "core/base/collector.h"
+#include "core/containers/dictionary.h"
+#include "patcher/cords/patchline.h"
 
 namespace {
 

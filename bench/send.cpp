@@ -3,9 +3,9 @@
 #include <boost/signals2.hpp>
 #include <kiv/box.h>
 
-#include "../tests/support.h"
-#include "system/relay.h"
-#include "system/scheduler.h"
+#include "support/support.h"
+#include "system/names/relay.h"
+#include "system/scheduler/scheduler.h"
 
 namespace {
 

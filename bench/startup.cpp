@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <vector>
 
-#include "core/post.h"
-#include "core/util.h"
+#include "core/base/post.h"
+#include "core/base/util.h"
 #include "startup/startup.h"
 #include "system/system.h"
 

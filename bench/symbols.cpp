@@ -8,7 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "../tests/support.h"
+#include "support/support.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include <random>
 
-#include "../tests/support.h"
-#include "core/atombuf.h"
+#include "support/support.h"
+#include "core/atoms/atombuf.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <vector>
 
-#include "../tests/support.h"
-#include "system/scheduler.h"
+#include "support/support.h"
+#include "system/scheduler/scheduler.h"
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 static size_t allocations;

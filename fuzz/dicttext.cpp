@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "../tests/support.h"
+#include "support/support.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -1,8 +1,8 @@
 // Expressions from anywhere: compiling ends, and what compiles can be evaluated.
 #include <algorithm>
 
-#include "../tests/support.h"
-#include "objects/expression.h"
+#include "support/support.h"
+#include "objects/math/expression.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -2,9 +2,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "../tests/support.h"
-#include "core/dictionary.h"
-#include "files/json.h"
+#include "support/support.h"
+#include "core/containers/dictionary.h"
+#include "files/markup/json.h"
 
 static std::string again(t_jsonreader* reader, std::string_view text)
 {

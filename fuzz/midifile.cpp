@@ -2,7 +2,7 @@
 // messages.
 #include <cstdlib>
 
-#include "objects/midisequence.h"
+#include "objects/sequencing/midi_sequence.h"
 
 // All but the times, which are rounded.
 static std::string messages_of(const MidiSequence& sequence)

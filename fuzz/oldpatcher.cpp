@@ -4,13 +4,13 @@
 
 #include <string_view>
 
-#include "../tests/support.h"
-#include "core/atom.h"
-#include "core/atomtext.h"
-#include "core/collector.h"
-#include "core/symbols.h"
-#include "patcher/loadbang.h"
-#include "patcher/oldpatcher.h"
+#include "support/support.h"
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "core/base/collector.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/model/loadbang_queue.h"
+#include "patcher/document/old_format.h"
 
 static bool is_harmless(const std::vector<t_atom>& message)
 {

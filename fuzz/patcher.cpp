@@ -1,12 +1,12 @@
 // Patcher documents from anywhere: whatever loads also runs, is written and goes again.
 #include <kiv/dictionary.h>
 
-#include "../tests/support.h"
-#include "core/atom.h"
-#include "core/collector.h"
-#include "core/dictionary.h"
-#include "patcher/loadbang.h"
-#include "patcher/patcher.h"
+#include "support/support.h"
+#include "core/atoms/atom.h"
+#include "core/base/collector.h"
+#include "core/containers/dictionary.h"
+#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/patcher.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

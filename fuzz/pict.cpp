@@ -1,7 +1,7 @@
 // Old pictures from anywhere: drawing them ends.
 #include <string>
 
-#include "objects/pict.h"
+#include "objects/visual/pict.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -1,11 +1,11 @@
 #include <unistd.h>
 
-#include "app/application.h"
-#include "app/eventpump.h"
-#include "core/post.h"
-#include "core/sanitizers.h"
+#include "app/lifecycle/application.h"
+#include "app/lifecycle/event_pump.h"
+#include "core/base/post.h"
+#include "core/base/sanitizers.h"
 #include "startup/startup.h"
-#include "system/crashreport.h"
+#include "system/os/crash_report.h"
 
 int main(int count, char** arguments)
 {

@@ -21,7 +21,7 @@ struct CoreHooks {
     // The message debugger has halted the program: serves events until the user lets it go on; false when it ends instead.
     bool (*wait_for_user)() = [] { return true; };
 
-    // the console: lines are waiting, and drain_posts (post.h) is called within a fifth of a second; from any thread
+    // the console: lines are waiting, and drain_posts (core/base/post.h) is called within a fifth of a second; from any thread
     void (*lines_posted)() = [] { };
     // Shows an error in the window of the object's patcher; false when there is none.
     bool (*show_error)(t_object* x, const char* text) = [](t_object*, const char*) { return false; };

@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "files/fileindex.h"
+#include "files/search/file_index.h"
 
 // Whether a document's project has found a file, or has none of this name; NONE: there is no project to ask.
 enum class Answer { NONE, FOUND, MISSING };

@@ -4,9 +4,9 @@
 
 #include <utility>
 
-#include "core/class.h"
-#include "core/dispatch.h"
-#include "files/toolfile.h"
+#include "core/classes/class.h"
+#include "core/messages/dispatch.h"
+#include "files/io/toolfile.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 
 #include <kiv/outlet.h>
 
-#include "core/debug.h"
+#include "core/base/debug.h"
 #include "core/hooks.h"
-#include "system/eventservice.h"
-#include "system/mainqueue.h"
-#include "system/scheduler.h"
-#include "system/systimer.h"
+#include "system/events/event_service.h"
+#include "system/events/main_queue.h"
+#include "system/scheduler/scheduler.h"
+#include "system/scheduler/systimer.h"
 
 SystemHooks system_hooks;
 

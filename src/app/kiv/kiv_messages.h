@@ -1,0 +1,161 @@
+// The messages of the object "kiv". Each family of them is a file of functions that ends in a table:
+//
+//     constexpr KivMessage messages[] = {
+//         for_everybody<set_slop>("setslop", DOCUMENTED),
+//         on_main_thread<show_about_box>("about"),
+//         for_code<kiv_lockoverdrive>("lockoverdrive"),
+//     };
+//     std::span<const KivMessage> scheduler_messages() { return messages; }
+//
+// A family of this room has its line in the list of kiv_object.cpp; a room above calls kiv_addmessages while it starts. The
+// functions take what a message carries, as the methods of a class do (kiv/box.h), but no object:
+//
+//     void set_slop(double milliseconds);
+//     void show_named(t_symbol* name, kiv::Optional<int32_t> path);
+//     void open_document(t_symbol* selector, kiv::Atoms atoms);
+//     void find_command(t_symbol* selector, kiv::Atoms atoms, t_atom* answer);
+#pragma once
+
+#include <kiv/box.h>
+#include <kiv/queue.h>
+#include <kiv/thread.h>
+
+#include <array>
+#include <span>
+#include <utility>
+
+#include "core/atoms/atom.h"
+
+struct KivMessage {
+    const char* selector;
+    void (*add)(t_class* kiv, const char* selector);
+    bool is_documented;      // shown where messages are listed
+};
+
+constexpr bool DOCUMENTED = true;
+
+void kiv_addmessages(std::span<const KivMessage> messages);
+
+// The families that this room has.
+std::span<const KivMessage> scheduler_messages();
+std::span<const KivMessage> settings_messages();
+std::span<const KivMessage> option_messages();
+std::span<const KivMessage> menu_messages();
+std::span<const KivMessage> window_messages();
+std::span<const KivMessage> document_messages();
+std::span<const KivMessage> documentation_messages();
+std::span<const KivMessage> object_messages();
+std::span<const KivMessage> diagnostic_messages();
+std::span<const KivMessage> signedtext_messages();
+std::span<const KivMessage> about_messages();
+
+// Answers whoever is found under a name; nobody hears it when nothing there takes the message. Numbers go out as "int" and
+// "float", a text as a message without arguments.
+void kiv_sendreply(t_symbol* receiver, t_symbol* selector, std::span<t_atom> atoms);
+void kiv_sendreply(t_symbol* receiver, int32_t value);
+void kiv_sendreply(t_symbol* receiver, double value);
+
+// ---- how a table's lines are made --------------------------------------------------------------------------------------
+
+template<auto Function, class Type = decltype(Function)> struct KivHandler;
+
+template<auto Function, class R, class... Args> struct KivHandler<Function, R (*)(Args...)> {
+    template<class T> using Raw = typename kiv::Argument<T>::Raw;
+
+    static t_word call(t_object*, Raw<Args>... args) { return Function(Args { args }...), 0; }
+    static t_word call_on_main_thread(t_object* x, Raw<Args>... args)
+    {
+        if (systhread_ismainthread())
+            return call(x, args...);
+        std::array<t_atom, sizeof...(Args)> atoms { as_atom(args)... };
+        defer_low(x, call_later, nullptr, int32_t(atoms.size()), atoms.data());
+        return 0;
+    }
+    static void call_later(void*, t_symbol*, int32_t, t_atom* atoms)
+    {
+        [atoms]<size_t... I>(std::index_sequence<I...>) {
+            Function(Args { atom_as<Raw<Args>>(atoms[I]) }...);
+        }(std::index_sequence_for<Args...> {});
+    }
+    static void add(t_class* c, t_method method, const char* selector)
+    {
+        class_addmethod(c, method, selector, kiv::Argument<Args>::type..., 0);
+    }
+};
+
+template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, kiv::Atoms)> {
+    static t_word call(t_object*, t_symbol* selector, int32_t argc, t_atom* argv)
+    {
+        return Function(selector, kiv::Atoms(argv, size_t(argc))), 0;
+    }
+    static t_word call_on_main_thread(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv)
+    {
+        if (systhread_ismainthread())
+            return call(x, selector, argc, argv);
+        defer_low(x, call_later, selector, argc, argv);
+        return 0;
+    }
+    static void call_later(void*, t_symbol* selector, int32_t argc, t_atom* argv) { call(nullptr, selector, argc, argv); }
+    static void add(t_class* c, t_method method, const char* selector) { class_addmethod(c, method, selector, ATOM_GIMME, 0); }
+};
+
+// Handed to the main thread, the answer is 0.
+template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, kiv::Atoms, t_atom*)> {
+    static t_word call(t_object*, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* answer)
+    {
+        *answer = as_atom(0);
+        return Function(selector, kiv::Atoms(argv, size_t(argc)), answer), 0;
+    }
+    static t_word call_on_main_thread(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* answer)
+    {
+        if (systhread_ismainthread())
+            return call(x, selector, argc, argv, answer);
+        *answer = as_atom(0);
+        defer_low(x, call_later, selector, argc, argv);
+        return 0;
+    }
+    static void call_later(void*, t_symbol* selector, int32_t argc, t_atom* argv)
+    {
+        t_atom unread;
+        call(nullptr, selector, argc, argv, &unread);
+    }
+    static void add(t_class* c, t_method method, const char* selector)
+    {
+        class_addmethod(c, method, selector, ATOM_GIMMEBACK, 0);
+    }
+};
+
+// The function runs on the thread that sends the message.
+template<auto Function> constexpr KivMessage for_everybody(const char* selector, bool is_documented = false)
+{
+    using Handler = KivHandler<Function>;
+    auto add = [](t_class* c, const char* selector) { Handler::add(c, reinterpret_cast<t_method>(Handler::call), selector); };
+    return { selector, add, is_documented };
+}
+
+// For what touches windows, menus or patchers. Messages from other threads keep their order.
+template<auto Function> constexpr KivMessage on_main_thread(const char* selector, bool is_documented = false)
+{
+    using Handler = KivHandler<Function>;
+    auto add = [](t_class* c, const char* selector) {
+        Handler::add(c, reinterpret_cast<t_method>(Handler::call_on_main_thread), selector);
+    };
+    return { selector, add, is_documented };
+}
+
+// Sent with bare words, so by code only; the function's result is the sender's.
+template<auto Function, class Type = decltype(Function)> struct KivCodeHandler;
+template<auto Function, class R, class... Args> struct KivCodeHandler<Function, R (*)(Args...)> {
+    static t_word call(t_object*, Args... args)
+    {
+        if constexpr (std::is_void_v<R>) return Function(args...), 0;
+        else return kiv::to_word(Function(args...));
+    }
+};
+template<auto Function> constexpr KivMessage for_code(const char* selector)
+{
+    auto add = [](t_class* c, const char* selector) {
+        class_addmethod(c, reinterpret_cast<t_method>(KivCodeHandler<Function>::call), selector, ATOM_CANT, 0);
+    };
+    return { selector, add, false };
+}

@@ -1,0 +1,138 @@
+#include "app/kiv/kiv_object.h"
+
+#include <kiv/convenience.h>
+#include <kiv/dialogs.h>
+#include <kiv/geometry.h>
+
+#include "app/loading/extensions.h"
+#include "app/kiv/kiv_messages.h"
+#include "app/lifecycle/overdrive.h"
+#include "app/services/support_info.h"
+#include "core/messages/dispatch.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "files/preferences/preferences.h"
+
+namespace {
+
+constexpr int32_t not_by_message = ATTR_FLAG_USER_NOSET;
+
+struct KivObject : kiv::Object {
+    t_object* activewindow;
+    t_object* activenonfloatingwindow;
+    int32_t eventinterval = 2;
+    t_symbol* fontpanelfontname;
+    float fontpanelfontsize;
+    double mixerlatency = 30;
+    double mixerramptime = 10;
+    double fontpanelfontcolor[4];
+    char fontpanelfontface;
+    char mixerparallel;
+    char mixerasyncmode;
+    char mixergbitmode;
+    char usedynamicdocs = 1;
+    char openkivzip = 1;
+    char scrollbarmode = 2;
+    char quitting;
+    char resolvealias;
+    char isruntime = 1;
+};
+
+int32_t set_resolve_alias(KivObject* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    if (argc > 0)
+        x->resolvealias = char(atom_getlong(argv));
+    return 0;
+}
+
+int32_t set_active_window(KivObject* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    x->activewindow = argc > 0 && argv->type == ATOM_OBJECT ? argv->o : nullptr;
+    return 0;
+}
+
+void add_attributes(kiv::Class<KivObject>& c)
+{
+    constexpr kiv::About hidden { .marks = "invisible" };
+    c.attribute<&KivObject::activewindow>("activewindow", not_by_message, nullptr, t_method(set_active_window)).about(hidden)
+        .attribute<&KivObject::activenonfloatingwindow>("activenonfloatingwindow", not_by_message).about(hidden)
+        .attribute<&KivObject::fontpanelfontname>("fontpanelfontname", not_by_message)
+        .about({ .default_value = "Arial", .marks = "invisible" })
+        .attribute<&KivObject::fontpanelfontsize>("fontpanelfontsize", not_by_message)
+        .about({ .default_value = "12", .marks = "invisible" })
+        .attribute<&KivObject::fontpanelfontface>("fontpanelfontface", not_by_message)
+        .about({ .default_value = "0", .marks = "invisible" })
+        .attribute<&KivObject::fontpanelfontcolor>("fontpanelfontcolor", not_by_message, nullptr, t_method(jgraphics_attr_setrgba))
+        .about({ .default_value = "0. 0. 0. 1.", .marks = "invisible paint" })
+        .attribute<&KivObject::quitting>("quitting", not_by_message)
+        .about({ .default_value = "0", .marks = "invisible" })
+        .attribute<&KivObject::eventinterval>("eventinterval").about(hidden)
+        .attribute<&KivObject::mixerlatency>("mixerlatency").about(hidden)
+        .attribute<&KivObject::mixerramptime>("mixerramptime").about(hidden)
+        .attribute<&KivObject::mixerparallel>("mixerparallel").about(hidden)
+        .attribute<&KivObject::mixerasyncmode>("mixerasyncmode").about(hidden)
+        .attribute<&KivObject::mixergbitmode>("mixergbitmode").about(hidden)
+        .attribute<&KivObject::usedynamicdocs>("usedynamicdocs").about(hidden)
+        .attribute<&KivObject::openkivzip>("openkivzip").about(hidden)
+        .attribute<&KivObject::scrollbarmode>("scrollbarmode").about(hidden)
+        .attribute<&KivObject::isruntime>("isruntime").about(hidden)
+        .attribute<&KivObject::resolvealias>("resolvealias", 0, nullptr, t_method(set_resolve_alias)).about(hidden);
+}
+
+}
+
+// ---- messages ----------------------------------------------------------------------------------------------------------
+
+void kiv_addmessages(std::span<const KivMessage> messages)
+{
+    auto* c = kiv::class_of<KivObject>;
+    for (auto& m : messages) {
+        m.add(c, m.selector);
+        object_addattr_parse(class_getmethod_object(c, gensym(m.selector)), "undocumented", sym::long_, 0,
+            m.is_documented ? "0" : "1");
+    }
+}
+
+void kiv_sendreply(t_symbol* receiver, t_symbol* selector, std::span<t_atom> atoms)
+{
+    auto* thing = receiver->thing;      // may be no object: a function, a flag
+    auto* entry = is_object(thing) ? find_entry(thing, selector, false) : nullptr;
+    if (entry)
+        typedmess_callmethod(atoms.data(), int32_t(atoms.size()), entry, selector, thing);
+}
+
+void kiv_sendreply(t_symbol* receiver, int32_t value)
+{
+    t_atom atom = as_atom(value);
+    kiv_sendreply(receiver, sym::int_, { &atom, 1 });
+}
+
+void kiv_sendreply(t_symbol* receiver, double value)
+{
+    t_atom atom = as_atom(value);
+    kiv_sendreply(receiver, sym::float_, { &atom, 1 });
+}
+
+// ---- set-up ------------------------------------------------------------------------------------------------------------
+
+static constexpr KivMessage own_messages[] = {
+    on_main_thread<kiv_copysupportinfotoclipboard>("copysupportinfotoclipboard", DOCUMENTED),
+};
+
+void kiv_initclass()
+{
+    {
+        kiv::Class<KivObject> c("kiv", sym::nobox);
+        add_attributes(c);
+    }
+    for (auto family : { scheduler_messages, settings_messages, option_messages, menu_messages, window_messages, document_messages,
+             documentation_messages, object_messages, diagnostic_messages, signedtext_messages, about_messages })
+        kiv_addmessages(family());
+    kiv_addmessages(own_messages);
+    preferences_definecore(kiv::class_of<KivObject>);
+    overdrive_init();
+    sym::kiv->thing = kiv::make<KivObject>();
+    gensym("name+password")->thing = reinterpret_cast<t_object*>(jdialog_nameandpassword);      // a function, for plug-ins
+    prastledummy_initclass();
+    kiv_supportinfo_init();
+}

@@ -1,9 +1,0 @@
-// The object "kiv": who gets the messages that are for the whole program, from patchers, texts and menus. Its attributes
-// are the user's preferences and what the program is at the moment. How it gets its messages: kivmessages.h.
-#pragma once
-
-void kiv_initclass();       // and makes the one object
-
-// Closes all windows, any of which may refuse, and ends the program. On the main thread.
-void kiv_requestquit();
-inline bool is_quit_requested = false;      // the windows have agreed

@@ -1,0 +1,216 @@
+#include "app/lifecycle/event_pump.h"
+
+#include <juce_events/juce_events.h>
+#include <juce_events/native/juce_linux_EventLoopInternal.h>
+#include <kiv/attribute.h>
+#include <kiv/box.h>
+#include <kiv/queue.h>
+#include <kiv/scheduler.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/eventfd.h>
+#include <sys/signalfd.h>
+#include <sys/timerfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <optional>
+#include <thread>
+
+#include "app/kiv/kiv_object.h"
+#include "core/hooks.h"
+#include "graphics/drawing/display.h"
+#include "system/scheduler/systimer.h"
+
+namespace {
+
+// ---- the timer -----------------------------------------------------------------------------------------------------------
+
+std::atomic<bool> is_service_pending;
+std::atomic<double> last_service = 0;
+
+// Waits for its period on a thread of its own. There the main thread is only woken; a service that takes longer than the
+// period finds one request waiting, not a heap of them.
+class EventTimer {
+public:
+    EventTimer(int wake, int32_t milliseconds)
+        : m_wake(wake), m_timer(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC)), m_thread([this] { run(); })
+    {
+        timespec period { milliseconds / 1000, milliseconds % 1000 * 1000000 };
+        itimerspec times { period, period };
+        timerfd_settime(m_timer, 0, &times, nullptr);
+    }
+    ~EventTimer()
+    {
+        m_is_over = true;
+        itimerspec at_once { {}, { 0, 1 } };
+        timerfd_settime(m_timer, 0, &at_once, nullptr);
+        m_thread.join();
+        close(m_timer);
+    }
+    EventTimer(const EventTimer&) = delete;
+    EventTimer& operator=(const EventTimer&) = delete;
+
+private:
+    void run()
+    {
+        uint64_t periods;
+        while (read(m_timer, &periods, sizeof periods) == sizeof periods && !m_is_over)
+            if (raw_time() - last_service > 1 && !is_service_pending.exchange(true))
+                eventfd_write(m_wake, 1);
+    }
+
+    int m_wake;
+    int m_timer;
+    std::atomic<bool> m_is_over = false;
+    std::thread m_thread;
+};
+
+std::optional<EventTimer> event_timer;
+
+void serve(int wake)
+{
+    eventfd_t requests;
+    eventfd_read(wake, &requests);
+    if (event_timer)      // one request may be left from before it was stopped
+        milf_idle();
+    last_service = raw_time();
+    is_service_pending = false;
+}
+
+// Registered once and kept: after a nested run the library may still call what was taken back in it.
+int wake_descriptor()
+{
+    static int wake = [] {
+        display_init();      // the loop takes no descriptors before
+        int made = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+        juce::LinuxEventLoop::registerFdCallback(made, serve);
+        return made;
+    }();
+    return wake;
+}
+
+// ---- the application object ------------------------------------------------------------------------------------------------
+
+class ApplicationObject : public kiv::Object {
+public:
+    int32_t run()
+    {
+        int32_t own_depth = ++m_depth;
+        auto* loop = juce::MessageManager::getInstance();
+        while (!loop->hasStopMessageBeenSent() && m_depth == own_depth) {
+            dispatch_events(10);
+            juce::Timer::callPendingTimersSynchronously();
+        }
+        if (is_quit_requested && m_depth == 0)      // it came in here, and ended only this
+            loop->stopDispatchLoop();
+        return 0;
+    }
+
+    int32_t quit(int32_t also_outside)
+    {
+        if (m_depth > 0)
+            --m_depth;
+        else if (also_outside)
+            juce::MessageManager::getInstance()->stopDispatchLoop();
+        return 0;
+    }
+
+    int32_t notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute)
+    {
+        if (message == sym::attr_modified && sender == sym::kiv->thing
+            && reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname)) == sym::eventinterval)
+            defer(this, [](void*, t_symbol*, int32_t, t_atom*) { start_event_timer(); }, nullptr, 0, nullptr);      // from any thread
+        return 0;
+    }
+
+private:
+    int32_t m_depth = 0;
+};
+
+// But for those that whoever started the program wants it to ignore.
+const sigset_t& quit_signals()
+{
+    static const sigset_t found = [] {
+        sigset_t signals;
+        sigemptyset(&signals);
+        for (int signal : { SIGINT, SIGTERM, SIGHUP }) {
+            struct sigaction action;
+            if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
+                sigaddset(&signals, signal);
+        }
+        return signals;
+    }();
+    return found;
+}
+
+}
+
+void block_quit_signals()
+{
+    auto& signals = quit_signals();
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+void kivapplication_initclass()
+{
+    kiv::Class<ApplicationObject>("kivapplication", sym::nobox)
+        .raw<&ApplicationObject::run>("run")
+        .raw<&ApplicationObject::quit>("quit")
+        .raw<&ApplicationObject::notify>("notify");
+    auto* application = kiv::make<ApplicationObject>();
+    sym::kivapplication->thing = application;
+    hooks.wait_for_user = [] {
+        object_method(sym::kivapplication->thing, gensym("run"));
+        return !juce::MessageManager::getInstance()->hasStopMessageBeenSent();
+    };
+    if (sym::kiv->thing)
+        object_attach_byptr(application, sym::kiv->thing);
+}
+
+void start_event_timer()
+{
+    constexpr int32_t usual_interval = 2, longest_interval = 1000;      // with a longer one nobody could set it back
+    auto* kiv = sym::kiv->thing;
+    int32_t interval = kiv ? object_attr_getlong(kiv, sym::eventinterval) : usual_interval;
+    event_timer.reset();
+    event_timer.emplace(wake_descriptor(), std::clamp(interval, 1, longest_interval));
+}
+
+void stop_event_timer() { event_timer.reset(); }
+
+void heed_quit_signals()
+{
+    auto& signals = quit_signals();
+    if (!sigismember(&signals, SIGINT))
+        signal(SIGINT, SIG_IGN);      // the library has a handler of its own
+    static int descriptor = signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
+    juce::LinuxEventLoop::registerFdCallback(descriptor, [](int fd) {
+        signalfd_siginfo signal;
+        if (read(fd, &signal, sizeof signal) == sizeof signal)
+            typedmess(sym::kiv->thing, sym::quit, 0, nullptr);
+    });
+}
+
+void dispatch_events(int longest_wait)
+{
+    using Loop = juce::LinuxEventLoopInternal;
+    std::vector<pollfd> sources;
+    for (int descriptor : Loop::getRegisteredFds())
+        sources.push_back({ descriptor, POLLIN, 0 });
+    if (poll(sources.data(), sources.size(), longest_wait) <= 0)
+        return;
+    for (auto& source : sources)
+        if (source.revents)
+            Loop::invokeEventLoopCallbackForFd(source.fd);
+}
+
+void run_event_loop()
+{
+    constexpr int longest_wait = 100;      // for who is registered on another thread
+    auto* loop = juce::MessageManager::getInstance();
+    while (!loop->hasStopMessageBeenSent())
+        dispatch_events(longest_wait);
+    loop->runDispatchLoop();      // what was posted before the end
+}

@@ -1,0 +1,46 @@
+// How the program comes to its end: whoever wants that asks, and the windows may refuse.
+#include <kiv/attribute.h>
+#include <kiv/dialogs.h>
+#include <kiv/translation.h>
+
+#include "app/kiv/kiv_object.h"
+#include "core/messages/message_stack.h"
+#include "core/atoms/known_symbols.h"
+
+static bool close_windows()
+{
+    auto* windows = class_findbyname(sym::nobox, sym::jwind);
+    return !windows || kiv::call(class_method(windows, sym::closeall), nullptr) == 0;
+}
+
+namespace {
+
+// Questions let the program go on meanwhile, so another request may come.
+struct Request {
+    Request() { is_there = true; }
+    ~Request() { is_there = false; }
+    static inline bool is_there = false;
+};
+
+}
+
+void kiv_requestquit()
+{
+    if (Request::is_there)
+        return;
+    Request request;
+    if (is_message_held()) {
+        advise_explain(str_tr("Quitting is not possible now"), str_tr("Before you can quit, you need to finish debugging"),
+            str_tr("OK"), nullptr, nullptr);
+        return;
+    }
+    auto* kiv = sym::kiv->thing;
+    object_attr_setlong(kiv, sym::quitting, 1);
+    if (!close_windows()) {
+        object_attr_setlong(kiv, sym::quitting, 0);
+        return;
+    }
+    is_quit_requested = true;
+    if (auto* application = sym::kivapplication->thing)
+        object_method(application, sym::quit, 1);
+}

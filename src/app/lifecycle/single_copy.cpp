@@ -1,0 +1,174 @@
+#include "app/lifecycle/single_copy.h"
+
+#include <juce_events/juce_events.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <thread>
+
+#include "app/kiv/kiv_object.h"
+#include "files/paths/places.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t longest_message = 64 * 1024;
+constexpr auto patience = 10s;      // the other copy may be starting or ending
+
+int lock = -1;           // held until the process ends
+int listener = -1;
+void (*take_arguments)(const Arguments& arguments);
+
+// Nobody else may have made it, or another user could read along.
+std::string meeting_folder()
+{
+    const char* given = getenv("XDG_RUNTIME_DIR");
+    std::string folder = given && *given == '/' ? given : "/tmp/kivrt-" + std::to_string(getuid());
+    mkdir(folder.c_str(), 0700);
+    struct stat found;
+    bool is_ours = lstat(folder.c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == getuid()
+        && (found.st_mode & 022) == 0;
+    return is_ours ? folder : std::string();
+}
+
+struct Address {
+    Address()
+    {
+        char name[40];
+        std::snprintf(name, sizeof name, "/kivrt-%zx", std::hash<std::string>()(program_file()));
+        auto folder = meeting_folder();
+        path = folder + name;
+        socket.sun_family = AF_UNIX;
+        is_good = !folder.empty() && path.size() < sizeof socket.sun_path;
+        if (is_good)
+            path.copy(socket.sun_path, path.size());
+    }
+    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&socket); }
+
+    std::string path;
+    sockaddr_un socket {};
+    bool is_good;
+};
+
+int new_socket(int flags = 0) { return socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | flags, 0); }
+
+bool is_own_user(int connection)
+{
+    ucred peer;
+    socklen_t size = sizeof peer;
+    return getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid();
+}
+
+void set_patience(int connection, std::chrono::milliseconds time)
+{
+    timeval limit { time.count() / 1000, time.count() % 1000 * 1000 };
+    setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+}
+
+// Each argument ends with a 0.
+std::string packed(const Arguments& arguments)
+{
+    std::string message;
+    for (auto& argument : arguments)
+        message.append(argument).push_back(0);
+    return message;
+}
+
+Arguments unpacked(std::string_view message)
+{
+    Arguments arguments;
+    for (size_t end; (end = message.find('\0')) != message.npos; message.remove_prefix(end + 1))
+        arguments.emplace_back(message.substr(0, end));
+    return arguments;
+}
+
+// False when nobody took the message.
+bool send_to(const Address& address, const std::string& message)
+{
+    int connection = new_socket();
+    set_patience(connection, patience);
+    char answer;
+    bool is_taken = connect(connection, address.get(), sizeof address.socket) == 0 && is_own_user(connection)
+        && send(connection, message.data(), message.size(), MSG_NOSIGNAL) == ssize_t(message.size())
+        && recv(connection, &answer, 1, 0) == 1;
+    close(connection);
+    return is_taken;
+}
+
+void receive(int listener)
+{
+    int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    if (connection < 0)
+        return;
+    if (is_quit_requested) {      // the other waits for the end and starts by itself
+        close(connection);
+        return;
+    }
+    set_patience(connection, 200ms);
+    std::string message(longest_message, 0);
+    ssize_t length = is_own_user(connection) ? recv(connection, message.data(), message.size(), 0) : -1;
+    if (length >= 0)
+        send(connection, "", 1, MSG_NOSIGNAL);
+    close(connection);
+    if (length > 0)
+        take_arguments(unpacked({ message.data(), size_t(length) }));
+}
+
+}
+
+std::optional<int> hand_to_running_copy(const Arguments& arguments)
+{
+    Address address;
+    if (!address.is_good)
+        return { };
+    auto message = packed(arguments);
+    if (message.size() > longest_message) {
+        std::fprintf(stderr, "KivRT: too many documents\n");
+        return 1;
+    }
+    lock = open((address.path + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+    if (lock < 0)
+        return { };
+    for (auto end = std::chrono::steady_clock::now() + patience; flock(lock, LOCK_EX | LOCK_NB) != 0;) {
+        if (send_to(address, message))
+            return 0;
+        if (std::chrono::steady_clock::now() > end) {
+            std::fprintf(stderr, "KivRT runs already, but doesn't answer\n");
+            return 1;
+        }
+        std::this_thread::sleep_for(10ms);
+    }
+    unlink(address.path.c_str());
+    listener = new_socket(SOCK_NONBLOCK);
+    bool is_listening = bind(listener, address.get(), sizeof address.socket) == 0 && chmod(address.path.c_str(), 0600) == 0
+        && listen(listener, 16) == 0;
+    if (!is_listening) {
+        stop_listening();
+        close(lock);      // or others would wait for an answer
+    }
+    return { };
+}
+
+void listen_to_later_starts(void (*take)(const Arguments& arguments))
+{
+    take_arguments = take;
+    if (listener >= 0)
+        juce::LinuxEventLoop::registerFdCallback(listener, receive);
+}
+
+void stop_listening()
+{
+    if (listener < 0)
+        return;
+    juce::LinuxEventLoop::unregisterFdCallback(listener);
+    close(listener);
+    listener = -1;
+    unlink(Address().path.c_str());
+}

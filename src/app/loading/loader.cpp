@@ -1,0 +1,449 @@
+#include "app/loading/loader.h"
+
+#include <kiv/box.h>
+#include <kiv/classic.h>
+#include <kiv/filedialog.h>
+#include <kiv/fileformat.h>
+#include <kiv/post.h>
+#include <kiv/translation.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "core/text/binbuf.h"
+#include "core/messages/dispatch.h"
+#include "core/text/evaluate.h"
+#include "core/base/memory.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "core/base/util.h"
+#include "files/formats/binary_atoms.h"
+#include "files/formats/collective.h"
+#include "files/formats/file_formats.h"
+#include "files/hooks.h"
+#include "files/paths/names.h"
+#include "files/search/object_names.h"
+#include "objects/control/opened.h"
+#include "patcher/hooks.h"
+#include "patcher/model/loadbang_queue.h"
+#include "patcher/document/old_format.h"
+#include "patcher/model/patcher.h"
+
+namespace {
+
+using kiv::file_type;
+
+constexpr uint32_t document_types[] = { file_type("JSON"), file_type("kivb"), file_type("TEXT"), file_type("DwiX"),
+    file_type("mPrj"), file_type("mZip"), file_type("kv@c") };
+constexpr Types all_documents = document_types;
+constexpr Types loadable_documents = all_documents.first(6);
+constexpr Types plain_documents = all_documents.first(4);
+
+struct File {
+    const char* name;
+    t_pathid path;
+    uint32_t type;
+};
+
+using TenAtoms = std::array<t_atom, 10>;
+
+TenAtoms unreplaced_arguments()
+{
+    TenAtoms atoms;
+    crosshatch(atoms.data());
+    return atoms;
+}
+
+std::span<const t_atom> given(int32_t argc, const t_atom* argv) { return { argv, size_t(std::max(argc, 0)) }; }
+
+// The files that are being loaded, the innermost last.
+std::vector<t_symbol*> names_in_progress;
+
+struct NameInProgress {
+    explicit NameInProgress(t_symbol* name) { names_in_progress.push_back(name); }
+    ~NameInProgress() { names_in_progress.pop_back(); }
+};
+
+// How the file is to be read, and what the patcher is told of it.
+enum Format { CURRENT = 0, MESSAGES = 0, BINARY_MESSAGES = 1, BINARY_PATCHER = 2 };
+
+bool holds_dictionary(const File& file)
+{
+    constexpr uint32_t current[] = { file_type("JSON") };
+    return file.type == file_type("JSON")
+        || (file.type == file_type("TEXT") && type_of_suffix(suffix_of(file.name), current) != 0);
+}
+
+// Texts end with the answer to their last message, which may be any number.
+t_object* as_object(t_word answer, OldPatcherText& text)
+{
+    if (auto* made = text.finish())
+        return made;
+    auto* x = reinterpret_cast<void*>(answer);
+    return is_object(x) ? static_cast<t_object*>(x) : nullptr;
+}
+
+// In old patchers a word in quotes keeps them.
+bool read_old_text(t_binbuf* text, const File& file, bool is_binary)
+{
+    bool usual = readatom_selectcompat(true);
+    int32_t result = binbuf_read(text, file.name, file.path, is_binary);
+    readatom_selectcompat(usual);
+    return result == 0;
+}
+
+void show_documentation(const File& file)
+{
+    char full_name[name_size];
+    if (path_topotentialname(file.path, file.name, full_name, 0) != 0)
+        return;
+    t_atom name = as_atom(gensym(full_name));
+    if (auto* kiv = sym::kiv->thing; zgetfn(kiv, sym::showdoc))
+        typedmess(kiv, sym::showdoc, 1, &name);
+}
+
+t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool shows_text, Format& format)
+{
+    bool is_binary = file.type == file_type("kivb");
+    OldPatcherText reading;
+    if (int32_t is_newer = 1; is_binary) {
+        if (bf_checkfile(file.path, file.name, &is_newer) != 0)
+            return nullptr;
+        if (!is_newer) {
+            format = BINARY_PATCHER;
+            return as_object(bf_readfile(file.path, file.name, int32_t(arguments.size()), arguments.data()), reading);
+        }
+        format = BINARY_MESSAGES;
+    }
+    bool is_documentation = !is_binary && suffix_of(file.name).starts_with(".xml");
+    if (is_documentation)
+        show_documentation(file);
+    auto* text = binbuf_new();
+    t_object* made = nullptr;
+    if (read_old_text(text, file, is_binary)) {
+        if (binbuf_firstsym_issystem(text)) {
+            g_kiv_memislow = 0;
+            made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()), reading);
+        } else if (shows_text && is_binary) {
+            loader_hooks.edit_messages(text, file.name);
+        } else if (shows_text && !is_documentation) {
+            loader_hooks.edit_text(file.name, file.path);
+        }
+    }
+    object_free(text);
+    return made;
+}
+
+t_object* refuse_when_memory_is_low(t_object* made, const File& file)
+{
+    if (!made || !g_kiv_memislow)
+        return made;
+    object_free(made);
+    if (g_kiv_memislow == 1)
+        error("%s: can't load, out of memory", file.name);
+    return nullptr;
+}
+
+t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_text = false)
+{
+    if (std::find(plain_documents.begin(), plain_documents.end(), file.type) == plain_documents.end())
+        return nullptr;
+    auto* name = gensym(file.name);
+    if (std::find(names_in_progress.begin(), names_in_progress.end(), name) != names_in_progress.end()) {
+        error("patcher attempting to load itself: %s", file.name);
+        error("perhaps you have mistakenly named a patcher file the same name as an object it contains. this is not permitted.");
+        return nullptr;
+    }
+    Binding patcher_around(sym::hash_P, sym::hash_P->thing), box_around(sym::hash_B, sym::hash_B->thing);
+    Loading loading;
+    NameInProgress guard(name);
+    Format format = CURRENT;
+    auto* made = holds_dictionary(file)
+        ? jpatcher_load(file.name, file.path, int32_t(arguments.size()), arguments.data())
+        : run_messages(file, arguments, shows_text, format);
+    made = refuse_when_memory_is_low(made, file);
+    if (made && zgetfn(made, sym::filename))
+        object_method(made, sym::filename, file.name, file.path, format);
+    loading.has_made(made);
+    return made;
+}
+
+void show(t_object* x)
+{
+    if (x && zgetfn(x, sym::vis))
+        object_method(x, sym::vis);
+}
+
+t_jpatcher* shown_patcher_of(const char* name, t_pathid path)
+{
+    auto* file_name = gensym(name);
+    auto found = std::find_if(shown_patchers.begin(), shown_patchers.end(),
+        [=](auto* p) { return p->filename == file_name && p->vol == path; });
+    return found == shown_patchers.end() ? nullptr : *found;
+}
+
+// A name in room of its own, since the search completes and corrects it there.
+struct SearchedFile {
+    SearchedFile(const char* wanted, Types types, const File& known = {})
+        : path(known.path)
+        , type(known.type)
+    {
+        put_name(name, wanted);
+        is_found = known.type != 0 || kiv::locate_file(name, &path, &type, types) == 0;
+    }
+    char name[name_size];
+    t_pathid path;
+    uint32_t type;
+    bool is_found;
+};
+
+}
+
+// ---- arguments ------------------------------------------------------------------------------------------------------
+
+void argpad(int32_t argc, const t_atom* argv, int32_t* padded_argc, t_atom* padded) noexcept
+{
+    auto atoms = argpad(given(argc, argv));
+    std::copy(atoms.begin(), atoms.end(), padded);
+    *padded_argc = int32_t(atoms.size());
+}
+
+t_atom* crosshatch(t_atom* atoms) noexcept
+{
+    for (char digit = '0'; digit <= '9'; ++digit) {
+        char text[] = { '#', digit, 0 };
+        *atoms++ = as_atom(gensym(text));
+    }
+    return atoms;
+}
+
+// ---- documents ------------------------------------------------------------------------------------------------------
+
+t_object* fileload_extended(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
+    int32_t* flags) noexcept
+{
+    if (flags)
+        *flags = 0;
+    path_setdefault(path);
+    t_fileinfo info { type, 0 };
+    if (type == 0 && path_extendedfileinfo(name, path, &info, plain_documents.data(), int32_t(plain_documents.size()), 0) != 0)
+        return nullptr;
+    return load({ name, path, info.type }, given(argc, argv), true);
+}
+
+t_object* fileload(const char* name, t_pathid path) noexcept { return fileload_type(name, path, 0); }
+
+t_object* fileload_type(const char* name, t_pathid path, uint32_t type) noexcept
+{
+    auto arguments = unreplaced_arguments();
+    return fileload_extended(name, path, type, int32_t(arguments.size()), arguments.data(), nullptr);
+}
+
+t_object* intload(const char* name, t_pathid path, t_word, int32_t argc, const t_atom* argv, int32_t shows_text) noexcept
+{
+    t_fileinfo info;
+    auto types = loadable_documents;
+    if (g_kiv_memislow || path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
+        return nullptr;
+    return load({ name, path, info.type }, argpad(given(argc, argv)), shows_text);
+}
+
+t_object* stringload(const char* name) noexcept
+{
+    SearchedFile file(name, loadable_documents);
+    auto* made = file.is_found ? fileload_type(file.name, file.path, file.type) : nullptr;
+    show(made);
+    return made;
+}
+
+t_object* nameload(const char* name, int32_t argc, const t_atom* argv, int32_t show) noexcept
+{
+    return nameload_unique(name, argc, argv, show, 0);
+}
+
+t_object* nameload_unique(const char* name, int32_t argc, const t_atom* argv, int32_t show, int32_t reuse) noexcept
+{
+    SearchedFile file(name, all_documents);
+    return file.is_found ? nameload_unique_internal(file.name, file.path, file.type, argc, argv, show, reuse) : nullptr;
+}
+
+t_object* nameload_unique_internal(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
+    int32_t is_shown, int32_t reuse) noexcept
+{
+    if (auto* p = reuse ? shown_patcher_of(name, path) : nullptr) {
+        if (is_shown)
+            object_method(p, sym::front);
+        return p;
+    }
+    if (type == file_type("kv@c")) {
+        xpcoll_open(name, path, type, true, argc, argv);
+        return nullptr;
+    }
+    if (g_kiv_memislow || type == file_type("DwiX"))
+        return nullptr;
+    auto* made = load({ name, path, type }, argpad(given(argc, argv)));
+    if (is_shown && is_patcher(made)) {
+        if (strcmp_nocase(std::string(suffix_of(name)).c_str(), ".kivhelp") == 0)
+            object_attr_setchar(made, sym::ishelpfile, 1);
+        show(made);
+    }
+    return made;
+}
+
+t_object* onecopy_fileload(const char* name, t_pathid path) noexcept
+{
+    t_object* made = shown_patcher_of(name, path);
+    if (!made)
+        made = fileload_type(name, path, 0);
+    show(made);
+    return made;
+}
+
+t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept
+{
+    Loading loading;
+    auto* made = jpatcher_load_frombuffer(nullptr, 0, text, length, 0, nullptr);
+    loading.has_made(made);
+    return made;
+}
+
+bool open_file_bytype(const char* name, t_pathid path)
+{
+    t_fileinfo info;
+    std::vector types { file_type("iLaF") };
+    types.insert(types.end(), all_documents.begin(), all_documents.end());
+    if (path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
+        return false;
+    switch (info.type) {
+    case file_type("kv@c"): {
+        path_setdefault(path);
+        auto arguments = unreplaced_arguments();
+        xpcoll_open(name, path, info.type, true, int32_t(arguments.size()), arguments.data());
+        return true;
+    }
+    case file_type("iLaF"): {
+        t_symbol* class_name;
+        nametab_namefromfilename(name, &class_name);
+        loader_loadexternal(name, path, class_name);
+        return true;
+    }
+    case file_type("JSON"):
+    case file_type("TEXT"):
+    case file_type("kivb"):
+        if (auto* made = fileload_type(name, path, info.type)) show(made);
+        else opened_notifyfile(name, path, info.type);
+        return true;
+    default:
+        opened_notifyfile(name, path, info.type);
+        return false;
+    }
+}
+
+// Its folder is remembered for the next time.
+void open_chosen_file()
+{
+    char name[name_size] = "";
+    t_pathid path = 0;
+    uint32_t type = 0;
+    auto types = all_documents;
+    dialog_setkey(file_type("mopn"));
+    if (open_dialog(name, &path, &type, types.data(), int32_t(types.size())) != 0)
+        return;
+    if (std::find(plain_documents.begin(), plain_documents.end(), type) == plain_documents.end())
+        open_file_bytype(name, path);
+    else
+        show(fileload_type(name, path, type));
+}
+
+// ---- what boxes ask for ---------------------------------------------------------------------------------------------
+
+static bool is_reference_page(const SearchedFile& file)
+{
+    t_symbol* kind = nullptr;
+    return file.type == file_type("TEXT") && filekind_getname(file.name, file.path, &kind) == 0 && kind == sym::reffile;
+}
+
+// A plug-in that serves other names than the one asked for: the class goes by its file's name.
+static t_object* make_from_plugin(const SearchedFile& file, t_symbol* asked, std::span<t_atom> arguments)
+{
+    t_symbol* name;
+    nametab_namefromfilename(file.name, &name);
+    auto* c = name == asked ? nullptr : class_findbyname(sym::box, name);
+    return c && !class_is_ui(c)
+        ? static_cast<t_object*>(object_new_typed(sym::box, name, int32_t(arguments.size()), arguments.data())) : nullptr;
+}
+
+// The file that somebody has found already for the next object that is made by its name.
+static File known_file {};
+
+uint32_t loader_setpath(uint32_t type, t_pathid path)
+{
+    known_file = { nullptr, path, type };
+    return type;
+}
+
+static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
+{
+    auto known = std::exchange(known_file, File {});
+    if (g_kiv_memislow)
+        return nullptr;
+    char file_name[name_size];
+    if (nametab_filename(file_name, name) && maker_entry_of(gensym(file_name))) {      // another name for an older class
+        void* made = newinstance(gensym(file_name), int32_t(arguments.size()), arguments.data());
+        return is_object(made) ? static_cast<t_object*>(made) : nullptr;
+    }
+    SearchedFile file(file_name, patcher_types, known);
+    if (!file.is_found || is_reference_page(file))
+        return nullptr;
+    if (file.type == file_type("iLaF"))
+        return make_from_plugin(file, name, arguments);
+    auto* made = load({ file.name, file.path, file.type }, argpad(arguments));
+    if (is_patcher(made))
+        object_method(made, sym::setclass);
+    return made;
+}
+
+// The object maker's answer to every name that it has no message for.
+t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv)
+{
+    Binding patcher_around(sym::hash_P, sym::hash_P->thing);
+    if (g_kiv_memislow) {
+        known_file = {};
+        return nullptr;
+    }
+    if (auto* c = class_findbyname(sym::box, name)) {
+        known_file = {};
+        return class_is_ui(c) && !is_patcher(sym::hash_P->thing) ? nullptr
+            : static_cast<t_object*>(object_new_typed(sym::box, name, argc, argv));
+    }
+    auto* made = load_abstraction(name, { argv, size_t(std::max(argc, 0)) });
+    if (!made)
+        object_error(sym::hash_B->thing, "%s: %s", name->name, gensym_tr("No such object")->name);
+    return made;
+}
+
+// "table" comes from outside.
+static t_object* make_table(t_symbol*, int32_t argc, t_atom* argv) { return newobject_loadbyname(sym::table, argc, argv); }
+
+void classic_classes_init()
+{
+    auto* maker = object_class(sym::hash_N->thing);
+    class_addmethod(maker, reinterpret_cast<t_method>(newobject_loadbyname), "anything", ATOM_GIMME, 0);
+    class_addmethod(maker, reinterpret_cast<t_method>(make_table), "vtable", ATOM_GIMME, 0);
+    oldpatcher_init();
+}
+
+void loader_init()
+{
+    classic_classes_init();
+    patcher_hooks.load_abstraction = load_abstraction;
+    patcher_hooks.load_file = fileload;
+    patcher_hooks.load_named = nameload_unique;
+    file_hooks.load_file = [](const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv) {
+        return load({ name, path, type }, given(argc, argv));
+    };
+}

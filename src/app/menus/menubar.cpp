@@ -1,0 +1,223 @@
+#include "app/menus/menubar.h"
+
+#include <kiv/window.h>
+
+#include <numeric>
+#include <vector>
+
+#include "app/keys/accelerators.h"
+#include "app/kiv/kiv_menus.h"
+#include "app/menus/menu_dispatch.h"
+#include "core/atoms/known_symbols.h"
+#include "graphics/drawing/convert.h"
+#include "graphics/drawing/display.h"
+
+namespace {
+
+std::vector<WindowMenuBar*> bars;
+
+// "&" marks a letter, which the library doesn't show, and "&&" is one to be read.
+juce::String without_marks(const std::string& text)
+{
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '&' && i + 1 < text.size())
+            ++i;
+        result += text[i];
+    }
+    return text_of(result.c_str());
+}
+
+// To bring one menu up to date may fill others anew, so this comes before any of them is shown.
+void update_with_submenus(const t_sysmenu& menu)
+{
+    for (auto& item : std::vector(menu.items))
+        if (auto submenu = item.submenu.lock())
+            update_with_submenus(*submenu);
+    kiv_updatemenu(const_cast<t_sysmenu*>(&menu));
+}
+
+juce::PopupMenu shown_menu(const t_sysmenu& menu);
+
+juce::PopupMenu::Item shown_item(const SysmenuItem& item)
+{
+    auto text = without_marks(item.text);
+    juce::PopupMenu::Item shown(text.upToFirstOccurrenceOf("\t", false, false));
+    shown.shortcutKeyDescription = text.fromFirstOccurrenceOf("\t", false, false);
+    shown.itemID = item.id;
+    shown.isEnabled = item.is_enabled;
+    shown.isTicked = item.is_checked;
+    if (auto submenu = item.submenu.lock())
+        shown.subMenu = std::make_unique<juce::PopupMenu>(shown_menu(*submenu));
+    return shown;
+}
+
+juce::PopupMenu shown_menu(const t_sysmenu& menu)
+{
+    juce::PopupMenu popup;
+    for (auto& item : menu.items)
+        if (item.is_separator)
+            popup.addSeparator();
+        else
+            popup.addItem(shown_item(item));
+    return popup;
+}
+
+int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y)
+{
+    if (!has_display())
+        return 0;
+    return popup_from(menu).showMenu(juce::PopupMenu::Options().withTargetScreenArea({ x, y, 1, 1 }));
+}
+
+void show_bar(const t_sysmenu&)
+{
+    for (auto* bar : bars)
+        bar->menus_changed();
+}
+
+t_sysmenu* help_menu()
+{
+    auto* menu = jmenu_lookup(gensym("helpmenu"));
+    return menu ? menu->native : nullptr;
+}
+
+}
+
+juce::PopupMenu popup_from(const t_sysmenu& menu)
+{
+    update_with_submenus(menu);
+    return shown_menu(menu);
+}
+
+// ---- keys ----------------------------------------------------------------------------------------------------------------
+
+static PressedKey pressed(const juce::KeyPress& key)
+{
+    auto modifiers = key.getModifiers();
+    int code = key.getKeyCode(), function = code - juce::KeyPress::F1Key + 1;
+    bool is_function = function >= 1 && function <= 35;
+    return { is_function ? 0 : code == juce::KeyPress::deleteKey ? int32_t(JSHORTCUT_KEY_DELETE) : code, is_function ? function : 0,
+        (modifiers.isShiftDown() ? JSHORTCUT_SHIFT : 0) | (modifiers.isAltDown() ? JSHORTCUT_ALT : 0)
+            | (modifiers.isCtrlDown() ? JSHORTCUT_CONTROL : 0) };
+}
+
+bool choose_by_key(t_object* window, const juce::KeyPress& key)
+{
+    auto* item = accelerated_entry(pressed(key));
+    if (!item)
+        return false;
+    int32_t id = item->id;
+    {
+        MenuTarget target(window);
+        kiv_updatemenu(item->menu->native);
+    }
+    item = jcommand_menuitem_fromid(id);
+    return item && is_enabled(*item) && jmenu_process(id, window) == 0;
+}
+
+namespace {
+
+// A component's listeners are asked before the component itself, so this one goes wherever the keyboard goes.
+class KeyWatcher : juce::FocusChangeListener, juce::KeyListener, juce::DeletedAtShutdown {
+public:
+    KeyWatcher() { juce::Desktop::getInstance().addFocusChangeListener(this); }
+    ~KeyWatcher() override
+    {
+        globalFocusChanged(nullptr);
+        juce::Desktop::getInstance().removeFocusChangeListener(this);
+    }
+
+private:
+    void globalFocusChanged(juce::Component* focused) override
+    {
+        if (m_focused)
+            m_focused->removeKeyListener(this);
+        m_focused = focused;
+        if (m_focused)
+            m_focused->addKeyListener(this);
+    }
+    bool keyPressed(const juce::KeyPress& key, juce::Component*) override
+    {
+        auto* window = jwind_getactive();
+        return window && !juce::Component::getCurrentlyModalComponent() && choose_by_key(window, key);
+    }
+
+    juce::Component::SafePointer<juce::Component> m_focused;
+};
+
+}
+
+// ---- the bar -------------------------------------------------------------------------------------------------------------
+
+WindowMenuBar::WindowMenuBar(t_object* window)
+    : m_window(window)
+{
+    [[maybe_unused]] static auto* keys = new KeyWatcher;
+    bars.push_back(this);
+}
+
+WindowMenuBar::~WindowMenuBar() { std::erase(bars, this); }
+
+void WindowMenuBar::menus_changed()
+{
+    menuItemsChanged();
+    if (m_bar)
+        fit(*m_bar);
+}
+
+void WindowMenuBar::fit(juce::MenuBarComponent& bar)
+{
+    m_bar = &bar;
+    auto& look = bar.getLookAndFeel();
+    auto width_of = [&](const juce::String& name) { return look.getMenuBarItemWidth(bar, 0, name); };
+    auto& menus = sysmenu_bar()->items;
+    std::vector<int> widths;
+    for (auto& menu : menus)
+        widths.push_back(width_of(without_marks(menu.text)));
+    int left = bar.getWidth(), shown = 0;
+    bool all_fit = std::accumulate(widths.begin(), widths.end(), 0) <= left;
+    for (left -= all_fit ? 0 : width_of(">>"); shown < int(widths.size()) && left >= widths[size_t(shown)]; ++shown)
+        left -= widths[size_t(shown)];
+    if (shown != std::exchange(m_shown, all_fit ? INT_MAX : shown))
+        menuItemsChanged();
+}
+
+juce::StringArray WindowMenuBar::getMenuBarNames()
+{
+    juce::StringArray names;
+    for (auto& menu : sysmenu_bar()->items) {
+        if (names.size() == m_shown) {
+            names.add(">>");
+            break;
+        }
+        names.add(without_marks(menu.text));
+    }
+    return names;
+}
+
+juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
+{
+    MenuTarget target(m_window);
+    auto menus = sysmenu_bar()->items;
+    if (size_t(index) >= menus.size())
+        return { };
+    juce::PopupMenu popup;
+    if (index == m_shown) {
+        t_sysmenu rest;
+        rest.items.assign(menus.begin() + index, menus.end());
+        popup = popup_from(rest);
+    } else if (auto menu = menus[size_t(index)].submenu.lock()) {
+        popup = popup_from(*menu);
+    }
+    if (popup.getNumItems() == 0)
+        popup.addItem(-1, " ", false);      // the library never learns that a menu without items has closed
+    return popup;
+}
+
+void WindowMenuBar::menuItemSelected(int id, int) { jmenu_process(id, m_window); }
+
+void sysmenu_init()
+{
+    sysmenu_hooks = { show_popup, show_bar, help_menu };
+}

@@ -1,0 +1,535 @@
+#include "app/menus/menubar_box.h"
+
+#include <kiv/atomtext.h>
+#include <kiv/binbuf.h>
+#include <kiv/dialogs.h>
+#include <kiv/dictionary.h>
+#include <kiv/post.h>
+#include <kiv/queue.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <map>
+#include <string>
+#include <utility>
+
+#include "app/keys/accelerators.h"
+#include "app/kiv/kiv_settings.h"
+#include "app/menus/menu_dispatch.h"
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "objects/common/assistance.h"
+
+namespace {
+
+constexpr int32_t most_menus = 64, first_own_menu = 4;
+enum { HELP_MENU, FILE_MENU, EDIT_MENU, WINDOW_MENU };
+
+// Gets the commands of all items, under the name "menubar", and tells the box that is on.
+struct MenubarReceiver : kiv::Object {
+    void tell(t_symbol* command, kiv::Atoms atoms)
+    {
+        if (!atoms.empty())
+            object_notify(this, command, nullptr);
+    }
+    void tell_index(t_symbol* command, kiv::Atoms atoms)
+    {
+        if (!atoms.empty())
+            object_notify(this, command, reinterpret_cast<void*>(t_word(atom_getlong(&atoms[0]))));
+    }
+    void tell_item(t_symbol*, kiv::Atoms atoms) { tell_index(sym::itemchosen, atoms); }
+};
+
+MenubarReceiver* the_receiver;
+
+// As a script says it: "(" before an item that can't be chosen, "/" and a character behind one with a shortcut.
+struct Item {
+    Item(int32_t number, std::string words, bool is_appended)
+        : number(number), is_enabled(!words.starts_with('(')), is_appended(is_appended)
+    {
+        text = words.substr(!is_enabled);
+        if (size_t size = text.size(); size >= 3 && text[size - 2] == '/' && text[size - 1] > ' ' && text[size - 1] < 127) {
+            shortcut = text.substr(size - 1);
+            text.resize(size - 2);
+        }
+    }
+    std::string words() const { return (is_enabled ? "" : "(") + text + (shortcut.empty() ? "" : "/" + shortcut); }
+
+    int32_t number;
+    std::string text, shortcut;
+    bool is_enabled, is_appended;
+};
+
+struct Menu {
+    bool is_defined = false;
+    t_symbol* name;
+    std::string title;
+    std::vector<Item> items;
+    std::vector<t_jcommand*> commands;      // of the items, while they stand in the menu
+    t_outlet* out = nullptr;
+};
+
+class Menubar : public kiv::Object {
+public:
+    static Menubar* create(kiv::Optional<int32_t> menus, kiv::Optional<int32_t> flags) { return kiv::make<Menubar>(menus, flags); }
+
+    Menubar(int32_t menus, int32_t flags)
+        : m_menus(size_t(std::clamp(menus, first_own_menu, most_menus))), m_flags(flags)
+    {
+        for (size_t i = m_menus.size(); i-- > 0;) {
+            m_menus[i].out = outlet_new(this, "int");
+            m_menus[i].name = i == FILE_MENU ? sym::customfilemenu : i == EDIT_MENU ? sym::customeditmenu : symbol_unique();
+        }
+        reset();
+        sym::hash_X->thing = this;
+    }
+    void closed()
+    {
+        if (sym::hash_X->thing == this)
+            sym::hash_X->thing = nullptr;
+        if (m_is_installed)
+            uninstall();
+        free_menus();
+        object_free(m_bar);
+    }
+
+    void turn(int32_t on)
+    {
+        t_atom flag = as_atom(on);
+        defer(this, [](void* x, t_symbol*, int32_t, t_atom* flag) { static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(flag->l); },
+            nullptr, 1, &flag);
+    }
+    void stop() { turn(0); }
+
+    // Menus are the main thread's: what comes from others waits for it, in its order.
+    template<auto Method> void on_main_thread(t_symbol* message, kiv::Atoms atoms)
+    {
+        auto call = [](void* x, t_symbol* message, int32_t argc, t_atom* argv) {
+            (static_cast<Menubar*>(static_cast<t_object*>(x))->*Method)(message, { argv, size_t(argc) });
+        };
+        defer(this, call, message, int32_t(atoms.size()), const_cast<t_atom*>(atoms.data()));
+    }
+    template<auto Method> void change_item(int32_t menu, int32_t position, int32_t value)
+    {
+        auto atoms = atoms_of(menu, position, value);
+        on_main_thread<Method>(nullptr, atoms);
+    }
+
+    // ---- the script ------------------------------------------------------------------------------------------------------
+    void about(t_symbol* s, kiv::Atoms atoms)
+    {
+        m_is_reading = true;
+        if (atoms.empty())
+            return complain(s);
+        m_about = atoms_text(atoms, ATOM_TEXT_PLAIN);
+    }
+    void open(int32_t number) { m_open_item = number; }
+    void newitem(int32_t number) { m_new_item = number; }
+    void saveas(int32_t number) { m_saveas_item = number; }
+    void closeitem() { m_can_close = true; }
+
+    void add_to_fixed_menu(t_symbol* s, kiv::Atoms atoms)
+    {
+        if (!is_reading(s))
+            return;
+        if (atoms.size() < 2 || atoms[0].type != ATOM_LONG)
+            return complain(s);
+        m_menus[s == sym::file ? FILE_MENU : EDIT_MENU].items.emplace_back(atoms[0].l, rest(atoms, 1), false);
+    }
+    void menutitle(t_symbol* s, kiv::Atoms atoms)
+    {
+        if (!is_reading(s))
+            return;
+        if (atoms.size() < 2 || atoms[0].type != ATOM_LONG)
+            return complain(s);
+        int32_t n = atoms[0].l;
+        if (n <= first_own_menu)
+            return object_error(this, "menutitle: index must be >= 5 (was %d)", n);
+        if (n > count())
+            return object_error(this, "menutitle: index must be <= %d (was %d)", count(), n);
+        auto& menu = m_menus[size_t(n) - 1];
+        menu.is_defined = true;
+        menu.title = rest(atoms, 1);
+        free_commands(menu);
+        object_free(jmenu_lookup(menu.name));
+        jmenu_new(menu.name, gensym(menu.title.c_str()), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);
+    }
+    void item(t_symbol* s, kiv::Atoms atoms)
+    {
+        if (!is_reading(s) || !names_item(s, atoms))
+            return;
+        int32_t n = atom_getlong(&atoms[0]);
+        if (!is_own(n))
+            return object_error(this, "item: %d illegal as item number", n);
+        if (!m_menus[size_t(n) - 1].is_defined)
+            return object_error(this, "item: menu %d not initialized with menutitle message", n);
+        m_menus[size_t(n) - 1].items.emplace_back(atom_getlong(&atoms[1]), rest(atoms, 2), false);
+    }
+    void append(t_symbol* s, kiv::Atoms atoms)
+    {
+        if (!names_item(s, atoms))
+            return;
+        int32_t n = atom_getlong(&atoms[0]);
+        if (!is_own(n))
+            return object_error(this, "append: %d illegal as item number", n);
+        auto& menu = m_menus[size_t(n) - 1];
+        if (!menu.is_defined)
+            return object_error(this, "append: menu %d not initialized", n);
+        menu.items.emplace_back(atom_getlong(&atoms[1]), rest(atoms, 2), true);
+        if (auto* shown = jmenu_lookup(menu.name))
+            show(menu, menu.items.back(), shown);
+        jcommand_buildaccelerators();
+    }
+    void end() { on_main_thread<&Menubar::end_script>(nullptr, {}); }
+    void end_script(t_symbol*, kiv::Atoms)
+    {
+        if (m_is_reading && sym::hash_X->thing == this)
+            sym::hash_X->thing = nullptr;
+        m_is_reading = false;
+    }
+
+    void save(t_binbuf* script)
+    {
+        if (!m_is_edited) {
+            auto atoms = atoms_of(sym::hash_N, sym::menubar, count(), m_flags);
+            binbuf_insert(script, nullptr, int32_t(atoms.size()), atoms.data());
+        }
+        write(script, "about", {}, m_about);
+        for (auto& [word, number] : { std::pair("open", m_open_item), { "newitem", m_new_item }, { "saveas", m_saveas_item } })
+            if (number)
+                write(script, word, { number });
+        if (m_can_close)
+            write(script, "closeitem", {});
+        for (auto& item : m_menus[FILE_MENU].items)
+            write(script, "file", { item.number }, item.words());
+        for (auto& item : m_menus[EDIT_MENU].items)
+            write(script, "edit", { item.number }, item.words());
+        for (int32_t n = first_own_menu + 1; n <= count(); ++n) {
+            auto& menu = m_menus[size_t(n) - 1];
+            if (!menu.is_defined)
+                continue;
+            write(script, "menutitle", { n }, menu.title);
+            for (auto& item : menu.items)
+                write(script, "item", { n, item.number }, item.words());
+        }
+        write(script, "end", {});
+    }
+
+    void dblclick()
+    {
+        t_object* box = nullptr;
+        object_obex_lookup(this, sym::hash_B, &box);
+        char* edited = nullptr;
+        if (menubar_editscript(box, script_for_user().c_str(), &edited) == 0 && is_object(this))
+            read(edited);
+        sysmem_freeptr(edited);
+    }
+    void read(const char* script)
+    {
+        bool was_installed = m_is_installed;
+        turn(0);
+        free_menus();
+        reset();
+        auto* messages = binbuf_new();
+        binbuf_parsetext(messages, script, int32_t(std::strlen(script)), 1);
+        auto* outer = std::exchange(sym::hash_X->thing, this);
+        binbuf_eval(messages, 0, nullptr, nullptr);
+        sym::hash_X->thing = outer == this ? nullptr : outer;
+        object_free(messages);
+        if (was_installed)
+            turn(1);
+    }
+
+    // ---- while it is on --------------------------------------------------------------------------------------------------
+    void checkitem(t_symbol*, kiv::Atoms atoms) { jmenu_checkitematposition(atoms[1].l, shown_menu(atoms[0].l), atoms[2].l); }
+    void enableitem(t_symbol*, kiv::Atoms atoms) { jmenu_enableitematposition(atoms[1].l, shown_menu(atoms[0].l), atoms[2].l); }
+    void markitem(t_symbol*, kiv::Atoms atoms)
+    {
+        auto* shown = shown_menu(atoms[0].l);
+        if (shown && atoms[1].l >= 1 && size_t(atoms[1].l) <= shown->items.size())
+            error("sysmenu_setmark: not implemented on windows yet");
+    }
+
+    void notify(t_symbol*, t_symbol* message, void* sender, void* data)
+    {
+        if (sender != the_receiver)
+            return;
+        auto number = int32_t(reinterpret_cast<t_word>(data));
+        if (message == sym::itemchosen)
+            choose(number);
+        else if (message == sym::customabout)
+            outlet_int(m_menus[HELP_MENU].out, 1);
+        else if (message == sym::customnew)
+            choose_or_tell(m_new_item, sym::kiv->thing, sym::newjpatcher);
+        else if (message == sym::customopen)
+            choose_or_tell(m_open_item, sym::kiv->thing, sym::jopen);
+        else if (message == sym::customsaveas)
+            choose_or_tell(m_saveas_item, MenuTarget::owner(), sym::windsaveas);
+        else if (message == sym::customsave)
+            choose_or_tell(m_saveas_item ? m_saveas_item - 1 : 0, MenuTarget::owner(), sym::windsave);
+        else if (message == sym::windowmenuindex)
+            outlet_int(m_menus[WINDOW_MENU].out, number);
+        else if (message == sym::backtokiv)
+            defer_low(this, [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(0); },
+                nullptr, 0, nullptr);
+    }
+
+    void assist(void*, int32_t kind, int32_t index, char* text)
+    {
+        if (kind == ASSIST_INLET)
+            write_assistance(text, "1 Enables Menus, 0 Disables Menus");
+        else if (auto& title = m_menus[size_t(std::clamp(index, 0, count() - 1))].title; !title.empty())
+            write_assistance(text, "%s Menu Item Index Chosen", title.c_str());
+        else
+            write_assistance(text, "Menu %d Item Index Chosen", index + 1);
+    }
+
+private:
+    struct Choice {
+        size_t menu;
+        int32_t number;
+    };
+
+    int32_t count() const { return int32_t(m_menus.size()); }
+    bool is_own(int32_t n) const { return n > first_own_menu && n <= count(); }
+    static std::string rest(kiv::Atoms atoms, size_t first) { return atoms_text(atoms.subspan(first), ATOM_TEXT_PLAIN); }
+    void complain(t_symbol* s) { object_error(this, "%s: bad or missing arguments", s->name); }
+
+    bool is_reading(t_symbol* s)
+    {
+        if (!m_is_reading)
+            object_error(this, "%s: not reading a script", s->name);
+        return m_is_reading;
+    }
+    bool names_item(t_symbol* s, kiv::Atoms atoms)
+    {
+        bool is_right = atoms.size() >= 3 && (atoms[0].type == ATOM_LONG || atoms[1].type == ATOM_LONG);
+        if (!is_right)
+            complain(s);
+        return is_right;
+    }
+
+    std::string script_for_user()
+    {
+        auto* messages = binbuf_new();
+        auto text = sysmem_newhandle(0);
+        int32_t size = 0;
+        m_is_edited = true;
+        save(messages);
+        m_is_edited = false;
+        binbuf_totext(messages, text, &size);
+        std::string script(text->data, size_t(size));
+        sysmem_freehandle(text);
+        object_free(messages);
+        return script;
+    }
+    static void write(t_binbuf* script, const char* word, std::initializer_list<int32_t> numbers, const std::string& text = {})
+    {
+        AtomList atoms;
+        atoms.append(as_atom(sym::hash_X));
+        atoms.append(as_atom(gensym(word)));
+        atoms.append(int32_t(numbers.size()), numbers.begin());
+        auto words = atoms_parsetext(text, KEEP_COMMAS | KEEP_SEMICOLONS);
+        atoms.append(int32_t(words.size()), words.data());
+        binbuf_insert(script, nullptr, atoms.size(), atoms.data());
+    }
+
+    void reset()
+    {
+        m_about = "About Kiv";
+        m_open_item = m_new_item = m_saveas_item = 0;
+        m_can_close = true;
+        constexpr const char* titles[] { "Help", "File", "Edit", "Windows" };
+        for (size_t i = 0; i < m_menus.size(); ++i) {
+            m_menus[i].is_defined = i < first_own_menu;
+            m_menus[i].title = i < first_own_menu ? titles[i] : "";
+        }
+        m_choices.clear();
+    }
+    void free_commands(Menu& menu)
+    {
+        for (auto* command : std::exchange(menu.commands, {}))
+            object_free(command);
+    }
+    void free_menus()
+    {
+        for (size_t i = 0; i < m_menus.size(); ++i) {
+            free_commands(m_menus[i]);
+            if (i >= first_own_menu)
+                object_free(jmenu_lookup(m_menus[i].name));
+            m_menus[i].items.clear();
+            m_menus[i].is_defined = false;
+        }
+        m_choices.clear();
+    }
+
+    void show(Menu& menu, const Item& item, t_jmenu* shown)
+    {
+        auto* command = jcommand_new({ .name = symbol_unique(), .label = gensym(item.text.c_str()), .target = sym::menubar,
+            .shortcut_text = gensym(item.shortcut.c_str()) });
+        jmenu_appendcommand(command, shown);
+        auto* entry = shown->items.back();
+        if (!item.is_enabled)
+            enable_entry(*entry, false);
+        menu.commands.push_back(command);
+        m_choices[entry->id] = { size_t(&menu - m_menus.data()), item.number };
+    }
+    t_jmenu* rebuild(size_t index)
+    {
+        auto& menu = m_menus[index];
+        auto* shown = menu.is_defined ? jmenu_lookup(menu.name) : nullptr;
+        if (!shown)
+            return nullptr;
+        free_commands(menu);
+        for (auto& item : menu.items)
+            if (!item.is_appended)
+                show(menu, item, shown);
+        return shown;
+    }
+    void append_to_bar(t_symbol* name)
+    {
+        if (auto* menu = jmenu_lookup(name))
+            menubar_append(m_bar, menu);
+    }
+
+    static void leave_console_out()
+    {
+        auto* menu = jmenu_lookup(sym::windowmenu);
+        auto* console = jcommand_lookup(sym::kivwindow);
+        if (menu && console && is_console_left_out_of_menubars)
+            jmenu_removecommand(menu, console);
+    }
+
+    void turn_now(int32_t on)
+    {
+        if (on && !m_is_installed)
+            install();
+        else if (!on && m_is_installed)
+            uninstall();
+    }
+    void install()
+    {
+        if (!saved_sysmenu_bar) {
+            saved_sysmenu_bar = sysmenu_new(0, "");
+            sysmenu_copyhmenuitems(sysmenu_bar(), saved_sysmenu_bar);
+        }
+        sysmenu_menubar_clear();
+        name_about_item();
+        object_free(m_bar);
+        m_bar = nullptr;
+        if (t_dictionary* d; dictionary_getdictionary(interface_definition(), sym::menubar, &d) == 0 && d)
+            m_bar = jmenubar_newfromdictionary(symbol_unique(), sym::menus_menubar, d);
+        m_choices.clear();
+        if (rebuild(FILE_MENU))
+            jmenu_command_enable(sym::close, m_can_close);
+        rebuild(EDIT_MENU);
+        for (size_t i = first_own_menu; i < m_menus.size(); ++i)
+            if (auto* shown = rebuild(i); shown && m_bar)
+                menubar_append(m_bar, shown);
+        if (m_bar) {
+            append_to_bar(sym::windowmenu);
+            leave_console_out();
+            append_to_bar(sym::customhelpmenu);
+        }
+        jcommand_buildaccelerators();
+        m_is_installed = true;
+        object_attach_byptr(this, the_receiver);
+    }
+    void name_about_item()
+    {
+        auto *custom = jcommand_lookup(sym::customabout), *about = jcommand_lookup(sym::about);
+        if (custom && !m_about.empty())
+            custom->label = gensym(m_about.c_str());
+        else if (custom && about)
+            custom->label = about->label;
+        if (custom)
+            jmenu_command_settext(sym::customabout, custom->label->name);
+    }
+    void uninstall()
+    {
+        object_detach_byptr(this, the_receiver);
+        m_is_installed = false;
+        if (!saved_sysmenu_bar)
+            return;
+        sysmenu_menubar_rebuild();
+        sysmenu_dispose(std::exchange(saved_sysmenu_bar, nullptr));
+        jcommand_buildaccelerators();
+    }
+
+    t_jmenu* shown_menu(int32_t n)
+    {
+        if (n == 1 || n == 2) {
+            auto* other = jmenu_lookup(n == 1 ? sym::customfile : sym::customedit);
+            return other ? other : jmenu_lookup(m_menus[size_t(n)].name);
+        }
+        return is_own(n) ? jmenu_lookup(m_menus[size_t(n) - 1].name) : nullptr;
+    }
+    void choose(int32_t id)
+    {
+        if (auto choice = m_choices.find(id); choice != m_choices.end() && m_menus[choice->second.menu].is_defined)
+            outlet_int(m_menus[choice->second.menu].out, choice->second.number);
+    }
+    void choose_or_tell(int32_t item, t_object* other, t_symbol* message)
+    {
+        if (item)
+            outlet_int(m_menus[FILE_MENU].out, item);
+        else if (is_object(other))
+            object_method_typed(other, message, 0, nullptr, nullptr);
+    }
+
+    std::vector<Menu> m_menus;
+    std::map<int32_t, Choice> m_choices;      // by the ids of the entries
+    int32_t m_flags;
+    std::string m_about;
+    int32_t m_open_item = 0, m_new_item = 0, m_saveas_item = 0;
+    bool m_can_close = true;
+    bool m_is_reading = false;
+    bool m_is_edited = false;      // its script is written for the user, not for a document
+    bool m_is_installed = false;
+    t_jmenubar* m_bar = nullptr;
+};
+
+}
+
+static void make_receiver()
+{
+    {
+        kiv::Class<MenubarReceiver> c("mbreceiver", sym::nobox);
+        for (auto* command : { "customabout", "customnew", "customopen", "customclose", "customsaveas", "customsave", "backtokiv" })
+            c.on<&MenubarReceiver::tell>(command);
+        c.on<&MenubarReceiver::tell_index>("windowmenuindex").on<&MenubarReceiver::tell_item>("anything");
+    }
+    the_receiver = kiv::make<MenubarReceiver>();
+    object_register(sym::nobox, symbol_unique(), the_receiver);
+    sym::menubar->thing = the_receiver;
+}
+
+void menubar_initclass()
+{
+    make_receiver();
+    kiv::Class<Menubar>("menubar")
+        .on<&Menubar::turn>("int")
+        .on<&Menubar::stop>("stop")
+        .raw<&Menubar::save>("save")
+        .raw<&Menubar::dblclick>("dblclick")
+        .on<&Menubar::on_main_thread<&Menubar::about>>("about")
+        .on<&Menubar::on_main_thread<&Menubar::about>>("apple")
+        .on<&Menubar::open>("open")
+        .on<&Menubar::newitem>("newitem")
+        .on<&Menubar::saveas>("saveas")
+        .on<&Menubar::closeitem>("closeitem")
+        .on<&Menubar::on_main_thread<&Menubar::add_to_fixed_menu>>("file")
+        .on<&Menubar::on_main_thread<&Menubar::add_to_fixed_menu>>("edit")
+        .on<&Menubar::on_main_thread<&Menubar::menutitle>>("menutitle")
+        .on<&Menubar::on_main_thread<&Menubar::item>>("item")
+        .on<&Menubar::on_main_thread<&Menubar::append>>("append")
+        .on<&Menubar::end>("end")
+        .on<&Menubar::change_item<&Menubar::checkitem>>("checkitem")
+        .on<&Menubar::change_item<&Menubar::enableitem>>("enableitem")
+        .on<&Menubar::change_item<&Menubar::markitem>>("markitem")
+        .raw<&Menubar::notify>("notify")
+        .raw<&Menubar::assist>("assist");
+}

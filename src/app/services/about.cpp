@@ -1,0 +1,140 @@
+#include "app/services/about.h"
+
+#include <kiv/attrargs.h>
+#include <kiv/attribute.h>
+#include <kiv/convenience.h>
+#include <kiv/dictionary.h>
+#include <kiv/jpatcher.h>
+#include <kiv/screen.h>
+#include <kiv/translation.h>
+
+#include "app/lifecycle/identity.h"
+#include "app/kiv/kiv_messages.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+
+std::string sysabout_versiontext() { return std::string(str_tr("Version")) + ' ' + version_text; }
+
+namespace {
+
+constexpr double width = 545, height = 499;      // of the picture, which fills the window
+
+constexpr const char* credits = "Made by the people of the KivRT project,\n"
+                                "for everybody who would rather draw a program than write it.\n"
+                                "Thanks to those who gave away what it stands on, among them the makers of\n"
+                                "JUCE, FreeType, Fontconfig, Expat, PCRE, zlib, SQLite and ALSA.";
+
+constexpr const char* legal_notice = "KivRT is free software: you can redistribute it and change it under the terms of\n"
+                                     "the GNU General Public License, version 3 or, at your option, any later version.\n"
+                                     "It comes in the hope that it will be useful, but without any warranty.";
+
+class SysAbout : public kiv::Object {
+public:
+    static SysAbout* create() { return kiv::make<SysAbout>(); }
+
+    SysAbout();
+    void closed();
+    void show();
+    void notify(t_symbol*, t_symbol* message, void* sender, void*);
+    int32_t updatecommand(t_symbol* command, int32_t* state)
+    {
+        *state = 1;
+        return object_commandenabled(this, command);
+    }
+
+private:
+    void build();
+    void add_boxes();
+
+    t_jpatcher* m_patcher = nullptr;      // while its window is open
+};
+
+SysAbout* about;      // the only one, from the first "about" on
+
+SysAbout::SysAbout()
+{
+    about = this;
+    build();
+}
+
+void SysAbout::closed()
+{
+    if (auto* p = std::exchange(m_patcher, nullptr)) {
+        object_detach_byptr(this, p);
+        object_free(p);
+    }
+    about = nullptr;
+}
+
+void SysAbout::notify(t_symbol*, t_symbol* message, void* sender, void*)
+{
+    if (message == sym::free && sender == m_patcher)
+        m_patcher = nullptr;
+}
+
+void SysAbout::show()
+{
+    if (!m_patcher)
+        build();
+    object_method(m_patcher, sym::vis);
+    if (m_patcher)
+        object_attr_setobj(jpatcher_get_firstview(m_patcher), sym::owner, this);
+}
+
+void SysAbout::build()
+{
+    t_rect display {};
+    jmonitor_getdisplayrect(1, 0, &display);
+    auto* d = dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @presentation 0 @noedit 1 @toolbarid \"\"",
+        display.x + display.width * 0.5 - 272, display.y + display.height * 0.5 - 249, width, height);
+    t_atom attributes = as_atom(reinterpret_cast<t_object*>(d));
+    m_patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &attributes));
+    object_free(d);
+    if (!m_patcher)
+        return;
+    object_attr_setlong(m_patcher, sym::locked, 1);
+    object_attr_setsym(m_patcher, sym::title, gensym_tr("About Kiv 6"));
+    object_attr_setlong(m_patcher, sym::noedit, 1);
+    for (auto* words : { "flags nozoom", "flags nominimize", "flags nogrow", "nomenu", "exec" })
+        object_method_parse(m_patcher, sym::window, words, nullptr);
+    object_attach_byptr_register(this, m_patcher, sym::nobox);
+    add_boxes();
+}
+
+// Each lies behind the one before it, the picture behind them all.
+void SysAbout::add_boxes()
+{
+    newobject_sprintf(m_patcher, "@kivclass comment @patching_rect 17 0 220 12 @fixwidth 1 @text \"%s (32-bit)\" "
+        "@textcolor .96 .96 .96 1. @bgcolor 1. 1. 1. 0.", sysabout_versiontext().c_str());
+    newobject_sprintf(m_patcher, "@kivclass textbutton @varname about_tb @patching_rect 255. 3. 240. 12. "
+        "@text \"Copy support information to clipboard\" @bgovercolor 0. 0. 0. 0. @bgoncolor 0. 0. 0. 0. @bgoveroncolor 0. 0. 0. 0. "
+        "@textcolor 0.96 0.96 0.96 1. @textovercolor 1. 1. 1. 1. @textoncolor 0.196 0.81 .976 1. @bgcolor 0. 0. 0. 0. "
+        "@underline 1 @border 0");
+    newobject_sprintf(m_patcher, "@kivclass message @hidden 1 @varname about_mm @patching_rect 301. 239. 180. 32. "
+        "@text \";kiv copysupportinfotoclipboard\"");
+    for (auto [top, text] : { std::pair(294, credits), std::pair(385, legal_notice) })
+        newobject_sprintf(m_patcher, "@kivclass comment @patching_position 17 %d @fixwidth 1 @text \"%s\" @fontname Arial "
+            "@fontsize 11.6 @textcolor .9 .9 .9 1. @bgcolor 1. 1. 1. 0.", top, text);
+    newobject_sprintf(m_patcher, "@kivclass fpic @patching_rect 0. 0. 545 499 @pic \"kiv6about.png\" @autofit 1");
+    object_method_parse(m_patcher, sym::script, "hidden connect about_tb 0 about_mm 0", nullptr);
+}
+
+void sysabout_initclass()
+{
+    kiv::Class<SysAbout>("sysabout", sym::nobox).raw<&SysAbout::notify>("notify").raw<&SysAbout::updatecommand>("updatecommand");
+}
+
+void sysabout_show()
+{
+    if (!kiv::class_of<SysAbout>)
+        sysabout_initclass();
+    if (!about)
+        kiv::make<SysAbout>();
+    about->show();
+}
+
+constexpr KivMessage messages[] = { on_main_thread<sysabout_show>("about", DOCUMENTED) };
+
+}
+
+std::span<const KivMessage> about_messages() { return messages; }

@@ -1,0 +1,73 @@
+#include "app/services/open_external.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <string>
+
+#include "files/paths/names.h"
+#include "system/os/process.h"
+
+static std::string lower_case(std::string_view text)
+{
+    std::string result(text);
+    std::transform(result.begin(), result.end(), result.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    return result;
+}
+
+static bool is_remote(std::string_view address)
+{
+    auto beginning = lower_case(address.substr(0, 8));
+    constexpr std::string_view schemes[] = { "http://", "https://", "ftp://", "mailto:" };
+    return std::any_of(std::begin(schemes), std::end(schemes), [&](auto scheme) { return beginning.starts_with(scheme); });
+}
+
+// "%20" is a blank.
+static std::string decoded(std::string_view text)
+{
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        uint8_t byte = 0;
+        if (text[i] == '%' && i + 2 < text.size()
+            && std::from_chars(&text[i + 1], &text[i + 3], byte, 16).ptr == &text[i + 3]) {
+            result += char(byte);
+            i += 2;
+        } else {
+            result += text[i];
+        }
+    }
+    return result;
+}
+
+static std::string file_name(std::string_view address)
+{
+    constexpr std::string_view scheme = "file://";
+    if (!lower_case(address.substr(0, scheme.size())).starts_with(scheme))
+        return with_slashes(address);
+    address.remove_prefix(scheme.size());
+    return decoded(address.substr(std::min(address.find('/'), address.size())));      // the host is this one
+}
+
+static int refusal_of_file(const std::string& name)
+{
+    struct stat file;
+    if (stat(name.c_str(), &file) != 0)
+        return errno;
+    bool can_run = file.st_mode & 0111 || lower_case(suffix_of(name)) == ".desktop";
+    return S_ISDIR(file.st_mode) || (S_ISREG(file.st_mode) && !can_run) ? 0 : EACCES;
+}
+
+int open_external(std::string_view address)
+{
+    std::string opened(address);
+    if (!is_remote(address)) {
+        opened = file_name(address);
+        if (!is_full_name(opened))      // an option of the program that opens it, or a name that means nothing here
+            return EINVAL;
+        if (int refusal = refusal_of_file(opened))
+            return refusal;
+    }
+    return start_process({ "xdg-open", opened });
+}

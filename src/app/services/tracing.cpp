@@ -1,0 +1,18 @@
+#include "app/services/tracing.h"
+
+#include <kiv/menus.h>
+
+#include "app/lifecycle/overdrive.h"
+#include "core/messages/message_stack.h"
+#include "core/atoms/known_symbols.h"
+
+void trace_disable()
+{
+    if (!is_tracing_messages())
+        return;
+    if (is_message_held())
+        return debugger_resume();
+    trace_messages(false);
+    jmenu_command_setstate(gensym("traceenable"), 0);
+    kiv_unlockoverdrive(0);
+}

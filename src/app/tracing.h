@@ -1,4 +1,0 @@
-// Messages are followed on their way while tracing is on; core/messagestack.h says what is then seen of them.
-#pragma once
-
-void trace_disable();      // while one is held, it is only let go on: tracing ends with it

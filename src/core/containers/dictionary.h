@@ -1,0 +1,118 @@
+// The record behind t_dictionary, for the program's own readers and writers. An entry is an object that never moves, and
+// pointers to its value are handed out; it is linked in the order in which the keys were first stored, and that is the one
+// order of every walk. Few entries are found by walking them, more through an index.
+#pragma once
+
+#include <kiv/dictionary.h>
+
+#include <atomic>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "core/atoms/atom.h"
+#include "core/containers/linklist.h"
+
+// Deeper nesting is refused wherever values are read, copied or written.
+constexpr int deepest_nesting = 512;
+
+struct DictionaryEntry : t_dictionary_entry {
+    DictionaryEntry* next;
+    DictionaryEntry* previous;
+    DictionaryEntry* next_in_slot;
+
+    bool owns_object() const { return value.type == ATOM_OBJECT && !(flags & (OBJPTR_KEEP | OBJPTR_DATA)); }
+
+    std::span<t_atom> atoms();      // in their place: an atom array's, or the one value
+
+    // Strings become the symbols of their texts, where they stand.
+    void convert_strings();
+};
+
+struct t_dictionary : kiv::Object {
+    static t_dictionary* create() { return kiv::make<t_dictionary>(); }
+    ~t_dictionary();
+
+    // Nothing is locked once a dictionary is read-only: then one thread uses it, or nobody changes it. It holds no strings
+    // either, since reading one would change it.
+    CriticalRegion lock;
+    std::atomic<bool> is_read_only = false;
+
+    // All of these are called with the lock held, or while nobody else knows the dictionary.
+    DictionaryEntry* find(const t_symbol* key) const;
+    DictionaryEntry* first() const { return m_first; }
+    int32_t size() const { return m_size; }
+
+    DictionaryEntry* add(t_symbol* key);      // which it does not have yet
+    void remove(DictionaryEntry* entry);      // the entry is the caller's
+    void exchange_entries(t_dictionary& other);      // which nobody else knows
+    void convert_strings();
+
+private:
+    friend class DictionaryWalk;
+
+    DictionaryEntry** slot_of(const t_symbol* key) const;
+    void make_index();
+
+    DictionaryEntry* m_first = nullptr;
+    DictionaryEntry* m_last = nullptr;
+    int32_t m_size = 0;
+    uint32_t m_slot_count = 0;      // a power of two, or 0 without an index
+    std::unique_ptr<DictionaryEntry*[]> m_slots;
+    class DictionaryWalk* m_walks = nullptr;
+};
+
+// Goes through the entries without the lock. Any of them may be removed meanwhile, or the dictionary freed.
+class DictionaryWalk {
+public:
+    explicit DictionaryWalk(t_dictionary* d);
+    ~DictionaryWalk();
+    DictionaryWalk(const DictionaryWalk&) = delete;
+    DictionaryWalk& operator=(const DictionaryWalk&) = delete;
+
+    DictionaryEntry* next();      // null at the end
+
+private:
+    friend t_dictionary;
+
+    t_dictionary* m_dictionary;
+    DictionaryEntry* m_next;
+    DictionaryWalk* m_other;
+};
+
+// A key such as patcher::box::rect[2], taken apart.
+struct KeyPath {
+    explicit KeyPath(t_symbol* name);
+    void take_index();      // what stands in brackets at the end of the key
+
+    std::vector<t_symbol*> dictionaries;      // from the outermost
+    t_symbol* key;
+    int32_t index = -1;
+};
+
+// Counts how deep the values are nested that this thread is just copying or writing.
+class Nesting {
+public:
+    Nesting() { ++s_depth; }
+    ~Nesting() { --s_depth; }
+    Nesting(const Nesting&) = delete;
+    Nesting& operator=(const Nesting&) = delete;
+
+    bool is_too_deep() const { return s_depth > deepest_nesting; }
+
+private:
+    static inline constinit thread_local int s_depth = 0;
+};
+
+// An object in the value becomes its clone, or null when it has none, which the debugger output then tells.
+void clone_object_in(t_atom& value, t_symbol* key, const char* who);
+
+// Appends a copy of the entry's atoms, made under the lock. False when there is no such entry.
+bool read_atoms(t_dictionary* d, t_symbol* key, AtomList& atoms);
+
+std::vector<t_symbol*> keys_lacking(t_dictionary* source, t_dictionary* destination);
+
+// The text of an atom that is no number: a string's or a symbol's own, "$1", ";"; empty for other objects.
+const char* plain_text(const t_atom& atom);
+
+void dictionary_initclass();

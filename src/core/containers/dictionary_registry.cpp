@@ -1,0 +1,210 @@
+#include "core/containers/dictionary_registry.h"
+
+#include <kiv/memory.h>
+#include <kiv/post.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "core/atoms/atom.h"
+#include "core/containers/dictionary.h"
+#include "core/object/object_range.h"
+#include "core/object/registry.h"
+#include "core/atoms/known_symbols.h"
+
+t_dictionary* dictobj_register(t_dictionary* d, t_symbol** name) noexcept
+{
+    if (!d || !name)
+        return nullptr;
+    if (!*name || *name == sym::empty)
+        *name = symbol_unique();
+    return static_cast<t_dictionary*>(object_register(sym::dictionary, *name, d));
+}
+
+int32_t dictobj_unregister(t_dictionary* d) noexcept
+{
+    return object_unregister(d);
+}
+
+t_dictionary* dictobj_findregistered_retain(t_symbol* name) noexcept
+{
+    auto* d = retain_registered(sym::dictionary, name);
+    if (d && !object_classname_compare(d, sym::dictionary)) {
+        object_release(d);
+        return nullptr;
+    }
+    return static_cast<t_dictionary*>(d);
+}
+
+t_dictionary* dictobj_findregistered_clone(t_symbol* name) noexcept
+{
+    auto* d = dictobj_findregistered_retain(name);
+    if (!d)
+        return nullptr;
+    auto* clone = dictionary_clone(d);
+    dictobj_release(d);
+    return clone;
+}
+
+int32_t dictobj_release(t_dictionary* d) noexcept
+{
+    return d ? object_release(d) : 0;
+}
+
+t_symbol* dictobj_namefromptr(t_dictionary* d) noexcept
+{
+    t_symbol* name = nullptr;
+    object_findregisteredbyptr(nullptr, &name, d);
+    return name;
+}
+
+int32_t dictobj_atom_safety(t_atom* atom) noexcept
+{
+    if (!atom || atom->type != ATOM_OBJECT)
+        return 0;
+    t_symbol* stand_in = sym::other_object;
+    if (atomisdictionary(atom)) {
+        auto* name = dictobj_namefromptr(static_cast<t_dictionary*>(atom->o));
+        stand_in = name ? gensym(("(dictionary:" + std::string(name->name, strnlen(name->name, 242)) + ")").c_str())
+                        : sym::dictionary_object;
+    } else if (atomisatomarray(atom)) {
+        stand_in = sym::atomarray_object;
+    } else if (atomisstring(atom)) {
+        stand_in = sym::string_object;
+    }
+    atom_setsym(atom, stand_in);
+    return 1;
+}
+
+// ---- sending -----------------------------------------------------------------------------------------------------
+OutgoingAtoms::OutgoingAtoms(int32_t argc, const t_atom* argv)
+{
+    if (argc == 1 && argv->type == ATOM_OBJECT && !argv->o)
+        return;
+    if (argc != 1 || !atomisdictionary(argv)) {
+        m_atoms.append(argc, argv);
+        for (auto& atom : m_atoms)
+            dictobj_atom_safety(&atom);
+        return;
+    }
+    m_dictionary = static_cast<t_dictionary*>(argv->o);
+    object_retain(m_dictionary);
+    t_symbol* name = dictobj_namefromptr(m_dictionary);
+    if (!name)
+        object_register(sym::dictionary, name = symbol_unique(), m_dictionary);
+    m_atoms.append(as_atom(sym::dictionary));
+    m_atoms.append(as_atom(name));
+}
+
+t_word OutgoingAtoms::send(t_outlet* o, t_symbol* selector)
+{
+    if (empty())
+        return 0;
+    t_word result = selector && selector != sym::empty ? outlet_anything(o, selector, m_atoms.size(), m_atoms.data())
+                                                       : outlet_atoms(o, m_atoms.size(), m_atoms.data());
+    return m_dictionary ? 0 : result;
+}
+
+t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
+{
+    return OutgoingAtoms(argc, argv).send(o);
+}
+
+// ---- writing through a path --------------------------------------------------------------------------------------
+AfterLock::~AfterLock()
+{
+    for (auto& text : m_errors)
+        object_error(m_owner, "%s", text.c_str());
+    for (auto* x : m_kept)
+        object_release(x);
+}
+
+void AfterLock::error(const char* format, ...)
+{
+    char text[2048];
+    va_list values;
+    va_start(values, format);
+    std::vsnprintf(text, sizeof text, format, values);
+    va_end(values);
+    m_errors.push_back(text);
+}
+
+void AfterLock::keep(const t_atom& value)
+{
+    if (value.type == ATOM_OBJECT && is_object(value.o) && object_retain(value.o) == 0)
+        m_kept.push_back(value.o);
+}
+
+int32_t dictobj_key_parse(void* owner, t_dictionary* d, const t_atom* key, int32_t create, t_dictionary** found,
+    t_symbol** last_key, int32_t* index) noexcept
+{
+    if (!d || !key || !found || !last_key)
+        return -1;
+    AfterLock after(owner);
+    Access access(d);      // which also keeps the inner ones
+    return find_place(after, d, *key, create, found, last_key, index);
+}
+
+int32_t find_place(AfterLock& after, t_dictionary* d, const t_atom& key, bool creates, t_dictionary** found, t_symbol** last_key,
+    int32_t* index)
+{
+    if (key.type != ATOM_SYMBOL && key.type != ATOM_LONG)
+        return -1;
+    KeyPath path(key.type == ATOM_LONG ? gensym(std::to_string(key.l).c_str()) : atom_getsym(&key));
+    if (path.dictionaries.size() > deepest_nesting)
+        return -1;
+    for (auto* name : path.dictionaries) {
+        t_dictionary* inner = nullptr;
+        if (dictionary_getdictionary(d, name, &inner) != 0) {
+            if (!creates) {
+                after.error("no dictionary named %s, cannot set value", name->name);
+                return -1;
+            }
+            if (auto* entry = d->find(name))
+                after.keep(entry->value);
+            inner = dictionary_new();
+            if (dictionary_appenddictionary(d, name, inner) != 0)
+                return -1;
+        }
+        d = inner;
+    }
+    if (index)
+        path.take_index();
+    if (index && path.index >= 0)
+        *index = path.index;
+    *found = d;
+    *last_key = path.key;
+    return 0;
+}
+
+// ---- comparing ---------------------------------------------------------------------------------------------------
+// A float also holds the pattern's value only when it is the same to the last bit.
+static bool is_same(const t_atom& a, const t_atom& b)
+{
+    return a.type == b.type && (a.type == ATOM_OBJECT || a.type == ATOM_SYMBOL ? a.s == b.s : a.l == b.l);
+}
+
+static bool conforms(std::span<const t_atom> pattern, std::span<const t_atom> candidate)
+{
+    if (candidate.empty())
+        return false;
+    if (!pattern.empty() && pattern[0].type == ATOM_SYMBOL && pattern[0].s == sym::times_sign)
+        return true;
+    return std::equal(pattern.begin(), pattern.end(), candidate.begin(), candidate.end(), is_same);
+}
+
+int32_t dictobj_validate(t_dictionary* validator, t_dictionary* candidate) noexcept
+{
+    if (!validator || !candidate)
+        return 0;
+    DictionaryWalk walk(validator);
+    while (auto* entry = walk.next()) {
+        AtomList pattern, value;
+        read_atoms(validator, entry->key, pattern);
+        if (!read_atoms(candidate, entry->key, value) || !conforms(pattern, value))
+            return 0;
+    }
+    return 1;
+}

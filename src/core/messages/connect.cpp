@@ -1,0 +1,566 @@
+// Making outlets, and the cords between them and their receivers.
+#include <kiv/box.h>
+#include <kiv/memory.h>
+#include <kiv/post.h>
+
+#include <algorithm>
+#include <mutex>
+#include <new>
+#include <utility>
+
+#include "core/classes/class.h"
+#include "core/base/collector.h"
+#include "core/base/critical.h"
+#include "core/messages/dispatch.h"
+#include "core/object/extra.h"
+#include "core/hooks.h"
+#include "core/base/number.h"
+#include "core/object/object_range.h"
+#include "core/messages/outlet.h"
+#include "core/base/post.h"
+#include "core/messages/stack_guard.h"
+#include "core/atoms/known_symbols.h"
+
+// ---- blocks of connections --------------------------------------------------------------------------------------------------
+
+// Guards every outlet's own connections and the lists of what enters an object. A leaf: nothing foreign is called.
+static std::mutex& cord_lock = *new std::mutex;
+using Guard = std::lock_guard<std::mutex>;
+
+static Connections no_connections {};      // of every outlet without a cord
+
+static Connections* make_block(int32_t capacity, t_symbol* type)
+{
+    auto* memory = sysmem_newptr(sizeof(Connections) + capacity * sizeof(Connection));
+    return memory ? new (memory) Connections { 0, capacity, type } : nullptr;
+}
+
+static Connections* copy_block(const t_outlet* o, int32_t capacity)
+{
+    auto* copy = make_block(capacity, o->type);
+    if (copy) {
+        copy->count = int32_t(o->own->count);
+        std::copy_n(o->own->at, int32_t(o->own->count), copy->at);
+    }
+    return copy;
+}
+
+static void replace_block(t_outlet* o, Connections* block)
+{
+    auto* old = std::exchange(o->own, block);
+    auto* expected = old;
+    o->connections.compare_exchange_strong(expected, block, std::memory_order_release);      // unless others are lent to it
+    if (old != &no_connections)
+        discard(old, sysmem_freeptr);
+}
+
+static bool append_connection(t_outlet* o, const Connection& connection)
+{
+    int32_t count = o->own->count;
+    if (count == o->own->capacity) {
+        auto* larger = copy_block(o, std::max(1, count * 2));
+        if (!larger)
+            return false;
+        replace_block(o, larger);
+    }
+    o->own->at[count] = connection;
+    o->own->count.store(count + 1, std::memory_order_release);
+    return true;
+}
+
+static int32_t place_of(const t_outlet* o, const void* receiver)
+{
+    for (int32_t i = o->own->count; i-- > 0;)
+        if (o->own->at[i].receiver == receiver)
+            return i;
+    return -1;
+}
+
+static void discard_monitors(const std::vector<Monitor>* monitors)
+{
+    if (!monitors)
+        return;
+    --attention;
+    discard(const_cast<std::vector<Monitor>*>(monitors), [](void* monitors) { delete static_cast<std::vector<Monitor>*>(monitors); });
+}
+
+static void remove_connection_at(t_outlet* o, int32_t place)
+{
+    auto* block = o->own;
+    auto* smaller = block->count == 1 ? &no_connections : make_block(block->count - 1, o->type);
+    if (!smaller)
+        return;
+    auto* monitors = block->at[place].monitors;
+    if (smaller != &no_connections) {
+        std::copy_n(block->at, place, smaller->at);
+        std::copy_n(block->at + place + 1, block->count - place - 1, smaller->at + place);
+        smaller->count = block->count - 1;
+    }
+    replace_block(o, smaller);
+    discard_monitors(monitors);
+}
+
+// Changes an outlet's connections in a copy.
+template<class Change> static void change_connections(t_outlet* o, Change change)
+{
+    if (auto* changed = copy_block(o, o->own->count)) {
+        change(changed->at);
+        replace_block(o, changed);
+    }
+}
+
+void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b))
+{
+    Guard guard(cord_lock);
+    int32_t count = o->own->count;
+    if (count > 1)
+        change_connections(o, [&](Connection* first) {
+            std::stable_sort(first, first + count, [&](auto& a, auto& b) { return comes_before(b.receiver, a.receiver); });
+        });
+}
+
+static std::vector<t_object*> receivers_of(const t_outlet* o)      // the first is served first
+{
+    Guard guard(cord_lock);
+    std::vector<t_object*> receivers;
+    for (int32_t i = o->own->count; i-- > 0;)
+        receivers.push_back(o->own->at[i].receiver);
+    return receivers;
+}
+
+Connections* lend_connections(t_outlet* o, const t_outlet* from)
+{
+    Guard guard(cord_lock);
+    auto* before = o->connections.exchange(from->connections);
+    return before == o->own ? nullptr : before;
+}
+
+void take_back_connections(t_outlet* o, Connections* before)
+{
+    Guard guard(cord_lock);
+    if (is_object(o))
+        o->connections = before ? before : o->own;
+}
+
+// ---- outlets ---------------------------------------------------------------------------------------------------------------------
+
+bool is_outlet(const void* x) { return object_class(x) == kiv::class_of<t_outlet>; }
+bool is_inlet(const void* x) { return object_class(x) == kiv::class_of<t_inlet>; }
+
+t_object* owner_of_receiver(t_object* receiver)
+{
+    if (is_inlet(receiver))
+        return static_cast<t_inlet*>(receiver)->owner;
+    return is_outlet(receiver) ? static_cast<t_outlet*>(receiver)->owner : receiver;
+}
+
+t_outlet* outlet_alloc(void* owner, t_symbol* type) noexcept
+{
+    auto* o = kiv::make<t_outlet>();
+    if (!o)
+        return nullptr;
+    o->connections = o->own = &no_connections;
+    o->owner = static_cast<t_object*>(owner);
+    o->type = type;
+    if (o->owner)
+        o->next = std::exchange(o->owner->outlets, o);
+    return o;
+}
+
+t_outlet* outlet_new(void* owner, const char* type) noexcept { return outlet_alloc(owner, type ? gensym(type) : nullptr); }
+
+t_outlet* outlet_append(void* word, t_symbol*, t_symbol* type) noexcept
+{
+    auto* owner = static_cast<t_object*>(word);
+    auto* o = outlet_alloc(nullptr, type);
+    if (!o)
+        return nullptr;
+    o->owner = owner;
+    auto** last = &owner->outlets;
+    while (*last)
+        last = &(*last)->next;
+    *last = o;
+    return o;
+}
+
+t_outlet* outlet_nth(void* x, int32_t index) noexcept
+{
+    auto* o = is_object(x) ? static_cast<t_object*>(x)->outlets : nullptr;
+    while (o && index-- > 0)
+        o = o->next;
+    return o;
+}
+
+int32_t outlet_count(void* x) noexcept
+{
+    int32_t count = 0;
+    for (auto* o = is_object(x) ? static_cast<t_object*>(x)->outlets : nullptr; o; o = o->next)
+        ++count;
+    return count;
+}
+
+int32_t outlet_index(const t_outlet* o)
+{
+    int32_t index = 0;
+    for (auto* each = o->owner ? o->owner->outlets : nullptr; each && each != o; each = each->next)
+        ++index;
+    return index;
+}
+
+t_object* outlet_first_receiver(const t_outlet* o)
+{
+    auto* block = o->connections.load();
+    int32_t count = block->count;
+    return count > 0 ? block->at[count - 1].receiver : nullptr;
+}
+
+void free_cords(t_object* owner, t_object* end)
+{
+    t_object *patcher = nullptr, *box = nullptr;
+    object_obex_lookup(owner, sym::hash_P, &patcher);
+    object_obex_lookup(owner, sym::hash_B, &box);
+    if (patcher && box)
+        object_method(patcher, sym::freelinesconnectedto, box, 0, end);
+}
+
+void outlet_delete(t_outlet* o) noexcept
+{
+    if (!is_outlet(o))
+        return;
+    free_cords(o->owner, o);
+    freeobject(o);
+}
+
+static t_inlet* chained_inlet(void* receiver)
+{
+    auto* inlet = is_inlet(receiver) ? static_cast<t_inlet*>(receiver) : nullptr;
+    return inlet && inlet->is_chained ? inlet : nullptr;
+}
+
+template<class T> static void erase_one(std::vector<T*>& all, T* one)
+{
+    if (auto place = std::find(all.begin(), all.end(), one); place != all.end())
+        all.erase(place);
+}
+
+// ---- relays ------------------------------------------------------------------------------------------------------------------------
+
+int32_t chainapply(t_outlet* o, void* receiver, int16_t (*function)(t_outlet* o, void* receiver)) noexcept
+{
+    if (!is_outlet(o)) {
+        post_bug("chainapply");
+        return 1;
+    }
+    if (!o->is_chained) {
+        auto* entered = chained_inlet(receiver);
+        if (!entered)
+            return function(o, receiver) != 0;
+        for (auto* relayed : receivers_of(static_cast<t_outlet*>(entered->receiver)))
+            if (chainapply(o, relayed, function))
+                return 1;
+        return 0;
+    }
+    if (receiver == o->relay) {
+        error("outlet loop");
+        return 1;
+    }
+    if (o->relay)
+        for (auto* sender : std::vector(o->relay->incoming))
+            if (chainapply(sender, receiver, function))
+                return 1;
+    return 0;
+}
+
+// ---- may it be connected? ------------------------------------------------------------------------------------------------------------
+
+static bool answers_number(void* x) { return zgetfn(x, sym::int_) || zgetfn(x, sym::float_); }
+
+static bool accepts(t_object* receiver, t_symbol* type)
+{
+    auto knows = [&](t_symbol* selector) { return class_of(receiver)->messages->find(selector) != nullptr; };
+    if (knows(type) || knows(sym::anything))
+        return true;
+    return (type == sym::list || type == sym::float_ || type == sym::int_) && answers_number(receiver);
+}
+
+template<bool Reports> static int16_t check_connection(t_outlet* o, void* word)
+{
+    if (!word)
+        return 1;
+    if (!is_object(word)) {
+        post_bug("egetfn (%s): corrupt object", sym::checkin->name);
+        return 1;
+    }
+    auto* receiver = static_cast<t_object*>(word);
+    auto connected = receivers_of(o);
+    if (std::count(connected.begin(), connected.end(), receiver)) {
+        if constexpr (!Reports)
+            return 1;
+        object_warn(receiver, "outlet_add: already in table");
+    }
+    if (!o->type)
+        return 0;
+    auto* checkin = class_of(receiver)->messages->find(sym::checkin);
+    if (!checkin)
+        return !accepts(receiver, o->type);
+    if (kiv::call(checkin->function, receiver, o->type) == 0)
+        return 0;
+    if constexpr (Reports) {
+        object_error(o->owner, "can't connect (%s) to (%s)", object_classname(o->owner)->name,
+            object_classname(owner_of_receiver(receiver))->name);
+        post("(doesn't match \"%s\")", o->type->name);
+    }
+    return 1;
+}
+
+int32_t outlet_canadd(t_outlet* o, void* receiver) noexcept { return chainapply(o, receiver, check_connection<false>) == 0; }
+
+// ---- connecting ------------------------------------------------------------------------------------------------------------------------
+
+static t_word int_as_float(t_object* x, t_word value)
+{
+    return launder<t_word (*)(t_object*, double)>(direct_methods(x).float_)(x, double(value));
+}
+
+static t_word float_as_int(t_object* x, double value)
+{
+    return launder<t_word (*)(t_object*, t_word)>(direct_methods(x).int_)(x, to_int(value));
+}
+
+// What an outlet with a type calls. It is settled now: a method that the receiver's class gains later is not seen.
+static t_method method_for(t_object* receiver, t_symbol* type)
+{
+    auto& direct = direct_methods(receiver);
+    auto knows = [&](t_symbol* selector) { return class_of(receiver)->messages->find(selector); };
+    if (type == sym::bang && knows(type)) return direct.bang;
+    if (type == sym::int_ && knows(type)) return direct.int_;
+    if (type == sym::int_ && knows(sym::float_)) return reinterpret_cast<t_method>(int_as_float);
+    if (type == sym::float_ && knows(type)) return direct.float_;
+    if (type == sym::float_ && knows(sym::int_)) return reinterpret_cast<t_method>(float_as_int);
+    return reinterpret_cast<t_method>(nullfn);
+}
+
+static std::vector<t_outlet*>* incoming_of(t_object* receiver, bool make)
+{
+    if (is_inlet(receiver))
+        return &static_cast<t_inlet*>(receiver)->incoming;
+    if (is_outlet(receiver))
+        return &static_cast<t_outlet*>(receiver)->incoming;
+    auto* extra = make ? make_extra(receiver) : extra_of(receiver);
+    return extra ? &extra->incoming : nullptr;
+}
+
+static int16_t connect(t_outlet* o, void* word)
+{
+    auto* receiver = static_cast<t_object*>(word);
+    Guard guard(cord_lock);
+    auto* incoming = incoming_of(receiver, true);
+    if (is_dying(receiver) || !append_connection(o, { receiver, method_for(receiver, o->type), 0, nullptr }))
+        return 1;
+    if (incoming)
+        incoming->push_back(o);
+    return 0;
+}
+
+// Under the lock.
+static bool disconnect_quietly(t_outlet* o, t_object* receiver)
+{
+    int32_t place = place_of(o, receiver);
+    if (place < 0)
+        return false;
+    remove_connection_at(o, place);
+    if (auto* incoming = incoming_of(receiver, false))
+        erase_one(*incoming, o);
+    return true;
+}
+
+static int16_t disconnect(t_outlet* o, void* receiver)
+{
+    bool was_connected;
+    {
+        Guard guard(cord_lock);
+        was_connected = disconnect_quietly(o, static_cast<t_object*>(receiver));
+    }
+    if (!was_connected)
+        post_bug("outlet_rm: wasn't in table");
+    return 0;
+}
+
+int32_t outlet_add(t_outlet* o, void* receiver) noexcept
+{
+    if (!is_outlet(o))
+        return 1;
+    Locked running(hooks.run_lock(o->owner));
+    if (chainapply(o, receiver, check_connection<true>) != 0 || chainapply(o, receiver, connect) != 0)
+        return 1;
+    if (o->is_chained)
+        o->chained.push_back(static_cast<t_object*>(receiver));
+    if (auto* entered = chained_inlet(receiver))
+        entered->incoming.push_back(o);
+    return 0;
+}
+
+void outlet_rm(t_outlet* o, void* receiver) noexcept
+{
+    if (!is_outlet(o))
+        return;
+    Locked running(hooks.run_lock(o->owner));
+    chainapply(o, receiver, disconnect);
+    if (o->is_chained)
+        erase_one(o->chained, static_cast<t_object*>(receiver));
+    if (auto* entered = chained_inlet(receiver))
+        erase_one(entered->incoming, o);
+}
+
+// ---- asking and telling ------------------------------------------------------------------------------------------------------------------
+
+int32_t outlet_isconnectedto(void* x, t_outlet* o) noexcept
+{
+    auto receivers = receivers_of(o);
+    return std::any_of(receivers.begin(), receivers.end(), [&](auto* receiver) { return owner_of_receiver(receiver) == x; });
+}
+
+void outlet_notify(t_outlet* o) noexcept
+{
+    if (!o->is_chained) {
+        if (auto function = zgetfn(o->owner, sym::userconnect))
+            kiv::call(function, o->owner, o);
+    } else if (o->relay) {
+        for (auto* sender : std::vector(o->relay->incoming))
+            outlet_notify(sender);
+    }
+}
+
+void outlet_msg(t_outlet* o, t_symbol* class_name, t_symbol* selector, t_word a, t_word b) noexcept
+{
+    for (auto* receiver : receivers_of(o))
+        if (is_inlet(receiver))
+            if (auto* owner = owner_of_receiver(receiver); object_classname_compare(owner, class_name))
+                object_method(owner, selector, a, b);
+}
+
+// Gives a connection other flags and monitors. Those that it has stay as they are, since a send may be telling them.
+template<class Change> static void change_monitors(t_outlet* o, void* receiver, Change change)
+{
+    Guard guard(cord_lock);
+    int32_t place = place_of(o, receiver);
+    if (place < 0)
+        return;
+    change_connections(o, [&](Connection* first) {
+        auto& connection = first[place];
+        auto* before = connection.monitors;
+        auto monitors = before ? *before : std::vector<Monitor> {};
+        change(connection.flags, monitors);
+        connection.monitors = nullptr;
+        if (!monitors.empty()) {
+            connection.monitors = new std::vector(std::move(monitors));
+            ++attention;
+        }
+        discard_monitors(before);
+    });
+}
+
+void outlet_addmonitor(t_outlet* o, void* monitor, void* receiver, t_symbol* key, int32_t new_flags) noexcept
+{
+    change_monitors(o, receiver, [&](uint32_t& flags, std::vector<Monitor>& monitors) {
+        flags = new_flags;
+        std::erase_if(monitors, [&](auto& m) { return m.key == key; });
+        monitors.push_back({ key, static_cast<t_object*>(monitor) });
+    });
+}
+
+void outlet_removemonitor(t_outlet* o, void* receiver, t_symbol* key, int32_t old_flags) noexcept
+{
+    change_monitors(o, receiver, [&](uint32_t& flags, std::vector<Monitor>& monitors) {
+        flags &= ~old_flags;
+        std::erase_if(monitors, [&](auto& m) { return m.key == key; });
+    });
+}
+
+// ---- ends ------------------------------------------------------------------------------------------------------------------------------------
+
+static void end_incoming(t_object* receiver)
+{
+    auto* incoming = incoming_of(receiver, false);
+    if (!incoming)
+        return;
+    Guard guard(cord_lock);
+    while (!incoming->empty())
+        if (!disconnect_quietly(incoming->back(), receiver))
+            incoming->pop_back();
+}
+
+template<class End> static void free_ends(t_object* x, End* t_object::*first)
+{
+    while (auto* end = x->*first) {
+        if (end->owner != x) {      // a copy of another object's list: a box shows the ends of what it holds
+            x->*first = nullptr;
+            return;
+        }
+        freeobject(end);
+        if (x->*first == end)
+            x->*first = end->next;
+    }
+}
+
+void end_connections(t_object* x)
+{
+    if (class_of(x)->is_old_style)
+        return;
+    end_incoming(x);
+    free_ends(x, &t_object::outlets);
+    free_ends(x, &t_object::inlets);
+}
+
+template<class End> static bool unlink(End* end, End* t_object::*first)
+{
+    if (!end->owner)
+        return true;
+    for (auto** link = &(end->owner->*first); *link; link = &(*link)->next)
+        if (*link == end) {
+            *link = end->next;
+            return true;
+        }
+    return false;
+}
+
+static void end_outgoing(t_outlet* o)
+{
+    Guard guard(cord_lock);
+    for (int32_t i = o->own->count; i-- > 0;) {
+        auto& connection = o->own->at[i];
+        discard_monitors(connection.monitors);
+        if (auto* incoming = incoming_of(connection.receiver, false))
+            erase_one(*incoming, o);
+    }
+    replace_block(o, &no_connections);
+    o->connections = &no_connections;      // also when others are lent to it
+}
+
+void t_outlet::closed()
+{
+    end_outgoing(this);
+    end_incoming(this);
+    if (!unlink(this, &t_object::outlets))
+        post_bug("outlet: %s: didn't find it", object_classname(owner)->name);
+}
+
+void t_inlet::closed()
+{
+    end_incoming(this);
+    if (!unlink(this, &t_object::inlets))
+        post_bug("inlet: %s: didn't find it", object_classname(owner)->name);
+}
+
+void set_up_outlets()
+{
+    auto* c = kiv::Class<t_outlet>("outlet", sym::nobox)
+        .on<outlet_bang>("bang")
+        .on<outlet_int>("int")
+        .on<outlet_float>("float")
+        .on<outlet_list>("list")
+        .on<outlet_anything>("anything")
+        .get();
+    static_cast<Class*>(c)->is_old_style = true;
+    static_cast<Class*>(c)->is_kept_for_senders = true;
+}

@@ -1,0 +1,308 @@
+#include "core/messages/message_stack.h"
+
+#include <kiv/post.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "core/atoms/atom.h"
+#include "core/hooks.h"
+#include "core/object/object_range.h"
+#include "core/messages/stack_guard.h"
+#include "core/atoms/known_symbols.h"
+#include "core/base/thread_state.h"
+
+namespace {
+
+struct Debugger {
+    std::atomic<bool> is_tracing;
+    std::atomic<bool> is_stepping;      // halts before every delivery
+    std::atomic<bool> is_paused;        // halted now
+    std::atomic<bool> is_aborting;      // sends nothing until the present message has ended
+    std::atomic<bool> is_resuming;      // passes breakpoints until then
+} debugger;
+
+bool is_followed() { return debugger.is_tracing && (on_main_thread() || !hooks.is_multithreaded()); }
+
+t_symbol* stack_space()
+{
+    static auto* space = gensym("stack");
+    return space;
+}
+
+}
+
+// What an attribute holds that not everyone has.
+static t_object* object_in(t_object* x, t_symbol* attribute)
+{
+    return object_attr_get(x, attribute) ? object_attr_getobj(x, attribute) : nullptr;
+}
+
+static t_object* patcher_of(t_object* x)
+{
+    t_object* patcher = nullptr;
+    if (is_object(x) && object_obex_lookup(x, sym::hash_P, &patcher) != 0)
+        patcher = object_in(x, sym::patcher);
+    return patcher;
+}
+
+// ---- the stack -------------------------------------------------------------------------------------------------------------
+
+int32_t MessageNode::size() const
+{
+    int32_t size = 0;
+    for (auto* node = this; node; node = node->next)
+        ++size;
+    return size;
+}
+
+MessageNode* MessageNode::at(int32_t steps)
+{
+    auto* node = this;
+    while (node && steps-- > 0)
+        node = node->next;
+    return node;
+}
+
+MessageNode* t_msg_stack::push(t_outlet* o, t_symbol* selector, int32_t argc, const t_atom* argv)
+{
+    constexpr int32_t most = 256;
+    auto* node = kiv::make<MessageNode>();
+    if (!node)
+        return nullptr;
+    node->selector = selector;
+    node->atoms.assign(argv, argv + std::clamp(argc, 0, most));
+    node->source = o->owner;
+    node->outlet = outlet_index(o);
+    if (clients > 0)
+        object_register(stack_space(), symbol_unique(), node);
+    Locked locked(lock);
+    node->previous = top;
+    (top ? top->next : base) = node;
+    return top = node;
+}
+
+void t_msg_stack::pop()
+{
+    MessageNode* ended;
+    {
+        Locked locked(lock);
+        ended = top;
+        top = ended->previous;
+        (top ? top->next : base) = nullptr;
+    }
+    object_free(ended);
+    tell_clients();
+    if (top)
+        return;
+    debugger.is_stepping = debugger.is_aborting = false;
+    if (debugger.is_resuming.exchange(false))
+        trace_messages(false);
+}
+
+void t_msg_stack::tell_clients()
+{
+    if (clients > 0)
+        object_notify(this, sym::modified, nullptr);
+}
+
+t_msg_stack* msg_stack_get()
+{
+    static auto& lock = *new std::mutex;
+    static auto& stacks = *new std::map<std::thread::id, t_msg_stack*>;
+    std::lock_guard guard(lock);
+    auto& stack = stacks[std::this_thread::get_id()];
+    if (!stack) {
+        stack = kiv::make<t_msg_stack>();
+        object_register(stack_space(), symbol_unique(), stack);
+    }
+    return stack;
+}
+
+bool msg_stack_isactive() { return debugger.is_tracing && msg_stack_get()->base; }
+
+bool msg_stack_contains(t_object* x)
+{
+    auto* node = msg_stack_get()->base;
+    if (node && node->source == x)
+        return true;
+    while (node && node->destination != x)
+        node = node->next;
+    return node;
+}
+
+// ---- halting ---------------------------------------------------------------------------------------------------------------
+
+// The cord that the message is about to pass.
+static t_object* find_cord(MessageNode* node)
+{
+    auto* patcher = patcher_of(node->destination);
+    auto function = patcher ? zgetfn(patcher, gensym("linefromobjects")) : nullptr;
+    if (!function)
+        return nullptr;
+    auto* cord = reinterpret_cast<t_object*>(kiv::call(function, patcher, node->source, node->destination, node->outlet,
+        node->inlet));
+    if (auto* wiretap = cord ? object_in(cord, sym::wiretap) : nullptr)
+        node->watchpoint = object_attr_getlong(wiretap, sym::id);
+    return cord;
+}
+
+static void pulsate(t_object* cord, int32_t is_on)
+{
+    if (auto function = is_object(cord) ? zgetfn(cord, gensym("pulsate")) : nullptr)
+        kiv::call(function, cord, is_on);
+}
+
+static void show_debugger()
+{
+    auto* show = gensym("showdebugger");
+    auto atoms = atoms_of(0, 1);
+    if (auto* kiv = sym::kiv->thing) typedmess(kiv, show, atoms.size(), atoms.data());
+    else object_warn(nullptr, "method %s called on invalid object", show->name);
+}
+
+static void halt(t_msg_stack* stack)
+{
+    show_debugger();
+    debugger.is_stepping = debugger.is_paused = true;
+    stack->tell_clients();
+    auto* cord = find_cord(stack->top);
+    pulsate(cord, 1);
+    if (!hooks.wait_for_user()) {
+        debugger.is_stepping = false;
+        debugger.is_aborting = true;
+    }
+    debugger.is_paused = false;
+    pulsate(cord, 0);
+}
+
+bool is_message_halted() { return debugger.is_tracing && debugger.is_paused; }
+
+void trace_messages(bool is_on)
+{
+    if (debugger.is_tracing.exchange(is_on) != is_on)
+        attention += is_on ? 1 : -1;
+}
+
+bool is_tracing_messages() { return debugger.is_tracing; }
+bool is_message_held() { return debugger.is_paused; }
+
+void step_through_messages() { debugger.is_stepping = true; }
+
+void debugger_resume()
+{
+    if (!debugger.is_stepping || !debugger.is_paused)
+        return;
+    debugger.is_stepping = false;
+    debugger.is_resuming = true;
+    if (auto* application = sym::kivapplication->thing)
+        object_method(application, sym::quit);
+}
+
+// ---- sends -----------------------------------------------------------------------------------------------------------------
+
+TracedMessage::TracedMessage(t_outlet* o, t_symbol* selector, int32_t argc, const t_atom* argv)
+{
+    if (!is_followed() || is_silenced(o->owner))
+        return;
+    m_is_dropped = debugger.is_paused || debugger.is_aborting;
+    if (m_is_dropped)
+        return;
+    auto* stack = msg_stack_get();
+    if (stack->push(o, selector, argc, argv))
+        m_stack = stack;
+}
+
+TracedMessage::~TracedMessage()
+{
+    if (m_stack)
+        m_stack->pop();
+}
+
+static int32_t inlet_index(t_object* receiver)
+{
+    if (!is_inlet(receiver))
+        return 0;
+    int32_t index = 1;      // an object is its own leftmost inlet
+    for (auto* each = static_cast<t_inlet*>(receiver)->owner->inlets; each && each != receiver; each = each->next)
+        ++index;
+    return index;
+}
+
+bool TracedMessage::may_reach(const Connection& connection)
+{
+    if (!m_stack)
+        return true;
+    auto* node = m_stack->top;
+    node->destination = owner_of_receiver(connection.receiver);
+    node->inlet = inlet_index(connection.receiver);
+    m_stack->tell_clients();
+    bool has_breakpoint = connection.flags & 2;
+    if (debugger.is_stepping || (has_breakpoint && !debugger.is_resuming)) {
+        halt(m_stack);
+        m_stack->tell_clients();
+    }
+    return !debugger.is_aborting && is_object(connection.receiver);
+}
+
+// ---- classes ---------------------------------------------------------------------------------------------------------------
+
+namespace {
+
+int32_t answer(int32_t* argc, t_atom** argv, t_atom atom) { return atoms_copyout(argc, argv, 1, &atom); }
+
+t_symbol* class_name_of(t_object* x, t_symbol* otherwise) { return is_object(x) ? object_classname(x) : otherwise; }
+
+int32_t get_class(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return answer(argc, argv, as_atom(class_name_of(node->destination, gensym("<none>"))));
+}
+
+int32_t get_sender_class(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return answer(argc, argv, as_atom(class_name_of(node->source, sym::empty)));
+}
+
+int32_t get_arguments(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return atoms_copyout(argc, argv, int32_t(node->atoms.size()), node->atoms.data());
+}
+
+int32_t get_patcher(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    auto* patcher = patcher_of(node->destination);
+    return answer(argc, argv, as_atom(patcher ? object_attr_getsym(patcher, sym::name) : gensym("<none>")));
+}
+
+int32_t get_watchpoint(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return answer(argc, argv, node->watchpoint ? as_atom(node->watchpoint) : as_atom(sym::empty));
+}
+
+template<class F> t_method getter(F* function) { return reinterpret_cast<t_method>(function); }
+
+}
+
+void msg_stack_init()
+{
+    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+    kiv::Class<t_msg_stack>("msg_stack", sym::nobox)
+        .raw<&t_msg_stack::get_base>("getstackbase")
+        .raw<&t_msg_stack::get_top>("getstacktop")
+        .raw<&t_msg_stack::add_client>("addclient")
+        .raw<&t_msg_stack::remove_client>("removeclient");
+    kiv::Class<MessageNode>("msg_stack_node", sym::nobox)
+        .raw<&MessageNode::size>("getsize")
+        .raw<&MessageNode::at>("getindex")
+        .raw<&MessageNode::get_source>("getsrc")
+        .raw<&MessageNode::get_destination>("getdst")
+        .attribute<&MessageNode::selector>("classsym", told, getter(get_class)).about({ .label = "Target Class" })
+        .attribute<&MessageNode::selector>("messagesym", told).about({ .label = "Message Name" })
+        .attribute<&MessageNode::selector>("arguments", told, getter(get_arguments)).about({ .label = "Message Arguments" })
+        .attribute<&MessageNode::selector>("patchersym", told, getter(get_patcher)).about({ .label = "Patcher Name" })
+        .attribute<&MessageNode::selector>("breakpoint", told, getter(get_watchpoint)).about({ .label = "Watchpoint Number" })
+        .attribute<&MessageNode::selector>("senderclasssym", told, getter(get_sender_class)).about({ .label = "Sender Class" });
+    gensym("msg_stack_current")->thing = reinterpret_cast<t_object*>(msg_stack_get);
+}

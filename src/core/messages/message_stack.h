@@ -1,0 +1,72 @@
+// What the message debugger sees. While tracing is on, every send of a followed thread puts a node on its thread's stack of
+// messages. A cord with a breakpoint, or every delivery while stepping, halts the program in a loop of its own until the
+// user steps on, resumes or quits.
+#pragma once
+
+#include <kiv/box.h>
+
+#include "core/base/critical.h"
+#include "core/messages/outlet.h"
+
+struct MessageNode : kiv::Object {
+    int32_t size() const;                        // it and all further in
+    MessageNode* at(int32_t steps);
+    t_object* get_source() const { return source; }
+    t_object* get_destination() const { return destination; }
+
+    MessageNode* previous;      // further out
+    MessageNode* next;
+    t_symbol* selector;
+    std::vector<t_atom> atoms;      // the first 256
+    t_object* source;
+    t_object* destination;
+    int32_t outlet;
+    int32_t inlet;
+    int32_t watchpoint;
+};
+
+// Other threads read it: whoever shows it adds itself as a client, attaches to it and hears "modified".
+struct t_msg_stack : kiv::Object {
+    MessageNode* push(t_outlet* o, t_symbol* selector, int32_t argc, const t_atom* argv);
+    void pop();
+    void tell_clients();
+
+    MessageNode* get_base() const { return base; }
+    MessageNode* get_top() const { return top; }
+    int32_t add_client() { return ++clients, 0; }
+    int32_t remove_client() { return --clients, 0; }
+
+    CriticalRegion lock;
+    MessageNode* base;
+    MessageNode* top;
+    std::atomic<int32_t> clients;
+};
+
+void msg_stack_init();
+t_msg_stack* msg_stack_get();              // this thread's
+bool msg_stack_isactive();                 // whether a followed message is on its way on this thread
+bool msg_stack_contains(t_object* x);      // whether one comes from it or has reached it
+
+bool is_message_halted();                  // whether the debugger holds one
+
+void trace_messages(bool is_on);
+bool is_tracing_messages();
+void step_through_messages();      // halts at the next delivery
+bool is_message_held();            // halted now: boxes are not called from outside until the user lets it go on
+void debugger_resume();            // lets the halted message run to its end, after which tracing is off
+
+// A message that is being sent, for as long as it lives.
+class TracedMessage {
+public:
+    TracedMessage(t_outlet* o, t_symbol* selector, int32_t argc, const t_atom* argv);
+    ~TracedMessage();
+    TracedMessage(const TracedMessage&) = delete;
+    TracedMessage& operator=(const TracedMessage&) = delete;
+
+    bool is_dropped() const { return m_is_dropped; }      // nothing is sent while the program is halted
+    bool may_reach(const Connection& connection);         // returns after the user has let it go on
+
+private:
+    t_msg_stack* m_stack = nullptr;
+    bool m_is_dropped = false;
+};

@@ -1,0 +1,235 @@
+#include "core/text/evaluate.h"
+
+#include <kiv/atomtext.h>
+#include <kiv/object.h>
+#include <kiv/post.h>
+
+#include <algorithm>
+#include <atomic>
+#include <string>
+#include <string_view>
+
+#include "core/atoms/atom.h"
+#include "core/hooks.h"
+#include "core/object/object_range.h"
+#include "core/atoms/string.h"
+#include "core/atoms/symbol.h"
+
+std::array<t_atom, 10> argpad(std::span<const t_atom> arguments)
+{
+    static std::atomic<int32_t> number = 1000;
+    std::array<t_atom, 10> padded;
+    padded[0] = as_atom(number.fetch_add(1, std::memory_order_relaxed));
+    auto given = arguments.first(std::min<size_t>(arguments.size(), 9));
+    auto missing = std::copy(given.begin(), given.end(), padded.begin() + 1);
+    std::fill(missing, padded.end(), as_atom(0));
+    return padded;
+}
+
+namespace {
+
+constexpr size_t longest_message = 4096;
+
+bool ends_message(const t_atom& a) { return a.type == ATOM_SEMICOLON || a.type == ATOM_COMMA; }
+
+// "#f1" and "#i1" hold the place of a number.
+bool is_typed_place(const char* name)
+{
+    return name[0] == '#' && (name[1] == 'f' || name[1] == 'i') && name[2] >= '1' && name[2] <= '9';
+}
+
+class Evaluation {
+public:
+    Evaluation(std::span<const t_atom> arguments, void* receiver, bool is_binbuf)
+        : m_arguments(arguments)
+        , m_receiver(receiver)
+        , m_is_binbuf(is_binbuf)
+    {
+    }
+
+    // `room` has as many atoms as the text. Each message is put together at its own place there.
+    t_word run(std::span<const t_atom> text, t_atom* room)
+    {
+        for (size_t i = 0; i < text.size();) {
+            if (ends_message(text[i])) {
+                if (text[i].type == ATOM_SEMICOLON)
+                    m_receiver = nullptr;
+                ++i;
+                continue;
+            }
+            if (!m_receiver)
+                m_receiver = receiver_named_by(text[i++]);
+            size_t first = i;
+            bool can_send = m_receiver;
+            for (; i < text.size() && !ends_message(text[i]); ++i)
+                can_send = can_send && make_sendable(text[i], room[i]);
+            if (!can_send || i == first)
+                continue;
+            if (i < text.size() && text.data() != room) {      // the message may change or free what follows it
+                std::copy(text.begin() + i, text.end(), room + i);
+                text = { room, text.size() };
+            }
+            send({ room + first, i - first });
+            while (i < text.size() && text[i].type != ATOM_SEMICOLON && !is_object(m_receiver))
+                ++i;      // nobody is left to hear the rest
+        }
+        return m_result;
+    }
+
+private:
+    const t_atom* argument(int32_t place) const
+    {
+        return place >= 1 && size_t(place) < m_arguments.size() ? &m_arguments[size_t(place)] : nullptr;
+    }
+
+    t_symbol* expanded(t_symbol* s) const
+    {
+        size_t place = size_t(name_of(s)[0] - '0');
+        return place < m_arguments.size() ? symbol_expanddollar(int32_t(m_arguments.size()), m_arguments.data(), s) : nullptr;
+    }
+
+    const char* text_of(const t_atom& a) const { return m_is_binbuf && a.type == ATOM_FLOAT ? "?" : atom_string(&a); }
+
+    t_object* receiver_named_by(const t_atom& a) const
+    {
+        t_atom name = a;
+        if (a.type == ATOM_DOLLAR) {
+            auto* given = argument(a.l);
+            if (!given)
+                return error("%s: argument out of range", text_of(a)), nullptr;
+            name = *given;
+        } else if (a.type == ATOM_DOLLARSYMBOL) {
+            name = as_atom(expanded(a.s));
+            if (!name.s)
+                return error("%s: argument out of range", text_of(a)), nullptr;
+        }
+        if (name.type != ATOM_SYMBOL)
+            return error("%s: not a symbol", text_of(name)), nullptr;
+        if (!name.s || !name.s->thing)
+            return error("%s: no such object", text_of(name)), nullptr;
+        return name.s->thing;
+    }
+
+    void send(std::span<t_atom> message)
+    {
+        if (m_is_binbuf && message.size() > longest_message)
+            return hooks.alert("Message stack overflow");
+        auto* selector = atom_getsym(&message[0]);
+        switch (message[0].type) {
+        case ATOM_SYMBOL: message = message.subspan(1); break;
+        case ATOM_LONG: selector = message.size() == 1 ? sym::int_ : sym::list; break;
+        case ATOM_FLOAT: selector = message.size() == 1 ? sym::float_ : sym::list; break;
+        default: return error("badly formed message");
+        }
+        m_result = typedmess(m_receiver, selector, int32_t(message.size()), message.data());
+    }
+
+    // An atom that can't be sent drops its message. An argument that is missing leaves its placeholder as a symbol.
+    bool make_sendable(const t_atom& a, t_atom& sent) const
+    {
+        switch (a.type) {
+        case ATOM_LONG:
+        case ATOM_FLOAT: sent = a; return true;
+        case ATOM_SYMBOL:
+            sent = a;
+            if (!m_is_binbuf && is_typed_place(name_of(a.s)))
+                sent = a.s->name[1] == 'f' ? as_atom(0.0) : as_atom(0);
+            return true;
+        case ATOM_DOLLAR:
+            if (auto* given = argument(a.l))
+                sent = *given;
+            else
+                sent = missing(a);
+            return true;
+        case ATOM_DOLLARSYMBOL: {
+            auto* s = expanded(a.s);
+            if (!s)
+                error(m_is_binbuf ? "\"$\" variable out of range" : "\"$\" symbol variable out of range");
+            sent = as_atom(s ? s : a.s);
+            return true;
+        }
+        default:
+            if (m_is_binbuf)
+                error("%s: bad argument", text_of(a));
+            else
+                error("bad argument (%d)", a.type);
+            return false;
+        }
+    }
+
+    t_atom missing(const t_atom& a) const
+    {
+        if (m_is_binbuf)
+            error("\"$\" variable out of range");
+        else
+            error("\"$\" variable out of range (%d)", a.l);
+        return as_atom(gensym(atom_string(&a)));
+    }
+
+    std::span<const t_atom> m_arguments;
+    void* m_receiver;
+    bool m_is_binbuf;
+    t_word m_result = 0;
+};
+
+t_word evaluate(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver, bool is_binbuf)
+{
+    constexpr int32_t few = 128;
+    t_atom fixed[few];
+    auto* room = atom_dynamic_start(fixed, few, int32_t(text.size()));
+    if (!room)
+        return 0;
+    t_word result = Evaluation(arguments, receiver, is_binbuf).run(text, room);
+    atom_dynamic_end(fixed, room);
+    return result;
+}
+
+}
+
+t_word atoms_eval(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver)
+{
+    return evaluate(text, arguments, receiver, false);
+}
+
+t_word binbuf_eval_atoms(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver)
+{
+    return evaluate(text, arguments, receiver, true);
+}
+
+// ---- arguments in single atoms -----------------------------------------------------------------------------------
+bool atom_substpoundarg(t_atom& atom, std::span<const t_atom> arguments, char marker, bool keep_unmatched, bool keep_object)
+{
+    auto* string = atomisstring(&atom) ? static_cast<t_string*>(atom.o) : nullptr;
+    std::string name;      // from the digit on
+    if (string || atom.type == ATOM_SYMBOL) {
+        std::string_view text = string ? string->c_str() : name_of(atom.s);
+        if (text.starts_with(marker))
+            name = text.substr(1);
+    } else if (marker == '$' && atom.type == ATOM_DOLLAR) {
+        name = std::to_string(atom.l);
+    } else if (marker == '$' && atom.type == ATOM_DOLLARSYMBOL) {
+        name = name_of(atom.s);
+    }
+    if (name.empty() || !is_digit(name[0]))
+        return false;
+
+    size_t place = size_t(name[0] - '0');
+    auto value = as_atom(0);
+    if (place < arguments.size())
+        value = arguments[place];
+    else if (keep_unmatched)
+        value = as_atom(gensym(("#" + name.substr(0, 1)).c_str()));
+
+    if (name.size() == 1) {
+        atom = value;
+    } else {
+        name.replace(0, 1, atom_string(&value));
+        if (string)
+            atom_setobj(&atom, string_new(name.c_str()));
+        else
+            atom_setsym(&atom, gensym(name.c_str()));
+    }
+    if (string && !keep_object)
+        freeobject(string);
+    return true;
+}

@@ -1,0 +1,460 @@
+// The window of the console: an ordinary locked patcher with one box in it, and the object that owns both and takes the
+// window's commands. The patcher goes when the user closes the window, and a new one is made when it is shown again; the
+// rows stay with the viewer.
+#include <juce_gui_basics/juce_gui_basics.h>
+#include <kiv/console.h>
+#include <kiv/convenience.h>
+#include <kiv/dictionary.h>
+#include <kiv/post.h>
+#include <kiv/preferences.h>
+#include <kiv/translation.h>
+#include <kiv/util.h>
+
+#include <cstring>
+
+#include "app/kiv/kiv_menus.h"
+#include "app/kiv/kiv_messages.h"
+#include "app/loading/loader.h"
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "dataview/console/console.h"
+#include "dataview/windows/tool_patcher.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+#include "objects/hooks.h"
+#include "system/system.h"
+#include "ui/input/text_clipboard.h"
+
+namespace {
+
+constexpr const char* state_file = "kivwindow.kivpref";
+
+double window_rect[4] = { 730, 100, 575, 480 };
+
+class KivWindow : public kiv::Object {
+public:
+    static void set_up();
+    KivWindow();
+    void closed();
+
+    void show();
+    void notify(t_symbol*, t_symbol* message, void* sender, void*);
+    void patcherview_invis(t_object* view);
+    int32_t updatecommand(t_symbol* command, int32_t* state)
+    {
+        *state = 1;
+        return object_commandenabled(this, command);
+    }
+    int32_t saveto(const char* name, int32_t path, int32_t);
+    void gettypelist(int32_t* count, uint32_t** types);
+    void getdeftype(uint32_t* type) { *type = kiv::file_type("TEXT"); }
+    void getdefext(char* extension) { std::strcpy(extension, ".txt"); }
+    void dropfiles(int32_t count, t_atom* atoms);
+    void fontinfochanged();
+    int32_t selectedboxes(int32_t* argc, t_atom** argv);
+
+    // The commands, for the view that has the user's attention.
+    std::vector<void*> selected() const { return jdataview_getselectedrows(dataview(), target()); }
+    ConsoleRow* selected_row() const;      // the only one, if its object lives
+    bool copy();
+    void remove_selected();
+    void inspect();
+    void tell_window(const char* message);
+
+    t_object* target() const;
+
+    t_jdataview* dataview() const { return viewer->dataview(); }
+
+    t_symbol* fontname = nullptr;
+    int32_t fontsize = 0;
+    int32_t fontface = 0;
+
+    KivViewer* viewer;
+    t_jpatcher* patcher = nullptr;
+    t_object* view = nullptr;           // the console's own, while its window is open
+    t_dictionary* widths = nullptr;     // of the columns
+    bool is_imbedded = false;
+};
+
+KivWindow* console;
+
+struct Reader : PostReader {
+    void add_row(PostRow row) override { console->viewer->add_row(std::move(row)); }
+    bool add_to_last_row(const std::string& text) override { return console->viewer->add_to_last_row(text); }
+    void rows_end() override { console->viewer->show_new_rows(); }
+} reader;
+
+t_object* view_of(t_jpatcher* p) { return p ? jpatcher_get_firstview(p) : nullptr; }
+
+KivWindow* get_console()
+{
+    if (!console) {
+        console = kiv::make<KivWindow>();
+        set_post_reader(&reader);
+        quittask_install([](void*) { jkivwindow_savepreferences(); }, nullptr);
+    }
+    return console;
+}
+
+KivWindow::KivWindow()
+    : viewer(kiv::make<KivViewer>())
+{
+    t_pathid folder = 0;
+    if (preferences_getfolder(nullptr, 0, &folder) == 0 && path_fileexists(state_file, folder))
+        dictionary_read(state_file, folder, &widths);
+}
+
+void KivWindow::closed()
+{
+    set_post_reader(nullptr);
+    if (view)
+        object_detach_byptr(this, view);
+    if (auto* p = std::exchange(patcher, nullptr)) {
+        object_detach_byptr(this, p);
+        object_free(p);
+    }
+    object_free(viewer);
+    object_free(widths);
+}
+
+// ---- showing and closing ------------------------------------------------------------------------------------------------
+
+void KivWindow::show()
+{
+    if (!patcher) {
+        patcher = jkivwindow_newpatcher();
+        object_attach_byptr_register(this, patcher, sym::nobox);
+    }
+    if (!view_of(patcher)) {
+        if (widths)
+            jdataview_restorecolumnwidths(dataview(), widths);
+        jkivwindow_makeview(patcher, nullptr);
+    }
+    object_method(patcher, sym::vis);
+    if (auto* shown = view_of(patcher); shown && shown != view) {
+        view = shown;
+        object_attach_byptr_register(this, view, sym::nobox);
+    }
+    object_attr_setlong(sym::kiv->thing, sym::kivatstartup, 1);
+}
+
+void KivWindow::patcherview_invis(t_object* closing)
+{
+    if (closing != view || !view)
+        return;
+    is_imbedded = false;
+    object_detach_byptr(this, std::exchange(view, nullptr));
+    object_attr_getdouble_array(closing, sym::rect, 4, window_rect);
+    object_attr_setdouble_array(patcher, sym::defrect, 4, window_rect);
+    object_free(widths);
+    jdataview_savecolumnwidths(dataview(), &widths);
+    if (!object_attr_getlong(sym::kiv->thing, sym::quitting))
+        object_attr_setlong(sym::kiv->thing, sym::kivatstartup, 0);
+}
+
+void KivWindow::notify(t_symbol*, t_symbol* message, void* sender, void*)
+{
+    if (message != sym::free)
+        return;
+    if (sender == patcher)
+        patcher = nullptr;
+    if (sender == view)
+        view = nullptr;
+}
+
+// ---- files --------------------------------------------------------------------------------------------------------------
+
+int32_t KivWindow::saveto(const char* name, int32_t path, int32_t)
+{
+    auto text = jdataview_rowstotext(dataview(), jdataview_getrowids(dataview()));
+    if (text.empty())
+        return 0;
+    int32_t failure = write_file(name, t_pathid(path), text);
+    if (failure)
+        error("%s: could not be saved", name);
+    return failure;
+}
+
+void KivWindow::gettypelist(int32_t* count, uint32_t** types)
+{
+    *types = static_cast<uint32_t*>(sysmem_newptr(sizeof **types));
+    **types = kiv::file_type("TEXT");
+    *count = 1;
+}
+
+void KivWindow::dropfiles(int32_t count, t_atom* atoms)
+{
+    for (auto& atom : std::span(atoms, size_t(std::max(count, 0)))) {
+        auto full_name = atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN);
+        char name[name_size];
+        t_pathid path = 0;
+        if (atom.type != ATOM_LONG && atom.type != ATOM_FLOAT && path_frompathname(full_name.c_str(), &path, name) == 0)
+            open_file_bytype(name, path);
+    }
+}
+
+// ---- commands -----------------------------------------------------------------------------------------------------------
+
+t_object* KivWindow::target() const
+{
+    auto* window = object_attr_getobj(sym::kiv->thing, sym::activewindow);
+    auto* found = window ? object_attr_getobj(window, sym::commandtarget) : nullptr;
+    return found && jdataview_isshownin(dataview(), found) ? found : nullptr;
+}
+
+ConsoleRow* KivWindow::selected_row() const
+{
+    auto rows = selected();
+    auto* row = rows.size() == 1 ? static_cast<ConsoleRow*>(rows[0]) : nullptr;
+    return row && row->object() ? row : nullptr;
+}
+
+bool KivWindow::copy()
+{
+    auto text = jdataview_rowstotext(dataview(), selected());
+    if (!text.empty())
+        copy_to_clipboard(juce::String::fromUTF8(text.c_str()));
+    return !text.empty();
+}
+
+// Those that take their places are not selected in their stead.
+void KivWindow::remove_selected()
+{
+    auto rows = selected();
+    jdataview_deselectall(dataview(), target());
+    viewer->remove(rows);
+}
+
+void KivWindow::inspect()
+{
+    if (auto* row = selected_row()) {
+        void* object = row->object();
+        object_inspect(1, &object);
+    }
+}
+
+void KivWindow::tell_window(const char* message)
+{
+    if (auto* window = view ? reinterpret_cast<t_object*>(object_method(view, sym::getwind)) : nullptr)
+        object_method(window, gensym(message));
+}
+
+int32_t KivWindow::selectedboxes(int32_t* argc, t_atom** argv)
+{
+    auto rows = selected();
+    void* object = rows.empty() ? nullptr : static_cast<ConsoleRow*>(rows[0])->object();
+    void* box = nullptr;
+    if (object)
+        object_obex_lookup(object, sym::hash_B, &box);
+    auto atom = as_atom(static_cast<t_object*>(box));
+    return atoms_copyout(argc, argv, box != nullptr, &atom);
+}
+
+struct Command {
+    const char* name;
+    void (*act)(KivWindow& w);
+    bool (*is_enabled)(KivWindow& w);
+};
+
+bool always(KivWindow&) { return true; }
+bool has_selection(KivWindow& w) { return !w.selected().empty(); }
+bool has_living_row(KivWindow& w) { return w.selected_row() != nullptr; }
+
+constexpr Command commands[] = {
+    { "cut",
+        [](KivWindow& w) {
+            if (w.copy())
+                w.remove_selected();
+        },
+        has_selection },
+    { "copy", [](KivWindow& w) { w.copy(); }, has_selection },
+    { "clr", [](KivWindow& w) { w.remove_selected(); }, has_selection },
+    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); }, always },
+    { "windsaveas", [](KivWindow& w) { w.tell_window("saveas"); }, always },
+    { "windsave", [](KivWindow& w) { w.tell_window("save"); }, always },
+    { "sortbytime",
+        [](KivWindow& w) {
+            jdataview_sort(w.dataview(), sym::order, 1);
+            jdataview_redrawrow(w.dataview(), nullptr);
+        },
+        always },
+    { "reveal", [](KivWindow& w) { show_row(w.selected_row()); }, has_living_row },
+    { "dialog", [](KivWindow& w) { w.inspect(); }, has_living_row },
+    { "kivclearall", [](KivWindow& w) { w.viewer->clear(); }, always },
+};
+
+const Command* find_command(t_symbol* name)
+{
+    auto* found = std::find_if(std::begin(commands), std::end(commands), [&](auto& c) { return !std::strcmp(c.name, name->name); });
+    return found == std::end(commands) ? nullptr : found;
+}
+
+t_word run_command(KivWindow* w, t_symbol* name, int32_t, t_atom*, t_atom* state)
+{
+    if (auto* command = find_command(name))
+        command->act(*w);
+    if (state)
+        *state = as_atom(1);
+    return 0;
+}
+
+t_word is_command_enabled(KivWindow* w, t_symbol* name)
+{
+    auto* command = find_command(name);
+    return command && command->is_enabled(*w);
+}
+
+// ---- the user's settings ------------------------------------------------------------------------------------------------
+
+void KivWindow::fontinfochanged()
+{
+    if (fontname)
+        console_font.name = fontname;
+    if (fontsize > 0)
+        console_font.size = fontsize;
+    viewer->apply_font();
+}
+
+int32_t set_rect(int32_t argc, t_atom* argv)
+{
+    if (argc < 4)
+        return -1;
+    atom_getdouble_array(argc, argv, 4, window_rect);
+    window_rect[2] = std::max(window_rect[2], 100.0);
+    window_rect[3] = std::max(window_rect[3], 100.0);
+    return 0;
+}
+
+int32_t get_rect(int32_t* argc, t_atom** argv)
+{
+    double rect[4];
+    std::copy_n(window_rect, 4, rect);
+    if (console && console->view)
+        object_attr_getdouble_array(console->view, sym::rect, 4, rect);
+    auto atoms = atoms_of(rect[0], rect[1], rect[2], rect[3]);
+    return atoms_copyout(argc, argv, 4, atoms.data());
+}
+
+int32_t set_fontname(int32_t argc, t_atom* argv)
+{
+    bool is_text = argc > 0 && argv->type != ATOM_LONG && argv->type != ATOM_FLOAT;
+    console_font.name = is_text ? gensym(atoms_text({ argv, 1 }, ATOM_TEXT_PLAIN).c_str()) : sym::empty;
+    return 0;
+}
+
+int32_t get_fontname(int32_t* argc, t_atom** argv)
+{
+    auto atom = as_atom(console_font.name);
+    return atoms_copyout(argc, argv, 1, &atom);
+}
+
+int32_t set_fontsize(int32_t argc, t_atom* argv)
+{
+    if (int32_t size = argc > 0 ? int32_t(atom_getlong(argv)) : 0; size > 0)
+        console_font.size = size;
+    return 0;
+}
+
+int32_t get_fontsize(int32_t* argc, t_atom** argv)
+{
+    auto atom = as_atom(console_font.size);
+    return atoms_copyout(argc, argv, 1, &atom);
+}
+
+// A menu adds the id of its entry.
+void show_console(t_symbol*, kiv::Atoms atoms)
+{
+    jkivwindow_showfromactivewindow();
+    if (!atoms.empty())
+        jmenu_sendwindowmenuindex(atom_getlong(&atoms[0]));
+}
+
+void KivWindow::set_up()
+{
+    kiv::Class<KivWindow> c("jkivwindow", sym::nobox);
+    c.raw<&KivWindow::notify>("notify")
+        .raw<&KivWindow::updatecommand>("updatecommand")
+        .raw<&KivWindow::saveto>("saveto")
+        .raw<&KivWindow::patcherview_invis>("patcherview_invis")
+        .raw("caninspect", method_true)
+        .raw<&KivWindow::gettypelist>("gettypelist")
+        .raw<&KivWindow::getdeftype>("getdeftype")
+        .raw<&KivWindow::getdefext>("getdefext")
+        .raw<&KivWindow::dropfiles>("dropfiles")
+        .raw<&KivWindow::fontinfochanged>("fontinfochanged")
+        .attribute<&KivWindow::fontname>("fontname")
+        .attribute<&KivWindow::fontsize>("fontsize")
+        .attribute<&KivWindow::fontface>("fontface");
+    auto selectedboxes = +[](KivWindow* w, t_attribute*, int32_t* argc, t_atom** argv) { return w->selectedboxes(argc, argv); };
+    class_addattr(c.get(), attribute_new("selectedboxes", sym::object, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
+        t_method(selectedboxes), nullptr));
+    for (auto& command : commands)
+        class_addcommand(c.get(), t_method(run_command), t_method(is_command_enabled), nullptr, command.name);
+}
+
+}
+
+t_object* jkivwindow_get() { return get_console(); }
+KivViewer* console_viewer() { return get_console()->viewer; }
+
+t_jpatcher* jkivwindow_newpatcher() noexcept
+{
+    auto* p = make_tool_patcher(window_rect, "Kiv Runtime", sym::kivwindow);
+    object_attr_setsym(p, sym::defaultfocusbox, gensym("thekivviewer"));
+    fill_with_box(p, "@kivclass kivviewerbox @varname thekivviewer", console_font.name, console_font.size);
+    return p;
+}
+
+t_object* jkivwindow_makeview(t_jpatcher* p, t_symbol* window_kind) noexcept
+{
+    auto* console = get_console();
+    auto words = atoms_of(reinterpret_cast<t_object*>(p), window_kind);
+    auto* view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, window_kind ? 2 : 1, words.data()));
+    if (!view)
+        return nullptr;
+    if (p == console->patcher && !std::exchange(console->is_imbedded, true))
+        jpatcher_patchernotify(p, sym::imbed);
+    object_attr_setobj(view, sym::owner, console);
+    object_attr_setlong(view, sym::listwindow, 0);
+    return view;
+}
+
+void jkivwindow_show() noexcept { get_console()->show(); }
+int32_t jkivwindow_isvisible() noexcept { return console && console->view; }
+
+void jkivwindow_showfromactivewindow() noexcept
+{
+    auto* window = object_attr_getobj(sym::kiv->thing, sym::activewindow);
+    auto* owner = window ? reinterpret_cast<t_object*>(object_method(window, sym::getassoc)) : nullptr;
+    if (owner && zgetfn(owner, sym::kivwindow))
+        object_method(owner, sym::kivwindow);
+    else
+        jkivwindow_show();
+}
+
+void jkivwindow_savepreferences() noexcept
+{
+    if (!console)
+        return;
+    t_pathid folder = 0;
+    if (console->view)
+        console->patcherview_invis(console->view);
+    if (console->widths && preferences_getfolder(nullptr, 1, &folder) == 0)
+        dictionary_write(console->widths, state_file, folder);
+    object_free(console);      // its patcher's boxes still ask for it
+    console = nullptr;
+}
+
+void jkivwindow_initclass()
+{
+    static constexpr KivMessage messages[] = { on_main_thread<show_console>("kivwindow") };
+    kiv_addmessages(messages);
+    console_font.name = gensym("Arial");
+    preferences_define("kivwindow_rect", "atom", "Kiv Window Location", nullptr, "Windows", 0, get_rect, set_rect, 0);
+    preferences_define("kivwindow_fontname", "symbol", "Kiv Window Font Name", nullptr, "Windows", 0, get_fontname, set_fontname, 0);
+    preferences_define("kivwindow_fontsize", "long", "Kiv Window Font Size", nullptr, "Windows", 0, get_fontsize, set_fontsize, 0);
+    KivViewer::set_up();
+    kivviewerbox_initclass();
+    KivWindow::set_up();
+    object_hooks.show_console = jkivwindow_showfromactivewindow;
+}

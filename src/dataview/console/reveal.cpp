@@ -1,0 +1,114 @@
+// From an object to the window in which it can be seen.
+#include <kiv/box.h>
+#include <kiv/console.h>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+
+static t_jpatcher* patcher_entry(void* x)
+{
+    void* patcher = nullptr;
+    object_obex_lookup(x, sym::hash_P, &patcher);
+    return static_cast<t_jpatcher*>(patcher);
+}
+
+static t_jpatcher* patcher_of(void* x)
+{
+    if (auto* patcher = patcher_entry(x))
+        return patcher;
+    auto* c = object_class(x);
+    bool holds_object = c && (object_classname(x) == sym::newobj || class_is_ui(c));
+    auto* held = holds_object ? jbox_get_object(static_cast<t_jbox*>(x)) : nullptr;
+    return held ? patcher_entry(held) : nullptr;
+}
+
+static t_object* ask_for_view(t_jpatcher* p)
+{
+    object_method(p, sym::vis);
+    return jpatcher_get_firstview(p);
+}
+
+// What stands behind the patcher may show it in a way of its own.
+static bool ask_owner(t_jpatcher* p, t_object** view)
+{
+    auto* owner = object_attr_getobj(p, sym::owner);
+    if (!owner || !zgetfn(owner, sym::openassoc))
+        return false;
+    *view = reinterpret_cast<t_object*>(object_method(owner, sym::openassoc, p));
+    return true;
+}
+
+static bool is_within_bpatcher(t_jpatcher* p)
+{
+    auto* box = object_attr_getobj(p, sym::box);
+    return box && isbpatcher(box);
+}
+
+// The patcher as its box in another one shows it serves only when there is nothing better.
+static t_object* view_outside_bpatcher(t_jpatcher* p)
+{
+    int32_t count = object_attr_getlong(p, sym::numviews);
+    for (int32_t i = 0; i < count; ++i) {
+        auto* view = reinterpret_cast<t_object*>(object_method(p, sym::getnthview, i));
+        t_object* holder = nullptr;
+        if (view)
+            object_method(view, sym::getholder, &holder);
+        if (view && object_classname(holder) != sym::bpatcher_holder)
+            return view;
+    }
+    t_object* view = nullptr;
+    if (ask_owner(p, &view) && view)
+        return view;
+    t_atom patcher = as_atom(reinterpret_cast<t_object*>(p));
+    view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 1, &patcher));
+    return view ? view : jpatcher_get_firstview(p);
+}
+
+t_object* object_reveal(void* x, int32_t show) noexcept
+{
+    auto* p = patcher_of(x);
+    if (!p)
+        return nullptr;
+    auto* view = show && is_within_bpatcher(p) ? view_outside_bpatcher(p) : jpatcher_get_firstview(p);
+    if (!show)
+        return view;
+    t_object* opened = nullptr;
+    if (ask_owner(p, &opened))
+        return opened ? opened : ask_for_view(p);
+    if (!view)
+        return ask_for_view(p);
+    object_method(view, sym::vis);
+    return view;
+}
+
+void object_tingeobjects(int32_t count, void** objects, t_object* view, t_object* text) noexcept
+{
+    AtomList boxes(count, reinterpret_cast<t_object**>(objects));
+    AtomList texts;
+    for (int32_t i = 0; text && i < count; ++i)
+        texts.append(as_atom(text));
+    object_method(view, sym::tinge, count, boxes.data(), text ? texts.data() : nullptr, 1, 1, 0);
+}
+
+void object_show(int32_t count, void** objects, t_string* text) noexcept
+{
+    if (count <= 0)
+        return;
+    if (auto* view = object_reveal(objects[0], 1))
+        object_tingeobjects(count, objects, view, reinterpret_cast<t_object*>(text));
+}
+
+void object_inspect(int32_t count, void** objects) noexcept
+{
+    auto* view = count > 0 ? object_reveal(objects[0], 1) : nullptr;
+    if (!view)
+        return;
+    AtomList boxes;
+    for (int32_t i = 0; i < count; ++i) {
+        void* box = nullptr;
+        object_obex_lookup(objects[i], sym::hash_B, &box);
+        if (box)
+            boxes.append(as_atom(static_cast<t_object*>(box)));
+    }
+    object_method_typed(view, sym::inspector, boxes.size(), boxes.data(), nullptr);
+}

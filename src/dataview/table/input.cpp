@@ -1,0 +1,162 @@
+// What the user does in a data view, as the messages that its client hears.
+#include <kiv/atomtext.h>
+
+#include <utility>
+
+#include "app/services/clues.h"
+#include "dataview/table/cells.h"
+#include "dataview/table/component.h"
+#include "graphics/drawing/convert.h"
+
+static constexpr double typing_pause = 1000;      // after which letters begin a new word
+
+void DataViewComponent::selectRow(t_jdataview_section* section, void* id, juce::ModifierKeys modifiers)
+{
+    auto index = section->rows.index_of(id);
+    if (int row = index ? m_list.getRow(section, *index) : -1; row >= 0)
+        m_list.selectRowsBasedOnModifierKeys(row, modifiers, false);
+}
+
+void DataViewComponent::tellClient(t_symbol* message, Section section, int row, int column_id)
+{
+    auto* column = m_dataview ? m_dataview->column(column_id) : nullptr;
+    if (auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row); column && id)
+        m_dataview->ask(message, column->name, id);
+}
+
+// ---- clues --------------------------------------------------------------------------------------------------------------
+
+void DataViewComponent::cellMouseMoved(Section s, int row, int column_id)
+{
+    auto* section = static_cast<t_jdataview_section*>(s);
+    if (m_clueCell.row == row && m_clueCell.column == column_id && m_clueCell.section == section)
+        return;
+    m_clueCell = { row, column_id, section, 0 };
+    auto* column = m_dataview->column(column_id);
+    auto* id = section->rows.id_at(row);
+    if (!column || !column->cellcluemsg || !id)
+        return;
+    const char *first = "", *second = "";
+    char is_name = 0, is_annotation = 0;
+    m_dataview->ask(column->cellcluemsg, column->name, id, &first, &second, &is_name, &is_annotation);
+    if (is_name)
+        jclue_settextbyname(second, first);
+    else
+        jclue_settext(first, is_annotation, second);
+}
+
+void DataViewComponent::cellMouseExited()
+{
+    if (m_clueCell.section)
+        jclue_settext("", -1, "");
+    m_clueCell = { -1, -1, nullptr, 0 };
+}
+
+// ---- the mouse ----------------------------------------------------------------------------------------------------------
+
+void DataViewComponent::cellClicked(Section section, int row, int column_id, const juce::MouseEvent& e)
+{
+    SafePointer component(this);
+    auto* column = m_dataview->column(column_id);
+    auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row);
+    if (!column || !id)
+        return;
+    if (e.mods.isPopupMenu())
+        return tellClient(sym::contextualclick, section, row, column_id);
+    if (column->cellmenumsg)
+        showCellMenu(column, id, m_list.getCellPosition(column_id, m_list.getRow(section, row), true));
+    if (component && m_dataview && m_dataview->section_of(id))      // the menu's choice may have removed it
+        tellClient(sym::selected, section, row, column_id);
+}
+
+void DataViewComponent::cellDoubleClicked(Section section, int row, int column_id, const juce::MouseEvent&)
+{
+    tellClient(sym::doubleclick, section, row, column_id);
+}
+
+void DataViewComponent::showCellMenu(t_jcolumn* column, void* id, juce::Rectangle<int> cell)
+{
+    int32_t count = 0;
+    t_atom* items = nullptr;
+    char* ticks = nullptr;
+    m_dataview->ask(column->cellmenumsg, column->name, id, &count, &items, &ticks);
+    juce::PopupMenu menu;
+    for (int32_t i = 0; items && i < count; ++i) {
+        auto text = text_of(atom_string(&items[i]));
+        if (text == "-")
+            menu.addSeparator();
+        else
+            menu.addItem(i + 1, text, true, ticks && ticks[i]);
+    }
+    SafePointer component(this);
+    t_symbol *name = column->name, *message = column->cellmenuresultmsg;
+    isMenuShowing = true;
+    int chosen = menu.showMenu(juce::PopupMenu::Options().withTargetScreenArea(m_list.localAreaToGlobal(cell)));
+    if (!component)
+        return;
+    isMenuShowing = false;
+    if (chosen > 0 && m_dataview && m_dataview->section_of(id))
+        m_dataview->ask(message, name, id, int32_t(chosen));
+}
+
+juce::String DataViewComponent::getCellTooltip(Section section, int row, int column_id)
+{
+    auto* column = m_dataview->column(column_id);
+    auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row);
+    if (!column || !id)
+        return {};
+    auto cell = m_list.getCellPosition(column_id, m_list.getRow(section, row), true).toDouble();
+    t_rect rect { cell.getX(), cell.getY(), cell.getWidth(), cell.getHeight() };
+    char text[2048] = "";
+    m_dataview->ask(sym::getcelltooltip, column->name, id, &rect, text, int32_t(sizeof text));
+    return text_of(text);
+}
+
+void DataViewComponent::itemSelected(Section section, int row)
+{
+    if (auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row))
+        m_dataview->ask(sym::selectedrow, id);
+}
+
+// ---- keys ---------------------------------------------------------------------------------------------------------------
+
+void DataViewComponent::returnKeyPressed(Section section, int row)
+{
+    SafePointer component(this);
+    auto& header = m_list.getHeader();
+    auto begins_edit = [&](int column) {
+        auto* cell = cellComponent({ row, column, static_cast<t_jdataview_section*>(section), 0 });
+        return cell && cell->beginEdit();
+    };
+    if (auto* column = m_dataview->returneditcolumn) {
+        begins_edit(column->id);
+        return;
+    }
+    for (int i = 0; component && i < header.getNumColumns(true); ++i)
+        if (begins_edit(header.getColumnIdOfIndex(i, true)))
+            return;
+}
+
+void DataViewComponent::deleteKeyPressed(Section, int)
+{
+    if (m_dataview->deletekeyenabled)
+        jdataview_deleteselectedrows(m_dataview, m_view);
+}
+
+bool DataViewComponent::keyPressedOnItem(const juce::KeyPress& key, Section, int)
+{
+    auto character = key.getTextCharacter();
+    auto modifiers = key.getModifiers();
+    if (!m_dataview->searchcolumn || character < ' ' || character == 127 || modifiers.isCtrlDown() || modifiers.isAltDown())
+        return false;
+    double now = juce::Time::getMillisecondCounterHiRes();
+    if (now - std::exchange(m_lastKeyTime, now) > typing_pause) {
+        m_typed.clear();
+        jdataview_typeahead(m_dataview, m_typed);
+    }
+    if (character == ' ' && !m_typed.empty())
+        return true;
+    m_typed += juce::String::charToString(character).toStdString();
+    jdataview_typeahead(m_dataview, m_typed);
+    return true;
+}

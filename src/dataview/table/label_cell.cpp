@@ -1,0 +1,350 @@
+// The cell that shows text and lets it be edited: typed, chosen from a menu or a file dialog, or dragged with the mouse.
+#include <kiv/attribute.h>
+#include <kiv/filedialog.h>
+#include <kiv/string.h>
+#include <kiv/translation.h>
+
+#include <cmath>
+
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "dataview/table/cells.h"
+#include "files/paths/names.h"
+#include "graphics/drawing/convert.h"
+#include "graphics/drawing/display.h"
+#include "graphics/images/surface.h"
+#include "graphics/text/typeface.h"
+#include "system/events/event_context.h"
+#include "ui/dialogs/modal_editor.h"
+
+namespace {
+
+class BoxyTextButton : public juce::TextButton {
+public:
+    using juce::TextButton::TextButton;
+
+    void paintButton(juce::Graphics& g, bool isOver, bool isDown) override
+    {
+        getLookAndFeel().drawButtonBackground(g, *this, findColour(buttonColourId), isOver, isDown);
+        g.setColour(juce::Colours::black);
+        g.setFont(make_font("Arial", true, false, std::min(15.0f, float(getHeight()) * 0.6f)));
+        g.drawText(getButtonText(), getLocalBounds(), juce::Justification::centred, true);
+    }
+};
+
+class LabelCustomComponent : public DataTableComponent, private juce::Timer {
+public:
+    template<class... Args> explicit LabelCustomComponent(Args&&... args) : DataTableComponent(args...)
+    {
+        m_label.setFont(m_owner.cellFont(&column(), m_id));
+        m_label.setEditable(false, !(m_flags & LABEL_READONLY), false);
+        m_label.setBorderSize({ 0, 2, 0, 2 });
+        m_label.addMouseListener(this, false);
+        m_label.onTextChange = [this] { textChanged(); };
+        m_label.onEditorShow = [this] { editorShown(); };
+        m_label.onEditorHide = [this] { m_editEnd = juce::Time::getMillisecondCounterHiRes(); };
+        addAndMakeVisible(m_label);
+        if (m_flags & LABEL_BUTTON)
+            addButton();
+    }
+
+    void refresh() override
+    {
+        if (m_label.isBeingEdited())
+            return;
+        std::string shown;
+        m_unit.clear();
+        if (m_flags & LABEL_UNIT) {
+            auto atoms = value(16);
+            if (!atoms.empty()) {
+                m_unit = atoms_text({ &atoms.back(), 1 }, ATOM_TEXT_PLAIN);
+                atoms.pop_back();
+            }
+            shown = atoms_text(atoms, ATOM_TEXT_PLAIN);
+        } else {
+            shown = text();
+        }
+        m_label.setText(text_of(shown.c_str()), juce::dontSendNotification);
+        m_label.setColour(juce::Label::textColourId, m_owner.cellColour(&column(), m_id));
+        m_label.setFont(m_owner.cellFont(&column(), m_id));
+        repaint();
+    }
+
+    bool isBeingEdited() const override { return m_label.isBeingEdited(); }
+    bool beginEdit() override
+    {
+        if (!isEnabled() || (m_flags & LABEL_READONLY) || !isEditable())
+            return false;
+        m_label.showEditor();
+        return true;
+    }
+
+    void resized() override
+    {
+        auto area = getLocalBounds().reduced(2);
+        if (m_button)
+            m_button->setBounds(area.removeFromRight(m_flags & LABEL_CHOOSES_FILE ? 60 : 35));
+        if (m_flags & LABEL_ICON)
+            area.removeFromLeft(20);
+        if (m_flags & (LABEL_UNIT | LABEL_MENU)) {
+            if (m_flags & LABEL_MENU)
+                area.removeFromLeft(10);
+            area.setWidth(std::min({ area.getWidth(), 60, getWidth() * 6 / 10 }));
+        }
+        m_label.setBounds(area);
+    }
+
+    void paint(juce::Graphics& g) override
+    {
+        if (m_owner.paintByClient(g, &column(), m_id, getWidth(), getHeight(), false))
+            return DataTableComponent::paint(g);
+        auto colour = m_owner.cellColour(&column(), m_id).withMultipliedAlpha(isEnabled() ? 1.0f : 0.5f);
+        if (m_flags & LABEL_ICON) {
+            t_jsurface* icon = nullptr;
+            ask(sym::getcellicon, &icon);
+            if (icon && icon->image.isValid())
+                g.drawImageAt(icon->image, 0, (getHeight() - icon->image.getHeight()) / 2);
+        }
+        if (m_flags & LABEL_UNIT) {
+            int x = m_label.getRight() + 2;
+            auto unit = text_of(m_unit.c_str());
+            g.setColour(colour);
+            g.setFont(m_label.getFont());
+            g.drawText(unit, x, 0, getWidth() - x - 8, getHeight(), juce::Justification::centredLeft, true);
+            paintArrows(g, x + m_label.getFont().getStringWidth(unit) + 4, colour);
+        }
+        if (m_flags & LABEL_MENU)
+            paintArrows(g, 6, colour);
+        DataTableComponent::paint(g);
+    }
+
+    void mouseDown(const juce::MouseEvent& e) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (e.mods.isPopupMenu())
+            return DataTableComponent::mouseDown(e);
+        bool is_on_label = e.eventComponent == &m_label;
+        if (!clicked() || m_label.isBeingEdited())
+            return;
+        if (!is_on_label)
+            openMenu();
+        else if (m_flags & (LABEL_DRAGS_FLOAT | LABEL_DRAGS_INT))
+            beginDrag(e);
+        else if (m_flags & LABEL_MENU)
+            startTimer(200);
+    }
+
+    void mouseDrag(const juce::MouseEvent& e) override
+    {
+        if (!m_isDragging || e.y == m_lastY)
+            return;
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        double distance = std::exchange(m_lastY, e.y) - e.y;
+        auto atoms = m_flags & LABEL_DRAGS_INT ? atoms_of(int32_t(m_dragged + distance)) : atoms_of(m_dragged + distance / 100);
+        if (!sendValue(atoms))
+            return;
+        readDragged();
+        refresh();
+    }
+
+    void mouseUp(const juce::MouseEvent&) override
+    {
+        stopTimer();
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (std::exchange(m_isDragging, false))
+            endChange();
+    }
+
+    void mouseDoubleClick(const juce::MouseEvent& e) override
+    {
+        if (e.eventComponent != &m_label || (m_flags & LABEL_READONLY))
+            DataTableComponent::mouseDoubleClick(e);
+    }
+
+private:
+    bool isEditable() const
+    {
+        return !dataview().client_answers(sym::getcelleditable) || int32_t(ask(sym::getcelleditable)) != 0;
+    }
+
+    void editorShown()
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_KEYBOARD);
+        if (!isEditable()) {
+            m_label.hideEditor(true);
+            return;
+        }
+        auto* allowed = m_flags & LABEL_FILTERED ? reinterpret_cast<t_symbol*>(ask(sym::getcellfilterval)) : nullptr;
+        if (allowed && m_label.getCurrentTextEditor())
+            m_label.getCurrentTextEditor()->setInputRestrictions(0, text_of(allowed->name));
+    }
+
+    void textChanged()
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_ENTERTEXT);
+        auto typed = m_label.getText().toStdString();
+        std::vector<t_atom> atoms;
+        t_string* text = nullptr;
+        if (m_flags & LABEL_UNIT) {
+            atoms = atoms_parsetext(typed);
+            if (auto old = value(16); !old.empty())
+                atoms.push_back(old.back());
+        } else if (m_flags & LABEL_STRING) {
+            text = string_new(typed.c_str());
+            atoms = { as_atom(reinterpret_cast<t_object*>(text)) };
+        } else if (m_flags & LABEL_SYMBOL) {
+            atoms = { as_atom(gensym(typed.c_str())) };
+        } else {
+            atoms = atoms_parsetext(typed);
+        }
+        bool is_here = change(atoms);
+        object_free(text);
+        if (is_here)
+            refresh();
+    }
+
+    // ---- menus
+    void timerCallback() override
+    {
+        stopTimer();
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (!m_label.isBeingEdited())
+            openMenu();
+    }
+
+    void openMenu()
+    {
+        if (m_owner.isMenuShowing || juce::Time::getMillisecondCounterHiRes() - m_editEnd < 50)
+            return;
+        if (m_flags & LABEL_MENU)
+            openCellMenu();
+        else if (m_flags & LABEL_UNIT)
+            openUnitMenu();
+    }
+
+    void openUnitMenu()
+    {
+        int32_t count = 0;
+        t_atom* units = nullptr;
+        ask(sym::getcellunitsyms, &count, &units);
+        if (!units || count <= 0)
+            return;
+        std::vector<t_atom> items(units, units + count);
+        juce::PopupMenu menu;
+        for (int32_t i = 0; i < count; ++i) {
+            auto name = atoms_text({ &items[size_t(i)], 1 }, ATOM_TEXT_PLAIN);
+            menu.addItem(i + 1, text_of(name.c_str()), true, name == m_unit);
+        }
+        if (int chosen = showMenu(menu, *this))
+            replaceLast(items[size_t(chosen) - 1]);
+    }
+
+    void openCellMenu()
+    {
+        juce::PopupMenu menu;
+        int32_t ticked = -1;
+        auto items = menuItems(menu, ticked);
+        int other = int(items.size()) + 1;
+        menu.addItem(other, text_of(str_tr("Other...")), true, ticked < 0);
+        int chosen = showMenu(menu, *this, ticked + 1);
+        if (chosen == other)
+            beginEdit();
+        else if (chosen > 0)
+            replaceLast(items[size_t(chosen) - 1]);
+    }
+
+    void replaceLast(t_atom atom)
+    {
+        auto atoms = value(16);
+        if (atoms.empty())
+            return;
+        atoms.back() = atom;
+        if (change(atoms))
+            refresh();
+    }
+
+    // ---- dragging a number
+    void readDragged()
+    {
+        auto atoms = value(16);
+        m_dragged = atoms.empty() ? 0 : atom_getfloat(&atoms[0]);
+    }
+
+    void beginDrag(const juce::MouseEvent& e)
+    {
+        if (!beginChange())
+            return;
+        m_isDragging = true;
+        m_lastY = e.y;
+        readDragged();
+        if (has_display())
+            e.source.enableUnboundedMouseMovement(true);
+    }
+
+    // ---- the button
+    void addButton()
+    {
+        const char* name = m_flags & LABEL_CHOOSES_FILE ? "choose" : m_flags & LABEL_VIEW ? "view" : "edit";
+        m_button = std::make_unique<BoxyTextButton>(text_of(str_tr(name)));
+        m_button->setWantsKeyboardFocus(false);
+        if (m_flags & LABEL_CHOOSES_FILE)
+            m_button->onClick = [this] { chooseFile(); };
+        else if (m_flags & LABEL_EDITS_TEXT)
+            m_button->onClick = [this] { editInWindow(); };
+        addAndMakeVisible(*m_button);
+    }
+
+    void editInWindow()
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (!has_display())
+            return;
+        char description[2048] = "";
+        ask(sym::getcelldescription, description);
+        ModalEditorWindow window(*this, m_label.getText(), text_of(description), false);
+        SafePointer cell(this);
+        auto* client = dataview().client;
+        auto* modal = gensym("modal");
+        object_attr_setlong(client, modal, 1);
+        bool is_confirmed = window.runModalLoop() != 0;
+        object_attr_setlong(client, modal, 0);
+        if (cell && is_confirmed)
+            m_label.setText(window.getText(), juce::sendNotificationSync);
+    }
+
+    void chooseFile()
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        SafePointer cell(this);
+        int32_t count = 0;
+        uint32_t* types = nullptr;
+        char must_free = 0;
+        ask(sym::getcellfiletypes, &count, &types, &must_free);
+        char name[name_size] = "", full_name[name_size] = "";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        bool is_folder = count == 1 && types && types[0] == kiv::file_type("fold");
+        int32_t failure = is_folder ? getfolder(&path) : open_dialog(name, &path, &type, types, count);
+        if (must_free)
+            sysmem_freeptr(types);
+        if (failure || !cell || path_topathname(path, name, full_name) != 0)
+            return;
+        m_label.setText(text_of(full_name), juce::sendNotificationSync);
+    }
+
+    juce::Label m_label;
+    std::unique_ptr<BoxyTextButton> m_button;
+    std::string m_unit;
+    double m_editEnd = 0;
+    double m_dragged = 0;
+    int m_lastY = 0;
+    bool m_isDragging = false;
+};
+
+}
+
+std::unique_ptr<DataTableComponent> make_label_cell(DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column,
+    void* id, int32_t flags)
+{
+    return std::make_unique<LabelCustomComponent>(owner, section, column, id, flags);
+}

@@ -1,0 +1,426 @@
+#include "dataview/table/table_list.h"
+
+#include <utility>
+
+#include "core/text/translation.h"
+#include "graphics/drawing/convert.h"
+#include "graphics/text/typeface.h"
+#include "system/events/event_context.h"
+
+using Section = HierarchicalTableListBoxModel::Section;
+
+// ---- the model's defaults -----------------------------------------------------------------------------------------------
+
+bool HierarchicalTableListBoxModel::hasHiddenItems(Section section)
+{
+    int most = getMaxShownItems(section);
+    return most != 0 && most < getNumItems(section);
+}
+
+juce::String HierarchicalTableListBoxModel::getShowMoreText(Section section)
+{
+    char text[200];
+    int most = getMaxShownItems(section);
+    if (showsAllItems(section))
+        std::snprintf(text, sizeof text, translated_format("Show First %d Results"), most);
+    else
+        std::snprintf(text, sizeof text, translated_format("Show %d More"), hasHiddenItems(section) ? getNumItems(section) - most : 0);
+    return text_of(text);
+}
+
+juce::Font HierarchicalTableListBoxModel::getSectionHeaderFont(Section) { return make_font("Arial", true, false, 13); }
+
+// ---- a section's header -------------------------------------------------------------------------------------------------
+
+// It is made for the first column's cell, and covers the whole row.
+class HTLBSectionHeaderComponent : public juce::Component {
+public:
+    HTLBSectionHeaderComponent(HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model, Section section, bool isSelected)
+        : m_list(list), m_model(model), m_section(section), m_isSelected(isSelected && model.canSelectSectionHeader(section))
+    {
+    }
+
+    void resized() override
+    {
+        int width = m_list.getHeader().getTotalWidth();
+        if (getWidth() != width || getX() != 0)
+            setBounds(0, getY(), width, getHeight());
+    }
+
+    void paint(juce::Graphics& g) override
+    {
+        auto colour = m_model.getSectionHeaderBackgroundColour(m_section, m_isSelected);
+        auto text_colour = m_model.getSectionHeaderTextColour(m_section, m_isSelected);
+        paintBackground(g, colour);
+        g.setColour(text_colour);
+        paintTriangle(g);
+
+        g.setFont(m_model.getSectionHeaderFont(m_section));
+        int x = text_x;
+        if (auto icon = m_model.getSectionIcon(m_section); icon.isValid()) {
+            int size = getHeight() - 4;
+            g.drawImageWithin(icon, 26, 2, size, size, juce::RectanglePlacement::stretchToFit);
+            x += getHeight() + 6;
+        }
+        int end = getWidth();
+        if (m_model.isSectionOpen(m_section) && m_model.hasHiddenItems(m_section)) {
+            auto text = m_model.getShowMoreText(m_section);
+            end = m_showMoreX = getWidth() - g.getCurrentFont().getStringWidth(text) - 5;
+            g.drawText(text, end, 0, getWidth() - end, getHeight(), juce::Justification::centredLeft, true);
+        }
+        g.drawText(m_model.getSectionTitle(m_section), x, 0, end - x, getHeight(), juce::Justification::centredLeft, true);
+    }
+
+    void mouseDown(const juce::MouseEvent& e) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (e.x < 18)
+            m_list.toggleOpen(m_section);
+        else if (m_model.hasHiddenItems(m_section) && e.x > m_showMoreX)
+            m_list.toggleShowAll(m_section);
+    }
+
+    void mouseDoubleClick(const juce::MouseEvent&) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        m_list.toggleOpen(m_section);
+    }
+
+private:
+    static constexpr int text_x = 23;
+
+    void paintBackground(juce::Graphics& g, juce::Colour colour)
+    {
+        float height = float(getHeight());
+        juce::ColourGradient gradient(juce::Colour(244, 244, 244), 0, 0, juce::Colour(244, 244, 244), 0, height, false);
+        gradient.addColour(0.5, colour);
+        g.setGradientFill(gradient);
+        g.fillAll();
+        bool top = false, bottom = false;
+        m_model.getHeaderLines(top, bottom);
+        g.setColour(colour);
+        if (top)
+            g.fillRect(0, 0, getWidth(), 1);
+        if (bottom)
+            g.fillRect(0, getHeight() - 1, getWidth(), 1);
+    }
+
+    void paintTriangle(juce::Graphics& g)
+    {
+        float c = float(getHeight()) * 0.5f;
+        juce::Path triangle;
+        if (m_model.isSectionOpen(m_section))
+            triangle.addTriangle(9, c - 4, 13.5f, c + 4, 18, c - 4);
+        else
+            triangle.addTriangle(10, c - 4.5f, 17, c, 10, c + 4.5f);
+        g.fillPath(triangle);
+    }
+
+    HierarchicalTableListBox& m_list;
+    HierarchicalTableListBoxModel& m_model;
+    Section m_section;
+    bool m_isSelected;
+    int m_showMoreX = 0;
+};
+
+// ---- the library's rows as sections and items ---------------------------------------------------------------------------
+
+class HierarchicalTableListBox::Rows : public juce::TableListBoxModel {
+public:
+    Rows(HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model) : m_list(list), m_model(model) { }
+
+    int getNumRows() override { return m_list.countRows(); }
+
+    void paintRowBackground(juce::Graphics& g, int row, int width, int height, bool isSelected) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_PAINT);
+        if (auto item = itemAt(row))
+            m_model.paintRowBackground(g, item->section, item->index, width, height, isSelected);
+    }
+
+    void paintCell(juce::Graphics& g, int row, int column, int width, int height, bool isSelected) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_PAINT);
+        if (auto item = itemAt(row))
+            m_model.paintCell(g, item->section, item->index, column, width, height, isSelected);
+    }
+
+    juce::Component* refreshComponentForCell(int row, int column, bool isSelected, juce::Component* existing) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_PAINT);
+        auto place = m_list.getSectionForRow(row);
+        bool isItem = place && !place->isHeader();
+        if (existing && (!isItem || dynamic_cast<HTLBSectionHeaderComponent*>(existing)))
+            delete std::exchange(existing, nullptr);
+        if (isItem)
+            return m_model.refreshComponentForCell(place->section, place->index, column, isSelected, existing);
+        if (!place || m_list.getHeader().getIndexOfColumnId(column, true) != 0)
+            return nullptr;
+        return new HTLBSectionHeaderComponent(m_list, m_model, place->section, isSelected);
+    }
+
+    void cellClicked(int row, int column, const juce::MouseEvent& e) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (auto item = itemAt(row))
+            m_model.cellClicked(item->section, item->index, column, e);
+    }
+
+    void cellDoubleClicked(int row, int column, const juce::MouseEvent& e) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (auto item = itemAt(row))
+            m_model.cellDoubleClicked(item->section, item->index, column, e);
+    }
+
+    void backgroundClicked(const juce::MouseEvent&) override { m_model.backgroundClicked(); }
+
+    void sortOrderChanged(int column, bool isForwards) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        m_model.sortOrderChanged(column, isForwards);
+    }
+
+    int getColumnAutoSizeWidth(int column) override
+    {
+        int width = 0;
+        for (int i = 0; i < m_model.getNumSections(); ++i)
+            width = std::max(width, m_model.getColumnAutoSizeWidth(m_model.getSection(i), column));
+        return width;
+    }
+
+    juce::String getCellTooltip(int row, int column) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        auto item = itemAt(row);
+        return item ? m_model.getCellTooltip(item->section, item->index, column) : juce::String();
+    }
+
+    void selectedRowsChanged(int last) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (auto item = itemAt(last))
+            m_model.itemSelected(item->section, item->index);
+    }
+
+    void deleteKeyPressed(int last) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_KEYBOARD);
+        if (auto place = m_list.getSectionForRow(last))
+            m_model.deleteKeyPressed(place->section, place->index);
+    }
+
+    void returnKeyPressed(int last) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_KEYBOARD);
+        if (auto place = m_list.getSectionForRow(last))
+            m_model.returnKeyPressed(place->section, place->index);
+    }
+
+    juce::var getDragSourceDescription(const juce::SparseSet<int>&) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        return m_model.getDragSourceDescription();
+    }
+
+private:
+    std::optional<Place> itemAt(int row) const
+    {
+        auto place = m_list.getSectionForRow(row);
+        return place && !place->isHeader() ? place : std::nullopt;
+    }
+
+    HierarchicalTableListBox& m_list;
+    HierarchicalTableListBoxModel& m_model;
+};
+
+// Sees the mouse wherever it is in the list, also over what stands in a cell.
+class HierarchicalTableListBox::MouseTracker : public juce::MouseListener {
+public:
+    MouseTracker(HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model) : m_list(list), m_model(model) { }
+
+    void mouseEnter(const juce::MouseEvent& e) override { mouseMove(e); }
+    void mouseExit(const juce::MouseEvent& e) override { mouseMove(e); }
+    void mouseMove(const juce::MouseEvent& e) override
+    {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        auto position = e.getEventRelativeTo(&m_list).getPosition();
+        bool isInside = m_list.getLocalBounds().contains(position) && position.y >= m_list.getHeader().getBottom();
+        auto place = isInside ? m_list.getSectionForRow(m_list.getRowContainingPosition(position.x, position.y)) : std::nullopt;
+        int column = m_list.getHeader().getColumnIdAtX(position.x - m_list.getHeader().getX());
+        if (place && !place->isHeader() && column != 0)
+            m_model.cellMouseMoved(place->section, place->index, column);
+        else
+            m_model.cellMouseExited();
+    }
+
+private:
+    HierarchicalTableListBox& m_list;
+    HierarchicalTableListBoxModel& m_model;
+};
+
+// ---- the list -----------------------------------------------------------------------------------------------------------
+
+HierarchicalTableListBox::HierarchicalTableListBox(HierarchicalTableListBoxModel& model)
+    : m_model(model), m_rows(std::make_unique<Rows>(*this, model)), m_tracker(std::make_unique<MouseTracker>(*this, model))
+{
+    setRowHeight(std::max(1, model.getRowHeight()));
+    setColour(backgroundColourId, juce::Colours::transparentBlack);      // an opaque one would hide the empty area
+    setModel(m_rows.get());
+    addMouseListener(m_tracker.get(), true);
+    setScrollBarsShown(true, true);
+}
+
+HierarchicalTableListBox::~HierarchicalTableListBox()
+{
+    removeMouseListener(m_tracker.get());
+    setModel(nullptr);
+}
+
+void HierarchicalTableListBox::setScrollBarsShown(bool vertical, bool horizontal)
+{
+    m_scrollBars.reset();
+    getViewport()->setScrollBarsShown(vertical, horizontal);
+    m_scrollBars = std::make_unique<DynamicScrollBarManager>(*getViewport());
+}
+
+int HierarchicalTableListBox::countRows(Section section) const
+{
+    int rows = m_model.sectionHasHeader(section);
+    if (!m_model.isSectionOpen(section))
+        return rows;
+    bool isCut = !m_model.showsAllItems(section) && m_model.hasHiddenItems(section);
+    return rows + (isCut ? m_model.getMaxShownItems(section) : m_model.getNumItems(section));
+}
+
+int HierarchicalTableListBox::countRows() const
+{
+    int rows = 0;
+    for (int i = 0; i < m_model.getNumSections(); ++i)
+        rows += countRows(m_model.getSection(i));
+    return rows;
+}
+
+std::optional<HierarchicalTableListBox::Place> HierarchicalTableListBox::getSectionForRow(int row) const
+{
+    if (row < 0)
+        return std::nullopt;
+    for (int i = 0; i < m_model.getNumSections(); ++i) {
+        auto section = m_model.getSection(i);
+        int rows = countRows(section);
+        if (row < rows)
+            return Place { section, row - m_model.sectionHasHeader(section) };
+        row -= rows;
+    }
+    return std::nullopt;
+}
+
+int HierarchicalTableListBox::getRow(Section wanted, int index) const
+{
+    int first = 0;
+    for (int i = 0; i < m_model.getNumSections(); ++i) {
+        auto section = m_model.getSection(i);
+        int rows = countRows(section);
+        if (section == wanted) {
+            int row = index + m_model.sectionHasHeader(section);
+            return row >= 0 && row < rows ? first + row : -1;
+        }
+        first += rows;
+    }
+    return -1;
+}
+
+std::vector<HierarchicalTableListBox::Place> HierarchicalTableListBox::getSelectedItems() const
+{
+    std::vector<Place> items;
+    auto selected = getSelectedRows();
+    for (int i = 0; i < selected.size(); ++i)
+        if (auto place = getSectionForRow(selected[i]); place && !place->isHeader())
+            items.push_back(*place);
+    return items;
+}
+
+void HierarchicalTableListBox::scrollToSection(Section section)
+{
+    int row = getRow(section, m_model.sectionHasHeader(section) ? -1 : 0);
+    int beyond = countRows() - getNumRowsOnScreen();
+    if (row >= 0)
+        setVerticalPosition(beyond > 0 ? double(row) / beyond : 0);
+}
+
+void HierarchicalTableListBox::selectNeighbour(int step)
+{
+    int count = countRows();
+    int start = getLastRowSelected();
+    if (start < 0 && step < 0 && !m_model.wrapsSelection)
+        return;
+    int row = start < 0 && step < 0 ? count : start;
+    for (int tries = 0; tries < count; ++tries) {
+        row += step;
+        if (row < 0 || row >= count) {
+            if (!m_model.wrapsSelection)
+                return;
+            if (m_model.deselectsAtEnds) {
+                deselectAllRows();
+                m_model.selectionRanOffEnd();
+                return;
+            }
+            row = step > 0 ? 0 : count - 1;
+        }
+        auto place = getSectionForRow(row);
+        if (row == start || !place)
+            return;
+        if (!place->isHeader() || m_model.canSelectSectionHeader(place->section)) {
+            selectRow(row);
+            return;
+        }
+    }
+}
+
+void HierarchicalTableListBox::toggleOpen(Section section)
+{
+    juce::Component::SafePointer list(this);
+    m_model.setSectionOpen(section, !m_model.isSectionOpen(section));
+    if (!list)
+        return;
+    m_model.sectionOpenChanged(section);
+    updateContent();
+    repaint();
+}
+
+void HierarchicalTableListBox::toggleShowAll(Section section)
+{
+    m_model.setShowAll(section, !m_model.showsAllItems(section));
+    m_model.showAllChanged(section);
+    updateContent();
+    repaint();
+}
+
+void HierarchicalTableListBox::paint(juce::Graphics& g)
+{
+    TableListBox::paint(g);
+    auto* viewport = getViewport();
+    int rows_end = viewport->getY() + countRows() * getRowHeight() - viewport->getViewPositionY();
+    auto area = viewport->getBounds().withTop(std::max(rows_end, viewport->getY()));
+    if (!area.isEmpty())
+        m_model.paintEmptyArea(g, area);
+}
+
+bool HierarchicalTableListBox::keyPressed(const juce::KeyPress& key)
+{
+    EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_KEYBOARD);
+    if (m_model.leavesKeysToParent())
+        return false;
+    auto place = getSectionForRow(getLastRowSelected());
+    bool isEnding = key.isKeyCode(juce::KeyPress::returnKey) || key.isKeyCode(juce::KeyPress::deleteKey)
+        || key.isKeyCode(juce::KeyPress::backspaceKey);
+    if (!place)
+        return m_model.keyPressedWithoutItem(key) || TableListBox::keyPressed(key);
+    if (key == juce::KeyPress::upKey)
+        selectPreviousRow();
+    else if (key == juce::KeyPress::downKey)
+        selectNextRow();
+    else if (isEnding || !m_model.keyPressedOnItem(key, place->section, place->index))
+        return TableListBox::keyPressed(key);
+    return true;
+}

@@ -1,0 +1,231 @@
+// The window that shows the clue about what the user points at.
+#include <kiv/clue.h>
+
+#include <kiv/box.h>
+#include <kiv/convenience.h>
+#include <kiv/jpatcher.h>
+#include <kiv/preferences.h>
+#include <kiv/textfield.h>
+#include <kiv/textlayout.h>
+
+#include <cmath>
+#include <utility>
+
+#include "app/services/clues.h"
+#include "app/kiv/kiv_menus.h"
+#include "app/kiv/kiv_messages.h"
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "dataview/windows/clue_window.h"
+#include "dataview/model/dataview.h"
+#include "dataview/windows/tool_patcher.h"
+
+namespace {
+
+// The user's settings.
+double window_rect[4] = { 200, 200, 140, 300 };
+t_jrgba plain_color = { 0.9803922, 1, 0.8078431, 1 };
+t_jrgba annotation_color = { 1, 0.8901961, 0.654902, 1 };
+t_jrgba text_color = { 0, 0, 0, 1 };
+char opens_at_startup = 0;
+
+class ClueWindow : public kiv::Object {
+public:
+    static void set_up() { kiv::Class<ClueWindow>("jclue", sym::nobox).raw<&ClueWindow::notify>("notify"); }
+    ClueWindow();
+    void closed();
+    void notify(t_symbol*, t_symbol* message, void* sender, t_object* data);
+
+    void show();
+    void update();      // shows the current clue
+    void color_text();
+
+    t_jpatcher* patcher;
+    t_object* view = nullptr;
+
+private:
+    void set_text(t_jbox* box, const std::string& text);
+    void lay_out();
+
+    t_jbox* m_headline;
+    t_jbox* m_text;
+};
+
+ClueWindow* window;
+
+constexpr double headline_height = 18;
+
+ClueWindow::ClueWindow()
+    : patcher(make_tool_patcher(window_rect, "Clue", sym::empty))
+{
+    constexpr double font_size = 12.76;
+    m_headline = fill_with_box(patcher, "@kivclass comment @fontface 1 @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
+    m_text = fill_with_box(patcher, "@kivclass comment @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
+    if (m_text)
+        textfield_set_justification(jbox_get_textfield(m_text), JUSTIFY_LEFT | JUSTIFY_TOP);
+    for (auto* words : { "flags float nomenu", "exec" })      // it stays above the others
+        object_method_parse(patcher, gensym("window"), words, nullptr);
+    object_attach_byptr_register(this, patcher, sym::nobox);
+    color_text();
+}
+
+void ClueWindow::closed()
+{
+    if (view)
+        object_detach_byptr(this, view);
+    if (auto* p = std::exchange(patcher, nullptr)) {
+        object_detach_byptr(this, p);
+        object_free(p);
+    }
+    window = nullptr;
+}
+
+void ClueWindow::notify(t_symbol*, t_symbol* message, void* sender, t_object* data)
+{
+    if (message == sym::free && sender == view)
+        view = nullptr;
+    if (message == sym::free && sender == patcher) {
+        patcher = nullptr;
+        object_free(this);
+    }
+    if (message != sym::attr_modified || sender != view)
+        return;
+    auto* attribute = reinterpret_cast<t_symbol*>(object_method(data, sym::getname));
+    if (attribute == sym::rect)
+        lay_out();
+    if (attribute == sym::visible) {
+        bool is_visible = object_attr_getchar(view, sym::visible);
+        if (!is_visible)
+            object_attr_getdouble_array(view, sym::rect, 4, window_rect);
+        if (is_visible || !object_attr_getlong(sym::kiv->thing, sym::quitting))
+            opens_at_startup = is_visible;
+    }
+}
+
+void ClueWindow::show()
+{
+    auto* active = object_attr_getobj(sym::kiv->thing, sym::activewindow);
+    object_method(patcher, sym::vis);
+    if (auto* shown = jpatcher_get_firstview(patcher); shown && shown != view) {
+        view = shown;
+        object_attr_setlong(view, sym::listwindow, 0);
+        object_attach_byptr_register(this, view, sym::nobox);
+        jpatcher_patchernotify(patcher, sym::imbed);
+    }
+    if (active)
+        object_method(active, sym::bringtofront);
+    opens_at_startup = 1;
+    update();
+}
+
+void ClueWindow::color_text()
+{
+    for (auto* box : { m_headline, m_text })
+        if (box)
+            object_attr_setjrgba(box, sym::textcolor, &text_color);
+}
+
+void ClueWindow::set_text(t_jbox* box, const std::string& text)
+{
+    if (!box)
+        return;
+    object_method(jbox_get_textfield(box), sym::settext, text.c_str());
+    jbox_redraw(box);
+}
+
+void ClueWindow::update()
+{
+    auto& clue = current_clue();
+    jpatcher_set_bgcolor(patcher, clue.is_annotation ? &annotation_color : &plain_color);
+    set_text(m_headline, clue.headline);
+    set_text(m_text, clue.text);
+    lay_out();
+}
+
+void ClueWindow::lay_out()
+{
+    double rect[4] {};
+    if (!view || !m_headline || !m_text)
+        return;
+    object_attr_getdouble_array(view, sym::rect, 4, rect);
+    t_rect headline { 0, 0, rect[2], headline_height };
+    jbox_set_rect_for_view(m_headline, view, &headline);
+    jbox_get_rect_for_view(m_headline, view, &headline);
+    t_rect text { headline.x, headline.y + headline.height + 2, headline.width, rect[3] };
+    jbox_set_rect_for_view(m_text, view, &text);
+}
+
+void show(t_symbol*, kiv::Atoms atoms)
+{
+    jclue_show();
+    if (!atoms.empty())
+        jmenu_sendwindowmenuindex(atom_getlong(&atoms[0]));
+}
+
+// ---- settings ---------------------------------------------------------------------------------------------------------------
+
+int32_t get_rect(int32_t* argc, t_atom** argv)
+{
+    double rect[4];
+    std::copy_n(window_rect, 4, rect);
+    if (window && window->view)
+        object_attr_getdouble_array(window->view, sym::rect, 4, rect);
+    auto atoms = atoms_of(rect[0], rect[1], rect[2], rect[3]);
+    return atoms_copyout(argc, argv, 4, atoms.data());
+}
+
+int32_t set_rect(int32_t argc, t_atom* argv)
+{
+    if (argc < 4)
+        return -1;
+    for (int i = 0; i < 4; ++i)
+        window_rect[i] = std::max(double(atom_getfloat(&argv[i])), i < 2 ? -INFINITY : 50.0);
+    return 0;
+}
+
+template<t_jrgba& Color> int32_t get_color(int32_t* argc, t_atom** argv)
+{
+    t_atom atoms[4];
+    jrgba_to_atoms(&Color, atoms);
+    return atoms_copyout(argc, argv, 4, atoms);
+}
+
+template<t_jrgba& Color> int32_t set_color(int32_t argc, t_atom* argv)
+{
+    if (atoms_to_jrgba(argc, argv, &Color) != 0)
+        return -1;
+    if (window) {
+        window->color_text();
+        window->update();
+    }
+    return 0;
+}
+
+}
+
+void cluewindow_init()
+{
+    static constexpr KivMessage messages[] = { on_main_thread<show>("showclue") };
+    kiv_addmessages(messages);
+    ClueWindow::set_up();
+    clue_changed = [](const Clue&) {
+        if (window)
+            window->update();
+    };
+    constexpr const char* category = "Clue";
+    preferences_define("cluewindow_rect", "atom", "Clue Window Location", "rect", category, 0, get_rect, set_rect, 0);
+    preferences_defineoption("cluewindow_startup", "Clue Window at Startup", category, &opens_at_startup, nullptr, 0);
+    preferences_define("cluewindow_bgcolor", "atom", "Clue Window Background Color", "rgba", category, 0, get_color<plain_color>,
+        set_color<plain_color>, 0);
+    preferences_define("cluewindow_textcolor", "atom", "Clue Window Text Color", "rgba", category, 0, get_color<text_color>,
+        set_color<text_color>, 0);
+    preferences_define("cluewindow_anncolor", "atom", "Clue Window Annotation Color", "rgba", category, 0,
+        get_color<annotation_color>, set_color<annotation_color>, 0);
+}
+
+void jclue_show() noexcept
+{
+    if (!window)
+        window = kiv::make<ClueWindow>();
+    window->show();
+}

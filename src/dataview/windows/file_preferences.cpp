@@ -1,0 +1,238 @@
+#include "dataview/windows/file_preferences.h"
+
+#include <kiv/dataview.h>
+#include <kiv/path.h>
+#include <kiv/queue.h>
+#include <kiv/translation.h>
+#include <kiv/uibox.h>
+
+#include <cstdio>
+#include <utility>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "dataview/table/cells.h"
+#include "dataview/windows/tool_patcher.h"
+#include "objects/common/conversions.h"
+
+namespace {
+
+struct Column {
+    t_symbol* name;
+    const char* label;
+    int32_t width;
+    int32_t cell, flags;
+};
+
+std::span<const Column> columns()
+{
+    static const Column columns[] = {
+        { sym::name, "Name", 140, CELL_LABEL, LABEL_SYMBOL },
+        { sym::path, "Path", 320, CELL_LABEL, LABEL_SYMBOL | LABEL_BUTTON | LABEL_CHOOSES_FILE },
+        { gensym("subfolders"), "Subfolders", 80, CELL_CHECKBOX, 0 },
+    };
+    return columns;
+}
+
+// A row's id is the slot's number. Behind the last one stands an empty row: a folder that is put there makes a new slot.
+class PathViewer : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_INLETSLAST | JBOX_GROWBOTH;
+
+    static void set_up();
+    void ready();
+    void closed() { object_free(m_dataview); }
+    void show(t_object* client);
+
+private:
+    void show_in(t_object* view) { jdataview_patchervis(m_dataview, view, this); }
+    void leave(t_object* view) { jdataview_patcherinvis(m_dataview, view); }
+    void get_text(t_symbol* column, t_word slot, char* text, int32_t size);
+    void get_value(t_symbol* column, t_word slot, int32_t* count, t_atom* value);
+    void get_cell(t_symbol* column, t_word slot, int32_t* kind, int32_t* flags);
+    void get_file_types(t_symbol* column, t_word slot, int32_t* count, uint32_t** types, char* must_free);
+    void set_value(t_symbol* column, t_word slot, int32_t count, t_atom* value);
+    void set_path(t_word slot, t_symbol* folder);
+
+    template<class... Values> t_word ask(const char* message, Values... values) const
+    {
+        return is_object(m_client) ? object_method(m_client, gensym(message), values...) : 0;
+    }
+    t_word slot_count() const { return int32_t(ask("pathslot_getprefsize")); }
+
+    t_jdataview* m_dataview = nullptr;
+    t_object* m_client = nullptr;
+};
+
+void PathViewer::ready()
+{
+    m_dataview = jdataview_new();
+    jdataview_setclient(m_dataview, this);
+    jdataview_setautosizeright(m_dataview, 1);
+    jdataview_setautosizebottom(m_dataview, 1);
+    jdataview_setheight(m_dataview, 21);
+    jdataview_setfontname(m_dataview, fontname);
+    jdataview_setfontsize(m_dataview, fontsize);
+    for (auto& c : columns()) {
+        auto* column = jdataview_addcolumn(m_dataview, c.name, nullptr);
+        jcolumn_setlabel(column, gensym_tr(c.label));
+        jcolumn_setwidth(column, c.width);
+        jcolumn_setsortable(column, 0);
+        jcolumn_setvaluemsg(column, gensym("setcellvalue"), nullptr, nullptr);
+        jcolumn_setrowcomponentmsg(column, gensym("getcellcomponent"));
+    }
+}
+
+void PathViewer::show(t_object* client)
+{
+    m_client = client;
+    jdataview_clear(m_dataview);
+    for (t_word slot = 1; slot <= slot_count() + 1; ++slot)
+        jdataview_addrow(m_dataview, reinterpret_cast<void*>(slot));
+}
+
+void PathViewer::get_text(t_symbol* column, t_word slot, char* text, int32_t size)
+{
+    t_symbol* found = sym::empty;
+    if (slot <= slot_count())
+        ask(column == sym::name ? "pathslot_getname" : "pathslot_getpath", slot, &found);
+    std::snprintf(text, size_t(size), "%s", name_of(found));
+}
+
+void PathViewer::get_value(t_symbol*, t_word slot, int32_t* count, t_atom* value)
+{
+    int32_t flags = 0;
+    if (slot <= slot_count())
+        ask("pathslot_getflags", slot, &flags);
+    *value = as_atom(flags & 1);
+    *count = 1;
+}
+
+void PathViewer::get_cell(t_symbol* name, t_word slot, int32_t* kind, int32_t* flags)
+{
+    bool is_new = slot > slot_count();
+    for (auto& column : columns()) {
+        if (column.name != name)
+            continue;
+        *kind = is_new && name != sym::path ? CELL_NONE : column.cell;
+        *flags = column.flags;
+        if (!is_new && ask("pathslot_isreadonly", slot))
+            *flags = column.cell == CELL_LABEL ? LABEL_READONLY : CELL_DISABLED;
+    }
+}
+
+void PathViewer::get_file_types(t_symbol*, t_word, int32_t* count, uint32_t** types, char* must_free)
+{
+    static uint32_t folder = kiv::file_type("fold");
+    *count = 1;
+    *types = &folder;
+    *must_free = 0;
+}
+
+void PathViewer::set_value(t_symbol* column, t_word slot, int32_t count, t_atom* value)
+{
+    if (count < 1)
+        return;
+    if (column == sym::path)
+        return set_path(slot, symbol_from(*value));
+    if (column == sym::name)
+        ask("pathslot_setname", slot, symbol_from(*value));
+    else
+        ask("pathslot_setflags", slot, int_from(*value));
+    jdataview_redrawrow(m_dataview, reinterpret_cast<void*>(slot));
+}
+
+// Without a folder a slot goes.
+void PathViewer::set_path(t_word slot, t_symbol* folder)
+{
+    bool is_new = slot > slot_count();
+    if (folder == sym::empty && is_new)
+        return;
+    if (is_new)
+        ask("pathslot_addslot", slot, folder, 1, sym::empty);
+    else if (folder == sym::empty)
+        ask("pathslot_removeslot", slot);
+    else
+        ask("pathslot_setpath", slot, folder);
+    auto refresh = [](void* x, t_symbol*, int32_t, t_atom*) {      // the cell that tells this is still at work
+        auto* viewer = static_cast<PathViewer*>(static_cast<t_object*>(x));
+        viewer->show(viewer->m_client);
+    };
+    defer_low(static_cast<t_object*>(this), refresh, nullptr, 0, nullptr);
+}
+
+void PathViewer::set_up()
+{
+    kiv::BoxClass<PathViewer> c("pathviewer", JBOXCLASS_FONT);
+    c.raw<&PathViewer::show_in>("newpatcherview")
+        .raw<&PathViewer::leave>("freepatcherview")
+        .raw<&PathViewer::get_text>("getcelltext")
+        .raw<&PathViewer::get_value>("getcellvalue")
+        .raw<&PathViewer::get_cell>("getcellcomponent")
+        .raw<&PathViewer::get_file_types>("getcellfiletypes")
+        .raw<&PathViewer::set_value>("setcellvalue")
+        .raw("containersizechange", jdataview_containersizechange);
+}
+
+class FilePreferences : public kiv::Object {
+public:
+    static FilePreferences* create(t_object* client) { return kiv::make<FilePreferences>(client); }
+    explicit FilePreferences(t_object* client) : m_client(client) { }
+    void closed();
+    void open();
+    void notify(t_symbol*, t_symbol* message, void* sender, void*);
+
+    t_symbol* title = sym::empty;
+
+private:
+    t_object* m_client;
+    t_jpatcher* m_patcher = nullptr;
+};
+
+void FilePreferences::open()
+{
+    if (!m_patcher) {
+        constexpr double rect[4] { 200, 120, 600, 300 };
+        m_patcher = make_tool_patcher(rect, title == sym::empty ? "File Preferences" : title->name, sym::empty);
+        object_attach_byptr_register(this, m_patcher, sym::nobox);
+        if (auto* viewer = fill_with_box(m_patcher, "@kivclass pathviewer", gensym("Arial"), 12))
+            static_cast<PathViewer*>(viewer)->show(m_client);
+    }
+    object_method(m_patcher, sym::vis);
+    if (auto* view = jpatcher_get_firstview(m_patcher))
+        object_attr_setobj(view, sym::owner, this);
+}
+
+void FilePreferences::notify(t_symbol*, t_symbol* message, void* sender, void*)
+{
+    if (message != sym::free || sender != m_patcher)
+        return;
+    m_patcher = nullptr;
+    if (is_object(m_client) && zgetfn(m_client, sym::wclose))
+        object_method(m_client, sym::wclose);
+}
+
+void FilePreferences::closed()
+{
+    if (auto* patcher = std::exchange(m_patcher, nullptr)) {
+        object_detach_byptr(this, patcher);
+        object_free(patcher);
+    }
+}
+
+}
+
+void filepreferences_open(t_object* x)
+{
+    if (object_class(x) == kiv::class_of<FilePreferences>)
+        static_cast<FilePreferences*>(x)->open();
+}
+
+void filepreferences_initclass()
+{
+    PathViewer::set_up();
+    kiv::Class<FilePreferences>("filepreferences", sym::nobox)
+        .raw<&FilePreferences::notify>("notify")
+        .attribute<&FilePreferences::title>("title");
+}

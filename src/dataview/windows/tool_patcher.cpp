@@ -1,0 +1,40 @@
+#include "dataview/windows/tool_patcher.h"
+
+#include <kiv/attribute.h>
+#include <kiv/dictionary.h>
+#include <kiv/translation.h>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+
+t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symbol* toolbar)
+{
+    auto* d = dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @bgcolor 1. 1. 1. 1. @presentation 0", rect[0], rect[1], rect[2],
+        rect[3]);
+    dictionary_appendsym(d, sym::title, gensym_tr(title));
+    dictionary_appendsym(d, sym::toolbarid, toolbar);
+    t_atom attributes = as_atom(reinterpret_cast<t_object*>(d));
+    void* p = object_new_typed(sym::nobox, sym::jpatcher, 1, &attributes);
+    object_free(d);
+    object_attr_setlong(p, sym::locked, 1);
+    object_attr_setlong(p, sym::enablehscroll, 0);
+    object_attr_setlong(p, sym::enablevscroll, 0);
+    return static_cast<t_jpatcher*>(p);
+}
+
+t_jbox* fill_with_box(t_jpatcher* p, const char* attributes, t_symbol* fontname, double fontsize)
+{
+    double rect[4] {};
+    object_attr_getdouble_array(p, sym::rect, 4, rect);
+    rect[0] = rect[1] = 0;
+    auto* box = dictionary_fromtext(attributes);
+    auto place = atoms_of(rect[0], rect[1], rect[2], rect[3]);
+    dictionary_appendatoms(box, sym::patching_rect, 4, place.data());
+    dictionary_appendsym(box, sym::fontname, fontname);
+    dictionary_appendfloat(box, sym::fontsize, fontsize);
+    auto* d = dictionary_new();
+    dictionary_appenddictionary(d, sym::box, box);
+    void* made = newobject_fromdictionary(p, d);
+    object_free(d);
+    return static_cast<t_jbox*>(made);
+}

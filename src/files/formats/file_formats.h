@@ -1,0 +1,70 @@
+// The table of file types: which suffixes stand for which type, in the order in which they were registered. Reading it
+// takes no lock: it grows only on the main thread, and what a reader has found stays.
+#pragma once
+
+#include <kiv/fileformat.h>
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum {
+    FORMAT_HIDDEN = 1,      // the suffix belongs to the name: it is neither cut off nor added
+    FORMAT_CHECKED = 2      // the content must agree
+};
+
+struct FileFormat {
+    t_symbol* suffix;      // in lower case, with its dot
+    uint32_t type;
+    int32_t flags;
+    std::string description;
+    t_symbol* kind;
+    int32_t ambiguity;     // counts the rows of the same suffix
+    size_t number;         // of the row
+};
+
+using Types = std::span<const uint32_t>;
+inline Types types_of(const uint32_t* types, int32_t count)
+{
+    return { types, types && count > 0 ? size_t(count) : 0 };
+}
+
+using FileFormats = std::vector<const FileFormat*>;
+
+const FileFormats& all_formats();
+const FileFormats& formats_of_suffix(std::string_view suffix);      // whatever its case
+FileFormats formats_of_type(uint32_t type);
+
+void fileformat_init();
+void fileformat_addsuffix(t_symbol* suffix, uint32_t type, int32_t flags, const char* description, t_symbol* kind);
+
+// A test of a file's first bytes. They are compared with the pattern, where a byte below 0 is any.
+using Sniffer = bool (*)(std::string_view beginning, std::span<const int16_t> pattern);
+void fileformat_installsniffer(uint32_t type, Sniffer sniffer, std::span<const int16_t> pattern);
+void sniffer_define(int32_t argc, const t_atom* argv);
+
+// The type of a file by its name, else by what is in it; 0 when it is none of those wanted.
+uint32_t type_of_file(const std::string& full_name, Types wanted, bool is_strict = false);
+uint32_t type_of_suffix(std::string_view suffix, Types wanted);      // 0 also for an unknown suffix
+
+// The types that belong to a set of kinds; bit 1 are patchers.
+std::vector<uint32_t> typelist_make(int32_t kinds);
+
+// Where patchers, and what stands for one, are looked for, the plug-ins first.
+constexpr uint32_t patcher_types[] = { kiv::file_type("iLaF"), kiv::file_type("JSON"), kiv::file_type("kivb"),
+    kiv::file_type("TEXT"), kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip") };
+
+void post_formats();
+
+// ---- kinds: groups of types with a label, an icon and a folder (file_kinds.cpp) -------------------------------------
+struct FileKind {
+    t_symbol* name;
+    t_symbol* parent;
+    bool shows_extension;
+    t_symbol* folder;
+};
+
+void filekind_define(int32_t argc, const t_atom* argv);
+void filekind_dump();
+const FileKind* find_kind(t_symbol* name);

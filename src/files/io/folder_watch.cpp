@@ -1,0 +1,278 @@
+#include "files/io/folder_watch.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/inotify.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "core/hooks.h"
+#include "core/base/util.h"
+#include "files/io/file_watcher.h"
+
+namespace {
+
+constexpr int64_t quiet_time = 1000;
+constexpr uint32_t name_changes = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE_SELF | IN_MOVE_SELF
+    | IN_IGNORED | IN_UNMOUNT;
+constexpr uint32_t watched_changes = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE_SELF | IN_MOVE_SELF
+    | IN_MODIFY | IN_ATTRIB | IN_CLOSE_WRITE | IN_ONLYDIR;
+
+int64_t now()
+{
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+int64_t date_of(const std::string& name)
+{
+    struct stat status;
+    return stat(name.c_str(), &status) == 0 ? status.st_mtim.tv_sec * 1000000000LL + status.st_mtim.tv_nsec : -1;
+}
+
+// Everything is guarded by the lock, which is held for moments only. The descriptors stay open as long as the program
+// runs.
+class Reports {
+public:
+    void begin(WatchedFolder* folder);
+    void end(WatchedFolder* folder);
+    void take();
+    void stop();
+
+    std::mutex lock;
+    uint32_t renewals = 0;
+    bool is_announced = false;      // the main thread will look for notices
+
+private:
+    bool watch(WatchedFolder& folder);
+    void change(WatchedFolder& folder, bool names);
+    void report(const inotify_event& event);
+    void lose(int number, bool with_inner);
+    void compare_dates();
+    int64_t next_notice() const;
+    void serve();
+
+    int m_queue = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    int m_wake = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+    bool m_has_thread = false;
+    std::atomic<bool> m_is_over = false;
+    std::thread m_thread;
+    std::unordered_multimap<int, WatchedFolder*> m_by_number;      // several for the same folder
+    std::vector<WatchedFolder*> m_unwatched;
+    std::vector<WatchedFolder*> m_with_notices;
+};
+
+Reports& reports()
+{
+    static auto& reports = *new Reports;
+    return reports;
+}
+
+bool Reports::watch(WatchedFolder& folder)
+{
+    folder.number = m_queue < 0 ? -1 : inotify_add_watch(m_queue, folder.name.c_str(), watched_changes);
+    if (folder.number >= 0)
+        m_by_number.emplace(folder.number, &folder);
+    return folder.number >= 0;
+}
+
+void Reports::begin(WatchedFolder* folder)
+{
+    if (!watch(*folder)) {
+        folder->date = date_of(folder->name);
+        m_unwatched.push_back(folder);
+    }
+    if (!folder->wants_notices)
+        return;
+    m_with_notices.push_back(folder);
+    if (!m_has_thread) {
+        m_has_thread = true;
+        m_thread = std::thread([this] { serve(); });
+        quittask_install([](void*) { reports().stop(); }, nullptr);
+    }
+}
+
+void Reports::end(WatchedFolder* folder)
+{
+    std::erase(m_unwatched, folder);
+    std::erase(m_with_notices, folder);
+    if (folder->number < 0)
+        return;
+    auto [first, last] = m_by_number.equal_range(folder->number);
+    m_by_number.erase(std::find_if(first, last, [=](auto& entry) { return entry.second == folder; }));
+    if (!m_by_number.contains(folder->number))
+        inotify_rm_watch(m_queue, folder->number);
+}
+
+void Reports::change(WatchedFolder& folder, bool names)
+{
+    if (names) {
+        ++folder.renewals;
+        ++renewals;
+    }
+    if (!folder.wants_notices)
+        return;
+    if (folder.quiet_at == 0)      // the thread may be asleep
+        eventfd_write(m_wake, 1);
+    folder.quiet_at = now() + quiet_time;
+}
+
+void Reports::report(const inotify_event& event)
+{
+    if (event.mask & IN_Q_OVERFLOW) {      // reports were lost
+        for (auto& [number, folder] : m_by_number)
+            change(*folder, true);
+        return;
+    }
+    auto [first, last] = m_by_number.equal_range(event.wd);
+    for (auto at = first; at != last; ++at)
+        change(*at->second, event.mask & name_changes);
+    if (event.mask & (IN_IGNORED | IN_MOVE_SELF))
+        lose(event.wd, event.mask & IN_MOVE_SELF);
+}
+
+// The folder is gone from its place, but another may come there. The system says nothing of those inside one that was
+// moved.
+void Reports::lose(int number, bool with_inner)
+{
+    auto lose_one = [this](WatchedFolder* folder) {
+        folder->number = -1;
+        folder->date = -1;
+        m_unwatched.push_back(folder);
+    };
+    std::vector<std::string> names;
+    auto [first, last] = m_by_number.equal_range(number);
+    for (auto at = first; at != last; ++at) {
+        names.push_back(at->second->name + '/');
+        lose_one(at->second);
+    }
+    m_by_number.erase(first, last);
+    if (!with_inner)
+        return;
+    inotify_rm_watch(m_queue, number);
+    std::erase_if(m_by_number, [&](auto& entry) {
+        bool is_inside = std::any_of(names.begin(), names.end(),
+            [&](auto& name) { return entry.second->name.starts_with(name); });
+        if (is_inside)
+            lose_one(entry.second);
+        return is_inside;
+    });
+}
+
+void Reports::take()
+{
+    alignas(inotify_event) char buffer[16384];
+    for (ssize_t size; (size = read(m_queue, buffer, sizeof buffer)) > 0;) {
+        for (char* at = buffer; at < buffer + size;) {
+            auto* event = reinterpret_cast<inotify_event*>(at);
+            report(*event);
+            at += sizeof *event + event->len;
+        }
+    }
+    if (!m_unwatched.empty())
+        compare_dates();
+}
+
+void Reports::compare_dates()
+{
+    std::erase_if(m_unwatched, [this](WatchedFolder* folder) {
+        int64_t date = date_of(folder->name);
+        if (date == folder->date)
+            return false;
+        folder->date = date;
+        change(*folder, true);
+        return date >= 0 && watch(*folder);      // perhaps it can be watched now
+    });
+}
+
+int64_t Reports::next_notice() const
+{
+    int64_t next = INT64_MAX;
+    for (auto* folder : m_with_notices)
+        if (folder->quiet_at != 0)
+            next = std::min(next, folder->quiet_at);
+    return next;
+}
+
+void Reports::stop()
+{
+    m_is_over = true;
+    eventfd_write(m_wake, 1);
+    m_thread.join();
+}
+
+void Reports::serve()
+{
+    constexpr int64_t usual_wait = 3600000, wait_for_dates = 500, wait_for_main_thread = 50;
+    while (!m_is_over) {
+        int64_t wait;
+        bool announces = false;
+        {
+            std::lock_guard guard(lock);
+            take();
+            wait = m_unwatched.empty() ? usual_wait : wait_for_dates;
+            int64_t left = next_notice() - now();
+            if (left > 0) {
+                wait = std::min(wait, left);
+            } else {
+                wait = wait_for_main_thread;
+                announces = !std::exchange(is_announced, true);
+            }
+        }
+        if (announces)
+            hooks.call_later(nullptr, reinterpret_cast<t_method>(filewatchers_service), nullptr, 0, nullptr);
+        pollfd sources[] = { { m_queue, POLLIN, 0 }, { m_wake, POLLIN, 0 } };
+        poll(sources, 2, int(wait));
+        eventfd_t count;
+        eventfd_read(m_wake, &count);
+    }
+}
+
+}
+
+FolderWatch watch_folder(const std::string& name, bool wants_notices)
+{
+    FolderWatch folder(new WatchedFolder { .name = name, .wants_notices = wants_notices });
+    std::lock_guard guard(reports().lock);
+    reports().begin(folder.get());
+    return folder;
+}
+
+void EndWatch::operator()(WatchedFolder* folder) const
+{
+    {
+        std::lock_guard guard(reports().lock);
+        reports().end(folder);
+    }
+    delete folder;
+}
+
+uint32_t take_folder_reports()
+{
+    std::lock_guard guard(reports().lock);
+    reports().take();
+    return reports().renewals;
+}
+
+void begin_folder_notices()
+{
+    std::lock_guard guard(reports().lock);
+    reports().is_announced = false;
+}
+
+bool take_folder_notice(WatchedFolder& folder)
+{
+    std::lock_guard guard(reports().lock);
+    if (folder.quiet_at == 0 || folder.quiet_at > now())
+        return false;
+    folder.quiet_at = 0;
+    return true;
+}

@@ -1,0 +1,44 @@
+// The folders behind path ids. An entry is never moved and never removed, so any thread may look one up without a lock.
+#pragma once
+
+#include <kiv/path.h>
+
+#include <string>
+#include <string_view>
+
+struct PathEntry {
+    std::string name;      // full, without a separator at its end (but "/")
+    t_pathid id;
+};
+
+const PathEntry* path_indexlookup(t_pathid path);      // 0: the folder of the document opened last. Null when unknown
+
+// The id of an existing folder, by its full name; the second answers 0 when it has none yet.
+t_pathid path_newid(std::string_view folder);
+t_pathid path_findid(std::string_view folder);
+
+inline bool is_collective(t_pathid path) { return path > 0; }
+
+// The full name of a file that need not be there; empty when the folder is unknown.
+std::string full_name_in(t_pathid path, std::string_view name);
+
+// Gives an existing file or folder its own name, where that differs only in case. False when there is none.
+bool correct_case(std::string& full_name);
+
+// The full name of a file or folder that is there, else empty.
+std::string existing_name_in(t_pathid path, std::string_view name);
+
+// A folder's id and a name in it from a full name; a folder leaves the name empty. False when the folder is not there.
+struct FilePlace {
+    t_pathid path = 0;
+    std::string name;
+};
+bool place_of(std::string full_name, FilePlace& place);
+
+bool is_folder(const std::string& full_name);
+
+bool file_time(const std::string& full_name, int64_t& nanoseconds);
+
+// The whole file at once, as those of system/os/sysfile.h, by its folder. In a collective it can only be read.
+int32_t read_file(const char* name, t_pathid path, std::string& bytes);
+int32_t write_file(const char* name, t_pathid path, std::string_view bytes);

@@ -1,0 +1,324 @@
+#include "files/search/file_index.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+#include "files/paths/directory.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+
+struct FileIndex::File {
+    Folder* folder;
+    std::string name;
+    std::string key;
+    size_t base_size;
+    bool is_folder;
+
+    std::string_view base() const { return std::string_view(key).substr(0, base_size); }
+};
+
+struct FileIndex::Folder {
+    const PathEntry* entry;
+    bool with_subfolders;
+    FolderWatch watch = nullptr;
+    uint32_t seen_renewals = 0;
+    bool is_asked_for = false;      // no subfolder of another
+    bool is_readable = false;
+    bool has_new_names = false;     // perhaps subfolders
+    size_t number = 0;
+    Place place { };
+    std::vector<File> files;
+};
+
+FileIndex::FileIndex() = default;
+FileIndex::~FileIndex() = default;
+
+// Reading begins after the watch did, so nothing that happens meanwhile is missed.
+bool FileIndex::read(Folder& folder)
+{
+    forget_files(folder);
+    m_places.erase(folder.place);
+    if (!folder.watch)
+        folder.watch = watch_folder(folder.entry->name);
+    folder.seen_renewals = folder.watch->renewals;
+    Directory directory(folder.entry->name);
+    struct stat own;
+    folder.is_readable = directory.is_open() && fstat(directory.descriptor(), &own) == 0;
+    if (!folder.is_readable)
+        return false;
+    folder.has_new_names = true;
+    folder.place = { own.st_dev, own.st_ino };
+    m_places.insert(folder.place);
+    while (auto* entry = directory.next()) {
+        std::string_view name = entry->d_name;
+        if (name.starts_with('.'))      // hidden, or the folder itself
+            continue;
+        bool is_folder = entry->d_type == DT_DIR;
+        if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) {
+            struct stat status;
+            is_folder = fstatat(directory.descriptor(), entry->d_name, &status, 0) == 0 && S_ISDIR(status.st_mode);
+        }
+        auto key = name_key(name);
+        size_t base_size = key.size() - suffix_of(key).size();
+        folder.files.push_back({ &folder, std::string(name), std::move(key), base_size, is_folder });
+    }
+    for (auto& file : folder.files) {
+        m_by_name.emplace(file.key, &file);
+        if (!file.is_folder && file.base_size != file.key.size())
+            m_by_base.emplace(file.base(), &file);
+    }
+    return true;
+}
+
+void FileIndex::forget_files(Folder& folder)
+{
+    auto forget = [](Names& names, std::string_view key, const File& file) {
+        auto [first, last] = names.equal_range(key);
+        auto found = std::find_if(first, last, [&](auto& entry) { return entry.second == &file; });
+        if (found != last)
+            names.erase(found);
+    };
+    for (auto& file : folder.files) {
+        forget(m_by_name, file.key, file);
+        forget(m_by_base, file.base(), file);
+    }
+    folder.files.clear();
+}
+
+// Null when it can't be read, or is there under another name.
+std::unique_ptr<FileIndex::Folder> FileIndex::open(const PathEntry* entry, bool with_subfolders)
+{
+    struct stat status;
+    if (stat(entry->name.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+        return nullptr;
+    if (m_places.contains({ status.st_dev, status.st_ino }))
+        return nullptr;
+    std::unique_ptr<Folder> folder(new Folder { entry, with_subfolders });
+    if (!read(*folder))
+        return nullptr;
+    m_by_id[entry->id] = folder.get();
+    return folder;
+}
+
+void FileIndex::number_folders()
+{
+    for (size_t i = 0; i < m_folders.size(); ++i)
+        m_folders[i]->number = i;
+}
+
+// Puts the subfolders of the folder at this place behind it, with theirs; answers the place behind all of them.
+size_t FileIndex::add_subfolders(size_t place)
+{
+    auto& parent = *m_folders[place];
+    parent.has_new_names = false;
+    std::vector<std::string> names;
+    for (auto& file : parent.files)
+        if (file.is_folder)
+            names.push_back(file.name);
+    std::sort(names.begin(), names.end());
+    std::string prefix = parent.entry->name + (parent.entry->name.ends_with('/') ? "" : "/");
+    ++place;
+    for (auto& name : names) {
+        t_pathid id = path_newid(prefix + name);
+        if (id == 0 || m_by_id.contains(id))
+            continue;
+        auto folder = open(path_indexlookup(id), true);
+        if (!folder)
+            continue;
+        m_folders.insert(m_folders.begin() + ptrdiff_t(place), std::move(folder));
+        place = add_subfolders(place);
+    }
+    return place;
+}
+
+bool FileIndex::add(t_pathid path, bool with_subfolders)
+{
+    std::lock_guard guard(m_lock);
+    take_changes();
+    auto* entry = path < 0 ? path_indexlookup(path) : nullptr;
+    if (!entry)
+        return false;
+    auto old = m_by_id.find(path);
+    if (old == m_by_id.end()) {
+        auto folder = open(entry, with_subfolders);
+        if (!folder)
+            return false;
+        folder->is_asked_for = true;
+        m_folders.push_back(std::move(folder));
+    } else if (!with_subfolders || std::exchange(old->second->with_subfolders, true)) {
+        return true;
+    }
+    number_folders();
+    if (with_subfolders)
+        add_subfolders(m_by_id[path]->number);
+    number_folders();
+    return true;
+}
+
+void FileIndex::remove(t_pathid path, bool with_subfolders)
+{
+    std::lock_guard guard(m_lock);
+    auto* entry = path_indexlookup(path);
+    if (!entry)
+        return;
+    std::erase_if(m_folders, [&](auto& folder) {
+        bool is_inside = with_subfolders && folder->entry->name.starts_with(entry->name + '/');
+        if (folder->entry != entry && !is_inside)
+            return false;
+        forget_files(*folder);
+        m_places.erase(folder->place);
+        m_by_id.erase(folder->entry->id);
+        return true;
+    });
+    number_folders();
+}
+
+void FileIndex::clear()
+{
+    std::lock_guard guard(m_lock);
+    m_by_name.clear();
+    m_by_base.clear();
+    m_places.clear();
+    m_by_id.clear();
+    m_folders.clear();
+}
+
+void FileIndex::take_changes(uint32_t renewals)
+{
+    if (std::exchange(m_renewals, renewals) != renewals)
+        read_folders(false);
+}
+
+void FileIndex::read_folders(bool all)
+{
+    std::vector<const PathEntry*> lost;
+    for (auto& folder : m_folders)
+        if ((all || folder->seen_renewals != folder->watch->renewals) && !read(*folder))
+            lost.push_back(folder->entry);
+    if (!lost.empty())
+        forget_lost_folders(lost);
+    for (size_t i = 0; i < m_folders.size(); ++i)
+        if (std::exchange(m_folders[i]->has_new_names, false) && m_folders[i]->with_subfolders)
+            add_subfolders(i);
+    number_folders();
+}
+
+// What is inside them goes, too, which nothing reports when a folder was moved. Only those that were asked for stay,
+// empty: others may come in their place. A subfolder would be found again.
+void FileIndex::forget_lost_folders(const std::vector<const PathEntry*>& lost)
+{
+    auto is_inside = [](const Folder& folder, const PathEntry* entry) {
+        return folder.entry->name.starts_with(entry->name + '/');
+    };
+    for (auto& folder : m_folders)
+        if (std::any_of(lost.begin(), lost.end(), [&](auto* entry) { return is_inside(*folder, entry); }))
+            read(*folder);
+    std::erase_if(m_folders, [&](auto& folder) {
+        if (folder->is_readable || folder->is_asked_for)
+            return false;
+        m_by_id.erase(folder->entry->id);
+        return true;
+    });
+}
+
+void FileIndex::refresh()
+{
+    std::lock_guard guard(m_lock);
+    take_changes();
+}
+
+void FileIndex::read_again()
+{
+    std::lock_guard guard(m_lock);
+    read_folders(true);
+}
+
+std::vector<t_pathid> FileIndex::folders()
+{
+    std::lock_guard guard(m_lock);
+    take_changes();
+    std::vector<t_pathid> ids;
+    for (auto& folder : m_folders)
+        ids.push_back(folder->entry->id);
+    return ids;
+}
+
+const FileIndex::File* FileIndex::find_complete(std::string_view name, std::string_view key, Types types,
+    uint32_t& type)
+{
+    const File* best = nullptr;
+    auto rank = [=](const File* file) { return std::pair(file->folder->number, file->name != name); };
+    auto [first, last] = m_by_name.equal_range(key);
+    for (auto at = first; at != last; ++at) {
+        auto* file = at->second;
+        if (file->is_folder || (best && rank(best) <= rank(file)))
+            continue;
+        uint32_t own = type_of_suffix(suffix_of(file->key), types);
+        if (own == 0 && formats_of_suffix(suffix_of(file->key)).empty())
+            own = type_of_file(full_name_in(file->folder->entry->id, file->name), types);
+        if (own == 0 && !types.empty())
+            continue;
+        best = file;
+        type = own;
+    }
+    return best;
+}
+
+const FileIndex::File* FileIndex::find_by_base(std::string_view name, std::string_view key, Types types, uint32_t& type)
+{
+    using Rank = std::tuple<size_t, size_t, size_t, bool>;      // of the type, the suffix, the folder and the case
+    const File* best = nullptr;
+    Rank best_rank;
+    auto [first, last] = m_by_base.equal_range(key);
+    for (auto at = first; at != last; ++at) {
+        auto* file = at->second;
+        for (auto* format : formats_of_suffix(suffix_of(file->key))) {
+            auto found = std::find(types.begin(), types.end(), format->type);
+            auto place = size_t(found - types.begin());      // 0 without types
+            if (format->flags & FORMAT_HIDDEN || (!types.empty() && place == types.size()))
+                continue;
+            Rank rank(place, format->number, file->folder->number, !file->name.starts_with(name));
+            if (best && best_rank <= rank)
+                continue;
+            best = file;
+            best_rank = rank;
+            type = format->type;
+        }
+    }
+    return best;
+}
+
+bool FileIndex::find(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+{
+    std::lock_guard guard(m_lock);
+    take_changes(renewals);
+    auto key = name_key(name);
+    uint32_t type = 0;
+    auto* file = find_complete(name, key, types, type);
+    if (!file && type_of_suffix(suffix_of(key), types) == 0)
+        file = find_by_base(name, key, types, type);
+    if (!file)
+        return false;
+    found = { file->folder->entry->id, file->name, type };
+    return true;
+}
+
+std::vector<t_pathid> FileIndex::find_folders(std::string_view name)
+{
+    std::lock_guard guard(m_lock);
+    take_changes();
+    std::vector<const File*> found;
+    auto [first, last] = m_by_name.equal_range(name_key(name));
+    for (auto at = first; at != last; ++at)
+        if (at->second->is_folder)
+            found.push_back(at->second);
+    std::sort(found.begin(), found.end(), [](auto* a, auto* b) { return a->folder->number < b->folder->number; });
+    std::vector<t_pathid> ids;
+    for (auto* folder : found)
+        if (t_pathid id = path_newid(full_name_in(folder->folder->entry->id, folder->name)); id != 0)
+            ids.push_back(id);
+    return ids;
+}

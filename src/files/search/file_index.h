@@ -1,0 +1,81 @@
+// The names of all files in a number of folders, whatever their case, kept true by the system's reports: a look-up
+// first takes those in, and reads the folders again that have changed. So it touches the disk only after a change,
+// finds a file made a moment ago, and a name that is missing costs no more than one that is there. Not for real-time
+// threads.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "files/formats/file_formats.h"
+#include "files/io/folder_watch.h"
+#include "files/paths/path_table.h"
+
+struct FoundFile {
+    t_pathid path = 0;
+    std::string name;
+    uint32_t type = 0;
+};
+
+class FileIndex {
+public:
+    FileIndex();
+    ~FileIndex();
+
+    // Behind those that are there. With its subfolders also those that are made in it later. False when it can't be
+    // read.
+    bool add(t_pathid path, bool with_subfolders = false);
+    void remove(t_pathid path, bool with_subfolders);
+    void clear();
+
+    // The first file of this name with one of the types, as the folders are ordered; in the same folder the one whose
+    // name is exactly this comes before those that differ in case. Without one, and without a known suffix in the name,
+    // the file that has the first suffix of the first type. Whoever asks several indices takes the reports in once, and
+    // passes the answer on.
+    bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
+    std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
+
+    void refresh();                                   // reads the folders that have changed
+    void read_again();                                // and this all of them
+    std::vector<t_pathid> folders();                  // in their order
+
+private:
+    struct Folder;
+    struct File;
+    struct Hash {
+        using is_transparent = void;
+        size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+    };
+    using Names = std::unordered_multimap<std::string_view, const File*, Hash>;
+    struct Place {
+        uint64_t device, number;
+        bool operator==(const Place&) const = default;
+    };
+    struct PlaceHash {
+        size_t operator()(const Place& p) const { return p.number * 31 + p.device; }
+    };
+
+    void take_changes(uint32_t renewals = take_folder_reports());
+    void read_folders(bool all);
+    std::unique_ptr<Folder> open(const PathEntry* entry, bool with_subfolders);
+    bool read(Folder& folder);
+    void forget_files(Folder& folder);
+    void forget_lost_folders(const std::vector<const PathEntry*>& lost);
+    size_t add_subfolders(size_t place);
+    void number_folders();
+    const File* find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type);
+    const File* find_by_base(std::string_view name, std::string_view key, Types types, uint32_t& type);
+
+    std::mutex m_lock;
+    uint32_t m_renewals = 0;
+    std::vector<std::unique_ptr<Folder>> m_folders;
+    std::unordered_map<t_pathid, Folder*> m_by_id;
+    std::unordered_set<Place, PlaceHash> m_places;      // of the folders: links may lead to one twice
+    Names m_by_name;                                    // by the keys of whole names
+    Names m_by_base;                                    // and of those without their suffix
+};

@@ -1,0 +1,127 @@
+#include "files/search/object_names.h"
+
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "core/hooks.h"
+#include "core/plugins/plugin.h"
+#include "files/formats/collective.h"
+#include "files/formats/file_formats.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+#include "files/formats/plugin_properties.h"
+
+namespace {
+
+struct Place {
+    t_symbol* file_name = nullptr;
+    t_symbol* help_name = nullptr;
+};
+
+// Objects are made on any thread. This guards all that follows, and is not held while a plug-in loads.
+std::mutex lock;
+
+struct {
+    std::unordered_map<t_symbol*, Place> places;
+    std::unordered_map<t_symbol*, std::vector<t_symbol*>> names;      // by file
+} table;
+
+// Plug-ins that could not be loaded, until the main thread's next service: a patcher with many boxes of a class that is
+// broken tries the file, and complains, once.
+class FailedFiles {
+public:
+    bool contains(const std::string& name)
+    {
+        std::lock_guard guard(lock);
+        return m_names.contains(name);
+    }
+    void insert(const std::string& name)
+    {
+        std::lock_guard guard(lock);
+        m_names.insert(name);
+    }
+    void clear()
+    {
+        std::lock_guard guard(lock);
+        m_names.clear();
+    }
+
+private:
+    std::unordered_set<std::string> m_names;
+} failed_files;
+
+}
+
+void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name)
+{
+    Place given { file_name, *help_name->name ? help_name : file_name };
+    std::lock_guard guard(lock);
+    auto& place = table.places[object_name];
+    if (place.file_name != file_name) {
+        if (place.file_name)
+            std::erase(table.names[place.file_name], object_name);
+        table.names[file_name].push_back(object_name);
+    }
+    place = given;
+}
+
+int32_t nametab_filename(char* file_name, t_symbol* class_name)
+{
+    std::lock_guard guard(lock);
+    auto found = table.places.find(class_name);
+    bool is_known = found != table.places.end();
+    put_name(file_name, is_known ? found->second.file_name->name : class_name->name, 512);
+    return is_known;
+}
+
+void nametab_namefromfilename(const char* file_name, t_symbol** class_name)
+{
+    std::string name(last_component(file_name));
+    fileformat_stripsuffixfortypes(name.data(), patcher_types, std::size(patcher_types), 0);
+    *class_name = gensym(name.c_str());
+}
+
+int32_t nametab_helpname(t_symbol* name, char* help_name)
+{
+    std::lock_guard guard(lock);
+    auto found = table.places.find(name);
+    bool is_known = found != table.places.end();
+    put_name(help_name, is_known ? found->second.help_name->name : "", 512);
+    return is_known;
+}
+
+int32_t nametab_namesforfile(t_symbol* file_name)
+{
+    std::lock_guard guard(lock);
+    auto found = table.names.find(file_name);
+    return found == table.names.end() ? 0 : int32_t(found->second.size());
+}
+
+int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* class_name)
+{
+    if (is_collective(path))
+        return xpcoll_loadexternal(path, file_name, class_name);
+    auto full_name = full_name_in(path, file_name);
+    if (failed_files.contains(full_name))
+        return -1;
+    if (load_plugin(full_name.c_str(), class_name, path)) {
+        external_checkversion(path, file_name, class_name->name, true);
+        return 0;
+    }
+    failed_files.insert(full_name);
+    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
+    return -1;
+}
+
+bool load_class_from_file(t_symbol* class_name)
+{
+    constexpr uint32_t plugin[] = { kiv::file_type("iLaF") };
+    char name[name_size];
+    t_pathid path;
+    nametab_filename(name, class_name);
+    return is_own_name(name) && kiv::locate_file(name, &path, nullptr, plugin) == 0
+        && loader_loadexternal(name, path, class_name) == 0;
+}

@@ -1,0 +1,366 @@
+#include "files/search/search_path.h"
+
+#include <kiv/post.h>
+
+#include <algorithm>
+#include <atomic>
+
+#include "core/atoms/atom.h"
+#include "core/plugins/classic.h"
+#include "core/hooks.h"
+#include "files/formats/collective.h"
+#include "files/database/database.h"
+#include "files/hooks.h"
+#include "files/paths/names.h"
+#include "files/search/object_names.h"
+#include "files/search/path_cache.h"
+#include "files/paths/places.h"
+#include "files/preferences/preferences.h"
+
+namespace {
+
+struct Root {
+    t_pathid path;
+    bool with_subfolders;
+};
+
+std::vector<Root> roots;                        // what the search list was built from
+t_pathcache_fast* cache = nullptr;              // once it is built
+std::atomic<t_pathid> default_folder = 0;
+
+// The folder of the document opened last.
+FileIndex& beside()
+{
+    static auto& index = *new FileIndex;
+    return index;
+}
+
+void folder_changed(void*, t_pathid)
+{
+    cache->index.refresh();
+    cache->watch_folders();
+}
+
+// A folder is found only by who asks for that type; its name is empty then, as the path id says it all.
+constexpr uint32_t folder_type = kiv::file_type("fold");
+bool wants_folders(Types types) { return std::find(types.begin(), types.end(), folder_type) != types.end(); }
+
+bool find_with_types(const std::string& full_name, Types types, FoundFile& found)
+{
+    FilePlace place;
+    if (!place_of(full_name, place))
+        return false;
+    if (place.name.empty()) {
+        found = { place.path, { }, folder_type };
+        return wants_folders(types);
+    }
+    uint32_t type = type_of_file(full_name, types);
+    if (type == 0 && !types.empty())
+        return false;
+    found = { place.path, place.name, type };
+    return true;
+}
+
+// A name that says where: as it is, or completed with a suffix.
+bool find_full_name(std::string full_name, Types types, FoundFile& found)
+{
+    if (correct_case(full_name) && find_with_types(full_name, types, found))
+        return true;
+    if (type_of_suffix(suffix_of(full_name), types) != 0)
+        return false;
+    for (uint32_t type : types) {
+        for (auto* format : formats_of_type(type)) {
+            auto completed = full_name + format->suffix->name;
+            if (!(format->flags & FORMAT_HIDDEN) && correct_case(completed) && find_with_types(completed, types, found))
+                return true;
+        }
+    }
+    return false;
+}
+
+// "folder/file" is beside the document, or in any folder of the search path that has such a folder.
+bool find_relative(const std::string& name, Types types, FoundFile& found)
+{
+    if (auto* entry = path_indexlookup(0); entry && find_full_name(full_name_in(entry->id, name), types, found))
+        return true;
+    size_t slash = name.find('/');
+    if (!cache || slash == name.npos || slash + 1 == name.size())
+        return false;
+    auto folders = cache->index.find_folders(std::string_view(name).substr(0, slash));
+    return std::any_of(folders.begin(), folders.end(),
+        [&](t_pathid folder) { return find_full_name(full_name_in(folder, name.substr(slash + 1)), types, found); });
+}
+
+t_pathid first_folder(std::string_view name)
+{
+    auto folders = cache ? cache->index.find_folders(name) : std::vector<t_pathid>();
+    return folders.empty() ? t_pathid(0) : folders.front();
+}
+
+bool find_in_folders(std::string_view name, Types types, FoundFile& found)
+{
+    uint32_t renewals = take_folder_reports();
+    if (beside().find(name, types, found, renewals))
+        return true;
+    if (!cache)
+        return false;
+    if (cache->index.find(name, types, found, renewals))
+        return true;
+    if (t_pathid folder = wants_folders(types) ? first_folder(name) : t_pathid(0); folder != 0) {
+        found = { folder, { }, folder_type };
+        return true;
+    }
+    if (!searches_thoroughly || !searches_for_missing)
+        return false;
+    cache->index.read_again();
+    return cache->index.find(name, types, found);
+}
+
+void post_list(const char* title, const t_pathlist& list)
+{
+    post("%s", title);
+    for (auto path : list.folders)
+        if (auto* entry = path_indexlookup(path))
+            post(" %s", entry->name.c_str());
+}
+
+}
+
+SearchPaths& search_paths()
+{
+    static auto& paths = *new SearchPaths;
+    return paths;
+}
+
+// The application's own files lie beside it, or where it was installed.
+void path_init()
+{
+    hooks.load_class = load_class_from_file;
+    auto application = path_application();
+    path_setdefault(application);
+    path_build(application, false);
+    for (auto folder : { "plugins", "resources", "../resources", "examples", "../examples", "../share/kivrt" })
+        if (t_pathid path; path_subfolderid(application, folder, &path) == 0)
+            path_build(path, true);
+    search_paths().startup = search_paths().search;
+    is_standalone = path_fileexists(standalone_name().c_str(), application);
+}
+
+// ---- lists -------------------------------------------------------------------------------------------------------
+bool path_list_add(t_pathlist& list, t_pathid path)
+{
+    if (std::find(list.folders.begin(), list.folders.end(), path) != list.folders.end())
+        return false;
+    list.folders.push_back(path);
+    return true;
+}
+
+int32_t path_getnext(t_pathlist* list, t_pathid* path) noexcept
+{
+    if (!list)
+        return -1;
+    auto& folders = list->folders;
+    auto next = *path == 0 ? folders.begin() : std::find(folders.begin(), folders.end(), *path);
+    if (*path != 0 && next != folders.end())
+        ++next;
+    if (next == folders.end())
+        return -1;
+    *path = *next;
+    return 0;
+}
+
+int16_t defvolume() noexcept
+{
+    t_pathid first = 0;
+    path_getnext(&search_paths().default_, &first);
+    return first;
+}
+
+t_pathlist* path_getsearchlist() noexcept
+{
+    auto& search = search_paths().search;
+    if (cache)
+        search.folders = cache->index.folders();
+    return &search;
+}
+
+t_pathid path_getdefault() noexcept { return default_folder; }
+
+void path_setdefault(t_pathid path) noexcept
+{
+    if (path >= 0 || default_folder.exchange(path) == path)
+        return;
+    search_paths().default_.folders = { path };
+    beside().clear();
+    beside().add(path);
+}
+
+void path_build(t_pathid path, bool with_subfolders)
+{
+    if (path >= 0)
+        return;
+    std::erase_if(roots, [=](auto& root) { return root.path == path; });
+    roots.push_back({ path, with_subfolders });
+    path_list_add(search_paths().search, path);
+    if (cache && cache->index.add(path, with_subfolders))
+        cache->watch_folders();
+}
+
+void path_searchlist_remove(t_pathid path, bool with_subfolders)
+{
+    std::erase_if(roots, [=](auto& root) { return root.path == path; });
+    std::erase(search_paths().search.folders, path);
+    if (auto* entry = path_indexlookup(path))
+        pathcache_forgetfolder(entry->name, with_subfolders);
+    if (!cache)
+        return;
+    cache->index.remove(path, with_subfolders);
+    cache->watch_folders();
+}
+
+void path_buildcache()
+{
+    if (cache)
+        return;
+    auto* made = pathcache_fast_new();
+    for (auto& root : roots)
+        made->index.add(root.path, root.with_subfolders);
+    cache = made;
+    cache->changed = folder_changed;
+    cache->watch_folders();
+}
+
+void path_poststartuppath()
+{
+    for (auto path : search_paths().startup.folders)
+        if (auto* entry = path_indexlookup(path))
+            post("%s", entry->name.c_str());
+}
+
+void path_postlists()
+{
+    path_getsearchlist();
+    auto& paths = search_paths();
+    post("-- startup paths:");
+    path_poststartuppath();
+    post_list("-- search paths:", paths.search);
+    post_list("-- help paths:", paths.help);
+    post_list("-- action paths:", paths.action);
+    post_list("-- current default paths:", paths.default_);
+}
+
+void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv)
+{
+    int32_t slot = -1;
+    if (argc > 0 && argv->type == ATOM_LONG) {
+        slot = argv->l;
+        --argc, ++argv;
+    }
+    if (argc < 1)
+        return;
+    t_symbol* folder = atom_getsym(argv);
+    search_folder(folder, with_subfolders);
+    path_setprefstring(slot, argc > 1 ? atom_getsym(argv + 1) : folder, with_subfolders);
+}
+
+void search_folder(t_symbol* folder, bool with_subfolders)
+{
+    FilePlace place;
+    if (*folder->name && place_of(with_slashes(folder->name), place) && place.name.empty())
+        path_build(place.path, with_subfolders);
+}
+
+void helppath_set(t_symbol* folder)
+{
+    FilePlace place;
+    if (place_of(with_slashes(folder->name), place) && place.name.empty())
+        search_paths().help.folders = { place.path };
+}
+
+// ---- looking up --------------------------------------------------------------------------------------------------
+static bool says_where(std::string_view name) { return name.find('/') != name.npos || name == "~"; }
+
+bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found)
+{
+    if (name.empty() || name.find('\0') != name.npos)
+        return false;
+    if (!says_where(name) && collectives_find(name, types, found))
+        return true;
+    if (where == Lookup::COLLECTIVES)
+        return false;
+    if (!says_where(name)) {
+        if (find_in_folders(name, types, found))
+            return true;
+        if (name.find_first_of("\\:") == name.npos)
+            return false;
+    }
+    auto path_name = with_slashes(name);
+    return is_full_name(path_name) ? find_full_name(path_name, types, found) : find_relative(path_name, types, found);
+}
+
+static bool locate(std::string_view name, Types types, FoundFile& found)
+{
+    if (says_where(name) && locatefile_lookup(name, types, Lookup::EVERYWHERE, found))
+        return true;
+    if (is_standalone && locatefile_lookup(name, types, Lookup::COLLECTIVES, found))
+        return true;
+    if (auto answer = file_hooks.locate_in_project(name, types, found); answer != Answer::NONE)
+        return answer == Answer::FOUND;
+    return !says_where(name) && locatefile_lookup(name, types, Lookup::EVERYWHERE, found);
+}
+
+int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept
+{
+    FoundFile found;
+    if (!locate(name, types_of(types, count), found))
+        return -1;
+    put_name(name, found.name);
+    *path = found.path;
+    if (type)
+        *type = found.type;
+    return 0;
+}
+
+int32_t nameinpath(const char* name, t_pathid* path) noexcept
+{
+    FoundFile found;
+    *path = first_folder(name);
+    if (*path == 0 && locate(name, { }, found) && name_key(found.name) == name_key(last_component(name)))
+        *path = found.path;
+    return *path != 0 ? 0 : -1;
+}
+
+int32_t path_sysnameinpath(const char* name, t_pathid* path) noexcept
+{
+    t_pathid application = path_application(), support;
+    if (path_subfolderid(application, name, path) == 0)
+        return 0;
+    if (path_subfolderid(application, "support", &support) == 0 && path_subfolderid(support, name, path) == 0)
+        return 0;
+    *path = first_folder(name);
+    if (*path != 0)
+        return 0;
+    for (auto& root : roots)      // before the cache is there
+        if (!cache && path_subfolderid(root.path, name, path) == 0)
+            return 0;
+    return -1;
+}
+
+int32_t path_tofileurl(const char* name, char* url) noexcept
+{
+    constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-._~/";
+    std::string_view given(name);
+    size_t end = std::min(given.find_first_of("#?"), given.size());
+    FoundFile found;
+    *url = 0;
+    if (!locate(given.substr(0, end), { }, found) || is_collective(found.path))
+        return -1;
+    std::string result = "file://";
+    for (unsigned char c : full_name_in(found.path, found.name)) {
+        if (plain.find(char(c)) != plain.npos)
+            result += char(c);
+        else
+            result.append({ '%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15] });
+    }
+    return put_name(url, result.append(given.substr(end))) ? 0 : -1;
+}

@@ -1,0 +1,50 @@
+// Where files are looked for. There are five lists of folders; the search list is the one that names without a folder
+// are found in, through an index of all its files.
+#pragma once
+
+#include <kiv/path.h>
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "files/search/file_index.h"
+
+struct t_pathlist {
+    std::vector<t_pathid> folders;
+};
+
+struct SearchPaths {
+    t_pathlist startup, search, help, action, default_;
+};
+
+SearchPaths& search_paths();
+
+// False when it is in the list already.
+bool path_list_add(t_pathlist& list, t_pathid path);
+
+void path_init();            // the path table and the program's own folders
+void path_initprefs();       // the packages
+void path_buildcache();      // from then on files are found
+
+void path_build(t_pathid path, bool with_subfolders);      // adds to the search list
+void path_searchlist_remove(t_pathid path, bool with_subfolders);
+void path_poststartuppath();
+void path_postlists();
+
+void search_folder(t_symbol* folder, bool with_subfolders);      // by its full name, if it is there
+void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv);
+void helppath_set(t_symbol* folder);
+
+// Looks in the collectives only, or everywhere. A name may begin with folders, or be a full one.
+enum class Lookup { EVERYWHERE, COLLECTIVES };
+bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found);
+
+inline bool searches_thoroughly = false;       // reads all folders again before a file is given up
+inline bool searches_for_missing = true;       // allows it
+
+// The folders of all packages.
+const std::vector<t_pathid>& packages();
+
+// As packages_getsubpathlist.
+std::vector<t_pathid> folders_of_packages(const char* name, t_pathid base);

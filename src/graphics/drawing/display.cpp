@@ -1,0 +1,39 @@
+#include "graphics/drawing/display.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <cstdlib>
+#include <utility>
+
+#include "graphics/graphics.h"
+
+static bool is_shown = false;
+
+static void add_stand_in(juce::Array<juce::Displays::Display>& displays)
+{
+    juce::Displays::Display screen {};
+    screen.isMain = true;
+    screen.totalArea = screen.userArea = { 1280, 800 };
+    screen.scale = 1;
+    screen.dpi = 96;
+    displays.add(screen);
+}
+
+void display_init()
+{
+    static bool is_started = false;
+    if (std::exchange(is_started, true))
+        return;
+    // Only for what the library takes for an application of its own does it survive errors of the display's server, as
+    // they arise without a window manager, and heed the display's scale.
+    juce::JUCEApplicationBase::createInstance = []() -> juce::JUCEApplicationBase* { return nullptr; };
+    juce::initialiseJuce_GUI();
+    std::atexit(juce::shutdownJuce_GUI);      // its timers' thread would go on while static objects go
+    auto& displays = const_cast<juce::Displays&>(juce::Desktop::getInstance().getDisplays()).displays;
+    is_shown = !displays.isEmpty();
+    if (!is_shown)
+        add_stand_in(displays);
+    graphics_hooks.display_started();
+}
+
+bool has_display() { return is_shown; }

@@ -1,0 +1,159 @@
+#include "graphics/drawing/pattern.h"
+
+namespace {
+
+constexpr int32_t pad = 3;      // how gradients go on beyond their ends
+
+t_jpattern* make_pattern(decltype(t_jpattern::content) content, int32_t extend = 0)
+{
+    auto* p = new t_jpattern;
+    p->content = std::move(content);
+    p->extend = extend;
+    return p;
+}
+
+t_jpattern* make_gradient(double x1, double y1, double x2, double y2, bool is_radial)
+{
+    return make_pattern(Gradient { mapped(x1, y1, {}), mapped(x2, y2, {}), is_radial, {} }, pad);
+}
+
+void set_matrix(t_jpattern* p, const juce::AffineTransform& matrix)
+{
+    if (is_finite(matrix))
+        p->matrix = matrix;
+}
+
+}
+
+// The library needs a colour at the very beginning, and draws the last one in all that lies beyond.
+juce::FillType Gradient::fill() const
+{
+    if (stops.empty())
+        return juce::Colours::transparentBlack;
+    juce::ColourGradient gradient;
+    gradient.point1 = from;
+    gradient.point2 = to;
+    gradient.isRadial = is_radial;
+    gradient.addColour(0, stops.front().color);
+    for (auto& stop : stops)
+        gradient.addColour(stop.offset, stop.color);
+    gradient.addColour(1, stops.back().color);
+    return gradient;
+}
+
+juce::FillType t_jpattern::fill(const juce::AffineTransform& transform, float opacity) const
+{
+    juce::FillType fill;
+    if (auto* color = std::get_if<juce::Colour>(&content))
+        fill = juce::FillType(*color);
+    else if (auto* gradient = std::get_if<Gradient>(&content))
+        fill = gradient->fill();
+    else if (auto& surface = std::get<Ref<t_jsurface>>(content); surface && surface->image.isValid())
+        fill = juce::FillType(surface->image, {});
+    else
+        fill = juce::FillType(juce::Colours::transparentBlack);
+    if (!fill.isColour())
+        fill.transform = matrix.inverted().followedBy(transform);
+    if (opacity < 1.0f)
+        fill.setOpacity(fill.getOpacity() * std::max(opacity, 0.0f));
+    return fill;
+}
+
+t_jpattern* jgraphics_pattern_create_rgba(double red, double green, double blue, double alpha) noexcept
+{
+    return make_pattern(color_of({ red, green, blue, alpha }));
+}
+
+t_jpattern* jgraphics_pattern_create_linear(double x1, double y1, double x2, double y2) noexcept
+{
+    return make_gradient(x1, y1, x2, y2, false);
+}
+
+t_jpattern* jgraphics_pattern_create_radial(double cx0, double cy0, double, double cx1, double cy1, double) noexcept
+{
+    return make_gradient(cx0, cy0, cx1, cy1, true);
+}
+
+t_jpattern* jgraphics_pattern_create_for_surface(t_jsurface* surface) noexcept { return make_pattern(Ref(surface)); }
+
+t_jpattern* jgraphics_pattern_reference(t_jpattern* p) noexcept { return reference(p); }
+void jgraphics_pattern_destroy(t_jpattern* p) noexcept { release(p); }
+
+void jgraphics_pattern_add_color_stop_rgba(
+    t_jpattern* p, double offset, double red, double green, double blue, double alpha) noexcept
+{
+    auto* gradient = p ? std::get_if<Gradient>(&p->content) : nullptr;
+    if (!gradient || std::isnan(offset))
+        return;
+    offset = std::clamp(offset, 0.0, 1.0);
+    auto& stops = gradient->stops;
+    auto behind = std::find_if(stops.begin(), stops.end(), [&](auto& stop) { return stop.offset > offset; });
+    stops.insert(behind, { offset, color_of({ red, green, blue, alpha }) });
+}
+
+int32_t jgraphics_pattern_get_type(const t_jpattern* p) noexcept
+{
+    if (!p || std::holds_alternative<juce::Colour>(p->content))
+        return PATTERN_SOLID;
+    if (auto* gradient = std::get_if<Gradient>(&p->content))
+        return gradient->is_radial ? PATTERN_RADIAL : PATTERN_LINEAR;
+    return PATTERN_SURFACE;
+}
+
+void jgraphics_pattern_set_extend(t_jpattern* p, int32_t extend) noexcept
+{
+    if (p)
+        p->extend = extend;
+}
+
+int32_t jgraphics_pattern_get_extend(const t_jpattern* p) noexcept { return p ? p->extend : 0; }
+
+void jgraphics_pattern_set_matrix(t_jpattern* p, const t_jmatrix* matrix) noexcept
+{
+    if (p && matrix)
+        set_matrix(p, transform_of(*matrix));
+}
+
+void jgraphics_pattern_get_matrix(const t_jpattern* p, t_jmatrix* matrix) noexcept
+{
+    if (p)
+        *matrix = matrix_of(p->matrix);
+}
+
+void jgraphics_pattern_translate(t_jpattern* p, double tx, double ty)
+{
+    if (p)
+        set_matrix(p, p->matrix.translated(float(tx), float(ty)));
+}
+
+void jgraphics_pattern_scale(t_jpattern* p, double sx, double sy)
+{
+    if (p)
+        set_matrix(p, p->matrix.scaled(float(sx), float(sy)));
+}
+
+void jgraphics_pattern_rotate(t_jpattern* p, double radians)
+{
+    if (p)
+        set_matrix(p, p->matrix.rotated(float(radians)));
+}
+
+void jgraphics_pattern_identity_matrix(t_jpattern* p)
+{
+    if (p)
+        p->matrix = {};
+}
+
+t_jpattern* shared_source()
+{
+    static t_jpattern* checkerboard = [] {
+        auto* surface = jgraphics_image_surface_create(SURFACE_RGB, 8, 8);
+        for (int i = 0; i < 8; i++)
+            for (int j = 0; j < 8; j++)
+                surface->image.setPixelAt(i, j, (i ^ j) & 1 ? juce::Colours::white : juce::Colours::black);
+        auto* pattern = jgraphics_pattern_create_for_surface(surface);
+        jgraphics_surface_destroy(surface);
+        return pattern;
+    }();
+    return checkerboard;
+}

@@ -1,0 +1,37 @@
+// The fills behind t_jpattern.
+#pragma once
+
+#include "graphics/images/surface.h"
+
+#include <variant>
+#include <vector>
+
+struct Gradient {
+    struct Stop {
+        double offset;
+        juce::Colour color;
+    };
+
+    juce::Point<float> from;
+    juce::Point<float> to;
+    bool is_radial;
+    std::vector<Stop> stops;      // in the order of their offsets
+
+    juce::FillType fill() const;
+};
+
+struct t_jpattern : Counted {
+    std::variant<juce::Colour, Gradient, Ref<t_jsurface>> content;
+    juce::AffineTransform matrix;      // from the user's space to the pattern's
+    int32_t extend = 0;
+
+    // `transform` leads from the user's space to where the library draws.
+    juce::FillType fill(const juce::AffineTransform& transform, float opacity) const;
+};
+
+void jgraphics_pattern_translate(t_jpattern* p, double tx, double ty);
+void jgraphics_pattern_scale(t_jpattern* p, double sx, double sy);
+void jgraphics_pattern_rotate(t_jpattern* p, double radians);
+void jgraphics_pattern_identity_matrix(t_jpattern* p);
+
+t_jpattern* shared_source();      // a checkerboard of single pixels; the caller has no reference

@@ -1,0 +1,140 @@
+// thispatcher passes messages on to the patcher that it is in, and has the answers. pcontrol speaks to the subpatchers that
+// hang on its outlet, and loads others by name.
+#include <kiv/binbuf.h>
+#include <kiv/queue.h>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/messages/outlet.h"
+#include "core/atoms/known_symbols.h"
+#include "objects/common/assistance.h"
+#include "objects/objects.h"
+#include "patcher/hooks.h"
+#include "patcher/model/patcher.h"
+
+namespace {
+
+class ThisPatcher : public kiv::Object {
+public:
+    static constexpr Assistance texts { .inlets = { " Messages (write,dispose,etc.) to Send to Patcher" },
+        .outlets = { " Output From window info Messages", " Pathname If patcher Is a File" } };
+
+    static ThisPatcher* create() { return kiv::make<ThisPatcher>(); }
+    ThisPatcher()
+        : m_patcher(sym::hash_P->thing)
+        , m_path_out(outlet_new(this, nullptr))
+        , m_window_out(outlet_new(this, nullptr))
+    {
+        sym::hash_Q->thing = this;
+    }
+    void closed() { end(); }
+
+    // A patcher that is closed or rebuilt takes this box with it, so that waits until the message here is over.
+    void pass_on(t_symbol* selector, kiv::Atoms atoms)
+    {
+        bool is_loading = sym::hash_Q->thing == this;
+        bool waits = selector == sym::replace || selector == sym::patcher || selector == sym::wclose
+            || (selector == sym::window && !is_loading);
+        (waits ? defer_low : call)(this, forward, selector, int32_t(atoms.size()), atoms.data());
+    }
+    void set_saves_window(int32_t value) { m_saves_window = value != 0; }
+    void end()
+    {
+        if (sym::hash_Q->thing == this)
+            sym::hash_Q->thing = nullptr;
+    }
+
+    // For the old text format, whose lines speak to "#Q" until "end".
+    void save(t_binbuf* text)
+    {
+        binbuf_vinsert(text, "ss", sym::hash_N, gensym("thispatcher"));
+        if (m_saves_window) {
+            if (auto function = zgetfn(m_patcher, gensym("savewindow")))
+                kiv::call(function, m_patcher, text, sym::hash_Q);
+            binbuf_vinsert(text, "ssl", sym::hash_Q, gensym("savewindow"), 1);
+        }
+        binbuf_vinsert(text, "ss", sym::hash_Q, gensym("end"));
+    }
+
+private:
+    static t_defer_element* call(void* x, t_gimme_function function, t_symbol* s, int32_t argc, const t_atom* argv)
+    {
+        return defer_medium(x, function, s, argc, const_cast<t_atom*>(argv));
+    }
+    static void forward(void* x, t_symbol* selector, int32_t argc, t_atom* argv)
+    {
+        auto* self = static_cast<ThisPatcher*>(static_cast<t_object*>(x));
+        if (!is_object(self->m_patcher))
+            return;
+        // The symbols lead to where the outlets are kept, not to the outlets.
+        Binding window(gensym("g_thispatcher_out"), reinterpret_cast<t_object*>(&self->m_window_out));
+        Binding path(gensym("g_thispatcher_out2"), reinterpret_cast<t_object*>(&self->m_path_out));
+        typedmess(self->m_patcher, selector, argc, argv);
+    }
+
+    t_object* m_patcher;
+    t_outlet* m_path_out;
+    t_outlet* m_window_out;
+    bool m_saves_window;
+};
+
+class PatcherControl : public kiv::Object {
+public:
+    static constexpr Assistance texts { .inlets = { " Control Message to Send to Patcher Window" },
+        .outlets = { " Connect to Inlet of Patcher to be Controlled" } };
+
+    static PatcherControl* create() { return kiv::make<PatcherControl>(); }
+    PatcherControl()
+        : m_patcher(sym::hash_P->thing)
+        , m_out(outlet_new(this, nullptr))
+    {
+    }
+
+    void open(t_symbol*, kiv::Atoms) { tell(sym::dblclick); }
+    void close(t_symbol*, kiv::Atoms) { tell(sym::wclose); }
+    void enable(int32_t is_on, kiv::Optional<int32_t> also_inside) { tell(gensym("setrock"), is_on, also_inside); }
+
+    void load(t_symbol* how, kiv::Atoms atoms)
+    {
+        defer_low(this, [](void*, t_symbol* how, int32_t argc, t_atom* argv) {
+            if (argc > 0 && argv->type == ATOM_SYMBOL)
+                patcher_hooks.load_named(argv->s->name, argc - 1, argv + 1, how != gensym("shroud"), how == gensym("loadunique"));
+        }, how, int32_t(atoms.size()), atoms.data());
+    }
+    void help(t_symbol*) { }      // the run-time version has no help files
+
+private:
+    void tell(t_symbol* message, int32_t a = 0, int32_t b = 0)
+    {
+        auto atoms = atoms_of(a, b);
+        defer_low(this, [](void* x, t_symbol* message, int32_t, t_atom* argv) {
+            auto* self = static_cast<PatcherControl*>(static_cast<t_object*>(x));
+            if (is_object(self->m_patcher))
+                outlet_msg(self->m_out, object_classname(self->m_patcher), message, argv[0].l, argv[1].l);
+        }, message, atoms.size(), atoms.data());
+    }
+
+    t_object* m_patcher;
+    t_outlet* m_out;
+};
+
+}
+
+void patchercontrol_initclass()
+{
+    kiv::Class<ThisPatcher>("thispatcher")
+        .on<&ThisPatcher::pass_on>("anything")
+        .on<&ThisPatcher::set_saves_window>("savewindow")
+        .on<&ThisPatcher::end>("end")
+        .raw<&ThisPatcher::save>("save")
+        .raw("assist", assist<ThisPatcher::texts>);
+    kiv::Class<PatcherControl>("pcontrol")
+        .on<&PatcherControl::open>("open")
+        .on<&PatcherControl::close>("close")
+        .on<&PatcherControl::enable>("enable")
+        .on<&PatcherControl::load>("load")
+        .on<&PatcherControl::load>("loadunique")
+        .on<&PatcherControl::load>("shroud")
+        .on<&PatcherControl::help>("help")
+        .raw("assist", assist<PatcherControl::texts>);
+}

@@ -1,0 +1,281 @@
+#include "objects/dict/dict.h"
+
+#include <kiv/dictobj.h>
+#include <kiv/post.h>
+
+#include <cstring>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/atomarray.h"
+#include "core/containers/dictionary.h"
+#include "core/containers/dictionary_registry.h"
+#include "core/atoms/known_symbols.h"
+
+namespace {
+
+// ---- in patchers -------------------------------------------------------------------------------------------------
+struct Dict : t_dict {
+    static Dict* create(kiv::Atoms arguments)
+    {
+        auto* x = kiv::make<Dict>();
+        x->begin(arguments);
+        return x;
+    }
+    Dict()
+    {
+        names_out = outlet_new(this, nullptr);
+        keys_out = outlet_new(this, nullptr);
+        values_out = outlet_new(this, nullptr);
+        dictionary_out = outlet_new(this, "dictionary");
+        proxy_new(this, 1, nullptr);
+    }
+
+    void bang();
+    void take_dictionary(t_symbol* other);
+    void get(t_symbol* path);
+    void get_size(t_symbol* path);
+    void tell_contains(t_symbol* path) { outlet_int(keys_out, contains(as_atom(path))); }
+    void get_keys(kiv::Optional<int32_t> is_sorted) { send_names(keys_out, keys(is_sorted)); }
+    void get_names(kiv::Optional<int32_t> all) { send_names(names_out, dictionary_names(all)); }
+
+    void append_to_dictionary(t_dictionary* box);
+    int32_t get_value(int32_t* argc, t_atom** argv);
+    int32_t set_value(int32_t argc, t_atom* argv);
+    void assist(void* box, int32_t kind, int32_t index, char* text);
+
+    static void send_names(t_outlet* o, const std::vector<t_symbol*>& names);
+
+    t_outlet* dictionary_out;
+    t_outlet* values_out;
+    t_outlet* keys_out;
+    t_outlet* names_out;
+    char embed;
+};
+
+void Dict::bang()
+{
+    t_atom message = as_atom(name);
+    outlet_anything(dictionary_out, sym::dictionary, 1, &message);
+}
+
+// Only through the left inlet is it passed on.
+void Dict::take_dictionary(t_symbol* other)
+{
+    clone(other);
+    if (proxy_getinlet(this) == 0)
+        bang();
+    tell_modified();
+}
+
+void Dict::get(t_symbol* path)
+{
+    auto values = [&] {
+        int32_t argc = 0;
+        t_atom* argv = nullptr;
+        char error_text[2048];
+        AfterLock after(this);
+        Access access(dictionary);
+        if (dictionary_get_ex(dictionary, path, &argc, &argv, error_text) != 0)
+            after.error("%s", error_text);
+        if (argc == 0)
+            after.error("index out of range for key %s", path->name);
+        return OutgoingAtoms(argc, argv);
+    }();
+    values.send(values_out, path);
+}
+
+void Dict::get_size(t_symbol* path)
+{
+    t_atom key_path = as_atom(path), size = as_atom(0);
+    {
+        AfterLock after(this);
+        Access access(dictionary);
+        t_dictionary* d;
+        t_symbol* key;
+        t_atom* atoms;
+        if (find_place(after, dictionary, key_path, false, &d, &key, nullptr) != 0)
+            return;
+        dictionary_getatoms(d, key, &size.l, &atoms);
+    }
+    outlet_anything(values_out, path, 1, &size);
+}
+
+// As the message that they form.
+void Dict::send_names(t_outlet* o, const std::vector<t_symbol*>& names)
+{
+    if (names.empty())
+        return;
+    AtomList atoms(static_cast<int32_t>(names.size()) - 1, names.data() + 1);
+    outlet_anything(o, names[0], atoms.size(), atoms.data());
+}
+
+void Dict::append_to_dictionary(t_dictionary* box)
+{
+    if (embed)
+        dictionary_appenddictionary(box, sym::data, dictionary_clone(dictionary));
+}
+
+int32_t Dict::get_value(int32_t* argc, t_atom** argv)
+{
+    char was_allocated;
+    if (atom_alloc(argc, argv, &was_allocated) != 0)
+        return -1;
+    return atom_setobj(*argv, dictionary);
+}
+
+int32_t Dict::set_value(int32_t argc, t_atom* argv)
+{
+    if (auto* given = object_dictionaryarg(argc, argv)) {
+        dictionary_clone_to_existing(given, dictionary);
+        bang();
+    }
+    return 0;
+}
+
+void Dict::assist(void*, int32_t kind, int32_t index, char* text)
+{
+    constexpr const char* inlets[] = { "dictionary input clones and sends, bang sends",
+        "dictionary input clones but does not send" };
+    constexpr const char* outlets[] = { "dictionary", "value for an invidual key in response to the 'get' message",
+        "list of keys in response to 'getkeys' message", "list of dictionaries in response to 'getnames' message" };
+    if (kind == 1 && index >= 0 && index < 2)
+        std::strcpy(text, inlets[index]);
+    else if (kind == 2 && index >= 0 && index < 4)
+        std::strcpy(text, outlets[index]);
+}
+
+// ---- for code ----------------------------------------------------------------------------------------------------
+// Every method answers through the atom at its end.
+struct Dictwrap : t_dict {
+    static Dictwrap* create(kiv::Atoms arguments)
+    {
+        auto* x = kiv::make<Dictwrap>();
+        x->begin(arguments);
+        return x;
+    }
+
+    // Names may also come as strings.
+    static t_symbol* name_in(kiv::Atoms atoms) { return atoms.empty() ? sym::empty : atom_getsym(&atoms[0]); }
+
+    template<auto Method> int32_t with_name(t_symbol*, kiv::Atoms atoms, t_atom*)
+    {
+        return (this->*Method)(name_in(atoms)), 0;
+    }
+    template<auto Method> int32_t with_atoms(t_symbol* selector, kiv::Atoms atoms, t_atom*)
+    {
+        return (this->*Method)(selector, atoms), 0;
+    }
+    int32_t clear_all(t_symbol*, kiv::Atoms, t_atom*) { return clear(), 0; }
+    int32_t import_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return read(name_in(atoms)); }
+    int32_t export_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return write(name_in(atoms)); }
+
+    int32_t tell_contains(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+    {
+        return atom_setlong(answer, !atoms.empty() && contains(atoms[0]));
+    }
+    int32_t get_keys(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+    {
+        return answer_names(answer, keys(has_flag(atoms)));
+    }
+    int32_t get_names(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+    {
+        return answer_names(answer, dictionary_names(has_flag(atoms)));
+    }
+    int32_t get(t_symbol*, kiv::Atoms atoms, t_atom* answer);
+
+    static bool has_flag(kiv::Atoms atoms) { return !atoms.empty() && atom_getlong(&atoms[0]); }
+    static int32_t answer_names(t_atom* answer, const std::vector<t_symbol*>& names);
+};
+
+int32_t Dictwrap::answer_names(t_atom* answer, const std::vector<t_symbol*>& names)
+{
+    if (names.empty())
+        return 0;
+    AtomList atoms(static_cast<int32_t>(names.size()), names.data());
+    return atom_setobj(answer, atomarray_new(atoms.size(), atoms.data()));
+}
+
+// A dictionary comes wrapped, as a copy of its own; several atoms come as an array.
+int32_t Dictwrap::get(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+{
+    t_dictionary* d;
+    t_symbol* key;
+    int32_t index = -1, count = 0;
+    t_atom* values;
+    AfterLock after(this);
+    Access access(dictionary);
+    if (atoms.empty() || find_place(after, dictionary, atoms[0], false, &d, &key, &index) != 0
+        || dictionary_getatoms(d, key, &count, &values) != 0 || count == 0 || index >= count)
+        return -1;
+    if (index < 0 && count > 1)
+        return atom_setobj(answer, atomarray_new(count, values));
+    *answer = values[index < 0 ? 0 : index];
+    if (!atomisdictionary(answer))
+        return dictobj_atom_safety(answer), 0;
+    auto* wrapped = create({ });
+    dictionary_clone_to_existing(static_cast<t_dictionary*>(answer->o), wrapped->dictionary);
+    return atom_setobj(answer, wrapped);
+}
+
+int32_t change_name(t_dict* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    x->set_name(argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : sym::empty);
+    return 0;
+}
+
+}
+
+void dict_initclass()
+{
+    auto setter = reinterpret_cast<t_method>(change_name);
+    kiv::Class<Dict>("dict")
+        .on<&Dict::bang>("bang")
+        .on<&Dict::clear>("clear")
+        .on<&Dict::clone>("clone")
+        .on<&Dict::take_dictionary>("dictionary")
+        .on<&Dict::get_size>("getsize")
+        .on<&Dict::get>("get")
+        .on<&Dict::set>("set")
+        .on<&Dict::set>("replace")
+        .on<&Dict::append>("append")
+        .on<&Dict::remove>("remove")
+        .on<&Dict::tell_contains>("contains")
+        .on<&Dict::get_keys>("getkeys")
+        .on<&Dict::get_names>("getnames")
+        .on<&Dict::read, kiv::Optional<t_symbol*>>("read")
+        .on<&Dict::read, kiv::Optional<t_symbol*>>("import")
+        .on<&Dict::write, kiv::Optional<t_symbol*>>("write")
+        .on<&Dict::write, kiv::Optional<t_symbol*>>("export")
+        .on<&Dict::pull_from_coll>("pull_from_coll")
+        .on<&Dict::push_to_coll>("push_to_coll")
+        .on<&Dict::edit>("edit")
+        .raw<&Dict::edit>("dblclick")
+        .raw<&Dict::editor_closed>("edclose")
+        .raw<&Dict::editor_closes>("okclose")
+        .raw<&Dict::editor_syntax>("getsyntax")
+        .raw<&Dict::append_to_dictionary>("appendtodictionary")
+        .raw<&Dict::get_value>("getvalueof")
+        .raw<&Dict::set_value>("setvalueof")
+        .raw<&Dict::assist>("assist")
+        .attribute<&Dict::name>("name", 0, nullptr, setter)
+        .about({ .label = "Name", .category = "Dictionary", .marks = "basic" })
+        .attribute<&Dict::embed>("embed")
+        .about({ .label = "Embed", .category = "Storage", .style = "onoff", .marks = "basic save" });
+    kiv::Class<Dictwrap> c("dictwrap", sym::nobox);
+    c.on<&Dictwrap::clear_all>("clear")
+        .on<&Dictwrap::with_name<&t_dict::remove>>("remove")
+        .on<&Dictwrap::with_name<&t_dict::clone>>("clone")
+        .on<&Dictwrap::get>("get")
+        .on<&Dictwrap::with_atoms<&t_dict::set>>("set")
+        .on<&Dictwrap::with_atoms<&t_dict::set>>("replace")
+        .on<&Dictwrap::with_atoms<&t_dict::append>>("append")
+        .on<&Dictwrap::get_keys>("getkeys")
+        .on<&Dictwrap::tell_contains>("contains")
+        .on<&Dictwrap::get_names>("getnames")
+        .on<&Dictwrap::import_json>("import_json")
+        .on<&Dictwrap::export_json>("export_json")
+        .on<&Dictwrap::with_name<&t_dict::pull_from_coll>>("pull_from_coll")
+        .on<&Dictwrap::with_name<&t_dict::push_to_coll>>("push_to_coll")
+        .attribute<&Dictwrap::name>("name", 0, nullptr, setter);
+    c.get()->flags |= 2;
+}

@@ -1,0 +1,78 @@
+// The contents of a dictionary as JSON text in a window, which takes them back when it closes.
+#include <kiv/dialogs.h>
+#include <kiv/dictobj.h>
+#include <kiv/memory.h>
+#include <kiv/post.h>
+
+#include <string>
+#include <utility>
+
+#include "core/containers/dictionary.h"
+#include "core/atoms/known_symbols.h"
+#include "objects/dict/dict.h"
+
+static std::string json_of(t_dictionary* d)
+{
+    t_handle bytes = nullptr;
+    if (dictionary_serializeblob(d, &bytes) != 0 || !bytes)
+        return { };
+    std::string text(bytes->data, strnlen(bytes->data, sysmem_handlesize(bytes)));
+    sysmem_freehandle(bytes);
+    return text;
+}
+
+void t_dict::edit()
+{
+    auto again = +[](t_dict* x, t_symbol*) { x->edit(); };
+    if (is_deferred(reinterpret_cast<t_method>(again), nullptr))
+        return;
+    if (editor) {
+        object_attr_setchar(editor, sym::visible, 1);
+        return;
+    }
+    editor = static_cast<t_object*>(object_new(sym::nobox, sym::jed, static_cast<t_object*>(this), 0));
+    if (!editor)
+        return;
+    static auto* title = gensym("Dictionary Editor");
+    object_attr_setsym(editor, sym::title, title);
+    static auto* scratch = gensym("scratch");
+    object_attr_setchar(editor, scratch, 1);
+    if (auto text = json_of(dictionary); !text.empty())
+        object_method(editor, sym::settext, text.c_str(), sym::utf_8);
+}
+
+void t_dict::editor_syntax(t_symbol** syntax, t_object*)
+{
+    static auto* script = gensym(".js");
+    *syntax = script;
+}
+
+void t_dict::editor_closes(const char*, int16_t* answer)
+{
+    enum : int16_t { CLOSE = 3, STAY = 4 };
+    constexpr int32_t fix_it = 1;
+    char* text = nullptr;
+    static auto* gettext = gensym("gettext");
+    object_method(editor, gettext, &text);
+    if (text && *text) {
+        char reason[2048] = "";
+        t_dictionary* changed = nullptr;
+        *answer = CLOSE;
+        if (dictobj_dictionaryfromstring(&changed, text, 1, reason) == 0 && changed)
+            dictionary_clone_to_existing(changed, dictionary);
+        else if (advise_explain("Cannot Parse JSON: Please Fix The Errors", reason, "Fix", "Discard", nullptr) == fix_it)
+            *answer = STAY;
+        else
+            object_error(this, "unable to parse dictionary from the editor window");
+        object_free(changed);
+    }
+    sysmem_freeptr(text);
+}
+
+void t_dict::editor_closed(t_handle, int32_t, t_object*)
+{
+    editor = nullptr;
+    static auto* editor_closed = gensym("editor_closed");
+    object_notify(this, editor_closed, name);
+    tell_modified();
+}

@@ -1,0 +1,298 @@
+// send, receive and value: cords without a line. Boxes of one name meet at its relay (system/names/relay.h), which lives as long as
+// any of them.
+#include <kiv/binbuf.h>
+#include <kiv/convenience.h>
+#include <kiv/post.h>
+#include <kiv/scheduler.h>
+
+#include <utility>
+#include <vector>
+
+#include "core/classes/class.h"
+#include "core/base/critical.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "core/base/thread_state.h"
+#include "objects/common/assistance.h"
+#include "objects/common/conversions.h"
+#include "objects/objects.h"
+#include "system/names/relay.h"
+
+namespace {
+
+// ---- send ------------------------------------------------------------------------------------------------------------------------
+
+// Where a plug-in holds the patcher, it is told of every message.
+t_object* device_of(t_object* x)
+{
+    t_object *patcher = nullptr, *device = nullptr;
+    object_obex_lookup(x, sym::hash_P, &patcher);
+    if (patcher)
+        object_obex_lookup(patcher, sym::plugdevice, &device);
+    return device;
+}
+
+class Send : public kiv::Object {
+public:
+    static Send* create(t_symbol* name)
+    {
+        auto* relay = through_new(name);
+        return relay ? kiv::make<Send>(relay) : nullptr;
+    }
+    explicit Send(t_through* relay)
+        : m_relay(relay)
+        , m_scheduler(scheduler_fromobject(this))
+        , m_device(device_of(this))
+    {
+    }
+    void closed() { through_release(m_relay); }
+
+    void bang() { send(sym::bang, { }); }
+    void take_int(int32_t value)
+    {
+        t_atom atom = as_atom(value);
+        send(sym::int_, { &atom, 1 });
+    }
+    void take_float(double value)
+    {
+        t_atom atom = as_atom(value);
+        send(sym::float_, { &atom, 1 });
+    }
+    void send(t_symbol* selector, kiv::Atoms atoms) { deliver(selector, atoms, false); }
+
+    // What the receivers store is stored as this box's, and comes back through it.
+    void store_preset()
+    {
+        auto* preset = reinterpret_cast<t_binbuf*>(sym::_preset->thing);
+        if (!preset)
+            return;
+        auto* received = binbuf_new();
+        sym::_preset->thing = reinterpret_cast<t_object*>(received);
+        deliver(sym::preset, { }, true);
+        sym::_preset->thing = reinterpret_cast<t_object*>(preset);
+
+        std::vector<t_atom> message;
+        int32_t type = 0, value = 0;
+        for (t_atom atom; binbuf_getatom(received, &type, &value, &atom) == 0;) {
+            if (atom.type != ATOM_SEMICOLON) {
+                message.push_back(atom);
+                continue;
+            }
+            if (message.size() >= 2) {
+                message[0] = as_atom(static_cast<t_object*>(this));
+                message[1] = as_atom(sym::send);
+                binbuf_insert(preset, nullptr, int32_t(message.size()), message.data());
+            }
+            message.clear();
+        }
+        object_free(received);
+    }
+
+    void assist(void*, int32_t kind, int32_t, char* text)
+    {
+        write_assistance(text, kind == ASSIST_INLET ? "Message to Send to receive %s" : "", m_relay->name->name);
+    }
+
+private:
+    void deliver(t_symbol* selector, kiv::Atoms atoms, bool is_only_for_now)
+    {
+        through_sendit(m_relay, { selector, int32_t(atoms.size()), atoms.data(), is_only_for_now }, m_scheduler,
+            is_object(m_device) ? m_device : nullptr);
+    }
+
+    t_through* m_relay;
+    t_scheduler* m_scheduler;
+    t_object* m_device;
+};
+
+// ---- receive ---------------------------------------------------------------------------------------------------------------------
+
+// Messages leave through the outlet without passing through the box: the outlet itself is the listener.
+class Receive : public kiv::Object {
+public:
+    static Receive* create(kiv::Optional<t_symbol*> name);
+    explicit Receive(t_through* relay)
+        : m_relay(relay)
+        , m_out(outlet_new(this, nullptr))
+    {
+        if (!relay)
+            return;
+        m_scheduler = scheduler_fromobject(this);
+        through_add(m_scheduler, relay, m_out);
+    }
+    void closed() { leave(); }
+
+    void set(kiv::Optional<t_symbol*> name)
+    {
+        if (on_main_thread())
+            return listen_to(name);
+        t_atom atom = as_atom(name.value);
+        defer_low(this, [](void* x, t_symbol*, int32_t, t_atom* argv) {
+            static_cast<Receive*>(static_cast<t_object*>(x))->listen_to(argv->s);
+        }, sym::set, 1, &atom);
+    }
+
+    void assist(void*, int32_t kind, int32_t, char* text)
+    {
+        auto* name = m_relay ? m_relay->name->name : nullptr;
+        if (kind == ASSIST_INLET)
+            write_assistance(text, "set Changes Receive Source (currently %s)", name ? name : "not assigned");
+        else
+            write_assistance(text, name ? "Message Received from send %s" : "", name);
+    }
+
+private:
+    void listen_to(t_symbol* name)
+    {
+        if (m_relay && m_relay->name == name)
+            return;
+        auto* relay = name == sym::empty ? nullptr : through_new(name);
+        if (!relay && name != sym::empty)
+            return;
+        leave();
+        m_relay = relay;
+        if (relay)
+            through_add(m_scheduler, relay, m_out);
+    }
+    void leave()
+    {
+        auto* relay = std::exchange(m_relay, nullptr);
+        if (!relay)
+            return;
+        through_remove(m_scheduler, relay, m_out);
+        through_release(relay);
+    }
+
+    t_through* m_relay;
+    t_scheduler* m_scheduler;      // null when it began without a name: then it hears everything at once
+    t_outlet* m_out;
+};
+
+// Only this kind has an inlet, for "set".
+struct UnnamedReceive : Receive {
+    UnnamedReceive()
+        : Receive(nullptr)
+    {
+    }
+};
+
+Receive* Receive::create(kiv::Optional<t_symbol*> name)
+{
+    if (name == sym::empty)
+        return kiv::make<UnnamedReceive>();
+    auto* relay = through_new(name);
+    return relay ? kiv::make<Receive>(relay) : nullptr;
+}
+
+// ---- value -----------------------------------------------------------------------------------------------------------------------
+
+CriticalRegion& value_region = *new CriticalRegion;      // for the atoms that relays keep; a leaf
+
+class Value : public kiv::Object {
+public:
+    static Value* create(kiv::Atoms arguments)
+    {
+        if (arguments.empty() || arguments[0].type != ATOM_SYMBOL) {
+            object_error(sym::hash_B->thing, "value: new: missing or bad arguments");
+            return nullptr;
+        }
+        auto* relay = through_new(symbol_from(arguments[0]));
+        return relay ? kiv::make<Value>(relay, arguments.subspan(1)) : nullptr;
+    }
+    Value(t_through* relay, kiv::Atoms atoms)
+        : m_relay(relay)
+        , m_out(outlet_new(this, nullptr))
+    {
+        if (!atoms.empty())
+            store(atoms);
+    }
+    void closed() { through_release(m_relay); }
+
+    void bang()
+    {
+        AtomList value;
+        {
+            Locked lock(value_region);
+            value.append(m_relay->atomcount, m_relay->atoms);
+        }
+        outlet_atoms(m_out, value.size(), value.data());
+    }
+    void take_int(int32_t value) { store(atoms_of(value)); }
+    void take_float(double value) { store(atoms_of(value)); }
+    void take_symbol(t_symbol* value) { store(atoms_of(sym::symbol, value)); }
+    void take_list(t_symbol*, kiv::Atoms atoms) { store(atoms); }
+    void anything(t_symbol* selector, kiv::Atoms atoms)
+    {
+        AtomList value(1, &selector);
+        value.append(int32_t(atoms.size()), atoms.data());
+        store(value);
+    }
+    void assist(void*, int32_t kind, int32_t, char* text)
+    {
+        if (kind == ASSIST_INLET) write_assistance(text, "int or float Sets Value, bang Causes Output");
+        else write_assistance(text, "Value Shared by All value %s Objects", m_relay->name->name);
+    }
+
+private:
+    void store(std::span<const t_atom> atoms)
+    {
+        Locked lock(value_region);
+        if (m_relay->atomcount != int32_t(atoms.size()))
+            through_setatomcount(m_relay, int32_t(atoms.size()));
+        std::copy_n(atoms.begin(), m_relay->atomcount, m_relay->atoms);
+    }
+
+    t_through* m_relay;
+    t_outlet* m_out;
+};
+
+// A double click shows the others of the same name: the patcher does that, for methods with this label.
+void show_others(t_object*) { }
+void label_double_click(t_class* c)
+{
+    object_addattr_parse(class_getmethod_object(c, sym::dblclick), "label", sym::symbol, 0, "\"Show Others\"");
+}
+
+t_word accept_every_cord(t_object*, t_symbol*) { return 0; }
+
+template<class T> t_class* add_receive_class()
+{
+    auto* c = kiv::Class<T>("receive")
+        .template on<&T::set>("set")
+        .raw("dblclick", show_others)
+        .template raw<&T::assist>("assist")
+        .get();
+    label_double_click(c);
+    return c;
+}
+
+}
+
+void sendreceive_initclass()
+{
+    auto* c = kiv::Class<Send>("send")
+        .on<&Send::bang>("bang")
+        .on<&Send::take_int>("int")
+        .on<&Send::take_float>("float")
+        .on<&Send::send>("list")
+        .on<&Send::send>("anything")
+        .on<&Send::store_preset>("preset")
+        .raw("dblclick", show_others)
+        .raw<&Send::assist>("assist")
+        .raw("checkin", accept_every_cord)
+        .get();
+    label_double_click(c);
+
+    real(add_receive_class<Receive>())->has_no_first_inlet = true;
+    add_receive_class<UnnamedReceive>();      // goes by the same name
+
+    kiv::Class<Value>("value")
+        .on<&Value::bang>("bang")
+        .on<&Value::take_int>("int")
+        .on<&Value::take_float>("float")
+        .on<&Value::take_symbol>("symbol")
+        .on<&Value::take_list>("list")
+        .on<&Value::anything>("anything")
+        .raw("dblclick", show_others)
+        .raw<&Value::assist>("assist");
+}

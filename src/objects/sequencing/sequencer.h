@@ -1,0 +1,97 @@
+// What the boxes "seq" and "follow" have in common: recording MIDI bytes, playing them with the same timing, and files. The
+// scheduler's thread plays and records while the main thread reads files, so everything is done under the object's own lock,
+// which is never held while something is sent.
+#pragma once
+
+#include <kiv/box.h>
+#include <kiv/clock.h>
+#include <kiv/path.h>
+
+#include <mutex>
+
+#include "objects/sequencing/midi_sequence.h"
+
+class Sequencer : public kiv::Object {
+public:
+    template<class T> static void describe(kiv::Class<T>& c)
+    {
+        c.template on<&T::start>("start")
+            .template on<&T::bang>("bang")
+            .template on<&T::stop>("stop")
+            .template on<&T::set_delay>("delay")
+            .template on<&T::record>("record")
+            .template on<&T::append>("append")
+            .template on<&T::read>("read")
+            .template on<&T::write>("write")
+            .template on<&T::dump>("dump")
+            .template on<&T::print>("print");
+    }
+
+    void start(kiv::Optional<int32_t> rate);      // 1024 is the recorded speed; below 0, each event waits for a tick
+    void bang() { start({ 0 }); }
+    void stop();
+    void set_delay(int32_t milliseconds);
+    void record();
+    void append();
+    void print();
+    void tick();
+    void stretch(double factor);
+
+    // On the main thread, at once or later.
+    void read(t_symbol*, kiv::Atoms atoms);
+    void write(t_symbol*, kiv::Atoms atoms);
+    void dump();
+
+    bool read_named(t_symbol* name);      // looks for it, and asks nobody
+
+protected:
+    enum class State { IDLE, RECORDING, PLAYING, FOLLOWING };
+
+    // They take what is played, and hear of its end.
+    Sequencer(void (*put)(Sequencer* x, int32_t byte), void (*done)(Sequencer* x));
+
+    void record_byte(uint8_t byte);
+
+    std::mutex m_lock;
+    MidiSequence m_sequence;
+    size_t m_position = 0;
+    State m_state = State::IDLE;
+
+private:
+    void play();
+    void play_after(int64_t milliseconds) { m_clock.delay(double(milliseconds)); }
+    double now();
+    int64_t scaled(int64_t milliseconds) const { return (milliseconds * m_rate) >> 10; }
+
+    void start_recording(bool clears);
+    const char* take_byte(uint8_t byte);
+    void wait_since_last();
+
+    void read_file(kiv::Atoms atoms);
+    void write_file(kiv::Atoms atoms);
+    void dump_file(kiv::Atoms);
+    bool read_found(const char* name, t_pathid path, uint32_t type);
+    bool read_midi(MidiSequence& sequence, const char* name, t_pathid path, bool has_header);
+    bool read_text(MidiSequence& sequence, const char* name, t_pathid path);
+    template<void (Sequencer::*Method)(kiv::Atoms)> void on_main_thread(kiv::Atoms atoms);
+
+    void (*m_put)(Sequencer* x, int32_t byte);
+    void (*m_done)(Sequencer* x);
+    kiv::Clock m_clock { this, kiv::method<&Sequencer::play> };
+    uint32_t m_run = 0;              // counts what started or stopped
+    t_symbol* m_file_name = nullptr;
+
+    // playing
+    bool m_is_in_sysex = false;
+    int64_t m_rate = 1024;           // how much longer than recorded, in 1024ths
+    int64_t m_elapsed = 0;           // when the current event is due, at the recorded speed
+    int32_t m_tick_count = 0;
+    int32_t m_last_tick = 0;
+    double m_tick_limit = 0;         // how far the clock may run ahead of the ticks; 0: there are none
+
+    // recording
+    double m_last_time = 0;          // of the last event
+    uint8_t m_message[3];
+    int32_t m_message_size = 0;
+    int32_t m_message_length = 0;    // 0: no status yet
+};

@@ -1,0 +1,154 @@
+// The files of "seq" and "follow".
+#include <kiv/filedialog.h>
+#include <kiv/post.h>
+#include <kiv/queue.h>
+
+#include <string>
+
+#include "core/text/binbuf.h"
+#include "core/hooks.h"
+#include "core/atoms/known_symbols.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+#include "objects/common/conversions.h"
+#include "objects/sequencing/sequencer.h"
+
+static constexpr uint32_t midi_file = kiv::file_type("Midi"), track_file = kiv::file_type("9n8n"), text_file = kiv::file_type("TEXT");
+static constexpr uint32_t readable[] = { track_file, midi_file, text_file };
+
+template<void (Sequencer::*Method)(kiv::Atoms)> void Sequencer::on_main_thread(kiv::Atoms atoms)
+{
+    auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
+        (static_cast<Sequencer*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
+    };
+    defer(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
+}
+
+void Sequencer::read(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::read_file>(atoms); }
+void Sequencer::write(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::write_file>(atoms); }
+void Sequencer::dump() { on_main_thread<&Sequencer::dump_file>({ }); }
+
+// ---- reading -----------------------------------------------------------------------------------------------------
+void Sequencer::read_file(kiv::Atoms atoms)
+{
+    if (!atoms.empty() && read_named(symbol_from(atoms[0])))
+        return;
+    char name[name_size] = "";
+    t_pathid path = 0;
+    uint32_t type = 0;
+    if (open_dialog(name, &path, &type, readable, std::size(readable)) == 0)
+        read_found(name, path, type);
+}
+
+bool Sequencer::read_named(t_symbol* file)
+{
+    char name[name_size];
+    t_pathid path;
+    uint32_t type;
+    if (!put_name(name, file->name) || kiv::locate_file(name, &path, &type, readable) != 0)
+        return false;
+    read_found(name, path, type);
+    return true;
+}
+
+bool Sequencer::read_found(const char* name, t_pathid path, uint32_t type)
+{
+    MidiSequence sequence;
+    bool is_read = type == text_file ? read_text(sequence, name, path) : read_midi(sequence, name, path, type == midi_file);
+    if (!is_read)
+        return false;
+    stop();
+    std::lock_guard guard(m_lock);
+    m_sequence = std::move(sequence);
+    m_position = 0;
+    m_file_name = gensym(name);
+    return true;
+}
+
+bool Sequencer::read_midi(MidiSequence& sequence, const char* name, t_pathid path, bool has_header)
+{
+    std::string bytes;
+    if (::read_file(name, path, bytes) != 0)
+        return object_post(this, "%s: can't open", name), false;
+    switch (sequence.read_file(bytes, has_header)) {
+    case MidiSequence::FileResult::READ: break;
+    case MidiSequence::FileResult::NO_MIDI_FILE: return object_post(this, "%s: bad midi file", name), false;
+    case MidiSequence::FileResult::BAD_HEADER: return hooks.alert((name + std::string(": bad midi file")).c_str()), false;
+    case MidiSequence::FileResult::MANY_TRACKS:
+        return hooks.alert((name + std::string(": sorry, I take single-track files only")).c_str()), false;
+    }
+    object_post(this, "reading: %s", name);
+    return true;
+}
+
+bool Sequencer::read_text(MidiSequence& sequence, const char* name, t_pathid path)
+{
+    object_post(this, "reading %s", name);
+    std::string bytes;
+    auto* text = binbuf_new();
+    bool is_read = ::read_file(name, path, bytes) == 0 && binbuf_read_text(text, bytes, true);
+    if (!is_read)
+        error("%s: read failed", name);
+    else if (!sequence.read_text(text->atoms))
+        hooks.alert("bad MIDI file (truncated)");
+    object_free(text);
+    return is_read;
+}
+
+// ---- writing -----------------------------------------------------------------------------------------------------
+void Sequencer::write_file(kiv::Atoms atoms)
+{
+    char name[name_size] = "Untitled.mid";
+    t_pathid path = 0;
+    uint32_t type = midi_file;
+    if (!atoms.empty()) {
+        put_name(name, symbol_from(atoms[0])->name);
+        auto suffix = suffix_of(name);
+        if (suffix == ".txt" || suffix == ".text" || suffix == ".TXT" || suffix == ".TEXT")
+            type = text_file;
+    } else {
+        if (m_file_name)
+            put_name(name, m_file_name->name);
+        constexpr uint32_t types[] = { midi_file, text_file };
+        if (saveasdialog_extended(name, &path, &type, types, 2) != 0)
+            return;
+    }
+
+    object_post(this, "writing: %s", name);
+    std::unique_lock lock(m_lock);
+    if (type == text_file) {
+        auto lines = m_sequence.text();
+        lock.unlock();
+        auto* text = binbuf_new();
+        text->atoms = std::move(lines);
+        binbuf_write(text, name, path, false);      // says itself what goes wrong
+        object_free(text);
+        return;
+    }
+    auto bytes = m_sequence.file();
+    lock.unlock();
+    if (::write_file(name, path, bytes) != 0)
+        object_error(this, "%s: can't create", name);
+}
+
+void Sequencer::dump_file(kiv::Atoms)
+{
+    char name[name_size] = "";
+    if (m_file_name)
+        put_name(name, m_file_name->name);
+    t_pathid path = 0;
+    uint32_t type = 0;
+    constexpr uint32_t types[] = { track_file, midi_file };
+    if (open_dialog(name, &path, &type, types, 2) != 0)
+        return;
+    std::string bytes, text;
+    if (::read_file(name, path, bytes) != 0)
+        return object_post(this, "%s: can't open", name);
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        text += std::to_string(uint8_t(bytes[i])) + ' ';
+        if (i % 8 == 7)
+            text += '\n';
+    }
+    if (auto* editor = object_new(sym::nobox, sym::jed, nullptr))
+        object_method(editor, sym::inserttext, text.c_str(), sym::utf_8);
+}

@@ -1,0 +1,431 @@
+#include <kiv/binbuf.h>
+#include <kiv/convenience.h>
+#include <kiv/filedialog.h>
+#include <kiv/post.h>
+#include <kiv/preset.h>
+#include <kiv/queue.h>
+#include <kiv/translation.h>
+
+#include <utility>
+
+#include "core/text/binbuf.h"
+#include "core/classes/class.h"
+#include "core/object/object_range.h"
+#include "core/messages/outlet.h"
+#include "core/atoms/known_symbols.h"
+#include "files/formats/file_formats.h"
+#include "files/paths/names.h"
+#include "objects/common/assistance.h"
+#include "objects/common/conversions.h"
+#include "objects/objects.h"
+#include "objects/visual/preset_box.h"
+#include "patcher/box/box.h"
+
+// ---- what objects say of themselves ------------------------------------------------------------------------------
+static t_binbuf* stored_messages() { return reinterpret_cast<t_binbuf*>(sym::_preset->thing); }
+
+static void store_number(void* x, t_symbol* selector, int32_t value)
+{
+    auto atoms = atoms_of(static_cast<t_object*>(x), object_classname(x), selector, value);
+    if (auto* messages = stored_messages())
+        binbuf_insert(messages, nullptr, int32_t(atoms.size()), atoms.data());
+}
+
+void preset_int(void* x, int32_t value) noexcept { store_number(x, sym::int_, value); }
+void preset_set(void* x, int32_t value) noexcept { store_number(x, sym::set, value); }
+
+void preset_store(const char* format, ...) noexcept
+{
+    AtomList message;
+    va_list values;
+    va_start(values, format);
+    append_values(message, format, values);
+    va_end(values);
+    if (auto* messages = stored_messages())
+        binbuf_insert(messages, nullptr, message.size(), message.data());
+}
+
+// ---- the slots of old patchers -----------------------------------------------------------------------------------
+namespace {
+
+// Made before its preset's box, which takes them over. "#X" is this one until then.
+struct OldPreset : kiv::Object {
+    OldPreset() { sym::hash_X->thing = this; }
+    void closed()
+    {
+        if (sym::hash_X->thing == this)
+            sym::hash_X->thing = nullptr;
+    }
+    void append(t_symbol*, kiv::Atoms atoms)      // a number, something that is not used, and entries
+    {
+        int32_t number = atoms.empty() ? 0 : int_from(atoms[0]);
+        if (number >= 1 && number <= PresetSlots::most)
+            slots.read_old(number, atoms.subspan(std::min<size_t>(atoms.size(), 2)));
+    }
+    PresetSlots slots;
+};
+
+}
+
+// ---- life --------------------------------------------------------------------------------------------------------
+void PresetBox::build(t_dictionary*)
+{
+    m_stored = outlet_new(this, "int");
+    m_left_out = outlet_new(this, "preset");
+    m_recalled = outlet_new(this, "int");
+    m_asked = outlet_new(this, "preset");
+    auto* old = sym::hash_X->thing;
+    if (is_object(old) && object_class(old) == kiv::class_of<OldPreset>) {
+        m_slots.take_from(static_cast<OldPreset*>(old)->slots);
+        m_has_lost_targets = true;
+        object_free(old);
+    }
+}
+
+void PresetBox::closed()
+{
+    if (auto* box = patcher ? patcher->box_by_name(pattrstorage) : nullptr)
+        object_detach_byptr(this, box);
+}
+
+void PresetBox::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
+{
+    auto* x = static_cast<t_object*>(sender);
+    if (x == this)
+        jbox_notify(this, name, message, sender, data);
+    else if (message == sym::slot_modified && storage() && (x == storage() || (is_box(x) && object_of(as_box(x)) == storage())))
+        bind(pattrstorage);
+}
+
+void PresetBox::assist(void*, int32_t kind, int32_t index, char* text)
+{
+    constexpr const char* outlets[] { "Connect to Objects to Include in a Preset", "Preset Number When Recalled",
+        "Connect to Objects to Exclude From a Preset", "Preset Number When Stored" };
+    if (kind == ASSIST_INLET)
+        write_assistance(text, "Store or Recall Presets");
+    else if (index >= 0 && index < 4)
+        write_assistance(text, "%s", str_tr(outlets[index]));
+}
+
+// ---- storing -----------------------------------------------------------------------------------------------------
+int32_t PresetBox::current_or_first() { return m_current = std::max(m_current, 1); }
+
+void PresetBox::store(int32_t number)
+{
+    if (number < 0 || number > PresetSlots::most || m_is_recalling)
+        return;
+    if (number == 0)
+        number = current_or_first();
+    m_slots.clear(number);
+    auto atoms = atoms_of(number);
+    if (tell_storage(sym::store, atoms)) { }
+    else if (outlet_first_receiver(m_asked))
+        collect(number, [this] { outlet_sendselector(m_asked, sym::preset); });
+    else
+        ask_all_boxes(number);
+    m_slots.store(number);
+    jbox_redraw(this);
+}
+
+// All who are asked meanwhile write their messages down in one place.
+template<class Ask> void PresetBox::collect(int32_t number, Ask ask)
+{
+    auto* messages = binbuf_new();
+    {
+        Binding preset(sym::_preset, messages);
+        ask();
+    }
+    m_slots.add_messages(number, messages);
+    object_free(messages);
+}
+
+void PresetBox::ask_all_boxes(int32_t number)
+{
+    for (auto* b : patcher->boxes()) {
+        auto* x = is_object(b) && !isnewex(b) ? object_of(b) : nullptr;
+        if (x && !is_patcher(x) && zgetfn(x, sym::preset) && !outlet_isconnectedto(x, m_left_out))
+            collect(number, [x] { object_method(x, sym::preset); });
+    }
+}
+
+void PresetBox::clear(int32_t number)
+{
+    if (number < -1 || number > PresetSlots::most || m_is_recalling)
+        return;
+    if (number == -1)
+        return clear_all();
+    if (number == 0)
+        number = current_or_first();
+    auto atoms = atoms_of(number);
+    if (!tell_storage(sym::delete_, atoms))
+        m_slots.clear(number);
+    if (m_current == number)
+        m_current = 0;
+    jbox_redraw(this);
+}
+
+void PresetBox::clear_all()
+{
+    if (m_is_recalling)
+        return;
+    if (!tell_storage(sym::delete_, { }))
+        m_slots.clear_all();
+    m_current = 0;
+    jbox_redraw(this);
+}
+
+// ---- recalling ---------------------------------------------------------------------------------------------------
+void PresetBox::recall(int32_t number)
+{
+    find_targets();
+    if (m_is_recalling || !m_slots.has(number))
+        return;
+    auto atoms = atoms_of(number);
+    if (!tell_storage(sym::int_, atoms)) {
+        m_is_recalling = true;
+        for (auto& record : m_slots.records(number)) {
+            auto* x = record.target.get();
+            if (x && object_classname(x) == record.class_name)
+                object_method_typed(x, record.selector, int32_t(record.arguments.size()), record.arguments.data(), nullptr);
+        }
+        m_is_recalling = false;
+    }
+    m_current = number;
+    jbox_redraw(this);
+}
+
+void PresetBox::take_int(int32_t number)
+{
+    if (state(number) == EMPTY)
+        return;
+    recall(number);
+    outlet_int(m_recalled, number);
+}
+
+void PresetBox::take_float(double number) { take_int(to_int(number)); }
+
+// ---- documents ---------------------------------------------------------------------------------------------------
+void PresetBox::find_targets()
+{
+    if (std::exchange(m_has_lost_targets, false))
+        m_slots.find_targets(patcher);
+}
+
+void PresetBox::save(t_jbox*, t_dictionary* d)
+{
+    find_targets();
+    if (pattrstorage == sym::empty)
+        m_slots.write(d);
+    else
+        dictionary_appendsym(d, sym::pattrstorage, pattrstorage);
+}
+
+int32_t PresetBox::set_data(PresetBox* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    x->m_slots.read({ argv, size_t(std::max(argc, 0)) });
+    x->m_has_lost_targets = true;
+    jbox_redraw(x);
+    return 0;
+}
+
+// ---- files -------------------------------------------------------------------------------------------------------
+template<void (PresetBox::*Method)(kiv::Atoms)> void PresetBox::on_main_thread(t_symbol* selector, kiv::Atoms atoms)
+{
+    if (tell_storage(selector, atoms))
+        return;
+    auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
+        (static_cast<PresetBox*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
+    };
+    defer(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
+}
+
+void PresetBox::read(t_symbol* selector, kiv::Atoms atoms) { on_main_thread<&PresetBox::read_file>(selector, atoms); }
+void PresetBox::write(t_symbol* selector, kiv::Atoms atoms) { on_main_thread<&PresetBox::write_file>(selector, atoms); }
+
+static constexpr uint32_t json_file = kiv::file_type("JSON");
+
+// "write 3 name" writes one slot, "write name" all of them.
+struct FileRequest {
+    explicit FileRequest(kiv::Atoms atoms)
+    {
+        if (!atoms.empty() && atoms[0].type == ATOM_LONG) {
+            number = atoms[0].l;
+            atoms = atoms.subspan(1);
+        }
+        if (!atoms.empty())
+            name = symbol_from(atoms[0]);
+    }
+    int32_t number = 0;
+    t_symbol* name = sym::empty;
+};
+
+void PresetBox::write_file(kiv::Atoms atoms)
+{
+    FileRequest request(atoms);
+    char name[name_size] = "untitled.kivpresets";
+    t_pathid path = 0;
+    uint32_t type = json_file;
+    if (request.name != sym::empty)
+        put_name(name, request.name->name);
+    else if (saveasdialog_extended(name, &path, &type, &json_file, 1) != 0)
+        return;
+    find_targets();
+    auto* d = dictionary_new();
+    m_slots.write(d, request.number);
+    dictionary_write(d, name, path);      // says itself what goes wrong
+    object_free(d);
+}
+
+void PresetBox::read_file(kiv::Atoms atoms)
+{
+    std::vector<uint32_t> types(std::begin(patcher_types) + 1, std::end(patcher_types));      // without plug-ins
+    if (m_file_type != sym::empty) {
+        uint32_t type;
+        fileformat_symtotype(m_file_type, &type);
+        types = { type, __builtin_bswap32(type) };
+    }
+    FileRequest request(atoms);
+    char name[name_size] = "";
+    t_pathid path = 0;
+    uint32_t type = 0;
+    put_name(name, request.name->name);
+    if (request.name == sym::empty) {
+        if (open_dialog(name, &path, &type, types.data(), int32_t(types.size())) != 0)
+            return;
+    } else if (kiv::locate_file(name, &path, &type, types) != 0) {
+        return object_error(this, "preset: file %s not found", request.name->name);
+    }
+    if (type != json_file)
+        return object_error(this, "importing old preset files not implemented");
+    t_dictionary* d = nullptr;
+    if (dictionary_read(name, path, &d) != 0)
+        return;
+    auto slots = entry_atoms(d, sym::preset_data);
+    set_data(this, nullptr, int32_t(slots.size()), slots.data());
+    object_free(d);
+    find_targets();
+}
+
+// ---- a storage object that keeps the slots instead ------------------------------------------------------------------
+bool PresetBox::tell_storage(t_symbol* selector, kiv::Atoms atoms)
+{
+    if (pattrstorage == sym::empty)
+        return false;
+    if (auto* x = storage())
+        object_method_typed(x, selector, int32_t(atoms.size()), atoms.data(), nullptr);
+    return true;
+}
+
+int32_t PresetBox::set_storage(PresetBox* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    t_atom name = as_atom(argc > 0 ? symbol_from(argv[0]) : sym::empty);
+    auto call = [](void* x, t_symbol*, int32_t, t_atom* argv) {
+        static_cast<PresetBox*>(static_cast<t_object*>(x))->bind(argv->s);
+    };
+    defer_low(static_cast<t_object*>(x), call, nullptr, 1, &name);
+    return 0;
+}
+
+void PresetBox::unbind()
+{
+    if (auto* box = patcher->box_by_name(std::exchange(pattrstorage, sym::empty)))
+        object_detach_byptr(this, box);
+    m_storage = { };
+    if (m_is_recalling)
+        return;
+    m_slots.clear_all();
+    m_current = 0;
+    jbox_redraw(this);
+}
+
+void PresetBox::bind(t_symbol* name)
+{
+    unbind();
+    if (auto* box = patcher->box_by_name(name)) {
+        object_attach_byptr_register(this, box, sym::box);
+        pattrstorage = name;
+        m_storage = WeakPointer(object_of(box));
+        ReceivedAtoms used([&](int32_t* count, t_atom** atoms) { object_method(storage(), sym::usedslotlist, count, atoms); });
+        for (auto& number : std::span(used.argv, size_t(std::max(used.argc, 0))))
+            if (int_from(number) >= 1 && int_from(number) <= PresetSlots::most)
+                m_slots.store(int_from(number));
+    }
+    object_notify(this, sym::attr_modified, object_attr_get(this, sym::pattrstorage));
+}
+
+// ---- the class ---------------------------------------------------------------------------------------------------
+static void read_old_arguments(t_dictionary* d, t_symbol*, int32_t argc, t_atom* argv)
+{
+    dictionary_appendatoms(d, sym::patching_rect, argc, argv);
+    dictionary_appendlong(d, sym::bubblesize, 8);
+    dictionary_appendlong(d, sym::margin, 4);
+    dictionary_appendlong(d, sym::spacing, 2);
+}
+
+void PresetBox::set_up()
+{
+    kiv::BoxClass<PresetBox> c("preset", JBOXCLASS_FONT);
+    c.on<&PresetBox::bang>("bang")
+        .on<&PresetBox::take_int>("int")
+        .on<&PresetBox::take_float>("float")
+        .on<&PresetBox::take_list>("list")
+        .on<&PresetBox::store>("store")
+        .on<&PresetBox::clear>("clear")
+        .on<&PresetBox::clear_all>("clearall")
+        .on<&PresetBox::read>("read")
+        .on<&PresetBox::write>("write")
+        .on<&PresetBox::set_file_type>("name")
+        .raw<&PresetBox::find_targets>("loadbang")
+        .raw<&PresetBox::notify>("notify")
+        .raw<&PresetBox::save>("jsave")
+        .raw("stdargs", read_old_arguments)
+        .raw<&PresetBox::assist>("assist")
+        .raw<&PresetBox::get_draw_parameters>("getdrawparams")
+        .raw<&PresetBox::paint>("paint")
+        .raw<&PresetBox::press>("mousedown")
+        .raw<&PresetBox::release>("mouseup")
+        .raw<&PresetBox::move>("mousemove")
+        .raw<&PresetBox::leave>("mouseleave");
+
+    c.attribute<&PresetBox::embed>("embed")
+        .about({ .label = "Save Preset in Patcher", .category = "Behavior", .style = "onoff", .default_value = "1", .marks = "save basic" })
+        .attribute<&PresetBox::showtrack>("showtrack")
+        .about({ .label = "Show Preset Number", .category = "Appearance", .style = "onoff", .default_value = "1", .marks = "save" })
+        .attribute<&PresetBox::pattrstorage>("pattrstorage", 0, nullptr, reinterpret_cast<t_method>(&PresetBox::set_storage));
+    auto add_size = [&]<auto Field>(const char* name, const char* label, const char* value, int32_t least) {
+        c.attribute<Field>(name).about({ .label = label, .category = "Appearance", .default_value = value, .marks = "save paint" });
+        attr_addfilter_clip(class_attr_get(c.get(), gensym(name)), least, 0, 1, 0);
+    };
+    add_size.operator()<&PresetBox::bubblesize>("bubblesize", "Bubble Size", "9", 2);
+    add_size.operator()<&PresetBox::margin>("margin", "Margin", "3", 0);
+    add_size.operator()<&PresetBox::spacing>("spacing", "Bubble Spacing", "3", 0);
+
+    auto add_color = [&]<auto Field>(const char* name, const char* label, const char* value, const char* marks = "save paint") {
+        c.attribute<Field>(name, 0, nullptr, reinterpret_cast<t_method>(jgraphics_attr_setrgba))
+            .about({ .label = label, .category = "Color", .style = "rgba", .user_default = value, .marks = marks });
+    };
+    add_color.operator()<&PresetBox::bgcolor>("bgcolor", "Background Color", ".94 .94 .94 1.", "save paint basic");
+    add_color.operator()<&PresetBox::bordercolor>("bordercolor", "Border Color", "0.5 0.5 0.5 1.");
+    add_color.operator()<&PresetBox::textcolor>("textcolor", "Text Color", "0.5 0.5 0.5 1.");
+    add_color.operator()<&PresetBox::circlecolor>("circlecolor", "Circle Color", "0.2 0.2 0.2 0.8");
+    add_color.operator()<&PresetBox::emptycolor>("emptycolor", "Empty Preset Location Color", ".83 .83 .83 1.");
+    add_color.operator()<&PresetBox::stored1>("stored1", "Stored Preset Color 1", ".8 .8 .8 1.");
+    add_color.operator()<&PresetBox::stored2>("stored2", "Stored Preset Color 2", ".41 .41 .41 1.");
+    add_color.operator()<&PresetBox::active1>("active1", "Active Preset Color 1", ".79 .83 1. 1.");
+    add_color.operator()<&PresetBox::active2>("active2", "Active Preset Color 2", ".55 .568 .82 1.");
+    add_color.operator()<&PresetBox::clicked1>("clicked1", "Clicked Preset Color 1", ".68 .937 .658 1.");
+    add_color.operator()<&PresetBox::clicked2>("clicked2", "Clicked Preset Color 2", ".576 .733 .514 1.");
+
+    class_addattr(c.get(), attribute_new("preset_data", sym::object, ATTR_FLAG_USER_NOSET, nullptr, reinterpret_cast<t_method>(&PresetBox::set_data)));
+    c.about("preset_data", { .marks = "invisible" });
+    for (auto [name, value] : { std::pair("patching_rect", "0. 0. 100. 40."), { "fontname", "Arial" }, { "fontsize", "11." }, { "fontface", "1" } })
+        c.about(name, { .default_value = value });
+}
+
+void jpreset_initclass()
+{
+    kiv::Class<OldPreset>("vpreset", sym::nobox).on<&OldPreset::append>("append");
+    auto create = +[](t_symbol*, int32_t, t_atom*) -> void* { return kiv::make<OldPreset>(); };
+    class_addmethod(object_class(sym::hash_N->thing), reinterpret_cast<t_method>(create), "vpreset", ATOM_GIMME, 0);
+    PresetBox::set_up();
+}

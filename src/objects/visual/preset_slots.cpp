@@ -1,0 +1,218 @@
+#include "objects/visual/preset_slots.h"
+
+#include <kiv/atomarray.h>
+#include <kiv/attrargs.h>
+#include <kiv/binbuf.h>
+#include <kiv/jpatcher.h>
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "core/atoms/atom.h"
+#include "core/containers/dictionary.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "objects/common/conversions.h"
+#include "patcher/box/box.h"
+
+// ---- objects -----------------------------------------------------------------------------------------------------
+WeakPointer::WeakPointer(t_object* x)
+    : m_object(x)
+{
+    static std::atomic<int32_t> last_number = 0;
+    if (x && object_obex_lookuplong(x, sym::preset_number, &m_number) != 0)
+        object_obex_storelong(x, sym::preset_number, m_number = ++last_number);
+}
+
+t_object* WeakPointer::get() const
+{
+    int32_t number = 0;
+    bool is_same = is_object(m_object) && object_obex_lookuplong(m_object, sym::preset_number, &number) == 0 && number == m_number;
+    return is_same ? m_object : nullptr;
+}
+
+// ---- slots -------------------------------------------------------------------------------------------------------
+const PresetSlots::Slot* PresetSlots::find(int32_t number) const
+{
+    return number > 0 && size_t(number) <= m_slots.size() ? &m_slots[size_t(number) - 1] : nullptr;
+}
+
+PresetSlots::Slot& PresetSlots::make(int32_t number)
+{
+    if (size_t(number) > m_slots.size())
+        m_slots.resize(size_t(number));
+    return m_slots[size_t(number) - 1];
+}
+
+bool PresetSlots::has(int32_t number) const
+{
+    std::lock_guard guard(m_lock);
+    return find(number);
+}
+
+bool PresetSlots::is_stored(int32_t number) const
+{
+    std::lock_guard guard(m_lock);
+    auto* slot = find(number);
+    return slot && slot->is_stored;
+}
+
+std::vector<PresetRecord> PresetSlots::records(int32_t number) const
+{
+    std::lock_guard guard(m_lock);
+    auto* slot = find(number);
+    return slot ? slot->records : std::vector<PresetRecord>();
+}
+
+void PresetSlots::store(int32_t number)
+{
+    std::lock_guard guard(m_lock);
+    make(number).is_stored = true;
+}
+
+void PresetSlots::clear(int32_t number)
+{
+    std::lock_guard guard(m_lock);
+    make(number) = { };
+}
+
+void PresetSlots::clear_all()
+{
+    std::lock_guard guard(m_lock);
+    std::ranges::fill(m_slots, Slot { });
+}
+
+void PresetSlots::take_from(PresetSlots& other)
+{
+    std::scoped_lock guard(m_lock, other.m_lock);
+    m_slots = std::exchange(other.m_slots, { });
+}
+
+void PresetSlots::add_messages(int32_t number, t_binbuf* messages)
+{
+    std::lock_guard guard(m_lock);
+    auto& records = make(number).records;
+    std::vector<t_atom> message;
+    int32_t type = 0, value = 0;
+    for (t_atom atom; binbuf_getatom(messages, &type, &value, &atom) == 0;) {
+        if (atom.type != ATOM_SEMICOLON) {
+            message.push_back(atom);
+            continue;
+        }
+        if (message.size() >= 3 && message[0].type == ATOM_OBJECT)
+            records.push_back({ WeakPointer(message[0].o), { }, symbol_from(message[1]), symbol_from(message[2]),
+                { message.begin() + 3, message.end() } });
+        message.clear();
+    }
+}
+
+// ---- documents ---------------------------------------------------------------------------------------------------
+static const char* const lost_target = "<invalid>";
+
+// A record is: how many atoms it has, its target, the target's class, and the message.
+static std::vector<PresetRecord> read_records(kiv::Atoms atoms)
+{
+    std::vector<PresetRecord> records;
+    while (!atoms.empty()) {
+        int32_t count = int_from(atoms[0]);
+        if (count < 1 || size_t(count) > atoms.size())
+            break;
+        if (count >= 4)
+            records.push_back({ { }, as_atom(symbol_from(atoms[1])), symbol_from(atoms[2]), symbol_from(atoms[3]),
+                { atoms.begin() + 4, atoms.begin() + count } });
+        atoms = atoms.subspan(size_t(count));
+    }
+    return records;
+}
+
+void PresetSlots::read(kiv::Atoms slots)
+{
+    std::lock_guard guard(m_lock);
+    for (auto& atom : slots) {
+        auto* d = object_dictionaryarg(1, &atom);
+        int32_t number = 0;
+        auto data = entry_atoms(d, sym::data);
+        if (data.empty() || dictionary_getlong(d, sym::number, &number) != 0 || number < 1 || number > most)
+            continue;
+        make(number) = { true, read_records(data) };
+    }
+}
+
+// By the box that is the target or holds it.
+static t_symbol* place_of(const PresetRecord& record)
+{
+    if (record.place.type == ATOM_SYMBOL)
+        return record.place.s;
+    auto* x = record.target.get();
+    t_object* box = x;
+    if (x && !is_box(x) && object_obex_lookup(x, sym::hash_B, &box) != 0)
+        box = nullptr;
+    return box && is_box(box) ? as_box(box)->id : gensym(lost_target);
+}
+
+void PresetSlots::write(t_dictionary* d, int32_t only) const
+{
+    std::lock_guard guard(m_lock);
+    auto* written = atomarray_new(0, nullptr);
+    atomarray_flags(written, ATOMARRAY_FLAG_OWNER);
+    for (size_t i = 0; i < m_slots.size(); ++i) {
+        auto& [is_stored, records] = m_slots[i];
+        int32_t number = int32_t(i) + 1;
+        if (!is_stored || records.empty() || (only != 0 && only != number))
+            continue;
+        AtomList data;
+        for (auto& record : records) {
+            data.append(as_atom(int32_t(record.arguments.size()) + 4));
+            for (auto* word : { place_of(record), record.class_name, record.selector })
+                data.append(as_atom(word));
+            data.append(int32_t(record.arguments.size()), record.arguments.data());
+        }
+        auto* slot = dictionary_new();
+        dictionary_appendlong(slot, sym::number, number);
+        dictionary_appendatoms(slot, sym::data, data.size(), data.data());
+        t_atom atom = as_atom(static_cast<t_object*>(slot));
+        atomarray_appendatom(written, &atom);
+    }
+    if (atomarray_getsize(written) > 0)
+        dictionary_appendatomarray(d, sym::preset_data, written);
+    else
+        object_free(written);
+}
+
+void PresetSlots::read_old(int32_t number, kiv::Atoms entries)
+{
+    std::lock_guard guard(m_lock);
+    auto& slot = make(number);
+    slot.is_stored = true;
+    auto end = entries.begin();
+    for (auto first = entries.begin(); end != entries.end(); first = ++end) {
+        end = std::find_if(first, entries.end(), [](auto& a) { return is_symbol(a, sym::semicolon); });
+        if (end == entries.end())
+            return;
+        if (end - first >= 5)
+            slot.records.push_back({ { }, as_atom(int_from(*first)), nullptr, symbol_from(first[4]), { first + 5, end } });
+    }
+}
+
+static void find_target(PresetRecord& record, t_jpatcher* p, const std::vector<t_jbox*>& boxes)
+{
+    auto place = std::exchange(record.place, { });
+    if (place.type == ATOM_LONG) {
+        auto* box = place.l >= 0 && size_t(place.l) < boxes.size() ? boxes[size_t(place.l)] : nullptr;
+        record.target = WeakPointer(box);
+        record.class_name = box ? object_classname(box) : sym::empty;
+    } else if (place.type == ATOM_SYMBOL) {
+        auto* box = p->box_by_id(place.s);
+        record.target = WeakPointer(isnewex(box) ? object_of(box) : box);
+    }
+}
+
+void PresetSlots::find_targets(t_jpatcher* p)
+{
+    std::lock_guard guard(m_lock);
+    auto boxes = p->boxes();
+    for (auto& slot : m_slots)
+        for (auto& record : slot.records)
+            find_target(record, p, boxes);
+}

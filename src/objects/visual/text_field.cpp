@@ -1,0 +1,456 @@
+// The text of a box: kept, measured and drawn here, edited in the patcher's view. Whoever asks for the buffer may write
+// into it, so a measure never outlives that.
+#include "objects/visual/text_field.h"
+
+#include <kiv/font.h>
+#include <kiv/memory.h>
+#include <kiv/post.h>
+#include <kiv/string.h>
+#include <kiv/textfield.h>
+#include <kiv/textlayout.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/attributes/attribute.h"
+#include "core/object/extra.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/box/box.h"
+#include "patcher/hooks.h"
+
+namespace {
+
+struct Size {
+    double width, height;
+};
+
+struct FontLook {
+    t_symbol* name;
+    double size;
+    char face;
+    char is_underlined;
+
+    bool operator==(const FontLook&) const = default;
+};
+
+// All that a measure depends on, but the text.
+struct MeasureQuestion {
+    FontLook font;
+    bool with_spaces;
+    bool has_open_line;
+    double wrap_width;
+
+    bool operator==(const MeasureQuestion&) const = default;
+};
+
+struct Measure {
+    MeasureQuestion question;
+    Size text;
+    int32_t lines;
+};
+
+struct TextField : kiv::Object {
+    static TextField* create(kiv::Atoms atoms);
+    static void set_up();
+    TextField(t_jbox* owner, char* buffer)
+        : owner(owner)
+        , text(buffer)
+    {
+        *text = 0;
+        set_extra_flags(this, Extra::ATTACHED_TO_ITSELF);
+    }
+    ~TextField() { sysmem_freeptr(text); }
+
+    int32_t set_text(const char* words);
+    int32_t append_text(const char* words);
+    int32_t prepend_text(const char* words);
+    int32_t get_text(char** words, int32_t* room);
+    char* buffer();
+    const char* text_for_view(void* view);
+    int32_t resize(int32_t wanted);
+    int32_t set_edit_view(t_object* view) { return measure.reset(), editview = view, isediting = view != nullptr; }
+
+    t_jfont* create_font();
+    int32_t new_layout(void* view, t_jtextlayout** layout);
+    void paint(void* view);
+    void get_layout_info(int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width, double* line_height);
+    void write(t_dictionary* d) { dictionary_appendstring(d, sym::text, text); }
+    void notify(t_symbol*, t_symbol* message, void* sender, t_attribute* attribute);
+
+    t_object* owner;
+    t_object* editview = nullptr;
+    t_symbol* emptytext = sym::empty;
+    double textcolor[4] { 0, 0, 0, 1 };
+    double textmargins[4] { 4, 3, 4, 3 };      // left, top, right, bottom
+    char editwhenunlocked = 0;
+    char editonclick = 1;
+    char selectallonedit = 1;
+    char noactivate = 0;
+    char readonly = 0;
+    char wordwrap = 1;
+    char useellipsis = 0;
+    char autoscroll = 0;
+    char wantsreturn = 1;
+    char wantstab = 0;
+    char autofixwidth = 0;
+    char isediting = 0;
+    char underline = 0;
+    char dontsave = 0;
+    char visible = 1;
+    char ready = 0;
+    char justification = JUSTIFY_LEFT;
+
+    char* text;
+    int32_t capacity = first_capacity;      // without the 0 at the end
+    std::optional<Measure> measure;
+    static constexpr int32_t first_capacity = 31;
+
+private:
+    int32_t change(const std::string& whole);
+    void text_changed();
+    const char* frozen_text() const;
+    FontLook font() const;
+    void measure_letters();
+
+    FontLook m_letter_font {};
+    Size m_letter {};      // an "M" in that font, and a line
+};
+
+TextField* TextField::create(kiv::Atoms atoms)
+{
+    auto* owner = atoms.empty() || atoms[0].type != ATOM_OBJECT ? nullptr : atoms[0].o;
+    if (!is_box(owner)) {
+        error("textfield_new: first parameter needs to be the owner.");
+        return nullptr;
+    }
+    auto* buffer = static_cast<char*>(sysmem_newptr(first_capacity + 1));
+    if (!buffer) {
+        error("textfield_new: can't allocate text buffer.");
+        return nullptr;
+    }
+    auto* field = kiv::make<TextField>(as_box(owner), buffer);
+    const char* words = nullptr;
+    auto* d = atoms.size() > 1 ? object_dictionaryarg(1, &atoms[1]) : nullptr;
+    if (field && d && dictionary_getstring(d, sym::text, &words) == 0)
+        field->set_text(words);
+    return field;
+}
+
+// ---- the text -------------------------------------------------------------------------------------------------------
+
+int32_t TextField::resize(int32_t wanted)
+{
+    auto* larger = wanted < 0 ? nullptr : static_cast<char*>(sysmem_newptr(size_t(wanted) + 1));
+    if (!larger)
+        return -1;
+    auto length = std::min(std::strlen(text), size_t(wanted));
+    std::memcpy(larger, text, length);
+    larger[length] = 0;
+    sysmem_freeptr(std::exchange(text, larger));
+    capacity = wanted;
+    measure.reset();
+    return 0;
+}
+
+void TextField::text_changed()
+{
+    measure.reset();
+    if (!ready)
+        return;
+    auto* b = as_box(owner);
+    if (b->patcher) {
+        jbox_validaterects(b);
+        jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
+    }
+    if (zgetfn(owner, sym::textchanged))
+        object_method(owner, sym::textchanged);
+}
+
+int32_t TextField::change(const std::string& whole)
+{
+    auto length = static_cast<int32_t>(whole.size());
+    if (length > capacity && resize(length) != 0)
+        return -1;
+    std::memcpy(text, whole.c_str(), whole.size() + 1);
+    text_changed();
+    return 0;
+}
+
+int32_t TextField::set_text(const char* words)
+{
+    if (!words)
+        return -1;
+    if (std::strcmp(text, words) == 0)
+        return 0;
+    if (change(words) == 0)
+        return 0;
+    error("textfield_settext: out of memory");
+    return -4;
+}
+
+int32_t TextField::append_text(const char* words) { return words ? change(std::string(text) + words) : -1; }
+int32_t TextField::prepend_text(const char* words) { return words ? change(std::string(words) + text) : -1; }
+
+char* TextField::buffer()
+{
+    measure.reset();
+    return text;
+}
+
+int32_t TextField::get_text(char** words, int32_t* room)
+{
+    if (!words)
+        return -1;
+    *words = buffer();
+    if (room)
+        *room = capacity;
+    return 0;
+}
+
+// The words as they were typed, where the patcher's arguments have taken the place of some.
+const char* TextField::frozen_text() const
+{
+    auto* frozen = object_attr_getobj(owner, sym::frozen_text);
+    return frozen ? string_getptr(reinterpret_cast<t_string*>(frozen)) : nullptr;
+}
+
+const char* TextField::text_for_view(void* view)
+{
+    auto* frozen = view && !object_attr_getchar(view, sym::locked) ? frozen_text() : nullptr;
+    return frozen ? frozen : buffer();
+}
+
+// ---- drawing --------------------------------------------------------------------------------------------------------
+
+t_jfont* TextField::create_font()
+{
+    auto* font = jbox_createfont(owner);
+    if (underline)
+        jfont_set_underline(font, 1);
+    return font;
+}
+
+int32_t TextField::new_layout(void* view, t_jtextlayout** layout)
+{
+    if (!layout)
+        return -1;
+    auto* words = zgetfn(owner, sym::getptr_forview)
+        ? reinterpret_cast<const char*>(object_method(owner, sym::getptr_forview, this, view)) : text_for_view(view);
+    if (!words || !*words)
+        words = emptytext->name;
+
+    auto* b = as_box(owner);
+    t_rect rect = b->patching_rect;
+    if (b->presentation)
+        jbox_get_rect_for_view(b, view, &rect);
+    auto [left, top, right, bottom] = textmargins;
+    int32_t flags = useellipsis ? LAYOUT_ONE_LINE_ELLIPSIS : wordwrap ? 0 : LAYOUT_ONE_LINE;
+    auto* font = create_font();
+    *layout = jtextlayout_withbgcolor(patcher_hooks.graphics_of(view), nullptr);
+    jtextlayout_set(*layout, words, font, 0, 0, rect.width - right - left, rect.height - bottom - top, justification, flags);
+    jfont_destroy(font);
+    return *layout ? 0 : -1;
+}
+
+// While the text is edited, the editor shows it.
+void TextField::paint(void* view)
+{
+    auto* g = view && view != editview ? patcher_hooks.graphics_of(view) : nullptr;
+    t_jtextlayout* layout = nullptr;
+    if (!g || new_layout(view, &layout) != 0)
+        return;
+    t_jrgba color { textcolor[0], textcolor[1], textcolor[2], textcolor[3] };
+    if (!*text)
+        color = { 0.5, 0.5, 0.5, 1 };
+    jtextlayout_settextcolor(layout, &color);
+    jtextlayout_draw(layout, g);
+    jtextlayout_destroy(layout);
+}
+
+// ---- measuring ------------------------------------------------------------------------------------------------------
+
+double whole_pixels(double length) { return std::ceil(length - 0.0001); }
+
+FontLook TextField::font() const
+{
+    auto* b = as_box(owner);
+    return { b->fontname, b->fontsize, b->fontface, underline };
+}
+
+void TextField::measure_letters()
+{
+    if (std::exchange(m_letter_font, font()) == font())
+        return;
+    auto* measured = create_font();
+    t_jfont_extents extents;
+    double width = 0, height;
+    jfont_text_measure(measured, "M", &width, &height);
+    jfont_extents(measured, &extents);
+    m_letter = { whole_pixels(width), whole_pixels(extents.height) };
+    jfont_destroy(measured);
+}
+
+// An empty last line counts while it is typed into.
+static bool ends_with_line(std::string_view words) { return words.ends_with('\n') || words.ends_with('\r'); }
+
+void TextField::get_layout_info(
+    int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width, double* line_height)
+{
+    constexpr double endless = 1e9;
+    std::string_view words = text;
+    if (auto* frozen = frozen_text(); frozen && std::strlen(frozen) > words.size()) {
+        words = frozen;
+        measure.reset();
+    }
+    measure_letters();
+    auto [left, top, right, bottom] = textmargins;
+    *width = std::max(*width, m_letter.width);
+    *height = std::max(*height, m_letter.height);
+    double wrap_width = wordwrap ? *width - right - left : endless;
+
+    MeasureQuestion asked { font(), with_spaces != 0, isediting && ends_with_line(words), wrap_width };
+    if (!measure || measure->question != asked) {
+        auto whole = std::string(words) + (asked.has_open_line ? "M" : "");
+        measure = { asked, {}, 0 };
+        auto& size = measure->text;
+        auto* font = create_font();
+        jfont_text_measuretext_wrapped(font, whole.c_str(), wrap_width, with_spaces, &size.width, &size.height, &measure->lines);
+        jfont_destroy(font);
+    }
+    *width = whole_pixels(measure->text.width) + left + right;
+    *height = whole_pixels(measure->text.height) + top + bottom;
+    if (lines)
+        *lines = measure->lines;
+    if (line_width)
+        *line_width = m_letter.width + left + right;
+    if (line_height)
+        *line_height = m_letter.height + top + bottom;
+}
+
+// ---- what the patcher hears -----------------------------------------------------------------------------------------
+
+void TextField::notify(t_symbol*, t_symbol* message, void* sender, t_attribute* attribute)
+{
+    if (!ready)
+        return measure.reset();
+    if (message != sym::attr_modified || sender != this || !attribute)
+        return;
+    auto* b = as_box(owner);
+    if (!b->patcher)
+        return error("textfield_notify: no patcher.");
+    auto is_one_of = [&](std::initializer_list<t_symbol*> names) {
+        return std::find(names.begin(), names.end(), attribute->name) != names.end();
+    };
+    bool changes_size = is_one_of({ sym::textmargins, sym::wordwrap, sym::useellipsis, sym::justification });
+    if (changes_size)
+        measure.reset();
+    if (changes_size || is_one_of({ sym::textcolor, sym::noactivate, sym::readonly, sym::autoscroll, sym::wantsreturn,
+            sym::wantstab, sym::underline, sym::editonclick }))
+        jpatcher_sendboxnotify(b, attribute->name, b->patcher);
+}
+
+void TextField::set_up()
+{
+    kiv::Class<TextField>("textfield", sym::nobox)
+        .raw<&TextField::set_text>("settext")
+        .raw<&TextField::append_text>("appendtext")
+        .raw<&TextField::prepend_text>("prependtext")
+        .raw<&TextField::get_text>("gettextptr")
+        .raw<&TextField::buffer>("getptr")
+        .raw<&TextField::text_for_view>("getptr_forview")
+        .raw<&TextField::resize>("resizetextbuffer")
+        .raw<&TextField::set_edit_view>("seteditview")
+        .raw<&TextField::create_font>("createfont")
+        .raw<&TextField::new_layout>("newtextlayout")
+        .raw<&TextField::paint>("paint")
+        .raw<&TextField::get_layout_info>("getlayoutinfo")
+        .raw<&TextField::write>("appendtodictionary")
+        .raw<&TextField::notify>("notify")
+        .attribute<&TextField::owner>("owner", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
+        .attribute<&TextField::editview>("editview")
+        .attribute<&TextField::emptytext>("emptytext")
+        .attribute<&TextField::textcolor>("textcolor")
+        .attribute<&TextField::textmargins>("textmargins")
+        .attribute<&TextField::editwhenunlocked>("editwhenunlocked")
+        .attribute<&TextField::editonclick>("editonclick")
+        .attribute<&TextField::selectallonedit>("selectallonedit")
+        .attribute<&TextField::noactivate>("noactivate")
+        .attribute<&TextField::readonly>("readonly")
+        .attribute<&TextField::wordwrap>("wordwrap")
+        .attribute<&TextField::useellipsis>("useellipsis")
+        .attribute<&TextField::autoscroll>("autoscroll")
+        .attribute<&TextField::wantsreturn>("wantsreturn")
+        .attribute<&TextField::wantstab>("wantstab")
+        .attribute<&TextField::autofixwidth>("autofixwidth")
+        .attribute<&TextField::isediting>("isediting")
+        .attribute<&TextField::underline>("underline")
+        .attribute<&TextField::dontsave>("dontsave")
+        .attribute<&TextField::visible>("visible")
+        .attribute<&TextField::ready>("ready")
+        .attribute<&TextField::justification>("justification");
+}
+
+}
+
+void textfield_initclass() { TextField::set_up(); }
+
+// ---- the interface's functions --------------------------------------------------------------------------------------
+
+t_object* textfield_get_owner(void* field) noexcept { return field ? object_attr_getobj(field, sym::owner) : nullptr; }
+t_symbol* textfield_get_emptytext(void* field) noexcept { return field ? object_attr_getsym(field, sym::emptytext) : nullptr; }
+int32_t textfield_set_emptytext(void* field, t_symbol* text) noexcept
+{
+    return field ? object_attr_setsym(field, sym::emptytext, text) : -1;
+}
+
+int32_t textfield_get_textmargins(void* field, double* left, double* top, double* right, double* bottom) noexcept
+{
+    double margins[4];
+    if (!field || object_attr_getdouble_array(field, sym::textmargins, 4, margins) != 4)
+        return -1;
+    *left = margins[0], *top = margins[1], *right = margins[2], *bottom = margins[3];
+    return 0;
+}
+
+int32_t textfield_set_textmargins(void* field, double left, double top, double right, double bottom) noexcept
+{
+    double margins[] { left, top, right, bottom };
+    return field ? object_attr_setdouble_array(field, sym::textmargins, 4, margins) : -1;
+}
+
+#define COLOR(name)                                                                                                        \
+    int32_t textfield_get_##name(void* field, t_jrgba* color) noexcept                                                     \
+    {                                                                                                                      \
+        return field ? object_attr_getjrgba(field, sym::name, color) : -1;                                                 \
+    }                                                                                                                      \
+    int32_t textfield_set_##name(void* field, const t_jrgba* color) noexcept                                               \
+    {                                                                                                                      \
+        return field ? object_attr_setjrgba(field, sym::name, color) : -1;                                                 \
+    }
+COLOR(textcolor)
+COLOR(bgcolor)
+#undef COLOR
+
+#define CHAR(name)                                                                                                         \
+    char textfield_get_##name(void* field) noexcept { return field ? object_attr_getchar(field, sym::name) : 0; }          \
+    int32_t textfield_set_##name(void* field, char value) noexcept                                                         \
+    {                                                                                                                      \
+        return field ? object_attr_setchar(field, sym::name, value) : -1;                                                  \
+    }
+CHAR(wordwrap)
+CHAR(useellipsis)
+CHAR(justification)
+CHAR(underline)
+CHAR(autofixwidth)
+CHAR(autoscroll)
+CHAR(editonclick)
+CHAR(selectallonedit)
+CHAR(noactivate)
+CHAR(readonly)
+CHAR(wantsreturn)
+CHAR(wantstab)
+#undef CHAR

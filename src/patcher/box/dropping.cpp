@@ -1,0 +1,211 @@
+// What a box does with things that are dropped on it, and the menu that it shows while its patcher is locked.
+#include <kiv/jdrag.h>
+#include <kiv/post.h>
+
+#include <string>
+
+#include "core/atoms/atom.h"
+#include "core/attributes/attribute.h"
+#include "core/classes/class.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "core/text/translation.h"
+#include "patcher/box/box.h"
+#include "patcher/box/drag.h"
+#include "patcher/hooks.h"
+
+static bool is_locked_in(t_jbox* b, void* view) { return view ? object_attr_getchar(view, sym::locked) : b->patcher->locked; }
+
+static t_object* target_of(t_jbox* b, bool is_locked)
+{
+    if (zgetfn(b, sym::dragtarget))
+        if (auto* x = reinterpret_cast<t_object*>(object_method(b, sym::dragtarget, t_word(is_locked))))
+            return x;
+    return object_of(b);
+}
+
+// ---- what it accepts ------------------------------------------------------------------------------------------------
+
+// Names of attributes and messages, as a browser shows them: a message box or an attribute box sends them.
+static bool accepts_names(t_jbox* b, t_object* target, t_jdrag* drag)
+{
+    constexpr const char* text = "Connect a message box to this object";
+    auto names = jdrag_getitemnames(drag);
+    auto all_known_to = [&](t_object* x) {
+        return std::all_of(names.begin(), names.end(), [=](auto* name) { return object_attr_get(x, name) != nullptr; });
+    };
+    if (all_known_to(target) || (b != target && all_known_to(b))) {
+        jdrag_add(drag, b, sym::drag_attr_connectmessage, str_tr(text), nullptr);
+        return true;
+    }
+    auto first = std::find_if(names.begin(), names.end(), [=](auto* name) { return !object_attr_get(target, name); });
+    if (!zgetfn(target, *first))
+        return false;
+    jdrag_add(drag, b, sym::drag_connectmessage, str_tr(text), target);
+    return true;
+}
+
+static bool accepts_color(t_jbox* b, t_jdrag* drag)
+{
+    bool is_any = false;
+    auto offer = [&](t_attribute* a) {
+        if (a->name == sym::color || object_attr_getsym(a, sym::style) != sym::rgba)
+            return;
+        auto* label = object_attr_get(a, sym::label) ? object_attr_getsym(a, sym::label) : a->name;
+        std::string text = translated_format("Set %s");
+        text.replace(text.find("%s"), 2, label->name);
+        jdrag_add(drag, b, sym::drag_applycolor, text.c_str(), a->name);
+        is_any = true;
+    };
+    int32_t count = 0;
+    t_symbol** names = nullptr;
+    object_attr_getnames(b, &count, &names);
+    for (int32_t i = 0; i < count; ++i)
+        offer(object_attr_get(b, names[i]));
+    sysmem_freeptr(names);
+    return is_any;
+}
+
+static t_word accepts_drag(t_jbox* b, t_jdrag* drag, void* view)
+{
+    bool is_locked = is_locked_in(b, view);
+    auto* target = target_of(b, is_locked);
+    auto ask = [&](t_symbol* question) { return zgetfn(target, question) ? object_method(target, question, drag, view) : t_word(0); };
+    if (is_locked)
+        return ask(sym::acceptsdrag_locked);
+    if (jdrag_matchdragrole(drag, sym::attribute, 0) || jdrag_matchdragrole(drag, sym::message, 0))
+        return accepts_names(b, target, drag);
+    if (jdrag_matchdragrole(drag, sym::color, 0))
+        return accepts_color(b, drag);
+    return ask(sym::acceptsdrag_unlocked);
+}
+
+// ---- while it hovers, and the drop ----------------------------------------------------------------------------------
+
+static t_word set_hovered(t_jbox* b, bool is_hovered)
+{
+    b->dragactive = is_hovered;
+    jbox_redraw(b);
+    return 0;
+}
+static t_word drag_enters(t_jbox* b) { return set_hovered(b, true); }
+static t_word drag_leaves(t_jbox* b) { return set_hovered(b, false); }
+static t_word drag_moves(t_jbox*) { return 0; }
+
+static t_word drop(t_jbox* b, t_jdrag* drag, void* view, void*, double x, double y)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, b);
+    b->dropview = static_cast<t_object*>(view);
+    jdrag_performdrop(view, x, y, drag, b);
+    if (!is_object(b))
+        return 0;
+    b->dropview = nullptr;
+    return set_hovered(b, false);
+}
+
+// ---- the actions: (box, drag, index of the item, view, data) --------------------------------------------------------
+
+static t_word connect_above(t_jbox* b, t_jbox* made)
+{
+    return made && is_object(b) && jpatcher_connectboxes(made, b->patcher, 0, b, 0, -1, 0) == 0;
+}
+
+static t_word connect_made_by(t_jbox* b, t_symbol* maker, t_jdrag* drag, int32_t index, void* view)
+{
+    jdrag_setboxlocation(drag, b);
+    return connect_above(b, reinterpret_cast<t_jbox*>(object_method(b->patcher, maker, drag, index, view)));
+}
+static t_word connect_message(t_jbox* b, t_jdrag* drag, int32_t index, void* view, void*)
+{
+    return connect_made_by(b, sym::drag_message, drag, index, view);
+}
+static t_word connect_attribute(t_jbox* b, t_jdrag* drag, int32_t index, void* view, void*)
+{
+    return connect_made_by(b, sym::drag_attr_attrui, drag, index, view);
+}
+
+static t_word connect_words(t_jbox* b, t_jdrag* drag, int32_t, void* view, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    jdrag_setboxlocation(drag, b);
+    return connect_above(b, jdrag_createmessage(drag, view, selector, argc, argv));
+}
+
+// The item's name is one word, whatever it holds.
+static t_atom word_of(t_jdrag* drag, int32_t index) { return as_atom(gensym(jdrag_getitemstring(drag, index, 0, 0))); }
+
+static t_word connect_file(t_jbox* b, t_jdrag* drag, int32_t index, void* view, t_symbol* selector)
+{
+    t_atom name = word_of(drag, index);
+    return connect_words(b, drag, index, view, selector, 1, &name);
+}
+
+static t_word send_file(t_jbox* b, t_jdrag* drag, int32_t index, void*, t_symbol* selector)
+{
+    t_atom name = word_of(drag, index);
+    if (!is_object(b)) {
+        object_warn(nullptr, "method %s called on invalid object", selector ? selector->name : name.s->name);
+        return 0;
+    }
+    return typedmess(b, selector ? selector : name.s, 1, &name);
+}
+
+static t_word send_file_to_object(t_jbox* b, t_jdrag* drag, int32_t index, void*, t_symbol* selector)
+{
+    t_atom name = word_of(drag, index);
+    return selector ? typedmess(object_of(b), selector, 1, &name) : 0;
+}
+
+// The editor changes the attribute, so that it can be undone; without one it is set.
+static t_word set_color(t_jbox* b, t_jdrag* drag, int32_t, void*, t_symbol* attribute)
+{
+    t_jrgba color;
+    if (object_attr_getcolor(jdrag_getobject(drag, 0), sym::color, &color) != 0)
+        return 0;
+    auto* controller = object_attr_getobj(b->patcher, sym::controller);
+    if (!is_object(controller) || !zgetfn(controller, sym::setattr))
+        return object_attr_setjrgba(b, attribute, &color) == 0;
+    auto atoms = atoms_of(attribute, 4, color.red, color.green, color.blue, color.alpha, static_cast<t_object*>(b));
+    return object_method_typed(controller, sym::setattr, int32_t(atoms.size()), atoms.data(), nullptr) == 0;
+}
+
+// ---- the menu while the patcher is locked ---------------------------------------------------------------------------
+
+// The object fills the array with its items, and is called again with the number of the one that was chosen.
+static t_word show_menu(t_jbox* b, void* view)
+{
+    auto* x = object_of(b);
+    if (!zgetfn(x, sym::locked_contextmenu))
+        return 0;
+    constexpr int32_t most = 256;
+    t_symbol* items[most] {};
+    int32_t count = 0;
+    object_method(x, sym::locked_contextmenu, &count, items);
+    count = std::clamp(count, 0, most);
+    if (count == 0)
+        return 0;
+    std::vector<std::string> texts;
+    for (int32_t i = 0; i < count; ++i)
+        texts.push_back(items[i] ? items[i]->name : "");
+    int32_t chosen = patcher_hooks.show_box_menu(b, view, texts);
+    if (chosen > 0 && is_object(x))
+        object_method(x, sym::locked_contextmenu, &chosen, items);
+    return count;
+}
+
+void set_up_drag_messages(t_class* c)
+{
+    auto add = [&](const char* name, auto function) { class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0); };
+    add("acceptsdrag", accepts_drag);
+    add("dragenter", drag_enters);
+    add("dragexit", drag_leaves);
+    add("dragmove", drag_moves);
+    add("dragdrop", drop);
+    add("drag_connectmessage", connect_message);
+    add("drag_attr_connectmessage", connect_attribute);
+    add("drag_generic_connectmessage", connect_words);
+    add("drag_jbox_connect", connect_file);
+    add("drag_jbox_message", send_file);
+    add("drag_newobj_message", send_file_to_object);
+    add("drag_applycolor", set_color);
+    add("boxcontextmenu", show_menu);
+}

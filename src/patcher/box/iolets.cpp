@@ -1,0 +1,228 @@
+// The inlets and outlets of boxes: those of the objects that they hold. An outlet serves its cords from the rightmost
+// destination to the leftmost, so moving a box may change the order of messages.
+#include <algorithm>
+#include <cmath>
+
+#include "core/atoms/atom.h"
+#include "core/classes/class.h"
+#include "core/object/object_range.h"
+#include "core/messages/outlet.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/box/box.h"
+#include "patcher/cords/patchline.h"
+
+static constexpr int32_t most_iolets = 4096;      // that a document can ask for
+
+void* jbox_getinlet(t_jbox* b, int32_t index) noexcept
+{
+    if (!b || !b->object || index < 0)
+        return nullptr;
+    if (b->drawfirstin && index-- == 0)
+        return b->object;
+    auto* i = b->object->inlets;
+    while (i && index-- > 0)
+        i = i->next;
+    return i;
+}
+
+void* jbox_getoutlet(t_jbox* b, int32_t index) noexcept
+{
+    return b && b->object && index >= 0 ? outlet_nth(b->object, index) : nullptr;
+}
+
+int32_t jbox_countinlets(t_jbox* b) noexcept
+{
+    int32_t count = b && b->object && b->drawfirstin;
+    for (auto* i = b && b->object ? b->object->inlets : nullptr; i; i = i->next)
+        ++count;
+    return count;
+}
+
+int32_t jbox_countoutlets(t_jbox* b) noexcept { return b && b->object ? outlet_count(b->object) : 0; }
+
+void refresh_iolets(t_jbox* b)
+{
+    b->inlets = b->object ? b->object->inlets : nullptr;
+    b->outlets = b->object ? b->object->outlets : nullptr;
+    t_rect rect;
+    int32_t index = b->drawfirstin;
+    for (auto* i = b->inlets; i; i = i->next)
+        i->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, false) ? 0 : to_int(rect.x);
+    index = 0;
+    for (auto* o = b->outlets; o; o = o->next)
+        o->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, true) ? 0 : to_int(rect.x);
+}
+
+void iolets_changed(t_jbox* b)
+{
+    refresh_iolets(b);
+    if (!b->place)
+        return;
+    for (auto* l : b->place->cords)
+        l->renumber();
+    jpatcher_sendboxnotify(b, sym::inletoutlet, b->patcher);
+    jbox_redraw(b);
+}
+
+template<class Get, class Append> static void* ensure(t_jbox* b, int32_t index, Get get, Append append)
+{
+    if (index < 0 || index >= most_iolets || !b->object)
+        return nullptr;
+    if (auto* present = get(b, index))
+        return present;
+    while (!get(b, index))
+        if (!append(b->object))
+            return nullptr;
+    refresh_iolets(b);
+    return get(b, index);
+}
+
+void* ensure_inlet(t_jbox* b, int32_t index)
+{
+    return ensure(b, index, jbox_getinlet, [](t_object* x) { return inlet_append(x, x, nullptr, nullptr); });
+}
+
+void* ensure_outlet(t_jbox* b, int32_t index)
+{
+    return ensure(b, index, jbox_getoutlet, [](t_object* x) { return outlet_append(x, nullptr, nullptr); });
+}
+
+// ---- connecting -----------------------------------------------------------------------------------------------------
+
+template<class Nth> static bool any(int32_t count, Nth accepts)
+{
+    for (int32_t i = 0; i < count; ++i)
+        if (accepts(i))
+            return true;
+    return false;
+}
+
+// The answer is -1 for yes.
+int32_t jbox_canconnect(t_jbox* destination, t_jbox* source, int32_t outlet, int32_t inlet)
+{
+    if (!destination || !source || destination == source)
+        return 0;
+    auto can_add = [&](int32_t out, int32_t in) {
+        auto* o = static_cast<t_outlet*>(jbox_getoutlet(source, out));
+        auto* i = jbox_getinlet(destination, in);
+        return o && i && outlet_canadd(o, i);
+    };
+    if (outlet < 0 && inlet < 0)
+        return 0;
+    if (inlet < 0)
+        return -any(jbox_countinlets(destination), [&](int32_t in) { return can_add(outlet, in); });
+    if (outlet < 0)
+        return -any(jbox_countoutlets(source), [&](int32_t out) { return can_add(out, inlet); });
+    if (!can_add(outlet, inlet))
+        return 0;
+    if (!zgetfn(source->object, sym::connectionaccept))
+        return -1;
+    return object_method(source->object, sym::connectionaccept, destination->object, outlet, inlet, jbox_getoutlet(source, outlet),
+               jbox_getinlet(destination, inlet))
+        ? -1
+        : 0;
+}
+
+namespace {
+
+struct Place {
+    double x, y;
+};
+
+}
+
+static Place place_of(t_object* receiver)
+{
+    double x = 0;
+    if (is_inlet(receiver)) {
+        x = static_cast<t_inlet*>(receiver)->x;
+        receiver = static_cast<t_inlet*>(receiver)->owner;
+    }
+    t_object* box = nullptr;
+    object_obex_lookup(receiver, sym::hash_B, &box);
+    if (!is_box(box))
+        return { x, 0 };
+    return { as_box(box)->patching_rect.x + x, as_box(box)->patching_rect.y };
+}
+
+// Boxes in the same column are served from the lowest to the highest.
+void jbox_sortconnections(t_outlet* o)
+{
+    if (!is_outlet(o))
+        return;
+    outlet_sort(o, [](t_object* a, t_object* b) {
+        Place first = place_of(a), second = place_of(b);
+        if (std::trunc(first.x) == std::trunc(second.x))
+            return std::trunc(first.y - second.y) > 0;
+        return first.x > second.x;
+    });
+}
+
+void t_jpatchline::sort() { jbox_sortconnections(outlet); }
+
+// ---- a box that moved, or holds another object ----------------------------------------------------------------------
+
+void box_moved(t_jbox* b)
+{
+    if (!b->place || b->patcher->is_being_freed)
+        return;
+    b->patcher->cords_moved(b);
+    if (!b->patcher->box)
+        return;
+    auto* name = object_classname(b);
+    if (name == sym::inlet || name == sym::outlet)
+        sort_iolet(b);
+}
+
+void sort_iolet(t_jbox* b)
+{
+    b->patcher->order_iolets();
+    if (b->patcher->box)
+        iolets_changed(as_box(b->patcher->box));
+    for (auto* other : b->patcher->boxes())
+        if (object_class(other) == object_class(b))
+            jbox_redraw(other);
+}
+
+void jbox_iosetup(t_jbox* b, t_object* x)
+{
+    auto* c = real(object_class(x));
+    b->drawfirstin = c && !c->has_no_first_inlet;
+    refresh_iolets(b);
+}
+
+void jbox_rebind(t_jbox* b, t_object* x)
+{
+    jbox_redraw(b);
+    b->drawfirstin = 0;
+    b->object = x;
+    b->inlets = nullptr;
+    b->outlets = nullptr;
+    if (!x)
+        return;
+    if (zgetfn(x, sym::imbed))
+        object_method(x, sym::imbed, b);
+    else
+        jbox_iosetup(b, x);
+}
+
+// ---- messages -------------------------------------------------------------------------------------------------------
+// An object that changes its inlets or outlets while it lives does so between "dynlet_begin" and "dynlet_end".
+
+static t_word dynlet_begin(t_jbox*) { return critical_enter(nullptr), 0; }
+static t_word dynlet_update(t_jbox* b) { return iolets_changed(b), 0; }
+static t_word dynlet_end(t_jbox* b)
+{
+    iolets_changed(b);
+    critical_exit(nullptr);
+    return 0;
+}
+
+void set_up_iolet_messages(t_class* c)
+{
+    auto add = [&](const char* name, auto function) { class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0); };
+    add("iosetup", jbox_iosetup);
+    add("dynlet_begin", dynlet_begin);
+    add("dynlet_end", dynlet_end);
+    add("dynlet_update", dynlet_update);
+}

@@ -1,0 +1,319 @@
+// The text of a box in its two forms: the atoms that its object works with, and the text field that shows them. A box
+// keeps its width in proportion to its text when the font changes.
+#include <kiv/atomtext.h>
+#include <kiv/font.h>
+#include <kiv/fontinfo.h>
+
+#include <cmath>
+
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "core/base/critical.h"
+#include "core/hooks.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/box/box.h"
+
+std::string box_text(const t_jbox* b)
+{
+    int flags = b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0;
+    return b->textatoms ? message_text({ b->textatoms->atoms, size_t(b->textatoms->count) }, flags) : std::string();
+}
+
+static void set_text(t_jbox* b, const char* text)
+{
+    if (!b->textfield)
+        return;
+    object_method(b->textfield, sym::settext, text);
+    if (b->useimagebuffer)
+        jbox_redraw(b);
+}
+
+static std::string locked_text(t_jbox* b, t_critical lock)
+{
+    Locked locked(lock);
+    return box_text(b);
+}
+
+void jbox_updatetextfield(t_jbox* b) noexcept
+{
+    if (b && b->textatoms)
+        set_text(b, box_text(b).c_str());
+}
+
+void jbox_updatetextfield_safe(t_jbox* b, int32_t lock) noexcept
+{
+    if (lock)
+        jbox_updatetextfield_lockmutex(b, nullptr);
+    else
+        jbox_updatetextfield(b);
+}
+
+void jbox_updatetextfield_lockmutex(t_jbox* b, t_systhread_mutex mutex) noexcept
+{
+    if (b && b->textatoms)
+        set_text(b, locked_text(b, mutex ? mutex : hooks.run_lock(b)).c_str());
+}
+
+// ---- measuring ------------------------------------------------------------------------------------------------------
+
+TextLayout lay_out_text(t_jbox* b, double width, double height)
+{
+    TextLayout layout { width, height };
+    double least_height;
+    object_method(b->textfield, sym::getlayoutinfo, 1, &layout.width, &layout.height, &layout.lines,
+        &layout.least_width, &least_height);
+    return layout;
+}
+
+// What a message means by its argument: a rectangle's name, or the view whose rectangle it is.
+static t_symbol* rect_named(t_word argument)
+{
+    auto* word = reinterpret_cast<void*>(argument);
+    if (!word)
+        return sym::patching_rect;
+    if (word == sym::patching_rect || word == sym::presentation_rect)
+        return static_cast<t_symbol*>(word);
+    return object_attr_getchar(word, sym::presentation) ? sym::presentation_rect : sym::patching_rect;
+}
+
+static double text_ratio(t_jbox* b, t_symbol* which)
+{
+    t_rect rect = *jbox_rect(b, which);
+    return rect.width > 0 ? lay_out_text(b, rect.width, rect.height).width / rect.width : 0;
+}
+
+static t_word measure_text(t_jbox* b, t_word which, t_word, double* ratio)
+{
+    if (b->textfield && ratio)
+        *ratio = text_ratio(b, rect_named(which));
+    return 0;
+}
+
+// Only a text of two lines is widened when nobody asked for a number of lines.
+static void reline_as_usual(t_jbox* b, t_symbol* which, t_rect rect, int32_t lines)
+{
+    if (lines != 2)
+        return;
+    rect.width *= 1.2;
+    if (lay_out_text(b, rect.width, rect.height).lines != 2)
+        jbox_setrect(b, which, rect);
+}
+
+static void reline(t_jbox* b, t_symbol* which, int32_t wanted)
+{
+    constexpr double step = 2, widest = 1200;
+    t_rect rect = *jbox_rect(b, which);
+    auto layout = lay_out_text(b, rect.width, rect.height);
+    if (layout.lines == 0 || layout.lines == std::max(wanted, 1)) {
+        if (layout.height > rect.height) {
+            rect.height = layout.height;
+            jbox_setrect(b, which, rect);
+        }
+        return;
+    }
+    if (wanted == 0)
+        return reline_as_usual(b, which, rect, layout.lines);
+    double change = layout.lines > wanted ? step : -step;
+    double least = layout.least_width;
+    double width = std::max(least, rect.width);
+    while (layout.lines != wanted && width + change >= least && width + change <= widest)
+        layout = lay_out_text(b, width += change, rect.height);
+    if (layout.lines != wanted) {      // which no width can give it
+        width = std::max(least, rect.width);
+        layout = lay_out_text(b, width, rect.height);
+    }
+    rect.width = width;
+    rect.height = layout.height;
+    jbox_setrect(b, which, rect);
+    jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
+}
+
+static t_word reline_message(t_jbox* b, t_word which, int32_t lines)
+{
+    if (b->textfield)
+        reline(b, rect_named(which), lines);
+    return 0;
+}
+
+static void fix_width(t_jbox* b, t_symbol* which, int32_t lines, double ratio)
+{
+    reline(b, which, lines);
+    t_rect rect = *jbox_rect(b, which);
+    if (ratio == 0)
+        return;
+    rect.width = std::ceil(lay_out_text(b, rect.width, rect.height).width / ratio);
+    jbox_setrect(b, which, rect);
+}
+
+static t_word fix_width_message(t_jbox* b, t_word which, int32_t lines, double* ratio)
+{
+    if (b->textfield && ratio)
+        fix_width(b, rect_named(which), lines, *ratio);
+    return 0;
+}
+
+// ---- the font -------------------------------------------------------------------------------------------------------
+
+void jbox_fontchanged(t_jbox* b)
+{
+    jbox_validaterects(b);
+    jpatcher_sendboxnotify(b, sym::fontchanged, b->patcher);
+    jbox_redraw(b);
+}
+
+// The user may want boxes to stay as they are.
+static bool follows_font()
+{
+    auto* preferences = sym::kiv->thing;
+    return !object_attr_get(preferences, sym::fixwidthonfontchange) || object_attr_getlong(preferences, sym::fixwidthonfontchange);
+}
+
+void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face)
+{
+    bool is_shown = b->textfield && !(b->boxstate & 2) && follows_font();
+    double patching = is_shown ? text_ratio(b, sym::patching_rect) : 0;
+    double presentation = is_shown && b->presentation ? text_ratio(b, sym::presentation_rect) : 0;
+    b->fontname = name;
+    b->fontsize = size;
+    b->fontface = face;
+    if (patching > 0)
+        fix_width(b, sym::patching_rect, 0, patching);
+    if (presentation > 0)
+        fix_width(b, sym::presentation_rect, 0, presentation);
+    jbox_fontchanged(b);
+}
+
+// A text box that is made higher gets larger letters.
+void jbox_setrect_scalefont(t_jbox* b, t_symbol* which, t_rect rect)
+{
+    auto* present = jbox_rect(b, which);
+    if (!present)
+        return;
+    if (!b->textfield || b->growboth || present->height <= 0)
+        return jbox_setrect(b, which, rect);
+    object_attr_setfloat(b, sym::fontsize, float(b->fontsize * rect.height / present->height));
+    jbox_setrect(b, which, rect);
+    reline(b, which, 0);
+}
+
+// Old documents give the height of a line, not the size of the font.
+double size_in_points(t_jbox* b, double size)
+{
+    if (b->patcher->fileversion != 0)
+        return size;
+    auto* font = jfont_create(b->fontname->name, 0, 0, size);
+    double ratio = font ? jfont_get_heighttocharheightratio(font) : 1;
+    jfont_destroy(font);
+    return size * 1.333333333333 / (ratio > 0 ? ratio : 1);
+}
+
+static t_word set_font_number(t_jbox* b, int32_t size, int32_t number)
+{
+    auto* name = fontinfo_getname(static_cast<int16_t>(number));
+    if (name && name != sym::empty)
+        b->fontname = name;
+    if (size > 0)
+        b->fontsize = size;
+    jbox_fontchanged(b);
+    return 0;
+}
+
+// ---- the size that a text needs -------------------------------------------------------------------------------------
+
+// In a view the box may reach to its edge.
+static double widest_text(t_jbox* b, void* view, t_symbol* which)
+{
+    t_rect canvas;
+    if (!view || object_attr_get_rect(view, sym::visiblecanvasrect, &canvas) != 0)
+        return 600;
+    return std::max(1.0, canvas.x + canvas.width - jbox_rect(b, which)->x - 5);
+}
+
+static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
+{
+    t_atom* which_atom = argc > 0 ? argv : nullptr;
+    auto* which = !which_atom ? sym::patching_rect
+        : which_atom->type == ATOM_OBJECT ? rect_named(reinterpret_cast<t_word>(which_atom->o)) : atom_getsym(which_atom);
+    auto* present = jbox_rect(b, which);
+    if (!present || !b->textfield)
+        return 0;
+    if (which == sym::presentation_rect && (!b->presentation || present->width == 0 || present->height == 0))
+        return 0;
+    auto* text = reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr));
+    if (!text || !*text)
+        return 0;
+    t_rect rect = *present;
+    auto* view = which_atom && which_atom->type == ATOM_OBJECT ? which_atom->o : nullptr;
+    auto layout = lay_out_text(b, widest_text(b, view, which), rect.height);
+    double size[] { rect.x, rect.y, std::max(jbox_iolet_width(b), layout.width + 2), std::max(layout.height, rect.height) };
+    object_attr_setdouble_array(b, which, 4, size);
+    jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
+    return 0;
+}
+
+void jbox_bfixwidth(t_jbox* b)
+{
+    for (auto* which : { sym::patching_rect, sym::presentation_rect }) {
+        t_atom rect = as_atom(which);
+        fit_to_text(b, nullptr, 1, &rect);
+    }
+}
+
+void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines)
+{
+    if (b->textfield && lines > 0)
+        reline(b, which, lines);
+}
+
+// A box without text takes the size that its class begins with.
+static t_word fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
+{
+    auto* which = argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : sym::patching_rect;
+    auto* prototype = dictionary_prototypefromclass(object_class(b));
+    for (auto* key : { which, sym::patching_rect, sym::rect })
+        if (auto rect = entry_atoms(prototype, key); rect.size() == 4 && atom_getfloat(&rect[2]) > 0) {
+            auto* size = which == sym::presentation_rect ? sym::presentation_size : sym::patching_size;
+            object_attr_setvalueof(b, size, 2, &rect[2]);
+            return 0;
+        }
+    return 0;
+}
+
+// Fonts differ from one machine to the next: a text keeps the number of lines that it had where it was written.
+void jbox_firstlayout(t_jbox* b)
+{
+    if (!(b->boxstate & 2))
+        return;
+    b->boxstate &= ~2;
+    auto saved = take_saved_layout(b);
+    if (saved.is_width_fitted)
+        jbox_bfixwidth(b);
+    auto* name = object_classname(b);
+    if (!b->growboth && (name == sym::newobj || name == sym::comment || name == sym::message))
+        jbox_fittextheight(b, sym::patching_rect, saved.lines);
+    if (b->presentation && (name == sym::newobj || name == sym::comment || name == sym::message))
+        jbox_fittextheight(b, sym::presentation_rect, saved.presentation_lines);
+    jbox_validaterects(b);
+}
+
+// ---- messages -------------------------------------------------------------------------------------------------------
+
+static t_word set_text_message(t_jbox* b, const char* text) { return set_text(b, text), 0; }
+static t_word font_changed(t_jbox* b) { return jbox_fontchanged(b), 0; }
+
+void set_up_text_messages(t_class* c, int32_t flags)
+{
+    auto add = [&](const char* name, auto function, int32_t type) {
+        class_addmethod(c, reinterpret_cast<t_method>(function), name, type, 0);
+    };
+    if (flags & JBOXCLASS_TEXT) {
+        add("reline", reline_message, ATOM_CANT);
+        add("settext", set_text_message, ATOM_CANT);
+        add("bfont", set_font_number, ATOM_CANT);
+        add("fontchanged", font_changed, ATOM_CANT);
+        add("measuretext", measure_text, ATOM_CANT);
+        add("fontfixwidth", fix_width_message, ATOM_CANT);
+    }
+    if (flags & JBOXCLASS_FIXWIDTH)
+        add("bfixwidth", flags & JBOXCLASS_TEXT ? fit_to_text : fit_to_prototype, ATOM_GIMME);
+}

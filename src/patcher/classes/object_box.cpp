@@ -1,0 +1,167 @@
+// The object box: its typed words make the object that it holds, and shows the inlets and outlets of.
+#include <kiv/atomtext.h>
+#include <kiv/binbuf.h>
+#include <kiv/classic.h>
+#include <kiv/post.h>
+#include <kiv/textfield.h>
+#include <kiv/textlayout.h>
+#include <kiv/translation.h>
+#include <kiv/uibox.h>
+
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "core/classes/class.h"
+#include "core/containers/dictionary.h"
+#include "core/messages/dispatch.h"
+#include "core/hooks.h"
+#include "core/object/object.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/box/box.h"
+#include "patcher/model/domain.h"
+#include "patcher/hooks.h"
+#include "patcher/document/old_format.h"
+
+PatcherHooks patcher_hooks;
+
+namespace {
+
+class ObjectBox : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_TEXTFIELD | JBOX_TEXTATOMS | JBOX_BACKGROUNDLAYER;
+
+    void build(t_dictionary* d)
+    {
+        object = nullptr;
+        textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);
+        if (!textatoms || textatoms->count == 0)
+            return;
+        auto* made = make_object(d);
+        bogus = made == nullptr;
+        jbox_rebind(this, made ? made : make_typed(sym::jbogus, { }));
+        if (made)
+            send_saved_messages(d);
+    }
+    void closed()
+    {
+        if (patcher)
+            patcher->tell_pvars(this, false);
+        if (is_object(object))
+            object_free(object);
+        object = nullptr;
+    }
+
+    // The user has typed other words: they make another object, in the place of this one.
+    void enter()
+    {
+        auto* text = textfield ? reinterpret_cast<const char*>(object_method(textfield, sym::getptr)) : nullptr;
+        if (!text || box_text(this) == text)
+            return;
+        auto atoms = atoms_parsetext(text, KEEP_COMMAS | KEEP_SEMICOLONS);
+        atombuf_replace(&textatoms, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
+        Binding around(sym::hash_P, patcher);
+        auto* made = atoms.empty() ? nullptr : make_object(nullptr);
+        bogus = !atoms.empty() && !made;
+        patcher->replace_object(this, bogus ? make_typed(sym::jbogus, { }) : made);
+    }
+
+    // What could not be made is seen from afar.
+    void get_draw_params(void*, jbox_drawparams* look)
+    {
+        look->corner_radius = 6;
+        look->outline_color = bogus ? t_jrgba { 0.85, 0.5, 0.45, 1 } : t_jrgba { 0.66, 0.7, 0.76, 1 };
+        look->fill_color = bogus ? t_jrgba { 1, 0.93, 0.9, 1 } : t_jrgba { 0.955, 0.962, 0.972, 1 };
+    }
+
+private:
+    // The first of them would make the object, which is there already. "#X" stands for it in the others.
+    void send_saved_messages(t_dictionary* d)
+    {
+        auto atoms = entry_atoms(d, sym::save);
+        if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL && atoms[0].s == sym::hash_N) {
+            auto is_end = [](auto& a) { return a.type == ATOM_SEMICOLON || (a.type == ATOM_SYMBOL && a.s == sym::semicolon); };
+            auto end = std::find_if(atoms.begin(), atoms.end(), is_end);
+            atoms = { end == atoms.end() ? end : end + 1, atoms.end() };
+        }
+        if (atoms.empty())
+            return;
+        Binding receiver(sym::hash_X, object);
+        auto* messages = binbuf_new();
+        binbuf_set(messages, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
+        binbuf_eval(messages, 0, nullptr, nullptr);
+        object_free(messages);
+    }
+
+    t_object* make_object(t_dictionary* d)
+    {
+        AtomList words(textatoms->count, textatoms->atoms);
+        auto* name = words[0].type == ATOM_SYMBOL ? words[0].s : gensym(atom_string(&words[0]));
+        if (auto* made = take_object_from_text(name)) {
+            object_obex_storeflags(made, sym::hash_B, this, OBJPTR_KEEP);
+            object_obex_storeflags(made, sym::hash_P, patcher, OBJPTR_KEEP);
+            return made;
+        }
+        if (name == sym::p || name == sym::patcher)
+            return make_subpatcher(d, words);
+        auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });
+        if (!made)
+            object_error(this, "%s: %s", name->name, gensym_tr("No such object")->name);
+        return made;
+    }
+
+    t_object* make_subpatcher(t_dictionary* d, AtomList& words)
+    {
+        t_dictionary* contents = nullptr;
+        if (d)
+            dictionary_getdictionary(d, sym::patcher, &contents);
+        t_atom argument = as_atom(contents);
+        auto* p = t_jpatcher::create({ &argument, contents ? size_t(1) : size_t(0) });
+        if (p && p->name == sym::empty && words.size() > 1)
+            p->name = atom_getsym(&words[1]);
+        return p;
+    }
+
+    t_object* make_typed(t_symbol* name, std::span<t_atom> arguments)
+    {
+        Binding box(sym::hash_B, this);
+        object_box_is_waiting = true;
+        auto* made = make_by_name(name, arguments);
+        object_box_is_waiting = false;
+        return static_cast<t_object*>(made);
+    }
+
+    // Older classes are made by the object maker, others by their name; what is no class may be a patcher's file. "vpatcher"
+    // begins an old text, and could put a patcher into itself.
+    void* make_by_name(t_symbol* name, std::span<t_atom> arguments)
+    {
+        int32_t argc = static_cast<int32_t>(arguments.size());
+        if (maker_entry_of(name) && name != sym::vpatcher) {
+            void* made = newinstance(name, argc, arguments.data());
+            return is_object(made) ? made : nullptr;
+        }
+        auto* name_space = name == sym::jbogus ? sym::box : patcher->class_space;
+        auto* c = class_findbyname(name_space, name);
+        if (!c) {
+            auto* made = make_in_domain(name_space, name, arguments);
+            return made ? made : patcher_hooks.load_abstraction(name, arguments);
+        }
+        return class_is_ui(c) ? nullptr : object_new_typed(name_space, name, argc, arguments.data());
+    }
+};
+
+t_object* object_in_box(t_object* x)
+{
+    return object_class(x) == kiv::class_of<ObjectBox> ? static_cast<t_jbox*>(x)->object : nullptr;
+}
+
+}
+
+int16_t isnewex(const void* x) noexcept { return object_classname_compare(x, sym::newobj) != 0; }
+
+void jnewobj_initclass()
+{
+    kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
+        .raw<&ObjectBox::enter>("enter")
+        .raw<&ObjectBox::get_draw_params>("getdrawparams");
+    hooks.object_in_box = object_in_box;
+}

@@ -1,0 +1,98 @@
+// What stands in a patcher for a box that could not be made: it keeps the place, the cords and everything that the
+// document said of it, and writes all that back.
+#include <kiv/convenience.h>
+#include <kiv/uibox.h>
+
+#include <cstdio>
+
+#include "core/atoms/atom.h"
+#include "core/classes/class.h"
+#include "core/containers/dictionary.h"
+#include "core/atoms/known_symbols.h"
+#include "files/search/object_names.h"
+#include "patcher/box/box.h"
+#include "patcher/box/painting.h"
+
+namespace {
+
+void ignore(t_object*, t_symbol*, int32_t, t_atom*) { }
+
+// The object in an object box whose text makes nothing.
+struct Nothing : kiv::Object {
+    static Nothing* create(kiv::Atoms) { return kiv::make<Nothing>(); }
+
+    void help_name(char* text)
+    {
+        t_object* box = nullptr;
+        object_obex_lookup(this, sym::hash_B, &box);
+        t_atom first;
+        bool has_text = is_box(box) && as_box(box)->textatoms && atombuf_firstatom(as_box(box)->textatoms, &first) == 0;
+        if (!has_text)
+            std::snprintf(text, 2048, "jbogus");
+        else if (nametab_helpname(atom_getsym(&first), text) == 0 || !*text)
+            std::snprintf(text, 2048, "%s", atom_getsym(&first)->name);
+    }
+};
+
+class Placeholder : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_GROWBOTH;
+
+    void build(t_dictionary* d)
+    {
+        bogus = 1;
+        auto* kept = dictionary_clone(d);      // owns the objects among the values
+        dictionary_deleteentry(kept, sym::hash_P);
+        object_obex_store(this, sym::juibogus, kept);
+        DictionaryWalk walk(kept);
+        while (auto* entry = walk.next())
+            if (!is_used_once(entry->key) && !object_attr_get(this, entry->key))
+                keep(entry);
+        dictionary_getdefsym(d, sym::kivclass, &realclass, sym::empty);
+    }
+    void help_name(char* text) { std::snprintf(text, 2048, "%s", realclass->name); }
+    void paint(void* view) { paint_placeholder(this, view, realclass); }
+    void post_name(t_symbol** name) { *name = realclass; }
+
+    t_symbol* realclass = sym::empty;
+
+private:
+    static bool is_used_once(t_symbol* key)
+    {
+        for (auto* each : { sym::arguments, sym::orderfront, sym::orderbefore, sym::fixwidth, sym::replaced_args })
+            if (key == each)
+                return true;
+        return false;
+    }
+
+    void keep(DictionaryEntry* entry)
+    {
+        t_atom one = as_atom(1);
+        object_addattr(this, attribute_new(entry->key->name, sym::atom, ATTR_FLAG_NODICT, nullptr, nullptr));
+        for (auto* mark : { "save", "bogus" })
+            object_attr_addattr_atoms(this, entry->key, mark, sym::char_, 0, 1, &one);
+        auto values = entry->atoms();
+        object_attr_setvalueof(this, entry->key, static_cast<int32_t>(values.size()), values.data());
+    }
+};
+
+}
+
+void jbogus_initclass()
+{
+    {
+        kiv::Class<Nothing> c("jbogus");
+        for (auto* name : { "int", "float", "bang", "list", "anything" })
+            c.on<ignore>(name);
+        c.raw<&Nothing::help_name>("helpname");
+        real(c.get())->has_no_first_inlet = true;
+    }
+    kiv::BoxClass<Placeholder> c("juibogus");
+    for (auto* name : { "int", "float", "bang", "list", "anything", "mousedown" })
+        c.on<ignore>(name);
+    c.raw<&Placeholder::help_name>("helpname");
+    c.raw<&Placeholder::post_name>("postname");
+    c.raw<&Placeholder::paint>("paint");
+    c.attribute<&Placeholder::realclass>("realclass", ATTR_FLAG_NODICT);
+    real(c.get())->has_no_first_inlet = true;
+}

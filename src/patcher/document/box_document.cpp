@@ -1,0 +1,244 @@
+// The dictionary that stands for a box in a document, on the clipboard and in the undo history. An attribute is written
+// when it is marked to be saved and differs from its default; a frozen one is written as it was when it was frozen.
+#include <kiv/attrargs.h>
+#include <kiv/convenience.h>
+#include <kiv/string.h>
+
+#include <vector>
+
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "core/attributes/access.h"
+#include "core/containers/dictionary.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/box/box.h"
+#include "patcher/settings/defaults.h"
+
+// ---- defaults -------------------------------------------------------------------------------------------------------
+
+static bool same_value(const t_atom& a, const t_atom& b)
+{
+    if (a.type == ATOM_OBJECT || b.type == ATOM_OBJECT)
+        return a.type == b.type && a.o == b.o;
+    if (a.type == ATOM_SYMBOL || b.type == ATOM_SYMBOL)
+        return a.type == b.type && a.s == b.s;
+    return atom_getfloat(&a) == atom_getfloat(&b);
+}
+
+static bool has_default_value(t_object* x, t_attribute* a)
+{
+    if (object_attr_get(a, sym::defaultname))
+        return defaults_isdefault(x, a->name);
+    if (!object_attr_get(a, sym::default_))
+        return false;
+    ReceivedAtoms usual, present;
+    object_attr_getvalueof(a, sym::default_, &usual.argc, &usual.argv);
+    object_attr_getvalueof(x, a->name, &present.argc, &present.argv);
+    return std::equal(usual.argv, usual.argv + usual.argc, present.argv, present.argv + present.argc, same_value);
+}
+
+// ---- writing --------------------------------------------------------------------------------------------------------
+
+static std::vector<t_attribute*> attributes_of(t_object* b)
+{
+    int32_t count = 0;
+    t_symbol** names = nullptr;
+    object_attr_getnames(b, &count, &names);
+    std::vector<t_attribute*> found;
+    for (int32_t i = 0; i < count; ++i)
+        if (auto* a = object_attr_get(b, names[i]))
+            found.push_back(a);
+    sysmem_freeptr(names);
+    return found;
+}
+
+static bool is_own(t_jbox* b, t_attribute* a) { return class_attr_get(object_class(b), a->name) == nullptr; }
+
+static bool must_write(t_jbox* b, t_attribute* a, t_symbol* mark)
+{
+    if (object_attr_getlong(a, sym::frozen))
+        return true;
+    return object_attr_getlong(a, mark) && (b->patcher->imprint || !has_default_value(b, a));
+}
+
+static void write(t_jbox* b, t_attribute* a, t_dictionary* d)
+{
+    dictionary_appendattribute_ex(b, a->name, d, a->name, object_attr_getlong(a, sym::frozen) != 0);
+}
+
+static void write_text(t_jbox* b, t_dictionary* d)
+{
+    if (!b->textatoms)
+        return;
+    if (auto* frozen = b->patcher->save_frozen_text ? object_attr_getobj(b, sym::frozen_text) : nullptr) {
+        dictionary_appendstring(d, sym::text, string_getptr(reinterpret_cast<t_string*>(frozen)));
+        return;
+    }
+    auto text = box_text(b);
+    if (!text.empty())
+        dictionary_appendstring(d, sym::text, text.c_str());
+}
+
+// Older classes keep their state as messages, which are sent to the object when it is made again.
+static void write_messages(t_jbox* b, t_dictionary* d)
+{
+    if (!isnewex(b) || !b->object || !zgetfn(b->object, sym::save))
+        return;
+    auto* messages = binbuf_new();
+    object_method(b->object, sym::save, messages);
+    dictionary_appendbinbuf(d, sym::save, messages);
+    object_free(messages);
+}
+
+static void write_field_text(t_jbox* b, t_dictionary* d)
+{
+    if (!b->textfield || b->textatoms || object_attr_getlong(b->textfield, sym::dontsave))
+        return;
+    auto* text = reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr));
+    if (text && *text)
+        dictionary_appendstring(d, sym::text, text);
+}
+
+// What was changed about attributes themselves, such as the range of a parameter. Only boxes with a value have it.
+static void write_marks(t_jbox* b, t_dictionary* d)
+{
+    if (!object_attr_get(b, sym::valueof))
+        return;
+    auto* all = dictionary_new();
+    for (auto* a : attributes_of(b)) {
+        if (!object_attr_getlong(a, sym::attr_attr_save))
+            continue;
+        auto* marks = dictionary_new();
+        for (auto* mark : attributes_of(a))
+            if (object_attr_getlong(mark, sym::save) && !has_default_value(a, mark))
+                dictionary_appendattribute(marks, mark->name, mark->name, a);
+        if (dictionary_getentrycount(marks) > 0)
+            dictionary_appenddictionary(all, a->name, marks);
+        else
+            object_free(marks);
+    }
+    if (dictionary_getentrycount(all) > 0)
+        dictionary_appenddictionary(d, sym::saved_attribute_attributes, all);
+    else
+        object_free(all);
+}
+
+static void write_symbol(t_dictionary* d, t_symbol* key, t_symbol* value)
+{
+    if (value && value != sym::empty)
+        dictionary_appendsym(d, key, value);
+}
+
+void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
+{
+    if (!d)
+        return;
+    auto* real_class = object_attr_get(b, sym::realclass) ? object_attr_getsym(b, sym::realclass) : nullptr;
+    dictionary_appendsym(d, sym::kivclass, real_class ? real_class : object_classname(b));
+    write_symbol(d, sym::hint, object_attr_getsym(b, sym::hint));
+    write_symbol(d, sym::annotation, object_attr_getsym(b, sym::annotation));
+    write_symbol(d, sym::varname, b->varname);
+    write_symbol(d, sym::prototypename, b->prototypename);
+    write_text(b, d);
+    write_field_text(b, d);
+    write_messages(b, d);
+
+    std::vector<t_symbol*> frozen_by_user;
+    t_dictionary* own = nullptr;
+    for (auto* a : attributes_of(b)) {
+        if (is_own(b, a)) {
+            if (must_write(b, a, sym::instanceattr) && object_attr_getlong(a, sym::instanceattr)) {
+                own = own ? own : dictionary_new();
+                write(b, a, own);
+            } else if (b->bogus && object_attr_getlong(a, sym::bogus)) {
+                write(b, a, d);
+            }
+        } else if (must_write(b, a, sym::save)) {
+            write(b, a, d);
+            if (object_attr_getlong(a, sym::frozen) && !object_attr_getlong(a, sym::autofrozen))
+                frozen_by_user.push_back(a->name);
+        }
+    }
+    if (own)
+        dictionary_appenddictionary(d, sym::instance_attributes, own);
+    if (!frozen_by_user.empty()) {
+        AtomList names(static_cast<int32_t>(frozen_by_user.size()), frozen_by_user.data());
+        dictionary_appendatoms(d, sym::frozen_box_attributes, names.size(), names.data());
+    }
+    write_marks(b, d);
+    if (auto* x = object_of(b); zgetfn(x, sym::jsave))
+        object_method(x, sym::jsave, b, d);
+}
+
+// ---- reading --------------------------------------------------------------------------------------------------------
+
+// The copy owns the objects among the values.
+static void add_own_attributes(t_jbox* b, t_dictionary* document)
+{
+    auto* d = dictionary_clone(document);
+    object_obex_store(b, sym::instance_attributes, d);
+    DictionaryWalk walk(d);
+    while (auto* entry = walk.next()) {
+        auto* name = entry->key;
+        constexpr int32_t hidden = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET;
+        object_addattr(b, attribute_new(name->name, sym::atom, hidden | ATTR_FLAG_NODICT, nullptr, nullptr));
+        t_atom one = as_atom(1);
+        object_attr_addattr_atoms(b, name, "instanceattr", sym::long_, 0, 1, &one);
+        AtomList value(static_cast<int32_t>(entry->atoms().size()), entry->atoms().data());
+        object_attr_setvalueof(b, name, value.size(), value.data());
+    }
+}
+
+// What must wait until the box has all of its attributes' values is kept with it, in a dictionary of its own.
+void take_saved_attributes(t_jbox* b, t_dictionary* d)
+{
+    t_dictionary* own = nullptr;
+    if (dictionary_getdictionary(d, sym::instance_attributes, &own) == 0 && own)
+        add_own_attributes(b, own);
+    if (auto names = entry_atoms(d, sym::frozen_box_attributes); !names.empty()) {
+        AtomList symbols;
+        for (auto& name : names)
+            symbols.append(as_atom(atom_getsym(&name)));
+        auto* pending = dictionary_new();
+        dictionary_appendatoms(pending, sym::frozen_box_attributes, symbols.size(), symbols.data());
+        object_obex_store(b, sym::frozen_pendingattrs, pending);
+    }
+    t_dictionary* marks = nullptr;
+    if (dictionary_getdictionary(d, sym::saved_attribute_attributes, &marks) == 0 && marks) {
+        auto* copy = dictionary_clone(marks);
+        t_dictionary* value = nullptr;
+        auto& arguments = b->patcher->arguments;
+        if (dictionary_getdictionary(copy, sym::valueof, &value) == 0 && value) {
+            DictionaryWalk walk(value);
+            while (auto* entry = walk.next())
+                dictionary_getatoms_poundargs(value, entry->key, int32_t(arguments.size()), arguments.data(), nullptr, nullptr);
+        }
+        object_obex_store(b, sym::saved_attribute_attributes, copy);
+    }
+}
+
+static t_dictionary* take_from_extra(t_jbox* b, t_symbol* key)
+{
+    t_dictionary* d = nullptr;
+    return object_obex_lookup(b, key, &d) == 0 && d && object_obex_chuck(b, key) == 0 ? d : nullptr;
+}
+
+void settle_saved_attributes(t_jbox* b)
+{
+    if (auto* pending = take_from_extra(b, sym::frozen_pendingattrs)) {
+        for (auto& name : entry_atoms(pending, sym::frozen_box_attributes))
+            object_attr_freeze(b, atom_getsym(&name), 1);
+        object_free(pending);
+    }
+    auto* marks = take_from_extra(b, sym::saved_attribute_attributes);
+    if (!marks)
+        return;
+    DictionaryWalk of_box(marks);
+    while (auto* entry = of_box.next()) {
+        t_dictionary* values = nullptr;
+        auto* attribute = object_attr_get(b, entry->key);
+        if (attribute && dictionary_getdictionary(marks, entry->key, &values) == 0 && values)
+            attr_dictionary_process(attribute, values);
+    }
+    object_free(marks);
+}

@@ -1,0 +1,28 @@
+// Patchers of the older form, which is a text of messages.
+#pragma once
+
+#include "patcher/model/patcher.h"
+
+// Stands around the evaluation of such a text.
+class OldPatcherText {
+public:
+    OldPatcherText();
+    ~OldPatcherText();
+    t_object* finish();      // ends what the text has not ended; the patcher that it made, or null
+    OldPatcherText(const OldPatcherText&) = delete;
+    OldPatcherText& operator=(const OldPatcherText&) = delete;
+
+private:
+    size_t m_outer_first;
+    t_jpatcher* m_outer_ended;
+    t_jpatcher* m_outer_made;
+};
+
+// What the text has made before the object box that is to hold it, or null.
+t_object* take_object_from_text(t_symbol* name);
+
+// Into a patcher that is there. A whole text begins with a "#N vpatcher" of its own, which then means that patcher.
+int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noexcept;
+
+void add_old_messages(kiv::Class<t_jpatcher>& c);
+void oldpatcher_init();      // after the object maker

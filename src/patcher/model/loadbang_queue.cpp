@@ -1,0 +1,151 @@
+#include "patcher/model/loadbang_queue.h"
+
+#include <kiv/post.h>
+
+#include <algorithm>
+
+#include "core/base/debug.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/model/patcher.h"
+
+// The queue runs through the objects in it, the newest first.
+static t_object* newest;
+static bool is_dequeuing;
+
+static t_object* next_of(t_object* x)
+{
+    t_object* next = nullptr;
+    object_method(x, sym::getnextloadbang, &next);
+    return next;
+}
+
+void loadbang_queueobject(void* word) noexcept
+{
+    auto* x = static_cast<t_object*>(word);
+    object_method(x, sym::setnextloadbang, newest);
+    newest = x;
+}
+
+void loadbang_unqueueobject(t_object* x)
+{
+    t_object* previous = nullptr;
+    auto* each = newest;
+    while (each && each != x) {
+        previous = each;
+        each = next_of(each);
+    }
+    if (!each)
+        return;
+    if (previous)
+        object_method(previous, sym::setnextloadbang, next_of(x));
+    else
+        newest = next_of(x);
+}
+
+void loadbang_clearqueue()
+{
+    if (is_dequeuing)
+        return;
+    if (is_debugging)
+        post("loadbang_clearqueue");
+    newest = nullptr;
+}
+
+static void send_loadbang(t_object* x)
+{
+    object_method(x, sym::loadbang);
+    if (is_object(x))
+        object_method(x, sym::clean);
+}
+
+// The oldest first. A patcher may free others that wait: each is kept until it was served.
+static std::vector<t_object*> take_queue()
+{
+    std::vector<t_object*> waiting;
+    for (auto* x = std::exchange(newest, nullptr); x; x = next_of(x))
+        if (object_retain(x) == 0)
+            waiting.push_back(x);
+    std::reverse(waiting.begin(), waiting.end());
+    return waiting;
+}
+
+static void serve(const std::vector<t_object*>& waiting)
+{
+    EventContext context(EVENTCONTEXT_LOADING, nullptr, EVENTVARIANT_LOADBANG);
+    bool is_inner = std::exchange(is_dequeuing, true);
+    if (is_debugging)
+        post("loadbang_dequeue...");
+    for (auto* x : waiting)
+        send_loadbang(x);
+    is_dequeuing = is_inner;
+    for (auto* x : waiting)
+        object_release(x);
+}
+
+void loadbang_dequeue() noexcept { serve(take_queue()); }
+
+int32_t loadbang_sendtopatcher(t_jpatcher* p)
+{
+    if (!p)
+        return 0;
+    EventContext context(EVENTCONTEXT_LOADING, p, EVENTVARIANT_LOADBANG);
+    p->traverse([](t_jpatcher* inner, void*) -> t_word { return send_loadbang(inner), 0; }, nullptr);
+    if (is_object(p))
+        send_loadbang(p);
+    return 0;
+}
+
+// ---- loads ----------------------------------------------------------------------------------------------------------
+
+static int32_t suspensions;
+
+void loadbang_suspend()
+{
+    if (suspensions++ == 0)
+        loadbang_clearqueue();
+}
+
+void loadbang_resume()
+{
+    if (suspensions > 0 && --suspensions == 0 && !Loading::is_in_progress())
+        loadbang_dequeue();
+}
+
+Loading::Loading()
+    : m_is_outermost(!s_is_in_progress)
+{
+    if (m_is_outermost && suspensions == 0)
+        loadbang_clearqueue();
+    s_is_in_progress = true;
+}
+
+static bool is_within(t_object* x, t_object* outer)
+{
+    auto* p = is_patcher(x) ? static_cast<t_jpatcher*>(x) : nullptr;
+    while (p && p != outer)
+        p = p->parent();
+    return p != nullptr;
+}
+
+// What was made comes first. Others may wait, too: documents that it opened, and those of a time when nothing was sent.
+Loading::~Loading()
+{
+    if (!m_is_outermost)
+        return;
+    s_is_in_progress = false;
+    if (suspensions > 0)
+        return;
+    std::vector<t_object*> others;
+    for (auto* x : take_queue()) {
+        if (is_within(x, m_made))
+            object_release(x);
+        else
+            others.push_back(x);
+    }
+    if (is_patcher(m_made))
+        loadbang_sendtopatcher(static_cast<t_jpatcher*>(m_made));
+    if (!others.empty())
+        serve(others);
+    loadbang_clearqueue();
+}

@@ -1,0 +1,456 @@
+// What a patcher answers, and the table of its attributes.
+#include <kiv/convenience.h>
+#include <kiv/queue.h>
+
+#include "core/atoms/atom.h"
+#include "core/attributes/attribute.h"
+#include "core/classes/class.h"
+#include "core/hooks.h"
+#include "core/object/object_range.h"
+#include "core/messages/outlet.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/box/box.h"
+#include "patcher/settings/defaults.h"
+#include "patcher/document/old_format.h"
+#include "patcher/cords/patchline.h"
+#include "system/desktop/box_color.h"
+
+// ---- life -----------------------------------------------------------------------------------------------------------
+
+static bool is_last_to_start(t_object* x)
+{
+    auto* name = object_classname(x);
+    return name == sym::loadbang || name == sym::loadmess || name == sym::patcherargs;
+}
+
+// What remembers a state comes first, and what starts the program last. Patchers get their own "loadbang".
+void t_jpatcher::loadbang()
+{
+    EventContext context(EVENTCONTEXT_LOADING, this, EVENTVARIANT_LOADBANG);
+    object_notify(this, sym::loadbang_start, nullptr);
+    object_notify(this, sym::loadbang_parameter, nullptr);
+    auto all = boxes();
+    auto pass = [&](auto is_meant) {
+        for (auto* b : all)
+            if (is_object(b) && !is_patcher(object_of(b)) && is_meant(object_of(b)) && zgetfn(object_of(b), sym::loadbang))
+                object_method(object_of(b), sym::loadbang);
+    };
+    auto is_preset = [](t_object* x) { return object_classname(x) == sym::preset; };
+    pass(is_preset);
+    pass([&](t_object* x) { return !is_preset(x) && !is_last_to_start(x); });
+    pass(is_last_to_start);
+}
+
+void t_jpatcher::closebang()
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, this);
+    for (auto* b : boxes())
+        if (auto* x = is_object(b) ? object_of(b) : nullptr; x && !is_patcher(x) && zgetfn(x, sym::closebang))
+            object_method(x, sym::closebang);
+}
+
+// A box in the patcher may be sending this.
+void t_jpatcher::dispose()
+{
+    defer_low(this, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
+}
+
+// ---- boxes and cords ------------------------------------------------------------------------------------------------
+
+static t_dictionary* member_of(kiv::Atoms atoms, t_symbol* key)
+{
+    t_dictionary* member = nullptr;
+    if (auto* d = object_dictionaryarg(static_cast<int32_t>(atoms.size()), atoms.data()))
+        dictionary_getdictionary(d, key, &member);
+    return member;
+}
+
+int32_t t_jpatcher::new_object(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+{
+    auto* d = member_of(atoms, sym::box);
+    t_object* made = d ? make_box(d) : nullptr;
+    *answer = as_atom(made);
+    return made ? 0 : -1;
+}
+
+int32_t t_jpatcher::new_line(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+{
+    auto* d = member_of(atoms, sym::patchline);
+    auto* made = d ? make_line(d) : nullptr;
+    if (made)
+        made->sort();
+    *answer = as_atom(static_cast<t_object*>(made));
+    return made ? 0 : -1;
+}
+
+void t_jpatcher::remove(t_symbol*, kiv::Atoms atoms)
+{
+    for (auto& atom : atoms)
+        if (atom.type == ATOM_OBJECT && is_box(atom.o) && as_box(atom.o)->patcher == this)
+            object_free(atom.o);
+}
+
+void t_jpatcher::replace_object(t_jbox* b, t_object* x)
+{
+    auto cords = b->place->cords;
+    std::erase_if(cords, [](auto* l) { return !l->is_whole(); });
+    for (auto* l : cords)
+        l->disconnect();
+    tell_pvars(b, false);
+    auto* old = b->object;
+    jbox_rebind(b, x);
+    if (is_object(old) && old != b)
+        object_free(old);
+    tell_pvars(b, true);
+    for (auto* l : cords) {
+        if (!is_object(l))
+            continue;
+        if (l->join()) {
+            l->sort();
+            l->changed();
+        } else {
+            object_free(l);
+        }
+    }
+    jpatcher_sendboxnotify(b, sym::inletoutlet, this);
+}
+
+// The new box stands where the old one was, and takes over the cords that it can.
+t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
+{
+    auto* own = dictionary_clone(d);
+    for (auto* key : { sym::id, sym::orderbefore, sym::orderfront })
+        dictionary_deleteentry(own, key);
+    t_symbol* name = nullptr;
+    bool has_same_name = dictionary_getsym(own, sym::varname, &name) == 0 && name == old->varname;
+    if (has_same_name)      // it is free when the old box has gone
+        dictionary_deleteentry(own, sym::varname);
+    auto* made = make_box(own);
+    object_free(own);
+    if (!made)
+        return nullptr;
+    made->presentation = old->presentation;
+    auto take_place = [&](t_symbol* which) {
+        t_rect place = *jbox_rect(old, which), size = *jbox_rect(made, which);
+        jbox_setrect(made, which, { place.x, place.y, size.width, size.height });
+    };
+    take_place(sym::patching_rect);
+    if (made->presentation)
+        take_place(sym::presentation_rect);
+    jbox_orderbefore(made, old);
+    for (auto* l : std::vector(old->place->cords)) {
+        if (!l->is_whole())
+            continue;
+        auto other = [&](t_object* box) { return box == old ? made : as_box(box); };
+        if (jpatcher_connectboxes(other(l->box1), this, l->outletnum, other(l->box2), l->inletnum, -1, l->hidden) == 0)
+            m_last_line->look_like(*l);
+    }
+    object_free(old);
+    if (has_same_name)
+        jbox_set_varname(made, name);
+    return made;
+}
+
+// A box, alone or as the first in a document.
+static t_dictionary* box_in(t_dictionary* d)
+{
+    t_dictionary* found = nullptr;
+    auto boxes = entry_atoms(d, sym::boxes);
+    if (!boxes.empty() && atomisdictionary(&boxes[0]))
+        d = reinterpret_cast<t_dictionary*>(boxes[0].o);
+    return dictionary_getdictionary(d, sym::box, &found) == 0 && found ? found : d;
+}
+
+// Either a box and the object that it holds from now on, or a dictionary and the boxes whose place is taken by what it says.
+void t_jpatcher::replace(t_symbol*, kiv::Atoms atoms)
+{
+    auto* first = atoms.size() > 1 ? atom_getobj(&atoms[0]) : nullptr;
+    auto is_ours = [&](auto& atom) { return is_box(atom_getobj(&atom)) && as_box(atom.o)->patcher == this; };
+    if (auto* d = object_dictionaryarg(1, atoms.data()); first && d) {
+        for (auto& atom : atoms.subspan(1))
+            if (is_ours(atom))
+                replace_box(as_box(atom.o), box_in(d));
+    } else if (atoms.size() == 2 && is_ours(atoms[0]) && isnewex(first) && is_object(atom_getobj(&atoms[1]))) {
+        replace_object(as_box(first), atoms[1].o);
+    }
+}
+
+void t_jpatcher::free_lines_connected_to(t_jbox* b, int32_t, t_object* end)
+{
+    if (!is_box(b) || !b->place || is_being_freed)
+        return;
+    for (auto* l : std::vector(b->place->cords))
+        if (l->outlet == end || l->inlet == end)
+            object_free(l);
+}
+
+t_jpatchline* t_jpatcher::line_from_objects(t_object* source, t_object* destination, int32_t outlet, int32_t inlet)
+{
+    for (auto* l = m_first_line; l; l = l->next)
+        if (l->outletnum == outlet && l->inletnum == inlet && object_of(as_box(l->box1)) == source
+            && object_of(as_box(l->box2)) == destination)
+            return l;
+    return nullptr;
+}
+
+int32_t jpatcher_connectboxes(t_jbox* source, t_jpatcher* p, int32_t outlet, t_jbox* destination, int32_t inlet, int32_t color,
+    int32_t hidden) noexcept
+{
+    if (!p || !source || !destination || source->patcher != p || destination->patcher != p)
+        return -1;
+    auto* l = kiv::make<t_jpatchline>(p, source, outlet, destination, inlet);
+    if (!l || !l->connect()) {
+        object_free(l);
+        return -1;
+    }
+    l->sort();
+    l->hidden = hidden != 0;
+    if (color >= 0) {
+        auto indexed = boxcolor_at(color);
+        t_jrgba value { indexed.red / 65535.0, indexed.green / 65535.0, indexed.blue / 65535.0, 1 };
+        object_attr_setjrgba(l, sym::color, &value);
+    }
+    l->appear();
+    return 0;
+}
+
+// ---- defaults -------------------------------------------------------------------------------------------------------
+
+// What stands as the user's defaults had it follows them. A holder of the patcher's own hides the program's.
+void t_jpatcher::notify(t_symbol*, t_symbol* message, void*, void* data)
+{
+    if (message != sym::defaultvaluechanged)
+        return;
+    auto& change = *static_cast<t_defaultchange*>(data);
+    t_object* own = nullptr;
+    object_obex_lookup(this, sym::defaults, &own);
+    if (own && own != change.defaults && object_attr_get(own, change.name))
+        return;
+    if (change.class_name == sym::jpatcher)
+        defaults_applychange(this, &change);
+    for (auto* b : boxes())
+        if (is_object(b) && object_classname(b) == change.class_name)
+            defaults_applychange(b, &change);
+}
+
+t_dictionary* t_jpatcher::overridden_prototype(t_class* c)
+{
+    t_object* own = nullptr;
+    object_obex_lookup(this, sym::defaults, &own);
+    object_free(std::exchange(m_prototype, nullptr));
+    if (own)
+        m_prototype = reinterpret_cast<t_dictionary*>(object_method(own, sym::createoverridenprototype, c));
+    return m_prototype;
+}
+
+// ---- attributes -----------------------------------------------------------------------------------------------------
+
+// What the views show, they are told of.
+static int32_t set_shown(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(p, a, argc, argv);
+    jpatcher_patchernotify(p, a->name);
+    return result;
+}
+
+// It is the title while there is no other.
+static int32_t set_name(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(p, a, argc, argv);
+    jpatcher_patchernotify(p, sym::title);
+    return result;
+}
+
+static int32_t get_arguments(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return atoms_copyout(argc, argv, static_cast<int32_t>(p->arguments.size()), p->arguments.data());
+}
+
+static int32_t set_arguments(t_jpatcher* p, t_attribute*, int32_t argc, t_atom* argv)
+{
+    p->arguments.assign(argv, argv + std::max(argc, 0));
+    for (auto& atom : p->arguments)
+        if (atom.type == ATOM_OBJECT)      // which is the document's
+            atom = as_atom(0);
+    return 0;
+}
+
+template<auto Read> static int32_t answer(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    t_atom value = as_atom((p->*Read)());
+    return atoms_copyout(argc, argv, 1, &value);
+}
+
+template<class Function> static t_method method(Function function) { return reinterpret_cast<t_method>(function); }
+
+// Made for the first who asks: most patchers are never edited.
+static int32_t get_controller(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    if (!is_object(p->controller) && class_findbyname(sym::nobox, sym::jpatchercontroller))
+        p->controller = static_cast<t_object*>(object_new(sym::nobox, sym::jpatchercontroller, p));
+    t_atom value = as_atom(p->controller);
+    return atoms_copyout(argc, argv, 1, &value);
+}
+
+static void add_computed(t_class* c)
+{
+    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+    auto add = [&](const char* name, t_symbol* type, auto getter) {
+        class_addattr(c, attribute_new(name, type, told, method(getter), nullptr));
+    };
+    add("firstobject", sym::object, answer<&t_jpatcher::first_object>);
+    add("lastobject", sym::object, answer<&t_jpatcher::last_object>);
+    add("firstline", sym::object, answer<&t_jpatcher::first_line>);
+    add("firstview", sym::object, answer<&t_jpatcher::first_view>);
+    add("numviews", sym::long_, answer<&t_jpatcher::view_count>);
+    add("numwindowviews", sym::long_, answer<&t_jpatcher::window_view_count>);
+    add("bgcount", sym::long_, answer<&t_jpatcher::background_count>);
+    add("count", sym::long_, answer<&t_jpatcher::box_count>);
+    add("toppatcher", sym::object, answer<&t_jpatcher::top_object>);
+    add("parentpatcher", sym::object, answer<&t_jpatcher::parent_object>);
+    class_addattr(c, attribute_new("arguments", sym::atom, 0, method(get_arguments), method(set_arguments)));
+}
+
+static void add_attributes(kiv::Class<t_jpatcher>& c)
+{
+    auto shown = method(set_shown);
+    constexpr int32_t code_only = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+    using P = t_jpatcher;
+    c.attribute<&P::rect>("rect", 0, nullptr, shown)
+        .attribute<&P::defrect>("defrect")
+        .attribute<&P::openrect>("openrect")
+        .attribute<&P::devicewidth>("devicewidth")
+        .attribute<&P::deviceheight>("deviceheight")
+        .attribute<&P::openinpresentation>("openinpresentation")
+        .attribute<&P::presentation>("presentation")
+        .attribute<&P::locked>("locked")
+        .attribute<&P::lockededit>("lockededit")
+        .attribute<&P::noedit>("noedit")
+        .attribute<&P::bglocked>("bglocked", 0, nullptr, shown)
+        .attribute<&P::enablehscroll>("enablehscroll", 0, nullptr, shown)
+        .attribute<&P::enablevscroll>("enablevscroll", 0, nullptr, shown)
+        .attribute<&P::gridonopen>("gridonopen")
+        .attribute<&P::gridsnaponopen>("gridsnaponopen")
+        .attribute<&P::toolbarvisible>("toolbarvisible", 0, nullptr, shown)
+        .attribute<&P::bookmarksbarvisible>("bookmarksbarvisible")
+        .attribute<&P::statusbarvisible>("statusbarvisible")
+        .attribute<&P::toolbarid>("toolbarid", 0, nullptr, shown)
+        .attribute<&P::savetoolbarid>("savetoolbarid")
+        .attribute<&P::readonlytoolbarid>("readonlytoolbarid")
+        .attribute<&P::bgcolor>("bgcolor", 0, nullptr, shown)
+        .attribute<&P::editing_bgcolor>("editing_bgcolor")
+        .attribute<&P::locked_iocolor>("locked_iocolor")
+        .attribute<&P::unlocked_iocolor>("unlocked_iocolor")
+        .attribute<&P::edit_framecolor>("edit_framecolor")
+        .attribute<&P::title>("title", 0, nullptr, shown)
+        .attribute<&P::name>("name", 0, nullptr, method(set_name))
+        .attribute<&P::filename>("filename")
+        .attribute<&P::vol>("vol")
+        .attribute<&P::filepath>("filepath", 0, nullptr, shown)
+        .attribute<&P::savefilepath>("savefilepath")
+        .attribute<&P::dirty>("dirty")
+        .attribute<&P::ishelpfile>("ishelpfile")
+        .attribute<&P::collective>("collective", ATTR_FLAG_NODICT)
+        .attribute<&P::project>("project", ATTR_FLAG_NODICT)
+        .attribute<&P::class_space>("classnamespace")
+        .attribute<&P::fileversion>("fileversion")
+        .attribute<&P::imprint>("imprint")
+        .attribute<&P::save_frozen_text>("save_frozen_text")
+        .attribute<&P::default_fontname>("default_fontname")
+        .attribute<&P::default_fontsize>("default_fontsize")
+        .attribute<&P::default_fontface>("default_fontface")
+        .attribute<&P::inlettargetwidth>("inlettargetwidth")
+        .attribute<&P::inletscaleratio>("inletscaleratio")
+        .attribute<&P::inletinset>("inletinset")
+        .attribute<&P::gridsize>("gridsize")
+        .attribute<&P::boxanimatetime>("boxanimatetime")
+        .attribute<&P::defaultfocusbox>("defaultfocusbox")
+        .attribute<&P::showrootpatcherontab>("showrootpatcherontab")
+        .attribute<&P::controller>("controller", code_only, method(get_controller))
+        .attribute<&P::owner>("owner", code_only)
+        .attribute<&P::box>("box", code_only);
+    add_computed(c.get());
+}
+
+// ---- the class ------------------------------------------------------------------------------------------------------
+
+void t_jpatcher::set_up()
+{
+    kiv::Class<t_jpatcher> c("jpatcher", sym::nobox);
+    add_attributes(c);
+    c.raw<&t_jpatcher::loadbang>("loadbang")
+        .raw<&t_jpatcher::closebang>("closebang")
+        .raw<&t_jpatcher::clean>("clean")
+        .raw<&t_jpatcher::next_loadbang>("getnextloadbang")
+        .raw<&t_jpatcher::set_next_loadbang>("setnextloadbang")
+        .on<&t_jpatcher::new_object>("newobject")
+        .on<&t_jpatcher::new_line>("newpatchline")
+        .on<&t_jpatcher::remove>("remove")
+        .on<&t_jpatcher::replace>("replace")
+        .on<&t_jpatcher::vis>("vis")
+        .on<&t_jpatcher::invis>("invis")
+        .on<&t_jpatcher::vis>("front")
+        .on<&t_jpatcher::close_window>("wclose")
+        .on<&t_jpatcher::tell_path>("path")
+        .on<&t_jpatcher::window>("window")
+        .raw<&t_jpatcher::save_window>("savewindow")
+        .on<&t_jpatcher::grab_focus>("grabfocus")
+        .raw<&t_jpatcher::snap_to_grid>("snaptogrid_notify")
+        .raw<&t_jpatcher::get_owner>("getassoc")
+        .raw<&t_jpatcher::drop_message>("drag_message")
+        .raw<&t_jpatcher::drop_attribute>("drag_attr_attrui")
+        .raw<&t_jpatcher::get_holder>("getvnewobj")
+        .raw<&t_jpatcher::get_owner_of_patcher>("getparent")
+        .raw<&t_jpatcher::find_boxes>("find")
+        .on<&t_jpatcher::vis>("dblclick")
+        .raw<&t_jpatcher::free_lines_connected_to>("freelinesconnectedto")
+        .raw<&t_jpatcher::line_from_objects>("linefromobjects")
+        .raw<&t_jpatcher::subpatcher>("subpatcher")
+        .raw<&t_jpatcher::iterate>("iterate")
+        .raw<&t_jpatcher::traverse>("traverse")
+        .raw<&t_jpatcher::traverse_unique>("traverseunique")
+        .raw<&t_jpatcher::named_box>("getnamedbox")
+        .raw<&t_jpatcher::add_pvar>("addpvar")
+        .raw<&t_jpatcher::delete_pvar>("deletepvar")
+        .raw<&t_jpatcher::notify>("notify")
+        .raw<&t_jpatcher::overridden_prototype>("getoverriddenprototype")
+        .raw<&t_jpatcher::nth_view>("getnthview")
+        .raw<&t_jpatcher::imbed>("imbed")
+        .raw<&t_jpatcher::write>("appendtodictionary")
+        .raw<&t_jpatcher::save_in_box>("jsave")
+        .on<&t_jpatcher::dispose>("dispose")
+        .raw<&t_jpatcher::set_file>("filename")
+        .on<&t_jpatcher::connect>("connect")
+        .on<&t_jpatcher::disconnect>("disconnect")
+        .on<&t_jpatcher::script>("script")
+        .on<&t_jpatcher::move_boxes>("moveboxes")
+        .on<&t_jpatcher::size_boxes>("sizeboxes")
+        .on<&t_jpatcher::set_layer>("includebg")
+        .on<&t_jpatcher::set_layer>("excludebg")
+        .on<&t_jpatcher::enable>("setrock")
+        .raw<&t_jpatcher::set_class>("setclass")
+        .raw("assist", method_false);
+    add_old_messages(c);
+    for (auto* order : { "bringtofront", "sendtoback", "bringforward", "sendbackward" })
+        c.on<&t_jpatcher::order_boxes>(order);
+    auto* made = real(c.get());
+    made->has_no_first_inlet = true;
+    made->is_kept_for_senders = true;
+}
+
+void jpatcher_initclass()
+{
+    defaults_sethooks();
+    t_jpatcher::set_up();
+    hooks.top_patcher = [](t_object* patcher) -> t_object* {
+        return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher)->top() : patcher;
+    };
+    hooks.show_error = [](t_object* x, const char* text) {
+        t_object* patcher = nullptr;
+        object_obex_lookup(x, sym::hash_P, &patcher);
+        return is_patcher(patcher) && show_patcher_error(static_cast<t_jpatcher*>(patcher), { x, text });
+    };
+    hooks.show_overflow = [](t_object* patcher, t_object* culprit, const char* text, t_object* listener) {
+        return is_patcher(patcher) && show_patcher_error(static_cast<t_jpatcher*>(patcher), { culprit, text, listener });
+    };
+}

@@ -1,0 +1,573 @@
+#include "patcher/model/patcher.h"
+
+#include <kiv/post.h>
+#include <kiv/queue.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+
+#include "core/atoms/atom.h"
+#include "core/messages/message_stack.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "core/base/thread_state.h"
+#include "patcher/box/box.h"
+#include "patcher/settings/defaults.h"
+#include "patcher/hooks.h"
+#include "patcher/model/loadbang_queue.h"
+#include "patcher/cords/patchline.h"
+#include "patcher/classes/pvar.h"
+
+t_jpatcher::t_jpatcher()
+    : default_fontname(gensym("Arial"))
+{
+}
+
+// Once, and also in the patchers within, whose messages leave through cords that are about to go.
+void t_jpatcher::send_freebang()
+{
+    if (std::exchange(m_has_sent_freebang, true))
+        return;
+    for (auto* b : boxes()) {
+        if (!is_object(b))
+            continue;
+        if (is_patcher(object_of(b)))
+            static_cast<t_jpatcher*>(object_of(b))->send_freebang();
+        else if (zgetfn(object_of(b), sym::freebang))
+            object_method(object_of(b), sym::freebang);
+    }
+}
+
+// What a patcher holds goes while its cords are still joined, so that its last messages arrive.
+void t_jpatcher::closed()
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, this);
+    loadbang_unqueueobject(this);
+    std::erase(shown_patchers, this);
+    send_freebang();
+
+    is_being_freed = true;
+    auto all = boxes();
+    tell_views(sym::patchernotify, sym::free, nullptr);
+    for (auto* b : all)
+        b->place->cords.clear();
+    for (auto* l : lines())
+        object_free(l);
+    for (auto* b : all)
+        if (is_object(b))
+            object_free(b);
+    m_backmost = m_frontmost = nullptr;
+    m_first_line = m_last_line = nullptr;
+    m_views.clear();
+    patcher_forgetdefaults(this);
+    object_free(std::exchange(m_prototype, nullptr));
+    if (is_object(controller))
+        object_free(controller);
+    if (auto* task = m_redraw_task.exchange(nullptr))
+        object_free(task);
+}
+
+// ---- boxes, from back to front --------------------------------------------------------------------------------------
+
+std::vector<t_jbox*> t_jpatcher::boxes() const
+{
+    std::vector<t_jbox*> all;
+    all.reserve(m_box_count);
+    for (auto* b = m_backmost; b; b = b->place->before)
+        all.push_back(b);
+    return all;
+}
+
+int32_t t_jpatcher::background_count() const
+{
+    int32_t count = 0;
+    for (auto* b = m_backmost; b; b = b->place->before)
+        count += b->background;
+    return count;
+}
+
+void t_jpatcher::enter_box(t_jbox* b)
+{
+    if (new_boxes)
+        new_boxes->push_back(b);
+    b->place = new t_boxplace { .before = m_backmost };
+    (m_backmost ? m_backmost->place->behind : m_frontmost) = b;
+    m_backmost = b;
+    ++m_box_count;
+}
+
+static void unlink(t_jbox* b, t_jbox*& backmost, t_jbox*& frontmost)
+{
+    auto* place = b->place;
+    (place->behind ? place->behind->place->before : backmost) = place->before;
+    (place->before ? place->before->place->behind : frontmost) = place->behind;
+}
+
+void t_jpatcher::leave_box(t_jbox* b)
+{
+    if (!b->place)
+        return;
+    if (!is_being_freed) {
+        if (new_boxes)
+            std::erase(*new_boxes, b);
+        tell_pvars(b, false);
+        for (auto* l : std::vector(b->place->cords))
+            object_free(l);
+        unlink(b, m_backmost, m_frontmost);
+        --m_box_count;
+        if (box_by_id(b->id) == b)
+            m_ids.erase(b->id);
+        if (box_by_name(b->varname) == b)
+            m_names.erase(b->varname);
+    }
+    delete std::exchange(b->place, nullptr);
+}
+
+void t_jpatcher::move_before(t_jbox* b, t_jbox* other)
+{
+    if (b == other)
+        return;
+    unlink(b, m_backmost, m_frontmost);
+    auto* behind = other ? other->place->behind : m_frontmost;
+    b->place->before = other;
+    b->place->behind = behind;
+    (other ? other->place->behind : m_frontmost) = b;
+    (behind ? behind->place->before : m_backmost) = b;
+}
+
+// ---- ids and names --------------------------------------------------------------------------------------------------
+
+static t_jbox* find(const BoxMap& boxes, t_symbol* key)
+{
+    auto found = boxes.find(key);
+    return found == boxes.end() ? nullptr : found->second;
+}
+
+t_jbox* t_jpatcher::box_by_id(t_symbol* id) const { return find(m_ids, id); }
+t_jbox* t_jpatcher::box_by_name(t_symbol* name) const { return find(m_names, name); }
+
+t_symbol* t_jpatcher::new_id()
+{
+    char text[32];
+    for (;;) {
+        std::snprintf(text, sizeof text, "obj-%d", ++m_last_id);
+        if (auto* id = gensym(text); !box_by_id(id))
+            return id;
+    }
+}
+
+void t_jpatcher::set_id(t_jbox* b, t_symbol* wanted)
+{
+    bool is_taken = wanted == sym::empty || box_by_id(wanted);
+    b->id = is_taken ? new_id() : wanted;
+    m_ids[b->id] = b;
+    if (is_taken && wanted != sym::empty)
+        translate(wanted, b->id);
+}
+
+void t_jpatcher::translate(t_symbol* old_name, t_symbol* new_name)
+{
+    if (m_translation)
+        (*m_translation)[old_name] = new_name;
+}
+
+// A taken name gets the first free number, in the place of one that it has.
+t_symbol* t_jpatcher::unique_name(t_symbol* wanted, const t_jbox* for_whom) const
+{
+    auto is_free = [&](t_symbol* name) {
+        auto* holder = box_by_name(name);
+        return !holder || holder == for_whom;
+    };
+    if (wanted == sym::empty || is_free(wanted))
+        return wanted;
+    std::string stem = wanted->name;
+    if (auto bracket = stem.rfind('['); stem.ends_with(']') && bracket != stem.npos)
+        stem.resize(bracket);
+    for (int32_t number = 1;; ++number)
+        if (auto* name = gensym((stem + '[' + std::to_string(number) + ']').c_str()); is_free(name))
+            return name;
+}
+
+void t_jpatcher::set_name(t_jbox* b, t_symbol* name)
+{
+    tell_pvars(b, false);
+    if (box_by_name(b->varname) == b)
+        m_names.erase(b->varname);
+    b->varname = name;
+    if (name != sym::empty)
+        m_names[name] = b;
+    tell_pvars(b, true);
+}
+
+void t_jpatcher::tell_pvars(const t_jbox* b, bool is_there)
+{
+    if (b->varname == sym::empty || is_being_freed || m_pvars.empty())
+        return;
+    for (auto* pvar : std::vector(m_pvars))
+        (is_there ? pvar_boxnamed : pvar_boxunnamed)(pvar, b->varname);
+}
+
+// ---- cords ----------------------------------------------------------------------------------------------------------
+
+std::vector<t_jpatchline*> t_jpatcher::lines() const
+{
+    std::vector<t_jpatchline*> all;
+    for (auto* l = m_first_line; l; l = l->next)
+        all.push_back(l);
+    return all;
+}
+
+t_object* t_jpatcher::first_line() const { return m_first_line; }
+
+void t_jpatcher::enter_line(t_jpatchline* l)
+{
+    l->is_listed = true;
+    l->previous = std::exchange(m_last_line, l);
+    (l->previous ? l->previous->next : m_first_line) = l;
+    for (auto* end : { l->box1, l->box2 })
+        if (end)
+            as_box(end)->place->cords.push_back(l);
+}
+
+void t_jpatcher::leave_line(t_jpatchline* l)
+{
+    (l->previous ? l->previous->next : m_first_line) = l->next;
+    (l->next ? l->next->previous : m_last_line) = l->previous;
+    for (auto* end : { l->box1, l->box2 })
+        if (auto* place = end ? as_box(end)->place : nullptr) {
+            auto& cords = place->cords;
+            if (auto found = std::find(cords.rbegin(), cords.rend(), l); found != cords.rend())
+                cords.erase(std::next(found).base());
+        }
+}
+
+static void follow(t_jpatchline* l, bool has_moved_end)
+{
+    if (has_moved_end)
+        l->moved();
+    l->changed();
+}
+
+void t_jpatcher::cords_moved(t_jbox* b)
+{
+    if (gathered_moves)
+        gathered_moves->m_boxes.push_back(b);
+    else
+        for (auto* l : std::vector(b->place->cords))
+            if (is_object(l))
+                follow(l, l->box2 == b);
+}
+
+GatheredMoves::GatheredMoves(t_jpatcher* p)
+    : m_patcher(p)
+    , m_outer(std::exchange(p->gathered_moves, this))
+{
+}
+
+GatheredMoves::~GatheredMoves()
+{
+    m_patcher->gathered_moves = m_outer;
+    if (m_outer || m_patcher->is_being_freed) {
+        if (m_outer)
+            m_outer->m_boxes.insert(m_outer->m_boxes.end(), m_boxes.begin(), m_boxes.end());
+        return;
+    }
+    std::unordered_map<t_jpatchline*, bool> cords;
+    for (auto* b : m_boxes)
+        if (is_object(b) && b->place)
+            for (auto* l : b->place->cords)
+                cords[l] |= l->box2 == b;
+    for (auto [l, has_moved_end] : cords)
+        if (is_object(l))
+            follow(l, has_moved_end);
+}
+
+// ---- surroundings ---------------------------------------------------------------------------------------------------
+
+t_jpatcher* t_jpatcher::parent() const
+{
+    if (box)
+        return as_box(box)->patcher;
+    if (!owner || !zgetfn(owner, sym::parentpatcher))
+        return nullptr;
+    auto* above = reinterpret_cast<t_object*>(object_method(owner, sym::parentpatcher));
+    return is_patcher(above) ? static_cast<t_jpatcher*>(above) : nullptr;
+}
+
+t_jpatcher* t_jpatcher::top()
+{
+    auto* p = this;
+    while (auto* above = p->parent())
+        p = above;
+    return p;
+}
+
+// The patcher becomes what a box holds: its inlet and outlet boxes give that box its inlets and outlets.
+void t_jpatcher::imbed(t_jbox* holder)
+{
+    box = holder;
+    object_obex_storeflags(this, sym::hash_B, holder, OBJPTR_KEEP);
+    object_obex_storeflags(this, sym::hash_P, holder->patcher, OBJPTR_KEEP);
+    holder->drawfirstin = 0;
+    refresh_iolets(holder);
+    jpatcher_patchernotify(this, sym::imbed);
+}
+
+// ---- views ----------------------------------------------------------------------------------------------------------
+
+void t_jpatcher::add_view(t_object* view)
+{
+    m_views.push_back(view);
+    if (!m_redraw_task)
+        m_redraw_task = static_cast<t_object*>(object_new(sym::nobox, sym::sysqelem, this, redraw));
+}
+
+void t_jpatcher::ask_redraw()
+{
+    if (auto* task = m_redraw_task.load(std::memory_order_acquire))
+        object_method(task, sym::set);
+}
+
+void t_jpatcher::redraw(void* x, void*)
+{
+    auto* p = static_cast<t_jpatcher*>(static_cast<t_object*>(x));
+    if (!jpatcher_hasvisibleview(p))
+        return;
+    for (auto* b : p->boxes())
+        if (char state = is_object(b) ? std::exchange(b->redrawstate, char(0)) : 0)
+            p->tell_views(sym::boxnotify, state == 2 ? sym::redraw : sym::redrawcontents, b);
+}
+
+// A patcher that nobody has looked at yet gets its first view.
+void t_jpatcher::vis()
+{
+    if (!box && !owner && std::find(shown_patchers.begin(), shown_patchers.end(), this) == shown_patchers.end()) {
+        shown_patchers.push_back(this);
+        if (name == sym::empty && title == sym::empty)
+            object_attr_setsym(this, sym::name, patcher_hooks.next_untitled());
+    }
+    if (m_views.empty()) {
+        t_atom patcher = as_atom(static_cast<t_object*>(this));
+        object_new_typed(sym::nobox, sym::patcherview, 1, &patcher);
+    }
+    if (!m_views.empty())
+        for (auto& words : std::exchange(m_window_messages, {}))
+            window(sym::window, words);
+    jpatcher_patchernotify(this, sym::vis);
+}
+
+void t_jpatcher::remove_view(t_object* view)
+{
+    if (!is_being_freed)
+        std::erase(m_views, view);
+}
+
+int32_t t_jpatcher::window_view_count() const
+{
+    return static_cast<int32_t>(std::count_if(m_views.begin(), m_views.end(),
+        [](auto* view) { return object_attr_get(view, sym::viewownswindow) && object_attr_getlong(view, sym::viewownswindow); }));
+}
+
+void t_jpatcher::tell_box_listeners(t_symbol* message, t_jbox* b)
+{
+    for (auto* x : std::vector(box_listeners))
+        if (is_object(x) && zgetfn(x, message))
+            object_method(x, message, b);
+}
+
+t_object* t_jpatcher::nth_view(int32_t index) const
+{
+    return index >= 0 && index < view_count() ? m_views[index] : nullptr;
+}
+
+void t_jpatcher::tell_views(t_symbol* kind, t_symbol* message, t_object* x)
+{
+    if (m_views.empty())
+        return;
+    for (auto* view : std::vector(m_views))
+        if (is_object(view)) {
+            auto atoms = atoms_of(message, x);
+            object_method_typed(view, kind, x ? 2 : 1, atoms.data(), nullptr);
+        }
+}
+
+int32_t jpatcher_patchernotify(t_jpatcher* p, t_symbol* message) noexcept
+{
+    if (!p)
+        return -1;
+    p->tell_views(sym::patchernotify, message, nullptr);
+    return 0;
+}
+
+// What another thread tells waits for the main thread, and goes with the box.
+int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noexcept
+{
+    if (!b || !p)
+        return -1;
+    if (on_main_thread())
+        p->tell_views(sym::boxnotify, message, b);
+    else
+        defer_low(b, [](void* word, t_symbol* message, int32_t, t_atom*) {
+            auto* b = as_box(static_cast<t_object*>(word));
+            b->patcher->tell_views(sym::boxnotify, message, b);
+        }, message, 0, nullptr);
+    return 0;
+}
+
+// ---- the interface's functions --------------------------------------------------------------------------------------
+
+t_jpatcher* jpatcher_get_toppatcher(t_jpatcher* p) noexcept { return p ? p->top() : nullptr; }
+t_jpatcher* jpatcher_findparentpatcher(t_jpatcher* p) noexcept { return p ? p->parent() : nullptr; }
+t_object* jpatcher_get_firstview(t_jpatcher* p) noexcept { return p ? p->first_view() : nullptr; }
+int32_t jpatcher_is_boxnamespace(t_jpatcher* p) noexcept { return !p || !p->class_space || p->class_space == sym::box; }
+
+// A patcher shown inside others is visible where the outermost of them is.
+int32_t jpatcher_hasvisibleview(t_jpatcher* p) noexcept
+{
+    while (p && p->box && isbpatcher(p->box))
+        p = as_box(p->box)->patcher;
+    for (int32_t i = 0; p && i < p->view_count(); ++i)
+        if (object_attr_getchar(p->nth_view(i), sym::visible))
+            return 1;
+    return 0;
+}
+
+// Documents with other classes have a type of their own: the first letters of the namespace.
+uint32_t jpatcher_get_filetypecode(t_jpatcher* p) noexcept
+{
+    if (jpatcher_is_boxnamespace(p))
+        return kiv::file_type("JSON");
+    std::string letters = p->class_space->name;
+    letters.resize(4, ' ');
+    uint32_t type = 0;
+    for (unsigned char letter : letters)
+        type = type << 8 | letter;
+    return type;
+}
+
+void jpatcher_getboxdescription(t_jpatcher* p, char* text) noexcept
+{
+    constexpr size_t room = 512;
+    *text = 0;
+    auto* holder = p && p->box ? as_box(p->box) : nullptr;
+    if (!holder)
+        return;
+    if (!isnewex(holder)) {
+        std::snprintf(text, room, "%s %s", object_classname(holder)->name, p->filename->name);
+    } else if (p->is_abstraction) {
+        std::snprintf(text, room, "abstraction %s", p->filename->name);
+    } else {
+        auto words = box_text(holder);
+        auto first = words.find(' ');
+        std::snprintf(text, room, "subpatcher %s", first == words.npos ? "" : words.c_str() + first + 1);
+    }
+}
+
+int32_t jpatcher_check_debuggeruse(t_jpatcher* p) noexcept
+{
+    for (auto* b : p ? p->boxes() : std::vector<t_jbox*>())
+        if (msg_stack_contains(object_of(b))) {
+            error("patcher cannot be closed because objects are in use by debugger");
+            return 1;
+        }
+    return 0;
+}
+
+t_symbol* jpatcher_get_displaytitle(int32_t* has_title, t_jpatcher* p) noexcept
+{
+    bool is_titled = p && p->title && p->title != sym::empty;
+    if (has_title)
+        *has_title = is_titled;
+    return is_titled ? p->title : p && p->name ? p->name : sym::empty;
+}
+
+void jpatcher_get_defrect(t_rect* rect, t_jpatcher* p) noexcept
+{
+    if (rect && p)
+        *rect = { p->defrect[0], p->defrect[1], p->defrect[2], p->defrect[3] };
+}
+
+void jpatcher_get_gridsize(t_jpatcher* p, double* x, double* y) noexcept
+{
+    if (p && x && y) {
+        *x = p->gridsize[0];
+        *y = p->gridsize[1];
+    }
+}
+
+void jpatcher_snaptogrid(double* x, t_jpatcher* p, double* y) noexcept
+{
+    double width = 0, height = 0;
+    jpatcher_get_gridsize(p, &width, &height);
+    if (x && width > 0)
+        *x = std::round(*x / width) * width;
+    if (y && height > 0)
+        *y = std::round(*y / height) * height;
+}
+
+int32_t jpatcher_set_title(t_jpatcher* p, t_symbol* title) noexcept { return p ? object_attr_setsym(p, sym::title, title) : -1; }
+int32_t jpatcher_set_dirty(t_jpatcher* p, int32_t flag) noexcept { return p ? object_attr_setlong(p, sym::dirty, flag) : -1; }
+
+int32_t jpatcher_set_bgcolor(t_jpatcher* p, const t_jrgba* color) noexcept
+{
+    return p && color ? object_attr_setjrgba(p, sym::bgcolor, color) : -1;
+}
+
+void jpatcher_endtransaction(void* listener, t_jpatcher* p) noexcept
+{
+    if (listener)
+        object_notify(listener, sym::endtransaction, nullptr);
+    else if (p)
+        for (int32_t i = 0; auto* view = p->nth_view(i); ++i)
+            object_notify(view, sym::endtransaction, nullptr);
+}
+
+void jpatcher_dirty_propagate(t_jpatcher* p) noexcept
+{
+    for (; p; p = p->parent()) {
+        jpatcher_set_dirty(p, 1);
+        if (p->filepath && p->filepath != sym::empty)
+            return;
+    }
+}
+
+t_jbox* jpatcher_resolvebox(t_jpatcher* p, t_symbol* name) noexcept { return p ? p->box_by_name(name) : nullptr; }
+t_jbox* jpatcher_getboxbyid(t_symbol* id, t_jpatcher* p) noexcept { return p ? p->box_by_id(id) : nullptr; }
+
+t_jbox* jpatcher_resolvebox_boxpath(t_jpatcher* p, t_symbol* path) noexcept
+{
+    auto find = [&](t_symbol* name) {
+        auto* b = jpatcher_resolvebox(p, name);
+        return b ? b : jpatcher_getboxbyid(name, p);
+    };
+    if (auto* b = find(path))
+        return b;
+    std::string_view rest = path->name;
+    for (;;) {
+        auto end = rest.find("::");
+        auto* b = find(gensym(std::string(rest.substr(0, end)).c_str()));
+        if (!b || end == rest.npos)
+            return b;
+        int32_t first = 0;
+        p = object_subpatcher(object_of(b), &first, nullptr);
+        rest.remove_prefix(end + 2);
+    }
+}
+
+int32_t jpatcher_uniqueboxname(t_jpatcher* p, t_symbol** name) noexcept
+{
+    if (!p || !name || !*name)
+        return 0;
+    auto* unique = p->unique_name(*name, nullptr);
+    return std::exchange(*name, unique) != unique;
+}
+
+int32_t patcher_boxname(t_jpatcher*, t_jbox* b, t_symbol** name) noexcept
+{
+    if (!b || !name)
+        return -1;
+    *name = b->varname;
+    return 0;
+}

@@ -1,0 +1,103 @@
+// The place of a box between back and front. Boxes of the background lie behind all others, whatever moves.
+#include "core/atoms/known_symbols.h"
+#include "patcher/box/box.h"
+
+// Where the foreground begins without this box; null when there is none.
+static t_jbox* foreground_without(const t_jbox* b)
+{
+    auto* first = b->patcher->first_box();
+    while (first && (first->background || first == b))
+        first = first->place->before;
+    return first;
+}
+
+static void move(t_jbox* b, t_jbox* other)
+{
+    b->patcher->move_before(b, other);
+    jpatcher_sendboxnotify(b, sym::zorder, b->patcher);
+}
+
+// What lies right in front of the box in its own layer, or right behind it; null at the end of the layer.
+static t_jbox* next_in_layer(t_jbox* b)
+{
+    auto* next = b->place->before;
+    return next && next->background == b->background ? next : nullptr;
+}
+static t_jbox* previous_in_layer(t_jbox* b)
+{
+    auto* previous = b->place->behind;
+    return previous && previous->background == b->background ? previous : nullptr;
+}
+
+void jbox_bringtofront(t_jbox* b)
+{
+    if (b->place)
+        move(b, b->background ? foreground_without(b) : nullptr);
+}
+
+void jbox_sendtoback(t_jbox* b)
+{
+    if (b->place)
+        move(b, b->background ? b->patcher->first_box() : foreground_without(b));
+}
+
+static void bring_forward(t_jbox* b)
+{
+    if (auto* next = next_in_layer(b))
+        move(b, next->place->before);
+}
+
+static void send_backward(t_jbox* b)
+{
+    if (auto* previous = previous_in_layer(b))
+        move(b, previous);
+}
+
+int32_t jbox_orderbefore(t_jbox* b, t_jbox* other)
+{
+    if (!other)
+        return jbox_bringtofront(b), 0;
+    if (other->patcher != b->patcher || other == b)
+        return -1;
+    move(b, other);
+    return 0;
+}
+
+static int32_t order_after(t_jbox* b, t_jbox* other)
+{
+    if (!other)
+        return jbox_sendtoback(b), 0;
+    if (other->patcher != b->patcher || other == b)
+        return -1;
+    move(b, other->place->before);
+    return 0;
+}
+
+static int32_t order_increment(t_jbox* b) { return b->place->before ? order_after(b, b->place->before) : -1; }
+static int32_t order_decrement(t_jbox* b) { return b->place->behind ? jbox_orderbefore(b, b->place->behind) : -1; }
+static int32_t can_move_forward(t_jbox* b) { return next_in_layer(b) != nullptr; }
+static int32_t can_move_backward(t_jbox* b) { return previous_in_layer(b) != nullptr; }
+
+template<auto Function> struct Word;
+template<class R, class... Args, R (*Function)(t_jbox*, Args...)> struct Word<Function> {
+    static t_word call(t_jbox* b, Args... args)
+    {
+        if constexpr (std::is_void_v<R>) return Function(b, args...), 0;
+        else return Function(b, args...);
+    }
+};
+
+void set_up_order_messages(t_class* c)
+{
+    auto add = [&](const char* name, auto function) { class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0); };
+    add("orderafter", Word<order_after>::call);
+    add("orderbefore", Word<jbox_orderbefore>::call);
+    add("orderincrement", Word<order_increment>::call);
+    add("orderdecrement", Word<order_decrement>::call);
+    add("bringtofront", Word<jbox_bringtofront>::call);
+    add("bringforward", Word<bring_forward>::call);
+    add("sendtoback", Word<jbox_sendtoback>::call);
+    add("sendbackward", Word<send_backward>::call);
+    add("canmoveforward", Word<can_move_forward>::call);
+    add("canmovebackward", Word<can_move_backward>::call);
+}

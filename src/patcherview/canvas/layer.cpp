@@ -1,0 +1,140 @@
+#include "patcherview/canvas/layer.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+class LayerImage : public juce::CachedComponentImage {
+public:
+    explicit LayerImage(juce::Component& layer)
+        : m_layer(layer)
+    {
+    }
+
+    void paint(juce::Graphics& g) override
+    {
+        float scale = g.getInternalContext().getPhysicalPixelScaleFactor();
+        place_image(scale);
+        if (m_image.isNull())
+            return m_layer.paintEntireComponent(g, true);
+        if (!m_valid.containsRectangle(m_area))
+            draw_missing(scale);
+        juce::Graphics::ScopedSaveState state(g);
+        g.addTransform(juce::AffineTransform::scale(1 / scale).translated(m_area.getPosition().toFloat()));
+        g.reduceClipRegion(drawn_tiles(g.getClipBounds()));
+        g.setOpacity(1);
+        g.drawImageAt(m_image, 0, 0);
+    }
+    bool invalidateAll() override { return m_valid.clear(), true; }
+    bool invalidate(const juce::Rectangle<int>& area) override { return m_valid.subtract(area), true; }
+    void releaseResources() override
+    {
+        m_image = {};
+        m_valid.clear();
+    }
+
+private:
+    // Scrolling moves the view within the margin for a while before anything must be drawn again.
+    void place_image(float scale)
+    {
+        constexpr int margin = 128;
+        auto* viewport = m_layer.findParentComponentOfClass<juce::Viewport>();
+        auto seen = viewport ? m_layer.getLocalArea(viewport, viewport->getLocalBounds()).getIntersection(m_layer.getLocalBounds())
+                             : juce::Rectangle<int>();
+        if (seen.isEmpty())
+            return releaseResources();
+        if (m_image.isValid() && m_area.contains(seen) && scale == m_scale)
+            return;
+        m_area = seen.expanded(margin);
+        m_scale = scale;
+        auto pixels = m_area.withZeroOrigin() * scale;
+        if (m_image.getBounds() != pixels)
+            m_image = juce::Image(juce::Image::ARGB, pixels.getWidth(), pixels.getHeight(), false);
+        m_columns = (pixels.getWidth() + tile_width - 1) / tile_width;
+        m_rows = (pixels.getHeight() + tile_height - 1) / tile_height;
+        m_is_drawn.assign(size_t(m_columns * m_rows), false);
+        m_valid.clear();
+    }
+
+    void draw_missing(float scale)
+    {
+        juce::Graphics g(m_image);
+        g.addTransform(juce::AffineTransform::scale(scale));
+        g.setOrigin(-m_area.getPosition());
+        for (auto& area : m_valid)
+            g.excludeClipRegion(area);
+        auto& target = g.getInternalContext();
+        target.setFill(juce::Colours::transparentBlack);
+        target.fillRect(m_area, true);
+        target.setFill(juce::Colours::black);
+        m_layer.paintEntireComponent(g, true);
+
+        juce::RectangleList<int> missing(m_area);
+        missing.subtract(m_valid);
+        find_drawn_tiles((missing.getBounds() - m_area.getPosition()).toFloat() * scale);
+        m_valid = m_area;
+    }
+
+    // ---- tiles, since most of the layer is empty, and nothing takes as long to copy as something
+    static constexpr int tile_width = 32, tile_height = 8;      // in pixels
+
+    juce::Rectangle<int> tiles_in(juce::Rectangle<int> pixels) const
+    {
+        auto [left, top] = pixels.getTopLeft();
+        int right = (pixels.getRight() + tile_width - 1) / tile_width, bottom = (pixels.getBottom() + tile_height - 1) / tile_height;
+        return juce::Rectangle<int>::leftTopRightBottom(left / tile_width, top / tile_height, right, bottom)
+            .getIntersection({ m_columns, m_rows });
+    }
+
+    void find_drawn_tiles(juce::Rectangle<float> changed)
+    {
+        juce::Image::BitmapData pixels(m_image, juce::Image::BitmapData::readOnly);
+        auto tiles = tiles_in(changed.getSmallestIntegerContainer());
+        for (int row = tiles.getY(); row < tiles.getBottom(); ++row)
+            for (int column = tiles.getX(); column < tiles.getRight(); ++column) {
+                auto tile = tile_at(column, row).getIntersection(m_image.getBounds());
+                bool is_drawn = false;
+                for (int y = tile.getY(); y < tile.getBottom() && !is_drawn; ++y) {
+                    auto* line = reinterpret_cast<const uint32_t*>(pixels.getPixelPointer(tile.getX(), y));
+                    is_drawn = std::any_of(line, line + tile.getWidth(), [](uint32_t pixel) { return pixel != 0; });
+                }
+                m_is_drawn[size_t(row * m_columns + column)] = is_drawn;
+            }
+    }
+
+    juce::RectangleList<int> drawn_tiles(juce::Rectangle<int> within) const
+    {
+        juce::RectangleList<int> drawn;
+        auto tiles = tiles_in(within.getIntersection(m_image.getBounds()));
+        for (int row = tiles.getY(); row < tiles.getBottom(); ++row)
+            for (int column = tiles.getX(), first = column; column < tiles.getRight(); first = ++column) {
+                while (column < tiles.getRight() && m_is_drawn[size_t(row * m_columns + column)])
+                    ++column;
+                if (column > first)
+                    drawn.addWithoutMerging(tile_at(first, row).withWidth((column - first) * tile_width));
+            }
+        return drawn;
+    }
+
+    static juce::Rectangle<int> tile_at(int column, int row)
+    {
+        return { column * tile_width, row * tile_height, tile_width, tile_height };
+    }
+
+    juce::Component& m_layer;
+    juce::Image m_image;
+    juce::Rectangle<int> m_area;      // of the layer, in the image
+    float m_scale = 1;
+    juce::RectangleList<int> m_valid;
+    int m_columns = 0, m_rows = 0;      // of tiles
+    std::vector<bool> m_is_drawn;
+};
+
+}
+
+void PatcherLayerComponent::setCachedToImage(bool is_cached)
+{
+    if (is_cached != (getCachedComponentImage() != nullptr))
+        setCachedComponentImage(is_cached ? new LayerImage(*this) : nullptr);
+}

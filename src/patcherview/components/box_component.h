@@ -1,0 +1,103 @@
+// One box on the canvas of one view: it paints the box's background and frame, and calls the methods by which the box's class
+// draws the rest and hears of the mouse and the keyboard. Any of them may free the box, and this component with it: after a
+// call out nothing here is touched without asking a safe pointer.
+#pragma once
+
+#include <vector>
+
+#include "patcher/box/box.h"
+#include "patcherview/components/selectable.h"
+#include "patcherview/view/view.h"
+
+class PatcherComponent;
+class TextfieldComponent;
+
+class BoxComponent : public SelectableComponent, public juce::TooltipClient, public juce::FileDragAndDropTarget {
+public:
+    BoxComponent(PatcherComponent& canvas, t_jbox* box);
+    ~BoxComponent() override;
+
+    t_object* getObject() const override { return m_box; }
+    t_symbol* getObjectType() const override { return sym::box; }
+    t_jbox* box() const { return m_box; }
+    t_patcherview* view() const { return m_view; }
+    static BoxComponent* findEnclosingBoxComponent(juce::Component* c);
+
+    // ---- what the canvas hands on -----------------------------------------------------------------------------------
+    void lockChanged();
+    void presentationChanged();
+    void refreshClicks();          // what of the box takes them
+    void refreshFocus();           // and whether it takes the keyboard
+    void refreshBuffering();
+    void redraw(double margin);    // the box itself, with so much around it, in canvas units
+    void invalidateFrame();
+    void grabFocus();
+    void setContainedComponent(juce::Component* c);      // takes it over
+    juce::Component* containedComponent() const { return m_contained; }
+    TextfieldComponent* textField() const { return m_text_field; }
+
+    // ---- layers -----------------------------------------------------------------------------------------------------
+    t_boxlayer* layer(t_symbol* name, bool creates);
+    void invalidateLayers();
+    bool removeLayer(t_symbol* name);
+
+    // ---- geometry and painting (box_painting.cpp) --------------------------------------------------------------------
+    t_rect getUnzoomedBounds() const override;
+    void paintZoomed(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    void paintOverChildrenZoomed(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    void resized() override;
+    void moved() override { layOutContained(); }
+    int inset() const;             // the margin around the box, in whole pixels
+    static constexpr double margin = 3;
+
+    // ---- input (box_input.cpp) ---------------------------------------------------------------------------------------
+    bool hitTest(int x, int y) override;
+    juce::MouseCursor getMouseCursor() override;
+    void mouseDown(const juce::MouseEvent& e) override;
+    void mouseDrag(const juce::MouseEvent& e) override;
+    void mouseUp(const juce::MouseEvent& e) override;
+    void mouseMove(const juce::MouseEvent& e) override;
+    void mouseEnter(const juce::MouseEvent& e) override;
+    void mouseExit(const juce::MouseEvent& e) override;
+    void mouseDoubleClick(const juce::MouseEvent& e) override;
+    void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override;
+    bool keyPressed(const juce::KeyPress& key) override;
+    bool keyStateChanged(bool is_down) override;
+    void focusOfChildComponentChanged(FocusChangeType cause) override;
+    juce::String getTooltip() override;
+    bool isInterestedInFileDrag(const juce::StringArray& files) override;
+    void fileDragEnter(const juce::StringArray& files, int x, int y) override;
+    void fileDragMove(const juce::StringArray& files, int x, int y) override;
+    void fileDragExit(const juce::StringArray& files) override;
+    void filesDropped(const juce::StringArray& files, int x, int y) override;
+
+private:
+    struct Frame;
+
+    void layOutContained();
+    void callPaint(t_symbol* selector, juce::Graphics& g, t_jgraphics* context);
+    void paintFrame(t_jgraphics* g, const Frame& f);
+    void noteFrame(const Frame& f);
+
+    t_pt placeInBox(juce::Point<float> pixel) const;
+    t_word sendMouse(t_symbol* selector, juce::Point<float> place, const juce::ModifierKeys& modifiers);
+    void dragByDeltas(const juce::MouseEvent& e);
+    void showFileDrag(bool is_over, t_symbol* message);
+    bool sendKey(t_symbol* selector, const juce::KeyPress& key);
+    void releaseKeys();
+
+    PatcherComponent& m_canvas;
+    t_patcherview* m_view;
+    t_jbox* m_box;
+    TextfieldComponent* m_text_field = nullptr;      // a child, as the next
+    juce::Component* m_contained = nullptr;
+    bool m_contained_takes_clicks = false;           // in a locked view
+    bool m_contained_children_take_clicks = false;
+    std::unique_ptr<juce::ComponentMovementWatcher> m_movement_watcher;
+    std::vector<t_boxlayer*> m_layers;
+    jbox_drawparams m_painted_background {}, m_painted_frame {};
+    bool m_has_focus = false;              // and the box was told
+    bool m_has_files_over = false;
+    bool m_mouse_is_down = false;          // on the object, which was told
+    juce::Point<float> m_press_place, m_last_drag_place;      // on the screen, while the box hears of distances
+};

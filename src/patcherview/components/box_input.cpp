@@ -1,0 +1,317 @@
+// What the user does to a box, as messages to its object.
+#include <kiv/preferences.h>
+#include <kiv/usergesture.h>
+
+#include "app/services/clues.h"
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcherview/components/box_component.h"
+#include "patcherview/canvas/canvas.h"
+#include "system/events/event_context.h"
+#include "ui/input/keyboard.h"
+#include "ui/widgets/tooltips.h"
+
+using Self = juce::Component::SafePointer<BoxComponent>;
+
+// ---- the mouse, as messages -----------------------------------------------------------------------------------------
+
+t_pt BoxComponent::placeInBox(juce::Point<float> pixel) const
+{
+    t_rect r {};
+    jbox_get_rect_for_view(m_box, m_view, &r);
+    t_pt p = m_canvas.componentToCanvasPoint(pixel, *this);
+    return { p.x - r.x, p.y - r.y };
+}
+
+// The object that the box holds may answer, or the box itself.
+static t_object* listener_for(t_jbox* b, t_symbol* selector)
+{
+    for (auto* x : { static_cast<t_object*>(b), object_of(b) })
+        if (zgetfn(x, selector))
+            return x;
+    return nullptr;
+}
+
+t_word BoxComponent::sendMouse(t_symbol* selector, juce::Point<float> place, const juce::ModifierKeys& modifiers)
+{
+    auto* x = listener_for(m_box, selector);
+    return x ? object_method(x, selector, m_view, placeInBox(place), modifiers_of(modifiers)) : 0;
+}
+
+bool BoxComponent::hitTest(int x, int y)
+{
+    t_pt p = m_canvas.componentToCanvasPoint({ float(x) + 0.5f, float(y) + 0.5f }, *this);
+    BoxPart part;
+    int32_t index;
+    jbox_hittest(m_box, m_view, p.x, p.y, &part, &index);
+    return part != BoxPart::NOTHING;
+}
+
+juce::MouseCursor BoxComponent::getMouseCursor()
+{
+    return m_view->is_locked() || m_view->unlockedinteraction ? Component::getMouseCursor() : juce::MouseCursor::NormalCursor;
+}
+
+// ---- press, drag and release ----------------------------------------------------------------------------------------
+
+void BoxComponent::mouseDown(const juce::MouseEvent& e)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
+    m_mouse_is_down = false;
+    if (!m_canvas.handleBoxMouseDown(e, *this))
+        return;
+    bool wants_help = e.mods.isAltDown() && preferences_getlong("helpinlockedpatchers");
+    if (e.mods.isRightButtonDown() && !wants_help && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
+        return;
+    if (!self)
+        return;
+    m_mouse_is_down = true;
+    usergesture_begin(1);
+    sendMouse(sym::mousedown, e.position, e.mods);
+    if (!self || !m_mouse_is_down || !m_box->mousedragdelta)
+        return;
+    m_press_place = m_last_drag_place = e.source.getScreenPosition();
+    e.source.enableUnboundedMouseMovement(true, false);
+}
+
+// The pointer is hidden then, and never comes to an edge of the screen.
+void BoxComponent::dragByDeltas(const juce::MouseEvent& e)
+{
+    auto place = e.source.getScreenPosition();
+    auto way = place - std::exchange(m_last_drag_place, place);
+    auto* x = way.isOrigin() ? nullptr : listener_for(m_box, sym::mousedragdelta);
+    if (x)
+        object_method(x, sym::mousedragdelta, m_view, t_pt { way.x, way.y }, modifiers_of(e.mods));
+}
+
+void BoxComponent::mouseDrag(const juce::MouseEvent& e)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    if (!m_canvas.handleBoxMouseDrag(e, *this) || !m_mouse_is_down)
+        return;
+    else if (m_box->mousedragdelta)
+        dragByDeltas(e);
+    else
+        sendMouse(sym::mousedrag, e.position, e.mods);
+}
+
+void BoxComponent::mouseUp(const juce::MouseEvent& e)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    if (!m_canvas.handleBoxMouseUp(e, *this) || !std::exchange(m_mouse_is_down, false))
+        return;
+    auto place = e.position;
+    if (m_box->mousedragdelta) {
+        e.source.enableUnboundedMouseMovement(false);
+        juce::Desktop::setMousePosition(m_press_place.roundToInt());
+        place = e.mouseDownPosition;
+    }
+    sendMouse(sym::mouseup, place, e.mods);
+    usergesture_end();
+}
+
+// An object without a face of its own opens what it has: a patcher its window, a port its menu.
+void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    if (!m_view->is_locked() && !e.mods.isCtrlDown())
+        return;
+    if (listener_for(m_box, sym::mousedoubleclick))
+        sendMouse(sym::mousedoubleclick, e.position, e.mods);
+    else if (auto* x = object_of(m_box); x != m_box && !m_contained && zgetfn(x, sym::dblclick))
+        object_method(x, sym::dblclick);
+}
+
+// ---- the pointer over the box ---------------------------------------------------------------------------------------
+
+// The clue window says more than there is room for beside the pointer.
+static void show_clue(t_jbox* b)
+{
+    if (!b->hint || !*b->hint)
+        return;
+    auto* name = object_attr_getsym(object_of(b), sym::annotation_name);
+    if (name && name != sym::empty)
+        return jclue_settext(name->name, 1, b->hint);
+    if (b->varname == sym::empty)
+        return jclue_settext(object_attr_getsym(b, sym::description)->name, 0, b->hint);
+    auto headline = std::string(object_classname(object_of(b))->name) + " (" + b->varname->name + ')';
+    jclue_settext(headline.c_str(), 1, b->hint);
+}
+
+void BoxComponent::mouseMove(const juce::MouseEvent& e)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
+    if (m_view->is_locked() && m_box->hinttrack) {
+        TrackingTooltipWindow::setTracking(true);
+        TrackingTooltipWindow::instance().showTipFor(*this);
+    }
+    if (m_canvas.handleBoxMouseMove(e, *this))
+        sendMouse(sym::mousemove, e.position, e.mods);
+    if (self)
+        m_box->patcher->tell_box_listeners(sym::boxmousemove, m_box);
+}
+
+void BoxComponent::mouseEnter(const juce::MouseEvent& e)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
+    show_clue(m_box);
+    if (m_canvas.handleBoxMouseEnter(e, *this))
+        sendMouse(sym::mouseenter, e.position, e.mods);
+    if (self)
+        m_box->patcher->tell_box_listeners(sym::boxmouseenter, m_box);
+}
+
+void BoxComponent::mouseExit(const juce::MouseEvent& e)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
+    if (m_box->hint && *m_box->hint)
+        jclue_settext("", -1, "");
+    if (m_view->is_locked() && m_box->hinttrack)
+        TrackingTooltipWindow::hideAndStopTracking();
+    if (m_canvas.handleBoxMouseExit(e, *this))
+        sendMouse(sym::mouseleave, e.position, e.mods);
+    if (self)
+        m_box->patcher->tell_box_listeners(sym::boxmouseleave, m_box);
+}
+
+// What the box has no use for scrolls the patcher.
+void BoxComponent::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel)
+{
+    auto* x = m_view->is_locked() ? listener_for(m_box, sym::mousewheel) : nullptr;
+    if (!x)
+        return Component::mouseWheelMove(e, wheel);
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    object_method(x, sym::mousewheel, m_view, placeInBox(e.position), modifiers_of(e.mods), double(wheel.deltaX), double(wheel.deltaY));
+}
+
+juce::String BoxComponent::getTooltip()
+{
+    bool has_tip = m_view->is_locked() && m_box->hint && !object_attr_getchar(m_box, sym::hint_disabled);
+    return has_tip ? juce::String::fromUTF8(m_box->hint) : juce::String();
+}
+
+// ---- files that are dropped -----------------------------------------------------------------------------------------
+
+static std::vector<t_atom> atoms_from(const juce::StringArray& files)
+{
+    std::vector<t_atom> atoms;
+    for (auto& file : files)
+        atoms.push_back(as_atom(gensym(file.toRawUTF8())));
+    return atoms;
+}
+
+bool BoxComponent::isInterestedInFileDrag(const juce::StringArray& files)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    auto* x = files.isEmpty() ? nullptr : listener_for(m_box, sym::candropfiles);
+    auto atoms = atoms_from(files);
+    return x && object_method(x, sym::candropfiles, m_view, int32_t(atoms.size()), atoms.data()) != 0;
+}
+
+void BoxComponent::showFileDrag(bool is_over, t_symbol* message)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    if (std::exchange(m_has_files_over, is_over) != is_over)
+        repaint();
+    if (auto* x = listener_for(m_box, message))
+        object_method(x, message);
+}
+
+void BoxComponent::fileDragEnter(const juce::StringArray&, int, int)
+{
+    static auto* message = gensym("filedragenter");
+    showFileDrag(true, message);
+}
+
+void BoxComponent::fileDragMove(const juce::StringArray&, int, int)
+{
+    static auto* message = gensym("filedragmove");
+    showFileDrag(true, message);
+}
+
+void BoxComponent::fileDragExit(const juce::StringArray&)
+{
+    static auto* message = gensym("filedragexit");
+    showFileDrag(false, message);
+}
+
+void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
+    auto atoms = atoms_from(files);
+    if (auto* receiver = listener_for(m_box, sym::dropfiles))
+        object_method(receiver, sym::dropfiles, m_view, t_pt { double(x), double(y) }, int32_t(atoms.size()), atoms.data());
+    if (self)
+        fileDragExit(files);
+}
+
+// ---- keys -----------------------------------------------------------------------------------------------------------
+
+// Keys that boxes were told of, until they are released. The focus may have moved on by then.
+static std::vector<juce::KeyPress> held_keys;
+
+bool BoxComponent::sendKey(t_symbol* selector, const juce::KeyPress& key)
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
+    auto* x = listener_for(m_box, selector);
+    return x
+        && object_method(x, selector, m_view, jkeyboard_keycode_fromjuce(key.getKeyCode()), modifiers_of(key.getModifiers()),
+               jkeyboard_keypress_tokeycode(key))
+        != 0;
+}
+
+bool BoxComponent::keyPressed(const juce::KeyPress& key)
+{
+    if (!m_view->is_locked() && !m_view->unlockedinteraction)
+        return false;
+    if (std::find(held_keys.begin(), held_keys.end(), key) == held_keys.end())
+        held_keys.push_back(key);
+    Self self(this);
+    if (sendKey(sym::key, key) || !self)
+        return true;
+    if (key == juce::KeyPress::escapeKey)
+        m_canvas.grabKeyboardFocus();
+    return false;
+}
+
+bool BoxComponent::keyStateChanged(bool)
+{
+    Self self(this);
+    for (auto& key : std::vector(held_keys.rbegin(), held_keys.rend()))
+        if (self && !key.isCurrentlyDown()) {
+            std::erase(held_keys, key);
+            sendKey(sym::keyup, key);
+        }
+    return false;
+}
+
+void BoxComponent::releaseKeys()
+{
+    Self self(this);
+    for (auto keys = std::exchange(held_keys, {}); self && !keys.empty(); keys.pop_back())
+        sendKey(sym::keyup, keys.back());
+}
+
+// ---- the keyboard's focus -------------------------------------------------------------------------------------------
+
+void BoxComponent::focusOfChildComponentChanged(FocusChangeType)
+{
+    bool has_focus = hasKeyboardFocus(true);
+    if (has_focus == m_has_focus || !(m_view->is_locked() || m_view->unlockedinteraction || m_has_focus))
+        return;
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
+    Self self(this);
+    m_has_focus = has_focus;
+    repaint();
+    if (!has_focus)
+        releaseKeys();
+    auto* selector = has_focus ? sym::focusgained : sym::focuslost;
+    if (auto* x = self ? listener_for(m_box, selector) : nullptr)
+        object_method(x, selector, m_view);
+}

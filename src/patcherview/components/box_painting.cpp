@@ -1,0 +1,208 @@
+// How a box is painted. Background and frame are kept in layers, which are drawn again when what they show has changed; the
+// frame lies over the text and over what the class draws while the patcher is edited, else under it.
+#include <kiv/convenience.h>
+#include <kiv/patcherview.h>
+
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcherview/components/box_component.h"
+#include "patcherview/components/box_layer.h"
+#include "patcherview/canvas/canvas.h"
+#include "patcherview/canvas/paint_context.h"
+#include "patcherview/components/text_field_component.h"
+
+constexpr t_jrgba salmon { 250 / 255.0, 128 / 255.0, 114 / 255.0, 0.25 };
+constexpr t_jrgba pale_goldenrod { 238 / 255.0, 232 / 255.0, 170 / 255.0, 0.7 };
+constexpr t_jrgba file_drag_blue { 173 / 255.0, 216 / 255.0, 230 / 255.0, 0.65 };
+constexpr t_jrgba sky_blue { 135 / 255.0, 206 / 255.0, 235 / 255.0, 0.5 };
+constexpr t_jrgba light_grey { 211 / 255.0, 211 / 255.0, 211 / 255.0, 0.5 };
+constexpr t_jrgba drag_blue { 0, 0, 205 / 255.0, 0.25 };
+
+// What one paint of the box goes by, in canvas units.
+struct BoxComponent::Frame {
+    Frame(t_patcherview* view, t_jbox* b, int inset)
+        : is_locked(view->is_locked())
+        , is_presented(view->presentation != 0)
+        , is_on_top(!is_locked || b->drawinlast)
+        , margin(inset / view->zoom())
+    {
+        jbox_get_rect_for_view(b, view, &rect);
+        jbox_getiometrics(b, view, &look);
+        has_border = look.outline_width > 0 && look.outline_color.alpha > 0;
+        has_background = b->bglayerflag && look.fill_color.alpha > 0;
+    }
+    double full_width() const { return rect.width + 2 * margin; }
+    double full_height() const { return rect.height + 2 * margin; }
+
+    // The box's outline, moved inwards by half the width of a line that shall lie within.
+    void add_outline(t_jgraphics* g, double line_width = 0) const
+    {
+        jgraphics_rectangle_rounded(g, line_width / 2, line_width / 2, rect.width - line_width, rect.height - line_width,
+            look.corner_radius, look.corner_radius);
+    }
+    void stroke_outline(t_jgraphics* g, const t_jrgba& color, double line_width) const
+    {
+        jgraphics_set_source_jrgba(g, &color);
+        jgraphics_set_line_width(g, line_width);
+        add_outline(g);
+        jgraphics_stroke(g);
+    }
+
+    bool is_locked, is_presented, is_on_top;
+    double margin;
+    t_rect rect {};
+    jbox_drawparams look;
+    bool has_border, has_background;
+};
+
+// ---- geometry -------------------------------------------------------------------------------------------------------
+
+int BoxComponent::inset() const { return juce::roundToInt(margin * m_transform.zoom()); }
+
+t_rect BoxComponent::getUnzoomedBounds() const
+{
+    t_rect r {};
+    jbox_get_rect_for_view(m_box, m_view, &r);
+    return { r.x - margin, r.y - margin, r.width + 2 * margin, r.height + 2 * margin };
+}
+
+void BoxComponent::resized()
+{
+    refreshBuffering();
+    invalidateFrame();
+    layOutContained();
+    if (m_text_field)
+        m_text_field->updateZoomedBounds();
+}
+
+void BoxComponent::layOutContained()
+{
+    if (m_contained)
+        m_contained->setBounds(getLocalBounds().reduced(inset()));
+}
+
+// ---- painting -------------------------------------------------------------------------------------------------------
+
+static t_jgraphics* as_origin(t_jgraphics* g, double margin)
+{
+    jgraphics_translate(g, margin, margin);
+    return g;
+}
+
+void BoxComponent::callPaint(t_symbol* selector, juce::Graphics& g, t_jgraphics* context)
+{
+    if (!zgetfn(m_box, selector))
+        return;
+    jgraphics_save(context);
+    g.reduceClipRegion(getLocalBounds().reduced(inset()));
+    jgraphics_new_path(context);
+    object_method(m_box, selector, m_view);
+    jgraphics_new_path(context);
+    jgraphics_restore(context);
+}
+
+void BoxComponent::paintFrame(t_jgraphics* g, const Frame& f)
+{
+    if (f.has_border) {
+        jgraphics_set_source_jrgba(g, &f.look.outline_color);
+        jgraphics_set_line_width(g, f.look.outline_width);
+        f.add_outline(g, f.look.outline_width);
+        jgraphics_stroke(g);
+    }
+    if (f.is_presented)
+        return;
+    if (!f.is_locked || m_box->lockediolets) {
+        auto& color = f.is_locked ? m_box->patcher->locked_iocolor : m_box->patcher->unlocked_iocolor;
+        jgraphics_set_source_rgba(g, color[0], color[1], color[2], color[3]);
+        for (int32_t is_outlet : { 0, 1 }) {
+            t_rect r;
+            double corner;
+            for (int32_t i = 0; jbox_getioletrect(m_box, m_view, i, &r, &corner, is_outlet) == 0; ++i) {
+                jgraphics_rectangle_rounded(g, r.x, r.y, r.width, r.height, corner, corner);
+                jgraphics_fill(g);
+            }
+        }
+    }
+    if (!f.is_locked && m_box->presentation)
+        f.stroke_outline(g, salmon, 5);
+}
+
+// What has changed since the layers were drawn makes them invalid.
+void BoxComponent::noteFrame(const Frame& f)
+{
+    auto& now = f.look;
+    auto &frame = m_painted_frame, &background = m_painted_background;
+    bool has_new_frame = !jrgba_compare(&now.outline_color, &frame.outline_color) || now.outline_width != frame.outline_width
+        || now.corner_radius != frame.corner_radius;
+    bool has_new_background = !jrgba_compare(&now.fill_color, &background.fill_color) || now.corner_radius != background.corner_radius;
+    if (has_new_frame)
+        jbox_invalidate_layer(m_box, m_view, sym::framelayer);
+    if (has_new_frame || has_new_background)
+        jbox_invalidate_layer(m_box, m_view, sym::bglayer);
+    frame = background = now;
+}
+
+void BoxComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
+{
+    m_box->redrawstate = 0;
+    Frame f(m_view, m_box, inset());
+    PaintContext context(m_view, g, transform.translated(float(inset()), float(inset())), f.full_width(), f.full_height());
+    noteFrame(f);
+
+    bool is_frame_here = !f.is_on_top;
+    if (f.has_background || (is_frame_here && f.has_border)) {
+        if (auto* layer = jbox_start_layer(m_box, m_view, sym::bglayer, f.full_width(), f.full_height())) {
+            as_origin(layer, f.margin);
+            if (f.has_background) {
+                jgraphics_set_source_jrgba(layer, &f.look.fill_color);
+                f.add_outline(layer, f.look.outline_width);
+                jgraphics_fill(layer);
+            }
+            if (is_frame_here)
+                paintFrame(layer, f);
+            jbox_end_layer(m_box, m_view, sym::bglayer);
+        }
+        jbox_paint_layer(m_box, m_view, sym::bglayer, -f.margin, -f.margin);
+    } else if (is_frame_here) {
+        paintFrame(context, f);
+    }
+    if (m_has_files_over)
+        f.stroke_outline(context, file_drag_blue, 4);
+    callPaint(sym::paint, g, context);
+}
+
+void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
+{
+    bool is_locked = m_view->is_locked();
+    if (!is_object(m_box) || (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive))
+        return;
+    Frame f(m_view, m_box, inset());
+    PaintContext context(m_view, g, transform.translated(float(inset()), float(inset())), f.full_width(), f.full_height());
+    if (m_box->paintoverchildren)
+        callPaint(sym::paintoverchildren, g, context);
+    if (f.is_on_top && f.has_border) {
+        if (auto* layer = jbox_start_layer(m_box, m_view, sym::framelayer, f.full_width(), f.full_height())) {
+            paintFrame(as_origin(layer, f.margin), f);
+            jbox_end_layer(m_box, m_view, sym::framelayer);
+        }
+        jbox_paint_layer(m_box, m_view, sym::framelayer, -f.margin, -f.margin);
+    } else if (f.is_on_top) {
+        paintFrame(context, f);
+    }
+    if (m_box->dragactive) {
+        jgraphics_set_source_jrgba(context, &drag_blue);
+        jgraphics_set_line_width(context, 6);
+        jgraphics_rectangle_rounded(context, 3, 3, f.rect.width - 6, f.rect.height - 6, f.look.corner_radius, f.look.corner_radius);
+        jgraphics_stroke(context);
+    }
+    if (!is_locked && m_box->hint && *m_box->hint) {
+        jgraphics_set_source_jrgba(context, &pale_goldenrod);
+        jgraphics_ellipse(context, f.rect.width - 9, 3, 6, 6);
+        jgraphics_fill(context);
+    }
+    if (!is_locked && !f.is_presented && !m_box->editactive && isSelected()) {
+        jgraphics_set_source_jrgba(context, m_view->active ? &sky_blue : &light_grey);
+        f.add_outline(context, f.look.outline_width);
+        jgraphics_fill(context);
+    }
+}

@@ -1,0 +1,19 @@
+// The text of a box. The text field object paints it; while it is edited, an editor stands in this component.
+#pragma once
+
+#include "patcherview/view/view.h"
+#include "patcherview/canvas/zoomable.h"
+
+class BoxComponent;
+
+class TextfieldComponent : public ZoomableComponent {
+public:
+    TextfieldComponent(BoxComponent& box, ViewTransform& transform, t_patcherview* view);
+
+    t_rect getUnzoomedBounds() const override;
+    void paintZoomed(juce::Graphics& g, const juce::AffineTransform& transform) override;
+
+private:
+    BoxComponent& m_box;
+    t_patcherview* m_view;
+};

@@ -1,0 +1,256 @@
+// Edits of boxes: where they are, whether they are there, their attributes and their order.
+#include <kiv/convenience.h>
+#include <kiv/post.h>
+
+#include <cstring>
+#include <optional>
+
+#include "core/atoms/atom.h"
+#include "core/messages/message_stack.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/cords/patchline.h"
+#include "patcherview/editing/controller.h"
+
+// ---- rectangles -----------------------------------------------------------------------------------------------------
+
+t_word t_jpatchercontroller::change_rects(t_symbol* how, kiv::Atoms atoms)
+{
+    auto* which = atoms.size() < 4 ? nullptr : name_in(atoms[0]);
+    if (which != sym::patching_rect && which != sym::presentation_rect)
+        return -1;
+    auto boxes = boxes_in(atoms.subspan(3));
+    Transaction transaction(this, transaction_label(how == sym::moveboxes ? sym::move : sym::size));
+    record_rects(which, boxes);
+    AtomList words;
+    words.append(as_atom(which));
+    words.append(2, &atoms[1]);
+    words << boxes;
+    if (how == sym::moveboxes)
+        patcher->move_boxes(how, words);
+    else
+        patcher->size_boxes(how, words);
+    return 0;
+}
+
+void t_jpatchercontroller::save_rects(t_symbol* which, Boxes boxes)
+{
+    Transaction transaction(this, transaction_label(sym::saveboxrects));
+    record_rects(which, boxes);
+}
+
+t_word t_jpatchercontroller::set_rect(t_symbol*, kiv::Atoms atoms)
+{
+    if (atoms.size() < 7)
+        return -1;
+    auto* which = name_in(atoms[0]);
+    auto* b = box_in(atoms[2]);
+    if (!b || !jbox_rect(b, which))
+        return 0;
+    std::optional<Transaction> transaction;
+    if (atom_getlong(&atoms[1]) != 0) {
+        transaction.emplace(this, transaction_label(sym::setboxrect));
+        record_rects(which, { &b, 1 });
+    }
+    return object_attr_setvalueof(b, which, 4, &atoms[3]);
+}
+
+namespace {
+
+// Some edits move a box or change its size on the way: what is typed in a larger font needs more room. Its old rectangles come
+// back last, when everything that they depend on is as it was.
+class RectsBefore {
+public:
+    RectsBefore(t_jundo_commandgroup& group, const std::vector<t_jbox*>& boxes)
+        : m_group(group)
+    {
+        for (auto* b : boxes)
+            m_rects.push_back({ b, b->id, b->patching_rect, b->presentation_rect });
+    }
+    ~RectsBefore()
+    {
+        for (auto& [b, id, patching, presentation] : m_rects) {
+            if (!is_object(b))
+                continue;
+            record(sym::patching_rect, id, patching, b->patching_rect);
+            if (presentation.width > 0)
+                record(sym::presentation_rect, id, presentation, b->presentation_rect);
+        }
+    }
+
+private:
+    void record(t_symbol* which, t_symbol* id, const t_rect& before, const t_rect& now)
+    {
+        if (std::memcmp(&before, &now, sizeof now) != 0)
+            m_group.add_first(sym::setboxrect,
+                { as_atom(which), as_atom(1), as_atom(id), as_atom(before.x), as_atom(before.y), as_atom(before.width),
+                    as_atom(before.height) });
+    }
+
+    struct Before {
+        t_jbox* box;
+        t_symbol* id;
+        t_rect patching, presentation;
+    };
+    t_jundo_commandgroup& m_group;
+    std::vector<Before> m_rects;
+};
+
+}
+
+t_word t_jpatchercontroller::fix_width(t_symbol* selector, kiv::Atoms atoms)
+{
+    if (atoms.size() < 2)
+        return 0;
+    bool has_view = atoms[0].type == ATOM_OBJECT && !object_classname_compare(atoms[0].o, sym::string);
+    auto boxes = boxes_in(atoms.subspan(1));
+    Transaction transaction(this, command_label(selector));
+    RectsBefore rects(open_group(), boxes);
+    for (auto* b : boxes) {
+        if (!is_object(b) || !zgetfn(b, sym::bfixwidth))
+            continue;
+        t_atom which = has_view ? atoms[0] : as_atom(sym::patching_rect);
+        object_method_typed(b, sym::bfixwidth, 1, &which, nullptr);
+        which = as_atom(sym::presentation_rect);
+        if (!has_view && b->presentation)
+            object_method_typed(b, sym::bfixwidth, 1, &which, nullptr);
+    }
+    return 0;
+}
+
+// ---- removing -------------------------------------------------------------------------------------------------------
+
+t_word t_jpatchercontroller::remove_boxes(t_symbol*, kiv::Atoms atoms)
+{
+    auto name = transaction_label(atoms.size() == 1 ? sym::removeobject : sym::removeobjects);
+    auto boxes = boxes_in(atoms);
+    for (auto* b : boxes)
+        if (msg_stack_contains(object_of(b))) {
+            object_error(object_of(b), "%s: object in use by debugger", name.c_str());
+            return -1;
+        }
+    Transaction transaction(this, name);
+    record_removal(open_group(), boxes);
+    AtomList words;
+    patcher->remove(nullptr, words << boxes);
+    return 0;
+}
+
+// ---- attributes -----------------------------------------------------------------------------------------------------
+
+void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* name, kiv::Atoms values, kiv::Atoms objects)
+{
+    auto named = objects_in(objects);
+    Transaction transaction(this, title);
+    record_attribute(name, named);
+    RectsBefore rects(open_group(), boxes_in(objects));
+    for (auto* x : named)
+        if (is_object(x))
+            object_attr_setvalueof(x, name, static_cast<int32_t>(values.size()), values.data());
+}
+
+t_word t_jpatchercontroller::set_attribute(t_symbol* selector, kiv::Atoms atoms)
+{
+    if (atoms.size() < 3 || atoms[1].type != ATOM_LONG || atoms[1].l < 0 || name_in(atoms[0]) == sym::empty)
+        return -1;
+    size_t count = atoms[1].l;
+    if (atoms.size() - 2 <= count)
+        return -1;
+    change_attribute(selector->name, name_in(atoms[0]), atoms.subspan(2, count), atoms.subspan(2 + count));
+    return 0;
+}
+
+t_word t_jpatchercontroller::set_flag(t_symbol* command, kiv::Atoms atoms)
+{
+    struct Flag {
+        t_symbol *command, *attribute;
+        int32_t value;
+    };
+    const Flag flags[] {
+        { sym::hide, sym::hidden, 1 },
+        { sym::show, sym::hidden, 0 },
+        { sym::ignoreclick, sym::ignoreclick, 1 },
+        { sym::respondtoclick, sym::ignoreclick, 0 },
+        { sym::addtopresentation, sym::presentation, 1 },
+        { sym::removefrompresentation, sym::presentation, 0 },
+    };
+    for (auto& flag : flags)
+        if (flag.command == command) {
+            t_atom value = as_atom(flag.value);
+            change_attribute(command_label(command), flag.attribute, { &value, 1 }, atoms);
+        }
+    return 0;
+}
+
+t_word t_jpatchercontroller::set_patcher_attribute(t_symbol* selector, kiv::Atoms atoms)
+{
+    auto* name = atoms.size() < 2 ? sym::empty : name_in(atoms[0]);
+    if (name == sym::empty || atoms[1].type != ATOM_LONG || atoms[1].l < 0 || size_t(atoms[1].l) > atoms.size() - 2)
+        return -1;
+    Transaction transaction(this, transaction_label(sym::patcherattrchange));
+    ReceivedAtoms value;
+    if (object_attr_get(patcher, name) && object_attr_getvalueof(patcher, name, &value.argc, &value.argv) == 0) {
+        std::vector<t_atom> message { as_atom(name), as_atom(value.argc) };
+        message.insert(message.end(), value.argv, value.argv + value.argc);
+        open_group().add(selector, std::move(message));
+    }
+    object_attr_setvalueof(patcher, name, atoms[1].l, atoms.data() + 2);
+    return 0;
+}
+
+// ---- from back to front ---------------------------------------------------------------------------------------------
+
+// Pairs that contradict each other never settle.
+t_word t_jpatchercontroller::set_order(t_symbol*, kiv::Atoms atoms)
+{
+    if (atoms.size() % 2 != 0)
+        return -1;
+    Transaction transaction(this, transaction_label(sym::changezorder));
+    std::vector<t_jbox*> boxes;
+    for (size_t i = 0; i < atoms.size(); i += 2)
+        if (auto* b = box_in(atoms[i]))
+            boxes.push_back(b);
+    {
+        Transaction present(this, "Set z-order");
+        record_order(boxes);
+    }
+    bool is_changed = true;
+    for (size_t passes = 0; is_changed && passes <= atoms.size() / 2; ++passes) {
+        is_changed = false;
+        for (size_t i = 0; i < atoms.size(); i += 2) {
+            auto *b = box_in(atoms[i]), *next = box_in(atoms[i + 1]);
+            if (!b || b == next || b->place->before == next)
+                continue;
+            jbox_orderbefore(b, next);
+            is_changed = true;
+        }
+    }
+    return 0;
+}
+
+t_word t_jpatchercontroller::change_order(t_symbol* how, kiv::Atoms atoms)
+{
+    const std::pair<t_symbol*, t_symbol*> commands[] { { sym::bringtofront, sym::bfront }, { sym::sendtoback, sym::back },
+        { sym::bringforward, sym::forward }, { sym::sendbackward, sym::backward } };
+    auto boxes = boxes_in(atoms);
+    auto* command = how;
+    for (auto& [message, name] : commands)
+        if (message == how)
+            command = name;
+    Transaction transaction(this, command_label(command));
+    record_order(boxes);
+    AtomList words;
+    patcher->order_boxes(how, words << boxes);
+    return 0;
+}
+
+t_word t_jpatchercontroller::change_layer(t_symbol* how, kiv::Atoms atoms)
+{
+    auto boxes = boxes_in(atoms);
+    Transaction transaction(this, command_label(how));
+    record_order(boxes);
+    record_attribute(sym::background, std::vector<t_object*>(boxes.begin(), boxes.end()));
+    AtomList words;
+    patcher->set_layer(how, words << boxes);
+    return 0;
+}

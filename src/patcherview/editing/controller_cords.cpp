@@ -1,0 +1,112 @@
+// Edits of cords.
+#include <kiv/convenience.h>
+#include <kiv/outlet.h>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/messages/outlet.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/cords/patchline.h"
+#include "patcherview/editing/controller.h"
+
+// The object behind it may want to know that the user has joined it to something, or parted them.
+static void tell_source(t_outlet* o)
+{
+    if (is_outlet(o))
+        outlet_notify(o);
+}
+
+t_word t_jpatchercontroller::make_cords(t_symbol*, kiv::Atoms atoms)
+{
+    if (atoms.empty())
+        return -1;
+    Transaction transaction(this, transaction_label(atoms.size() == 1 ? sym::insertline : sym::insertlines));
+    std::vector<t_atom> references, cords;
+    int32_t result = 0;
+    for (auto& atom : atoms) {
+        t_atom made;
+        result = patcher->new_line(nullptr, { &atom, 1 }, &made);
+        if (result != 0 || !is_object(made.o))
+            continue;
+        references.push_back(as_atom(static_cast<t_object*>(jpatcher_make_objectref(made.o))));
+        cords.push_back(made);
+        tell_source(static_cast<t_jpatchline*>(made.o)->outlet);
+    }
+    if (is_object(view) && object_attr_get(view, sym::selectedlines))
+        object_attr_setvalueof(view, sym::selectedlines, int32_t(cords.size()), cords.data());
+    if (!references.empty())
+        open_group().add(sym::removelines, std::move(references));
+    return result;
+}
+
+t_word t_jpatchercontroller::remove_cords(t_symbol*, kiv::Atoms atoms)
+{
+    auto cords = cords_in(atoms);
+    Transaction transaction(this, transaction_label(atoms.size() == 1 ? sym::removeline : sym::removelines));
+    record_cords(open_group(), cords);
+    for (auto* l : cords) {
+        if (!is_object(l))
+            continue;
+        auto* o = l->outlet;
+        object_free(l);
+        tell_source(o);
+    }
+    return transaction.end();
+}
+
+t_word t_jpatchercontroller::complete_connection(t_symbol* selector, kiv::Atoms atoms)
+{
+    if (atoms.size() < 3 || atoms[0].type != ATOM_OBJECT || atoms[1].type != ATOM_OBJECT || atoms[2].type != ATOM_LONG)
+        return -1;
+    auto* l = atoms[0].o;
+    if (!is_object(l) || !zgetfn(l, selector))
+        return -1;
+    Transaction transaction(this, transaction_label(sym::connect));
+    auto result = static_cast<int32_t>(object_method(l, selector, atoms[1].o, atoms[2].l));
+    if (result == 0 && is_object(l)) {
+        t_atom reference = as_atom(static_cast<t_object*>(jpatcher_make_objectref(l)));
+        open_group().add(sym::removelines, { reference }, "Connect");
+        tell_source(static_cast<t_jpatchline*>(l)->outlet);
+    }
+    return result;
+}
+
+t_word t_jpatchercontroller::straighten(t_symbol* how, kiv::Atoms atoms)
+{
+    auto cords = cords_in(atoms);
+    Transaction transaction(this, command_label(how == sym::route ? sym::route : sym::lineup));
+    record_attribute(sym::midpoints, std::vector<t_object*>(cords.begin(), cords.end()));
+    for (auto* l : cords) {
+        if (!is_object(l))
+            continue;
+        if (how == sym::route)
+            l->route();
+        else
+            l->line_up();
+    }
+    return 0;
+}
+
+// ---- gestures -------------------------------------------------------------------------------------------------------
+
+void t_jpatchercontroller::save_midpoints(Objects cords)
+{
+    Transaction transaction(this, transaction_label(sym::movelines));
+    record_attribute(sym::midpoints, cords);
+}
+
+int32_t t_jpatchercontroller::remove_segment(t_jpatchline* l, int32_t index)
+{
+    Transaction transaction(this, transaction_label(sym::removesegment));
+    t_object* cord = l;
+    record_attribute(sym::midpoints, { &cord, 1 });
+    return l->remove_segment(index);
+}
+
+int32_t t_jpatchercontroller::move_segment(t_jpatchline* l, bool is_recorded, int32_t index, double dx, double dy)
+{
+    t_object* cord = l;
+    if (is_recorded)
+        save_midpoints({ &cord, 1 });
+    return l->move_segment(index, dx, dy);
+}

@@ -1,0 +1,140 @@
+// What the controller notes before it changes anything: the message that restores it. Boxes and cords are named by
+// references, since they may be removed and made again before it is sent.
+#include <kiv/convenience.h>
+#include <kiv/string.h>
+
+#include <algorithm>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/cords/patchline.h"
+#include "patcherview/editing/controller.h"
+
+static t_atom reference_to(t_object* x) { return as_atom(static_cast<t_object*>(jpatcher_make_objectref(x))); }
+
+// The recorded number is an atom's, in single precision.
+static std::vector<t_atom> rect_message(t_symbol* which, t_jbox* b)
+{
+    auto& r = *jbox_rect(b, which);
+    return { as_atom(which), as_atom(1), reference_to(b), as_atom(r.x), as_atom(r.y), as_atom(r.width), as_atom(r.height) };
+}
+
+void t_jpatchercontroller::record_rects(t_symbol* which, Boxes boxes)
+{
+    auto& recorded = m_recorded_rects[which == sym::presentation_rect];
+    for (auto* b : boxes)
+        if (recorded.insert(b->id).second)
+            open_group().add(sym::setboxrect, rect_message(which, b));
+}
+
+// Values that hold other objects can't be kept: those may go with the attribute.
+void t_jpatchercontroller::record_attribute(t_symbol* name, Objects objects)
+{
+    for (auto* x : objects) {
+        ReceivedAtoms value;
+        if (!object_attr_get(x, name) || object_attr_getvalueof(x, name, &value.argc, &value.argv) != 0)
+            continue;
+        std::vector<t_atom> atoms { as_atom(name), as_atom(value.argc) };
+        atoms.insert(atoms.end(), value.argv, value.argv + value.argc);
+        for (auto& atom : atoms)
+            if (atom.type == ATOM_OBJECT && object_classname_compare(atom.o, sym::string))
+                atom = as_atom(name_in(atom));
+        if (std::any_of(atoms.begin(), atoms.end(), [](auto& atom) { return atom.type == ATOM_OBJECT; }))
+            continue;
+        atoms.push_back(reference_to(x));
+        open_group().add(sym::setattr, std::move(atoms));
+    }
+}
+
+std::vector<t_jbox*> from_back_to_front(t_jpatcher* p, Boxes boxes)
+{
+    std::unordered_set<t_jbox*> wanted(boxes.begin(), boxes.end());
+    auto all = p->boxes();
+    std::erase_if(all, [&](auto* b) { return !wanted.contains(b); });
+    return all;
+}
+
+static std::vector<t_jbox*> from_front_to_back(t_jpatcher* p, Boxes boxes)
+{
+    auto all = from_back_to_front(p, boxes);
+    std::reverse(all.begin(), all.end());
+    return all;
+}
+
+// Each box and the one right in front of it. Those nearer to the front come first, so that one pass restores them all.
+void t_jpatchercontroller::record_order(Boxes boxes)
+{
+    std::vector<t_atom> pairs;
+    for (auto* b : from_front_to_back(patcher, boxes)) {
+        auto* next = b->place->before;
+        pairs.push_back(as_atom(b->id));
+        pairs.push_back(as_atom(next ? next->id : sym::empty));
+    }
+    if (!pairs.empty())
+        open_group().add(sym::setzorder, std::move(pairs));
+}
+
+void t_jpatchercontroller::record_cords(t_jundo_commandgroup& group, const std::vector<t_jpatchline*>& cords)
+{
+    std::vector<t_atom> atoms;
+    for (auto* l : cords) {
+        if (!l->is_whole())
+            continue;
+        auto *d = dictionary_new(), *holder = dictionary_new();
+        l->write(d);
+        dictionary_appenddictionary(holder, sym::patchline, d);
+        atoms.push_back(as_atom(static_cast<t_object*>(holder)));
+    }
+    if (!atoms.empty())
+        group.add(sym::newlines, std::move(atoms));
+}
+
+// The boxes are made again before their cords, and each after the one that stands in front of it.
+void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes boxes)
+{
+    record_cords(group, jpatcher_getlines_touching(patcher, boxes));
+    std::vector<t_atom> atoms { as_atom(TO_FRONT | SELECT) };
+    for (auto* b : from_front_to_back(patcher, boxes)) {
+        auto *d = dictionary_new(), *holder = dictionary_new();
+        jbox_appendtodictionary(b, d);
+        if (auto* next = b->place->before)
+            dictionary_appendsym(d, sym::orderbefore, next->id);
+        else
+            dictionary_appendlong(d, sym::orderfront, 1);
+        dictionary_appenddictionary(holder, sym::box, d);
+        atoms.push_back(as_atom(static_cast<t_object*>(holder)));
+    }
+    if (atoms.size() > 1)
+        group.add(sym::newobjects, std::move(atoms));
+}
+
+// Where they stand from now on makes no difference: they are removed.
+void t_jpatchercontroller::record_insertion(Boxes boxes)
+{
+    std::vector<t_atom> atoms;
+    for (auto* b : boxes) {
+        atoms.push_back(reference_to(b));
+        for (auto& ids : m_recorded_rects)
+            ids.insert(b->id);
+    }
+    if (!atoms.empty())
+        open_group().add(sym::removeobjects, std::move(atoms));
+}
+
+void t_jpatchercontroller::record_text(t_jundo_commandgroup& group, t_jbox* b)
+{
+    group.add(sym::setboxrect, rect_message(sym::patching_rect, b));
+    if (b->presentation)
+        group.add(sym::setboxrect, rect_message(sym::presentation_rect, b));
+    auto* text = b->textfield ? reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)) : nullptr;
+    if (b->textfield)
+        group.add(sym::entertext, { reference_to(b), as_atom(0), as_atom(reinterpret_cast<t_object*>(string_new(text ? text : ""))) });
+}
+
+void t_jpatchercontroller::record_dependencies()
+{
+    auto* d = dictionary_new();
+    jpatcher_appenddependencies(patcher, d);
+    open_group().add(sym::restoredependencies, { as_atom(static_cast<t_object*>(d)) }, "Restore Dependencies");
+}

@@ -1,0 +1,138 @@
+// Copying boxes to the clipboard, and pasting from there and from files.
+#include <kiv/convenience.h>
+
+#include <cstdio>
+#include <utility>
+
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcherview/editing/clipboard.h"
+#include "patcherview/editing/controller.h"
+
+t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
+{
+    auto boxes = boxes_in(atoms);
+    m_paste_offset = {};
+    if (boxes.empty())
+        return -1;
+    auto* d = dictionary_of(patcher, boxes);
+    jpatcher_appendappversion(d);
+    int32_t result = clipboard_setdictionary(d, how == sym::copycompressed);
+    object_free(d);
+    return result;
+}
+
+// What could not be copied stays.
+t_word t_jpatchercontroller::cut(t_symbol*, kiv::Atoms atoms)
+{
+    Transaction transaction(this, command_label(sym::cut));
+    if (auto result = copy(sym::copy, atoms); result != 0)
+        return result;
+    remove_boxes(sym::removeobjects, atoms);
+    return transaction.end();
+}
+
+t_word t_jpatchercontroller::paste(t_symbol*, kiv::Atoms atoms)
+{
+    constexpr double step = 15;
+    int32_t flags = atoms.empty() ? 0 : atom_getlong(&atoms[0]), kinds = clipboard_getdatatypes(), result = -1;
+    Transaction transaction(this, command_label(sym::paste));
+    m_paste_offset = { m_paste_offset.x + step, m_paste_offset.y + step };
+    if (kinds & CLIPBOARD_PATCHER) {
+        if (auto* d = clipboard_dictionary()) {
+            result = paste_dictionary(d, flags);
+            object_free(d);
+        }
+    } else if (kinds & CLIPBOARD_OLD_PATCHER) {
+        bool is_whole = false;
+        auto* text = clipboard_oldpatcher(false, is_whole);
+        result = paste_old_text(text, is_whole, flags);
+        object_free(text);
+    }
+    return result;
+}
+
+t_word t_jpatchercontroller::paste_replace(t_symbol*, kiv::Atoms atoms)
+{
+    if (atoms.empty() || !(clipboard_getdatatypes() & CLIPBOARD_PATCHER))
+        return -1;
+    auto* d = clipboard_dictionary();
+    if (!d)
+        return -1;
+    Transaction transaction(this, command_label(sym::pastereplace));
+    AtomList words;
+    words.append(as_atom(SCROLL_TO | SELECT));
+    words.append(as_atom(static_cast<t_object*>(d)));
+    words.append(static_cast<int32_t>(atoms.size()), atoms.data());
+    auto result = replace(sym::replace, words);
+    object_free(d);
+    return result;
+}
+
+t_word t_jpatchercontroller::disable_offset(t_symbol*, kiv::Atoms atoms)
+{
+    return std::exchange(m_is_offset_given, !atoms.empty() && atom_getlong(&atoms[0]) != 0);
+}
+
+// ---- at a point -----------------------------------------------------------------------------------------------------
+
+constexpr int32_t at_point = TO_FRONT | SCROLL_TO | AT_POINT | SELECT;
+
+int32_t t_jpatchercontroller::paste_at(t_pt point)
+{
+    bool is_given = std::exchange(m_is_offset_given, true);
+    patcher->paste_offset[0] = point.x;
+    patcher->paste_offset[1] = point.y;
+    t_atom flags = as_atom(at_point);
+    auto result = paste(sym::paste, { &flags, 1 });
+    m_is_offset_given = is_given;
+    patcher->paste_offset[0] = patcher->paste_offset[1] = 0;
+    return static_cast<int32_t>(result);
+}
+
+void t_jpatchercontroller::paste_file_at(t_symbol* name, t_pt point)
+{
+    char file[2048];
+    std::snprintf(file, sizeof file, "%s", name->name);
+    t_pathid path = 0;
+    uint32_t type = 0;
+    const uint32_t types[] { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"), kiv::file_type("DwiX"),
+        kiv::file_type("mPrj"), kiv::file_type("mZip") };
+    if (locatefile_extended(file, &path, &type, types, std::size(types)) != 0)
+        return;
+    bool is_given = std::exchange(m_is_offset_given, true);
+    patcher->paste_offset[0] = point.x;
+    patcher->paste_offset[1] = point.y;
+    if (t_dictionary* d = nullptr; type == kiv::file_type("JSON")) {
+        if (dictionary_read(file, path, &d) == 0 && d)
+            paste_dictionary(d, at_point);
+        object_free(d);
+    } else {
+        auto* text = binbuf_new();
+        bool usual = readatom_selectcompat(true);
+        int32_t result = binbuf_read(text, file, path, type == kiv::file_type("kivb"));
+        readatom_selectcompat(usual);
+        if (result == 0)
+            paste_old_text(text, true, at_point);
+        object_free(text);
+    }
+    m_is_offset_given = is_given;
+    patcher->paste_offset[0] = patcher->paste_offset[1] = 0;
+}
+
+int32_t jpatchercontroller_pastefileat(void* controller, t_symbol* name, double x, double y) noexcept
+{
+    if (auto* c = as_controller(controller); c && name)
+        c->paste_file_at(name, { x, y });
+    return 0;
+}
+
+void* jpatchercontroller_pastefileintoobject(void*, void* x, t_symbol* name) noexcept
+{
+    int32_t index = 0;
+    while (auto* p = object_subpatcher(x, &index, nullptr))
+        jpatchercontroller_pastefileat(controller_of(p), name, 0, 0);
+    return nullptr;
+}

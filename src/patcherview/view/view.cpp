@@ -1,0 +1,330 @@
+#include "patcherview/view/view.h"
+
+#include <kiv/convenience.h>
+#include <kiv/patcherview.h>
+#include <kiv/preferences.h>
+
+#include <algorithm>
+
+#include "core/atoms/atom.h"
+#include "core/object/extra.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/cords/patchline.h"
+#include "patcherview/canvas/canvas.h"
+#include "patcherview/view/frame.h"
+#include "system/events/event_context.h"
+
+t_patcherview* as_view(const void* word)
+{
+    return word && object_class(word) == kiv::class_of<t_patcherview>
+        ? static_cast<t_patcherview*>(static_cast<t_object*>(const_cast<void*>(word))) : nullptr;
+}
+
+// ---- making ---------------------------------------------------------------------------------------------------------
+
+// The patcher may leave it to the user.
+static char chosen(char wish, const char* preference)
+{
+    enum { AS_THE_USER_LIKES, OFF };
+    return wish == AS_THE_USER_LIKES ? preferences_getlong(preference) != 0 : wish != OFF;
+}
+
+t_patcherview::t_patcherview(t_jpatcher* p)
+    : patcher(p)
+    , locked(p->locked)
+    , presentation(p->presentation)
+    , enablehscroll(p->enablehscroll)
+    , enablevscroll(p->enablevscroll)
+    , grid(chosen(p->gridonopen, "gridshowdefault"))
+    , gridsnap(chosen(p->gridsnaponopen, "gridsnapdefault"))
+    , snaptoobjects(preferences_getlong("snaptoobjectsdefault") != 0)
+    , bookmarksbarvisible(p->bookmarksbarvisible)
+    , statusbarvisible(p->statusbarvisible != 2 ? p->statusbarvisible : p->toolbarid != sym::empty && p->toolbarvisible)
+    , toolbarvisible(p->toolbarvisible)
+    , toolbarid(p->toolbarid)
+{
+    set_extra_flags(this, Extra::ATTACHED_TO_ITSELF);
+}
+
+t_patcherview::~t_patcherview() = default;
+
+t_patcherview* t_patcherview::create(kiv::Atoms atoms)
+{
+    auto* p = atoms.empty() ? nullptr : atom_getobj(&atoms[0]);
+    if (!is_patcher(p))
+        return nullptr;
+    auto* v = kiv::make<t_patcherview>(static_cast<t_jpatcher*>(p));
+    if (!v)
+        return nullptr;
+    EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
+    auto* window_class = sym::jwind;
+    if (atoms.size() > 1 && atoms[1].type == ATOM_OBJECT)
+        v->owner = atoms[1].o;
+    else if (atoms.size() > 1)
+        window_class = atom_getsym(&atoms[1]);
+    object_obex_storeflags(v, sym::hash_P, p, OBJPTR_KEEP);
+    object_attach_byptr_register(v, p, sym::nobox);
+    v->canvas = std::make_unique<PatcherComponent>(v);
+    v->place_canvas();
+    v->patcher->add_view(v);
+    v->open_window(window_class, atoms.size() > 2 ? atoms.subspan(2) : kiv::Atoms());
+    v->fill_canvas();
+    return is_object(v) ? v : nullptr;
+}
+
+void t_patcherview::place_canvas()
+{
+    constexpr double help_place = 100;
+    t_rect r {};
+    jpatcher_get_defrect(&r, patcher);
+    if (patcher->ishelpfile)
+        r.x = r.y = help_place;
+    canvas->setBounds(jgraphics_round(r.x), jgraphics_round(r.y), jgraphics_round(r.width), jgraphics_round(r.height));
+}
+
+// An existing window (for a tab) is used, not owned. A class that isn't there leaves the view without a window.
+void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
+{
+    if (class_name == sym::jwind && !arguments.empty() && arguments[0].type == ATOM_OBJECT) {
+        window = arguments[0].o;
+        return;
+    }
+    if (!class_name || class_name == sym::empty || !class_findbyname(sym::nobox, class_name))
+        return;
+    if (class_name == sym::jwind) {
+        frame = std::make_unique<PatcherFrameComponent>(this);
+        frame->setBounds(frame->frameRectForContent(canvas->getBounds()));
+    }
+    AtomList words;
+    words.append(as_atom(static_cast<t_object*>(this)));
+    for (auto& a : arguments)
+        words.append(a);
+    window = static_cast<t_object*>(class_name == sym::jwind ? object_new(sym::nobox, class_name, this)
+                                                             : object_new_typed(sym::nobox, class_name, words.size(), words.data()));
+    owns_window = window != nullptr;
+    if (!window)
+        return;
+    if (patcher->parent())
+        object_method(window, sym::retain);
+    object_obex_storeflags(window, sym::hash_P, patcher, OBJPTR_KEEP);
+}
+
+void t_patcherview::fill_canvas()
+{
+    for (auto* b : patcher->boxes())
+        if (is_object(b))
+            canvas->addBox(b);
+    for (auto* l : patcher->lines())
+        if (is_object(l))
+            canvas->addCord(l);
+    canvas->updateLayout();
+}
+
+// ---- freeing --------------------------------------------------------------------------------------------------------
+
+void t_patcherview::closed()
+{
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
+    m_is_closing = true;
+    invis();
+    if (window && is_object(window) && object_attr_getobj(window, sym::commandtarget) == this)
+        object_attr_setobj(window, sym::commandtarget, nullptr);
+    if (is_object(drawercontroller))
+        object_free(std::exchange(drawercontroller, nullptr));
+    canvas->removeAll();
+    canvas.reset();
+    frame.reset();
+    patcher->remove_view(this);
+    if (owns_window && is_object(window))
+        object_free(std::exchange(window, nullptr));
+}
+
+// ---- showing and hiding ---------------------------------------------------------------------------------------------
+
+void t_patcherview::tell_boxes(t_symbol* message)
+{
+    for (auto* b : patcher->boxes())
+        if (is_object(b) && zgetfn(b, message))
+            object_method(b, message, this);
+}
+
+void t_patcherview::show(bool in_front)
+{
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
+    visible = 1;
+    canvas->repaint();
+    if (window)
+        object_method(window, sym::vis, int32_t(in_front));
+    tell_boxes(sym::patcherview_vis);
+    if (!is_object(this))
+        return;
+    canvas->updateLayout();
+    if (window && in_front && object_method(window, sym::focusonvis) != 0)
+        focus_first_box();
+    object_attr_touch(this, sym::visible);
+}
+
+void t_patcherview::focus_first_box()
+{
+    auto* name = patcher->defaultfocusbox;
+    auto* b = name == sym::empty ? nullptr : patcher->box_by_name(name);
+    auto* c = canvas->getComponentForObject(b);
+    juce::Component* candidate = c && c->containedComponent() ? c->containedComponent() : c;
+    if (!candidate)
+        candidate = canvas.get();
+    if (candidate->isShowing())
+        candidate->grabKeyboardFocus();
+}
+
+void t_patcherview::invis()
+{
+    if (!visible)
+        return;
+    if (window && patcher->window_view_count() == 1 && !patcher->is_being_freed) {
+        double r[4];
+        if (object_attr_getdouble_array(this, sym::rect, 4, r) == 4)
+            object_attr_setdouble_array(patcher, sym::defrect, 4, r);
+    }
+    if (owner && zgetfn(owner, sym::patcherview_invis))
+        object_method(owner, sym::patcherview_invis, this);
+    patcher->closebang();
+    visible = 0;
+    if (owns_window && is_object(window))
+        object_method(window, sym::invis, int32_t(m_is_closing));
+    tell_boxes(sym::patcherview_invis);
+    object_attr_touch(this, sym::visible);
+}
+
+// A patcher that stands by itself goes with its last view.
+void t_patcherview::close()
+{
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
+    m_is_closing = true;
+    invis();
+    if (!is_object(this))
+        return;
+    bool is_by_itself = patcher->view_count() == 1 && !patcher->box && !patcher->owner;
+    object_free(is_by_itself ? static_cast<t_object*>(patcher) : this);
+}
+
+void t_patcherview::hide_window()
+{
+    if (patcher->view_count() < 2)
+        invis();
+    else
+        object_free(this);
+}
+
+// 0: the user is asked when there is something to save; 3: nothing needs saving.
+int32_t t_patcherview::ok_close(const char* prompt, int16_t* answer)
+{
+    if (owner && zgetfn(owner, sym::okclose))
+        if (auto result = object_method(owner, sym::okclose, prompt, answer))
+            return static_cast<int32_t>(result);
+    if (answer)
+        *answer = patcher->window_view_count() > 1 ? 3 : 0;
+    return 0;
+}
+
+// ---- activation -----------------------------------------------------------------------------------------------------
+
+void t_patcherview::tell_active_objects(int32_t flag)
+{
+    for (auto* b : patcher->boxes())
+        if (is_object(b) && object_classname(object_of(b)) == sym::active)
+            object_method_long(object_of(b), sym::int_, flag, nullptr);
+}
+
+void t_patcherview::activate(int32_t flag)
+{
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
+    char now = flag != 0;
+    if (active == now)
+        return;
+    if (auto* other = now && window ? as_view(object_attr_getobj(window, sym::commandtarget)) : nullptr; other && other != this)
+        other->activate(0);
+    if (now && window)
+        object_attr_setobj(window, sym::commandtarget, this);
+    active = now;
+    canvas->repaint();
+    if (!m_is_closing)
+        tell_active_objects(now);
+}
+
+// ---- what the patcher tells -----------------------------------------------------------------------------------------
+
+void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
+{
+    if (!canvas)
+        return;      // the view is on its way out, and the last keys released may still move the patcher
+    auto* what = atoms.empty() ? nullptr : atom_getsym(&atoms[0]);
+    auto is = [=](auto*... names) { return ((what == names) || ...); };
+    if (is(sym::redraw, sym::bgcolor, sym::snaptogrid)) {
+        canvas->repaint();
+    } else if (is(sym::title)) {
+        object_attr_touch(this, sym::title);
+    } else if (is(sym::free)) {
+        object_free(this);
+    } else if (is(sym::vis)) {
+        show(true);
+    } else if (is(sym::invis)) {
+        invis();
+    } else if (is(sym::bglocked)) {
+        canvas->updateBackgroundLock();
+    } else if (is(sym::imbed)) {
+        if (window)
+            object_method(window, sym::imbed);
+        object_attr_touch(this, sym::title);
+    } else if (is(sym::toolbarvisible, sym::enablehscroll, sym::enablevscroll)) {
+        object_attr_setchar(this, what, object_attr_getchar(patcher, what));
+    } else if (is(sym::toolbarid)) {
+        object_attr_setsym(this, what, patcher->toolbarid);
+    }
+}
+
+static t_object* object_in(kiv::Atoms atoms)
+{
+    return atoms.size() > 1 && atoms[0].type == ATOM_SYMBOL && atoms[1].type == ATOM_OBJECT ? atoms[1].o : nullptr;
+}
+
+void t_patcherview::box_notify(t_symbol*, kiv::Atoms atoms)
+{
+    auto* b = as_box(object_in(atoms));
+    if (!b || !canvas)
+        return;
+    auto* what = atoms[0].s;
+    if (what == sym::newobject) {
+        canvas->addBox(b);
+        object_notify(this, sym::boxnotify_newobject, b);
+    } else if (what == sym::free) {
+        canvas->removeBox(b);
+        object_notify(this, sym::boxnotify_freeobject, b);
+    } else {
+        canvas->boxChanged(what, b);
+        if (what == sym::zorder)
+            object_notify(this, sym::boxnotify_zorder, b);
+    }
+}
+
+void t_patcherview::line_notify(t_symbol*, kiv::Atoms atoms)
+{
+    auto* cord = object_in(atoms);
+    if (!cord || !canvas)
+        return;
+    if (atoms[0].s == sym::newobject)
+        canvas->addCord(cord);
+    else if (atoms[0].s == sym::free)
+        canvas->removeCord(cord);
+    else
+        canvas->cordChanged(atoms[0].s, cord);
+}
+
+void t_patcherview::notify(t_symbol*, t_symbol* message, void* sender, t_object* data)
+{
+    if (message == sym::free && sender == explorertarget)
+        explorertarget = nullptr;
+    // The window shows by its title whether there is something to save.
+    if (message == sym::attr_modified && sender == patcher && reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) == sym::dirty)
+        object_attr_touch(this, sym::dirty);
+}

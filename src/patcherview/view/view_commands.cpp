@@ -1,0 +1,167 @@
+// What menus and the window ask a view: whether a command can be chosen, what shall be done with it, how the document is
+// saved. The view's owner has the first word; in a locked patcher the box that has the keyboard is meant.
+#include "patcherview/view/view_commands.h"
+
+#include <kiv/fileformat.h>
+#include <kiv/jpatcher.h>
+#include <kiv/post.h>
+
+#include <cstring>
+#include <string_view>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "patcherview/components/box_component.h"
+#include "patcherview/editing/editing_commands.h"
+#include "patcherview/view/view.h"
+
+namespace {
+
+using View = t_patcherview;
+
+t_object* owner_with(View* v, t_symbol* message)
+{
+    return is_object(v->owner) && zgetfn(v->owner, message) ? v->owner : nullptr;
+}
+
+// ---- editing commands -----------------------------------------------------------------------------------------------
+
+t_symbol* message_for_box(t_symbol* command)
+{
+    struct Pair {
+        t_symbol *command, *message;
+    };
+    static const Pair pairs[] = {
+        { sym::cut, sym::bcut }, { sym::copy, sym::bcopy }, { gensym("paste"), sym::bpaste }, { gensym("clr"), sym::bclear }
+    };
+    for (auto& pair : pairs)
+        if (pair.command == command)
+            return pair.message;
+    return nullptr;
+}
+
+// The object that takes the command, null for none.
+t_object* receiver_in(View* v, t_symbol* message, t_jbox** box)
+{
+    auto* focused = juce::Component::getCurrentlyFocusedComponent();
+    auto* c = dynamic_cast<BoxComponent*>(focused);
+    c = c ? c : BoxComponent::findEnclosingBoxComponent(focused);
+    if (!message || !v->is_locked() || !c || c->view() != v)
+        return nullptr;
+    *box = c->box();
+    auto* x = object_of(c->box());
+    return zgetfn(x, message) ? x : nullptr;
+}
+
+t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* result)
+{
+    if (auto* owner = owner_with(v, name)) {
+        t_atom answer = as_atom(0);
+        object_method_typed(owner, name, argc, argv, &answer);
+        if (atom_getlong(&answer) != 0) {
+            if (result)
+                *result = answer;
+            return 0;
+        }
+    }
+    t_jbox* box = nullptr;
+    auto* message = is_object(v) ? message_for_box(name) : nullptr;
+    if (auto* x = receiver_in(v, message, &box))
+        object_method(x, message, box);
+    else if (is_object(v) && !v->is_locked())
+        run_editing_command(v, name);
+    return 0;
+}
+
+t_word is_enabled(View* v, t_symbol* name)
+{
+    if (!v->is_locked())
+        return can_edit(v, name);
+    t_jbox* box = nullptr;
+    return receiver_in(v, message_for_box(name), &box) != nullptr;
+}
+
+t_word update_command(View* v, t_symbol* name, int32_t*)
+{
+    int32_t is_handled = 0;
+    if (auto* owner = owner_with(v, sym::updatecommand)) {
+        auto answer = object_method(owner, sym::updatecommand, name, &is_handled);
+        if (is_handled)
+            return answer;
+    }
+    return is_enabled(v, name);
+}
+
+// ---- saving ---------------------------------------------------------------------------------------------------------
+
+void get_type_list(View* v, int32_t* count, uint32_t** types)
+{
+    *count = 0;
+    if (auto* owner = owner_with(v, sym::gettypelist))
+        object_method(owner, sym::gettypelist, count, types);
+    if (*count > 0)
+        return;
+    *types = static_cast<uint32_t*>(sysmem_newptr(sizeof **types));
+    **types = jpatcher_get_filetypecode(v->patcher);
+    *count = 1;
+}
+
+void get_default_type(View* v, uint32_t* type)
+{
+    *type = 0;
+    if (auto* owner = owner_with(v, sym::getdeftype))
+        object_method(owner, sym::getdeftype, type);
+    if (*type == 0)
+        *type = jpatcher_get_filetypecode(v->patcher);
+}
+
+void get_default_extension(View* v, char* extension)
+{
+    *extension = 0;
+    if (auto* owner = owner_with(v, sym::getdefext))
+        object_method(owner, sym::getdefext, extension);
+    if (*extension)
+        return;
+    t_symbol* suffix = nullptr;
+    int32_t count = 1;
+    if (std::string_view(v->patcher->filename->name).ends_with(".help"))
+        std::strcpy(extension, ".kivhelp");
+    else if (fileformat_suffixesfortype(jpatcher_get_filetypecode(v->patcher), &suffix, &count) == 0)
+        std::strcpy(extension, suffix->name);
+    else
+        std::strcpy(extension, ".kivpat");
+}
+
+int32_t save_in_own_form(View* v, int32_t* is_saved)
+{
+    auto* owner = owner_with(v, sym::rawsave);
+    return owner ? int32_t(object_method(owner, sym::rawsave, is_saved)) : -1;
+}
+
+// Documents are not written: the window stays open and the patcher has something to save.
+int32_t save_to(View* v, const char* name, int32_t path, int32_t is_save_path)
+{
+    if (auto* owner = owner_with(v, sym::saveto))
+        return int32_t(object_method(owner, sym::saveto, name, path, is_save_path));
+    error("patcher: this version writes no documents");
+    return -1;
+}
+
+template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
+
+}
+
+void add_view_commands(t_class* c)
+{
+    for (auto* name : { "undo", "redo", "cut", "copy", "copycompressed", "paste", "clr", "dup", "selectall" })
+        class_addcommand(c, method(run_command), method(is_enabled), nullptr, name);
+    add_selection(c);
+    class_addmethod(c, method(run_command), "anything", ATOM_GIMMEBACK, 0);
+    class_addmethod(c, method(update_command), "updatecommand", ATOM_CANT, 0);
+    class_addmethod(c, method(get_type_list), "gettypelist", ATOM_CANT, 0);
+    class_addmethod(c, method(get_default_type), "getdeftype", ATOM_CANT, 0);
+    class_addmethod(c, method(get_default_extension), "getdefext", ATOM_CANT, 0);
+    class_addmethod(c, method(save_in_own_form), "rawsave", ATOM_CANT, 0);
+    class_addmethod(c, method(save_to), "saveto", ATOM_CANT, 0);
+}

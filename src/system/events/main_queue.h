@@ -1,0 +1,35 @@
+// The queues of the main thread: the usual one, served in each pass of the event service, and the one for redraws, served
+// thirty times a second. An element waits in one of them at most, and leaves it before its function is called, so the
+// function may set it again: it is called in the next pass then.
+#pragma once
+
+#include <kiv/queue.h>
+
+#include <atomic>
+
+#include "system/events/owned.h"
+
+struct ElementQueue;
+
+struct t_qelem {
+    void* argument;
+    void (*function)(void* argument);
+    void (*drop)(void* argument);      // of one made for one call: called when that will never come
+    bool is_for_object;                // the argument was one when the element was made
+    bool is_silent;                    // its owner was freed: it can't be set any more
+
+    ElementQueue* queue;               // the one it waits in
+    t_qelem* next;
+    t_qelem* previous;
+    Owned<t_qelem> owned;
+};
+
+inline std::atomic<int32_t> redraw_throttle = 1000;
+inline std::atomic<double> redraw_interval = 33.333333;
+inline std::atomic<bool> is_stopping_disabled = false;      // Ctrl and the period don't stop the scheduler
+
+void sched_servicequeue();
+void sysqelem_service();
+
+void unset_queue_elements(t_object* owner);
+void set_up_queues();

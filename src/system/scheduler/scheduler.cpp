@@ -1,0 +1,405 @@
+#include "system/scheduler/scheduler.h"
+
+#include <kiv/box.h>
+#include <kiv/classic.h>
+#include <kiv/post.h>
+
+#include <cmath>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "core/classes/class.h"
+#include "core/object/extra.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "system/events/event_context.h"
+#include "system/system.h"
+#include "system/scheduler/systimer.h"
+#include "system/threads/threads.h"
+
+t_scheduler_globals scheduler_globals;
+t_scheduler* main_scheduler;
+
+static std::atomic<int32_t> poll_throttle = 30;
+static std::atomic<bool> is_ticking = false;
+
+static constinit thread_local t_scheduler* current_scheduler = nullptr;      // null: the main one
+
+static void drop_all(ClockQueue& queue, const t_scheduler* scheduler = nullptr)
+{
+    critical_enter(&queue.region);
+    auto clocks = queue.take_all(scheduler);
+    critical_exit(&queue.region);
+    drop_clocks(clocks);
+}
+
+// ---- the record ------------------------------------------------------------------------------------------------------
+
+ClockQueue& t_scheduler::queue() const { return chaintoglobal ? main_scheduler->own_queue : own_queue; }
+
+t_critical t_scheduler::run_region() { return this == main_scheduler || chaintoglobal ? nullptr : &own_run_region; }
+
+double t_scheduler::current_time()
+{
+    if (chaintoglobal)
+        return main_scheduler->time;
+    double now = time;
+    if (now == 0 && time.compare_exchange_strong(now, main_scheduler->time))
+        now = time;
+    return now;
+}
+
+static void count(int32_t& counter, int32_t change) { std::atomic_ref(counter) += change; }
+
+t_scheduler* scheduler_new() noexcept
+{
+    auto* x = kiv::make<t_scheduler>();
+    if (x)
+        count(scheduler_globals.count, 1);
+    return x;
+}
+
+void t_scheduler::closed()
+{
+    if (current_scheduler == this)
+        current_scheduler = nullptr;
+    drop_all(queue(), this);
+    {
+        Locked lock(own_queue.region);
+        for (size_t i = own_queue.begin_walk(); i-- > 0;)
+            if (auto* c = own_queue.polled(i))
+                own_queue.remove(c);
+        own_queue.end_walk();
+    }
+    count(scheduler_globals.chained_count, chaintoglobal ? -1 : 0);
+    count(scheduler_globals.count, -1);
+}
+
+// Moves the clocks that wait along. Only here are two queues locked at once, the main scheduler's last.
+static int32_t scheduler_setchaintoglobal(t_scheduler* x, void*, int32_t argc, t_atom* argv)
+{
+    bool is_chained = argc > 0 && atom_getlong(argv) != 0;
+    if (is_chained == (x->chaintoglobal != 0) || x == main_scheduler)
+        return 0;
+    Locked own(x->own_queue.region);
+    Locked global(main_scheduler->own_queue.region);
+    auto clocks = x->queue().take_all(x);
+    x->chaintoglobal = is_chained;
+    count(scheduler_globals.chained_count, is_chained ? 1 : -1);
+    for (auto* c : clocks)
+        x->queue().insert(c, c->time);
+    return 0;
+}
+
+t_scheduler* second_scheduler()
+{
+    if (!scheduler_globals.second)
+        scheduler_globals.second = scheduler_new();
+    return scheduler_globals.second;
+}
+
+// ---- which scheduler -------------------------------------------------------------------------------------------------
+
+t_scheduler* scheduler_get() noexcept { return is_scheduler(current_scheduler) ? current_scheduler : main_scheduler; }
+
+t_scheduler* scheduler_set(t_scheduler* x) noexcept
+{
+    auto* before = scheduler_get();
+    current_scheduler = x;
+    return before;
+}
+
+static t_scheduler* scheduler_in(const Extra* extra)
+{
+    if (!extra)
+        return nullptr;
+    auto* found = extra->scheduler.load();
+    return is_scheduler(found) ? static_cast<t_scheduler*>(found) : nullptr;
+}
+
+t_scheduler* scheduler_fromobject(void* x) noexcept
+{
+    auto* extra = extra_of(x);
+    if (!extra)
+        return main_scheduler;
+    if (auto* own = scheduler_in(extra))
+        return own;
+    auto* patchers = scheduler_in(extra_of(extra->patcher));
+    if (!patchers)
+        return main_scheduler;
+    extra->scheduler = patchers;
+    return patchers;
+}
+
+void free_own_scheduler(t_object* x)
+{
+    if (auto* own = scheduler_in(extra_of(x)); own && own->owner == x)
+        object_free(own);
+}
+
+bool sched_ismultithreaded()
+{
+    auto& globals = scheduler_globals;
+    return is_overdrive_on()
+        || std::atomic_ref(globals.count) - 1 - (globals.second != nullptr) != std::atomic_ref(globals.chained_count);
+}
+
+// ---- time ------------------------------------------------------------------------------------------------------------
+
+void scheduler_gettime(t_scheduler* x, double* time) noexcept { *time = (x ? x : main_scheduler)->current_time(); }
+
+void scheduler_settime(t_scheduler* x, double time) noexcept
+{
+    if (!std::isfinite(time))
+        return;
+    (x ? x : main_scheduler)->time = time;
+    if (!x)
+        std::atomic_ref(takeover.time) = time;
+}
+
+void scheduler_shift(t_scheduler* x, double milliseconds) noexcept
+{
+    if (!x || !std::isfinite(milliseconds))
+        return;
+    auto& queue = x->queue();
+    Locked lock(queue.region);
+    x->time = x->time + milliseconds;
+    queue.shift(x, milliseconds);
+}
+
+// ---- running clocks --------------------------------------------------------------------------------------------------
+
+namespace {
+
+// A clock that is being called. It is made while the queue is locked; after that the clock itself may go. Until the call is
+// over, whoever frees the clock's owner on another thread waits.
+class ClockCall {
+public:
+    ClockCall(t_scheduler* x, const t_clock* c)
+        : m_scheduler(x)
+        , m_outer_owner(x->called_owner.load(std::memory_order_relaxed))
+        , m_argument(c->argument)
+        , m_function(c->function)
+        , m_is_for_object(c->is_for_object)
+    {
+        x->called_owner.store(c->owner, std::memory_order_relaxed);
+    }
+    ~ClockCall() { m_scheduler->called_owner.store(m_outer_owner, std::memory_order_release); }
+    ClockCall(const ClockCall&) = delete;
+    ClockCall& operator=(const ClockCall&) = delete;
+
+    void operator()() const
+    {
+        if (m_is_for_object && !is_object(m_argument))
+            return;
+        EventContext context(EVENTCONTEXT_SCHEDULER, m_argument);
+        m_function(m_argument);
+    }
+
+private:
+    t_scheduler* m_scheduler;
+    t_object* m_outer_owner;
+    void* m_argument;
+    void (*m_function)(void*);
+    bool m_is_for_object;
+};
+
+void show_time(t_scheduler* x, double time) { x->time.store(time, std::memory_order_relaxed); }
+
+// Calls the first clock of a queue when `time_seen` answers what is shown as the time meanwhile, and not nothing.
+template<class TimeSeen>
+bool call_first(t_scheduler* x, ClockQueue& queue, std::atomic<double>& shown, TimeSeen time_seen)
+{
+    std::optional<ClockCall> call;
+    {
+        Locked lock(queue.region);
+        auto* c = queue.first();
+        std::optional<double> time = c ? time_seen(queue.first_time(), c->time) : std::nullopt;
+        if (!time)
+            return false;
+        shown.store(*time, std::memory_order_relaxed);
+        call.emplace(x, c);
+        queue.remove(c);
+    }
+    (*call)();
+    return true;
+}
+
+void call_polled(t_scheduler* x)
+{
+    auto& queue = x->own_queue;
+    if (!queue.has_polled())
+        return;
+    critical_enter(&queue.region);
+    for (size_t i = queue.begin_walk(); i-- > 0;)
+        if (auto* c = queue.polled(i)) {
+            ClockCall call(x, c);
+            critical_exit(&queue.region);
+            call();
+            critical_enter(&queue.region);
+        }
+    queue.end_walk();
+    critical_exit(&queue.region);
+}
+
+bool drop_when_stopped(t_scheduler* x)
+{
+    if (!is_scheduler_stopped) [[likely]]
+        return false;
+    drop_all(x->own_queue);
+    return true;
+}
+
+// A clock that is only a little late does not know it, so chains of delays keep their time.
+bool is_on_time(double now, double due) { return now - due < scheduler_slop.load(std::memory_order_relaxed); }
+
+}
+
+bool call_due_clock(t_scheduler* x, ClockQueue& queue, double now, std::atomic<double>& shown)
+{
+    return call_first(x, queue, shown, [now](double due, double) { return due <= now ? std::optional(due) : std::nullopt; });
+}
+
+void scheduler_stop()
+{
+    is_scheduler_stopped = true;
+    drop_all(main_scheduler->own_queue);
+}
+
+void sched_tick(double now)
+{
+    auto* x = main_scheduler;
+    if (drop_when_stopped(x))
+        return;
+    mark_scheduler_thread();
+    if (critical_tryenter(nullptr) != 0)
+        return;
+    list_this_thread();
+    Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
+    show_time(x, now);
+    evnum_incr();
+    is_ticking.store(true, std::memory_order_relaxed);
+    call_polled(x);
+    bool had_midi = false, had_clock = true;
+    for (int32_t i = poll_throttle; i > 0 && (had_midi || had_clock); --i) {
+        show_time(x, now);
+        had_midi = system_hooks.deliver_midi && system_hooks.deliver_midi(now);
+        show_time(x, now);
+        had_clock = x->own_queue.first_time() <= now
+            && call_first(x, x->own_queue, x->time, [now](double due, double time) -> std::optional<double> {
+                   if (due > now)
+                       return std::nullopt;
+                   return is_on_time(now, due) ? time : now;
+               });
+    }
+    show_time(x, now);
+    is_ticking.store(false, std::memory_order_relaxed);
+    critical_exit(nullptr);
+}
+
+void scheduler_run(t_scheduler* x, double until) noexcept
+{
+    if (!is_scheduler(x) || !std::isfinite(until) || drop_when_stopped(x))
+        return;
+    mark_scheduler_thread();
+    auto run_region = x->run_region();
+    if (critical_tryenter(run_region) != 0)
+        return;
+    list_this_thread();
+    Busy calling(this_thread.contexts);      // this keeps the scheduler, too, when one of its clocks frees it
+    evnum_incr();
+    auto* outer = scheduler_set(x);
+    call_polled(x);
+    for (int32_t i = poll_throttle; i > 0; --i) {
+        bool had_clock = call_first(x, x->own_queue, x->time, [x, until](double due, double time) -> std::optional<double> {
+            if (!(time <= until))
+                return std::nullopt;
+            return is_on_time(x->time, due) ? time : until;
+        });
+        if (!had_clock)
+            break;
+    }
+    show_time(x, until);
+    scheduler_set(outer);
+    critical_exit(run_region);
+}
+
+// Only for the main scheduler: the others are run by whoever frees their objects, too.
+void wait_for_clocks_of(t_object* owner)
+{
+    if (main_scheduler->called_owner.load(std::memory_order_acquire) == owner)
+        Locked waiting(nullptr);
+}
+
+int32_t sched_isinpoll() noexcept
+{
+    return sched_ismultithreaded() ? systhread_istimerthread() : is_ticking.load();
+}
+
+int32_t isr() noexcept { return systhread_istimerthread(); }
+
+int32_t isr_set(int32_t) noexcept
+{
+    post("isr_set: not supported!");
+    return 0;
+}
+
+int32_t inisr_set(int32_t) noexcept
+{
+    post("inisr_set: not supported!");
+    return 0;
+}
+
+void sched_setpollthrottle(int32_t value, int32_t* old_value) noexcept
+{
+    *old_value = poll_throttle;
+    if (value != -1)
+        poll_throttle = value;
+}
+
+// ---- event numbers -----------------------------------------------------------------------------------------------------
+
+static std::atomic<int32_t> main_event_number = 0;
+static std::atomic<int32_t> other_event_number = 100000;
+
+static std::atomic<int32_t>& event_number() { return on_main_thread() ? main_event_number : other_event_number; }
+
+int32_t evnum_get() noexcept { return event_number().load(std::memory_order_relaxed); }
+
+void evnum_incr() noexcept
+{
+    event_number().fetch_add(1, std::memory_order_relaxed);
+    __atomic_store_n(&sym::empty->thing, nullptr, __ATOMIC_RELAXED);
+}
+
+// ---- what the user can look at -------------------------------------------------------------------------------------------
+
+void sched_dumpqueue()
+{
+    auto& queue = main_scheduler->own_queue;
+    std::vector<ClockQueue::Times> times;
+    {
+        Locked lock(queue.region);
+        times = queue.times();
+    }
+    post("time %.4f", main_scheduler->time.load());
+    for (size_t i = 0; i < times.size(); ++i)
+        post("%3ld: t %8.2f %8.2f %5ld", long(i + 1), times[i].due, times[i].seen, 0L);
+}
+
+// ---- start -------------------------------------------------------------------------------------------------------------
+
+void scheduler_init()
+{
+    set_up_clocks();
+    auto* c = kiv::Class<t_scheduler>("scheduler", sym::nobox)
+        .attribute<&t_scheduler::owner>("owner", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
+        .attribute<&t_scheduler::chaintoglobal>("chaintoglobal", 0, nullptr, reinterpret_cast<t_method>(scheduler_setchaintoglobal))
+        .get();
+    static_cast<Class*>(c)->is_kept_for_senders = true;      // it may be running
+    scheduler_globals.scheduler_class = c;
+    scheduler_globals.key = sym::hash_S;
+    main_scheduler = scheduler_new();
+    set_core_hooks();
+}

@@ -1,0 +1,53 @@
+// Schedulers and their ticks. The main scheduler's run lock is the global region, so nothing fires while somebody holds
+// that. A clock's function runs with the run lock held and without the lock of the queue: it may set and free what it likes,
+// even the scheduler.
+#pragma once
+
+#include <kiv/scheduler.h>
+
+#include "core/classes/class.h"
+#include "core/object/object_range.h"
+#include "system/scheduler/clock.h"
+
+struct t_scheduler : t_object {
+    void closed();
+
+    ClockQueue& queue() const;      // where its timed clocks wait: with chaintoglobal the main scheduler's
+    t_critical run_region();
+    double current_time();          // begins to count where the main scheduler is
+
+    t_object* owner;
+    int32_t chaintoglobal;
+    std::atomic<double> time;
+    std::atomic<t_object*> called_owner;      // whose clock is being called
+
+    mutable ClockQueue own_queue;
+    CriticalRegion own_run_region;
+};
+
+extern t_scheduler_globals scheduler_globals;
+
+// False when it was freed, also when another object has taken its place.
+inline bool is_scheduler(const t_object* x) { return is_object(x) && class_of(x) == scheduler_globals.scheduler_class; }
+
+extern t_scheduler* main_scheduler;
+t_scheduler* second_scheduler();      // makes it
+
+inline std::atomic<bool> is_scheduler_stopped = false;      // by the user, with Ctrl and the period: clocks are dropped
+void scheduler_stop();
+inline std::atomic<bool> is_scheduler_suspended = false;    // the application is not the active one
+inline std::atomic<double> scheduler_slop = 25;             // a clock that is less late than this sees its own time
+
+void sched_tick(double now);
+// For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The
+// scheduler's run lock must be held.
+bool call_due_clock(t_scheduler* x, ClockQueue& queue, double now, std::atomic<double>& shown);
+void sched_dumpqueue();
+
+// Whether messages may run on several threads at once.
+bool sched_ismultithreaded();
+
+// Waits until the main scheduler, on another thread, is in no call of the object's clocks.
+void wait_for_clocks_of(t_object* owner);
+
+void free_own_scheduler(t_object* owner);

@@ -1,0 +1,56 @@
+// The object behind a "setclock": a time that messages set, or that runs at a speed of its own, and the clocks that wait for
+// it. The first one of a name owns that name; the others of the same name pass on what they are told, and the newest of them
+// takes over when it goes.
+#pragma once
+
+#include <kiv/setclock.h>
+
+#include <span>
+
+#include "system/scheduler/clock.h"
+
+struct t_setclock : t_object {
+    // "pass" takes each number as the time, "add" adds it; "mul" runs slower than the scheduler by a divisor; "interp" takes
+    // steps and runs smoothly from one to the next. "ext" and "smpte" follow times from outside, which never came.
+    enum Mode { NONE, PASS, ADD, EXT = 4, INTERP, MUL, SMPTE };
+
+    static t_setclock* create(std::span<t_atom> arguments);      // a name, a mode, a divisor
+    t_setclock(t_symbol* name, t_symbol* mode_name, double divisor);
+    ~t_setclock();
+    void closed();
+
+    t_setclock* speaker() { return m_owner ? m_owner : this; }      // who has the name's time
+
+    void take(double value);
+    void set(double value);
+    void set_interval(double milliseconds);
+    void reset(double time);
+    void follow(t_symbol* name);      // whose time drives this one; the empty symbol: the scheduler's
+    void update();
+
+    t_symbol* name;
+    t_symbol* mode_name;
+    Mode mode;
+    std::atomic<double> time;
+    double divisor;
+    double interval = 5;         // between updates
+    ClockQueue clients;
+
+private:
+    void take_name();
+    void start(double delay);
+    void fire(double now);
+    bool runs_by_itself() const { return mode > ADD; }
+
+    t_scheduler* m_scheduler;
+    t_clock* m_clock;            // calls update
+    t_setclock* m_owner;         // of the name; null when that is this one, or no setclock
+    t_setclock* m_master;
+    double m_rate;               // of "mul": what an update adds to the time; of "interp": to the accumulator
+    double m_accumulator;        // 1024 times the time
+    double m_reference;          // the scheduler's time at the last step
+    double m_base;               // the time at the last step
+    double m_increment;          // the last step
+};
+
+t_setclock* as_setclock(void* x);      // null for anything else

@@ -1,0 +1,134 @@
+#include "ui/dialogs/dialogs.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+#include <kiv/post.h>
+#include <kiv/queue.h>
+#include <kiv/thread.h>
+#include <kiv/translation.h>
+#include <kiv/util.h>
+
+#include <atomic>
+#include <utility>
+
+#include "core/text/formatted_text.h"
+#include "graphics/drawing/convert.h"
+#include "graphics/drawing/display.h"
+
+namespace {
+
+bool has_no_third_button = false;      // the next alert
+
+struct Alert {
+    const char* message;
+    const char* explanation;
+    const char* captions[3];
+    int32_t unseen;      // the answer where nobody can be asked; 0: that of the last button
+};
+
+bool is_given(const char* text) { return text && *text; }
+
+// What closing the window means: "Cancel", or "OK" where there is nothing else. 0: the user has to choose.
+int32_t answer_of_closing(const Alert& alert)
+{
+    return is_given(alert.captions[2]) ? 3 : is_given(alert.captions[1]) ? 0 : 1;
+}
+
+int32_t ask(const Alert& alert)
+{
+    juce::AlertWindow window("Kiv", text_of(alert.message), juce::MessageBoxIconType::NoIcon);
+    if (is_given(alert.explanation))
+        window.addTextBlock(text_of(alert.explanation));
+    int32_t closed = answer_of_closing(alert);
+    for (int i = 0; i < 3; ++i)
+        if (is_given(alert.captions[i]))
+            window.addButton(text_of(alert.captions[i]), i + 1, i == 0 ? juce::KeyPress(juce::KeyPress::returnKey) : juce::KeyPress());
+    window.setEscapeKeyCancels(closed != 0);
+    auto* loop = juce::MessageManager::getInstance();
+    for (;;) {
+        if (int32_t answer = window.runModalLoop(); answer != 0)
+            return answer;
+        if (closed != 0 || loop->hasStopMessageBeenSent())
+            return closed ? closed : 3;
+    }
+}
+
+int32_t answer_unseen(const Alert& alert)
+{
+    cpost("%s\n", alert.message);
+    if (is_given(alert.explanation))
+        cpost("%s\n", alert.explanation);
+    if (alert.unseen != 0)
+        return alert.unseen;
+    return is_given(alert.captions[2]) ? 3 : is_given(alert.captions[1]) ? 2 : 1;
+}
+
+int32_t show(Alert alert)
+{
+    if (std::exchange(has_no_third_button, false))
+        alert.captions[2] = nullptr;
+    if (!alert.message)
+        alert.message = "";
+    return has_display() ? ask(alert) : answer_unseen(alert);
+}
+
+int32_t show_to_be_read(const char* text)
+{
+    if (has_display())
+        return show({ text, nullptr, { str_tr("OK") } });
+    error("%s", text);
+    return 1;
+}
+
+// From another thread, which alone writes it while the flag is set.
+std::atomic<bool> is_alert_pending;
+char pending_alert[256];
+
+void show_pending_alert(void*, t_symbol*, int32_t, t_atom*)
+{
+    show_to_be_read(pending_alert);
+    is_alert_pending = false;
+}
+
+}
+
+int32_t advise(const char* format, ...) noexcept
+{
+    FORMATTED(message, 256, format);
+    return show({ message.text, nullptr, { str_tr("Yes"), str_tr("No"), str_tr("Cancel") } });
+}
+
+int32_t wind_advise(void*, const char* format, ...) noexcept
+{
+    constexpr int32_t dont_save = 2;
+    FORMATTED(message, 512, format);
+    return show({ message.text, nullptr, { str_tr("Save"), str_tr("Don't Save"), str_tr("Cancel") }, dont_save });
+}
+
+int32_t advise_explain(const char* message, const char* explanation, const char* first, const char* second,
+    const char* third) noexcept
+{
+    return show({ message, explanation, { first, second, third } });
+}
+
+int32_t wind_advise_explain(void*, const char* message, const char* explanation, const char* first, const char* second,
+    const char* third) noexcept
+{
+    return advise_explain(message, explanation, first, second, third);
+}
+
+void wind_nocancel() noexcept { has_no_third_button = true; }
+void wind_allowcancel() { has_no_third_button = false; }
+
+int32_t ouchstring(const char* format, ...) noexcept
+{
+    if (!format)
+        return ouchstring("%s", "");
+    FORMATTED(message, 256, format);
+    if (systhread_ismainthread())
+        return show_to_be_read(message.text);
+    if (!is_alert_pending.exchange(true)) {
+        strncpy_zero(pending_alert, message.text, sizeof pending_alert);
+        defer_low(nullptr, show_pending_alert, nullptr, 0, nullptr);
+    }
+    return 1;
+}

@@ -1,0 +1,96 @@
+// The dialog in which the user chooses a file or a folder.
+#include <juce_gui_basics/juce_gui_basics.h>
+#include <kiv/translation.h>
+
+#include "files/formats/file_formats.h"
+#include "files/hooks.h"
+#include "graphics/drawing/convert.h"
+#include "graphics/drawing/display.h"
+#include "ui/dialogs/dialogs.h"
+
+namespace {
+
+struct WantedFiles : juce::FileFilter {
+    explicit WantedFiles(Types types)
+        : juce::FileFilter({})
+        , types(types)
+    {
+    }
+    bool isFileSuitable(const juce::File& file) const override
+    {
+        return types.empty() || type_of_file(file.getFullPathName().toStdString(), types) != 0;
+    }
+    bool isDirectorySuitable(const juce::File&) const override { return true; }
+
+    Types types;
+};
+
+struct Mode {
+    int flags;
+    const char* title;      // when nobody gave one
+};
+
+Mode mode_of(FileQuestion::Kind kind)
+{
+    using Browser = juce::FileBrowserComponent;
+    switch (kind) {
+    case FileQuestion::SAVE: return { Browser::saveMode | Browser::canSelectFiles, "Save As" };
+    case FileQuestion::FOLDER: return { Browser::openMode | Browser::canSelectDirectories, "Choose a Folder" };
+    default: return { Browser::openMode | Browser::canSelectFiles, "Open" };
+    }
+}
+
+juce::File folder_of(const FileQuestion& question)
+{
+    juce::File folder(text_of(question.folder.c_str()));
+    return folder.isDirectory() ? folder : juce::File::getSpecialLocation(juce::File::userHomeDirectory);
+}
+
+// The user types a new name at once. The field keeps Escape for itself, which has to end the dialog.
+void prepare_name_field(juce::FileBrowserComponent& browser, juce::FileChooserDialogBox& dialog, bool takes_keyboard)
+{
+    for (auto* child : browser.getChildren())
+        if (auto* field = dynamic_cast<juce::TextEditor*>(child)) {
+            field->onEscapeKey = [&] { dialog.exitModalState(0); };
+            if (takes_keyboard)
+                juce::MessageManager::callAsync([field = juce::Component::SafePointer(field)] {
+                    if (field)
+                        field->grabKeyboardFocus();
+                });
+        }
+}
+
+bool may_be_replaced(const juce::File& file)
+{
+    auto question = file.getFileName() + " " + text_of(str_tr("exists already. Do you want to replace it?"));
+    return !file.exists() || advise_explain(question.toRawUTF8(), nullptr, str_tr("Replace"), str_tr("Cancel"), nullptr) == 1;
+}
+
+bool ask_for_file(const FileQuestion& question, std::string& choice)
+{
+    display_init();
+    if (!has_display())
+        return false;
+    auto mode = mode_of(question.kind);
+    auto title = question.prompt.empty() ? text_of(str_tr(mode.title)) : text_of(question.prompt.c_str());
+    auto start = folder_of(question);
+    if (!question.name.empty())
+        start = start.getChildFile(text_of(question.name.c_str()));
+    bool saves = question.kind == FileQuestion::SAVE;
+    WantedFiles filter(question.types);
+    juce::FileBrowserComponent browser(mode.flags, start, &filter, nullptr);
+    juce::FileChooserDialogBox dialog(title, {}, browser, false, juce::Colour(0xffececec));
+    juce::File chosen;
+    do {
+        prepare_name_field(browser, dialog, saves);
+        if (!dialog.show())
+            return false;
+        chosen = browser.getSelectedFile(0);
+    } while (saves && !may_be_replaced(chosen));
+    choice = chosen.getFullPathName().toStdString();
+    return true;
+}
+
+}
+
+void filechooser_init() { file_hooks.ask_for_file = ask_for_file; }

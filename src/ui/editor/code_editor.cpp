@@ -1,0 +1,168 @@
+#include "ui/editor/code_editor.h"
+
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "ui/input/text_clipboard.h"
+#include "ui/input/event_scope.h"
+
+using Position = juce::CodeDocument::Position;
+
+JedCodeEditorComponent::JedCodeEditorComponent(juce::CodeDocument& document, juce::CodeTokeniser* tokeniser, t_object* owner)
+    : juce::CodeEditorComponent(document, tokeniser)
+    , m_owner(owner)
+    , m_indents(tokeniser != nullptr)
+{
+    setLineNumbersShown(false);      // they stand beside it
+    setTabSize(4, false);
+}
+
+// ---- keys --------------------------------------------------------------------------------------------------------------------
+
+bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
+{
+    using juce::KeyPress, juce::ModifierKeys;
+    EventScope scope(EventScope::KEYBOARD, *this);
+    auto modifiers = key.getModifiers();
+    // Nothing of the library's may follow: the owner can close the window.
+    if (key == KeyPress('v', ModifierKeys::ctrlModifier, 0) || key == KeyPress(KeyPress::insertKey, ModifierKeys::shiftModifier, 0))
+        return pasteFromClipboard();
+    if (key.isKeyCode(KeyPress::returnKey) && modifiers.isCtrlDown())
+        return true;
+    if (key.isKeyCode(KeyPress::tabKey) && !modifiers.isCtrlDown() && !modifiers.isAltDown())
+        press_tab(modifiers.isShiftDown());
+    else if (!CodeEditorComponent::keyPressed(key))
+        return false;
+    if (key.isKeyCode(KeyPress::escapeKey))
+        object_method(m_owner, sym::finddoneclicked);
+    return true;
+}
+
+bool JedCodeEditorComponent::copyToClipboard()
+{
+    getDocument().newTransaction();
+    if (auto selected = getTextInRange(getHighlightedRegion()); selected.isNotEmpty())
+        copy_to_clipboard(selected);
+    return true;
+}
+
+bool JedCodeEditorComponent::pasteFromClipboard()
+{
+    t_atom answer;
+    if (is_object(m_owner))
+        object_method_typed(m_owner, sym::paste, 0, nullptr, &answer);
+    return true;
+}
+
+void JedCodeEditorComponent::insert_as_typed(const juce::String& text)
+{
+    getDocument().newTransaction();
+    insertTextAtCaret(text);
+    getDocument().newTransaction();
+}
+
+void JedCodeEditorComponent::handleReturnKey()
+{
+    getDocument().newTransaction();
+    insertNewLine(getDocument().getNewLineCharacters());
+}
+
+// In a script a line begins where the one before does, and one step further behind each brace.
+void JedCodeEditorComponent::insertNewLine(const juce::String& text)
+{
+    auto caret = getCaretPos();
+    auto line = caret.getLineText(), indent = line.initialSectionContainingOnly("\t");
+    bool is_at_end = caret.getCharacter() == '\r' || caret.getCharacter() == '\n' || caret.getIndexInLine() >= line.length() - 1;
+    insertTextAtCaret(text);
+    if (!m_indents || !is_at_end)
+        return;
+    int braces = line.length() - line.removeCharacters("{").length();
+    if (int tabs = indent.length() + braces; tabs > 0)
+        insertTextAtCaret(juce::String::repeatedString("\t", tabs));
+}
+
+// ---- whole lines -------------------------------------------------------------------------------------------------------------
+
+void JedCodeEditorComponent::press_tab(bool is_shift_down)
+{
+    if (getHighlightedRegion().isEmpty()) insertTextAtCaret("\t");
+    else if (is_shift_down) unindentSelectedLines();
+    else indentSelectedLines();
+}
+
+// In one step of the undo history, with the same characters selected afterwards.
+template<class Change> void JedCodeEditorComponent::change_selected_lines(Change change)
+{
+    auto& document = getDocument();
+    Position start = getSelectionStart(), end = getSelectionEnd();
+    start.setPositionMaintained(true);
+    end.setPositionMaintained(true);
+    document.newTransaction();
+    for (int line = start.getLineNumber(), last = end.getLineNumber(); line <= last; ++line)
+        change(document, line);
+    document.newTransaction();
+    selectRegion(start, end);
+}
+
+void JedCodeEditorComponent::indentSelectedLines()
+{
+    change_selected_lines([](auto& document, int line) { document.insertText(Position(document, line, 0), "\t"); });
+}
+
+void JedCodeEditorComponent::unindentSelectedLines()
+{
+    change_selected_lines([](auto& document, int line) {
+        if (document.getLine(line).startsWithChar('\t'))
+            document.deleteSection(Position(document, line, 0), Position(document, line, 1));
+    });
+}
+
+// ---- double clicks -----------------------------------------------------------------------------------------------------------
+
+// Names with digits and underscores are words, and so are numbers with a point; names on both sides of a point are two.
+void JedCodeEditorComponent::findWordAt(Position& start, Position& end) const
+{
+    bool has_letter = false, has_underscore = false;
+    auto belongs = [&](juce::juce_wchar c) {
+        bool is_letter = juce::CharacterFunctions::isLetter(c);
+        has_letter |= is_letter;
+        has_underscore |= c == '_';
+        return is_letter || c == '_' || juce::CharacterFunctions::isDigit(c) || (c == '.' && !has_letter && !has_underscore);
+    };
+    while (belongs(end.getCharacter()))
+        end.moveBy(1);
+    start = end;
+    while (start.getIndexInLine() > 0 && belongs(start.movedBy(-1).getCharacter()))
+        start.moveBy(-1);
+}
+
+// From the bracket at a place to its partner, both included; empty when it has none.
+static juce::Range<int> bracketed(const juce::CodeDocument& document, int place)
+{
+    constexpr std::u32string_view brackets = U"([{)]}";
+    auto content = document.getAllContent();
+    auto characters = content.toUTF32();
+    std::u32string_view text(reinterpret_cast<const char32_t*>(characters.getAddress()), characters.length());
+    size_t kind = brackets.find(text[size_t(place)]);
+    int step = kind < 3 ? 1 : -1;
+    char32_t partner = brackets[(kind + 3) % 6];
+    int depth = 0;
+    for (int i = place; i >= 0 && i < int(text.size()); i += step) {
+        depth += text[size_t(i)] == text[size_t(place)];
+        depth -= text[size_t(i)] == partner;
+        if (depth == 0)
+            return juce::Range<int>::between(std::min(i, place), std::max(i, place) + 1);
+    }
+    return { place, place };
+}
+
+void JedCodeEditorComponent::mouseDoubleClick(const juce::MouseEvent& e)
+{
+    auto start = getPositionAt(e.x, e.y), end = start;
+    if (e.getNumberOfClicks() > 2)
+        getDocument().findLineContaining(start, start, end);
+    else if (juce::String("()[]{}").containsChar(start.getCharacter()))
+        return setHighlightedRegion(bracketed(getDocument(), start.getPosition()));
+    else
+        findWordAt(start, end);
+    selectRegion(start, end);
+}

@@ -1,0 +1,110 @@
+// What menus and keys ask of a text window.
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "files/formats/compressed_text.h"
+#include "system/events/event_context.h"
+#include "ui/input/text_clipboard.h"
+#include "ui/editor/text_editor.h"
+#include "ui/windows/window_object.h"
+
+namespace {
+
+// Patchers on the clipboard are packed; here their text is wanted.
+void paste(t_jed& x)
+{
+    auto text = clipboard_text();
+    auto bytes = text.toStdString();
+    if (compression_iscompressedjson(bytes.data(), int32_t(bytes.size())))
+        if (auto unpacked = decompressed(bytes))
+            text = juce::String::fromUTF8(unpacked->c_str());
+    if (text.isNotEmpty())
+        x.editor().insert_as_typed(text);
+}
+
+void show_find_bar(t_jed& x) { x.frame->setFindBarVisible(true); }
+void select_all(t_jed& x) { x.editor().setHighlightedRegion({ 0, x.record().document().getNumCharacters() }); }
+
+bool always(t_jed&) { return true; }
+bool has_selection(t_jed& x) { return !x.editor().getHighlightedRegion().isEmpty(); }
+
+struct Command {
+    const char* name;
+    void (*act)(t_jed& x);
+    bool (*is_enabled)(t_jed& x);
+};
+
+constexpr Command commands[] = {
+    { "cut", [](t_jed& x) { x.editor().cutToClipboard(); }, has_selection },
+    { "copy", [](t_jed& x) { x.editor().copyToClipboard(); }, has_selection },
+    { "paste", paste, [](t_jed&) { return clipboard_text().isNotEmpty(); } },
+    { "clr", [](t_jed& x) { x.editor().insert_as_typed({}); }, has_selection },
+    { "selectall", select_all, always },
+    { "windsave", [](t_jed& x) { x.wind->save(); }, always },
+    { "windsaveas", [](t_jed& x) { x.wind->save_as(); }, always },
+    { "undo", [](t_jed& x) { x.editor().undo(); }, [](t_jed& x) { return x.record().document().getUndoManager().canUndo(); } },
+    { "redo", [](t_jed& x) { x.editor().redo(); }, [](t_jed& x) { return x.record().document().getUndoManager().canRedo(); } },
+    { "find", show_find_bar, always },
+    { "findnext", [](t_jed& x) { x.find(false); }, always },
+    { "findprev", [](t_jed& x) { x.find(true); }, always },
+};
+
+const Command* find_command(t_symbol* name)
+{
+    auto* found = std::ranges::find_if(commands, [&](auto& c) { return !std::strcmp(c.name, name->name); });
+    return found == std::end(commands) ? nullptr : found;
+}
+
+// The owner's own command of this name, done for the patcher that it is in.
+bool is_done_by_owner(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom* answer)
+{
+    if (!is_object(x->owner) || !zgetfn(x->owner, name))
+        return false;
+    return object_method_typed(x->owner, name, argc, argv, answer) == 0 && answer->type == ATOM_LONG && answer->l != 0;
+}
+
+t_object* patcher_of(t_object* owner)
+{
+    void* patcher = nullptr;
+    if (is_object(owner))
+        object_obex_lookup(owner, sym::hash_P, &patcher);
+    return patcher ? object_attr_getobj(patcher, sym::toppatcher) : nullptr;
+}
+
+t_word run_command(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom* answer)
+{
+    t_atom own_answer;
+    if (!answer)
+        answer = &own_answer;
+    *answer = as_atom(0);
+    std::optional<EventContext> context;
+    if (auto* patcher = patcher_of(x->owner))
+        context.emplace(EVENTCONTEXT_UI, patcher, EVENTVARIANT_COMMAND);
+    if (!is_done_by_owner(x, name, argc, argv, answer) && x->frame)
+        find_command(name)->act(*x);
+    return 0;
+}
+
+t_word is_command_enabled(t_jed* x, t_symbol* name) { return x->frame && find_command(name)->is_enabled(*x); }
+
+}
+
+void jed_addcommands(t_class* c)
+{
+    for (auto& command : commands)
+        class_addcommand(c, t_method(run_command), t_method(is_command_enabled), nullptr, command.name);
+}
+
+int32_t t_jed::update_command(t_symbol* command, int32_t* is_answered)
+{
+    int32_t own_flag = 0;
+    auto* flag = is_answered ? is_answered : &own_flag;
+    t_word answer = 0;
+    if (ask_owner(sym::updatecommand, answer, command, flag) && *flag)
+        return int32_t(answer);
+    return object_commandenabled(this, command);
+}

@@ -1,0 +1,476 @@
+#include "ui/editor/text_editor.h"
+
+#include <kiv/charset.h>
+#include <kiv/convenience.h>
+#include <kiv/dictionary.h>
+#include <kiv/fileformat.h>
+#include <kiv/font.h>
+#include <kiv/post.h>
+#include <kiv/preferences.h>
+#include <kiv/texteditor.h>
+
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "files/paths/names.h"
+#include "graphics/drawing/display.h"
+#include "graphics/text/font.h"
+#include "ui/windows/window_object.h"
+
+using juce::CodeDocument;
+
+EditorFont& editor_font()
+{
+    static EditorFont font { gensym("Lucida Grande") };
+    return font;
+}
+
+// ---- making and freeing ------------------------------------------------------------------------------------------------------
+
+t_jed::t_jed(t_object* owner)
+    : owner(owner)
+    , fontname(editor_font().name)
+    , fontsize(editor_font().size)
+{
+}
+
+t_jed* t_jed::create(void* owner, int32_t flags)
+{
+    display_init();
+    auto* x = kiv::make<t_jed>(is_object(owner) ? static_cast<t_object*>(owner) : nullptr);
+    if (!x)
+        return nullptr;
+    object_register(sym::nobox, symbol_unique(), x);
+    if (x->owner)
+        object_attach_byptr_register(x, x->owner, sym::nobox);
+    x->syntax = x->current_syntax();
+    x->frame = std::make_unique<JedFrameComponent>(x, x->syntax);
+    x->wind = static_cast<t_jwind*>(object_new(sym::nobox, sym::jwind, static_cast<t_object*>(x)));
+    x->apply_font();
+    if (!(flags & JED_HIDDEN))
+        x->vis();
+    return x;
+}
+
+void t_jed::closed()
+{
+    if (wind && visible)
+        wind->window->hide();
+    visible = 0;
+    if (frame && is_object(owner) && zgetfn(owner, sym::edclose)) {
+        TextHandle text(record().text());
+        if (text.handle) object_method(owner, sym::edclose, text.handle, text.length, static_cast<t_object*>(this));
+        else error("jed_free: error allocating memory");
+    }
+    object_free(std::exchange(wind, nullptr));
+    frame.reset();
+    for (auto* shown : m_errors)
+        object_free(shown);
+    m_errors.clear();
+}
+
+void t_jed::notify(t_symbol*, t_symbol* message, void* sender, void*)
+{
+    if (message == sym::free && sender == owner)
+        owner = nullptr;
+}
+
+// ---- the window --------------------------------------------------------------------------------------------------------------
+
+void t_jed::vis()
+{
+    if (!wind)
+        return;
+    object_method(wind, sym::vis);
+    visible = char(255);
+    if (editor().isShowing())
+        editor().grabKeyboardFocus();
+}
+
+void t_jed::invis()
+{
+    if (!wind || !visible)
+        return;
+    object_method(wind, sym::invis);
+    visible = 0;
+}
+
+void t_jed::close_window()
+{
+    if (wind)
+        wind->close();
+}
+
+void t_jed::get_wind(t_object** window)
+{
+    if (window)
+        *window = wind;
+}
+
+void t_jed::ok_close(const char* question, int16_t* answer)
+{
+    constexpr int16_t close_it = 3;
+    *answer = scratch ? close_it : 0;
+    t_word ignored;
+    ask_owner(sym::okclose, ignored, question, answer);
+}
+
+int32_t t_jed::set_visible(t_jed* x, void*, int32_t argc, t_atom* argv)
+{
+    if (argc > 0 && atom_getlong(argv)) x->vis();
+    else x->invis();
+    return 0;
+}
+
+// ---- its rectangle -----------------------------------------------------------------------------------------------------------
+
+template<bool IsWindow> int32_t t_jed::get_rect(t_jed* x, void*, int32_t* argc, t_atom** argv)
+{
+    t_rect r { x->rect[0], x->rect[1], x->rect[2], x->rect[3] };
+    auto* self = static_cast<t_object*>(x);
+    if (!(IsWindow && x->is_done_by_owner(sym::getwindowrect, self, &r)) && !x->is_done_by_owner(sym::getrect, self, &r) && x->wind)
+        object_method(x->wind, sym::getrect, &r);
+    auto atoms = atoms_of(r.x, r.y, r.width, r.height);
+    return atoms_copyout(argc, argv, 4, atoms.data());
+}
+
+template<bool IsWindow> int32_t t_jed::set_rect(t_jed* x, void*, int32_t argc, t_atom* argv)
+{
+    double values[4];
+    if (argc < 4)
+        return -1;
+    atom_getdouble_array(argc, argv, 4, values);
+    t_rect r { values[0], values[1], values[2], values[3] };
+    bool is_done = x->is_done_by_owner(IsWindow ? sym::setwindowrect : sym::setrect, static_cast<t_object*>(x), &r);
+    if (!is_done && x->wind)
+        object_method(x->wind, sym::setrect, &r);
+    else if (!IsWindow)
+        std::copy_n(values, 4, x->rect);
+    return 0;
+}
+
+// ---- the file ----------------------------------------------------------------------------------------------------------------
+
+void t_jed::set_file(const char* name, t_pathid folder)
+{
+    filename = gensym(name);
+    path = folder;
+    object_attr_setsym(this, sym::title, filename);
+}
+
+int32_t t_jed::get_full_name(t_jed* x, void*, int32_t* argc, t_atom** argv)
+{
+    char full_name[name_size];
+    bool is_in_folder = x->path < 0 && *x->filename->name && path_topotentialname(x->path, x->filename->name, full_name, 0) == 0;
+    t_atom atom = as_atom(is_in_folder ? gensym(full_name) : x->filename);
+    return atoms_copyout(argc, argv, 1, &atom);
+}
+
+int32_t t_jed::get_default_extension(char* extension)
+{
+    t_word answer = 0;
+    if (!ask_owner(sym::getdefext, answer, extension))
+        std::strcpy(extension, ".txt");
+    return int32_t(answer);
+}
+
+int32_t t_jed::get_default_type(uint32_t* type)
+{
+    t_word answer = 0;
+    if (!ask_owner(sym::getdeftype, answer, type))
+        *type = kiv::file_type("TEXT");
+    return int32_t(answer);
+}
+
+int32_t t_jed::get_types(int32_t* count, uint32_t** types)
+{
+    t_word answer = 0;
+    if (ask_owner(sym::gettypelist, answer, count, types))
+        return int32_t(answer);
+    *types = reinterpret_cast<uint32_t*>(sysmem_newptr(sizeof(uint32_t)));
+    **types = kiv::file_type("TEXT");
+    *count = 1;
+    return 0;
+}
+
+// ---- what language it is in --------------------------------------------------------------------------------------------------
+
+static constexpr struct {
+    const char* suffix;
+    const char* syntax;
+} jed_syntax_table[] = { { ".cp", ".cpp" }, { ".cpp", ".cpp" }, { ".js", ".js" }, { ".lua", ".lua" }, { ".dwixexpr", ".dwixexpr" } };
+
+t_symbol* t_jed::current_syntax()
+{
+    t_symbol* answer = nullptr;
+    t_word ignored;
+    if (ask_owner(sym::getsyntax, ignored, &answer, static_cast<t_object*>(this)) && answer)
+        return answer;
+    char suffix[name_size] = "";
+    fileformat_suffix(filename->name, suffix);
+    for (auto& entry : jed_syntax_table)
+        if (std::strcmp(entry.suffix, suffix) == 0)
+            return gensym(entry.syntax);
+    return sym::empty;
+}
+
+int32_t t_jed::get_syntax(t_jed* x, void*, int32_t* argc, t_atom** argv)
+{
+    t_atom atom = as_atom(x->current_syntax());
+    return atoms_copyout(argc, argv, 1, &atom);
+}
+
+void t_jed::update_syntax()
+{
+    auto* now = current_syntax();
+    if (std::exchange(syntax, now) == now)
+        return;
+    auto text = record().text();
+    bool was_dirty = dirty;
+    frame->rebuild(syntax);
+    apply_font();
+    reset_text(text);
+    if (was_dirty)
+        record().mark_changed();
+    for (auto* shown : m_errors)
+        show_error(shown);
+}
+
+// ---- the text ----------------------------------------------------------------------------------------------------------------
+
+static bool to_text(const char* given, t_symbol* set, juce::String& text)
+{
+    auto length = int32_t(std::strlen(given));
+    if (set == sym::utf_8 || length == 0) {
+        text = juce::String::fromUTF8(given);
+        return true;
+    }
+    char* converted = nullptr;
+    int32_t size = 0;
+    if (charset_convert(set, given, length, sym::utf_8, &converted, &size) != 0 || !converted)
+        return false;
+    text = juce::String::fromUTF8(converted);
+    sysmem_freeptr(converted);
+    return true;
+}
+
+int32_t t_jed::set_text(const char* given, t_symbol* set)
+{
+    juce::String text;
+    if (!given || !frame)
+        return -1;
+    if (!set)
+        set = charset_isvalidutf8(given, int32_t(std::strlen(given)), nullptr) ? sym::utf_8 : sym::macroman;
+    if (!to_text(given, set, text))
+        return -1;
+    reset_text(text);
+    return 0;
+}
+
+int32_t t_jed::get_text(char** text)
+{
+    if (!frame || !text)
+        return -1;
+    auto content = record().text().toStdString();
+    *text = static_cast<char*>(sysmem_newptrclear(content.size() + 1));
+    if (!*text)
+        return -1;
+    std::memcpy(*text, content.data(), content.size());
+    return 0;
+}
+
+int32_t t_jed::insert_text(const char* given, t_symbol* set)
+{
+    juce::String text;
+    if (!given || !frame || !to_text(given, set ? set : sym::utf_8, text))
+        return -1;
+    editor().insert_as_typed(text);
+    return 0;
+}
+
+void t_jed::normalize() { record().replace(with_line_breaks(record().text(), "\n")); }
+
+// Its letters must all be as wide, or the caret would stand beside its place.
+void t_jed::apply_font()
+{
+    auto name = jfont_name_isfixedwidth(fontname->name) ? text_of(fontname->name) : jfont_default_fixedwidth_name();
+    bool is_bold = fontface & 1, is_italic = fontface & 2;
+    record().component().set_font(make_font(name, is_bold, is_italic, float(std::clamp(fontsize, 1.0, 500.0) * jgraphics_getfontscale())));
+    editor_font() = { fontname, fontsize };
+}
+
+// ---- finding -----------------------------------------------------------------------------------------------------------------
+
+// In both directions, whatever the case, and on from the other end.
+static int find_in(const juce::String& all, const juce::String& wanted, int caret, bool is_backwards)
+{
+    auto lower = [](const juce::String& text) {
+        std::u32string result;
+        for (auto c = text.getCharPointer(); !c.isEmpty();)
+            result += char32_t(juce::CharacterFunctions::toLowerCase(c.getAndAdvance()));
+        return result;
+    };
+    auto text = lower(all), word = lower(wanted);
+    if (word.empty() || word.size() > text.size())
+        return -1;
+    size_t found = std::u32string::npos;
+    if (!is_backwards)
+        found = text.find(word, size_t(caret));
+    else if (size_t(std::max(caret - 1, 0)) >= word.size())
+        found = text.rfind(word, size_t(caret) - 1 - word.size());
+    if (found == std::u32string::npos)
+        found = is_backwards ? text.rfind(word) : text.find(word);
+    return found == std::u32string::npos ? -1 : int(found);
+}
+
+void t_jed::find(bool is_backwards)
+{
+    auto wanted = frame->find_bar().getSearchText();
+    int found = find_in(record().text(), wanted, editor().getCaretPosition(), is_backwards);
+    if (found < 0)
+        return;
+    editor().setHighlightedRegion({ found, found + wanted.length() });
+    if (editor().isShowing())
+        editor().grabKeyboardFocus();
+}
+
+void t_jed::select_line(int32_t line)
+{
+    constexpr int most = 1000;
+    auto& document = record().document();
+    int index = std::max(line, 1) - 1;
+    editor().selectRegion({ document, index, 0 }, { document, index, most });
+}
+
+void t_jed::scroll(int32_t begin, int32_t sum)
+{
+    begin = std::max(begin, 0);
+    editor().setHighlightedRegion({ begin, std::max(begin, sum - begin) });
+}
+
+// ---- errors ------------------------------------------------------------------------------------------------------------------
+
+void t_jed::get_error_status(char* text)
+{
+    t_word ignored;
+    ask_owner(sym::geterrorstatus, ignored, text);
+}
+
+void t_jed::clear_errors(t_symbol*, kiv::Atoms)
+{
+    record().component().remove_annotations();
+    for (auto* shown : m_errors)
+        object_free(shown);
+    m_errors.clear();
+}
+
+void t_jed::set_error(t_symbol*, kiv::Atoms atoms)
+{
+    if (atoms.size() != 1 || atoms[0].type != ATOM_OBJECT || !object_classname_compare(atoms[0].o, sym::dictionary))
+        return;
+    m_errors.push_back(dictionary_clone(reinterpret_cast<t_dictionary*>(atoms[0].o)));
+    show_error(m_errors.back());
+}
+
+void t_jed::show_error(t_dictionary* error)
+{
+    int32_t line = 1;
+    const char *message = "", *description = "";
+    dictionary_getlong(error, sym::line, &line);
+    dictionary_getstring(error, sym::msg, &message);
+    dictionary_getstring(error, sym::description, &description);
+    record().component().add_annotation(line, juce::String::fromUTF8(description && *description ? description : message));
+}
+
+// ---- the class ---------------------------------------------------------------------------------------------------------------
+
+static int32_t get_font_name(int32_t* argc, t_atom** argv)
+{
+    t_atom atom = as_atom(editor_font().name);
+    return atoms_copyout(argc, argv, 1, &atom);
+}
+
+static int32_t set_font_name(int32_t argc, t_atom* argv)
+{
+    auto* name = argc > 0 ? atom_getsym(argv) : nullptr;
+    bool is_fixed = name && *name->name && jfont_name_isfixedwidth(name->name);
+    editor_font().name = is_fixed ? name : gensym(jfont_default_fixedwidth_name().toRawUTF8());
+    return 0;
+}
+
+static int32_t get_font_size(int32_t* argc, t_atom** argv)
+{
+    t_atom atom = as_atom(editor_font().size);
+    return atoms_copyout(argc, argv, 1, &atom);
+}
+
+static int32_t set_font_size(int32_t argc, t_atom* argv)
+{
+    if (double size = argc > 0 ? atom_getfloat(argv) : 0; size > 0)
+        editor_font().size = size;
+    return 0;
+}
+
+void t_jed::set_up()
+{
+    kiv::Class<t_jed> c("jed", sym::nobox);
+    auto accessor = [](auto function) { return reinterpret_cast<t_method>(function); };
+    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+    c.attribute<&t_jed::dirty>("dirty")
+        .attribute<&t_jed::visible>("visible", 0, nullptr, accessor(set_visible))
+        .attribute<&t_jed::visible>("listwindow")
+        .attribute<&t_jed::filename>("filename")
+        .attribute<&t_jed::syntax>("syntax", 0, accessor(get_syntax))
+        .attribute<&t_jed::title>("title")
+        .attribute<&t_jed::scratch>("scratch")
+        .attribute<&t_jed::rect>("rect", 0, accessor(get_rect<false>), accessor(set_rect<false>))
+        .attribute<&t_jed::rect>("windowrect", 0, accessor(get_rect<true>), accessor(set_rect<true>))
+        .attribute<&t_jed::fontname>("fontname")
+        .attribute<&t_jed::fontsize>("fontsize")
+        .attribute<&t_jed::fontface>("fontface")
+        .attribute<&t_jed::fontpanel_isfixedwidth>("fontpanel_isfixedwidth");
+    auto window = +[](t_jed* x, void*, int32_t* argc, t_atom** argv) {
+        t_atom atom = as_atom(static_cast<t_object*>(x->wind));
+        return atoms_copyout(argc, argv, 1, &atom);
+    };
+    class_addattr(c.get(), attribute_new("wind", sym::object, read_only, accessor(window), nullptr));
+    class_addattr(c.get(), attribute_new("filepath", sym::symbol, read_only, accessor(get_full_name), nullptr));
+    c.raw<&t_jed::notify>("notify")
+        .raw<&t_jed::set_file>("filename")
+        .raw<&t_jed::get_types>("gettypelist")
+        .raw<&t_jed::get_default_extension>("getdefext")
+        .raw<&t_jed::get_default_type>("getdeftype")
+        .raw<&t_jed::get_wind>("getwind")
+        .raw<&t_jed::get_component>("getcomponent")
+        .raw<&t_jed::get_path>("getpath")
+        .raw<&t_jed::vis>("vis")
+        .raw<&t_jed::invis>("invis")
+        .raw<&t_jed::normalize>("normalize")
+        .raw<&t_jed::set_text>("settext")
+        .raw<&t_jed::get_text>("gettext")
+        .raw<&t_jed::insert_text>("inserttext")
+        .raw<&t_jed::ok_close>("okclose")
+        .raw<&t_jed::close>("close")
+        .raw<&t_jed::close_window>("wclose")
+        .raw<&t_jed::saveto>("saveto")
+        .raw<&t_jed::update_command>("updatecommand")
+        .raw<&t_jed::apply_font>("fontinfochanged")
+        .raw<&t_jed::repaint_status>("errorstatuschanged")
+        .raw<&t_jed::get_error_status>("geterrorstatus")
+        .raw<&t_jed::find_next>("findnextclicked")
+        .raw<&t_jed::find_next>("findreturnkeypressed")
+        .raw<&t_jed::find_previous>("findprevclicked")
+        .raw<&t_jed::hide_find_bar>("finddoneclicked")
+        .raw<&t_jed::select_line>("selectline");
+    for (auto* selector : { "findselectallclicked", "findtextchanged", "findresults1clicked", "findresults2clicked" })
+        c.raw<&t_jed::ignore>(selector);
+    c.on<&t_jed::scroll>("scroll").on<&t_jed::clear_errors>("clearerrors").on<&t_jed::set_error>("seterror");
+    jed_addcommands(c.get());
+    preferences_define("jed_fontname", "symbol", "Text Editor Font", "font", "Font", 0, get_font_name, set_font_name, 0);
+    preferences_define("jed_fontsize", "float64", "Text Editor Font Size", "", "Font", 0, get_font_size, set_font_size, 0);
+}
+
+t_object* jed_new(void* owner, int32_t flags) noexcept
+{
+    return static_cast<t_object*>(object_new(sym::nobox, sym::jed, owner, flags));
+}

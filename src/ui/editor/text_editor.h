@@ -1,0 +1,149 @@
+// The object behind every text window ("jed"): between the text, the window it is in, and the owner who asked for it. The owner
+// may go first, and whatever it answers may free the editor.
+#pragma once
+
+#include <kiv/box.h>
+#include <kiv/geometry.h>
+#include <kiv/path.h>
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/object/object_range.h"
+#include "ui/editor/text_editor_frame.h"
+
+struct t_jwind;
+
+struct t_jed : kiv::Object {
+    static t_jed* create(void* owner, int32_t flags);
+    static void set_up();
+    explicit t_jed(t_object* owner);
+    void closed();
+
+    JedTextEditor& record() { return frame->record(); }
+    JedCodeEditorComponent& editor() { return record().editor(); }
+
+    // True when the owner has a method of this name, which then gets the words.
+    template<class... Args> bool ask_owner(t_symbol* message, t_word& answer, Args... args);
+    template<class... Args> bool is_done_by_owner(t_symbol* message, Args... args);
+
+    void set_file(const char* name, t_pathid folder);
+    void reset_text(const juce::String& text) { record().reset(text); }
+    void update_syntax();      // makes the components again when it has changed
+    t_symbol* current_syntax();
+
+    int32_t saveto(const char* name, t_pathid folder, int32_t);
+    void find(bool is_backwards);
+    void vis();
+    void invis();
+
+    t_object* owner;
+    t_jwind* wind = nullptr;
+    std::unique_ptr<JedFrameComponent> frame;
+    t_symbol* filename = sym::empty;
+    t_symbol* title = sym::empty;
+    t_symbol* syntax = sym::empty;
+    t_symbol* fontname;
+    double fontsize;
+    double rect[4] = { 0, 0, 640, 480 };
+    t_symbol* charset = sym::utf_8;      // of the file, to which it is written again
+    t_pathid path = 0;
+    char fontface = 0;
+    char fontpanel_isfixedwidth = 1;
+    char dirty = 0;
+    char visible = 0;
+    char scratch = 0;
+
+private:
+    void notify(t_symbol*, t_symbol* message, void* sender, void*);
+    void get_component(juce::Component** component) { *component = frame.get(); }
+    void get_wind(t_object** window);
+    int32_t get_path(t_pathid* out) { return out ? *out = path, 0 : -1; }
+    int32_t get_default_extension(char* extension);
+    int32_t get_default_type(uint32_t* type);
+    int32_t get_types(int32_t* count, uint32_t** types);
+    void ok_close(const char* question, int16_t* answer);
+    void close() { object_free(this); }
+    void close_window();
+    int32_t update_command(t_symbol* command, int32_t* is_answered);
+    int32_t set_text(const char* text, t_symbol* set);
+    int32_t get_text(char** text);
+    int32_t insert_text(const char* text, t_symbol* set);
+    void normalize();
+    void apply_font();
+    void find_next() { find(false); }
+    void find_previous() { find(true); }
+    void hide_find_bar() { frame->setFindBarVisible(false); }
+    void repaint_status() { frame->status().repaint(); }
+    void get_error_status(char* text);
+    void select_line(int32_t line);
+    void scroll(int32_t begin, int32_t sum);
+    void clear_errors(t_symbol*, kiv::Atoms);
+    void set_error(t_symbol*, kiv::Atoms atoms);
+    void show_error(t_dictionary* error);
+    void ignore() { }
+
+    static int32_t get_syntax(t_jed* x, void*, int32_t* argc, t_atom** argv);
+    static int32_t get_full_name(t_jed* x, void*, int32_t* argc, t_atom** argv);
+    static int32_t set_visible(t_jed* x, void*, int32_t argc, t_atom* argv);
+    template<bool IsWindow> static int32_t get_rect(t_jed* x, void*, int32_t* argc, t_atom** argv);
+    template<bool IsWindow> static int32_t set_rect(t_jed* x, void*, int32_t argc, t_atom* argv);
+
+    std::vector<t_dictionary*> m_errors;
+};
+
+// Its commands, each asked of the owner first.
+void jed_addcommands(t_class* c);
+
+// The font that new editors begin with: that of the last one, or the user's preference.
+struct EditorFont {
+    t_symbol* name;
+    double size = 12;
+};
+EditorFont& editor_font();
+
+// A text as owners get it, with a zero behind it; without a handle when there is no memory.
+struct TextHandle {
+    TextHandle()
+        : handle(sysmem_newhandle(0))
+    {
+    }
+    explicit TextHandle(const juce::String& text)
+        : length(int32_t(text.getNumBytesAsUTF8()))
+        , handle(sysmem_newhandleclear(std::max(size_t(length) + 1, size_t(16))))
+    {
+        if (handle)
+            std::memcpy(handle->data, text.toRawUTF8(), size_t(length));
+    }
+    ~TextHandle() { sysmem_freehandle(handle); }
+    TextHandle(const TextHandle&) = delete;
+    TextHandle& operator=(const TextHandle&) = delete;
+
+    int32_t length = 0;
+    t_handle handle;
+};
+
+// ---- files ---------------------------------------------------------------------------------------------------------------------
+
+// Bytes as text, when nothing of them is lost on the way; `set` is what they are in.
+bool decode_text(const std::string& bytes, t_symbol*& set, juce::String& text);
+std::string encode_text(const juce::String& text, t_symbol*& set);      // in "utf-8" when the set has no place for all of it
+
+juce::String with_line_breaks(const juce::String& text, const char* line_break);
+
+template<class... Args> bool t_jed::ask_owner(t_symbol* message, t_word& answer, Args... args)
+{
+    if (!is_object(owner) || !zgetfn(owner, message))
+        return false;
+    answer = object_method(owner, message, args...);
+    return true;
+}
+
+template<class... Args> bool t_jed::is_done_by_owner(t_symbol* message, Args... args)
+{
+    t_word answer = 0;
+    return ask_owner(message, answer, args...) && answer != 0;
+}

@@ -1,0 +1,110 @@
+// How popup menus look.
+#include "graphics/text/typeface.h"
+#include "ui/look/look_and_feel.h"
+
+using juce::Justification;
+using juce::PopupMenu;
+
+juce::Font KivLookAndFeel::getPopupMenuFont() { return system_font(14, true); }
+
+int KivLookAndFeel::getMenuWindowFlags()
+{
+    return juce::ComponentPeer::windowHasDropShadow | juce::ComponentPeer::windowIsSemiTransparent;
+}
+
+void KivLookAndFeel::drawPopupMenuBackground(Graphics& g, int width, int height)
+{
+    if (toolbarMenuStyle) {
+        auto light = grey(202);
+        g.setGradientFill({ light, 0, 0, light.darker(0.3f), 0, float(g.getClipBounds().getHeight() - 1), false });
+        g.fillAll();
+        return;
+    }
+    g.setColour(findColour(PopupMenu::backgroundColourId));
+    g.fillRoundedRectangle(0, 0, float(width), float(height), 3);
+}
+
+static void draw_separator(juce::Graphics& g, float width, float y)
+{
+    g.setColour(juce::Colour(0x33000000));
+    g.drawLine(5.5f, y, width - 5.5f, y);
+    g.setColour(juce::Colour(0x66ffffff));
+    g.drawLine(5.5f, y + 1, width - 5.5f, y + 1);
+}
+
+void KivLookAndFeel::drawPopupMenuItem(Graphics& g, const juce::Rectangle<int>& area, bool is_separator, bool is_active,
+    bool is_highlighted, bool is_ticked, bool has_submenu, const String& text, const String& shortcut, const juce::Drawable* icon,
+    const Colour* own_color)
+{
+    Graphics::ScopedSaveState saved(g);
+    g.setOrigin(area.getPosition());
+    int width = area.getWidth(), height = area.getHeight();
+    float middle = float(height) * 0.5f;
+    if (is_separator)
+        return draw_separator(g, float(width), middle);
+
+    auto color = own_color ? *own_color : findColour(PopupMenu::textColourId);
+    if (is_highlighted) {
+        auto background = findColour(PopupMenu::highlightedBackgroundColourId);
+        g.setGradientFill({ background, 0, 0, background.darker(0.3f), 0, float(height - 2), false });
+        g.fillRect(1, 1, width - 2, height - 2);
+        color = findColour(PopupMenu::highlightedTextColourId);
+    }
+    float opacity = is_active ? 1.0f : 0.3f;
+    g.setColour(is_active ? color : color.withAlpha(opacity));
+    auto menu_font = getPopupMenuFont();
+    auto font = menu_font.withHeight(std::min(menu_font.getHeight(), float(height) / 1.3f));
+    g.setFont(font);
+
+    int border = popupMenuItemBorder ? popupMenuItemBorder : height;
+    if (icon) {
+        icon->drawWithin(g, juce::Rectangle(2, 2, border - 4, height - 4).toFloat(),
+            juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize, opacity);
+    } else if (is_ticked) {
+        auto tick = getTickShape(1);
+        float size = font.getAscent();
+        g.fillPath(tick, tick.getTransformToScaleToFit(2, middle - size / 2, float(border - 4), size, true));
+    }
+    g.drawFittedText(text, border, 0, width - border - 4, height, Justification::centredLeft, 1, 0.7f);
+    if (shortcut.isNotEmpty()) {
+        auto small = font.withHeight(font.getHeight() * 0.75f);
+        small.setHorizontalScale(0.95f);
+        g.setFont(small);
+        g.drawText(shortcut, border, 0, width - border - 8, height, Justification::centredRight, true);
+    }
+    if (has_submenu) {
+        float arrow = 0.6f * menu_font.getAscent(), x = float(width) - float(height) * 0.6f;
+        juce::Path triangle;
+        triangle.addTriangle(x, middle - arrow / 2, x, middle + arrow / 2, x + arrow * 0.6f, middle);
+        g.fillPath(triangle);
+    }
+}
+
+void KivLookAndFeel::drawPopupMenuItemWithOptions(Graphics& g, const juce::Rectangle<int>& area, bool is_highlighted,
+    const PopupMenu::Item& item, const PopupMenu::Options& options)
+{
+    LookAndFeel_V1::drawPopupMenuItemWithOptions(g, area, is_highlighted, item, options);
+    if (menu_item_drawn)
+        menu_item_drawn(item, is_highlighted);
+}
+
+void KivLookAndFeel::getIdealPopupMenuItemSize(const String& text, bool is_separator, int standard_height, int& width, int& height)
+{
+    if (is_separator) {
+        width = 50;
+        height = standard_height > 0 ? standard_height / 2 : 10;
+        return;
+    }
+    auto font = getPopupMenuFont();
+    if (standard_height > 0 && font.getHeight() > float(standard_height) / 1.5f)
+        font.setHeight(float(standard_height) / 1.5f);
+    height = standard_height > 0 ? standard_height : juce::roundToInt(font.getHeight() * popupMenuItemHeightFactor);
+    width = font.getStringWidth(text) + 2 * (popupMenuItemBorder ? popupMenuItemBorder : height);
+}
+
+void KivLookAndFeel::drawMenuBarBackground(Graphics& g, int width, int height, bool, juce::MenuBarComponent& bar)
+{
+    drawBarBackground(g, width, height, false, is_in_active_window(bar));
+}
+
+juce::Font KivLookAndFeel::getMenuBarFont(juce::MenuBarComponent&, int, const String&) { return system_font(14, false); }

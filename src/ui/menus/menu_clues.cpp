@@ -1,0 +1,24 @@
+#include "ui/menus/menu_clues.h"
+
+#include "app/services/clues.h"
+#include "app/menus/menu_dispatch.h"
+#include "ui/menus/popup_menu.h"
+
+static void show_clue(void*, const char*, int32_t id, char, char, char, juce::Component*)
+{
+    if (id > 0)
+        jcommand_showcluebyid(id);
+}
+
+void MenuClues::menuBarActivated(juce::MenuBarModel*, bool is_open)
+{
+    jpopupmenu_sethighlightcallback(is_open ? show_clue : nullptr, nullptr);
+    if (!is_open)
+        jclue_settext("", 0, "");
+}
+
+MenuClues& MenuClues::instance()
+{
+    static MenuClues clues;
+    return clues;
+}

@@ -1,0 +1,54 @@
+// The menus that patchers and boxes ask for.
+#include <kiv/attribute.h>
+#include <kiv/menus.h>
+#include <kiv/popupmenu.h>
+#include <kiv/window.h>
+
+#include <memory>
+
+#include "core/atoms/known_symbols.h"
+#include "patcher/hooks.h"
+#include "ui/ui.h"
+
+namespace {
+
+struct MenuDeleter {
+    void operator()(t_jpopupmenu* menu) const { jpopupmenu_destroy(menu); }
+};
+using Menu = std::unique_ptr<t_jpopupmenu, MenuDeleter>;
+
+// Numbers the items from 1; "---" is a separator and has none.
+Menu menu_of(const std::vector<std::string>& items, double font_size)
+{
+    Menu menu(jpopupmenu_create());
+    auto* program = sym::kiv->thing;
+    auto* name = object_attr_get(program, sym::system_fontname) ? object_attr_getsym(program, sym::system_fontname) : gensym("Arial");
+    auto* font = jfont_create(name->name, 0, 0, font_size);
+    jpopupmenu_setfont(menu.get(), font);
+    jfont_destroy(font);
+    int32_t number = 0;
+    for (auto& item : items)
+        if (item == "---")
+            jpopupmenu_addseperator(menu.get());
+        else
+            jpopupmenu_additem(menu.get(), ++number, item.c_str(), nullptr, 0, 0, nullptr);
+    return menu;
+}
+
+}
+
+void patchermenus_init()
+{
+    patcher_hooks.choose_from_menu = [](const std::vector<std::string>& items, int32_t x, int32_t y) {
+        return jpopupmenu_popup(menu_of(items, 12).get(), x, y, 0);
+    };
+    patcher_hooks.show_box_menu = [](t_jbox* b, void* view, const std::vector<std::string>& items) {
+        constexpr t_jrgba text { 0, 0.019608, 0.078431, 1 }, background { 0.909804, 0.909804, 0.909804, 1 },
+            selection { 0.976471, 0.823529, 0.054902, 1 };
+        auto menu = menu_of(items, 10.5);
+        jpopupmenu_setcolors(menu.get(), text, background, text, selection);
+        return jpopupmenu_popup_nearbox(menu.get(), b, static_cast<t_object*>(view), 0);
+    };
+    patcher_hooks.next_untitled = jwind_nextuntitled;
+    patcher_hooks.menu_command_changed = [](const char* name) { jmenu_command_invalidate(gensym(name), nullptr, nullptr); };
+}

@@ -1,0 +1,61 @@
+// The line above a text or a patcher in which the user types what to look for. It searches nothing itself: its target hears
+// of all that the user does, and searches.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+#include <kiv/object.h>
+
+#include "core/atoms/known_symbols.h"
+
+class FindComponent;
+
+class FindComponentTextEditor : public juce::TextEditor {
+public:
+    FindComponentTextEditor();
+    void paint(juce::Graphics& g) override;
+};
+
+class FindComponentLabel : public juce::Label {
+public:
+    FindComponentLabel(FindComponent& bar, const char* name, t_symbol* message, bool is_bold);
+    void mouseDown(const juce::MouseEvent&) override;
+
+private:
+    FindComponent& m_bar;
+    t_symbol* m_message;
+};
+
+class FindComponent : public juce::Component, juce::TextEditor::Listener, juce::Button::Listener {
+public:
+    static constexpr int height = 26;
+
+    explicit FindComponent(bool shows_select_all);
+
+    void setTarget(t_object* target) { m_target = target; }
+    t_object* target() const { return m_target; }
+    void setSelectAllShown(bool is_shown);
+    void setNavigationEnabled(bool is_enabled);
+
+    juce::String getSearchText() const { return m_text.getText(); }
+    void setSearchText(const juce::String& text) { m_text.setText(text, false); }
+    void take_focus();      // with all of the text selected
+
+    // A click on either brings "findresults1clicked" or "findresults2clicked", with the place on the screen below it.
+    void setTopResultsText(const juce::String& text);
+    void setSubpatcherResultsText(const juce::String& text);
+
+    void paint(juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    void tell(t_symbol* message);
+    void textEditorTextChanged(juce::TextEditor&) override { tell(sym::findtextchanged); }
+    void textEditorReturnKeyPressed(juce::TextEditor&) override { tell(sym::findreturnkeypressed); }
+    void textEditorEscapeKeyPressed(juce::TextEditor&) override { tell(sym::finddoneclicked); }
+    void buttonClicked(juce::Button* button) override;
+
+    t_object* m_target = nullptr;
+    FindComponentTextEditor m_text;
+    juce::TextButton m_select_all, m_previous, m_next, m_done;
+    FindComponentLabel m_top_results, m_subpatcher_results;
+};

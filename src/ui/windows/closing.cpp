@@ -1,0 +1,182 @@
+// How windows close and save: the window asks and decides, its owner frees and writes.
+#include <kiv/fileformat.h>
+#include <kiv/filedialog.h>
+#include <kiv/jpatcher.h>
+#include <kiv/translation.h>
+
+#include "app/kiv/kiv_object.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "files/paths/names.h"
+#include "system/events/event_context.h"
+#include "ui/dialogs/dialogs.h"
+#include "ui/windows/window_object.h"
+
+// The first of these attributes that says something; never null.
+static const char* text_of_owner(t_object* owner, std::initializer_list<t_symbol*> names)
+{
+    for (auto* name : names)
+        if (auto* text = object_attr_getsym(owner, name); text && *text->name)
+            return text->name;
+    return "";
+}
+
+static void quit_without_windows(const t_jwind* closed, bool counts_floating)
+{
+    for (auto* x : all_windows())
+        if (x != closed && x->window && x->window->isVisible() && (counts_floating || !x->window->features().is_floating))
+            return;
+    kiv_requestquit();
+}
+
+void set_disable_quit_on_last_window_closed(int32_t is_disabled)
+{
+    if (!is_disabled)
+        quit_without_windows(nullptr, true);
+}
+
+// ---- closing ------------------------------------------------------------------------------------------------------------------
+
+t_jwind::Closing t_jwind::settle_changes()
+{
+    bring_to_front();
+    char question[1200];
+    std::string name(text_of_owner(owner, { sym::filename, sym::name, sym::title }), 0, 1000);
+    sprintf_tr(question, "Save changes to %s before closing?", name.c_str());
+    if (zgetfn(owner, sym::okclose)) {
+        int16_t answer = 0;
+        object_method(owner, sym::okclose, question, &answer);
+        constexpr int16_t discard_it = 2, close_it = 3, refuse = 4;
+        if (answer == discard_it && is_object(owner))
+            object_attr_setchar(owner, sym::dirty, 0);
+        if (answer == discard_it || answer == close_it)
+            return Closing::ALONE;
+        if (answer == refuse)
+            return Closing::REFUSED;
+    }
+    constexpr int32_t save_it = 1, discard_it = 2, cancel = 3;
+    int32_t answer = wind_advise(this, "%s", question);
+    if (answer == cancel || (answer == save_it && window && save() != 0))
+        return Closing::REFUSED;
+    if (answer == discard_it && is_object(owner))
+        object_attr_setchar(owner, sym::dirty, 0);
+    return Closing::WITH_WINDOWS_WITHIN;
+}
+
+static bool is_within(t_object* patcher, t_object* outer)
+{
+    while (patcher && patcher != outer)
+        patcher = reinterpret_cast<t_object*>(jpatcher_findparentpatcher(reinterpret_cast<t_jpatcher*>(patcher)));
+    return patcher != nullptr;
+}
+
+bool t_jwind::close_windows_within()
+{
+    auto* document = object_attr_getobj(owner, sym::patcher);
+    for (auto* other : all_windows())
+        if (document && other != this && is_object(other) && is_object(other->owner) && object_attr_getchar(other->owner, sym::dirty)
+            && is_within(object_attr_getobj(other->owner, sym::patcher), document) && other->close() != 0)
+            return false;
+    return true;
+}
+
+int32_t t_jwind::close()
+{
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);      // keeps this readable when it is freed
+    struct AtEnd {
+        ~AtEnd() { wind_allowcancel(); }
+    } at_end;
+
+    if (!is_object(owner))
+        return object_free(this);      // nobody else would
+    if (!object_method(owner, sym::refcountoverride) && refcount != 0) {
+        if (window && zgetfn(owner, sym::hidewindow))
+            object_method(owner, sym::hidewindow);
+        else if (window)
+            hide();
+    } else {
+        if (object_method(owner, sym::forbidclose))
+            return -1;
+        auto closing = object_attr_getchar(owner, sym::dirty) ? settle_changes() : Closing::WITH_WINDOWS_WITHIN;
+        auto is_gone = [this] { return !window || !is_object(owner); };      // questions let others close it
+        if (closing == Closing::REFUSED)
+            return -1;
+        if (closing == Closing::WITH_WINDOWS_WITHIN && !is_gone() && !close_windows_within())
+            return -1;
+        if (is_gone())
+            return 0;
+        object_method(owner, sym::close);
+    }
+    if (!object_attr_getlong(sym::kiv->thing, sym::quitting))
+        quit_without_windows(this, false);
+    return 0;
+}
+
+// Those that the user can close first, then the others.
+int32_t close_all_windows(void*)
+{
+    for (bool has_close : { true, false })
+        for (auto* x : all_windows())
+            if (is_object(x) && x->window && (!has_close || x->window->features().has_close) && x->close() != 0)
+                return -1;
+    return 0;
+}
+
+// ---- saving -------------------------------------------------------------------------------------------------------------------
+
+int32_t t_jwind::save()
+{
+    if (zgetfn(owner, sym::rawsave)) {
+        int32_t is_saved = 0;
+        t_word answer = object_method(owner, sym::rawsave, &is_saved);
+        if (is_saved)
+            return int32_t(answer);
+    }
+    const char* target = text_of_owner(owner, { sym::filepath });
+    bool is_save_path = !*target;
+    if (is_save_path)
+        target = text_of_owner(owner, { sym::savefilepath });
+    char name[name_size];
+    t_pathid path = 0;
+    bool has_place = *target && path_frompathname(target, &path, name) == 0 && *name;
+    if (has_place && object_method(owner, sym::saveto, name, path, is_save_path) == 0)
+        return 0;
+    return save_as();
+}
+
+static bool has_suffix_of(const char* name, const uint32_t* types, int32_t count)
+{
+    char suffix[64] = "";
+    return fileformat_matchsuffix(name, suffix, types, count) != 0;
+}
+
+int32_t t_jwind::save_as()
+{
+    uint32_t type = 0;
+    int32_t count = 0;
+    uint32_t* types = nullptr;
+    char extension[64] = "";
+    object_method(owner, sym::getdeftype, &type);
+    object_method(owner, sym::gettypelist, &count, &types);
+    object_method(owner, sym::getdefext, extension);
+
+    char name[name_size] = "";
+    t_pathid path = 0;
+    bool has_place = path_frompathname(text_of_owner(owner, { sym::filepath }), &path, name) == 0;
+    if (!has_place || !object_attr_getchar(sym::kiv->thing, sym::savedialogshowsfilelocation))
+        path = 0;
+    if (!has_place || !*name) {
+        const char* known = text_of_owner(owner, { sym::filename, sym::name });
+        std::string proposed = *known ? known : "Untitled";
+        if (!*known || !has_suffix_of(known, types, count))
+            proposed += extension;
+        put_name(name, proposed);
+    }
+
+    dialog_setkey(kiv::file_type("msav"));
+    int32_t answer = -1;
+    if (saveasdialog_extended(name, &path, &type, types, count) == 0 && is_object(owner))
+        answer = int32_t(object_method(owner, sym::saveto, name, path, 0));
+    sysmem_freeptr(types);
+    return answer;
+}

@@ -1,0 +1,516 @@
+#include "ui/windows/top_level_window.h"
+
+#include <kiv/attribute.h>
+#include <kiv/scheduler.h>
+#include <kiv/window.h>
+
+#include <array>
+
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "graphics/drawing/convert.h"
+#include "graphics/drawing/display.h"
+#include "ui/menus/menu_clues.h"
+#include "ui/windows/window_object.h"
+
+static bool keeps_focus = false;      // where it is
+static bool is_restacking = false;      // windows come to the front, but not by anybody's wish
+
+void jwind_suppressfocus(int32_t flag) noexcept { keeps_focus = flag != 0; }
+
+KivTopLevelWindow* as_kiv_window(juce::Component* component) { return dynamic_cast<KivTopLevelWindow*>(component); }
+
+static juce::Rectangle<int> main_work_area() { return juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea; }
+
+static void forget_as(t_symbol* attribute, t_jwind& object)
+{
+    if (object_attr_getobj(sym::kiv->thing, attribute) == &object)
+        object_attr_setobj(sym::kiv->thing, attribute, nullptr);
+}
+
+KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
+    : DocumentWindow({}, juce::Colours::white, allButtons, false)
+    , object(window)
+{
+    setWantsKeyboardFocus(false);
+    setDropShadowEnabled(false);
+    setTitleBarHeight(0);      // the system draws it, or there is none
+    m_focus_keeper.setWantsKeyboardFocus(true);
+    m_focus_keeper.setExplicitFocusOrder(INT_MAX);
+    Component::addAndMakeVisible(m_focus_keeper);
+    juce::Component* limited = nullptr;
+    object_method(object.owner, sym::patchercomponent, &limited);
+    m_limits.track(limited);
+    m_limits.setSizeLimits(50, 50, 32768, 32768);
+    setConstrainer(&m_limits);
+    setBounds(0, 0, 800, 600);
+    update_name();
+    update_background();
+    apply_features();
+    addToDesktop();
+    update_menu_bar();
+    take_cascade_place();
+}
+
+KivTopLevelWindow::~KivTopLevelWindow()
+{
+    if (auto& desktop = juce::Desktop::getInstance(); desktop.getKioskModeComponent() == this)
+        desktop.setKioskModeComponent(nullptr);
+    if (active == this)
+        active = nullptr;
+    hide();
+    forget_as(sym::activenonfloatingwindow, object);
+    setMenuBar(nullptr);
+    removeFromDesktop();
+}
+
+// ---- features -------------------------------------------------------------------------------------------------------------
+
+void KivTopLevelWindow::set_feature(bool Features::*feature, bool is_on)
+{
+    m_features.*feature = is_on;
+    recreate();
+}
+
+int KivTopLevelWindow::style() const
+{
+    int style = 0;
+    auto add = [&](bool has, int bit) { style |= has ? bit : 0; };
+    add(has_frame() && m_features.is_resizable, RESIZABLE);
+    add(has_frame() && m_features.has_minimize, MINIMIZE_BUTTON);
+    add(has_frame() && m_features.has_zoom, ZOOM_BUTTON);
+    add(has_frame() && m_features.has_close, CLOSE_BUTTON);
+    add(m_features.is_floating, FLOATING);
+    add(!m_features.has_title, NO_TITLE);
+    add(m_features.is_hud, HUD);
+    return style;
+}
+
+void KivTopLevelWindow::end_batch()
+{
+    m_is_in_batch = false;
+    if (std::exchange(m_needs_recreation, false))
+        recreate();
+}
+
+// Takes effect when the window is next put on the desktop.
+void KivTopLevelWindow::apply_features()
+{
+    int buttons = style() & (MINIMIZE_BUTTON | ZOOM_BUTTON | CLOSE_BUTTON);
+    setUsingNativeTitleBar(has_frame());
+    setTitleBarButtonsRequired((buttons & MINIMIZE_BUTTON ? minimiseButton : 0) | (buttons & ZOOM_BUTTON ? maximiseButton : 0)
+            | (buttons & CLOSE_BUTTON ? closeButton : 0), false);
+    setResizable(m_features.is_resizable, false);
+    setAlwaysOnTop(m_features.is_floating || m_is_topmost);
+}
+
+void KivTopLevelWindow::set_topmost(bool is_on)
+{
+    m_is_topmost = is_on;
+    setAlwaysOnTop(m_features.is_floating || is_on);
+}
+
+int KivTopLevelWindow::getDesktopWindowStyleFlags() const
+{
+    int flags = DocumentWindow::getDesktopWindowStyleFlags();
+    return m_features.is_floating ? flags & ~juce::ComponentPeer::windowAppearsOnTaskbar : flags;
+}
+
+void KivTopLevelWindow::recreate()
+{
+    if (!isOnDesktop())
+        return;
+    if (m_is_in_batch) {
+        m_needs_recreation = true;
+        return;
+    }
+    SafePointer<KivTopLevelWindow> self(this);
+    object_method(object.owner, sym::recreate_invis);
+    if (!self)
+        return;
+    bool was_visible = isVisible();
+    if (has_display() && was_visible)
+        setFullScreen(false);      // a new native window knows nothing of it
+    auto kept_area = area();
+    setVisible(false);
+    auto& desktop = juce::Desktop::getInstance();
+    bool fills_screen = desktop.getKioskModeComponent() == this;
+    if (fills_screen)
+        desktop.setKioskModeComponent(nullptr);      // the library wants it so
+    removeFromDesktop();
+    update_background();
+    apply_features();
+    addToDesktop();
+    update_menu_bar();
+    set_area(kept_area);
+    if (fills_screen)
+        desktop.setKioskModeComponent(this, false);
+    setVisible(was_visible);
+    if (self)
+        apply_zoom();
+    if (self)
+        object_method(object.owner, sym::recreate_vis);
+    if (self)
+        resized();
+}
+
+void KivTopLevelWindow::set_fullscreen(bool is_on)
+{
+    if (is_on == m_is_fullscreen)
+        return;
+    SafePointer<KivTopLevelWindow> self(this);
+    auto& desktop = juce::Desktop::getInstance();
+    if (auto* other = as_kiv_window(desktop.getKioskModeComponent()); other && other != this)
+        other->set_fullscreen(false);      // one window at a time can fill the screen
+    if (!self)
+        return;
+    if (!is_on)
+        desktop.setKioskModeComponent(nullptr);
+    m_is_fullscreen = is_on;
+    if (m_features.has_title)
+        recreate();
+    if (self && is_on)
+        desktop.setKioskModeComponent(this, false);
+}
+
+// ---- place and size ---------------------------------------------------------------------------------------------------------
+
+juce::Rectangle<int> KivTopLevelWindow::area() { return getContentComponentBorder().subtractedFrom(getBounds()); }
+
+// A window is painted as one picture: with a size that a damaged document gives, that would take more than all memory.
+void KivTopLevelWindow::set_area(juce::Rectangle<int> area)
+{
+    constexpr int always_possible = 8192;
+    auto desktop = juce::Desktop::getInstance().getDisplays().getTotalBounds(false);
+    area.setSize(std::min(area.getWidth(), std::max(always_possible, desktop.getWidth())),
+        std::min(area.getHeight(), std::max(always_possible, desktop.getHeight())));
+    setBounds(getContentComponentBorder().addedTo(area));
+}
+
+juce::BorderSize<int> KivTopLevelWindow::frame() const
+{
+    auto* peer = getPeer();
+    auto frame = peer ? peer->getFrameSizeIfPresent() : juce::ComponentPeer::OptionalBorderSize();
+    return frame ? *frame : juce::BorderSize<int>();
+}
+
+void KivTopLevelWindow::set_limits(int least_width, int least_height, int most_width, int most_height)
+{
+    m_limits.setSizeLimits(least_width, least_height, most_width, most_height);
+    if (auto* peer = getPeer())
+        peer->setConstrainer(&m_limits);
+}
+
+// New windows stand in steps from the corner, each on the place that fewest others have.
+static std::array<int, 6> cascade_places;
+
+void KivTopLevelWindow::take_cascade_place()
+{
+    auto place = std::min_element(cascade_places.begin(), cascade_places.end()) - cascade_places.begin();
+    auto corner = main_work_area().getPosition();
+    int step = 25 * (int(place) + 1);
+    auto border = frame();
+    set_area(area().withPosition(corner.x + border.getLeft() + step, corner.y + border.getTop() + step));
+    ++cascade_places[place];
+    m_cascade_place = int(place);
+    m_cascade_corner = getPosition();
+}
+
+void KivTopLevelWindow::leave_cascade_place()
+{
+    if (m_cascade_place >= 0)
+        --cascade_places[std::exchange(m_cascade_place, -1)];
+}
+
+// A window manager shifts a new window by the frame that it puts around it; that doesn't count.
+void KivTopLevelWindow::moved()
+{
+    DocumentWindow::moved();
+    constexpr int thickest_frame = 60;
+    juce::Rectangle<int> beside(m_cascade_corner.x, m_cascade_corner.y, thickest_frame, thickest_frame);
+    if (!has_display() || !beside.contains(getPosition()))
+        leave_cascade_place();
+}
+
+void KivTopLevelWindow::return_to_display()
+{
+    auto border = frame();
+    int title_height = has_frame() && border.getTop() == 0 ? 20 : border.getTop();
+    auto title = getBounds().withTrimmedLeft(-border.getLeft()).withTrimmedRight(-border.getRight());
+    title = title.withY(getY() - title_height).withHeight(title_height);
+
+    const juce::Displays::Display* nearest = nullptr;
+    int least_distance = 0;
+    for (auto& display : juce::Desktop::getInstance().getDisplays().displays) {
+        if (display.userArea.intersects(title))
+            return;
+        int distance = int(display.userArea.getPosition().toDouble().getDistanceFrom(title.getPosition().toDouble()));
+        if (!nearest || distance < least_distance)
+            nearest = &display, least_distance = distance;
+    }
+    if (!nearest)
+        return;
+    auto screen = nearest->userArea;
+    int x = 0, y = 0;
+    if (title.getRight() > screen.getRight())
+        x = screen.getRight() - title.getRight();
+    if (title.getX() + x < screen.getX())
+        x = screen.getX() - title.getX();
+    if (title.getBottom() > screen.getBottom())
+        y = screen.getBottom() - getHeight() / 2 - getY();
+    if (title.getY() + y < screen.getY())
+        y = screen.getY() - title.getY();
+    setTopLeftPosition(getX() + x, getY() + y);
+}
+
+// Where nobody manages the windows, the state is kept here alone.
+void KivTopLevelWindow::set_zoomed(bool is_on)
+{
+    if (is_on == m_is_zoomed)
+        return;
+    set_minimized(false);
+    m_is_zoomed = is_on;
+    if (has_display()) {
+        apply_zoom();
+    } else if (is_on) {
+        m_unzoomed_area = area();
+        setBounds(main_work_area());
+    } else {
+        set_area(m_unzoomed_area);
+    }
+}
+
+// The library would show a hidden window.
+void KivTopLevelWindow::apply_zoom()
+{
+    if (has_display() && isVisible())
+        setFullScreen(m_is_zoomed);
+}
+
+bool KivTopLevelWindow::is_minimized() const { return has_display() ? isMinimised() : m_is_minimized; }
+
+void KivTopLevelWindow::set_minimized(bool is_on)
+{
+    if (!isVisible() || is_on == is_minimized())
+        return;
+    m_is_minimized = is_on;
+    setMinimised(is_on);
+}
+
+// ---- showing, order and activation ------------------------------------------------------------------------------------------
+
+void KivTopLevelWindow::update_content()
+{
+    juce::Component* content = nullptr;
+    object_method(object.owner, sym::getcomponent, &content);
+    if (content)
+        setContentNonOwned(content, false);
+}
+
+void KivTopLevelWindow::show()
+{
+    SafePointer<KivTopLevelWindow> self(this);
+    update_content();
+    if (self)
+        setVisible(true);
+    if (self)
+        apply_zoom();
+    if (self)
+        bring_to_front();
+    if (self)
+        update_click_order();
+}
+
+void KivTopLevelWindow::hide()
+{
+    SafePointer<KivTopLevelWindow> self(this);
+    setVisible(false);
+    if (active == this)
+        announce_deactivation();
+    if (!self)
+        return;
+    forget_as(sym::activewindow, object);
+    clearContentComponent();
+    leave_cascade_place();
+}
+
+void KivTopLevelWindow::visibilityChanged()
+{
+    if (!keeps_focus)
+        DocumentWindow::visibilityChanged();      // which takes it
+    else if (isVisible())
+        toFront(false);
+}
+
+// A hidden window stays hidden: the library would show it.
+void KivTopLevelWindow::bring_to_front()
+{
+    if (!isVisible())
+        return;
+    m_is_minimized = false;
+    toFront(!keeps_focus);
+}
+
+void KivTopLevelWindow::put_behind(KivTopLevelWindow& other)
+{
+    if (&other == this || !isOnDesktop() || !other.isOnDesktop())
+        return;
+    if (isVisible() && other.isVisible())
+        toBehind(&other);
+    restack(other);
+}
+
+// The library notes only who comes to the front, so all that lies above this window does, one after the other.
+void KivTopLevelWindow::restack(KivTopLevelWindow& other)
+{
+    auto& desktop = juce::Desktop::getInstance();
+    std::vector<SafePointer<Component>> above;
+    bool is_above = false;
+    for (int i = 0; i < desktop.getNumComponents(); ++i) {
+        auto* c = desktop.getComponent(i);
+        is_above |= c == &other;
+        if (is_above && c != this)
+            above.emplace_back(c);
+    }
+    juce::ScopedValueSetter<bool> restacking(is_restacking, true);
+    for (auto& c : above)
+        if (c && c->getPeer())
+            c->getPeer()->handleBroughtToFront();
+}
+
+void KivTopLevelWindow::broughtToFront()
+{
+    if (is_restacking || keeps_focus || !isVisible())
+        return;
+    if (active != this || object_attr_getobj(sym::kiv->thing, sym::activewindow) != &object)
+        announce_activation();
+}
+
+// One of the program's windows is in use, or none is any more.
+static void follow_application()
+{
+    static bool was_in_front = false;
+    bool is_in_front = juce::Process::isForegroundProcess();
+    if (std::exchange(was_in_front, is_in_front) != is_in_front)
+        is_in_front ? sched_resume() : sched_suspend();
+}
+
+// Also called when nothing changed but the look.
+void KivTopLevelWindow::activeWindowStatusChanged()
+{
+    DocumentWindow::activeWindowStatusChanged();
+    if (auto* bar = getMenuBarComponent())
+        bar->setEnabled(true);
+    if (std::exchange(m_was_active, isActiveWindow()) == isActiveWindow())
+        return;
+    follow_application();
+    if (isActiveWindow() && active != this)
+        announce_activation();
+    else if (!isActiveWindow() && active == this)
+        announce_deactivation();
+}
+
+void KivTopLevelWindow::announce_activation()
+{
+    SafePointer<KivTopLevelWindow> self(this);
+    if (active && active != this)
+        active->announce_deactivation();
+    if (!self)
+        return;
+    active = this;
+    object.active = 1;
+    object_attr_setobj(sym::kiv->thing, sym::activewindow, &object);
+    if (self && is_object(object.commandtarget))
+        object_method(object.commandtarget, sym::activate, -1);
+    if (self && !m_features.is_floating)
+        object_attr_setobj(sym::kiv->thing, sym::activenonfloatingwindow, &object);
+    if (self)
+        repaint();
+}
+
+void KivTopLevelWindow::announce_deactivation()
+{
+    active = nullptr;
+    object.active = 0;
+    repaint();
+    if (is_object(object.commandtarget))
+        object_method(object.commandtarget, sym::activate, 0);
+}
+
+t_jwind* KivTopLevelWindow::active_object() { return active ? &active->object : nullptr; }
+
+void KivTopLevelWindow::update_click_order()
+{
+    setBroughtToFrontOnMouseClick(!object_attr_getchar(sym::kiv->thing, sym::allwindowsactive));
+}
+
+void KivTopLevelWindow::closeButtonPressed()
+{
+    if (m_features.has_close)
+        object.close();
+}
+
+// ---- title, menu bar and background -----------------------------------------------------------------------------------------
+
+void KivTopLevelWindow::update_name()
+{
+    auto* title = object_attr_getsym(object.owner, sym::title);
+    bool is_dirty = object_attr_getchar(object.owner, sym::dirty);
+    setName(text_of(title ? title->name : "") + (is_dirty ? "*" : ""));
+}
+
+void KivTopLevelWindow::update_menu_bar()
+{
+    auto kept_area = area();
+    setMenuBar(nullptr);
+    m_menu_bar.reset();
+    if (object.hasmenu && has_frame() && !m_features.is_floating) {
+        m_menu_bar = std::make_unique<WindowMenuBar>(&object);
+        m_menu_bar->addListener(&MenuClues::instance());
+    }
+    setMenuBar(m_menu_bar.get());
+    set_area(kept_area);
+}
+
+void KivTopLevelWindow::resized()
+{
+    DocumentWindow::resized();
+    if (auto* bar = dynamic_cast<juce::MenuBarComponent*>(getMenuBarComponent()))
+        m_menu_bar->fit(*bar);
+}
+
+// Whatever has the keyboard hears of shortcuts earlier.
+bool KivTopLevelWindow::keyPressed(const juce::KeyPress& key)
+{
+    return !getCurrentlyFocusedComponent() && choose_by_key(&object, key);
+}
+
+juce::Colour KivTopLevelWindow::background() const
+{
+    t_jrgba color { 1, 1, 1, 1 };
+    auto* target = object.commandtarget;
+    if (is_object(target) && object_attr_get(target, sym::bgcolor))
+        object_attr_getjrgba(target, sym::bgcolor, &color);
+    auto found = color_of(color);
+    return has_frame() || !juce::Desktop::canUseSemiTransparentWindows() ? found.withAlpha(1.0f) : found;
+}
+
+void KivTopLevelWindow::update_background()
+{
+    auto color = background();
+    auto& desktop = juce::Desktop::getInstance();
+    bool leaves_fullscreen = m_is_fullscreen && isOnDesktop() && color.isOpaque() != isOpaque();
+    if (leaves_fullscreen)
+        desktop.setKioskModeComponent(nullptr);
+    setBackgroundColour(color);
+    if (leaves_fullscreen)
+        desktop.setKioskModeComponent(this, false);
+}
+
+void KivTopLevelWindow::paint(juce::Graphics& g)
+{
+    auto color = background();
+    g.fillAll(color);
+    if (color.isOpaque() != isOpaque())
+        triggerAsyncUpdate();      // not now: it may need another native window
+}

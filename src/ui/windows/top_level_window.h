@@ -1,0 +1,121 @@
+// The native window of every window object. Wherever its place or size is taken or told, the part below the menu bar is
+// meant: what its content covers. The system makes a native window with its title bar and buttons or without, so whatever
+// changes one of them makes the native window again.
+#pragma once
+
+#include <kiv/geometry.h>
+
+#include "app/menus/menubar.h"
+#include "ui/windows/child_constrainer.h"
+
+struct t_jwind;
+
+class KivTopLevelWindow : public juce::DocumentWindow, private juce::AsyncUpdater {
+public:
+    // What a window can have, as scripts see it.
+    enum Style {
+        RESIZABLE = 0x10,
+        MINIMIZE_BUTTON = 0x20,
+        ZOOM_BUTTON = 0x40,
+        CLOSE_BUTTON = 0x80,
+        FLOATING = 0x800,
+        NO_TITLE = 0x1000,
+        HUD = 0x2000
+    };
+    struct Features {
+        bool is_resizable = true;
+        bool is_floating = false;
+        bool has_title = true;
+        bool has_zoom = true;
+        bool has_close = true;
+        bool has_minimize = true;
+        bool is_hud = false;
+    };
+
+    explicit KivTopLevelWindow(t_jwind& object);
+    ~KivTopLevelWindow() override;
+
+    const Features& features() const { return m_features; }
+    void set_feature(bool Features::*feature, bool is_on);
+    int style() const;
+    void set_topmost(bool is_on);      // like a floating window, but no tool
+
+    // Changes of features within a batch make the native window again once, at its end.
+    void begin_batch() { m_is_in_batch = true; }
+    void end_batch();
+
+    void show();      // with the owner's component, in front
+    void hide();
+    void update_content();
+    void bring_to_front();
+    void put_behind(KivTopLevelWindow& other);
+    static t_jwind* active_object();      // of the window that is in use, or null
+
+    juce::Rectangle<int> area();
+    void set_area(juce::Rectangle<int> area);
+    void return_to_display();      // when no display shows the title bar
+
+    bool is_fullscreen() const { return m_is_fullscreen; }
+    void set_fullscreen(bool is_on);
+    bool is_zoomed() const { return m_is_zoomed; }
+    void set_zoomed(bool is_on);
+    bool is_minimized() const;
+    void set_minimized(bool is_on);
+
+    bool has_menu_bar() const { return m_menu_bar != nullptr; }
+    void update_menu_bar();      // as the window's object wants it
+    void update_name();
+    void update_background();
+    void update_click_order();      // whether a click brings the window to the front
+
+    ChildComponentBoundsConstrainer& limits() { return m_limits; }
+    void set_limits(int least_width, int least_height, int most_width, int most_height);
+    juce::BorderSize<int> frame() const;      // the system's, around the area
+
+    t_jwind& object;
+
+    void paint(juce::Graphics& g) override;
+    void moved() override;
+    void resized() override;
+    bool keyPressed(const juce::KeyPress& key) override;
+    void broughtToFront() override;
+    void activeWindowStatusChanged() override;
+    void closeButtonPressed() override;
+    void visibilityChanged() override;
+    juce::BorderSize<int> getBorderThickness() override { return {}; }
+
+private:
+    int getDesktopWindowStyleFlags() const override;
+    void handleAsyncUpdate() override { update_background(); }
+
+    bool has_frame() const { return m_features.has_title && !m_is_fullscreen; }
+    void recreate();
+    void apply_features();
+    void apply_zoom();
+    void take_cascade_place();
+    void leave_cascade_place();
+    void restack(KivTopLevelWindow& other);
+    void announce_activation();
+    void announce_deactivation();
+    juce::Colour background() const;
+
+    static inline KivTopLevelWindow* active = nullptr;
+
+    juce::Component m_focus_keeper;      // has the keyboard when nothing else in the window wants it
+    ChildComponentBoundsConstrainer m_limits;
+    std::unique_ptr<WindowMenuBar> m_menu_bar;
+    Features m_features;
+    juce::Rectangle<int> m_unzoomed_area;
+    int m_cascade_place = -1;
+    juce::Point<int> m_cascade_corner;
+    bool m_is_topmost = false;
+    bool m_is_fullscreen = false;
+    bool m_is_zoomed = false;
+    bool m_is_minimized = false;
+    bool m_was_active = false;      // for the library
+    bool m_is_in_batch = false;
+    bool m_needs_recreation = false;
+};
+
+// The window of this kind, or null.
+KivTopLevelWindow* as_kiv_window(juce::Component* component);

@@ -1,0 +1,150 @@
+// Loading documents: when patchers get their loadbang, what is found beside a document, and what is refused.
+#include <gtest/gtest.h>
+#include <kiv/loader.h>
+
+#include <algorithm>
+
+#include "app/loading/loader.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "files/search/object_names.h"
+#include "support/file_tree.h"
+#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/patcher.h"
+#include "support/support.h"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+// A document that prints a word when it has loaded, and holds these boxes besides.
+std::string document(const std::string& word, const std::string& boxes = "")
+{
+    auto box = [](const char* id, const std::string& text) {
+        return R"({"box": {"kivclass": "newobj", "id": ")" + std::string(id) + R"(", "text": ")" + text + "\"}}";
+    };
+    std::string all = box("start", "loadbang") + ", " + box("word", "t " + word) + ", " + box("print", "print");
+    for (size_t at = 0, end; at < boxes.size(); at = end + 1) {
+        end = std::min(boxes.find(';', at), boxes.size());
+        all += ", " + box(("box" + std::to_string(at)).c_str(), boxes.substr(at, end - at));
+    }
+    return R"({"patcher": {"boxes": [)" + all + R"(], "lines": [
+        {"patchline": {"source": ["start", 0], "destination": ["word", 0]}},
+        {"patchline": {"source": ["word", 0], "destination": ["print", 0]}}]}})";
+}
+
+class Loading : public testing::Test {
+protected:
+    Loading() { start_core(); }
+    ~Loading()
+    {
+        for (auto* x : m_loaded)
+            if (is_object(x))
+                object_free(x);
+    }
+    t_object* open(const char* name)
+    {
+        m_loaded.push_back(fileload(name, tree.path("")));
+        return m_loaded.back();
+    }
+
+    FileTree tree;
+
+private:
+    std::vector<t_object*> m_loaded;
+};
+
+TEST_F(Loading, SendsLoadbangOnceTheOutermostLoadIsOver)
+{
+    tree.write("inner.kivpat", document("1"));
+    tree.write("outer.kivpat", document("2", "inner;inner"));
+    ASSERT_TRUE(open("outer.kivpat"));
+    EXPECT_EQ(posted(), (Texts { "1", "1", "2" }));
+}
+
+TEST_F(Loading, KeepsLoadbangsUntilTheyAreResumed)
+{
+    tree.write("one.kivpat", document("1"));
+    tree.write("two.kivpat", document("2"));
+    tree.write("three.kivpat", document("3"));
+    loadbang_suspend();
+    open("one.kivpat");
+    open("two.kivpat");
+    EXPECT_EQ(posted(), Texts { });
+    loadbang_resume();
+    EXPECT_EQ(posted(), (Texts { "1", "2" }));
+    loadbang_resume();      // one too many
+    open("three.kivpat");
+    EXPECT_EQ(posted(), Texts { "3" });
+
+    // Resumed while something loads: what waited before gets its turn after that.
+    loadbang_suspend();
+    open("one.kivpat");
+    {
+        ::Loading outermost;
+        open("two.kivpat");
+        loadbang_resume();
+        EXPECT_EQ(posted(), Texts { });
+    }
+    EXPECT_EQ(posted(), (Texts { "1", "2" }));
+}
+
+// A box that changes a file while its patcher is being made.
+struct Rewriter : kiv::Object {
+    static Rewriter* create() { return kiv::make<Rewriter>(); }
+    Rewriter() { s_tree->write("part.kivpat", document("3")); }
+    static inline FileTree* s_tree;
+};
+
+TEST_F(Loading, ReadsAFileOnceForAllItsBoxes)
+{
+    tree.write("part.kivpat", document("1"));
+    tree.write("whole.kivpat", document("2", "part;rewrite;part"));
+    Rewriter::s_tree = &tree;
+    kiv::Class<Rewriter>("rewrite");
+    open("whole.kivpat");
+    EXPECT_EQ(posted(), (Texts { "1", "1", "2" }));
+    open("whole.kivpat");
+    EXPECT_EQ(posted(), (Texts { "3", "3", "2" }));
+}
+
+TEST_F(Loading, FindsClassesUnderOtherNames)
+{
+    nametab_add(sym::empty, gensym("chosen"), gensym("select"));
+    auto* made = newobject_loadbyname(gensym("chosen"), 0, nullptr);
+    ASSERT_TRUE(made);
+    EXPECT_EQ(object_classname(made), gensym("select"));
+    object_free(made);
+    EXPECT_EQ(posted(), Texts { });
+}
+
+TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)
+{
+    tree.write("notes.txt", "buy milk;");
+    EXPECT_FALSE(open("notes.txt"));
+    EXPECT_EQ(posted().size(), 1u);      // it is for reading, says the console
+    EXPECT_FALSE(intload("notes.txt", tree.path(""), 0, 0, nullptr, 0));
+    EXPECT_FALSE(open("nowhere.kivpat"));
+    tree.write("empty.kivpat", R"({"something": {}})");
+    posted();
+    EXPECT_FALSE(open("empty.kivpat"));
+    EXPECT_EQ(posted(), Texts { "patcher file empty.kivpat missing patcher!" });
+}
+
+TEST_F(Loading, PadsArguments)
+{
+    t_atom given[12], padded[10], next[10];
+    for (int i = 0; i < 12; ++i)
+        atom_setlong(&given[i], i + 1);
+    int32_t count;
+    argpad(12, given, &count, padded);
+    argpad(0, nullptr, &count, next);
+    EXPECT_EQ(count, 10);
+    EXPECT_EQ(next[0].l, padded[0].l + 1);
+    EXPECT_EQ(padded[9].l, 9);
+    EXPECT_TRUE(std::all_of(next + 1, next + 10, [](auto& a) { return a.type == ATOM_LONG && a.l == 0; }));
+    EXPECT_EQ(crosshatch(padded), padded + 10);
+    EXPECT_STREQ(padded[9].s->name, "#9");
+}
+
+}

@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include <kiv/object.h>
+
+#include <filesystem>
+
+#include "core/plugins/plugin.h"
+#include "support/support.h"
+
+using Texts = std::vector<std::string>;
+
+static std::string plugin_path(const char* name)
+{
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "test-plugins" / name;
+}
+
+static bool load(const char* name) { return load_plugin(plugin_path(name).c_str(), gensym(name), 1); }
+
+TEST(Plugins, ServeTheirClasses)
+{
+    start_core();
+    ASSERT_TRUE(load("tally.kve"));
+    t_atom two { ATOM_LONG, { 2 } };
+    void* x = object_new_typed(sym::box, gensym("tally"), 1, &two);
+    ASSERT_TRUE(x);
+    typedmess(x, sym::bang, 0, nullptr);
+    EXPECT_EQ(posted(), Texts { "3" });
+    EXPECT_EQ(class_getpath(object_class(x)), 1);
+    object_free(x);
+
+    ASSERT_TRUE(load("plain.kve"));
+    x = object_new_typed(sym::box, gensym("plain"), 0, nullptr);
+    typedmess(x, sym::int_, 1, &two);
+    EXPECT_EQ(posted(), Texts { "111111" });
+    object_free(x);
+}
+
+TEST(Plugins, AreRefusedWithAReason)
+{
+    start_core();
+    struct { const char* name; Texts texts; } table[] = {
+        { "nowhere.kve", { "Error 2 loading external nowhere.kve", "nowhere.kve: cannot open shared object file" } },
+        { "unfinished.kve", { "Error 8 loading external unfinished.kve", "undefined symbol: nobody_wrote_this" } },
+        { "mainless.kve", { "invalid external mainless.kve, undefined main" } },
+    };
+    for (auto& [name, texts] : table) {
+        SCOPED_TRACE(name);
+        EXPECT_FALSE(load(name));
+        auto told = posted();
+        ASSERT_EQ(told.size(), texts.size());
+        for (size_t i = 0; i < texts.size(); ++i)
+            EXPECT_NE(told[i].find(texts[i]), std::string::npos) << told[i];
+    }
+}

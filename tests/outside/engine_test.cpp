@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+#include <kiv/attribute.h>
+#include <kiv/clock.h>
+#include <kiv/scheduler.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "app/lifecycle/overdrive.h"
+#include "core/atoms/known_symbols.h"
+#include "support/support.h"
+
+using namespace std::chrono_literals;
+
+// How long a clock takes to fire while the engine runs; negative when it doesn't within half a minute.
+static double milliseconds_until_fired(t_object* engine, const char* driver, double delay)
+{
+    static std::atomic<bool> has_fired;
+    has_fired = false;
+    auto* clock = clock_new(nullptr, [](void*) { has_fired = true; });
+    object_attr_setsym(engine, gensym("drivername"), gensym(driver));
+    typedmess(engine, sym::start, 0, nullptr);
+    auto begin = std::chrono::steady_clock::now();
+    clock_fdelay(clock, delay);
+    auto taken = 0ms;
+    while (!has_fired && taken < 30s) {
+        std::this_thread::sleep_for(1ms);
+        taken = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
+    }
+    typedmess(engine, sym::stop, 0, nullptr);
+    object_free(clock);
+    return has_fired ? double(taken.count()) : -1;
+}
+
+TEST(Engine, DrivesTheScheduler)
+{
+    start_core();
+    auto* engine = gensym("dsp")->thing;
+    ASSERT_NE(engine, nullptr) << "libKivAudio.so was not loaded";
+    kiv_setoverdrive(1);
+    EXPECT_GE(milliseconds_until_fired(engine, "Null", 200), 150);
+    double taken = milliseconds_until_fired(engine, "NonRealTime", 600000);      // ten minutes
+    EXPECT_GE(taken, 0);
+    EXPECT_GE(systimer_gettime(), 600000);
+    kiv_setoverdrive(0);
+    systimer_stop();
+}

@@ -1,0 +1,182 @@
+// The boxes with a value of their own, told things and touched by hand.
+#include <gtest/gtest.h>
+#include <kiv/convenience.h>
+#include <kiv/screen.h>
+
+#include <filesystem>
+
+#include "support/boxes.h"
+#include "core/atoms/atom.h"
+#include "core/text/atom_text.h"
+#include "core/plugins/plugin.h"
+#include "core/atoms/known_symbols.h"
+#include "patcher/model/patcher.h"
+#include "support/support.h"
+
+namespace {
+
+// Writes down what a box tells those who are attached to it.
+struct Listener : kiv::Object {
+    void notify(t_symbol*, t_symbol* message, void* sender, void* data)
+    {
+        if (message == sym::searchtext)
+            heard += std::string("search \"") + static_cast<t_symbol*>(data)->name + "\"; ";
+        else if (message == sym::attr_modified && object_method(data, gensym("getname")) == reinterpret_cast<t_word>(sym::activetab))
+            heard += "tab " + std::to_string(object_attr_getlong(sender, sym::activetab)) + ' '
+                + object_attr_getsym(sender, gensym("activetabname"))->name + "; ";
+        else if (message == gensym("mousedown") || message == sym::mouseup)
+            heard += std::string(message->name) + "; ";
+    }
+    std::string take() { return std::exchange(heard, { }); }
+    std::string heard;
+};
+
+class EverydayBoxes : public testing::Test {
+protected:
+    EverydayBoxes()
+    {
+        start_core();
+        if (!kiv::class_of<Listener>)
+            kiv::Class<Listener>("everyday.listener", sym::nobox).raw<&Listener::notify>("notify");
+        listener = kiv::make<Listener>();
+        patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+    }
+    ~EverydayBoxes()
+    {
+        object_free(listener);
+        object_free(patcher);
+        EXPECT_EQ(posted(), std::vector<std::string> { });
+    }
+
+    // Described as in "slider @range 0 10".
+    t_object* make(const std::string& text)
+    {
+        auto name = text.substr(0, text.find(' '));
+        if (!class_findbyname(sym::box, gensym(name.c_str()))) {
+            auto plugin = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins" / (name + ".kve");
+            EXPECT_TRUE(load_plugin(plugin.c_str(), gensym(name.c_str())));
+        }
+        return static_cast<t_object*>(newobject_sprintf(patcher, "%s", ("@kivclass " + text).c_str()));
+    }
+    static void touch(t_object* x, const char* message, double x_place, double y_place, int32_t modifiers = 0)
+    {
+        object_method(x, gensym(message), nullptr, t_pt { x_place, y_place }, modifiers);
+    }
+    static std::string value_of(t_object* x)
+    {
+        int32_t argc = 0;
+        t_atom* argv = nullptr;
+        EXPECT_EQ(object_getvalueof(x, &argc, &argv), 0);
+        auto text = atoms_text({ argv, size_t(argc) });
+        sysmem_freeptr(argv);
+        return text;
+    }
+
+    t_object* make_heard(const std::string& text)
+    {
+        auto* x = make(text);
+        object_attach_byptr_register(listener, x, sym::box);
+        return x;
+    }
+
+    t_object* patcher;
+    Listener* listener;
+};
+
+TEST_F(EverydayBoxes, KeepTheirValueAndSendIt)
+{
+    constexpr struct {
+        const char *box, *messages, *heard, *value;
+    } cases[] = {
+        { "number", "16777217; set 2147483647; bang; 3.9", "[0] 16777217; [0] 2147483647; [0] 3", "3" },
+        { "flonum", "5; set 0.1; bang", "[0] 5.; [0] 0.10000000149011612", "0.1" },
+        { "toggle", "5; bang; set 1; bang; 0.5; -1", "[0] 1; [0] 0; [0] 0; [0] 0; [0] 1", "1" },
+        { "slider", "64; 200; -3; set 9; bang", "[0] 64; [0] 127; [0] 0; [0] 9", "9" },
+        { "slider @range 10 -10", "11; -50; 2.9", "[0] 10; [0] -10; [0] 2", "2" },
+        { "umenu @items sine \"square wave\" 440 2.5", "1; 2; 99; symbol square wave; symbol 440; symbol none; set 1",
+            "[1] square wave; [0] 1; [1] 440; [0] 2; [1] 2.5; [0] 3; [1] square wave; [0] 1; [1] 440; [0] 2", "1" },
+        { "umenu @items a b c", "2; items d e; bang; items; bang; items f g; 1", "[1] c; [0] 2; [1] e; [0] 1; [1] g; [0] 1", "1" },
+        { "tab @tabs one 2", "1; bang; symbol one; set 1; bang", "[1] 2; [0] 1; [1] 2; [0] 1; [1] one; [0] 0; [1] 2; [0] 1", "1" },
+        { "textbutton", "bang; 7; set 1; 0", "[0] bang; [0] bang; [0] bang", "0" },
+        { "textbutton @mode 1", "bang; 7; set 0; bang; 0", "[0] 1; [0] 1; [0] 1; [0] 0", "0" },
+    };
+    for (auto& c : cases) {
+        Box box(make(c.box));
+        ASSERT_TRUE(box.x) << c.box;
+        EXPECT_EQ(c.heard, box.tell(c.messages)) << c.box << " <- " << c.messages;
+        EXPECT_EQ(value_of(box.x), c.value) << c.box;
+        t_atom one = as_atom(1);
+        EXPECT_EQ(object_setvalueof(box.x, 1, &one), 0);
+        EXPECT_NE(box.heard(), "") << c.box;
+    }
+}
+
+TEST_F(EverydayBoxes, FollowTheMouse)
+{
+    Box toggle(make("toggle"));
+    touch(toggle.x, "mousedown", 5, 5), touch(toggle.x, "mousedown", 5, 5);
+    EXPECT_EQ(toggle.heard(), "[0] 1; [0] 0");
+
+    // The thumb's middle goes from 5 to 105, and a tenth as fast with the Shift key.
+    Box slider(make("slider @range 0 100 @patching_rect 0 0 110 20"));
+    touch(slider.x, "mousedown", 45, 3), touch(slider.x, "mousedrag", 45.2, 3), touch(slider.x, "mousedrag", 300, 3);
+    touch(slider.x, "mouseup", 300, 3), touch(slider.x, "mousedown", 55, 3);
+    touch(slider.x, "mousedrag", 85, 3, MODIFIER_SHIFT);
+    EXPECT_EQ(slider.heard(), "[0] 40; [0] 100; [0] 50; [0] 53");
+    Box upright(make("slider @range 0 100 @patching_rect 0 0 20 110"));
+    touch(upright.x, "mousedown", 3, 5), touch(upright.x, "mousedrag", 3, 95);
+    EXPECT_EQ(upright.heard(), "[0] 100; [0] 10");
+
+    Box button(make_heard("textbutton @patching_rect 0 0 100 20"));
+    touch(button.x, "mousedown", 5, 5);
+    EXPECT_EQ(button.heard(), "");
+    touch(button.x, "mouseup", 5, 5);
+    EXPECT_EQ(button.heard(), "[0] bang");
+    touch(button.x, "mousedown", 5, 5), touch(button.x, "mousedrag", 5, 50), touch(button.x, "mouseup", 5, 50);
+    EXPECT_EQ(button.heard(), "");
+    EXPECT_EQ(listener->take(), "mousedown; mouseup; mousedown; mouseup; ");
+}
+
+TEST_F(EverydayBoxes, ChangeTabsAndAskForTheMenuBehindTheChosenOne)
+{
+    Box tabs(make_heard("tab @tabs Basic \"All of them\" @patching_rect 0 0 200 20"));
+    tabs.tell("0; symbol All of them");      // even the first choice is told
+    EXPECT_EQ(listener->take(), "tab 0 Basic; tab 1 All of them; ");
+
+    std::string asked;
+    auto ask = +[](t_object*, t_symbol* name, double x, void* data) {
+        *static_cast<std::string*>(data) += (name ? name->name : "another") + (' ' + std::to_string(int(x))) + "; ";
+    };
+    object_method(tabs.x, gensym("setdragcallback"), ask, &asked);
+    auto click = [&](double x) { touch(tabs.x, "mousedown", x, 5), touch(tabs.x, "mouseup", x, 5); };
+    click(150), click(50);
+    EXPECT_EQ(asked, "All of them 100; another 0; ");
+    EXPECT_EQ(listener->take(), "tab 0 Basic; ");
+    touch(tabs.x, "mousedown", 150, 5), touch(tabs.x, "mouseup", 50, 5);
+    EXPECT_EQ(listener->take(), "");
+}
+
+TEST_F(EverydayBoxes, SearchForWhatIsTyped)
+{
+    enum { HOME = KEY_HOME, END = KEY_END, LEFT = KEY_LEFT, RUBOUT = KEY_BACKSPACE, ENTER = KEY_RETURN, ESCAPE = KEY_ESCAPE };
+    auto type = [](t_object* x, std::initializer_list<int32_t> keys, int32_t modifiers = 0) {
+        for (auto key : keys)
+            EXPECT_EQ(object_method(x, sym::key, nullptr, key, modifiers, key < 0 ? 0 : key), 1) << key;
+        return "";
+    };
+    auto* eager = make_heard("searchentry");
+    type(eager, { 'a', 0xe9, 'c', LEFT, LEFT, RUBOUT, END, 'd' });
+    EXPECT_EQ(listener->take(), "search \"a\"; search \"aé\"; search \"aéc\"; search \"éc\"; search \"écd\"; ");
+    type(eager, { HOME }, MODIFIER_SHIFT), type(eager, { 'x', ENTER, ESCAPE });
+    EXPECT_EQ(listener->take(), "search \"x\"; search \"\"; ");
+    EXPECT_EQ(object_method(eager, sym::key, nullptr, ESCAPE, 0, 27), 0);      // the window may have it
+
+    auto* patient = make_heard("searchentry @output_on_keypress 0 @repetitious 1");
+    type(patient, { 'a', 'b', ENTER, ENTER });
+    object_method_typed(patient, sym::safeclear, 0, nullptr, nullptr);
+    EXPECT_EQ(listener->take(), "search \"ab\"; search \"ab\"; ");
+    type(patient, { ENTER });
+    EXPECT_EQ(listener->take(), "search \"\"; ");
+}
+
+}

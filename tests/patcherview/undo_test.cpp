@@ -1,0 +1,555 @@
+// Edits of patchers, taken back and made again.
+#include <gtest/gtest.h>
+#include <kiv/convenience.h>
+#include <kiv/editing.h>
+#include <kiv/jgraphics.h>
+#include <kiv/patcherview.h>
+#include <kiv/string.h>
+#include <kiv/uibox.h>
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <random>
+#include <string>
+
+#include "core/atoms/atom.h"
+#include "core/containers/dictionary.h"
+#include "core/object/object_range.h"
+#include "files/markup/json.h"
+#include "graphics/drawing/display.h"
+#include "patcher/cords/patchline.h"
+#include "patcherview/canvas/canvas.h"
+#include "patcherview/editing/clipboard.h"
+#include "patcherview/editing/controller.h"
+#include "support/support.h"
+
+namespace {
+
+// A box with two inlets and two outlets.
+struct Plug : kiv::Box {
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH;
+    void build(t_dictionary*)
+    {
+        outlet_new(this, nullptr);
+        outlet_new(this, nullptr);
+        inlet_new(this, nullptr);
+    }
+};
+
+class Undo : public testing::Test {
+protected:
+    static void SetUpTestSuite()
+    {
+        start_core();
+        display_init();
+        kiv::BoxClass<Plug>("undo.plug");
+    }
+    void SetUp() override
+    {
+        posted();
+        patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+        patcher->locked = 0;
+        controller = controller_of(patcher);
+        ASSERT_TRUE(controller);
+    }
+    void TearDown() override
+    {
+        object_free(patcher);
+        EXPECT_EQ(posted(), std::vector<std::string> { });
+    }
+
+    t_jbox* plug(int x, int y)
+    {
+        auto text = "@kivclass undo.plug @patching_rect " + std::to_string(x) + ' ' + std::to_string(y) + " 50 20";
+        return static_cast<t_jbox*>(newobject_sprintf(patcher, "%s", text.c_str()));
+    }
+    t_jbox* object_box(const char* text) { return static_cast<t_jbox*>(newobject_fromboxtext(text, patcher)); }
+
+    template<class... Values> t_word tell(const char* selector, Values... values)
+    {
+        auto atoms = atoms_of(as_atom(values)...);
+        return tell_atoms(selector, atoms);
+    }
+    t_word tell_atoms(const char* selector, kiv::Atoms atoms)
+    {
+        auto* s = gensym(selector);
+        return object_method(controller, s, s, int32_t(atoms.size()), atoms.data());
+    }
+    static t_object* o(t_jbox* b) { return b; }
+    static t_symbol* s(const char* text) { return gensym(text); }
+
+    // The document, with its cords in the order of the alphabet: which of them was made first means nothing.
+    std::string document() { return document_of(patcher); }
+    static std::string document_of(t_jpatcher* p)
+    {
+        auto* d = dictionary_new();
+        p->write_boxes(d, p->boxes());
+        auto text = json(d);
+        std::vector<std::string> cords;
+        for (auto* l : p->lines()) {
+            auto* cord = dictionary_new();
+            l->write(cord);
+            cords.push_back(json(cord));
+            object_free(cord);
+        }
+        std::sort(cords.begin(), cords.end());
+        for (auto& cord : cords)
+            text += cord;
+        jpatcher_appenddependencies(p, d);
+        object_free(d);
+        return text;
+    }
+    static std::string json(t_dictionary* d)
+    {
+        auto* writer = jsonwriter_new();
+        jsonwriter_writedictionary(writer, d);
+        auto text = writer->text;
+        object_free(writer);
+        return text;
+    }
+
+    t_jpatcher* patcher;
+    t_jpatchercontroller* controller;
+};
+
+TEST_F(Undo, RestoresWhatEachMessageChanged)
+{
+    auto *a = plug(10, 10), *b = plug(200, 100), *c = plug(100, 300);
+    auto* typed = object_box("pack 0 0 0");
+    ASSERT_EQ(jpatcher_connectboxes(a, patcher, 0, b, 1, -1, 0), 0);
+    ASSERT_EQ(jpatcher_connectboxes(a, patcher, 1, c, 0, -1, 0), 0);
+    ASSERT_EQ(jpatcher_connectboxes(b, patcher, 1, typed, 2, -1, 0), 0);
+    object_attr_setchar(b, sym::presentation, 1);
+    double place[] { 5, 6, 70, 80 };
+    object_attr_setdouble_array(b, sym::presentation_rect, 4, place);
+    auto cord = [&] { return as_atom(static_cast<t_object*>(patcher->first_line())); };
+    auto* rect = sym::patching_rect;
+    auto box = [&](int index) { return o(patcher->boxes()[index]); };
+
+    struct Edit {
+        const char* name;
+        std::function<void()> make;
+    };
+    const Edit edits[] {
+        { "moveboxes", [&] { tell("moveboxes", rect, 10.5, -3.25, box(0), box(1)); } },
+        { "sizeboxes", [&] { tell("sizeboxes", rect, 11.0, 7.0, box(0)); } },
+        { "setboxrect", [&] { tell("setboxrect", rect, 1, box(2), 1.0, 2.0, 33.0, 44.0); } },
+        { "removeobjects", [&] { tell("removeobjects", box(1), box(2)); } },
+        { "removelines", [&] { tell("removelines", cord()); } },
+        { "setattr", [&] { tell("setattr", s("fontsize"), 1, 24.0, box(0), box(1), box(2), box(3)); } },
+        { "color", [&] { tell("setattr", s("color"), 4, 0.5, 0.25, 1.0, 1.0, cord()); } },
+        { "hide", [&] { tell("hide", box(0), box(2)); } },
+        { "ignoreclick", [&] { tell("ignoreclick", box(0)); } },
+        { "addtopresentation", [&] { tell("addtopresentation", box(0), box(1), box(2), box(3)); } },
+        { "removefrompresentation", [&] { tell("removefrompresentation", box(0), box(1), box(2), box(3)); } },
+        { "fixwidth", [&] { tell("fixwidth", rect, box(0), box(1), box(2), box(3)); } },
+        { "route", [&] { tell("route", cord()); } },
+        { "bringtofront", [&] { tell("bringtofront", box(0), box(1)); } },
+        { "sendtoback", [&] { tell("sendtoback", box(3), box(2)); } },
+        { "bringforward", [&] { tell("bringforward", box(0)); } },
+        { "includebg", [&] { tell("includebg", box(2), box(3)); } },
+        { "setzorder", [&] { tell("setzorder", box(0), sym::empty); } },
+        { "duplicate", [&] { tell("duplicate", box(0), box(1), box(2)); } },
+        { "alignboxes", [&] { tell("alignboxes", rect, box(0), box(1), box(2)); } },
+    };
+    for (auto& edit : edits) {
+        SCOPED_TRACE(edit.name);
+        auto before = document();
+        edit.make();
+        auto after = document();
+        EXPECT_NE(after, before);
+        ASSERT_TRUE(controller->can_undo());
+        int32_t serial = controller->serial_number();
+        for (int round = 0; round < 2; ++round) {
+            EXPECT_EQ(controller->undo(), 0);
+            EXPECT_EQ(document(), before);
+            EXPECT_EQ(controller->redo(), 0);
+            EXPECT_EQ(document(), after);
+            EXPECT_EQ(controller->serial_number(), serial);
+        }
+        EXPECT_EQ(controller->undo(), 0);
+        EXPECT_FALSE(controller->can_undo());
+    }
+}
+
+// Whatever a user does, one step after the other: back to the beginning, and forward again through the same documents.
+TEST_F(Undo, FollowsAnySequenceOfEdits)
+{
+    std::mt19937 random(1);
+    auto below = [&](int limit) { return int(random() % unsigned(limit)); };
+    auto* rect = sym::patching_rect;
+    for (int run = 0; run < 40; ++run) {
+        std::vector<std::string> documents { document() };
+        auto some_boxes = [&] {
+            std::vector<t_atom> atoms;
+            for (auto* b : patcher->boxes())
+                if (below(3) == 0)
+                    atoms.push_back(as_atom(o(b)));
+            return atoms;
+        };
+        auto edit = [&](const char* selector, std::vector<t_atom> atoms, const std::vector<t_atom>& boxes) {
+            atoms.insert(atoms.end(), boxes.begin(), boxes.end());
+            tell_atoms(selector, atoms);
+        };
+        auto make_one = [&] {
+            switch (below(12)) {
+            case 0:
+            case 1: {
+                auto* d = dictionary_sprintf("@kivclass undo.plug @patching_rect %d %d 50 20", below(500), below(500));
+                EXPECT_TRUE(jpatchercontroller_createobject(controller, d, below(2)));
+                break;
+            }
+            case 2: edit("moveboxes", { as_atom(rect), as_atom(below(1000) / 7.0), as_atom(below(1000) / 7.0) }, some_boxes()); break;
+            case 3: edit("sizeboxes", { as_atom(rect), as_atom(below(30) - 10.0), as_atom(below(20) - 5.0) }, some_boxes()); break;
+            case 4:
+                if (below(2))
+                    edit("removeobjects", {}, some_boxes());
+                break;
+            case 5: edit(below(2) ? "bringtofront" : "sendtoback", {}, some_boxes()); break;
+            case 6: edit(below(2) ? "includebg" : "excludebg", {}, some_boxes()); break;
+            case 7: edit(below(2) ? "addtopresentation" : "removefrompresentation", {}, some_boxes()); break;
+            case 8: edit("duplicate", {}, some_boxes()); break;
+            case 9: edit("setattr", { as_atom(s("hidden")), as_atom(1), as_atom(below(2)) }, some_boxes()); break;
+            case 10:
+                if (auto* l = patcher->first_line())
+                    tell("removelines", l);
+                break;
+            default:
+                auto boxes = patcher->boxes();
+                if (boxes.size() < 2)
+                    break;
+                auto *from = boxes[below(int(boxes.size()))], *to = boxes[below(int(boxes.size()))];
+                int outlet = below(2), inlet = below(2);
+                if (from == to || patcher->line_from_objects(from, to, outlet, inlet))
+                    break;
+                auto* cord = dictionary_sprintf("@source %s %d @destination %s %d", from->id->name, outlet, to->id->name, inlet);
+                auto* holder = dictionary_new();
+                dictionary_appenddictionary(holder, gensym("patchline"), cord);
+                tell("newlines", reinterpret_cast<t_object*>(holder));
+                object_free(holder);
+            }
+        };
+        for (int step = 0; step < 25; ++step) {
+            int32_t serial = controller->serial_number();
+            bool is_gesture = below(4) == 0;
+            if (is_gesture)
+                controller->begin("gesture");
+            for (int i = is_gesture ? below(5) : 1; i > 0; --i)
+                make_one();
+            if (is_gesture && below(3) == 0) {
+                controller->cancel();
+                EXPECT_EQ(document(), documents.back()) << "cancelled in run " << run;
+            } else if (is_gesture) {
+                controller->end();
+            }
+            if (controller->serial_number() != serial)
+                documents.push_back(document());
+            else
+                EXPECT_EQ(document(), documents.back());
+        }
+        size_t count = documents.size();
+        for (size_t i = count - 1; i-- > 0;) {
+            ASSERT_EQ(controller->undo(), 0);
+            ASSERT_EQ(document(), documents[i]) << "undoing step " << i << " of run " << run;
+        }
+        for (size_t i = 1; i < count; ++i) {
+            ASSERT_EQ(controller->redo(), 0);
+            ASSERT_EQ(document(), documents[i]) << "redoing step " << i << " of run " << run;
+        }
+        while (controller->undo() == 0) { }
+        EXPECT_EQ(patcher->box_count(), 0);
+    }
+}
+
+TEST_F(Undo, CountsAGestureAsOneStep)
+{
+    auto *a = plug(10, 10), *b = plug(100, 10);
+    auto before = document();
+    controller->begin("drag");
+    tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));
+    tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));
+    tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(b));      // joins in later
+    EXPECT_EQ(controller->undo(), -1);                          // not before it is over
+    controller->end();
+    EXPECT_STREQ(controller->undo_name(), "drag");
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(document(), before);
+    EXPECT_STREQ(controller->redo_name(), "drag");
+
+    tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));      // ends what could be redone
+    EXPECT_FALSE(controller->can_redo());
+    EXPECT_EQ(controller->serial_number(), 2);
+    tell("setattr", s("hidden"), 1, 1, s("obj-77"));            // nobody
+    EXPECT_EQ(controller->serial_number(), 2);
+    EXPECT_EQ(controller->end(), -1);
+    EXPECT_EQ(tell("setzorder", o(a)), -1);
+    EXPECT_EQ(tell("setattr", s("hidden"), 5, 1, o(a)), -1);
+    EXPECT_EQ(tell("setattr", s("hidden"), -1, 1, o(a)), -1);
+    tell("setzorder", o(a), sym::empty, o(b), sym::empty);      // both can't be in front
+}
+
+TEST_F(Undo, BringsBackWhatTypingReplaced)
+{
+    auto* b = object_box("p inner");
+    auto* inner = static_cast<t_jpatcher*>(b->object);
+    ASSERT_TRUE(newobject_fromboxtext("inlet", inner) && newobject_fromboxtext("pack 1 2", inner));
+    auto* sender = plug(10, 200);
+    ASSERT_EQ(jpatcher_connectboxes(sender, patcher, 0, b, 0, -1, 0), 0);
+    auto before = document();
+    ASSERT_NE(before.find("pack 1 2"), before.npos);
+    auto* text = string_new("unpack 0 0");
+    tell("entertext", o(b), 1, reinterpret_cast<t_object*>(text));
+    object_free(text);
+    auto after = document();
+    EXPECT_EQ(after.find("pack 1 2"), after.npos);
+    EXPECT_NE(after.find("unpack 0 0"), after.npos);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(document(), before);
+    EXPECT_EQ(controller->redo(), 0);
+    EXPECT_EQ(document(), after);
+}
+
+TEST_F(Undo, KnowsWhatTheDocumentNeeds)
+{
+    auto names = [&] {
+        std::string all;
+        for (auto& d : patcher->dependencies)
+            all += std::string(d.name->name) + ':' + std::to_string(d.type) + ' ';
+        return all;
+    };
+    EXPECT_EQ(tell("adddependency", s("a.wav"), 5), 0);
+    EXPECT_EQ(tell("adddependency", s("a.wav"), 5), -1);
+    EXPECT_EQ(controller->serial_number(), 1);
+    EXPECT_EQ(tell("setdependency", s("a.wav"), 0, s("b.wav"), 6), 0);
+    EXPECT_EQ(names(), "b.wav:6 ");
+    EXPECT_EQ(tell("removedependency", s("b.wav"), 0), 0);
+    EXPECT_EQ(tell("removedependency", s("b.wav"), 0), -1);
+    EXPECT_EQ(names(), "");
+    controller->undo();
+    EXPECT_EQ(names(), "b.wav:6 ");
+    controller->undo();
+    EXPECT_EQ(names(), "a.wav:5 ");
+    controller->undo();
+    EXPECT_EQ(names(), "");
+}
+
+// ---- copies ---------------------------------------------------------------------------------------------------------
+
+TEST_F(Undo, PastesEachCopyFurtherAway)
+{
+    auto *a = plug(100, 100), *b = plug(200, 150), *c = plug(400, 400);
+    jpatcher_connectboxes(a, patcher, 1, b, 1, -1, 0);
+    jpatcher_connectboxes(b, patcher, 0, c, 0, -1, 0);      // leaves what is copied
+    for (const char* how : { "copy", "copycompressed" }) {
+        EXPECT_EQ(tell(how, o(b), o(a)), 0);
+        for (int copy = 1; copy <= 3; ++copy) {
+            auto before = document();
+            auto lines = patcher->lines().size();
+            EXPECT_EQ(tell("paste", 1), 0);
+            auto boxes = patcher->boxes();
+            auto *top = boxes.back(), *below = boxes[boxes.size() - 2];      // new boxes stand at the back: b under a
+            EXPECT_EQ(top->patching_rect.x, 100 + 15 * copy);
+            EXPECT_EQ(below->patching_rect.y, 150 + 15 * copy);
+            EXPECT_EQ(patcher->lines().size(), lines + 1);
+            EXPECT_TRUE(patcher->line_from_objects(top, below, 1, 1));
+            auto after = document();
+            controller->undo();
+            EXPECT_EQ(document(), before);
+            controller->redo();
+            EXPECT_EQ(document(), after);
+        }
+    }
+    EXPECT_EQ(controller->paste_at({ 33, 44 }), 0);
+    EXPECT_EQ(patcher->boxes().back()->patching_rect.x, 33);
+    EXPECT_EQ(patcher->boxes().back()->patching_rect.y, 44);
+
+    auto before = document();
+    tell("cut", o(a), o(b));
+    EXPECT_EQ(tell("pastereplace", o(c)), 0);
+    controller->undo(), controller->undo();
+    EXPECT_EQ(document(), before);
+
+    clipboard_settext("  #P newex 30 50 80 0 pack 7 8;\r#P newex 30 90 80 0 print;\r#P connect 1 0 0 0;\r");
+    auto count = patcher->box_count();
+    EXPECT_EQ(tell("paste", 1), 0);
+    EXPECT_EQ(patcher->box_count(), count + 2);
+    EXPECT_NE(document().find("pack 7 8"), std::string::npos);
+    clipboard_settext("just words");
+    before = document();
+    EXPECT_EQ(tell("paste", 1), -1);
+    clipboard_settext("{ \"boxes\" : [ broken");
+    EXPECT_EQ(tell("paste", 1), -1);
+    EXPECT_EQ(posted().size(), 2u);
+    EXPECT_EQ(document(), before);
+}
+
+TEST_F(Undo, KeepsNewBoxesApart)
+{
+    plug(100, 100), plug(155, 105);
+    auto create = [&](int x) {
+        return jpatchercontroller_createobject(controller, dictionary_sprintf("@kivclass undo.plug @patching_rect %d 100 50 20", x), AVOID_OVERLAP);
+    };
+    EXPECT_EQ(create(90)->patching_rect.x, 90 + 205 - 87);      // right of both, with a margin of 3
+    for (int x = 260; x < 900; x += 40)
+        plug(x, 100);
+    EXPECT_EQ(create(110)->patching_rect.x, 110);               // too far
+}
+
+TEST_F(Undo, ArrangesBoxes)
+{
+    struct Case {
+        const char *message, *how;
+        std::array<int, 6> before, after;      // x and y of boxes that are 50, 80 and 50 wide
+    };
+    const Case cases[] {
+        { "alignboxes_specific", "align_right", { 150, 0, 180, 9, 0, 30 }, { 210, 0, 180, 9, 210, 30 } },
+        { "alignboxes_specific", "align_left", { 150, 0, 180, 9, 7, 30 }, { 7, 0, 7, 9, 7, 30 } },
+        { "alignboxes_specific", "align_center", { 0, 0, 20, 9, 50, 30 }, { 25, 0, 10, 9, 25, 30 } },
+        { "alignboxes_specific", "align_bottom", { 0, 0, 20, 9, 50, 30 }, { 0, 30, 20, 30, 50, 30 } },
+        { "distribute", "distribute_horizontally", { 400, 1, 100, 2, 0, 3 }, { 400, 1, 185, 2, 0, 3 } },
+        { "distribute", "distribute_horizontally", { 0, 1, 10, 2, 20, 3 }, { 0, 1, 50, 2, 130, 3 } },
+        { "distribute", "distribute_vertically", { 0, 0, 1, 30, 2, 200 }, { 0, 0, 1, 100, 2, 200 } },
+        { "alignboxes", nullptr, { 0, 5, 100, 6, 200, 7 }, { 0, 5, 100, 5, 200, 5 } },
+        { "alignboxes", nullptr, { 5, 0, 6, 10, 15, 5 }, { 5, 0, 5, 10, 5, 5 } },
+    };
+    t_jbox* boxes[] { plug(0, 0), plug(0, 0), plug(0, 0) };
+    for (auto& c : cases) {
+        for (int i = 0; i < 3; ++i) {
+            double rect[] { double(c.before[2 * i]), double(c.before[2 * i + 1]), i == 1 ? 80.0 : 50.0, 20 };
+            object_attr_setdouble_array(boxes[i], sym::patching_rect, 4, rect);
+        }
+        auto before = document();
+        if (c.how)
+            tell(c.message, sym::patching_rect, s(c.how), o(boxes[0]), o(boxes[1]), o(boxes[2]));
+        else
+            tell(c.message, sym::patching_rect, o(boxes[0]), o(boxes[1]), o(boxes[2]));
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(boxes[i]->patching_rect.x, c.after[2 * i]) << c.message << ' ' << (c.how ? c.how : "") << ' ' << i;
+            EXPECT_EQ(boxes[i]->patching_rect.y, c.after[2 * i + 1]) << c.message << ' ' << (c.how ? c.how : "") << ' ' << i;
+        }
+        controller->undo();
+        EXPECT_EQ(document(), before);
+    }
+}
+
+// ---- the clipboard --------------------------------------------------------------------------------------------------
+
+TEST_F(Undo, KnowsWhatIsOnTheClipboard)
+{
+    auto* clipboard = object_new(sym::nobox, sym::clipboard);
+    struct Case {
+        const char* text;
+        int32_t kinds, boxes;
+    };
+    for (auto& c : { Case { "", 0, 0 }, { "words", CLIPBOARD_TEXT, 0 }, { "  #N vpatcher", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 0 },
+             { "\xc3\xa9#N vpatcher", CLIPBOARD_TEXT, 0 }, { "#P newex 1;\r#P connect 1;\r", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 1 },
+             { "#P newex 1;\r#P newex 1;\r#P button;\r", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 2 },
+             { " {\"attributes\": 1, \"boxes\": [{\"box\": {}}]}", CLIPBOARD_TEXT | CLIPBOARD_PATCHER, 1 },
+             { "{\"boxes\": [{\"box\": {}}, {\"box\": {}}, {\"box\": {}}]}", CLIPBOARD_TEXT | CLIPBOARD_PATCHER, 2 },
+             { "{\"attributes\": 1}", CLIPBOARD_TEXT | CLIPBOARD_ATTRIBUTES, 0 } }) {
+        clipboard_settext(c.text);
+        EXPECT_EQ(clipboard_getdatatypes(), c.kinds) << c.text;
+        EXPECT_EQ(object_method(clipboard, gensym("objectcount")), c.boxes) << c.text;
+    }
+
+    // Two lines of three pixels, the lower one first.
+    std::vector<char> bitmap(40 + 24);
+    bitmap[0] = 40, bitmap[4] = 3, bitmap[8] = 2, bitmap[12] = 1, bitmap[14] = 24;
+    bitmap[40 + 12] = char(255);      // blue, in the upper left corner
+    EXPECT_EQ(object_method(clipboard, gensym("setdata"), int32_t(bitmap.size()), CLIPBOARD_IMAGE, bitmap.data()), 0);
+    EXPECT_EQ(clipboard_getdatatypes(), CLIPBOARD_IMAGE);
+    t_jsurface* picture = nullptr;
+    ASSERT_EQ(object_method(clipboard, gensym("getimage"), &picture), 0);
+    t_jrgba color;
+    jgraphics_image_surface_get_pixel(picture, 0, 0, &color);
+    EXPECT_EQ(color.blue, 1);
+    jgraphics_image_surface_get_pixel(picture, 0, 1, &color);
+    EXPECT_EQ(color.blue, 0);
+    jgraphics_surface_destroy(picture);
+    bitmap[8] = 100;      // more lines than there are
+    object_method(clipboard, gensym("setdata"), int32_t(bitmap.size()), CLIPBOARD_IMAGE, bitmap.data());
+    EXPECT_EQ(object_method(clipboard, gensym("getimage"), &picture), -1);
+    object_free(clipboard);
+}
+
+TEST_F(Undo, MakesPatchersFromTheClipboard)
+{
+    auto* clipboard = object_new(sym::nobox, sym::clipboard);
+    tell("copy", o(plug(10, 10)), o(plug(20, 20)));
+    auto json_text = clipboard_text();
+    std::vector<int> numbers;
+    for (auto& text : { json_text, json_text, std::string("#P newex 30 50 80 0 pack;\r#P newex 30 90 80 0 unpack;\r") }) {
+        clipboard_settext(text);
+        auto shown = shown_patchers.size();
+        object_method(clipboard, gensym("newfrom"));
+        ASSERT_EQ(shown_patchers.size(), shown + 1);
+        auto* made = shown_patchers.back();
+        EXPECT_EQ(made->box_count(), 2);
+        EXPECT_EQ(made->locked, 0);
+        EXPECT_EQ(made->dirty, 1);
+        ASSERT_EQ(std::string(made->name->name).substr(0, 8), "Untitled");
+        numbers.push_back(std::atoi(made->name->name + 8));
+        object_free(made);
+    }
+    EXPECT_EQ(numbers[1], numbers[0] + 1);
+    EXPECT_EQ(numbers[2], numbers[0] + 2);
+    clipboard_settext("");
+    object_method(clipboard, gensym("newfrom"));
+    object_free(clipboard);
+}
+
+// ---- in a view ------------------------------------------------------------------------------------------------------
+
+TEST_F(Undo, WorksOnTheSelectionOfAView)
+{
+    auto *a = plug(100, 100), *b = plug(200, 150);
+    jpatcher_connectboxes(a, patcher, 1, b, 1, -1, 0);
+    auto arguments = atoms_of(static_cast<t_object*>(patcher), sym::empty);
+    auto* view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 2, arguments.data()));
+    ASSERT_TRUE(view);
+    auto choose = [&](const char* command) {
+        int32_t state = 0;
+        bool is_enabled = object_method(view, gensym("updatecommand"), gensym(command), &state) != 0;
+        t_atom result;
+        object_method_typed(view, gensym(command), 0, nullptr, &result);
+        return is_enabled;
+    };
+    auto selected = [&] {
+        ReceivedAtoms atoms;
+        object_attr_getvalueof(view, sym::selectedboxes, &atoms.argc, &atoms.argv);
+        return atoms.argc;
+    };
+    auto before = document();
+    for (auto* command : { "undo", "redo", "cut", "copy", "clr", "dup" })
+        EXPECT_FALSE(choose(command)) << command;
+    auto color = [&] {
+        auto& canvas = *as_view(view)->canvas;
+        auto p = canvas.canvasToComponentPoint({ 125, 110 }, canvas);
+        return canvas.createComponentSnapshot(canvas.getLocalBounds()).getPixelAt(p.x, p.y);
+    };
+    EXPECT_EQ(color(), juce::Colours::white);
+    EXPECT_TRUE(choose("selectall"));
+    EXPECT_EQ(selected(), 2);
+    EXPECT_NE(color(), juce::Colours::white);
+    EXPECT_TRUE(choose("cut"));
+    EXPECT_EQ(patcher->box_count(), 0);
+    EXPECT_TRUE(choose("undo"));
+    EXPECT_EQ(document(), before);
+    EXPECT_EQ(selected(), 2);      // what came back
+    EXPECT_TRUE(choose("dup"));
+    EXPECT_EQ(patcher->box_count(), 4);
+    EXPECT_EQ(selected(), 2);
+    EXPECT_TRUE(choose("clr"));
+    EXPECT_EQ(document(), before);
+    object_attr_setchar(view, sym::presentation, 1);
+    EXPECT_TRUE(choose("paste"));
+    EXPECT_EQ(patcher->boxes().back()->presentation, 1);
+    EXPECT_TRUE(choose("undo"));
+    EXPECT_EQ(document(), before);
+    EXPECT_TRUE(choose("redo"));
+    EXPECT_EQ(patcher->boxes().back()->presentation, 1);
+    object_free(view);
+}
+
+}

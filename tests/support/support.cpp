@@ -1,0 +1,51 @@
+#include "support/support.h"
+
+#include <kiv/scheduler.h>
+
+#include <cstdlib>
+#include <utility>
+
+#include "core/base/post.h"
+#include "startup/startup.h"
+
+// No test depends on the settings of whoever runs it; some give themselves a folder of their own.
+[[maybe_unused]] static const int has_no_settings = setenv("XDG_CONFIG_HOME", "/dev/null/none", 1);
+
+void start_core()
+{
+    static bool is_running = false;
+    if (!std::exchange(is_running, true)) {
+        has_debugger_output = false;
+        start_up();
+        systimer_stop();      // tests turn the clocks themselves
+        has_debugger_output = true;
+    }
+    posted();
+}
+
+std::vector<std::string> posted()
+{
+    struct Reader : PostReader {
+        void add_row(PostRow row) override { texts.push_back(std::move(row.text)); }
+        bool add_to_last_row(const std::string& text) override
+        {
+            if (texts.empty())
+                return false;
+            texts.back() += ' ' + text;
+            return true;
+        }
+        std::vector<std::string> texts;
+    } reader;
+    while (drain_posts(reader))
+        ;
+    return reader.texts;
+}
+
+// An impossible size is refused, as it is without the sanitizers.
+extern "C" {
+#define OPTIONS __attribute__((visibility("default"))) const char*
+OPTIONS __asan_default_options() { return "allocator_may_return_null=1"; }
+OPTIONS __tsan_default_options() { return "allocator_may_return_null=1"; }
+// The interface library joins its threads by looking whether they still run.
+OPTIONS __tsan_default_suppressions() { return "race:juce::DeletedAtShutdown::deleteAll"; }
+}

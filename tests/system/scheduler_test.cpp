@@ -1,0 +1,438 @@
+// Schedulers and clocks, driven with invented times.
+#include <gtest/gtest.h>
+#include <kiv/box.h>
+#include <kiv/classic.h>
+#include <kiv/clock.h>
+#include <kiv/linklist.h>
+
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <semaphore>
+#include <string>
+#include <thread>
+
+#include "core/base/collector.h"
+#include "core/atoms/known_symbols.h"
+#include "support/support.h"
+#include "system/scheduler/scheduler.h"
+#include "system/scheduler/systimer.h"
+
+namespace {
+
+constexpr double infinity = std::numeric_limits<double>::infinity();
+
+std::string heard;
+
+// A box with a clock that does what the test says.
+class Timed : public kiv::Object {
+public:
+    static Timed* create() { return kiv::make<Timed>(); }
+    explicit Timed(const char* name = "", std::function<void()> action = {}) : name(name), action(std::move(action)) { }
+
+    void tick()
+    {
+        heard += name + " ";
+        if (action)
+            action();
+    }
+    std::string name;
+    std::function<void()> action;
+    kiv::Clock clock { this, kiv::method<&Timed::tick> };
+};
+
+class Schedulers : public testing::Test {
+protected:
+    Schedulers()
+    {
+        start_core();
+        if (!kiv::class_of<Timed>)
+            kiv::Class<Timed>("test.timed");
+        posted();
+        heard.clear();
+        sched_tick(now = clock_gettime() + 10000);
+    }
+    std::string tick_at(double time)
+    {
+        heard.clear();
+        sched_tick(now + time);
+        return heard;
+    }
+    double now;
+};
+
+TEST_F(Schedulers, CallClocksInTheOrderOfTheirTimes)
+{
+    auto *a = kiv::make<Timed>("a"), *b = kiv::make<Timed>("b"), *c = kiv::make<Timed>("c"), *d = kiv::make<Timed>("d");
+    for (auto* x : { a, b, c })
+        x->clock.delay(5);
+    d->clock.delay(3);
+    a->clock.delay(5);      // goes behind the others
+    EXPECT_EQ("", tick_at(2.9));
+    EXPECT_EQ("d b c a ", tick_at(5));
+    EXPECT_EQ("", tick_at(100));
+
+    b->clock.delay(1);
+    b->clock.unset();
+    b->clock.unset();
+    a->clock.set(now - 50);
+    c->clock.delay(-5);
+    EXPECT_EQ("a c ", tick_at(100));
+}
+
+TEST_F(Schedulers, KeepTheOrderOfThousands)
+{
+    std::vector<double> called;
+    struct Clock { t_clock* clock; double due; std::vector<double>* called; };
+    std::vector<Clock> clocks(5000);
+    uint32_t random = 1;
+    auto next = [&] { return (random = random * 1664525 + 1013904223) >> 20; };
+    for (auto& each : clocks) {
+        each.called = &called;
+        each.clock = clock_new(&each, [](void* x) { static_cast<Clock*>(x)->called->push_back(static_cast<Clock*>(x)->due); });
+        clock_fset(each.clock, each.due = now + next());
+    }
+    size_t left = 0;
+    for (auto& each : clocks)
+        switch (next() % 3) {
+        case 0: clock_unset(each.clock); break;
+        case 1: clock_fset(each.clock, each.due = now + next()); [[fallthrough]];
+        case 2: ++left;
+        }
+    for (int i = 0; i < 200; ++i)
+        sched_tick(now + 5000);
+    EXPECT_EQ(left, called.size());
+    EXPECT_TRUE(std::is_sorted(called.begin(), called.end()));
+    for (auto& each : clocks)
+        object_free(each.clock);
+}
+
+TEST_F(Schedulers, ShowAClockItsOwnTimeUnlessItIsLate)
+{
+    double seen = 0;
+    auto* x = kiv::make<Timed>("x", [&] { seen = clock_gettime() - now; });
+    struct Case { double delay, offset, tick, expected; };
+    for (auto& each : { Case { 10, 0, 20, 10 }, { 10, 0, 34.9, 10 }, { 10, 0, 50, 50 }, { 10, 3, 13, 10 }, { -5, 0, 0, -5 } }) {
+        sched_tick(now);
+        auto* c = clock_new(x, kiv::method<&Timed::tick>);
+        clock_fdelay2(c, each.delay, each.offset);
+        EXPECT_EQ("", each.offset ? tick_at(each.delay) : "");
+        EXPECT_EQ("x ", tick_at(each.tick));
+        EXPECT_DOUBLE_EQ(each.expected, seen);
+        EXPECT_DOUBLE_EQ(now + each.tick, clock_gettime());
+        object_free(c);
+    }
+}
+
+TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)
+{
+    int beats = 0;
+    double last = 0;
+    Timed* x = nullptr;
+    x = kiv::make<Timed>("", [&] {
+        ++beats;
+        last = clock_gettime();
+        x->clock.delay(10);
+    });
+    x->clock.delay(10);
+    constexpr double hour = 3600'000;
+    uint32_t random = 7;
+    for (double time = 0; time < hour; time += 1 + double((random = random * 1664525 + 1013904223) >> 8) / (1 << 24) * 23)
+        sched_tick(now + time);
+    sched_tick(now + hour);
+    EXPECT_EQ(360'000, beats);
+    EXPECT_EQ(now + hour, last);
+    object_free(x);
+}
+
+TEST_F(Schedulers, CallThirtyClocksATick)
+{
+    std::vector<Timed*> all;
+    for (int i = 0; i < 40; ++i)
+        all.push_back(kiv::make<Timed>(std::to_string(i).c_str()));
+    for (auto* x : all)
+        x->clock.delay(1);
+    EXPECT_TRUE(tick_at(1).ends_with(" 28 29 "));
+    EXPECT_EQ("30 31 32 33 34 35 36 37 38 39 ", tick_at(1));
+    EXPECT_EQ("", tick_at(1));
+}
+
+TEST_F(Schedulers, TakeAnyTimeForAClock)
+{
+    struct Case { double time; const char* expected; };
+    auto* x = kiv::make<Timed>("x");
+    for (auto& each : { Case { -infinity, "x " }, { -1e300, "x " }, { 0, "x " }, { NAN, "" }, { infinity, "" }, { 1e300, "" } }) {
+        x->clock.set(now);
+        x->clock.set(each.time);
+        EXPECT_EQ(each.expected, tick_at(0)) << each.time;
+        x->clock.delay(each.time == 0 ? 0 : each.time);
+        EXPECT_EQ(each.expected, tick_at(0)) << each.time;
+        EXPECT_EQ("", tick_at(0));
+    }
+    auto* other = kiv::make<Timed>("other");      // those that never fire don't stand in the way
+    other->clock.delay(1);
+    EXPECT_EQ("other ", tick_at(1));
+    scheduler_settime(nullptr, NAN);
+    EXPECT_EQ(now + 1, clock_gettime());
+}
+
+TEST_F(Schedulers, LetAClockFreeAnything)
+{
+    auto* x = kiv::make<Timed>("x");
+    auto* neighbour = kiv::make<Timed>("neighbour");
+    x->action = [&] {
+        object_free(neighbour);
+        neighbour->clock.delay(0);      // it is too late for that
+        object_free(x);
+        x->clock.delay(0);
+        clock_delay(clock_new(x, kiv::method<&Timed::tick>), 0);
+    };
+    x->clock.delay(1);
+    neighbour->clock.delay(1);
+    EXPECT_EQ("x ", tick_at(1));
+    EXPECT_EQ("", tick_at(2));
+    object_collect();
+    object_collect();
+
+    static t_clock* own = nullptr;
+    own = clock_new(nullptr, [](void*) { object_free(own), clock_delay(own, 0); });
+    clock_delay(own, 0);
+    tick_at(3);
+    tick_at(4);
+}
+
+TEST_F(Schedulers, PollClocksUntilTheyAreUnset)
+{
+    std::vector<Timed*> all { kiv::make<Timed>("a"), kiv::make<Timed>("b"), kiv::make<Timed>("c") };
+    std::vector<t_clock*> clocks;
+    for (auto* x : all) {
+        clocks.push_back(clock_new(x, kiv::method<&Timed::tick>));
+        clock_delay(clocks.back(), 1);
+        clock_everytime_set(clocks.back());
+    }
+    EXPECT_EQ("c b a ", tick_at(1));
+    all[2]->action = [&] { object_free(clocks[1]), clock_everytime_set(clocks[0]); };
+    EXPECT_EQ("c ", tick_at(1));      // a was set anew, behind those of this tick
+    all[2]->action = {};
+    EXPECT_EQ("a c ", tick_at(1));
+    clock_delay(clocks[0], 1);
+    clock_unset(clocks[2]);
+    EXPECT_EQ("a ", tick_at(2));
+    EXPECT_EQ("", tick_at(3));
+}
+
+TEST_F(Schedulers, WaitWhileTheGlobalRegionIsHeld)
+{
+    auto* x = kiv::make<Timed>("x");
+    x->clock.delay(1);
+    std::binary_semaphore is_held(0), may_leave(0);
+    std::thread holder([&] {
+        critical_enter(nullptr);
+        is_held.release();
+        may_leave.acquire();
+        critical_exit(nullptr);
+    });
+    is_held.acquire();
+    EXPECT_EQ("", tick_at(1));
+    may_leave.release();
+    holder.join();
+    EXPECT_EQ("x ", tick_at(1));
+}
+
+TEST_F(Schedulers, DropTheirClocksWhileStopped)
+{
+    auto* x = kiv::make<Timed>("x");
+    auto call = [](void*, t_symbol*, int32_t, t_atom*) { heard += "call "; };
+    x->clock.delay(1);
+    schedule_delay(x, call, 1, nullptr, 0, nullptr);
+    scheduler_stop();
+    x->clock.delay(1);
+    EXPECT_EQ("", tick_at(2));
+    is_scheduler_stopped = false;
+    EXPECT_EQ("", tick_at(2));
+    x->clock.delay(1);
+    EXPECT_EQ("x ", tick_at(3));
+}
+
+// ---- schedulers beside the main one --------------------------------------------------------------------------------------
+
+TEST_F(Schedulers, HaveTheirOwnTime)
+{
+    auto* own = scheduler_new();
+    double time = 0;
+    scheduler_gettime(own, &time);
+    EXPECT_EQ(now, time);
+    sched_tick(now + 1);
+    scheduler_gettime(own, &time);
+    EXPECT_EQ(now, time);      // it stands still until it is run
+    scheduler_settime(own, 100);
+
+    auto* patcher = kiv::make<Timed>("patcher");
+    auto* x = kiv::make<Timed>("x");
+    object_obex_storeflags(patcher, sym::hash_S, own, OBJPTR_KEEP);
+    object_obex_storeflags(x, sym::hash_P, patcher, OBJPTR_KEEP);
+    EXPECT_EQ(own, scheduler_fromobject(x));
+    EXPECT_EQ(main_scheduler, scheduler_fromobject(&time));
+    auto* misled = kiv::make<Timed>("misled");      // by a scheduler that went and whose memory another object has taken
+    object_obex_storeflags(misled, sym::hash_S, x, OBJPTR_KEEP);
+    EXPECT_EQ(main_scheduler, scheduler_fromobject(misled));
+    auto* c = clock_new(x, kiv::method<&Timed::tick>);
+    auto fires_at = [&](double time) {
+        heard.clear();
+        scheduler_run(own, time);
+        return !heard.empty();
+    };
+    clock_delay(c, 10);
+    EXPECT_EQ("", tick_at(1000));
+    EXPECT_FALSE(fires_at(109));
+    EXPECT_TRUE(fires_at(110));
+
+    clock_delay(c, 10);
+    scheduler_shift(own, 1000);
+    EXPECT_FALSE(fires_at(1119));
+    EXPECT_TRUE(fires_at(1120));
+
+    clock_fset2(c, now + 2000, 5);
+    object_attr_setlong(own, gensym("chaintoglobal"), 1);
+    EXPECT_FALSE(fires_at(now + 5000));
+    EXPECT_EQ("x ", tick_at(2000));      // without the offset
+    clock_delay(c, 10);
+    scheduler_shift(own, 5);
+    EXPECT_EQ("", tick_at(2014));
+    object_attr_setlong(own, gensym("chaintoglobal"), 0);
+    EXPECT_EQ("", tick_at(2015));
+    EXPECT_TRUE(fires_at(now + 2015));
+
+    auto* polled = clock_new(nullptr, [](void*) { });
+    polled->scheduler = own;
+    clock_everytime_set(polled);
+    x->action = [&] { object_free(own), object_free(polled), clock_delay(c, 0); };      // the main scheduler takes over
+    clock_fset(c, 0);
+    EXPECT_TRUE(fires_at(now + 3000));
+    EXPECT_EQ(main_scheduler, scheduler_fromobject(x));
+    EXPECT_EQ(main_scheduler, scheduler_get());
+    x->action = {};
+    EXPECT_EQ("x ", tick_at(3000));
+    EXPECT_FALSE(sched_ismultithreaded());
+}
+
+// ---- one call ------------------------------------------------------------------------------------------------------------
+
+TEST_F(Schedulers, CallAFunctionOnceWithItsAtoms)
+{
+    auto call = [](void* x, t_symbol* s, int32_t argc, t_atom* argv) {
+        heard += (x ? static_cast<Timed*>(x)->name : "nobody") + "." + s->name + std::to_string(argc ? argv[argc - 1].l : argc) + " ";
+    };
+    auto *x = kiv::make<Timed>("x"), *gone = kiv::make<Timed>("gone");
+    t_atom atoms[] { { ATOM_LONG, { .l = 1 } }, { ATOM_LONG, { .l = 2 } } };
+    schedulef(x, call, now + 3, gensym("f"), 2, atoms);
+    schedule(x, call, -5, gensym("past"), 1, atoms);
+    schedule_delay(nullptr, call, 2, gensym("delay"), 0, nullptr);
+    schedule_fdefer(x, call, NAN, gensym("nan"), 1, atoms);
+    schedule_fdelay(gone, call, 1, gensym("never"), 1, atoms);
+    object_free(gone);
+    schedule_fdelay(gone, call, 1, gensym("never"), 1, atoms);
+    atoms[1].l = 3;
+    EXPECT_EQ("x.past1 x.nan1 nobody.delay0 x.f2 ", tick_at(3));
+    EXPECT_EQ("", tick_at(10));
+}
+
+// ---- threads -------------------------------------------------------------------------------------------------------------
+
+TEST_F(Schedulers, RunOnTheTimersThreadWithOverdrive)
+{
+    std::binary_semaphore is_over(0);
+    int32_t was_marked = 0, beats = 0;
+    Timed* x = nullptr;
+    x = kiv::make<Timed>("x", [&] {
+        was_marked = isr() && sched_isinpoll() && !systhread_ismainthread();
+        if (++beats < 5)
+            return x->clock.delay(1);
+        systimer_stop();      // from its own thread
+        is_over.release();
+    });
+    systimer_settime(now);
+    x->clock.delay(1);
+    sched_setoverdrive(true);
+    sched_start();
+    sched_start();
+    is_over.acquire();
+    sched_setoverdrive(false);
+    EXPECT_EQ(5, beats);
+    EXPECT_TRUE(was_marked);
+    EXPECT_FALSE(isr());
+    EXPECT_GE(timer_time(), now + 5);
+    double time = timer_time();
+    sched_start();
+    systimer_stop();
+    EXPECT_GE(timer_time(), time);
+    EXPECT_LT(timer_time(), time + 1000);      // goes on where it was
+}
+
+TEST_F(Schedulers, FollowTheAudioEngine)
+{
+    auto* engine = reinterpret_cast<t_takeover*>(gensym("__takeover")->thing);
+    auto* x = kiv::make<Timed>("x");
+    systimer_settime(now);
+    engine->set_takeover(1);
+    EXPECT_EQ(now, engine->time);
+    x->clock.delay(5);
+    engine->time = now + 10;
+    engine->tick();      // overdrive is off
+    EXPECT_EQ("", heard);
+    sched_setoverdrive(true);
+    EXPECT_TRUE(*engine->overdrive);
+    engine->time = NAN;
+    engine->tick();
+    EXPECT_EQ(now, clock_gettime());
+    engine->time = now + 10;
+    engine->tick();
+    EXPECT_EQ("x ", heard);
+    EXPECT_LT(systimer_gettime(), now + 5);
+    engine->time = now + 5000;
+    engine->tick();
+    EXPECT_GE(systimer_gettime(), now + 5000);
+    sched_setoverdrive(false);
+    systimer_stop();
+    EXPECT_GE(timer_time(), now + 5000);
+    engine->set_takeover(0);
+}
+
+// Objects that are no boxes are destroyed at once, so whoever frees one waits for its clock.
+TEST_F(Schedulers, SurviveObjectsThatGoOnAnotherThread)
+{
+    struct Plain : kiv::Object {
+        void tick() { value = value + 1, clock.delay(0); }
+        std::atomic<int> value = 1;
+        kiv::Clock clock { this, kiv::method<&Plain::tick> };
+        ~Plain() { value = -1000; }
+    };
+    kiv::Class<Plain>("test.plain", sym::nobox);
+    std::atomic<bool> is_over = false;
+    std::thread ticking([&] {
+        for (double time = now; !is_over; ++time)
+            sched_tick(time);
+    });
+    for (int i = 0; i < 300; ++i) {
+        auto* x = kiv::make<Plain>();
+        x->clock.delay(0);
+        for (int k = 0; k < 100 && x->value < 3; ++k)
+            std::this_thread::yield();
+        object_free(x);
+    }
+    is_over = true;
+    ticking.join();
+}
+
+TEST_F(Schedulers, NumberTheirEvents)
+{
+    auto before = evnum_get();
+    sched_tick(now);
+    EXPECT_EQ(before + 1, evnum_get());
+    std::thread([] {
+        EXPECT_GE(evnum_get(), 100000);
+    }).join();
+    EXPECT_EQ(int32_t(now), gettime());
+}
+
+}

@@ -1,0 +1,366 @@
+#include <gtest/gtest.h>
+#include <kiv/convenience.h>
+#include <kiv/dictionary.h>
+#include <kiv/dictobj.h>
+#include <kiv/texteditor.h>
+#include <kiv/window.h>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/atoms/known_symbols.h"
+#include "support/file_tree.h"
+#include "support/support.h"
+#include "ui/input/text_clipboard.h"
+#include "ui/editor/text_editor.h"
+#include "ui/editor/tokenisers.h"
+#include "ui/windows/window_object.h"
+
+namespace {
+
+// Whose text is edited. It keeps what it was told and answers what the test wants.
+struct Author : kiv::Object {
+    static void set_up()
+    {
+        kiv::Class<Author>("testauthor", sym::nobox)
+            .raw<&Author::closed_with>("edclose")
+            .raw<&Author::save>("edsave")
+            .raw<&Author::syntax>("getsyntax")
+            .raw<&Author::ok_to_close>("okclose");
+    }
+    void closed_with(t_handle text, int32_t length, t_object*) { told += "closed " + std::string(text->data, size_t(length)) + ";"; }
+    int32_t save(t_handle text, int32_t, const char* name, int32_t)
+    {
+        told += "save " + std::string(text->data) + " as " + name + ";";
+        return 1;
+    }
+    void syntax(t_symbol** answer, t_object*) { *answer = gensym(".lua"); }
+    void ok_to_close(const char*, int16_t* answer) { *answer = int16_t(closing_answer); }
+
+    std::string told;
+    int closing_answer = 3;
+};
+
+class TextEditors : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        start_core();
+        if (!kiv::class_of<Author>)
+            Author::set_up();
+    }
+    void TearDown() override
+    {
+        for (auto* window : all_windows())
+            if (is_object(window) && object_classname_compare(window->owner, sym::jed))
+                object_free(window->owner);
+    }
+
+    t_jed* open(const std::string& name, const std::string& bytes)
+    {
+        files.write(name, bytes);
+        int32_t count = jwind_getcount();
+        jed_openfile(name.c_str(), files.path(""));
+        return jwind_getcount() > count ? static_cast<t_jed*>(all_windows()[0]->owner) : nullptr;
+    }
+    static t_jed* edit(const char* text, t_object* owner = nullptr)
+    {
+        auto* x = static_cast<t_jed*>(jed_new(owner, 0));
+        object_method(x, sym::settext, text, sym::utf_8);
+        return x;
+    }
+    static void type(t_jed* x, const char* text)
+    {
+        for (; *text; ++text)
+            x->editor().keyPressed(*text == '\n' ? juce::KeyPress(juce::KeyPress::returnKey)
+                    : *text == '\t'              ? juce::KeyPress(juce::KeyPress::tabKey)
+                                                 : juce::KeyPress(*text, {}, juce::juce_wchar(*text)));
+    }
+    static std::string text(t_jed* x) { return x->record().text().toStdString(); }
+    static std::string selected(t_jed* x)
+    {
+        return x->editor().getTextInRange(x->editor().getHighlightedRegion()).toStdString();
+    }
+    static void command(t_jed* x, const char* name)
+    {
+        t_atom answer;
+        object_method_typed(x, gensym(name), 0, nullptr, &answer);
+    }
+    static bool is_dirty(t_jed* x) { return object_attr_getchar(x, sym::dirty); }
+
+    FileTree files;
+};
+
+}
+
+TEST_F(TextEditors, EditFiles)
+{
+    auto* x = open("note.txt", "a\nb");
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(x->wind->window->getName(), "note.txt");
+    EXPECT_FALSE(is_dirty(x));
+    type(x, "x");
+    EXPECT_TRUE(is_dirty(x));
+    command(x, "undo");
+    EXPECT_FALSE(is_dirty(x)) << "it is as it was saved";
+    EXPECT_EQ(text(x), "a\r\nb");
+
+    type(x, "x\n");
+    command(x, "windsave");
+    EXPECT_FALSE(is_dirty(x));
+    EXPECT_EQ(files.read("note.txt"), "x\r\na\r\nb");
+
+    command(x, "undo");
+    type(x, "y\n");
+    command(x, "redo");
+    EXPECT_NE(text(x), "x\r\na\r\nb");
+    EXPECT_TRUE(is_dirty(x)) << "as many steps from the start as when it was saved, but others";
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+}
+
+TEST_F(TextEditors, KeepWhatCannotBeSaved)
+{
+    auto* x = open("note.txt", "old");
+    files.write("folder/inside", "");
+    type(x, "new ");
+    EXPECT_NE(x->saveto("folder", files.path(""), 0), 0);
+    EXPECT_TRUE(is_dirty(x));
+    EXPECT_EQ(posted().size(), 1u);
+    EXPECT_NE(x->wind->save(), 0) << "so the window stays open";
+    EXPECT_TRUE(is_object(x));
+    EXPECT_EQ(text(x), "new old");
+    EXPECT_EQ(x->saveto("script.js", files.path(""), 0), 0);
+    EXPECT_EQ(files.read("script.js"), "new old");
+    EXPECT_EQ(files.read("note.txt"), "old");
+    EXPECT_EQ(object_attr_getsym(x, gensym("syntax")), gensym(".js"));
+    EXPECT_EQ(text(x), "new old");
+}
+
+TEST_F(TextEditors, KeepTheCharacterSetOfFiles)
+{
+    struct {
+        const char* name;
+        std::string bytes;
+        const char* text;
+    } const cases[] = {
+        { "utf8.txt", "caf\xc3\xa9", "café" },
+        { "marked.txt", "\xef\xbb\xbf" "a", "\xef\xbb\xbf" "a" },
+        { "old.txt", "caf\x8e", "café" },
+        { "wide.txt", std::string("\xff\xfe" "a\0b\0", 6), nullptr },
+    };
+    for (auto& c : cases) {
+        auto* x = open(c.name, c.bytes);
+        ASSERT_NE(x, nullptr) << c.name;
+        if (c.text) {
+            EXPECT_EQ(text(x), c.text) << c.name;
+        }
+        type(x, "x");
+        command(x, "undo");
+        command(x, "windsave");
+        EXPECT_EQ(files.read(c.name), c.bytes) << c.name;
+    }
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+
+    auto* x = open("old.txt", "caf\x8e");
+    x->editor().insertTextAtCaret(juce::String::fromUTF8("ш"));
+    command(x, "windsave");
+    EXPECT_EQ(files.read("old.txt"), "шcafé");
+    EXPECT_EQ(posted(), std::vector<std::string> { "old.txt: saved as UTF-8" });
+
+    EXPECT_EQ(open("picture.txt", std::string("a\0b", 3)), nullptr) << "the rest would be lost";
+    EXPECT_EQ(posted().size(), 1u);
+}
+
+TEST_F(TextEditors, TellTheirOwner)
+{
+    auto* author = kiv::make<Author>();
+    auto* x = edit("one", author);
+    EXPECT_EQ(object_attr_getsym(x, gensym("syntax")), gensym(".lua"));
+    type(x, "\t{\n");
+    EXPECT_EQ(text(x), "\t{\r\none") << "within a line";
+    EXPECT_EQ(x->saveto("a.lua", files.path(""), 0), 0);
+    EXPECT_FALSE(is_dirty(x));
+    EXPECT_EQ(files.read("a.lua"), "");
+    type(x, "x");
+
+    author->closing_answer = 4;
+    EXPECT_EQ(x->wind->close(), -1);
+    EXPECT_TRUE(is_object(x));
+    author->closing_answer = 3;
+    EXPECT_EQ(x->wind->close(), 0);
+    EXPECT_FALSE(is_object(x));
+    EXPECT_EQ(author->told, "save \t{\r\none as a.lua;closed \t{\r\nxone;");
+
+    x = edit("orphan", author);
+    object_free(author);
+    type(x, "x");
+    object_free(x);
+}
+
+TEST_F(TextEditors, ChangeDictionaries)
+{
+    t_atom name = as_atom(gensym("edited"));
+    auto* dict = static_cast<t_object*>(object_new_typed(sym::box, gensym("dict"), 1, &name));
+    auto* contents = dictobj_findregistered_retain(name.s);
+    dictionary_appendlong(contents, gensym("a"), 1);
+    auto edit = [&](const char* from, const char* to) {
+        object_method_typed(dict, gensym("edit"), 0, nullptr, nullptr);
+        auto* x = static_cast<t_jed*>(all_windows()[0]->owner);
+        auto changed = x->record().text().replace(from, to);
+        x->record().replace(changed);
+        EXPECT_EQ(x->wind->close(), 0);
+        EXPECT_FALSE(is_object(x));
+    };
+    int32_t value = 0;
+    edit("1", "2");
+    dictionary_getlong(contents, gensym("a"), &value);
+    EXPECT_EQ(value, 2);
+    EXPECT_EQ(posted(), std::vector<std::string> { });
+    edit("2", "3 {");
+    dictionary_getlong(contents, gensym("a"), &value);
+    EXPECT_EQ(value, 2);
+    EXPECT_FALSE(posted().empty());
+
+    object_method_typed(dict, gensym("edit"), 0, nullptr, nullptr);
+    int32_t count = jwind_getcount();
+    object_free(dict);
+    EXPECT_EQ(jwind_getcount(), count - 1);
+    dictobj_release(contents);
+}
+
+TEST_F(TextEditors, AnswerCommands)
+{
+    auto* x = edit("one two one");
+    auto is_enabled = [&](const char* name) {
+        int32_t flag = 0;
+        return object_method(x, sym::updatecommand, gensym(name), &flag) != 0;
+    };
+    copy_to_clipboard({});
+    EXPECT_FALSE(is_enabled("cut") || is_enabled("paste") || is_enabled("undo") || is_enabled("nonsense"));
+    command(x, "selectall");
+    EXPECT_TRUE(is_enabled("cut"));
+    command(x, "cut");
+    EXPECT_EQ(text(x), "");
+    command(x, "paste");
+    x->editor().keyPressed(juce::KeyPress('v', juce::ModifierKeys::ctrlModifier, 0));
+    EXPECT_EQ(text(x), "one two oneone two one");
+    command(x, "undo");
+    command(x, "undo");
+    command(x, "undo");
+    EXPECT_EQ(text(x), "one two one");
+    EXPECT_TRUE(is_enabled("redo"));
+
+    command(x, "find");
+    EXPECT_TRUE(x->frame->find_bar().isVisible());
+    x->frame->find_bar().setSearchText("ONE");
+    x->editor().moveCaretTo({ x->record().document(), 3 }, false);
+    auto found = [&](const char* name) {
+        command(x, name);
+        return x->editor().getHighlightedRegion().getStart();
+    };
+    EXPECT_EQ(found("findprev"), 8) << "the one that ends at the caret isn't before it";
+    EXPECT_EQ(found("findnext"), 0);
+    EXPECT_EQ(found("findnext"), 8);
+    EXPECT_EQ(found("findprev"), 0);
+    x->frame->find_bar().setSearchText("three");
+    EXPECT_EQ(found("findnext"), 0);
+    x->editor().keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
+    EXPECT_FALSE(x->frame->find_bar().isVisible());
+}
+
+TEST_F(TextEditors, IndentWholeLines)
+{
+    auto* x = open("a.js", "\tif (x) {");
+    command(x, "selectall");
+    x->editor().moveCaretToEnd(false);
+    type(x, "\ny\n1");
+    EXPECT_EQ(text(x), "\tif (x) {\r\n\t\ty\r\n\t\t1");
+
+    x = edit("a\nbcd\nef\n");
+    x->editor().setHighlightedRegion({ 3, 7 });
+    type(x, "\t");
+    EXPECT_EQ(text(x), "a\n\tbcd\n\tef\n");
+    EXPECT_EQ(selected(x), "cd\n\te");
+    command(x, "undo");
+    EXPECT_EQ(text(x), "a\nbcd\nef\n");
+    command(x, "redo");
+    x->editor().setHighlightedRegion({ 0, 7 });
+    x->editor().keyPressed(juce::KeyPress(juce::KeyPress::tabKey, juce::ModifierKeys::shiftModifier, 0));
+    EXPECT_EQ(text(x), "a\nbcd\nef\n");
+}
+
+TEST_F(TextEditors, NumberTheirLines)
+{
+    auto* x = edit(juce::String::repeatedString("\n", 12344).toRawUTF8());
+    auto& numbers = x->record().component().line_numbers;
+    int width = numbers.getWidth();
+    command(x, "selectall");
+    EXPECT_GT(numbers.getWidth(), width) << "for a fifth digit";
+    EXPECT_EQ(x->editor().getX(), numbers.getRight());
+}
+
+TEST_F(TextEditors, SelectWords)
+{
+    struct {
+        const char* text;
+        int clicked;
+        const char* word;
+    } const cases[] = { { "x 3.14;", 3, "3.14" }, { "a.b", 0, "a" }, { "a.b", 2, "b" }, { "-x_1+", 2, "x_1" } };
+    for (auto& c : cases) {
+        auto* x = edit(c.text);
+        juce::CodeDocument::Position start(x->record().document(), c.clicked), end = start;
+        x->editor().findWordAt(start, end);
+        EXPECT_EQ(x->record().document().getTextBetween(start, end).toStdString(), c.word) << c.text;
+    }
+}
+
+TEST_F(TextEditors, ShowErrorsAgainWhenTheSyntaxChanges)
+{
+    auto* x = edit("one\ntwo");
+    auto* error = dictionary_new();
+    dictionary_appendlong(error, sym::line, 2);
+    dictionary_appendstring(error, sym::msg, "no such word");
+    t_atom atom = as_atom(reinterpret_cast<t_object*>(error));
+    object_method_typed(x, gensym("seterror"), 1, &atom, nullptr);
+    object_free(error);
+    type(x, "x");
+    object_method(x, sym::filename, "a.lua", 0);
+    x->update_syntax();
+    EXPECT_EQ(text(x), "xone\ntwo");
+    EXPECT_TRUE(is_dirty(x));
+    EXPECT_EQ(x->record().component().annotation_count(), 1u);
+    object_method_typed(x, gensym("clearerrors"), 0, nullptr, nullptr);
+    EXPECT_EQ(x->record().component().annotation_count(), 0u);
+}
+
+// One letter for each token: what it is, in the order of the types.
+TEST_F(TextEditors, ColourTheirWords)
+{
+    syntax_addtoken(gensym(".js"), "outlet", 1);
+    syntax_addtoken(gensym(".js"), "i", 1);
+    syntax_addtoken(gensym(".dwixexpr"), "nothing", 0);
+    struct {
+        const char* syntax;
+        const char* text;
+        const char* types;
+    } const cases[] = {
+        { ".lua", "a~=b", "ioi" },
+        { ".lua", "~ a..b ...", "xioip" },
+        { ".lua", "x = [==[ ]] ]=] ]==] y", "iosi" },
+        { ".lua", "--[[ a\nb ]] end -- c\nif", "ckck" },
+        { ".lua", "t[1] -2", "ibnbn" },
+        { ".js", "x >>= 1", "ion" },
+        { ".js", "0x1F 3f 1e5 1e .5 -1", "nffxifn" },
+        { ".js", "var outlet = i /* a */ / 'b\\'' // c\n;", "kuoicoscp" },
+        { ".dwixexpr", "E * pi + Pi - in12 nothing", "=o=oioki" },
+    };
+    for (auto& c : cases) {
+        juce::CodeDocument document;
+        document.replaceAllContent(c.text);
+        juce::CodeDocument::Iterator source(document);
+        auto tokeniser = make_tokeniser(gensym(c.syntax));
+        std::string types;
+        for (source.skipWhitespace(); !source.isEOF(); source.skipWhitespace())
+            types += "xckinfsobpvu="[tokeniser->readNextToken(source)];
+        EXPECT_EQ(types, c.types) << c.text;
+    }
+}
