@@ -13,9 +13,7 @@ struct Panel : kiv::Object {
     {
         start_core();
         if (!kiv::class_of<Panel>)
-            kiv::Class<Panel>("bench.panel")
-                .attribute<&Panel::width>("number")
-                .attribute<&Panel::rect>("rect");
+            kiv::Class<Panel>("bench.panel").attribute<&Panel::width>("number").attribute<&Panel::rect>("rect");
         return kiv::make<Panel>();
     }
     int32_t width;
@@ -64,7 +62,10 @@ BENCHMARK(virtual_get)->Name("attr/virtual get");
 
 void virtual_set(benchmark::State& state)
 {
-    with_virtual(state, [](Virtual* x) { x->set_width(3); benchmark::ClobberMemory(); });
+    with_virtual(state, [](Virtual* x) {
+        x->set_width(3);
+        benchmark::ClobberMemory();
+    });
 }
 BENCHMARK(virtual_set)->Name("attr/virtual set");
 

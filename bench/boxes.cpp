@@ -3,8 +3,8 @@
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 
-#include "support/support.h"
 #include "core/text/atom_text.h"
+#include "support/support.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "support/support.h"
 #include "core/containers/hashtab.h"
+#include "support/support.h"
 
 static std::vector<t_symbol*> names(int64_t count)
 {
@@ -33,10 +33,7 @@ static void look_up_in_hashtab(benchmark::State& state)
     }
     object_free(table);
 }
-BENCHMARK(look_up_in_hashtab)
-    ->Name("table/find")
-    ->ArgNames({ "keys", "read_only" })
-    ->ArgsProduct({ { 4, 50, 5000 }, { 0, 1 } });
+BENCHMARK(look_up_in_hashtab)->Name("table/find")->ArgNames({ "keys", "read_only" })->ArgsProduct({ { 4, 50, 5000 }, { 0, 1 } });
 
 static void look_up_in_unordered_map(benchmark::State& state)
 {

@@ -8,9 +8,9 @@
 #include <random>
 #include <unordered_map>
 
-#include "support/support.h"
 #include "core/containers/dictionary.h"
 #include "files/markup/json.h"
+#include "support/support.h"
 
 namespace {
 
@@ -81,9 +81,9 @@ const std::string& patcher_text()
         }
         text += " ],\r\n\t\t\"lines\" : [ ";
         for (int i = 0; text.size() < 5'000'000; ++i)
-            text += std::string(i ? ", " : "") + "{\r\n\t\t\t\t\"patchline\" : {\r\n"
-                + "\t\t\t\t\t\"destination\" : [ \"obj-" + std::to_string(i) + "\", 0 ],\r\n"
-                + "\t\t\t\t\t\"source\" : [ \"obj-" + std::to_string(i + 1) + "\", 1 ]\r\n\t\t\t\t}\r\n\t\t\t}\r\n";
+            text += std::string(i ? ", " : "") + "{\r\n\t\t\t\t\"patchline\" : {\r\n" + "\t\t\t\t\t\"destination\" : [ \"obj-"
+                + std::to_string(i) + "\", 0 ],\r\n" + "\t\t\t\t\t\"source\" : [ \"obj-" + std::to_string(i + 1)
+                + "\", 1 ]\r\n\t\t\t\t}\r\n\t\t\t}\r\n";
         return text + " ]\r\n\t}\r\n}\r\n";
     }();
     return text;
@@ -91,7 +91,7 @@ const std::string& patcher_text()
 
 t_atom read_patcher(t_jsonreader* reader)
 {
-    t_atom value { };
+    t_atom value {};
     jsonreader_parse(reader, patcher_text().data(), static_cast<int32_t>(patcher_text().size()), &value);
     return value;
 }

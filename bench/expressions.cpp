@@ -2,8 +2,8 @@
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 
-#include "support/support.h"
 #include "core/atoms/atom.h"
+#include "support/support.h"
 
 namespace {
 

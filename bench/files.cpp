@@ -4,11 +4,11 @@
 #include <filesystem>
 #include <fstream>
 
+#include "files/paths/names.h"
+#include "files/search/file_index.h"
+#include "files/search/search_path.h"
 #include "support/file_tree.h"
 #include "support/support.h"
-#include "files/search/file_index.h"
-#include "files/paths/names.h"
-#include "files/search/search_path.h"
 
 namespace {
 

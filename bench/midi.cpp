@@ -1,9 +1,9 @@
 #include <benchmark/benchmark.h>
 #include <kiv/clock.h>
 
-#include "support/support.h"
 #include "core/atoms/atom.h"
 #include "objects/midi/midi_system.h"
+#include "support/support.h"
 #include "system/scheduler/scheduler.h"
 
 namespace {

@@ -10,18 +10,21 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
-#include "support/file_tree.h"
-#include "support/support.h"
 #include "core/atoms/atom.h"
 #include "core/base/collector.h"
 #include "core/containers/dictionary.h"
 #include "patcher/cords/patchline.h"
+#include "support/file_tree.h"
+#include "support/support.h"
 
 namespace {
 
 struct Pass : kiv::Object {
     static Pass* create(kiv::Atoms) { return kiv::make<Pass>(); }
-    Pass() : out(outlet_new(this, nullptr)) { }
+    Pass()
+        : out(outlet_new(this, nullptr))
+    {
+    }
     void pass(int32_t number) { outlet_int(out, number); }
     t_outlet* out;
 };
@@ -38,8 +41,9 @@ std::string contents(int64_t boxes, bool is_fan, const std::string& class_name =
     std::string text = "{\"boxes\": [";
     for (int64_t i = 0; i < boxes; ++i)
         text += std::string(i ? ", " : "") + "{\"box\": {\"kivclass\": \"newobj\", \"id\": \"obj-" + std::to_string(i + 1)
-            + "\", \"numinlets\": 1, \"numoutlets\": 1, \"outlettype\": [\"\"], \"patching_rect\": [" + std::to_string(i % 40 * 25) + ", "
-            + std::to_string(i / 40 * 30) + ", 60, 22], \"text\": \"" + class_name + ' ' + std::to_string(i) + "\"}}";
+            + "\", \"numinlets\": 1, \"numoutlets\": 1, \"outlettype\": [\"\"], \"patching_rect\": ["
+            + std::to_string(i % 40 * 25) + ", " + std::to_string(i / 40 * 30) + ", 60, 22], \"text\": \"" + class_name + ' '
+            + std::to_string(i) + "\"}}";
     text += "], \"lines\": [";
     for (int64_t i = 1; i < boxes; ++i)
         text += std::string(i > 1 ? ", " : "") + "{\"patchline\": {\"source\": [\"obj-" + std::to_string(is_fan ? 1 : i)
@@ -98,7 +102,8 @@ template<bool is_fan> void load(benchmark::State& state)
         object_collect();
         state.ResumeTiming();
     }
-    state.counters["time/box"] = benchmark::Counter(double(state.iterations() * state.range(0)), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    state.counters["time/box"] = benchmark::Counter(
+        double(state.iterations() * state.range(0)), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 BENCHMARK(load<false>)->Name("patcher/load")->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK(load<true>)->Name("patcher/fan")->Arg(1000)->Unit(benchmark::kMillisecond);
@@ -140,7 +145,8 @@ void abstraction(benchmark::State& state)
         object_collect();
         state.ResumeTiming();
     }
-    state.counters["time/instance"] = benchmark::Counter(double(state.iterations() * state.range(0)), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    state.counters["time/instance"] = benchmark::Counter(
+        double(state.iterations() * state.range(0)), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 BENCHMARK(abstraction)->Name("patcher/abstraction")->Arg(1000)->Unit(benchmark::kMillisecond);
 

@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "support/support.h"
 #include "core/atoms/atom.h"
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
+#include "support/support.h"
 
 namespace {
 

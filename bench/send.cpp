@@ -12,10 +12,7 @@ namespace {
 class Counter : public kiv::Object {
 public:
     static Counter* create() { return kiv::make<Counter>(); }
-    static void set_up()
-    {
-        kiv::Class<Counter>("bench.counter").on<&Counter::count>("int").on<&Counter::count_list>("list");
-    }
+    static void set_up() { kiv::Class<Counter>("bench.counter").on<&Counter::count>("int").on<&Counter::count_list>("list"); }
     void count(int32_t value) { total += value; }
     void count_list(t_symbol*, kiv::Atoms atoms) { total += int32_t(atoms.size()); }
     int32_t total;
@@ -25,7 +22,10 @@ class Relay : public kiv::Object {
 public:
     static Relay* create() { return kiv::make<Relay>(); }
     static void set_up() { kiv::Class<Relay>("bench.relay").on<&Relay::pass>("int"); }
-    Relay() : out(outlet_new(this, nullptr)) { }
+    Relay()
+        : out(outlet_new(this, nullptr))
+    {
+    }
     void pass(int32_t value) { outlet_int(out, value); }
     t_outlet* out;
 };

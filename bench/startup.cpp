@@ -24,7 +24,8 @@ int main()
 
     std::vector<std::pair<double, const char*>> steps;
     for (size_t i = 0; i < begins.size(); ++i)
-        steps.emplace_back(milliseconds((i + 1 < begins.size() ? begins[i + 1].second : end) - begins[i].second), begins[i].first);
+        steps.emplace_back(
+            milliseconds((i + 1 < begins.size() ? begins[i + 1].second : end) - begins[i].second), begins[i].first);
     std::sort(steps.rbegin(), steps.rend());
     std::printf("%8.2f ms in %zu steps\n", milliseconds(end - begin), steps.size());
     for (size_t i = 0; i < std::min<size_t>(10, steps.size()); ++i)

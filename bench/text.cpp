@@ -4,8 +4,8 @@
 
 #include <random>
 
-#include "support/support.h"
 #include "core/atoms/atombuf.h"
+#include "support/support.h"
 
 namespace {
 

@@ -52,7 +52,10 @@ private:
 
 class Allocations {
 public:
-    explicit Allocations(benchmark::State& state) : m_state(state) { }
+    explicit Allocations(benchmark::State& state)
+        : m_state(state)
+    {
+    }
     ~Allocations() { m_state.counters["allocations"] = double(allocations - m_before); }
 
 private:

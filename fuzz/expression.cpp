@@ -1,8 +1,8 @@
 // Expressions from anywhere: compiling ends, and what compiles can be evaluated.
 #include <algorithm>
 
-#include "support/support.h"
 #include "objects/math/expression.h"
+#include "support/support.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -4,12 +4,12 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "support/support.h"
 #include "files/formats/binary_atoms.h"
 #include "files/formats/collective.h"
 #include "files/formats/compressed_text.h"
-#include "files/preferences/translations.h"
 #include "files/markup/xml_tree.h"
+#include "files/preferences/translations.h"
+#include "support/support.h"
 
 static void expect(bool is_true, const char* what)
 {

@@ -2,13 +2,13 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "support/support.h"
 #include "core/containers/dictionary.h"
 #include "files/markup/json.h"
+#include "support/support.h"
 
 static std::string again(t_jsonreader* reader, std::string_view text)
 {
-    t_atom value { };
+    t_atom value {};
     if (jsonreader_parse(reader, text.data(), static_cast<int32_t>(text.size()), &value) != 0 || value.type != ATOM_OBJECT)
         return "";
     auto* writer = jsonwriter_new();

@@ -4,13 +4,13 @@
 
 #include <string_view>
 
-#include "support/support.h"
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
-#include "core/base/collector.h"
 #include "core/atoms/known_symbols.h"
-#include "patcher/model/loadbang_queue.h"
+#include "core/base/collector.h"
+#include "core/text/atom_text.h"
 #include "patcher/document/old_format.h"
+#include "patcher/model/loadbang_queue.h"
+#include "support/support.h"
 
 static bool is_harmless(const std::vector<t_atom>& message)
 {

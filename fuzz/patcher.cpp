@@ -1,12 +1,12 @@
 // Patcher documents from anywhere: whatever loads also runs, is written and goes again.
 #include <kiv/dictionary.h>
 
-#include "support/support.h"
 #include "core/atoms/atom.h"
 #include "core/base/collector.h"
 #include "core/containers/dictionary.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
+#include "support/support.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

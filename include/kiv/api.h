@@ -6,8 +6,12 @@
 #include <stdint.h>
 
 #ifdef __cplusplus
-#define KIV_BEGIN _Pragma("GCC visibility push(default)") extern "C" {
-#define KIV_END } _Pragma("GCC visibility pop")
+#define KIV_BEGIN                                                                                                                \
+    _Pragma("GCC visibility push(default)") extern "C"                                                                           \
+    {
+#define KIV_END                                                                                                                  \
+    }                                                                                                                            \
+    _Pragma("GCC visibility pop")
 #else
 #define KIV_BEGIN
 #define KIV_END
@@ -43,4 +47,5 @@ typedef struct t_critical_region* t_critical;
 #ifdef __cplusplus
 extern "C"
 #endif
-__attribute__((visibility("default"))) int kiv_main(void* module) __asm__("main");
+    __attribute__((visibility("default"))) int
+    kiv_main(void* module) __asm__("main");

@@ -9,12 +9,12 @@
 typedef struct t_astarnode {
     t_object ob;
     struct t_astarnode* parent;
-    int32_t direction;            // from the parent: 0 up and left, 1 up, and so on clockwise
+    int32_t direction;      // from the parent: 0 up and left, 1 up, and so on clockwise
     int32_t x;
     int32_t y;
-    int32_t f;                    // g + h
-    int32_t g;                    // the cost from the start
-    int32_t h;                    // the estimate to the goal
+    int32_t f;      // g + h
+    int32_t g;      // the cost from the start
+    int32_t h;      // the estimate to the goal
 } t_astarnode;
 
 // The system's own state of a search lies behind these fields, so only astar_new makes one.
@@ -25,8 +25,8 @@ typedef struct t_astar {
     int32_t start_y;
     int32_t goal_x;
     int32_t goal_y;
-    int32_t straight;             // not 0: no diagonal steps
-    int32_t time_limit;           // in milliseconds
+    int32_t straight;        // not 0: no diagonal steps
+    int32_t time_limit;      // in milliseconds
 } t_astar;
 
 KIV_BEGIN

@@ -5,21 +5,21 @@
 #include <kiv/symbol.h>
 
 enum {
-    ATOM_NONE,            // no value; ends a list of argument types
+    ATOM_NONE,      // no value; ends a list of argument types
     ATOM_LONG,
     ATOM_FLOAT,
     ATOM_SYMBOL,
     ATOM_OBJECT,
-    ATOM_OPTLONG,         // from here to ATOM_CANT, and ATOM_GIMMEBACK: only how a method declares its arguments
+    ATOM_OPTLONG,      // from here to ATOM_CANT, and ATOM_GIMMEBACK: only how a method declares its arguments
     ATOM_OPTFLOAT,
     ATOM_OPTSYMBOL,
-    ATOM_GIMME,           // selector, count and atoms
-    ATOM_CANT,            // bare words: no message from a patcher reaches the method
-    ATOM_SEMICOLON,       // from here to ATOM_DOLLARSYMBOL: only in stored message text
+    ATOM_GIMME,          // selector, count and atoms
+    ATOM_CANT,           // bare words: no message from a patcher reaches the method
+    ATOM_SEMICOLON,      // from here to ATOM_DOLLARSYMBOL: only in stored message text
     ATOM_COMMA,
     ATOM_DOLLAR,
     ATOM_DOLLARSYMBOL,
-    ATOM_GIMMEBACK        // selector, count, atoms and an atom for the result
+    ATOM_GIMMEBACK      // selector, count, atoms and an atom for the result
 };
 
 struct t_atom {
@@ -40,7 +40,7 @@ int32_t atom_getlong(const t_atom* a) noexcept;
 float atom_getfloat(const t_atom* a) noexcept;
 t_symbol* atom_getsym(const t_atom* a) noexcept;      // never null
 t_object* atom_getobj(const t_atom* a) noexcept;
-int32_t atom_getcharfix(const t_atom* a) noexcept;    // 0 to 255, where the float 1 is 255
+int32_t atom_getcharfix(const t_atom* a) noexcept;      // 0 to 255, where the float 1 is 255
 
 int32_t atom_setlong(t_atom* a, int32_t value) noexcept;
 int32_t atom_setfloat(t_atom* a, double value) noexcept;

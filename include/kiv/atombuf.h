@@ -16,7 +16,7 @@ t_atombuf* atombuf_new(int32_t argc, const t_atom* argv) noexcept;
 void atombuf_free(t_atombuf* x) noexcept;
 
 int32_t atombuf_count(const t_atombuf* x) noexcept;
-int32_t atombuf_firstatom(const t_atombuf* x, t_atom* atom) noexcept;                  // 1 when there is none
+int32_t atombuf_firstatom(const t_atombuf* x, t_atom* atom) noexcept;                 // 1 when there is none
 int32_t atombuf_next(const t_atombuf* x, int32_t* index, t_atom* atom) noexcept;      // 1 at the end
 int32_t atombuf_misc(const t_atombuf* x) noexcept;      // 1: begins with "patcher" or "p"; 2: holds several messages
 
@@ -29,10 +29,10 @@ int32_t atombuf_prepend(t_atombuf** x, t_symbol* unused, int32_t argc, const t_a
 int32_t atombuf_replace(t_atombuf** x, t_symbol* unused, int32_t argc, const t_atom* argv) noexcept;
 
 void atombuf_subst(t_atombuf* x, const t_atom* atom, int32_t index) noexcept;
-void atombuf_set(t_atombuf* x, int32_t first, int32_t count) noexcept;      // converts in place; 0, 0: all of them
+void atombuf_set(t_atombuf* x, int32_t first, int32_t count) noexcept;             // converts in place; 0, 0: all of them
 void atombuf_save(const t_atombuf* x, t_atom* atoms, int32_t count) noexcept;      // the way back, into your array
 
-int32_t atombuf_replacepoundargs(t_atombuf* x, int32_t argc, const t_atom* argv) noexcept;      // "#1" is argv[1]
+int32_t atombuf_replacepoundargs(t_atombuf* x, int32_t argc, const t_atom* argv) noexcept;         // "#1" is argv[1]
 t_word atombuf_eval(t_atombuf* x, int32_t argc, const t_atom* argv, void* receiver) noexcept;      // "$1" is argv[0]
 
 KIV_END

@@ -5,10 +5,10 @@
 #include <kiv/atom.h>
 
 enum {
-    ATOM_TEXT_PLAIN = 0x2,                // symbols as they are: what is written may not read back
-    ATOM_TEXT_QUOTED = 0x4,               // every symbol between quotes
-    ATOM_TEXT_COMMAS = 0x8,               // ", " between atoms
-    ATOM_TEXT_ALL_ZEROS = 0x10,           // floats keep the zeros at their end
+    ATOM_TEXT_PLAIN = 0x2,           // symbols as they are: what is written may not read back
+    ATOM_TEXT_QUOTED = 0x4,          // every symbol between quotes
+    ATOM_TEXT_COMMAS = 0x8,          // ", " between atoms
+    ATOM_TEXT_ALL_ZEROS = 0x10,      // floats keep the zeros at their end
     ATOM_TEXT_TWELVE_DECIMALS = 0x20,
     ATOM_TEXT_TWO_DECIMALS = 0x40
 };

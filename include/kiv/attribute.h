@@ -6,10 +6,10 @@
 
 enum {
     ATTR_FLAG_NOGET = 0x1,
-    ATTR_FLAG_NOSET = 0x2,                 // only told; code can still set it
-    ATTR_FLAG_USER_NOGET = 0x100,          // not by message
+    ATTR_FLAG_NOSET = 0x2,             // only told; code can still set it
+    ATTR_FLAG_USER_NOGET = 0x100,      // not by message
     ATTR_FLAG_USER_NOSET = 0x200,
-    ATTR_FLAG_NODICT = 0x10000000          // never taken from a dictionary
+    ATTR_FLAG_NODICT = 0x10000000      // never taken from a dictionary
 };
 
 KIV_BEGIN
@@ -18,8 +18,8 @@ KIV_BEGIN
 // offset is int8_t, int32_t, float, double, a pointer, t_atom or int16_t accordingly. An accessor is a function
 // (object, attribute, int32_t* argc, t_atom** argv) or (object, attribute, int32_t argc, t_atom* argv); null: the usual one.
 t_attribute* attribute_new(const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter) noexcept;
-t_attribute* attr_offset_new(const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter,
-    int32_t offset) noexcept;
+t_attribute* attr_offset_new(
+    const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter, int32_t offset) noexcept;
 t_attribute* attr_offset_array_new(const char* name, t_symbol* type, int32_t size, int32_t flags, t_method getter,
     t_method setter, int32_t count_offset, int32_t offset) noexcept;
 

@@ -11,17 +11,17 @@ typedef void (*t_backgroundtask_function)(void* x, void* argument, t_backgroundt
 KIV_BEGIN
 
 // `completion` and `task` may be null; nothing reads the flags. -1: there is no memory, or the program is quitting.
-int32_t backgroundtask_execute(void* x, void* argument, t_backgroundtask_function function,
-    t_backgroundtask_function completion, t_backgroundtask** task, int32_t flags) noexcept;
+int32_t backgroundtask_execute(void* x, void* argument, t_backgroundtask_function function, t_backgroundtask_function completion,
+    t_backgroundtask** task, int32_t flags) noexcept;
 
 // Sends a message, then the other one when there is an object for it. The atoms are copied.
-int32_t backgroundtask_execute_method(void* x, t_symbol* selector, int32_t argc, const t_atom* argv,
-    void* completion_x, t_symbol* completion_selector, int32_t completion_argc, const t_atom* completion_argv,
-    t_backgroundtask** task, int32_t flags) noexcept;
+int32_t backgroundtask_execute_method(void* x, t_symbol* selector, int32_t argc, const t_atom* argv, void* completion_x,
+    t_symbol* completion_selector, int32_t completion_argc, const t_atom* completion_argv, t_backgroundtask** task,
+    int32_t flags) noexcept;
 
 int32_t backgroundtask_join(t_backgroundtask* task) noexcept;        // 0 when it waited, -1 when there was no such task
 int32_t backgroundtask_cancel(t_backgroundtask* task) noexcept;      // 0 when it will never run, 1 when it has run
 void backgroundtask_join_object(void* x) noexcept;
-void backgroundtask_purge_object(void* x) noexcept;                  // cancels each
+void backgroundtask_purge_object(void* x) noexcept;      // cancels each
 
 KIV_END

@@ -25,7 +25,7 @@ void binbuf_delete(t_binbuf* x, int32_t first_type, int32_t end_type, int32_t fi
 
 int32_t binbuf_text(t_binbuf* x, char** text, int32_t length) noexcept;         // replaces
 int32_t binbuf_addtext(t_binbuf* x, char** text, int32_t length) noexcept;      // appends; ";" and "," become symbols
-int32_t binbuf_parsetext(t_binbuf* x, const char* text, int32_t length, int32_t keep_separators) noexcept;   // appends
+int32_t binbuf_parsetext(t_binbuf* x, const char* text, int32_t length, int32_t keep_separators) noexcept;      // appends
 int32_t binbuf_totext(t_binbuf* x, t_handle text, int32_t* size) noexcept;
 
 // The integers behind a first symbol `name`, as int32_t; 1 when the text begins otherwise.

@@ -6,13 +6,13 @@
 
 // Pixels in memory, four bytes each: blue, green, red, alpha.
 typedef struct t_sketch_bitmap {
-    void* pixels;            // of the top row
+    void* pixels;      // of the top row
     int32_t width, height;
-    int32_t rowbytes;        // to the row below: negative where rows go upwards in memory
-    int32_t pixelsize;       // 4
-    int32_t depth;           // bits of a channel: 8
+    int32_t rowbytes;       // to the row below: negative where rows go upwards in memory
+    int32_t pixelsize;      // 4
+    int32_t depth;          // bits of a channel: 8
     int32_t reserved;
-    void* handle;            // what owns the pixels, or null
+    void* handle;      // what owns the pixels, or null
 } t_sketch_bitmap;
 
 typedef double (*t_bitwrap_filter)(double x);
@@ -21,8 +21,8 @@ KIV_BEGIN
 
 // The whole source fills the whole destination. The filters below bring their own support. -1 when the pixels differ in
 // kind or aren't those of above.
-int32_t bitwrap_interp(const t_sketch_bitmap* source, const t_sketch_bitmap* destination, t_bitwrap_filter filter,
-    double support) noexcept;
+int32_t bitwrap_interp(
+    const t_sketch_bitmap* source, const t_sketch_bitmap* destination, t_bitwrap_filter filter, double support) noexcept;
 
 double bitwrap_box_filter(double x) noexcept;
 double bitwrap_triangle_filter(double x) noexcept;

@@ -35,11 +35,11 @@ namespace kiv {
 struct About {
     const char* label = nullptr;
     const char* category = nullptr;
-    const char* style = nullptr;              // how it is edited: "onoff", "rgba", "enumindex" ...
-    const char* choices = nullptr;            // for the styles "enum" and "enumindex"
+    const char* style = nullptr;        // how it is edited: "onoff", "rgba", "enumindex" ...
+    const char* choices = nullptr;      // for the styles "enum" and "enumindex"
     const char* default_value = nullptr;
-    const char* user_default = nullptr;       // the same, but the user may have set another
-    const char* marks = nullptr;              // words such as "save" (with the box), "basic", "paint" and "invisible"
+    const char* user_default = nullptr;      // the same, but the user may have set another
+    const char* marks = nullptr;             // words such as "save" (with the box), "basic", "paint" and "invisible"
 };
 
 }
@@ -65,22 +65,53 @@ template<class T> struct Optional {
 
 // How a parameter is declared, and how it travels.
 template<class T> struct Argument;
-template<> struct Argument<int32_t> { using Raw = int32_t; static constexpr int type = ATOM_LONG; };
-template<> struct Argument<double> { using Raw = double; static constexpr int type = ATOM_FLOAT; };
-template<> struct Argument<t_symbol*> { using Raw = t_symbol*; static constexpr int type = ATOM_SYMBOL; };
-template<> struct Argument<t_object*> { using Raw = t_object*; static constexpr int type = ATOM_OBJECT; };
-template<class T> struct Argument<Optional<T>> { using Raw = T; static constexpr int type = Argument<T>::type + 4; };
+template<> struct Argument<int32_t> {
+    using Raw = int32_t;
+    static constexpr int type = ATOM_LONG;
+};
+template<> struct Argument<double> {
+    using Raw = double;
+    static constexpr int type = ATOM_FLOAT;
+};
+template<> struct Argument<t_symbol*> {
+    using Raw = t_symbol*;
+    static constexpr int type = ATOM_SYMBOL;
+};
+template<> struct Argument<t_object*> {
+    using Raw = t_object*;
+    static constexpr int type = ATOM_OBJECT;
+};
+template<class T> struct Argument<Optional<T>> {
+    using Raw = T;
+    static constexpr int type = Argument<T>::type + 4;
+};
 
 // What an attribute's field holds.
 template<class T> struct Field;
-template<> struct Field<char> { static t_symbol* type() { return sym::char_; } };
-template<> struct Field<int16_t> { static t_symbol* type() { return sym::filepath; } };      // a path id
-template<> struct Field<int32_t> { static t_symbol* type() { return sym::long_; } };
-template<> struct Field<float> { static t_symbol* type() { return sym::float32; } };
-template<> struct Field<double> { static t_symbol* type() { return sym::float64; } };
-template<> struct Field<t_symbol*> { static t_symbol* type() { return sym::symbol; } };
-template<> struct Field<t_object*> { static t_symbol* type() { return sym::object; } };
-template<> struct Field<t_atom> { static t_symbol* type() { return sym::atom; } };
+template<> struct Field<char> {
+    static t_symbol* type() { return sym::char_; }
+};
+template<> struct Field<int16_t> {
+    static t_symbol* type() { return sym::filepath; }
+};      // a path id
+template<> struct Field<int32_t> {
+    static t_symbol* type() { return sym::long_; }
+};
+template<> struct Field<float> {
+    static t_symbol* type() { return sym::float32; }
+};
+template<> struct Field<double> {
+    static t_symbol* type() { return sym::float64; }
+};
+template<> struct Field<t_symbol*> {
+    static t_symbol* type() { return sym::symbol; }
+};
+template<> struct Field<t_object*> {
+    static t_symbol* type() { return sym::object; }
+};
+template<> struct Field<t_atom> {
+    static t_symbol* type() { return sym::atom; }
+};
 
 // The header is written before the constructor runs, so a constructor can make inlets and outlets; they belong to the
 // header and go with it.
@@ -132,7 +163,7 @@ public:
     // as it is: on<outlet_int>("int").
     template<auto Method, class... Declared> Class& on(const char* selector)
     {
-        add<Method>(selector, Method, Types<Declared...> { });
+        add<Method>(selector, Method, Types<Declared...> {});
         return *this;
     }
 
@@ -149,13 +180,15 @@ public:
     }
 
     // A field that is read and set by name. An array is always full, unless a field counts what it holds.
-    template<auto Member> Class& attribute(const char* name, int32_t flags = 0, t_method getter = nullptr, t_method setter = nullptr)
+    template<auto Member>
+    Class& attribute(const char* name, int32_t flags = 0, t_method getter = nullptr, t_method setter = nullptr)
     {
         using Value = std::remove_reference_t<decltype(std::declval<T&>().*Member)>;
         using Element = std::remove_extent_t<Value>;
         if constexpr (std::is_array_v<Value>)
-            class_addattr(m_class, attr_offset_array_new(name, Field<Element>::type(), std::extent_v<Value>, flags, getter,
-                setter, 0, offset(Member)));
+            class_addattr(m_class,
+                attr_offset_array_new(
+                    name, Field<Element>::type(), std::extent_v<Value>, flags, getter, setter, 0, offset(Member)));
         else
             class_addattr(m_class, attr_offset_new(name, Field<Element>::type(), flags, getter, setter, offset(Member)));
         m_attribute = name;
@@ -164,8 +197,9 @@ public:
     template<auto Member, auto Count> Class& counted_attribute(const char* name, int32_t flags = 0)
     {
         using Value = std::remove_reference_t<decltype(std::declval<T&>().*Member)>;
-        class_addattr(m_class, attr_offset_array_new(name, Field<std::remove_extent_t<Value>>::type(), std::extent_v<Value>,
-            flags, nullptr, nullptr, offset(Count), offset(Member)));
+        class_addattr(m_class,
+            attr_offset_array_new(name, Field<std::remove_extent_t<Value>>::type(), std::extent_v<Value>, flags, nullptr, nullptr,
+                offset(Count), offset(Member)));
         m_attribute = name;
         return *this;
     }
@@ -201,7 +235,8 @@ private:
     }
 
     // What no message can carry, code hands over as bare words.
-    template<class R, class... Args> requires(... || !requires { Argument<Args>::type; })
+    template<class R, class... Args>
+        requires(... || !requires { Argument<Args>::type; })
     static t_class* constructor(const char* name, R* (*)(Args...))
     {
         auto create = +[](Args... args) -> void* { return static_cast<t_object*>(T::create(args...)); };
@@ -224,9 +259,8 @@ private:
     template<class R, class... Args> static t_class* constructor(const char* name, R* (*)(Args...))
     {
         static_assert(sizeof...(Args) <= 6);
-        auto create = +[](typename Argument<Args>::Raw... args) -> void* {
-            return static_cast<t_object*>(T::create(Args { args }...));
-        };
+        auto create =
+            +[](typename Argument<Args>::Raw... args) -> void* { return static_cast<t_object*>(T::create(Args { args }...)); };
         return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, Argument<Args>::type..., 0);
     }
 
@@ -265,8 +299,10 @@ private:
     template<auto Method, class R, class C, class... Args, class... Declared>
     void add(const char* selector, R (C::*)(Args...), Types<Declared...>)
     {
-        if constexpr (sizeof...(Declared) == 0) add_typed<Method, Args...>(selector);
-        else add_typed<Method, Declared...>(selector);
+        if constexpr (sizeof...(Declared) == 0)
+            add_typed<Method, Args...>(selector);
+        else
+            add_typed<Method, Declared...>(selector);
     }
     template<auto Method, class R, class C, class... Args, class... Declared>
     void add(const char* selector, R (C::*)(Args...) const, Types<Declared...> declared)
@@ -281,7 +317,8 @@ private:
         };
         class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, Argument<Declared>::type..., 0);
         if constexpr (sizeof...(Declared) <= 1) {
-            auto silent = +[](t_object* x, typename Argument<Declared>::Raw... args) { (self(x)->*Method)(Declared { args }...); };
+            auto silent =
+                +[](t_object* x, typename Argument<Declared>::Raw... args) { (self(x)->*Method)(Declared { args }...); };
             class_setoutletmethod(m_class, reinterpret_cast<t_method>(silent), selector);
         }
     }
@@ -305,9 +342,12 @@ private:
     template<class Call> static t_word result(Call call)
     {
         using R = decltype(call());
-        if constexpr (std::is_void_v<R>) return call(), 0;
-        else if constexpr (std::is_pointer_v<R>) return reinterpret_cast<t_word>(call());
-        else return static_cast<t_word>(call());
+        if constexpr (std::is_void_v<R>)
+            return call(), 0;
+        else if constexpr (std::is_pointer_v<R>)
+            return reinterpret_cast<t_word>(call());
+        else
+            return static_cast<t_word>(call());
     }
 
     t_class* m_class;

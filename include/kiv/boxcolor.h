@@ -11,7 +11,7 @@ typedef struct RGBColor {
 
 KIV_BEGIN
 
-int32_t boxcolor_rgb2index(const RGBColor* color) noexcept;      // -1 when it is none of them
+int32_t boxcolor_rgb2index(const RGBColor* color) noexcept;                          // -1 when it is none of them
 void boxcolor_set(int32_t index, const RGBColor* color, int32_t save) noexcept;      // 1 to 15; the first one stays
 void boxcolor_save(void) noexcept;
 

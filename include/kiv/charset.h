@@ -7,8 +7,8 @@ KIV_BEGIN
 
 // New texts are blocks that the caller frees with sysmem_freeptr. Sets have the names "utf-8", "utf-16", "utf-16be",
 // "utf-16le", "iso-8859-1", "us-ascii", "macroman", "ms-ansi" and "shift_jis".
-int32_t charset_convert(t_symbol* from, const char* text, int32_t length, t_symbol* to, char** result,
-    int32_t* result_length) noexcept;
+int32_t charset_convert(
+    t_symbol* from, const char* text, int32_t length, t_symbol* to, char** result, int32_t* result_length) noexcept;
 uint16_t* charset_utf8tounicode(const char* text, int32_t* units) noexcept;
 char* charset_unicodetoutf8(const uint16_t* text, int32_t units, int32_t* size) noexcept;
 char* charset_macromantoutf8(int32_t length, const char* text, int32_t* result_length) noexcept;

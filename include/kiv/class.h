@@ -9,17 +9,17 @@
 struct t_messlist {
     t_symbol* selector;
     t_method function;
-    int8_t types[8];       // ATOM_… of the declared arguments, ended by 0
+    int8_t types[8];      // ATOM_… of the declared arguments, ended by 0
 };
 
 enum {
-    CLASS_FLAG_BOX = 0x1,                    // set by registering in "box"
-    CLASS_FLAG_DICTIONARY = 0x4,             // the constructor takes a dictionary made from the arguments
-    CLASS_FLAG_UNLISTED = 0x8,               // methods added now are described, but answer no message
+    CLASS_FLAG_BOX = 0x1,             // set by registering in "box"
+    CLASS_FLAG_DICTIONARY = 0x4,      // the constructor takes a dictionary made from the arguments
+    CLASS_FLAG_UNLISTED = 0x8,        // methods added now are described, but answer no message
     CLASS_FLAG_UI = 0x10,
-    CLASS_FLAG_COPY = 0x20,                  // shares everything with another class
-    CLASS_FLAG_ALL_ARGUMENTS = 0x80,         // "stdargs" gets the attribute arguments too
-    CLASS_FLAG_NO_CLEAR = 0x100,             // the constructor sets every field, so new memory is not cleared
+    CLASS_FLAG_COPY = 0x20,               // shares everything with another class
+    CLASS_FLAG_ALL_ARGUMENTS = 0x80,      // "stdargs" gets the attribute arguments too
+    CLASS_FLAG_NO_CLEAR = 0x100,          // the constructor sets every field, so new memory is not cleared
     CLASS_FLAG_NO_ATTR_MESSAGES = 0x10000,
     CLASS_FLAG_PARAMETER = 0x40000
 };

@@ -19,31 +19,29 @@ void clock_fdelay(t_clock* c, double milliseconds) noexcept;
 void clock_set(t_clock* c, int32_t time) noexcept;
 void clock_fset(t_clock* c, double time) noexcept;
 void clock_unset(t_clock* c) noexcept;
-void clock_everytime_set(t_clock* c) noexcept;                        // at each tick, until it is unset
+void clock_everytime_set(t_clock* c) noexcept;      // at each tick, until it is unset
 
 // It fires later by `offset`, but its function still sees the time without it.
 void clock_fdelay2(t_clock* c, double milliseconds, double offset) noexcept;
 void clock_fset2(t_clock* c, double time, double offset) noexcept;
 
-void clock_xset(t_clock* c, int32_t time) noexcept;                   // the names that older plug-ins know
+void clock_xset(t_clock* c, int32_t time) noexcept;      // the names that older plug-ins know
 void clock_xdelay(t_clock* c, int32_t milliseconds) noexcept;
 void clock_xunset(t_clock* c) noexcept;
 
-void clock_getftime(double* time) noexcept;                           // the calling thread's scheduler's
+void clock_getftime(double* time) noexcept;      // the calling thread's scheduler's
 
 // One call of a function with a copy of the atoms: at a time, after a delay, or after a delay on the main thread.
-void schedule(void* x, t_gimme_function function, int32_t time, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
-void schedulef(void* x, t_gimme_function function, double time, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
-void schedule_delay(void* x, t_gimme_function function, int32_t milliseconds, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
-void schedule_fdelay(void* x, t_gimme_function function, double milliseconds, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
-void schedule_defer(void* x, t_gimme_function function, int32_t milliseconds, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
-void schedule_fdefer(void* x, t_gimme_function function, double milliseconds, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
+void schedule(void* x, t_gimme_function function, int32_t time, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
+void schedulef(void* x, t_gimme_function function, double time, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
+void schedule_delay(
+    void* x, t_gimme_function function, int32_t milliseconds, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
+void schedule_fdelay(
+    void* x, t_gimme_function function, double milliseconds, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
+void schedule_defer(
+    void* x, t_gimme_function function, int32_t milliseconds, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
+void schedule_fdefer(
+    void* x, t_gimme_function function, double milliseconds, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
 
 #ifndef __cplusplus
 double kiv_clock_gettime(void);

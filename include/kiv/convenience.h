@@ -60,24 +60,17 @@ int32_t call_method_double(t_method function, t_word a, t_word b, double value, 
 int32_t call_method_sym(t_method function, t_word a, t_word b, t_symbol* value, t_word c) noexcept;
 int32_t call_method_obj(t_method function, t_word a, t_word b, void* value, t_word c) noexcept;
 
-int32_t call_method_long_array(t_method function, t_word a, t_word b, int32_t count, const int32_t* values,
-    t_word c) noexcept;
-int32_t call_method_char_array(t_method function, t_word a, t_word b, int32_t count, const uint8_t* values,
-    t_word c) noexcept;
-int32_t call_method_float_array(t_method function, t_word a, t_word b, int32_t count, const float* values,
-    t_word c) noexcept;
-int32_t call_method_double_array(t_method function, t_word a, t_word b, int32_t count, const double* values,
-    t_word c) noexcept;
-int32_t call_method_sym_array(t_method function, t_word a, t_word b, int32_t count, t_symbol* const* values,
-    t_word c) noexcept;
-int32_t call_method_obj_array(t_method function, t_word a, t_word b, int32_t count, t_object* const* values,
-    t_word c) noexcept;
+int32_t call_method_long_array(t_method function, t_word a, t_word b, int32_t count, const int32_t* values, t_word c) noexcept;
+int32_t call_method_char_array(t_method function, t_word a, t_word b, int32_t count, const uint8_t* values, t_word c) noexcept;
+int32_t call_method_float_array(t_method function, t_word a, t_word b, int32_t count, const float* values, t_word c) noexcept;
+int32_t call_method_double_array(t_method function, t_word a, t_word b, int32_t count, const double* values, t_word c) noexcept;
+int32_t call_method_sym_array(t_method function, t_word a, t_word b, int32_t count, t_symbol* const* values, t_word c) noexcept;
+int32_t call_method_obj_array(t_method function, t_word a, t_word b, int32_t count, t_object* const* values, t_word c) noexcept;
 
 int32_t call_method_parse(t_method function, t_word a, t_word b, const char* text, t_word c) noexcept;
 int32_t call_method_binbuf(t_method function, t_word a, t_word b, t_binbuf* source, t_word c) noexcept;
 int32_t call_method_objval(t_method function, t_word a, t_word b, void* source, t_word c) noexcept;
-int32_t call_method_attrval(t_method function, t_word a, t_word b, t_symbol* attribute, void* source,
-    t_word c) noexcept;
+int32_t call_method_attrval(t_method function, t_word a, t_word b, t_symbol* attribute, void* source, t_word c) noexcept;
 int32_t call_method_format(t_method function, t_word a, t_word b, t_word c, const char* format, ...) noexcept;
 
 // ---- sending a message: the result may be null -------------------------------------------------------------------
@@ -88,18 +81,12 @@ int32_t object_method_double(void* x, t_symbol* selector, double value, t_atom* 
 int32_t object_method_sym(void* x, t_symbol* selector, t_symbol* value, t_atom* result) noexcept;
 int32_t object_method_obj(void* x, t_symbol* selector, void* value, t_atom* result) noexcept;
 
-int32_t object_method_long_array(void* x, t_symbol* selector, int32_t count, const int32_t* values,
-    t_atom* result) noexcept;
-int32_t object_method_char_array(void* x, t_symbol* selector, int32_t count, const uint8_t* values,
-    t_atom* result) noexcept;
-int32_t object_method_float_array(void* x, t_symbol* selector, int32_t count, const float* values,
-    t_atom* result) noexcept;
-int32_t object_method_double_array(void* x, t_symbol* selector, int32_t count, const double* values,
-    t_atom* result) noexcept;
-int32_t object_method_sym_array(void* x, t_symbol* selector, int32_t count, t_symbol* const* values,
-    t_atom* result) noexcept;
-int32_t object_method_obj_array(void* x, t_symbol* selector, int32_t count, t_object* const* values,
-    t_atom* result) noexcept;
+int32_t object_method_long_array(void* x, t_symbol* selector, int32_t count, const int32_t* values, t_atom* result) noexcept;
+int32_t object_method_char_array(void* x, t_symbol* selector, int32_t count, const uint8_t* values, t_atom* result) noexcept;
+int32_t object_method_float_array(void* x, t_symbol* selector, int32_t count, const float* values, t_atom* result) noexcept;
+int32_t object_method_double_array(void* x, t_symbol* selector, int32_t count, const double* values, t_atom* result) noexcept;
+int32_t object_method_sym_array(void* x, t_symbol* selector, int32_t count, t_symbol* const* values, t_atom* result) noexcept;
+int32_t object_method_obj_array(void* x, t_symbol* selector, int32_t count, t_object* const* values, t_atom* result) noexcept;
 
 int32_t object_method_parse(void* x, t_symbol* selector, const char* text, t_atom* result) noexcept;
 int32_t object_method_binbuf(void* x, t_symbol* selector, t_binbuf* source, t_atom* result) noexcept;
@@ -129,63 +116,53 @@ t_attribute* attribute_new_atoms(const char* name, t_symbol* type, int32_t flags
 t_attribute* attribute_new_parse(const char* name, t_symbol* type, int32_t flags, const char* text) noexcept;
 t_attribute* attribute_new_binbuf(const char* name, t_symbol* type, int32_t flags, t_binbuf* source) noexcept;
 t_attribute* attribute_new_objval(const char* name, t_symbol* type, int32_t flags, void* source) noexcept;
-t_attribute* attribute_new_attrval(const char* name, t_symbol* type, int32_t flags, t_symbol* attribute,
-    void* source) noexcept;
+t_attribute* attribute_new_attrval(const char* name, t_symbol* type, int32_t flags, t_symbol* attribute, void* source) noexcept;
 t_attribute* attribute_new_format(const char* name, t_symbol* type, int32_t flags, const char* format, ...) noexcept;
 
-int32_t object_addattr_atoms(void* x, const char* name, t_symbol* type, int32_t flags, int32_t argc,
-    t_atom* argv) noexcept;
+int32_t object_addattr_atoms(void* x, const char* name, t_symbol* type, int32_t flags, int32_t argc, t_atom* argv) noexcept;
 int32_t object_addattr_parse(void* x, const char* name, t_symbol* type, int32_t flags, const char* text) noexcept;
-int32_t object_addattr_format(void* x, const char* name, t_symbol* type, int32_t flags, const char* format,
-    ...) noexcept;
+int32_t object_addattr_format(void* x, const char* name, t_symbol* type, int32_t flags, const char* format, ...) noexcept;
 
-int32_t class_addattr_atoms(t_class* c, const char* name, t_symbol* type, int32_t flags, int32_t argc,
-    t_atom* argv) noexcept;
+int32_t class_addattr_atoms(t_class* c, const char* name, t_symbol* type, int32_t flags, int32_t argc, t_atom* argv) noexcept;
 int32_t class_addattr_parse(t_class* c, const char* name, t_symbol* type, int32_t flags, const char* text) noexcept;
-int32_t class_addattr_format(t_class* c, const char* name, t_symbol* type, int32_t flags, const char* format,
-    ...) noexcept;
+int32_t class_addattr_format(t_class* c, const char* name, t_symbol* type, int32_t flags, const char* format, ...) noexcept;
 
 // An attribute's own attributes, such as "label" and "style". Adding one to an object's attribute gives the object a
 // copy of that attribute; setting one does not, so all objects of the class see the change.
 int32_t object_attr_addattr(void* x, t_symbol* attribute, t_attribute* added) noexcept;
-int32_t object_attr_addattr_atoms(void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    int32_t argc, t_atom* argv) noexcept;
-int32_t object_attr_addattr_parse(void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    const char* text) noexcept;
-int32_t object_attr_addattr_format(void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    const char* format, ...) noexcept;
+int32_t object_attr_addattr_atoms(
+    void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, int32_t argc, t_atom* argv) noexcept;
+int32_t object_attr_addattr_parse(
+    void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, const char* text) noexcept;
+int32_t object_attr_addattr_format(
+    void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, const char* format, ...) noexcept;
 
 int32_t class_attr_addattr(t_class* c, t_symbol* attribute, t_attribute* added) noexcept;
-int32_t class_attr_addattr_atoms(t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    int32_t argc, t_atom* argv) noexcept;
-int32_t class_attr_addattr_parse(t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    const char* text) noexcept;
-int32_t class_attr_addattr_format(t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    const char* format, ...) noexcept;
+int32_t class_attr_addattr_atoms(
+    t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, int32_t argc, t_atom* argv) noexcept;
+int32_t class_attr_addattr_parse(
+    t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, const char* text) noexcept;
+int32_t class_attr_addattr_format(
+    t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, const char* format, ...) noexcept;
 
 t_attribute* object_attr_attr_get(void* x, t_symbol* attribute, t_symbol* name) noexcept;
-int32_t object_attr_attr_getvalueof(void* x, t_symbol* attribute, t_symbol* name, int32_t* argc,
-    t_atom** argv) noexcept;
+int32_t object_attr_attr_getvalueof(void* x, t_symbol* attribute, t_symbol* name, int32_t* argc, t_atom** argv) noexcept;
 int32_t object_attr_attr_setvalueof(void* x, t_symbol* attribute, t_symbol* name, int32_t argc, t_atom* argv) noexcept;
 t_attribute* class_attr_attr_get(t_class* c, t_symbol* attribute, t_symbol* name) noexcept;
-int32_t class_attr_attr_getvalueof(t_class* c, t_symbol* attribute, t_symbol* name, int32_t* argc,
-    t_atom** argv) noexcept;
-int32_t class_attr_attr_setvalueof(t_class* c, t_symbol* attribute, t_symbol* name, int32_t argc,
-    t_atom* argv) noexcept;
+int32_t class_attr_attr_getvalueof(t_class* c, t_symbol* attribute, t_symbol* name, int32_t* argc, t_atom** argv) noexcept;
+int32_t class_attr_attr_setvalueof(t_class* c, t_symbol* attribute, t_symbol* name, int32_t argc, t_atom* argv) noexcept;
 
 // ---- filters: one for setting and one for getting, which the attribute owns --------------------------------------
 int32_t attr_addfilterset_proc(t_attribute* attribute, t_attribute_filter function) noexcept;
 int32_t attr_addfilterget_proc(t_attribute* attribute, t_attribute_filter function) noexcept;
 
 // A limit counts when its `use` is not 0. The scale comes first, then the limits.
-int32_t attr_addfilterset_clip(t_attribute* attribute, double min, double max, int32_t use_min,
-    int32_t use_max) noexcept;
-int32_t attr_addfilterget_clip(t_attribute* attribute, double min, double max, int32_t use_min,
-    int32_t use_max) noexcept;
-int32_t attr_addfilterset_clip_scale(t_attribute* attribute, double scale, double min, double max, int32_t use_min,
-    int32_t use_max) noexcept;
-int32_t attr_addfilterget_clip_scale(t_attribute* attribute, double scale, double min, double max, int32_t use_min,
-    int32_t use_max) noexcept;
+int32_t attr_addfilterset_clip(t_attribute* attribute, double min, double max, int32_t use_min, int32_t use_max) noexcept;
+int32_t attr_addfilterget_clip(t_attribute* attribute, double min, double max, int32_t use_min, int32_t use_max) noexcept;
+int32_t attr_addfilterset_clip_scale(
+    t_attribute* attribute, double scale, double min, double max, int32_t use_min, int32_t use_max) noexcept;
+int32_t attr_addfilterget_clip_scale(
+    t_attribute* attribute, double scale, double min, double max, int32_t use_min, int32_t use_max) noexcept;
 
 int32_t attr_addfilter_clip(t_attribute* attribute, double min, double max, int32_t use_min, int32_t use_max) noexcept;
 int32_t attr_addfilter_clip_scale(t_attribute* attribute, double scale, double min, double max, int32_t use_min,

@@ -102,7 +102,7 @@ void jdataview_setvertscrollvalues(t_jdataview* dv, double start, double size) n
 void jdataview_sethorizscrollvalues(t_jdataview* dv, double start, double size) noexcept;
 
 // ---- appearance -------------------------------------------------------------------------------------------------------
-void jdataview_setheight(t_jdataview* dv, int32_t height) noexcept;      // of a row
+void jdataview_setheight(t_jdataview* dv, int32_t height) noexcept;                 // of a row
 void jdataview_setcolumnheaderheight(t_jdataview* dv, double height) noexcept;      // before it is shown
 void jdataview_setfontname(t_jdataview* dv, t_symbol* name) noexcept;
 void jdataview_setfontsize(t_jdataview* dv, double size) noexcept;
@@ -126,8 +126,8 @@ void jdataview_setautosizerightcolumn(t_jdataview* dv, int32_t flag) noexcept;  
 void jdataview_setcolumnheadercluemsg(t_jdataview* dv, t_symbol* message) noexcept;
 
 // The size that fills the patcher's view, for the box's own "containersizechange"; answers 1.
-int32_t jdataview_containersizechange(t_jbox* box, double width, double height, double* outwidth, double* outheight,
-    int32_t right, int32_t bottom) noexcept;
+int32_t jdataview_containersizechange(
+    t_jbox* box, double width, double height, double* outwidth, double* outheight, int32_t right, int32_t bottom) noexcept;
 
 // Names of columns with their widths, 0 for a hidden one. The caller frees the dictionary, and keeps it between two runs.
 void jdataview_savecolumnwidths(t_jdataview* dv, t_dictionary** widths) noexcept;

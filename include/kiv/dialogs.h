@@ -10,10 +10,10 @@ KIV_BEGIN
 // An empty caption, or null, leaves a button out. Closing the window counts as the third.
 int32_t advise(const char* format, ...) noexcept KIV_FORMAT(1, 2);                         // "Yes", "No", "Cancel"
 int32_t wind_advise(void* window, const char* format, ...) noexcept KIV_FORMAT(2, 3);      // "Save", "Don't Save", "Cancel"
-int32_t advise_explain(const char* message, const char* explanation, const char* first, const char* second,
+int32_t advise_explain(
+    const char* message, const char* explanation, const char* first, const char* second, const char* third) noexcept;
+int32_t wind_advise_explain(void* window, const char* message, const char* explanation, const char* first, const char* second,
     const char* third) noexcept;
-int32_t wind_advise_explain(void* window, const char* message, const char* explanation, const char* first,
-    const char* second, const char* third) noexcept;
 void wind_nocancel(void) noexcept;      // the next one has no third button
 
 // The one button "OK". Any thread may call it; another one doesn't wait, and is not heard while an alert of this kind is

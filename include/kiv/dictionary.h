@@ -31,8 +31,7 @@ int32_t dictionary_appendstring(t_dictionary* d, t_symbol* key, const char* text
 int32_t dictionary_appendatom(t_dictionary* d, t_symbol* key, const t_atom* atom) noexcept;
 int32_t dictionary_appendatom_flags(t_dictionary* d, t_symbol* key, const t_atom* atom, int32_t flags) noexcept;
 int32_t dictionary_appendatoms(t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv) noexcept;
-int32_t dictionary_appendatoms_flags(t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv,
-    int32_t flags) noexcept;
+int32_t dictionary_appendatoms_flags(t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv, int32_t flags) noexcept;
 int32_t dictionary_appendatomarray(t_dictionary* d, t_symbol* key, t_atomarray* value) noexcept;
 int32_t dictionary_appenddictionary(t_dictionary* d, t_symbol* key, t_dictionary* value) noexcept;
 int32_t dictionary_appendobject(t_dictionary* d, t_symbol* key, void* x) noexcept;
@@ -54,8 +53,7 @@ int32_t dictionary_getobject(t_dictionary* d, t_symbol* key, t_object** value) n
 
 // The dictionary's own atoms, until the entry changes; copied ones are the caller's.
 int32_t dictionary_getatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom** argv) noexcept;
-int32_t dictionary_getatoms_ext(t_dictionary* d, t_symbol* key, int32_t convert_strings, int32_t* argc,
-    t_atom** argv) noexcept;
+int32_t dictionary_getatoms_ext(t_dictionary* d, t_symbol* key, int32_t convert_strings, int32_t* argc, t_atom** argv) noexcept;
 int32_t dictionary_copyatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom** argv) noexcept;
 
 // A key may be a path such as patcher::box::rect[2]. Set argc to 0 first: a missing last key is no error. The error
@@ -109,8 +107,7 @@ t_dictionary* dictionary_prototypefromclass(t_class* c) noexcept;      // the cl
 int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept;
 
 int32_t dictionary_appendattribute(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x) noexcept;
-int32_t dictionary_appendattribute_ex(void* x, t_symbol* attribute, t_dictionary* d, t_symbol* key,
-    int32_t frozen) noexcept;
+int32_t dictionary_appendattribute_ex(void* x, t_symbol* attribute, t_dictionary* d, t_symbol* key, int32_t frozen) noexcept;
 int32_t dictionary_getattribute(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x) noexcept;      // sets it
 
 // From the entry of its name, else from the first whose value has the shape of the present one.
@@ -118,8 +115,8 @@ int32_t object_attr_setfromdictionary(t_dictionary* d, void* x, t_symbol* attrib
 
 // Puts arguments in the place of "#1" and its like in the entry itself, where "#1" is argv[1]. Answers 1, and the atoms
 // as they were, when that changed anything.
-int32_t dictionary_getatoms_poundargs(t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv,
-    int32_t* old_argc, t_atom** old_argv) noexcept;
+int32_t dictionary_getatoms_poundargs(
+    t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv, int32_t* old_argc, t_atom** old_argv) noexcept;
 
 // ---- text such as "@kivclass newobj @text foo", and boxes made from it ------------------------------------------
 // Never format text from outside: a blank and an "@" in it would set other attributes. Store it in the dictionary.

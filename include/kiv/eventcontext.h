@@ -13,8 +13,8 @@ enum {
     EVENTCONTEXT_SYSQUEUE,
     EVENTCONTEXT_AUDIO,
     EVENTCONTEXT_MIDI,
-    EVENTCONTEXT_LOADING,           // a patcher's boxes are being made, or get their loadbang
-    EVENTCONTEXT_REMOTE,            // remote control and parameters, with variants of their own
+    EVENTCONTEXT_LOADING,      // a patcher's boxes are being made, or get their loadbang
+    EVENTCONTEXT_REMOTE,       // remote control and parameters, with variants of their own
     EVENTCONTEXT_PATCHERFILE
 };
 
@@ -34,9 +34,9 @@ typedef struct t_eventcontext {
     int32_t kind;
     int32_t variant;
     int32_t value;
-    void* object;                   // may have been freed since, or be no object at all
+    void* object;      // may have been freed since, or be no object at all
     struct t_eventcontext* previous;
-    int32_t in_use;                 // the system's own
+    int32_t in_use;      // the system's own
 } t_eventcontext;
 
 KIV_BEGIN

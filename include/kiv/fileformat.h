@@ -13,10 +13,10 @@ int32_t fileformat_istextsuffix(const char* name) noexcept;
 int32_t fileformat_stripsuffixfortypes(char* name, const uint32_t* types, int32_t count, int32_t flags) noexcept;
 int32_t fileformat_suffixesfortype(uint32_t type, t_symbol** suffixes, int32_t* count) noexcept;
 
-int32_t fileformat_gettype(int32_t count, const uint32_t* types, const char* name, t_pathid path, uint32_t* type,
-    int32_t strict) noexcept;
-int32_t fileformat_resolvetype(const char* name, t_pathid path, uint32_t* type, const uint32_t* types, int32_t count,
-    int32_t strict) noexcept;
+int32_t fileformat_gettype(
+    int32_t count, const uint32_t* types, const char* name, t_pathid path, uint32_t* type, int32_t strict) noexcept;
+int32_t fileformat_resolvetype(
+    const char* name, t_pathid path, uint32_t* type, const uint32_t* types, int32_t count, int32_t strict) noexcept;
 
 void fileformat_symtotype(t_symbol* s, uint32_t* type) noexcept;
 void fileformat_typetosym(uint32_t type, t_symbol** s) noexcept;

@@ -35,7 +35,7 @@ void jrgba_copy(t_jrgba* destination, const t_jrgba* source) noexcept;
 int32_t jrgba_compare(const t_jrgba* a, const t_jrgba* b) noexcept;      // 1 when they are the same
 t_jrgba* jgraphics_clip_rgba(t_jrgba* color) noexcept;
 
-void jrgba_to_atoms(const t_jrgba* color, t_atom* argv) noexcept;      // writes four
+void jrgba_to_atoms(const t_jrgba* color, t_atom* argv) noexcept;                       // writes four
 int32_t atoms_to_jrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcept;      // -1 for fewer than three
 
 int32_t object_attr_getjrgba(void* x, t_symbol* name, t_jrgba* color) noexcept;      // 0 when it was read

@@ -41,12 +41,11 @@ int32_t hashtab_chuckkey(t_hashtab* x, void* key) noexcept;      // the value st
 int32_t hashtab_getsize(t_hashtab* x) noexcept;
 int32_t hashtab_getkeys(t_hashtab* x, int32_t* count, t_symbol*** keys) noexcept;
 int32_t hashtab_funall(t_hashtab* x, t_hashtab_function function, void* argument) noexcept;
-int32_t hashtab_funall_sorted(t_hashtab* x, t_hashtab_function function, void* argument,
-    t_hashtab_compare compare) noexcept;
+int32_t hashtab_funall_sorted(t_hashtab* x, t_hashtab_function function, void* argument, t_hashtab_compare compare) noexcept;
 int32_t hashtab_objfunall(t_hashtab* x, t_linklist_function function, void* argument) noexcept;
 int32_t hashtab_findfirst(t_hashtab* x, void* value, t_linklist_function test, void* argument) noexcept;
-int32_t hashtab_methodall_imp(t_hashtab* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word,
-    t_word) noexcept;
+int32_t hashtab_methodall_imp(
+    t_hashtab* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
 #ifndef __cplusplus
 int32_t hashtab_methodall(t_hashtab* x, t_symbol* selector, ...);
 #endif

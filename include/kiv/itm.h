@@ -26,24 +26,24 @@ typedef struct t_itm_clocksource {
 typedef struct t_itm_timesig {
     int32_t numerator;
     int32_t denominator;
-    double origin;           // ticks from which bars are counted, and the bar there; both -1: from the current position
+    double origin;      // ticks from which bars are counted, and the bar there; both -1: from the current position
     int32_t origin_bar;
 } t_itm_timesig;
 
 // The global transport as a plug-in host reads it: the thing of "##plugsync_host##". The reader calls `update` first.
 typedef struct t_plugsync {
-    double unused[3];                // 0
-    double quarters;                 // the position in quarter notes
+    double unused[3];      // 0
+    double quarters;       // the position in quarter notes
     int32_t numerator;
     int32_t denominator;
     float quarters_per_beat;
-    int32_t beat;                    // beats and bars count from 1
+    int32_t beat;      // beats and bars count from 1
     int32_t bar;
     int32_t reserved;
     double quarters_in_beat;         // how far the position is into its beat
     double samples_per_quarter;      // at 44100 samples a second
     int32_t running;
-    int32_t flags;                   // 0x1e once updated
+    int32_t flags;      // 0x1e once updated
     int32_t (*update)(struct t_plugsync* x);
     t_itm* transport;
     double tempo;
@@ -64,12 +64,12 @@ void itm_dereference(t_itm* x) noexcept;      // the last one frees it
 t_symbol* itm_getname(t_itm* x) noexcept;
 int32_t itm_getstate(t_itm* x) noexcept;
 double itm_getticks(t_itm* x) noexcept;
-double itm_gettime(void) noexcept;            // the current scheduler's, in milliseconds
+double itm_gettime(void) noexcept;      // the current scheduler's, in milliseconds
 void itm_gettimesignature(t_itm* x, int32_t* numerator, int32_t* denominator) noexcept;
 void itm_settimesignature(t_itm* x, int32_t numerator, int32_t denominator) noexcept;
 
 void itm_sync(t_itm* x) noexcept;
-void itm_pause(t_itm* x) noexcept;            // these two only with the internal source
+void itm_pause(t_itm* x) noexcept;      // these two only with the internal source
 void itm_resume(t_itm* x) noexcept;
 int32_t itm_seek(t_itm* x, double old_ticks, double new_ticks) noexcept;      // answers the state
 
@@ -86,27 +86,24 @@ double itm_mstosamps(t_itm* x, double milliseconds) noexcept;
 double itm_sampstoms(t_itm* x, double samples) noexcept;
 
 // A position counts bars and beats from 1, and from where the time signature last changed; otherwise it is a duration.
-void itm_tickstobarbeatunits(t_itm* x, double ticks, int32_t* bars, int32_t* beats, double* units,
-    int32_t is_position) noexcept;
-void itm_barbeatunitstoticks(t_itm* x, int32_t bars, int32_t beats, double units, double* ticks,
-    int32_t is_position) noexcept;
-void itm_tickstobarbeatunits_timesig(int32_t numerator, int32_t denominator, double ticks, int32_t* bars,
-    int32_t* beats, double* units, int32_t is_position) noexcept;
+void itm_tickstobarbeatunits(t_itm* x, double ticks, int32_t* bars, int32_t* beats, double* units, int32_t is_position) noexcept;
+void itm_barbeatunitstoticks(t_itm* x, int32_t bars, int32_t beats, double units, double* ticks, int32_t is_position) noexcept;
+void itm_tickstobarbeatunits_timesig(int32_t numerator, int32_t denominator, double ticks, int32_t* bars, int32_t* beats,
+    double* units, int32_t is_position) noexcept;
 void itm_barbeatunitstoticks_timesig(int32_t numerator, int32_t denominator, int32_t bars, int32_t beats, double units,
     double* ticks, int32_t is_position) noexcept;
 
 double itm_nextunit(t_itm* x, double unit) noexcept;      // ticks until the next multiple of it
 double itm_nextbeat(t_itm* x) noexcept;
-int32_t itm_isunitfixed(t_symbol* unit) noexcept;         // "ms", "hz", "hh:mm:ss" and "samples" follow no tempo
+int32_t itm_isunitfixed(t_symbol* unit) noexcept;      // "ms", "hz", "hh:mm:ss" and "samples" follow no tempo
 
 // ---- events ------------------------------------------------------------------------------------------------------
 // A regular event runs once; a permanent one each time the transport passes it. Freeing an event unsets it.
-t_itmclock* itmclock_new(void* owner, t_time* time, void (*task)(void* owner), t_method unused,
-    int32_t permanent) noexcept;
+t_itmclock* itmclock_new(void* owner, t_time* time, void (*task)(void* owner), t_method unused, int32_t permanent) noexcept;
 void itmclock_set(t_itmclock* clock, t_itm* x, t_symbol* list, double ticks) noexcept;
 void itmclock_delay(t_itmclock* clock, t_itm* x, t_symbol* list, double ticks, int32_t interval) noexcept;
 void itmclock_unset(t_itmclock* clock) noexcept;
-void itm_poke(t_itm* x, double ticks) noexcept;           // has the regular events looked at when it gets there
+void itm_poke(t_itm* x, double ticks) noexcept;      // has the regular events looked at when it gets there
 
 // Permanent events can be kept in lists with names. Only the transport's own list, which has none, is played.
 t_itm_eventlist* itm_switcheventlist(t_itm* x, t_symbol* list) noexcept;

@@ -30,15 +30,15 @@ struct t_jbox {
     double fontsize;
     char* hint;
     t_jrgba color;
-    t_atombuf* textatoms;          // the typed words, with JBOX_TEXTATOMS
+    t_atombuf* textatoms;      // the typed words, with JBOX_TEXTATOMS
 
-    char redrawstate;              // 1: the contents, 2: all of it must be drawn again
-    char hidden;                   // while the patcher is locked
+    char redrawstate;      // 1: the contents, 2: all of it must be drawn again
+    char hidden;           // while the patcher is locked
     char canhilite;
     char background;
     char ignoreclick;
-    char bogus;                    // stands for something that could not be made
-    char drawfirstin;              // the first inlet is the object itself
+    char bogus;            // stands for something that could not be made
+    char drawfirstin;      // the first inlet is the object itself
     char outline;
     char growy;
     char growboth;
@@ -51,7 +51,7 @@ struct t_jbox {
     char dragactive;
     char bglayerflag;
     char hinttrack;
-    char fontface;                 // 1: bold, 2: italic, 3: both
+    char fontface;      // 1: bold, 2: italic, 3: both
 
     char* annotation;
     char opaque;
@@ -60,8 +60,8 @@ struct t_jbox {
     char editactive;
     t_symbol* prototypename;
     char objecttext;
-    char boxstate;                 // 1: ready, 2: not laid out yet
-    char textjustification;        // 0: left, 1: centre, 2: right
+    char boxstate;               // 1: ready, 2: not laid out yet
+    char textjustification;      // 0: left, 1: centre, 2: right
     t_object* dropview;
     t_boxplace* place;
 };
@@ -86,8 +86,8 @@ enum {
     JBOX_NOOUTLINE = 0x2,
     JBOX_INLETSLAST = 0x4,
     JBOX_NOGROW = 0x10,
-    JBOX_GROWY = 0x20,             // its height follows its width
-    JBOX_GROWBOTH = 0x40,          // its size is not bound to its text
+    JBOX_GROWY = 0x20,         // its height follows its width
+    JBOX_GROWBOTH = 0x40,      // its size is not bound to its text
     JBOX_IGNORECLICK = 0x80,
     JBOX_HILITE = 0x100,
     JBOX_BACKGROUND = 0x200,
@@ -96,13 +96,13 @@ enum {
     JBOX_TEXTATOMS = 0x4000,
     JBOX_LOCKEDIOLETS = 0x8000,
     JBOX_BACKGROUNDLAYER = 0x10000,
-    JBOX_SELFHELP = 0x20000        // help is about the box, not about its object
+    JBOX_SELFHELP = 0x20000      // help is about the box, not about its object
 };
 
 // For jbox_initclass: what the class's boxes have beside what all have.
 enum {
     JBOXCLASS_IGNORECLICK = 0x80,
-    JBOXCLASS_TEXT = 0x800,        // the font's attributes, and the messages for text
+    JBOXCLASS_TEXT = 0x800,      // the font's attributes, and the messages for text
     JBOXCLASS_COLOR = 0x2000,
     JBOXCLASS_FONT = 0x40000,      // the font's attributes alone
     JBOXCLASS_FIXWIDTH = 0x80000,

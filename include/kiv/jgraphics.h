@@ -70,8 +70,7 @@ void jgraphics_line_to(t_jgraphics* g, double x, double y) noexcept;
 void jgraphics_curve_to(t_jgraphics* g, double x1, double y1, double x2, double y2, double x3, double y3) noexcept;
 void jgraphics_rel_move_to(t_jgraphics* g, double dx, double dy) noexcept;
 void jgraphics_rel_line_to(t_jgraphics* g, double dx, double dy) noexcept;
-void jgraphics_rel_curve_to(
-    t_jgraphics* g, double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) noexcept;
+void jgraphics_rel_curve_to(t_jgraphics* g, double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) noexcept;
 void jgraphics_close_path(t_jgraphics* g) noexcept;
 
 // Angles are in radians and grow clockwise from 3 o'clock. An arc is joined to what the path has already by a line.
@@ -89,9 +88,8 @@ void jgraphics_rectangle_rounded(
     t_jgraphics* g, double x, double y, double width, double height, double ovalwidth, double ovalheight) noexcept;
 
 // A rounded body with an arrow on one side: 0 top, 1 left, 2 bottom, 3 right; at `arrowedgeprop` (0 to 1) of that side.
-void jgraphics_bubble(t_jgraphics* g, double bodyx, double bodyy, double bodywidth, double bodyheight,
-    double cornersize, double arrowtipx, double arrowtipy, int32_t whichside, double arrowedgeprop,
-    double arrowwidth) noexcept;
+void jgraphics_bubble(t_jgraphics* g, double bodyx, double bodyy, double bodywidth, double bodyheight, double cornersize,
+    double arrowtipx, double arrowtipy, int32_t whichside, double arrowedgeprop, double arrowwidth) noexcept;
 
 void jgraphics_path_roundcorners(t_jgraphics* g, double radius) noexcept;
 void jgraphics_append_path(t_jgraphics* g, const t_jpath* path) noexcept;
@@ -114,8 +112,7 @@ void jgraphics_paint_with_alpha(t_jgraphics* g, double alpha) noexcept;
 
 // In the last colour that was set, whatever the source, and on whole pixels but for the line.
 void jgraphics_line_draw_fast(t_jgraphics* g, double x1, double y1, double x2, double y2, double linewidth) noexcept;
-void jgraphics_rectangle_draw_fast(
-    t_jgraphics* g, double x, double y, double width, double height, double linewidth) noexcept;
+void jgraphics_rectangle_draw_fast(t_jgraphics* g, double x, double y, double width, double height, double linewidth) noexcept;
 void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double width, double height) noexcept;
 void jgraphics_diagonal_line_fill(t_jgraphics* g, double weight, t_rect rect) noexcept;
 
@@ -129,8 +126,8 @@ void jgraphics_set_font_size(t_jgraphics* g, double size) noexcept;
 void jgraphics_set_underline(t_jgraphics* g, int32_t flag) noexcept;
 void jgraphics_font_extents(const t_jgraphics* g, t_jfont_extents* extents) noexcept;
 void jgraphics_text_measure(const t_jgraphics* g, const char* text, double* width, double* height) noexcept;
-void jgraphics_text_measuretext_wrapped(const t_jgraphics* g, const char* text, double wrapwidth,
-    int32_t includewhitespace, double* width, double* height, int32_t* numlines) noexcept;
+void jgraphics_text_measuretext_wrapped(const t_jgraphics* g, const char* text, double wrapwidth, int32_t includewhitespace,
+    double* width, double* height, int32_t* numlines) noexcept;
 
 // Begins at the current point, which is the baseline's, and moves it to the text's end.
 void jgraphics_show_text(t_jgraphics* g, const char* text) noexcept;

@@ -32,8 +32,8 @@ void jpatcher_dirty_propagate(t_jpatcher* p) noexcept;      // up to the patcher
 // null. The oldest error is shown, and what jpatcher_geterror finds; each of its places may be null, and is cleared when there
 // is no error.
 void jpatcher_adderror(t_jpatcher* p, void* x, const char* text, void* owner, int32_t parameter, const char* link) noexcept;
-void jpatcher_geterror(t_jpatcher* p, t_object** x, const char** text, t_object** owner, int32_t* parameter,
-    const char** link) noexcept;
+void jpatcher_geterror(
+    t_jpatcher* p, t_object** x, const char** text, t_object** owner, int32_t* parameter, const char** link) noexcept;
 void jpatcher_dismisserror(t_jpatcher* p) noexcept;
 
 // What else a document needs: names with the types of their files. -1 when an entry is there already, or is missing.
@@ -52,8 +52,8 @@ int32_t jpatcher_uniqueboxname(t_jpatcher* p, t_symbol** name) noexcept;      //
 int32_t patcher_boxname(t_jpatcher* p, t_jbox* b, t_symbol** name) noexcept;
 
 // Makes a cord, unless there is one; -1 when these can't be joined. The color is an index, or -1.
-int32_t jpatcher_connectboxes(t_jbox* source, t_jpatcher* p, int32_t outlet, t_jbox* destination, int32_t inlet,
-    int32_t color, int32_t hidden) noexcept;
+int32_t jpatcher_connectboxes(
+    t_jbox* source, t_jpatcher* p, int32_t outlet, t_jbox* destination, int32_t inlet, int32_t color, int32_t hidden) noexcept;
 int32_t jpatcher_loadcontents(t_jpatcher* p, t_dictionary* d) noexcept;      // adds the dictionary's boxes and cords
 
 // Tells the views. What another thread says of a box reaches them on the main thread.

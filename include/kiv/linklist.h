@@ -43,10 +43,10 @@ void linklist_findall(t_linklist* x, t_linklist** found, t_linklist_function tes
 t_word linklist_funall(t_linklist* x, t_linklist_function function, void* argument) noexcept;
 t_word linklist_funall_break(t_linklist* x, t_linklist_function function, void* argument) noexcept;
 t_word linklist_funindex(t_linklist* x, int32_t index, t_linklist_function function, void* argument) noexcept;
-t_word linklist_methodall_imp(t_linklist* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word,
-    t_word) noexcept;
-t_word linklist_methodindex_imp(t_linklist* x, int32_t index, t_symbol* selector, t_word, t_word, t_word, t_word, t_word,
-    t_word, t_word) noexcept;
+t_word linklist_methodall_imp(
+    t_linklist* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
+t_word linklist_methodindex_imp(
+    t_linklist* x, int32_t index, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
 #ifndef __cplusplus
 t_word linklist_methodall(t_linklist* x, t_symbol* selector, ...);
 t_word linklist_methodindex(t_linklist* x, int32_t index, t_symbol* selector, ...);

@@ -21,29 +21,27 @@ t_object* fileload_extended(const char* name, t_pathid path, uint32_t type, int3
     int32_t* flags) noexcept;      // type 0: the file's own
 
 // ---- with arguments for an abstraction ------------------------------------------------------------------------------
-t_object* intload(const char* name, t_pathid path, t_word unused, int32_t argc, const t_atom* argv,
-    int32_t shows_text) noexcept;
+t_object* intload(const char* name, t_pathid path, t_word unused, int32_t argc, const t_atom* argv, int32_t shows_text) noexcept;
 
 // ---- by a name in the search path -----------------------------------------------------------------------------------
 t_object* stringload(const char* name) noexcept;      // and shows it
 t_object* nameload(const char* name, int32_t argc, const t_atom* argv, int32_t show) noexcept;
 t_object* nameload_unique(const char* name, int32_t argc, const t_atom* argv, int32_t show, int32_t reuse) noexcept;
-t_object* nameload_unique_internal(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
-    int32_t show, int32_t reuse) noexcept;
+t_object* nameload_unique_internal(
+    const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv, int32_t show, int32_t reuse) noexcept;
 
 // ---- current documents alone: a dictionary with a "patcher" in it ---------------------------------------------------
 // The arguments are set as they are given. The namespace is the one that the classes of the boxes are in.
 t_object* jpatcher_load(const char* name, t_pathid path, int32_t argc, const t_atom* argv) noexcept;
-t_object* jpatcher_load_namespace(const char* name, t_pathid path, int32_t argc, const t_atom* argv,
-    t_symbol* name_space) noexcept;
-t_object* jpatcher_load_frombuffer(const char* name, t_pathid path, const char* text, int32_t length, int32_t argc,
-    const t_atom* argv) noexcept;
+t_object* jpatcher_load_namespace(
+    const char* name, t_pathid path, int32_t argc, const t_atom* argv, t_symbol* name_space) noexcept;
+t_object* jpatcher_load_frombuffer(
+    const char* name, t_pathid path, const char* text, int32_t length, int32_t argc, const t_atom* argv) noexcept;
 t_object* jpatcher_load_frombuffer_namespace(const char* name, t_pathid path, const char* text, int32_t length, int32_t argc,
     const t_atom* argv, t_symbol* name_space) noexcept;
-t_object* jpatcher_load_fromdictionary(const char* name, t_pathid path, void* owner, int32_t argc,
-    const t_atom* argv) noexcept;
-t_object* jpatcher_load_fromdictionary_namespace(const char* name, t_pathid path, void* owner, int32_t argc,
-    const t_atom* argv, t_symbol* name_space) noexcept;
+t_object* jpatcher_load_fromdictionary(const char* name, t_pathid path, void* owner, int32_t argc, const t_atom* argv) noexcept;
+t_object* jpatcher_load_fromdictionary_namespace(
+    const char* name, t_pathid path, void* owner, int32_t argc, const t_atom* argv, t_symbol* name_space) noexcept;
 
 // The same as a whole load, with its "loadbang".
 t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept;

@@ -7,11 +7,7 @@
 typedef struct t_jcommand t_jcommand;
 typedef struct t_jmenu t_jmenu;
 
-enum {
-    JMENUITEM_COMMAND = 1,
-    JMENUITEM_SUBMENU,
-    JMENUITEM_SEPARATOR
-};
+enum { JMENUITEM_COMMAND = 1, JMENUITEM_SUBMENU, JMENUITEM_SEPARATOR };
 
 enum {
     JSHORTCUT_NONE,
@@ -38,13 +34,13 @@ typedef struct t_jmenuitem {
     t_jmenu* menu;
     t_jmenu* submenu;
     t_jcommand* command;
-    int32_t id;                // what choosing it gives to jmenu_process
-    int32_t enabled;           // at first
+    int32_t id;           // what choosing it gives to jmenu_process
+    int32_t enabled;      // at first
     t_jshortcut shortcut;
     int16_t position;          // from 1
     int16_t text_changed;      // since the menu was brought up to date
     int32_t flags;
-    t_word data;               // for whoever filled the menu
+    t_word data;      // for whoever filled the menu
     t_symbol* text;
 } t_jmenuitem;
 
@@ -96,10 +92,10 @@ int32_t jmenu_proxy_popup(int32_t count, t_symbol* const* words, t_object* view,
 // A command with an "enummsg" asks its "enumtarget" to fill the menu, which calls one of these. Without a menu they work on
 // all that show the command. A table, if there is one, remembers what each id stands for.
 void jmenu_clearenums(t_jmenu* menu, t_jcommand* command) noexcept;
-void jmenu_enumerate_data(t_jmenu* menu, t_jcommand* command, t_word unused, t_jmenu_enumerator next, void* argument,
+void jmenu_enumerate_data(
+    t_jmenu* menu, t_jcommand* command, t_word unused, t_jmenu_enumerator next, void* argument, t_hashtab* table) noexcept;
+void jmenu_enumerate_path(t_jmenu* menu, t_jcommand* command, int16_t path, int32_t flags, t_jmenu_filter filter, int32_t kinds,
     t_hashtab* table) noexcept;
-void jmenu_enumerate_path(t_jmenu* menu, t_jcommand* command, int16_t path, int32_t flags, t_jmenu_filter filter,
-    int32_t kinds, t_hashtab* table) noexcept;
 int32_t jmenu_enumerate_getfile(t_hashtab* table, int32_t id, uint32_t* type, char* name, int16_t* path, int32_t* extra) noexcept;
 void jmenu_command_invalidate(t_symbol* name, t_jmenu* menu, t_object* owner) noexcept;      // fills it again
 

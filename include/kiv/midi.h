@@ -19,15 +19,15 @@ struct t_sysmidi_port {
 #endif
     t_symbol* name;
     t_sysmidi_driver* driver;
-    int32_t reference;         // the driver's own number, shown in the list of ports
+    int32_t reference;      // the driver's own number, shown in the list of ports
     int32_t id;
     int16_t abbreviation;      // 1 to 26 for "a" to "z", or 0
     int16_t offset;            // the port has the channels offset + 1 to offset + 16
     char enabled;
-    char dynamic;              // made on request
-    char saved;                // its settings are kept in the preferences
-    char deleted;              // goes with the next sysmidi_deletemarked
-    t_word data1;              // the driver's own words; a port is found by this one
+    char dynamic;      // made on request
+    char saved;        // its settings are kept in the preferences
+    char deleted;      // goes with the next sysmidi_deletemarked
+    t_word data1;      // the driver's own words; a port is found by this one
     t_word data2;
     t_word data3;
 };
@@ -45,8 +45,7 @@ struct t_sysmidi_driver {
     t_symbol* name;
     char available;
     // Sends 1 to 3 bytes, on the thread of whoever sends.
-    void (*write)(t_sysmidi_driver* x, t_sysmidi_port* port, int32_t count, int32_t byte1, int32_t byte2,
-        int32_t byte3);
+    void (*write)(t_sysmidi_driver* x, t_sysmidi_port* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3);
     // Told after each packet that the scheduler has taken from the port; may be null.
     void (*taken)(t_sysmidi_driver* x, t_sysmidi_port* port);
 };
@@ -55,15 +54,14 @@ enum { MIDI_PORT_ENABLED = 1, MIDI_PORT_DYNAMIC = 2, MIDI_PORT_SAVED = 4 };
 
 KIV_BEGIN
 
-t_sysmidi_port* sysmidi_createport(int32_t id, int32_t reference, t_symbol* name, void* driver, int32_t is_input,
-    int32_t flags) noexcept;
+t_sysmidi_port* sysmidi_createport(
+    int32_t id, int32_t reference, t_symbol* name, void* driver, int32_t is_input, int32_t flags) noexcept;
 void sysmidi_deletemarked(int32_t is_input) noexcept;
 int32_t sysmidi_uniqueid(void) noexcept;
 
 // One packet is one message, or a further part of a long system-exclusive one. The stamp is the scheduler's time; without
 // one, the time at which the packet is taken. Packets that find no room are dropped.
-void sysmidi_enqbigpacket(t_sysmidi_port* port, const uint8_t* bytes, double stamp, int32_t length,
-    int32_t no_stamp) noexcept;
+void sysmidi_enqbigpacket(t_sysmidi_port* port, const uint8_t* bytes, double stamp, int32_t length, int32_t no_stamp) noexcept;
 
 int32_t sysmidi_numinports(void) noexcept;
 int32_t sysmidi_numoutports(void) noexcept;

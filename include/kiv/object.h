@@ -11,7 +11,7 @@ struct t_object {
     t_word magic;              // OBJECT_MAGIC while it lives
     t_inlet* inlets;           // beyond the leftmost, which is the object itself
     t_outlet* outlets;
-    void* extra;               // what object_obex_… keeps
+    void* extra;      // what object_obex_… keeps
 };
 
 enum { OBJECT_MAGIC = 0x68cebd9b };
@@ -20,8 +20,8 @@ KIV_BEGIN
 
 t_object* object_alloc(t_class* c) noexcept;
 void* object_new_typed(t_symbol* name_space, t_symbol* name, int32_t argc, t_atom* argv) noexcept;
-void* object_new_imp(t_symbol* name_space, t_symbol* name, t_word, t_word, t_word, t_word, t_word, t_word, t_word,
-    t_word) noexcept;
+void* object_new_imp(
+    t_symbol* name_space, t_symbol* name, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
 
 // An object begins with one reference; freeing takes one, and the last one ends it.
 int32_t object_retain(void* x) noexcept;
@@ -43,16 +43,15 @@ t_symbol* object_namespace(const void* x) noexcept;
 // ---- messages with atoms -----------------------------------------------------------------------------------------
 t_word typedmess(void* x, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 int32_t object_method_typed(void* x, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* result) noexcept;
-int32_t object_method_typedfun(void* x, t_messlist* entry, t_symbol* selector, int32_t argc, t_atom* argv,
-    t_atom* result) noexcept;
+int32_t object_method_typedfun(
+    void* x, t_messlist* entry, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* result) noexcept;
 
 // ---- messages with bare words ------------------------------------------------------------------------------------
-t_word object_method_imp(void* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word,
-    t_word) noexcept;
-t_word object_this_method_imp(void* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word,
-    t_word) noexcept;
-t_word object_super_method_imp(void* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word,
-    t_word) noexcept;
+t_word object_method_imp(void* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
+t_word object_this_method_imp(
+    void* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
+t_word object_super_method_imp(
+    void* x, t_symbol* selector, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
 void* class_super_construct_imp(t_class* c, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word) noexcept;
 #ifndef __cplusplus
 t_word object_method(void* x, t_symbol* selector, ...);      // up to 8, each cast to t_word or double
@@ -105,7 +104,7 @@ int32_t object_obex_store(void* x, t_symbol* key, void* value) noexcept;      //
 int32_t object_obex_storeflags(void* x, t_symbol* key, void* value, int32_t flags) noexcept;
 int32_t object_obex_storesym(void* x, t_symbol* key, t_symbol* value) noexcept;
 int32_t object_obex_storelong(void* x, t_symbol* key, int32_t value) noexcept;
-int32_t object_obex_lookup(void* x, t_symbol* key, void* value) noexcept;     // writes a whole word
+int32_t object_obex_lookup(void* x, t_symbol* key, void* value) noexcept;      // writes a whole word
 int32_t object_obex_lookupsym(void* x, t_symbol* key, t_symbol** value) noexcept;
 int32_t object_obex_lookuplong(void* x, t_symbol* key, int32_t* value) noexcept;
 int32_t object_obex_chuck(void* x, t_symbol* key) noexcept;
@@ -144,11 +143,16 @@ namespace kiv {
 // small structs as themselves. A whole number for a parameter that is a double is written 5.0.
 template<class T> auto widen(T value)
 {
-    if constexpr (std::is_null_pointer_v<T>) return t_word(0);
-    else if constexpr (std::is_pointer_v<T>) return reinterpret_cast<t_word>(value);
-    else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) return static_cast<t_word>(value);
-    else if constexpr (std::is_floating_point_v<T>) return static_cast<double>(value);
-    else return value;
+    if constexpr (std::is_null_pointer_v<T>)
+        return t_word(0);
+    else if constexpr (std::is_pointer_v<T>)
+        return reinterpret_cast<t_word>(value);
+    else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
+        return static_cast<t_word>(value);
+    else if constexpr (std::is_floating_point_v<T>)
+        return static_cast<double>(value);
+    else
+        return value;
 }
 
 template<class T> t_word to_word(T value)

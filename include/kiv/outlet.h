@@ -49,8 +49,8 @@ t_inlet* inlet_new(void* owner, const char* message) noexcept;
 t_inlet* inlet_alloc(t_symbol* selector, void* owner, void* receiver, t_symbol* type) noexcept;
 t_inlet* inlet_append(void* owner, void* receiver, t_symbol* type, t_symbol* selector) noexcept;
 t_inlet* inlet4(void* owner, void* receiver, const char* accepted, const char* selector) noexcept;
-t_inlet* intin(void* owner, int32_t index) noexcept;          // calls "in1" to "in9"
-t_inlet* floatin(void* owner, int32_t index) noexcept;        // calls "ft1" to "ft9"
+t_inlet* intin(void* owner, int32_t index) noexcept;        // calls "in1" to "in9"
+t_inlet* floatin(void* owner, int32_t index) noexcept;      // calls "ft1" to "ft9"
 void* inlet_to(t_inlet* i, void* receiver) noexcept;
 void* inlet_nth(void* x, int32_t index) noexcept;
 int32_t inlet_count(void* x) noexcept;

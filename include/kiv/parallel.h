@@ -21,8 +21,8 @@ struct t_sysparallel_worker {
     void* data;
     t_sysparallel_function function;
     t_sysparallel_task* task;
-    int32_t index;                     // from 0; the last one runs on the thread that called
-    double begin_time;                 // 0 unless the task takes times
+    int32_t index;          // from 0; the last one runs on the thread that called
+    double begin_time;      // 0 unless the task takes times
     double end_time;
 };
 
@@ -34,11 +34,11 @@ struct t_sysparallel_task {
     int32_t worker_count;
     t_sysparallel_worker** workers;
     uint8_t priority;
-    char benchmark;                    // not 0: takes the times
-    int32_t iteration;                 // the user's own
+    char benchmark;         // not 0: takes the times
+    int32_t iteration;      // the user's own
     double begin_time;
     double end_time;
-    volatile int32_t cancelled;        // nobody is stopped: a long function looks at it
+    volatile int32_t cancelled;      // nobody is stopped: a long function looks at it
 };
 
 KIV_BEGIN
@@ -55,8 +55,7 @@ void sysparallel_task_benchprint(t_sysparallel_task* x) noexcept;
 int32_t sysparallel_processorcount(void) noexcept;
 
 // The workers of a task are made with it. One made here runs on the calling thread only.
-t_sysparallel_worker* sysparallel_worker_new(void* data, t_sysparallel_function function,
-    t_sysparallel_task* task) noexcept;
+t_sysparallel_worker* sysparallel_worker_new(void* data, t_sysparallel_function function, t_sysparallel_task* task) noexcept;
 int32_t sysparallel_worker_execute(t_sysparallel_worker* x) noexcept;
 
 // What the two classes do when object_free frees one: nobody else calls these.

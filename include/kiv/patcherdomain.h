@@ -21,8 +21,8 @@ KIV_BEGIN
 t_class* patcherdomain_namespace_init(t_symbol* name_space, t_patcherdomain_maker maker) noexcept;      // its object box
 int32_t patcherdomain_class_register(t_symbol* name_space, t_class* c) noexcept;
 
-t_multinode* patcherdomain_node_new(void* x, t_symbol* domain, int32_t inlet_count, int32_t outlet_count,
-    t_multigraph** graph) noexcept;
+t_multinode* patcherdomain_node_new(
+    void* x, t_symbol* domain, int32_t inlet_count, int32_t outlet_count, t_multigraph** graph) noexcept;
 int32_t patcherdomain_node_free(void* x, t_symbol* domain, t_multinode* node) noexcept;
 
 // The arrays end with null. Inlet 0 is the object itself: entry n - 1 is the proxy of inlet n. Entry n is outlet n.
@@ -30,12 +30,11 @@ int32_t patcherdomain_makeinlets(void* x, int32_t count, void*** proxies, int32_
 int32_t patcherdomain_inlets_resize(void* x, int32_t count, void*** proxies, int32_t old_count) noexcept;
 int32_t patcherdomain_freeinlets(void* x, void** proxies) noexcept;
 int32_t patcherdomain_makeoutlets(void* x, int32_t count, t_outlet*** outlets, const char* type) noexcept;
-int32_t patcherdomain_outlets_resize(void* x, int32_t count, t_outlet*** outlets, int32_t old_count,
-    const char* type) noexcept;
+int32_t patcherdomain_outlets_resize(void* x, int32_t count, t_outlet*** outlets, int32_t old_count, const char* type) noexcept;
 int32_t patcherdomain_freeoutlets(void* x, t_outlet** outlets) noexcept;      // the array alone
 
 int32_t patcherdomain_simple_connectionaccept(void* source, void* destination, int32_t outlet, int32_t inlet) noexcept;
-int32_t patcherdomain_simple_patchlineupdate(void* x, t_jpatchline* cord, int32_t kind, void* source, int32_t outlet,
-    void* destination, int32_t inlet) noexcept;
+int32_t patcherdomain_simple_patchlineupdate(
+    void* x, t_jpatchline* cord, int32_t kind, void* source, int32_t outlet, void* destination, int32_t inlet) noexcept;
 
 KIV_END

@@ -12,7 +12,7 @@ typedef struct t_pathlist t_pathlist;
 typedef struct t_pathfolder t_pathfolder;
 
 typedef struct t_fileinfo {
-    uint32_t type;                 // four characters, the first one highest
+    uint32_t type;      // four characters, the first one highest
     int32_t flags;
 } t_fileinfo;
 
@@ -29,8 +29,8 @@ int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const ui
 int32_t nameinpath(const char* name, t_pathid* path) noexcept;
 int32_t path_sysnameinpath(const char* name, t_pathid* path) noexcept;
 
-int32_t path_extendedfileinfo(const char* name, t_pathid path, t_fileinfo* info, const uint32_t* types, int32_t count,
-    int32_t flags) noexcept;
+int32_t path_extendedfileinfo(
+    const char* name, t_pathid path, t_fileinfo* info, const uint32_t* types, int32_t count, int32_t flags) noexcept;
 int32_t path_fileexists(const char* name, t_pathid path) noexcept;
 int32_t path_isfolder(t_pathid path, const char* name) noexcept;
 int32_t path_getfilemoddate(const char* name, t_pathid path, uint32_t* date) noexcept;      // to compare with another
@@ -46,7 +46,7 @@ int32_t path_topathname(t_pathid path, const char* name, char* full_name) noexce
 int32_t path_topotentialname(t_pathid path, const char* name, char* full_name, int32_t check) noexcept;
 int32_t path_toabsolutesystempath(t_pathid path, const char* name, char* full_name) noexcept;
 int32_t path_topotentialunicodename(t_pathid path, const char* name, uint16_t** full_name, int32_t* length,
-    int32_t style) noexcept;                                                              // free it with sysmem_freeptr
+    int32_t style) noexcept;      // free it with sysmem_freeptr
 int32_t path_tofileurl(const char* name, char* url) noexcept;
 
 int32_t path_nameconform(const char* name, char* result, int32_t style, int32_t type) noexcept;
@@ -73,14 +73,14 @@ int32_t path_copytotempfile(t_pathid path, const char* name, t_pathid* temporary
 // ---- folders -----------------------------------------------------------------------------------------------------
 t_pathfolder* path_openfolder(t_pathid path) noexcept;
 int32_t path_foldernextfile(t_pathfolder* folder, uint32_t* type, char* name,
-    int32_t* is_folder) noexcept;                                                         // 0: no more
+    int32_t* is_folder) noexcept;      // 0: no more
 void path_closefolder(t_pathfolder* folder) noexcept;
 
 int32_t path_getname(t_pathid path, char* name, t_pathid* parent) noexcept;
 int32_t path_subfolderid(t_pathid path, const char* name, t_pathid* result) noexcept;
 int32_t path_makefolder(t_pathid path, t_pathid* result, const char* name, int32_t delete_existing) noexcept;
-int32_t path_copyfolderex(t_pathid source, t_pathid destination, const char* new_name, int32_t recursive,
-    t_pathid* result, int32_t merge) noexcept;
+int32_t path_copyfolderex(
+    t_pathid source, t_pathid destination, const char* new_name, int32_t recursive, t_pathid* result, int32_t merge) noexcept;
 int32_t path_copyfolder_merge(const char* name, t_pathid destination, t_pathid source) noexcept;
 
 // With all that is in it. The home folder, those of the search path and whatever contains one of them are refused.

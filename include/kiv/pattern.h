@@ -34,8 +34,7 @@ t_jpattern* jgraphics_pattern_create_linear(double x1, double y1, double x2, dou
 t_jpattern* jgraphics_pattern_create_for_surface(t_jsurface* surface) noexcept;
 
 // Goes out from the first point and ends at the distance of the second; the radii are not used.
-t_jpattern* jgraphics_pattern_create_radial(
-    double cx0, double cy0, double r0, double cx1, double cy1, double r1) noexcept;
+t_jpattern* jgraphics_pattern_create_radial(double cx0, double cy0, double r0, double cx1, double cy1, double r1) noexcept;
 
 t_jpattern* jgraphics_pattern_reference(t_jpattern* p) noexcept;
 void jgraphics_pattern_destroy(t_jpattern* p) noexcept;
@@ -44,7 +43,7 @@ void jgraphics_pattern_destroy(t_jpattern* p) noexcept;
 void jgraphics_pattern_add_color_stop_rgba(
     t_jpattern* p, double offset, double red, double green, double blue, double alpha) noexcept;
 
-int32_t jgraphics_pattern_get_type(const t_jpattern* p) noexcept;      // PATTERN_…
+int32_t jgraphics_pattern_get_type(const t_jpattern* p) noexcept;               // PATTERN_…
 void jgraphics_pattern_set_extend(t_jpattern* p, int32_t extend) noexcept;      // only remembered
 int32_t jgraphics_pattern_get_extend(const t_jpattern* p) noexcept;
 

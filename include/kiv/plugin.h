@@ -3,5 +3,5 @@
 //     KIV_PLUGIN_PROPERTIES("{ \"version\" : [ 1, 0, 2 ], \"author\" : \"me\" }")
 #pragma once
 
-#define KIV_PLUGIN_PROPERTIES(json) \
+#define KIV_PLUGIN_PROPERTIES(json)                                                                                              \
     __attribute__((section("VANDRELOBJECTPROPERTIES"), used, retain)) static const char kiv_plugin_properties[] = json;

@@ -21,8 +21,8 @@ void jpopupmenu_addseperator(t_jpopupmenu* menu) noexcept;
 void jpopupmenu_addownerdrawitem(t_jpopupmenu* menu, ...) noexcept;      // does nothing
 
 void jpopupmenu_setfont(t_jpopupmenu* menu, t_jfont* font) noexcept;
-void jpopupmenu_setcolors(t_jpopupmenu* menu, t_jrgba text, t_jrgba background, t_jrgba highlightedtext,
-    t_jrgba highlightedbackground) noexcept;
+void jpopupmenu_setcolors(
+    t_jpopupmenu* menu, t_jrgba text, t_jrgba background, t_jrgba highlightedtext, t_jrgba highlightedbackground) noexcept;
 
 // Wait for the choice and answer its id, or 0 when there was none.
 int32_t jpopupmenu_popup(t_jpopupmenu* menu, double x, double y, int32_t defitemid) noexcept;

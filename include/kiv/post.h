@@ -8,7 +8,7 @@ enum { POST_MESSAGE, POST_ERROR, POST_WARNING, POST_BUG };
 
 // How the texts of object_poststring become rows. All the other functions give each text a row of its own: 7.
 enum {
-    POSTROW_BEGIN = 1,           // ends the row before
+    POSTROW_BEGIN = 1,      // ends the row before
     POSTROW_TEXT = 2,
     POSTROW_END = 4,             // shows what there is; a text that begins no row is still added to it
     POSTROW_BEGIN_OTHER = 8      // ends the row before when another object posted it

@@ -14,11 +14,11 @@ enum { QD_DRAWING, QD_RECORDING_POLYGON, QD_RECORDING_REGION };
 
 typedef struct t_qd {
     t_object ob;
-    double x, y;                          // where the pen is
-    t_jgraphics* g;                       // not counted
+    double x, y;         // where the pen is
+    t_jgraphics* g;      // not counted
     t_jrgba fore, back;
-    double pen_width, pen_height;         // the height is only kept
-    int16_t recording;                    // QD_…
+    double pen_width, pen_height;      // the height is only kept
+    int16_t recording;                 // QD_…
 } t_qd;
 
 KIV_BEGIN

@@ -5,7 +5,7 @@
 
 #include <kiv/object.h>
 
-typedef struct t_qelem t_qelem;                      // no object: only these functions take it
+typedef struct t_qelem t_qelem;      // no object: only these functions take it
 typedef struct t_defer_element t_defer_element;
 
 typedef void (*t_gimme_function)(void* x, t_symbol* selector, int32_t argc, t_atom* argv);
@@ -15,7 +15,7 @@ KIV_BEGIN
 // A new element has no owner.
 t_qelem* qelem_new(void* x, void (*function)(void* x)) noexcept;
 void qelem_setowner(t_qelem* q, void* owner) noexcept;      // also the thing of the symbol "qelem_setowner"
-void qelem_set(t_qelem* q) noexcept;                 // keeps its place when it is waiting already
+void qelem_set(t_qelem* q) noexcept;                        // keeps its place when it is waiting already
 void qelem_front(t_qelem* q) noexcept;
 void qelem_unset(t_qelem* q) noexcept;
 void qelem_free(t_qelem* q) noexcept;
@@ -28,22 +28,18 @@ void qelem_idlefree(t_qelem* q) noexcept;
 
 // These two call at once, and answer null, when they are on the main thread; otherwise they are defer_low.
 t_defer_element* defer(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
-t_defer_element* defer_medium(void* x, t_gimme_function function, t_symbol* selector, int32_t argc,
-    t_atom* argv) noexcept;
+t_defer_element* defer_medium(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 
 // These always wait: behind what is in the queue, before it, or in the queue for redraws, which runs every 33 ms. With
 // the selector "idlepriority" the call has no owner.
-t_defer_element* defer_low(void* x, t_gimme_function function, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
-t_defer_element* defer_front(void* x, t_gimme_function function, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
-t_defer_element* defer_sys_low(void* x, t_gimme_function function, t_symbol* selector, int32_t argc,
-    const t_atom* argv) noexcept;
+t_defer_element* defer_low(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
+t_defer_element* defer_front(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
+t_defer_element* defer_sys_low(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
 
 // An element of the queue for redraws is an object of the class "sysqelem" in "nobox", made with x and a function
 // (void* x, void* element). It answers "set" and "unset".
 
-int32_t sched_idledequeue(void) noexcept;            // runs nothing; 1 when the next pass will empty the queue
+int32_t sched_idledequeue(void) noexcept;      // runs nothing; 1 when the next pass will empty the queue
 
 KIV_END
 

@@ -18,13 +18,34 @@ enum {
 
 // Key codes: a lower-case letter, any other character, or one of these.
 enum {
-    KEY_SPACE = -2, KEY_ESCAPE = -3, KEY_RETURN = -4, KEY_TAB = -5, KEY_DELETE = -6, KEY_BACKSPACE = -7, KEY_INSERT = -8,
-    KEY_UP = -9, KEY_DOWN = -10, KEY_LEFT = -11, KEY_RIGHT = -12, KEY_PAGE_UP = -13, KEY_PAGE_DOWN = -14, KEY_HOME = -15,
+    KEY_SPACE = -2,
+    KEY_ESCAPE = -3,
+    KEY_RETURN = -4,
+    KEY_TAB = -5,
+    KEY_DELETE = -6,
+    KEY_BACKSPACE = -7,
+    KEY_INSERT = -8,
+    KEY_UP = -9,
+    KEY_DOWN = -10,
+    KEY_LEFT = -11,
+    KEY_RIGHT = -12,
+    KEY_PAGE_UP = -13,
+    KEY_PAGE_DOWN = -14,
+    KEY_HOME = -15,
     KEY_END = -16,
-    KEY_F1 = -17,      // down to F16, -32
+    KEY_F1 = -17,         // down to F16, -32
     KEY_PAD_0 = -33,      // down to 9, -42
-    KEY_PAD_ADD = -43, KEY_PAD_SUBTRACT = -44, KEY_PAD_MULTIPLY = -45, KEY_PAD_DIVIDE = -46, KEY_PAD_SEPARATOR = -47,
-    KEY_PAD_POINT = -48, KEY_PAD_EQUALS = -49, KEY_PAD_DELETE = -50, KEY_PLAY = -51, KEY_STOP = -52, KEY_FAST_FORWARD = -53,
+    KEY_PAD_ADD = -43,
+    KEY_PAD_SUBTRACT = -44,
+    KEY_PAD_MULTIPLY = -45,
+    KEY_PAD_DIVIDE = -46,
+    KEY_PAD_SEPARATOR = -47,
+    KEY_PAD_POINT = -48,
+    KEY_PAD_EQUALS = -49,
+    KEY_PAD_DELETE = -50,
+    KEY_PLAY = -51,
+    KEY_STOP = -52,
+    KEY_FAST_FORWARD = -53,
     KEY_REWIND = -54
 };
 

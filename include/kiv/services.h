@@ -9,8 +9,8 @@ KIV_BEGIN
 void stdinletinfo(void* x, void* box, int32_t index, char* is_cold) noexcept;
 
 // Writes the text that the plug-in's string list has for an inlet (kind 1) or outlet. What follows fills it in.
-void assist_string(int32_t list, int32_t kind, int32_t index, int32_t first_inlet, int32_t first_outlet, char* text,
-    ...) noexcept;
+void assist_string(
+    int32_t list, int32_t kind, int32_t index, int32_t first_inlet, int32_t first_outlet, char* text, ...) noexcept;
 
 // They do nothing.
 void appbuilder_keyword(void) noexcept;

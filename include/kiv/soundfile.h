@@ -5,16 +5,16 @@
 
 typedef struct t_sndfile_info {
     int32_t sample_rate;
-    int64_t data_length;          // in bytes, as all sizes here
+    int64_t data_length;      // in bytes, as all sizes here
     int32_t sample_size;
     uint32_t file_type;
-    uint32_t compression;         // "NONE", "UNSN", "FL32", "FL64", "ULAW" or "ALAW"
+    uint32_t compression;      // "NONE", "UNSN", "FL32", "FL64", "ULAW" or "ALAW"
     uint32_t reserved;
     char name[128];
     int32_t is_big_endian;
     int32_t channels;
     int64_t frames;
-    t_handle instrument;          // these two chunks of an AIFF file, or null; the caller frees them
+    t_handle instrument;      // these two chunks of an AIFF file, or null; the caller frees them
     t_handle markers;
     int32_t frame_size;
     int64_t data_offset;

@@ -34,8 +34,8 @@ t_jsurface* jgraphics_image_surface_create_from_file(const char* name, t_pathid 
 t_jsurface* jgraphics_image_surface_create_referenced(const char* name, t_pathid path) noexcept;
 
 // Over the caller's own pixels, in use until `release` is called. Where lines go upwards, rowbytes is below 0.
-t_jsurface* jgraphics_image_surface_create_for_data(void* data, int32_t format, int32_t width, int32_t height,
-    int32_t rowbytes, void (*release)(void* argument), void* argument) noexcept;
+t_jsurface* jgraphics_image_surface_create_for_data(void* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes,
+    void (*release)(void* argument), void* argument) noexcept;
 t_jsurface* jgraphics_image_surface_create_for_data_premult(void* data, int32_t format, int32_t width, int32_t height,
     int32_t rowbytes, void (*release)(void* argument), void* argument) noexcept;      // multiplies them by alpha first
 
@@ -48,18 +48,18 @@ void jgraphics_image_surface_get_pixel(const t_jsurface* s, int32_t x, int32_t y
 void jgraphics_image_surface_set_pixel(t_jsurface* s, int32_t x, int32_t y, t_jrgba color) noexcept;
 
 // Null unless the area lies within the image. A surface has one lock; a new one ends it.
-uint8_t* jgraphics_image_surface_lockpixels(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height,
-    int32_t* linestride, int32_t* pixelstride) noexcept;
-uint8_t* jgraphics_image_surface_lockpixels_readonly(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height,
-    int32_t* linestride, int32_t* pixelstride) noexcept;
+uint8_t* jgraphics_image_surface_lockpixels(
+    t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t* linestride, int32_t* pixelstride) noexcept;
+uint8_t* jgraphics_image_surface_lockpixels_readonly(
+    t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t* linestride, int32_t* pixelstride) noexcept;
 void jgraphics_image_surface_unlockpixels(t_jsurface* s) noexcept;
 void jgraphics_image_surface_unlockpixels_readonly(t_jsurface* s, const void* data) noexcept;
 
 void jgraphics_image_surface_clear(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height) noexcept;
 
 // Moves what the area shows. `exposed`, when given, receives a new path around the part that has to be drawn again.
-void jgraphics_image_surface_scroll(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t dx,
-    int32_t dy, t_jpath** exposed) noexcept;
+void jgraphics_image_surface_scroll(
+    t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t dx, int32_t dy, t_jpath** exposed) noexcept;
 
 void jgraphics_surface_get_device_offset(const t_jsurface* s, double* x, double* y) noexcept;
 void jgraphics_surface_set_device_offset(t_jsurface* s, double x, double y) noexcept;
@@ -70,14 +70,13 @@ int32_t jgraphics_image_surface_writepng(const t_jsurface* s, const char* name, 
 enum { SURFACE_FILE_PNG, SURFACE_FILE_JPEG };
 
 // The caller frees `data` with sysmem_freeptr.
-void jgraphics_write_image_surface_to_filedata(
-    const t_jsurface* s, int32_t fileformat, void** data, size_t* size) noexcept;
+void jgraphics_write_image_surface_to_filedata(const t_jsurface* s, int32_t fileformat, void** data, size_t* size) noexcept;
 
 // File types of pictures, as four characters each. The list is not the caller's.
 void jgraphics_getfiletypes(void* unused, int32_t* count, const uint32_t** types, char* was_allocated) noexcept;
 
 // Leaves both as they are when the module has no such resource.
-int32_t jgraphics_get_resource_data(const t_resource* module, const char* name, t_word unused, t_word unused2,
-    const void** data, size_t* size) noexcept;
+int32_t jgraphics_get_resource_data(
+    const t_resource* module, const char* name, t_word unused, t_word unused2, const void** data, size_t* size) noexcept;
 
 KIV_END

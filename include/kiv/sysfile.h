@@ -8,11 +8,11 @@ typedef struct t_sysfile t_sysfile;
 
 // How a file in memory is opened.
 enum {
-    SYSFILE_KEEP = 0x4,                // closing does not free the memory
+    SYSFILE_KEEP = 0x4,      // closing does not free the memory
     SYSFILE_WRITE = 0x80,
-    SYSFILE_GROW = 0x100,              // handles only; closing trims it to the file's size
-    SYSFILE_FREE_HANDLE = 0x200,       // closing frees the handle
-    SYSFILE_UNTOUCHED = 0x400          // closing neither trims nor frees
+    SYSFILE_GROW = 0x100,             // handles only; closing trims it to the file's size
+    SYSFILE_FREE_HANDLE = 0x200,      // closing frees the handle
+    SYSFILE_UNTOUCHED = 0x400         // closing neither trims nor frees
 };
 
 // How text is read and written. Without a kind of line break they stay as they are.

@@ -7,6 +7,6 @@ KIV_BEGIN
 
 void sysinfo_acquire(void) noexcept;      // once, at the very start
 const char* sysinfo_osversionstring(void) noexcept;
-int32_t sysinfo_query(void) noexcept;     // kept for old plug-ins: says that it is gone, answers -1
+int32_t sysinfo_query(void) noexcept;      // kept for old plug-ins: says that it is gone, answers -1
 
 KIV_END

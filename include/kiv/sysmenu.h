@@ -25,7 +25,7 @@ int32_t sysmenu_itemcount(t_sysmenu* menu) noexcept;
 void sysmenu_appenditem(t_sysmenu* menu, const char* text) noexcept;
 void sysmenu_appendrawitem(t_sysmenu* menu, const char* text) noexcept;      // "&" marks the letter that chooses it
 void sysmenu_appendseparator(t_sysmenu* menu) noexcept;
-void sysmenu_deleteitem(t_sysmenu* menu, int32_t item) noexcept;             // submenus live on
+void sysmenu_deleteitem(t_sysmenu* menu, int32_t item) noexcept;      // submenus live on
 void sysmenu_deleteallitems(t_sysmenu* menu) noexcept;
 void sysmenu_copyitems(t_sysmenu* source, int32_t first, int32_t count, t_sysmenu* destination, int32_t after) noexcept;
 
@@ -34,7 +34,7 @@ int32_t sysmenu_gettext(t_sysmenu* menu, int32_t item, char* text) noexcept;    
 void sysmenu_checkitem(t_sysmenu* menu, int32_t item, int32_t on) noexcept;
 int32_t sysmenu_getcheck(t_sysmenu* menu, int32_t item, int32_t* on) noexcept;
 void sysmenu_setitem(t_sysmenu* menu, int32_t item, int32_t enable) noexcept;
-void sysmenu_cmdid_set(t_sysmenu* menu, int32_t item, int32_t id) noexcept;       // at most 65535
+void sysmenu_cmdid_set(t_sysmenu* menu, int32_t item, int32_t id) noexcept;      // at most 65535
 void sysmenu_assignsubmenu(t_sysmenu* menu, int32_t item, t_sysmenu* submenu) noexcept;
 
 // Waits for the choice and answers its command id, or 0. The vertical place on the screen comes first.

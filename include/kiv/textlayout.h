@@ -17,8 +17,8 @@ enum {
 };
 
 enum {
-    LAYOUT_ONE_LINE = 1,               // cut off at the width
-    LAYOUT_ONE_LINE_ELLIPSIS = 3       // and marked with dots
+    LAYOUT_ONE_LINE = 1,              // cut off at the width
+    LAYOUT_ONE_LINE_ELLIPSIS = 3      // and marked with dots
 };
 
 KIV_BEGIN

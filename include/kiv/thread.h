@@ -19,15 +19,15 @@ void critical_exit(t_critical region) noexcept;
 int16_t critical_tryenter(t_critical region) noexcept;      // 0 when entered
 void critical_free(t_critical region) noexcept;
 
-int32_t systhread_create(void* (*function)(void* argument), void* argument, int32_t stack_size, int32_t priority,
-    int32_t flags, t_systhread* thread) noexcept;
+int32_t systhread_create(void* (*function)(void* argument), void* argument, int32_t stack_size, int32_t priority, int32_t flags,
+    t_systhread* thread) noexcept;
 t_systhread systhread_self(void) noexcept;
 // Unwinds the stack, so it is called from the thread's own function only, never from inside a message.
 void systhread_exit(int32_t status);
 int32_t systhread_join(t_systhread thread, int32_t* status) noexcept;
 int32_t systhread_terminate(t_systhread thread) noexcept;      // -1: a thread can't be ended safely from outside
 int32_t systhread_sleep(int32_t milliseconds) noexcept;
-int32_t systhread_getpriority(t_systhread thread) noexcept;    // -30 to 30
+int32_t systhread_getpriority(t_systhread thread) noexcept;      // -30 to 30
 int32_t systhread_setpriority(t_systhread thread, int32_t priority) noexcept;
 int32_t systhread_ismainthread(void) noexcept;
 int32_t systhread_istimerthread(void) noexcept;
@@ -37,7 +37,7 @@ int32_t systhread_mutex_new(t_systhread_mutex* mutex, int32_t flags) noexcept;
 int32_t systhread_mutex_free(t_systhread_mutex mutex) noexcept;
 int32_t systhread_mutex_lock(t_systhread_mutex mutex) noexcept;
 int32_t systhread_mutex_unlock(t_systhread_mutex mutex) noexcept;
-int32_t systhread_mutex_trylock(t_systhread_mutex mutex) noexcept;      // 0 when entered
+int32_t systhread_mutex_trylock(t_systhread_mutex mutex) noexcept;                      // 0 when entered
 int32_t systhread_mutex_newlock(t_systhread_mutex* mutex, int32_t flags) noexcept;      // makes it when it is null, and locks
 
 int32_t systhread_cond_new(t_systhread_cond* condition, int32_t flags) noexcept;

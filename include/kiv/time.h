@@ -6,7 +6,7 @@
 #include <kiv/itm.h>
 
 enum {
-    TIMEVALUE_POSITION = 0x1,             // bars.beats.units name a place, counted from 1
+    TIMEVALUE_POSITION = 0x1,      // bars.beats.units name a place, counted from 1
     TIMEVALUE_TICKSONLY = 0x2,
     TIMEVALUE_FIXEDONLY = 0x4,            // held in milliseconds
     TIMEVALUE_LOOKAHEAD = 0x8,            // adds the attribute "lookahead"
@@ -37,7 +37,7 @@ double time_getms(t_time* x) noexcept;
 double time_getticks(t_time* x) noexcept;
 int32_t time_isfixedunit(t_time* x) noexcept;
 void time_getphase(t_time* x, double* phase, double* slope, double* ticks) noexcept;      // the slope is for one sample
-void time_listen(t_time* x, t_symbol* attribute, int32_t flags) noexcept;      // keeps it at the value in milliseconds
+void time_listen(t_time* x, t_symbol* attribute, int32_t flags) noexcept;                 // keeps it at the value in milliseconds
 void time_enable_attributes(t_time* x) noexcept;
 
 // With a second value, `quantize`, the time is moved to a multiple of it. It may be null.
@@ -50,9 +50,9 @@ void time_setclock(t_time* x, t_symbol* setclock) noexcept;
 double time_calcquantize(t_time* x, t_itm* transport, t_time* quantize) noexcept;
 
 // The notation itself. Parsing answers -1 for a text that is no time; `bbu` receives bars, beats and units.
-int32_t itm_parse(t_itm* x, int32_t argc, const t_atom* argv, int32_t flags, double* ticks, double* milliseconds,
-    t_symbol** unit, int32_t bbu[3], char* bbu_given) noexcept;
-void itm_format(t_itm* x, double milliseconds, double ticks, int32_t flags, t_symbol* unit, int32_t* argc,
-    t_atom** argv) noexcept;
+int32_t itm_parse(t_itm* x, int32_t argc, const t_atom* argv, int32_t flags, double* ticks, double* milliseconds, t_symbol** unit,
+    int32_t bbu[3], char* bbu_given) noexcept;
+void itm_format(
+    t_itm* x, double milliseconds, double ticks, int32_t flags, t_symbol* unit, int32_t* argc, t_atom** argv) noexcept;
 
 KIV_END

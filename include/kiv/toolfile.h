@@ -17,7 +17,7 @@ int32_t toolfile_fread(t_toolfile* x, void* data, int32_t count) noexcept;
 int32_t toolfile_readshortsbe(t_toolfile* x, int16_t* a, int16_t* b, int16_t* c) noexcept;      // how many there were
 int32_t toolfile_readlongbe(t_toolfile* x, int32_t* value) noexcept;
 
-int32_t toolfile_putbyte(t_toolfile* x, int32_t byte) noexcept;      // 0, or -1 when writing fails
+int32_t toolfile_putbyte(t_toolfile* x, int32_t byte) noexcept;                        // 0, or -1 when writing fails
 int32_t toolfile_fwrite(t_toolfile* x, const void* data, int32_t count) noexcept;      // how many were taken
 
 void toolfile_seek(int32_t position, t_toolfile* x) noexcept;

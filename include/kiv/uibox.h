@@ -33,12 +33,12 @@ template<class T> class BoxClass : public Class<T> {
 
 public:
     explicit BoxClass(const char* name, int32_t class_flags = 0)
-        : Class<T>(class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0),
-            sym::box)
+        : Class<T>(class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0), sym::box)
     {
         this->get()->flags |= CLASS_FLAG_DICTIONARY;
         jbox_initclass(this->get(), class_flags);
-        class_setdestructor(this->get(), [](void* x) { close(Class<T>::self(x)); }, Class<T>::destroy);
+        class_setdestructor(
+            this->get(), [](void* x) { close(Class<T>::self(x)); }, Class<T>::destroy);
     }
 
 private:
@@ -63,7 +63,11 @@ private:
 
     static bool build(T* x, t_dictionary* d)
     {
-        if constexpr (requires { { x->build(d) } -> std::same_as<bool>; })
+        if constexpr (requires {
+                          {
+                              x->build(d)
+                          } -> std::same_as<bool>;
+                      })
             return x->build(d);
         else if constexpr (requires { x->build(d); })
             x->build(d);

@@ -60,7 +60,8 @@ public:
     void get_load(double* load) { *load = m_load; }
     void tell_status()
     {
-        post("audio %s, driver %s, %d Hz, vectors of %d samples", m_is_on ? "on" : "off", drivername->name, samplerate, vectorsize);
+        post("audio %s, driver %s, %d Hz, vectors of %d samples", m_is_on ? "on" : "off", drivername->name, samplerate,
+            vectorsize);
     }
 
     bool is_on() const { return m_is_on; }
@@ -112,7 +113,8 @@ Engine* engine() { return static_cast<Engine*>(gensym("dsp")->thing); }
 // Clocks run on the engine's thread, which can't wait for its own end.
 template<void (Engine::*Method)()> void call(Engine* x)
 {
-    defer(x, [](void* x, t_symbol*, int32_t, t_atom*) { (static_cast<Engine*>(static_cast<t_object*>(x))->*Method)(); }, nullptr, 0,
+    defer(
+        x, [](void* x, t_symbol*, int32_t, t_atom*) { (static_cast<Engine*>(static_cast<t_object*>(x))->*Method)(); }, nullptr, 0,
         nullptr);
 }
 

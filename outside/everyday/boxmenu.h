@@ -7,7 +7,8 @@
 
 class BoxMenu {
 public:
-    explicit BoxMenu(t_jbox* b) : m_box(b)
+    explicit BoxMenu(t_jbox* b)
+        : m_box(b)
     {
         auto* font = jbox_createfont(b);
         jpopupmenu_setfont(m_menu, font);

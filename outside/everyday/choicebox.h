@@ -52,7 +52,7 @@ protected:
         return index >= 0 && index < m_count ? text_of(1, &m_items[size_t(index)]) : std::string();
     }
 
-    t_atom m_items[256] { };
+    t_atom m_items[256] {};
     int32_t m_count = 0;
 
 private:

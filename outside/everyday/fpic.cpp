@@ -19,7 +19,11 @@ public:
         c.attribute<&Picture::m_name>("pic", 0, nullptr, reinterpret_cast<t_method>(set_file))
             .about({ .label = "Picture", .category = "Appearance", .style = "file", .marks = "save basic paint" })
             .attribute<&Picture::m_fills_box>("autofit")
-            .about({ .label = "Fit Picture to Box", .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "save paint" });
+            .about({ .label = "Fit Picture to Box",
+                .category = "Appearance",
+                .style = "onoff",
+                .default_value = "0",
+                .marks = "save paint" });
     }
 
     void closed() { jgraphics_surface_destroy(std::exchange(m_surface, nullptr)); }

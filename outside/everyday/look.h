@@ -72,7 +72,8 @@ inline double width_of(t_jbox* b, const char* text)
 
 // One line in a font that the caller has made, cut with dots where it is too long. It stands in the middle of the height unless
 // it is justified otherwise.
-inline void draw_text(t_jgraphics* g, const t_jfont* font, const char* text, const t_rect& r, int32_t justification, const t_jrgba& color)
+inline void draw_text(
+    t_jgraphics* g, const t_jfont* font, const char* text, const t_rect& r, int32_t justification, const t_jrgba& color)
 {
     if (!(justification & (JUSTIFY_TOP | JUSTIFY_BOTTOM)))
         justification |= JUSTIFY_MIDDLE;

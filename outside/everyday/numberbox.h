@@ -49,7 +49,8 @@ private:
         if constexpr (is_whole)
             std::snprintf(text, sizeof text, "%d", m_value);
         else
-            std::snprintf(text, sizeof text, "%.6g%s", m_value, m_value == std::floor(m_value) && std::abs(m_value) < 1e6 ? "." : "");
+            std::snprintf(
+                text, sizeof text, "%.6g%s", m_value, m_value == std::floor(m_value) && std::abs(m_value) < 1e6 ? "." : "");
         return text;
     }
 

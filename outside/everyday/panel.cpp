@@ -14,7 +14,11 @@ public:
         kiv::BoxClass<Panel> c("panel");
         c.raw<&Panel::paint>("paint").about("patching_rect", { .default_value = "0. 0. 128. 128." });
         c.attribute<&Panel::m_mode>("mode")
-            .about({ .label = "Fill", .category = "Appearance", .style = "enumindex", .choices = "Plain Gradient", .default_value = "0",
+            .about({ .label = "Fill",
+                .category = "Appearance",
+                .style = "enumindex",
+                .choices = "Plain Gradient",
+                .default_value = "0",
                 .marks = "save basic paint" })
             .attribute<&Panel::m_angle>("angle")
             .about({ .label = "Gradient Angle", .category = "Appearance", .default_value = "270.", .marks = "save paint" })

@@ -34,9 +34,17 @@ public:
             .attribute<&SearchEntry::m_has_history>("has_history_popup")
             .about({ .label = "Menu of Earlier Searches", .category = "Behavior", .default_value = "1", .marks = "save" })
             .attribute<&SearchEntry::m_tells_every_key>("output_on_keypress")
-            .about({ .label = "Search While Typing", .category = "Behavior", .style = "onoff", .default_value = "1", .marks = "save" })
+            .about({ .label = "Search While Typing",
+                .category = "Behavior",
+                .style = "onoff",
+                .default_value = "1",
+                .marks = "save" })
             .attribute<&SearchEntry::m_repeats>("repetitious")
-            .about({ .label = "Search Again for the Same", .category = "Behavior", .style = "onoff", .default_value = "0", .marks = "save" });
+            .about({ .label = "Search Again for the Same",
+                .category = "Behavior",
+                .style = "onoff",
+                .default_value = "0",
+                .marks = "save" });
     }
 
 private:
@@ -62,7 +70,7 @@ private:
     }
     void clear_quietly()
     {
-        m_line = { };
+        m_line = {};
         m_told = gensym("");
         jbox_redraw(this);
     }

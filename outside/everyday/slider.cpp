@@ -23,8 +23,8 @@ public:
             .raw<&Slider::get_draw_params>("getdrawparams")
             .raw<&Slider::paint>("paint")
             .about("patching_rect", { .default_value = "0. 0. 20. 140." });
-        c.attribute<&Slider::m_range>("range")
-            .about({ .label = "Range", .category = "Value", .default_value = "0 127", .marks = "save basic paint" });
+        c.attribute<&Slider::m_range>("range").about(
+            { .label = "Range", .category = "Value", .default_value = "0 127", .marks = "save basic paint" });
     }
 
     int32_t fit(int32_t value) const { return std::clamp(value, least(), most()); }

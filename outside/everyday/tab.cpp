@@ -28,11 +28,16 @@ public:
             .about("patching_rect", { .default_value = "0. 0. 200. 22." });
 
         c.attribute<&Tabs::m_value>("activetab", ATTR_FLAG_NOSET);
-        class_addattr(c.get(), attribute_new("activetabname", sym::symbol, ATTR_FLAG_NOSET, reinterpret_cast<t_method>(get_name), nullptr));
+        class_addattr(
+            c.get(), attribute_new("activetabname", sym::symbol, ATTR_FLAG_NOSET, reinterpret_cast<t_method>(get_name), nullptr));
         c.attribute<&Tabs::m_name>("annotation_name")
             .about({ .label = "Annotation Name", .category = "Description", .marks = "save" })
             .attribute<&Tabs::m_mode>("mode")
-            .about({ .label = "Mode", .category = "Behavior", .style = "enumindex", .choices = "Buttons Tabs", .default_value = "1",
+            .about({ .label = "Mode",
+                .category = "Behavior",
+                .style = "enumindex",
+                .choices = "Buttons Tabs",
+                .default_value = "1",
                 .marks = "save basic paint" })
             .attribute<&Tabs::m_is_segmented>("segmented")
             .about({ .label = "Joined", .category = "Appearance", .style = "onoff", .default_value = "1", .marks = "save paint" })
@@ -41,8 +46,12 @@ public:
             .attribute<&Tabs::m_border>("border")
             .about({ .label = "Line Between Tabs", .category = "Appearance", .default_value = "1", .marks = "save paint" })
             .attribute<&Tabs::m_vertical_place>("valign")
-            .about({ .label = "Vertical Alignment", .category = "Appearance", .style = "enumindex", .choices = "Top Middle Bottom",
-                .default_value = "1", .marks = "save paint" });
+            .about({ .label = "Vertical Alignment",
+                .category = "Appearance",
+                .style = "enumindex",
+                .choices = "Top Middle Bottom",
+                .default_value = "1",
+                .marks = "save paint" });
 
         look::add_color<&Tabs::m_text_color>(c, "textcolor", "Text Color", "0.13 0.15 0.19 1.");
         look::add_color<&Tabs::m_color>(c, "tabcolor", "Tab Color", "0.875 0.895 0.92 1.");
@@ -84,7 +93,8 @@ private:
         if (!m_callback || m_pressed == nowhere)
             return;
         bool is_chosen = m_pressed == chosen();
-        m_callback(this, is_chosen ? gensym(name_of(m_pressed).c_str()) : nullptr, is_chosen ? rect_of(view, m_pressed).x : 0, m_callback_data);
+        m_callback(this, is_chosen ? gensym(name_of(m_pressed).c_str()) : nullptr, is_chosen ? rect_of(view, m_pressed).x : 0,
+            m_callback_data);
     }
     void release(void* view, t_pt place)
     {
@@ -139,17 +149,23 @@ private:
 
     std::pair<t_jrgba, t_jrgba> colors_of(int32_t tab) const
     {
-        auto pair = [](const look::Color& color, const look::Color& text) { return std::pair(look::color_of(color), look::color_of(text)); };
-        if (tab == m_pressed && tab == m_hovered) return pair(m_click_color, m_click_text_color);
-        if (tab == chosen() && m_mode == TABS) return pair(m_chosen_color, m_chosen_text_color);
-        if (tab == m_hovered && m_pressed == nowhere) return pair(m_hover_color, m_hover_text_color);
+        auto pair = [](const look::Color& color, const look::Color& text) {
+            return std::pair(look::color_of(color), look::color_of(text));
+        };
+        if (tab == m_pressed && tab == m_hovered)
+            return pair(m_click_color, m_click_text_color);
+        if (tab == chosen() && m_mode == TABS)
+            return pair(m_chosen_color, m_chosen_text_color);
+        if (tab == m_hovered && m_pressed == nowhere)
+            return pair(m_hover_color, m_hover_text_color);
         return pair(m_color, m_text_color);
     }
 
     // With round corners only at the ends that stand free.
     void add_shape(t_jgraphics* g, const t_rect& r, bool is_left_free, bool is_right_free) const
     {
-        double corner = std::clamp(m_rounded / 2, 0.0, std::min(r.width, r.height) / 2), right = r.x + r.width, bottom = r.y + r.height;
+        double corner = std::clamp(m_rounded / 2, 0.0, std::min(r.width, r.height) / 2), right = r.x + r.width,
+               bottom = r.y + r.height;
         auto add_corner = [&](bool is_round, double x, double y, double inwards_x, double inwards_y, double angle) {
             if (is_round && corner > 0)
                 jgraphics_arc(g, x + inwards_x * corner, y + inwards_y * corner, corner, angle, angle + M_PI / 2);

@@ -24,14 +24,19 @@ public:
             .about("patching_rect", { .default_value = "0. 0. 100. 22." });
 
         c.attribute<&TextButton::m_mode>("mode")
-            .about({ .label = "Mode", .category = "Behavior", .style = "enumindex", .choices = "Button Toggle", .default_value = "0",
+            .about({ .label = "Mode",
+                .category = "Behavior",
+                .style = "enumindex",
+                .choices = "Button Toggle",
+                .default_value = "0",
                 .marks = "save basic paint" })
             .attribute<&TextButton::m_text>("text")
             .about({ .label = "Text", .category = "Appearance", .default_value = "Button", .marks = "save basic paint" })
             .attribute<&TextButton::m_text_on>("texton")
             .about({ .label = "Text When On", .category = "Appearance", .marks = "save paint" })
             .attribute<&TextButton::m_is_underlined>("underline")
-            .about({ .label = "Underline", .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "save paint" })
+            .about(
+                { .label = "Underline", .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "save paint" })
             .attribute<&TextButton::m_border>("border")
             .about({ .label = "Border", .category = "Appearance", .default_value = "1", .marks = "save paint" });
 
@@ -42,7 +47,8 @@ public:
         look::add_color<&TextButton::m_color>(c, "bgcolor", "Background Color", "0.95 0.96 0.973 1.");
         look::add_color<&TextButton::m_over_color>(c, "bgovercolor", "Background Color Under the Mouse", "0.91 0.925 0.945 1.");
         look::add_color<&TextButton::m_on_color>(c, "bgoncolor", "Background Color When On", "0.78 0.815 0.86 1.");
-        look::add_color<&TextButton::m_over_on_color>(c, "bgoveroncolor", "Background Color When On, Under the Mouse", "0.75 0.79 0.84 1.");
+        look::add_color<&TextButton::m_over_on_color>(
+            c, "bgoveroncolor", "Background Color When On, Under the Mouse", "0.75 0.79 0.84 1.");
     }
 
     bool is_stored() const { return m_mode == TOGGLE; }      // else recalling it would press the button
@@ -108,7 +114,9 @@ private:
         p->corner_radius = 8;
         p->outline_width = float(m_border);
         p->outline_color = look::color_of(m_border_color);
-        p->fill_color = look::color_of(looks_on() ? (m_is_over ? m_over_on_color : m_on_color) : m_is_over ? m_over_color : m_color);
+        p->fill_color = look::color_of(looks_on() ? (m_is_over ? m_over_on_color : m_on_color)
+                : m_is_over                       ? m_over_color
+                                                  : m_color);
     }
 
     void paint(void* view)
@@ -119,7 +127,9 @@ private:
         auto* font = jbox_createfont(this);
         jfont_set_underline(font, m_is_underlined);
         look::draw_text(g, font, words()->name, { 0, 0, r.width, r.height }, JUSTIFY_CENTERED,
-            look::color_of(looks_on() ? m_text_on_color : m_is_over ? m_text_over_color : m_text_color));
+            look::color_of(looks_on() ? m_text_on_color
+                    : m_is_over       ? m_text_over_color
+                                      : m_text_color));
         jfont_destroy(font);
     }
 
@@ -128,7 +138,8 @@ private:
     t_symbol* m_text = gensym("Button");
     t_symbol* m_text_on = gensym("");      // for the same
     double m_border = 1;
-    look::Color m_text_color, m_text_over_color, m_text_on_color, m_color, m_over_color, m_on_color, m_over_on_color, m_border_color;
+    look::Color m_text_color, m_text_over_color, m_text_on_color, m_color, m_over_color, m_on_color, m_over_on_color,
+        m_border_color;
     bool m_is_pressed = false;
     bool m_is_over = false;
 };

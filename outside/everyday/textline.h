@@ -27,7 +27,10 @@ struct TextLine {
 
     void select(size_t from, size_t to) { anchor = from, caret = to; }
     void select_all() { select(0, text.size()); }
-    std::string selected() const { return text.substr(std::min(caret, anchor), std::max(caret, anchor) - std::min(caret, anchor)); }
+    std::string selected() const
+    {
+        return text.substr(std::min(caret, anchor), std::max(caret, anchor) - std::min(caret, anchor));
+    }
 
     void insert(const std::string& words)
     {
@@ -91,7 +94,7 @@ private:
     {
         auto* clipboard = object_new(sym::nobox, sym::clipboard);
         if (!clipboard)
-            return { };
+            return {};
         auto handle = sysmem_newhandle(0);
         std::string words;
         if (object_method(clipboard, sym::getdata, handle, CLIPBOARD_TEXT) == 0)

@@ -46,7 +46,8 @@ private:
         auto* g = patcherview_get_jgraphics(view);
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
-        look::draw_text(g, this, name_of(chosen()).c_str(), { 6, 0, r.width - 6 - arrow_place, r.height }, JUSTIFY_LEFT, look::text);
+        look::draw_text(
+            g, this, name_of(chosen()).c_str(), { 6, 0, r.width - 6 - arrow_place, r.height }, JUSTIFY_LEFT, look::text);
 
         double x = r.width - 10, y = r.height / 2, half = 3;
         look::set_color(g, m_is_open ? look::alive : look::mark);

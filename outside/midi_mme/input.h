@@ -11,7 +11,10 @@
 
 class Input {
 public:
-    explicit Input(std::function<void()> devices_changed) : m_devices_changed(std::move(devices_changed)) { }
+    explicit Input(std::function<void()> devices_changed)
+        : m_devices_changed(std::move(devices_changed))
+    {
+    }
     ~Input() { stop(); }
 
     bool start();
@@ -35,11 +38,11 @@ private:
     void take_sysex(Source& source, const uint8_t* bytes, uint32_t length);
 
     std::function<void()> m_devices_changed;
-    std::mutex m_lock;                    // for the sources
+    std::mutex m_lock;      // for the sources
     std::vector<Source> m_sources;
-    snd_seq_t* m_sequencer = nullptr;     // null until somebody wants to hear
+    snd_seq_t* m_sequencer = nullptr;      // null until somebody wants to hear
     snd_midi_event_t* m_coder = nullptr;
     int m_port = -1;
-    int m_stop = -1;                      // an eventfd
+    int m_stop = -1;      // an eventfd
     std::thread m_thread;
 };

@@ -138,12 +138,11 @@ void Driver::find_ports()
 // A device that was only replugged has kept its address, but lost its connections.
 void Driver::update_ports(bool is_input)
 {
-    auto devices = find_devices(m_sequencer, is_input ? SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_SUBS_READ
-                                                      : SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE);
+    auto devices = find_devices(m_sequencer,
+        is_input ? SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_SUBS_READ : SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE);
     auto& ports = m_ports[is_input];
     std::erase_if(ports, [&](const Port& port) {
-        bool is_there = std::ranges::any_of(devices,
-            [&](const Device& device) { return is_same(device.address, port.address); });
+        bool is_there = std::ranges::any_of(devices, [&](const Device& device) { return is_same(device.address, port.address); });
         if (!is_there)
             remove_port(port.port, is_input);
         return !is_there;

@@ -11,7 +11,11 @@
 
 class Output {
 public:
-    Output(t_sysmidi_port* port, snd_seq_addr_t address) : port(port), m_address(address) { }
+    Output(t_sysmidi_port* port, snd_seq_addr_t address)
+        : port(port)
+        , m_address(address)
+    {
+    }
     ~Output();
     Output(const Output&) = delete;
     Output& operator=(const Output&) = delete;
@@ -32,5 +36,5 @@ private:
     snd_midi_event_t* m_coder = nullptr;
     int m_source = -1;
     std::atomic<bool> m_is_connected = false;
-    bool m_has_failed = false;             // what fails all the time is told once
+    bool m_has_failed = false;      // what fails all the time is told once
 };

@@ -52,8 +52,7 @@ private:
 
     const char* valuebyindex(int32_t row, int32_t column)
     {
-        bool is_there = row >= 0 && size_t(row) < m_rows.size() && column >= 0
-            && size_t(column) < m_rows[size_t(row)].size();
+        bool is_there = row >= 0 && size_t(row) < m_rows.size() && column >= 0 && size_t(column) < m_rows[size_t(row)].size();
         return is_there ? m_rows[size_t(row)][size_t(column)].c_str() : nullptr;
     }
 
@@ -103,7 +102,7 @@ std::optional<std::string> file_for(const char* database)
     char full_name[2048];
     if (!database || std::strchr(database, '/') || preferences_getfolder(nullptr, 1, &folder) != 0
         || path_topotentialname(folder, (std::string(database) + ".db3").c_str(), full_name, 0) != 0)
-        return { };
+        return {};
     return full_name;
 }
 
@@ -114,8 +113,7 @@ void bind(sqlite3_stmt* statement, int place, const t_atom& value)
     } else if (value.type == ATOM_FLOAT) {
         sqlite3_bind_double(statement, place, value.f);
     } else {
-        const char* text = atomisstring(&value) ? string_getptr(reinterpret_cast<t_string*>(value.o))
-                                                : atom_getsym(&value)->name;
+        const char* text = atomisstring(&value) ? string_getptr(reinterpret_cast<t_string*>(value.o)) : atom_getsym(&value)->name;
         sqlite3_bind_text(statement, place, text, -1, SQLITE_TRANSIENT);
     }
 }

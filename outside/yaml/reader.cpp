@@ -10,8 +10,8 @@
 
 std::optional<t_atom> plain_value(std::string_view text)
 {
-    constexpr std::pair<std::string_view, int32_t> words[]
-        = { { "true", 1 }, { "false", 0 }, { "null", 0 }, { "~", 0 }, { "", 0 } };
+    constexpr std::pair<std::string_view, int32_t> words[] = { { "true", 1 }, { "false", 0 }, { "null", 0 }, { "~", 0 },
+        { "", 0 } };
     t_atom value;
     for (auto [word, meaning] : words)
         if (text == word)
@@ -48,7 +48,7 @@ struct Event {
         return { reinterpret_cast<const char*>(scalar.value), scalar.length };
     }
 
-    yaml_event_t event { };
+    yaml_event_t event {};
 };
 
 class Reader {
@@ -84,7 +84,7 @@ private:
 t_dictionary* Reader::document()
 {
     Event first;
-    t_atom value { };
+    t_atom value {};
     if (!pass(YAML_STREAM_START_EVENT) || !pass(YAML_DOCUMENT_START_EVENT) || !next(first)
         || first->type != YAML_MAPPING_START_EVENT || !this->value(first, value, 0))
         return nullptr;
@@ -157,7 +157,4 @@ t_atomarray* Reader::sequence(int depth)
 
 }
 
-t_dictionary* read_yaml(const std::string& text)
-{
-    return Reader(text).document();
-}
+t_dictionary* read_yaml(const std::string& text) { return Reader(text).document(); }

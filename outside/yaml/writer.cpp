@@ -55,10 +55,8 @@ private:
 bool Writer::document(t_dictionary* d)
 {
     return emit(yaml_stream_start_event_initialize(&m_event, YAML_UTF8_ENCODING))
-        && emit(yaml_document_start_event_initialize(&m_event, nullptr, nullptr, nullptr, true))
-        && dictionary(d)
-        && emit(yaml_document_end_event_initialize(&m_event, true))
-        && emit(yaml_stream_end_event_initialize(&m_event));
+        && emit(yaml_document_start_event_initialize(&m_event, nullptr, nullptr, nullptr, true)) && dictionary(d)
+        && emit(yaml_document_end_event_initialize(&m_event, true)) && emit(yaml_stream_end_event_initialize(&m_event));
 }
 
 bool Writer::dictionary(t_dictionary* d)
@@ -71,11 +69,14 @@ bool Writer::dictionary(t_dictionary* d)
         Writer* writer;
         bool is_working = true;
     } walk { this };
-    dictionary_funall(d, [](t_dictionary_entry* entry, void* argument) -> t_word {
-        auto& walk = *static_cast<Walk*>(argument);
-        walk.is_working = walk.is_working && walk.writer->string(entry->key->name) && walk.writer->value(entry->value);
-        return 0;
-    }, &walk);
+    dictionary_funall(
+        d,
+        [](t_dictionary_entry* entry, void* argument) -> t_word {
+            auto& walk = *static_cast<Walk*>(argument);
+            walk.is_working = walk.is_working && walk.writer->string(entry->key->name) && walk.writer->value(entry->value);
+            return 0;
+        },
+        &walk);
     --m_depth;
     return walk.is_working && emit(yaml_mapping_end_event_initialize(&m_event));
 }

@@ -9,9 +9,7 @@ public:
     static Yaml* create() { return kiv::make<Yaml>(); }
     static void set_up()
     {
-        kiv::Class<Yaml>("yaml", sym::nobox)
-            .raw<&Yaml::read>("dictionary_yamlread")
-            .raw<&Yaml::write>("dictionary_yamlwrite");
+        kiv::Class<Yaml>("yaml", sym::nobox).raw<&Yaml::read>("dictionary_yamlread").raw<&Yaml::write>("dictionary_yamlwrite");
     }
 
 private:

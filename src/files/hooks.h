@@ -24,14 +24,14 @@ struct FileHooks {
     // Null while nothing can be shown. False when the user cancelled.
     bool (*ask_for_file)(const FileQuestion& question, std::string& choice) = nullptr;
 
-    Answer (*locate_in_project)(std::string_view name, Types types, FoundFile& found)
-        = [](std::string_view, Types, FoundFile&) { return Answer::NONE; };
+    Answer (*locate_in_project)(
+        std::string_view name, Types types, FoundFile& found) = [](std::string_view, Types, FoundFile&) { return Answer::NONE; };
 
-    void (*packages_changed)() = [] { };
+    void (*packages_changed)() = [] {};
 
     // Opens a file by its type, with these arguments; the patcher, or null.
-    t_object* (*load_file)(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv)
-        = [](const char*, t_pathid, uint32_t, int32_t, const t_atom*) -> t_object* { return nullptr; };
+    t_object* (*load_file)(const char* name, t_pathid path, uint32_t type, int32_t argc,
+        const t_atom* argv) = [](const char*, t_pathid, uint32_t, int32_t, const t_atom*) -> t_object* { return nullptr; };
 
     bool keeps_top_patchers_open = false;      // of a standalone: the user can't close them
 };

@@ -38,7 +38,9 @@ constexpr void (*set_ups[])() {
     midibytes_initclass,
 };
 
-constexpr struct { const char *name, *alias; } aliases[] {
+constexpr struct {
+    const char *name, *alias;
+} aliases[] {
     { "bangbang", "b" },
     { "float", "f" },
     { "int", "i" },
@@ -53,8 +55,8 @@ constexpr struct { const char *name, *alias; } aliases[] {
 };
 
 // Older plug-ins ask the object maker for these.
-constexpr const char* made_by_message[] { "f", "float", "unpack", "swap", "fswap", "select", "sel", "seq", "stripnote", "setclock",
-    "opened" };
+constexpr const char* made_by_message[] { "f", "float", "unpack", "swap", "fswap", "select", "sel", "seq", "stripnote",
+    "setclock", "opened" };
 
 }
 

@@ -11,14 +11,14 @@ void bag_initclass();
 void error_initclass();
 void trigger_initclass();      // trigger, unpack
 void pack_initclass();
-void route_initclass();        // route, messfilt, select
+void route_initclass();            // route, messfilt, select
 void sendreceive_initclass();      // send, receive, value
 void grab_initclass();
 void patchercontrol_initclass();
-void pairs_initclass();        // swap, stripnote
+void pairs_initclass();      // swap, stripnote
 void random_initclass();
 void print_initclass();
-void key_initclass();          // key, keyup
+void key_initclass();      // key, keyup
 void setclock_initclass();
 void opened_initclass();
 void expr_initclass();
@@ -27,6 +27,6 @@ void seq_initclass();
 void follow_initclass();
 void picture_initclass();
 void jpreset_initclass();
-void midiin_initclass();       // notein, polyin, ctlin, pgmin, touchin, bendin, midiin, sysexin, rtin
-void midiout_initclass();      // noteout, polyout, ctlout, pgmout, touchout, bendout, midiout
-void midibytes_initclass();    // midiparse, midiformat
+void midiin_initclass();         // notein, polyin, ctlin, pgmin, touchin, bendin, midiin, sysexin, rtin
+void midiout_initclass();        // noteout, polyout, ctlout, pgmout, touchout, bendout, midiout
+void midibytes_initclass();      // midiparse, midiformat

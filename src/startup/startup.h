@@ -2,5 +2,5 @@
 // one that fails says so itself.
 #pragma once
 
-void start_up(void (*before_step)(const char* name) = [](const char*) { });
+void start_up(void (*before_step)(const char* name) = [](const char*) {});
 void tear_down();

@@ -10,13 +10,13 @@ struct SystemHooks {
     // Hands on the oldest packet that a MIDI port received; false when there is none. Null while no driver is there.
     bool (*deliver_midi)(double now) = nullptr;
     // Sends a message with one object, as bare words, to every box of every patcher that understands it.
-    void (*tell_boxes)(t_symbol* message, t_object* about) = [](t_symbol*, t_object*) { };
+    void (*tell_boxes)(t_symbol* message, t_object* about) = [](t_symbol*, t_object*) {};
     // Saves the ports' settings and stops the drivers.
-    void (*stop_midi)() = [] { };
+    void (*stop_midi)() = [] {};
 
     // The text with that number in a plug-in's list of assistance texts.
     const char* (*assistance)(int32_t list, int32_t number) = [](int32_t, int32_t) { return ""; };
-    void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) { };
+    void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) {};
 };
 
 extern SystemHooks system_hooks;
@@ -31,7 +31,7 @@ void through_initclass();
 void sched_init();
 void globalsymbol_initclass();
 void eventreporter_init();
-void sched_stop();          // at quitting: no clock fires afterwards
+void sched_stop();      // at quitting: no clock fires afterwards
 
 RGBColor box_color(int32_t index);      // 0 to 15; black outside of the table
 

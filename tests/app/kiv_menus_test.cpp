@@ -6,8 +6,8 @@
 
 #include <string>
 
-#include "app/menus/file_menus.h"
 #include "app/kiv/kiv_menus.h"
+#include "app/menus/file_menus.h"
 #include "app/menus/menu_dispatch.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"

@@ -11,16 +11,16 @@
 #include <cstdlib>
 #include <thread>
 
+#include "app/lifecycle/overdrive.h"
 #include "app/services/clues.h"
 #include "app/services/open_external.h"
-#include "app/lifecycle/overdrive.h"
 #include "app/services/signed_text.h"
-#include "core/text/atom_text.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "files/formats/compressed_text.h"
-#include "support/file_tree.h"
 #include "patcher/model/patcher.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 #include "system/scheduler/systimer.h"
 #include "ui/look/look_and_feel.h"
@@ -30,8 +30,8 @@ TEST(KivObject, KeepsOverdriveAsItsHoldersNeedIt)
     start_core();
     struct {
         bool users_choice;
-        const char* steps;      // "+1" takes a lock that needs overdrive, "-0" gives one back that needs it off
-        const char* states;     // after each
+        const char* steps;       // "+1" takes a lock that needs overdrive, "-0" gives one back that needs it off
+        const char* states;      // after each
     } constexpr cases[] {
         { false, "+1 -0", "1 0" },
         { false, "+1 +0 -1 -0", "1 1 0 0" },
@@ -106,7 +106,9 @@ TEST(KivObject, ForgetsPatchersThatTheUserCloses)
     FileTree tree;
     tree.write("document.kivpat", R"({"patcher": {"boxes": []}})");
     path_setdefault(tree.path(""));
-    auto open = [](const char* message) { object_method_parse(sym::kiv->thing, gensym(message), "main document.kivpat", nullptr); };
+    auto open = [](const char* message) {
+        object_method_parse(sym::kiv->thing, gensym(message), "main document.kivpat", nullptr);
+    };
     auto* name = gensym("main");
 
     open("openfile");
@@ -253,8 +255,8 @@ TEST(SignedText, OpensOnlyWhatTheHolderOfTheKeyWrote)
         return compressed_text(other);
     };
     EXPECT_EQ(number_in(key, changed(block.find("42"), '7')), -1);
-    EXPECT_EQ(number_in(key, changed(0, 0)), -1);           // without a signature
-    EXPECT_EQ(number_in(key, changed(3, 1)), -1);           // one longer than the text
+    EXPECT_EQ(number_in(key, changed(0, 0)), -1);      // without a signature
+    EXPECT_EQ(number_in(key, changed(3, 1)), -1);      // one longer than the text
     EXPECT_EQ(number_in(key, changed(7, char(0x80))), -1);
     EXPECT_EQ(number_in(key, compressed_text(block.substr(0, 5))), -1);
     auto without = block;
@@ -323,5 +325,5 @@ TEST(KivObject, ShowsOneAboutWindow)
     auto second = shown();
     ASSERT_EQ(second.size(), 1u);
     object_free(second[0]);
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
 }

@@ -5,12 +5,12 @@
 #include <algorithm>
 
 #include "app/loading/loader.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "files/search/object_names.h"
-#include "support/file_tree.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 
 namespace {
@@ -70,7 +70,7 @@ TEST_F(Loading, KeepsLoadbangsUntilTheyAreResumed)
     loadbang_suspend();
     open("one.kivpat");
     open("two.kivpat");
-    EXPECT_EQ(posted(), Texts { });
+    EXPECT_EQ(posted(), Texts {});
     loadbang_resume();
     EXPECT_EQ(posted(), (Texts { "1", "2" }));
     loadbang_resume();      // one too many
@@ -84,7 +84,7 @@ TEST_F(Loading, KeepsLoadbangsUntilTheyAreResumed)
         ::Loading outermost;
         open("two.kivpat");
         loadbang_resume();
-        EXPECT_EQ(posted(), Texts { });
+        EXPECT_EQ(posted(), Texts {});
     }
     EXPECT_EQ(posted(), (Texts { "1", "2" }));
 }
@@ -115,7 +115,7 @@ TEST_F(Loading, FindsClassesUnderOtherNames)
     ASSERT_TRUE(made);
     EXPECT_EQ(object_classname(made), gensym("select"));
     object_free(made);
-    EXPECT_EQ(posted(), Texts { });
+    EXPECT_EQ(posted(), Texts {});
 }
 
 TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)

@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "app/menus/menu_dispatch.h"
-#include "support/boxes.h"
 #include "core/atoms/known_symbols.h"
+#include "support/boxes.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 
@@ -101,9 +101,11 @@ TEST(MenubarBox, ComplainsOfWrongScripts)
         const char *message, *complaint;
     };
     for (auto& c : { Case { "item 5 1 a", "item: not reading a script" }, { "about", "about: bad or missing arguments" },
-             { "menutitle 4 x", "menutitle: index must be >= 5 (was 4)" }, { "menutitle 7 x", "menutitle: index must be <= 6 (was 7)" },
-             { "item 5 1 a", "item: menu 5 not initialized with menutitle message" }, { "item 9 1 a", "item: 9 illegal as item number" },
-             { "append 5 1 a", "append: menu 5 not initialized" }, { "file x", "file: bad or missing arguments" } }) {
+             { "menutitle 4 x", "menutitle: index must be >= 5 (was 4)" },
+             { "menutitle 7 x", "menutitle: index must be <= 6 (was 7)" },
+             { "item 5 1 a", "item: menu 5 not initialized with menutitle message" },
+             { "item 9 1 a", "item: 9 illegal as item number" }, { "append 5 1 a", "append: menu 5 not initialized" },
+             { "file x", "file: bad or missing arguments" } }) {
         posted();
         box.tell(c.message);
         auto lines = posted();

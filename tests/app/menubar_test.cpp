@@ -35,9 +35,15 @@ protected:
                 .raw<&Chooser::updatecommand>("updatecommand")
                 .raw<&Chooser::getassoc>("getassoc");
         window = kiv::make<Chooser>();
-        jcommand_new({ .name = gensym("mb_often"), .label = gensym("Often"), .target = sym::owner, .shortcut_text = gensym("cmd+shift+o") });
-        jcommand_new({ .name = gensym("mb_never"), .label = gensym("Never & Nowhere"), .target = sym::owner,
-            .shortcut_text = gensym("F2"), .navigation_key = 'e' });
+        jcommand_new({ .name = gensym("mb_often"),
+            .label = gensym("Often"),
+            .target = sym::owner,
+            .shortcut_text = gensym("cmd+shift+o") });
+        jcommand_new({ .name = gensym("mb_never"),
+            .label = gensym("Never & Nowhere"),
+            .target = sym::owner,
+            .shortcut_text = gensym("F2"),
+            .navigation_key = 'e' });
         add_menu("Last", { "mb_never" });
         add_menu("First", { "mb_often", "-", "mb_never", "Last" });
     }
@@ -54,7 +60,8 @@ protected:
         for (auto* word : words)
             atoms.push_back({ ATOM_SYMBOL, { .s = gensym(word) } });
         auto* label = gensym(name);
-        menus.push_back(jmenu_new(label, label, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 'L', int32_t(atoms.size()), atoms.data()));
+        menus.push_back(jmenu_new(
+            label, label, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 'L', int32_t(atoms.size()), atoms.data()));
         sysmenu_insert(menus.back()->native, 0);
         jcommand_buildaccelerators();
     }
@@ -63,7 +70,9 @@ protected:
         std::string all;
         for (juce::PopupMenu::MenuItemIterator items(menu); items.next();) {
             auto& item = items.getItem();
-            all += item.isSeparator ? "-" : item.text.toStdString() + (item.isEnabled ? "" : "?") + item.shortcutKeyDescription.toStdString();
+            all += item.isSeparator
+                ? "-"
+                : item.text.toStdString() + (item.isEnabled ? "" : "?") + item.shortcutKeyDescription.toStdString();
             all += item.subMenu ? "(" + text(*item.subMenu) + ")|" : "|";
         }
         return all;
@@ -85,7 +94,7 @@ TEST_F(MenuBar, ShowsTheMenusForItsWindow)
     for (auto* menu : { menus[0], menus[1] })
         sysmenu_insert(menu->native, 0);
     bar.menuItemSelected(menus[1]->items[0]->id, 1);
-    EXPECT_EQ(std::exchange(chosen, { }), "mb_often.");
+    EXPECT_EQ(std::exchange(chosen, {}), "mb_often.");
 
     juce::MenuBarComponent shown(&bar);
     shown.setSize(1000, 24);
@@ -108,7 +117,7 @@ TEST_F(MenuBar, IsChosenFromByKey)
     auto press = [&](int code, int modifiers) { return choose_by_key(window, { code, juce::ModifierKeys(modifiers), 0 }); };
     constexpr int shift = juce::ModifierKeys::shiftModifier, control = juce::ModifierKeys::ctrlModifier;
     EXPECT_TRUE(press('O', shift | control));
-    EXPECT_EQ(std::exchange(chosen, { }), "mb_often.");
+    EXPECT_EQ(std::exchange(chosen, {}), "mb_often.");
     EXPECT_FALSE(press('O', control | juce::ModifierKeys::altModifier));
     EXPECT_FALSE(press(juce::KeyPress::F2Key, 0)) << "it can't be chosen now";
     EXPECT_EQ(chosen, "");

@@ -65,7 +65,7 @@ struct Receiver : kiv::Object {
     std::vector<std::string> fruit { "Fig", "Rock & Rye", "Fig" };
 };
 
-std::string taken_log() { return std::exchange(Receiver::log, { }); }
+std::string taken_log() { return std::exchange(Receiver::log, {}); }
 
 std::string text(const t_jmenu* menu)
 {
@@ -263,7 +263,7 @@ TEST_F(MenuFile, AsksInAMenuOfItsOwn)
     sysmenu_hooks.show = [](const t_sysmenu&, int32_t, int32_t) { return 0; };
     EXPECT_EQ(jmenu_proxy_popup(int32_t(words.size()), words.data(), window, 7, 9), -1);
     EXPECT_EQ(jmenu_proxy_popup(int32_t(words.size()), words.data(), nullptr, 7, 9), -1);
-    sysmenu_hooks = { };
+    sysmenu_hooks = {};
 }
 
 TEST_F(MenuFile, ListsTheFilesOfAFolder)
@@ -301,12 +301,14 @@ TEST(Shortcuts, AreReadShownAndPressed)
     start_core();
     sysmenu_menubar_clear();
     constexpr int shift = JSHORTCUT_SHIFT, alt = JSHORTCUT_ALT, control = JSHORTCUT_CONTROL;
-    for (auto& c : { Case { "cmd+z", "\tCtrl+z", { 'Z', 0, control }, true }, { "cmd+z", "\tCtrl+z", { 'z', 0, control | shift }, false },
-             { "cmd+shift+z", "\tCtrl+Shift+z", { 'Z', 0, control | shift }, true }, { "z", "\tCtrl+z", { 'z' }, false },
-             { "cmd++", "\tCtrl++", { '+', 0, control | shift }, true }, { "opt+,", "\tCtrl+Alt+,", { ',', 0, control | alt }, true },
-             { "shift+F5", "\tShift+F5", { 0, 5, shift }, true }, { "F5", "\tF5", { 0, 6 }, false }, { "Fx", "", { 'x', 0, control }, false },
-             { "cmd+F", "\tCtrl+F", { 'f', 0, control }, true }, { "del", "\tDel", { JSHORTCUT_KEY_DELETE, 0, control }, true },
-             { "", "", { }, false } }) {
+    for (auto& c :
+        { Case { "cmd+z", "\tCtrl+z", { 'Z', 0, control }, true }, { "cmd+z", "\tCtrl+z", { 'z', 0, control | shift }, false },
+            { "cmd+shift+z", "\tCtrl+Shift+z", { 'Z', 0, control | shift }, true }, { "z", "\tCtrl+z", { 'z' }, false },
+            { "cmd++", "\tCtrl++", { '+', 0, control | shift }, true },
+            { "opt+,", "\tCtrl+Alt+,", { ',', 0, control | alt }, true }, { "shift+F5", "\tShift+F5", { 0, 5, shift }, true },
+            { "F5", "\tF5", { 0, 6 }, false }, { "Fx", "", { 'x', 0, control }, false },
+            { "cmd+F", "\tCtrl+F", { 'f', 0, control }, true }, { "del", "\tDel", { JSHORTCUT_KEY_DELETE, 0, control }, true },
+            { "", "", {}, false } }) {
         EXPECT_EQ(shortcut_text(jcommand_parseshortcut(c.text)), c.shown);
         auto* command = jcommand_new({ .name = gensym("mt_key"), .shortcut_text = gensym(c.text) });
         auto* menu = jmenu_new(gensym("mt_keys"), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);

@@ -8,12 +8,12 @@
 
 #include "app/kiv/kiv_object.h"
 #include "core/atoms/known_symbols.h"
+#include "files/formats/plugin_properties.h"
 #include "files/hooks.h"
 #include "files/search/object_names.h"
-#include "files/formats/plugin_properties.h"
 #include "files/search/search_path.h"
-#include "support/file_tree.h"
 #include "patcher/settings/user_history.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -50,7 +50,7 @@ TEST(Program, TakesOptions)
     tell_kiv({ "setoption", "cantclosetoplevelpatchers" }, 1);
     EXPECT_TRUE(file_hooks.keeps_top_patchers_open);
     tell_kiv({ "setoption", "nonsense" }, 1);
-    EXPECT_EQ(posted(), Texts { });
+    EXPECT_EQ(posted(), Texts {});
 }
 
 TEST(Program, KnowsThePluginsThatItCameWith)
@@ -63,8 +63,9 @@ TEST(Program, KnowsThePluginsThatItCameWith)
     EXPECT_EQ(versioninfo_getvalue(gensym("tally.kve"), path, gensym("author")), gensym("nobody"));
     EXPECT_EQ(versioninfo_getvalue(gensym("tally.kve"), path, gensym("version")), nullptr);
     EXPECT_EQ(loader_loadexternal("tally.kve", path, gensym("tally")), 0);
-    EXPECT_EQ(posted(), (Texts { "You are using an older version of 'tally' (6.1.2) than was shipped with Kiv 6.1.3.",
-                            "Please verify your installation and your search paths." }));
+    EXPECT_EQ(posted(),
+        (Texts { "You are using an older version of 'tally' (6.1.2) than was shipped with Kiv 6.1.3.",
+            "Please verify your installation and your search paths." }));
 
     auto file = tree.read("tally.kve");
     for (size_t size = 0; size < file.size(); size += 97)      // what is cut off must not be missed

@@ -147,11 +147,27 @@ TEST_F(AtomText, SplitsAWordLongerThanASymbolCanBe)
 TEST_F(AtomText, WritesFloatsAsTheyWereTyped)
 {
     for (auto [value, text] : std::initializer_list<std::pair<float, const char*>> {
-             { 2.0f, "2." }, { 2.5f, "2.5" }, { 0.f, "0." }, { -0.25f, "-0.25" }, { 0.1f, "0.1" }, { 1.99999f, "1.99999" },
-             { 100.1f, "100.1" }, { 1234.56f, "1234.56" }, { 8.07f, "8.07" }, { 8.7f, "8.7" }, { -440.01f, "-440.01" },
-             { 2.99999f, "3." }, { -2.99999f, "-3." }, { 99.99999f, "100." },
-             { 5.09912f, "5.09912" }, { 440.0995f, "440.099487" }, { 5.00012f, "5.00012" }, { 3.1415927f, "3.141593" },
-             { 16777216.f, "16777216." }, { 1e20f, "100000002004087734272." }, { 0.0000001f, "0." },
+             { 2.0f, "2." },
+             { 2.5f, "2.5" },
+             { 0.f, "0." },
+             { -0.25f, "-0.25" },
+             { 0.1f, "0.1" },
+             { 1.99999f, "1.99999" },
+             { 100.1f, "100.1" },
+             { 1234.56f, "1234.56" },
+             { 8.07f, "8.07" },
+             { 8.7f, "8.7" },
+             { -440.01f, "-440.01" },
+             { 2.99999f, "3." },
+             { -2.99999f, "-3." },
+             { 99.99999f, "100." },
+             { 5.09912f, "5.09912" },
+             { 440.0995f, "440.099487" },
+             { 5.00012f, "5.00012" },
+             { 3.1415927f, "3.141593" },
+             { 16777216.f, "16777216." },
+             { 1e20f, "100000002004087734272." },
+             { 0.0000001f, "0." },
          })
         EXPECT_EQ(message_text({ { as_atom(value) } }), text);
 }
@@ -166,10 +182,23 @@ TEST_F(AtomText, WritesWholeMessages)
 TEST_F(AtomText, QuotesAndEscapesOnlyWhatWouldBeReadOtherwise)
 {
     for (auto [name, text] : std::initializer_list<std::pair<const char*, const char*>> {
-             { "plain-word", "plain-word" }, { "a;b", R"(a\;b)" }, { R"(a\b"c)", R"(a\\b\"c)" }, { "a b;c", R"("a b;c")" },
-             { R"(a \ ")", R"("a \\ \"")" }, { "1", R"("1")" }, { "-2.5", R"("-2.5")" }, { "1-2", "1-2" }, { "$1", R"(\$1)" },
-             { "$12", R"(\$12)" }, { "$1;b", R"(\$1\;b)" }, { "$x", "$x" }, { "$1 x", R"("$1 x")" }, { "", R"("")" },
-             { "0x1F", R"("0x1F")" }, { "-.", R"("-.")" }, { "a\tb", "\"a\tb\"" },
+             { "plain-word", "plain-word" },
+             { "a;b", R"(a\;b)" },
+             { R"(a\b"c)", R"(a\\b\"c)" },
+             { "a b;c", R"("a b;c")" },
+             { R"(a \ ")", R"("a \\ \"")" },
+             { "1", R"("1")" },
+             { "-2.5", R"("-2.5")" },
+             { "1-2", "1-2" },
+             { "$1", R"(\$1)" },
+             { "$12", R"(\$12)" },
+             { "$1;b", R"(\$1\;b)" },
+             { "$x", "$x" },
+             { "$1 x", R"("$1 x")" },
+             { "", R"("")" },
+             { "0x1F", R"("0x1F")" },
+             { "-.", R"("-.")" },
+             { "a\tb", "\"a\tb\"" },
          })
         EXPECT_EQ(message_text({ { symbol(name) } }), text);
     EXPECT_EQ(message_text({ { symbol("a,b;c") } }, KEEP_COMMAS), R"(a,b\;c)");
@@ -180,8 +209,8 @@ class Generator {
 public:
     std::string text(size_t most)
     {
-        static constexpr std::string_view parts[] = { "a", "b", "x", "0", "1", "2", "9", "0x", "-", ".", "$", "$1", "#1", ";", ",",
-            "\\", "\"", " ", "\t", "\n", "\xc3\xa9", "(", "\x7f" };
+        static constexpr std::string_view parts[] = { "a", "b", "x", "0", "1", "2", "9", "0x", "-", ".", "$", "$1", "#1", ";",
+            ",", "\\", "\"", " ", "\t", "\n", "\xc3\xa9", "(", "\x7f" };
         std::string text;
         for (size_t n = below(most + 1); n > 0; --n)
             text += parts[below(std::size(parts))];
@@ -220,8 +249,8 @@ TEST_F(AtomText, WhatIsWrittenIsReadAsTheSameAtoms)
             a = generate.atom(flags);
         auto text = message_text(atoms, flags);
         auto read = atoms_parsetext(text, flags);
-        ASSERT_TRUE(std::equal(atoms.begin(), atoms.end(), read.begin(), read.end(), same))
-            << described(atoms) << "\nwas written as\n" << text << "\nand read as\n" << described(read);
+        ASSERT_TRUE(std::equal(atoms.begin(), atoms.end(), read.begin(), read.end(), same)) << described(
+            atoms) << "\nwas written as\n" << text << "\nand read as\n" << described(read);
         ASSERT_EQ(message_text(read, flags), text) << "the second copy differs";
     }
 }
@@ -247,26 +276,27 @@ TEST_F(AtomText, StoredSymbolsComeBack)
         unescape_symbols({ &stored, 1 });
         ASSERT_EQ(described({ &stored, 1 }), "'" + name + "'");
     }
-    std::vector<t_atom> typed = { symbol(";x"), symbol(","), symbol("$2"), symbol("$1abc"), symbol("$0"), symbol("$12"), symbol("a\\ b"),
-        as_atom(3) };
+    std::vector<t_atom> typed = { symbol(";x"), symbol(","), symbol("$2"), symbol("$1abc"), symbol("$0"), symbol("$12"),
+        symbol("a\\ b"), as_atom(3) };
     unescape_symbols(typed);
     EXPECT_EQ(described(typed), "; , $2 $'1abc' '$0' '$12' 'a b' 3");
 }
 
 TEST_F(AtomText, ShowsAtomsInTheFormAskedFor)
 {
-    t_atom atoms[] = { symbol("a b"), symbol("c;$d"), as_atom(2.0), as_atom(0.1f), as_atom(-3), comma, dollar_symbol("1 x"), dollar(2),
-        { ATOM_GIMME, { 0 } }, { ATOM_OBJECT, { .o = reinterpret_cast<t_object*>(12) } } };
-    for (auto [flags, text] : std::initializer_list<std::pair<int, const char*>> {
-             { 0, R"("a b" c\;\$d 2. 0.1 -3, "$1 x" $2 <unknown> <nogood_object>)" },
-             { ATOM_TEXT_PLAIN, R"(a b c;$d 2. 0.1 -3, $1 x $2 <unknown> <nogood_object>)" },
-             { ATOM_TEXT_QUOTED | ATOM_TEXT_PLAIN, R"("a b" "c;$d" 2. 0.1 -3, "$1 x" $2 <unknown> <nogood_object>)" },
-             { ATOM_TEXT_COMMAS | ATOM_TEXT_ALL_ZEROS,
-                 R"("a b", c\;\$d, 2.000000, 0.100000, -3,, "$1 x", $2, <unknown>, <nogood_object>)" },
-             { ATOM_TEXT_TWELVE_DECIMALS | ATOM_TEXT_TWO_DECIMALS,
-                 R"("a b" c\;\$d 2. 0.10000000149 -3, "$1 x" $2 <unknown> <nogood_object>)" },
-             { ATOM_TEXT_TWO_DECIMALS | ATOM_TEXT_ALL_ZEROS, R"("a b" c\;\$d 2.00 0.10 -3, "$1 x" $2 <unknown> <nogood_object>)" },
-         })
+    t_atom atoms[] = { symbol("a b"), symbol("c;$d"), as_atom(2.0), as_atom(0.1f), as_atom(-3), comma, dollar_symbol("1 x"),
+        dollar(2), { ATOM_GIMME, { 0 } }, { ATOM_OBJECT, { .o = reinterpret_cast<t_object*>(12) } } };
+    for (auto [flags, text] :
+        std::initializer_list<std::pair<int, const char*>> {
+            { 0, R"("a b" c\;\$d 2. 0.1 -3, "$1 x" $2 <unknown> <nogood_object>)" },
+            { ATOM_TEXT_PLAIN, R"(a b c;$d 2. 0.1 -3, $1 x $2 <unknown> <nogood_object>)" },
+            { ATOM_TEXT_QUOTED | ATOM_TEXT_PLAIN, R"("a b" "c;$d" 2. 0.1 -3, "$1 x" $2 <unknown> <nogood_object>)" },
+            { ATOM_TEXT_COMMAS | ATOM_TEXT_ALL_ZEROS,
+                R"("a b", c\;\$d, 2.000000, 0.100000, -3,, "$1 x", $2, <unknown>, <nogood_object>)" },
+            { ATOM_TEXT_TWELVE_DECIMALS | ATOM_TEXT_TWO_DECIMALS,
+                R"("a b" c\;\$d 2. 0.10000000149 -3, "$1 x" $2 <unknown> <nogood_object>)" },
+            { ATOM_TEXT_TWO_DECIMALS | ATOM_TEXT_ALL_ZEROS, R"("a b" c\;\$d 2.00 0.10 -3, "$1 x" $2 <unknown> <nogood_object>)" },
+        })
         EXPECT_EQ(atoms_text(atoms, flags), text) << flags;
 }
 
@@ -298,8 +328,15 @@ TEST_F(AtomText, FillsOrBringsTheCallersText)
 TEST_F(AtomText, NamesASingleAtom)
 {
     for (auto [atom, text] : std::initializer_list<std::pair<t_atom, const char*>> {
-             { semicolon, ";" }, { comma, "," }, { symbol("a b"), "a b" }, { as_atom(-5), "-5" }, { as_atom(1.005f), "1.00" },
-             { dollar(3), "$3" }, { dollar_symbol("1x"), "$1x" }, { { ATOM_NONE, { 0 } }, "(end)" }, { { ATOM_CANT, { 0 } }, "?" },
+             { semicolon, ";" },
+             { comma, "," },
+             { symbol("a b"), "a b" },
+             { as_atom(-5), "-5" },
+             { as_atom(1.005f), "1.00" },
+             { dollar(3), "$3" },
+             { dollar_symbol("1x"), "$1x" },
+             { { ATOM_NONE, { 0 } }, "(end)" },
+             { { ATOM_CANT, { 0 } }, "?" },
              { { ATOM_OBJECT, { .o = nullptr } }, "NULL" },
          })
         EXPECT_STREQ(atom_string(&atom), text);

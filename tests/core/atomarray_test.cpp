@@ -6,8 +6,8 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
 #include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "support/support.h"
 
 namespace {

@@ -29,11 +29,13 @@ t_atom text(const char* s) { return as_atom(gensym(s)); }
 
 TEST_F(Atoms, ReadAsIntegers)
 {
+    // clang-format off
     const std::pair<t_atom, int32_t> cases[] = {
         { as_atom(-7), -7 }, { as_atom(-2.7), -2 }, { as_atom(3e9), INT_MIN }, { as_atom(not_a_number), INT_MIN },
         { text("-42x"), -42 }, { text(" \t+12.9"), 12 }, { text("99999999999999999999"), INT_MAX },
         { text("-3000000000"), INT_MIN }, { t_atom { ATOM_OBJECT }, 0 }, { t_atom { ATOM_COMMA }, 0 },
     };
+    // clang-format on
     for (auto& [atom, value] : cases)
         EXPECT_EQ(atom_getlong(&atom), value) << atom_string(&atom);
     EXPECT_EQ(atom_getlong(nullptr), 0);
@@ -42,11 +44,13 @@ TEST_F(Atoms, ReadAsIntegers)
 
 TEST_F(Atoms, ReadAsFloats)
 {
+    // clang-format off
     const std::pair<t_atom, float> cases[] = {
         { as_atom(16777217), 16777216 }, { as_atom(0.5), 0.5 }, { text("-1.5e2kg"), -150 }, { text(".25"), 0.25 }, { text("7,5"), 7 },
         { text("0x10"), 0 }, { text("1e99"), INFINITY }, { text("-1e999"), -INFINITY }, { text("1e-999"), 0 },
         { text("-1E-999"), 0 }, { text(("0." + std::string(400, '0') + "1 e").c_str()), 0 },
     };
+    // clang-format on
     for (auto& [atom, value] : cases)
         EXPECT_EQ(atom_getfloat(&atom), value) << atom_string(&atom);
     EXPECT_TRUE(posted().empty());
@@ -67,8 +71,13 @@ TEST_F(Atoms, ComplainOfTextWithoutANumber)
 TEST_F(Atoms, ReadAsBytes)
 {
     const std::pair<t_atom, int32_t> cases[] = {
-        { as_atom(0.5), 127 }, { as_atom(1.2), 255 }, { as_atom(1e30), 255 }, { as_atom(not_a_number), 0 },
-        { as_atom(-5), 0 }, { as_atom(300), 255 }, { text("9"), 0 },
+        { as_atom(0.5), 127 },
+        { as_atom(1.2), 255 },
+        { as_atom(1e30), 255 },
+        { as_atom(not_a_number), 0 },
+        { as_atom(-5), 0 },
+        { as_atom(300), 255 },
+        { text("9"), 0 },
     };
     for (auto& [atom, value] : cases)
         EXPECT_EQ(atom_getcharfix(&atom), value) << atom_string(&atom);
@@ -140,11 +149,13 @@ TEST_F(Atoms, AnswersGoIntoTheCallersArrayOrANewOne)
 TEST_F(Atoms, AreEqualByValue)
 {
     t_atom object = as_atom(reinterpret_cast<t_object*>(string_new("x")));
+    // clang-format off
     const std::tuple<t_atom, t_atom, bool> cases[] = {
         { as_atom(2), as_atom(2.0005), true }, { as_atom(2.002), as_atom(2), false }, { as_atom(-2.0005), as_atom(-2), true },
         { as_atom(0.5), as_atom(0.5), true }, { as_atom(0.5), as_atom(0.5005), false }, { text("a"), text("a"), true },
         { text("2"), as_atom(2), false }, { as_atom(INT_MIN), as_atom(INFINITY), false }, { object, object, false },
     };
+    // clang-format on
     for (auto& [a, b, is_equal] : cases)
         EXPECT_EQ(atom_isequal(&a, &b), is_equal) << atom_string(&a) << " and " << atom_string(&b);
     object_free(object.o);
@@ -181,7 +192,7 @@ TEST_F(Atoms, AreMadeByFormat)
 TEST_F(Atoms, AreReadByFormat)
 {
     auto atoms = atoms_of(1, 2.5, sym::bang, 4, 5);
-    int32_t first = 0, rest[4] = { };
+    int32_t first = 0, rest[4] = {};
     float second = 0;
     const char* third = nullptr;
     atom_getformat(5, atoms.data(), "lfzX", &first, &second, &third, 4, rest);
@@ -199,12 +210,12 @@ TEST_F(Atoms, AreReadByFormat)
 TEST_F(Atoms, ArraysSayWhenThereWasNoRoomForAll)
 {
     const int32_t values[] = { 1, 2, 3 };
-    t_atom atoms[3] = { };
+    t_atom atoms[3] = {};
     EXPECT_EQ(atom_setlong_array(2, atoms, 3, values), -1);
     EXPECT_EQ(atoms[1].l, 2);
     EXPECT_EQ(atoms[2].type, ATOM_NONE);
     EXPECT_EQ(atom_setlong_array(3, atoms, 3, values), 0);
-    uint8_t bytes[2] = { };
+    uint8_t bytes[2] = {};
     EXPECT_EQ(atom_getchar_array(3, atoms, 2, bytes), -1);
     EXPECT_EQ(bytes[1], 2);
 }

@@ -12,9 +12,9 @@
 #include <set>
 #include <thread>
 
-#include "core/text/atom_text.h"
-#include "core/hooks.h"
 #include "core/atoms/known_symbols.h"
+#include "core/hooks.h"
+#include "core/text/atom_text.h"
 #include "support/probe.h"
 #include "support/support.h"
 
@@ -24,10 +24,7 @@ struct Thing : kiv::Object {
     static Thing* create() { return kiv::make<Thing>(); }
 
     t_word stand_in(t_symbol* name) { return kiv::widen(name == sym::number && target ? target : this); }
-    void dumpout(t_symbol* name, int32_t argc, t_atom* argv)
-    {
-        dumped = name->name + (' ' + atoms_text({ argv, size_t(argc) }));
-    }
+    void dumpout(t_symbol* name, int32_t argc, t_atom* argv) { dumped = name->name + (' ' + atoms_text({ argv, size_t(argc) })); }
     void volume(double value) { loudness = value * 2; }
 
     char byte;
@@ -63,7 +60,7 @@ struct Listener : kiv::Object {
     static inline std::string heard;
     static inline std::map<void*, std::string> names;
 };
-std::string heard() { return std::exchange(Listener::heard, { }); }
+std::string heard() { return std::exchange(Listener::heard, {}); }
 
 struct Attributes : testing::Test {
     void SetUp() override
@@ -118,8 +115,14 @@ TEST_F(Attributes, FieldsConvert)
     const struct {
         const char *name, *given, *read;
     } cases[] = {
-        { "byte", "300", "44" }, { "number", "3.9", "3" }, { "number", "-12", "-12" }, { "fraction", "7", "7." },
-        { "precise", "0.25", "0.25" }, { "name", "bang", "bang" }, { "any", "12", "12" }, { "any", "0.5", "0.5" },
+        { "byte", "300", "44" },
+        { "number", "3.9", "3" },
+        { "number", "-12", "-12" },
+        { "fraction", "7", "7." },
+        { "precise", "0.25", "0.25" },
+        { "name", "bang", "bang" },
+        { "any", "12", "12" },
+        { "any", "0.5", "0.5" },
     };
     for (auto& c : cases) {
         EXPECT_EQ(object_attr_setparse(thing, gensym(c.name), c.given), 0);
@@ -304,7 +307,8 @@ TEST_F(Attributes, OfAnObjectThatIsBeingFreed)
     owner = kiv::make<Thing>();
     object_addattr_parse(owner, "mine", sym::long_, 0, "5");
     for (char letter = 'a'; letter < 'e'; ++letter)
-        object_obex_store(owner, gensym(std::string(1, letter).c_str()), Probe::make(letter, [] { object_attr_setlong(owner, gensym("mine"), 6); }));
+        object_obex_store(owner, gensym(std::string(1, letter).c_str()),
+            Probe::make(letter, [] { object_attr_setlong(owner, gensym("mine"), 6); }));
     object_free(owner);
     EXPECT_EQ(Probe::take_log().size(), 4u);
 }
@@ -489,7 +493,11 @@ TEST_F(Attributes, OfAttributesAreSharedUntilOneIsAdded)
 TEST_F(Attributes, AreDescribedToUsers)
 {
     class_attr_describe(object_class(thing), "full",
-        { .label = "All of It", .style = "enum", .choices = "left \"far right\" 3", .default_value = "1 2", .marks = "save basic" });
+        { .label = "All of It",
+            .style = "enum",
+            .choices = "left \"far right\" 3",
+            .default_value = "1 2",
+            .marks = "save basic" });
     auto* a = object_attr_get(thing, gensym("full"));
     for (auto [name, told] : { std::pair("label", "\"All of It\""), { "style", "enum" }, { "enumvals", "left \"far right\" 3" },
              { "default", "1 2" }, { "save", "1" }, { "basic", "1" } })
@@ -501,7 +509,8 @@ TEST_F(Attributes, AreDescribedToUsers)
 
 TEST_F(Attributes, OrdinaryArgumentsEndAtTheFirst)
 {
-    const std::pair<const char*, int32_t> cases[] = { { "1 2 @size 10 20", 2 }, { "1 2 3", 3 }, { "@a 1", 0 }, { "a@b @", 1 }, { "", 0 } };
+    const std::pair<const char*, int32_t> cases[] = { { "1 2 @size 10 20", 2 }, { "1 2 3", 3 }, { "@a 1", 0 }, { "a@b @", 1 },
+        { "", 0 } };
     for (auto [text, offset] : cases) {
         auto atoms = atoms_parsetext(text);
         EXPECT_EQ(attr_args_offset(int32_t(atoms.size()), atoms.data()), offset) << text;

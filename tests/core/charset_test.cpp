@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "support/support.h"
 #include "core/text/charset.h"
+#include "support/support.h"
 
 using namespace std::string_literals;
 
@@ -41,7 +41,9 @@ TEST(Charset, ConvertsBetweenAllSets)
         { "utf-8", "us-ascii", "aé", "a?\0"s },
         { "utf-8", "utf-16", "é🎵", "\0\xe9\xd8\x3c\xdf\xb5\0"s },
         { "utf-16be", "utf-8", "\0\xe9\xd8\x3c\xdf\xb5\xdf\xb5"s, "é🎵\ufffd\0"s },
-        { "utf-16le", "macroman", "\xe9\0a\0"s, "\x8e""a\0"s },
+        { "utf-16le", "macroman", "\xe9\0a\0"s,
+            "\x8e"
+            "a\0"s },
         { "shift_jis", "utf-8", "\x8a\xbf\x8e\x9a \xff.", "漢字 \ufffd.\0"s },
         { "utf-8", "shift_jis", "漢🎵.", "\x8a\xbf??.\0"s },
         { "utf-16le", "utf-8", "a", "failed: -1" },

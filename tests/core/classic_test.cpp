@@ -55,8 +55,8 @@ TEST_F(Classic, RefusesOldInterfaceObjects)
         alias("os");
     }
     setup(nullptr, nullptr, nullptr, 0, nullptr, 0);
-    EXPECT_EQ(posted(), (Texts { "oldslider: old user interface objects not supported",
-        "extern class install: no newmess defined" }));
+    EXPECT_EQ(
+        posted(), (Texts { "oldslider: old user interface objects not supported", "extern class install: no newmess defined" }));
     EXPECT_EQ(class_findbyname(sym::box, gensym("oldslider")), nullptr);
     EXPECT_EQ(class_findbyname(sym::box, gensym("os")), nullptr);
 }
@@ -70,13 +70,18 @@ TEST_F(Classic, SendsAtomsAsTheMessageTheyForm)
     };
     static bool is_set_up = false;
     if (!std::exchange(is_set_up, true))
-        kiv::Class<Listener>("classic_listener").on<&Listener::anything>("anything").on<&Listener::anything>("list")
-            .on<&Listener::integer>("int").on<&Listener::number>("float");
+        kiv::Class<Listener>("classic_listener")
+            .on<&Listener::anything>("anything")
+            .on<&Listener::anything>("list")
+            .on<&Listener::integer>("int")
+            .on<&Listener::number>("float");
     auto* x = kiv::make<Listener>();
     auto* o = outlet_new(x, nullptr);
     outlet_add(o, x);
     t_atom atoms[] = { { ATOM_LONG, { 1 } }, { ATOM_SYMBOL, { .s = gensym("go") } }, { ATOM_FLOAT, { .f = 2.5f } } };
-    struct { int first, count; } table[] = { { 0, 1 }, { 1, 1 }, { 2, 1 }, { 0, 3 }, { 1, 2 }, { 0, 0 } };
+    struct {
+        int first, count;
+    } table[] = { { 0, 1 }, { 1, 1 }, { 2, 1 }, { 0, 3 }, { 1, 2 }, { 0, 0 } };
     for (auto [first, count] : table)
         outlet_atoms(o, count, atoms + first);
     EXPECT_EQ(posted(), (Texts { "int 1", "go 0", "float 2.5", "list 3", "go 1" }));

@@ -10,9 +10,9 @@
 #include <atomic>
 #include <thread>
 
-#include "core/text/atom_text.h"
 #include "core/classes/box_dictionary.h"
 #include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "support/probe.h"
 #include "support/support.h"
 
@@ -279,16 +279,19 @@ TEST_F(Dictionary, CanChangeWhileItIsWalked)
         t_dictionary* d;
         std::string seen;
     } visit { d, "" };
-    dictionary_funall(d, [](t_dictionary_entry* entry, void* argument) -> t_word {
-        auto& visit = *static_cast<Visit*>(argument);
-        visit.seen += entry->key->name;
-        if (entry->key == gensym("a")) {
-            dictionary_deleteentry(visit.d, gensym("b"));
-            dictionary_deleteentry(visit.d, gensym("a"));
-            dictionary_appendlong(visit.d, gensym("e"), 1);
-        }
-        return 0;
-    }, &visit);
+    dictionary_funall(
+        d,
+        [](t_dictionary_entry* entry, void* argument) -> t_word {
+            auto& visit = *static_cast<Visit*>(argument);
+            visit.seen += entry->key->name;
+            if (entry->key == gensym("a")) {
+                dictionary_deleteentry(visit.d, gensym("b"));
+                dictionary_deleteentry(visit.d, gensym("a"));
+                dictionary_appendlong(visit.d, gensym("e"), 1);
+            }
+            return 0;
+        },
+        &visit);
     EXPECT_EQ(visit.seen, "acde");
 
     auto* going = dictionary("a : 1 b : 2");
@@ -541,7 +544,8 @@ TEST_F(Dictionary, ComesFromAtomsAndGoesIntoThem)
     EXPECT_EQ(text_of(read), "a,b : say \"so\" n : 1 2.5 a\\\"");
 
     for (float number : { 1e-7f, 0.12345678f, 3.f, -3e38f }) {
-        t_atom entry[] = { { ATOM_SYMBOL, { .s = key("x") } }, { ATOM_SYMBOL, { .s = key(":") } }, { ATOM_FLOAT, { .f = number } } };
+        t_atom entry[] = { { ATOM_SYMBOL, { .s = key("x") } }, { ATOM_SYMBOL, { .s = key(":") } },
+            { ATOM_FLOAT, { .f = number } } };
         t_dictionary* same = nullptr;
         dictobj_dictionaryfromatoms(&same, 3, entry);
         t_atom value;

@@ -41,9 +41,7 @@ TEST_F(Tables, AgreeWithAMap)
                 hashtab_storelong(table, key(number), value);
                 expected[number] = value;
                 break;
-            case 2:
-                ASSERT_EQ(hashtab_delete(table, key(number)), expected.erase(number) ? 0 : -1);
-                break;
+            case 2: ASSERT_EQ(hashtab_delete(table, key(number)), expected.erase(number) ? 0 : -1); break;
             default:
                 ASSERT_EQ(hashtab_lookuplong(table, key(number), &found), expected.count(number) ? 0 : -1);
                 ASSERT_EQ(found, expected.count(number) ? expected[number] : 0);
@@ -95,13 +93,24 @@ TEST_F(Tables, FreeWhatTheyOwn)
     auto replace = [](t_hashtab* x, void*) { hashtab_storesym(x, key(1), sym::bang); };
     auto replace_safely = [](t_hashtab* x, void*) { hashtab_store_safe(x, key(1), nullptr); };
     auto store_again = [](t_hashtab* x, void* value) { hashtab_storeflags(x, key(1), value, OBJPTR_KEEP); };
-    auto disown = [](t_hashtab* x, void*) { hashtab_keyflags(x, key(1), OBJPTR_KEEP); hashtab_delete(x, key(1)); };
+    auto disown = [](t_hashtab* x, void*) {
+        hashtab_keyflags(x, key(1), OBJPTR_KEEP);
+        hashtab_delete(x, key(1));
+    };
     int number = 0;
     for (auto& c : std::initializer_list<Case> {
-             { 0, 0, remove, "a" }, { 0, keep, remove, "" }, { data, 0, remove, "" }, { 0, 0, disown, "" },
+             { 0, 0, remove, "a" },
+             { 0, keep, remove, "" },
+             { data, 0, remove, "" },
+             { 0, 0, disown, "" },
              { 0, 0, chuck, "" },
-             { 0, 0, clear, "a" }, { 0, data, clear, "" }, { keep, OBJPTR_MEMORY, clear, "" },
-             { 0, 0, replace, "a" }, { 0, keep, replace, "" }, { 0, 0, replace_safely, "" }, { 0, 0, store_again, "" },
+             { 0, 0, clear, "a" },
+             { 0, data, clear, "" },
+             { keep, OBJPTR_MEMORY, clear, "" },
+             { 0, 0, replace, "a" },
+             { 0, keep, replace, "" },
+             { 0, 0, replace_safely, "" },
+             { 0, 0, store_again, "" },
          }) {
         auto* table = hashtab_new(0);
         auto* value = Probe::make('a');
@@ -129,7 +138,13 @@ TEST_F(Tables, LeaveOtherValuesAlone)
     hashtab_store(table, key(3), gone);
     hashtab_storeflags(table, key(4), sysmem_newptr(100), OBJPTR_MEMORY);
     hashtab_methodall(table, gensym("note"), 1);
-    hashtab_objfunall(table, [](void*, void*) -> t_word { ADD_FAILURE(); return 0; }, nullptr);
+    hashtab_objfunall(
+        table,
+        [](void*, void*) -> t_word {
+            ADD_FAILURE();
+            return 0;
+        },
+        nullptr);
     object_free(table);
     EXPECT_EQ(Probe::take_log(), "a");
 }
@@ -187,9 +202,12 @@ TEST_F(Tables, VisitTheirEntriesInAnyOrder)
     for (int i = 0; i < 9; ++i)
         hashtab_storelong(table, key(i), i * 5 % 9);
     std::string values;
-    hashtab_funall_sorted(table, [](t_hashtab_entry* entry, void* text) -> t_word {
-        return static_cast<std::string*>(text)->append(std::to_string(reinterpret_cast<t_word>(entry->value))), 0;
-    }, &values, [](t_hashtab_entry* a, t_hashtab_entry* b) -> t_word { return a->value <= b->value; });
+    hashtab_funall_sorted(
+        table,
+        [](t_hashtab_entry* entry, void* text) -> t_word {
+            return static_cast<std::string*>(text)->append(std::to_string(reinterpret_cast<t_word>(entry->value))), 0;
+        },
+        &values, [](t_hashtab_entry* a, t_hashtab_entry* b) -> t_word { return a->value <= b->value; });
     EXPECT_EQ(values, "012345678");
     object_free(table);
 }
@@ -204,8 +222,16 @@ TEST_F(Tables, MayChangeDuringAWalk)
     for (auto& c : std::initializer_list<Case> {
              { [](t_hashtab* x) { hashtab_delete(x, key(2)); }, "12345" },
              { [](t_hashtab* x) { hashtab_delete(x, key(3)); }, "1245" },
-             { [](t_hashtab* x) { for (int i : { 1, 3, 4 }) hashtab_delete(x, key(i)); }, "125" },
-             { [](t_hashtab* x) { for (int i = 6; i < 100; ++i) hashtab_storelong(x, key(i), i); }, "12345" },
+             { [](t_hashtab* x) {
+                  for (int i : { 1, 3, 4 })
+                      hashtab_delete(x, key(i));
+              },
+                 "125" },
+             { [](t_hashtab* x) {
+                  for (int i = 6; i < 100; ++i)
+                      hashtab_storelong(x, key(i), i);
+              },
+                 "12345" },
              { [](t_hashtab* x) { hashtab_clear(x); }, "12" },
              { [](t_hashtab* x) { object_free(x); }, "12" },
          }) {
@@ -325,9 +351,9 @@ TEST_F(Tables, PrintTheirSlots)
         hashtab_storelong(table, key(i), i);
     posted();
     hashtab_print(table);
-    EXPECT_EQ(posted(), (std::vector<std::string> { "slot[0] contains 2 entries", "slot[2] contains 1 entries",
-        "total size is 3 entries", "using 2 out of 3 slots", "average entries per non-empty slot is 1.500000",
-        "maximum entries in a slot is 2" }));
+    EXPECT_EQ(posted(),
+        (std::vector<std::string> { "slot[0] contains 2 entries", "slot[2] contains 1 entries", "total size is 3 entries",
+            "using 2 out of 3 slots", "average entries per non-empty slot is 1.500000", "maximum entries in a slot is 2" }));
     object_free(table);
 }
 

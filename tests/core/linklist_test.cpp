@@ -192,7 +192,12 @@ TEST_F(Lists, FreeWhatTheyOwn)
              { 0, [](t_linklist* x) { linklist_prune(x, not_b, nullptr, 0); }, "ac" },
              { 0, [](t_linklist* x) { linklist_prune(x, not_b, nullptr, 1); }, "" },
              { 0, [](t_linklist* x) { linklist_chuckindex(x, 1); }, "" },
-             { 0, [](t_linklist* x) { linklist_objflags(x, x->head->element, OBJPTR_KEEP); linklist_clear(x); }, "bc" },
+             { 0,
+                 [](t_linklist* x) {
+                     linklist_objflags(x, x->head->element, OBJPTR_KEEP);
+                     linklist_clear(x);
+                 },
+                 "bc" },
              { OBJPTR_KEEP, [](t_linklist* x) { linklist_clear(x); }, "" },
              { OBJPTR_DATA, [](t_linklist* x) { linklist_deleteindex(x, 0); }, "" },
          }) {
@@ -238,7 +243,11 @@ TEST_F(Lists, MayChangeDuringAWalk)
              { [](t_linklist* x) { linklist_clear(x); }, "ab" },
              { [](t_linklist* x) { linklist_append(x, letter('x')); }, "abcdex" },
              { [](t_linklist* x) { linklist_moveafterobjptr(x, letter('c'), letter('e')); }, "abdec" },
-             { [](t_linklist* x) { for (auto* inner : elements<char>(x)) linklist_chuckobject(x, inner); }, "ab" },
+             { [](t_linklist* x) {
+                  for (auto* inner : elements<char>(x))
+                      linklist_chuckobject(x, inner);
+              },
+                 "ab" },
              { [](t_linklist* x) { object_free(x); }, "ab" },
          }) {
         auto* list = list_of("abcde");

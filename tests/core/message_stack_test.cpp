@@ -7,8 +7,8 @@
 
 #include <functional>
 
-#include "core/hooks.h"
 #include "core/atoms/known_symbols.h"
+#include "core/hooks.h"
 #include "support/support.h"
 
 namespace {
@@ -17,7 +17,10 @@ std::string heard;
 
 struct Passer : kiv::Object {
     static Passer* create() { return kiv::make<Passer>(); }
-    Passer() : out(outlet_new(this, nullptr)) { }
+    Passer()
+        : out(outlet_new(this, nullptr))
+    {
+    }
     void pass(int32_t number)
     {
         heard += std::to_string(number) + ' ';

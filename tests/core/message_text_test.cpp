@@ -81,7 +81,7 @@ protected:
     static std::string text_of(t_binbuf* x) { return message_text(x->atoms); }
     static std::string text_of(t_atombuf* x) { return message_text(atoms_in(x)); }
 
-    static Lines heard() { return std::exchange(Listener::heard, { }); }
+    static Lines heard() { return std::exchange(Listener::heard, {}); }
 
     Listener* m_target;
     t_binbuf* m_binbuf;
@@ -99,17 +99,19 @@ struct Sending {
 TEST_F(MessageText, BinbufsSendTheirMessages)
 {
     for (const auto& run : std::initializer_list<Sending> {
-             { "; r1 set 5; r2 bang", "", false, { "r1: set 5", "r2: bang" }, { } },
-             { "1 2, 3, 2.5, x 2.5; r1 7", "", true, { "target: list 1 2", "target: int 3", "target: float 2.50", "target: x 2.50", "r1: int 7" }, { } },
+             { "; r1 set 5; r2 bang", "", false, { "r1: set 5", "r2: bang" }, {} },
+             { "1 2, 3, 2.5, x 2.5; r1 7", "", true,
+                 { "target: list 1 2", "target: int 3", "target: float 2.50", "target: x 2.50", "r1: int 7" }, {} },
              { "r1 1, 2; 3", "", false, { "r1: int 1", "r1: int 2" }, { "3: not a symbol" } },
-             { "$1 $2 $9", "7", true, { "target: list 7 0 0" }, { } },
-             { "$1-vol $2", "x 1.5", true, { "target: x-vol 1.50" }, { } },
+             { "$1 $2 $9", "7", true, { "target: list 7 0 0" }, {} },
+             { "$1-vol $2", "x 1.5", true, { "target: x-vol 1.50" }, {} },
              { "$1 $2; $1$2 1", "r2 hello", false, { "r2: hello" }, { "r2$2: no such object" } },
              { "$0", "", true, { "target: $0" }, { "\"$\" variable out of range" } },
-             { "$0 x; $2 x; $1-a x", "r1 5", false, { }, { "$0: argument out of range", "5: not a symbol", "r1-a: no such object" } },
+             { "$0 x; $2 x; $1-a x", "r1 5", false, {},
+                 { "$0: argument out of range", "5: not a symbol", "r1-a: no such object" } },
              { "nobody x 1; r1 bang", "", false, { "r1: bang" }, { "nobody: no such object" } },
-             { "#f1 #i2", "", true, { "target: #f1 #i2" }, { } },
-             { "", "", true, { }, { } },
+             { "#f1 #i2", "", true, { "target: #f1 #i2" }, {} },
+             { "", "", true, {}, {} },
          }) {
         auto arguments = atoms_parsetext(run.arguments);
         binbuf_eval(binbuf(run.text), int32_t(arguments.size()), arguments.data(), run.has_target ? m_target : nullptr);
@@ -121,12 +123,12 @@ TEST_F(MessageText, BinbufsSendTheirMessages)
 TEST_F(MessageText, AtomBuffersSendTheirMessages)
 {
     for (const auto& run : std::initializer_list<Sending> {
-             { "#f2 #i1 #x #1; r1 bang", "", true, { "target: list 0.00 0 #x #1", "r1: bang" }, { } },
-             { "$1 $2", "7 8", true, { "target: list 7 8" }, { } },
+             { "#f2 #i1 #x #1; r1 bang", "", true, { "target: list 0.00 0 #x #1", "r1: bang" }, {} },
+             { "$1 $2", "7 8", true, { "target: list 7 8" }, {} },
              { "a $3 $3-x", "7 8", true, { "target: a $3 3-x" },
                  { "\"$\" variable out of range (3)", "\"$\" symbol variable out of range" } },
              { "a $1", "", true, { "target: a $1" }, { "\"$\" variable out of range (1)" } },
-             { "2.5 x", "", false, { }, { "2.50: not a symbol" } },
+             { "2.5 x", "", false, {}, { "2.50: not a symbol" } },
          }) {
         auto arguments = atoms_parsetext(run.arguments);
         atombuf_eval(atombuf(run.text), int32_t(arguments.size()), arguments.data(), run.has_target ? m_target : nullptr);
@@ -177,7 +179,7 @@ TEST_F(MessageText, AReceiverMayGoWithAMessage)
     Listener::when_heard = [] { object_free(going); };
     atombuf_eval(atombuf("one, r1 two, 3; r1 four"), 0, nullptr, going);
     EXPECT_EQ(heard(), (Lines { "going: one", "r1: four" }));
-    EXPECT_EQ(posted(), Lines { });
+    EXPECT_EQ(posted(), Lines {});
 }
 
 TEST_F(MessageText, OnlyBinbufsLimitAMessage)
@@ -271,7 +273,7 @@ TEST_F(MessageText, NumbersOfATableGoThroughAHandle)
     sysmem_freehandle(integers);
 
     EXPECT_EQ(binbuf_eval_unlesstable(m_binbuf, 0, nullptr), 0);
-    EXPECT_EQ(posted(), Lines { });
+    EXPECT_EQ(posted(), Lines {});
 }
 
 TEST_F(MessageText, LeavesThroughAHandle)
@@ -296,7 +298,7 @@ TEST_F(MessageText, AtomBuffersKeepTextOfAnyLength)
     ASSERT_EQ(atombuf_count(m_atombuf), 10000);
     EXPECT_EQ(m_atombuf->atoms[0].l, 0);
     EXPECT_EQ(m_atombuf->atoms[9999].l, 9999);
-    EXPECT_EQ(posted(), Lines { });
+    EXPECT_EQ(posted(), Lines {});
     EXPECT_EQ(atombuf_count(atombuf("")), 0);
 }
 

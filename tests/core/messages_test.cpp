@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "core/base/collector.h"
-#include "core/object/object_range.h"
 #include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -32,7 +32,11 @@ public:
             .on<&Listener::in_one>("in1")
             .on<&Listener::anything>("anything");
     }
-    explicit Listener(const char* given) : name(given) { ++alive; }
+    explicit Listener(const char* given)
+        : name(given)
+    {
+        ++alive;
+    }
     ~Listener() { --alive; }
 
     void bang() { note("bang"); }
@@ -60,7 +64,10 @@ class Through : public kiv::Object {
 public:
     static Through* create(t_symbol* type) { return kiv::make<Through>(type); }
     static void set_up() { kiv::Class<Through>("test.through").on<&Through::number>("int"); }
-    explicit Through(t_symbol* type) : out(outlet_alloc(this, type)) { }
+    explicit Through(t_symbol* type)
+        : out(outlet_alloc(this, type))
+    {
+    }
     void number(int32_t value) { outlet_int(out, value); }
     t_outlet* out;
 };
@@ -190,7 +197,10 @@ TEST_F(Messages, HaveTheEmptySymbolInPlaceOfNull)
         void symbol(t_symbol* s) { heard.push_back("symbol '" + std::string(s->name) + "'"); }
         void object(t_object*) { heard.push_back("object"); }
     };
-    kiv::Class<Typed>("test.choosy", sym::nobox).on<&Typed::number>("number").on<&Typed::symbol>("symbol").on<&Typed::object>("object");
+    kiv::Class<Typed>("test.choosy", sym::nobox)
+        .on<&Typed::number>("number")
+        .on<&Typed::symbol>("symbol")
+        .on<&Typed::object>("object");
     auto* x = kiv::make<Typed>();
     t_atom message[2] = { {}, { ATOM_SYMBOL, { .s = nullptr } } };
     for (auto* selector : { "number", "symbol", "object" }) {
@@ -198,7 +208,8 @@ TEST_F(Messages, HaveTheEmptySymbolInPlaceOfNull)
         object_method_typed(x, nullptr, 2, message, nullptr);
     }
     EXPECT_EQ(Texts { "symbol ''" }, take());
-    EXPECT_EQ((Texts { "bad arguments for message \"number\"", ": no such object", "bad arguments for message \"object\"" }), posted());
+    EXPECT_EQ(
+        (Texts { "bad arguments for message \"number\"", ": no such object", "bad arguments for message \"object\"" }), posted());
 
     object_method_typed(x, nullptr, 1, message + 1, nullptr);
     EXPECT_EQ(Texts { "doesn't understand \"\"" }, posted());
@@ -267,7 +278,8 @@ TEST_F(Messages, SurviveWhateverGoesMeanwhile)
         { "its neighbour", [](auto&, auto*, auto* second) { object_free(second); }, { "first: bang" } },
         { "the sender", [](auto& test, auto*, auto*) { object_free(test.sender); }, { "first: bang" } },
         { "the next cord", [](auto& test, auto*, auto* second) { outlet_rm(test.sender->out, second); }, { "first: bang" } },
-        { "its own cord", [](auto& test, auto* first, auto*) { outlet_rm(test.sender->out, first); }, { "first: bang", "second: bang" } },
+        { "its own cord", [](auto& test, auto* first, auto*) { outlet_rm(test.sender->out, first); },
+            { "first: bang", "second: bang" } },
         { "a new cord", [](auto& test, auto*, auto*) { test.connected("third"); }, { "first: bang", "second: bang" } },
     };
     for (auto& each : cases) {
@@ -325,7 +337,10 @@ TEST_F(Messages, StopInALoopOfCordsAndGoOnAfterwards)
 TEST_F(Messages, ReachMonitorsFirst)
 {
     struct Monitor : kiv::Object {
-        void monitor(t_symbol* s, int32_t argc, t_atom*) { heard.push_back(std::string("monitor ") + s->name + std::to_string(argc)); }
+        void monitor(t_symbol* s, int32_t argc, t_atom*)
+        {
+            heard.push_back(std::string("monitor ") + s->name + std::to_string(argc));
+        }
     };
     kiv::Class<Monitor>("test.monitor", sym::nobox).raw<&Monitor::monitor>("monitor");
     auto* x = connected("a");

@@ -9,16 +9,16 @@
 #include <thread>
 #include <vector>
 
-#include "core/classes/class.h"
 #include "core/base/collector.h"
 #include "core/base/critical.h"
+#include "core/classes/class.h"
+#include "core/classes/method_object.h"
+#include "core/hooks.h"
 #include "core/messages/dispatch.h"
 #include "core/object/extra.h"
-#include "core/hooks.h"
-#include "core/classes/method_object.h"
 #include "core/object/object_range.h"
-#include "core/plugins/prastle.h"
 #include "core/object/registry.h"
+#include "core/plugins/prastle.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -49,7 +49,11 @@ public:
             .raw<&Typed::scaled>("scaled")
             .attribute<&Typed::m_first>("first");
     }
-    Typed(int32_t first, double second) : m_first(first) { note("new", first, second); }
+    Typed(int32_t first, double second)
+        : m_first(first)
+    {
+        note("new", first, second);
+    }
 
 private:
     template<class... Args> void note(const char* what, Args... args)
@@ -58,7 +62,10 @@ private:
         ((heard += " " + std::to_string(args)), ...);
     }
     void mixed(int32_t a, double b, t_symbol* c, double d) { note("mixed", a, b, d), heard += c->name; }
-    void optional(int32_t a, kiv::Optional<double> b, kiv::Optional<t_symbol*> c) { note("optional", a, double(b)), heard += "." + std::string(c.value->name); }
+    void optional(int32_t a, kiv::Optional<double> b, kiv::Optional<t_symbol*> c)
+    {
+        note("optional", a, double(b)), heard += "." + std::string(c.value->name);
+    }
     void name(t_symbol* s) { heard = s->name; }
     void floats(double a, double b, double c, double d, double e) { note("floats", a, b, c, d, e); }
     void too_mixed(int32_t, int32_t, int32_t, int32_t, double) { heard = "never"; }
@@ -94,18 +101,25 @@ TEST_F(Objects, TakeArgumentsAsTheirMethodsDeclareThem)
     ASSERT_TRUE(x);
     EXPECT_EQ("new 3 0.000000", heard);
 
-    struct Case { const char* selector; std::vector<t_atom> atoms; const char* expected; Texts lines; };
+    struct Case {
+        const char* selector;
+        std::vector<t_atom> atoms;
+        const char* expected;
+        Texts lines;
+    };
     const Case cases[] {
         { "mixed", { atom(-3.7), atom(2), atom("x"), atom(0.5) }, "mixed -3 2.000000 0.500000x", {} },
         { "optional", { atom(5) }, "optional 5 0.000000.", {} },
-        { "optional", { atom(5), atom(1), atom("s"), atom(9) }, "optional 5 1.000000.s", { "test.typed: extra arguments for message \"optional\"" } },
+        { "optional", { atom(5), atom(1), atom("s"), atom(9) }, "optional 5 1.000000.s",
+            { "test.typed: extra arguments for message \"optional\"" } },
         { "optional", {}, "", { "missing arguments for message \"optional\"" } },
         { "name", { atom(1) }, "", { "bad arguments for message \"name\"" } },
         { "optional", { atom("#1") }, "optional 0 0.000000.", {} },
-        { "floats", { atom(1), atom(2), atom(3), atom(4), atom(5.5) }, "floats 1.000000 2.000000 3.000000 4.000000 5.500000", {} },
+        { "floats", { atom(1), atom(2), atom(3), atom(4), atom(5.5) }, "floats 1.000000 2.000000 3.000000 4.000000 5.500000",
+            {} },
         { "toomixed", { atom(1), atom(2), atom(3), atom(4), atom(5) }, "", { "toomixed: 135441: unknown argument combination" } },
         { "nonsense", {}, "", { "doesn't understand \"nonsense\"" } },
-        { "free", {}, "", { "doesn't understand \"free\"" } },      // only code frees objects
+        { "free", {}, "", { "doesn't understand \"free\"" } },                     // only code frees objects
         { "scaled", {}, "", { "missing arguments for message \"scaled\"" } },      // only code sends it
     };
     for (auto& each : cases) {
@@ -135,7 +149,8 @@ TEST_F(Objects, AnswerForWhomTheyStand)
     object_method(stand_in, gensym("first"), 1, atoms + 1);      // an attribute
     EXPECT_EQ(5, object_attr_getlong(x, gensym("first")));
     EXPECT_EQ(x, object_method_direct_getobject(stand_in, gensym("scaled")));
-    EXPECT_EQ(reinterpret_cast<t_method>(method_false), object_getmethod(stand_in, gensym("scaled")));      // it would call it with itself
+    EXPECT_EQ(reinterpret_cast<t_method>(method_false),
+        object_getmethod(stand_in, gensym("scaled")));      // it would call it with itself
     int32_t argc = 0;
     t_atom* argv = nullptr;
     EXPECT_EQ(0, object_getvalueof_ext(stand_in, &argc, &argv, 0));
@@ -206,10 +221,12 @@ t_word derived_int(t_object* x, t_word value) { return object_super_method(x, sy
 TEST_F(Objects, InheritFromSuperclasses)
 {
     auto method = [](auto* f) { return reinterpret_cast<t_method>(f); };
-    base_class = class_new("test.base", method(new_base), method(+[](void*) { heard += "free base;"; }), sizeof(t_object), nullptr, 0);
+    base_class =
+        class_new("test.base", method(new_base), method(+[](void*) { heard += "free base;"; }), sizeof(t_object), nullptr, 0);
     class_addmethod(base_class, method(base_int), "int", ATOM_CANT, 0);
     class_register(sym::nobox, base_class);
-    derived_class = class_new("test.derived", method(new_derived), method(+[](void*) { heard += "free derived;"; }), sizeof(t_object) + 64, nullptr, 0);
+    derived_class = class_new(
+        "test.derived", method(new_derived), method(+[](void*) { heard += "free derived;"; }), sizeof(t_object) + 64, nullptr, 0);
     class_subclass(base_class, derived_class);
     class_addmethod(derived_class, method(derived_int), "int", ATOM_CANT, 0);
     class_register(sym::nobox, derived_class);
@@ -230,10 +247,12 @@ TEST_F(Objects, InheritFromSuperclasses)
         auto* x = class_super_construct(middle, value);
         helper = object_classname(object_new(sym::nobox, gensym("test.base"), 0));
         return x;
-    }), nullptr, sizeof(t_object), nullptr, 0);
+    }),
+        nullptr, sizeof(t_object), nullptr, 0);
     class_subclass(base_class, middle);
     class_register(sym::nobox, middle);
-    last = class_new("test.last", method(+[](t_word value) { return class_super_construct(last, value); }), nullptr, sizeof(t_object), nullptr, 0);
+    last = class_new("test.last", method(+[](t_word value) { return class_super_construct(last, value); }), nullptr,
+        sizeof(t_object), nullptr, 0);
     class_subclass(middle, last);
     class_register(sym::nobox, last);
     EXPECT_EQ(gensym("test.last"), object_classname(object_new(sym::nobox, gensym("test.last"), 4)));
@@ -274,12 +293,13 @@ TEST_F(Objects, OfTheVideoExtensionAnswerInItsWay)
     auto add = [&](t_method function, const char* name) { class_addmethod(c, function, name, ATOM_CANT, 0); };
     EXPECT_FALSE(prastle_linkfunctions());
     gensym("prastle")->thing = object_alloc(c);
-    add(reinterpret_cast<t_method>(+[](t_object*, t_symbol* s, t_word a, t_word b) -> t_word { return heard = s->name, a + b; }), "exp_prastle_object_method");
+    add(reinterpret_cast<t_method>(+[](t_object*, t_symbol* s, t_word a, t_word b) -> t_word { return heard = s->name, a + b; }),
+        "exp_prastle_object_method");
     EXPECT_FALSE(prastle_linkfunctions());
     for (auto* name : { "exp_prastle_object_getmethod", "exp_prastle_object_findregistered", "exp_kiv_prastle_obex_prastleob_get",
-             "exp_kiv_prastle_method_is_attr", "exp_kiv_prastle_method_is_undocumented", "exp_kiv_prastle_method_is_groupreference",
-             "exp_kiv_prastle_obex_attrlist_get", "exp_prastle_mop_ioproc_tosym", "exp_kiv_prastle_classex_get", "exp_kiv_defer_method",
-             "exp_kiv_prastle_usurp_method" })
+             "exp_kiv_prastle_method_is_attr", "exp_kiv_prastle_method_is_undocumented",
+             "exp_kiv_prastle_method_is_groupreference", "exp_kiv_prastle_obex_attrlist_get", "exp_prastle_mop_ioproc_tosym",
+             "exp_kiv_prastle_classex_get", "exp_kiv_defer_method", "exp_kiv_prastle_usurp_method" })
         add(reinterpret_cast<t_method>(nullfn), name);
     EXPECT_TRUE(prastle_linkfunctions());
 
@@ -296,7 +316,10 @@ TEST_F(Objects, OfTheVideoExtensionAnswerInItsWay)
 class Hearer : public kiv::Object {
 public:
     static void set_up() { kiv::Class<Hearer>("test.hearer", sym::nobox).raw<&Hearer::notify>("notify"); }
-    explicit Hearer(const char* name) : m_name(name) { }
+    explicit Hearer(const char* name)
+        : m_name(name)
+    {
+    }
 
 private:
     void notify(t_symbol* sender_name, t_symbol* message, t_object*, void*)

@@ -38,7 +38,10 @@ TEST(Plugins, ServeTheirClasses)
 TEST(Plugins, AreRefusedWithAReason)
 {
     start_core();
-    struct { const char* name; Texts texts; } table[] = {
+    struct {
+        const char* name;
+        Texts texts;
+    } table[] = {
         { "nowhere.kve", { "Error 2 loading external nowhere.kve", "nowhere.kve: cannot open shared object file" } },
         { "unfinished.kve", { "Error 8 loading external unfinished.kve", "undefined symbol: nobody_wrote_this" } },
         { "mainless.kve", { "invalid external mainless.kve, undefined main" } },

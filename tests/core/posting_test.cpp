@@ -7,8 +7,8 @@
 #include <atomic>
 #include <thread>
 
-#include "core/hooks.h"
 #include "core/base/post.h"
+#include "core/hooks.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -40,11 +40,13 @@ struct Rows : PostReader {
 
 TEST_F(Posting, JoinsTextsIntoRowsAsTheirLevelsSay)
 {
-    struct { int32_t level; const char* text; } lines[] = {
-        { 7, "one" }, { 7, "" }, { 7, "two\n" },
-        { 7, "open" }, { 6, "row" },                   // added to the row before
-        { 3, "be" }, { 2, "gun" }, { 4, "" },          // gathered, and ended later
-        { 2, "left" }, { 1, "" }, { 6, "new" },        // what was gathered belongs to the row before, then that ends
+    struct {
+        int32_t level;
+        const char* text;
+    } lines[] = {
+        { 7, "one" }, { 7, "" }, { 7, "two\n" }, { 7, "open" }, { 6, "row" },      // added to the row before
+        { 3, "be" }, { 2, "gun" }, { 4, "" },                                      // gathered, and ended later
+        { 2, "left" }, { 1, "" }, { 6, "new" },      // what was gathered belongs to the row before, then that ends
     };
     for (auto& line : lines)
         object_poststring(nullptr, POST_MESSAGE, line.level, line.text);
@@ -119,9 +121,16 @@ TEST_F(Posting, NamesWhoPostedAndForgetsTheDead)
     object_post(plain, "e");
 
     auto rows = Rows().rows;
-    struct { const char* class_name; int32_t kind; t_object* object; } expected[] = {
-        { "posting_named", POST_WARNING, named }, { "mine", POST_WARNING, named }, { "patcher", POST_BUG, nullptr },
-        { "", POST_WARNING, nullptr }, { "", POST_MESSAGE, nullptr }
+    struct {
+        const char* class_name;
+        int32_t kind;
+        t_object* object;
+    } expected[] = {
+        { "posting_named", POST_WARNING, named },
+        { "mine", POST_WARNING, named },
+        { "patcher", POST_BUG, nullptr },
+        { "", POST_WARNING, nullptr },
+        { "", POST_MESSAGE, nullptr },
     };
     ASSERT_EQ(rows.size(), std::size(expected));
     for (size_t i = 0; i < rows.size(); ++i) {

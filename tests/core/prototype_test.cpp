@@ -9,10 +9,10 @@
 #include <sstream>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/hooks.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "support/support.h"
 
 namespace {
@@ -142,7 +142,7 @@ TEST_F(Prototypes, BeginWithTheDefaultsOfTheClass)
 
 TEST_F(Prototypes, ExchangeValuesWithAttributes)
 {
-    auto* lamp = make({ });
+    auto* lamp = make({});
     auto* d = dictionary("here : 1 2 3 on : 1");
     EXPECT_EQ(dictionary_getattribute(d, gensym("here"), gensym("size"), lamp), 0);
     EXPECT_EQ(value(lamp, "size"), "1 2 3");
@@ -181,7 +181,7 @@ TEST_F(Prototypes, TakeTheValueThatFits)
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.offered);
-        auto* lamp = make({ });
+        auto* lamp = make({});
         auto* d = dictionary(c.offered);
         EXPECT_EQ(object_attr_setfromdictionary(d, lamp, gensym(c.attribute)), c.result);
         EXPECT_EQ(value(lamp, c.attribute), c.then);

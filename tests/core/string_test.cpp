@@ -21,15 +21,25 @@ TEST_F(Strings, GrowAndShrink)
     };
     static std::string long_text(600, 'x');
     for (auto& c : std::initializer_list<Case> {
-             { "abc", [](t_string*) { }, "abc", 4 },
+             { "abc", [](t_string*) {}, "abc", 4 },
              { "abc", [](t_string* x) { string_append(x, long_text.c_str()); }, "abc" + long_text, 4 + 600 + 512 },
              { "abc", [](t_string* x) { string_append(x, string_getptr(x)); }, "abcabc", 4 + 3 + 512 },
              { nullptr, [](t_string* x) { string_append(x, "abc"); }, "abc", 3 + 512 },
-             { "abc", [](t_string* x) { string_reserve(x, 100); string_reserve(x, 10); }, "abc", 100 },
+             { "abc",
+                 [](t_string* x) {
+                     string_reserve(x, 100);
+                     string_reserve(x, 10);
+                 },
+                 "abc", 100 },
              { "abc", [](t_string* x) { string_chop(x, 1); }, "ab", 4 },
              { "abc", [](t_string* x) { string_chop(x, 5); }, "", 4 },
              { "abc", [](t_string* x) { string_chop(x, -1); }, "abc", 4 },
-             { nullptr, [](t_string* x) { string_chop(x, 1); string_reserve(x, 9); }, "", 9 },
+             { nullptr,
+                 [](t_string* x) {
+                     string_chop(x, 1);
+                     string_reserve(x, 9);
+                 },
+                 "", 9 },
          }) {
         auto* x = string_new(c.text);
         c.change(x);

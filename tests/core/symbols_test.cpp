@@ -53,7 +53,8 @@ TEST_F(Symbols, TakeTheContextInPlaceOfThreeDashes)
     EXPECT_EQ(gensym("---x")->name, std::string("---x"));
     utils_setcontext(0, 42);
     EXPECT_EQ(0, utils_usecontext(1));
-    const std::pair<const char*, const char*> cases[] { { "---foo", "042foo" }, { "---", "042" }, { "--x", "--x" }, { "----x", "----x" } };
+    const std::pair<const char*, const char*> cases[] { { "---foo", "042foo" }, { "---", "042" }, { "--x", "--x" },
+        { "----x", "----x" } };
     for (auto [text, expected] : cases)
         EXPECT_STREQ(expected, gensym(text)->name);
     std::string text = "---" + std::string(400'000, 'x');
@@ -82,7 +83,8 @@ TEST_F(Symbols, GiveOutReleasedNamesAgainWhenMoreThanTenThousandWait)
 TEST_F(Symbols, StandForArgumentsBehindADollar)
 {
     t_atom atoms[] { { ATOM_SYMBOL, { .s = sym::list } }, { ATOM_LONG, { .l = 7 } }, { ATOM_SYMBOL, { .s = gensym("foo") } } };
-    const std::pair<const char*, const char*> cases[] { { "1-vol", "7-vol" }, { "2x", "foox" }, { "2", "foo" }, { "3x", nullptr } };
+    const std::pair<const char*, const char*> cases[] { { "1-vol", "7-vol" }, { "2x", "foox" }, { "2", "foo" },
+        { "3x", nullptr } };
     for (auto [text, expected] : cases) {
         auto* expanded = symbol_expanddollar(2, atoms, gensym(text));
         EXPECT_EQ(expected ? gensym(expected) : nullptr, expanded) << text;

@@ -47,8 +47,8 @@ TEST_F(ObexTest, IsMadeFromADictionary)
 
     auto* x = made("obex_tester", "@attrchar 7 @attrsym hello");
     ASSERT_TRUE(x);
-    for (auto [attribute, text] : std::initializer_list<std::pair<const char*, const char*>> {
-             { "attrchar", "7" }, { "attrint", "0" }, { "attrfloat", "27." }, { "attrsym", "hello" }, { "attrintarray", "10 20 30" },
+    for (auto [attribute, text] : std::initializer_list<std::pair<const char*, const char*>> { { "attrchar", "7" },
+             { "attrint", "0" }, { "attrfloat", "27." }, { "attrsym", "hello" }, { "attrintarray", "10 20 30" },
              { "attratomarray", "wacky 2 39. stuff" } })
         EXPECT_EQ(value(x, attribute), text) << attribute;
     object_free(x);
@@ -107,8 +107,9 @@ TEST_F(ObexTest, ASubclassCallsItsSuperclass)
     EXPECT_EQ(value(x, "attrint"), "3");
 
     object_method(x, sym::int_, 5);
-    EXPECT_EQ(posted(), (Lines { "SUBCLASS int 5", "SUBCLASS calling super int", "obex tester int 5", "SUBCLASS calling fakebang",
-                            "obex tester bang" }));
+    EXPECT_EQ(posted(),
+        (Lines { "SUBCLASS int 5", "SUBCLASS calling super int", "obex tester int 5", "SUBCLASS calling fakebang",
+            "obex tester bang" }));
     EXPECT_EQ(said(x, "float 1"), Lines { "obex tester float 1.000000" });
     object_free(x);
 }

@@ -21,8 +21,13 @@ TEST(Translation, TakesOnlyFormatsWithTheSameConversions)
     EXPECT_EQ(gensym_tr("Close"), gensym("Close"));
     EXPECT_EQ(symbol_tr(nullptr), nullptr);
 
-    struct { const char *format, *translated; } formats[] = {
-        { "%d of %s", "%3d von %s (%%)" }, { "%d files", "%d files" }, { "%d boxes", "%d boxes" }, { "%d cords", "%d cords" }
+    struct {
+        const char *format, *translated;
+    } formats[] = {
+        { "%d of %s", "%3d von %s (%%)" },
+        { "%d files", "%d files" },
+        { "%d boxes", "%d boxes" },
+        { "%d cords", "%d cords" },
     };
     for (auto& f : formats)
         EXPECT_STREQ(translated_format(f.format), f.translated);

@@ -104,13 +104,9 @@ TEST(Util, ComparingWithoutCase)
         const char *a, *b;
         int32_t result, result_of_buf;
     } cases[] = {
-        { "Box", "bOX", 0, 0 },
-        { "box", "Boxes", -1, -1 },
-        { "boxes", "BOX", 1, 1 },
-        { "ABC", "abd", -1, -1 },
-        { "_", "A", -1, -1 },      // between the capitals and the small letters
-        { "z", "\xe9", -1, -1 },
-        { "a", "\xe9", 1, -1 },     // the difference is a signed byte
+        { "Box", "bOX", 0, 0 }, { "box", "Boxes", -1, -1 }, { "boxes", "BOX", 1, 1 }, { "ABC", "abd", -1, -1 },
+        { "_", "A", -1, -1 },                                 // between the capitals and the small letters
+        { "z", "\xe9", -1, -1 }, { "a", "\xe9", 1, -1 },      // the difference is a signed byte
     };
     for (auto& c : cases) {
         EXPECT_EQ(strcmp_nocase(c.a, c.b), c.result) << c.a << ' ' << c.b;

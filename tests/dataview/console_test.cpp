@@ -10,8 +10,8 @@
 #include <thread>
 
 #include "core/base/post.h"
-#include "dataview/table/component.h"
 #include "dataview/console/console.h"
+#include "dataview/table/component.h"
 #include "graphics/drawing/display.h"
 #include "support/support.h"
 #include "system/scheduler/systimer.h"
@@ -141,7 +141,8 @@ TEST(ConsoleWindow, OpensWhereItWasClosed)
     milf_idle();
     EXPECT_GT(shown[0]->getWidth(), 480);
     EXPECT_GT(shown[0]->getHeight(), 200);
-    EXPECT_EQ(120, shown[0]->list().getHeader().getColumnWidth(jdataview_getnamedcolumn(console_viewer()->dataview(), sym::object)->id));
+    EXPECT_EQ(120,
+        shown[0]->list().getHeader().getColumnWidth(jdataview_getnamedcolumn(console_viewer()->dataview(), sym::object)->id));
     jkivwindow_savepreferences();
     posted();
 }

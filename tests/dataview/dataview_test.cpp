@@ -28,7 +28,8 @@ public:
             .raw<&Client::end>("end")
             .raw<&Client::cellkind>("cellkind")
             .raw<&Client::notify>("notify")
-            .raw("backwards", +[](t_word a, t_word b) { return t_word(a > b); });
+            .raw(
+                "backwards", +[](t_word a, t_word b) { return t_word(a > b); });
     }
 
     void getcelltext(t_symbol* column, t_word row, char* text, int32_t size)
@@ -118,8 +119,8 @@ protected:
         auto* target = component->getComponentAt(x, y);
         auto position = target->getLocalPoint(component.get(), juce::Point(x, y)).toFloat();
         auto now = juce::Time::getCurrentTime();
-        juce::MouseEvent e(juce::Desktop::getInstance().getMainMouseSource(), position, juce::ModifierKeys::leftButtonModifier, 1, 0,
-            0, 0, 0, target, target, now, position, now, count, false);
+        juce::MouseEvent e(juce::Desktop::getInstance().getMainMouseSource(), position, juce::ModifierKeys::leftButtonModifier, 1,
+            0, 0, 0, 0, target, target, now, position, now, count, false);
         target->mouseDown(e);
         if (count == 2)
             target->mouseDoubleClick(e);

@@ -42,11 +42,17 @@ TEST(FilePreferences, AskTheirClientForFolders)
     start_core();
     if (!kiv::class_of<Client>)
         kiv::Class<Client>("test.pathclient", sym::nobox)
-            .raw<&Client::get_name>("pathslot_getname").raw<&Client::set_name>("pathslot_setname")
-            .raw<&Client::get_path>("pathslot_getpath").raw<&Client::set_path>("pathslot_setpath")
-            .raw<&Client::get_flags>("pathslot_getflags").raw<&Client::set_flags>("pathslot_setflags")
-            .raw<&Client::is_readonly>("pathslot_isreadonly").raw<&Client::size>("pathslot_getprefsize")
-            .raw<&Client::add>("pathslot_addslot").raw<&Client::remove>("pathslot_removeslot").raw<&Client::close>("wclose");
+            .raw<&Client::get_name>("pathslot_getname")
+            .raw<&Client::set_name>("pathslot_setname")
+            .raw<&Client::get_path>("pathslot_getpath")
+            .raw<&Client::set_path>("pathslot_setpath")
+            .raw<&Client::get_flags>("pathslot_getflags")
+            .raw<&Client::set_flags>("pathslot_setflags")
+            .raw<&Client::is_readonly>("pathslot_isreadonly")
+            .raw<&Client::size>("pathslot_getprefsize")
+            .raw<&Client::add>("pathslot_addslot")
+            .raw<&Client::remove>("pathslot_removeslot")
+            .raw<&Client::close>("wclose");
     auto* client = kiv::make<Client>();
     client->slots = { { gensym("own"), gensym("/own"), 1 }, { gensym("songs"), gensym("/songs"), 0 } };
     auto* x = static_cast<t_object*>(object_new(sym::nobox, gensym("filepreferences"), client));
@@ -55,10 +61,12 @@ TEST(FilePreferences, AskTheirClientForFolders)
     static t_jpatcher* patcher;
     patcher = nullptr;
     auto find_window = [] {
-        patcher_eachdo([](t_jpatcher* p, void*) -> int32_t {
-            auto* box = object_attr_getobj(p, gensym("firstobject"));
-            return box && object_classname(box) == gensym("pathviewer") ? (patcher = p, 1) : 0;
-        }, nullptr);
+        patcher_eachdo(
+            [](t_jpatcher* p, void*) -> int32_t {
+                auto* box = object_attr_getobj(p, gensym("firstobject"));
+                return box && object_classname(box) == gensym("pathviewer") ? (patcher = p, 1) : 0;
+            },
+            nullptr);
     };
     filepreferences_open(x);
     find_window();

@@ -7,16 +7,16 @@
 #include <filesystem>
 
 #include "core/atoms/atom.h"
-#include "core/text/translation.h"
 #include "core/base/util.h"
+#include "core/text/translation.h"
 #include "files/database/records.h"
-#include "files/search/dependencies.h"
-#include "files/io/file_dialogs.h"
 #include "files/hooks.h"
+#include "files/io/file_dialogs.h"
 #include "files/paths/names.h"
 #include "files/preferences/preferences.h"
-#include "files/search/search_path.h"
 #include "files/preferences/translations.h"
+#include "files/search/dependencies.h"
+#include "files/search/search_path.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 
@@ -56,17 +56,22 @@ TEST_F(UserFiles, AreInADatabase)
         std::erase_if(text, [](char c) { return c == '\r' || c == '\n' || c == '\t'; });
         return text;
     };
-    std::string page = R"("reffile" : [ {"name" : "slider","filename" : "slider.kivref.xml","text" : "A \"slider\" & its range"} ])";
+    std::string page =
+        R"("reffile" : [ {"name" : "slider","filename" : "slider.kivref.xml","text" : "A \"slider\" & its range"} ])";
     EXPECT_EQ(results("'its range'"), R"({"results" : {)" + page + "}}");
     EXPECT_EQ(results("slider\""), R"({"results" : {)" + page + "}}");
     EXPECT_EQ(results("'; DROP TABLE docs; --"), R"({"results" : {}})");
-    EXPECT_EQ(results("SLIDER"), R"({"results" : {)" + page + R"(,"helpfile" : [ {"name" : "slider","filename" : "slider.kivhelp","text" : ""} ]}})");
+    EXPECT_EQ(results("SLIDER"),
+        R"({"results" : {)" + page + R"(,"helpfile" : [ {"name" : "slider","filename" : "slider.kivhelp","text" : ""} ]}})");
 
     t_object *database = nullptr, *result = nullptr;
     ASSERT_EQ(db_open(gensym("__kiv5db__"), nullptr, &database), 0);
     auto count = [&](const char* name) {
-        EXPECT_EQ(db_query(database, &result, "SELECT object_id FROM objects WHERE name = '%s' AND role_id_ext IN "
-                                              "(SELECT role_id FROM roles WHERE rolename = 'reffile')", name), 0);
+        EXPECT_EQ(db_query(database, &result,
+                      "SELECT object_id FROM objects WHERE name = '%s' AND role_id_ext IN "
+                      "(SELECT role_id FROM roles WHERE rolename = 'reffile')",
+                      name),
+            0);
         int32_t rows = db_result_numrecords(result);
         object_free(result);
         return rows;
@@ -93,8 +98,7 @@ TEST_F(UserFiles, AreInADatabase)
     tree.write("results.json", "{ \"mine\" : 1 }");
     posted();
     EXPECT_EQ(results("turning"), "{ \"mine\" : 1 }");      // a message may name any file
-    EXPECT_EQ(posted(), std::vector<std::string> {
-        "error with db.search: results.json - error 17 creating temp file" });
+    EXPECT_EQ(posted(), std::vector<std::string> { "error with db.search: results.json - error 17 creating temp file" });
     tree.write("results.json", "");
     EXPECT_NE(results("turning"), R"({"results" : {}})");
     path_searchlist_remove(tree.path("docs"), true);
@@ -115,9 +119,11 @@ TEST_F(UserFiles, KeepPreferences)
     sym::kiv->thing = x;
     // As another run has left it, with something that only a missing plug-in knows.
     tree.write("flat/in/deep.txt", "x");
-    tree.write("config/Vandrel/kivpreferences.kivpref", R"({ "preferences" : {
+    tree.write("config/Vandrel/kivpreferences.kivpref",
+        R"({ "preferences" : {
         "fixwidthratio" : 1.5, "later" : 3, "foreign" : [ 1, "a b" ],
-        "searchpath_3" : [ ")" + tree.name + R"(/flat", 0 ] } })");
+        "searchpath_3" : [ ")"
+            + tree.name + R"(/flat", 0 ] } })");
     preferences_preload();
     path_searchprefs();
     t_pathid searched;
@@ -143,7 +149,8 @@ TEST_F(UserFiles, KeepPreferences)
     EXPECT_EQ(object_attr_getfloat(x, gensym("setinterval")), 1);
     object_attr_setfloat(x, gensym("setinterval"), interval);
     EXPECT_EQ(preferences_getlong("setpollthrottle"), 30);
-    preferences_defineoption("later", "Later", "Tests", &option, [](int32_t value) { heard = value; }, 0);
+    preferences_defineoption(
+        "later", "Later", "Tests", &option, [](int32_t value) { heard = value; }, 0);
     EXPECT_EQ(option, 3);
     EXPECT_EQ(heard, 3);
 
@@ -163,7 +170,7 @@ TEST_F(UserFiles, KeepPreferences)
     object_free(file);
     auto text = tree.read("config/Vandrel/kivpreferences.kivpref");
     for (auto* line : { "\"later\" : 4", "\"foreign\" : [ 1, \"a b\" ]", "\"fixwidthratio\" : 1.5",
-        "\"searchpath_1\" : \"/some/folder\"", "\"searchpath_2\" : [ \"/another\", 0 ]", "/flat\", 0 ]" })
+             "\"searchpath_1\" : \"/some/folder\"", "\"searchpath_2\" : [ \"/another\", 0 ]", "/flat\", 0 ]" })
         EXPECT_NE(text.find(line), std::string::npos) << line << text;
     object_attr_setfloat(x, gensym("setslop"), 25);      // the schedulers' tests go by it
     sym::kiv->thing = nullptr;
@@ -227,11 +234,9 @@ TEST_F(UserFiles, AreChosenInDialogs)
 TEST_F(UserFiles, TranslateTheProgram)
 {
     Translation words;
-    translation_parsecsv("Open,Öffnen\r\n\"Yes, \"\"now\"\"\",\"Ja,\nsofort\"\nalone\nempty,\nNo,Nein,more\nend,Ende",
-        words);
+    translation_parsecsv("Open,Öffnen\r\n\"Yes, \"\"now\"\"\",\"Ja,\nsofort\"\nalone\nempty,\nNo,Nein,more\nend,Ende", words);
     translation_parsestrings("/* menu */ \"Close\" = \"Schließen\";\n\"a \\\"b\\\"\" = \"c\\nd\"; \"half\"", words);
-    std::pair<const char*, const char*> cases[] = { { "Open", "Öffnen" }, { "Yes, \"now\"", "Ja,\nsofort" }, { "No",
-        "Nein" },
+    std::pair<const char*, const char*> cases[] = { { "Open", "Öffnen" }, { "Yes, \"now\"", "Ja,\nsofort" }, { "No", "Nein" },
         { "end", "Ende" }, { "Close", "Schließen" }, { "a \"b\"", "c\nd" } };
     EXPECT_EQ(words.size(), std::size(cases));
     for (auto& [english, translated] : cases)

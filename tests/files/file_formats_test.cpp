@@ -9,8 +9,8 @@
 #include "core/atoms/atom.h"
 #include "files/formats/collective.h"
 #include "files/formats/compressed_text.h"
-#include "files/search/object_names.h"
 #include "files/markup/xml_tree.h"
+#include "files/search/object_names.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 
@@ -48,21 +48,21 @@ TEST_F(FileFormats, AreToldBySuffixAndContent)
         std::initializer_list<uint32_t> types;
         uint32_t type;
     } cases[] = {
-        { "a.kivpat", "", { }, file_type("JSON") },
-        { "a.WAV", "", { }, file_type("WAVE") },
+        { "a.kivpat", "", {}, file_type("JSON") },
+        { "a.WAV", "", {}, file_type("WAVE") },
         { "a.wav", "", { file_type("JSON") }, 0 },
-        { "notes", "words", { }, file_type("TEXT") },
-        { "notes", " { }", { }, file_type("JSON") },
+        { "notes", "words", {}, file_type("TEXT") },
+        { "notes", " { }", {}, file_type("JSON") },
         { "notes", " { }", { file_type("TEXT") }, file_type("TEXT") },
         { "notes.2024", "words", { file_type("JSON") }, 0 },
-        { "mine.xyz", "XY..", { }, file_type("XYfi") },
+        { "mine.xyz", "XY..", {}, file_type("XYfi") },
     };
     auto pattern = atoms_of(gensym("XYfi"), int32_t('X'), gensym("Y"), gensym("*"));
     sniffer_define(int32_t(pattern.size()), pattern.data());
     t_pathid root = tree.path("");
     for (auto& c : cases) {
         tree.write(c.name, c.bytes);
-        t_fileinfo info { };
+        t_fileinfo info {};
         int32_t result = path_extendedfileinfo(c.name, root, &info, std::data(c.types), int32_t(c.types.size()), 0);
         EXPECT_EQ(info.type, c.type) << c.name << c.bytes;
         EXPECT_EQ(result == 0, c.type != 0) << c.name;
@@ -94,21 +94,19 @@ TEST_F(FileFormats, OfSoundHaveHeaders)
         return id + (is_big ? big(bytes.size(), 4) : little(bytes.size(), 4)) + bytes + (bytes.size() % 2 ? "\0"s : "");
     };
     auto wave = [&](int code, int channels, int bits, const std::string& data) {
-        auto format = little(uint64_t(code), 2) + little(uint64_t(channels), 2) + little(48000, 4) + little(0,
-            4) + little(0, 2)
+        auto format = little(uint64_t(code), 2) + little(uint64_t(channels), 2) + little(48000, 4) + little(0, 4) + little(0, 2)
             + little(uint64_t(bits), 2);
-        return "RIFF" + little(0, 4) + "WAVE" + chunk("LIST", "odd", false) + chunk("fmt ", format,
-            false) + chunk("data", data, false);
+        return "RIFF" + little(0, 4) + "WAVE" + chunk("LIST", "odd", false) + chunk("fmt ", format, false)
+            + chunk("data", data, false);
     };
     auto aiff = [&](int channels, int bits, const std::string& coding) {
         auto form = coding.empty() ? "AIFF"s : "AIFC"s;
-        return "FORM" + big(0, 4) + form + chunk("COMM", big(uint64_t(channels), 2) + big(0, 4) + big(uint64_t(bits),
-            2) + extended + coding, true)
+        return "FORM" + big(0, 4) + form
+            + chunk("COMM", big(uint64_t(channels), 2) + big(0, 4) + big(uint64_t(bits), 2) + extended + coding, true)
             + chunk("MARK", "marks", true) + chunk("SSND", big(4, 4) + big(0, 4) + std::string(124, 0), true);
     };
     auto next = [](uint32_t coding, uint32_t length) {
-        return ".snd" + big(28, 4) + big(length, 4) + big(coding, 4) + big(8000, 4) + big(1,
-            4) + "info" + std::string(10, 0);
+        return ".snd" + big(28, 4) + big(length, 4) + big(coding, 4) + big(8000, 4) + big(1, 4) + "info" + std::string(10, 0);
     };
     std::string data(60, 0);
     struct {
@@ -143,9 +141,8 @@ TEST_F(FileFormats, OfSoundHaveHeaders)
         EXPECT_EQ(info.markers != nullptr, info.file_type == file_type("AIFF") || info.file_type == file_type("AIFC"));
         sysmem_freehandle(info.markers);
     }
-    for (auto& bytes : { ""s, "RIFF"s, wave(99, 2, 16, data), wave(1, 0, 16, data), wave(1, 2, 128, data), wave(1, 2,
-        16, data).substr(0, 40),
-             aiff(2, 16, "none"), next(99, 4), next(3, 4).substr(0, 20) }) {
+    for (auto& bytes : { ""s, "RIFF"s, wave(99, 2, 16, data), wave(1, 0, 16, data), wave(1, 2, 128, data),
+             wave(1, 2, 16, data).substr(0, 40), aiff(2, 16, "none"), next(99, 4), next(3, 4).substr(0, 20) }) {
         tree.write("sound", bytes);
         EXPECT_EQ(sndfile_info("sound", root, 0, &info), -1);
     }
@@ -191,7 +188,8 @@ TEST_F(FileFormats, OfXmlAreTrees)
     std::string deep;
     for (int i = 0; i < 100000; ++i)
         deep += "<a>";
-    for (auto& bad : { "<a>"s, "text"s, "<a></b>"s, "<a/><b/>"s, deep, "<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</b>"s })
+    for (auto& bad :
+        { "<a>"s, "text"s, "<a></b>"s, "<a/><b/>"s, deep, "<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</b>"s })
         EXPECT_FALSE(read_xml(x, bad));
     EXPECT_EQ(xml_text(x), text);      // still there
     ASSERT_TRUE(read_xml(x, "<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>"));
@@ -232,7 +230,8 @@ std::string collective(const std::vector<Part>& parts)
 TEST_F(FileFormats, OfCollectivesHoldOtherFiles)
 {
     EXPECT_EQ(collective({ { "a.kivpat", "JSON", 3, "{}" } }),
-        "kv@c\0\0\0\4\0\0\0\x16JSON\0\0\0\2{}dire\0\0\0\x10\0\0\0\x0c\0\3\0\x08" "a.kivpat"s);
+        "kv@c\0\0\0\4\0\0\0\x16JSON\0\0\0\2{}dire\0\0\0\x10\0\0\0\x0c\0\3\0\x08"
+        "a.kivpat"s);
     auto bytes = collective({ { "top.kivpat", "JSON", 3, "{}" }, { "Words.txt", "TEXT", 0, "some words" },
         { "start.txt", "TEXT", 2, "collectivetest set 5;" } });
     tree.write("c.kvf", bytes);

@@ -6,8 +6,8 @@
 #include <cmath>
 
 #include "core/atoms/atomarray.h"
-#include "core/containers/dictionary.h"
 #include "core/atoms/string.h"
+#include "core/containers/dictionary.h"
 #include "support/support.h"
 
 namespace {
@@ -25,7 +25,7 @@ protected:
     // Written again, on one line.
     std::string again(const std::string& text)
     {
-        t_atom value { };
+        t_atom value {};
         if (jsonreader_parse(reader, text.data(), int32_t(text.size()), &value) != 0)
             return reader->error;
         if (value.type != ATOM_OBJECT)
@@ -131,7 +131,7 @@ TEST_F(Json, LimitsNesting)
 
 TEST_F(Json, ReadsNoFurtherThanTheGivenLength)
 {
-    t_atom value { };
+    t_atom value {};
     EXPECT_EQ(jsonreader_parse(reader, "123456", 3, &value), 0);
     EXPECT_EQ(value.l, 123);
     EXPECT_EQ(jsonreader_parse(reader, "{}", -1, &value), -1);
@@ -153,7 +153,7 @@ TEST_F(Json, WritesOneEntryALine)
     auto* inner = dictionary_new();
     dictionary_appendlong(inner, gensym("x"), 1);
     dictionary_appendsym(inner, gensym("y"), gensym("2"));
-    t_atom atoms[2] { };
+    t_atom atoms[2] {};
     atom_setobj(&atoms[0], inner);
     atoms[1].type = ATOM_SEMICOLON;
     dictionary_appendatoms(d, gensym("l"), 2, atoms);

@@ -11,9 +11,9 @@
 #include <filesystem>
 #include <thread>
 
-#include "core/text/binbuf.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/util.h"
+#include "core/text/binbuf.h"
 #include "files/io/file_watcher.h"
 #include "support/file_tree.h"
 #include "support/support.h"
@@ -68,8 +68,12 @@ TEST_F(OpenFiles, HoldTextOfEveryKind)
         { "a\r\nb\rc\nd\n", SYSFILE_TEXT_CR, "a\rb\rc\rd\r" },
         { "a\r\rb", SYSFILE_TEXT_LF, "a\n\nb" },
         { "a\r\nb", SYSFILE_TEXT_TERMINATE, "a\r\nb\0"s },
-        { "\xef\xbb\xbf" "a", SYSFILE_TEXT_LF, "a" },
-        { "\xff\xfe" "a\0\r\0\n\0b\0"s, SYSFILE_TEXT_LF, "a\nb" },
+        { "\xef\xbb\xbf"
+          "a",
+            SYSFILE_TEXT_LF, "a" },
+        { "\xff\xfe"
+          "a\0\r\0\n\0b\0"s,
+            SYSFILE_TEXT_LF, "a\nb" },
         { "caf\x8e", SYSFILE_TEXT_LF, "café" },
         { "caf\x8e\r", SYSFILE_TEXT_LF | SYSFILE_TEXT_KEEP_CHARSET, "caf\x8e\n" },
         { "", SYSFILE_TEXT_CRLF, "" },
@@ -136,7 +140,7 @@ TEST_F(OpenFiles, WithAWindowShowOnlyThat)
     EXPECT_EQ(sysfile_write(f, &count, &byte), -1);
     sysfile_close(f);
 
-    char memory[] = "0123456789", bytes[10] { };
+    char memory[] = "0123456789", bytes[10] {};
     sysfile_openptrsize(memory, 10, 0, &f);
     EXPECT_EQ(sysfile_setwindow(f, 7, 400), 0);
     count = 10;
@@ -191,8 +195,7 @@ TEST_F(OpenFiles, KeepMessagesAsTextAndInTheOldForm)
     tree.write("messages", "\2\0\0\0\x01"s);
     EXPECT_EQ(binbuf_read(x, "messages", tree.path(""), 1), 0);
     EXPECT_TRUE(x->atoms.empty());
-    EXPECT_EQ(posted(), (std::vector<std::string> { "messages: can't read old format files",
-        "messages: bad magic number" }));
+    EXPECT_EQ(posted(), (std::vector<std::string> { "messages: can't read old format files", "messages: bad magic number" }));
     object_free(x);
 }
 
@@ -201,8 +204,8 @@ TEST_F(OpenFiles, AreReadAndWrittenByAThreadOfTheirOwn)
     static std::atomic<int> done;
     t_asyncfile* file;
     ASSERT_EQ(asyncfile_create("async", tree.path(""), 2, kiv::file_type("TEXT"), &file, 0), 0);
-    char bytes[] = "0123456789", read[20] { };
-    t_asyncfile_params requests[3] { };
+    char bytes[] = "0123456789", read[20] {};
+    t_asyncfile_params requests[3] {};
     for (int i = 0; i < 3; ++i) {
         requests[i] = { .file = file, .count = 10, .buffer = bytes, .position = i * 10, .callback = [](auto*) { ++done; } };
         EXPECT_EQ(asyncfile_write(&requests[i]), 0);
@@ -276,7 +279,7 @@ TEST_F(OpenFiles, AreWatched)
         tree.write("watched/a", text);
         tree.write("watched/b", text);
         serve(1700);
-        EXPECT_EQ(std::exchange(owner->heard, { }), (Heard { { path, "b" } })) << text;
+        EXPECT_EQ(std::exchange(owner->heard, {}), (Heard { { path, "b" } })) << text;
     }
     object_free(b);
     object_free(a);

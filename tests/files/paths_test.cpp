@@ -20,7 +20,7 @@ class Files : public testing::Test {
 protected:
     Files() { start_core(); }
 
-    std::string locate(const std::string& name, std::initializer_list<uint32_t> types = { })
+    std::string locate(const std::string& name, std::initializer_list<uint32_t> types = {})
     {
         char found[name_size];
         strcpy(found, name.c_str());
@@ -41,9 +41,8 @@ constexpr uint32_t json = kiv::file_type("JSON"), text = kiv::file_type("TEXT"),
 
 TEST_F(Files, AreFoundByNameTypeAndFolder)
 {
-    for (auto name : { "one/Synth.kivpat", "one/data", "one/both.txt", "two/both.kivpat", "two/both.kivhelp",
-             "two/loop.wav", "two/inner/deep.txt", "two/Größe.txt", "two/my.filter.kivpat", "two/synth.kivpat",
-             "two/Case.txt", "two/case.txt",
+    for (auto name : { "one/Synth.kivpat", "one/data", "one/both.txt", "two/both.kivpat", "two/both.kivhelp", "two/loop.wav",
+             "two/inner/deep.txt", "two/Größe.txt", "two/my.filter.kivpat", "two/synth.kivpat", "two/Case.txt", "two/case.txt",
              "two/CASE.txt", "one/inner/other.txt", "one/inner.txt" })
         tree.write(name, "x");
     path_build(tree.path("one"), false);
@@ -54,7 +53,7 @@ TEST_F(Files, AreFoundByNameTypeAndFolder)
         std::initializer_list<uint32_t> types;
         const char* found;
     } cases[] = {
-        { "Synth.kivpat", { }, "one/Synth.kivpat" },
+        { "Synth.kivpat", {}, "one/Synth.kivpat" },
         { "SYNTH.KIVPAT", { json }, "one/Synth.kivpat" },
         { "synth", { json, text }, "one/Synth.kivpat" },
         { "both", { json, text }, "two/both.kivpat" },      // the first type, though the other folder comes first
@@ -63,22 +62,26 @@ TEST_F(Files, AreFoundByNameTypeAndFolder)
         { "loop", { json, text }, "" },
         { "loop.wav", { text }, "" },
         { "loop", { sound }, "two/loop.wav" },
-        { "deep.txt", { }, "two/inner/deep.txt" },
+        { "deep.txt", {}, "two/inner/deep.txt" },
         { "inner/deep.txt", { text }, "two/inner/deep.txt" },
         { "inner\\deep", { text }, "two/inner/deep.txt" },
         { "inner/other", { text }, "one/inner/other.txt" },
         { "inner", { kiv::file_type("fold") }, "one/inner" },
-        { "Case.txt", { }, "two/Case.txt" },
-        { "case.txt", { }, "two/case.txt" },
+        { "Case.txt", {}, "two/Case.txt" },
+        { "case.txt", {}, "two/case.txt" },
         { "CASE", { text }, "two/CASE.txt" },
-        { "gr\xc3\xb6\xc3\x9f" "e.txt", { }, "two/Größe.txt" },
-        { "gro\xcc\x88\xc3\x9f" "e.txt", { }, "two/Größe.txt" },
+        { "gr\xc3\xb6\xc3\x9f"
+          "e.txt",
+            {}, "two/Größe.txt" },
+        { "gro\xcc\x88\xc3\x9f"
+          "e.txt",
+            {}, "two/Größe.txt" },
         { "my.filter", { json }, "two/my.filter.kivpat" },
         { "data", { text }, "one/data" },
         { "data", { json }, "" },
-        { "missing", { }, "" },
-        { "", { }, "" },
-        { "..", { }, "" },
+        { "missing", {}, "" },
+        { "", {}, "" },
+        { "..", {}, "" },
     };
     for (auto& c : cases)
         EXPECT_EQ(locate(c.name, c.types), c.found) << c.name;
@@ -108,7 +111,7 @@ TEST_F(Files, AreFoundThroughTheProject)
     EXPECT_EQ(locate("b.txt"), "");
     EXPECT_EQ(locate("in/a.txt"), "searched/in/a.txt");
     EXPECT_EQ(locate("in/b.txt"), "");
-    file_hooks = { };
+    file_hooks = {};
     EXPECT_EQ(asked, "b.txt in/b.txt ");
     EXPECT_EQ(locate("b.txt"), "searched/b.txt");
 }
@@ -233,7 +236,7 @@ TEST_F(Files, AreCopiedMovedAndDeleted)
     for (auto folder : { a, tree.path("link") })
         EXPECT_EQ(path_copyfolderex(a, folder, "itself", 1, &made, 0), -1);
     uint32_t date, copied = 0;
-    std::filesystem::last_write_time(tree.name + "/a/one.txt", { });
+    std::filesystem::last_write_time(tree.name + "/a/one.txt", {});
     EXPECT_EQ(path_copyfolderex(a, root, "flat", 0, &made, 0), 0);
     EXPECT_EQ(tree.read("flat/one.txt"), "one");
     EXPECT_FALSE(path_fileexists("in", made));

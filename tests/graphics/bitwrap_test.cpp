@@ -10,7 +10,8 @@
 namespace {
 
 struct Picture {
-    Picture(int32_t width, int32_t height) : bytes(size_t(width * height * 4))
+    Picture(int32_t width, int32_t height)
+        : bytes(size_t(width * height * 4))
     {
         bitmap = { bytes.data(), width, height, width * 4, 4, 8, 0, nullptr };
     }
@@ -20,8 +21,8 @@ struct Picture {
     t_sketch_bitmap bitmap;
 };
 
-constexpr t_bitwrap_filter filters[] = { bitwrap_box_filter, bitwrap_triangle_filter, bitwrap_bell_filter,
-    bitwrap_bspline_filter, bitwrap_mitchell_filter, bitwrap_lanczos3_filter, bitwrap_filter_filter };
+constexpr t_bitwrap_filter filters[] = { bitwrap_box_filter, bitwrap_triangle_filter, bitwrap_bell_filter, bitwrap_bspline_filter,
+    bitwrap_mitchell_filter, bitwrap_lanczos3_filter, bitwrap_filter_filter };
 
 }
 
@@ -48,7 +49,9 @@ TEST(Bitwrap, KeepsWhatDoesNotChangeItsSize)
     // Rows that go upwards in memory.
     from.bitmap.pixels = &from.at(0, 6, 0);
     from.bitmap.rowbytes *= -1;
-    EXPECT_EQ(bitwrap_interp(&from.bitmap, &to.bitmap, [](double x) { return std::max(0.0, 1 - std::abs(x)); }, 1), 0);
+    EXPECT_EQ(bitwrap_interp(
+                  &from.bitmap, &to.bitmap, [](double x) { return std::max(0.0, 1 - std::abs(x)); }, 1),
+        0);
     for (int y = 0; y < 7; y++)
         EXPECT_EQ(from.at(3, 6 - y, 1), to.at(3, y, 1));
 }

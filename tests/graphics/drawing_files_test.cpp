@@ -4,9 +4,9 @@
 #include <kiv/post.h>
 
 #include "files/search/search_path.h"
-#include "support/file_tree.h"
-#include "graphics/images/svg.h"
 #include "graphics/images/surface.h"
+#include "graphics/images/svg.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 
 namespace {
@@ -144,8 +144,9 @@ TEST_F(DrawingFiles, PicturesAreNamedInMessages)
     tree.write("words.txt", "no picture");
     draw("missing.png");
     draw("words.txt");
-    EXPECT_EQ(posted(), (std::vector<std::string> { "sketch_image: can't find file missing.png",
-        "sketch_image: words.txt error -1 opening file" }));
+    EXPECT_EQ(posted(),
+        (std::vector<std::string> {
+            "sketch_image: can't find file missing.png", "sketch_image: words.txt error -1 opening file" }));
     object_free(x);
 }
 

@@ -112,8 +112,7 @@ void changed_colors(const TestScene& s)
 void part_of_picture(const TestScene& s)
 {
     jgraphics_image_surface_draw(s.g, s.picture, { 0, 0, 20, 20 }, { 4, 4, 56, 56 });
-    jgraphics_image_surface_draw(
-        s.g, s.picture, { -20, -20, 40, 40 }, { 64, 64, 60, 60 });      // half of it is missing
+    jgraphics_image_surface_draw(s.g, s.picture, { -20, -20, 40, 40 }, { 64, 64, 60, 60 });      // half of it is missing
     jgraphics_translate(s.g, 70, 10);
     jgraphics_image_surface_draw_fast(s.g, s.picture);
 }
@@ -249,11 +248,11 @@ void older_shapes(const TestScene& s)
     freeobject(x);
 }
 
-constexpr void (*others[])(const TestScene&) = { bubble, oval_ignores_matrix, rounded_corners, relative_curve,
-    copied_path, fast_shapes, diagonal_lines, checkerboard, changed_colors, part_of_picture, sheared, transparent_lines,
-    group_as_surface, moved_surface, older_shapes };
-constexpr void (*others_with_text[])(const TestScene&) = { turned_text, zoomed_text, text_outline, one_line_with_dots,
-    vector_drawing };
+constexpr void (*others[])(const TestScene&) = { bubble, oval_ignores_matrix, rounded_corners, relative_curve, copied_path,
+    fast_shapes, diagonal_lines, checkerboard, changed_colors, part_of_picture, sheared, transparent_lines, group_as_surface,
+    moved_surface, older_shapes };
+constexpr void (*others_with_text[])(
+    const TestScene&) = { turned_text, zoomed_text, text_outline, one_line_with_dots, vector_drawing };
 
 // ---- the sheet ---------------------------------------------------------------------------------------------------
 

@@ -22,8 +22,8 @@ struct Canvas {
     t_jgraphics* g;
 
     explicit Canvas(int width = 40, int height = 40, double zoom = 1)
-        : surface(jgraphics_image_surface_create(SURFACE_ARGB, width, height)),
-          g(jgraphics_create_zoomed(surface, zoom))
+        : surface(jgraphics_image_surface_create(SURFACE_ARGB, width, height))
+        , g(jgraphics_create_zoomed(surface, zoom))
     {
     }
     ~Canvas()
@@ -37,8 +37,8 @@ struct Canvas {
         t_jrgba c;
         jgraphics_image_surface_get_pixel(surface, x, y, &c);
         char text[9];
-        snprintf(text, sizeof text, "%02x%02x%02x%02x", int(c.red * 255), int(c.green * 255), int(c.blue * 255),
-            int(c.alpha * 255));
+        snprintf(
+            text, sizeof text, "%02x%02x%02x%02x", int(c.red * 255), int(c.green * 255), int(c.blue * 255), int(c.alpha * 255));
         return text;
     }
     // How many pixels of a row or a column something was drawn on.
@@ -129,7 +129,7 @@ TEST_F(Drawing, ColorsPassThroughAtomsAndAttributes)
     EXPECT_EQ(object_attr_getjrgba(x, gensym("nothing"), &read), 1);
 
     auto* d = dictionary_new();
-    t_rect rect = { 1, 2.5, 30, 40 }, read_rect = { };
+    t_rect rect = { 1, 2.5, 30, 40 }, read_rect = {};
     EXPECT_EQ(dictionary_appendtrect(d, gensym("rect"), &rect), 0);
     EXPECT_EQ(dictionary_gettrect(d, gensym("rect"), &read_rect), 0);
     EXPECT_TRUE(read_rect.y == 2.5 && read_rect.height == 40);
@@ -532,8 +532,8 @@ TEST_F(Drawing, LayoutsCutWrapAndPlaceTheirText)
     auto* font = jfont_create("Arial", 0, 0, 10);
     auto* layout = jtextlayout_create();
     auto set = [&](double y, double width, double height, int32_t flags) {
-        jtextlayout_set(layout, "a text that is longer than its place", font, 0, y, width, height,
-            JUSTIFY_LEFT | JUSTIFY_TOP, flags);
+        jtextlayout_set(
+            layout, "a text that is longer than its place", font, 0, y, width, height, JUSTIFY_LEFT | JUSTIFY_TOP, flags);
         int32_t lines;
         jtextlayout_measuretext(layout, 0, -1, 1, nullptr, nullptr, &lines);
         return lines;
@@ -600,8 +600,7 @@ TEST_F(Drawing, ThreadsDrawOnSurfacesOfTheirOwn)
 
 static std::pair<double, double> svg_size(const std::string& content)
 {
-    auto text = "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink'>" + content
-        + "</svg>";
+    auto text = "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink'>" + content + "</svg>";
     auto* svg = jsvg_create_from_xmlstring(text.c_str());
     double width = -1, height = -1;
     if (svg)
@@ -656,8 +655,7 @@ TEST_F(Drawing, SvgDrawingsTellTheirSizeAndSurviveMalice)
     EXPECT_EQ(svg_size(deep).first, -1);
     std::string laughs = "<!DOCTYPE svg [<!ENTITY a0 'ha'>";
     for (int i = 1; i < 30; i++)
-        laughs += "<!ENTITY a" + std::to_string(i) + " '&a" + std::to_string(i - 1) + ";&a" + std::to_string(i - 1)
-            + ";'>";
+        laughs += "<!ENTITY a" + std::to_string(i) + " '&a" + std::to_string(i - 1) + ";&a" + std::to_string(i - 1) + ";'>";
     EXPECT_EQ(jsvg_create_from_xmlstring((laughs + "]><svg>&a29;</svg>").c_str()),
         nullptr);      // a thousand million letters
 
@@ -763,8 +761,7 @@ TEST_F(Drawing, NoNumberKeepsItBusy)
                 jgraphics_in_fill(canvas.g, 5, v);
                 jgraphics_stroke(canvas.g);
                 jgraphics_paint_with_alpha(canvas.g, v);
-                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2))
-                    << v << " in " << i << " and " << j;
+                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << v << " in " << i << " and " << j;
             }
 }
 

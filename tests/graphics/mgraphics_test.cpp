@@ -18,8 +18,7 @@ protected:
     static t_object* make(const char* name, const char* arguments = "")
     {
         auto atoms = atoms_parsetext(arguments);
-        return static_cast<t_object*>(
-            object_new_typed(sym::nobox, gensym(name), int32_t(atoms.size()), atoms.data()));
+        return static_cast<t_object*>(object_new_typed(sym::nobox, gensym(name), int32_t(atoms.size()), atoms.data()));
     }
     static void send(t_object* x, const char* message)
     {
@@ -69,8 +68,8 @@ protected:
 
 TEST_F(MessageDrawing, SurfacesAreAsLargeAsAsked)
 {
-    for (auto [arguments, width, height] : { std::tuple("", 64, 64), std::tuple("200 100", 200, 100),
-             std::tuple("200", 200, 200), std::tuple("0 -5", 1, 1), std::tuple("wide 7.9", 1, 7) }) {
+    for (auto [arguments, width, height] : { std::tuple("", 64, 64), std::tuple("200 100", 200, 100), std::tuple("200", 200, 200),
+             std::tuple("0 -5", 1, 1), std::tuple("wide 7.9", 1, 7) }) {
         auto* x = make("mgraphics", arguments);
         EXPECT_EQ(jgraphics_image_surface_get_width(surface_of(x)), width) << arguments;
         EXPECT_EQ(jgraphics_image_surface_get_height(surface_of(x)), height) << arguments;
@@ -140,8 +139,7 @@ TEST_F(MessageDrawing, SaysWhatIsWrong)
 {
     auto* x = make("mgraphics");
     for (auto [message, complaint] : { std::pair("arc 1 2", "mgraphics: not enough arguments for arc"),
-             std::pair("move_to foo 3", "foo: bad number"),
-             std::pair("in_fill 1", "mgraphics: in_fill needs x and y args") }) {
+             std::pair("move_to foo 3", "foo: bad number"), std::pair("in_fill 1", "mgraphics: in_fill needs x and y args") }) {
         ask(x, message);
         EXPECT_EQ(posted(), std::vector<std::string> { complaint });
     }
@@ -159,9 +157,9 @@ TEST_F(MessageDrawing, ABoxLendsItsContext)
     t_atom argument;
     atom_setobj(&argument, box);
     auto* x = static_cast<t_object*>(object_new_typed(sym::nobox, gensym("mgraphics"), 1, &argument));
-    for (auto [question, answer] : { std::pair("copy_path", "nothing"), std::pair("get_line_width", "refused"),
-             std::pair("font_extents", "refused"), std::pair("get_line_cap", "butt"), std::pair("in_fill 1 1", "refused"),
-             std::pair("fill_extents", "0. 0. 0. 0.") })
+    for (auto [question, answer] :
+        { std::pair("copy_path", "nothing"), std::pair("get_line_width", "refused"), std::pair("font_extents", "refused"),
+            std::pair("get_line_cap", "butt"), std::pair("in_fill 1 1", "refused"), std::pair("fill_extents", "0. 0. 0. 0.") })
         EXPECT_EQ(ask(x, question), answer) << question;
     send(x, "fill");
     EXPECT_EQ(posted(), std::vector<std::string> { "mgraphics: no jgraphics context" });
@@ -226,7 +224,10 @@ TEST_F(MessageDrawing, PathsAndPicturesPassFromOneObjectToAnother)
 
     struct Picture : kiv::Object {
         static Picture* create(kiv::Atoms atoms) { return kiv::make<Picture>(surface_of(atom_getobj(&atoms[0]))); }
-        explicit Picture(t_jsurface* surface) : surface(surface) { }
+        explicit Picture(t_jsurface* surface)
+            : surface(surface)
+        {
+        }
         t_jsurface* get() { return surface; }
         t_jsurface* surface;
     };

@@ -11,12 +11,12 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/atomarray.h"
-#include "core/text/atom_text.h"
-#include "core/hooks.h"
 #include "core/atoms/known_symbols.h"
+#include "core/hooks.h"
+#include "core/text/atom_text.h"
 #include "files/hooks.h"
-#include "support/file_tree.h"
 #include "objects/dict/dict.h"
+#include "support/file_tree.h"
 #include "support/probe.h"
 #include "support/support.h"
 
@@ -30,8 +30,11 @@ struct Listener : kiv::Object {
     {
         static bool is_class_there = false;
         if (!std::exchange(is_class_there, true))
-            kiv::Class<Listener>("dictlistener", sym::nobox).on<&Listener::hear>("anything").on<&Listener::hear>("list")
-                .on<&Listener::hear_int>("int").raw<&Listener::notify>("notify");
+            kiv::Class<Listener>("dictlistener", sym::nobox)
+                .on<&Listener::hear>("anything")
+                .on<&Listener::hear>("list")
+                .on<&Listener::hear_int>("int")
+                .raw<&Listener::notify>("notify");
         auto* x = kiv::make<Listener>();
         x->name = std::move(name);
         return x;
@@ -114,15 +117,15 @@ TEST_F(DictObject, AnswersMessages)
     } steps[] = {
         { "bang", "0: dictionary one\n", "" },
         { "set a 1; get a", "1: a 1\n", "a : 1" },
-        { "set list 1 2 3; get list; getsize list; get list[1]", "1: list 1 2 3\n1: list 3\n1: list[1] 2\n", "a : 1 list : 1 2 3" },
+        { "set list 1 2 3; get list; getsize list; get list[1]", "1: list 1 2 3\n1: list 3\n1: list[1] 2\n",
+            "a : 1 list : 1 2 3" },
         { "set list[1] 9; get list", "1: list 1 9 3\n", "a : 1 list : 1 9 3" },
         { "set list[3] 9", "index out of range for key list\n", "a : 1 list : 1 9 3" },
         { "set list[1] 9 9", "wrong number of values for setting array member list\n", "a : 1 list : 1 9 3" },
         { "set b::c 5", "no dictionary named b, cannot set value\n", "a : 1 list : 1 9 3" },
         { "replace b::c 5; get b::c", "1: b::c 5\n", "a : 1 list : 1 9 3 b : { c : 5 }" },
         { "set 12 x; set empty", "", "a : 1 list : 1 9 3 b : { c : 5 } 12 : x empty : " },
-        { "append list 4; append a 2 3; append new 7", "",
-            "a : 1 2 3 list : 1 9 3 4 b : { c : 5 } 12 : x empty :  new : 7" },
+        { "append list 4; append a 2 3; append new 7", "", "a : 1 2 3 list : 1 9 3 4 b : { c : 5 } 12 : x empty :  new : 7" },
         { "remove 12x; remove b::c; remove empty; remove new", "failed to remove key named '12x'\n", filled },
         { "contains a; contains b::x; contains x::y", "2: 1\n2: 0\n2: 0\nno dictionary named x, cannot set value\n", filled },
         { "getkeys; getkeys 1", "2: a list b 12\n2: 12 a b list\n", filled },
@@ -228,7 +231,8 @@ TEST_F(DictObject, IsSavedWithItsBox)
 TEST_F(DictObject, ReadsAndWritesFiles)
 {
     FileTree tree;
-    std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/yaml.kve", tree.name + "/yaml.kve");
+    std::filesystem::create_symlink(
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/yaml.kve", tree.name + "/yaml.kve");
     auto former = path_getdefault();
     path_setdefault(tree.path(""));
     object_attach_byptr_register(Listener::make("listener"), x, sym::nobox);
@@ -368,7 +372,7 @@ TEST_F(DictObject, HasATwinThatAnswers)
     auto* wrap = make("dictwrap", "one");
     auto ask = [&](const char* message) {
         auto atoms = atoms_parsetext(message);
-        t_atom answer { };
+        t_atom answer {};
         auto result = object_method_typed(wrap, atoms[0].s, int32_t(atoms.size()) - 1, atoms.data() + 1, &answer);
         if (result != 0)
             return std::to_string(result);

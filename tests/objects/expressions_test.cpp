@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "support/boxes.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "objects/math/expression.h"
+#include "support/boxes.h"
 #include "support/support.h"
 
 namespace {
@@ -52,23 +52,26 @@ protected:
 
 TEST_F(Expressions, GiveExactResults)
 {
-    struct Case { const char *text, *result; };
-    for (auto& each : { Case
-             { "10 - 4 - 3", "3" }, { "2 * -3", "-6" }, { "-3 * 2", "-6" }, { "-(2 + 3) * 4", "-20" }, { "1 + 2 * 3", "7" },
-             { "0x1F", "31" }, { ".5", "0.5f" }, { "1.25", "1.25f" }, { "2 << 1 + 1", "8" }, { "1 | 6 & 4", "5" },
-             { "1 < 2 == 1", "1" }, { "0 || 2 && 0", "0" }, { "[1 + 2] * 3", "9" }, { "-sin(0.) + 1", "1f" },
+    struct Case {
+        const char *text, *result;
+    };
+    for (auto& each :
+        { Case { "10 - 4 - 3", "3" }, { "2 * -3", "-6" }, { "-3 * 2", "-6" }, { "-(2 + 3) * 4", "-20" }, { "1 + 2 * 3", "7" },
+            { "0x1F", "31" }, { ".5", "0.5f" }, { "1.25", "1.25f" }, { "2 << 1 + 1", "8" }, { "1 | 6 & 4", "5" },
+            { "1 < 2 == 1", "1" }, { "0 || 2 && 0", "0" }, { "[1 + 2] * 3", "9" }, { "-sin(0.) + 1", "1f" },
 
-             { "7 / 2", "3" }, { "7 / 2.", "3.5f" }, { "-7 / 2", "-3" }, { "-7 % 3", "-1" }, { "7.9 % 2.5", "1" },
-             { "(0 - 2147483647 - 1) / -1", "-2147483648" }, { "(0 - 2147483647 - 1) % -1", "0" }, { "2147483647 + 1", "-2147483648" },
-             { "3 > 2", "1" }, { "3 > 2.", "1f" }, { "0.5 && 1", "0" }, { "!0.5", "0" }, { "!0.", "1" }, { "~5.9", "-6" },
-             { "1 << 33", "2" }, { "-8 >> 1", "-4" }, { "6 ^ 3", "5" }, { "5. / 0", "5f" },
+            { "7 / 2", "3" }, { "7 / 2.", "3.5f" }, { "-7 / 2", "-3" }, { "-7 % 3", "-1" }, { "7.9 % 2.5", "1" },
+            { "(0 - 2147483647 - 1) / -1", "-2147483648" }, { "(0 - 2147483647 - 1) % -1", "0" },
+            { "2147483647 + 1", "-2147483648" }, { "3 > 2", "1" }, { "3 > 2.", "1f" }, { "0.5 && 1", "0" }, { "!0.5", "0" },
+            { "!0.", "1" }, { "~5.9", "-6" }, { "1 << 33", "2" }, { "-8 >> 1", "-4" }, { "6 ^ 3", "5" }, { "5. / 0", "5f" },
 
-             { "min(2, 2.)", "2f" }, { "max(3, 2.5)", "3" }, { "pow(2, 10)", "1024" }, { "pow(2, -1)", "0" }, { "pow(4, 0.5)", "2f" },
-             { "fact(0)", "0" }, { "fact(5)", "120" }, { "fact(13)", "1932053504" }, { "fact(33)", "-2147483648" },
-             { "fact(34)", "0" }, { "fact(-3)", "0" }, { "bitfill(3)", "127" }, { "bitfill(4)", "0" }, { "abs(-2)", "2" },
-             { "abs(-2.5)", "2.5f" }, { "int(-2.9)", "-2" }, { "int(1000000. * 1000000.)", "-2147483648" }, { "float(3)", "3f" },
-             { "ln(1)", "0f" }, { "log10(1000)", "3f" }, { "atan2(0, 1)", "0f" }, { "sqrt(pow(3, 2) + pow(4, 2))", "5f" },
-             { "size(\"missing\")", "0" }, { "min(\"a\", \"a\") == \"a\"", "" } })
+            { "min(2, 2.)", "2f" }, { "max(3, 2.5)", "3" }, { "pow(2, 10)", "1024" }, { "pow(2, -1)", "0" },
+            { "pow(4, 0.5)", "2f" }, { "fact(0)", "0" }, { "fact(5)", "120" }, { "fact(13)", "1932053504" },
+            { "fact(33)", "-2147483648" }, { "fact(34)", "0" }, { "fact(-3)", "0" }, { "bitfill(3)", "127" },
+            { "bitfill(4)", "0" }, { "abs(-2)", "2" }, { "abs(-2.5)", "2.5f" }, { "int(-2.9)", "-2" },
+            { "int(1000000. * 1000000.)", "-2147483648" }, { "float(3)", "3f" }, { "ln(1)", "0f" }, { "log10(1000)", "3f" },
+            { "atan2(0, 1)", "0f" }, { "sqrt(pow(3, 2) + pow(4, 2))", "5f" }, { "size(\"missing\")", "0" },
+            { "min(\"a\", \"a\") == \"a\"", "" } })
         EXPECT_EQ(each.result, result_of(each.text)) << each.text;
     for (int i = 0; i < 100; ++i) {
         int32_t value = std::stoi(result_of("random(0, 10)"));
@@ -82,18 +85,21 @@ TEST_F(Expressions, GiveExactResults)
 
 TEST_F(Expressions, SayWhyTheyAreRefused)
 {
-    struct Case { const char *text, *complaint; };
-    for (auto& each : { Case
-             { "$i1 + $f1", "inlets can only have one type: 1" }, { "$i10", "inlet out of range: 10" }, { "$i0", "inlet out of range: 0" },
-             { "$i", "inlet out of range: " }, { "$x1", "syntax error $x1" }, { "$i1.5", "syntax error 1.5" }, { "1 @", "syntax error @" },
-             { "0x1.5", "expr: syntax error 0x1.5" }, { "1.5.2", "expr: syntax error 1.5.2" }, { "1e3", "expr: syntax error 1e3" },
-             { "a = 1", " =" }, { "1; 2", "expr: ';' not implemented" }, { "foo(1)", "function foo not found" },
-             { "foo + 1", "bad string \"foo\"" }, { "min(1)", "function \"min\" needs 2 arguments" }, { "sin()", "missing argument" },
-             { "(1, 2)", "illegal comma" }, { "min(1,)", "illegal comma" }, { "\"a\"", "symbols allowed for functions only" },
-             { "()", "empty \"()\"" }, { "(1 + 2", "open parenthesis not matched" }, { "[1 + 2)", "parenthesis or brackets not matched" },
-             { "- -1", "missing operand" }, { "1 +", "missing operand" }, { "1 + 2)", "missing operand" }, { "* 2", "not a uniary operator" },
-             { "1 2", "missing operation" }, { "1 ! 2", "missing operation" }, { "", "missing operation" }, { "$s1 + 1", "tables need left bracket" },
-             { "size(\"\")", "empty symbol: \"\")" }, { "size(\"1\")", "bad symbol name: \"1\")" }, { "size(\"a b\")", "missing '\"'" } }) {
+    struct Case {
+        const char *text, *complaint;
+    };
+    for (auto& each : { Case { "$i1 + $f1", "inlets can only have one type: 1" }, { "$i10", "inlet out of range: 10" },
+             { "$i0", "inlet out of range: 0" }, { "$i", "inlet out of range: " }, { "$x1", "syntax error $x1" },
+             { "$i1.5", "syntax error 1.5" }, { "1 @", "syntax error @" }, { "0x1.5", "expr: syntax error 0x1.5" },
+             { "1.5.2", "expr: syntax error 1.5.2" }, { "1e3", "expr: syntax error 1e3" }, { "a = 1", " =" },
+             { "1; 2", "expr: ';' not implemented" }, { "foo(1)", "function foo not found" }, { "foo + 1", "bad string \"foo\"" },
+             { "min(1)", "function \"min\" needs 2 arguments" }, { "sin()", "missing argument" }, { "(1, 2)", "illegal comma" },
+             { "min(1,)", "illegal comma" }, { "\"a\"", "symbols allowed for functions only" }, { "()", "empty \"()\"" },
+             { "(1 + 2", "open parenthesis not matched" }, { "[1 + 2)", "parenthesis or brackets not matched" },
+             { "- -1", "missing operand" }, { "1 +", "missing operand" }, { "1 + 2)", "missing operand" },
+             { "* 2", "not a uniary operator" }, { "1 2", "missing operation" }, { "1 ! 2", "missing operation" },
+             { "", "missing operation" }, { "$s1 + 1", "tables need left bracket" }, { "size(\"\")", "empty symbol: \"\")" },
+             { "size(\"1\")", "bad symbol name: \"1\")" }, { "size(\"a b\")", "missing '\"'" } }) {
         EXPECT_EQ("", result_of(each.text)) << each.text;
         auto lines = posted();
         ASSERT_FALSE(lines.empty()) << each.text;
@@ -105,9 +111,10 @@ TEST_F(Expressions, SayWhyTheyAreRefused)
 
 TEST_F(Expressions, SayWhatGoesWrongLater)
 {
-    struct Case { const char *text, *result, *complaint; };
-    for (auto& each : { Case
-             { "5 / 0", "5", "divide by zero detected" }, { "5 / 0.", "5f", "divide by zero detected" },
+    struct Case {
+        const char *text, *result, *complaint;
+    };
+    for (auto& each : { Case { "5 / 0", "5", "divide by zero detected" }, { "5 / 0.", "5f", "divide by zero detected" },
              { "5 % 0.5", "0", "divide by zero detected" }, { "missing[0]", "", "no such table \"missing\"" },
              { "$s1[0]", "", "no string for inlet 0" }, { "$~1 + 1", "", "ex_eval: unexpected type 20" },
              { "size(1)", "0", "size: need a table name" }, { "store(\"t\", 1., 1)", "0", "store: arguments have to be integer" },
@@ -127,17 +134,21 @@ public:
 
 TEST_F(Expressions, ReadAndWriteTables)
 {
-    kiv::Class<TableData>("tabledata", sym::nobox).raw<&TableData::get_handle>("gettabhandle").raw<&TableData::get_size>("getsize");
+    kiv::Class<TableData>("tabledata", sym::nobox)
+        .raw<&TableData::get_handle>("gettabhandle")
+        .raw<&TableData::get_size>("getsize");
     auto* table = kiv::make<TableData>();
     auto* elements = reinterpret_cast<int32_t*>(table->integers->data);
     std::copy_n(std::to_array({ 10, 20, 30 }).begin(), 3, elements);
     gensym("t")->thing = table;
-    struct Case { const char *text, *result; };
-    for (auto& each : { Case
-             { "t[1]", "20" }, { "t[4]", "20" }, { "t[1.5]", "15" }, { "t[2.5]", "30" }, { "t[-1]", "t" }, { "t[-2]", "20" },
-             { "t[-1.5]", "30" }, { "size(\"t\")", "3" }, { "sum(\"t\")", "60" }, { "Sum(\"t\", 1, -1)", "50" },
-             { "Sum(\"t\", -5, 2)", "30" }, { "avg(\"t\")", "20" }, { "Avg(\"t\", 0, 10)", "6" }, { "-t[0] + t[t[0] / 10]", "10" },
-             { "size(\"$s1\")", "3" }, { "$s1[2]", "30" }, { "t[-1] == t[-1]", "1" }, { "t[-1] && 1", "1" } })
+    struct Case {
+        const char *text, *result;
+    };
+    for (auto& each :
+        { Case { "t[1]", "20" }, { "t[4]", "20" }, { "t[1.5]", "15" }, { "t[2.5]", "30" }, { "t[-1]", "t" }, { "t[-2]", "20" },
+            { "t[-1.5]", "30" }, { "size(\"t\")", "3" }, { "sum(\"t\")", "60" }, { "Sum(\"t\", 1, -1)", "50" },
+            { "Sum(\"t\", -5, 2)", "30" }, { "avg(\"t\")", "20" }, { "Avg(\"t\", 0, 10)", "6" }, { "-t[0] + t[t[0] / 10]", "10" },
+            { "size(\"$s1\")", "3" }, { "$s1[2]", "30" }, { "t[-1] == t[-1]", "1" }, { "t[-1] && 1", "1" } })
         EXPECT_EQ(each.result, result_of(each.text, { as_atom(gensym("t")) })) << each.text;
     EXPECT_EQ("7", result_of("store(\"t\", -5, 7)"));
     EXPECT_EQ("8", result_of("store(\"t\", 5, 8)"));
@@ -162,7 +173,8 @@ TEST_F(Expressions, AreBoxes)
     Box table("expr $s1[0]");
     EXPECT_EQ("", table.tell("set nowhere; 5; symbol elsewhere; symbol 7"));
     EXPECT_EQ((Lines { "no such table \"nowhere\"", "no such table \"elsewhere\"", "list: inlet 1 expects a symbol",
-                  "no such table \"elsewhere\"" }), posted());
+                  "no such table \"elsewhere\"" }),
+        posted());
     Box signal("expr $i1 + $~2");
     EXPECT_EQ("", signal.tell("1"));
     EXPECT_FALSE(inlet_nth(signal.x, 1));

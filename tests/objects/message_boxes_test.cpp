@@ -7,11 +7,11 @@
 #include <string>
 
 #include "app/loading/loader.h"
-#include "support/boxes.h"
-#include "core/text/atom_text.h"
 #include "core/classes/class.h"
-#include "support/file_tree.h"
+#include "core/text/atom_text.h"
 #include "objects/control/opened.h"
+#include "support/boxes.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -37,9 +37,13 @@ TEST(MessageBoxes, TellEveryKey)
 {
     start_core();
     static int32_t listened;
-    gensym("##keylistener##")->thing = reinterpret_cast<t_object*>(+[](int32_t, int32_t, int32_t modifiers, int32_t) { listened = modifiers; });
+    gensym("##keylistener##")->thing =
+        reinterpret_cast<t_object*>(+[](int32_t, int32_t, int32_t modifiers, int32_t) { listened = modifiers; });
     Box key("key"), released("keyup");
-    struct { int32_t character, key, modifiers, code; const char* heard; } cases[] = {
+    struct {
+        int32_t character, key, modifiers, code;
+        const char* heard;
+    } cases[] = {
         { 'a', 30, 0, 97, "[3] 97; [2] 0; [1] 30; [0] 97" },
         { 0, -1, 1 | 2 | 8, 57, "[3] 57; [2] 2816" },
         { 13, 36, 4 | 16 | 256, -4, "[3] -4; [2] 5120; [1] 36; [0] 13" },
@@ -70,7 +74,7 @@ TEST(MessageBoxes, ReportFilesThatWereNotOpened)
     Box any("opened"), text("opened TEXT nowhere");
     posted();
     EXPECT_TRUE(opened_notifyfile("song.abc", tree.path(""), kiv::file_type("SoNg")));
-    EXPECT_EQ(Texts { }, posted());
+    EXPECT_EQ(Texts {}, posted());
     EXPECT_TRUE(opened_notifyfile("page.txt", tree.path(""), kiv::file_type("TEXT")));
     EXPECT_EQ(Texts { "can't open nowhere" }, posted());
     EXPECT_EQ("[2] symbol TEXT; [1] symbol page.txt; [0] symbol " + tree.name + "/page.txt", any.tell("bang"));
@@ -83,7 +87,11 @@ TEST(MessageBoxes, ReportFilesThatWereNotOpened)
 
 TEST(MessageBoxes, SayWhatTheirInletsAndOutletsAreFor)
 {
-    struct { const char* box; int kind, index; const char* text; } cases[] = {
+    struct {
+        const char* box;
+        int kind, index;
+        const char* text;
+    } cases[] = {
         { "int", 1, 1, " Set Value Without Output" },
         { "int", 2, 0, " Value" },
         { "int", 2, 5, "" },
@@ -114,18 +122,20 @@ TEST(MessageBoxes, SayWhatTheirInletsAndOutletsAreFor)
 // Every message that a patcher can send, with what no patcher should.
 TEST(MessageBoxes, StandEverything)
 {
-    const char* names[] = { "+", "/", "/ 2.", "% 0.", "<<", "int", "float", "accum", "accum 1.", "abs", "abs 1.", "change", "gate 3 1",
-        "switch 3 1", "bangbang", "active", "bag", "bag dup", "trigger b i f l s #1 5 foo", "unpack i f s", "pack i f s", "pack foo",
-        "route 1 2. list foo", "routepass 1 2. list foo", "messfilt int float list foo 5", "select", "select 1 2. foo",
-        "send hostile", "receive", "value hostile2", "grab 1 hostile3", "grab", "swap", "fswap 1.", "random", "stripnote", "print",
-        "setclock hostile4", "setclock hostile5 mul", "setclock hostile6 interp", "setclock hostile7 ext", "opened" };
+    const char* names[] = { "+", "/", "/ 2.", "% 0.", "<<", "int", "float", "accum", "accum 1.", "abs", "abs 1.", "change",
+        "gate 3 1", "switch 3 1", "bangbang", "active", "bag", "bag dup", "trigger b i f l s #1 5 foo", "unpack i f s",
+        "pack i f s", "pack foo", "route 1 2. list foo", "routepass 1 2. list foo", "messfilt int float list foo 5", "select",
+        "select 1 2. foo", "send hostile", "receive", "value hostile2", "grab 1 hostile3", "grab", "swap", "fswap 1.", "random",
+        "stripnote", "print", "setclock hostile4", "setclock hostile5 mul", "setclock hostile6 interp", "setclock hostile7 ext",
+        "opened" };
     start_core();
     auto* huge = gensym(std::string(65536, '%').c_str());
     constexpr float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
     const t_atom samples[] { { ATOM_LONG, { .l = INT32_MIN } }, { ATOM_LONG, { .l = -1 } }, { ATOM_LONG, { .l = INT32_MAX } },
-        { ATOM_FLOAT, { .f = nan } }, { ATOM_FLOAT, { .f = infinity } }, { ATOM_FLOAT, { .f = -1e30f } }, { ATOM_SYMBOL, { .s = huge } },
-        { ATOM_SYMBOL, { .s = nullptr } }, { ATOM_SYMBOL, { .s = sym::empty } }, { ATOM_OBJECT, { .o = nullptr } }, { ATOM_NONE, { } } };
-    std::vector<std::vector<t_atom>> lists { { } };
+        { ATOM_FLOAT, { .f = nan } }, { ATOM_FLOAT, { .f = infinity } }, { ATOM_FLOAT, { .f = -1e30f } },
+        { ATOM_SYMBOL, { .s = huge } }, { ATOM_SYMBOL, { .s = nullptr } }, { ATOM_SYMBOL, { .s = sym::empty } },
+        { ATOM_OBJECT, { .o = nullptr } }, { ATOM_NONE, {} } };
+    std::vector<std::vector<t_atom>> lists { {} };
     for (auto& sample : samples) {
         lists.push_back({ sample });
         lists.push_back({ sample, samples[0], sample });
@@ -136,7 +146,8 @@ TEST(MessageBoxes, StandEverything)
     for (auto* name : names) {
         Box box(name);
         ASSERT_TRUE(box.x) << name;
-        std::vector<t_symbol*> selectors { sym::bang, sym::int_, sym::float_, sym::list, sym::symbol, gensym("foo"), huge, sym::empty };
+        std::vector<t_symbol*> selectors { sym::bang, sym::int_, sym::float_, sym::list, sym::symbol, gensym("foo"), huge,
+            sym::empty };
         for (auto* entry : real(object_class(box.x))->messages->entries())
             if (entry->types[0] != ATOM_CANT)
                 selectors.push_back(entry->selector);

@@ -12,9 +12,9 @@
 #include <thread>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "core/containers/dictionary.h"
-#include "core/atoms/known_symbols.h"
 #include "dataview/table/cells.h"
 #include "dataview/windows/midi_setup_window.h"
 #include "graphics/drawing/display.h"
@@ -23,9 +23,9 @@
 #include "patcher/hooks.h"
 #include "support/file_tree.h"
 #include "support/support.h"
+#include "system/desktop/sysmenu.h"
 #include "system/names/relay.h"
 #include "system/scheduler/scheduler.h"
-#include "system/desktop/sysmenu.h"
 #include "system/system.h"
 
 namespace {
@@ -37,7 +37,10 @@ std::string heard;
 
 class Ear : public kiv::Object {
 public:
-    explicit Ear(char letter) : letter(letter) { }
+    explicit Ear(char letter)
+        : letter(letter)
+    {
+    }
     void number(int32_t value) { heard += letter + std::to_string(value) + ' '; }
     void list(t_symbol*, kiv::Atoms atoms)
     {
@@ -148,35 +151,26 @@ protected:
 
 TEST_F(Midi, ReachesTheBoxesThatAskForIt)
 {
-    struct Case { const char* box; const char* port; Bytes bytes; const char* expected; };
-    for (auto& [box, port, bytes, expected] : {
-             Case { "notein", "one", { 0x91, 60, 100 }, "c2 b100 a60 " },
-             { "notein", "two", { 0x91, 60, 100 }, "c18 b100 a60 " },
-             { "notein", "one", { 0x80, 60, 64 }, "c1 b0 a60 " },
-             { "notein 2", "one", { 0x91, 60, 100 }, "b100 a60 " },
-             { "notein 2", "two", { 0x91, 60, 100 }, "" },
-             { "notein 2", "one", { 0x90, 60, 100 }, "" },
-             { "notein 18", "two", { 0x91, 60, 100 }, "b100 a60 " },
-             { "notein b 2", "two", { 0x91, 60, 100 }, "b100 a60 " },
-             { "notein b 2", "one", { 0x91, 60, 100 }, "" },
-             { "notein two", "two", { 0x91, 60, 100 }, "c2 b100 a60 " },
-             { "polyin", "one", { 0xA0, 60, 7 }, "c1 b60 a7 " },
-             { "polyin 60 1", "one", { 0xA0, 60, 7 }, "a7 " },
-             { "ctlin", "one", { 0xB0, 7, 99 }, "c1 b7 a99 " },
-             { "ctlin 7 1", "one", { 0xB0, 7, 99 }, "a99 " },
-             { "ctlin 7 1", "one", { 0xB0, 8, 99 }, "" },
-             { "ctlin 128", "one", { 0xB0, 0, 99 }, "b1 a99 " },
-             { "pgmin", "one", { 0xC0, 0 }, "b1 a1 " },
-             { "touchin 1", "one", { 0xD0, 5 }, "a5 " },
-             { "bendin", "one", { 0xE0, 0, 64 }, "b1 a64 " },
-             { "midiin", "one", { 0x90, 60, 100 }, "a144 a60 a100 " },
-             { "midiin", "two", { 0x90, 60, 100 }, "" },
-             { "midiin 1", "two", { 0x90, 60, 100 }, "a144 a60 a100 " },
-             { "midiin b", "two", { 0xF3, 60 }, "a243 a60 " },
-             { "sysexin", "one", { 0xF0, 1, 2, 0xF7 }, "a240 a1 a2 a247 " },
-             { "sysexin", "one", { 0x90, 60, 100 }, "" },
-             { "rtin", "one", { 0xF8 }, "a248 " },
-             { "midiin", "one", { 0xF8 }, "" } }) {
+    struct Case {
+        const char* box;
+        const char* port;
+        Bytes bytes;
+        const char* expected;
+    };
+    for (auto& [box, port, bytes, expected] : { Case { "notein", "one", { 0x91, 60, 100 }, "c2 b100 a60 " },
+             { "notein", "two", { 0x91, 60, 100 }, "c18 b100 a60 " }, { "notein", "one", { 0x80, 60, 64 }, "c1 b0 a60 " },
+             { "notein 2", "one", { 0x91, 60, 100 }, "b100 a60 " }, { "notein 2", "two", { 0x91, 60, 100 }, "" },
+             { "notein 2", "one", { 0x90, 60, 100 }, "" }, { "notein 18", "two", { 0x91, 60, 100 }, "b100 a60 " },
+             { "notein b 2", "two", { 0x91, 60, 100 }, "b100 a60 " }, { "notein b 2", "one", { 0x91, 60, 100 }, "" },
+             { "notein two", "two", { 0x91, 60, 100 }, "c2 b100 a60 " }, { "polyin", "one", { 0xA0, 60, 7 }, "c1 b60 a7 " },
+             { "polyin 60 1", "one", { 0xA0, 60, 7 }, "a7 " }, { "ctlin", "one", { 0xB0, 7, 99 }, "c1 b7 a99 " },
+             { "ctlin 7 1", "one", { 0xB0, 7, 99 }, "a99 " }, { "ctlin 7 1", "one", { 0xB0, 8, 99 }, "" },
+             { "ctlin 128", "one", { 0xB0, 0, 99 }, "b1 a99 " }, { "pgmin", "one", { 0xC0, 0 }, "b1 a1 " },
+             { "touchin 1", "one", { 0xD0, 5 }, "a5 " }, { "bendin", "one", { 0xE0, 0, 64 }, "b1 a64 " },
+             { "midiin", "one", { 0x90, 60, 100 }, "a144 a60 a100 " }, { "midiin", "two", { 0x90, 60, 100 }, "" },
+             { "midiin 1", "two", { 0x90, 60, 100 }, "a144 a60 a100 " }, { "midiin b", "two", { 0xF3, 60 }, "a243 a60 " },
+             { "sysexin", "one", { 0xF0, 1, 2, 0xF7 }, "a240 a1 a2 a247 " }, { "sysexin", "one", { 0x90, 60, 100 }, "" },
+             { "rtin", "one", { 0xF8 }, "a248 " }, { "midiin", "one", { 0xF8 }, "" } }) {
         auto* x = make(box);
         ASSERT_TRUE(x) << box;
         EXPECT_EQ(expected, receive(port, bytes)) << box << " from " << port;
@@ -196,22 +190,21 @@ TEST_F(Midi, ReachesTheBoxesThatAskForIt)
 
 TEST_F(Midi, GoesOutAsWholeMessages)
 {
-    struct Case { const char* box; std::initializer_list<std::pair<const char*, int32_t>> messages; const char* expected; };
+    struct Case {
+        const char* box;
+        std::initializer_list<std::pair<const char*, int32_t>> messages;
+        const char* expected;
+    };
     make("midiin a");
     make("midiin b");
-    for (auto& [box, messages, expected] : {
-             Case { "noteout 1", { { "in1", 100 }, { "int", 60 } }, "a144 a60 a100 " },
+    for (auto& [box, messages, expected] : { Case { "noteout 1", { { "in1", 100 }, { "int", 60 } }, "a144 a60 a100 " },
              { "noteout", { { "in2", 17 }, { "int", 60 } }, "a144 a60 a0 " },
              { "noteout", { { "in2", 0 }, { "int", 300 } }, "a144 a127 a0 " },
              { "noteout", { { "in2", 99 }, { "int", -5 } }, "a159 a0 a0 " },
-             { "noteout two 3", { { "int", 60 } }, "a146 a60 a0 " },
-             { "polyout 61 2", { { "int", 9 } }, "a161 a61 a9 " },
-             { "ctlout", { { "int", 9 } }, "a176 a1 a9 " },
-             { "ctlout 200", { { "int", 9 } }, "a176 a127 a9 " },
-             { "pgmout", { { "int", 1 } }, "a192 a0 " },
-             { "pgmout", { { "int", INT32_MIN } }, "a192 a0 " },
-             { "touchout 2", { { "int", 9 } }, "a209 a9 " },
-             { "bendout", { { "int", 64 } }, "a224 a0 a64 " },
+             { "noteout two 3", { { "int", 60 } }, "a146 a60 a0 " }, { "polyout 61 2", { { "int", 9 } }, "a161 a61 a9 " },
+             { "ctlout", { { "int", 9 } }, "a176 a1 a9 " }, { "ctlout 200", { { "int", 9 } }, "a176 a127 a9 " },
+             { "pgmout", { { "int", 1 } }, "a192 a0 " }, { "pgmout", { { "int", INT32_MIN } }, "a192 a0 " },
+             { "touchout 2", { { "int", 9 } }, "a209 a9 " }, { "bendout", { { "int", 64 } }, "a224 a0 a64 " },
              { "bendout", { { "enable", 0 }, { "int", 64 } }, "" } }) {
         auto* x = make(box);
         for (auto& [message, value] : messages)
@@ -229,23 +222,20 @@ TEST_F(Midi, GoesOutAsWholeMessages)
 TEST_F(Midi, SurvivesWhatIsNoMessage)
 {
     make("notein");
-    struct Case { Bytes bytes; const char* expected; };
-    for (auto& [bytes, expected] : {
-             Case { { 60, 100 }, "" },                  // data before any status
-             { { 0x90 }, "" },
-             { { 60 }, "" },
-             { { 60, 0xF8, 100 }, "" },
-             { { 61, 100 }, "c1 b100 a61 " },           // running status
-             { { 0xF2, 1, 2 }, "" },
-             { { 61, 100 }, "" },                       // which a system message ends
-             { { 0x90, 0x91, 100 }, "" },
-             { {}, "" } })
+    struct Case {
+        Bytes bytes;
+        const char* expected;
+    };
+    for (auto& [bytes, expected] : { Case { { 60, 100 }, "" },      // data before any status
+             { { 0x90 }, "" }, { { 60 }, "" }, { { 60, 0xF8, 100 }, "" }, { { 61, 100 }, "c1 b100 a61 " },      // running status
+             { { 0xF2, 1, 2 }, "" }, { { 61, 100 }, "" },      // which a system message ends
+             { { 0x90, 0x91, 100 }, "" }, { {}, "" } })
         EXPECT_EQ(expected, receive("one", bytes)) << testing::PrintToString(bytes);
 
     make("sysexin");
     EXPECT_EQ("a240 a1 ", receive("one", { 0xF0, 1 }));
     EXPECT_EQ("a2 a3 ", receive("one", { 2, 3 }));
-    EXPECT_EQ("", receive("one", { 0xF8 }));            // in the middle, and ends nothing
+    EXPECT_EQ("", receive("one", { 0xF8 }));      // in the middle, and ends nothing
     EXPECT_EQ("a4 ", receive("one", { 4 }));
     EXPECT_EQ("c1 b100 a60 ", receive("one", { 0x90, 60, 100 }));      // has cut it off
     EXPECT_EQ("c1 b100 a62 ", receive("one", { 62, 100 }));
@@ -369,7 +359,7 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
     send(out, "int", { 63 });
     EXPECT_EQ("b0 a63 c1 b0 a63 ", tick());
 
-    system_hooks.tell_boxes = [](t_symbol*, t_object*) { };      // as for boxes outside of patchers
+    system_hooks.tell_boxes = [](t_symbol*, t_object*) {};      // as for boxes outside of patchers
     tell("deleteoutport", gensym("one"));
     object_collect();
     object_collect();
@@ -408,8 +398,8 @@ TEST_F(Midi, PassesThroughAPatcher)
     make("midiin b");
     EXPECT_EQ("a146 a60 a100 ", receive("one", { 0x90, 60, 100 }));
 
-    auto each_window = std::exchange(patcher_hooks.each_window,
-        [](void (*function)(t_object*, void*), void* data) { function(window, data); });
+    auto each_window =
+        std::exchange(patcher_hooks.each_window, [](void (*function)(t_object*, void*), void* data) { function(window, data); });
     heard.clear();
     tell("deleteoutport", gensym("two"));
     patcher_hooks.each_window = each_window;
@@ -495,15 +485,17 @@ TEST_F(Midi, ComesFromThePortThatAHostChooses)
 TEST_F(Midi, RefusesWhatItCannotDoToPorts)
 {
     add_port("kept");
-    struct Case { const char* message; std::vector<t_atom> atoms; const char* text; };
-    for (auto& [message, atoms, text] : {
-             Case { "createinport", {}, "missing arguments" },
-             { "createinport", { as_atom(1) }, "bad arguments" },
-             { "createinport", { as_atom(gensym("one")) }, "port one already exists" },
-             { "createoutport", { as_atom(gensym("new")), as_atom(gensym("nobody")) }, "no driver nobody" },
-             { "deleteinport", {}, "missing arguments" },
-             { "deleteinport", { as_atom(gensym("none")) }, "no port none" },
-             { "deleteinport", { as_atom(gensym("kept")) }, "port kept cannot be deleted" } }) {
+    struct Case {
+        const char* message;
+        std::vector<t_atom> atoms;
+        const char* text;
+    };
+    for (auto& [message, atoms, text] :
+        { Case { "createinport", {}, "missing arguments" }, { "createinport", { as_atom(1) }, "bad arguments" },
+            { "createinport", { as_atom(gensym("one")) }, "port one already exists" },
+            { "createoutport", { as_atom(gensym("new")), as_atom(gensym("nobody")) }, "no driver nobody" },
+            { "deleteinport", {}, "missing arguments" }, { "deleteinport", { as_atom(gensym("none")) }, "no port none" },
+            { "deleteinport", { as_atom(gensym("kept")) }, "port kept cannot be deleted" } }) {
         auto given = atoms;
         typedmess(sysmidi, gensym(message), int32_t(given.size()), given.data());
         EXPECT_EQ(Texts { std::string("sysmidi: ") + message + ": " + text }, posted());
@@ -557,12 +549,14 @@ TEST_F(Midi, ShowsAndSetsItsPortsInRows)
     midisetup_initclass();
     auto rows = make_midi_port_rows(nullptr);
     ASSERT_EQ(4u, rows.size());
+    // clang-format off
     struct { const char* column; int32_t chosen; const char* text; int32_t value; size_t items; } cases[] = {
         { "abbrev", 26, "z", 26, 27 },
         { "abbrev", 0, "-", 0, 27 },
         { "offset", 3, "48", 3, 20 },
         { "enable", 0, "", 0, 0 },
     };
+    // clang-format on
     for (auto& c : cases) {
         auto* column = gensym(c.column);
         rows[1]->set(column, c.chosen);
@@ -624,12 +618,15 @@ TEST_F(Midi, IsTakenApartAndPutTogether)
     EXPECT_EQ("", parsed({ 100 }));
 
     auto* format = make("midiformat 2");
-    struct Case { int32_t inlet; std::initializer_list<int32_t> values; const char* expected; };
-    for (auto& [inlet, values, expected] : {
-             Case { 0, { 60, 100 }, "a145 a60 a100 " }, { 0, { 60 }, "" }, { 1, { 60, 5 }, "a161 a60 a5 " },
-             { 2, { 7, 99 }, "a177 a7 a99 " },
-             { 3, { 3 }, "a193 a3 " }, { 4, { 4 }, "a209 a4 " }, { 6, { 1 }, "" }, { 5, { 64 }, "a224 a0 a64 " },
-             { 5, { 127 }, "a224 a126 a127 " }, { 5, { 66 }, "a224 a4 a66 " } }) {
+    struct Case {
+        int32_t inlet;
+        std::initializer_list<int32_t> values;
+        const char* expected;
+    };
+    for (auto& [inlet, values, expected] :
+        { Case { 0, { 60, 100 }, "a145 a60 a100 " }, { 0, { 60 }, "" }, { 1, { 60, 5 }, "a161 a60 a5 " },
+            { 2, { 7, 99 }, "a177 a7 a99 " }, { 3, { 3 }, "a193 a3 " }, { 4, { 4 }, "a209 a4 " }, { 6, { 1 }, "" },
+            { 5, { 64 }, "a224 a0 a64 " }, { 5, { 127 }, "a224 a126 a127 " }, { 5, { 66 }, "a224 a4 a66 " } }) {
         heard.clear();
         send(static_cast<t_object*>(inlet_nth(format, inlet + 1)), values.size() > 1 ? "list" : "int", values);
         EXPECT_EQ(expected, heard) << inlet;

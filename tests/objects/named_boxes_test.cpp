@@ -6,9 +6,9 @@
 
 #include <utility>
 
-#include "support/boxes.h"
-#include "core/text/atom_text.h"
 #include "core/classes/class.h"
+#include "core/text/atom_text.h"
+#include "support/boxes.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -25,7 +25,7 @@ TEST(NamedBoxes, SendToEveryReceiver)
     EXPECT_EQ("[0] 7", send.tell("7"));
     EXPECT_EQ("set Changes Receive Source (currently place)", unnamed.assistance(1, 0));
     EXPECT_EQ("", second.assistance(2, 0));
-    EXPECT_EQ(Texts { }, posted());
+    EXPECT_EQ(Texts {}, posted());
 }
 
 TEST(NamedBoxes, OnlyAReceiverWithoutANameHasAnInlet)

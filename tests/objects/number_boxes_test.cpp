@@ -41,7 +41,9 @@ TEST(NumberBoxes, RefuseWhatTheyCantBegin)
 TEST(NumberBoxes, SendToANamedObject)
 {
     start_core();
-    struct { const char *sender, *messages, *heard; } cases[] = {
+    struct {
+        const char *sender, *messages, *heard;
+    } cases[] = {
         { "int 1", "send place 7; bang", "[0] 7; [0] 7" },
         { "int 1", "send nobody 7; bang", "[0] 7" },
         { "float 1", "send place 7.5; send place", "[0] 7.5; [0] 7.5" },
@@ -53,7 +55,7 @@ TEST(NumberBoxes, SendToANamedObject)
         gensym("place")->thing = receiver.x;
         EXPECT_EQ(c.heard, sender.tell(c.messages)) << c.sender << " <- " << c.messages;
         gensym("place")->thing = nullptr;
-        EXPECT_EQ(Texts { }, posted());
+        EXPECT_EQ(Texts {}, posted());
         sender.tell("send; send 5");
         EXPECT_EQ(Texts(2, "missing or incorrect arguments to send"), posted());
     }

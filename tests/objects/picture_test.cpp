@@ -89,24 +89,31 @@ TEST_F(Pictures, AreDrawn)
     auto color = [](int r, int g, int b) { return words({ 0x1A, r, g, b }); };
     auto red = color(0xFFFF, 0, 0);
     auto green_and_blue = words({ 0, 0, 0, 1, 0, 0, 0xFFFF, 0, 1, 0, 0, 0xFFFF });
-    struct Case { const char* name; std::string commands, pixels; };
-    for (auto& each : { Case
-             { "nothing", "", "..../..../" },
-             { "rectangle", red + words({ 0x31, 10, 21, 11, 23 }), ".RR./..../" },
-             { "erased", words({ 0x32, 11, 20, 30, 22, 0x39 }), "..../KK../" },
-             { "frame", red + words({ 0x30, 10, 20, 12, 24 }), "RRRR/RRRR/" },
-             { "pattern", red + words({ 0xA, 0xAAAA, 0xAAAA, 0xAAAA, 0xAAAA, 0x34, 10, 20, 11, 24 }), "RWRW/..../" },
-             { "line", red + words({ 0x20, 10, 20, 11, 21, 0x23, 0x100 }), "R.../.RR./" },
-             { "clipped", words({ 1, 10, 10, 21, 12, 22, 0x31, 0, 0, 99, 99 }), ".K../.K../" },
-             { "moved", words({ 0xC, 1, 1, 0x31, 11, 21, 12, 22 }), "K.../..../" },
-             { "passed over", words({ 3, 1, 0xA1, 100, 3, 0x4142, 0x4300, 0x29, 0x102, 0x4142, 0x70, 4, 0, 0x51, 1, 1, 9, 9, 0x31, 10, 20, 11, 21 }), "K.../..../" },
-             { "bitmap", red + words({ 0x90, 2, 10, 20, 12, 24, 10, 20, 12, 24, 10, 20, 12, 24, 0, 0x5000, 0xA000 }), "WRWR/RWRW/" },
-             { "bitmap over", red + words({ 0x90, 2, 10, 20, 12, 24, 10, 20, 12, 24, 10, 20, 12, 24, 1, 0x5000, 0xA000 }), ".R.R/R.R./" },
-             { "enlarged", red + words({ 0x90, 2, 0, 0, 1, 2, 0, 0, 1, 2, 10, 20, 12, 24, 0, 0x4000 }), "WWRR/WWRR/" },
-             { "table", pixels(0x98, 8, 0, 8, green_and_blue, "\7\3\0\1\0\1\xFD\0\2\xF9\1"_bytes), "GBGB/BBBB/" },
-             { "32 bits", pixels(0x9A, 16, 4, 32, "", "\xD\xB\xFF\xFF\0\0\0\xFF\xFF\0\0\0\0\xFF\2\xF5\xFF"_bytes), "RYGB/WWWW/" },
-             { "16 bits", pixels(0x9A, 8, 3, 16, "", "\x8\xFF\x7C\0\1\3\xE0\0\x1F\3\xFD\x7F\xFF"_bytes), "RRGB/WWWW/" },
-             { "cut", pixels(0x98, 8, 0, 8, green_and_blue, "\xFF\3"_bytes), "..../..../" } })
+    struct Case {
+        const char* name;
+        std::string commands, pixels;
+    };
+    for (auto& each :
+        { Case { "nothing", "", "..../..../" }, { "rectangle", red + words({ 0x31, 10, 21, 11, 23 }), ".RR./..../" },
+            { "erased", words({ 0x32, 11, 20, 30, 22, 0x39 }), "..../KK../" },
+            { "frame", red + words({ 0x30, 10, 20, 12, 24 }), "RRRR/RRRR/" },
+            { "pattern", red + words({ 0xA, 0xAAAA, 0xAAAA, 0xAAAA, 0xAAAA, 0x34, 10, 20, 11, 24 }), "RWRW/..../" },
+            { "line", red + words({ 0x20, 10, 20, 11, 21, 0x23, 0x100 }), "R.../.RR./" },
+            { "clipped", words({ 1, 10, 10, 21, 12, 22, 0x31, 0, 0, 99, 99 }), ".K../.K../" },
+            { "moved", words({ 0xC, 1, 1, 0x31, 11, 21, 12, 22 }), "K.../..../" },
+            { "passed over",
+                words({ 3, 1, 0xA1, 100, 3, 0x4142, 0x4300, 0x29, 0x102, 0x4142, 0x70, 4, 0, 0x51, 1, 1, 9, 9, 0x31, 10, 20, 11,
+                    21 }),
+                "K.../..../" },
+            { "bitmap", red + words({ 0x90, 2, 10, 20, 12, 24, 10, 20, 12, 24, 10, 20, 12, 24, 0, 0x5000, 0xA000 }),
+                "WRWR/RWRW/" },
+            { "bitmap over", red + words({ 0x90, 2, 10, 20, 12, 24, 10, 20, 12, 24, 10, 20, 12, 24, 1, 0x5000, 0xA000 }),
+                ".R.R/R.R./" },
+            { "enlarged", red + words({ 0x90, 2, 0, 0, 1, 2, 0, 0, 1, 2, 10, 20, 12, 24, 0, 0x4000 }), "WWRR/WWRR/" },
+            { "table", pixels(0x98, 8, 0, 8, green_and_blue, "\7\3\0\1\0\1\xFD\0\2\xF9\1"_bytes), "GBGB/BBBB/" },
+            { "32 bits", pixels(0x9A, 16, 4, 32, "", "\xD\xB\xFF\xFF\0\0\0\xFF\xFF\0\0\0\0\xFF\2\xF5\xFF"_bytes), "RYGB/WWWW/" },
+            { "16 bits", pixels(0x9A, 8, 3, 16, "", "\x8\xFF\x7C\0\1\3\xE0\0\x1F\3\xFD\x7F\xFF"_bytes), "RRGB/WWWW/" },
+            { "cut", pixels(0x98, 8, 0, 8, green_and_blue, "\xFF\3"_bytes), "..../..../" } })
         EXPECT_EQ(each.pixels, draw(picture(each.commands))) << each.name;
     EXPECT_EQ("no surface", draw(words({ 0, 10, 20, 12 })));
     EXPECT_EQ("no surface", draw(words({ 0, 10, 20, 10, 24, 0 })));

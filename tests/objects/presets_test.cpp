@@ -7,19 +7,19 @@
 #include <fstream>
 #include <string>
 
-#include "core/text/atom_text.h"
 #include "core/containers/dictionary.h"
+#include "core/text/atom_text.h"
 #include "files/hooks.h"
-#include "support/file_tree.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 
 namespace {
 
 std::string heard;
-std::string take_heard() { return std::exchange(heard, { }); }
+std::string take_heard() { return std::exchange(heard, {}); }
 
 // Remembers its value.
 struct Dial : kiv::Box {
@@ -67,8 +67,12 @@ protected:
         kiv::BoxClass<Dial>("dial").on<&Dial::take>("int").on<&Dial::tell>("preset");
         kiv::Class<Pair>("pair").on<&Pair::take>("both").on<&Pair::tell>("preset");
         kiv::BoxClass<Storage>("storage")
-            .on<&Storage::note>("store").on<&Storage::note>("int").on<&Storage::note>("delete").on<&Storage::note>("write")
-            .raw<&Storage::used>("usedslotlist").on<&Storage::name>("slotname_get");
+            .on<&Storage::note>("store")
+            .on<&Storage::note>("int")
+            .on<&Storage::note>("delete")
+            .on<&Storage::note>("write")
+            .raw<&Storage::used>("usedslotlist")
+            .on<&Storage::name>("slotname_get");
         kiv::Class<Ear>("presetear", sym::nobox).on<&Ear::hear>("int");
     }
     void SetUp() override
@@ -111,7 +115,8 @@ protected:
     {
         auto atoms = atoms_parsetext(text);
         bool has_selector = atoms[0].type == ATOM_SYMBOL;
-        typedmess(preset, has_selector ? atoms[0].s : sym::int_, int32_t(atoms.size()) - has_selector, atoms.data() + has_selector);
+        typedmess(
+            preset, has_selector ? atoms[0].s : sym::int_, int32_t(atoms.size()) - has_selector, atoms.data() + has_selector);
         return take_heard();
     }
 
@@ -210,7 +215,8 @@ TEST_F(Presets, AreReadFromFiles)
     EXPECT_EQ("b0 a3 [1]1 ", tell("1"));
 
     // Numbers and lengths that can't be true.
-    tree.write("odd.kivpresets", R"({"preset_data": [{"number": 0, "data": [5, "a", "dial", "int", 1]}, {"data": [5, "a", "dial", "int", 1]},
+    tree.write("odd.kivpresets",
+        R"({"preset_data": [{"number": 0, "data": [5, "a", "dial", "int", 1]}, {"data": [5, "a", "dial", "int", 1]},
         {"number": 1999999999, "data": [5, "a", "dial", "int", 1]}, {"number": 4}, 7,
         {"number": 5, "data": [3, "a", "dial", 5, "a", "dial", "int", 6, 900, "a", "dial", "int", 7]},
         {"number": 6, "data": [-5, "a", "dial", "int", 8]}]})");
@@ -221,7 +227,8 @@ TEST_F(Presets, AreReadFromFiles)
     tree.write("old.txt", "x");
     tell(("read " + name("old.txt")).c_str());
     tell("read nowhere");
-    EXPECT_EQ((std::vector<std::string> { "importing old preset files not implemented", "preset: file nowhere not found" }), posted());
+    EXPECT_EQ(
+        (std::vector<std::string> { "importing old preset files not implemented", "preset: file nowhere not found" }), posted());
 }
 
 TEST_F(Presets, MayBeKeptByAStorageObject)
@@ -304,10 +311,10 @@ TEST_F(Presets, ShowTheirSlots)
         jgraphics_image_surface_get_pixel(surface, 3 + (number - 1) * 12 + 4, int32_t(3 + down), &color);
         return color;
     };
-    EXPECT_NEAR(pixel(1, 4).red, 0.83, 0.01);                  // empty
-    EXPECT_GT(pixel(2, 1).blue, pixel(2, 7).blue + 0.1);       // from light to dark
+    EXPECT_NEAR(pixel(1, 4).red, 0.83, 0.01);                 // empty
+    EXPECT_GT(pixel(2, 1).blue, pixel(2, 7).blue + 0.1);      // from light to dark
     EXPECT_NEAR(pixel(2, 4).blue, pixel(2, 4).red, 0.01);
-    EXPECT_GT(pixel(3, 4).blue, pixel(3, 4).red + 0.1);        // the current one
+    EXPECT_GT(pixel(3, 4).blue, pixel(3, 4).red + 0.1);      // the current one
     jgraphics_destroy(graphics);
     jgraphics_surface_destroy(surface);
 }

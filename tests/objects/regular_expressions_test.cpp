@@ -7,8 +7,8 @@
 #include <string>
 
 #include "core/atoms/atomarray.h"
-#include "core/text/atom_text.h"
 #include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "support/support.h"
 
 namespace {
@@ -24,7 +24,7 @@ Answer execute(const char* pattern, const char* substitution, const std::string&
     auto* x = object_new(sym::nobox, gensym("kivpcre"), pattern, substitution);
     t_atomarray* found;
     t_string* replaced;
-    Answer answer { int(object_method(x, sym::execute, subject.c_str(), &found, &replaced)), { }, { } };
+    Answer answer { int(object_method(x, sym::execute, subject.c_str(), &found, &replaced)), {}, {} };
     if (found) {
         for (auto& a : found->atoms) {
             if (!answer.matches.empty())
@@ -55,10 +55,12 @@ protected:
 
 TEST_F(RegularExpressions, FindAndReplace)
 {
-    struct Case { const char *pattern, *substitution, *subject, *matches, *text; };
-    for (auto& each : { Case
-             { "a(b)", nullptr, "abxab", "ab [b] ab [b]", "" }, { "[^ ]+", nullptr, "42 4.5 4a", "42 4.5 4a", "" },
-             { "(\\d+)", "[%1]", "a12b3", "12 [12] 3 [3]", "a[12]b[3]" }, { "(\\d+)", "<%1>", "007 1.50", "7 [7] 1 [1] 50 [50]", "<007> <1>.<50>" },
+    struct Case {
+        const char *pattern, *substitution, *subject, *matches, *text;
+    };
+    for (auto& each : { Case { "a(b)", nullptr, "abxab", "ab [b] ab [b]", "" },
+             { "[^ ]+", nullptr, "42 4.5 4a", "42 4.5 4a", "" }, { "(\\d+)", "[%1]", "a12b3", "12 [12] 3 [3]", "a[12]b[3]" },
+             { "(\\d+)", "<%1>", "007 1.50", "7 [7] 1 [1] 50 [50]", "<007> <1>.<50>" },
              { "x*", "-", "abc", "\"\" \"\" \"\"", "-a-b-c" }, { "x*", "-", "axc", "\"\" x \"\"", "-a--c" },
              { "x*", "-", "\xc3\xa4\xe2\x82\xac", "\"\" \"\"", "-\xc3\xa4-\xe2\x82\xac" },
              { "(a)|(b)", "%2", "ab", "a [a \"\"] b [\"\" b]", "b" }, { "b", "%%1%0%", "abc", "b", "a%%1%c" } }) {

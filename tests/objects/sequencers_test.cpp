@@ -6,12 +6,12 @@
 #include <cmath>
 #include <string>
 
-#include "support/boxes.h"
-#include "core/text/atom_text.h"
 #include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "files/hooks.h"
-#include "support/file_tree.h"
 #include "objects/sequencing/midi_sequence.h"
+#include "support/boxes.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 #include "system/scheduler/scheduler.h"
 
@@ -85,13 +85,15 @@ TEST_F(Sequencers, RecordAndPlay)
     pass(70000);
     seq.tell("240; 1; 2; 3; 4; 5; 247; stop");
     EXPECT_EQ((Lines { "midiseq:", "(100) 144 60 100", "(50) 144 60 0", "(0) 192 5", "(0) 248 0 0", "(65535)-> ",
-                  "(4465) 240 1 2 3 ", "(0)-> 4 5 247 " }), print(seq));
+                  "(4465) 240 1 2 3 ", "(0)-> 4 5 247 " }),
+        print(seq));
 
     std::string rest = "[0] 144; [0] 60; [0] 0; [0] 192; [0] 5; [0] 248";
     EXPECT_EQ("+100 [0] 144; [0] 60; [0] 100 +50 " + rest, play(seq, "bang", 1000));
     EXPECT_EQ("+50 [0] 144; [0] 60; [0] 100 +25 " + rest, play(seq, "start 2048", 1000));
     EXPECT_EQ("+200 [0] 144; [0] 60; [0] 100 +100 " + rest, play(seq, "start 512", 1000));
-    EXPECT_EQ("+100 [0] 144; [0] 60; [0] 100 +50 " + rest + " +70000 [0] 240; [0] 1; [0] 2; [0] 3; [0] 4; [0] 5; [0] 247; [1] bang",
+    EXPECT_EQ(
+        "+100 [0] 144; [0] 60; [0] 100 +50 " + rest + " +70000 [0] 240; [0] 1; [0] 2; [0] 3; [0] 4; [0] 5; [0] 247; [1] bang",
         play(seq, "start", 71000));
 
     seq.tell("append");
@@ -151,19 +153,19 @@ TEST_F(Sequencers, ReadMidiFiles)
         int division;
         std::vector<std::string> events;
     };
-    for (auto each : { Case
-             { "notes", "\0\x90\x3C\x40\x60\x3C\0\x81\x40\xC0\x05\0\xFF\x2F\0"_bytes, 96,
-                 { "(0) 144 60 64", "(500) 144 60 0", "(1000) 192 5", "(0)-> " } },
-             { "tempo", "\0\xFF\x51\x03\x0F\x42\x40\x60\x90\1\2\x60\3\4"_bytes, 96, { "(0)-> ", "(1000) 144 1 2", "(1000) 144 3 4" } },
+    for (auto each : { Case { "notes", "\0\x90\x3C\x40\x60\x3C\0\x81\x40\xC0\x05\0\xFF\x2F\0"_bytes, 96,
+                           { "(0) 144 60 64", "(500) 144 60 0", "(1000) 192 5", "(0)-> " } },
+             { "tempo", "\0\xFF\x51\x03\x0F\x42\x40\x60\x90\1\2\x60\3\4"_bytes, 96,
+                 { "(0)-> ", "(1000) 144 1 2", "(1000) 144 3 4" } },
              { "frames", "\0\xFF\x51\x03\x0F\x42\x40\x28\x90\1\2"_bytes, -25 * 256 + 40, { "(0)-> ", "(40) 144 1 2" } },
              { "slow", "\0\xFF\x51\x03\xFF\xFF\xFF\1\x90\1\2"_bytes, 1, { "(0)-> ", "(1000) 144 1 2" } },
              { "no tempo", "\0\xFF\x51\x03\0\0\0\x60\x90\1\2"_bytes, 96, { "(0)-> ", "(500) 144 1 2" } },
-             { "sysex", "\x60\xF0\3\1\2\3\x60\xF7\2\4\xF7\0\x90\1\2"_bytes, 96, { "(500) 240 1 2 3 ", "(500)-> 4 247 ", "(0) 144 1 2" } },
+             { "sysex", "\x60\xF0\3\1\2\3\x60\xF7\2\4\xF7\0\x90\1\2"_bytes, 96,
+                 { "(500) 240 1 2 3 ", "(500)-> 4 247 ", "(0) 144 1 2" } },
              { "open sysex", "\0\xF0\1\1\0\x90\1\2"_bytes, 96, { "(0) 240 1 247 ", "(0) 144 1 2" } },
              { "escape", "\0\xF7\2\xF3\1\0\x90\1\2"_bytes, 96, { "(0)-> ", "(0) 144 1 2" } },
              { "after the end", "\0\x90\1\2\0\xFF\x2F\0MTrk\x90\1\2"_bytes, 96, { "(0) 144 1 2", "(0)-> " } },
-             { "cut", "\0\x90\1\2\0\x90\1"_bytes, 96, { "(0) 144 1 2" } },
-             { "no status", "\0\1\2"_bytes, 96, { } },
+             { "cut", "\0\x90\1\2\0\x90\1"_bytes, 96, { "(0) 144 1 2" } }, { "no status", "\0\1\2"_bytes, 96, {} },
              { "long length", "\0\x90\1\2\0\xF0\xFF\xFF\xFF\x7F\1"_bytes, 96, { "(0) 144 1 2", "(0) 240 1 247 " } } }) {
         tree.write("a.mid", midi_file(each.track, each.division));
         Box seq("seq " + tree.name + "/a.mid");
@@ -200,27 +202,34 @@ TEST_F(Sequencers, WriteWhatTheyRead)
     seq.tell("128; 60; 1; stop");
     auto recorded = print(seq);
     seq.tell("write " + tree.name + "/a.txt; write " + tree.name + "/a.mid; write " + tree.name + "/none/a.mid");
-    EXPECT_EQ((Lines { "writing: " + tree.name + "/a.txt", "writing: " + tree.name + "/a.mid", "writing: " + tree.name + "/none/a.mid",
-                  tree.name + "/none/a.mid: can't create" }), posted());
+    EXPECT_EQ((Lines { "writing: " + tree.name + "/a.txt", "writing: " + tree.name + "/a.mid",
+                  "writing: " + tree.name + "/none/a.mid", tree.name + "/none/a.mid: can't create" }),
+        posted());
     EXPECT_EQ("100 144 60 100;\r\n100 248;\r\n70100 192 5;\r\n70100 240 1 2 3;\r\n70100 4 5 6 247;\r\n70433 128 60 1;\r\n",
         tree.read("a.txt"));
-    EXPECT_EQ("MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\x1D\x13\x90\x3C\x64\xE9\0\xC0\5\0\xF0\3\1\2\3\0\xF7\4\4\5\6\xF7\x40\x80\x3C\1\0\xFF\x2F\0"_bytes,
+    EXPECT_EQ(
+        "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\x1D\x13\x90\x3C\x64\xE9\0\xC0\5\0\xF0\3\1\2\3\0\xF7\4\4\5\6\xF7\x40\x80\x3C\1\0\xFF\x2F\0"_bytes,
         tree.read("a.mid"));
 
     Box text("seq " + tree.name + "/a.txt"), file("seq " + tree.name + "/a.mid");
     EXPECT_EQ(recorded, print(text));
     EXPECT_EQ((Lines { "midiseq:", "(98) 144 60 100", "(65535)-> ", "(4465) 192 5", "(0) 240 1 2 3 ", "(0)-> 4 5 6 247 ",
-                  "(334) 128 60 1", "(0)-> " }), print(file));
+                  "(334) 128 60 1", "(0)-> " }),
+        print(file));
 }
 
 TEST_F(Sequencers, ReadText)
 {
-    struct Case { const char* text; size_t events; bool is_good; };
-    for (auto& each : { Case
-             { "", 0, true }, { "10 144 1 2; 20 192 3;", 2, true }, { "10 144 1 2; end;", 1, true }, { "10 144 1;", 0, false },
-             { "10 144 1 2", 0, false }, { "10 254;", 0, false }, { "10 60 1 2;", 0, false }, { "0 240 1 2 3; 0 144 1 2;", 1 + 1, false },
-             { "0 240 1 2 3; 0 4 200;", 2, true }, { "0 240 1 2 3 4;", 0, false }, { "200000 144 1 1; 0 144 1 1;", 5, true },
-             { "2000000000 144 1 1; 0 144 1 1; 2000000000 144 1 1;", 30520, false } }) {
+    struct Case {
+        const char* text;
+        size_t events;
+        bool is_good;
+    };
+    for (auto& each :
+        { Case { "", 0, true }, { "10 144 1 2; 20 192 3;", 2, true }, { "10 144 1 2; end;", 1, true }, { "10 144 1;", 0, false },
+            { "10 144 1 2", 0, false }, { "10 254;", 0, false }, { "10 60 1 2;", 0, false },
+            { "0 240 1 2 3; 0 144 1 2;", 1 + 1, false }, { "0 240 1 2 3; 0 4 200;", 2, true }, { "0 240 1 2 3 4;", 0, false },
+            { "200000 144 1 1; 0 144 1 1;", 5, true }, { "2000000000 144 1 1; 0 144 1 1; 2000000000 144 1 1;", 30520, false } }) {
         MidiSequence sequence;
         EXPECT_EQ(each.is_good, sequence.read_text(atoms_parsetext(each.text, 0))) << each.text;
         EXPECT_EQ(each.events, sequence.size()) << each.text;
@@ -261,7 +270,7 @@ TEST_F(Sequencers, FollowAScore)
     EXPECT_EQ("[0] 0", follow.tell("60; follow 0"));
     EXPECT_EQ("[0] 1", follow.tell("60"));
     EXPECT_EQ("[0] 2; [0] 3", follow.tell("64"));
-    EXPECT_EQ("", follow.tell("62"));       // its turn was passed, but not long ago
+    EXPECT_EQ("", follow.tell("62"));      // its turn was passed, but not long ago
     EXPECT_EQ("", follow.tell("61"));
     EXPECT_EQ("[0] 4", follow.tell("65"));
     EXPECT_EQ("", follow.tell("65"));

@@ -18,7 +18,7 @@
 namespace {
 
 std::string heard;
-std::string take_heard() { return std::exchange(heard, { }); }
+std::string take_heard() { return std::exchange(heard, {}); }
 
 struct Label : kiv::Box {
     static constexpr int32_t box_flags = JBOX_TEXTFIELD;

@@ -5,12 +5,12 @@
 
 #include <filesystem>
 
-#include "support/boxes.h"
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
-#include "core/plugins/plugin.h"
 #include "core/atoms/known_symbols.h"
+#include "core/plugins/plugin.h"
+#include "core/text/atom_text.h"
 #include "patcher/model/patcher.h"
+#include "support/boxes.h"
 #include "support/support.h"
 
 namespace {
@@ -21,13 +21,14 @@ struct Listener : kiv::Object {
     {
         if (message == sym::searchtext)
             heard += std::string("search \"") + static_cast<t_symbol*>(data)->name + "\"; ";
-        else if (message == sym::attr_modified && object_method(data, gensym("getname")) == reinterpret_cast<t_word>(sym::activetab))
+        else if (message == sym::attr_modified
+            && object_method(data, gensym("getname")) == reinterpret_cast<t_word>(sym::activetab))
             heard += "tab " + std::to_string(object_attr_getlong(sender, sym::activetab)) + ' '
                 + object_attr_getsym(sender, gensym("activetabname"))->name + "; ";
         else if (message == gensym("mousedown") || message == sym::mouseup)
             heard += std::string(message->name) + "; ";
     }
-    std::string take() { return std::exchange(heard, { }); }
+    std::string take() { return std::exchange(heard, {}); }
     std::string heard;
 };
 
@@ -45,7 +46,7 @@ protected:
     {
         object_free(listener);
         object_free(patcher);
-        EXPECT_EQ(posted(), std::vector<std::string> { });
+        EXPECT_EQ(posted(), std::vector<std::string> {});
     }
 
     // Described as in "slider @range 0 10".
@@ -95,8 +96,10 @@ TEST_F(EverydayBoxes, KeepTheirValueAndSendIt)
         { "slider @range 10 -10", "11; -50; 2.9", "[0] 10; [0] -10; [0] 2", "2" },
         { "umenu @items sine \"square wave\" 440 2.5", "1; 2; 99; symbol square wave; symbol 440; symbol none; set 1",
             "[1] square wave; [0] 1; [1] 440; [0] 2; [1] 2.5; [0] 3; [1] square wave; [0] 1; [1] 440; [0] 2", "1" },
-        { "umenu @items a b c", "2; items d e; bang; items; bang; items f g; 1", "[1] c; [0] 2; [1] e; [0] 1; [1] g; [0] 1", "1" },
-        { "tab @tabs one 2", "1; bang; symbol one; set 1; bang", "[1] 2; [0] 1; [1] 2; [0] 1; [1] one; [0] 0; [1] 2; [0] 1", "1" },
+        { "umenu @items a b c", "2; items d e; bang; items; bang; items f g; 1", "[1] c; [0] 2; [1] e; [0] 1; [1] g; [0] 1",
+            "1" },
+        { "tab @tabs one 2", "1; bang; symbol one; set 1; bang", "[1] 2; [0] 1; [1] 2; [0] 1; [1] one; [0] 0; [1] 2; [0] 1",
+            "1" },
         { "textbutton", "bang; 7; set 1; 0", "[0] bang; [0] bang; [0] bang", "0" },
         { "textbutton @mode 1", "bang; 7; set 0; bang; 0", "[0] 1; [0] 1; [0] 1; [0] 0", "0" },
     };

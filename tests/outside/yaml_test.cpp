@@ -5,8 +5,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "core/plugins/plugin.h"
 #include "core/containers/yaml_bridge.h"
+#include "core/plugins/plugin.h"
 #include "support/support.h"
 
 namespace {

@@ -9,9 +9,9 @@
 
 #include "core/atoms/atom.h"
 #include "files/search/search_path.h"
-#include "support/file_tree.h"
-#include "patcher/settings/defaults.h"
 #include "patcher/model/patcher.h"
+#include "patcher/settings/defaults.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 
 namespace {
@@ -27,8 +27,10 @@ protected:
     {
         start_core();
         kiv::BoxClass<Dial>("testdial")
-            .attribute<&Dial::range>("range").about({ .label = "Range", .style = "number", .user_default = "128", .marks = "save" })
-            .attribute<&Dial::tint>("tint").about({ .label = "Tint", .user_default = "0. 0.5 1. 1.", .marks = "save" });
+            .attribute<&Dial::range>("range")
+            .about({ .label = "Range", .style = "number", .user_default = "128", .marks = "save" })
+            .attribute<&Dial::tint>("tint")
+            .about({ .label = "Tint", .user_default = "0. 0.5 1. 1.", .marks = "save" });
     }
     void SetUp() override
     {
@@ -158,13 +160,14 @@ TEST_F(UserDefaults, NeedAKnownClass)
         return posted();
     };
     EXPECT_EQ(say("dumpclass", "nosuchclass"), std::vector<std::string> { "defaults dump: unknown class nosuchclass" });
-    EXPECT_EQ(say("loadskin", "../secret"), std::vector<std::string> { });
+    EXPECT_EQ(say("loadskin", "../secret"), std::vector<std::string> {});
 }
 
 TEST_F(UserDefaults, AreDefinedAndKeptInFiles)
 {
     FileTree tree;
-    tree.write("default-definitions/a.json", R"({"definitions": [{"class": "testlamp", "attr": "glow", "default": [1, 2.5], "label": "Glow"}, {"class": "x"}, 7]})");
+    tree.write("default-definitions/a.json",
+        R"({"definitions": [{"class": "testlamp", "attr": "glow", "default": [1, 2.5], "label": "Glow"}, {"class": "x"}, 7]})");
     tree.write("default-settings/dark.kivdefaults", R"({"defaults": {"testdial_range": 12}})");
     path_build(tree.path(""), true);
     auto say = [&](const char* message, const char* word) {
@@ -184,7 +187,7 @@ TEST_F(UserDefaults, AreDefinedAndKeptInFiles)
     auto* b = dial(patcher);
     say("loadskin", "dark");
     EXPECT_EQ(b->range, 12);
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     path_searchlist_remove(tree.path(""), true);
 }
 

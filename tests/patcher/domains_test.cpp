@@ -133,7 +133,7 @@ TEST_F(Domains, MakeObjectsOfTheirNamespace)
     EXPECT_EQ(patcherdomain_namespace_init(space, maker), c);
     patcher->class_space = space;
     EXPECT_EQ(object_classname(object_of(make("special", 0))), gensym("stage"));
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     make("stage", 0);      // lives in another namespace
     EXPECT_EQ(posted(), std::vector<std::string> { "stage: No such object" });
 }

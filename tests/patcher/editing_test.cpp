@@ -10,17 +10,17 @@
 #include "core/atoms/atom.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "patcher/box/sets.h"
 #include "patcher/box/drag.h"
-#include "patcher/hooks.h"
+#include "patcher/box/sets.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/hooks.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 
 namespace {
 
 std::string told;
-std::string take_told() { return std::exchange(told, { }); }
+std::string take_told() { return std::exchange(told, {}); }
 
 void note(const char* kind, kiv::Atoms atoms)
 {
@@ -66,7 +66,11 @@ struct Port : kiv::Box {
 };
 
 struct Dragged : kiv::Object {
-    Dragged(const char* name, const char* role) : name(gensym(name)), dragrole(gensym(role)) { }
+    Dragged(const char* name, const char* role)
+        : name(gensym(name))
+        , dragrole(gensym(role))
+    {
+    }
     t_symbol* get_name() const { return name; }
     t_symbol* name;
     t_symbol* dragrole;
@@ -79,12 +83,23 @@ protected:
     {
         start_core();
         kiv::Class<Watcher>("watcher", sym::nobox)
-            .on<&Watcher::patcher_notify>("patchernotify").on<&Watcher::box_notify>("boxnotify").on<&Watcher::line_notify>("linenotify")
-            .on<&Watcher::window>("window").attribute<&Watcher::visible>("visible").attribute<&Watcher::presentation>("presentation")
-            .attribute<&Watcher::locked>("locked").attribute<&Watcher::patcher>("patcher");
-        kiv::BoxClass<Port>("port", JBOXCLASS_FONT).on<&Port::set>("int").on<&Port::set>("signal").raw<&Port::start>("signal_startprobe").raw<&Port::value>("signal_probevalue")
+            .on<&Watcher::patcher_notify>("patchernotify")
+            .on<&Watcher::box_notify>("boxnotify")
+            .on<&Watcher::line_notify>("linenotify")
+            .on<&Watcher::window>("window")
+            .attribute<&Watcher::visible>("visible")
+            .attribute<&Watcher::presentation>("presentation")
+            .attribute<&Watcher::locked>("locked")
+            .attribute<&Watcher::patcher>("patcher");
+        kiv::BoxClass<Port>("port", JBOXCLASS_FONT)
+            .on<&Port::set>("int")
+            .on<&Port::set>("signal")
+            .raw<&Port::start>("signal_startprobe")
+            .raw<&Port::value>("signal_probevalue")
             .raw<&Port::end>("signal_endprobe");
-        kiv::Class<Dragged>("dragged", sym::nobox).raw<&Dragged::get_name>("getname").attribute<&Dragged::dragrole>("dragrole")
+        kiv::Class<Dragged>("dragged", sym::nobox)
+            .raw<&Dragged::get_name>("getname")
+            .attribute<&Dragged::dragrole>("dragrole")
             .attribute<&Dragged::color>("color");
         redraw_interval = -1;
     }
@@ -105,7 +120,7 @@ protected:
         if (is_object(p))
             object_free(p);
         object_free(view);
-        EXPECT_EQ(posted(), std::vector<std::string> { });
+        EXPECT_EQ(posted(), std::vector<std::string> {});
     }
 
     t_jbox* add(const char* id, double x, double y)
@@ -121,7 +136,8 @@ protected:
     }
     t_jpatchline* cord(t_jbox* source, int32_t outlet, t_jbox* destination, int32_t inlet)
     {
-        auto atoms = atoms_of(static_cast<t_object*>(p), static_cast<t_object*>(source), outlet, static_cast<t_object*>(destination), inlet);
+        auto atoms = atoms_of(
+            static_cast<t_object*>(p), static_cast<t_object*>(source), outlet, static_cast<t_object*>(destination), inlet);
         return static_cast<t_jpatchline*>(object_new_typed(sym::nobox, sym::jpatchline, 5, atoms.data()));
     }
 
@@ -139,20 +155,37 @@ TEST_F(Editing, ViewsHearOfEveryChange)
         EXPECT_EQ(take_told(), heard);
     };
     t_jpatchline* l = nullptr;
-    say("a cord", [&] { l = cord(upper, 0, lower, 0); }, "line.newobject ");
-    say("the same again", [&] { EXPECT_FALSE(cord(upper, 0, lower, 0)); }, "");
-    say("its colour", [&] { object_attr_setdouble_array(l, sym::color, 4, std::array { 1.0, 0.0, 0.0, 1.0 }.data()); }, "line.color ");
-    say("a box moves", [&] { object_attr_setfloat(upper, sym::patching_position, 90); }, "box.patching_rect:upper line.linechanged ");
+    say(
+        "a cord", [&] { l = cord(upper, 0, lower, 0); }, "line.newobject ");
+    say(
+        "the same again", [&] { EXPECT_FALSE(cord(upper, 0, lower, 0)); }, "");
+    say(
+        "its colour",
+        [&] {
+            object_attr_setdouble_array(l, sym::color, 4, std::array { 1.0, 0.0, 0.0, 1.0 }.data());
+        },
+        "line.color ");
+    say(
+        "a box moves", [&] { object_attr_setfloat(upper, sym::patching_position, 90); },
+        "box.patching_rect:upper line.linechanged ");
     auto both = atoms_of(sym::patching_rect, 5.0, 5.0, static_cast<t_object*>(upper), static_cast<t_object*>(lower));
-    say("both of its boxes move", [&] { object_method_typed(p, gensym("moveboxes"), 5, both.data(), nullptr); },
+    say(
+        "both of its boxes move", [&] { object_method_typed(p, gensym("moveboxes"), 5, both.data(), nullptr); },
         "box.patching_rect:upper box.patching_rect:lower line.linechanged ");
-    say("redraw, twice", [&] { jbox_redraw(far), jbox_redraw(far); }, "box.redraw:far ");
-    say("redraw again", [&] { jbox_redrawcontents(far); }, "box.redrawcontents:far ");
-    say("focus", [&] { jbox_grabfocus(far); }, "box.grabfocus:far ");
-    say("to the front", [&] { object_method(upper, sym::bringtofront); }, "box.zorder:upper ");
-    say("the title", [&] { jpatcher_set_title(p, gensym("x")); }, "title ");
-    say("a box goes", [&] { object_free(lower); }, "box.free:lower line.free ");
-    say("the patcher goes", [&] { object_free(p); }, "free ");
+    say(
+        "redraw, twice", [&] { jbox_redraw(far), jbox_redraw(far); }, "box.redraw:far ");
+    say(
+        "redraw again", [&] { jbox_redrawcontents(far); }, "box.redrawcontents:far ");
+    say(
+        "focus", [&] { jbox_grabfocus(far); }, "box.grabfocus:far ");
+    say(
+        "to the front", [&] { object_method(upper, sym::bringtofront); }, "box.zorder:upper ");
+    say(
+        "the title", [&] { jpatcher_set_title(p, gensym("x")); }, "title ");
+    say(
+        "a box goes", [&] { object_free(lower); }, "box.free:lower line.free ");
+    say(
+        "the patcher goes", [&] { object_free(p); }, "free ");
 }
 
 TEST_F(Editing, CordsAreDrawnByHand)
@@ -379,8 +412,6 @@ TEST_F(Editing, DependenciesGoIntoTheDocument)
 }
 
 // ---- things that are dropped ----------------------------------------------------------------------------------------
-
-
 
 TEST_F(Editing, DroppedNamesBecomeConnectedMessages)
 {

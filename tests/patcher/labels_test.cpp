@@ -4,8 +4,8 @@
 
 #include <string>
 
-#include "support/file_tree.h"
 #include "patcher/settings/labels.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 
 TEST(Labels, StandInAFile)
@@ -21,8 +21,8 @@ TEST(Labels, StandInAFile)
         const char *class_name, *identifier, *text;
         int32_t result;
     };
-    for (auto& c : { Case { "labeltest", "paste", "Paste Boxes", 0 }, { "labeltest", "cut", "cut", -1 }, { "labeltest", "gone", "gone", -1 },
-             { "otherclass", "paste", "paste", -1 } }) {
+    for (auto& c : { Case { "labeltest", "paste", "Paste Boxes", 0 }, { "labeltest", "cut", "cut", -1 },
+             { "labeltest", "gone", "gone", -1 }, { "otherclass", "paste", "paste", -1 } }) {
         const char* text = nullptr;
         EXPECT_EQ(localize_lookup(gensym(c.class_name), gensym(c.identifier), &text), c.result) << c.identifier;
         EXPECT_STREQ(text, c.text);

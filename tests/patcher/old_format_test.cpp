@@ -5,12 +5,12 @@
 
 #include <cstring>
 
-#include "core/text/atom_text.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "patcher/box/box.h"
-#include "patcher/document/old_format.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/old_format.h"
 #include "support/support.h"
 
 namespace {
@@ -38,14 +38,19 @@ TEST(OldPatchers, AreReadAsFarAsTheyGo)
         { "two boxes", "#P newex 10 20 50 9 pack; #P newex 10 60 50 9 print x; #P connect 1 0 0 0;", 2, 1, {} },
         { "the same cord twice", "#P newex 1 2 50 9 pack; #P newex 1 6 50 9 print; #P connect 1 0 0 0; #P connect 1 0 0 0;", 2, 1,
             { "patcher: can't connect outlet 0 of box 1 to inlet 0 of box 0" } },
-        { "boxes that aren't there", "#P newex 1 2 50 9 pack; #P connect 1 0 0 0; #P connect -1 0 0 0; #P fasten 0 0 99999999 0 5;", 1, 0,
-            { "patcher: can't connect outlet 0 of box 1 to inlet 0 of box 0", "patcher: can't connect outlet 0 of box -1 to inlet 0 of box 0",
+        { "boxes that aren't there",
+            "#P newex 1 2 50 9 pack; #P connect 1 0 0 0; #P connect -1 0 0 0; #P fasten 0 0 99999999 0 5;", 1, 0,
+            { "patcher: can't connect outlet 0 of box 1 to inlet 0 of box 0",
+                "patcher: can't connect outlet 0 of box -1 to inlet 0 of box 0",
                 "patcher: can't connect outlet 0 of box 0 to inlet 0 of box 99999999" } },
         { "an inlet too many", "#P newex 1 2 50 9 pack; #P newex 1 6 50 9 print; #P connect 1 0 0 2000000000;", 2, 0,
             { "patcher: can't connect outlet 0 of box 1 to inlet 2000000000 of box 0" } },
         { "a patcher without an end", "#N vpatcher 0 0 9 9; #P newex 1 2 50 9 pack; #N vpatcher 0 0 9 9;", 0, 0, {} },
         { "ends without a beginning", "#P pop; #P pop; #P newex 1 2 50 9 pack; #P pop;", 1, 0, {} },
-        { "a subpatcher", "#N vpatcher 0 0 9 9; #P inlet 5 5 15 0; #P pop; #P newobj 1 2 50 9 p sub; #P newex 1 2 50 9 pack; #P connect 0 0 1 0;", 2, 1, {} },
+        { "a subpatcher",
+            "#N vpatcher 0 0 9 9; #P inlet 5 5 15 0; #P pop; #P newobj 1 2 50 9 p sub; #P newex 1 2 50 9 pack; #P connect 0 0 1 "
+            "0;",
+            2, 1, {} },
         { "an unknown class", "#P user no.such.face 5 6 70 80 0; #P newex 1 2 30 9 no.such.box;", 2, 0,
             { "no.such.face: no such object", "no.such.box: No such object" } },
         { "hidden ones", "#P hidden newex 1 2 50 9 pack; #P hidden; #P hidden hidden hidden; #P user; #P newex;", 2, 0, {} },
@@ -84,7 +89,10 @@ TEST(OldPatchers, PastedBoxesComeToThoseThatAreThere)
     start_core();
     auto* p = t_jpatcher::create({});
     evaluate(p, "#N vpatcher 100 100 700 500; #P newex 10 20 50 9 pack; #P objectname first; #P pop;", true);
-    evaluate(p, "#N vpatcher 100 100 700 500; #P newex 30 90 44 9 print; #P newex 30 50 50 9 pack; #P fasten 0 0 1 0 35 60 36 80; #P pop;", true);
+    evaluate(p,
+        "#N vpatcher 100 100 700 500; #P newex 30 90 44 9 print; #P newex 30 50 50 9 pack; #P fasten 0 0 1 0 35 60 36 80; #P "
+        "pop;",
+        true);
     EXPECT_EQ(p->box_count(), 3);
     ASSERT_EQ(p->lines().size(), 1u);
     auto* l = p->lines()[0];

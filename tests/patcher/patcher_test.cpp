@@ -12,20 +12,23 @@
 #include "files/markup/json.h"
 #include "objects/hooks.h"
 #include "patcher/box/box.h"
-#include "patcher/model/loadbang_queue.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/model/loadbang_queue.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 
 namespace {
 
 std::string heard;
-std::string take_heard() { return std::exchange(heard, { }); }
+std::string take_heard() { return std::exchange(heard, {}); }
 
 // Notes its name and what reaches it.
 struct Note : kiv::Object {
     static Note* create(kiv::Atoms atoms) { return kiv::make<Note>(atoms.empty() ? sym::empty : atom_getsym(&atoms[0])); }
-    explicit Note(t_symbol* name) : name(name) { }
+    explicit Note(t_symbol* name)
+        : name(name)
+    {
+    }
     void write(int32_t number) { heard += name->name + std::to_string(number) + ' '; }
     void bang() { heard += std::string(name->name) + ' '; }
     t_symbol* name;
@@ -34,7 +37,11 @@ struct Note : kiv::Object {
 // Sends its number when the patcher is loaded.
 struct Start : kiv::Object {
     static Start* create(kiv::Optional<int32_t> number) { return kiv::make<Start>(number.value); }
-    explicit Start(int32_t number) : number(number), out(outlet_new(this, nullptr)) { }
+    explicit Start(int32_t number)
+        : number(number)
+        , out(outlet_new(this, nullptr))
+    {
+    }
     void loadbang() { outlet_int(out, number); }
     int32_t number;
     t_outlet* out;
@@ -61,7 +68,10 @@ protected:
         kiv::Class<Note>("note").on<&Note::write>("int").on<&Note::bang>("bang");
         kiv::Class<Start>("start").on<&Start::loadbang>("loadbang");
         kiv::BoxClass<Lamp>("lamp", JBOXCLASS_COLOR).on<&Lamp::set>("int").attribute<&Lamp::level>("level");
-        kiv::Class<View>("testview", sym::nobox).on<&View::box_notify>("boxnotify").on<&View::line_notify>("linenotify").attribute<&View::visible>("visible");
+        kiv::Class<View>("testview", sym::nobox)
+            .on<&View::box_notify>("boxnotify")
+            .on<&View::line_notify>("linenotify")
+            .attribute<&View::visible>("visible");
     }
     void SetUp() override { take_heard(), posted(); }
 
@@ -84,10 +94,11 @@ std::string object(const char* id, double x, double y, const std::string& text, 
 }
 std::string cord(const char* from, int outlet, const char* to, int inlet)
 {
-    return R"({"patchline": {"source": [")" + std::string(from) + "\", " + std::to_string(outlet) + R"(], "destination": [")" + to + "\", "
-        + std::to_string(inlet) + "]}}";
+    return R"({"patchline": {"source": [")" + std::string(from) + "\", " + std::to_string(outlet) + R"(], "destination": [")" + to
+        + "\", " + std::to_string(inlet) + "]}}";
 }
-std::string document(std::initializer_list<std::string> boxes, std::initializer_list<std::string> lines, const std::string& more = "")
+std::string document(
+    std::initializer_list<std::string> boxes, std::initializer_list<std::string> lines, const std::string& more = "")
 {
     auto join = [](auto& all) {
         std::string text;
@@ -104,7 +115,7 @@ TEST_F(Patcher, RunsFromRightToLeft)
                                 object("d", 90, 90, "note low"), object("e", 90, 50, "note high") },
         { cord("a", 0, "b", 0), cord("a", 0, "c", 0), cord("a", 0, "e", 0), cord("a", 0, "d", 0) }));
     ASSERT_TRUE(p);
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     loadbang_sendtopatcher(p);
     EXPECT_EQ(take_heard(), "right5 low5 high5 left5 ");
     EXPECT_EQ(p->box_count(), 5);
@@ -129,12 +140,14 @@ std::string box(const char* kind, const char* id, double x, const std::string& m
 TEST_F(Patcher, PassesMessagesThroughSubpatchers)
 {
     // The inlets and outlets stand from left to right, though their boxes come in another order.
-    auto inner = document({ box("inlet", "right", 90), box("inlet", "left", 10), box("outlet", "out2", 200), box("outlet", "out1", 20) },
-        { cord("left", 0, "out2", 0), cord("right", 0, "out1", 0) });
-    auto* p = load(document({ object("1", 0, 0, "start 1"), object("2", 50, 0, "start 2"), object("p", 0, 50, "p sub", ", \"patcher\": " + inner),
-                                object("a", 0, 90, "note first"), object("b", 90, 90, "note second") },
+    auto inner =
+        document({ box("inlet", "right", 90), box("inlet", "left", 10), box("outlet", "out2", 200), box("outlet", "out1", 20) },
+            { cord("left", 0, "out2", 0), cord("right", 0, "out1", 0) });
+    auto* p = load(document(
+        { object("1", 0, 0, "start 1"), object("2", 50, 0, "start 2"), object("p", 0, 50, "p sub", ", \"patcher\": " + inner),
+            object("a", 0, 90, "note first"), object("b", 90, 90, "note second") },
         { cord("1", 0, "p", 0), cord("2", 0, "p", 1), cord("p", 0, "a", 0), cord("p", 1, "b", 0) }));
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     loadbang_sendtopatcher(p);
     EXPECT_EQ(take_heard(), "first2 second1 ");
 
@@ -172,6 +185,7 @@ TEST_F(Patcher, LoadsTheRestOfADamagedDocument)
     };
     auto good = object("a", 0, 0, "start 1") + ", " + object("b", 0, 50, "note got");
     auto good_cord = cord("a", 0, "b", 0);
+    // clang-format off
     const Case cases[] = {
         { "cord to nowhere", document({ good }, { cord("a", 0, "zz", 0), good_cord }), 2, 1, "patcher: can't connect outlet 0 of \"a\" to inlet 0 of \"zz\"" },
         { "inlet far out", document({ good }, { cord("a", 0, "b", 2000000000), good_cord }), 2, 1, "patcher: can't connect outlet 0 of \"a\" to inlet 2000000000 of \"b\"" },
@@ -189,6 +203,7 @@ TEST_F(Patcher, LoadsTheRestOfADamagedDocument)
             4, 1, "nosuchbox: no such object" },
         { "cord without ends", document({ good }, { R"({"patchline": {"source": "a"}})", good_cord }), 2, 1, "patcher: can't connect outlet -1 of \"\" to inlet -1 of \"\"" },
     };
+    // clang-format on
     for (auto& c : cases) {
         SCOPED_TRACE(c.what);
         auto* p = load(c.json);
@@ -206,7 +221,8 @@ TEST_F(Patcher, LoadsTheRestOfADamagedDocument)
 
 TEST_F(Patcher, CordsFollowBoxesWhoseIdsWereTaken)
 {
-    auto* p = load(document({ object("a", 0, 0, "start 1"), object("x", 0, 50, "note first"), object("x", 50, 50, "note second") }, { }));
+    auto* p = load(
+        document({ object("a", 0, 0, "start 1"), object("x", 0, 50, "note first"), object("x", 50, 50, "note second") }, {}));
     auto* second = p->first_box();
     EXPECT_NE(second->id, gensym("x"));
     EXPECT_EQ(p->box_by_id(second->id), second);
@@ -224,14 +240,16 @@ TEST_F(Patcher, CordsFollowBoxesWhoseIdsWereTaken)
 
 TEST_F(Patcher, PlaceholdersKeepWhatTheyWereGiven)
 {
-    auto* p = load(document({ object("a", 0, 0, "start 4"), box("nosuchbox", "b", 30, R"(, "mode": 3, "points": [1, 2.5, "x"], "deep": {"key": "value"}, "varname": "gone")") },
+    auto* p = load(document(
+        { object("a", 0, 0, "start 4"),
+            box("nosuchbox", "b", 30, R"(, "mode": 3, "points": [1, 2.5, "x"], "deep": {"key": "value"}, "varname": "gone")") },
         { cord("a", 0, "b", 3) }));
     posted();
     auto* b = p->box_by_id(gensym("b"));
     EXPECT_EQ(object_classname(b), gensym("juibogus"));
     EXPECT_GE(jbox_countinlets(b), 4);
     loadbang_sendtopatcher(p);
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
 
     auto* written = dictionary_new();
     object_method(b, gensym("appendtodictionary"), written);
@@ -253,7 +271,9 @@ TEST_F(Patcher, PlaceholdersKeepWhatTheyWereGiven)
 
 TEST_F(Patcher, EachInstanceGetsItsOwnArguments)
 {
-    auto text = document({ object("a", 0, 0, "start #1"), R"({"box": {"kivclass": "newobj", "id": "b", "patching_rect": ["#1", 50, 60, 20], "text": "note #2", "varname": "#2-name"}})" },
+    auto text = document(
+        { object("a", 0, 0, "start #1"),
+            R"({"box": {"kivclass": "newobj", "id": "b", "patching_rect": ["#1", 50, 60, 20], "text": "note #2", "varname": "#2-name"}})" },
         { cord("a", 0, "b", 0) });
     auto* d = dictionary_new();
     dictionary_deserializeblob(d, 0, text.c_str());
@@ -290,8 +310,10 @@ TEST_F(Patcher, EachInstanceGetsItsOwnArguments)
 TEST_F(Patcher, WritesWhatItReads)
 {
     auto inner = document({ box("inlet", "in", 10), box("outlet", "out", 10) }, { cord("in", 0, "out", 0) });
-    auto* p = load(document({ object("a", 0, 0, "start 6"), object("p", 0, 50, "p sub", ", \"patcher\": " + inner), object("n", 0, 90, "note end") },
-        { cord("a", 0, "p", 0), R"({"patchline": {"source": ["p", 0], "destination": ["n", 0], "midpoints": [10, 70, 5, 80], "hidden": 1}})" },
+    auto* p = load(document(
+        { object("a", 0, 0, "start 6"), object("p", 0, 50, "p sub", ", \"patcher\": " + inner), object("n", 0, 90, "note end") },
+        { cord("a", 0, "p", 0),
+            R"({"patchline": {"source": ["p", 0], "destination": ["n", 0], "midpoints": [10, 70, 5, 80], "hidden": 1}})" },
         R"("title": "A, b", "gridsize": [5, 6], )"));
     auto* d = dictionary_new();
     p->write(d);
@@ -303,7 +325,7 @@ TEST_F(Patcher, WritesWhatItReads)
     object_free(d);
 
     p = load(first);
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     EXPECT_EQ(p->title, gensym("A, b"));
     EXPECT_EQ(p->gridsize[1], 6);
     auto* l = p->lines()[1];
@@ -322,7 +344,10 @@ TEST_F(Patcher, WritesWhatItReads)
 
 TEST_F(Patcher, FrozenAttributesStayFrozen)
 {
-    auto* p = load(document({ box("lamp", "a", 10, R"(, "hidden": 1, "frozen_box_attributes": ["hidden"], "instance_attributes": {"mine": [1, 2]})") }, { }));
+    auto* p =
+        load(document({ box("lamp", "a", 10,
+                          R"(, "hidden": 1, "frozen_box_attributes": ["hidden"], "instance_attributes": {"mine": [1, 2]})") },
+            {}));
     for (int round = 0; round < 2; ++round) {
         auto* b = p->first_box();
         object_attr_setlong(b, sym::hidden, 0);
@@ -342,7 +367,8 @@ TEST_F(Patcher, FrozenAttributesStayFrozen)
 
 TEST_F(Patcher, CordsFollowChangingOutlets)
 {
-    auto* p = load(document({ object("a", 0, 0, "start 1"), object("x", 0, 50, "note x"), object("y", 0, 50, "note y") }, { cord("a", 0, "x", 0) }));
+    auto* p = load(document(
+        { object("a", 0, 0, "start 1"), object("x", 0, 50, "note x"), object("y", 0, 50, "note y") }, { cord("a", 0, "x", 0) }));
     auto* b = p->box_by_id(gensym("a"));
     auto* x = object_of(b);
     object_method(b, gensym("dynlet_begin"));
@@ -363,7 +389,7 @@ TEST_F(Patcher, CordsFollowChangingOutlets)
 
 TEST_F(Patcher, InletsOfOldFilesKeepTheirComment)
 {
-    auto* p = load(document({ }, { }));
+    auto* p = load(document({}, {}));
     auto* comment = binbuf_new();
     auto words = atoms_of(gensym("the"), gensym("pitch"));
     binbuf_append(comment, nullptr, 2, words.data());
@@ -385,8 +411,9 @@ TEST_F(Patcher, InletsOfOldFilesKeepTheirComment)
 
 TEST_F(Patcher, TypedNamesOfBoxesMakeThem)
 {
-    auto* p = load(document({ object("a", 0, 0, "start 2"), object("l", 30, 40, "lamp @level 7"), object("n", 0, 50, "note lit") },
-        { cord("a", 0, "l", 0), cord("l", 0, "n", 0) }));
+    auto* p =
+        load(document({ object("a", 0, 0, "start 2"), object("l", 30, 40, "lamp @level 7"), object("n", 0, 50, "note lit") },
+            { cord("a", 0, "l", 0), cord("l", 0, "n", 0) }));
     auto* lamp = p->box_by_id(gensym("l"));
     ASSERT_EQ(object_classname(lamp), gensym("lamp"));
     EXPECT_EQ(static_cast<Lamp*>(lamp)->level, 7);
@@ -399,7 +426,7 @@ TEST_F(Patcher, TypedNamesOfBoxesMakeThem)
 
 TEST_F(Patcher, SavingNeverEmptiesADocument)
 {
-    auto* p = load(document({ object("a", 0, 0, "start 3") }, { }));
+    auto* p = load(document({ object("a", 0, 0, "start 3") }, {}));
     auto folder = path_gettempfolder();
     auto size_of = [&](const char* name) {
         int32_t size = -1;
@@ -427,7 +454,8 @@ TEST_F(Patcher, SavingNeverEmptiesADocument)
 
 TEST_F(Patcher, ScriptsConnectNamedBoxes)
 {
-    auto* p = load(document({ object("a", 0, 0, "start 3", R"(, "varname": "from")"), object("b", 0, 50, "note to", R"(, "varname": "to")") }, { }));
+    auto* p = load(document(
+        { object("a", 0, 0, "start 3", R"(, "varname": "from")"), object("b", 0, 50, "note to", R"(, "varname": "to")") }, {}));
     auto say = [&](const char* words) {
         ReceivedAtoms atoms([&](int32_t* argc, t_atom** argv) { atom_setparse(argc, argv, words); });
         typedmess(p, atom_getsym(atoms.argv), atoms.argc - 1, atoms.argv + 1);
@@ -438,7 +466,7 @@ TEST_F(Patcher, ScriptsConnectNamedBoxes)
     EXPECT_TRUE(p->lines()[0]->hidden);
     EXPECT_EQ(say("script disconnect from 0 to 0"), "");
     EXPECT_EQ(say("connect from 0 to 0"), "to3 ");
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     EXPECT_EQ(say("connect from 0 nobody 0"), "to3 ");
     EXPECT_EQ(say("connect from 0"), "to3 ");
     EXPECT_EQ(posted().size(), 2u);
@@ -447,7 +475,8 @@ TEST_F(Patcher, ScriptsConnectNamedBoxes)
 
 TEST_F(Patcher, CordsRunAroundBoxes)
 {
-    auto* p = load(document({ object("a", 100, 0, "start"), object("wall", 80, 100, "start"), object("b", 100, 200, "note x") }, { cord("a", 0, "b", 0) }));
+    auto* p = load(document({ object("a", 100, 0, "start"), object("wall", 80, 100, "start"), object("b", 100, 200, "note x") },
+        { cord("a", 0, "b", 0) }));
     auto* l = p->lines()[0];
     auto segment_at = [&](double x, double y) {
         auto place = atoms_of(x - 1, y - 1, 2., 2.);
@@ -484,9 +513,10 @@ TEST_F(Patcher, CordsRunAroundBoxes)
 
 TEST_F(Patcher, FindsBoxesByTheirText)
 {
-    auto inner = document({ object("x", 0, 0, "note Target"), object("y", 0, 0, "note target"), object("z", 0, 0, "note") }, { });
-    auto* p = load(document({ object("a", 0, 0, "note target1"), object("b", 0, 0, "note", R"(, "varname": "my-target")"), object("c", 0, 0, "start"),
-                                object("p", 0, 50, "p sub", ", \"patcher\": " + inner) }, { }));
+    auto inner = document({ object("x", 0, 0, "note Target"), object("y", 0, 0, "note target"), object("z", 0, 0, "note") }, {});
+    auto* p = load(document({ object("a", 0, 0, "note target1"), object("b", 0, 0, "note", R"(, "varname": "my-target")"),
+                                object("c", 0, 0, "start"), object("p", 0, 50, "p sub", ", \"patcher\": " + inner) },
+        {}));
     int32_t count, patcher_count;
     t_atom *found, *patchers;
     auto find = [&](const char* text) { object_method(p, sym::find, text, 0, &count, &found, &patcher_count, &patchers); };
@@ -506,7 +536,10 @@ TEST_F(Patcher, OldObjectsGetTheirMessagesBack)
 {
     struct Shelf : kiv::Object {
         static Shelf* create() { return kiv::make<Shelf>(); }
-        void put(t_symbol*, kiv::Atoms atoms) { things += std::string(atom_getsym(&atoms[0])->name) + std::to_string(atom_getlong(&atoms[1])) + ' '; }
+        void put(t_symbol*, kiv::Atoms atoms)
+        {
+            things += std::string(atom_getsym(&atoms[0])->name) + std::to_string(atom_getlong(&atoms[1])) + ' ';
+        }
         void save(t_binbuf* b)
         {
             binbuf_vinsert(b, "ss", sym::hash_N, gensym("shelf"));
@@ -516,7 +549,7 @@ TEST_F(Patcher, OldObjectsGetTheirMessagesBack)
         std::string things;
     };
     kiv::Class<Shelf>("shelf").on<&Shelf::put>("put").raw<&Shelf::save>("save");
-    auto* p = load(document({ object("a", 0, 0, "shelf") }, { }));
+    auto* p = load(document({ object("a", 0, 0, "shelf") }, {}));
     auto* d = dictionary_new();
     p->write(d);
     object_free(p);
@@ -524,7 +557,7 @@ TEST_F(Patcher, OldObjectsGetTheirMessagesBack)
     dictionary_serializeblob(d, &text);
     p = load(text->data);
     EXPECT_EQ(static_cast<Shelf*>(object_of(p->first_box()))->things, "a;b5 cup6 ") << text->data;
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     sysmem_freehandle(text);
     object_free(d);
     object_free(p);
@@ -532,7 +565,7 @@ TEST_F(Patcher, OldObjectsGetTheirMessagesBack)
 
 TEST_F(Patcher, ScriptingNamesAreUnique)
 {
-    auto* p = load(document({ object("a", 0, 0, "start"), object("b", 0, 0, "start"), object("c", 0, 0, "start") }, { }));
+    auto* p = load(document({ object("a", 0, 0, "start"), object("b", 0, 0, "start"), object("c", 0, 0, "start") }, {}));
     auto name = [&](const char* id, const char* wanted) {
         auto* b = p->box_by_id(gensym(id));
         jbox_set_varname(b, gensym(wanted));
@@ -550,7 +583,7 @@ TEST_F(Patcher, ScriptingNamesAreUnique)
 
 TEST_F(Patcher, ViewsHearOfChanges)
 {
-    auto* p = load(document({ object("a", 0, 0, "start"), box("lamp", "b", 0) }, { }));
+    auto* p = load(document({ object("a", 0, 0, "start"), box("lamp", "b", 0) }, {}));
     auto* view = kiv::make<View>();
     p->add_view(view);
     auto *a = p->box_by_id(gensym("a")), *b = p->box_by_id(gensym("b"));
@@ -578,14 +611,15 @@ TEST_F(Patcher, ViewsHearOfChanges)
 
 TEST_F(Patcher, PrintShowsItsLastText)
 {
-    auto* p = load(document({ object("a", 0, 0, "print foo @popup 1") }, { }));
+    auto* p = load(document({ object("a", 0, 0, "print foo @popup 1") }, {}));
     auto* view = kiv::make<View>();
     auto* x = p->box_by_id(gensym("a"))->object;
-    auto show = std::exchange(object_hooks.show_bubble, [](std::shared_ptr<void>& holder, t_object* box, t_object*, const char* text) {
-        heard += std::string(object_classname(box)->name) + ':' + text + ' ';
-        if (!holder)
-            holder = std::shared_ptr<void>(&heard, [](void*) { heard += "gone "; });
-    });
+    auto show =
+        std::exchange(object_hooks.show_bubble, [](std::shared_ptr<void>& holder, t_object* box, t_object*, const char* text) {
+            heard += std::string(object_classname(box)->name) + ':' + text + ' ';
+            if (!holder)
+                holder = std::shared_ptr<void>(&heard, [](void*) { heard += "gone "; });
+        });
     auto say = [&](t_symbol* selector, std::initializer_list<t_atom> atoms) {
         std::vector<t_atom> list(atoms);
         typedmess(x, selector, int32_t(list.size()), list.data());
@@ -599,11 +633,11 @@ TEST_F(Patcher, PrintShowsItsLastText)
     sched_servicequeue();
     EXPECT_EQ(take_heard(), "newobj:set 1 2 ");
     object_attr_setlong(x, gensym("popup"), 0);
-    say(sym::bang, { });
+    say(sym::bang, {});
     sched_servicequeue();
     EXPECT_EQ(take_heard(), "gone ");
     object_attr_setlong(x, gensym("popup"), 1);
-    say(sym::bang, { });
+    say(sym::bang, {});
     sched_servicequeue();
     object_free(p);
     EXPECT_EQ(take_heard(), "newobj:bang gone ");
@@ -613,7 +647,10 @@ TEST_F(Patcher, PrintShowsItsLastText)
 
 // Ten points a character at size 10, broken anywhere.
 struct Field : kiv::Object {
-    explicit Field(t_jbox* owner) : owner(owner) { }
+    explicit Field(t_jbox* owner)
+        : owner(owner)
+    {
+    }
     void layout(int32_t, double* width, double* height, int32_t* lines, double* least_width, double*)
     {
         double total = double(text.size()) * owner->fontsize;
@@ -630,8 +667,12 @@ struct Field : kiv::Object {
 
 TEST_F(Patcher, BoxesFitTheirText)
 {
-    kiv::Class<Field>("testfield", sym::nobox).raw<&Field::layout>("getlayoutinfo").raw<&Field::set_text>("settext").raw<&Field::words>("getptr");
-    auto* p = load(document({ object("a", 0, 0, "start 1"), object("n", 0, 50, "note x") }, { cord("a", 0, "n", 0) }, R"("fileversion": 1, )"));
+    kiv::Class<Field>("testfield", sym::nobox)
+        .raw<&Field::layout>("getlayoutinfo")
+        .raw<&Field::set_text>("settext")
+        .raw<&Field::words>("getptr");
+    auto* p = load(document(
+        { object("a", 0, 0, "start 1"), object("n", 0, 50, "note x") }, { cord("a", 0, "n", 0) }, R"("fileversion": 1, )"));
     auto* b = p->box_by_id(gensym("a"));
     object_free(std::exchange(b->textfield, kiv::make<Field>(b)));
     b->boxstate = 1;
@@ -664,7 +705,7 @@ TEST_F(Patcher, BoxesFitTheirText)
 
 TEST_F(Patcher, InletsLieWhereTheyAreDrawn)
 {
-    auto* p = load(document({ object("a", 0, 0, "start") }, { }));
+    auto* p = load(document({ object("a", 0, 0, "start") }, {}));
     auto* b = p->box_by_id(gensym("a"));
     struct Case {
         int32_t count;
@@ -672,7 +713,8 @@ TEST_F(Patcher, InletsLieWhereTheyAreDrawn)
         int32_t index;
         double x, wide;
     };
-    for (auto& c : { Case { 1, 10, 0, 1, 6 }, { 1, 100, 0, 5, 9 }, { 2, 100, 0, 5, 9 }, { 2, 100, 1, 86, 9 }, { 12, 40, 0, 0, 4 }, { 12, 40, 11, 36.2, 4 } }) {
+    for (auto& c : { Case { 1, 10, 0, 1, 6 }, { 1, 100, 0, 5, 9 }, { 2, 100, 0, 5, 9 }, { 2, 100, 1, 86, 9 }, { 12, 40, 0, 0, 4 },
+             { 12, 40, 11, 36.2, 4 } }) {
         ensure_outlet(b, c.count - 1);
         b->patching_rect.width = c.width;
         t_rect r;
@@ -685,14 +727,15 @@ TEST_F(Patcher, InletsLieWhereTheyAreDrawn)
 
 TEST_F(Patcher, PointsHitPartsOfABox)
 {
-    auto* p = load(document({ object("a", 100, 100, "start") }, { }));
+    auto* p = load(document({ object("a", 100, 100, "start") }, {}));
     auto* b = p->box_by_id(gensym("a"));      // 60 by 20: its inlet begins at 5, and so does its outlet
     struct Case {
         double x, y;
         BoxPart part;
     };
-    for (auto& c : { Case { 108, 101, BoxPart::INLET }, { 130, 101, BoxPart::BODY }, { 130, 110, BoxPart::BODY }, { 108, 118, BoxPart::OUTLET },
-             { 108, 120.5, BoxPart::OUTLET }, { 130, 120.5, BoxPart::NOTHING }, { 99, 110, BoxPart::NOTHING } }) {
+    for (auto& c : { Case { 108, 101, BoxPart::INLET }, { 130, 101, BoxPart::BODY }, { 130, 110, BoxPart::BODY },
+             { 108, 118, BoxPart::OUTLET }, { 108, 120.5, BoxPart::OUTLET }, { 130, 120.5, BoxPart::NOTHING },
+             { 99, 110, BoxPart::NOTHING } }) {
         BoxPart part;
         int32_t index;
         jbox_hittest(b, nullptr, c.x, c.y, &part, &index);
@@ -703,8 +746,9 @@ TEST_F(Patcher, PointsHitPartsOfABox)
 
 TEST_F(Patcher, BoxesSayWhatTheirEndsAreFor)
 {
-    auto* p = load(document({ object("a", 0, 0, "note"), object("b", 0, 0, "loadbang", R"(, "varname": "begin")"), box("lamp", "c", 0),
-                                object("s", 0, 0, "p deep") }, { }));
+    auto* p = load(document({ object("a", 0, 0, "note"), object("b", 0, 0, "loadbang", R"(, "varname": "begin")"),
+                                box("lamp", "c", 0), object("s", 0, 0, "p deep") },
+        {}));
     auto say = [&](const char* id, int32_t kind, int32_t index) {
         char text[2048] = "", is_cold = 0;
         jbox_getassist(text, p->box_by_id(gensym(id)), kind, index, &is_cold);
@@ -719,7 +763,7 @@ TEST_F(Patcher, BoxesSayWhatTheirEndsAreFor)
 
 TEST_F(Patcher, TheBackgroundStaysBehind)
 {
-    auto* p = load(document({ object("top", 0, 0, "start"), object("mid", 0, 0, "start"), object("low", 0, 0, "start") }, { }));
+    auto* p = load(document({ object("top", 0, 0, "start"), object("mid", 0, 0, "start"), object("low", 0, 0, "start") }, {}));
     auto order = [&] {
         std::string ids;
         for (auto* b : p->boxes())
@@ -750,7 +794,8 @@ TEST_F(Patcher, WaitForTheirLoadbangInOrder)
     loadbang_clearqueue();
     t_jpatcher* all[3];
     for (int i = 0; i < 3; ++i)
-        all[i] = load(document({ object("a", 0, 0, "start " + std::to_string(i)), object("b", 0, 50, "note p") }, { cord("a", 0, "b", 0) }));
+        all[i] = load(document(
+            { object("a", 0, 0, "start " + std::to_string(i)), object("b", 0, 50, "note p") }, { cord("a", 0, "b", 0) }));
     object_free(all[1]);
     all[0]->dirty = 1;
     loadbang_dequeue();
@@ -760,15 +805,19 @@ TEST_F(Patcher, WaitForTheirLoadbangInOrder)
     EXPECT_EQ(take_heard(), "");
     object_free(all[0]);
     object_free(all[2]);
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
 }
 
 TEST_F(Patcher, BoxesSendBangsAboutTheirPatcher)
 {
     auto inner = document({ object("l", 50, 0, "loadbang"), object("c", 60, 0, "closebang"), object("f", 70, 0, "freebang"),
-                              box("outlet", "o", 10) }, { cord("l", 0, "o", 0), cord("c", 0, "o", 0), cord("f", 0, "o", 0) });
-    auto* p = load(document({ R"({"box": {"kivclass": "bpatcher", "id": "p", "patching_rect": [0, 0, 99, 99], "embed": 1, "patcher": )" + inner + "}}",
-                                object("n", 0, 50, "note bang") }, { cord("p", 0, "n", 0) }));
+                              box("outlet", "o", 10) },
+        { cord("l", 0, "o", 0), cord("c", 0, "o", 0), cord("f", 0, "o", 0) });
+    auto* p =
+        load(document({ R"({"box": {"kivclass": "bpatcher", "id": "p", "patching_rect": [0, 0, 99, 99], "embed": 1, "patcher": )"
+                              + inner + "}}",
+                          object("n", 0, 50, "note bang") },
+            { cord("p", 0, "n", 0) }));
     loadbang_sendtopatcher(p);
     EXPECT_EQ(take_heard(), "bang ");
     auto* sub = static_cast<t_jpatcher*>(p->box_by_id(gensym("p"))->object);
@@ -781,7 +830,10 @@ TEST_F(Patcher, BoxesSendBangsAboutTheirPatcher)
 // Frees the patcher that it is in, or a box, when its message comes.
 struct Axe : kiv::Object {
     static Axe* create(kiv::Atoms atoms) { return kiv::make<Axe>(atoms.empty() ? nullptr : atom_getsym(&atoms[0])); }
-    explicit Axe(t_symbol* name) : name(name) { }
+    explicit Axe(t_symbol* name)
+        : name(name)
+    {
+    }
     void loadbang()
     {
         t_object* patcher = nullptr;
@@ -796,7 +848,8 @@ TEST_F(Patcher, MayBeFreedByItsOwnMessages)
 {
     kiv::Class<Axe>("axe").on<&Axe::loadbang>("loadbang");
     auto text = [](const std::string& words) {
-        return document({ object("a", 0, 0, "start 1"), object("b", 0, 0, words), object("c", 0, 0, "start 2"), object("n", 0, 50, "note x") },
+        return document({ object("a", 0, 0, "start 1"), object("b", 0, 0, words), object("c", 0, 0, "start 2"),
+                            object("n", 0, 50, "note x") },
             { cord("a", 0, "n", 0), cord("c", 0, "n", 0) });
     };
     auto* p = load(text("axe c"));      // the boxes' turn comes from back to front
@@ -817,10 +870,10 @@ TEST_F(Patcher, MayBeFreedByItsOwnMessages)
 TEST_F(Patcher, NestingHasALimit)
 {
     auto* d = dictionary_new();
-    dictionary_deserializeblob(d, 0, document({ object("a", 0, 0, "start 1") }, { }).c_str());
+    dictionary_deserializeblob(d, 0, document({ object("a", 0, 0, "start 1") }, {}).c_str());
     for (int i = 0; i < 600; ++i) {
         auto* outer = dictionary_new();
-        dictionary_deserializeblob(outer, 0, document({ object("a", 0, 0, "p") }, { }).c_str());
+        dictionary_deserializeblob(outer, 0, document({ object("a", 0, 0, "p") }, {}).c_str());
         t_dictionary* holder = nullptr;
         dictionary_getdictionary(reinterpret_cast<t_dictionary*>(entry_atoms(outer, sym::boxes)[0].o), sym::box, &holder);
         dictionary_appenddictionary(holder, sym::patcher, d);

@@ -12,19 +12,26 @@
 namespace {
 
 std::string heard;
-std::string take_heard() { return std::exchange(heard, { }); }
+std::string take_heard() { return std::exchange(heard, {}); }
 
 // Sends what it gets, and its double from the other outlet.
 struct Doubler : kiv::Object {
     static Doubler* create() { return kiv::make<Doubler>(); }
-    Doubler() : twice(outlet_new(this, nullptr)), once(outlet_new(this, nullptr)) { }
+    Doubler()
+        : twice(outlet_new(this, nullptr))
+        , once(outlet_new(this, nullptr))
+    {
+    }
     void set(int32_t number) { outlet_int(twice, number * 2), outlet_int(once, number); }
     t_outlet *twice, *once;
 };
 
 struct Ear : kiv::Object {
     static Ear* create(t_symbol* name) { return kiv::make<Ear>(name); }
-    explicit Ear(t_symbol* name) : name(name) { }
+    explicit Ear(t_symbol* name)
+        : name(name)
+    {
+    }
     void hear(int32_t number) { heard += name->name + std::to_string(number) + ' '; }
     t_symbol* name;
 };
@@ -98,7 +105,7 @@ TEST_F(Pvars, FollowTheirName)
     object_free(stand_in);
     send(second, 8);
     EXPECT_EQ(take_heard(), "");
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
 }
 
 TEST_F(Pvars, NeverRunInCircles)
@@ -108,7 +115,7 @@ TEST_F(Pvars, NeverRunInCircles)
     EXPECT_EQ(jbox_countoutlets(own), 0);
     jbox_set_varname(own, gensym("own"));
     send(own, 1);
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     jbox_set_varname(a, gensym("a"));
     jbox_set_varname(b, gensym("b"));
     send(a, 1);

@@ -16,8 +16,8 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
 #include "patcher/box/box.h"
-#include "patcherview/components/box_layer.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/components/box_layer.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 #include "system/scheduler/systimer.h"
@@ -25,7 +25,7 @@
 namespace {
 
 std::string heard;
-std::string take_heard() { return std::exchange(heard, { }); }
+std::string take_heard() { return std::exchange(heard, {}); }
 
 // A red square that tells what is done to it.
 struct Square : kiv::Box {
@@ -82,7 +82,7 @@ protected:
     {
         if (is_object(patcher))
             object_free(patcher);
-        EXPECT_EQ(posted(), std::vector<std::string> { });
+        EXPECT_EQ(posted(), std::vector<std::string> {});
     }
 
     t_patcherview* open()
@@ -140,7 +140,7 @@ TEST_F(PatcherViews, DrawLayersOnlyWhenTheyMustChange)
         view->canvas->scrollToCanvasPoint({ 0, 0 }, false);
     };
     auto* name = gensym("face");
-    EXPECT_EQ(drawings_after([] { }), 0);
+    EXPECT_EQ(drawings_after([] {}), 0);
     EXPECT_EQ(drawings_after([&] { EXPECT_EQ(jbox_invalidate_layer(b, view, name), 0); }), 1);
     pixel(other, 0, 0);
     EXPECT_EQ(drawings_after([&] { EXPECT_EQ(jbox_invalidate_layer(b, nullptr, nullptr), 0); }), 1);
@@ -165,7 +165,8 @@ juce::MouseEvent mouse_at(juce::Component& c, double x, double y, int modifiers 
 {
     juce::Point<float> place { float(x), float(y) };
     auto now = juce::Time::getCurrentTime();
-    return { juce::Desktop::getInstance().getMainMouseSource(), place, modifiers, 0, 0, 0, 0, 0, &c, &c, now, place, now, 1, false };
+    return { juce::Desktop::getInstance().getMainMouseSource(), place, modifiers, 0, 0, 0, 0, 0, &c, &c, now, place, now, 1,
+        false };
 }
 
 TEST_F(PatcherViews, TellTheMouseToBoxesInTheirOwnCoordinates)
@@ -215,7 +216,8 @@ TEST_F(PatcherViews, ScrollAsFarAsTheBoxesReach)
     auto span = [&] {
         canvas.updateLayout();
         t_rect r = canvas.wholeArea();
-        return std::to_string(int(r.x)) + ' ' + std::to_string(int(r.y)) + ' ' + std::to_string(int(r.width)) + ' ' + std::to_string(int(r.height));
+        return std::to_string(int(r.x)) + ' ' + std::to_string(int(r.y)) + ' ' + std::to_string(int(r.width)) + ' '
+            + std::to_string(int(r.height));
     };
     EXPECT_EQ(span(), "0 0 300 200");
     auto* far = square(500, 100);
@@ -250,14 +252,16 @@ TEST_F(PatcherViews, KeepPicturesOfCordsUpToDate)
 {
     t_jbox* boxes[6];
     for (int i = 0; i < 6; ++i)
-        boxes[i] = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text t @patching_rect %d %d 30 22", i * 93, i % 3 * 120));
+        boxes[i] = static_cast<t_jbox*>(
+            newobject_sprintf(patcher, "@kivclass newobj @text t @patching_rect %d %d 30 22", i * 93, i % 3 * 120));
     for (int i = 1; i < 6; ++i)
         EXPECT_EQ(jpatcher_connectboxes(boxes[0], patcher, 0, boxes[i], 0, -1, 0), 0);
     auto& canvas = *open()->canvas;
     auto& content = canvas.content;
     auto differing = [&] {
         canvas.updateLayout();
-        auto area = content.getLocalArea(&canvas, canvas.getLocalBounds()).getIntersection(content.getLocalBounds());      // in sight
+        auto area =
+            content.getLocalArea(&canvas, canvas.getLocalBounds()).getIntersection(content.getLocalBounds());      // in sight
         auto kept = content.createComponentSnapshot(content.getLocalBounds()), fresh = canvas.paintToImage({});
         EXPECT_EQ(kept.getBounds(), fresh.getBounds());
         int count = 0;

@@ -56,7 +56,7 @@ protected:
     void TearDown() override
     {
         object_free(patcher);
-        EXPECT_EQ(posted(), std::vector<std::string> { });
+        EXPECT_EQ(posted(), std::vector<std::string> {});
     }
 
     t_jbox* plug(int x, int y)
@@ -200,8 +200,12 @@ TEST_F(Undo, FollowsAnySequenceOfEdits)
                 EXPECT_TRUE(jpatchercontroller_createobject(controller, d, below(2)));
                 break;
             }
-            case 2: edit("moveboxes", { as_atom(rect), as_atom(below(1000) / 7.0), as_atom(below(1000) / 7.0) }, some_boxes()); break;
-            case 3: edit("sizeboxes", { as_atom(rect), as_atom(below(30) - 10.0), as_atom(below(20) - 5.0) }, some_boxes()); break;
+            case 2:
+                edit("moveboxes", { as_atom(rect), as_atom(below(1000) / 7.0), as_atom(below(1000) / 7.0) }, some_boxes());
+                break;
+            case 3:
+                edit("sizeboxes", { as_atom(rect), as_atom(below(30) - 10.0), as_atom(below(20) - 5.0) }, some_boxes());
+                break;
             case 4:
                 if (below(2))
                     edit("removeobjects", {}, some_boxes());
@@ -280,7 +284,7 @@ TEST_F(Undo, CountsAGestureAsOneStep)
     tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));      // ends what could be redone
     EXPECT_FALSE(controller->can_redo());
     EXPECT_EQ(controller->serial_number(), 2);
-    tell("setattr", s("hidden"), 1, 1, s("obj-77"));            // nobody
+    tell("setattr", s("hidden"), 1, 1, s("obj-77"));      // nobody
     EXPECT_EQ(controller->serial_number(), 2);
     EXPECT_EQ(controller->end(), -1);
     EXPECT_EQ(tell("setzorder", o(a)), -1);
@@ -388,12 +392,13 @@ TEST_F(Undo, KeepsNewBoxesApart)
 {
     plug(100, 100), plug(155, 105);
     auto create = [&](int x) {
-        return jpatchercontroller_createobject(controller, dictionary_sprintf("@kivclass undo.plug @patching_rect %d 100 50 20", x), AVOID_OVERLAP);
+        return jpatchercontroller_createobject(
+            controller, dictionary_sprintf("@kivclass undo.plug @patching_rect %d 100 50 20", x), AVOID_OVERLAP);
     };
     EXPECT_EQ(create(90)->patching_rect.x, 90 + 205 - 87);      // right of both, with a margin of 3
     for (int x = 260; x < 900; x += 40)
         plug(x, 100);
-    EXPECT_EQ(create(110)->patching_rect.x, 110);               // too far
+    EXPECT_EQ(create(110)->patching_rect.x, 110);      // too far
 }
 
 TEST_F(Undo, ArrangesBoxes)
@@ -442,8 +447,9 @@ TEST_F(Undo, KnowsWhatIsOnTheClipboard)
         const char* text;
         int32_t kinds, boxes;
     };
-    for (auto& c : { Case { "", 0, 0 }, { "words", CLIPBOARD_TEXT, 0 }, { "  #N vpatcher", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 0 },
-             { "\xc3\xa9#N vpatcher", CLIPBOARD_TEXT, 0 }, { "#P newex 1;\r#P connect 1;\r", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 1 },
+    for (auto& c : { Case { "", 0, 0 }, { "words", CLIPBOARD_TEXT, 0 },
+             { "  #N vpatcher", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 0 }, { "\xc3\xa9#N vpatcher", CLIPBOARD_TEXT, 0 },
+             { "#P newex 1;\r#P connect 1;\r", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 1 },
              { "#P newex 1;\r#P newex 1;\r#P button;\r", CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER, 2 },
              { " {\"attributes\": 1, \"boxes\": [{\"box\": {}}]}", CLIPBOARD_TEXT | CLIPBOARD_PATCHER, 1 },
              { "{\"boxes\": [{\"box\": {}}, {\"box\": {}}, {\"box\": {}}]}", CLIPBOARD_TEXT | CLIPBOARD_PATCHER, 2 },

@@ -25,7 +25,10 @@ struct Ear : kiv::Object {
             .on<&Ear::anything>("list")
             .on<&Ear::anything>("anything");
     }
-    explicit Ear(int outlet) : outlet(outlet) { }
+    explicit Ear(int outlet)
+        : outlet(outlet)
+    {
+    }
 
     void bang() { note("bang"); }
     void take_int(int32_t value)
@@ -64,9 +67,13 @@ static t_object* made_from(const std::string& text)
     return static_cast<t_object*>(object_new_typed(sym::box, words[0].s, int32_t(words.size()) - 1, words.data() + 1));
 }
 
-Box::Box(const std::string& text) : Box(made_from(text)) { }
+Box::Box(const std::string& text)
+    : Box(made_from(text))
+{
+}
 
-Box::Box(t_object* made) : x(made)
+Box::Box(t_object* made)
+    : x(made)
 {
     if (!kiv::class_of<Ear>)
         Ear::set_up();
@@ -88,7 +95,10 @@ Box::~Box()
 void Box::send(int inlet, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     struct Mouth : kiv::Object {
-        Mouth() : out(outlet_new(this, nullptr)) { }
+        Mouth()
+            : out(outlet_new(this, nullptr))
+        {
+        }
         t_outlet* out;
     };
     if (!kiv::class_of<Mouth>)
@@ -96,15 +106,20 @@ void Box::send(int inlet, t_symbol* selector, int32_t argc, t_atom* argv)
     auto* mouth = kiv::make<Mouth>();
     auto* out = mouth->out;
     ASSERT_EQ(0, outlet_add(out, inlet == 0 ? x : inlet_nth(x, inlet)));
-    if (selector == sym::bang && argc == 0) outlet_bang(out);
-    else if (selector == sym::int_ && argc == 1) outlet_int(out, argv->l);
-    else if (selector == sym::float_ && argc == 1) outlet_float(out, argv->f);
-    else if (selector == sym::list) outlet_list(out, selector, argc, argv);
-    else outlet_anything(out, selector, argc, argv);
+    if (selector == sym::bang && argc == 0)
+        outlet_bang(out);
+    else if (selector == sym::int_ && argc == 1)
+        outlet_int(out, argv->l);
+    else if (selector == sym::float_ && argc == 1)
+        outlet_float(out, argv->f);
+    else if (selector == sym::list)
+        outlet_list(out, selector, argc, argv);
+    else
+        outlet_anything(out, selector, argc, argv);
     object_free(mouth);
 }
 
-std::string Box::heard() { return std::exchange(all_heard, { }); }
+std::string Box::heard() { return std::exchange(all_heard, {}); }
 
 std::string Box::tell(const std::string& messages)
 {
@@ -120,7 +135,10 @@ std::string Box::tell(const std::string& messages)
         auto atoms = atoms_parsetext(message);
         auto& first = atoms[0];
         bool is_list = first.type != ATOM_SYMBOL && atoms.size() > 1;
-        auto* selector = first.type == ATOM_SYMBOL ? first.s : is_list ? sym::list : first.type == ATOM_LONG ? sym::int_ : sym::float_;
+        auto* selector = first.type == ATOM_SYMBOL ? first.s
+            : is_list                              ? sym::list
+            : first.type == ATOM_LONG              ? sym::int_
+                                                   : sym::float_;
         int skipped = first.type == ATOM_SYMBOL;
         send(inlet, selector, int32_t(atoms.size()) - skipped, atoms.data() + skipped);
     }
@@ -141,6 +159,6 @@ void check_boxes(std::initializer_list<BoxCase> cases)
         Box box(c.box);
         ASSERT_TRUE(box.x) << c.box;
         EXPECT_EQ(c.heard, box.tell(c.messages)) << c.box << " <- " << c.messages;
-        EXPECT_EQ(std::vector<std::string> { }, posted()) << c.box << " <- " << c.messages;
+        EXPECT_EQ(std::vector<std::string> {}, posted()) << c.box << " <- " << c.messages;
     }
 }

@@ -8,9 +8,9 @@
 
 struct Probe : kiv::Object {
     static inline std::string log;
-    static std::string take_log() { return std::exchange(log, { }); }
+    static std::string take_log() { return std::exchange(log, {}); }
 
-    static Probe* make(char letter, std::function<void()> last_words = { })
+    static Probe* make(char letter, std::function<void()> last_words = {})
     {
         static bool is_class_there = false;
         if (!std::exchange(is_class_there, true))
@@ -19,7 +19,8 @@ struct Probe : kiv::Object {
     }
 
     Probe(char letter, std::function<void()> last_words)
-        : letter(letter), last_words(std::move(last_words))
+        : letter(letter)
+        , last_words(std::move(last_words))
     {
     }
     void closed()

@@ -9,8 +9,8 @@
 TEST(FontInfo, NumbersAndNamesFindEachOther)
 {
     start_core();
-    const std::pair<int16_t, const char*> names[]
-        = { { 0, "Arial" }, { 4, "Courier New" }, { 315, "WST_Span" }, { 400, "Arial" }, { 12077, "Arial Black" } };
+    const std::pair<int16_t, const char*> names[] = { { 0, "Arial" }, { 4, "Courier New" }, { 315, "WST_Span" }, { 400, "Arial" },
+        { 12077, "Arial Black" } };
     for (auto [number, name] : names)
         EXPECT_EQ(fontinfo_getname(number), gensym(name)) << number;
     EXPECT_EQ(fontinfo_find(400), nullptr);

@@ -111,7 +111,8 @@ TEST(Processes, StartWithTheirArgumentsAndEnd)
     ASSERT_GT(id, 0);
     std::binary_semaphore has_ended(0);
     auto* watcher = sysprocesswatcher_new(id, release, &has_ended);
-    auto* other = sysprocesswatcher_new(id, [](void*) { FAIL(); }, nullptr);
+    auto* other = sysprocesswatcher_new(
+        id, [](void*) { FAIL(); }, nullptr);
     EXPECT_EQ(1, sysprocess_isrunning(id));
     EXPECT_EQ(1, sysprocess_fitsarch(id));
     EXPECT_FALSE(has_ended.try_acquire());
@@ -135,13 +136,19 @@ TEST(Processes, StartWithTheirArgumentsAndEnd)
 TEST(Processes, LetAWatcherFreeItself)
 {
     start_core();
-    struct Both { t_object* watcher; std::binary_semaphore may_free { 0 }, is_freed { 0 }; } both;
-    both.watcher = sysprocesswatcher_new(0, [](void* x) {
-        auto* both = static_cast<Both*>(x);
-        both->may_free.acquire();
-        object_free(both->watcher);
-        both->is_freed.release();
-    }, &both);
+    struct Both {
+        t_object* watcher;
+        std::binary_semaphore may_free { 0 }, is_freed { 0 };
+    } both;
+    both.watcher = sysprocesswatcher_new(
+        0,
+        [](void* x) {
+            auto* both = static_cast<Both*>(x);
+            both->may_free.acquire();
+            object_free(both->watcher);
+            both->is_freed.release();
+        },
+        &both);
     both.may_free.release();
     both.is_freed.acquire();
 }

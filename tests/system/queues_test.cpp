@@ -11,9 +11,9 @@
 #include <string>
 #include <thread>
 
-#include "core/hooks.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
+#include "core/hooks.h"
 #include "support/support.h"
 #include "system/desktop/input_state.h"
 #include "system/events/main_queue.h"
@@ -27,7 +27,10 @@ std::string heard;
 class Queued : public kiv::Object {
 public:
     static Queued* create() { return kiv::make<Queued>(); }
-    explicit Queued(const char* name = "") : name(name) { }
+    explicit Queued(const char* name = "")
+        : name(name)
+    {
+    }
     void run()
     {
         heard += name + " ";
@@ -271,7 +274,8 @@ TEST_F(Queues, TellWhatTheyRunFor)
     take();
     EXPECT_EQ(EVENTCONTEXT_QUEUE, seen.kind);
     EXPECT_EQ(x, seen.object);
-    defer_low(x, [](void*, t_symbol*, int32_t, t_atom*) { look(); }, s, 0, nullptr);
+    defer_low(
+        x, [](void*, t_symbol*, int32_t, t_atom*) { look(); }, s, 0, nullptr);
     take();
     EXPECT_EQ(x, seen.object);
     auto* c = clock_new(x, kiv::method<&Queued::run>);

@@ -7,8 +7,8 @@
 #include <string>
 #include <thread>
 
-#include "core/base/collector.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/collector.h"
 #include "support/support.h"
 #include "system/names/relay.h"
 #include "system/scheduler/scheduler.h"
@@ -21,7 +21,10 @@ std::atomic<int64_t> sum;
 class Listener : public kiv::Object {
 public:
     static Listener* create() { return kiv::make<Listener>(); }
-    explicit Listener(const char* name = "") : name(name) { }
+    explicit Listener(const char* name = "")
+        : name(name)
+    {
+    }
     void any(t_symbol* s, kiv::Atoms atoms) { heard += name + "." + s->name + std::to_string(atoms.size()) + " "; }
     void number(int32_t value)
     {
@@ -39,7 +42,10 @@ protected:
     {
         start_core();
         if (!kiv::class_of<Listener>)
-            kiv::Class<Listener>("test.listener").on<&Listener::number>("int").on<&Listener::any>("anything").on<&Listener::any>("list");
+            kiv::Class<Listener>("test.listener")
+                .on<&Listener::number>("int")
+                .on<&Listener::any>("anything")
+                .on<&Listener::any>("list");
         posted();
         heard.clear();
         name = gensym("test relay");

@@ -12,8 +12,8 @@
 #include <string>
 #include <thread>
 
-#include "core/base/collector.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/collector.h"
 #include "support/support.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
@@ -28,7 +28,11 @@ std::string heard;
 class Timed : public kiv::Object {
 public:
     static Timed* create() { return kiv::make<Timed>(); }
-    explicit Timed(const char* name = "", std::function<void()> action = {}) : name(name), action(std::move(action)) { }
+    explicit Timed(const char* name = "", std::function<void()> action = {})
+        : name(name)
+        , action(std::move(action))
+    {
+    }
 
     void tick()
     {
@@ -83,7 +87,11 @@ TEST_F(Schedulers, CallClocksInTheOrderOfTheirTimes)
 TEST_F(Schedulers, KeepTheOrderOfThousands)
 {
     std::vector<double> called;
-    struct Clock { t_clock* clock; double due; std::vector<double>* called; };
+    struct Clock {
+        t_clock* clock;
+        double due;
+        std::vector<double>* called;
+    };
     std::vector<Clock> clocks(5000);
     uint32_t random = 1;
     auto next = [&] { return (random = random * 1664525 + 1013904223) >> 20; };
@@ -111,7 +119,9 @@ TEST_F(Schedulers, ShowAClockItsOwnTimeUnlessItIsLate)
 {
     double seen = 0;
     auto* x = kiv::make<Timed>("x", [&] { seen = clock_gettime() - now; });
-    struct Case { double delay, offset, tick, expected; };
+    struct Case {
+        double delay, offset, tick, expected;
+    };
     for (auto& each : { Case { 10, 0, 20, 10 }, { 10, 0, 34.9, 10 }, { 10, 0, 50, 50 }, { 10, 3, 13, 10 }, { -5, 0, 0, -5 } }) {
         sched_tick(now);
         auto* c = clock_new(x, kiv::method<&Timed::tick>);
@@ -159,7 +169,10 @@ TEST_F(Schedulers, CallThirtyClocksATick)
 
 TEST_F(Schedulers, TakeAnyTimeForAClock)
 {
-    struct Case { double time; const char* expected; };
+    struct Case {
+        double time;
+        const char* expected;
+    };
     auto* x = kiv::make<Timed>("x");
     for (auto& each : { Case { -infinity, "x " }, { -1e300, "x " }, { 0, "x " }, { NAN, "" }, { infinity, "" }, { 1e300, "" } }) {
         x->clock.set(now);
@@ -303,7 +316,7 @@ TEST_F(Schedulers, HaveTheirOwnTime)
     EXPECT_EQ("", tick_at(2015));
     EXPECT_TRUE(fires_at(now + 2015));
 
-    auto* polled = clock_new(nullptr, [](void*) { });
+    auto* polled = clock_new(nullptr, [](void*) {});
     polled->scheduler = own;
     clock_everytime_set(polled);
     x->action = [&] { object_free(own), object_free(polled), clock_delay(c, 0); };      // the main scheduler takes over
@@ -321,7 +334,8 @@ TEST_F(Schedulers, HaveTheirOwnTime)
 TEST_F(Schedulers, CallAFunctionOnceWithItsAtoms)
 {
     auto call = [](void* x, t_symbol* s, int32_t argc, t_atom* argv) {
-        heard += (x ? static_cast<Timed*>(x)->name : "nobody") + "." + s->name + std::to_string(argc ? argv[argc - 1].l : argc) + " ";
+        heard +=
+            (x ? static_cast<Timed*>(x)->name : "nobody") + "." + s->name + std::to_string(argc ? argv[argc - 1].l : argc) + " ";
     };
     auto *x = kiv::make<Timed>("x"), *gone = kiv::make<Timed>("gone");
     t_atom atoms[] { { ATOM_LONG, { .l = 1 } }, { ATOM_LONG, { .l = 2 } } };
@@ -429,9 +443,7 @@ TEST_F(Schedulers, NumberTheirEvents)
     auto before = evnum_get();
     sched_tick(now);
     EXPECT_EQ(before + 1, evnum_get());
-    std::thread([] {
-        EXPECT_GE(evnum_get(), 100000);
-    }).join();
+    std::thread([] { EXPECT_GE(evnum_get(), 100000); }).join();
     EXPECT_EQ(int32_t(now), gettime());
 }
 

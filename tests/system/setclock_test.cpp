@@ -33,7 +33,7 @@ struct Client {
     t_clock* clock = clock_new(this, fire);
 };
 
-std::string take() { return std::exchange(fired, { }); }
+std::string take() { return std::exchange(fired, {}); }
 
 }
 
@@ -127,5 +127,6 @@ TEST(Setclock, SaysWhatIsWrong)
     unattached.tell("5; bang; set 3; clock good");
     gensym("taken")->thing = nullptr;
     EXPECT_EQ((std::vector<std::string> { "setclock: bad arguments", "taken in use", "setclock: no mode backwards",
-        "taken not a setclock", "nobody not a setclock" }), posted());
+                  "taken not a setclock", "nobody not a setclock" }),
+        posted());
 }

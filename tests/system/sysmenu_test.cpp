@@ -55,7 +55,9 @@ TEST_F(Menus, KeepTheirTexts)
     std::string accents;
     for (int i = 0; i < 600; ++i)
         accents += "\u00e9";
-    struct Case { std::string given, kept; };
+    struct Case {
+        std::string given, kept;
+    };
     for (auto& each : { Case { std::string(600, 'x'), std::string(511, 'x') }, { accents, accents.substr(0, 510) },
              { std::string(600, '&'), std::string(510, '&') }, { "bad \xff", std::string(510, '&') } }) {
         sysmenu_settext(menu, 1, each.given.c_str());

@@ -43,7 +43,8 @@ TEST_P(Dates, AreSecondsAndBack)
     EXPECT_TRUE(now == counted);
 }
 
-INSTANTIATE_TEST_SUITE_P(InAllTheWorld, Dates, testing::Values("UTC0", "CET-1CEST,M3.5.0,M10.5.0/3", "NST3:30NDT,M3.2.0,M11.1.0"));
+INSTANTIATE_TEST_SUITE_P(
+    InAllTheWorld, Dates, testing::Values("UTC0", "CET-1CEST,M3.5.0,M10.5.0/3", "NST3:30NDT,M3.2.0,M11.1.0"));
 
 TEST(DatesInText, CountFrom1904)
 {
@@ -67,7 +68,10 @@ TEST(DatesInText, AreRead)
 
 TEST(DatesInText, KnowYesterday)
 {
-    struct Case { t_datetime today, date; const char* expected; };
+    struct Case {
+        t_datetime today, date;
+        const char* expected;
+    };
     for (auto& each : std::initializer_list<Case> {
              { { 2012, 3, 1 }, { 2012, 2, 29 }, "Yesterday" },
              { { 2013, 3, 1 }, { 2013, 2, 28 }, "Yesterday" },

@@ -209,8 +209,8 @@ TEST(Threads, PrioritiesAreKeptOnTheirScale)
     };
     t_systhread thread;
     ASSERT_EQ(systhread_create(wait, go, 0, -3, 0, &thread), 0);
-    std::pair<int32_t, int32_t> cases[]
-        = { { 1, 0 }, { 3, 2 }, { 10, 8 }, { -4, -4 }, { 15, 13 }, { 30, 30 }, { -30, -30 }, { 1000, -30 } };
+    std::pair<int32_t, int32_t> cases[] = { { 1, 0 }, { 3, 2 }, { 10, 8 }, { -4, -4 }, { 15, 13 }, { 30, 30 }, { -30, -30 },
+        { 1000, -30 } };
     for (auto [given, kept] : cases) {
         EXPECT_NE(systhread_setpriority(thread, given), 0);
         EXPECT_EQ(systhread_getpriority(thread), kept) << given;

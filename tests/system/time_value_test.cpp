@@ -11,8 +11,8 @@
 #include <string>
 
 #include "core/atoms/atom.h"
-#include "core/base/collector.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/collector.h"
 #include "support/support.h"
 #include "system/scheduler/scheduler.h"
 
@@ -38,7 +38,12 @@ TEST(TimeNotation, ReadsWhatUsersWrite)
     start_core();
     auto* x = itm_getglobal();
     constexpr int32_t ticks_only = TIMEVALUE_TICKSONLY, fixed_only = TIMEVALUE_FIXEDONLY;
-    struct Case { const char* text; int32_t flags; double ticks, milliseconds; const char* unit; };
+    struct Case {
+        const char* text;
+        int32_t flags;
+        double ticks, milliseconds;
+        const char* unit;
+    };
     for (auto& each : std::initializer_list<Case> {
              { "250", 0, 0, 250, "ms" },
              { "250", ticks_only, 250, 0, "ticks" },
@@ -89,7 +94,11 @@ TEST(TimeNotation, WritesWhatItReads)
 {
     start_core();
     auto* x = itm_getglobal();
-    struct Case { double milliseconds, ticks; int32_t flags; const char *unit, *expected; };
+    struct Case {
+        double milliseconds, ticks;
+        int32_t flags;
+        const char *unit, *expected;
+    };
     for (auto& each : std::initializer_list<Case> {
              { 3723004, 0, 0, "hh:mm:ss", "1 2 3 4 hh:mm:ss" },
              { 0, 1920, TIMEVALUE_POSITION, "bbu", "2 1 0 bbu" },
@@ -120,8 +129,8 @@ TEST(TimeNotation, WritesWhatItReads)
 
 // ---- objects -------------------------------------------------------------------------------------------------------------
 
-constexpr int32_t interval_flags = TIMEVALUE_CLOCKS | TIMEVALUE_OWNTICK | TIMEVALUE_TRANSPORT | TIMEVALUE_LOOKAHEAD
-    | TIMEVALUE_EVENTLIST;
+constexpr int32_t interval_flags =
+    TIMEVALUE_CLOCKS | TIMEVALUE_OWNTICK | TIMEVALUE_TRANSPORT | TIMEVALUE_LOOKAHEAD | TIMEVALUE_EVENTLIST;
 constexpr int32_t place_flags = TIMEVALUE_CLOCKS | TIMEVALUE_POSITION | TIMEVALUE_PERMANENT | TIMEVALUE_TICKSONLY;
 
 // Ticks at an interval, or tells when the transport passes a place.
@@ -246,7 +255,11 @@ TEST_F(TimeValues, BeatInEveryUnit)
 
 TEST_F(TimeValues, KeepToAGrid)
 {
-    struct Case { double position; const char *interval, *grid; double expected; };
+    struct Case {
+        double position;
+        const char *interval, *grid;
+        double expected;
+    };
     for (auto& each : std::initializer_list<Case> {
              { 100, "4n", "4n", 380 },
              { 0, "4n", "4n", 480 },

@@ -12,11 +12,11 @@
 #include <string>
 #include <thread>
 
-#include "core/base/collector.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/collector.h"
 #include "support/support.h"
-#include "system/time/musical_time.h"
 #include "system/scheduler/scheduler.h"
+#include "system/time/musical_time.h"
 
 namespace {
 
@@ -29,7 +29,11 @@ std::string written(const BarBeatUnits& at)
 
 TEST(MusicalTime, CountsBarsAndBeats)
 {
-    struct Case { int32_t numerator, denominator; double resolution, ticks; const char *duration, *position; };
+    struct Case {
+        int32_t numerator, denominator;
+        double resolution, ticks;
+        const char *duration, *position;
+    };
     for (auto& each : std::initializer_list<Case> {
              { 4, 4, 480, 0, "0.0.0", "1.1.0" },
              { 4, 4, 480, 1920, "1.0.0", "2.1.0" },
@@ -70,7 +74,9 @@ TEST(MusicalTime, FindsItsWayBack)
 
 TEST(MusicalTime, FindsTheNextMultiple)
 {
-    struct Case { double position, unit, expected; };
+    struct Case {
+        double position, unit, expected;
+    };
     for (auto& each : { Case { 0, 480, 0 }, { 1, 480, 479 }, { 960, 480, 0 }, { 100, 0, 0 }, { 100, NAN, 0 }, { 100, -5, 0 } })
         EXPECT_EQ(each.expected, ticks_to_next(each.position, each.unit));
 }
@@ -81,7 +87,9 @@ std::string heard;
 
 // An event that tells its name when it runs, and does what the test says.
 struct Timed : kiv::Object {
-    Timed(const char* name, int32_t is_permanent, std::function<void()> action) : name(name), action(std::move(action))
+    Timed(const char* name, int32_t is_permanent, std::function<void()> action)
+        : name(name)
+        , action(std::move(action))
     {
         event = itmclock_new(this, nullptr, kiv::method<&Timed::run>, nullptr, is_permanent);
     }
@@ -376,7 +384,8 @@ TEST_F(Transports, LetAnythingGo)
     struct Plain : kiv::Object { };      // frees nothing that was made for it
     kiv::Class<Plain>("test.musical.plain", sym::nobox);
     auto* owner = kiv::make<Plain>();
-    auto* event = itmclock_new(owner, nullptr, [](void*) { heard += "dead "; }, nullptr, 0);
+    auto* event = itmclock_new(
+        owner, nullptr, [](void*) { heard += "dead "; }, nullptr, 0);
     itmclock_set(event, x, nullptr, 10);
     object_free(owner);
     itmclock_set(event, x, nullptr, 10);
@@ -424,13 +433,17 @@ TEST_F(Transports, ServeTwoThreads)
 TEST_F(Transports, PostTheirEvents)
 {
     set(regular("a"), 12.345);
-    auto* nobodys = itmclock_new(nullptr, nullptr, [](void*) { }, nullptr, 1);
+    auto* nobodys = itmclock_new(
+        nullptr, nullptr, [](void*) {}, nullptr, 1);
     itmclock_set(nobodys, x, nullptr, 7);
     posted();
     itm_dump(x);
     std::string name = itm_getname(x)->name;
     std::vector<std::string> expected {
-        name + " regular list:", "test.musical 12.35", name + " permanent list:", "<no owner> 7.00",
+        name + " regular list:",
+        "test.musical 12.35",
+        name + " permanent list:",
+        "<no owner> 7.00",
     };
     EXPECT_EQ(expected, posted());
     object_free(nobodys);
@@ -441,7 +454,9 @@ TEST_F(Transports, KeepTheirPlaceForAnHour)
 {
     constexpr double hour = 3600'000;
     constexpr int count = 100'000, changes = 50;
-    struct Stretch { double start, ticks, rate; };      // the tempos, reckoned apart from the transport
+    struct Stretch {
+        double start, ticks, rate;
+    };      // the tempos, reckoned apart from the transport
     std::vector<Stretch> stretches { { 0, 0, 0.96 } };
     std::mt19937 random(3);
     std::uniform_real_distribution<double> tempos(40, 240);
@@ -454,22 +469,30 @@ TEST_F(Transports, KeepTheirPlaceForAnHour)
     }
     double end = stretches.back().ticks + (hour - stretches.back().start) * stretches.back().rate;
 
-    struct Event { double position, beginning; const std::vector<Stretch>* stretches; double* worst; int* ran; };
+    struct Event {
+        double position, beginning;
+        const std::vector<Stretch>* stretches;
+        double* worst;
+        int* ran;
+    };
     double worst = 0, beginning = now;
     int ran = 0;
     std::vector<Event> events(count);
     std::vector<t_itmclock*> clocks;
     for (auto& each : events) {
         each = { std::uniform_real_distribution<double>(0, end - 1)(random), beginning, &stretches, &worst, &ran };
-        clocks.push_back(itmclock_new(&each, nullptr, [](void* x) {
-            auto& event = *static_cast<Event*>(x);
-            double time = clock_gettime() - event.beginning;
-            auto stretch = std::find_if(event.stretches->rbegin(), event.stretches->rend() - 1,
-                [&](auto& stretch) { return stretch.start <= time; });
-            double position = stretch->ticks + (time - stretch->start) * stretch->rate;
-            *event.worst = std::max(*event.worst, std::abs(position - event.position));
-            ++*event.ran;
-        }, nullptr, 0));
+        clocks.push_back(itmclock_new(
+            &each, nullptr,
+            [](void* x) {
+                auto& event = *static_cast<Event*>(x);
+                double time = clock_gettime() - event.beginning;
+                auto stretch = std::find_if(
+                    event.stretches->rbegin(), event.stretches->rend() - 1, [&](auto& stretch) { return stretch.start <= time; });
+                double position = stretch->ticks + (time - stretch->start) * stretch->rate;
+                *event.worst = std::max(*event.worst, std::abs(position - event.position));
+                ++*event.ran;
+            },
+            nullptr, 0));
         itmclock_set(clocks.back(), x, nullptr, each.position);
     }
     itm_resume(x);

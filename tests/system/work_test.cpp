@@ -60,7 +60,9 @@ void take_share(t_sysparallel_worker* worker)
 
 TEST_F(Work, IsSharedByThreads)
 {
-    struct Case { int32_t maximum, count, priority, expected; };
+    struct Case {
+        int32_t maximum, count, priority, expected;
+    };
     for (auto& each : { Case { 1, 1, 0, 1 }, { 100, 64, 0, 64 }, { 8, -3, SYSPARALLEL_OWNTHREADS, 3 },
              { 0, 0, SYSPARALLEL_TIMECRITICAL, sysparallel_processorcount() } }) {
         Shares shares {};
@@ -93,7 +95,8 @@ TEST_F(Work, RunsInTheBackground)
     int x = 0;
     steps = 0;
     for (int i = 0; i < 6; ++i)      // four run, two wait
-        backgroundtask_execute(i == 5 ? &x : nullptr, nullptr, i < 4 ? wait_to_go : count_step, i < 4 ? nullptr : count_step, &tasks[i], 0);
+        backgroundtask_execute(
+            i == 5 ? &x : nullptr, nullptr, i < 4 ? wait_to_go : count_step, i < 4 ? nullptr : count_step, &tasks[i], 0);
     EXPECT_EQ(0, backgroundtask_cancel(tasks[4]));
     EXPECT_EQ(1, backgroundtask_cancel(tasks[4]));
     EXPECT_EQ(0, steps);
@@ -167,8 +170,11 @@ protected:
 
 TEST_F(Graphs, KnowTheOrderOfTheirNodes)
 {
-    struct Case { const char *edges, *sources, *sinks, *order; };
-    for (auto& each : { Case { "AB BE", "A", "E", "ABE" }, { "AB AE BD ED", "A", "D", "AEBD" }, { "AD AB BC CD", "A", "D", "ABCD" } }) {
+    struct Case {
+        const char *edges, *sources, *sinks, *order;
+    };
+    for (auto& each :
+        { Case { "AB BE", "A", "E", "ABE" }, { "AB AE BD ED", "A", "D", "AEBD" }, { "AD AB BC CD", "A", "D", "ABCD" } }) {
         auto* graph = graph_of(each.edges);
         EXPECT_EQ(each.sources, names(graph->sources));
         EXPECT_EQ(each.sinks, names(graph->sinks));
@@ -190,7 +196,8 @@ TEST_F(Graphs, FindCircles)
     graph = graph_of("RS QS QR PR RQ QP", true);      // nobody upstream of S begins
     EXPECT_EQ("circle", order(multigraph_dependency_chain(graph, &where)));
     int32_t visits = 0;
-    multinode_iterfun(at('S'), MULTINODE_UPSTREAM, [](void*, void* count) -> t_word { return ++*static_cast<int32_t*>(count), 0; }, &visits);
+    multinode_iterfun(
+        at('S'), MULTINODE_UPSTREAM, [](void*, void* count) -> t_word { return ++*static_cast<int32_t*>(count), 0; }, &visits);
     EXPECT_GT(visits, 3);
     auto* scheduler = multigraph_scheduler_new(graph);
     EXPECT_FALSE(multigraph_scheduler_acquire(scheduler));
@@ -287,7 +294,8 @@ TEST_F(Work, FindsTheCheapestWay)
     EXPECT_EQ(5, std::count(text.begin(), text.end(), ',') - 1) << text;
     object_free(search);
 
-    auto cost = +[](t_astar*, t_astarnode*, int32_t x, int32_t y, int32_t) { return x == 2 && y > -3 && y < 3 ? 0x7fffffff : 10; };
+    auto cost =
+        +[](t_astar*, t_astarnode*, int32_t x, int32_t y, int32_t) { return x == 2 && y > -3 && y < 3 ? 0x7fffffff : 10; };
     auto* c = class_new("test.wall", nullptr, nullptr, sizeof(t_object), nullptr, 0);
     class_addmethod(c, reinterpret_cast<t_method>(cost), "movementcost", ATOM_CANT, 0);
     search = astar_new(object_alloc(c), 1500);
@@ -396,7 +404,10 @@ public:
 
 TEST_F(Work, ConnectsServersAndClients)
 {
-    kiv::Class<Client>("test.client", sym::nobox).raw<&Client::hear<'n'>>("newserver").raw<&Client::hear<'f'>>("freeserver").raw<&Client::hear<'m'>>("message");
+    kiv::Class<Client>("test.client", sym::nobox)
+        .raw<&Client::hear<'n'>>("newserver")
+        .raw<&Client::hear<'f'>>("freeserver")
+        .raw<&Client::hear<'m'>>("message");
     auto* name = gensym("test connection");
     auto *server = kiv::make<Client>(), *a = kiv::make<Client>(), *b = kiv::make<Client>();
     EXPECT_EQ(nullptr, connection_client(a, name, gensym("test.client"), Client::next));
@@ -451,8 +462,11 @@ TEST_F(Work, HelpsOldBoxes)
 {
     static const char* format;
     system_hooks.assistance = [](int32_t list, int32_t number) { return list == 5 && number == 4 ? format : "wrong"; };
-    struct Case { const char *format, *expected; };
-    for (auto& each : { Case { "Inlet %ld of 100%%", "Inlet 7 of 100%" }, { "%s", "%s" }, { "%n%d", "%n%d" }, { "100%", "100%" } }) {
+    struct Case {
+        const char *format, *expected;
+    };
+    for (auto& each :
+        { Case { "Inlet %ld of 100%%", "Inlet 7 of 100%" }, { "%s", "%s" }, { "%n%d", "%n%d" }, { "100%", "100%" } }) {
         format = each.format;
         char text[256];
         assist_string(5, 1, 1, 3, 9, text, 7L);

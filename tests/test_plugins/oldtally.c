@@ -26,8 +26,9 @@ static void* oldtally_new(t_symbol* s, int32_t start)
 int kiv_main(void* module)
 {
     (void)module;
-    addbang((t_method)oldtally_bang);      /* the order of these calls never mattered */
-    setup(&oldtally_class, (t_method)oldtally_new, (t_method)oldtally_free, sizeof(struct oldtally), 0, ATOM_SYMBOL, ATOM_OPTLONG, 0);
+    addbang((t_method)oldtally_bang); /* the order of these calls never mattered */
+    setup(&oldtally_class, (t_method)oldtally_new, (t_method)oldtally_free, sizeof(struct oldtally), 0, ATOM_SYMBOL, ATOM_OPTLONG,
+        0);
     addint((t_method)oldtally_int);
     addfloat((t_method)oldtally_float);
     addinx((t_method)oldtally_in1, 0);

@@ -12,8 +12,8 @@ static t_word plain_sum(t_object* x, t_word a, double b, t_word c, t_word d, dou
 
 static void plain_int(t_object* x, int32_t n)
 {
-    object_post(x, "%d", (int)object_method(x, gensym("sum"), (t_word)n, 10., (t_word)100, (t_word)1000, 1e4, (t_word)100000,
-        (t_word)-1));
+    object_post(x, "%d",
+        (int)object_method(x, gensym("sum"), (t_word)n, 10., (t_word)100, (t_word)1000, 1e4, (t_word)100000, (t_word)-1));
 }
 
 static void* plain_new(void) { return object_alloc(plain_class); }

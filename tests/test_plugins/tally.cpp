@@ -9,7 +9,8 @@ public:
     static void set_up() { kiv::Class<Tally>("tally").on<&Tally::bang>("bang"); }
     explicit Tally(int32_t start)
         : m_count(start)
-    { }
+    {
+    }
 
 private:
     void bang() { object_post(this, "%d", ++m_count); }

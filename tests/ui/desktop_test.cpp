@@ -2,14 +2,14 @@
 #include <kiv/box.h>
 
 #include "core/atoms/known_symbols.h"
-#include "support/events.h"
 #include "graphics/drawing/display.h"
+#include "support/events.h"
 #include "support/support.h"
-#include "ui/widgets/bubble.h"
-#include "ui/windows/desktop_ui.h"
-#include "ui/widgets/fades.h"
 #include "ui/input/keyboard.h"
+#include "ui/widgets/bubble.h"
+#include "ui/widgets/fades.h"
 #include "ui/widgets/tooltips.h"
+#include "ui/windows/desktop_ui.h"
 
 namespace {
 
@@ -62,9 +62,12 @@ TEST_F(OnTheDesktop, AnOwnerDrawsAndIsTold)
     EXPECT_EQ(jdesktopui_get_jgraphics(ui), nullptr);
 
     auto press = [&](float x, int flags) {
-        ui->getPeer()->handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse, { x, 7 }, juce::ModifierKeys(0), 0, 0, 1000);
-        ui->getPeer()->handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse, { x, 7 }, juce::ModifierKeys(flags), 0, 0, 1001);
-        ui->getPeer()->handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse, { x, 7 }, juce::ModifierKeys(0), 0, 0, 1002);
+        ui->getPeer()->handleMouseEvent(
+            juce::MouseInputSource::InputSourceType::mouse, { x, 7 }, juce::ModifierKeys(0), 0, 0, 1000);
+        ui->getPeer()->handleMouseEvent(
+            juce::MouseInputSource::InputSourceType::mouse, { x, 7 }, juce::ModifierKeys(flags), 0, 0, 1001);
+        ui->getPeer()->handleMouseEvent(
+            juce::MouseInputSource::InputSourceType::mouse, { x, 7 }, juce::ModifierKeys(0), 0, 0, 1002);
     };
     press(5, juce::ModifierKeys::rightButtonModifier);
     EXPECT_EQ(owner->place.x, 5);
@@ -171,10 +174,13 @@ TEST_F(OnTheDesktop, KeysHaveCodesOfTheirOwn)
         KeyPress key;
         int32_t code;
     } keys[] = {
-        { { KeyPress::pageUpKey, {}, 0 }, 11 }, { { KeyPress::deleteKey, {}, 0 }, 127 }, { { KeyPress::F12Key, {}, 0 }, 16 },
-        { { 'a', {}, 'a' }, 'a' }, { { 'a', juce::ModifierKeys::ctrlModifier, 'a' }, 1 },
+        { { KeyPress::pageUpKey, {}, 0 }, 11 },
+        { { KeyPress::deleteKey, {}, 0 }, 127 },
+        { { KeyPress::F12Key, {}, 0 }, 16 },
+        { { 'a', {}, 'a' }, 'a' },
+        { { 'a', juce::ModifierKeys::ctrlModifier, 'a' }, 1 },
         { { 'A', juce::ModifierKeys::ctrlModifier, 'a' }, 1 },
-        { { '1', juce::ModifierKeys::ctrlModifier, '1' }, '1' }
+        { { '1', juce::ModifierKeys::ctrlModifier, '1' }, '1' },
     };
     for (auto& k : keys)
         EXPECT_EQ(jkeyboard_keypress_tokeycode(k.key), k.code);
@@ -206,7 +212,10 @@ struct Held : kiv::Object {
 
 TEST_F(OnTheDesktop, PopupsHoldViews)
 {
-    kiv::Class<Held>("testheld", sym::nobox).raw<&Held::component>("patchercomponent").attribute<&Held::rect>("rect").attribute<&Held::visible>("visible");
+    kiv::Class<Held>("testheld", sym::nobox)
+        .raw<&Held::component>("patchercomponent")
+        .attribute<&Held::rect>("rect")
+        .attribute<&Held::visible>("visible");
     auto* view = kiv::make<Held>();
     t_atom argument {};
     EXPECT_EQ(object_new_typed(sym::nobox, gensym("jpopupholder"), 1, &argument), nullptr);

@@ -9,8 +9,8 @@
 #include <filesystem>
 #include <thread>
 
-#include "support/file_tree.h"
 #include "graphics/drawing/display.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 #include "ui/dialogs/name_and_password.h"
 #include "ui/editor/text_editor.h"
@@ -39,7 +39,7 @@ TEST(Dialogs, AlertsFromOtherThreadsWaitOneAtATime)
         ouchstring("%s", "100 % full");
         ouchstring("too late");
     }).join();
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     milf_idle();
     EXPECT_EQ(posted(), std::vector<std::string> { "100 % full" });
     ouchstring("again");
@@ -146,7 +146,8 @@ TEST_F(Displayed, AlertsTakeTheUsersAnswer)
     press_later(juce::KeyPress(juce::KeyPress::returnKey), "alert.png");
     EXPECT_EQ(wind_advise(nullptr, "Save changes to \"%s\" before closing?", "100%.kivpat"), 1);
     press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-explained.png");
-    EXPECT_EQ(advise_explain("Quitting is not possible now", "Before you can quit, you need to finish debugging", "OK", "", ""), 1);
+    EXPECT_EQ(
+        advise_explain("Quitting is not possible now", "Before you can quit, you need to finish debugging", "OK", "", ""), 1);
     press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-cancelled.png");
     EXPECT_EQ(advise("Go on?"), 3);
 }

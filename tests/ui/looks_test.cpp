@@ -2,9 +2,9 @@
 #include <kiv/attribute.h>
 
 #include "core/atoms/known_symbols.h"
-#include "support/events.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
+#include "support/events.h"
 #include "support/support.h"
 #include "ui/menus/popup_menu.h"
 #include "ui/widgets/scroll_bars.h"

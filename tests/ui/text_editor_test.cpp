@@ -6,13 +6,13 @@
 #include <kiv/window.h>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "support/file_tree.h"
 #include "support/support.h"
-#include "ui/input/text_clipboard.h"
 #include "ui/editor/text_editor.h"
 #include "ui/editor/tokenisers.h"
+#include "ui/input/text_clipboard.h"
 #include "ui/windows/window_object.h"
 
 namespace {
@@ -27,7 +27,10 @@ struct Author : kiv::Object {
             .raw<&Author::syntax>("getsyntax")
             .raw<&Author::ok_to_close>("okclose");
     }
-    void closed_with(t_handle text, int32_t length, t_object*) { told += "closed " + std::string(text->data, size_t(length)) + ";"; }
+    void closed_with(t_handle text, int32_t length, t_object*)
+    {
+        told += "closed " + std::string(text->data, size_t(length)) + ";";
+    }
     int32_t save(t_handle text, int32_t, const char* name, int32_t)
     {
         told += "save " + std::string(text->data) + " as " + name + ";";
@@ -76,10 +79,7 @@ protected:
                                                  : juce::KeyPress(*text, {}, juce::juce_wchar(*text)));
     }
     static std::string text(t_jed* x) { return x->record().text().toStdString(); }
-    static std::string selected(t_jed* x)
-    {
-        return x->editor().getTextInRange(x->editor().getHighlightedRegion()).toStdString();
-    }
+    static std::string selected(t_jed* x) { return x->editor().getTextInRange(x->editor().getHighlightedRegion()).toStdString(); }
     static void command(t_jed* x, const char* name)
     {
         t_atom answer;
@@ -114,7 +114,7 @@ TEST_F(TextEditors, EditFiles)
     command(x, "redo");
     EXPECT_NE(text(x), "x\r\na\r\nb");
     EXPECT_TRUE(is_dirty(x)) << "as many steps from the start as when it was saved, but others";
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
 }
 
 TEST_F(TextEditors, KeepWhatCannotBeSaved)
@@ -141,12 +141,14 @@ TEST_F(TextEditors, KeepTheCharacterSetOfFiles)
         const char* name;
         std::string bytes;
         const char* text;
+        // clang-format off
     } const cases[] = {
         { "utf8.txt", "caf\xc3\xa9", "café" },
         { "marked.txt", "\xef\xbb\xbf" "a", "\xef\xbb\xbf" "a" },
         { "old.txt", "caf\x8e", "café" },
         { "wide.txt", std::string("\xff\xfe" "a\0b\0", 6), nullptr },
     };
+    // clang-format on
     for (auto& c : cases) {
         auto* x = open(c.name, c.bytes);
         ASSERT_NE(x, nullptr) << c.name;
@@ -158,7 +160,7 @@ TEST_F(TextEditors, KeepTheCharacterSetOfFiles)
         command(x, "windsave");
         EXPECT_EQ(files.read(c.name), c.bytes) << c.name;
     }
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
 
     auto* x = open("old.txt", "caf\x8e");
     x->editor().insertTextAtCaret(juce::String::fromUTF8("ш"));
@@ -214,7 +216,7 @@ TEST_F(TextEditors, ChangeDictionaries)
     edit("1", "2");
     dictionary_getlong(contents, gensym("a"), &value);
     EXPECT_EQ(value, 2);
-    EXPECT_EQ(posted(), std::vector<std::string> { });
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     edit("2", "3 {");
     dictionary_getlong(contents, gensym("a"), &value);
     EXPECT_EQ(value, 2);

@@ -11,12 +11,12 @@
 #include <memory>
 #include <thread>
 
-#include "support/boxes.h"
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "files/markup/json.h"
 #include "patcher/model/patcher.h"
+#include "support/boxes.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 
@@ -228,13 +228,9 @@ TEST_F(Windows, CloseAsTheOwnerWishes)
         const char* told;
         int32_t result;
     } cases[] = {
-        { 0, 0, 0, 0, 0, "close ", 0 },
-        { 0, 1, 0, 0, 0, "", -1 },
-        { 0, 0, 1, 2, 0, "close ", 0 },
-        { 0, 0, 1, 3, 0, "close ", 0 },
-        { 0, 0, 1, 4, 0, "", -1 },
-        { 0, 0, 1, 0, 0, "close ", 0 },      // nobody can be asked here, so the changes go
-        { 1, 0, 1, 4, 0, "", 0 }             // only hidden
+        { 0, 0, 0, 0, 0, "close ", 0 }, { 0, 1, 0, 0, 0, "", -1 }, { 0, 0, 1, 2, 0, "close ", 0 }, { 0, 0, 1, 3, 0, "close ", 0 },
+        { 0, 0, 1, 4, 0, "", -1 }, { 0, 0, 1, 0, 0, "close ", 0 },      // nobody can be asked here, so the changes go
+        { 1, 0, 1, 4, 0, "", 0 }                                        // only hidden
     };
     for (auto& c : cases) {
         auto* d = show();
@@ -261,7 +257,8 @@ TEST_F(Windows, CloseAsTheOwnerWishes)
 
 TEST_F(Windows, OfDirtySubpatchersCloseFirst)
 {
-    constexpr char text[] = R"({"boxes": [{"box": {"kivclass": "newobj", "id": "p", "text": "p sub", "patcher": {"boxes": []}}}]})";
+    constexpr char text[] =
+        R"({"boxes": [{"box": {"kivclass": "newobj", "id": "p", "text": "p sub", "patcher": {"boxes": []}}}]})";
     auto* contents = dictionary_new();
     ASSERT_EQ(dictionary_deserializeblob(contents, sizeof text - 1, text), 0);
     t_atom argument = as_atom(reinterpret_cast<t_object*>(contents));
@@ -347,8 +344,9 @@ TEST_F(Windows, AreSavedAsScripts)
         return result;
     };
     tell(d->window, { word("constrain"), as_atom(10), as_atom(20), as_atom(5) });
-    EXPECT_EQ(saved(d->window), "#P window flags grow close nozoom float nomenu minimize;\n#P window constrain 50 50 50 32768;\n"
-                                "#P window size 10 20 310 220;\n#P window title;\n#P window exec;\n");
+    EXPECT_EQ(saved(d->window),
+        "#P window flags grow close nozoom float nomenu minimize;\n#P window constrain 50 50 50 32768;\n"
+        "#P window size 10 20 310 220;\n#P window title;\n#P window exec;\n");
     tell(d->window, { word("constraincontent"), as_atom(300), as_atom(200) });
     EXPECT_NE(saved(d->window).find("constraincontent 300 200 32768 32768;"), std::string::npos);
 }

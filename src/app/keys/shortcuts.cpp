@@ -9,12 +9,12 @@ t_jshortcut jcommand_parseshortcut(const char* text)
     std::string_view words(text);
     auto has = [=](const char* word) { return words.find(word) != words.npos; };
     if (words.empty())
-        return { };
+        return {};
     auto modifiers = int16_t((has("shift") ? JSHORTCUT_SHIFT : 0) | (has("alt") || has("opt") ? JSHORTCUT_ALT : 0));
     if (size_t f = words.find('F'); f != words.npos && f + 1 < words.size()) {
         long number = std::strtol(text + f + 1, nullptr, 10);
         if (number < 1 || number > 35)
-            return { };
+            return {};
         return { JSHORTCUT_KEY_FUNCTION, JSHORTCUT_FUNCTION, int16_t(number), modifiers };
     }
     int32_t key = has("del") ? int32_t(JSHORTCUT_KEY_DELETE) : int32_t(static_cast<unsigned char>(words.back()));
@@ -27,7 +27,7 @@ void jcommand_setshortcut(const char* text, t_jcommand* command) { command->shor
 std::string shortcut_text(const t_jshortcut& shortcut)
 {
     if (shortcut.kind == JSHORTCUT_NONE || shortcut.key == 0)
-        return { };
+        return {};
     if (shortcut.key == JSHORTCUT_KEY_DELETE)
         return "\tDel";
     std::string text = "\t";
@@ -37,5 +37,7 @@ std::string shortcut_text(const t_jshortcut& shortcut)
         text += "Shift+";
     if (shortcut.modifiers & JSHORTCUT_ALT)
         text += "Alt+";
-    return text + (shortcut.kind == JSHORTCUT_FUNCTION ? "F" + std::to_string(shortcut.function_key) : std::string(1, char(shortcut.key)));
+    return text
+        + (shortcut.kind == JSHORTCUT_FUNCTION ? "F" + std::to_string(shortcut.function_key)
+                                               : std::string(1, char(shortcut.key)));
 }

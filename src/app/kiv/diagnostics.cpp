@@ -45,10 +45,7 @@ void post_seconds(int32_t month, int32_t day, int32_t year)
 void two_floats(double a, double b) { post("f1=%f, f2=%f", a, b); }
 void three_floats(double a, double b, double c) { post("f1=%f, f2=%f, f3=%f", a, b, c); }
 void four_floats(double a, double b, double c, double d) { post("f1=%f, f2=%f, f3=%f, f4=%f", a, b, c, d); }
-void five_floats(double a, double b, double c, double d, double e)
-{
-    post("f1=%f, f2=%f, f3=%f, f4=%f, f5=%f", a, b, c, d, e);
-}
+void five_floats(double a, double b, double c, double d, double e) { post("f1=%f, f2=%f, f3=%f, f4=%f, f5=%f", a, b, c, d, e); }
 
 void test_dialog(t_symbol* title, t_symbol* text)
 {

@@ -10,12 +10,12 @@
 #include <string>
 #include <unordered_map>
 
-#include "app/services/clues.h"
 #include "app/kiv/kiv_messages.h"
+#include "app/services/clues.h"
 #include "app/services/open_external.h"
-#include "core/text/atom_text.h"
-#include "core/containers/dictionary.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
+#include "core/text/atom_text.h"
 #include "files/paths/names.h"
 
 namespace {
@@ -65,8 +65,8 @@ void show_release_notes(t_symbol* selector, kiv::Atoms)
 {
     Version version;
     char address[128];
-    std::snprintf(address, sizeof address, "%ssupport/version_%d_%d_%d.html", makers_address, version.major,
-        version.minor, version.fix);
+    std::snprintf(
+        address, sizeof address, "%ssupport/version_%d_%d_%d.html", makers_address, version.major, version.minor, version.fix);
     show_page(selector, gensym(address), nullptr, OptionKeyDown());
 }
 
@@ -76,8 +76,8 @@ void openweb(t_symbol* selector, kiv::Atoms atoms)
         return error("kiv showweb needs URL/filename");
     if (!class_findbyname(sym::box, gensym("jweb")))
         return refuse(selector);
-    auto contents = as_atom(dictionary_sprintf(
-        "@defrect 50.0 50.0 600.0 700.0 @title \"Web Page\" @bgcolor 1.0 1.0 1.0 1.0 @presentation 0"));
+    auto contents = as_atom(
+        dictionary_sprintf("@defrect 50.0 50.0 600.0 700.0 @title \"Web Page\" @bgcolor 1.0 1.0 1.0 1.0 @presentation 0"));
     auto* patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &contents));
     object_free(contents.o);
     object_attr_setchar(patcher, sym::locked, 1);

@@ -9,15 +9,15 @@
 #include <set>
 #include <vector>
 
-#include "app/loading/device_file.h"
-#include "app/services/export_image.h"
 #include "app/kiv/kiv_messages.h"
+#include "app/loading/device_file.h"
 #include "app/loading/loader.h"
-#include "core/object/object_range.h"
-#include "core/base/post.h"
+#include "app/services/export_image.h"
 #include "core/atoms/known_symbols.h"
-#include "files/preferences/languages.h"
+#include "core/base/post.h"
+#include "core/object/object_range.h"
 #include "files/paths/names.h"
+#include "files/preferences/languages.h"
 
 using kiv::file_type;
 
@@ -25,7 +25,7 @@ namespace {
 
 // ---- patchers under names ---------------------------------------------------------------------------------------------------
 
-std::map<t_symbol*, t_object*> named;      // the things of their names, until they are closed
+std::map<t_symbol*, t_object*> named;              // the things of their names, until they are closed
 std::map<t_symbol*, t_object*> kept_in_front;      // found by "openfilefront" alone
 
 void watch(t_object* patcher) { object_attach_byptr_register(sym::kiv->thing, patcher, sym::nobox); }

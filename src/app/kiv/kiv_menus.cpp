@@ -8,16 +8,16 @@
 
 #include <algorithm>
 
-#include "app/menus/file_menus.h"
 #include "app/keys/key_commands.h"
 #include "app/kiv/kiv_messages.h"
+#include "app/menus/file_menus.h"
 #include "app/menus/menu_dispatch.h"
 #include "app/menus/menu_filling.h"
+#include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
-#include "files/preferences/languages.h"
 #include "files/hooks.h"
+#include "files/preferences/languages.h"
 #include "patcher/hooks.h"
 #include "system/scheduler/scheduler.h"
 

@@ -73,9 +73,8 @@ template<auto Function, class R, class... Args> struct KivHandler<Function, R (*
     }
     static void call_later(void*, t_symbol*, int32_t, t_atom* atoms)
     {
-        [atoms]<size_t... I>(std::index_sequence<I...>) {
-            Function(Args { atom_as<Raw<Args>>(atoms[I]) }...);
-        }(std::index_sequence_for<Args...> {});
+        [atoms]<size_t... I>(std::index_sequence<I...>) { Function(Args { atom_as<Raw<Args>>(atoms[I]) }...); }(
+            std::index_sequence_for<Args...> {});
     }
     static void add(t_class* c, t_method method, const char* selector)
     {
@@ -148,8 +147,10 @@ template<auto Function, class Type = decltype(Function)> struct KivCodeHandler;
 template<auto Function, class R, class... Args> struct KivCodeHandler<Function, R (*)(Args...)> {
     static t_word call(t_object*, Args... args)
     {
-        if constexpr (std::is_void_v<R>) return Function(args...), 0;
-        else return kiv::to_word(Function(args...));
+        if constexpr (std::is_void_v<R>)
+            return Function(args...), 0;
+        else
+            return kiv::to_word(Function(args...));
     }
 };
 template<auto Function> constexpr KivMessage for_code(const char* selector)

@@ -4,13 +4,13 @@
 #include <kiv/dialogs.h>
 #include <kiv/geometry.h>
 
-#include "app/loading/extensions.h"
 #include "app/kiv/kiv_messages.h"
 #include "app/lifecycle/overdrive.h"
+#include "app/loading/extensions.h"
 #include "app/services/support_info.h"
+#include "core/atoms/known_symbols.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "files/preferences/preferences.h"
 
 namespace {
@@ -54,29 +54,43 @@ int32_t set_active_window(KivObject* x, t_attribute*, int32_t argc, t_atom* argv
 void add_attributes(kiv::Class<KivObject>& c)
 {
     constexpr kiv::About hidden { .marks = "invisible" };
-    c.attribute<&KivObject::activewindow>("activewindow", not_by_message, nullptr, t_method(set_active_window)).about(hidden)
-        .attribute<&KivObject::activenonfloatingwindow>("activenonfloatingwindow", not_by_message).about(hidden)
+    c.attribute<&KivObject::activewindow>("activewindow", not_by_message, nullptr, t_method(set_active_window))
+        .about(hidden)
+        .attribute<&KivObject::activenonfloatingwindow>("activenonfloatingwindow", not_by_message)
+        .about(hidden)
         .attribute<&KivObject::fontpanelfontname>("fontpanelfontname", not_by_message)
         .about({ .default_value = "Arial", .marks = "invisible" })
         .attribute<&KivObject::fontpanelfontsize>("fontpanelfontsize", not_by_message)
         .about({ .default_value = "12", .marks = "invisible" })
         .attribute<&KivObject::fontpanelfontface>("fontpanelfontface", not_by_message)
         .about({ .default_value = "0", .marks = "invisible" })
-        .attribute<&KivObject::fontpanelfontcolor>("fontpanelfontcolor", not_by_message, nullptr, t_method(jgraphics_attr_setrgba))
+        .attribute<&KivObject::fontpanelfontcolor>(
+            "fontpanelfontcolor", not_by_message, nullptr, t_method(jgraphics_attr_setrgba))
         .about({ .default_value = "0. 0. 0. 1.", .marks = "invisible paint" })
         .attribute<&KivObject::quitting>("quitting", not_by_message)
         .about({ .default_value = "0", .marks = "invisible" })
-        .attribute<&KivObject::eventinterval>("eventinterval").about(hidden)
-        .attribute<&KivObject::mixerlatency>("mixerlatency").about(hidden)
-        .attribute<&KivObject::mixerramptime>("mixerramptime").about(hidden)
-        .attribute<&KivObject::mixerparallel>("mixerparallel").about(hidden)
-        .attribute<&KivObject::mixerasyncmode>("mixerasyncmode").about(hidden)
-        .attribute<&KivObject::mixergbitmode>("mixergbitmode").about(hidden)
-        .attribute<&KivObject::usedynamicdocs>("usedynamicdocs").about(hidden)
-        .attribute<&KivObject::openkivzip>("openkivzip").about(hidden)
-        .attribute<&KivObject::scrollbarmode>("scrollbarmode").about(hidden)
-        .attribute<&KivObject::isruntime>("isruntime").about(hidden)
-        .attribute<&KivObject::resolvealias>("resolvealias", 0, nullptr, t_method(set_resolve_alias)).about(hidden);
+        .attribute<&KivObject::eventinterval>("eventinterval")
+        .about(hidden)
+        .attribute<&KivObject::mixerlatency>("mixerlatency")
+        .about(hidden)
+        .attribute<&KivObject::mixerramptime>("mixerramptime")
+        .about(hidden)
+        .attribute<&KivObject::mixerparallel>("mixerparallel")
+        .about(hidden)
+        .attribute<&KivObject::mixerasyncmode>("mixerasyncmode")
+        .about(hidden)
+        .attribute<&KivObject::mixergbitmode>("mixergbitmode")
+        .about(hidden)
+        .attribute<&KivObject::usedynamicdocs>("usedynamicdocs")
+        .about(hidden)
+        .attribute<&KivObject::openkivzip>("openkivzip")
+        .about(hidden)
+        .attribute<&KivObject::scrollbarmode>("scrollbarmode")
+        .about(hidden)
+        .attribute<&KivObject::isruntime>("isruntime")
+        .about(hidden)
+        .attribute<&KivObject::resolvealias>("resolvealias", 0, nullptr, t_method(set_resolve_alias))
+        .about(hidden);
 }
 
 }
@@ -88,8 +102,8 @@ void kiv_addmessages(std::span<const KivMessage> messages)
     auto* c = kiv::class_of<KivObject>;
     for (auto& m : messages) {
         m.add(c, m.selector);
-        object_addattr_parse(class_getmethod_object(c, gensym(m.selector)), "undocumented", sym::long_, 0,
-            m.is_documented ? "0" : "1");
+        object_addattr_parse(
+            class_getmethod_object(c, gensym(m.selector)), "undocumented", sym::long_, 0, m.is_documented ? "0" : "1");
     }
 }
 
@@ -125,8 +139,9 @@ void kiv_initclass()
         kiv::Class<KivObject> c("kiv", sym::nobox);
         add_attributes(c);
     }
-    for (auto family : { scheduler_messages, settings_messages, option_messages, menu_messages, window_messages, document_messages,
-             documentation_messages, object_messages, diagnostic_messages, signedtext_messages, about_messages })
+    for (auto family :
+        { scheduler_messages, settings_messages, option_messages, menu_messages, window_messages, document_messages,
+            documentation_messages, object_messages, diagnostic_messages, signedtext_messages, about_messages })
         kiv_addmessages(family());
     kiv_addmessages(own_messages);
     preferences_definecore(kiv::class_of<KivObject>);

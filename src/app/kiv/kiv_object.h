@@ -2,7 +2,7 @@
 // are the user's preferences and what the program is at the moment. How it gets its messages: kiv_messages.h.
 #pragma once
 
-void kiv_initclass();       // and makes the one object
+void kiv_initclass();      // and makes the one object
 
 // Closes all windows, any of which may refuse, and ends the program. On the main thread.
 void kiv_requestquit();

@@ -8,20 +8,20 @@
 #include <atomic>
 #include <cstring>
 
-#include "app/lifecycle/identity.h"
 #include "app/kiv/kiv_messages.h"
 #include "app/kiv/kiv_settings.h"
+#include "app/lifecycle/identity.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/debug.h"
 #include "core/base/post.h"
-#include "core/atoms/known_symbols.h"
-#include "files/formats/collective.h"
 #include "files/database/database.h"
-#include "files/io/file_dialogs.h"
-#include "files/preferences/languages.h"
+#include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
+#include "files/io/file_dialogs.h"
 #include "files/paths/names.h"
-#include "files/search/object_names.h"
 #include "files/paths/places.h"
+#include "files/preferences/languages.h"
+#include "files/search/object_names.h"
 #include "files/search/search_path.h"
 #include "system/desktop/font_info.h"
 #include "system/desktop/input_state.h"
@@ -110,10 +110,7 @@ void on_system(t_symbol*, kiv::Atoms atoms)
 {
     send_on(!atoms.empty() && atoms[0].type == ATOM_SYMBOL && std::strcmp(atoms[0].s->name, platform_name) == 0, atoms);
 }
-void on_runtime(t_symbol*, kiv::Atoms atoms)
-{
-    send_on(!atoms.empty() && atoms[0].type == ATOM_LONG && atoms[0].l != 0, atoms);
-}
+void on_runtime(t_symbol*, kiv::Atoms atoms) { send_on(!atoms.empty() && atoms[0].type == ATOM_LONG && atoms[0].l != 0, atoms); }
 
 void send_application_path(t_symbol* receiver)
 {

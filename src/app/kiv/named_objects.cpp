@@ -13,16 +13,16 @@
 #include <string>
 #include <vector>
 
-#include "app/loading/extensions.h"
 #include "app/kiv/kiv_messages.h"
+#include "app/loading/extensions.h"
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
+#include "files/formats/plugin_properties.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
-#include "files/formats/plugin_properties.h"
 #include "system/names/relay.h"
 
 namespace {
@@ -41,8 +41,7 @@ void sendtonamed(t_symbol*, kiv::Atoms atoms)
 
 void sendattr(t_symbol* receiver, t_symbol* attribute)
 {
-    ReceivedAtoms value(
-        [&](int32_t* argc, t_atom** argv) { object_attr_getvalueof(sym::kiv->thing, attribute, argc, argv); });
+    ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { object_attr_getvalueof(sym::kiv->thing, attribute, argc, argv); });
     if (value.argc > 0)
         kiv_sendreply(receiver, attribute, { value.argv, size_t(value.argc) });
 }
@@ -108,7 +107,8 @@ void printproperty(t_symbol* class_name, t_symbol* key)
 void report_foreign_plugins(t_pathid folder, std::set<std::filesystem::path>& seen)
 {
     std::error_code failure;
-    auto* items = seen.insert(std::filesystem::canonical(full_name_in(folder, ""), failure)).second ? path_openfolder(folder) : nullptr;
+    auto* items =
+        seen.insert(std::filesystem::canonical(full_name_in(folder, ""), failure)).second ? path_openfolder(folder) : nullptr;
     if (!items)
         return;
     char name[name_size];
@@ -138,8 +138,8 @@ std::vector<Category> categories;      // in the order of the alphabet, as are t
 
 template<class T, class Name> auto insert_by_name(std::vector<T>& all, T added, Name name)
 {
-    auto place = std::find_if(all.begin(), all.end(),
-        [&](auto& other) { return strcasecmp(name(other)->name, name(added)->name) > 0; });
+    auto place =
+        std::find_if(all.begin(), all.end(), [&](auto& other) { return strcasecmp(name(other)->name, name(added)->name) > 0; });
     return all.insert(place, std::move(added));
 }
 

@@ -19,18 +19,20 @@ constexpr struct {
     void (*set)(int32_t value);
 } options[] = {
     { "cantclosetoplevelpatchers", [](int32_t value) { file_hooks.keeps_top_patchers_open = value != 0; } },
-    { "usesearchpath", [](int32_t value) {
-         if (value != 0)
-             path_build(path_application(), true);
-     } },
+    { "usesearchpath",
+        [](int32_t value) {
+            if (value != 0)
+                path_build(path_application(), true);
+        } },
     { "noloadbangdisable", [](int32_t value) { noloadbangdisable_set(value); } },
     { "searchformissingfiles", [](int32_t value) { searches_for_missing = value != 0; } },
     { "overdrive", [](int32_t value) { set_attribute("overdrive", value); } },
-    { "kivwindowvisible", [](int32_t value) {
-         set_attribute("kivatstartup", value);
-         if (jkivwindow_isvisible())
-             jkivwindow_showfromactivewindow();
-     } },
+    { "kivwindowvisible",
+        [](int32_t value) {
+            set_attribute("kivatstartup", value);
+            if (jkivwindow_isvisible())
+                jkivwindow_showfromactivewindow();
+        } },
     { "allwindowsactive", [](int32_t value) { set_attribute("allwindowsactive", value); } },
 };
 

@@ -8,8 +8,8 @@
 #include "app/kiv/kiv_messages.h"
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/overdrive.h"
-#include "core/object/object.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object.h"
 #include "patcher/model/loadbang_queue.h"
 #include "system/events/main_queue.h"
 #include "system/scheduler/scheduler.h"
@@ -35,10 +35,7 @@ void set_event_interval(int32_t milliseconds)
     if (milliseconds > 0)
         object_attr_setlong(sym::kiv->thing, sym::eventinterval, milliseconds);
 }
-void get_event_interval(t_symbol* receiver)
-{
-    kiv_sendreply(receiver, object_attr_getlong(sym::kiv->thing, sym::eventinterval));
-}
+void get_event_interval(t_symbol* receiver) { kiv_sendreply(receiver, object_attr_getlong(sym::kiv->thing, sym::eventinterval)); }
 
 void set_slop(double milliseconds)
 {
@@ -75,10 +72,7 @@ void set_refresh_rate(double times_a_second)
 void get_refresh_rate(t_symbol* receiver) { kiv_sendreply(receiver, redraw_interval > 0 ? 1000 / redraw_interval : 0); }
 
 void enable_refresh(int32_t flag) { object_attr_setlong(sym::kiv->thing, sym::enablerefresh, flag != 0); }
-void get_enable_refresh(t_symbol* receiver)
-{
-    kiv_sendreply(receiver, object_attr_getlong(sym::kiv->thing, sym::enablerefresh));
-}
+void get_enable_refresh(t_symbol* receiver) { kiv_sendreply(receiver, object_attr_getlong(sym::kiv->thing, sym::enablerefresh)); }
 
 void resume(t_symbol*, kiv::Atoms) { is_scheduler_stopped = false; }
 

@@ -9,8 +9,8 @@
 #include "app/kiv/kiv_menus.h"
 #include "app/kiv/kiv_messages.h"
 #include "app/menus/menu_filling.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 
 namespace {
 
@@ -29,7 +29,8 @@ bool is_visible(t_object* window) { return object_attr_getchar(window, sym::visi
 std::vector<t_object*> visible_windows(t_object* first, t_symbol* next)
 {
     std::vector<t_object*> windows;
-    for (auto* window = first; window && std::ranges::find(windows, window) == windows.end(); window = object_attr_getobj(window, next))
+    for (auto* window = first; window && std::ranges::find(windows, window) == windows.end();
+         window = object_attr_getobj(window, next))
         windows.push_back(window);
     std::erase_if(windows, [](auto* window) { return !is_visible(window); });
     return windows;
@@ -60,7 +61,8 @@ void bring_all_to_front()
     auto windows = visible_windows(jwind_gettopmost(), sym::next);
     if (windows.empty())
         return;
-    auto active = std::ranges::find_if(windows, [](auto* window) { return object_attr_getchar(window, sym::reallyhasmenu) != 0; });
+    auto active =
+        std::ranges::find_if(windows, [](auto* window) { return object_attr_getchar(window, sym::reallyhasmenu) != 0; });
     auto* last = active == windows.end() ? windows[0] : *active;
     std::ranges::reverse(windows);
     jwind_suppressfocus(1);

@@ -11,12 +11,12 @@
 #include <filesystem>
 #include <optional>
 
+#include "app/kiv/kiv_object.h"
 #include "app/lifecycle/event_pump.h"
 #include "app/lifecycle/foreground.h"
-#include "app/kiv/kiv_object.h"
 #include "app/loading/loader.h"
-#include "core/object/object_range.h"
 #include "core/base/post.h"
+#include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
 #include "patcher/model/patcher.h"
@@ -75,7 +75,8 @@ Arguments with_full_names(Arguments arguments)
 {
     for (auto& argument : arguments) {
         std::error_code failure;
-        if (auto full_name = std::filesystem::absolute(argument, failure); !argument.starts_with('-') && std::filesystem::exists(full_name, failure))
+        if (auto full_name = std::filesystem::absolute(argument, failure);
+            !argument.starts_with('-') && std::filesystem::exists(full_name, failure))
             argument = full_name.lexically_normal();
     }
     return arguments;

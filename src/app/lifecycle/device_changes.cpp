@@ -10,8 +10,8 @@
 #include <cerrno>
 #include <vector>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "system/events/event_context.h"
 
 namespace {

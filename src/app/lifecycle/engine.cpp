@@ -8,8 +8,8 @@
 #include <cstdlib>
 #include <string>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "files/paths/places.h"
 
 static std::string support_folder()

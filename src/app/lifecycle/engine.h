@@ -3,4 +3,4 @@
 
 void main_initsupportfolder();      // programs in it are found by their names
 void ad_load();
-void stop_engine();                 // before the scheduler, which it may be driving
+void stop_engine();      // before the scheduler, which it may be driving

@@ -35,7 +35,9 @@ std::atomic<double> last_service = 0;
 class EventTimer {
 public:
     EventTimer(int wake, int32_t milliseconds)
-        : m_wake(wake), m_timer(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC)), m_thread([this] { run(); })
+        : m_wake(wake)
+        , m_timer(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC))
+        , m_thread([this] { run(); })
     {
         timespec period { milliseconds / 1000, milliseconds % 1000 * 1000000 };
         itimerspec times { period, period };
@@ -121,7 +123,9 @@ public:
     {
         if (message == sym::attr_modified && sender == sym::kiv->thing
             && reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname)) == sym::eventinterval)
-            defer(this, [](void*, t_symbol*, int32_t, t_atom*) { start_event_timer(); }, nullptr, 0, nullptr);      // from any thread
+            defer(
+                this, [](void*, t_symbol*, int32_t, t_atom*) { start_event_timer(); }, nullptr, 0,
+                nullptr);      // from any thread
         return 0;
     }
 

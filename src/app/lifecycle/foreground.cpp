@@ -4,8 +4,8 @@
 #include <kiv/object.h>
 #include <kiv/window.h>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
 #include "system/events/event_context.h"
 

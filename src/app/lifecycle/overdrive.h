@@ -5,11 +5,11 @@
 
 #include <cstdint>
 
-void overdrive_init();                        // the user's preference "overdrive"; once the kiv object's class is there
+void overdrive_init();      // the user's preference "overdrive"; once the kiv object's class is there
 
 void kiv_setoverdrive(int32_t flag);
-void kiv_preempt(int32_t flag);               // as the user would: through the preference, so whoever shows that hears it
+void kiv_preempt(int32_t flag);      // as the user would: through the preference, so whoever shows that hears it
 
 void kiv_lockoverdrive(int32_t flag);
-void kiv_unlockoverdrive(int32_t flag);       // takes a lock of that kind, or else one of the other
-void overdrive_forgetlocks();                 // before the settings are saved: the choice is kept, not what a lock needs
+void kiv_unlockoverdrive(int32_t flag);      // takes a lock of that kind, or else one of the other
+void overdrive_forgetlocks();                // before the settings are saved: the choice is kept, not what a lock needs

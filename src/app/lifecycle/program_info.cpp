@@ -24,7 +24,7 @@ const char* main_get_commandline() noexcept
 {
     static const std::string text = [] {
         std::ifstream arguments("/proc/self/cmdline", std::ios::binary);
-        std::string text(std::istreambuf_iterator<char>(arguments), { });
+        std::string text(std::istreambuf_iterator<char>(arguments), {});
         if (!text.empty())
             text.pop_back();
         std::replace(text.begin(), text.end(), '\0', ' ');

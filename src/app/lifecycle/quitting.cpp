@@ -4,8 +4,8 @@
 #include <kiv/translation.h>
 
 #include "app/kiv/kiv_object.h"
-#include "core/messages/message_stack.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/message_stack.h"
 
 static bool close_windows()
 {

@@ -1,7 +1,7 @@
 #include "app/lifecycle/single_copy.h"
 
-#include <juce_events/juce_events.h>
 #include <fcntl.h>
+#include <juce_events/juce_events.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 constexpr size_t longest_message = 64 * 1024;
 constexpr auto patience = 10s;      // the other copy may be starting or ending
 
-int lock = -1;           // held until the process ends
+int lock = -1;      // held until the process ends
 int listener = -1;
 void (*take_arguments)(const Arguments& arguments);
 
@@ -33,8 +33,8 @@ std::string meeting_folder()
     std::string folder = given && *given == '/' ? given : "/tmp/kivrt-" + std::to_string(getuid());
     mkdir(folder.c_str(), 0700);
     struct stat found;
-    bool is_ours = lstat(folder.c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == getuid()
-        && (found.st_mode & 022) == 0;
+    bool is_ours =
+        lstat(folder.c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == getuid() && (found.st_mode & 022) == 0;
     return is_ours ? folder : std::string();
 }
 
@@ -127,7 +127,7 @@ std::optional<int> hand_to_running_copy(const Arguments& arguments)
 {
     Address address;
     if (!address.is_good)
-        return { };
+        return {};
     auto message = packed(arguments);
     if (message.size() > longest_message) {
         std::fprintf(stderr, "KivRT: too many documents\n");
@@ -135,7 +135,7 @@ std::optional<int> hand_to_running_copy(const Arguments& arguments)
     }
     lock = open((address.path + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (lock < 0)
-        return { };
+        return {};
     for (auto end = std::chrono::steady_clock::now() + patience; flock(lock, LOCK_EX | LOCK_NB) != 0;) {
         if (send_to(address, message))
             return 0;
@@ -153,7 +153,7 @@ std::optional<int> hand_to_running_copy(const Arguments& arguments)
         stop_listening();
         close(lock);      // or others would wait for an answer
     }
-    return { };
+    return {};
 }
 
 void listen_to_later_starts(void (*take)(const Arguments& arguments))

@@ -6,13 +6,13 @@
 
 #include <array>
 
-#include "core/plugins/classic.h"
 #include "core/atoms/known_symbols.h"
+#include "core/plugins/classic.h"
 #include "files/formats/collective.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
-#include "files/search/object_names.h"
 #include "files/paths/places.h"
+#include "files/search/object_names.h"
 #include "files/search/search_path.h"
 #include "objects/objects.h"
 #include "patcher/model/patcher.h"
@@ -44,8 +44,7 @@ static void open_file(const char* name, t_pathid folder, uint32_t type)
     }
     case file_type("JSON"):
     case file_type("TEXT"):
-    case file_type("kivb"):
-        open_patcher(name, folder, type);
+    case file_type("kivb"): open_patcher(name, folder, type);
     }
 }
 
@@ -74,7 +73,8 @@ void single_open()
 void kernel_init()
 {
     if (own_collective)
-        defer_low(own_collective, [](void* x, t_symbol*, int32_t, t_atom*) { xpcoll_load(static_cast<t_collective*>(x), 0, nullptr); },
+        defer_low(
+            own_collective, [](void* x, t_symbol*, int32_t, t_atom*) { xpcoll_load(static_cast<t_collective*>(x), 0, nullptr); },
             nullptr, 0, nullptr);
 }
 

@@ -7,4 +7,4 @@ void startup_load(const char* folder);
 void single_open();      // the standalone's collective ...
 void kernel_init();      // ... whose contents are loaded once the program runs
 
-void onecopy_init();     // the box "onecopy", which does nothing itself
+void onecopy_init();      // the box "onecopy", which does nothing itself

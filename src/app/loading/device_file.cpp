@@ -48,7 +48,7 @@ std::optional<std::string> read_file(const char* name, t_pathid path, int64_t mo
 {
     t_sysfile* file;
     if (path_opensysfile(name, path, &file, 1) != 0)
-        return { };
+        return {};
     int64_t size = 0;
     std::string bytes;
     bool is_read = sysfile_geteof64(file, &size) == 0 && size <= most;

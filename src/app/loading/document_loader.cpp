@@ -7,8 +7,8 @@
 #include <map>
 
 #include "core/atoms/atom.h"
-#include "core/containers/dictionary.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "core/text/translation.h"
 #include "files/markup/json.h"
 
@@ -72,8 +72,8 @@ struct Text {
 
 }
 
-t_object* jpatcher_load_fromdictionary_namespace(const char* name, t_pathid path, void* owner, int32_t argc, const t_atom* argv,
-    t_symbol* name_space) noexcept
+t_object* jpatcher_load_fromdictionary_namespace(
+    const char* name, t_pathid path, void* owner, int32_t argc, const t_atom* argv, t_symbol* name_space) noexcept
 {
     t_dictionary* d = nullptr;
     if (!owner || object_method(owner, sym::getdictionary, sym::patcher, &d) != 0 || !d) {
@@ -126,15 +126,16 @@ t_object* jpatcher_load_frombuffer_namespace(const char* name, t_pathid path, co
     return made;
 }
 
-t_object* jpatcher_load_frombuffer(const char* name, t_pathid path, const char* text, int32_t length, int32_t argc,
-    const t_atom* argv) noexcept
+t_object* jpatcher_load_frombuffer(
+    const char* name, t_pathid path, const char* text, int32_t length, int32_t argc, const t_atom* argv) noexcept
 {
     if (text && length != 0)
         return jpatcher_load_frombuffer_namespace(name, path, text, length, argc, argv, sym::box);
     return static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
 }
 
-t_object* jpatcher_load_namespace(const char* name, t_pathid path, int32_t argc, const t_atom* argv, t_symbol* name_space) noexcept
+t_object* jpatcher_load_namespace(
+    const char* name, t_pathid path, int32_t argc, const t_atom* argv, t_symbol* name_space) noexcept
 {
     if (auto* contents = ParsedFiles::find(name, path))
         return jpatcher_load_fromdictionary_namespace(name, path, contents, argc, argv, name_space);
@@ -152,7 +153,8 @@ t_object* jpatcher_load_namespace(const char* name, t_pathid path, int32_t argc,
         error("jpatcher_load_namespace: patcher [%s] is too big!", name);
         return nullptr;
     }
-    return jpatcher_load_frombuffer_namespace(name, path, text.handle->data, int32_t(text.handle->length), argc, argv, name_space);
+    return jpatcher_load_frombuffer_namespace(
+        name, path, text.handle->data, int32_t(text.handle->length), argc, argv, name_space);
 }
 
 t_object* jpatcher_load(const char* name, t_pathid path, int32_t argc, const t_atom* argv) noexcept

@@ -5,9 +5,9 @@
 #include <kiv/path.h>
 #include <kiv/post.h>
 
+#include "core/atoms/known_symbols.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
 
 namespace {

@@ -13,14 +13,14 @@
 #include <optional>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/base/memory.h"
+#include "core/base/util.h"
+#include "core/messages/dispatch.h"
+#include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "core/text/binbuf.h"
-#include "core/messages/dispatch.h"
 #include "core/text/evaluate.h"
-#include "core/base/memory.h"
-#include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
-#include "core/base/util.h"
 #include "files/formats/binary_atoms.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
@@ -28,9 +28,9 @@
 #include "files/paths/names.h"
 #include "files/search/object_names.h"
 #include "objects/control/opened.h"
+#include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
 #include "patcher/model/loadbang_queue.h"
-#include "patcher/document/old_format.h"
 #include "patcher/model/patcher.h"
 
 namespace {
@@ -162,9 +162,8 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
     Loading loading;
     NameInProgress guard(name);
     Format format = CURRENT;
-    auto* made = holds_dictionary(file)
-        ? jpatcher_load(file.name, file.path, int32_t(arguments.size()), arguments.data())
-        : run_messages(file, arguments, shows_text, format);
+    auto* made = holds_dictionary(file) ? jpatcher_load(file.name, file.path, int32_t(arguments.size()), arguments.data())
+                                        : run_messages(file, arguments, shows_text, format);
     made = refuse_when_memory_is_low(made, file);
     if (made && zgetfn(made, sym::filename))
         object_method(made, sym::filename, file.name, file.path, format);
@@ -181,8 +180,8 @@ void show(t_object* x)
 t_jpatcher* shown_patcher_of(const char* name, t_pathid path)
 {
     auto* file_name = gensym(name);
-    auto found = std::find_if(shown_patchers.begin(), shown_patchers.end(),
-        [=](auto* p) { return p->filename == file_name && p->vol == path; });
+    auto found = std::find_if(
+        shown_patchers.begin(), shown_patchers.end(), [=](auto* p) { return p->filename == file_name && p->vol == path; });
     return found == shown_patchers.end() ? nullptr : *found;
 }
 
@@ -223,8 +222,8 @@ t_atom* crosshatch(t_atom* atoms) noexcept
 
 // ---- documents ------------------------------------------------------------------------------------------------------
 
-t_object* fileload_extended(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
-    int32_t* flags) noexcept
+t_object* fileload_extended(
+    const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv, int32_t* flags) noexcept
 {
     if (flags)
         *flags = 0;
@@ -271,8 +270,8 @@ t_object* nameload_unique(const char* name, int32_t argc, const t_atom* argv, in
     return file.is_found ? nameload_unique_internal(file.name, file.path, file.type, argc, argv, show, reuse) : nullptr;
 }
 
-t_object* nameload_unique_internal(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
-    int32_t is_shown, int32_t reuse) noexcept
+t_object* nameload_unique_internal(
+    const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv, int32_t is_shown, int32_t reuse) noexcept
 {
     if (auto* p = reuse ? shown_patcher_of(name, path) : nullptr) {
         if (is_shown)
@@ -334,12 +333,12 @@ bool open_file_bytype(const char* name, t_pathid path)
     case file_type("JSON"):
     case file_type("TEXT"):
     case file_type("kivb"):
-        if (auto* made = fileload_type(name, path, info.type)) show(made);
-        else opened_notifyfile(name, path, info.type);
+        if (auto* made = fileload_type(name, path, info.type))
+            show(made);
+        else
+            opened_notifyfile(name, path, info.type);
         return true;
-    default:
-        opened_notifyfile(name, path, info.type);
-        return false;
+    default: opened_notifyfile(name, path, info.type); return false;
     }
 }
 
@@ -374,7 +373,8 @@ static t_object* make_from_plugin(const SearchedFile& file, t_symbol* asked, std
     nametab_namefromfilename(file.name, &name);
     auto* c = name == asked ? nullptr : class_findbyname(sym::box, name);
     return c && !class_is_ui(c)
-        ? static_cast<t_object*>(object_new_typed(sym::box, name, int32_t(arguments.size()), arguments.data())) : nullptr;
+        ? static_cast<t_object*>(object_new_typed(sym::box, name, int32_t(arguments.size()), arguments.data()))
+        : nullptr;
 }
 
 // The file that somebody has found already for the next object that is made by its name.
@@ -417,7 +417,8 @@ t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv)
     }
     if (auto* c = class_findbyname(sym::box, name)) {
         known_file = {};
-        return class_is_ui(c) && !is_patcher(sym::hash_P->thing) ? nullptr
+        return class_is_ui(c) && !is_patcher(sym::hash_P->thing)
+            ? nullptr
             : static_cast<t_object*>(object_new_typed(sym::box, name, argc, argv));
     }
     auto* made = load_abstraction(name, { argv, size_t(std::max(argc, 0)) });

@@ -18,10 +18,12 @@ t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv);
 
 // What texts that are no patchers open in. Until there are windows for them, they are said to be none.
 struct LoaderHooks {
-    void (*edit_text)(const char* name, t_pathid path)
-        = [](const char* name, t_pathid) { error("%s: a text without messages to the program", name); };
-    void (*edit_messages)(t_binbuf* text, const char* name)
-        = [](t_binbuf*, const char* name) { error("%s: a text without messages to the program", name); };
+    void (*edit_text)(const char* name, t_pathid path) = [](const char* name, t_pathid) {
+        error("%s: a text without messages to the program", name);
+    };
+    void (*edit_messages)(t_binbuf* text, const char* name) = [](t_binbuf*, const char* name) {
+        error("%s: a text without messages to the program", name);
+    };
 };
 inline LoaderHooks loader_hooks;
 

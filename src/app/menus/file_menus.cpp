@@ -8,13 +8,16 @@
 #include <cstring>
 #include <utility>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 
 namespace {
 
 struct MenuRefresher : kiv::Object {
-    explicit MenuRefresher(t_symbol* command) : command(command) { }
+    explicit MenuRefresher(t_symbol* command)
+        : command(command)
+    {
+    }
     void filechanged(const char*, int32_t) { refill_command(jcommand_lookup(command)); }
 
     t_symbol* command;
@@ -76,7 +79,8 @@ void FileMenu::fill(t_jmenu* menu, t_jcommand* command)
     jmenu_clearenums(menu, command);
     forget_old_files(command);
     for (auto folder : m_folders)
-        jmenu_enumerate_path(menu, command, folder, JMENU_PATH_SUBFOLDERS | JMENU_PATH_STRIP | JMENU_PATH_APPEND, m_filter, 1, m_files);
+        jmenu_enumerate_path(
+            menu, command, folder, JMENU_PATH_SUBFOLDERS | JMENU_PATH_STRIP | JMENU_PATH_APPEND, m_filter, 1, m_files);
 }
 
 void FileMenu::watch(t_jcommand* command)

@@ -13,7 +13,9 @@ public:
     using FindFolder = t_pathid (*)();      // beside the program, or 0
 
     FileMenu(const char* folder, FindFolder own, t_jmenu_filter filter = nullptr)
-        : m_folder(folder), m_own(own), m_filter(filter)
+        : m_folder(folder)
+        , m_own(own)
+        , m_filter(filter)
     {
     }
 

@@ -8,8 +8,8 @@
 
 #include "app/services/clues.h"
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 
 namespace {
 
@@ -195,7 +195,10 @@ void jcommand_showcluebyid(int32_t id)
 namespace {
 
 struct MenuProxy : kiv::Object {
-    MenuProxy(std::span<t_symbol* const> words) : words(words) { }
+    MenuProxy(std::span<t_symbol* const> words)
+        : words(words)
+    {
+    }
 
     void enumerate(t_jmenu* menu, t_jcommand* command)
     {
@@ -231,7 +234,8 @@ int32_t jmenu_proxy_popup(int32_t count, t_symbol* const* words, t_object* view,
 {
     static t_jcommand* invoke;      // stays until the next one, which has the same name
     auto* window = is_object(view) && zgetfn(view, sym::getwind)
-        ? living(reinterpret_cast<t_object*>(object_method(view, sym::getwind))) : nullptr;
+        ? living(reinterpret_cast<t_object*>(object_method(view, sym::getwind)))
+        : nullptr;
     if (!window)
         return -1;
     auto* proxy = kiv::make<MenuProxy>(std::span(words, size_t(std::max(count, 0))));
@@ -240,7 +244,10 @@ int32_t jmenu_proxy_popup(int32_t count, t_symbol* const* words, t_object* view,
     name->thing = proxy;
 
     auto* menu = jmenu_new(gensym("proxypop"), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);
-    auto* command = jcommand_new({ .name = gensym("invoke"), .label = gensym("Inv"), .target = name, .enumeration_target = name,
+    auto* command = jcommand_new({ .name = gensym("invoke"),
+        .label = gensym("Inv"),
+        .target = name,
+        .enumeration_target = name,
         .enumeration_message = gensym("enumerate") });
     if (!outer)
         object_free(invoke);

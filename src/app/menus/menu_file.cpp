@@ -21,7 +21,10 @@ std::unordered_map<t_symbol*, t_jtoolbar*> toolbars;
 t_symbol* with_suffix(t_symbol* key, const char* suffix) { return gensym((std::string(key->name) + suffix).c_str()); }
 
 // The texts of one platform stand behind those for all.
-t_symbol* text_in(t_dictionary* d, t_symbol* key) { return symbol_in(d, has_symbol(d, key) ? key : with_suffix(key, "_windows")); }
+t_symbol* text_in(t_dictionary* d, t_symbol* key)
+{
+    return symbol_in(d, has_symbol(d, key) ? key : with_suffix(key, "_windows"));
+}
 
 t_symbol* translated(t_symbol* s) { return s ? symbol_tr(s) : s; }
 
@@ -48,7 +51,7 @@ std::vector<t_atom> list_in(t_dictionary* d, t_symbol* key)
                 atom = as_atom(gensym(string_getptr(reinterpret_cast<t_string*>(atom.o))));
         return list;
     }
-    return { };
+    return {};
 }
 
 void define_command(t_dictionary* d)
@@ -84,8 +87,8 @@ void define_command(t_dictionary* d)
 void define_menu(t_dictionary* d)
 {
     auto entries = list_in(d, sym::commands);
-    jmenu_new(symbol_in(d, sym::id), translated(text_in(d, sym::label)), symbol_in(d, sym::enabler), symbol_in(d, sym::icon, nullptr),
-        symbol_in(d, sym::downicon, nullptr), translated(symbol_in(d, sym::caption, nullptr)),
+    jmenu_new(symbol_in(d, sym::id), translated(text_in(d, sym::label)), symbol_in(d, sym::enabler),
+        symbol_in(d, sym::icon, nullptr), symbol_in(d, sym::downicon, nullptr), translated(symbol_in(d, sym::caption, nullptr)),
         translated(symbol_in(d, sym::downcaption, nullptr)), symbol_in(d, sym::defaultcommand, nullptr), key_in(d),
         int32_t(entries.size()), entries.data());
 }
@@ -119,7 +122,7 @@ int32_t jmenu_interface_fromfile(const char* given, int16_t path) noexcept
     if (dictionary_getdictionary(file, sym::interface, &interface) == 0 && interface) {
         each_dictionary(interface, sym::commands, define_command);
         each_dictionary(interface, sym::menus, define_menu);
-        if (t_dictionary* bar; dictionary_getdictionary(interface, sym::menubar, &bar) == 0 && bar)
+        if (t_dictionary * bar; dictionary_getdictionary(interface, sym::menubar, &bar) == 0 && bar)
             jmenubar_newfromdictionary(nullptr, sym::menus_runtime, bar);
         each_dictionary(interface, sym::toolbars, define_toolbar);
         jcommand_buildaccelerators();

@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "files/formats/file_formats.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -133,8 +133,8 @@ void fill_command(t_jmenu* menu, t_jcommand* command)
     if (menu->flags & JMENU_ENUMERATED)
         return;
     bool has_own = command->flags & JCOMMAND_OWN_SUBMENU;
-    auto* filled = !has_own ? menu
-        : empty_menu(own_submenu_name(command), command->label, command->navigation_key, JMENU_ENUMERATED);
+    auto* filled =
+        !has_own ? menu : empty_menu(own_submenu_name(command), command->label, command->navigation_key, JMENU_ENUMERATED);
     auto* target = command->enumeration_target ? command->enumeration_target->thing : nullptr;
     if (!is_object(target))
         append_entry(command, filled, "standin")->flags |= JMENUITEM_STAYS;
@@ -195,8 +195,8 @@ void jmenu_clearenums(t_jmenu* menu, t_jcommand* command) noexcept
     std::erase_if(command->menus, [](auto* shown) { return shown->flags & JMENU_FOLDER; });
 }
 
-void jmenu_enumerate_data(t_jmenu* menu, t_jcommand* command, t_word, t_jmenu_enumerator next, void* argument,
-    t_hashtab* table) noexcept
+void jmenu_enumerate_data(
+    t_jmenu* menu, t_jcommand* command, t_word, t_jmenu_enumerator next, void* argument, t_hashtab* table) noexcept
 {
     jmenu_clearenums(menu, command);
     for (auto* filled : menus_to_fill(menu, command))
@@ -213,8 +213,8 @@ void jmenu_enumerate_data(t_jmenu* menu, t_jcommand* command, t_word, t_jmenu_en
         }
 }
 
-void jmenu_enumerate_path(t_jmenu* menu, t_jcommand* command, int16_t path, int32_t flags, t_jmenu_filter filter,
-    int32_t kinds, t_hashtab* table) noexcept
+void jmenu_enumerate_path(t_jmenu* menu, t_jcommand* command, int16_t path, int32_t flags, t_jmenu_filter filter, int32_t kinds,
+    t_hashtab* table) noexcept
 {
     if (!(flags & JMENU_PATH_APPEND))
         jmenu_clearenums(menu, command);

@@ -13,5 +13,5 @@ struct t_jenum : kiv::Object {
     uint32_t type;
     int32_t extra = 0;
 };
-t_jenum* enumerated_file(t_hashtab* table, int32_t id);             // or null
+t_jenum* enumerated_file(t_hashtab* table, int32_t id);      // or null
 t_jenum* enumerated_file(t_hashtab* table, t_symbol* name);

@@ -119,8 +119,8 @@ bool leads_to(const t_jmenu* menu, const t_jmenu* wanted)
 
 int32_t jgraphics_commandid_fromsymbol(t_symbol* name)
 {
-    constexpr std::pair<std::string_view, int32_t> known[]
-        = { { "cut", 4099 }, { "copy", 4100 }, { "paste", 4101 }, { "selectall", 4102 }, { "undo", 4104 }, { "redo", 4105 } };
+    constexpr std::pair<std::string_view, int32_t> known[] = { { "cut", 4099 }, { "copy", 4100 }, { "paste", 4101 },
+        { "selectall", 4102 }, { "undo", 4104 }, { "redo", 4105 } };
     for (auto& [text, id] : known)
         if (name->name == text)
             return id;

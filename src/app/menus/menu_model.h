@@ -12,14 +12,14 @@
 #include "system/desktop/sysmenu.h"
 
 enum {
-    JCOMMAND_CHECKABLE = 1,            // choosing it sends the new state
-    JCOMMAND_TELLS_NOBODY = 2,         // no "optionsdirty" behind that
-    JCOMMAND_OWN_SUBMENU = 8,          // for the entries made while the program runs
-    JCOMMAND_CHECKED = 16,             // at first
-    JCOMMAND_TOGGLES = 64,             // as a button of a toolbar
+    JCOMMAND_CHECKABLE = 1,         // choosing it sends the new state
+    JCOMMAND_TELLS_NOBODY = 2,      // no "optionsdirty" behind that
+    JCOMMAND_OWN_SUBMENU = 8,       // for the entries made while the program runs
+    JCOMMAND_CHECKED = 16,          // at first
+    JCOMMAND_TOGGLES = 64,          // as a button of a toolbar
     JCOMMAND_DIAL = 128,
-    JCOMMAND_SHOWN_DIAL = 256,         // the user can't turn it
-    JCOMMAND_HEADER = 512              // of a circle menu
+    JCOMMAND_SHOWN_DIAL = 256,      // the user can't turn it
+    JCOMMAND_HEADER = 512           // of a circle menu
 };
 
 // A value that the command's entries show: the one that matches it is checked.
@@ -54,8 +54,8 @@ struct t_jcommand : kiv::Object, CommandDescription {
 
     int32_t state;
     t_jshortcut shortcut = {};
-    int32_t id = 0;                     // of the entry made last
-    std::vector<t_jmenu*> menus;        // that show it
+    int32_t id = 0;                   // of the entry made last
+    std::vector<t_jmenu*> menus;      // that show it
 };
 
 enum {

@@ -5,8 +5,8 @@
 
 #include "app/menus/menu_model.h"
 #include "core/atoms/atom.h"
-#include "core/attributes/attribute.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
 
 // ---- values --------------------------------------------------------------------------------------------------------------
 

@@ -97,7 +97,10 @@ static PressedKey pressed(const juce::KeyPress& key)
     auto modifiers = key.getModifiers();
     int code = key.getKeyCode(), function = code - juce::KeyPress::F1Key + 1;
     bool is_function = function >= 1 && function <= 35;
-    return { is_function ? 0 : code == juce::KeyPress::deleteKey ? int32_t(JSHORTCUT_KEY_DELETE) : code, is_function ? function : 0,
+    return { is_function                        ? 0
+            : code == juce::KeyPress::deleteKey ? int32_t(JSHORTCUT_KEY_DELETE)
+                                                : code,
+        is_function ? function : 0,
         (modifiers.isShiftDown() ? JSHORTCUT_SHIFT : 0) | (modifiers.isAltDown() ? JSHORTCUT_ALT : 0)
             | (modifiers.isCtrlDown() ? JSHORTCUT_CONTROL : 0) };
 }
@@ -201,7 +204,7 @@ juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
     MenuTarget target(m_window);
     auto menus = sysmenu_bar()->items;
     if (size_t(index) >= menus.size())
-        return { };
+        return {};
     juce::PopupMenu popup;
     if (index == m_shown) {
         t_sysmenu rest;
@@ -217,7 +220,4 @@ juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
 
 void WindowMenuBar::menuItemSelected(int id, int) { jmenu_process(id, m_window); }
 
-void sysmenu_init()
-{
-    sysmenu_hooks = { show_popup, show_bar, help_menu };
-}
+void sysmenu_init() { sysmenu_hooks = { show_popup, show_bar, help_menu }; }

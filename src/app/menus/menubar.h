@@ -25,7 +25,7 @@ public:
 private:
     t_object* m_window;
     juce::Component::SafePointer<juce::MenuBarComponent> m_bar;      // that shows this
-    int m_shown = INT_MAX;      // menus that fit
+    int m_shown = INT_MAX;                                           // menus that fit
 };
 
 // With all that can be chosen brought up to date, for the window of the current MenuTarget.

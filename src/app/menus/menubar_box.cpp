@@ -18,9 +18,9 @@
 #include "app/kiv/kiv_settings.h"
 #include "app/menus/menu_dispatch.h"
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "objects/common/assistance.h"
 
 namespace {
@@ -48,7 +48,9 @@ MenubarReceiver* the_receiver;
 // As a script says it: "(" before an item that can't be chosen, "/" and a character behind one with a shortcut.
 struct Item {
     Item(int32_t number, std::string words, bool is_appended)
-        : number(number), is_enabled(!words.starts_with('(')), is_appended(is_appended)
+        : number(number)
+        , is_enabled(!words.starts_with('('))
+        , is_appended(is_appended)
     {
         text = words.substr(!is_enabled);
         if (size_t size = text.size(); size >= 3 && text[size - 2] == '/' && text[size - 1] > ' ' && text[size - 1] < 127) {
@@ -74,10 +76,14 @@ struct Menu {
 
 class Menubar : public kiv::Object {
 public:
-    static Menubar* create(kiv::Optional<int32_t> menus, kiv::Optional<int32_t> flags) { return kiv::make<Menubar>(menus, flags); }
+    static Menubar* create(kiv::Optional<int32_t> menus, kiv::Optional<int32_t> flags)
+    {
+        return kiv::make<Menubar>(menus, flags);
+    }
 
     Menubar(int32_t menus, int32_t flags)
-        : m_menus(size_t(std::clamp(menus, first_own_menu, most_menus))), m_flags(flags)
+        : m_menus(size_t(std::clamp(menus, first_own_menu, most_menus)))
+        , m_flags(flags)
     {
         for (size_t i = m_menus.size(); i-- > 0;) {
             m_menus[i].out = outlet_new(this, "int");
@@ -99,7 +105,11 @@ public:
     void turn(int32_t on)
     {
         t_atom flag = as_atom(on);
-        defer(this, [](void* x, t_symbol*, int32_t, t_atom* flag) { static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(flag->l); },
+        defer(
+            this,
+            [](void* x, t_symbol*, int32_t, t_atom* flag) {
+                static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(flag->l);
+            },
             nullptr, 1, &flag);
     }
     void stop() { turn(0); }
@@ -273,7 +283,8 @@ public:
         else if (message == sym::windowmenuindex)
             outlet_int(m_menus[WINDOW_MENU].out, number);
         else if (message == sym::backtokiv)
-            defer_low(this, [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(0); },
+            defer_low(
+                this, [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(0); },
                 nullptr, 0, nullptr);
     }
 
@@ -368,7 +379,9 @@ private:
 
     void show(Menu& menu, const Item& item, t_jmenu* shown)
     {
-        auto* command = jcommand_new({ .name = symbol_unique(), .label = gensym(item.text.c_str()), .target = sym::menubar,
+        auto* command = jcommand_new({ .name = symbol_unique(),
+            .label = gensym(item.text.c_str()),
+            .target = sym::menubar,
             .shortcut_text = gensym(item.shortcut.c_str()) });
         jmenu_appendcommand(command, shown);
         auto* entry = shown->items.back();
@@ -420,7 +433,7 @@ private:
         name_about_item();
         object_free(m_bar);
         m_bar = nullptr;
-        if (t_dictionary* d; dictionary_getdictionary(interface_definition(), sym::menubar, &d) == 0 && d)
+        if (t_dictionary * d; dictionary_getdictionary(interface_definition(), sym::menubar, &d) == 0 && d)
             m_bar = jmenubar_newfromdictionary(symbol_unique(), sym::menus_menubar, d);
         m_choices.clear();
         if (rebuild(FILE_MENU))
@@ -498,7 +511,8 @@ static void make_receiver()
 {
     {
         kiv::Class<MenubarReceiver> c("mbreceiver", sym::nobox);
-        for (auto* command : { "customabout", "customnew", "customopen", "customclose", "customsaveas", "customsave", "backtokiv" })
+        for (auto* command :
+            { "customabout", "customnew", "customopen", "customclose", "customsaveas", "customsave", "backtokiv" })
             c.on<&MenubarReceiver::tell>(command);
         c.on<&MenubarReceiver::tell_index>("windowmenuindex").on<&MenubarReceiver::tell_item>("anything");
     }

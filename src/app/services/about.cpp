@@ -8,10 +8,10 @@
 #include <kiv/screen.h>
 #include <kiv/translation.h>
 
-#include "app/lifecycle/identity.h"
 #include "app/kiv/kiv_messages.h"
-#include "core/object/object_range.h"
+#include "app/lifecycle/identity.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 
 std::string sysabout_versiontext() { return std::string(str_tr("Version")) + ' ' + version_text; }
 
@@ -104,17 +104,24 @@ void SysAbout::build()
 // Each lies behind the one before it, the picture behind them all.
 void SysAbout::add_boxes()
 {
-    newobject_sprintf(m_patcher, "@kivclass comment @patching_rect 17 0 220 12 @fixwidth 1 @text \"%s (32-bit)\" "
-        "@textcolor .96 .96 .96 1. @bgcolor 1. 1. 1. 0.", sysabout_versiontext().c_str());
-    newobject_sprintf(m_patcher, "@kivclass textbutton @varname about_tb @patching_rect 255. 3. 240. 12. "
-        "@text \"Copy support information to clipboard\" @bgovercolor 0. 0. 0. 0. @bgoncolor 0. 0. 0. 0. @bgoveroncolor 0. 0. 0. 0. "
+    newobject_sprintf(m_patcher,
+        "@kivclass comment @patching_rect 17 0 220 12 @fixwidth 1 @text \"%s (32-bit)\" "
+        "@textcolor .96 .96 .96 1. @bgcolor 1. 1. 1. 0.",
+        sysabout_versiontext().c_str());
+    newobject_sprintf(m_patcher,
+        "@kivclass textbutton @varname about_tb @patching_rect 255. 3. 240. 12. "
+        "@text \"Copy support information to clipboard\" @bgovercolor 0. 0. 0. 0. @bgoncolor 0. 0. 0. 0. @bgoveroncolor 0. 0. 0. "
+        "0. "
         "@textcolor 0.96 0.96 0.96 1. @textovercolor 1. 1. 1. 1. @textoncolor 0.196 0.81 .976 1. @bgcolor 0. 0. 0. 0. "
         "@underline 1 @border 0");
-    newobject_sprintf(m_patcher, "@kivclass message @hidden 1 @varname about_mm @patching_rect 301. 239. 180. 32. "
+    newobject_sprintf(m_patcher,
+        "@kivclass message @hidden 1 @varname about_mm @patching_rect 301. 239. 180. 32. "
         "@text \";kiv copysupportinfotoclipboard\"");
     for (auto [top, text] : { std::pair(294, credits), std::pair(385, legal_notice) })
-        newobject_sprintf(m_patcher, "@kivclass comment @patching_position 17 %d @fixwidth 1 @text \"%s\" @fontname Arial "
-            "@fontsize 11.6 @textcolor .9 .9 .9 1. @bgcolor 1. 1. 1. 0.", top, text);
+        newobject_sprintf(m_patcher,
+            "@kivclass comment @patching_position 17 %d @fixwidth 1 @text \"%s\" @fontname Arial "
+            "@fontsize 11.6 @textcolor .9 .9 .9 1. @bgcolor 1. 1. 1. 0.",
+            top, text);
     newobject_sprintf(m_patcher, "@kivclass fpic @patching_rect 0. 0. 545 499 @pic \"kiv6about.png\" @autofit 1");
     object_method_parse(m_patcher, sym::script, "hidden connect about_tb 0 about_mm 0", nullptr);
 }

@@ -19,9 +19,9 @@ constexpr int steps = 10240;
 constexpr int32_t largest_from_pools = 32759;
 
 struct Pass {
-    const char* mark;        // in the line that announces it
+    const char* mark;      // in the line that announces it
     const char* range;
-    double unit;             // of its sizes, in bytes
+    double unit;      // of its sizes, in bytes
     const char* unit_name;
     size_t (*size)(int32_t random);
 };

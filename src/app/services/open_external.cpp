@@ -30,8 +30,7 @@ static std::string decoded(std::string_view text)
     std::string result;
     for (size_t i = 0; i < text.size(); ++i) {
         uint8_t byte = 0;
-        if (text[i] == '%' && i + 2 < text.size()
-            && std::from_chars(&text[i + 1], &text[i + 3], byte, 16).ptr == &text[i + 3]) {
+        if (text[i] == '%' && i + 2 < text.size() && std::from_chars(&text[i + 1], &text[i + 3], byte, 16).ptr == &text[i + 3]) {
             result += char(byte);
             i += 2;
         } else {

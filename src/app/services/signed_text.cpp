@@ -28,12 +28,12 @@ std::optional<std::string> signedtext_applykey(std::string_view key, std::string
     juce::BigInteger modulus;
     modulus.parseString(text.fromFirstOccurrenceOf(",", false, false), 16);
     if (!text.containsChar(',') || modulus <= 1 || bytes.size() > longest_signature(modulus))
-        return { };
+        return {};
     juce::BigInteger value;
     value.loadFromMemoryBlock({ bytes.data(), bytes.size() });
     juce::RSAKey rsa(text);
     if (value.isZero() || text.startsWithChar(',') || !rsa.applyToValue(value))
-        return { };
+        return {};
     auto result = value.toMemoryBlock();
     return std::string(static_cast<const char*>(result.getData()), result.getSize());
 }
@@ -58,12 +58,12 @@ int32_t signedtext_fromdictionary(const char* key, t_dictionary* d, t_handle tex
 static std::optional<std::string> verified_text(const char* key, const std::string& block)
 {
     if (block.size() < length_size)
-        return { };
+        return {};
     uint64_t length = 0;
     for (size_t i = 0; i < length_size; ++i)
         length |= uint64_t(uint8_t(block[i])) << 8 * i;
     if (length < 1 || length > block.size() - length_size)
-        return { };
+        return {};
     auto text = block.substr(length_size + length);
     auto digest = signedtext_applykey(key, std::string_view(block).substr(length_size, length));
     return digest && *digest == signedtext_digest(text) ? std::optional(text) : std::nullopt;

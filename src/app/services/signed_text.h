@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-std::string signedtext_digest(std::string_view bytes);      // 32 characters
+std::string signedtext_digest(std::string_view bytes);                                             // 32 characters
 std::optional<std::string> signedtext_applykey(std::string_view key, std::string_view bytes);      // nothing for a bad key
 
 // They answer 0 when they have written the text, or the dictionary, which the caller owns.

@@ -6,8 +6,8 @@
 
 #include <string>
 
-#include "app/services/about.h"
 #include "app/lifecycle/identity.h"
+#include "app/services/about.h"
 #include "core/atoms/known_symbols.h"
 
 static t_dictionary* information;

@@ -3,8 +3,8 @@
 #include <kiv/menus.h>
 
 #include "app/lifecycle/overdrive.h"
-#include "core/messages/message_stack.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/message_stack.h"
 
 void trace_disable()
 {

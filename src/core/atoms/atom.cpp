@@ -6,10 +6,10 @@
 #include <cmath>
 #include <new>
 
-#include "core/base/number.h"
-#include "core/object/object_range.h"
-#include "core/base/post.h"
 #include "core/atoms/string.h"
+#include "core/base/number.h"
+#include "core/base/post.h"
+#include "core/object/object_range.h"
 
 namespace {
 
@@ -34,10 +34,7 @@ const t_atom* argument(const void* value, int32_t index, int32_t argc, const t_a
 
 }
 
-int32_t atom_gettype(const t_atom* a) noexcept
-{
-    return a ? a->type : 0;
-}
+int32_t atom_gettype(const t_atom* a) noexcept { return a ? a->type : 0; }
 
 int32_t atom_getlong(const t_atom* a) noexcept
 {
@@ -68,10 +65,7 @@ t_symbol* atom_getsym(const t_atom* a) noexcept
     return sym::empty;
 }
 
-t_object* atom_getobj(const t_atom* a) noexcept
-{
-    return atom_gettype(a) == ATOM_OBJECT ? a->o : nullptr;
-}
+t_object* atom_getobj(const t_atom* a) noexcept { return atom_gettype(a) == ATOM_OBJECT ? a->o : nullptr; }
 
 int32_t atom_getcharfix(const t_atom* a) noexcept
 {
@@ -118,20 +112,11 @@ int32_t atom_setobj(t_atom* a, void* value) noexcept
     return 0;
 }
 
-int32_t atomisstring(const t_atom* a) noexcept
-{
-    return is_object_of_class(a, sym::string);
-}
+int32_t atomisstring(const t_atom* a) noexcept { return is_object_of_class(a, sym::string); }
 
-int32_t atomisdictionary(const t_atom* a) noexcept
-{
-    return is_object_of_class(a, sym::dictionary);
-}
+int32_t atomisdictionary(const t_atom* a) noexcept { return is_object_of_class(a, sym::dictionary); }
 
-int32_t atomisatomarray(const t_atom* a) noexcept
-{
-    return is_object_of_class(a, sym::atomarray);
-}
+int32_t atomisatomarray(const t_atom* a) noexcept { return is_object_of_class(a, sym::atomarray); }
 
 int32_t atom_arg_getlong(int32_t* value, int32_t index, int32_t argc, const t_atom* argv) noexcept
 {

@@ -17,22 +17,32 @@ inline const char* name_of(const t_symbol* s) { return s ? s->name : ""; }
 // One plain value into an atom and back: integers, bytes (0 to 255), floats, symbols, objects, and atoms themselves.
 template<class T> t_atom as_atom(T value)
 {
-    if constexpr (std::is_same_v<T, t_atom>) return value;
-    else if constexpr (std::is_floating_point_v<T>) return { ATOM_FLOAT, { .f = static_cast<float>(value) } };
-    else if constexpr (std::is_same_v<T, t_symbol*>) return { ATOM_SYMBOL, { .s = value } };
-    else if constexpr (std::is_pointer_v<T>) return { ATOM_OBJECT, { .o = value } };
-    else return { ATOM_LONG, { .l = value } };
+    if constexpr (std::is_same_v<T, t_atom>)
+        return value;
+    else if constexpr (std::is_floating_point_v<T>)
+        return { ATOM_FLOAT, { .f = static_cast<float>(value) } };
+    else if constexpr (std::is_same_v<T, t_symbol*>)
+        return { ATOM_SYMBOL, { .s = value } };
+    else if constexpr (std::is_pointer_v<T>)
+        return { ATOM_OBJECT, { .o = value } };
+    else
+        return { ATOM_LONG, { .l = value } };
 }
 
 template<class... Values> std::array<t_atom, sizeof...(Values)> atoms_of(Values... values) { return { as_atom(values)... }; }
 
 template<class T> T atom_as(const t_atom& a)
 {
-    if constexpr (std::is_same_v<T, t_atom>) return a;
-    else if constexpr (std::is_floating_point_v<T>) return atom_getfloat(&a);
-    else if constexpr (std::is_same_v<T, t_symbol*>) return atom_getsym(&a);
-    else if constexpr (std::is_pointer_v<T>) return atom_getobj(&a);
-    else return static_cast<T>(atom_getlong(&a));
+    if constexpr (std::is_same_v<T, t_atom>)
+        return a;
+    else if constexpr (std::is_floating_point_v<T>)
+        return atom_getfloat(&a);
+    else if constexpr (std::is_same_v<T, t_symbol*>)
+        return atom_getsym(&a);
+    else if constexpr (std::is_pointer_v<T>)
+        return atom_getobj(&a);
+    else
+        return static_cast<T>(atom_getlong(&a));
 }
 
 // Whether both hold the same value. Objects never do; an integer equals a float with less than a thousandth behind it.
@@ -74,7 +84,7 @@ public:
     operator std::span<t_atom>() { return { m_atoms, static_cast<size_t>(m_size) }; }
 
     void resize(int32_t size);      // new atoms are not cleared
-    void append(t_atom atom)      // which may be one of its own
+    void append(t_atom atom)        // which may be one of its own
     {
         resize(m_size + 1);
         m_atoms[m_size - 1] = atom;

@@ -22,14 +22,14 @@ template<class T> static int32_t from_atoms(int32_t argc, const t_atom* argv, in
     return count < argc ? -1 : 0;
 }
 
-#define ARRAY(name, T) \
-    int32_t atom_set##name##_array(int32_t argc, t_atom* argv, int32_t count, T const* values) noexcept \
-    { \
-        return into_atoms(argc, argv, count, values); \
-    } \
-    int32_t atom_get##name##_array(int32_t argc, const t_atom* argv, int32_t count, T* values) noexcept \
-    { \
-        return from_atoms(argc, argv, count, values); \
+#define ARRAY(name, T)                                                                                                           \
+    int32_t atom_set##name##_array(int32_t argc, t_atom* argv, int32_t count, T const* values) noexcept                          \
+    {                                                                                                                            \
+        return into_atoms(argc, argv, count, values);                                                                            \
+    }                                                                                                                            \
+    int32_t atom_get##name##_array(int32_t argc, const t_atom* argv, int32_t count, T* values) noexcept                          \
+    {                                                                                                                            \
+        return from_atoms(argc, argv, count, values);                                                                            \
     }
 ARRAY(long, int32_t)
 ARRAY(char, uint8_t)
@@ -72,10 +72,7 @@ int32_t atom_setbinbuf(int32_t* argc, t_atom** argv, t_binbuf* source) noexcept
     return answer(argc, argv, atoms);
 }
 
-int32_t atom_setobjval(int32_t* argc, t_atom** argv, void* source) noexcept
-{
-    return object_getvalueof(source, argc, argv);
-}
+int32_t atom_setobjval(int32_t* argc, t_atom** argv, void* source) noexcept { return object_getvalueof(source, argc, argv); }
 
 int32_t atom_setattrval(int32_t* argc, t_atom** argv, t_symbol* attribute, void* source) noexcept
 {
@@ -90,14 +87,14 @@ constexpr int32_t most_formatted = 2048;      // where the caller brings no arra
 
 class Formatted {
 public:
-    explicit Formatted(int32_t room) : m_room(room) { }
+    explicit Formatted(int32_t room)
+        : m_room(room)
+    {
+    }
 
     bool is_full() const { return atoms.size() >= m_room; }
     template<class T> void add(T value) { atoms.append(as_atom(value)); }
-    template<class T> void add(int32_t count, const T* values)
-    {
-        atoms.append(std::min(count, m_room - atoms.size()), values);
-    }
+    template<class T> void add(int32_t count, const T* values) { atoms.append(std::min(count, m_room - atoms.size()), values); }
     void add_text(const char* text) { add(gensym(text ? text : "<NULL>")); }
     void add_texts(int32_t count, const char* const* texts)
     {
@@ -115,11 +112,11 @@ private:
 }
 
 // An array's count comes before it, and a call's arguments are taken in no certain order.
-#define ADD_ARRAY(T) \
-    { \
-        int32_t count = va_arg(values, int32_t); \
-        made.add(count, va_arg(values, T const*)); \
-        break; \
+#define ADD_ARRAY(T)                                                                                                             \
+    {                                                                                                                            \
+        int32_t count = va_arg(values, int32_t);                                                                                 \
+        made.add(count, va_arg(values, T const*));                                                                               \
+        break;                                                                                                                   \
     }
 
 int32_t atom_setformat_va(int32_t* argc, t_atom** argv, const char* format, va_list values) noexcept
@@ -128,8 +125,11 @@ int32_t atom_setformat_va(int32_t* argc, t_atom** argv, const char* format, va_l
     for (; format && *format && !made.is_full(); ++format) {
         ReceivedAtoms received;
         switch (*format) {
-        case 'c': case 'l': case 'x': made.add(va_arg(values, int32_t)); break;
-        case 'd': case 'f': made.add(va_arg(values, double)); break;
+        case 'c':
+        case 'l':
+        case 'x': made.add(va_arg(values, int32_t)); break;
+        case 'd':
+        case 'f': made.add(va_arg(values, double)); break;
         case 's': made.add(va_arg(values, t_symbol*)); break;
         case 'z': made.add_text(va_arg(values, const char*)); break;
         case 'o': made.add(va_arg(values, t_object*)); break;
@@ -188,7 +188,11 @@ namespace {
 
 class Unread {
 public:
-    Unread(int32_t argc, const t_atom* argv) : m_argc(argv ? argc : 0), m_argv(argv) { }
+    Unread(int32_t argc, const t_atom* argv)
+        : m_argc(argv ? argc : 0)
+        , m_argv(argv)
+    {
+    }
 
     bool is_empty() const { return m_argc <= 0; }
     template<class T> void read(T* value)
@@ -223,11 +227,11 @@ private:
 
 }
 
-#define READ_ARRAY(T) \
-    { \
-        int32_t count = va_arg(values, int32_t); \
-        unread.read(count, va_arg(values, T*)); \
-        break; \
+#define READ_ARRAY(T)                                                                                                            \
+    {                                                                                                                            \
+        int32_t count = va_arg(values, int32_t);                                                                                 \
+        unread.read(count, va_arg(values, T*));                                                                                  \
+        break;                                                                                                                   \
     }
 
 int32_t atom_getformat(int32_t argc, const t_atom* argv, const char* format, ...) noexcept
@@ -238,7 +242,8 @@ int32_t atom_getformat(int32_t argc, const t_atom* argv, const char* format, ...
     for (; format && *format && !unread.is_empty(); ++format) {
         switch (*format) {
         case 'c': unread.read(va_arg(values, uint8_t*)); break;
-        case 'l': case 'x': unread.read(va_arg(values, int32_t*)); break;
+        case 'l':
+        case 'x': unread.read(va_arg(values, int32_t*)); break;
         case 'f': unread.read(va_arg(values, float*)); break;
         case 'd': unread.read(va_arg(values, double*)); break;
         case 's': unread.read(va_arg(values, t_symbol**)); break;

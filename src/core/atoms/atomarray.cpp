@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 
 t_atomarray* atomarray_new(int32_t argc, const t_atom* argv) noexcept
 {
@@ -21,7 +21,7 @@ t_atomarray* atomarray_new(int32_t argc, const t_atom* argv) noexcept
 void t_atomarray::closed()
 {
     if (flags & ATOMARRAY_FLAG_OWNER)
-        for (auto& a : std::exchange(atoms, { }))
+        for (auto& a : std::exchange(atoms, {}))
             if (a.type == ATOM_OBJECT && is_object(a.o))
                 freeobject(a.o);
 }
@@ -117,7 +117,7 @@ void atomarray_clear(t_atomarray* x) noexcept
     if (!x)
         return;
     x->changed();
-    x->atoms = { };
+    x->atoms = {};
 }
 
 static int32_t set_index(t_atomarray* x, int32_t index, const t_atom* atom)
@@ -221,7 +221,7 @@ static int32_t deserialize(t_atomarray* x, t_word size, const char* text)
     if (!reader)
         return -1;
     auto length = size > 0 ? strnlen(text, size_t(size)) : std::strlen(text);
-    t_atom parsed { };
+    t_atom parsed {};
     auto result = int32_t(object_method(reader, sym::parse_len, text, length, &parsed));
     if (result == 0 && atomisatomarray(&parsed))
         take_atoms(x, static_cast<t_atomarray*>(parsed.o));

@@ -10,7 +10,7 @@ namespace {
 
 // Holds `first` and then `second`, either of which may stand in the buffer that it replaces. Without memory for it, that
 // one stays.
-int32_t replace(t_atombuf** x, std::span<const t_atom> first, std::span<const t_atom> second = { })
+int32_t replace(t_atombuf** x, std::span<const t_atom> first, std::span<const t_atom> second = {})
 {
     auto* fresh = atombuf_new(int32_t(first.size() + second.size()), nullptr);
     if (!fresh)
@@ -155,7 +155,7 @@ int32_t atombuf_replacepoundargs(t_atombuf* x, int32_t argc, const t_atom* argv)
 t_word atombuf_eval(t_atombuf* x, int32_t argc, const t_atom* argv, void* receiver) noexcept
 {
     if (argc <= 0)
-        return atoms_eval(atoms_in(x), { }, receiver);
+        return atoms_eval(atoms_in(x), {}, receiver);
     AtomList arguments(1 + std::min(argc, 19));
     atom_setlong(arguments.begin(), 0);
     std::copy_n(argv, arguments.size() - 1, arguments.begin() + 1);

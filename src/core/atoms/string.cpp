@@ -40,10 +40,7 @@ bool t_string::copy(const char* from, size_t length)
     return block;
 }
 
-const char* string_getptr(t_string* x) noexcept
-{
-    return x ? x->text : nullptr;
-}
+const char* string_getptr(t_string* x) noexcept { return x ? x->text : nullptr; }
 
 t_string* string_reserve(t_string* x, int32_t size) noexcept
 {
@@ -79,10 +76,7 @@ void string_chop(t_string* x, int32_t bytes) noexcept
 
 // ---- messages ----------------------------------------------------------------------------------------------------
 
-int32_t t_string::getvalueof(int32_t* argc, t_atom** argv)
-{
-    return atom_setparse(argc, argv, c_str());
-}
+int32_t t_string::getvalueof(int32_t* argc, t_atom** argv) { return atom_setparse(argc, argv, c_str()); }
 
 int32_t t_string::setvalueof(int32_t argc, t_atom* argv)
 {
@@ -148,7 +142,10 @@ int32_t t_string::deserialize(int32_t length, const char* data)
 
 // ---- the class ---------------------------------------------------------------------------------------------------
 
-template<> struct kiv::Argument<const char*> { using Raw = const char*; static constexpr int type = ATOM_CANT; };
+template<> struct kiv::Argument<const char*> {
+    using Raw = const char*;
+    static constexpr int type = ATOM_CANT;
+};
 
 void string_initclass()
 {

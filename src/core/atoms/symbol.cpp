@@ -13,14 +13,14 @@
 #include <string_view>
 #include <vector>
 
-#include "core/base/debug.h"
-#include "core/hooks.h"
-#include "core/containers/key_number.h"
-#include "core/object/object_range.h"
-#include "core/base/post.h"
-#include "core/base/address_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/address_range.h"
+#include "core/base/debug.h"
+#include "core/base/post.h"
 #include "core/base/thread_state.h"
+#include "core/containers/key_number.h"
+#include "core/hooks.h"
+#include "core/object/object_range.h"
 
 t_symbol kiv_static_symbols[532] = {
 #define S(name, text) { text, nullptr },
@@ -134,7 +134,10 @@ private:
 
     // Places count the compiled-in symbols, then the records by their distance from the first.
     Record* record_at(size_t place) const { return reinterpret_cast<Record*>(m_records.begin() + (place - static_count) * unit); }
-    t_symbol* symbol_at(size_t place) const { return place < static_count ? &kiv_static_symbols[place] : &record_at(place)->symbol; }
+    t_symbol* symbol_at(size_t place) const
+    {
+        return place < static_count ? &kiv_static_symbols[place] : &record_at(place)->symbol;
+    }
     std::string_view text_at(size_t place) const
     {
         if (place < static_count)

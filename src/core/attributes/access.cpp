@@ -6,12 +6,12 @@
 
 #include <cstring>
 
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
-#include "core/object/extra.h"
 #include "core/containers/hashtab.h"
 #include "core/hooks.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 
 // ---- the tables that hold attributes -------------------------------------------------------------------------------
 
@@ -94,10 +94,13 @@ int32_t object_chuckattr(void* x, t_symbol* name) noexcept
 int32_t object_attrhash_apply(void* attribute, t_hashtab* attributes) noexcept
 {
     if (attribute && attributes)
-        hashtab_funall(attributes, [](t_hashtab_entry* entry, void* x) -> t_word {
-            object_addattr(x, static_cast<t_attribute*>(object_clone(entry->value)));
-            return 0;
-        }, attribute);
+        hashtab_funall(
+            attributes,
+            [](t_hashtab_entry* entry, void* x) -> t_word {
+                object_addattr(x, static_cast<t_attribute*>(object_clone(entry->value)));
+                return 0;
+            },
+            attribute);
     return 0;
 }
 
@@ -144,7 +147,7 @@ FoundAttribute find_attribute(void* x, t_symbol* name)
         attribute = object_attr_get(owner, name);
     }
     auto* target = attribute ? object_attr_gettarget(owner, name) : nullptr;
-    return target ? FoundAttribute { attribute, owner, target } : FoundAttribute { };
+    return target ? FoundAttribute { attribute, owner, target } : FoundAttribute {};
 }
 
 // The attribute that a selector reads or sets. The text after "get" need not be anybody's name.

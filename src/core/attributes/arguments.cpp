@@ -109,11 +109,14 @@ int32_t attr_dictionary_process(void* x, t_dictionary* d) noexcept
 
 int32_t attr_dictionary_check(void* x, t_dictionary* d) noexcept
 {
-    dictionary_funall(d, [](t_dictionary_entry* entry, void* x) -> t_word {
-        auto* name = dictionary_entry_getkey(entry);
-        if (name != sym::hash_P && !takes_from_dictionary(object_attr_get(x, name)))
-            object_error(x, "invalid attribute %s", name->name);
-        return 0;
-    }, x);
+    dictionary_funall(
+        d,
+        [](t_dictionary_entry* entry, void* x) -> t_word {
+            auto* name = dictionary_entry_getkey(entry);
+            if (name != sym::hash_P && !takes_from_dictionary(object_attr_get(x, name)))
+                object_error(x, "invalid attribute %s", name->name);
+            return 0;
+        },
+        x);
     return 0;
 }

@@ -4,21 +4,23 @@
 #include <unordered_map>
 #include <utility>
 
+#include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/base/post.h"
-#include "core/atoms/known_symbols.h"
 
 // ---- the record ----------------------------------------------------------------------------------------------------
 
 Element element_of(t_symbol* type)
 {
+    // clang-format off
     const std::pair<t_symbol*, Element> types[] = {
         { sym::char_, Element::CHAR }, { sym::long_, Element::LONG }, { sym::int32, Element::LONG },
         { sym::atom_long, Element::LONG }, { sym::float32, Element::FLOAT32 }, { sym::float64, Element::FLOAT64 },
         { sym::symbol, Element::SYMBOL }, { sym::object, Element::OBJECT }, { sym::pointer, Element::OBJECT },
         { sym::atom, Element::ATOM }, { sym::filepath, Element::FILEPATH },
     };
+    // clang-format on
     for (auto [name, element] : types)
         if (name == type)
             return element;
@@ -33,8 +35,8 @@ int32_t attribute_typesize(t_symbol* type)
     return static_cast<int32_t>(element_size(element));
 }
 
-t_attribute::t_attribute(const AttributeKind& kind, const char* name, t_symbol* type, int32_t flags, t_method getter,
-    t_method setter)
+t_attribute::t_attribute(
+    const AttributeKind& kind, const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter)
     : kind(&kind)
     , name(gensym(name ? name : ""))
     , type(type)
@@ -177,7 +179,8 @@ static int32_t set_field_array(void* x, t_attribute* a, int32_t argc, t_atom* ar
 static int32_t field_size(const t_attribute* a) { return static_cast<const FieldAttribute*>(a)->size; }
 
 static const AttributeKind field_kind { get_field, set_field, one_value, clone<FieldAttribute>, element_of };
-static const AttributeKind field_array_kind { get_field, set_field_array, field_size, clone<FieldArrayAttribute>, element_but_path };
+static const AttributeKind field_array_kind { get_field, set_field_array, field_size, clone<FieldArrayAttribute>,
+    element_but_path };
 
 FieldAttribute::FieldAttribute(const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter, int32_t offset)
     : t_attribute(field_kind, name, type, flags, getter, setter)
@@ -246,8 +249,8 @@ t_attribute* attribute_threadspecific_new(const char* name, t_symbol* type, int3
     return kiv::make<ThreadAttribute>(name, type, flags, getter, setter);
 }
 
-t_attribute* attr_offset_new(const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter,
-    int32_t offset) noexcept
+t_attribute* attr_offset_new(
+    const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter, int32_t offset) noexcept
 {
     return kiv::make<FieldAttribute>(name, type, flags, getter, setter, offset);
 }
@@ -267,8 +270,10 @@ static t_word resize_stored(StoredAttribute* a, int32_t size)
 
 template<auto Member, class T> static void add_place(kiv::Class<T>& c, const char* set, const char* get)
 {
-    c.raw(set, +[](T* a, int32_t place) { return a->*Member = place, t_word(0); });
-    c.raw(get, +[](T* a) { return t_word(a->*Member); });
+    c.raw(
+        set, +[](T* a, int32_t place) { return a->*Member = place, t_word(0); });
+    c.raw(
+        get, +[](T* a) { return t_word(a->*Member); });
 }
 
 void attribute_initclass()
@@ -293,7 +298,8 @@ void attribute_initclass()
         add_attribute_messages(array.get());
         add_place<&FieldAttribute::offset>(array, "offset", "getoffset");
         add_place<&FieldAttribute::count_offset>(array, "offsetcount", "getoffsetcount");
-        array.raw("size", +[](FieldArrayAttribute* a, int32_t size) { return a->size = std::max(size, 0), t_word(0); });
+        array.raw(
+            "size", +[](FieldArrayAttribute* a, int32_t size) { return a->size = std::max(size, 0), t_word(0); });
     }
     make_filter_classes();
 }

@@ -33,7 +33,10 @@ namespace {
 
 class FunctionFilter : public kiv::Object {
 public:
-    explicit FunctionFilter(t_attribute_filter function) : m_function(function) { }
+    explicit FunctionFilter(t_attribute_filter function)
+        : m_function(function)
+    {
+    }
 
     static void set_up()
     {
@@ -165,14 +168,14 @@ int32_t attr_addfilterget_clip(t_attribute* a, double min, double max, int32_t u
     return install(a, &t_attribute::get_filter, clip_filter_for(a, min, max, use_min, use_max));
 }
 
-int32_t attr_addfilterset_clip_scale(t_attribute* a, double scale, double min, double max, int32_t use_min,
-    int32_t use_max) noexcept
+int32_t attr_addfilterset_clip_scale(
+    t_attribute* a, double scale, double min, double max, int32_t use_min, int32_t use_max) noexcept
 {
     return install(a, &t_attribute::set_filter, scale_filter_for(a, scale, min, max, use_min, use_max));
 }
 
-int32_t attr_addfilterget_clip_scale(t_attribute* a, double scale, double min, double max, int32_t use_min,
-    int32_t use_max) noexcept
+int32_t attr_addfilterget_clip_scale(
+    t_attribute* a, double scale, double min, double max, int32_t use_min, int32_t use_max) noexcept
 {
     return install(a, &t_attribute::get_filter, scale_filter_for(a, scale, min, max, use_min, use_max));
 }
@@ -182,8 +185,7 @@ int32_t attr_addfilter_clip(t_attribute* a, double min, double max, int32_t use_
     return attr_addfilterset_clip(a, min, max, use_min, use_max);
 }
 
-int32_t attr_addfilter_clip_scale(t_attribute* a, double scale, double min, double max, int32_t use_min,
-    int32_t use_max) noexcept
+int32_t attr_addfilter_clip_scale(t_attribute* a, double scale, double min, double max, int32_t use_min, int32_t use_max) noexcept
 {
     if (int32_t error = attr_addfilterset_clip_scale(a, scale, min, max, use_min, use_max))
         return error;

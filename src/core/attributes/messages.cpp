@@ -16,8 +16,8 @@ static bool has_text(Element element)
 }
 
 // The value in one line, at most so many atoms and characters of it (0: all).
-static std::string value_text(int32_t argc, t_atom* argv, Element element, int32_t most_atoms, int32_t most_characters,
-    int32_t flags)
+static std::string value_text(
+    int32_t argc, t_atom* argv, Element element, int32_t most_atoms, int32_t most_characters, int32_t flags)
 {
     bool is_number = element != Element::SYMBOL && element != Element::ATOM;
     bool is_cut = is_number && most_atoms > 0 && most_atoms < argc;
@@ -37,8 +37,8 @@ static std::string value_text(int32_t argc, t_atom* argv, Element element, int32
     return is_cut ? text + " ..." : text;
 }
 
-static t_word get_text(t_attribute* a, void* x, int32_t* size, char** text, int32_t most_atoms, int32_t most_characters,
-    int32_t flags)
+static t_word get_text(
+    t_attribute* a, void* x, int32_t* size, char** text, int32_t most_atoms, int32_t most_characters, int32_t flags)
 {
     if (!x || !size || !text)
         return -1;
@@ -134,7 +134,8 @@ void add_attribute_messages(t_class* c)
         { "filterget", method(+[](t_attribute* a, t_object* filter) { return put_filter(a->get_filter, filter); }) },
         { "filterset", method(+[](t_attribute* a, t_object* filter) { return put_filter(a->set_filter, filter); }) },
         { "get_filterset", method(+[](t_attribute* a) { return kiv::widen(a->set_filter); }) },
-        { "get", method(+[](t_attribute* a, void* x, int32_t* argc, t_atom** argv) { return a->get(x, argc, argv), t_word(0); }) },
+        { "get",
+            method(+[](t_attribute* a, void* x, int32_t* argc, t_atom** argv) { return a->get(x, argc, argv), t_word(0); }) },
         { "set", method(+[](t_attribute* a, void* x, int32_t argc, t_atom* argv) { return a->set(x, argc, argv), t_word(0); }) },
         { "gettext", method(get_text) },
         { "setname", method(+[](t_attribute* a, t_symbol* name) { return a->name = name ? name : sym::empty, t_word(0); }) },

@@ -5,7 +5,7 @@
 // The first value, or nothing (ATOM_NONE). Allocates nothing.
 static t_atom first_value(void* x, t_symbol* name)
 {
-    t_atom value { };
+    t_atom value {};
     auto found = find_attribute(x, name);
     if (!found.attribute)
         return value;
@@ -13,7 +13,7 @@ static t_atom first_value(void* x, t_symbol* name)
         return plain->count(found.target) > 0 ? read_element(plain->element, plain->field(found.target)) : value;
     int32_t argc = 1;
     t_atom* argv = &value;
-    return found.attribute->get(found.target, &argc, &argv) || argc < 1 ? t_atom { } : value;
+    return found.attribute->get(found.target, &argc, &argv) || argc < 1 ? t_atom {} : value;
 }
 
 // Answers how many there are, which may be more than there is room for.

@@ -7,7 +7,7 @@ namespace {
 constexpr int spins = 200;
 
 // There before any static object and never destroyed, since threads may outlive those.
-constinit t_critical_region global_region = {PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP};
+constinit t_critical_region global_region = { PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP };
 
 // Whoever holds the lock runs at the priority of the most urgent thread waiting for it, where the kernel can do that.
 void make_mutex(pthread_mutex_t& mutex)
@@ -31,20 +31,11 @@ void make_mutex(pthread_mutex_t& mutex)
 
 }
 
-CriticalRegion::CriticalRegion()
-{
-    make_mutex(mutex);
-}
+CriticalRegion::CriticalRegion() { make_mutex(mutex); }
 
-CriticalRegion::~CriticalRegion()
-{
-    pthread_mutex_destroy(&mutex);
-}
+CriticalRegion::~CriticalRegion() { pthread_mutex_destroy(&mutex); }
 
-t_critical_region& region_of(t_critical slot)
-{
-    return reinterpret_cast<uintptr_t>(slot) + 1 <= 1 ? global_region : *slot;
-}
+t_critical_region& region_of(t_critical slot) { return reinterpret_cast<uintptr_t>(slot) + 1 <= 1 ? global_region : *slot; }
 
 void critical_new(t_critical* region) noexcept
 {
@@ -63,15 +54,9 @@ void critical_enter(t_critical region) noexcept
     pthread_mutex_lock(mutex);
 }
 
-void critical_exit(t_critical region) noexcept
-{
-    pthread_mutex_unlock(&region_of(region).mutex);
-}
+void critical_exit(t_critical region) noexcept { pthread_mutex_unlock(&region_of(region).mutex); }
 
-int16_t critical_tryenter(t_critical region) noexcept
-{
-    return pthread_mutex_trylock(&region_of(region).mutex) != 0;
-}
+int16_t critical_tryenter(t_critical region) noexcept { return pthread_mutex_trylock(&region_of(region).mutex) != 0; }
 
 void critical_free(t_critical region) noexcept
 {

@@ -9,16 +9,10 @@ constexpr size_t least_capacity = 16;
 constexpr int32_t locked = 128;
 
 // The last byte in use is a 0.
-bool is_terminated(t_handle h)
-{
-    return h->length > 0 && h->data[h->length - 1] == 0;
-}
+bool is_terminated(t_handle h) { return h->length > 0 && h->data[h->length - 1] == 0; }
 
 // Makes room for that many more bytes at the end.
-int32_t grow(t_handle h, size_t length)
-{
-    return length > PTRDIFF_MAX ? -1 : sysmem_resizehandle(h, h->length + length);
-}
+int32_t grow(t_handle h, size_t length) { return length > PTRDIFF_MAX ? -1 : sysmem_resizehandle(h, h->length + length); }
 
 }
 
@@ -72,10 +66,7 @@ int32_t sysmem_freehandle(t_handle h) noexcept
     return 0;
 }
 
-size_t sysmem_handlesize(t_handle h) noexcept
-{
-    return h ? h->length : 0;
-}
+size_t sysmem_handlesize(t_handle h) noexcept { return h ? h->length : 0; }
 
 int32_t sysmem_lockhandle(t_handle h, int32_t flag) noexcept
 {
@@ -135,17 +126,8 @@ int32_t sysmem_appendtexttohandle(const char* text, t_handle h) noexcept
     return 0;
 }
 
-t_handle newhandle(size_t size) noexcept
-{
-    return sysmem_newhandle(size);
-}
+t_handle newhandle(size_t size) noexcept { return sysmem_newhandle(size); }
 
-void disposhandle(t_handle h) noexcept
-{
-    sysmem_freehandle(h);
-}
+void disposhandle(t_handle h) noexcept { sysmem_freehandle(h); }
 
-int32_t growhandle(t_handle h, size_t size) noexcept
-{
-    return sysmem_resizehandle(h, size);
-}
+int32_t growhandle(t_handle h, size_t size) noexcept { return sysmem_resizehandle(h, size); }

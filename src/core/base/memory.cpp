@@ -37,8 +37,8 @@ constexpr size_t largest_pooled = 16368;
 constexpr size_t largest_cached = 1024;
 
 constexpr size_t chunk_size = 256 << 10;
-constexpr size_t low_water = 1024;           // left in a chunk when the next must be there
-constexpr size_t piece_size = 8 << 10;       // what a thread cuts its small blocks from
+constexpr size_t low_water = 1024;          // left in a chunk when the next must be there
+constexpr size_t piece_size = 8 << 10;      // what a thread cuts its small blocks from
 constexpr uint32_t bin_size = 64;
 
 // Blocks are pooled by their size in units: each list has a number.
@@ -92,7 +92,7 @@ private:
 
     CriticalRegion m_region;
     std::atomic<Header*> m_free[list_of(largest_pooled) + 1] = {};      // without the lock only compared with null
-    std::vector<Piece> m_pieces;      // left over by threads that have ended
+    std::vector<Piece> m_pieces;                                        // left over by threads that have ended
     Piece m_chunk;
     char* m_reserve = nullptr;
 };
@@ -393,10 +393,7 @@ READS_HEADERS void freebytes(void* block, t_word) noexcept
         cpost("freebytes: trying to free bad ptr %p\n", block);
 }
 
-void* sysmem_newptr(size_t size) noexcept
-{
-    return size <= largest_small ? getbytes(size) : heap_block(size);
-}
+void* sysmem_newptr(size_t size) noexcept { return size <= largest_small ? getbytes(size) : heap_block(size); }
 
 void* sysmem_newptrclear(size_t size) noexcept
 {
@@ -431,10 +428,7 @@ void sysmem_freeptr(void* block) noexcept
         cpost("sysmem_freeptr: trying to free bad ptr %p\n", block);
 }
 
-READS_HEADERS size_t sysmem_ptrsize(const void* block) noexcept
-{
-    return block ? header_of(block)->size : 0;
-}
+READS_HEADERS size_t sysmem_ptrsize(const void* block) noexcept { return block ? header_of(block)->size : 0; }
 
 void sysmem_copyptr(const void* source, void* destination, size_t length) noexcept
 {

@@ -20,10 +20,7 @@ constexpr int32_t quotient_of(int32_t a, int32_t b)
     return b == -1 ? static_cast<int32_t>(0u - static_cast<uint32_t>(a)) : a / b;
 }
 
-constexpr int32_t remainder_of(int32_t a, int32_t b)
-{
-    return b == 0 || b == -1 ? 0 : a % b;
-}
+constexpr int32_t remainder_of(int32_t a, int32_t b) { return b == 0 || b == -1 ? 0 : a % b; }
 
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 

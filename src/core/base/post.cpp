@@ -12,10 +12,10 @@
 #include <utility>
 #include <vector>
 
-#include "core/text/atom_text.h"
-#include "core/text/formatted_text.h"
 #include "core/hooks.h"
 #include "core/object/object_range.h"
+#include "core/text/atom_text.h"
+#include "core/text/formatted_text.h"
 #include "core/text/translation.h"
 
 namespace {

@@ -33,7 +33,7 @@ class PostReader {
 public:
     virtual void add_row(PostRow row) = 0;
     virtual bool add_to_last_row(const std::string& text) = 0;      // false when that row has been removed
-    virtual void rows_end() { }      // there are no more for now
+    virtual void rows_end() { }                                     // there are no more for now
 
 protected:
     ~PostReader() = default;

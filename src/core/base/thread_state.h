@@ -11,28 +11,25 @@ struct ThreadState {
     std::atomic<uint32_t> contexts;      // open event contexts
     std::atomic<uint32_t> rests;         // how often both have come back to 0
     bool is_listed;
-    bool is_awaited;                     // this and the next are the collector's
+    bool is_awaited;      // this and the next are the collector's
     uint32_t rests_before;
 
     // A send whose stack pointer lies above this may go straight to its receivers. Nothing does while the thread has
     // something to look after: its first send, an overflow, a proxy that is delivering.
     uintptr_t easy_limit = UINTPTR_MAX;
-    uintptr_t stack_limit;               // how far down the stack a send may run; 0 until the first one has looked
+    uintptr_t stack_limit;      // how far down the stack a send may run; 0 until the first one has looked
     t_object* overflow_object;
-    bool is_overflowing;                 // silent until the outermost send has returned
+    bool is_overflowing;      // silent until the outermost send has returned
 
-    t_object* proxy;                     // through which the present message came
-    struct Delivery* delivery;           // of the innermost proxy that is delivering
+    t_object* proxy;                // through which the present message came
+    struct Delivery* delivery;      // of the innermost proxy that is delivering
 
-    t_class* pending_subclass;           // whom the superclass's constructor makes an object for
+    t_class* pending_subclass;      // whom the superclass's constructor makes an object for
     struct RunningMethod* running_method;
 
     void look_after_sends() { easy_limit = stack_limit == 0 || is_overflowing || proxy ? UINTPTR_MAX : stack_limit; }
 
-    bool is_at_rest() const
-    {
-        return !depth.load(std::memory_order_acquire) && !contexts.load(std::memory_order_acquire);
-    }
+    bool is_at_rest() const { return !depth.load(std::memory_order_acquire) && !contexts.load(std::memory_order_acquire); }
 };
 
 extern constinit thread_local ThreadState this_thread;

@@ -68,10 +68,7 @@ namespace {
 // The minimal standard generator of Park and Miller. Its seeds are 1 to 2147483646.
 constexpr int64_t modulus = 2147483647;
 
-int32_t next_seed(int32_t seed)
-{
-    return 16807 * int64_t(seed) % modulus;
-}
+int32_t next_seed(int32_t seed) { return 16807 * int64_t(seed) % modulus; }
 
 struct {
     CriticalRegion region;
@@ -119,10 +116,7 @@ constexpr size_t longest_quoted = 2045;
 constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; }
 constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? char(c + 'A' - 'a') : c; }
 
-bool has_white_space(std::string_view text)
-{
-    return text.find_first_of(" \t\n\v\f\r") != text.npos;
-}
+bool has_white_space(std::string_view text) { return text.find_first_of(" \t\n\v\f\r") != text.npos; }
 
 }
 

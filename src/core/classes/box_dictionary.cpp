@@ -11,13 +11,13 @@
 #include <string>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/containers/dictionary.h"
 #include "core/messages/dispatch.h"
-#include "core/text/evaluate.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
+#include "core/text/evaluate.h"
 
 // ---- attributes --------------------------------------------------------------------------------------------------
 int32_t dictionary_appendattribute(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x) noexcept
@@ -95,8 +95,8 @@ static std::string text_of(t_atom& atom)
     return atomisstring(&atom) ? plain_text(atom) : atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN);
 }
 
-int32_t dictionary_getatoms_poundargs(t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv, int32_t* old_argc,
-    t_atom** old_argv) noexcept
+int32_t dictionary_getatoms_poundargs(
+    t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv, int32_t* old_argc, t_atom** old_argv) noexcept
 {
     bool wants_old = old_argc && old_argv;
     if (wants_old) {
@@ -199,10 +199,7 @@ void* newobject_sprintf(void* patcher, const char* format, ...) noexcept
     return new_box(patcher, box);
 }
 
-void* newobject_fromboxtext(const char* text, void* patcher) noexcept
-{
-    return new_box(patcher, boxtext_todictionary(text));
-}
+void* newobject_fromboxtext(const char* text, void* patcher) noexcept { return new_box(patcher, boxtext_todictionary(text)); }
 
 void* newobject(void* patcher, std::initializer_list<BoxEntry> entries)
 {

@@ -9,12 +9,12 @@
 #include <string>
 #include <utility>
 
+#include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
+#include "core/base/thread_state.h"
+#include "core/hooks.h"
 #include "core/messages/dispatch.h"
 #include "core/object/extra.h"
-#include "core/hooks.h"
-#include "core/base/post.h"
-#include "core/atoms/known_symbols.h"
-#include "core/base/thread_state.h"
 
 // ---- making --------------------------------------------------------------------------------------------------------
 
@@ -194,7 +194,8 @@ int32_t class_subclass(t_class* superclass, t_class* subclass) noexcept
         if (entry->selector == sym::classname)
             continue;
         add_entry(child, *entry);
-        auto *described = class_getmethod_object(child, entry->selector), *original = class_getmethod_object(parent, entry->selector);
+        auto *described = class_getmethod_object(child, entry->selector),
+             *original = class_getmethod_object(parent, entry->selector);
         if (!described)
             continue;
         if (auto* extra = extra_of(original))
@@ -202,14 +203,18 @@ int32_t class_subclass(t_class* superclass, t_class* subclass) noexcept
         add_mark(described, "derived", parent->name);
     }
     if (parent->attributes)
-        hashtab_funall(parent->attributes, [](t_hashtab_entry* e, void* c) -> t_word {
-            class_addattr(static_cast<t_class*>(c), static_cast<t_attribute*>(object_clone(e->value)));
-            return 0;
-        }, subclass);
+        hashtab_funall(
+            parent->attributes,
+            [](t_hashtab_entry* e, void* c) -> t_word {
+                class_addattr(static_cast<t_class*>(c), static_cast<t_attribute*>(object_clone(e->value)));
+                return 0;
+            },
+            subclass);
     return 0;
 }
 
-void* class_super_construct_imp(t_class* c, t_word a, t_word b, t_word d, t_word e, t_word f, t_word g, t_word h, t_word i) noexcept
+void* class_super_construct_imp(
+    t_class* c, t_word a, t_word b, t_word d, t_word e, t_word f, t_word g, t_word h, t_word i) noexcept
 {
     auto* parent = c ? real(c)->superclass : nullptr;
     parent = parent ? real(class_findbyname(class_namespace(parent), parent->name)) : nullptr;
@@ -314,8 +319,14 @@ static int32_t find_command(void* x, t_symbol* table_name, t_symbol* name, t_met
     return result;
 }
 
-int32_t object_getcommand(void* x, t_symbol* name, t_method* command) noexcept { return find_command(x, sym::commandtab, name, command); }
-int32_t object_getenabler(void* x, t_symbol* name, t_method* enabler) noexcept { return find_command(x, sym::enablertab, name, enabler); }
+int32_t object_getcommand(void* x, t_symbol* name, t_method* command) noexcept
+{
+    return find_command(x, sym::commandtab, name, command);
+}
+int32_t object_getenabler(void* x, t_symbol* name, t_method* enabler) noexcept
+{
+    return find_command(x, sym::enablertab, name, enabler);
+}
 
 int32_t object_commandenabled(void* x, t_symbol* name) noexcept
 {
@@ -384,11 +395,14 @@ int32_t class_dumpout_wrap(t_class* c) noexcept
     auto* attributes = real(c)->attributes;
     if (!attributes)
         return -1;
-    hashtab_funall(attributes, [](t_hashtab_entry* e, void* c) -> t_word {
-        if (object_method(e->value, sym::usercanget))
-            class_addmethod(static_cast<t_class*>(c), reinterpret_cast<t_method>(answer_get),
-                (std::string("get") + e->key->name).c_str(), ATOM_GIMME, 0);
-        return 0;
-    }, c);
+    hashtab_funall(
+        attributes,
+        [](t_hashtab_entry* e, void* c) -> t_word {
+            if (object_method(e->value, sym::usercanget))
+                class_addmethod(static_cast<t_class*>(c), reinterpret_cast<t_method>(answer_get),
+                    (std::string("get") + e->key->name).c_str(), ATOM_GIMME, 0);
+            return 0;
+        },
+        c);
     return 0;
 }

@@ -30,7 +30,7 @@ public:
     ~MessageList();
 
     t_messlist* find(t_symbol* selector) const;
-    void add(const t_messlist& entry);      // takes the place of an entry with the same selector
+    void add(const t_messlist& entry);                                  // takes the place of an entry with the same selector
     void set_outlet_method(t_symbol* selector, t_method function);      // until the entry is replaced
 
     t_messlist* place() { return m_place.entries; }
@@ -57,21 +57,21 @@ private:
 
 struct Class : t_class {
     t_symbol* file_name;
-    t_messlist create;                       // selector: the class's name
-    void (*free)(void* x);                   // a plain C class's; null when it has none of its own
-    void (*closed)(void* x);                 // a C++ class's (kiv/box.h)
+    t_messlist create;            // selector: the class's name
+    void (*free)(void* x);        // a plain C class's; null when it has none of its own
+    void (*closed)(void* x);      // a C++ class's (kiv/box.h)
     void (*destroy)(void* x);
     t_method menu;
     size_t size;
-    int32_t obex_offset;                     // above 0: the extra data's address is also written there; below: it has none
-    bool is_old_style;                       // the system's own small objects, which carry nothing extra
+    int32_t obex_offset;      // above 0: the extra data's address is also written there; below: it has none
+    bool is_old_style;        // the system's own small objects, which carry nothing extra
     bool has_no_first_inlet;
-    bool is_kept_for_senders;                // freed ones stay readable until no send can hold them; boxes always do
-    MessageList* messages;                   // this and the tables are shared with copies
+    bool is_kept_for_senders;      // freed ones stay readable until no send can hold them; boxes always do
+    MessageList* messages;         // this and the tables are shared with copies
     t_hashtab* attributes;
     t_hashtab* extras;
     Class* superclass;
-    t_method attribute_target;               // its "attr_gettarget", once it was asked for; method_false: it has none
+    t_method attribute_target;      // its "attr_gettarget", once it was asked for; method_false: it has none
     bool is_registered;
 };
 

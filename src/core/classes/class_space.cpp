@@ -6,13 +6,13 @@
 #include <string>
 #include <string_view>
 
-#include "core/classes/class.h"
-#include "core/base/debug.h"
-#include "core/messages/dispatch.h"
-#include "core/hooks.h"
-#include "core/plugins/plugin_context.h"
-#include "core/base/post.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/debug.h"
+#include "core/base/post.h"
+#include "core/classes/class.h"
+#include "core/hooks.h"
+#include "core/messages/dispatch.h"
+#include "core/plugins/plugin_context.h"
 
 PluginContext* plugin_context;
 
@@ -62,26 +62,32 @@ int32_t class_namespace_register(t_symbol* name_space, t_class* c)
 
 void class_namespace_remove(t_class* c)
 {
-    hashtab_funall(namespaces, [](t_hashtab_entry* e, void* word) -> t_word {
-        auto* c = static_cast<t_class*>(word);
-        auto* classes = reinterpret_cast<t_hashtab*>(e->value);
-        t_class* holder = nullptr;
-        if (hashtab_lookup(classes, c->name, &holder) == 0 && holder == c)
-            hashtab_chuckkey(classes, c->name);
-        return 0;
-    }, c);
+    hashtab_funall(
+        namespaces,
+        [](t_hashtab_entry* e, void* word) -> t_word {
+            auto* c = static_cast<t_class*>(word);
+            auto* classes = reinterpret_cast<t_hashtab*>(e->value);
+            t_class* holder = nullptr;
+            if (hashtab_lookup(classes, c->name, &holder) == 0 && holder == c)
+                hashtab_chuckkey(classes, c->name);
+            return 0;
+        },
+        c);
 }
 
 std::vector<t_class*> classes_in_namespace(t_symbol* name_space)
 {
     std::vector<t_class*> found;
     if (auto* classes = classes_in(name_space, false))
-        hashtab_funall(classes, [](t_hashtab_entry* e, void* found) -> t_word {
-            auto* c = reinterpret_cast<t_class*>(e->value);
-            if (c->name == e->key)
-                static_cast<std::vector<t_class*>*>(found)->push_back(c);
-            return 0;
-        }, &found);
+        hashtab_funall(
+            classes,
+            [](t_hashtab_entry* e, void* found) -> t_word {
+                auto* c = reinterpret_cast<t_class*>(e->value);
+                if (c->name == e->key)
+                    static_cast<std::vector<t_class*>*>(found)->push_back(c);
+                return 0;
+            },
+            &found);
     return found;
 }
 
@@ -98,13 +104,17 @@ static t_word send_to_box(t_object* x, t_symbol*, int32_t argc, t_atom* argv)
 // The attribute that holds a file is named with the class, for whoever drops one on a box of it.
 static void note_file_attribute(t_class* c)
 {
-    hashtab_funall(real(c)->attributes, [](t_hashtab_entry* e, void* c) -> t_word {
-        auto* name = object_attr_getsym(e->value, sym::style);
-        std::string_view style = name ? name->name : "";
-        if (!class_extra_lookup(static_cast<t_class*>(c), sym::file) && style.ends_with("file") && style.find("file") == style.size() - 4)
-            class_extra_storeflags(static_cast<t_class*>(c), sym::file, e->key, OBJPTR_DATA);
-        return 0;
-    }, c);
+    hashtab_funall(
+        real(c)->attributes,
+        [](t_hashtab_entry* e, void* c) -> t_word {
+            auto* name = object_attr_getsym(e->value, sym::style);
+            std::string_view style = name ? name->name : "";
+            if (!class_extra_lookup(static_cast<t_class*>(c), sym::file) && style.ends_with("file")
+                && style.find("file") == style.size() - 4)
+                class_extra_storeflags(static_cast<t_class*>(c), sym::file, e->key, OBJPTR_DATA);
+            return 0;
+        },
+        c);
 }
 
 static bool answers(t_class* c, t_symbol* selector) { return real(c)->messages->find(selector); }
@@ -222,13 +232,19 @@ t_class* class_namespace_lookup_nocase(t_symbol* name, t_symbol* name_space)
     return look_up(name, name_space, [](t_hashtab* classes, t_symbol* name) -> t_class* {
         if (auto* c = find_exactly(classes, name))
             return c;
-        struct Search { t_symbol* name; t_class* found; } search { name, nullptr };
-        hashtab_funall(classes, [](t_hashtab_entry* e, void* word) -> t_word {
-            auto* search = static_cast<Search*>(word);
-            if (!search->found && strcmp_nocase(e->key->name, search->name->name) == 0)
-                search->found = reinterpret_cast<t_class*>(e->value);
-            return 0;
-        }, &search);
+        struct Search {
+            t_symbol* name;
+            t_class* found;
+        } search { name, nullptr };
+        hashtab_funall(
+            classes,
+            [](t_hashtab_entry* e, void* word) -> t_word {
+                auto* search = static_cast<Search*>(word);
+                if (!search->found && strcmp_nocase(e->key->name, search->name->name) == 0)
+                    search->found = reinterpret_cast<t_class*>(e->value);
+                return 0;
+            },
+            &search);
         return search.found;
     });
 }

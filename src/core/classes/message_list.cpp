@@ -1,17 +1,20 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/messages/delivery.h"
 #include "core/messages/dispatch.h"
-#include "core/atoms/known_symbols.h"
 
 // Open addressing in a power of two that is at most half full. Readers take no lock: a slot is written last.
 struct MessageList::Slots {
     size_t mask;
     std::unique_ptr<std::atomic<t_messlist*>[]> at;
 
-    static size_t first_place(const t_symbol* selector) { return reinterpret_cast<uintptr_t>(selector) * 0x9e3779b97f4a7c15 >> 40; }
+    static size_t first_place(const t_symbol* selector)
+    {
+        return reinterpret_cast<uintptr_t>(selector) * 0x9e3779b97f4a7c15 >> 40;
+    }
 
     std::atomic<t_messlist*>& slot_of(const t_symbol* selector) const
     {
@@ -60,7 +63,10 @@ void MessageList::enter(t_messlist* entry)
     auto* slots = m_slots.load();
     if (!slots || m_entries.size() * 2 > slots->mask) {
         size_t count = slots ? (slots->mask + 1) * 2 : 16;
-        slots = m_all_slots.emplace_back(std::make_unique<Slots>(Slots { count - 1, std::make_unique<std::atomic<t_messlist*>[]>(count) })).get();
+        slots =
+            m_all_slots
+                .emplace_back(std::make_unique<Slots>(Slots { count - 1, std::make_unique<std::atomic<t_messlist*>[]>(count) }))
+                .get();
         for (auto* known : m_entries)
             slots->slot_of(known->selector) = known;
         m_slots.store(slots, std::memory_order_release);
@@ -71,9 +77,12 @@ void MessageList::enter(t_messlist* entry)
 
 t_method* MessageList::direct_method(DirectMethods& methods, t_symbol* selector)
 {
-    if (selector == sym::bang) return &methods.bang;
-    if (selector == sym::int_) return &methods.int_;
-    if (selector == sym::float_) return &methods.float_;
+    if (selector == sym::bang)
+        return &methods.bang;
+    if (selector == sym::int_)
+        return &methods.int_;
+    if (selector == sym::float_)
+        return &methods.float_;
     return selector == sym::list ? &methods.list : nullptr;
 }
 

@@ -3,10 +3,10 @@
 
 #include <kiv/box.h>
 
+#include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "core/classes/class.h"
 #include "core/object/extra.h"
-#include "core/base/post.h"
-#include "core/atoms/known_symbols.h"
 
 namespace {
 

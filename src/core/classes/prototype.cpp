@@ -3,12 +3,12 @@
 #include <kiv/attrargs.h>
 #include <kiv/hashtab.h>
 
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
-#include "core/messages/dispatch.h"
 #include "core/hooks.h"
-#include "core/atoms/known_symbols.h"
+#include "core/messages/dispatch.h"
 
 t_dictionary* dictionary_prototypefromclass(t_class* c) noexcept
 {
@@ -73,10 +73,7 @@ static t_word store_default(void* word, void* c)
     return 0;
 }
 
-void store_prototype(t_class* c)
-{
-    hashtab_objfunall(static_cast<Class*>(c)->attributes, store_default, c);
-}
+void store_prototype(t_class* c) { hashtab_objfunall(static_cast<Class*>(c)->attributes, store_default, c); }
 
 // ---- constructors that take a dictionary -------------------------------------------------------------------------
 static t_dictionary* new_arguments(t_object* patcher, t_class* c)

@@ -8,22 +8,22 @@
 #include <utility>
 
 #include "core/atoms/atomarray.h"
+#include "core/atoms/string.h"
 #include "core/attributes/attribute.h"
-#include "core/text/binbuf.h"
 #include "core/classes/class.h"
-#include "core/plugins/classic.h"
-#include "core/containers/dictionary.h"
-#include "core/containers/hashtab.h"
-#include "core/hooks.h"
-#include "core/containers/linklist.h"
-#include "core/messages/message_stack.h"
 #include "core/classes/method_object.h"
 #include "core/classes/tester.h"
-#include "core/messages/outlet.h"
+#include "core/containers/dictionary.h"
+#include "core/containers/hashtab.h"
+#include "core/containers/linklist.h"
 #include "core/containers/quickmap.h"
-#include "core/object/registry.h"
+#include "core/hooks.h"
+#include "core/messages/message_stack.h"
+#include "core/messages/outlet.h"
 #include "core/messages/stack_guard.h"
-#include "core/atoms/string.h"
+#include "core/object/registry.h"
+#include "core/plugins/classic.h"
+#include "core/text/binbuf.h"
 
 CoreHooks hooks;
 

@@ -151,10 +151,11 @@ void Tester::set_up()
     class_sticky_clear(c, sym::sticky_attr, gensym("category"));
     tester.counted_attribute<&Tester::m_ints, &Tester::m_int_count>("attrintarray");
     class_sticky_clear(c, sym::sticky_attr, gensym("all"));
-    tester.counted_attribute<&Tester::m_atoms, &Tester::m_atom_count>("attratomarray").about({ .default_value = "wacky 2 39. stuff" });
+    tester.counted_attribute<&Tester::m_atoms, &Tester::m_atom_count>("attratomarray")
+        .about({ .default_value = "wacky 2 39. stuff" });
     const double doubles[] = { 0.5, 1.5 };
-    class_attr_addattr_format(c, gensym("attratomarray"), "squigglestuff", sym::atom, 0, "cDsp", 74, 2, doubles, sym::symbol,
-        "some more text");
+    class_attr_addattr_format(
+        c, gensym("attratomarray"), "squigglestuff", sym::atom, 0, "cDsp", 74, 2, doubles, sym::symbol, "some more text");
 }
 
 class TesterSubclass : public Tester {
@@ -162,7 +163,8 @@ public:
     static TesterSubclass* create(kiv::Atoms atoms)
     {
         auto* c = kiv::class_of<TesterSubclass>;
-        auto* x = static_cast<TesterSubclass*>(static_cast<t_object*>(class_super_construct(c, c->name, atoms.size(), atoms.data())));
+        auto* x =
+            static_cast<TesterSubclass*>(static_cast<t_object*>(class_super_construct(c, c->name, atoms.size(), atoms.data())));
         if (x)
             x->m_another_int = 93;
         return x;

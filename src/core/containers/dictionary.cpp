@@ -10,10 +10,10 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/atomarray.h"
-#include "core/hooks.h"
+#include "core/atoms/string.h"
 #include "core/base/number.h"
 #include "core/classes/prototype.h"
-#include "core/atoms/string.h"
+#include "core/hooks.h"
 
 namespace {
 
@@ -73,10 +73,7 @@ t_atom object_atom(void* x)
     return atom;
 }
 
-t_atomarray* atomarray_in(const t_atom& atom)
-{
-    return atomisatomarray(&atom) ? static_cast<t_atomarray*>(atom.o) : nullptr;
-}
+t_atomarray* atomarray_in(const t_atom& atom) { return atomisatomarray(&atom) ? static_cast<t_atomarray*>(atom.o) : nullptr; }
 
 }
 
@@ -231,20 +228,14 @@ t_dictionary_entry* dictionary_entry_new(t_symbol* key, const t_atom* atom) noex
     if (!entry)
         return nullptr;
     entry->key = key;
-    entry->value = atom ? *atom : t_atom { };
+    entry->value = atom ? *atom : t_atom {};
     entry->flags = 0;
     return entry;
 }
 
-t_symbol* dictionary_entry_getkey(t_dictionary_entry* entry) noexcept
-{
-    return entry->key;
-}
+t_symbol* dictionary_entry_getkey(t_dictionary_entry* entry) noexcept { return entry->key; }
 
-void dictionary_entry_getvalue(t_dictionary_entry* entry, t_atom* atom) noexcept
-{
-    *atom = entry->value;
-}
+void dictionary_entry_getvalue(t_dictionary_entry* entry, t_atom* atom) noexcept { *atom = entry->value; }
 
 void dictionary_entry_getvalues(t_dictionary_entry* entry, int32_t* argc, t_atom** argv) noexcept
 {
@@ -256,10 +247,7 @@ void dictionary_entry_getvalues(t_dictionary_entry* entry, int32_t* argc, t_atom
 }
 
 // ---- whole dictionaries ------------------------------------------------------------------------------------------
-t_dictionary* dictionary_new() noexcept
-{
-    return t_dictionary::create();
-}
+t_dictionary* dictionary_new() noexcept { return t_dictionary::create(); }
 
 int32_t dictionary_clear(t_dictionary* d) noexcept
 {
@@ -435,8 +423,7 @@ int32_t dictionary_appendatoms(t_dictionary* d, t_symbol* key, int32_t argc, con
     return dictionary_appendatoms_flags(d, key, argc, argv, 0);
 }
 
-int32_t dictionary_appendatoms_flags(t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv,
-    int32_t flags) noexcept
+int32_t dictionary_appendatoms_flags(t_dictionary* d, t_symbol* key, int32_t argc, const t_atom* argv, int32_t flags) noexcept
 {
     auto* array = atomarray_new(argc, argv);
     if (array && !(flags & (OBJPTR_KEEP | OBJPTR_DATA)))
@@ -580,8 +567,7 @@ int32_t dictionary_getdictionary(t_dictionary* d, t_symbol* key, t_dictionary** 
     return 0;
 }
 
-int32_t dictionary_getatoms_ext(t_dictionary* d, t_symbol* key, int32_t convert_strings, int32_t* argc,
-    t_atom** argv) noexcept
+int32_t dictionary_getatoms_ext(t_dictionary* d, t_symbol* key, int32_t convert_strings, int32_t* argc, t_atom** argv) noexcept
 {
     if (!d || !argc || !argv)
         return -1;
@@ -709,7 +695,7 @@ int32_t dictionary_getdefstring(t_dictionary* d, t_symbol* key, const char** tex
 
 int32_t dictionary_getdefatom(t_dictionary* d, t_symbol* key, t_atom* atom, const t_atom* fallback) noexcept
 {
-    return with_fallback(dictionary_getatom(d, key, atom), atom, fallback ? *fallback : t_atom { });
+    return with_fallback(dictionary_getatom(d, key, atom), atom, fallback ? *fallback : t_atom {});
 }
 
 int32_t dictionary_getdefatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom** argv, t_atom* fallback) noexcept

@@ -43,8 +43,8 @@ struct t_dictionary : kiv::Object {
     DictionaryEntry* first() const { return m_first; }
     int32_t size() const { return m_size; }
 
-    DictionaryEntry* add(t_symbol* key);      // which it does not have yet
-    void remove(DictionaryEntry* entry);      // the entry is the caller's
+    DictionaryEntry* add(t_symbol* key);             // which it does not have yet
+    void remove(DictionaryEntry* entry);             // the entry is the caller's
     void exchange_entries(t_dictionary& other);      // which nobody else knows
     void convert_strings();
 

@@ -6,8 +6,8 @@
 
 #include <algorithm>
 
-#include "core/containers/dictionary.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 
 void clone_object_in(t_atom& value, t_symbol* key, const char* who)
 {
@@ -149,7 +149,7 @@ int32_t dictionary_deserializeblob(t_dictionary* d, int32_t size, const char* te
     void* reader = d && text && size >= 0 ? object_new(sym::nobox, sym::jsonreader) : nullptr;
     if (!reader)
         return -1;
-    t_atom parsed { };
+    t_atom parsed {};
     auto length = static_cast<int32_t>(size > 0 ? strnlen(text, size) : strlen(text));
     auto result = static_cast<int32_t>(object_method(reader, sym::parse_len, text, length, &parsed));
     if (result == 0 && atomisdictionary(&parsed)) {

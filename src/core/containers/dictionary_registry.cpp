@@ -9,10 +9,10 @@
 #include <string>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "core/object/registry.h"
-#include "core/atoms/known_symbols.h"
 
 t_dictionary* dictobj_register(t_dictionary* d, t_symbol** name) noexcept
 {
@@ -23,10 +23,7 @@ t_dictionary* dictobj_register(t_dictionary* d, t_symbol** name) noexcept
     return static_cast<t_dictionary*>(object_register(sym::dictionary, *name, d));
 }
 
-int32_t dictobj_unregister(t_dictionary* d) noexcept
-{
-    return object_unregister(d);
-}
+int32_t dictobj_unregister(t_dictionary* d) noexcept { return object_unregister(d); }
 
 t_dictionary* dictobj_findregistered_retain(t_symbol* name) noexcept
 {
@@ -48,10 +45,7 @@ t_dictionary* dictobj_findregistered_clone(t_symbol* name) noexcept
     return clone;
 }
 
-int32_t dictobj_release(t_dictionary* d) noexcept
-{
-    return d ? object_release(d) : 0;
-}
+int32_t dictobj_release(t_dictionary* d) noexcept { return d ? object_release(d) : 0; }
 
 t_symbol* dictobj_namefromptr(t_dictionary* d) noexcept
 {
@@ -107,10 +101,7 @@ t_word OutgoingAtoms::send(t_outlet* o, t_symbol* selector)
     return m_dictionary ? 0 : result;
 }
 
-t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept
-{
-    return OutgoingAtoms(argc, argv).send(o);
-}
+t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept { return OutgoingAtoms(argc, argv).send(o); }
 
 // ---- writing through a path --------------------------------------------------------------------------------------
 AfterLock::~AfterLock()
@@ -147,8 +138,8 @@ int32_t dictobj_key_parse(void* owner, t_dictionary* d, const t_atom* key, int32
     return find_place(after, d, *key, create, found, last_key, index);
 }
 
-int32_t find_place(AfterLock& after, t_dictionary* d, const t_atom& key, bool creates, t_dictionary** found, t_symbol** last_key,
-    int32_t* index)
+int32_t find_place(
+    AfterLock& after, t_dictionary* d, const t_atom& key, bool creates, t_dictionary** found, t_symbol** last_key, int32_t* index)
 {
     if (key.type != ATOM_SYMBOL && key.type != ATOM_LONG)
         return -1;

@@ -14,9 +14,9 @@
 #include <string_view>
 #include <utility>
 
-#include "core/text/atom_text.h"
-#include "core/containers/dictionary.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
+#include "core/text/atom_text.h"
 
 // ---- the short form ----------------------------------------------------------------------------------------------
 namespace {
@@ -38,7 +38,7 @@ void split(std::vector<Token>& tokens, std::string_view text, bool knows_quotes)
     std::string word;
     auto end_word = [&] {
         if (!word.empty())
-            tokens.push_back({ std::exchange(word, { }) });
+            tokens.push_back({ std::exchange(word, {}) });
     };
     for (size_t i = 0; i < text.size(); ++i) {
         char c = text[i];
@@ -72,7 +72,7 @@ std::vector<Token> tokens_of(std::span<const t_atom> atoms)
     std::vector<Token> tokens;
     for (const auto& atom : atoms) {
         bool is_word = atom.type == ATOM_SYMBOL || atomisstring(&atom);
-        std::string text = is_word                            ? plain_text(atom)
+        std::string text = is_word                             ? plain_text(atom)
             : atom.type == ATOM_FLOAT && std::isfinite(atom.f) ? exact_text(atom.f)
                                                                : atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN);
         if (is_word && (text.empty() || std::any_of(text.begin(), text.end(), is_space)))
@@ -224,7 +224,7 @@ static int32_t parse_dictionary(t_dictionary** d, const char* json, char* error_
     void* reader = object_new(sym::nobox, sym::jsonreader);
     if (!reader)
         return -1;
-    t_atom parsed { };
+    t_atom parsed {};
     auto result = static_cast<int32_t>(object_method(reader, sym::parse, json, &parsed));
     if (result != 0 && error_text)
         object_method(reader, sym::errorstring, json, error_text);
@@ -254,10 +254,7 @@ int32_t dictobj_dictionaryfromatoms(t_dictionary** d, int32_t argc, const t_atom
 }
 
 // ---- into atoms --------------------------------------------------------------------------------------------------
-static void append_symbol(std::vector<t_atom>& atoms, t_symbol* s)
-{
-    atom_setsym(&atoms.emplace_back(), s);
-}
+static void append_symbol(std::vector<t_atom>& atoms, t_symbol* s) { atom_setsym(&atoms.emplace_back(), s); }
 
 static void append_atoms(std::vector<t_atom>& atoms, t_dictionary* d)
 {

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "core/base/collector.h"
-#include "core/object/extra.h"
 #include "core/containers/key_number.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 
 namespace {
@@ -109,10 +109,7 @@ t_hashtab::~t_hashtab()
         delete[] buckets;
 }
 
-void t_hashtab::closed()
-{
-    hashtab_clear(this);
-}
+void t_hashtab::closed() { hashtab_clear(this); }
 
 HashtabEntry* t_hashtab::add(void* key, void* value, int32_t entry_flags)
 {
@@ -169,18 +166,14 @@ std::vector<HashtabEntry*> t_hashtab::in_order() const
         for (auto* entry = buckets[i]; entry; entry = entry->next)
             all.push_back(entry);
     }
-    std::sort(all.begin(), all.end(), [](HashtabEntry* a, HashtabEntry* b) {
-        return a->slot != b->slot ? a->slot < b->slot : a->number < b->number;
-    });
+    std::sort(all.begin(), all.end(),
+        [](HashtabEntry* a, HashtabEntry* b) { return a->slot != b->slot ? a->slot < b->slot : a->number < b->number; });
     return all;
 }
 
 // ---- making and freeing ------------------------------------------------------------------------------------------
 
-t_hashtab* hashtab_new(int32_t slots) noexcept
-{
-    return kiv::make<t_hashtab>(slots);
-}
+t_hashtab* hashtab_new(int32_t slots) noexcept { return kiv::make<t_hashtab>(slots); }
 
 int32_t hashtab_clear(t_hashtab* x) noexcept
 {
@@ -227,10 +220,7 @@ int32_t hashtab_storeflags(t_hashtab* x, void* key, void* value, int32_t flags) 
     return 0;
 }
 
-int32_t hashtab_store(t_hashtab* x, void* key, void* value) noexcept
-{
-    return hashtab_storeflags(x, key, value, 0);
-}
+int32_t hashtab_store(t_hashtab* x, void* key, void* value) noexcept { return hashtab_storeflags(x, key, value, 0); }
 
 int32_t hashtab_storesym(t_hashtab* x, void* key, t_symbol* value) noexcept
 {
@@ -279,10 +269,7 @@ int32_t hashtab_lookup(t_hashtab* x, void* key, void* value) noexcept
     return result;
 }
 
-int32_t hashtab_lookupsym(t_hashtab* x, void* key, t_symbol** value) noexcept
-{
-    return hashtab_lookup(x, key, value);
-}
+int32_t hashtab_lookupsym(t_hashtab* x, void* key, t_symbol** value) noexcept { return hashtab_lookup(x, key, value); }
 
 int32_t hashtab_lookuplong(t_hashtab* x, void* key, int32_t* value) noexcept
 {
@@ -343,15 +330,9 @@ int32_t hashtab_keyflags(t_hashtab* x, void* key, int32_t flags) noexcept
 
 // ---- removing ----------------------------------------------------------------------------------------------------
 
-int32_t hashtab_delete(t_hashtab* x, void* key) noexcept
-{
-    return remove(x, key, 0);
-}
+int32_t hashtab_delete(t_hashtab* x, void* key) noexcept { return remove(x, key, 0); }
 
-int32_t hashtab_chuckkey(t_hashtab* x, void* key) noexcept
-{
-    return remove(x, key, OBJPTR_KEEP);
-}
+int32_t hashtab_chuckkey(t_hashtab* x, void* key) noexcept { return remove(x, key, OBJPTR_KEEP); }
 
 // ---- walking -----------------------------------------------------------------------------------------------------
 
@@ -364,10 +345,7 @@ Entries::Entries(t_hashtab* table)
     m_entries = table->in_order();
 }
 
-Entries::~Entries()
-{
-    running_walks.fetch_sub(1, std::memory_order_release);
-}
+Entries::~Entries() { running_walks.fetch_sub(1, std::memory_order_release); }
 
 void Entries::sort(t_hashtab_compare compare)
 {
@@ -379,10 +357,7 @@ void Entries::sort(t_hashtab_compare compare)
     linklist_chuck(list);
 }
 
-int32_t hashtab_getsize(t_hashtab* x) noexcept
-{
-    return x ? x->count.load(std::memory_order_relaxed) : 0;
-}
+int32_t hashtab_getsize(t_hashtab* x) noexcept { return x ? x->count.load(std::memory_order_relaxed) : 0; }
 
 int32_t hashtab_getkeys(t_hashtab* x, int32_t* count, t_symbol*** keys) noexcept
 {
@@ -408,8 +383,7 @@ int32_t hashtab_funall(t_hashtab* x, t_hashtab_function function, void* argument
     return 0;
 }
 
-int32_t hashtab_funall_sorted(t_hashtab* x, t_hashtab_function function, void* argument,
-    t_hashtab_compare compare) noexcept
+int32_t hashtab_funall_sorted(t_hashtab* x, t_hashtab_function function, void* argument, t_hashtab_compare compare) noexcept
 {
     Entries all(x);
     all.sort(compare);
@@ -432,8 +406,8 @@ int32_t hashtab_findfirst(t_hashtab* x, void* value, t_linklist_function test, v
     return -1;
 }
 
-static t_word forward(t_hashtab_entry* entry, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e,
-    t_word f, t_word g, t_word h)
+static t_word forward(
+    t_hashtab_entry* entry, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g, t_word h)
 {
     auto* value = read_shared(entry->value);
     int32_t flags = read_shared(entry->flags) | hashtab_getflags(read_shared(entry->table));
@@ -442,8 +416,8 @@ static t_word forward(t_hashtab_entry* entry, t_symbol* selector, t_word a, t_wo
     return object_method_imp(value, selector, a, b, c, d, e, f, g, h);
 }
 
-int32_t hashtab_methodall_imp(t_hashtab* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e,
-    t_word f, t_word g, t_word h) noexcept
+int32_t hashtab_methodall_imp(
+    t_hashtab* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g, t_word h) noexcept
 {
     for (auto* entry : entries(x))
         forward(entry, selector, a, b, c, d, e, f, g, h);
@@ -511,10 +485,7 @@ void hashtab_flags(t_hashtab* x, int32_t flags) noexcept
         x->flags = flags;
 }
 
-int32_t hashtab_getflags(t_hashtab* x) noexcept
-{
-    return x ? x->flags.load() : 0;
-}
+int32_t hashtab_getflags(t_hashtab* x) noexcept { return x ? x->flags.load() : 0; }
 
 // ---- the classes -------------------------------------------------------------------------------------------------
 
@@ -558,8 +529,8 @@ void hashtab_initclass()
         .raw<hashtab_getflags>("getflags")
         .raw<hashtab_print>("print");
 
-    entry_class = class_new("hashtab_entry", reinterpret_cast<t_method>(new_entry),
-        reinterpret_cast<t_method>(entry_freed), sizeof(HashtabEntry), nullptr, ATOM_CANT, 0);
+    entry_class = class_new("hashtab_entry", reinterpret_cast<t_method>(new_entry), reinterpret_cast<t_method>(entry_freed),
+        sizeof(HashtabEntry), nullptr, ATOM_CANT, 0);
     class_addmethod(entry_class, reinterpret_cast<t_method>(forward), "forward", ATOM_CANT, 0);
     class_addmethod(entry_class, reinterpret_cast<t_method>(call_with_value), "objfun", ATOM_CANT, 0);
 }

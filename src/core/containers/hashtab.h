@@ -10,8 +10,8 @@
 
 #include <vector>
 
-#include "core/containers/linklist.h"
 #include "core/base/thread_state.h"
+#include "core/containers/linklist.h"
 
 struct HashtabEntry : t_hashtab_entry {
     HashtabEntry* next;      // in its bucket
@@ -56,7 +56,7 @@ struct t_hashtab : kiv::Object {
     std::atomic<bool> is_read_only = false;
     int32_t slots;
     uint64_t stores = 0;
-    HashtabEntry* few_buckets[4] = { };      // enough for most tables
+    HashtabEntry* few_buckets[4] = {};      // enough for most tables
     CriticalRegion lock;
 };
 
@@ -64,7 +64,12 @@ class Entries {
 public:
     class Iterator {
     public:
-        Iterator(HashtabEntry* const* place, HashtabEntry* const* end) : m_place(place), m_end(end) { skip_removed(); }
+        Iterator(HashtabEntry* const* place, HashtabEntry* const* end)
+            : m_place(place)
+            , m_end(end)
+        {
+            skip_removed();
+        }
         HashtabEntry* operator*() const { return *m_place; }
         Iterator& operator++()
         {
@@ -92,7 +97,7 @@ public:
 
     void sort(t_hashtab_compare compare);
     Iterator begin() const { return Iterator(m_entries.data(), m_entries.data() + m_entries.size()); }
-    std::default_sentinel_t end() const { return { }; }
+    std::default_sentinel_t end() const { return {}; }
 
 private:
     static std::atomic<uint32_t>& contexts()

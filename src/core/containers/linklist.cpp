@@ -260,8 +260,8 @@ t_word linklist_funall_break(t_linklist* x, t_linklist_function function, void* 
     return 0;
 }
 
-t_word linklist_methodall_imp(t_linklist* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e,
-    t_word f, t_word g, t_word h) noexcept
+t_word linklist_methodall_imp(
+    t_linklist* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g, t_word h) noexcept
 {
     for (auto* object : elements<t_object>(x)) {
         if (!(linklist_getflags(x) & (OBJPTR_DATA | OBJPTR_MEMORY)))
@@ -275,16 +275,14 @@ void linklist_prune(t_linklist* x, t_linklist_function test, void* argument, int
     LinklistWalk walk(x);
     for (void* element; walk.step(element);) {
         if (test(element, argument) && walk.list())
-            remove(x, [&] { return walk.current(); }, keep_elements & OBJPTR_KEEP);
+            remove(
+                x, [&] { return walk.current(); }, keep_elements & OBJPTR_KEEP);
     }
 }
 
 // ---- making and freeing ------------------------------------------------------------------------------------------
 
-t_linklist* linklist_new() noexcept
-{
-    return kiv::make<t_linklist>();
-}
+t_linklist* linklist_new() noexcept { return kiv::make<t_linklist>(); }
 
 int32_t linklist_chuck(t_linklist* x) noexcept
 {
@@ -362,10 +360,7 @@ int32_t linklist_insert_sorted(t_linklist* x, void* element, t_linklist_compare 
 
 // ---- reading -----------------------------------------------------------------------------------------------------
 
-int32_t linklist_getsize(t_linklist* x) noexcept
-{
-    return x ? x->count.load(std::memory_order_relaxed) : 0;
-}
+int32_t linklist_getsize(t_linklist* x) noexcept { return x ? x->count.load(std::memory_order_relaxed) : 0; }
 
 void* linklist_getindex(t_linklist* x, int32_t index) noexcept
 {
@@ -417,10 +412,7 @@ int32_t linklist_prev(t_linklist* x, void* element, void* previous) noexcept
     return step(x, element, previous, &t_linklist_node::previous);
 }
 
-t_word linklist_match(void* a, void* b) noexcept
-{
-    return a == b;
-}
+t_word linklist_match(void* a, void* b) noexcept { return a == b; }
 
 int32_t linklist_findfirst(t_linklist* x, void* element, t_linklist_function test, void* argument) noexcept
 {
@@ -459,8 +451,8 @@ t_word linklist_funindex(t_linklist* x, int32_t index, t_linklist_function funct
     return element ? function(element, argument) : 0;
 }
 
-t_word linklist_methodindex_imp(t_linklist* x, int32_t index, t_symbol* selector, t_word a, t_word b, t_word c,
-    t_word d, t_word e, t_word f, t_word g) noexcept
+t_word linklist_methodindex_imp(t_linklist* x, int32_t index, t_symbol* selector, t_word a, t_word b, t_word c, t_word d,
+    t_word e, t_word f, t_word g) noexcept
 {
     void* element = linklist_getindex(x, index);
     if (!element || linklist_getflags(x) & (OBJPTR_DATA | OBJPTR_MEMORY))
@@ -477,7 +469,11 @@ int32_t linklist_deleteindex(t_linklist* x, int32_t index) noexcept
 
 int32_t linklist_chuckindex(t_linklist* x, int32_t index) noexcept
 {
-    return x && remove(x, [&] { return x->node_at(index); }, OBJPTR_KEEP) ? index : -1;
+    return x
+            && remove(
+                x, [&] { return x->node_at(index); }, OBJPTR_KEEP)
+        ? index
+        : -1;
 }
 
 int32_t linklist_deleteobject(t_linklist* x, void* element) noexcept
@@ -487,12 +483,19 @@ int32_t linklist_deleteobject(t_linklist* x, void* element) noexcept
 
 int32_t linklist_chuckobject(t_linklist* x, void* element) noexcept
 {
-    return x && remove(x, [&] { return x->first_node_of(element); }, OBJPTR_KEEP) ? 0 : -1;
+    return x
+            && remove(
+                x, [&] { return x->first_node_of(element); }, OBJPTR_KEEP)
+        ? 0
+        : -1;
 }
 
 int32_t linklist_chuckptr(t_linklist* x, t_linklist_node* node) noexcept
 {
-    return remove(x, [&] { return x->head ? node : nullptr; }, OBJPTR_KEEP) ? linklist_getsize(x) : -1;
+    return remove(
+               x, [&] { return x->head ? node : nullptr; }, OBJPTR_KEEP)
+        ? linklist_getsize(x)
+        : -1;
 }
 
 void linklist_deleteobjects(t_linklist* x, void* const* elements)
@@ -644,10 +647,7 @@ int32_t linklist_getobjflags(t_linklist* x, void* element)
     return node ? node->flags : 0;
 }
 
-int32_t linklist_isiterating(t_linklist* x)
-{
-    return (linklist_getflags(x) & iterating) != 0;
-}
+int32_t linklist_isiterating(t_linklist* x) { return (linklist_getflags(x) & iterating) != 0; }
 
 // ---- the class ---------------------------------------------------------------------------------------------------
 

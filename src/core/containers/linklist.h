@@ -27,7 +27,7 @@ struct t_linklist : kiv::Object {
     void closed();
 
     t_linklist_node* node_at(int32_t index);
-    t_linklist_node* node_of(const void* element);            // the one reached last, else the first
+    t_linklist_node* node_of(const void* element);      // the one reached last, else the first
     t_linklist_node* first_node_of(const void* element);
     t_linklist_node* insert(void* element, t_linklist_node* before);      // null: at the end. Null when memory is out
     void link(t_linklist_node* node, t_linklist_node* before);
@@ -41,7 +41,7 @@ struct t_linklist : kiv::Object {
     std::atomic<t_linklist_node*> reached = nullptr;      // by the last step of linklist_next and its like
     t_linklist_node* indexed = nullptr;                   // by the last linklist_getindex, which found it at this place
     int32_t indexed_place = 0;
-    class LinklistWalk* walks = nullptr;                  // running now
+    class LinklistWalk* walks = nullptr;      // running now
     CriticalRegion lock;
 };
 
@@ -74,7 +74,7 @@ public:
     LinklistWalk(const LinklistWalk&) = delete;
     LinklistWalk& operator=(const LinklistWalk&) = delete;
 
-    bool step(void*& element);      // on to the next, which may be null; false, and null, at the end
+    bool step(void*& element);                                  // on to the next, which may be null; false, and null, at the end
     t_linklist* list() const { return m_list; }                 // null when it has been freed meanwhile
     t_linklist_node* current() const { return m_current; }      // null when it has been removed; read under the lock
 
@@ -91,7 +91,11 @@ template<class T> class Elements {
 public:
     class Iterator {
     public:
-        explicit Iterator(LinklistWalk& walk) : m_walk(walk) { ++*this; }
+        explicit Iterator(LinklistWalk& walk)
+            : m_walk(walk)
+        {
+            ++*this;
+        }
         T* operator*() const { return static_cast<T*>(m_element); }
         Iterator& operator++()
         {
@@ -105,9 +109,12 @@ public:
         void* m_element = nullptr;
     };
 
-    explicit Elements(t_linklist* list) : m_walk(list) { }
+    explicit Elements(t_linklist* list)
+        : m_walk(list)
+    {
+    }
     Iterator begin() { return Iterator(m_walk); }
-    std::default_sentinel_t end() const { return { }; }
+    std::default_sentinel_t end() const { return {}; }
 
 private:
     LinklistWalk m_walk;

@@ -12,10 +12,7 @@ void t_quickmap::closed()
     object_free(first_of);
 }
 
-t_quickmap* quickmap_new() noexcept
-{
-    return kiv::make<t_quickmap>();
-}
+t_quickmap* quickmap_new() noexcept { return kiv::make<t_quickmap>(); }
 
 // A key that had another partner before stays known to that one.
 int32_t quickmap_add(t_quickmap* x, void* first, void* second) noexcept

@@ -8,18 +8,18 @@
 #include <new>
 #include <utility>
 
-#include "core/classes/class.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "core/base/critical.h"
-#include "core/messages/dispatch.h"
-#include "core/object/extra.h"
-#include "core/hooks.h"
 #include "core/base/number.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/base/post.h"
+#include "core/classes/class.h"
+#include "core/hooks.h"
+#include "core/messages/dispatch.h"
+#include "core/messages/outlet.h"
 #include "core/messages/stack_guard.h"
-#include "core/atoms/known_symbols.h"
+#include "core/object/extra.h"
+#include "core/object/object_range.h"
 
 // ---- blocks of connections --------------------------------------------------------------------------------------------------
 
@@ -81,7 +81,8 @@ static void discard_monitors(const std::vector<Monitor>* monitors)
     if (!monitors)
         return;
     --attention;
-    discard(const_cast<std::vector<Monitor>*>(monitors), [](void* monitors) { delete static_cast<std::vector<Monitor>*>(monitors); });
+    discard(
+        const_cast<std::vector<Monitor>*>(monitors), [](void* monitors) { delete static_cast<std::vector<Monitor>*>(monitors); });
 }
 
 static void remove_connection_at(t_outlet* o, int32_t place)
@@ -332,11 +333,16 @@ static t_method method_for(t_object* receiver, t_symbol* type)
 {
     auto& direct = direct_methods(receiver);
     auto knows = [&](t_symbol* selector) { return class_of(receiver)->messages->find(selector); };
-    if (type == sym::bang && knows(type)) return direct.bang;
-    if (type == sym::int_ && knows(type)) return direct.int_;
-    if (type == sym::int_ && knows(sym::float_)) return reinterpret_cast<t_method>(int_as_float);
-    if (type == sym::float_ && knows(type)) return direct.float_;
-    if (type == sym::float_ && knows(sym::int_)) return reinterpret_cast<t_method>(float_as_int);
+    if (type == sym::bang && knows(type))
+        return direct.bang;
+    if (type == sym::int_ && knows(type))
+        return direct.int_;
+    if (type == sym::int_ && knows(sym::float_))
+        return reinterpret_cast<t_method>(int_as_float);
+    if (type == sym::float_ && knows(type))
+        return direct.float_;
+    if (type == sym::float_ && knows(sym::int_))
+        return reinterpret_cast<t_method>(float_as_int);
     return reinterpret_cast<t_method>(nullfn);
 }
 
@@ -555,12 +561,12 @@ void t_inlet::closed()
 void set_up_outlets()
 {
     auto* c = kiv::Class<t_outlet>("outlet", sym::nobox)
-        .on<outlet_bang>("bang")
-        .on<outlet_int>("int")
-        .on<outlet_float>("float")
-        .on<outlet_list>("list")
-        .on<outlet_anything>("anything")
-        .get();
+                  .on<outlet_bang>("bang")
+                  .on<outlet_int>("int")
+                  .on<outlet_float>("float")
+                  .on<outlet_list>("list")
+                  .on<outlet_anything>("anything")
+                  .get();
     static_cast<Class*>(c)->is_old_style = true;
     static_cast<Class*>(c)->is_kept_for_senders = true;
 }

@@ -7,15 +7,15 @@
 #include <cstring>
 #include <string>
 
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
+#include "core/base/number.h"
+#include "core/base/post.h"
+#include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/hooks.h"
-#include "core/base/number.h"
 #include "core/object/object_range.h"
-#include "core/base/post.h"
 #include "core/plugins/prastle.h"
-#include "core/atoms/known_symbols.h"
-#include "core/base/thread_state.h"
 
 t_object* newest_object;
 
@@ -80,27 +80,32 @@ bool add_argument(Arguments& arguments, int8_t type, const t_atom& a)
 {
     switch (without_option(type)) {
     case ATOM_LONG:
-        if (a.type == ATOM_LONG) arguments.add(t_word(a.l));
-        else if (a.type == ATOM_FLOAT) arguments.add(t_word(to_int(a.f)));
-        else if (stands_for_nothing(a)) arguments.add(t_word(0));
-        else return false;
+        if (a.type == ATOM_LONG)
+            arguments.add(t_word(a.l));
+        else if (a.type == ATOM_FLOAT)
+            arguments.add(t_word(to_int(a.f)));
+        else if (stands_for_nothing(a))
+            arguments.add(t_word(0));
+        else
+            return false;
         return true;
     case ATOM_FLOAT:
-        if (a.type == ATOM_FLOAT) arguments.add(double(a.f));
-        else if (a.type == ATOM_LONG) arguments.add(double(float(a.l)));
-        else if (stands_for_nothing(a)) arguments.add(0.0);
-        else return false;
+        if (a.type == ATOM_FLOAT)
+            arguments.add(double(a.f));
+        else if (a.type == ATOM_LONG)
+            arguments.add(double(float(a.l)));
+        else if (stands_for_nothing(a))
+            arguments.add(0.0);
+        else
+            return false;
         return true;
     case ATOM_SYMBOL:
         if (a.type != ATOM_SYMBOL)
             return false;
         arguments.add(reinterpret_cast<t_word>(symbol_in(a)));
         return true;
-    case ATOM_OBJECT:
-        return add_object(arguments, a);
-    default:
-        post_bug("unknown message argument type");
-        return false;
+    case ATOM_OBJECT: return add_object(arguments, a);
+    default: post_bug("unknown message argument type"); return false;
     }
 }
 
@@ -115,8 +120,10 @@ Conversion convert(Arguments& arguments, const int8_t (&types)[8], int32_t argc,
     for (int i = argc; i < 8 && types[i] != ATOM_NONE; ++i) {
         if (!is_optional(types[i]))
             return Conversion::MISSING;
-        if (types[i] == ATOM_OPTFLOAT) arguments.add(0.0);
-        else arguments.add(types[i] == ATOM_OPTSYMBOL ? reinterpret_cast<t_word>(sym::empty) : t_word(0));
+        if (types[i] == ATOM_OPTFLOAT)
+            arguments.add(0.0);
+        else
+            arguments.add(types[i] == ATOM_OPTSYMBOL ? reinterpret_cast<t_word>(sym::empty) : t_word(0));
     }
     return Conversion::DONE;
 }
@@ -129,8 +136,8 @@ bool can_be_called(const Arguments& arguments)
 
 t_word call_with(t_method function, t_word x, const Arguments& a)
 {
-    auto &w = a.words;
-    auto &d = a.doubles;
+    auto& w = a.words;
+    auto& d = a.doubles;
     if (a.double_count == 0) {
         switch (a.word_count) {
         case 0: return launder<t_word (*)(t_word)>(function)(x);
@@ -142,32 +149,32 @@ t_word call_with(t_method function, t_word x, const Arguments& a)
     }
     using AnyCall = t_word (*)(t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word, double, double, double,
         double, double, double, double, double);
-    return launder<AnyCall>(function)(x, w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7], d[0], d[1], d[2], d[3], d[4], d[5],
-        d[6], d[7]);
+    return launder<AnyCall>(function)(
+        x, w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7], d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
 }
 
 // The object maker's methods take no object in front, so the first word moves up.
 t_word call_maker(t_method function, const Arguments& a)
 {
-    auto &w = a.words;
-    auto &d = a.doubles;
+    auto& w = a.words;
+    auto& d = a.doubles;
     using AnyCall = t_word (*)(t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word, double, double, double, double,
         double, double, double, double);
-    return launder<AnyCall>(function)(w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7], d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+    return launder<AnyCall>(function)(
+        w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7], d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
 }
 
 }
 
 // Converts and calls. Without an object in front the function is a constructor; `x` is only who errors are told of.
-static t_word convert_and_call(t_atom* argv, int32_t argc, const t_messlist& entry, t_symbol* selector, t_object* x, bool has_object)
+static t_word convert_and_call(
+    t_atom* argv, int32_t argc, const t_messlist& entry, t_symbol* selector, t_object* x, bool has_object)
 {
     Arguments arguments;
     switch (convert(arguments, entry.types, argc, argv)) {
     case Conversion::BAD: object_error(x, "bad arguments for message \"%s\"", selector->name); return 0;
     case Conversion::MISSING: object_error(x, "missing arguments for message \"%s\"", selector->name); return 0;
-    case Conversion::EXTRA:
-        post_warn("%s: extra arguments for message \"%s\"", object_classname(x)->name, selector->name);
-        break;
+    case Conversion::EXTRA: post_warn("%s: extra arguments for message \"%s\"", object_classname(x)->name, selector->name); break;
     case Conversion::DONE: break;
     }
     if (!can_be_called(arguments)) {
@@ -181,7 +188,8 @@ t_word typedmess_callmethod(t_atom* argv, int32_t argc, t_messlist* entry, t_sym
 {
     if (entry->types[0] == ATOM_GIMMEBACK) {      // nobody reads the answer, as when a patcher sends the message
         t_atom answer {};
-        return launder<t_word (*)(void*, t_symbol*, int32_t, t_atom*, t_atom*)>(entry->function)(x, selector, argc, argv, &answer);
+        return launder<t_word (*)(void*, t_symbol*, int32_t, t_atom*, t_atom*)>(entry->function)(
+            x, selector, argc, argv, &answer);
     }
     bool is_maker = is_object_maker(x);
     bool takes_atoms = entry->types[0] == ATOM_GIMME;
@@ -219,7 +227,8 @@ t_messlist* maker_entry_of(t_symbol* name)
 static t_messlist* attribute_entry(t_object* x, t_symbol* selector)
 {
     static t_messlist get { gensym("g_mess_attr_getdump"), reinterpret_cast<t_method>(object_attr_getdump), { ATOM_GIMME } };
-    static t_messlist set { gensym("g_mess_attr_setvalueof"), reinterpret_cast<t_method>(object_attr_setvalueof), { ATOM_GIMME } };
+    static t_messlist set { gensym("g_mess_attr_setvalueof"), reinterpret_cast<t_method>(object_attr_setvalueof),
+        { ATOM_GIMME } };
     t_attribute* attribute = nullptr;
     int32_t is_get = 0;
     if (class_of(x)->flags & CLASS_FLAG_NO_ATTR_MESSAGES || !object_attr_method(x, selector, &attribute, &is_get))
@@ -285,7 +294,8 @@ int32_t object_method_typed(void* x, t_symbol* selector, int32_t argc, t_atom* a
     return object_method_typedfun(x, typedmess_lookup(x, selector, false), selector, argc, argv, result);
 }
 
-int32_t object_method_typedfun(void* x, t_messlist* entry, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* result) noexcept
+int32_t object_method_typedfun(
+    void* x, t_messlist* entry, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* result) noexcept
 {
     if (result)
         *result = {};
@@ -293,16 +303,18 @@ int32_t object_method_typedfun(void* x, t_messlist* entry, t_symbol* selector, i
         return -1;
     switch (entry->types[0]) {
     case ATOM_GIMME:
-    case 65: case 66: case 67: case 68:      // the types that attribute accessors carry
+    case 65:
+    case 66:
+    case 67:
+    case 68:      // the types that attribute accessors carry
         launder<t_word (*)(void*, t_symbol*, int32_t, t_atom*)>(entry->function)(x, selector, argc, argv);
         return 0;
     case ATOM_GIMMEBACK:
-        return result ? int32_t(launder<t_word (*)(void*, t_symbol*, int32_t, t_atom*, t_atom*)>(entry->function)(x, selector, argc, argv, result)) : -1;
-    case ATOM_CANT:
-        return -1;
-    default:
-        typedmess_callmethod(argv, argc, entry, selector, static_cast<t_object*>(x));
-        return 0;
+        return result ? int32_t(launder<t_word (*)(void*, t_symbol*, int32_t, t_atom*, t_atom*)>(entry->function)(
+                   x, selector, argc, argv, result))
+                      : -1;
+    case ATOM_CANT: return -1;
+    default: typedmess_callmethod(argv, argc, entry, selector, static_cast<t_object*>(x)); return 0;
     }
 }
 
@@ -391,8 +403,8 @@ static t_word tell_class_name(t_object* x, t_word argc, t_word argv)
     return 0;
 }
 
-t_word object_method_imp(void* word, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g,
-    t_word h) noexcept
+t_word object_method_imp(
+    void* word, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g, t_word h) noexcept
 {
     if (!selector) {
         object_warn(nullptr, "trying to call NULL method");
@@ -475,8 +487,8 @@ static t_word call_as(Class* c, t_object* x, t_method function, const t_word (&w
     return result;
 }
 
-t_word object_this_method_imp(void* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g,
-    t_word h) noexcept
+t_word object_this_method_imp(
+    void* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g, t_word h) noexcept
 {
     auto* running = is_object(x) ? running_class(static_cast<t_object*>(x)) : nullptr;
     auto* entry = running ? running->messages->find(selector) : nullptr;
@@ -486,8 +498,8 @@ t_word object_this_method_imp(void* x, t_symbol* selector, t_word a, t_word b, t
     return 0;
 }
 
-t_word object_super_method_imp(void* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g,
-    t_word h) noexcept
+t_word object_super_method_imp(
+    void* x, t_symbol* selector, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g, t_word h) noexcept
 {
     auto* parent = is_object(x) ? running_class(static_cast<t_object*>(x))->superclass : nullptr;
     auto* entry = parent ? parent->messages->find(selector) : nullptr;

@@ -4,15 +4,15 @@
 
 #include <utility>
 
+#include "core/atoms/known_symbols.h"
+#include "core/base/number.h"
+#include "core/base/post.h"
+#include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/messages/dispatch.h"
-#include "core/object/extra.h"
-#include "core/base/number.h"
-#include "core/object/object_range.h"
 #include "core/messages/outlet.h"
-#include "core/base/post.h"
-#include "core/atoms/known_symbols.h"
-#include "core/base/thread_state.h"
+#include "core/object/extra.h"
+#include "core/object/object_range.h"
 
 // ---- making ------------------------------------------------------------------------------------------------------------------
 
@@ -230,14 +230,14 @@ t_word check_in(t_inlet* i, t_symbol* outlet_type)
 void set_up_inlets()
 {
     auto* c = kiv::Class<t_inlet>("inlet", sym::nobox)
-        .on<pass_bang>("bang")
-        .on<pass_int, int32_t>("int")
-        .on<pass_float>("float")
-        .on<pass_fixfix, int32_t, int32_t>("fixfix")
-        .on<pass_list>("list")
-        .on<pass_anything>("anything")
-        .raw("checkin", check_in)
-        .get();
+                  .on<pass_bang>("bang")
+                  .on<pass_int, int32_t>("int")
+                  .on<pass_float>("float")
+                  .on<pass_fixfix, int32_t, int32_t>("fixfix")
+                  .on<pass_list>("list")
+                  .on<pass_anything>("anything")
+                  .raw("checkin", check_in)
+                  .get();
     static_cast<Class*>(c)->is_old_style = true;
     static_cast<Class*>(c)->is_kept_for_senders = true;
 }
@@ -247,10 +247,10 @@ void set_up_inlets()
 namespace {
 
 struct Proxy : kiv::Object {
-    int32_t* slot;                 // the older way to tell the inlet: a field of the owner
+    int32_t* slot;      // the older way to tell the inlet: a field of the owner
     t_object* owner;
     int32_t number;
-    t_symbol* anything_map;        // the owner's message for all that has no method
+    t_symbol* anything_map;      // the owner's message for all that has no method
     t_inlet* inlet;
 
     void bang();
@@ -271,7 +271,9 @@ struct Proxy : kiv::Object {
 // put back by this thread's own nesting, since another thread may be using the same slot.
 struct Delivery {
     explicit Delivery(Proxy* proxy)
-        : owner(proxy->owner), slot(proxy->slot), number(proxy->number)
+        : owner(proxy->owner)
+        , slot(proxy->slot)
+        , number(proxy->number)
     {
         if (slot)
             *slot = number;
@@ -431,12 +433,12 @@ void proxy_delete(void* word) noexcept
 void set_up_proxies()
 {
     auto* c = kiv::Class<Proxy>("proxy", sym::nobox)
-        .on<&Proxy::bang>("bang")
-        .on<&Proxy::int_>("int")
-        .on<&Proxy::float_>("float")
-        .on<&Proxy::list>("list")
-        .on<&Proxy::anything>("anything")
-        .raw<&Proxy::map_anything>("anythingmap")
-        .get();
+                  .on<&Proxy::bang>("bang")
+                  .on<&Proxy::int_>("int")
+                  .on<&Proxy::float_>("float")
+                  .on<&Proxy::list>("list")
+                  .on<&Proxy::anything>("anything")
+                  .raw<&Proxy::map_anything>("anythingmap")
+                  .get();
     static_cast<Class*>(c)->is_kept_for_senders = true;
 }

@@ -8,11 +8,11 @@
 #include <thread>
 
 #include "core/atoms/atom.h"
-#include "core/hooks.h"
-#include "core/object/object_range.h"
-#include "core/messages/stack_guard.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
+#include "core/hooks.h"
+#include "core/messages/stack_guard.h"
+#include "core/object/object_range.h"
 
 namespace {
 
@@ -142,8 +142,8 @@ static t_object* find_cord(MessageNode* node)
     auto function = patcher ? zgetfn(patcher, gensym("linefromobjects")) : nullptr;
     if (!function)
         return nullptr;
-    auto* cord = reinterpret_cast<t_object*>(kiv::call(function, patcher, node->source, node->destination, node->outlet,
-        node->inlet));
+    auto* cord =
+        reinterpret_cast<t_object*>(kiv::call(function, patcher, node->source, node->destination, node->outlet, node->inlet));
     if (auto* wiretap = cord ? object_in(cord, sym::wiretap) : nullptr)
         node->watchpoint = object_attr_getlong(wiretap, sym::id);
     return cord;
@@ -159,8 +159,10 @@ static void show_debugger()
 {
     auto* show = gensym("showdebugger");
     auto atoms = atoms_of(0, 1);
-    if (auto* kiv = sym::kiv->thing) typedmess(kiv, show, atoms.size(), atoms.data());
-    else object_warn(nullptr, "method %s called on invalid object", show->name);
+    if (auto* kiv = sym::kiv->thing)
+        typedmess(kiv, show, atoms.size(), atoms.data());
+    else
+        object_warn(nullptr, "method %s called on invalid object", show->name);
 }
 
 static void halt(t_msg_stack* stack)
@@ -298,11 +300,17 @@ void msg_stack_init()
         .raw<&MessageNode::at>("getindex")
         .raw<&MessageNode::get_source>("getsrc")
         .raw<&MessageNode::get_destination>("getdst")
-        .attribute<&MessageNode::selector>("classsym", told, getter(get_class)).about({ .label = "Target Class" })
-        .attribute<&MessageNode::selector>("messagesym", told).about({ .label = "Message Name" })
-        .attribute<&MessageNode::selector>("arguments", told, getter(get_arguments)).about({ .label = "Message Arguments" })
-        .attribute<&MessageNode::selector>("patchersym", told, getter(get_patcher)).about({ .label = "Patcher Name" })
-        .attribute<&MessageNode::selector>("breakpoint", told, getter(get_watchpoint)).about({ .label = "Watchpoint Number" })
-        .attribute<&MessageNode::selector>("senderclasssym", told, getter(get_sender_class)).about({ .label = "Sender Class" });
+        .attribute<&MessageNode::selector>("classsym", told, getter(get_class))
+        .about({ .label = "Target Class" })
+        .attribute<&MessageNode::selector>("messagesym", told)
+        .about({ .label = "Message Name" })
+        .attribute<&MessageNode::selector>("arguments", told, getter(get_arguments))
+        .about({ .label = "Message Arguments" })
+        .attribute<&MessageNode::selector>("patchersym", told, getter(get_patcher))
+        .about({ .label = "Patcher Name" })
+        .attribute<&MessageNode::selector>("breakpoint", told, getter(get_watchpoint))
+        .about({ .label = "Watchpoint Number" })
+        .attribute<&MessageNode::selector>("senderclasssym", told, getter(get_sender_class))
+        .about({ .label = "Sender Class" });
     gensym("msg_stack_current")->thing = reinterpret_cast<t_object*>(msg_stack_get);
 }

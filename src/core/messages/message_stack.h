@@ -9,7 +9,7 @@
 #include "core/messages/outlet.h"
 
 struct MessageNode : kiv::Object {
-    int32_t size() const;                        // it and all further in
+    int32_t size() const;      // it and all further in
     MessageNode* at(int32_t steps);
     t_object* get_source() const { return source; }
     t_object* get_destination() const { return destination; }
@@ -47,7 +47,7 @@ t_msg_stack* msg_stack_get();              // this thread's
 bool msg_stack_isactive();                 // whether a followed message is on its way on this thread
 bool msg_stack_contains(t_object* x);      // whether one comes from it or has reached it
 
-bool is_message_halted();                  // whether the debugger holds one
+bool is_message_halted();      // whether the debugger holds one
 
 void trace_messages(bool is_on);
 bool is_tracing_messages();

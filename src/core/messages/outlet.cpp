@@ -4,15 +4,15 @@
 #include <kiv/memory.h>
 #include <kiv/post.h>
 
+#include "core/atoms/known_symbols.h"
+#include "core/base/number.h"
+#include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/messages/delivery.h"
 #include "core/messages/dispatch.h"
 #include "core/messages/message_stack.h"
-#include "core/base/number.h"
-#include "core/object/object_range.h"
 #include "core/messages/stack_guard.h"
-#include "core/atoms/known_symbols.h"
-#include "core/base/thread_state.h"
+#include "core/object/object_range.h"
 
 namespace {
 
@@ -250,16 +250,17 @@ void message_with_outlets(t_object* x, t_outlet* lent, const t_outlet* end, t_sy
 static void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     auto* x = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->owner : receiver;
-    if (is_object(x)) message_with_outlets(x, lent, sending, selector, argc, argv);
-    else error("grab: can only connect to leftmost inlet");
+    if (is_object(x))
+        message_with_outlets(x, lent, sending, selector, argc, argv);
+    else
+        error("grab: can only connect to leftmost inlet");
 }
 
 t_word outlet_grabsend(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {
-    auto tell_nobody = [](const Connection&, t_symbol*, int32_t, t_atom*) { };
-    return send_traced(o, selector, argc, argv, tell_nobody, [=](const Connection& c, t_symbol*) {
-        send_through(c.receiver, lent, o, selector, argc, argv);
-    });
+    auto tell_nobody = [](const Connection&, t_symbol*, int32_t, t_atom*) {};
+    return send_traced(o, selector, argc, argv, tell_nobody,
+        [=](const Connection& c, t_symbol*) { send_through(c.receiver, lent, o, selector, argc, argv); });
 }
 
 t_word outlet_grabchain(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept

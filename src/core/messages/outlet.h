@@ -18,16 +18,16 @@ struct Monitor {
 };
 
 struct Connection {
-    t_object* receiver;                  // an object, for its leftmost inlet, or one of its inlets
-    t_method method;                     // what an outlet with a type calls; else null
-    uint32_t flags;                      // 1: monitored, 2: the message debugger stops here
+    t_object* receiver;      // an object, for its leftmost inlet, or one of its inlets
+    t_method method;         // what an outlet with a type calls; else null
+    uint32_t flags;          // 1: monitored, 2: the message debugger stops here
     const std::vector<Monitor>* monitors;
 };
 
 struct Connections {
     std::atomic<int32_t> count;
     int32_t capacity;
-    t_symbol* type;                      // the outlet's
+    t_symbol* type;       // the outlet's
     Connection at[];      // the last is served first
 };
 
@@ -35,15 +35,15 @@ struct t_outlet : t_object {
     void closed();
 
     std::atomic<Connections*> connections;      // what sends read
-    Connections* own;                    // the same, but while another's are lent to it
+    Connections* own;                           // the same, but while another's are lent to it
     t_object* owner;
     t_symbol* type;
     t_outlet* next;
-    std::vector<t_outlet*> incoming;     // one entry for each cord that ends here
-    t_inlet* relay;                      // of a chained outlet: the inlet whose messages it passes on
-    std::vector<t_object*> chained;      // and who is connected to it
+    std::vector<t_outlet*> incoming;      // one entry for each cord that ends here
+    t_inlet* relay;                       // of a chained outlet: the inlet whose messages it passes on
+    std::vector<t_object*> chained;       // and who is connected to it
     bool is_chained;
-    int32_t x;                           // where it stands on its box
+    int32_t x;      // where it stands on its box
 };
 
 struct t_inlet : t_object {
@@ -52,9 +52,9 @@ struct t_inlet : t_object {
     t_object* receiver;
     t_object* owner;
     t_symbol* type;
-    t_messlist* entry;                   // the receiver's method for a typed inlet, or null
+    t_messlist* entry;      // the receiver's method for a typed inlet, or null
     t_inlet* next;
-    std::vector<t_outlet*> incoming;     // one entry for each cord
+    std::vector<t_outlet*> incoming;      // one entry for each cord
     bool is_chained;
     int32_t x;
 };

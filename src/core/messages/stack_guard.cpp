@@ -8,9 +8,9 @@
 #include <mutex>
 #include <vector>
 
+#include "core/atoms/known_symbols.h"
 #include "core/hooks.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 
 std::atomic<uint32_t> attention;
 
@@ -93,7 +93,8 @@ namespace {
 class OverflowListener : public kiv::Object {
 public:
     OverflowListener(t_object* patcher, t_object* culprit)
-        : m_patcher(patcher), m_culprit(culprit)
+        : m_patcher(patcher)
+        , m_culprit(culprit)
     {
         object_attach_byptr_register(this, patcher, sym::nobox);
     }

@@ -5,8 +5,8 @@
 
 #include <kiv/object.h>
 
-#include "core/messages/outlet.h"
 #include "core/base/thread_state.h"
+#include "core/messages/outlet.h"
 
 constexpr const char* overflow_text = "stack overflow -- outlets are disabled until this message is cleared";
 
@@ -17,11 +17,11 @@ inline uintptr_t stack_pointer()
     return here;
 }
 
-void find_stack_limit();                  // of this thread
-void begin_overflow(t_object* owner);     // silences this thread
-void end_overflow();                      // as its outermost send returns; does nothing further in
+void find_stack_limit();                   // of this thread
+void begin_overflow(t_object* owner);      // silences this thread
+void end_overflow();                       // as its outermost send returns; does nothing further in
 
-bool is_silenced(t_object* owner);        // while `attention` is not 0
+bool is_silenced(t_object* owner);      // while `attention` is not 0
 int32_t object_overflowmarked(t_object* x);
 t_object* object_gettoppatcher(t_object* x);
 

@@ -27,11 +27,11 @@ static ReceivedAtoms atoms_of_attribute(t_symbol* attribute, void* source)
     return ReceivedAtoms([&](int32_t* argc, t_atom** argv) { atom_setattrval(argc, argv, attribute, source); });
 }
 
-#define FORMATTED(atoms, format) \
-    ReceivedAtoms atoms; \
-    va_list values; \
-    va_start(values, format); \
-    atom_setformat_va(&atoms.argc, &atoms.argv, format, values); \
+#define FORMATTED(atoms, format)                                                                                                 \
+    ReceivedAtoms atoms;                                                                                                         \
+    va_list values;                                                                                                              \
+    va_start(values, format);                                                                                                    \
+    atom_setformat_va(&atoms.argc, &atoms.argv, format, values);                                                                 \
     va_end(values);
 
 // ---- calling a function ------------------------------------------------------------------------------------------------
@@ -131,25 +131,23 @@ int32_t object_method_format(void* x, t_symbol* selector, t_atom* result, const 
 
 // ---- both, for each type of plain values -------------------------------------------------------------------------------
 
-#define VALUE(name, T) \
-    int32_t call_method_##name(t_method function, t_word a, t_word b, T value, t_word c) noexcept \
-    { \
-        return call(function, a, b, 1, &value, c); \
-    } \
-    int32_t object_method_##name(void* x, t_symbol* selector, T value, t_atom* result) noexcept \
-    { \
-        return send(x, selector, 1, &value, result); \
+#define VALUE(name, T)                                                                                                           \
+    int32_t call_method_##name(t_method function, t_word a, t_word b, T value, t_word c) noexcept                                \
+    {                                                                                                                            \
+        return call(function, a, b, 1, &value, c);                                                                               \
+    }                                                                                                                            \
+    int32_t object_method_##name(void* x, t_symbol* selector, T value, t_atom* result) noexcept                                  \
+    {                                                                                                                            \
+        return send(x, selector, 1, &value, result);                                                                             \
     }
-#define ARRAY(name, T) \
-    int32_t call_method_##name##_array(t_method function, t_word a, t_word b, int32_t count, T const* values, \
-        t_word c) noexcept \
-    { \
-        return call(function, a, b, count, values, c); \
-    } \
-    int32_t object_method_##name##_array(void* x, t_symbol* selector, int32_t count, T const* values, \
-        t_atom* result) noexcept \
-    { \
-        return send(x, selector, count, values, result); \
+#define ARRAY(name, T)                                                                                                           \
+    int32_t call_method_##name##_array(t_method function, t_word a, t_word b, int32_t count, T const* values, t_word c) noexcept \
+    {                                                                                                                            \
+        return call(function, a, b, count, values, c);                                                                           \
+    }                                                                                                                            \
+    int32_t object_method_##name##_array(void* x, t_symbol* selector, int32_t count, T const* values, t_atom* result) noexcept   \
+    {                                                                                                                            \
+        return send(x, selector, count, values, result);                                                                         \
     }
 VALUE(long, int32_t)
 VALUE(char, uint8_t)
@@ -217,20 +215,14 @@ static int32_t set(void* x, t_symbol* name, const ReceivedAtoms& atoms)
     return object_attr_setvalueof(x, name, atoms.argc, atoms.argv);
 }
 
-int32_t object_attr_setparse(void* x, t_symbol* name, const char* text) noexcept
-{
-    return set(x, name, atoms_of_text(text));
-}
+int32_t object_attr_setparse(void* x, t_symbol* name, const char* text) noexcept { return set(x, name, atoms_of_text(text)); }
 
 int32_t object_attr_setbinbuf(void* x, t_symbol* name, t_binbuf* source) noexcept
 {
     return set(x, name, atoms_of_binbuf(source));
 }
 
-int32_t object_attr_setobjval(void* x, t_symbol* name, void* source) noexcept
-{
-    return set(x, name, atoms_of_object(source));
-}
+int32_t object_attr_setobjval(void* x, t_symbol* name, void* source) noexcept { return set(x, name, atoms_of_object(source)); }
 
 int32_t object_attr_setattrval(void* x, t_symbol* name, t_symbol* attribute, void* source) noexcept
 {
@@ -299,8 +291,14 @@ static int32_t added(int32_t error, t_attribute* a)
 
 static int32_t add_to_object(void* x, t_attribute* a) { return added(object_addattr(x, a), a); }
 static int32_t add_to_class(t_class* c, t_attribute* a) { return added(class_addattr(c, a), a); }
-static int32_t add_to_object(void* x, t_symbol* attribute, t_attribute* a) { return added(object_attr_addattr(x, attribute, a), a); }
-static int32_t add_to_class(t_class* c, t_symbol* attribute, t_attribute* a) { return added(class_attr_addattr(c, attribute, a), a); }
+static int32_t add_to_object(void* x, t_symbol* attribute, t_attribute* a)
+{
+    return added(object_attr_addattr(x, attribute, a), a);
+}
+static int32_t add_to_class(t_class* c, t_symbol* attribute, t_attribute* a)
+{
+    return added(class_attr_addattr(c, attribute, a), a);
+}
 
 int32_t object_addattr_atoms(void* x, const char* name, t_symbol* type, int32_t flags, int32_t argc, t_atom* argv) noexcept
 {
@@ -334,39 +332,39 @@ int32_t class_addattr_format(t_class* c, const char* name, t_symbol* type, int32
     return add_to_class(c, make(name, type, flags, atoms));
 }
 
-int32_t object_attr_addattr_atoms(void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    int32_t argc, t_atom* argv) noexcept
+int32_t object_attr_addattr_atoms(
+    void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, int32_t argc, t_atom* argv) noexcept
 {
     return add_to_object(x, attribute, attribute_new_atoms(name, type, flags, argc, argv));
 }
 
-int32_t object_attr_addattr_parse(void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    const char* text) noexcept
+int32_t object_attr_addattr_parse(
+    void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, const char* text) noexcept
 {
     return add_to_object(x, attribute, attribute_new_parse(name, type, flags, text));
 }
 
-int32_t object_attr_addattr_format(void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    const char* format, ...) noexcept
+int32_t object_attr_addattr_format(
+    void* x, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, const char* format, ...) noexcept
 {
     FORMATTED(atoms, format)
     return add_to_object(x, attribute, make(name, type, flags, atoms));
 }
 
-int32_t class_attr_addattr_atoms(t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    int32_t argc, t_atom* argv) noexcept
+int32_t class_attr_addattr_atoms(
+    t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, int32_t argc, t_atom* argv) noexcept
 {
     return add_to_class(c, attribute, attribute_new_atoms(name, type, flags, argc, argv));
 }
 
-int32_t class_attr_addattr_parse(t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    const char* text) noexcept
+int32_t class_attr_addattr_parse(
+    t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, const char* text) noexcept
 {
     return add_to_class(c, attribute, attribute_new_parse(name, type, flags, text));
 }
 
-int32_t class_attr_addattr_format(t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags,
-    const char* format, ...) noexcept
+int32_t class_attr_addattr_format(
+    t_class* c, t_symbol* attribute, const char* name, t_symbol* type, int32_t flags, const char* format, ...) noexcept
 {
     FORMATTED(atoms, format)
     return add_to_class(c, attribute, make(name, type, flags, atoms));

@@ -6,11 +6,11 @@
 #include <new>
 #include <utility>
 
+#include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
-#include "core/base/post.h"
 #include "core/object/registry.h"
-#include "core/atoms/known_symbols.h"
 
 // Stands in the place of the extra data of a dying object that never had any. Nobody writes to it.
 static Extra gone;
@@ -69,11 +69,16 @@ bool is_dying(const t_object* x)
 
 std::atomic<t_object*>* Extra::quick_slot(t_symbol* key)
 {
-    if (key == sym::hash_P) return &patcher;
-    if (key == sym::hash_B) return &box;
-    if (key == sym::hash_S) return &scheduler;
-    if (key == sym::time) return &time;
-    if (key == sym::attributes) return reinterpret_cast<std::atomic<t_object*>*>(&attributes);
+    if (key == sym::hash_P)
+        return &patcher;
+    if (key == sym::hash_B)
+        return &box;
+    if (key == sym::hash_S)
+        return &scheduler;
+    if (key == sym::time)
+        return &time;
+    if (key == sym::attributes)
+        return reinterpret_cast<std::atomic<t_object*>*>(&attributes);
     return nullptr;
 }
 

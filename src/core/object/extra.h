@@ -31,11 +31,11 @@ struct Extra {
     std::atomic<t_object*> box = nullptr;
     std::atomic<t_object*> time = nullptr;
     std::atomic<t_object*> scheduler = nullptr;
-    std::atomic<t_hashtab*> table = nullptr;     // everything under other names
+    std::atomic<t_hashtab*> table = nullptr;      // everything under other names
 
-    Registration* registration = nullptr;        // this and the next belong to the registry and its lock
+    Registration* registration = nullptr;      // this and the next belong to the registry and its lock
     std::vector<t_object*> attached_to;
-    std::vector<t_outlet*> incoming;             // whose cords enter the leftmost inlet; one entry for each cord
+    std::vector<t_outlet*> incoming;      // whose cords enter the leftmost inlet; one entry for each cord
 
     t_clock* clocks = nullptr;                   // the first that the object owns, its first transport event and its first
     t_itmclock* transport_events = nullptr;      // queue element: src/system looks after them

@@ -6,17 +6,17 @@
 #include <atomic>
 #include <cstring>
 
-#include "core/classes/class.h"
-#include "core/base/collector.h"
-#include "core/messages/dispatch.h"
-#include "core/object/extra.h"
-#include "core/hooks.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
-#include "core/base/post.h"
-#include "core/object/registry.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/collector.h"
+#include "core/base/post.h"
 #include "core/base/thread_state.h"
+#include "core/classes/class.h"
+#include "core/hooks.h"
+#include "core/messages/dispatch.h"
+#include "core/messages/outlet.h"
+#include "core/object/extra.h"
+#include "core/object/object_range.h"
+#include "core/object/registry.h"
 
 bool object_box_is_waiting;
 
@@ -77,13 +77,14 @@ t_object* object_alloc(t_class* given) noexcept
     return x;
 }
 
-void* object_new_imp(t_symbol* name_space, t_symbol* name, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g,
-    t_word h) noexcept
+void* object_new_imp(
+    t_symbol* name_space, t_symbol* name, t_word a, t_word b, t_word c, t_word d, t_word e, t_word f, t_word g, t_word h) noexcept
 {
     auto* found = static_cast<Class*>(class_findbyname(name_space, name));
     if (!found || !found->create.function)
         return nullptr;
-    return launder<void* (*)(t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word)>(found->create.function)(a, b, c, d, e, f, g, h);
+    return launder<void* (*)(t_word, t_word, t_word, t_word, t_word, t_word, t_word, t_word)>(found->create.function)(
+        a, b, c, d, e, f, g, h);
 }
 
 void* object_new_typed_ex(t_symbol* name, t_symbol* name_space, int32_t argc, t_atom* argv, int32_t flag)
@@ -236,10 +237,7 @@ int32_t object_release(void* x) noexcept
 
 // ---- classes of objects --------------------------------------------------------------------------------------------------
 
-t_class* object_class(const void* x) noexcept
-{
-    return is_object(x) ? class_of(static_cast<const t_object*>(x)) : nullptr;
-}
+t_class* object_class(const void* x) noexcept { return is_object(x) ? class_of(static_cast<const t_object*>(x)) : nullptr; }
 
 t_symbol* object_classname(const void* x) noexcept
 {

@@ -9,13 +9,13 @@
 #include <utility>
 #include <vector>
 
-#include "core/classes/class.h"
+#include "core/atoms/known_symbols.h"
+#include "core/atoms/symbol.h"
 #include "core/base/debug.h"
+#include "core/base/post.h"
+#include "core/classes/class.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/base/post.h"
-#include "core/atoms/symbol.h"
-#include "core/atoms/known_symbols.h"
 
 // An object under its name. The namespace's table owns this record, never the object: its references alone decide how long
 // it lives, and a name that is registered again only adds one.
@@ -145,7 +145,8 @@ int32_t object_notify(void* word, t_symbol* message, void* data) noexcept
 static void tell_unregistered(const Registration* registration, int32_t count)
 {
     if (is_debugging)
-        post("unregistering: %s in %p. ref count now %d", registration->name->name, static_cast<void*>(registration->name_space), count);
+        post("unregistering: %s in %p. ref count now %d", registration->name->name, static_cast<void*>(registration->name_space),
+            count);
 }
 
 // Takes the name away and tells everybody attached that the object is free of it.
@@ -439,7 +440,8 @@ int32_t object_attach_byptr(void* client, void* x) noexcept
 {
     t_symbol *name_space = nullptr, *name = nullptr;
     if (object_findregisteredbyptr(&name_space, &name, x) != 0) {
-        error("object_attach_byptr: %s is not registered. trying to attach %s", object_classname(x)->name, object_classname(client)->name);
+        error("object_attach_byptr: %s is not registered. trying to attach %s", object_classname(x)->name,
+            object_classname(client)->name);
         return -1;
     }
     object_attach(name_space, name, client);
@@ -466,7 +468,8 @@ void detach_from_all(t_object* x, Extra* extra)
 {
     Lock lock(registry_lock);
     if (is_debugging && !extra->attached_to.empty())
-        post("warning: object %p was freed but was still attached to %d registered object(s)", static_cast<void*>(x), int(extra->attached_to.size()));
+        post("warning: object %p was freed but was still attached to %d registered object(s)", static_cast<void*>(x),
+            int(extra->attached_to.size()));
     for (auto* attached : std::exchange(extra->attached_to, {}))
         if (auto* registration = registration_of(attached))
             remove_client(registration, x);
@@ -488,7 +491,8 @@ void* object_subscribe(t_symbol* name_space, t_symbol* name, t_symbol* class_nam
     {
         Lock lock(registry_lock);
         auto& entries = subscriptions[name];
-        if (std::any_of(entries.begin(), entries.end(), [&](auto& s) { return s.client == client && s.name_space == name_space; }))
+        if (std::any_of(
+                entries.begin(), entries.end(), [&](auto& s) { return s.client == client && s.name_space == name_space; }))
             return nullptr;
         entries.push_back({ name_space, name, class_name, client });
         set_extra_flags(client, Extra::SUBSCRIBES);

@@ -16,7 +16,7 @@ static thread_local std::unique_ptr<t_usergesture> current;
 
 t_usergesture* usergesture_begin(t_word value) noexcept
 {
-    current.reset(new t_usergesture { value, { } });
+    current.reset(new t_usergesture { value, {} });
     return current.get();
 }
 

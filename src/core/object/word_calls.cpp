@@ -24,10 +24,10 @@ template<class T> struct Given {
     T at[8];
 };
 
-#define GIVEN(T, name, last) \
-    va_list name##_values; \
-    va_start(name##_values, last); \
-    const auto& name = Given<T>(name##_values).at; \
+#define GIVEN(T, name, last)                                                                                                     \
+    va_list name##_values;                                                                                                       \
+    va_start(name##_values, last);                                                                                               \
+    const auto& name = Given<T>(name##_values).at;                                                                               \
     va_end(name##_values)
 
 // Words and doubles travel in registers of their own, so both can be handed on without knowing which were given.

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <string>
 
-#include "core/messages/dispatch.h"
 #include "core/base/post.h"
+#include "core/messages/dispatch.h"
 
 static constexpr uint32_t KIND_CLASSIC = 0;
 
@@ -146,10 +146,7 @@ t_symbol* alias(const char* name) noexcept
 
 void* newobject(t_messlist* messages) noexcept { return object_alloc(class_behind(messages)); }
 
-void make_object_maker()
-{
-    sym::hash_N->thing = object_alloc(new_classic_class({ sym::hash_N, nullptr, {} }, nullptr, 0));
-}
+void make_object_maker() { sym::hash_N->thing = object_alloc(new_classic_class({ sym::hash_N, nullptr, {} }, nullptr, 0)); }
 
 void* newinstance(t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {
@@ -166,7 +163,8 @@ namespace {
 struct SymbolObject : kiv::Object {
     explicit SymbolObject(t_symbol* s)
         : symbol(s)
-    { }
+    {
+    }
     t_symbol* symbol;
 };
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/plugins/classic.h"
 #include "core/base/post.h"
+#include "core/plugins/classic.h"
 
 using Main = int (*)(void* module);
 

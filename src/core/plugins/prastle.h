@@ -5,8 +5,8 @@
 #include "core/classes/class.h"
 
 struct PrastleFunctions {
-    t_method object_method;           // object, selector, eight words
-    t_method object_getmethod;        // object, selector; answers a function
+    t_method object_method;         // object, selector, eight words
+    t_method object_getmethod;      // object, selector; answers a function
     t_method object_findregistered;
     t_method obex_prastleob_get;
     t_method method_is_attr;

@@ -10,9 +10,9 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
-#include "core/atoms/symbol.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/symbol.h"
+#include "core/object/object_range.h"
 
 namespace {
 
@@ -29,7 +29,7 @@ enum : uint8_t {
 };
 
 constexpr auto kinds = [] {
-    std::array<uint8_t, 256> kinds { };
+    std::array<uint8_t, 256> kinds {};
     for (char space : { ' ', '\t', '\n', '\v', '\f', '\r' })
         kinds[uint8_t(space)] = SPACE;
     for (char leader : { '-', '.', '$', '0', '1', '2', '3', '4', '5', '6', '7', '8', '9' })
@@ -111,7 +111,7 @@ AtomReader::AtomReader(std::string_view text, int flags, size_t position)
 
 bool AtomReader::next(t_atom& atom)
 {
-    m_token = { };
+    m_token = {};
     while (m_position < m_text.size() && is(m_text[m_position], SPACE))
         ++m_position;
     if (m_position >= m_text.size())
@@ -563,7 +563,10 @@ void atom_formattext(std::string& text, const t_atom& atom)
     case ATOM_FLOAT: append_decimals(text, atom.f, ATOM_TEXT_ALL_ZEROS); break;
     case ATOM_SYMBOL: text += name_of(atom.s); break;
     case ATOM_OBJECT: text += object_classname(atom.o)->name; break;
-    case ATOM_DOLLAR: text += '$'; append_number(text, atom.l); break;
+    case ATOM_DOLLAR:
+        text += '$';
+        append_number(text, atom.l);
+        break;
     case ATOM_DOLLARSYMBOL: text.append("$").append(name_of(atom.s)); break;
     default: return;
     }
@@ -592,7 +595,10 @@ const char* atom_string(const t_atom* atom) noexcept
     case ATOM_OBJECT: return atom->o ? object_classname(atom->o)->name : "NULL";
     case ATOM_LONG: append_number(text, atom->l); break;
     case ATOM_FLOAT: append_decimals(text, atom->f, ATOM_TEXT_TWO_DECIMALS | ATOM_TEXT_ALL_ZEROS); break;
-    case ATOM_DOLLAR: text = '$'; append_number(text, atom->l); break;
+    case ATOM_DOLLAR:
+        text = '$';
+        append_number(text, atom->l);
+        break;
     case ATOM_DOLLARSYMBOL: text.append("$").append(name_of(atom->s)); break;
     default: return "?";
     }

@@ -8,9 +8,9 @@
 #include <string>
 
 #include "core/atoms/atom.h"
+#include "core/base/post.h"
 #include "core/text/atom_text.h"
 #include "core/text/evaluate.h"
-#include "core/base/post.h"
 
 namespace {
 
@@ -163,20 +163,14 @@ int32_t binbuf_text(t_binbuf* x, char** text, int32_t length) noexcept
     return binbuf_parsetext(x, *text, length, true);
 }
 
-int32_t binbuf_addtext(t_binbuf* x, char** text, int32_t length) noexcept
-{
-    return binbuf_parsetext(x, *text, length, false);
-}
+int32_t binbuf_addtext(t_binbuf* x, char** text, int32_t length) noexcept { return binbuf_parsetext(x, *text, length, false); }
 
 int32_t binbuf_parsetext(t_binbuf* x, const char* text, int32_t length, int32_t keep_separators) noexcept
 {
     return binbuf_read_text(x, { text, size_t(std::max(length, 0)) }, keep_separators) ? 0 : 1;
 }
 
-int32_t binbuf_totext(t_binbuf* x, t_handle text, int32_t* size) noexcept
-{
-    return message_text_into(text, size, x->atoms);
-}
+int32_t binbuf_totext(t_binbuf* x, t_handle text, int32_t* size) noexcept { return message_text_into(text, size, x->atoms); }
 
 // ---- the numbers of tables ---------------------------------------------------------------------------------------
 int32_t atoms_gethandle(std::span<const t_atom> atoms, t_symbol* name, t_handle* integers, int32_t* count)
@@ -226,7 +220,4 @@ t_word binbuf_eval_unlesstable(t_binbuf* x, int32_t argc, const t_atom* argv)
     return is_table ? 0 : binbuf_make(x, argc, argv, nullptr);
 }
 
-void binbuf_initclass()
-{
-    kiv::Class<t_binbuf>("binbuf", sym::nobox).on<binbuf_set>("set").on<binbuf_append>("append");
-}
+void binbuf_initclass() { kiv::Class<t_binbuf>("binbuf", sym::nobox).on<binbuf_set>("set").on<binbuf_append>("append"); }

@@ -30,9 +30,8 @@ struct CharacterSet {
     std::u16string_view upper = {};      // of the bytes from 0x80 on; behind its end a byte is its own character
 };
 
-constexpr std::u16string_view macroman =
-    u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
-    u"¿¡¬√ƒ≈∆«»…\u00a0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uf8ffÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ";
+constexpr std::u16string_view macroman = u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
+                                         u"¿¡¬√ƒ≈∆«»…\u00a0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uf8ffÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ";
 constexpr std::u16string_view ms_ansi = u"€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ";
 static_assert(macroman.size() == 128 && ms_ansi.size() == 32);
 
@@ -55,8 +54,8 @@ const CharacterSet* find_set(t_symbol* name)
 }
 
 // Brings the whole text through; what has no counterpart becomes the substitute.
-std::optional<std::string> through_iconv(const char* to, const char* from, std::string_view text, size_t unit,
-    std::string_view substitute)
+std::optional<std::string> through_iconv(
+    const char* to, const char* from, std::string_view text, size_t unit, std::string_view substitute)
 {
     iconv_t converter = iconv_open(to, from);
     if (converter == iconv_t(-1))
@@ -152,18 +151,14 @@ char encode_byte(std::u16string_view upper, char16_t c)
 std::optional<std::u16string> decode(const CharacterSet& set, std::string_view text)
 {
     switch (set.form) {
-    case CharacterSet::UTF8:
-        return decode_utf8(text);
-    case CharacterSet::UTF16_BIG_ENDIAN:
-        return swapped(units_of(text));
-    case CharacterSet::UTF16_LITTLE_ENDIAN:
-        return units_of(text);
+    case CharacterSet::UTF8: return decode_utf8(text);
+    case CharacterSet::UTF16_BIG_ENDIAN: return swapped(units_of(text));
+    case CharacterSet::UTF16_LITTLE_ENDIAN: return units_of(text);
     case CharacterSet::SHIFT_JIS: {
         auto bytes = through_iconv("UTF-16LE", "CP932", text, 1, "\xfd\xff");
         return bytes ? std::optional(units_of(*bytes)) : std::nullopt;
     }
-    case CharacterSet::BYTES:
-        break;
+    case CharacterSet::BYTES: break;
     }
     std::u16string result(text.size(), 0);
     std::transform(text.begin(), text.end(), result.begin(), [&](char c) { return decode_byte(set.upper, c); });
@@ -173,16 +168,11 @@ std::optional<std::u16string> decode(const CharacterSet& set, std::string_view t
 std::optional<std::string> encode(const CharacterSet& set, std::u16string text)
 {
     switch (set.form) {
-    case CharacterSet::UTF8:
-        return encode_utf8(text);
-    case CharacterSet::UTF16_BIG_ENDIAN:
-        return std::string(bytes_of(swapped(std::move(text))));
-    case CharacterSet::UTF16_LITTLE_ENDIAN:
-        return std::string(bytes_of(text));
-    case CharacterSet::SHIFT_JIS:
-        return through_iconv("CP932", "UTF-16LE", bytes_of(text), sizeof(char16_t), "?");
-    case CharacterSet::BYTES:
-        break;
+    case CharacterSet::UTF8: return encode_utf8(text);
+    case CharacterSet::UTF16_BIG_ENDIAN: return std::string(bytes_of(swapped(std::move(text))));
+    case CharacterSet::UTF16_LITTLE_ENDIAN: return std::string(bytes_of(text));
+    case CharacterSet::SHIFT_JIS: return through_iconv("CP932", "UTF-16LE", bytes_of(text), sizeof(char16_t), "?");
+    case CharacterSet::BYTES: break;
     }
     std::string result(text.size(), 0);
     std::transform(text.begin(), text.end(), result.begin(), [&](char16_t c) { return encode_byte(set.upper, c); });
@@ -270,13 +260,10 @@ bool is_ascii(std::string_view text)
 
 }
 
-void charset_init()
-{
-    kiv::Class<Converter>("charset_converter", sym::nobox).raw<&Converter::convert>("convert");
-}
+void charset_init() { kiv::Class<Converter>("charset_converter", sym::nobox).raw<&Converter::convert>("convert"); }
 
-int32_t charset_convert(t_symbol* from, const char* text, int32_t length, t_symbol* to, char** result,
-    int32_t* result_length) noexcept
+int32_t charset_convert(
+    t_symbol* from, const char* text, int32_t length, t_symbol* to, char** result, int32_t* result_length) noexcept
 {
     if (!from || !text || !to || !result)
         return FAILED;

@@ -10,10 +10,10 @@
 #include <string_view>
 
 #include "core/atoms/atom.h"
-#include "core/hooks.h"
-#include "core/object/object_range.h"
 #include "core/atoms/string.h"
 #include "core/atoms/symbol.h"
+#include "core/hooks.h"
+#include "core/object/object_range.h"
 
 std::array<t_atom, 10> argpad(std::span<const t_atom> arguments)
 {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <cstdarg>
-#include <cstdio>
 #include <cstddef>
+#include <cstdio>
 
 // How much of a text that was cut at `length` can stay, so that it ends with a whole character.
 inline size_t whole_characters(const char* text, size_t length)
@@ -32,8 +32,8 @@ template<size_t Size> struct FormattedText {
 };
 
 // The text of a function that takes a format and its values.
-#define FORMATTED(name, size, format) \
-    va_list values; \
-    va_start(values, format); \
-    FormattedText<size> name(format, values); \
+#define FORMATTED(name, size, format)                                                                                            \
+    va_list values;                                                                                                              \
+    va_start(values, format);                                                                                                    \
+    FormattedText<size> name(format, values);                                                                                    \
     va_end(values)

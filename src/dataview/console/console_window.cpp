@@ -71,8 +71,8 @@ public:
 
     KivViewer* viewer;
     t_jpatcher* patcher = nullptr;
-    t_object* view = nullptr;           // the console's own, while its window is open
-    t_dictionary* widths = nullptr;     // of the columns
+    t_object* view = nullptr;            // the console's own, while its window is open
+    t_dictionary* widths = nullptr;      // of the columns
     bool is_imbedded = false;
 };
 
@@ -285,7 +285,8 @@ constexpr Command commands[] = {
 
 const Command* find_command(t_symbol* name)
 {
-    auto* found = std::find_if(std::begin(commands), std::end(commands), [&](auto& c) { return !std::strcmp(c.name, name->name); });
+    auto* found =
+        std::find_if(std::begin(commands), std::end(commands), [&](auto& c) { return !std::strcmp(c.name, name->name); });
     return found == std::end(commands) ? nullptr : found;
 }
 
@@ -386,8 +387,8 @@ void KivWindow::set_up()
         .attribute<&KivWindow::fontsize>("fontsize")
         .attribute<&KivWindow::fontface>("fontface");
     auto selectedboxes = +[](KivWindow* w, t_attribute*, int32_t* argc, t_atom** argv) { return w->selectedboxes(argc, argv); };
-    class_addattr(c.get(), attribute_new("selectedboxes", sym::object, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
-        t_method(selectedboxes), nullptr));
+    class_addattr(c.get(),
+        attribute_new("selectedboxes", sym::object, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, t_method(selectedboxes), nullptr));
     for (auto& command : commands)
         class_addcommand(c.get(), t_method(run_command), t_method(is_command_enabled), nullptr, command.name);
 }
@@ -451,8 +452,10 @@ void jkivwindow_initclass()
     kiv_addmessages(messages);
     console_font.name = gensym("Arial");
     preferences_define("kivwindow_rect", "atom", "Kiv Window Location", nullptr, "Windows", 0, get_rect, set_rect, 0);
-    preferences_define("kivwindow_fontname", "symbol", "Kiv Window Font Name", nullptr, "Windows", 0, get_fontname, set_fontname, 0);
-    preferences_define("kivwindow_fontsize", "long", "Kiv Window Font Size", nullptr, "Windows", 0, get_fontsize, set_fontsize, 0);
+    preferences_define(
+        "kivwindow_fontname", "symbol", "Kiv Window Font Name", nullptr, "Windows", 0, get_fontname, set_fontname, 0);
+    preferences_define(
+        "kivwindow_fontsize", "long", "Kiv Window Font Size", nullptr, "Windows", 0, get_fontsize, set_fontsize, 0);
     KivViewer::set_up();
     kivviewerbox_initclass();
     KivWindow::set_up();

@@ -23,12 +23,17 @@ static int32_t next_column_id()
 }
 
 t_jcolumn::t_jcolumn(t_jdataview* dataview, t_symbol* name, t_symbol* insertbefore, bool hidden)
-    : dataview(dataview), name(name), id(next_column_id()), insertbefore(insertbefore), hidden(hidden)
+    : dataview(dataview)
+    , name(name)
+    , id(next_column_id())
+    , insertbefore(insertbefore)
+    , hidden(hidden)
 {
 }
 
 t_jdataview::t_jdataview()
-    : fontname(system_fontname()), m_redraw(this, [](void* x) { static_cast<t_jdataview*>(x)->notify(sym::cellschanged); })
+    : fontname(system_fontname())
+    , m_redraw(this, [](void* x) { static_cast<t_jdataview*>(x)->notify(sym::cellschanged); })
 {
     jdataview_addsection(this, sym::default_, nullptr, false);
 }
@@ -83,9 +88,12 @@ void jdataview_initclass()
 {
     kiv::Class<t_jcolumn>("jcolumn", sym::nobox);
     kiv::Class<t_jdataview>("jdataview", sym::nobox)
-        .raw("showhidden", +[](t_jdataview* dv) { dv->notify(sym::showallcolumns); })
-        .raw("notifycomponents", +[](t_jdataview* dv, t_symbol* message, void* data) { dv->notify(message, data); })
-        .raw("getheight", +[](t_jdataview* dv) { return t_word(dv->rowheight); });
+        .raw(
+            "showhidden", +[](t_jdataview* dv) { dv->notify(sym::showallcolumns); })
+        .raw(
+            "notifycomponents", +[](t_jdataview* dv, t_symbol* message, void* data) { dv->notify(message, data); })
+        .raw(
+            "getheight", +[](t_jdataview* dv) { return t_word(dv->rowheight); });
 }
 
 t_jdataview* jdataview_new() noexcept { return kiv::make<t_jdataview>(); }
@@ -147,23 +155,11 @@ void jcolumn_setlabel(t_jcolumn* c, t_symbol* label) noexcept
     set_and_tell(c, c->label, label ? label : sym::empty, sym::columnnamechanged);
 }
 void jcolumn_setwidth(t_jcolumn* c, int32_t width) noexcept { set_and_tell(c, c->width, width, sym::columnwidthchanged); }
-void jcolumn_setminwidth(t_jcolumn* c, int32_t width) noexcept
-{
-    set_and_tell(c, c->minwidth, width, sym::columnminmaxchanged);
-}
-void jcolumn_setmaxwidth(t_jcolumn* c, int32_t width) noexcept
-{
-    set_and_tell(c, c->maxwidth, width, sym::columnminmaxchanged);
-}
+void jcolumn_setminwidth(t_jcolumn* c, int32_t width) noexcept { set_and_tell(c, c->minwidth, width, sym::columnminmaxchanged); }
+void jcolumn_setmaxwidth(t_jcolumn* c, int32_t width) noexcept { set_and_tell(c, c->maxwidth, width, sym::columnminmaxchanged); }
 void jcolumn_setvisible(t_jcolumn* c, int32_t flag) noexcept { set_and_tell(c, c->hidden, !flag, sym::visibilitychanged); }
-void jcolumn_sethideable(t_jcolumn* c, int32_t flag) noexcept
-{
-    set_and_tell(c, c->hideable, flag != 0, sym::hideablechanged);
-}
-void jcolumn_setsortable(t_jcolumn* c, int32_t flag) noexcept
-{
-    set_and_tell(c, c->sortable, flag != 0, sym::sortablechanged);
-}
+void jcolumn_sethideable(t_jcolumn* c, int32_t flag) noexcept { set_and_tell(c, c->hideable, flag != 0, sym::hideablechanged); }
+void jcolumn_setsortable(t_jcolumn* c, int32_t flag) noexcept { set_and_tell(c, c->sortable, flag != 0, sym::sortablechanged); }
 void jcolumn_setdraggable(t_jcolumn* c, int32_t flag) noexcept
 {
     set_and_tell(c, c->draggable, flag != 0, sym::draggablechanged);
@@ -229,10 +225,7 @@ void jdataview_addrows(t_jdataview* dv, int32_t count, void** ids) noexcept
 {
     jdataview_section_addrows(dv, dv->sections[0].get(), rows(count, ids));
 }
-void jdataview_deleterow(t_jdataview* dv, void* id) noexcept
-{
-    jdataview_section_deleterow(dv, dv->sections[0].get(), id);
-}
+void jdataview_deleterow(t_jdataview* dv, void* id) noexcept { jdataview_section_deleterow(dv, dv->sections[0].get(), id); }
 void jdataview_deleterows(t_jdataview* dv, int32_t count, void** ids) noexcept
 {
     jdataview_section_deleterows(dv, dv->sections[0].get(), rows(count, ids));
@@ -431,8 +424,8 @@ void jdataview_setautosizeright(t_jdataview* dv, int32_t flag) noexcept { dv->au
 void jdataview_setautosizebottom(t_jdataview* dv, int32_t flag) noexcept { dv->autosizebottom = flag; }
 void jdataview_setautosizerightcolumn(t_jdataview* dv, int32_t flag) noexcept { dv->autosizerightcolumn = flag; }
 
-int32_t jdataview_containersizechange(t_jbox* box, double width, double height, double* outwidth, double* outheight,
-    int32_t right, int32_t bottom) noexcept
+int32_t jdataview_containersizechange(
+    t_jbox* box, double width, double height, double* outwidth, double* outheight, int32_t right, int32_t bottom) noexcept
 {
     t_rect rect {};
     jbox_get_patching_rect(box, &rect);

@@ -89,7 +89,7 @@ struct t_jdataview : kiv::Object {
     std::vector<t_jcolumn*> columns;
     std::vector<std::unique_ptr<t_jdataview_section>> sections;
     std::vector<DataViewComponent*> components;      // one for each view that shows this; the views own them
-    t_jcolumn* pendingsortcolumn = nullptr;      // chosen before anything showed it
+    t_jcolumn* pendingsortcolumn = nullptr;          // chosen before anything showed it
 
     double rowheight = 18;
     double headerheight = 22;
@@ -125,7 +125,7 @@ struct t_jdataview : kiv::Object {
     bool deletekeyenabled = false;
     bool changing = false;      // between a cell's messages that begin and end a change
     t_symbol* headercluemsg = nullptr;
-    t_jcolumn* searchcolumn = nullptr;      // where typed letters look for a row
+    t_jcolumn* searchcolumn = nullptr;          // where typed letters look for a row
     t_jcolumn* returneditcolumn = nullptr;      // null: the first that can be edited
 
     struct SearchEntry {

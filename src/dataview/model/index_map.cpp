@@ -50,8 +50,7 @@ void IndexMap::reorder(std::span<void* const> ids)
     m_ids.reserve(all.size());
     auto place = [&](void* id) {
         auto known = m_indexes.find(id);
-        bool is_placed = known == m_indexes.end()
-            || (size_t(known->second) < m_ids.size() && m_ids[size_t(known->second)] == id);
+        bool is_placed = known == m_indexes.end() || (size_t(known->second) < m_ids.size() && m_ids[size_t(known->second)] == id);
         if (!is_placed) {
             known->second = int(m_ids.size());
             m_ids.push_back(id);

@@ -93,10 +93,14 @@ void DataTest::set_up()
         .raw<&DataTest::value5>("value5")
         .raw<&DataTest::newpatcherview>("newpatcherview")
         .raw<&DataTest::freepatcherview>("freepatcherview")
-        .raw("key", +[](t_object*) { post("key!"); })
-        .raw("boxmouseenter", +[](t_object* x) { post("boxmouseenter %lx", long(reinterpret_cast<t_word>(x))); })
-        .raw("boxmousemove", +[](t_object* x) { post("boxmousemove %lx", long(reinterpret_cast<t_word>(x))); })
-        .raw("boxmouseleave", +[](t_object* x) { post("boxmouseleave %lx", long(reinterpret_cast<t_word>(x))); });
+        .raw(
+            "key", +[](t_object*) { post("key!"); })
+        .raw(
+            "boxmouseenter", +[](t_object* x) { post("boxmouseenter %lx", long(reinterpret_cast<t_word>(x))); })
+        .raw(
+            "boxmousemove", +[](t_object* x) { post("boxmousemove %lx", long(reinterpret_cast<t_word>(x))); })
+        .raw(
+            "boxmouseleave", +[](t_object* x) { post("boxmouseleave %lx", long(reinterpret_cast<t_word>(x))); });
     c.on<&DataTest::addcolumn>("addcolumn")
         .on<&DataTest::deletecolumn>("deletecolumn")
         .on<&DataTest::addrow>("addrow")
@@ -168,7 +172,8 @@ void DataTest::getcellvalue(t_symbol* column, Row row, int32_t* count, t_atom* v
 
 void DataTest::getcellcolor(t_symbol* column, Row, int32_t is_odd, t_jrgba* color)
 {
-    constexpr t_jrgba colors[] = { { 1, 0.9, 0.9, 1 }, { 0.9, 1, 0.9, 1 }, { 0.9, 0.9, 1, 1 }, { 1, 1, 0.85, 1 }, { 0.9, 1, 1, 1 } };
+    constexpr t_jrgba colors[] = { { 1, 0.9, 0.9, 1 }, { 0.9, 1, 0.9, 1 }, { 0.9, 0.9, 1, 1 }, { 1, 1, 0.85, 1 },
+        { 0.9, 1, 1, 1 } };
     double part = is_odd ? 0.9 : 1;
     auto& c = colors[size_t(number_of(column)) % std::size(colors)];
     *color = { c.red * part, c.green * part, c.blue * part, 1 };

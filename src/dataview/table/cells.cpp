@@ -5,9 +5,13 @@
 #include "graphics/drawing/convert.h"
 #include "system/events/event_context.h"
 
-DataTableComponent::DataTableComponent(DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id,
-    int32_t flags)
-    : m_owner(owner), m_section(section), m_columnId(column->id), m_id(id), m_flags(flags)
+DataTableComponent::DataTableComponent(
+    DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id, int32_t flags)
+    : m_owner(owner)
+    , m_section(section)
+    , m_columnId(column->id)
+    , m_id(id)
+    , m_flags(flags)
 {
     setEnabled(!(flags & CELL_DISABLED));
 }
@@ -133,7 +137,8 @@ namespace {
 
 class CheckBoxCustomComponent : public DataTableComponent {
 public:
-    template<class... Args> explicit CheckBoxCustomComponent(Args&&... args) : DataTableComponent(args...)
+    template<class... Args> explicit CheckBoxCustomComponent(Args&&... args)
+        : DataTableComponent(args...)
     {
         m_toggle.setWantsKeyboardFocus(false);
         m_toggle.onClick = [this] { toggled(); };
@@ -174,7 +179,8 @@ private:
 
 class SliderCustomComponent : public DataTableComponent {
 public:
-    template<class... Args> explicit SliderCustomComponent(Args&&... args) : DataTableComponent(args...)
+    template<class... Args> explicit SliderCustomComponent(Args&&... args)
+        : DataTableComponent(args...)
     {
         m_slider.setWantsKeyboardFocus(false);
         if (m_flags & SLIDER_NO_TEXT)
@@ -222,8 +228,8 @@ public:
         g.setColour(juce::Colour(0xff808080));
         g.drawRect(getLocalBounds().reduced(4));
         auto area = getLocalBounds().reduced(5);
-        g.fillCheckerBoard(area.toFloat(), 10, 10, juce::Colours::lightgrey.overlaidWith(m_colour),
-            juce::Colours::white.overlaidWith(m_colour));
+        g.fillCheckerBoard(
+            area.toFloat(), 10, 10, juce::Colours::lightgrey.overlaidWith(m_colour), juce::Colours::white.overlaidWith(m_colour));
         DataTableComponent::paint(g);
     }
 
@@ -288,8 +294,8 @@ private:
     }
 };
 
-std::unique_ptr<DataTableComponent> new_cell(int32_t kind, DataViewComponent& owner, t_jdataview_section* section,
-    t_jcolumn* column, void* id, int32_t flags)
+std::unique_ptr<DataTableComponent> new_cell(
+    int32_t kind, DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id, int32_t flags)
 {
     switch (kind) {
     case CELL_CHECKBOX: return std::make_unique<CheckBoxCustomComponent>(owner, section, column, id, flags);
@@ -303,8 +309,8 @@ std::unique_ptr<DataTableComponent> new_cell(int32_t kind, DataViewComponent& ow
 
 }
 
-std::unique_ptr<DataTableComponent> make_cell(DataViewComponent& owner, std::unique_ptr<DataTableComponent> old,
-    t_jdataview_section* section, t_jcolumn* column, void* id)
+std::unique_ptr<DataTableComponent> make_cell(
+    DataViewComponent& owner, std::unique_ptr<DataTableComponent> old, t_jdataview_section* section, t_jcolumn* column, void* id)
 {
     int32_t kind = column->checkbox ? CELL_CHECKBOX : CELL_NONE, flags = 0;
     owner.dataview()->ask(column->rowcomponentmsg, column->name, id, &kind, &flags);

@@ -9,24 +9,24 @@ enum { CELL_NONE, CELL_CHECKBOX, CELL_LABEL, CELL_SLIDER, CELL_COLOR, CELL_MENU 
 enum {
     CELL_DISABLED = 0x1000,
 
-    LABEL_SYMBOL = 0x1,             // the text is sent as one symbol
+    LABEL_SYMBOL = 0x1,      // the text is sent as one symbol
     LABEL_ICON = 0x4,
-    LABEL_BUTTON = 0x8,             // "edit", or as the next two say
+    LABEL_BUTTON = 0x8,      // "edit", or as the next two say
     LABEL_CHOOSES_FILE = 0x10,
     LABEL_VIEW = 0x20,
-    LABEL_EDITS_TEXT = 0x40,        // in a window of its own
-    LABEL_UNIT = 0x80,              // the value's last atom is its unit, chosen from a menu
+    LABEL_EDITS_TEXT = 0x40,      // in a window of its own
+    LABEL_UNIT = 0x80,            // the value's last atom is its unit, chosen from a menu
     LABEL_DRAGS_FLOAT = 0x100,
     LABEL_DRAGS_INT = 0x200,
     LABEL_READONLY = 0x400,
     LABEL_MENU = 0x800,
     LABEL_FILTERED = 0x2000,
-    LABEL_STRING = 0x4000,          // the text is sent as a string object
+    LABEL_STRING = 0x4000,      // the text is sent as a string object
 
     SLIDER_NO_TEXT = 0x1,
     SLIDER_UNIT_RANGE = 0x2,
 
-    MENU_INDEX = 0x1,               // the value is the chosen item's index
+    MENU_INDEX = 0x1,      // the value is the chosen item's index
     MENU_FONTS = 0x2,
     MENU_CUSTOM_PAINT = 0x4,
     MENU_SELECTS_ROW = 0x8
@@ -80,8 +80,8 @@ protected:
 };
 
 // The component for a cell, the old one where it still fits; null when the cell shows painted text.
-std::unique_ptr<DataTableComponent> make_cell(DataViewComponent& owner, std::unique_ptr<DataTableComponent> old,
-    t_jdataview_section* section, t_jcolumn* column, void* id);
+std::unique_ptr<DataTableComponent> make_cell(
+    DataViewComponent& owner, std::unique_ptr<DataTableComponent> old, t_jdataview_section* section, t_jcolumn* column, void* id);
 
-std::unique_ptr<DataTableComponent> make_label_cell(DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column,
-    void* id, int32_t flags);
+std::unique_ptr<DataTableComponent> make_label_cell(
+    DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id, int32_t flags);

@@ -13,7 +13,9 @@
 static t_jdataview_section* section_of(DataViewComponent::Section section) { return static_cast<t_jdataview_section*>(section); }
 
 DataViewComponent::DataViewComponent(t_jdataview* dataview, t_object* view, t_jbox* box)
-    : m_dataview(dataview), m_view(view), m_box(box)
+    : m_dataview(dataview)
+    , m_view(view)
+    , m_box(box)
 {
     setWantsKeyboardFocus(true);
     m_list.setScrollBarsShown(true, !dataview->autosizerightcolumn);
@@ -56,7 +58,7 @@ const DataViewComponent::Notification* DataViewComponent::find_notification(t_sy
     using N = Notification;
     static constexpr auto column = [](const void* data) { return static_cast<t_jcolumn*>(const_cast<void*>(data)); };
     static constexpr auto cell = [](const void* data) -> auto& { return *static_cast<const t_jdataview_cell*>(data); };
-    static constexpr auto nothing = [](C&, const void*) { };
+    static constexpr auto nothing = [](C&, const void*) {};
     static constexpr auto renew = [](C& c, const void* data) { c.renewColumn(column(data)); };
 
     static const N notifications[] = {
@@ -69,7 +71,9 @@ const DataViewComponent::Notification* DataViewComponent::find_notification(t_sy
         { sym::columnadded_hidden, [](C& c, const void* data) { c.addColumn(column(data)); }, N::NOTHING },
         { sym::columndeleted, [](C& c, const void* data) { c.m_list.getHeader().removeColumn(column(data)->id); }, N::RELAYOUT },
         { sym::columnnamechanged,
-            [](C& c, const void* data) { c.m_list.getHeader().setColumnName(column(data)->id, text_of(column(data)->label->name)); },
+            [](C& c, const void* data) {
+                c.m_list.getHeader().setColumnName(column(data)->id, text_of(column(data)->label->name));
+            },
             N::RELAYOUT },
         { sym::columnwidthchanged,
             [](C& c, const void* data) { c.m_list.getHeader().setColumnWidth(column(data)->id, column(data)->width); },
@@ -89,10 +93,10 @@ const DataViewComponent::Notification* DataViewComponent::find_notification(t_sy
         { sym::fontsizechanged, [](C& c, const void*) { c.rebuildFont(c.m_dataview->fontname); }, N::RELAYOUT },
         { sym::usecharheight, [](C& c, const void*) { c.rebuildFont(c.m_dataview->fontname); }, N::NOTHING },
         { sym::borderchanged, [](C& c, const void*) { c.updateBorder(); }, N::NOTHING },
-        { sym::canselectchanged,
-            [](C& c, const void*) { c.m_list.setMultipleSelectionEnabled(c.m_dataview->canselect); }, N::NOTHING },
-        { sym::keyfocuschanged,
-            [](C& c, const void*) { c.m_list.setWantsKeyboardFocus(c.m_dataview->keyfocusable); }, N::NOTHING },
+        { sym::canselectchanged, [](C& c, const void*) { c.m_list.setMultipleSelectionEnabled(c.m_dataview->canselect); },
+            N::NOTHING },
+        { sym::keyfocuschanged, [](C& c, const void*) { c.m_list.setWantsKeyboardFocus(c.m_dataview->keyfocusable); },
+            N::NOTHING },
         { sym::showrow, [](C& c, const void* data) { c.showRow(data); }, N::NOTHING },
         { sym::selectcell,
             [](C& c, const void* data) { c.m_list.selectRow(c.m_list.getRow(cell(data).section, cell(data).row)); }, N::NOTHING },
@@ -147,8 +151,8 @@ void DataViewComponent::addColumn(t_jcolumn* column, int index)
     flags |= column->hideable ? Header::appearsOnColumnMenu : 0;
     flags |= column->sortable ? Header::sortable : 0;
     flags |= column->initiallysorted && column->sortable ? Header::sortedForwards : 0;
-    header.addColumn(text_of(column->label->name), column->id, std::max(1, column->width), column->minwidth, column->maxwidth,
-        flags, index);
+    header.addColumn(
+        text_of(column->label->name), column->id, std::max(1, column->width), column->minwidth, column->maxwidth, flags, index);
 }
 
 void DataViewComponent::addMissingColumns()

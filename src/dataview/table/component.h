@@ -59,8 +59,8 @@ public:
     void paintRowBackground(juce::Graphics& g, Section section, int row, int width, int height, bool isSelected) override;
     void paintCell(juce::Graphics& g, Section section, int row, int column, int width, int height, bool isSelected) override;
     void paintEmptyArea(juce::Graphics& g, juce::Rectangle<int> area) override;
-    juce::Component* refreshComponentForCell(Section section, int row, int column, bool isSelected, juce::Component* existing)
-        override;
+    juce::Component* refreshComponentForCell(
+        Section section, int row, int column, bool isSelected, juce::Component* existing) override;
 
     void cellMouseMoved(Section section, int row, int column) override;
     void cellMouseExited() override;
@@ -109,7 +109,7 @@ private:
     t_jbox* m_box;
     juce::Component* m_canvas = nullptr;
     juce::Font m_font;
-    bool m_wantsFree = false;      // the end of a change is told no more
+    bool m_wantsFree = false;                                // the end of a change is told no more
     t_jdataview_cell m_clueCell { -1, -1, nullptr, 0 };      // the clue is about it
     double m_lastKeyTime = 0;
     std::string m_typed;

@@ -34,7 +34,8 @@ public:
 
 class LabelCustomComponent : public DataTableComponent, private juce::Timer {
 public:
-    template<class... Args> explicit LabelCustomComponent(Args&&... args) : DataTableComponent(args...)
+    template<class... Args> explicit LabelCustomComponent(Args&&... args)
+        : DataTableComponent(args...)
     {
         m_label.setFont(m_owner.cellFont(&column(), m_id));
         m_label.setEditable(false, !(m_flags & LABEL_READONLY), false);
@@ -343,8 +344,8 @@ private:
 
 }
 
-std::unique_ptr<DataTableComponent> make_label_cell(DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column,
-    void* id, int32_t flags)
+std::unique_ptr<DataTableComponent> make_label_cell(
+    DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id, int32_t flags)
 {
     return std::make_unique<LabelCustomComponent>(owner, section, column, id, flags);
 }

@@ -91,12 +91,12 @@ juce::Font DataViewComponent::cellFont(t_jcolumn* column, void* id) const
 
 int DataViewComponent::cellIndent(t_jcolumn* column, void* id) const
 {
-    int32_t level = column->indentspacing != 0
-        ? int32_t(m_dataview->ask(sym::getcellindentlevel, column->name, id)) : 0;
+    int32_t level = column->indentspacing != 0 ? int32_t(m_dataview->ask(sym::getcellindentlevel, column->name, id)) : 0;
     return int(level * column->indentspacing);
 }
 
-void DataViewComponent::paintCell(juce::Graphics& g, Section section, int row, int column_id, int width, int height, bool isSelected)
+void DataViewComponent::paintCell(
+    juce::Graphics& g, Section section, int row, int column_id, int width, int height, bool isSelected)
 {
     auto* column = m_dataview->column(column_id);
     auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row);

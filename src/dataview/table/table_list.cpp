@@ -24,7 +24,8 @@ juce::String HierarchicalTableListBoxModel::getShowMoreText(Section section)
     if (showsAllItems(section))
         std::snprintf(text, sizeof text, translated_format("Show First %d Results"), most);
     else
-        std::snprintf(text, sizeof text, translated_format("Show %d More"), hasHiddenItems(section) ? getNumItems(section) - most : 0);
+        std::snprintf(
+            text, sizeof text, translated_format("Show %d More"), hasHiddenItems(section) ? getNumItems(section) - most : 0);
     return text_of(text);
 }
 
@@ -35,8 +36,12 @@ juce::Font HierarchicalTableListBoxModel::getSectionHeaderFont(Section) { return
 // It is made for the first column's cell, and covers the whole row.
 class HTLBSectionHeaderComponent : public juce::Component {
 public:
-    HTLBSectionHeaderComponent(HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model, Section section, bool isSelected)
-        : m_list(list), m_model(model), m_section(section), m_isSelected(isSelected && model.canSelectSectionHeader(section))
+    HTLBSectionHeaderComponent(
+        HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model, Section section, bool isSelected)
+        : m_list(list)
+        , m_model(model)
+        , m_section(section)
+        , m_isSelected(isSelected && model.canSelectSectionHeader(section))
     {
     }
 
@@ -127,7 +132,11 @@ private:
 
 class HierarchicalTableListBox::Rows : public juce::TableListBoxModel {
 public:
-    Rows(HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model) : m_list(list), m_model(model) { }
+    Rows(HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model)
+        : m_list(list)
+        , m_model(model)
+    {
+    }
 
     int getNumRows() override { return m_list.countRows(); }
 
@@ -237,7 +246,11 @@ private:
 // Sees the mouse wherever it is in the list, also over what stands in a cell.
 class HierarchicalTableListBox::MouseTracker : public juce::MouseListener {
 public:
-    MouseTracker(HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model) : m_list(list), m_model(model) { }
+    MouseTracker(HierarchicalTableListBox& list, HierarchicalTableListBoxModel& model)
+        : m_list(list)
+        , m_model(model)
+    {
+    }
 
     void mouseEnter(const juce::MouseEvent& e) override { mouseMove(e); }
     void mouseExit(const juce::MouseEvent& e) override { mouseMove(e); }
@@ -262,7 +275,9 @@ private:
 // ---- the list -----------------------------------------------------------------------------------------------------------
 
 HierarchicalTableListBox::HierarchicalTableListBox(HierarchicalTableListBoxModel& model)
-    : m_model(model), m_rows(std::make_unique<Rows>(*this, model)), m_tracker(std::make_unique<MouseTracker>(*this, model))
+    : m_model(model)
+    , m_rows(std::make_unique<Rows>(*this, model))
+    , m_tracker(std::make_unique<MouseTracker>(*this, model))
 {
     setRowHeight(std::max(1, model.getRowHeight()));
     setColour(backgroundColourId, juce::Colours::transparentBlack);      // an opaque one would hide the empty area

@@ -11,13 +11,13 @@
 #include <cmath>
 #include <utility>
 
-#include "app/services/clues.h"
 #include "app/kiv/kiv_menus.h"
 #include "app/kiv/kiv_messages.h"
+#include "app/services/clues.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
-#include "dataview/windows/clue_window.h"
 #include "dataview/model/dataview.h"
+#include "dataview/windows/clue_window.h"
 #include "dataview/windows/tool_patcher.h"
 
 namespace {

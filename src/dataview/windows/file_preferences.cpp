@@ -10,8 +10,8 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "dataview/table/cells.h"
 #include "dataview/windows/tool_patcher.h"
 #include "objects/common/conversions.h"
@@ -178,7 +178,10 @@ void PathViewer::set_up()
 class FilePreferences : public kiv::Object {
 public:
     static FilePreferences* create(t_object* client) { return kiv::make<FilePreferences>(client); }
-    explicit FilePreferences(t_object* client) : m_client(client) { }
+    explicit FilePreferences(t_object* client)
+        : m_client(client)
+    {
+    }
     void closed();
     void open();
     void notify(t_symbol*, t_symbol* message, void* sender, void*);

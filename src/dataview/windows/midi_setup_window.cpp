@@ -10,8 +10,8 @@
 #include "app/kiv/kiv_messages.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
-#include "dataview/table/cells.h"
 #include "dataview/model/dataview.h"
+#include "dataview/table/cells.h"
 #include "dataview/windows/tool_patcher.h"
 #include "objects/midi/midi_setup.h"
 #include "objects/midi/midi_system.h"
@@ -212,7 +212,8 @@ DeviceViewer* make_viewer(t_jpatcher* patcher)
 }
 
 MidiSetup::MidiSetup()
-    : patcher(make_tool_patcher(window_rect, "MIDI Setup", sym::empty)), viewer(make_viewer(patcher))
+    : patcher(make_tool_patcher(window_rect, "MIDI Setup", sym::empty))
+    , viewer(make_viewer(patcher))
 {
     object_attach_byptr_register(this, patcher, sym::nobox);
 }
@@ -256,7 +257,8 @@ void open_now()
 
 void midisetup_open()
 {
-    defer_low(nullptr, [](void*, t_symbol*, int32_t, t_atom*) { open_now(); }, nullptr, 0, nullptr);
+    defer_low(
+        nullptr, [](void*, t_symbol*, int32_t, t_atom*) { open_now(); }, nullptr, 0, nullptr);
 }
 
 void midisetupwindow_init()

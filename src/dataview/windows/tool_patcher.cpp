@@ -9,8 +9,8 @@
 
 t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symbol* toolbar)
 {
-    auto* d = dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @bgcolor 1. 1. 1. 1. @presentation 0", rect[0], rect[1], rect[2],
-        rect[3]);
+    auto* d = dictionary_sprintf(
+        "@defrect %.6f %.6f %.6f %.6f @bgcolor 1. 1. 1. 1. @presentation 0", rect[0], rect[1], rect[2], rect[3]);
     dictionary_appendsym(d, sym::title, gensym_tr(title));
     dictionary_appendsym(d, sym::toolbarid, toolbar);
     t_atom attributes = as_atom(reinterpret_cast<t_object*>(d));

@@ -13,10 +13,10 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
-#include "core/containers/dictionary.h"
-#include "core/atoms/string.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/string.h"
 #include "core/base/util.h"
+#include "core/containers/dictionary.h"
 #include "files/database/records.h"
 #include "files/markup/json.h"
 #include "files/paths/names.h"
@@ -61,7 +61,7 @@ std::string given_text(const t_atom& a)
 using Rows = std::vector<std::vector<std::string>>;
 
 // Without a database there are none; false when the query fails.
-bool read_rows(Rows& rows, const char* query, std::initializer_list<t_atom> values = { })
+bool read_rows(Rows& rows, const char* query, std::initializer_list<t_atom> values = {})
 {
     t_object* result = nullptr;
     if (db_execute(database, query, values, &result) != 0)
@@ -77,7 +77,7 @@ bool read_rows(Rows& rows, const char* query, std::initializer_list<t_atom> valu
     return true;
 }
 
-Rows rows_of(const char* query, std::initializer_list<t_atom> values = { })
+Rows rows_of(const char* query, std::initializer_list<t_atom> values = {})
 {
     Rows rows;
     read_rows(rows, query, values);
@@ -186,7 +186,8 @@ void pathcache_addvirtual(int32_t argc, const t_atom* argv)
         INSERT OR REPLACE INTO objects (file_id_ext, role_id_ext, name, flags)
             SELECT file_id, role_id, ?2, 2 FROM files, roles
                 WHERE filename = ?1 AND folder = '' AND rolename = 'object';
-    )", { argv[0], argv[1] });
+    )",
+        { argv[0], argv[1] });
 }
 
 void pathcache_forgetfolder(const std::string& folder, bool with_subfolders)
@@ -195,7 +196,8 @@ void pathcache_forgetfolder(const std::string& folder, bool with_subfolders)
     db_execute(database, R"(
         UPDATE objects SET validity = 0 WHERE file_id_ext IN
             (SELECT file_id FROM files WHERE folder = ?1 OR (?2 AND substr(folder, 1, length(?1) + 1) = ?1 || '/'))
-    )", { as_atom(name), as_atom(int32_t(with_subfolders)) });
+    )",
+        { as_atom(name), as_atom(int32_t(with_subfolders)) });
     object_free(name);
 }
 
@@ -221,7 +223,8 @@ void pathcache_addmetadata(int32_t argc, const t_atom* argv)
     if (argc >= 4)
         db_execute(database, R"(
             INSERT INTO metadata (object_id_ext, class, data) SELECT object_id, ?2, ?3 FROM objects WHERE name = ?1
-        )", { argv[1], argv[2], argv[3] });
+        )",
+            { argv[1], argv[2], argv[3] });
 }
 
 void pathcache_updatemetadata(int32_t object_id)
@@ -231,7 +234,8 @@ void pathcache_updatemetadata(int32_t object_id)
             tags = (SELECT group_concat(data, ', ') FROM metadata WHERE object_id_ext = ?1 AND class = 'tag'),
             description = (SELECT data FROM metadata WHERE object_id_ext = ?1 AND class = 'description')
         WHERE object_id = ?1
-    )", { as_atom(object_id) });
+    )",
+        { as_atom(object_id) });
 }
 
 void pathcache_exportmetadata(int32_t argc, const t_atom* argv)
@@ -268,7 +272,7 @@ void pathcache_importmetadata(int32_t argc, const t_atom* argv)
         if (!atomisdictionary(&entry))
             continue;
         auto* values = static_cast<t_dictionary*>(entry.o);
-        t_atom atoms[3] { };
+        t_atom atoms[3] {};
         if (dictionary_getatom(values, gensym("name"), &atoms[0]) == 0
             && dictionary_getatom(values, gensym("class"), &atoms[1]) == 0
             && dictionary_getatom(values, gensym("data"), &atoms[2]) == 0)
@@ -331,12 +335,14 @@ t_dictionary* search_results(const std::string& query)
     bool is_read = true;
     for (auto* role : { "reffile", "tutorial", "vignette", "helpfile" }) {
         Rows rows;
-        is_read = is_read && read_rows(rows, R"(
+        is_read = is_read
+            && read_rows(rows, R"(
                  SELECT DISTINCT name, filename, doc_content FROM docs JOIN objects ON docs.object_id_ext = object_id
                  JOIN files ON file_id_ext = file_id JOIN roles ON role_id_ext = role_id
                  WHERE rolename = ?2 AND validity = 1
                      AND (instr(lower(doc_content), lower(?1)) OR instr(lower(name), lower(?1)))
-                 ORDER BY name)", { as_atom(wanted), as_atom(gensym(role)) });
+                 ORDER BY name)",
+                { as_atom(wanted), as_atom(gensym(role)) });
         std::vector<t_atom> entries;
         for (auto& row : rows) {
             auto* entry = dictionary_new();

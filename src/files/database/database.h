@@ -14,15 +14,14 @@ int32_t db_open(t_symbol* database, const char* file_name, t_object** slot);
 // Inside the quotes that surround a "%s", the text's own quotes are doubled, so it can't end them. Besides there are
 // %d, %ld, %f and %%.
 int32_t db_query(t_object* database, t_object** result, const char* format, ...) KIV_FORMAT(3, 4);
-int32_t db_execute(t_object* database, const char* query, std::initializer_list<t_atom> values = { },
-    t_object** result = nullptr);
+int32_t db_execute(t_object* database, const char* query, std::initializer_list<t_atom> values = {}, t_object** result = nullptr);
 int32_t db_result_numrecords(t_object* result);
 
 inline bool is_database_enabled = false;      // nothing is opened or recorded before
 
 void pathcache_new();
-void pathcache_update();      // brings it up to date, on a thread of its own
-void pathcache_wait();        // until that is done
+void pathcache_update();                                                           // brings it up to date, on a thread of its own
+void pathcache_wait();                                                             // until that is done
 void pathcache_forgetfolder(const std::string& folder, bool with_subfolders);      // it is searched no more
 
 // The messages of the kiv object whose names begin with "db.".

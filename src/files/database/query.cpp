@@ -87,7 +87,4 @@ int32_t db_execute(t_object* database, const char* query, std::initializer_list<
     return int32_t(object_method(database, gensym("execbound"), query, int32_t(values.size()), values.begin(), result));
 }
 
-int32_t db_result_numrecords(t_object* result)
-{
-    return result ? int32_t(object_method(result, gensym("numrecords"))) : 0;
-}
+int32_t db_result_numrecords(t_object* result) { return result ? int32_t(object_method(result, gensym("numrecords"))) : 0; }

@@ -3,10 +3,10 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/string.h"
 #include "files/database/database.h"
+#include "files/markup/xml_text.h"
 #include "files/paths/directory.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
-#include "files/markup/xml_text.h"
 #include "system/os/sysfile.h"
 
 namespace {
@@ -55,7 +55,8 @@ void record(t_object* database, const std::string& folder, const std::string& fi
         db_execute(database, R"(
             SELECT object_id FROM files JOIN objects ON file_id_ext = file_id
                 WHERE filename = ? AND folder = ? AND moddate = ?
-        )", { file_text, folder_text, date }, &known);
+        )",
+            { file_text, folder_text, date }, &known);
         bool is_known = db_result_numrecords(known) > 0;
         object_free(known);
         db_execute(database, R"(
@@ -64,7 +65,8 @@ void record(t_object* database, const std::string& folder, const std::string& fi
             INSERT INTO objects (file_id_ext, role_id_ext, name)
                 SELECT file_id, role_id, ?4 FROM files, roles WHERE filename = ?1 AND folder = ?2 AND rolename = ?5
                 ON CONFLICT DO UPDATE SET validity = 1;
-        )", { file_text, folder_text, date, name, role_name });
+        )",
+            { file_text, folder_text, date, name, role_name });
         std::string bytes;
         if (is_known || (role.is_page && read_file(full_name, bytes) != 0))
             return;
@@ -73,7 +75,8 @@ void record(t_object* database, const std::string& folder, const std::string& fi
             INSERT OR REPLACE INTO docs (object_id_ext, doc_content)
                 SELECT object_id, ?3 FROM objects JOIN files ON file_id_ext = file_id
                     WHERE filename = ?1 AND folder = ?2
-        )", { file_text, folder_text, content });
+        )",
+            { file_text, folder_text, content });
         return;
     }
 }

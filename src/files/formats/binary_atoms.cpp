@@ -21,17 +21,13 @@ void put_atom(std::string& bytes, const t_atom& a)
     bytes += char(a.type);
     switch (a.type) {
     case ATOM_LONG:
-    case ATOM_DOLLAR:
-        put_little(bytes, uint32_t(a.l), 4);
-        break;
+    case ATOM_DOLLAR: put_little(bytes, uint32_t(a.l), 4); break;
     case ATOM_FLOAT:
         bytes += char(4);
         put_little(bytes, std::bit_cast<uint32_t>(a.f), 4);
         break;
     case ATOM_SYMBOL:
-    case ATOM_DOLLARSYMBOL:
-        bytes.append(name_of(a.s)).append(1, 0);
-        break;
+    case ATOM_DOLLARSYMBOL: bytes.append(name_of(a.s)).append(1, 0); break;
     }
 }
 
@@ -55,16 +51,11 @@ bool read_atom(ByteReader& reader, std::string_view bytes, t_atom& a)
     switch (a.type) {
     case ATOM_NONE:
     case ATOM_SEMICOLON:
-    case ATOM_COMMA:
-        return true;
+    case ATOM_COMMA: return true;
     case ATOM_LONG:
-    case ATOM_DOLLAR:
-        a.l = int32_t(reader.little32());
-        return true;
+    case ATOM_DOLLAR: a.l = int32_t(reader.little32()); return true;
     case ATOM_SYMBOL:
-    case ATOM_DOLLARSYMBOL:
-        a.s = read_symbol(reader, bytes);
-        return true;
+    case ATOM_DOLLARSYMBOL: a.s = read_symbol(reader, bytes); return true;
     case ATOM_FLOAT:
         switch (reader.byte()) {
         case 4: a.f = std::bit_cast<float>(reader.little32()); return true;
@@ -102,7 +93,7 @@ bool read_binary_atoms(std::string_view bytes, std::vector<t_atom>& atoms)
 int32_t bf_checkfile(t_pathid path, const char* name, int32_t* is_newer)
 {
     t_sysfile* f;
-    char beginning[4] { };
+    char beginning[4] {};
     uint32_t count = sizeof beginning;
     int32_t result = path_opensysfile(name, path, &f, 1);
     if (result == 0) {

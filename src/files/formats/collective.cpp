@@ -8,16 +8,16 @@
 #include <unordered_set>
 #include <utility>
 
-#include "core/text/binbuf.h"
+#include "core/atoms/known_symbols.h"
 #include "core/plugins/classic.h"
 #include "core/plugins/plugin.h"
-#include "core/atoms/known_symbols.h"
-#include "files/io/bytes.h"
+#include "core/text/binbuf.h"
+#include "files/formats/plugin_properties.h"
 #include "files/hooks.h"
+#include "files/io/bytes.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
-#include "files/formats/plugin_properties.h"
 #include "system/os/sysfile.h"
 
 namespace {
@@ -109,18 +109,18 @@ std::vector<CollectiveFile> read_collective(t_sysfile* f)
     std::string bytes;
     if (!chunks.head(0, chunks.size(), type, length) || type != collective_type || length != 4
         || !chunks.read(chunk_head_size, 4, bytes))
-        return { };
+        return {};
     int64_t directory = ByteReader(bytes).big32();
     if (!chunks.head(directory, chunks.size(), type, length) || type != directory_type
         || !chunks.read(directory + chunk_head_size, length, bytes))
-        return { };
+        return {};
 
     std::vector<CollectiveFile> files;
     std::unordered_set<std::string> keys;
     for (ByteReader entries(bytes); entries.left() > 0;) {
         CollectiveFile file;
         if (!read_entry(entries, chunks, directory, file) || !keys.insert(file.key).second)
-            return { };
+            return {};
         files.push_back(std::move(file));
     }
     return files;
@@ -193,7 +193,10 @@ t_collective* xpcoll_open(const char* name, t_pathid path, uint32_t, bool loads,
 int32_t xpcoll_load(t_collective* x, int32_t argc, const t_atom* argv)
 {
     struct Context {
-        explicit Context(t_collective* x) : outer(std::exchange(loading, x)) { }
+        explicit Context(t_collective* x)
+            : outer(std::exchange(loading, x))
+        {
+        }
         ~Context() { loading = outer; }
         t_collective* outer;
     } context(x);
@@ -232,8 +235,7 @@ int32_t xpcoll_loadexternal(t_pathid path, const char* file_name, t_symbol* clas
     return 0;
 }
 
-int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* type, const uint32_t* types,
-    int32_t count)
+int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count)
 {
     FoundFile found;
     if (!loading || !find_in(loading, name, types_of(types, count), found))

@@ -28,7 +28,7 @@ std::vector<CollectiveFile> read_collective(t_sysfile* f);
 
 struct t_collective : kiv::Object {
     void closed();
-    const CollectiveFile* find(std::string_view name, Types types = { }) const;
+    const CollectiveFile* find(std::string_view name, Types types = {}) const;
 
     std::string full_name;
     t_pathid path = 0;
@@ -44,8 +44,7 @@ int32_t xpcoll_load(t_collective* x, int32_t argc, const t_atom* argv);
 int32_t xpcoll_loadexternal(t_pathid path, const char* file_name, t_symbol* class_name);
 
 // In the one that this thread is loading.
-int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* type, const uint32_t* types,
-    int32_t count);
+int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count);
 
 // Files in open collectives.
 bool collectives_find(std::string_view name, Types types, FoundFile& found);

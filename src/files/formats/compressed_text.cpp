@@ -25,9 +25,9 @@ std::string packed(std::string_view bytes)
 
 std::optional<std::string> unpacked(std::string_view bytes)
 {
-    z_stream stream { };
+    z_stream stream {};
     if (inflateInit(&stream) != Z_OK)
-        return { };
+        return {};
     stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
     stream.avail_in = uInt(bytes.size());
     std::string result;
@@ -64,7 +64,7 @@ std::optional<std::string> from_characters(std::string_view text)
     size_t size = 0, dot = text.find('.');
     auto [end, error] = std::from_chars(text.data(), text.data() + std::min(dot, text.size()), size);
     if (dot == text.npos || error != std::errc() || end != text.data() + dot || size > text.size())
-        return { };
+        return {};
     std::string bytes;
     uint32_t bits = 0;
     int count = 0;
@@ -77,7 +77,7 @@ std::optional<std::string> from_characters(std::string_view text)
         count -= 8;
     }
     if (bytes.size() < size)
-        return { };
+        return {};
     bytes.resize(size);
     return bytes;
 }
@@ -107,7 +107,7 @@ std::optional<std::string> decompressed(std::string_view text)
 {
     size_t begin = text.find(begin_marker);
     if (begin == text.npos)
-        return { };
+        return {};
     text.remove_prefix(begin + begin_marker.size());
     std::string characters(text.substr(0, text.find(end_marker)));
     std::erase_if(characters, [](char c) { return alphabet.find(c) == alphabet.npos; });

@@ -58,10 +58,7 @@ std::string in_lower_case(std::string_view text)
     return result;
 }
 
-bool contains(Types types, uint32_t type)
-{
-    return types.empty() || std::find(types.begin(), types.end(), type) != types.end();
-}
+bool contains(Types types, uint32_t type) { return types.empty() || std::find(types.begin(), types.end(), type) != types.end(); }
 
 std::string beginning_of(const std::string& full_name)
 {
@@ -76,8 +73,9 @@ std::string beginning_of(const std::string& full_name)
 
 bool has_pattern(std::string_view beginning, std::span<const int16_t> pattern)
 {
-    return beginning.size() >= pattern.size() && std::equal(pattern.begin(), pattern.end(), beginning.begin(),
-        [](int16_t wanted, char c) { return wanted < 0 || wanted == static_cast<unsigned char>(c); });
+    return beginning.size() >= pattern.size()
+        && std::equal(pattern.begin(), pattern.end(), beginning.begin(),
+            [](int16_t wanted, char c) { return wanted < 0 || wanted == static_cast<unsigned char>(c); });
 }
 
 bool is_json(std::string_view beginning, std::span<const int16_t>)
@@ -208,8 +206,7 @@ const FileFormats& formats_of_suffix(std::string_view suffix)
 FileFormats formats_of_type(uint32_t type)
 {
     FileFormats found;
-    std::copy_if(all_formats().begin(), all_formats().end(), std::back_inserter(found),
-        [=](auto* f) { return f->type == type; });
+    std::copy_if(all_formats().begin(), all_formats().end(), std::back_inserter(found), [=](auto* f) { return f->type == type; });
     return found;
 }
 
@@ -219,8 +216,8 @@ void fileformat_init()
         return;
     for (auto& f : formats)
         fileformat_addsuffix(gensym(f.suffix), type_from(f.type), f.flags, f.description, gensym(f.kind));
-    fileformat_installsniffer(kiv::file_type("JSON"), is_json, { });
-    fileformat_installsniffer(kiv::file_type("TEXT"), is_text, { });
+    fileformat_installsniffer(kiv::file_type("JSON"), is_json, {});
+    fileformat_installsniffer(kiv::file_type("TEXT"), is_text, {});
 }
 
 void fileformat_addsuffix(t_symbol* suffix, uint32_t type, int32_t flags, const char* description, t_symbol* kind)
@@ -247,8 +244,7 @@ void fileformat_installsniffer(uint32_t type, Sniffer sniffer, std::span<const i
 {
     // Anything without a zero byte passes for text, so that test is the last one.
     change_table([&](Table& t) {
-        auto place = std::find_if(t.sniffers.begin(), t.sniffers.end(),
-            [](auto& row) { return row.sniffer == is_text; });
+        auto place = std::find_if(t.sniffers.begin(), t.sniffers.end(), [](auto& row) { return row.sniffer == is_text; });
         t.sniffers.insert(place, { type, sniffer ? sniffer : has_pattern, { pattern.begin(), pattern.end() } });
     });
 }
@@ -290,7 +286,7 @@ std::vector<uint32_t> typelist_make(int32_t kinds)
     constexpr int32_t patchers = 1;
     if (kinds & patchers)
         return { std::begin(patcher_types) + 1, std::end(patcher_types) };
-    return { };
+    return {};
 }
 
 void post_formats()
@@ -343,8 +339,8 @@ int32_t fileformat_suffixesfortype(uint32_t type, t_symbol** suffixes, int32_t* 
     return *count > 0 ? 0 : -1;
 }
 
-int32_t fileformat_resolvetype(const char* name, t_pathid path, uint32_t* type, const uint32_t* types, int32_t count,
-    int32_t strict) noexcept
+int32_t fileformat_resolvetype(
+    const char* name, t_pathid path, uint32_t* type, const uint32_t* types, int32_t count, int32_t strict) noexcept
 {
     auto wanted = types_of(types, count);
     auto full_name = existing_name_in(path, name);
@@ -357,8 +353,8 @@ int32_t fileformat_resolvetype(const char* name, t_pathid path, uint32_t* type, 
     return *type != 0 && contains(wanted, *type);
 }
 
-int32_t fileformat_gettype(int32_t count, const uint32_t* types, const char* name, t_pathid path, uint32_t* type,
-    int32_t strict) noexcept
+int32_t fileformat_gettype(
+    int32_t count, const uint32_t* types, const char* name, t_pathid path, uint32_t* type, int32_t strict) noexcept
 {
     return all_formats().empty() ? 0 : fileformat_resolvetype(name, path, type, types, count, strict);
 }

@@ -20,15 +20,12 @@ struct FileFormat {
     int32_t flags;
     std::string description;
     t_symbol* kind;
-    int32_t ambiguity;     // counts the rows of the same suffix
-    size_t number;         // of the row
+    int32_t ambiguity;      // counts the rows of the same suffix
+    size_t number;          // of the row
 };
 
 using Types = std::span<const uint32_t>;
-inline Types types_of(const uint32_t* types, int32_t count)
-{
-    return { types, types && count > 0 ? size_t(count) : 0 };
-}
+inline Types types_of(const uint32_t* types, int32_t count) { return { types, types && count > 0 ? size_t(count) : 0 }; }
 
 using FileFormats = std::vector<const FileFormat*>;
 

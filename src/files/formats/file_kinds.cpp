@@ -43,10 +43,7 @@ bool belongs_to(t_symbol* kind, t_symbol* wanted)
     return false;
 }
 
-bool is_reference_page(const std::string& full_name)
-{
-    return full_name.ends_with(".kivref.xml");
-}
+bool is_reference_page(const std::string& full_name) { return full_name.ends_with(".kivref.xml"); }
 
 }
 
@@ -91,7 +88,7 @@ int32_t filekind_getname(const char* name, t_pathid path, t_symbol** kind) noexc
         return 0;
     }
     auto full_name = existing_name_in(path, name);
-    return filekind_forfile(name, full_name.empty() ? 0 : type_of_file(full_name, { }), kind);
+    return filekind_forfile(name, full_name.empty() ? 0 : type_of_file(full_name, {}), kind);
 }
 
 void filekind_getkind(t_symbol* suffix, t_symbol** kind, t_symbol* type) noexcept

@@ -46,7 +46,7 @@ void take(t_dictionary* d, Properties& properties)
     t_symbol** keys = nullptr;
     dictionary_getkeys(d, &count, &keys);
     for (auto* key : std::span(keys, size_t(count)))
-        if (t_symbol* value; dictionary_getsym(d, key, &value) == 0)
+        if (t_symbol * value; dictionary_getsym(d, key, &value) == 0)
             properties.values[key] = value;
     dictionary_freekeys(d, count, keys);
     int32_t argc = 0;
@@ -99,14 +99,14 @@ std::string_view elf_section(std::string_view file, std::string_view name)
     Elf64_Shdr names, section;
     if (!read(file, 0, head) || std::memcmp(head.e_ident, ELFMAG, SELFMAG) != 0 || head.e_ident[EI_CLASS] != ELFCLASS64
         || head.e_shentsize != sizeof section || !read(file, head.e_shoff + uint64_t(head.e_shstrndx) * sizeof names, names))
-        return { };
+        return {};
     auto texts = part(file, names.sh_offset, names.sh_size);
     for (uint64_t i = 0; i < head.e_shnum && read(file, head.e_shoff + i * sizeof section, section); ++i) {
         auto own_name = texts.substr(std::min<size_t>(section.sh_name, texts.size()));
         if (own_name.substr(0, own_name.find('\0')) == name && section.sh_type == SHT_PROGBITS)
             return part(file, section.sh_offset, section.sh_size);
     }
-    return { };
+    return {};
 }
 
 t_symbol* versioninfo_getvalue(t_symbol* file_name, t_pathid path, t_symbol* key)
@@ -128,7 +128,8 @@ int32_t external_checkversion(t_pathid path, const char* file_name, const char* 
         return 0;
     if (posts) {
         post_bug("You are using %s version of '%s' (%d.%d.%d) than was shipped with Kiv %d.%d.%d.",
-            found < wanted ? "an older" : "a newer", shown_name, major, minor, fix, own_version[0], own_version[1], own_version[2]);
+            found < wanted ? "an older" : "a newer", shown_name, major, minor, fix, own_version[0], own_version[1],
+            own_version[2]);
         post_bug("Please verify your installation and your search paths.");
     }
     return found < wanted ? -1 : 1;

@@ -47,8 +47,7 @@ private:
     std::string read(int64_t position, uint32_t count) const
     {
         std::string bytes(count, 0);
-        if (position >= m_end || sysfile_setabspos64(m_file, position) != 0
-            || sysfile_read(m_file, &count, bytes.data()) != 0)
+        if (position >= m_end || sysfile_setabspos64(m_file, position) != 0 || sysfile_read(m_file, &count, bytes.data()) != 0)
             count = 0;
         bytes.resize(count);
         return bytes;
@@ -232,8 +231,7 @@ bool read_header(t_sysfile* f, uint32_t wanted, t_sndfile_info& info)
     uint32_t container = reader.big32();
     reader.pass(4);
     uint32_t form = reader.big32();
-    if (container == file_type("RIFF") && form == file_type("WAVE")
-        && is_wanted({ file_type("WAVE"), file_type(".WAV") }))
+    if (container == file_type("RIFF") && form == file_type("WAVE") && is_wanted({ file_type("WAVE"), file_type(".WAV") }))
         return read_wave(f, info);
     if (container == file_type("FORM") && (form == file_type("AIFF") || form == file_type("AIFC"))
         && is_wanted({ file_type("AIFF"), file_type("AIFC") }))
@@ -246,14 +244,14 @@ bool read_header(t_sysfile* f, uint32_t wanted, t_sndfile_info& info)
 int32_t sndfile_read(t_sysfile* f, uint32_t type, t_sndfile_info* info) noexcept
 {
     constexpr int32_t most_channels = 4096;
-    *info = { };
+    *info = {};
     bool is_read = read_header(f, type, *info);
     bool is_sound = is_read && info->sample_rate > 0 && info->channels > 0 && info->channels <= most_channels
         && info->sample_size > 0 && info->sample_size <= 8;
     if (!is_sound) {
         sysmem_freehandle(info->instrument);
         sysmem_freehandle(info->markers);
-        *info = { };
+        *info = {};
         return -1;
     }
     info->frame_size = info->sample_size * info->channels;
@@ -263,7 +261,7 @@ int32_t sndfile_read(t_sysfile* f, uint32_t type, t_sndfile_info* info) noexcept
 
 int32_t sndfile_info(const char* name, t_pathid path, uint32_t type, t_sndfile_info* info) noexcept
 {
-    *info = { };
+    *info = {};
     t_sysfile* f;
     if (int32_t result = path_opensysfile(name, path, &f, 1); result != 0)
         return result;

@@ -192,8 +192,8 @@ int32_t run_and_wait(t_asyncfile* file, Operation operation, int64_t& position)
 
 void asyncfile_init() noexcept { file_thread().start(); }
 
-int32_t asyncfile_create(const char* name, int16_t path, int32_t permission, uint32_t type, t_asyncfile** file,
-    t_word value) noexcept
+int32_t asyncfile_create(
+    const char* name, int16_t path, int32_t permission, uint32_t type, t_asyncfile** file, t_word value) noexcept
 {
     asyncfile_init();
     auto* made = *file = new t_asyncfile { nullptr, value, permission };
@@ -247,7 +247,7 @@ t_asyncfile_params* asyncfile_params_new() noexcept
 t_asyncfile_params* asyncfile_params_default(t_asyncfile_params* request) noexcept
 {
     if (request)
-        *request = { };
+        *request = {};
     return request;
 }
 

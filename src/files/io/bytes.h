@@ -22,7 +22,7 @@ public:
         if (count > left()) {
             m_is_good = false;
             m_position = m_bytes.size();
-            return { };
+            return {};
         }
         m_position += count;
         return m_bytes.substr(m_position - count, count);

@@ -27,7 +27,7 @@ struct {
 
 bool ask(FileQuestion question, FilePlace& place)
 {
-    auto given = std::exchange(next, { });
+    auto given = std::exchange(next, {});
     if (suppresses_dialogs || !file_hooks.ask_for_file)
         return false;
     question.prompt = given.prompt;
@@ -51,7 +51,7 @@ int32_t open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* 
 {
     FilePlace place;
     auto wanted = types_of(types, count);
-    if (!ask({ FileQuestion::OPEN, { }, { }, { }, wanted }, place))
+    if (!ask({ FileQuestion::OPEN, {}, {}, {}, wanted }, place))
         return 1;
     put_name(name, place.name);
     *path = place.path;
@@ -64,7 +64,7 @@ int32_t saveasdialog_extended(char* name, t_pathid* path, uint32_t* type, const 
 {
     FilePlace place;
     auto wanted = types_of(types, count);
-    if (!ask({ FileQuestion::SAVE, { }, *path < 0 ? full_name_in(*path, "") : std::string(), name, wanted }, place))
+    if (!ask({ FileQuestion::SAVE, {}, *path < 0 ? full_name_in(*path, "") : std::string(), name, wanted }, place))
         return 1;
     put_name(name, place.name);
     *path = place.path;
@@ -83,7 +83,7 @@ int32_t saveas_dialog(char* name, t_pathid* path, uint32_t* type) noexcept
 int32_t getfolder(t_pathid* path) noexcept
 {
     FilePlace place;
-    bool is_chosen = ask({ FileQuestion::FOLDER, { }, { }, { }, { } }, place);
+    bool is_chosen = ask({ FileQuestion::FOLDER, {}, {}, {}, {} }, place);
     *path = is_chosen ? place.path : t_pathid(0);
     return is_chosen ? 0 : -1;
 }

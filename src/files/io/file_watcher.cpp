@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
+#include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -55,8 +55,7 @@ int32_t filewatcher_start(t_filewatcher* x) noexcept
     auto full_name = existing_name_in(x->path, x->name);
     if (full_name.empty()) {
         full_name = full_name_in(x->path, x->name);
-        cpost("filewatcher_start: file [%s] doesn't appear to exist\n",
-            full_name.empty() ? x->name.c_str() : full_name.c_str());
+        cpost("filewatcher_start: file [%s] doesn't appear to exist\n", full_name.empty() ? x->name.c_str() : full_name.c_str());
         return 0;
     }
     x->folder = watch_folder(full_name_in(x->path, ""), true);

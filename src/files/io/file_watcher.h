@@ -21,9 +21,9 @@ struct t_filewatcher : kiv::Object {
     t_object* owner;
     int16_t path;
     std::string name;
-    int32_t date = 0;            // whoever saves the file himself may set it, and hears nothing
-    int32_t seen_date = 0;       // what it was here
-    int64_t seen_time = 0;       // the same more exactly, since a file may change twice in a second
+    int32_t date = 0;           // whoever saves the file himself may set it, and hears nothing
+    int32_t seen_date = 0;      // what it was here
+    int64_t seen_time = 0;      // the same more exactly, since a file may change twice in a second
     char is_started = 0;
     FolderWatch folder;
 };

@@ -14,15 +14,15 @@
 #include <utility>
 #include <vector>
 
-#include "core/hooks.h"
 #include "core/base/util.h"
+#include "core/hooks.h"
 #include "files/io/file_watcher.h"
 
 namespace {
 
 constexpr int64_t quiet_time = 1000;
-constexpr uint32_t name_changes = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE_SELF | IN_MOVE_SELF
-    | IN_IGNORED | IN_UNMOUNT;
+constexpr uint32_t name_changes =
+    IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE_SELF | IN_MOVE_SELF | IN_IGNORED | IN_UNMOUNT;
 constexpr uint32_t watched_changes = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE_SELF | IN_MOVE_SELF
     | IN_MODIFY | IN_ATTRIB | IN_CLOSE_WRITE | IN_ONLYDIR;
 
@@ -159,8 +159,8 @@ void Reports::lose(int number, bool with_inner)
         return;
     inotify_rm_watch(m_queue, number);
     std::erase_if(m_by_number, [&](auto& entry) {
-        bool is_inside = std::any_of(names.begin(), names.end(),
-            [&](auto& name) { return entry.second->name.starts_with(name); });
+        bool is_inside =
+            std::any_of(names.begin(), names.end(), [&](auto& name) { return entry.second->name.starts_with(name); });
         if (is_inside)
             lose_one(entry.second);
         return is_inside;

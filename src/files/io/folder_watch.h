@@ -15,9 +15,9 @@ struct WatchedFolder {
     std::atomic<uint32_t> renewals = 0;      // how often names in it have changed
 
     // The rest belongs to folder_watch.cpp.
-    int number = -1;                         // the system's; -1 when it can't watch this folder,
-    int64_t date = 0;                        // and its date is compared instead
-    int64_t quiet_at = 0;                    // in milliseconds; 0 while nothing has happened
+    int number = -1;           // the system's; -1 when it can't watch this folder,
+    int64_t date = 0;          // and its date is compared instead
+    int64_t quiet_at = 0;      // in milliseconds; 0 while nothing has happened
 };
 
 struct EndWatch {
@@ -31,5 +31,5 @@ FolderWatch watch_folder(const std::string& name, bool wants_notices = false);
 // Takes in what was reported. The answer is another one when names changed in any watched folder.
 uint32_t take_folder_reports();
 
-void begin_folder_notices();                          // first in filewatchers_service
-bool take_folder_notice(WatchedFolder& folder);       // whether it has had its quiet second since it was asked last
+void begin_folder_notices();                         // first in filewatchers_service
+bool take_folder_notice(WatchedFolder& folder);      // whether it has had its quiet second since it was asked last

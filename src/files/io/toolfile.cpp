@@ -15,13 +15,13 @@ struct t_toolfile : t_object {
     bool refill();
     bool write_out();
 
-    t_sysfile* file;             // null when memory is read
+    t_sysfile* file;      // null when memory is read
     bool is_writing;
     bool is_at_end;
-    bool has_failed;             // a read or a write
+    bool has_failed;      // a read or a write
     t_handle memory;
-    int32_t lock_before;         // of that
-    char* position;              // in the buffer or the memory: the next byte, and behind the last
+    int32_t lock_before;      // of that
+    char* position;           // in the buffer or the memory: the next byte, and behind the last
     char* end;
     char buffer[512];
 };

@@ -14,7 +14,7 @@ int32_t dictionary_read(const char* name, int16_t path, t_dictionary** d) noexce
         return result;
 
     auto* reader = jsonreader_new();
-    t_atom value { };
+    t_atom value {};
     result = jsonreader_parse(reader, text.data(), int32_t(text.size()), &value);
     if (result != 0) {
         cpost("dictionary_read error in %s:\n", name);

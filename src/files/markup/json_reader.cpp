@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "core/containers/dictionary.h"
-#include "core/base/number.h"
 #include "core/atoms/string.h"
+#include "core/base/number.h"
+#include "core/containers/dictionary.h"
 #include "files/markup/json.h"
 
 namespace {
@@ -257,7 +257,7 @@ std::string_view Parser::text()
     char* end = begin + pass_plain();
     while (*m_at == '\\') {
         if (!escaped_character(end))
-            return { };
+            return {};
         const char* plain = m_at;
         size_t length = pass_plain();
         std::memmove(end, plain, length);
@@ -265,7 +265,7 @@ std::string_view Parser::text()
     }
     if (*m_at != '"') {
         fail("a string does not end");
-        return { };
+        return {};
     }
     ++m_at;
     *end = 0;
@@ -328,10 +328,7 @@ std::string describe(const char* error, std::string_view text, size_t position)
 
 }
 
-t_jsonreader* jsonreader_new()
-{
-    return t_jsonreader::create();
-}
+t_jsonreader* jsonreader_new() { return t_jsonreader::create(); }
 
 int32_t jsonreader_parse(t_jsonreader* reader, const char* text, int32_t length, t_atom* result)
 {

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "core/atoms/atomarray.h"
-#include "core/containers/dictionary.h"
 #include "core/atoms/string.h"
+#include "core/containers/dictionary.h"
 #include "files/markup/json.h"
 
 namespace {
@@ -37,10 +37,7 @@ private:
 };
 
 // The class of an object in the value, looked up once for all the questions about it; null without one.
-const t_symbol* class_name_of(const t_atom& value)
-{
-    return value.type == ATOM_OBJECT ? object_classname(value.o) : nullptr;
-}
+const t_symbol* class_name_of(const t_atom& value) { return value.type == ATOM_OBJECT ? object_classname(value.o) : nullptr; }
 
 bool has_form(const t_symbol* class_name)
 {
@@ -183,10 +180,7 @@ t_jsonwriter::~t_jsonwriter()
         sysmem_freehandle(output);
 }
 
-t_jsonwriter* jsonwriter_new()
-{
-    return t_jsonwriter::create();
-}
+t_jsonwriter* jsonwriter_new() { return t_jsonwriter::create(); }
 
 int32_t jsonwriter_writedictionary(t_jsonwriter* writer, t_dictionary* d)
 {

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "core/text/atom_text.h"
 #include "core/containers/dictionary.h"
+#include "core/text/atom_text.h"
 #include "files/markup/xml_tree.h"
 
 namespace {
@@ -166,8 +166,7 @@ std::string xml_unescaped(std::string_view text)
 {
     std::string result;
     while (!text.empty()) {
-        auto found = std::find_if(std::begin(entities), std::end(entities),
-            [=](auto& e) { return text.starts_with(e.entity); });
+        auto found = std::find_if(std::begin(entities), std::end(entities), [=](auto& e) { return text.starts_with(e.entity); });
         bool is_entity = found != std::end(entities);
         result += is_entity ? found->character : text[0];
         text.remove_prefix(is_entity ? found->entity.size() : 1);

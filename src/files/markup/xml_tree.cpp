@@ -8,12 +8,12 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
 #include "core/base/critical.h"
 #include "core/base/util.h"
+#include "core/text/atom_text.h"
+#include "files/markup/xml_text.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
-#include "files/markup/xml_text.h"
 
 t_xmltree_node::t_xmltree_node(t_xmltree_document* document, t_symbol* name)
     : name(name)
@@ -24,7 +24,7 @@ t_xmltree_node::t_xmltree_node(t_xmltree_document* document, t_symbol* name)
 void t_xmltree_node::closed()
 {
     for (auto* owned : { &children, &attributes })
-        for (auto* node : std::exchange(*owned, { })) {
+        for (auto* node : std::exchange(*owned, {})) {
             node->parent = nullptr;
             object_free(node);
         }
@@ -132,7 +132,7 @@ int32_t xmltree_document_writefile(const t_atom* given, t_xmltree_document* x, i
 // ---- nodes -------------------------------------------------------------------------------------------------------
 int32_t xmltree_node_appendchild(t_xmltree_node* parent, t_xmltree_node* child)
 {
-    Locked lock(t_critical { });
+    Locked lock(t_critical {});
     for (auto* node = parent; node; node = node->parent)
         if (node == child)
             return -1;
@@ -147,7 +147,7 @@ int32_t xmltree_node_appendchild(t_xmltree_node* parent, t_xmltree_node* child)
 void xmltree_node_setnodevalasstring(t_xmltree_node* x, const char* text)
 {
     if (object_classname_compare(x, gensym("xmltree_element"))) {
-        for (auto* child : std::exchange(x->children, { })) {
+        for (auto* child : std::exchange(x->children, {})) {
             child->parent = nullptr;
             object_free(child);
         }

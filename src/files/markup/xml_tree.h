@@ -22,13 +22,19 @@ struct t_xmltree_node : kiv::Object {
     t_xmltree_node* parent = nullptr;
     std::vector<t_xmltree_node*> children;
     std::vector<t_xmltree_node*> attributes;
-    std::string value;             // of text
-    std::vector<t_atom> atoms;     // of an attribute
+    std::string value;              // of text
+    std::vector<t_atom> atoms;      // of an attribute
 };
 
-struct t_xmltree_element : t_xmltree_node { using t_xmltree_node::t_xmltree_node; };
-struct t_xmltree_attribute : t_xmltree_node { using t_xmltree_node::t_xmltree_node; };
-struct t_xmltree_text : t_xmltree_node { using t_xmltree_node::t_xmltree_node; };
+struct t_xmltree_element : t_xmltree_node {
+    using t_xmltree_node::t_xmltree_node;
+};
+struct t_xmltree_attribute : t_xmltree_node {
+    using t_xmltree_node::t_xmltree_node;
+};
+struct t_xmltree_text : t_xmltree_node {
+    using t_xmltree_node::t_xmltree_node;
+};
 
 struct t_xmltree_document : t_xmltree_node {
     t_xmltree_document();
@@ -36,7 +42,7 @@ struct t_xmltree_document : t_xmltree_node {
     t_linklist* getelementsbytagname(t_symbol* name);      // null without any; the caller frees the list
 
     std::string encoding = "utf-8";
-    std::string instruction_target, instruction;           // "<?target instruction?>"
+    std::string instruction_target, instruction;      // "<?target instruction?>"
     std::string file_name;
     t_pathid path = 0;
 };

@@ -24,7 +24,7 @@ Split split(std::string_view name)
         name.remove_suffix(1);
     size_t at = name.find_last_of(separators);
     if (at == name.npos)
-        return { name, { } };
+        return { name, {} };
     return { name.substr(0, at), name.substr(at + 1) };
 }
 
@@ -43,8 +43,8 @@ std::string name_key(std::string_view name)
         return key;
     utf8proc_uint8_t* folded = nullptr;
     auto* bytes = reinterpret_cast<const utf8proc_uint8_t*>(name.data());
-    auto length = utf8proc_map(bytes, utf8proc_ssize_t(name.size()), &folded,
-        utf8proc_option_t(UTF8PROC_STABLE | UTF8PROC_COMPOSE | UTF8PROC_CASEFOLD));
+    auto length = utf8proc_map(
+        bytes, utf8proc_ssize_t(name.size()), &folded, utf8proc_option_t(UTF8PROC_STABLE | UTF8PROC_COMPOSE | UTF8PROC_CASEFOLD));
     if (length >= 0)      // else it is no UTF-8, and stays as it is
         key.assign(reinterpret_cast<char*>(folded), size_t(length));
     free(folded);

@@ -9,8 +9,8 @@
 #include <memory>
 
 #include "files/formats/collective.h"
-#include "files/paths/directory.h"
 #include "files/formats/file_formats.h"
+#include "files/paths/directory.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
@@ -50,8 +50,7 @@ bool is_precious(const std::string& folder)
     if (folder == "/" || holds(home_folder()) || holds(program_file()))
         return true;
     auto& searched = path_getsearchlist()->folders;
-    return std::any_of(searched.begin(), searched.end(),
-        [&](t_pathid path) { return holds(path_indexlookup(path)->name); });
+    return std::any_of(searched.begin(), searched.end(), [&](t_pathid path) { return holds(path_indexlookup(path)->name); });
 }
 
 }
@@ -66,11 +65,11 @@ bool file_time(const std::string& full_name, int64_t& nanoseconds)
 }
 
 // ---- about files -------------------------------------------------------------------------------------------------
-int32_t path_extendedfileinfo(const char* name, t_pathid path, t_fileinfo* info, const uint32_t* types, int32_t count,
-    int32_t) noexcept
+int32_t path_extendedfileinfo(
+    const char* name, t_pathid path, t_fileinfo* info, const uint32_t* types, int32_t count, int32_t) noexcept
 {
     auto wanted = types_of(types, count);
-    t_fileinfo own { };
+    t_fileinfo own {};
     if (is_collective(path)) {
         own.type = collective_typeof(path, name);
         if (own.type == 0)
@@ -238,8 +237,7 @@ int32_t path_makefolder(t_pathid path, t_pathid* result, const char* name, int32
     if (delete_existing && is_folder(full_name) && path_deletefolder(path, name) != 0)
         return -1;
     FilePlace place;
-    if ((mkdir(full_name.c_str(), 0777) != 0 && errno != EEXIST) || !is_folder(full_name)
-        || !place_of(full_name, place))
+    if ((mkdir(full_name.c_str(), 0777) != 0 && errno != EEXIST) || !is_folder(full_name) || !place_of(full_name, place))
         return -1;
     *result = place.path;
     return 0;
@@ -251,8 +249,7 @@ int32_t path_deletefolder(t_pathid path, const char* name) noexcept
     if (!entry)
         return -1;
     auto folder = name ? existing_name_in(path, name) : entry->name;
-    if (folder.empty() || (name && !*name) || !is_folder(folder) || is_precious(folder)
-        || is_precious(real_name(folder)))
+    if (folder.empty() || (name && !*name) || !is_folder(folder) || is_precious(folder) || is_precious(real_name(folder)))
         return -1;
     std::error_code error;
     std::filesystem::remove_all(folder, error);
@@ -293,8 +290,8 @@ static int32_t copy_contents(const std::string& from, const std::string& to, boo
     return first_error;
 }
 
-int32_t path_copyfolderex(t_pathid source, t_pathid destination, const char* new_name, int32_t recursive,
-    t_pathid* result, int32_t merge) noexcept
+int32_t path_copyfolderex(
+    t_pathid source, t_pathid destination, const char* new_name, int32_t recursive, t_pathid* result, int32_t merge) noexcept
 {
     *result = 0;
     auto from = source < 0 ? full_name_in(source, "") : std::string();
@@ -328,7 +325,7 @@ t_pathfolder* path_openfolder(t_pathid path) noexcept
     Directory directory(entry->name);
     if (!directory.is_open())
         return nullptr;
-    auto* folder = new t_pathfolder { entry->name, { } };
+    auto* folder = new t_pathfolder { entry->name, {} };
     while (auto* item = directory.next())
         if (item->d_name[0] != '.')
             folder->names.push_back(item->d_name);
@@ -343,7 +340,7 @@ int32_t path_foldernextfile(t_pathfolder* folder, uint32_t* type, char* name, in
     auto full_name = folder->name + '/' + folder->names.back();
     bool is_inner_folder = is_folder(full_name);
     if (type)
-        *type = is_inner_folder ? folder_type : type_of_suffix(suffix_of(full_name), { });
+        *type = is_inner_folder ? folder_type : type_of_suffix(suffix_of(full_name), {});
     if (is_inner)
         *is_inner = is_inner_folder;
     put_name(name, folder->names.back());

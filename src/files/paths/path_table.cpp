@@ -43,7 +43,7 @@ std::string same_but_for_case(const std::string& folder, std::string_view name)
     for (Directory directory(folder.empty() ? "/" : folder); auto* entry = directory.next();)
         if (name_key(entry->d_name) == key)
             return entry->d_name;
-    return { };
+    return {};
 }
 
 std::string clean(const std::string& name)
@@ -102,7 +102,7 @@ std::string full_name_in(t_pathid path, std::string_view name)
         return with_slashes(name);
     auto* entry = path_indexlookup(path);
     if (!entry)
-        return { };
+        return {};
     if (name.empty())
         return entry->name;
     return entry->name + (entry->name.ends_with('/') ? "" : "/") + std::string(name);
@@ -147,7 +147,7 @@ bool place_of(std::string full_name, FilePlace& place)
     full_name = clean(full_name);
     correct_case(full_name);
     if (is_folder(full_name)) {
-        place = { path_newid(full_name), { } };
+        place = { path_newid(full_name), {} };
         return place.path != 0;
     }
     size_t slash = full_name.rfind('/');
@@ -193,8 +193,7 @@ int32_t path_toabsolutesystempath(t_pathid path, const char* name, char* full_na
     return path_topotentialname(path, name, full_name, 1);
 }
 
-int32_t path_topotentialunicodename(t_pathid path, const char* name, uint16_t** full_name, int32_t* length,
-    int32_t) noexcept
+int32_t path_topotentialunicodename(t_pathid path, const char* name, uint16_t** full_name, int32_t* length, int32_t) noexcept
 {
     char text[name_size];
     int32_t units = 0;
@@ -240,7 +239,4 @@ int32_t path_resolvename(char* name, t_pathid path, t_pathid* result, int32_t fo
     return 0;
 }
 
-int32_t path_resolvefile(char* name, t_pathid path, t_pathid* result) noexcept
-{
-    return path_resolvename(name, path, result, 1);
-}
+int32_t path_resolvefile(char* name, t_pathid path, t_pathid* result) noexcept { return path_resolvename(name, path, result, 1); }

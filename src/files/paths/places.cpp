@@ -42,7 +42,7 @@ std::string documents_from_settings()
             value.replace(0, 5, home_folder());
         return is_full_name(value) ? value : "";
     }
-    return { };
+    return {};
 }
 
 t_pathid folder_id(const std::string& name)

@@ -10,12 +10,12 @@ std::string home_folder();
 std::string configuration_folder();      // the user's, where preferences are
 std::string data_folder();               // the user's, for what the program remembers by itself
 
-std::string documents_folder();          // the user's; it need not be there
+std::string documents_folder();      // the user's; it need not be there
 
 std::string program_file();
 std::string standalone_name();      // of the collective that makes the program a standalone, when it lies beside it
-t_pathid path_application();             // the folder that the program lies in
-t_pathid path_system();                  // the maker's folder there, or the same
+t_pathid path_application();        // the folder that the program lies in
+t_pathid path_system();             // the maker's folder there, or the same
 
 // A folder that only this user can read, for this run of the program alone. It is deleted at the end.
 std::string private_folder();

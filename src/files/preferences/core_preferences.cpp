@@ -69,10 +69,7 @@ template<class T> int32_t answer(int32_t* argc, t_atom** argv, T value)
 }
 
 // A number in a variable, which as a rule -1 leaves as it is, and which is never less than the least.
-template<auto& Variable> int32_t get_number(int32_t* argc, t_atom** argv)
-{
-    return answer(argc, argv, Variable.load());
-}
+template<auto& Variable> int32_t get_number(int32_t* argc, t_atom** argv) { return answer(argc, argv, Variable.load()); }
 template<auto& Variable, int Least, bool PassesMinusOne = true> int32_t set_number(int32_t argc, t_atom* argv)
 {
     if (argc < 1)
@@ -123,8 +120,7 @@ struct {
 } constexpr scheduling[] = {
     { "setinterval", "float32", "Scheduler Interval (ms)", "Scheduler", get_number<timer_period>,
         set_number<timer_period, 1, false> },
-    { "setslop", "float32", "Scheduler Slop (ms)", "Scheduler", get_number<scheduler_slop>,
-        set_number<scheduler_slop, 0> },
+    { "setslop", "float32", "Scheduler Slop (ms)", "Scheduler", get_number<scheduler_slop>, set_number<scheduler_slop, 0> },
     { "setpollthrottle", "long", "Poll Throttle", "Scheduler", get_throttle<sched_setpollthrottle>,
         set_throttle<sched_setpollthrottle> },
     { "setqueuethrottle", "long", "Queue Throttle", "Scheduler", get_throttle<sched_setqueuethrottle>,

@@ -14,14 +14,14 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/containers/dictionary.h"
-#include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
-#include "files/search/search_path.h"
 #include "files/preferences/translations.h"
+#include "files/search/search_path.h"
 
 namespace {
 
@@ -45,6 +45,7 @@ std::unordered_set<std::string> translated_interface_files;      // their keys
 constexpr struct {
     char code[3];
     const char* name;
+    // clang-format off
 } native_names[] = {
     { "ar", "العربية" }, { "bg", "Български" }, { "ca", "Català" }, { "cs", "Čeština" }, { "da", "Dansk" }, { "de", "Deutsch" },
     { "el", "Ελληνικά" }, { "en", "English" }, { "es", "Español" }, { "et", "Eesti" }, { "eu", "Euskara" }, { "fa", "فارسی" },
@@ -55,6 +56,7 @@ constexpr struct {
     { "sl", "Slovenščina" }, { "sr", "Српски" }, { "sv", "Svenska" }, { "th", "ไทย" }, { "tr", "Türkçe" }, { "uk", "Українська" },
     { "vi", "Tiếng Việt" }, { "zh", "中文" },
 };
+// clang-format on
 
 const char* native_name(std::string_view code)
 {
@@ -107,7 +109,9 @@ template<class Function> void each_folder_in(t_pathid path, Function function)
 void find_installed()
 {
     if (t_pathid folder; path_subfolderid(path_system(), "translations", &folder) == 0)
-        each_folder_in(folder, [](const std::string& name, t_pathid inner) { installed.push_back({ gensym(name.c_str()), inner }); });
+        each_folder_in(folder, [](const std::string& name, t_pathid inner) {
+            installed.push_back({ gensym(name.c_str()), inner });
+        });
 }
 
 t_symbol* read_choice()

@@ -4,8 +4,8 @@
 
 #include <kiv/path.h>
 
-void translation_init();               // reads the tables
-void translation_initpaths();          // and has the translated folders searched
+void translation_init();           // reads the tables
+void translation_initpaths();      // and has the translated folders searched
 void translation_definepreferences();
 
 // By its two letters, or with them between parentheses, as in "Deutsch (de)".

@@ -35,7 +35,7 @@ struct Preference {
 };
 
 t_class* owner_class;
-t_dictionary* file;                // {"preferences": {...}}, as it was read
+t_dictionary* file;      // {"preferences": {...}}, as it was read
 struct ByName {
     bool operator()(const t_symbol* a, const t_symbol* b) const { return std::strcmp(a->name, b->name) < 0; }
 };
@@ -92,7 +92,7 @@ struct Description {
     const char* label;
     const char* style;
     const char* category;
-    int32_t flags;      // of the attribute
+    int32_t flags;                    // of the attribute
     const char* value = nullptr;      // the first one
 };
 
@@ -118,7 +118,8 @@ int32_t define(const Description& d, const Preference& preference, int32_t flags
     preferences.emplace(name, preference);
     bool is_stored_here = !preference.getter && !preference.setter && !preference.option && !preference.attribute;
     if (define(owner_class, d, is_stored_here ? nullptr : reinterpret_cast<t_method>(get_preference),
-            is_stored_here ? nullptr : reinterpret_cast<t_method>(set_preference)) != 0)
+            is_stored_here ? nullptr : reinterpret_cast<t_method>(set_preference))
+        != 0)
         return -1;
     if (flags & PREFERENCE_INVISIBLE)
         class_attr_describe(owner_class, d.name, { .marks = "invisible" });
@@ -137,9 +138,8 @@ void tell(PreferencesEvent event)
 
 }
 
-int32_t preferences_define(const char* name, const char* type, const char* label, const char* style,
-    const char* category, int32_t attribute_flags, t_preference_getter getter,
-    t_preference_setter setter, int32_t flags) noexcept
+int32_t preferences_define(const char* name, const char* type, const char* label, const char* style, const char* category,
+    int32_t attribute_flags, t_preference_getter getter, t_preference_setter setter, int32_t flags) noexcept
 {
     return define({ name, type, label, style, category, attribute_flags }, { getter, setter }, flags);
 }
@@ -156,22 +156,19 @@ int32_t preferences_class_define(t_class* c, const char* name, const char* type,
     return define(c, { name, type, label, style, category, attribute_flags }, nullptr, nullptr);
 }
 
-int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style,
-    const char* category, const char* value)
+int32_t preferences_definestored(
+    const char* name, const char* type, const char* label, const char* style, const char* category, const char* value)
 {
-    return define({ name, type, label, style, category, 0, value }, { }, 0);
+    return define({ name, type, label, style, category, 0, value }, {}, 0);
 }
 
-int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category,
-    const char* attribute)
+int32_t preferences_definealias(
+    const char* name, const char* type, const char* label, const char* category, const char* attribute)
 {
     return define({ name, type, label, nullptr, category, 0 }, { .attribute = gensym(attribute) }, 0);
 }
 
-int32_t preferences_getlong(const char* name) noexcept
-{
-    return owner() ? object_attr_getlong(owner(), gensym(name)) : 0;
-}
+int32_t preferences_getlong(const char* name) noexcept { return owner() ? object_attr_getlong(owner(), gensym(name)) : 0; }
 
 int32_t preferences_getfolder(const char* subfolder, int32_t create, t_pathid* path) noexcept
 {
@@ -254,8 +251,7 @@ static bool is_saved(t_object* x, t_symbol* attribute)
 {
     if (!object_attr_attr_get(x, attribute, sym::save))
         return false;
-    ReceivedAtoms value(
-        [&](int32_t* argc, t_atom** argv) { object_attr_attr_getvalueof(x, attribute, sym::save, argc, argv); });
+    ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { object_attr_attr_getvalueof(x, attribute, sym::save, argc, argv); });
     return value.argc > 0 && atom_getlong(value.argv) != 0;
 }
 
@@ -268,8 +264,7 @@ int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, 
     auto* values = dictionary_new();
     dictionary_appenddictionary(written, key, values);
     for (auto* attribute : std::span(names, size_t(count)))
-        if ((flags & ALL_ATTRIBUTES || is_saved(x, attribute))
-            && !(flags & WITHOUT_DEFAULTS && has_default_value(x, attribute)))
+        if ((flags & ALL_ATTRIBUTES || is_saved(x, attribute)) && !(flags & WITHOUT_DEFAULTS && has_default_value(x, attribute)))
             dictionary_appendattribute(values, attribute, attribute, x);
     sysmem_freeptr(names);
     int32_t result = dictionary_write(written, name, path);
@@ -277,8 +272,8 @@ int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, 
     return result;
 }
 
-int32_t preferences_readobjectattrs(t_pathid path, const char* name, t_object* x, t_symbol* key, t_dictionary** read,
-    t_dictionary** attributes)
+int32_t preferences_readobjectattrs(
+    t_pathid path, const char* name, t_object* x, t_symbol* key, t_dictionary** read, t_dictionary** attributes)
 {
     *attributes = nullptr;
     if (dictionary_read(name, path, read) != 0 || dictionary_getdictionary(*read, key, attributes) != 0 || !*attributes)
@@ -310,8 +305,7 @@ void path_setprefstring(int32_t slot, t_symbol* folder, bool with_subfolders)
     if (slot < 0 || slot >= most_slots)
         return;
     auto name = name_of_slot(slot);
-    preferences_define(name.c_str(), "atom", nullptr, nullptr, "Search Path", 0, nullptr, nullptr,
-        PREFERENCE_INVISIBLE);
+    preferences_define(name.c_str(), "atom", nullptr, nullptr, "Search Path", 0, nullptr, nullptr, PREFERENCE_INVISIBLE);
     auto value = atoms_of(folder, 0);
     if (owner())
         object_attr_setvalueof(owner(), gensym(name.c_str()), with_subfolders ? 1 : 2, value.data());

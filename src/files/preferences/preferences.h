@@ -7,18 +7,18 @@
 
 void preferences_definecore(t_class* kiv_class);      // the built-in ones, and this class is the one that has them all
 void preferences_setclass(t_class* kiv_class);
-void preferences_preload();                           // reads the file, as far as anybody has asked for it
+void preferences_preload();      // reads the file, as far as anybody has asked for it
 void preferences_startup();
 void preferences_setdefaults();
 int32_t preferences_write();
 
 // One whose value is kept with it, and is this one at first.
-int32_t preferences_definestored(const char* name, const char* type, const char* label, const char* style,
-    const char* category, const char* value);
+int32_t preferences_definestored(
+    const char* name, const char* type, const char* label, const char* style, const char* category, const char* value);
 
 // One whose value is another attribute of the kiv object.
-int32_t preferences_definealias(const char* name, const char* type, const char* label, const char* category,
-    const char* attribute);
+int32_t preferences_definealias(
+    const char* name, const char* type, const char* label, const char* category, const char* attribute);
 
 // What the file held when the program started; null without one.
 t_dictionary* preferences_file();
@@ -34,8 +34,8 @@ void preferences_listen(PreferencesListener listener);
 // {key: {attribute: value}}
 enum { ALL_ATTRIBUTES = 1, WITHOUT_DEFAULTS = 2 };
 int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, const char* name, t_pathid path);
-int32_t preferences_readobjectattrs(t_pathid path, const char* name, t_object* x, t_symbol* key, t_dictionary** file,
-    t_dictionary** attributes);
+int32_t preferences_readobjectattrs(
+    t_pathid path, const char* name, t_object* x, t_symbol* key, t_dictionary** file, t_dictionary** attributes);
 
 // The folders that the user has added to the search path, by slot, for the next run. Slots below 0 are not kept.
 void path_setprefstring(int32_t slot, t_symbol* folder, bool with_subfolders);

@@ -13,7 +13,8 @@ static void save(const RGBColor colors[16])
         return;
     auto* text = textpreferences_open();
     for (int32_t i = 0; i < 16; ++i)
-        textpreferences_add(text, "slllll", gensym("boxcolor"), i, colors[i].red >> 8, colors[i].green >> 8, colors[i].blue >> 8, 0);
+        textpreferences_add(
+            text, "slllll", gensym("boxcolor"), i, colors[i].red >> 8, colors[i].green >> 8, colors[i].blue >> 8, 0);
     textpreferences_close(text, file_name, folder);
 }
 

@@ -53,7 +53,7 @@ std::optional<std::string> take_quoted(std::string_view& text)
             ++i;
         result += is_escaped && text[i] == 'n' ? '\n' : text[i];
     }
-    return { };
+    return {};
 }
 
 }

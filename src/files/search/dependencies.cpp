@@ -38,8 +38,8 @@ static void find_file(t_dependency& dependency, Types types)
         dependency.type = type_of_file(full_name, types);
 }
 
-t_dependency* dependencylist_adddependency(t_dependencylist* list, t_symbol* name, t_pathid path,
-    const uint32_t* types, int32_t count, int32_t flags, t_symbol* owner)
+t_dependency* dependencylist_adddependency(
+    t_dependencylist* list, t_symbol* name, t_pathid path, const uint32_t* types, int32_t count, int32_t flags, t_symbol* owner)
 {
     auto wanted = types_of(types, count);
     auto* made = kiv::make<t_dependency>();

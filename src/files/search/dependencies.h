@@ -15,7 +15,7 @@ struct t_dependency : kiv::Object {
     t_pathid path;
     uint32_t type;
     bool is_folder;
-    int64_t time;                      // of its last change; 0 while it is missing
+    int64_t time;      // of its last change; 0 while it is missing
     int32_t flags;
     std::vector<t_symbol*> owners;
 };
@@ -33,6 +33,6 @@ void dependency_initclass();
 t_dependencylist* dependencylist_new();
 
 // With path 0 the file is looked for. The type "fold" among the types makes it a folder.
-t_dependency* dependencylist_adddependency(t_dependencylist* list, t_symbol* name, t_pathid path,
-    const uint32_t* types, int32_t count, int32_t flags, t_symbol* owner);
+t_dependency* dependencylist_adddependency(
+    t_dependencylist* list, t_symbol* name, t_pathid path, const uint32_t* types, int32_t count, int32_t flags, t_symbol* owner);
 void dependencylist_addfile(t_dependencylist* list, int32_t flags, t_symbol* name, t_pathid path);

@@ -27,9 +27,9 @@ struct FileIndex::Folder {
     uint32_t seen_renewals = 0;
     bool is_asked_for = false;      // no subfolder of another
     bool is_readable = false;
-    bool has_new_names = false;     // perhaps subfolders
+    bool has_new_names = false;      // perhaps subfolders
     size_t number = 0;
-    Place place { };
+    Place place {};
     std::vector<File> files;
 };
 
@@ -246,8 +246,7 @@ std::vector<t_pathid> FileIndex::folders()
     return ids;
 }
 
-const FileIndex::File* FileIndex::find_complete(std::string_view name, std::string_view key, Types types,
-    uint32_t& type)
+const FileIndex::File* FileIndex::find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type)
 {
     const File* best = nullptr;
     auto rank = [=](const File* file) { return std::pair(file->folder->number, file->name != name); };

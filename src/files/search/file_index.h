@@ -40,9 +40,9 @@ public:
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
     std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
 
-    void refresh();                                   // reads the folders that have changed
-    void read_again();                                // and this all of them
-    std::vector<t_pathid> folders();                  // in their order
+    void refresh();                       // reads the folders that have changed
+    void read_again();                    // and this all of them
+    std::vector<t_pathid> folders();      // in their order
 
 private:
     struct Folder;

@@ -10,9 +10,9 @@
 #include "core/plugins/plugin.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
+#include "files/formats/plugin_properties.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
-#include "files/formats/plugin_properties.h"
 
 namespace {
 

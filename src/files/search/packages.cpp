@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "core/hooks.h"
-#include "files/io/file_watcher.h"
 #include "files/hooks.h"
+#include "files/io/file_watcher.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"

@@ -37,9 +37,7 @@ void t_pathcache_fast::watch_folders()
     if (folders.size() == present.size())
         return;
     std::unordered_set<t_pathid> wanted(present.begin(), present.end());
-    std::erase_if(folders, [&](auto& entry) {
-        return !wanted.contains(entry.first) && (object_free(entry.second), true);
-    });
+    std::erase_if(folders, [&](auto& entry) { return !wanted.contains(entry.first) && (object_free(entry.second), true); });
 }
 
 t_pathcache_fast* pathcache_fast_new() { return kiv::make<t_pathcache_fast>(); }
@@ -52,8 +50,8 @@ int32_t pathcache_fast_addfolder(t_pathcache_fast* cache, t_pathid path)
     return 0;
 }
 
-int32_t pathcache_fast_lookup(t_pathcache_fast* cache, const char* name, t_pathid* path, t_fileinfo* info,
-    const uint32_t* types, int32_t count)
+int32_t pathcache_fast_lookup(
+    t_pathcache_fast* cache, const char* name, t_pathid* path, t_fileinfo* info, const uint32_t* types, int32_t count)
 {
     FoundFile found;
     if (!cache->index.find(name, types_of(types, count), found))

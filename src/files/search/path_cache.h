@@ -5,8 +5,8 @@
 
 #include <unordered_map>
 
-#include "files/search/file_index.h"
 #include "files/io/file_watcher.h"
+#include "files/search/file_index.h"
 
 struct t_folder_entry;
 
@@ -33,7 +33,7 @@ struct t_folder_entry : kiv::Object {
 
 t_pathcache_fast* pathcache_fast_new();
 int32_t pathcache_fast_addfolder(t_pathcache_fast* cache, t_pathid path);
-int32_t pathcache_fast_lookup(t_pathcache_fast* cache, const char* name, t_pathid* path, t_fileinfo* info,
-    const uint32_t* types, int32_t count);
+int32_t pathcache_fast_lookup(
+    t_pathcache_fast* cache, const char* name, t_pathid* path, t_fileinfo* info, const uint32_t* types, int32_t count);
 
 void pathcache_initclass();

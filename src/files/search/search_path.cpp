@@ -6,16 +6,16 @@
 #include <atomic>
 
 #include "core/atoms/atom.h"
-#include "core/plugins/classic.h"
 #include "core/hooks.h"
-#include "files/formats/collective.h"
+#include "core/plugins/classic.h"
 #include "files/database/database.h"
+#include "files/formats/collective.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
-#include "files/search/object_names.h"
-#include "files/search/path_cache.h"
 #include "files/paths/places.h"
 #include "files/preferences/preferences.h"
+#include "files/search/object_names.h"
+#include "files/search/path_cache.h"
 
 namespace {
 
@@ -24,8 +24,8 @@ struct Root {
     bool with_subfolders;
 };
 
-std::vector<Root> roots;                        // what the search list was built from
-t_pathcache_fast* cache = nullptr;              // once it is built
+std::vector<Root> roots;                // what the search list was built from
+t_pathcache_fast* cache = nullptr;      // once it is built
 std::atomic<t_pathid> default_folder = 0;
 
 // The folder of the document opened last.
@@ -51,7 +51,7 @@ bool find_with_types(const std::string& full_name, Types types, FoundFile& found
     if (!place_of(full_name, place))
         return false;
     if (place.name.empty()) {
-        found = { place.path, { }, folder_type };
+        found = { place.path, {}, folder_type };
         return wants_folders(types);
     }
     uint32_t type = type_of_file(full_name, types);
@@ -107,7 +107,7 @@ bool find_in_folders(std::string_view name, Types types, FoundFile& found)
     if (cache->index.find(name, types, found, renewals))
         return true;
     if (t_pathid folder = wants_folders(types) ? first_folder(name) : t_pathid(0); folder != 0) {
-        found = { folder, { }, folder_type };
+        found = { folder, {}, folder_type };
         return true;
     }
     if (!searches_thoroughly || !searches_for_missing)
@@ -325,7 +325,7 @@ int32_t nameinpath(const char* name, t_pathid* path) noexcept
 {
     FoundFile found;
     *path = first_folder(name);
-    if (*path == 0 && locate(name, { }, found) && name_key(found.name) == name_key(last_component(name)))
+    if (*path == 0 && locate(name, {}, found) && name_key(found.name) == name_key(last_component(name)))
         *path = found.path;
     return *path != 0 ? 0 : -1;
 }
@@ -353,7 +353,7 @@ int32_t path_tofileurl(const char* name, char* url) noexcept
     size_t end = std::min(given.find_first_of("#?"), given.size());
     FoundFile found;
     *url = 0;
-    if (!locate(given.substr(0, end), { }, found) || is_collective(found.path))
+    if (!locate(given.substr(0, end), {}, found) || is_collective(found.path))
         return -1;
     std::string result = "file://";
     for (unsigned char c : full_name_in(found.path, found.name)) {

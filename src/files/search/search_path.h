@@ -40,8 +40,8 @@ void helppath_set(t_symbol* folder);
 enum class Lookup { EVERYWHERE, COLLECTIVES };
 bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found);
 
-inline bool searches_thoroughly = false;       // reads all folders again before a file is given up
-inline bool searches_for_missing = true;       // allows it
+inline bool searches_thoroughly = false;      // reads all folders again before a file is given up
+inline bool searches_for_missing = true;      // allows it
 
 // The folders of all packages.
 const std::vector<t_pathid>& packages();

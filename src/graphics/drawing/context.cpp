@@ -53,7 +53,9 @@ juce::Colour DrawingState::adjusted(const t_jrgba& c) const
         c.blue * color_scale.blue + color_offset.blue, c.alpha * color_scale.alpha + color_offset.alpha });
 }
 
-t_jgraphics::t_jgraphics(Ref<t_jsurface> s) : surface(std::move(s)), state { .target = surface, .font = default_font() }
+t_jgraphics::t_jgraphics(Ref<t_jsurface> s)
+    : surface(std::move(s))
+    , state { .target = surface, .font = default_font() }
 {
 }
 
@@ -119,8 +121,8 @@ void jgraphics_push_group(t_jgraphics* g)
         return;
     jgraphics_save(g);
     auto size = mapped(g->surface->width, g->surface->height, g->state.device);
-    auto* group = jgraphics_image_surface_create(
-        SURFACE_ARGB, std::max(1, jgraphics_round(size.x)), std::max(1, jgraphics_round(size.y)));
+    auto* group =
+        jgraphics_image_surface_create(SURFACE_ARGB, std::max(1, jgraphics_round(size.x)), std::max(1, jgraphics_round(size.y)));
     g->state.target = group ? Ref<t_jsurface>::adopt(group) : surface_or_pixel(nullptr);
 }
 
@@ -263,10 +265,7 @@ void jgraphics_scale(t_jgraphics* g, double sx, double sy) noexcept
 {
     put_before(g, juce::AffineTransform::scale(float(sx), float(sy)));
 }
-void jgraphics_rotate(t_jgraphics* g, double angle) noexcept
-{
-    put_before(g, juce::AffineTransform::rotation(float(angle)));
-}
+void jgraphics_rotate(t_jgraphics* g, double angle) noexcept { put_before(g, juce::AffineTransform::rotation(float(angle))); }
 
 void jgraphics_transform(t_jgraphics* g, const t_jmatrix* matrix) noexcept
 {

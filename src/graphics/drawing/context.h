@@ -15,7 +15,7 @@ struct DrawingState {
     Ref<t_jsurface> target;
     juce::AffineTransform device;
     juce::AffineTransform user;
-    juce::AffineTransform inverse;      // of the user's matrix
+    juce::AffineTransform inverse;            // of the user's matrix
     juce::AffineTransform source_matrix;      // the user's, when the pattern was set
 
     // With neither a pattern nor a colour the library's last fill is used.

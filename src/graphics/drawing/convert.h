@@ -14,25 +14,16 @@ inline juce::AffineTransform transform_of(const t_jmatrix& m)
     return { float(m.xx), float(m.xy), float(m.x0), float(m.yx), float(m.yy), float(m.y0) };
 }
 
-inline t_jmatrix matrix_of(const juce::AffineTransform& t)
-{
-    return { t.mat00, t.mat10, t.mat01, t.mat11, t.mat02, t.mat12 };
-}
+inline t_jmatrix matrix_of(const juce::AffineTransform& t) { return { t.mat00, t.mat10, t.mat01, t.mat11, t.mat02, t.mat12 }; }
 
 template<class... Number> bool are_finite(Number... numbers) { return (std::isfinite(float(numbers)) && ...); }
 
-inline bool is_finite(const juce::AffineTransform& t)
-{
-    return are_finite(t.mat00, t.mat01, t.mat02, t.mat10, t.mat11, t.mat12);
-}
+inline bool is_finite(const juce::AffineTransform& t) { return are_finite(t.mat00, t.mat01, t.mat02, t.mat10, t.mat11, t.mat12); }
 
 // Coordinates go this far to each side: as far as the library can tell half a pixel.
 constexpr float farthest = 1 << 22;
 
-inline float within_reach(float x)
-{
-    return x >= farthest ? farthest : x > -farthest ? x : x <= -farthest ? -farthest : 0.0f;
-}
+inline float within_reach(float x) { return x >= farthest ? farthest : x > -farthest ? x : x <= -farthest ? -farthest : 0.0f; }
 
 inline bool is_within_reach(juce::Point<float> p) { return std::abs(p.x) <= farthest && std::abs(p.y) <= farthest; }
 

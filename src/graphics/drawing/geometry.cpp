@@ -31,8 +31,8 @@ int32_t jgraphics_rectcontainsrect(const t_rect* outer, const t_rect* inner) noe
 
 int32_t jgraphics_rectintersectsrect(const t_rect* r1, const t_rect* r2) noexcept
 {
-    return r2->x < r1->x + r1->width && r2->y < r1->y + r1->height && r1->x < r2->x + r2->width
-            && r1->y < r2->y + r2->height && r1->width > 0 && r1->height > 0
+    return r2->x < r1->x + r1->width && r2->y < r1->y + r1->height && r1->x < r2->x + r2->width && r1->y < r2->y + r2->height
+            && r1->width > 0 && r1->height > 0
         ? -1
         : 0;
 }
@@ -92,8 +92,7 @@ int32_t atoms_to_jrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcep
 {
     if (argc < 3)
         return -1;
-    *color = { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2),
-        argc > 3 ? atom_getfloat(argv + 3) : 1.0 };
+    *color = { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2), argc > 3 ? atom_getfloat(argv + 3) : 1.0 };
     return 0;
 }
 

@@ -25,10 +25,7 @@ void jgraphics_matrix_scale(t_jmatrix* m, double sx, double sy) noexcept
     *m = matrix_of(transform_of(*m).scaled(float(sx), float(sy)));
 }
 
-void jgraphics_matrix_rotate(t_jmatrix* m, double radians) noexcept
-{
-    *m = matrix_of(transform_of(*m).rotated(float(radians)));
-}
+void jgraphics_matrix_rotate(t_jmatrix* m, double radians) noexcept { *m = matrix_of(transform_of(*m).rotated(float(radians))); }
 
 void jgraphics_matrix_multiply(t_jmatrix* result, const t_jmatrix* a, const t_jmatrix* b) noexcept
 {

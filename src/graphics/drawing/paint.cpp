@@ -92,8 +92,7 @@ void t_jgraphics::stroke(float opacity)
             dash *= scale;
         if (can_be_dashed(m_path, dashes)) {
             juce::Path outline;
-            stroke_type(state, state.line_width * scale)
-                .createDashedStroke(outline, m_path, dashes.data(), int(dashes.size()));
+            stroke_type(state, state.line_width * scale).createDashedStroke(outline, m_path, dashes.data(), int(dashes.size()));
             auto& near = path_within_reach(outline, transform, room);
             target->fillPath(near, transform);
             return;
@@ -168,8 +167,7 @@ void jgraphics_line_draw_fast(t_jgraphics* g, double x1, double y1, double x2, d
     target->drawLine({ from, mapped(x2, y2, m) }, mapped(x1 + linewidth, y1 + linewidth, m).x - from.x);
 }
 
-void jgraphics_rectangle_draw_fast(
-    t_jgraphics* g, double x, double y, double width, double height, double linewidth) noexcept
+void jgraphics_rectangle_draw_fast(t_jgraphics* g, double x, double y, double width, double height, double linewidth) noexcept
 {
     auto* target = in_plain_color(g);
     if (!target || !are_finite(x, y, width, height, linewidth))
@@ -190,8 +188,7 @@ void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double wi
 void jgraphics_diagonal_line_fill(t_jgraphics* g, double weight, t_rect rect) noexcept
 {
     constexpr int most_lines = 10000;
-    if (!g || !are_finite(weight, rect.y, rect.width, rect.height)
-        || !(weight > 0 && rect.width > 0 && rect.height > 0))
+    if (!g || !are_finite(weight, rect.y, rect.width, rect.height) || !(weight > 0 && rect.width > 0 && rect.height > 0))
         return;
     jgraphics_save(g);
     jgraphics_scale(g, rect.width, rect.width);
@@ -222,8 +219,7 @@ void jgraphics_image_surface_draw(t_jgraphics* g, t_jsurface* s, t_rect srcrect,
     if (part.isEmpty())
         return;
     auto place = juce::AffineTransform::translation((part.getPosition() - from.getPosition()).toFloat())
-                     .scaled(
-                         float(to.getWidth()) / float(from.getWidth()), float(to.getHeight()) / float(from.getHeight()))
+                     .scaled(float(to.getWidth()) / float(from.getWidth()), float(to.getHeight()) / float(from.getHeight()))
                      .translated(to.getPosition().toFloat());
     target->drawImageTransformed(s->image.getClippedImage(part), place);
 }

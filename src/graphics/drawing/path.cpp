@@ -40,8 +40,7 @@ void add_arc(juce::Path& path, const Oval& oval, double from, double sweep, cons
 {
     auto at = [&](double angle, double tangent) {
         double c = std::cos(angle), s = std::sin(angle);
-        return mapped(
-            oval.x + oval.radius_x * (c - tangent * s), oval.y + oval.radius_y * (s + tangent * c), transform);
+        return mapped(oval.x + oval.radius_x * (c - tangent * s), oval.y + oval.radius_y * (s + tangent * c), transform);
     };
     int pieces = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / quarter_turn - 1e-9)));
     double step = sweep / pieces, reach = 4.0 / 3.0 * std::tan(step / 4);
@@ -145,8 +144,7 @@ void jgraphics_line_to(t_jgraphics* g, double x, double y) noexcept
 void jgraphics_curve_to(t_jgraphics* g, double x1, double y1, double x2, double y2, double x3, double y3) noexcept
 {
     if (g && are_finite(x1, y1, x2, y2, x3, y3))
-        g->path_to_change().cubicTo(
-            mapped(x1, y1, g->state.user), mapped(x2, y2, g->state.user), mapped(x3, y3, g->state.user));
+        g->path_to_change().cubicTo(mapped(x1, y1, g->state.user), mapped(x2, y2, g->state.user), mapped(x3, y3, g->state.user));
 }
 
 void jgraphics_rel_move_to(t_jgraphics* g, double dx, double dy) noexcept
@@ -165,8 +163,7 @@ void jgraphics_rel_line_to(t_jgraphics* g, double dx, double dy) noexcept
     jgraphics_line_to(g, from.x + dx, from.y + dy);
 }
 
-void jgraphics_rel_curve_to(
-    t_jgraphics* g, double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) noexcept
+void jgraphics_rel_curve_to(t_jgraphics* g, double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) noexcept
 {
     if (!g)
         return;
@@ -229,8 +226,8 @@ void jgraphics_rectangle_rounded(
 }
 
 // The body is walked from the left end of its top edge clockwise, and each side may hold the arrow.
-void jgraphics_bubble(t_jgraphics* g, double x, double y, double width, double height, double cornersize,
-    double arrowtipx, double arrowtipy, int32_t whichside, double arrowedgeprop, double arrowwidth) noexcept
+void jgraphics_bubble(t_jgraphics* g, double x, double y, double width, double height, double cornersize, double arrowtipx,
+    double arrowtipy, int32_t whichside, double arrowedgeprop, double arrowwidth) noexcept
 {
     if (!g || !are_finite(x, y, width, height, cornersize, arrowtipx, arrowtipy, arrowedgeprop, arrowwidth))
         return;
@@ -338,6 +335,5 @@ int32_t jgraphics_in_fill(const t_jgraphics* g, double x, double y) noexcept
 int32_t jgraphics_path_intersects_line(const t_jgraphics* g, double x1, double y1, double x2, double y2) noexcept
 {
     return g && are_finite(x1, y1, x2, y2)
-        && const_cast<juce::Path&>(g->path()).intersectsLine(
-            { mapped(x1, y1, g->state.user), mapped(x2, y2, g->state.user) });
+        && const_cast<juce::Path&>(g->path()).intersectsLine({ mapped(x1, y1, g->state.user), mapped(x2, y2, g->state.user) });
 }

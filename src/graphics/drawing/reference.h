@@ -26,9 +26,18 @@ template<class T> void release(T* x)
 template<class T> class Ref {
 public:
     Ref() = default;
-    Ref(T* x) : m_x(reference(x)) { }
-    Ref(const Ref& other) : Ref(other.m_x) { }
-    Ref(Ref&& other) noexcept : m_x(std::exchange(other.m_x, nullptr)) { }
+    Ref(T* x)
+        : m_x(reference(x))
+    {
+    }
+    Ref(const Ref& other)
+        : Ref(other.m_x)
+    {
+    }
+    Ref(Ref&& other) noexcept
+        : m_x(std::exchange(other.m_x, nullptr))
+    {
+    }
     ~Ref() { release(m_x); }
 
     Ref& operator=(Ref other) noexcept

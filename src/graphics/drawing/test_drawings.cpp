@@ -147,8 +147,8 @@ void repeated_picture(const TestScene& scene)
 {
     auto* g = unit_square(scene);
     t_jmatrix matrix;
-    jgraphics_matrix_init_scale(&matrix, 5.0 * jgraphics_image_surface_get_width(scene.picture),
-        5.0 * jgraphics_image_surface_get_height(scene.picture));
+    jgraphics_matrix_init_scale(
+        &matrix, 5.0 * jgraphics_image_surface_get_width(scene.picture), 5.0 * jgraphics_image_surface_get_height(scene.picture));
     auto* pattern = jgraphics_pattern_create_for_surface(scene.picture);
     jgraphics_pattern_set_matrix(pattern, &matrix);
     jgraphics_set_source(g, pattern);
@@ -288,8 +288,7 @@ void own_surface(const TestScene& scene)
 {
     jgraphics_set_source_rgb(scene.g, 1, 0, 0);
     jgraphics_paint(scene.g);
-    auto* surface = jgraphics_image_surface_create(
-        SURFACE_ARGB, jgraphics_round(scene.width), jgraphics_round(scene.height));
+    auto* surface = jgraphics_image_surface_create(SURFACE_ARGB, jgraphics_round(scene.width), jgraphics_round(scene.height));
     auto* g = jgraphics_create(surface);
     draw_green_square(unit_square({ g, scene.width, scene.height, nullptr, "" }));
     jgraphics_destroy(g);
@@ -366,8 +365,7 @@ void scrolling(const TestScene& scene)
 {
     static int step = 0;
     static t_jsurface* surface = [&] {
-        auto* s = jgraphics_image_surface_create(
-            SURFACE_ARGB, jgraphics_round(scene.width), jgraphics_round(scene.height));
+        auto* s = jgraphics_image_surface_create(SURFACE_ARGB, jgraphics_round(scene.width), jgraphics_round(scene.height));
         auto* g = jgraphics_create(s);
         jgraphics_set_source_rgb(g, 0.7, 0.7, 0.7);
         jgraphics_paint(g);
@@ -402,8 +400,7 @@ void text_twice(const TestScene& scene)
 {
     auto* font = jfont_create("Arial", 0, 0, 16);
     auto* layout = jtextlayout_create();
-    jtextlayout_set(
-        layout, "herding cats", font, 0, 0, scene.width, scene.height / 2, JUSTIFY_CENTERED | JUSTIFY_MIDDLE, 0);
+    jtextlayout_set(layout, "herding cats", font, 0, 0, scene.width, scene.height / 2, JUSTIFY_CENTERED | JUSTIFY_MIDDLE, 0);
     jtextlayout_draw(layout, scene.g);
     jgraphics_translate(scene.g, 0, scene.height / 2);
     jtextlayout_draw(layout, scene.g);
@@ -426,9 +423,9 @@ void ovals(const TestScene& scene)
 
 std::span<void (*const)(const TestScene&)> test_drawings()
 {
-    static constexpr void (*drawings[])(const TestScene&) = { square, arc, arc_negative, curved_square, curve,
-        two_shapes, one_shape, gradients, turned_picture, repeated_picture, open_path, caps, joins, dashes, long_lines,
-        lines_in_one_path, round_polyline, clock_face, group, own_surface, even_odd, hatching, lines_between_pixels,
-        single_pixels, text_in_cells, scrolling, large_letter, thick_outline, text_twice, ovals };
+    static constexpr void (*drawings[])(const TestScene&) = { square, arc, arc_negative, curved_square, curve, two_shapes,
+        one_shape, gradients, turned_picture, repeated_picture, open_path, caps, joins, dashes, long_lines, lines_in_one_path,
+        round_polyline, clock_face, group, own_surface, even_odd, hatching, lines_between_pixels, single_pixels, text_in_cells,
+        scrolling, large_letter, thick_outline, text_twice, ovals };
     return drawings;
 }

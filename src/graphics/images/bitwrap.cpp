@@ -34,7 +34,8 @@ struct Share {
 class Resampling {
 public:
     Resampling(int32_t source, int32_t destination, t_bitwrap_filter filter, double support)
-        : m_length(source), m_filter(filter)
+        : m_length(source)
+        , m_filter(filter)
     {
         // The ends lie upon each other. A single pixel stands for all others, or shows all of them.
         if (destination == 1) {
@@ -100,8 +101,8 @@ bool can_be_resampled(const t_sketch_bitmap& a, const t_sketch_bitmap& b)
 
 }
 
-int32_t bitwrap_interp(const t_sketch_bitmap* source, const t_sketch_bitmap* destination, t_bitwrap_filter filter,
-    double support) noexcept
+int32_t bitwrap_interp(
+    const t_sketch_bitmap* source, const t_sketch_bitmap* destination, t_bitwrap_filter filter, double support) noexcept
 {
     for (auto& known : known_filters)
         if (known.filter == filter)

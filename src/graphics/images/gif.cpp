@@ -7,7 +7,10 @@ namespace {
 // Reads on past the end: zeros, which end every chain of blocks.
 class Reader {
 public:
-    explicit Reader(std::span<const uint8_t> bytes) : m_bytes(bytes) { }
+    explicit Reader(std::span<const uint8_t> bytes)
+        : m_bytes(bytes)
+    {
+    }
 
     bool is_at_end() const { return m_at >= m_bytes.size(); }
     uint8_t byte() { return is_at_end() ? 0 : m_bytes[m_at++]; }

@@ -47,9 +47,7 @@ public:
     JpegReader()
     {
         m_info.err = jpeg_std_error(&m_errors);
-        m_errors.error_exit = [](j_common_ptr info) {
-            std::longjmp(static_cast<JpegReader*>(info->client_data)->m_escape, 1);
-        };
+        m_errors.error_exit = [](j_common_ptr info) { std::longjmp(static_cast<JpegReader*>(info->client_data)->m_escape, 1); };
         m_errors.output_message = [](j_common_ptr) {};
         m_info.client_data = this;
     }

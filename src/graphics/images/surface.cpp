@@ -16,10 +16,13 @@ juce::Image::PixelFormat format_of(int32_t format)
 // Pixels in the caller's memory.
 class ForeignPixels : public juce::ImagePixelData {
 public:
-    ForeignPixels(uint8_t* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes,
-        void (*release)(void*), void* argument)
-        : ImagePixelData(format_of(format), width, height), m_data(data), m_row_bytes(rowbytes), m_release(release),
-          m_argument(argument)
+    ForeignPixels(
+        uint8_t* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes, void (*release)(void*), void* argument)
+        : ImagePixelData(format_of(format), width, height)
+        , m_data(data)
+        , m_row_bytes(rowbytes)
+        , m_release(release)
+        , m_argument(argument)
     {
     }
     ~ForeignPixels() override
@@ -46,8 +49,7 @@ public:
 
     std::unique_ptr<juce::ImageType> createType() const override { return std::make_unique<juce::SoftwareImageType>(); }
 
-    void initialiseBitmapData(
-        juce::Image::BitmapData& bitmap, int x, int y, juce::Image::BitmapData::ReadWriteMode mode) override
+    void initialiseBitmapData(juce::Image::BitmapData& bitmap, int x, int y, juce::Image::BitmapData::ReadWriteMode mode) override
     {
         bitmap.pixelFormat = pixelFormat;
         bitmap.pixelStride = pixelFormat == juce::Image::ARGB ? 4 : pixelFormat == juce::Image::RGB ? 3 : 1;
@@ -109,21 +111,20 @@ t_jsurface* jgraphics_image_surface_create(int32_t format, int32_t width, int32_
 {
     width = width ? width : 1;
     height = height ? height : 1;
-    return can_be_held(width, height) ? jgraphics_surface_from_juceimage({ format_of(format), width, height, true })
-                                      : nullptr;
+    return can_be_held(width, height) ? jgraphics_surface_from_juceimage({ format_of(format), width, height, true }) : nullptr;
 }
 
-t_jsurface* jgraphics_image_surface_create_for_data(void* data, int32_t format, int32_t width, int32_t height,
-    int32_t rowbytes, void (*release)(void*), void* argument) noexcept
+t_jsurface* jgraphics_image_surface_create_for_data(
+    void* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes, void (*release)(void*), void* argument) noexcept
 {
     if (!data || !can_be_held(width, height))
         return nullptr;
-    return jgraphics_surface_from_juceimage(juce::Image(
-        new ForeignPixels(static_cast<uint8_t*>(data), format, width, height, rowbytes, release, argument)));
+    return jgraphics_surface_from_juceimage(
+        juce::Image(new ForeignPixels(static_cast<uint8_t*>(data), format, width, height, rowbytes, release, argument)));
 }
 
-t_jsurface* jgraphics_image_surface_create_for_data_premult(void* data, int32_t format, int32_t width, int32_t height,
-    int32_t rowbytes, void (*release)(void*), void* argument) noexcept
+t_jsurface* jgraphics_image_surface_create_for_data_premult(
+    void* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes, void (*release)(void*), void* argument) noexcept
 {
     if (format == SURFACE_ARGB && data && can_be_held(width, height))
         for (int32_t y = 0; y < height; y++) {
@@ -167,15 +168,14 @@ void jgraphics_image_surface_set_pixel(t_jsurface* s, int32_t x, int32_t y, t_jr
         s->image.setPixelAt(x, y, color_of(color));
 }
 
-uint8_t* jgraphics_image_surface_lockpixels(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height,
-    int32_t* linestride, int32_t* pixelstride) noexcept
+uint8_t* jgraphics_image_surface_lockpixels(
+    t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t* linestride, int32_t* pixelstride) noexcept
 {
     if (s)
         s->lock.reset();
     if (!is_within(s, x, y, width, height))
         return nullptr;
-    s->lock = std::make_unique<juce::Image::BitmapData>(
-        s->image, x, y, width, height, juce::Image::BitmapData::readWrite);
+    s->lock = std::make_unique<juce::Image::BitmapData>(s->image, x, y, width, height, juce::Image::BitmapData::readWrite);
     if (linestride)
         *linestride = s->lock->lineStride;
     if (pixelstride)
@@ -183,8 +183,8 @@ uint8_t* jgraphics_image_surface_lockpixels(t_jsurface* s, int32_t x, int32_t y,
     return s->lock->data;
 }
 
-uint8_t* jgraphics_image_surface_lockpixels_readonly(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height,
-    int32_t* linestride, int32_t* pixelstride) noexcept
+uint8_t* jgraphics_image_surface_lockpixels_readonly(
+    t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t* linestride, int32_t* pixelstride) noexcept
 {
     return jgraphics_image_surface_lockpixels(s, x, y, width, height, linestride, pixelstride);
 }
@@ -206,8 +206,8 @@ void jgraphics_image_surface_clear(t_jsurface* s, int32_t x, int32_t y, int32_t 
         s->image.clear(visible_part(s, x, y, width, height));
 }
 
-void jgraphics_image_surface_scroll(t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t dx,
-    int32_t dy, t_jpath** exposed) noexcept
+void jgraphics_image_surface_scroll(
+    t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t dx, int32_t dy, t_jpath** exposed) noexcept
 {
     if (!s || !s->image.isValid())
         return;
@@ -219,8 +219,7 @@ void jgraphics_image_surface_scroll(t_jsurface* s, int32_t x, int32_t y, int32_t
         uncovered.subtract(area.translated(dx, dy));
         *exposed = new t_jpath { uncovered.toPath() };
     }
-    s->image.moveImageSection(
-        area.getX() + dx, area.getY() + dy, area.getX(), area.getY(), area.getWidth(), area.getHeight());
+    s->image.moveImageSection(area.getX() + dx, area.getY() + dy, area.getX(), area.getY(), area.getWidth(), area.getHeight());
 }
 
 void jgraphics_surface_get_device_offset(const t_jsurface* s, double* x, double* y) noexcept
@@ -241,8 +240,7 @@ void jgraphics_surface_set_device_offset(t_jsurface* s, double x, double y) noex
     s->offset_y = y;
 }
 
-void jgraphics_write_image_surface_to_filedata(
-    const t_jsurface* s, int32_t fileformat, void** data, size_t* size) noexcept
+void jgraphics_write_image_surface_to_filedata(const t_jsurface* s, int32_t fileformat, void** data, size_t* size) noexcept
 {
     juce::MemoryBlock encoded;
     if (s && s->image.isValid() && fileformat == SURFACE_FILE_PNG)
@@ -260,9 +258,9 @@ void jgraphics_write_image_surface_to_filedata(
 void jgraphics_getfiletypes(void*, int32_t* count, const uint32_t** types, char* was_allocated) noexcept
 {
     static constexpr auto known = [] {
-        constexpr char names[]
-            = "MooVsooVTVexMPG MPEGVfW dvc!FLI GIFfBINAqmedCachSWFLRTSPSDP SwaT.SMIJPEG3DMFMPGvMPGxBMP 8BPSPNGf"
-              "PNG qdgxqtifSGI TPICTIFFFLI PICSPICTsvg ";
+        constexpr char names[] =
+            "MooVsooVTVexMPG MPEGVfW dvc!FLI GIFfBINAqmedCachSWFLRTSPSDP SwaT.SMIJPEG3DMFMPGvMPGxBMP 8BPSPNGf"
+            "PNG qdgxqtifSGI TPICTIFFFLI PICSPICTsvg ";
         std::array<uint32_t, sizeof names / 4> codes {};
         for (size_t i = 0; i < codes.size() * 4; i++)
             codes[i / 4] = codes[i / 4] << 8 | static_cast<uint8_t>(names[i]);

@@ -15,7 +15,7 @@ struct t_jsurface : Counted {
     juce::Image image;
     std::unique_ptr<juce::Graphics> own_graphics;
     juce::Graphics* graphics = nullptr;      // what draws here, from the first context on; null while there is no image
-    double width = 0;      // of a component that is painted
+    double width = 0;                        // of a component that is painted
     double height = 0;
     double offset_x = 0;
     double offset_y = 0;

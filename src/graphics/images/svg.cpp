@@ -62,10 +62,7 @@ private:
         self(reader).m_open.pop_back();
     }
 
-    static void characters(void* reader, const char* text, int length)
-    {
-        self(reader).m_text.append(text, size_t(length));
-    }
+    static void characters(void* reader, const char* text, int length) { self(reader).m_text.append(text, size_t(length)); }
 
     // Text comes in pieces, and is one element when the next one begins or its own ends.
     void add_text()
@@ -143,8 +140,7 @@ private:
         auto data = element.getStringAttribute(link);
         juce::MemoryOutputStream bytes;
         if (!data.startsWith("data:")
-            || !juce::Base64::convertFromBase64(
-                bytes, data.fromFirstOccurrenceOf(",", false, false).removeCharacters("\t\n\r ")))
+            || !juce::Base64::convertFromBase64(bytes, data.fromFirstOccurrenceOf(",", false, false).removeCharacters("\t\n\r ")))
             return false;
         auto image = read_image(bytes.getData(), bytes.getDataSize());
         auto length = [&](const char* side, int own) { return to_int(element.getDoubleAttribute(side, own)); };
@@ -261,8 +257,8 @@ void jsvg_destroy(t_jsvg* svg) noexcept { delete svg; }
 
 void jsvg_get_size(const t_jsvg* svg, double* width, double* height) noexcept
 {
-    auto bounds = svg && svg->drawable ? svg->drawable->getDrawableBounds().getSmallestIntegerContainer()
-                                       : juce::Rectangle<int>();
+    auto bounds =
+        svg && svg->drawable ? svg->drawable->getDrawableBounds().getSmallestIntegerContainer() : juce::Rectangle<int>();
     if (width)
         *width = bounds.getRight();
     if (height)

@@ -2,8 +2,8 @@
 
 #include <kiv/post.h>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "graphics/graphics.h"
 
 template<> struct kiv::Field<t_jgraphics*> {
@@ -238,9 +238,7 @@ Mgraphics::Mgraphics(kiv::Atoms atoms)
         m_box = atoms[0].o;
         return;
     }
-    auto length = [&](size_t index) {
-        return atoms[index].type == ATOM_SYMBOL ? 1 : std::max(1, atom_getlong(&atoms[index]));
-    };
+    auto length = [&](size_t index) { return atoms[index].type == ATOM_SYMBOL ? 1 : std::max(1, atom_getlong(&atoms[index])); };
     m_size[0] = atoms.empty() ? 64 : length(0);
     m_size[1] = atoms.size() > 1 ? length(1) : m_size[0];
     m_own_surface = Ref<t_jsurface>::adopt(jgraphics_image_surface_create(SURFACE_ARGB, m_size[0], m_size[1]));

@@ -2,8 +2,8 @@
 #include <kiv/atomarray.h>
 #include <kiv/post.h>
 
-#include "core/object/registry.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/registry.h"
 #include "files/paths/names.h"
 #include "graphics/objects/mgraphics.h"
 
@@ -125,10 +125,7 @@ void PatternObject::scale(t_symbol*, kiv::Atoms atoms)
     jgraphics_pattern_scale(pattern.get(), x, y);
 }
 
-void PatternObject::rotate(t_symbol*, kiv::Atoms atoms)
-{
-    jgraphics_pattern_rotate(pattern.get(), numbers_in<1>(atoms)[0]);
-}
+void PatternObject::rotate(t_symbol*, kiv::Atoms atoms) { jgraphics_pattern_rotate(pattern.get(), numbers_in<1>(atoms)[0]); }
 
 int32_t PatternObject::get_type(t_symbol*, kiv::Atoms, t_atom* answer)
 {

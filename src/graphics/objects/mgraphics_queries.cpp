@@ -107,8 +107,7 @@ static int32_t get_matrix(Mgraphics& x, Atoms, t_atom* answer)
     return answer_numbers(answer, { m.xx, m.yx, m.xy, m.yy, x.from_device('l', m.x0), x.from_device('l', m.y0) });
 }
 
-template<void (*Map)(const t_jgraphics*, double*, double*)>
-static int32_t map_point(Mgraphics& x, Atoms atoms, t_atom* answer)
+template<void (*Map)(const t_jgraphics*, double*, double*)> static int32_t map_point(Mgraphics& x, Atoms atoms, t_atom* answer)
 {
     if (!x.context())
         return 0;
@@ -140,8 +139,8 @@ static int32_t fill_extents(Mgraphics& x, Atoms, t_atom* answer)
 {
     double x1 = 0, y1 = 0, x2 = 0, y2 = 0;
     jgraphics_fill_extents(x.context(), &x1, &y1, &x2, &y2);
-    return answer_numbers(answer,
-        { x.from_device('x', x1), x.from_device('y', y1), x.from_device('x', x2), x.from_device('y', y2) });
+    return answer_numbers(
+        answer, { x.from_device('x', x1), x.from_device('y', y1), x.from_device('x', x2), x.from_device('y', y2) });
 }
 
 // ---- lines -------------------------------------------------------------------------------------------------------

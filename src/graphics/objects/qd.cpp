@@ -15,10 +15,7 @@ t_class* state_class;
 
 int16_t short_of(double value) { return static_cast<int16_t>(to_int(value)); }
 
-t_rect rect_of(const Rect& r)
-{
-    return { double(r.left), double(r.top), double(r.right - r.left), double(r.bottom - r.top) };
-}
+t_rect rect_of(const Rect& r) { return { double(r.left), double(r.top), double(r.right - r.left), double(r.bottom - r.top) }; }
 
 // Where a line as wide as the pen stays within the rectangle.
 t_rect inset_by_pen(const t_qd* x, const Rect* r)
@@ -49,8 +46,7 @@ void add_arc(t_qd* x, const t_rect& r, double start, double arc)
 {
     constexpr double degree = std::numbers::pi / 180;
     double from = (start + 270) * degree;
-    jgraphics_ovalarc(
-        x->g, r.x + r.width / 2, r.y + r.height / 2, r.width / 2, r.height / 2, from, from + arc * degree);
+    jgraphics_ovalarc(x->g, r.x + r.width / 2, r.y + r.height / 2, r.width / 2, r.height / 2, from, from + arc * degree);
 }
 
 void add_round_rectangle(t_qd* x, const Rect* rect, int16_t ovalwidth, int16_t ovalheight)
@@ -114,10 +110,7 @@ void qd_copystate(t_qd* destination, const t_qd* source) noexcept
 
 // ---- rectangles ----------------------------------------------------------------------------------------------------
 
-void qd_TRectToRectZero(const t_rect* r, Rect* result) noexcept
-{
-    *result = { 0, 0, short_of(r->height), short_of(r->width) };
-}
+void qd_TRectToRectZero(const t_rect* r, Rect* result) noexcept { *result = { 0, 0, short_of(r->height), short_of(r->width) }; }
 
 void qd_TRectToRect(const t_rect* r, Rect* result) noexcept
 {
@@ -126,10 +119,7 @@ void qd_TRectToRect(const t_rect* r, Rect* result) noexcept
 
 void qd_RectToTRect(const Rect* r, t_rect* result) noexcept { *result = rect_of(*r); }
 
-void qd_SetRect(Rect* r, int16_t left, int16_t top, int16_t right, int16_t bottom) noexcept
-{
-    *r = { top, left, bottom, right };
-}
+void qd_SetRect(Rect* r, int16_t left, int16_t top, int16_t right, int16_t bottom) noexcept { *r = { top, left, bottom, right }; }
 
 void qd_OffsetRect(Rect* r, int16_t dh, int16_t dv) noexcept
 {
@@ -316,10 +306,7 @@ void qd_PaintRect(t_qd* x, const Rect* rect) noexcept
     qd_PaintTRect(x, &r);
 }
 
-void qd_PaintTRect(t_qd* x, const t_rect* r) noexcept
-{
-    jgraphics_rectangle_fill_fast(x->g, r->x, r->y, r->width, r->height);
-}
+void qd_PaintTRect(t_qd* x, const t_rect* r) noexcept { jgraphics_rectangle_fill_fast(x->g, r->x, r->y, r->width, r->height); }
 
 void qd_EraseRect(t_qd* x, const Rect* r) noexcept
 {

@@ -47,10 +47,7 @@ void jfont_set_underline(t_jfont* f, int32_t flag) noexcept
         f->font.setUnderline(flag);
 }
 
-t_jfont_extents font_extents(const juce::Font& font)
-{
-    return { font.getAscent(), font.getDescent(), font.getHeight(), 0, 0 };
-}
+t_jfont_extents font_extents(const juce::Font& font) { return { font.getAscent(), font.getDescent(), font.getHeight(), 0, 0 }; }
 
 void jfont_extents(const t_jfont* f, t_jfont_extents* extents) noexcept
 {
@@ -88,10 +85,7 @@ int32_t jfont_getfontlist(int32_t* count, t_symbol*** list) noexcept
 
 double jgraphics_getfontscale() noexcept { return font_scale; }
 
-int32_t jgraphics_system_canantialiastexttotransparentbg() noexcept
-{
-    return preferences_getlong("nativetextrendering") == 0;
-}
+int32_t jgraphics_system_canantialiastexttotransparentbg() noexcept { return preferences_getlong("nativetextrendering") == 0; }
 
 juce::String jfont_default_fixedwidth_name()
 {
@@ -134,8 +128,8 @@ t_jfont* jbox_createfont(void* box) noexcept
     if (!box)
         return nullptr;
     auto* name = object_attr_getsym(box, sym::fontname);
-    return jfont_create(name ? name->name : "", jbox_get_font_slant(box), jbox_get_font_weight(box),
-        object_attr_getfloat(box, sym::fontsize));
+    return jfont_create(
+        name ? name->name : "", jbox_get_font_slant(box), jbox_get_font_weight(box), object_attr_getfloat(box, sym::fontsize));
 }
 
 // ---- the font of a context ---------------------------------------------------------------------------------------
@@ -176,8 +170,8 @@ void jgraphics_text_measure(const t_jgraphics* g, const char* text, double* widt
         measure_text(g->state.font, text, width, height);
 }
 
-void jgraphics_text_measuretext_wrapped(const t_jgraphics* g, const char* text, double wrapwidth,
-    int32_t includewhitespace, double* width, double* height, int32_t* numlines) noexcept
+void jgraphics_text_measuretext_wrapped(const t_jgraphics* g, const char* text, double wrapwidth, int32_t includewhitespace,
+    double* width, double* height, int32_t* numlines) noexcept
 {
     if (g)
         measure_wrapped_text(g->state.font, text, wrapwidth, includewhitespace, width, height, numlines);

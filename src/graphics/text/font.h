@@ -6,8 +6,8 @@
 #include "graphics/text/typeface.h"
 
 void measure_text(const juce::Font& font, const char* text, double* width, double* height);
-void measure_wrapped_text(const juce::Font& font, const char* text, double wrap_width, bool with_spaces, double* width,
-    double* height, int32_t* lines);
+void measure_wrapped_text(
+    const juce::Font& font, const char* text, double wrap_width, bool with_spaces, double* width, double* height, int32_t* lines);
 t_jfont_extents font_extents(const juce::Font& font);
 
 int count_lines(const juce::GlyphArrangement& glyphs);

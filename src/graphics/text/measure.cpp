@@ -93,8 +93,8 @@ void measure_text(const juce::Font& font, const char* text, double* width, doubl
     *width = measure.width * font.getHeight();
 }
 
-void measure_wrapped_text(const juce::Font& font, const char* text, double wrap_width, bool with_spaces, double* width,
-    double* height, int32_t* lines)
+void measure_wrapped_text(
+    const juce::Font& font, const char* text, double wrap_width, bool with_spaces, double* width, double* height, int32_t* lines)
 {
     Measure measure = {};
     if (text && wrap_width != 0 && !std::isnan(wrap_width)) {

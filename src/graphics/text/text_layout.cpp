@@ -18,8 +18,7 @@ juce::Path outline_of(const juce::GlyphArrangement& text, const juce::Font& font
     float line = font.getDescent() * 0.3f;
     for (auto& glyph : text)
         if (font.isUnderlined())
-            outline.addRectangle(
-                glyph.getLeft(), glyph.getBaselineY() + 2 * line, glyph.getRight() - glyph.getLeft(), line);
+            outline.addRectangle(glyph.getLeft(), glyph.getBaselineY() + 2 * line, glyph.getRight() - glyph.getLeft(), line);
     return outline;
 }
 
@@ -33,10 +32,7 @@ struct Line {
         jgraphics_get_current_point(g, &x, &y);
         glyphs.addLineOfText(g->state.font, text_of(text), float(x), float(y));
     }
-    void move_to_end(t_jgraphics* g) const
-    {
-        jgraphics_move_to(g, x + glyphs.getBoundingBox(0, -1, true).getWidth(), y);
-    }
+    void move_to_end(t_jgraphics* g) const { jgraphics_move_to(g, x + glyphs.getBoundingBox(0, -1, true).getWidth(), y); }
 };
 
 }
@@ -111,8 +107,8 @@ void jtextlayout_set(t_jtextlayout* layout, const char* text, const t_jfont* fon
     float baseline = is_placed_later ? 0.0f : within_reach(float(jgraphics_round(y + font->font.getAscent())));
 
     if (is_one_line)
-        glyphs.addCurtailedLineOfText(font->font, text_of(text), left, baseline, w,
-            (flags & LAYOUT_ONE_LINE_ELLIPSIS) == LAYOUT_ONE_LINE_ELLIPSIS);
+        glyphs.addCurtailedLineOfText(
+            font->font, text_of(text), left, baseline, w, (flags & LAYOUT_ONE_LINE_ELLIPSIS) == LAYOUT_ONE_LINE_ELLIPSIS);
     else
         glyphs.addJustifiedText(font->font, text_of(text), left, baseline, w, justification);
     if (is_placed_later || (is_one_line && justification > JUSTIFY_LEFT))
@@ -139,8 +135,7 @@ void jtextlayout_measuretext(const t_jtextlayout* layout, int32_t startindex, in
     if (!layout)
         return;
     int length = layout->glyphs.getNumGlyphs(), start = std::clamp(startindex, 0, length);
-    auto box = layout->glyphs.getBoundingBox(
-        start, count < 0 ? -1 : std::min(count, length - start), includewhitespace);
+    auto box = layout->glyphs.getBoundingBox(start, count < 0 ? -1 : std::min(count, length - start), includewhitespace);
     if (width)
         *width = box.getWidth();
     if (height)
@@ -149,10 +144,7 @@ void jtextlayout_measuretext(const t_jtextlayout* layout, int32_t startindex, in
         *numlines = count_lines(layout->glyphs);
 }
 
-int32_t jtextlayout_getnumchars(const t_jtextlayout* layout) noexcept
-{
-    return layout ? layout->glyphs.getNumGlyphs() : 0;
-}
+int32_t jtextlayout_getnumchars(const t_jtextlayout* layout) noexcept { return layout ? layout->glyphs.getNumGlyphs() : 0; }
 
 static const juce::PositionedGlyph* glyph_at(const t_jtextlayout* layout, int32_t index)
 {

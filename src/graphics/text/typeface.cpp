@@ -42,8 +42,7 @@ int integer(FcPattern* pattern, const char* property, int otherwise)
 std::string text(FcPattern* pattern, const char* property)
 {
     FcChar8* value = nullptr;
-    return FcPatternGetString(pattern, property, 0, &value) == FcResultMatch ? reinterpret_cast<const char*>(value)
-                                                                             : "";
+    return FcPatternGetString(pattern, property, 0, &value) == FcResultMatch ? reinterpret_cast<const char*>(value) : "";
 }
 
 bool flag(FcPattern* pattern, const char* property)
@@ -191,7 +190,10 @@ private:
         static constexpr FT_Outline_Funcs functions = { move, line, conic, cubic, 0, 0 };
     };
 
-    TypefaceFile(FT_Face face, bool emboldens, bool slants) : m_face(face), m_emboldens(emboldens), m_slants(slants)
+    TypefaceFile(FT_Face face, bool emboldens, bool slants)
+        : m_face(face)
+        , m_emboldens(emboldens)
+        , m_slants(slants)
     {
         if (!face->charmap && face->num_charmaps > 0)
             FT_Set_Charmap(face, face->charmaps[0]);      // symbols, which have no place among the letters
@@ -218,8 +220,7 @@ TypefaceFile* file_with(juce::juce_wchar character)
     }();
     for (int i = 0; fonts && i < fonts->nfont; i++) {
         FcCharSet* characters = nullptr;
-        if (flag(fonts->fonts[i], FC_OUTLINE)
-            && FcPatternGetCharSet(fonts->fonts[i], FC_CHARSET, 0, &characters) == FcResultMatch
+        if (flag(fonts->fonts[i], FC_OUTLINE) && FcPatternGetCharSet(fonts->fonts[i], FC_CHARSET, 0, &characters) == FcResultMatch
             && FcCharSetHasChar(characters, character))
             return TypefaceFile::open(fonts->fonts[i], false, false);
     }
@@ -237,7 +238,8 @@ static const char* style_name(bool bold, bool italic)
 }
 
 KivTypeface::KivTypeface(const std::string& family, bool bold, bool italic, TypefaceFile* file)
-    : Typeface(juce::String::fromUTF8(family.c_str()), style_name(bold, italic)), m_file(file)
+    : Typeface(juce::String::fromUTF8(family.c_str()), style_name(bold, italic))
+    , m_file(file)
 {
     if (!file)
         return;      // a machine without fonts: text has a size, but nothing is seen of it
@@ -325,8 +327,7 @@ bool KivTypeface::getOutlineForGlyph(int number, juce::Path& outline)
 KivTypeface* find_typeface(const juce::String& name, bool bold, bool italic)
 {
     static auto& by_name = *new std::map<std::tuple<juce::String, bool, bool>, KivTypeface*>;
-    static auto& by_file
-        = *new std::map<std::tuple<TypefaceFile*, bool, bool>, juce::ReferenceCountedObjectPtr<KivTypeface>>;
+    static auto& by_file = *new std::map<std::tuple<TypefaceFile*, bool, bool>, juce::ReferenceCountedObjectPtr<KivTypeface>>;
 
     std::lock_guard lock(fonts_mutex);
     auto& found = by_name[{ name, bold, italic }];
@@ -355,10 +356,8 @@ std::vector<std::string> installed_typefaces()
     read_font_lists();
     Pattern any(FcPatternCreate(), FcPatternDestroy);
     FcPatternAddBool(any.get(), FC_OUTLINE, FcTrue);
-    std::unique_ptr<FcObjectSet, decltype(&FcObjectSetDestroy)> asked(
-        FcObjectSetBuild(FC_FAMILY, nullptr), FcObjectSetDestroy);
-    std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)> fonts(
-        FcFontList(nullptr, any.get(), asked.get()), FcFontSetDestroy);
+    std::unique_ptr<FcObjectSet, decltype(&FcObjectSetDestroy)> asked(FcObjectSetBuild(FC_FAMILY, nullptr), FcObjectSetDestroy);
+    std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)> fonts(FcFontList(nullptr, any.get(), asked.get()), FcFontSetDestroy);
     std::set<std::string> names;
     for (int i = 0; fonts && i < fonts->nfont; i++)
         names.insert(text(fonts->fonts[i], FC_FAMILY));

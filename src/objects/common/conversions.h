@@ -21,7 +21,7 @@ inline t_atom converted(const t_atom& a, int16_t kind)
 }
 
 inline void send_list(t_outlet* o, kiv::Atoms atoms) { outlet_list(o, sym::list, int32_t(atoms.size()), atoms.data()); }
-inline void send_message(t_outlet* o, t_symbol* selector, kiv::Atoms atoms = { })
+inline void send_message(t_outlet* o, t_symbol* selector, kiv::Atoms atoms = {})
 {
     outlet_anything(o, selector, int32_t(atoms.size()), atoms.data());
 }
@@ -29,8 +29,10 @@ inline void send_message(t_outlet* o, t_symbol* selector, kiv::Atoms atoms = { }
 // The message that atoms form: a number alone, a list, or what their first symbol says. None form a bang.
 inline void send_atoms(t_outlet* o, kiv::Atoms atoms)
 {
-    if (atoms.empty()) outlet_bang(o);
-    else outlet_atoms(o, int32_t(atoms.size()), atoms.data());
+    if (atoms.empty())
+        outlet_bang(o);
+    else
+        outlet_atoms(o, int32_t(atoms.size()), atoms.data());
 }
 
 // Who is meant by the message "send" with a name: null when there is nobody, or when the name is missing, which is an error.

@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/base/post.h"
 #include "core/hooks.h"
 #include "core/object/object_range.h"
-#include "core/base/post.h"
+#include "core/text/atom_text.h"
 #include "objects/common/assistance.h"
 #include "objects/objects.h"
 #include "system/events/event_context.h"
@@ -20,7 +20,7 @@
 
 namespace {
 
-std::mutex region;      // of the next one
+std::mutex region;                     // of the next one
 std::vector<t_object*> listeners;      // the newest last
 
 bool is_listening(t_object* x)
@@ -115,10 +115,7 @@ constexpr Assistance texts {
 
 void error_initclass()
 {
-    kiv::Class<Error>("error")
-        .on<&Error::listen>("int")
-        .on<&Error::listen_as_float>("float")
-        .on<&Error::hear>("error")
-        .raw("assist", assist<texts>);
+    kiv::Class<Error>("error").on<&Error::listen>("int").on<&Error::listen_as_float>("float").on<&Error::hear>("error").raw(
+        "assist", assist<texts>);
     hooks.hear_error = tell_listeners;
 }

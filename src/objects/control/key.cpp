@@ -3,8 +3,8 @@
 #include <kiv/convenience.h>
 #include <kiv/keylistener.h>
 
-#include "core/classes/class.h"
 #include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
 #include "objects/common/assistance.h"
 #include "objects/objects.h"
 
@@ -16,14 +16,16 @@ struct Keys {
     const char* listener;
     t_outlet* outlets[OUTLETS];
 };
-Keys pressed { "##keylistener##", { } }, released { "##keyuplistener##", { } };
+Keys pressed { "##keylistener##", {} }, released { "##keyuplistener##", {} };
 
 constexpr int32_t repeated = 512;      // among the modifiers, of a key that is held
 
 // The boxes have numbers of their own for the keys that are held.
 int32_t modifier_number(int32_t modifiers)
 {
-    constexpr struct { int32_t modifier, number; } numbers[] {
+    constexpr struct {
+        int32_t modifier, number;
+    } numbers[] {
         { 1, 256 },         // command
         { 2, 512 },         // shift
         { 256, 1024 },      // caps lock
@@ -77,10 +79,10 @@ private:
 };
 
 constexpr Assistance pressed_texts { .outlets = { "ASCII Code of Key Pressed", "Platform-Specific Keyboard Code of Key Pressed",
-    "Modifier Keys of Key Pressed", "Platform-Independent Keyboard Code of Key Pressed" } };
+                                         "Modifier Keys of Key Pressed", "Platform-Independent Keyboard Code of Key Pressed" } };
 constexpr Assistance released_texts { .outlets = { "ASCII Code of Key Released",
-    "Platform-Specific Keyboard Code of Key Released", "Modifier Keys of Key Released",
-    "Platform-Independent Keyboard Code of Key Released" } };
+                                          "Platform-Specific Keyboard Code of Key Released", "Modifier Keys of Key Released",
+                                          "Platform-Independent Keyboard Code of Key Released" } };
 
 template<Keys& keys, const Assistance& texts> void add_class(const char* name)
 {

@@ -44,11 +44,11 @@ void loadbang_initclass()
     using Closed = Banger<Moment::CLOSED>;
     using Freed = Banger<Moment::FREED>;
     auto* c = kiv::Class<Loaded>("loadbang")
-        .on<&Loaded::loadbang>("loadbang")
-        .on<&Loaded::bang>("bang")
-        .raw<&Loaded::bang>("dblclick")
-        .raw<&Loaded::assist>("assist")
-        .get();
+                  .on<&Loaded::loadbang>("loadbang")
+                  .on<&Loaded::bang>("bang")
+                  .raw<&Loaded::bang>("dblclick")
+                  .raw<&Loaded::assist>("assist")
+                  .get();
     object_addattr_parse(class_getmethod_object(c, gensym("dblclick")), "label", sym::symbol, 0, "Retrigger");
     kiv::Class<Closed>("closebang").on<&Closed::bang>("closebang").on<&Closed::bang>("bang").raw<&Closed::assist>("assist");
     kiv::Class<Freed>("freebang").raw<&Freed::bang>("freebang").raw<&Freed::assist>("assist");

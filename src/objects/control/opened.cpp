@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
@@ -60,7 +60,7 @@ public:
 
     static constexpr Assistance texts {
         .inlets = { " bang Reports Opened Filename and Type" },
-        .outlets = { " Pathname", " Filename", " Four-character Type Code" }
+        .outlets = { " Pathname", " Filename", " Four-character Type Code" },
     };
     static inline std::vector<Opened*> all;      // the newest last
 
@@ -109,14 +109,12 @@ private:
 bool opened_notifyfile(const char* name, t_pathid path, uint32_t type)
 {
     std::vector<Opened*> waiting;
-    std::copy_if(Opened::all.rbegin(), Opened::all.rend(), std::back_inserter(waiting), [=](auto* x) { return x->waits_for(type); });
+    std::copy_if(
+        Opened::all.rbegin(), Opened::all.rend(), std::back_inserter(waiting), [=](auto* x) { return x->waits_for(type); });
     for (auto* x : waiting)
         if (is_object(x) && std::count(Opened::all.begin(), Opened::all.end(), x))
             x->take_file(name, path, type);
     return !waiting.empty();
 }
 
-void opened_initclass()
-{
-    kiv::Class<Opened>("opened").on<&Opened::bang>("bang").raw("assist", assist<Opened::texts>);
-}
+void opened_initclass() { kiv::Class<Opened>("opened").on<&Opened::bang>("bang").raw("assist", assist<Opened::texts>); }

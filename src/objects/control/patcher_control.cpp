@@ -4,9 +4,9 @@
 #include <kiv/queue.h>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 #include "objects/objects.h"
 #include "patcher/hooks.h"
@@ -96,10 +96,14 @@ public:
 
     void load(t_symbol* how, kiv::Atoms atoms)
     {
-        defer_low(this, [](void*, t_symbol* how, int32_t argc, t_atom* argv) {
-            if (argc > 0 && argv->type == ATOM_SYMBOL)
-                patcher_hooks.load_named(argv->s->name, argc - 1, argv + 1, how != gensym("shroud"), how == gensym("loadunique"));
-        }, how, int32_t(atoms.size()), atoms.data());
+        defer_low(
+            this,
+            [](void*, t_symbol* how, int32_t argc, t_atom* argv) {
+                if (argc > 0 && argv->type == ATOM_SYMBOL)
+                    patcher_hooks.load_named(
+                        argv->s->name, argc - 1, argv + 1, how != gensym("shroud"), how == gensym("loadunique"));
+            },
+            how, int32_t(atoms.size()), atoms.data());
     }
     void help(t_symbol*) { }      // the run-time version has no help files
 
@@ -107,11 +111,14 @@ private:
     void tell(t_symbol* message, int32_t a = 0, int32_t b = 0)
     {
         auto atoms = atoms_of(a, b);
-        defer_low(this, [](void* x, t_symbol* message, int32_t, t_atom* argv) {
-            auto* self = static_cast<PatcherControl*>(static_cast<t_object*>(x));
-            if (is_object(self->m_patcher))
-                outlet_msg(self->m_out, object_classname(self->m_patcher), message, argv[0].l, argv[1].l);
-        }, message, atoms.size(), atoms.data());
+        defer_low(
+            this,
+            [](void* x, t_symbol* message, int32_t, t_atom* argv) {
+                auto* self = static_cast<PatcherControl*>(static_cast<t_object*>(x));
+                if (is_object(self->m_patcher))
+                    outlet_msg(self->m_out, object_classname(self->m_patcher), message, argv[0].l, argv[1].l);
+            },
+            message, atoms.size(), atoms.data());
     }
 
     t_object* m_patcher;

@@ -30,7 +30,9 @@ public:
         return x;
     }
     explicit Print(t_atom name)
-        : m_name(name.type != ATOM_SYMBOL ? gensym(atom_string(&name)) : name.s == sym::print ? sym::empty : name.s)
+        : m_name(name.type != ATOM_SYMBOL ? gensym(atom_string(&name))
+                : name.s == sym::print    ? sym::empty
+                                          : name.s)
     {
     }
 
@@ -115,6 +117,9 @@ void print_initclass()
         .raw<&Print::show_console>("dblclick")
         .raw<&Print::assist>("assist")
         .attribute<&Print::popup>("popup", 0, nullptr, reinterpret_cast<t_method>(&Print::set_popup))
-        .about({ .label = "Popup When Message Received", .category = "Behavior", .style = "onoff", .default_value = "0",
+        .about({ .label = "Popup When Message Received",
+            .category = "Behavior",
+            .style = "onoff",
+            .default_value = "0",
             .marks = "basic" });
 }

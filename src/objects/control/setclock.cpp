@@ -37,12 +37,13 @@ void list_clients(t_setclock* x)
     }
     post("setclock %s at %.4f:", x->name->name, x->time.load());
     for (size_t i = 0; auto& line : lines)
-        post(" %d time %.4f fun %lx owner %s", int(i++), line.due, reinterpret_cast<unsigned long>(line.function), line.owner->name);
+        post(" %d time %.4f fun %lx owner %s", int(i++), line.due, reinterpret_cast<unsigned long>(line.function),
+            line.owner->name);
 }
 
 constexpr Assistance texts {
     .inlets = { " Time Values or Adjustments", " Time Update Interval" },
-    .outlets = { " Current Time of Clock (bang Message)" }
+    .outlets = { " Current Time of Clock (bang Message)" },
 };
 
 }

@@ -33,8 +33,10 @@ public:
     {
         auto newest = std::find(m_items.rbegin(), m_items.rend(), value);
         bool is_there = newest != m_items.rend();
-        if (m_is_adding && (m_has_duplicates || !is_there)) m_items.push_back(value);
-        else if (!m_is_adding && is_there) m_items.erase(newest.base() - 1);
+        if (m_is_adding && (m_has_duplicates || !is_there))
+            m_items.push_back(value);
+        else if (!m_is_adding && is_there)
+            m_items.erase(newest.base() - 1);
     }
     void take_float(double value) { take_int(to_int(value)); }
     void set_mode(int32_t is_adding) { m_is_adding = is_adding != 0; }
@@ -65,7 +67,7 @@ public:
 
     static constexpr Assistance texts {
         .inlets = { " list Adds Items, bang Dumps Items", " Item Value in List" },
-        .outlets = { " Output for Items When bang is Received" }
+        .outlets = { " Output for Items When bang is Received" },
     };
 
 private:

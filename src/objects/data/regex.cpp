@@ -17,9 +17,9 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
-#include "core/atoms/symbol.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/symbol.h"
+#include "core/text/atom_text.h"
 
 namespace {
 
@@ -77,7 +77,7 @@ bool Pattern::compile(const char* text, t_object* x)
 // The limits keep a pattern from running for hours, and its recursion within a thread's stack.
 int Pattern::find(std::string_view subject, int start, int options, int* offsets) const
 {
-    pcre_extra extra = m_study ? *m_study : pcre_extra { };
+    pcre_extra extra = m_study ? *m_study : pcre_extra {};
     extra.flags |= PCRE_EXTRA_MATCH_LIMIT | PCRE_EXTRA_MATCH_LIMIT_RECURSION;
     extra.match_limit = std::clamp<unsigned long>(100'000'000 / (subject.size() + 1), 100'000, 1'000'000);
     extra.match_limit_recursion = 5000;

@@ -11,13 +11,13 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/atomarray.h"
+#include "core/atoms/known_symbols.h"
+#include "core/base/thread_state.h"
 #include "core/containers/dictionary.h"
 #include "core/containers/dictionary_registry.h"
 #include "core/hooks.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
-#include "core/base/thread_state.h"
 #include "objects/dict/dict.h"
 
 static t_linklist* all_dicts()

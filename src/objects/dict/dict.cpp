@@ -7,9 +7,9 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/atomarray.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/containers/dictionary_registry.h"
-#include "core/atoms/known_symbols.h"
 
 namespace {
 
@@ -157,10 +157,7 @@ struct Dictwrap : t_dict {
     // Names may also come as strings.
     static t_symbol* name_in(kiv::Atoms atoms) { return atoms.empty() ? sym::empty : atom_getsym(&atoms[0]); }
 
-    template<auto Method> int32_t with_name(t_symbol*, kiv::Atoms atoms, t_atom*)
-    {
-        return (this->*Method)(name_in(atoms)), 0;
-    }
+    template<auto Method> int32_t with_name(t_symbol*, kiv::Atoms atoms, t_atom*) { return (this->*Method)(name_in(atoms)), 0; }
     template<auto Method> int32_t with_atoms(t_symbol* selector, kiv::Atoms atoms, t_atom*)
     {
         return (this->*Method)(selector, atoms), 0;
@@ -173,10 +170,7 @@ struct Dictwrap : t_dict {
     {
         return atom_setlong(answer, !atoms.empty() && contains(atoms[0]));
     }
-    int32_t get_keys(t_symbol*, kiv::Atoms atoms, t_atom* answer)
-    {
-        return answer_names(answer, keys(has_flag(atoms)));
-    }
+    int32_t get_keys(t_symbol*, kiv::Atoms atoms, t_atom* answer) { return answer_names(answer, keys(has_flag(atoms))); }
     int32_t get_names(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     {
         return answer_names(answer, dictionary_names(has_flag(atoms)));
@@ -212,7 +206,7 @@ int32_t Dictwrap::get(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     *answer = values[index < 0 ? 0 : index];
     if (!atomisdictionary(answer))
         return dictobj_atom_safety(answer), 0;
-    auto* wrapped = create({ });
+    auto* wrapped = create({});
     dictionary_clone_to_existing(static_cast<t_dictionary*>(answer->o), wrapped->dictionary);
     return atom_setobj(answer, wrapped);
 }

@@ -7,15 +7,15 @@
 #include <string>
 #include <utility>
 
-#include "core/containers/dictionary.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "objects/dict/dict.h"
 
 static std::string json_of(t_dictionary* d)
 {
     t_handle bytes = nullptr;
     if (dictionary_serializeblob(d, &bytes) != 0 || !bytes)
-        return { };
+        return {};
     std::string text(bytes->data, strnlen(bytes->data, sysmem_handlesize(bytes)));
     sysmem_freehandle(bytes);
     return text;

@@ -86,7 +86,7 @@ public:
     {
         constexpr Assistance texts {
             .inlets = { "0 Turns switch Off, Non-zero Selects Input" },
-            .outlets = { "Output if Open Input Receives Anything" }
+            .outlets = { "Output if Open Input Receives Anything" },
         };
         if (kind == ASSIST_INLET && index > 0)
             write_assistance(text, "Switch Input %d (Currently %s)", index, index == m_open ? "Open" : "Closed");
@@ -126,8 +126,11 @@ public:
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
         bool is_last = index + 1 == int32_t(m_outlets.size());      // at the right, and so the first to speak
-        write_assistance(text, kind == ASSIST_INLET ? "Any Message, Repeated as One or More bangs"
-            : is_last ? "First bang Output" : index == 0 ? "Last bang Output" : "bang Output After Right Outlet");
+        write_assistance(text,
+            kind == ASSIST_INLET ? "Any Message, Repeated as One or More bangs"
+                : is_last        ? "First bang Output"
+                : index == 0     ? "Last bang Output"
+                                 : "bang Output After Right Outlet");
     }
 
 private:
@@ -143,7 +146,7 @@ public:
 
     static constexpr Assistance texts {
         .inlets = { " 1 When Window Active, O When Window Inactive" },
-        .outlets = { " 1 When Window Active, O When Window Inactive" }
+        .outlets = { " 1 When Window Active, O When Window Inactive" },
     };
 };
 
@@ -170,8 +173,6 @@ void gates_initclass()
         .on<&Bangbang::anything>("list")
         .on<&Bangbang::anything>("anything")
         .raw<&Bangbang::assist>("assist");
-    kiv::Class<Active>("active")
-        .on<&Active::take_int>("int")
-        .on<intmethod_fromfloat>("float")
-        .raw("assist", assist<Active::texts>);
+    kiv::Class<Active>("active").on<&Active::take_int>("int").on<intmethod_fromfloat>("float").raw(
+        "assist", assist<Active::texts>);
 }

@@ -2,9 +2,9 @@
 // hangs on this box's.
 #include <kiv/scheduler.h>
 
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
@@ -27,7 +27,7 @@ public:
             outlet_new(this, nullptr);
     }
 
-    void bang() { send(sym::bang, { }); }
+    void bang() { send(sym::bang, {}); }
     void take_int(int32_t value)
     {
         t_atom atom = as_atom(value);
@@ -48,16 +48,19 @@ public:
         auto* target = m_name->thing;
         if (!is_object(target))
             return;
-        if (auto* listeners = listeners_of(target)) outlet_grabchain(listeners, outlets, selector, argc, atoms.data());
-        else message_with_outlets(target, outlets, nullptr, selector, argc, atoms.data());
+        if (auto* listeners = listeners_of(target))
+            outlet_grabchain(listeners, outlets, selector, argc, atoms.data());
+        else
+            message_with_outlets(target, outlets, nullptr, selector, argc, atoms.data());
     }
     void set(t_symbol* name) { m_name = name; }
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
-        write_assistance(text, kind == ASSIST_INLET ? "Message to Send to Object"
-            : m_others && outlet_nth(this, index) == m_others ? "Connect to Object That Will Receive Message"
-            : "Result of Remote Message");
+        write_assistance(text,
+            kind == ASSIST_INLET                                  ? "Message to Send to Object"
+                : m_others && outlet_nth(this, index) == m_others ? "Connect to Object That Will Receive Message"
+                                                                  : "Result of Remote Message");
     }
 
 private:

@@ -22,8 +22,9 @@ public:
             m_slots.assign(2, as_atom(0));
         for (auto& slot : m_slots)
             slot = is_symbol(slot, sym::i) ? as_atom(0)
-                : is_symbol(slot, sym::f) ? as_atom(0.0)
-                : is_number(slot) ? slot : as_atom(symbol_from(slot));
+                : is_symbol(slot, sym::f)  ? as_atom(0.0)
+                : is_number(slot)          ? slot
+                                           : as_atom(symbol_from(slot));
         m_out = outlet_new(this, nullptr);
         for (size_t i = m_slots.size(); --i > 0;)
             proxy_new(this, int32_t(i), nullptr);
@@ -83,8 +84,10 @@ public:
             return write_assistance(text, "Combined list from Inputs");
         auto type = index >= 0 && index < int32_t(m_slots.size()) ? m_slots[index].type : int16_t(ATOM_NONE);
         auto* name = type == ATOM_LONG ? "int" : type == ATOM_FLOAT ? "float" : type == ATOM_SYMBOL ? "symbol" : "???";
-        if (index == 0) write_assistance(text, "%s to be Element 1 In List, Causes Output", name);
-        else write_assistance(text, "%s to be Element %d In List", name, index + 1);
+        if (index == 0)
+            write_assistance(text, "%s to be Element 1 In List, Causes Output", name);
+        else
+            write_assistance(text, "%s to be Element %d In List", name, index + 1);
     }
 
 private:
@@ -105,8 +108,10 @@ private:
     void send_all()
     {
         AtomList list(int32_t(m_slots.size()), m_slots.data());
-        if (list[0].type == ATOM_SYMBOL) outlet_anything(m_out, list[0].s, list.size() - 1, list.data() + 1);
-        else outlet_list(m_out, sym::list, list.size(), list.data());
+        if (list[0].type == ATOM_SYMBOL)
+            outlet_anything(m_out, list[0].s, list.size() - 1, list.data() + 1);
+        else
+            outlet_list(m_out, sym::list, list.size(), list.data());
     }
 
     std::vector<t_atom> m_slots;

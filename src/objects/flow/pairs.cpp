@@ -1,8 +1,8 @@
 // Boxes for two numbers that go together: swap sends them on crosswise, stripnote a pitch and its velocity, unless that is 0.
 #include <kiv/services.h>
 
-#include "core/base/post.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
@@ -25,8 +25,10 @@ public:
     {
         m_right_out = outlet_new(this, m_is_right_float ? "float" : "int");
         m_left_out = outlet_new(this, m_is_right_float ? "float" : "int");
-        if (m_is_right_float) floatin(this, 1);
-        else intin(this, 1);
+        if (m_is_right_float)
+            floatin(this, 1);
+        else
+            intin(this, 1);
     }
 
     void bang()
@@ -48,14 +50,16 @@ public:
 
     static constexpr Assistance texts {
         .inlets = { " Sets Value for Right Outlet, Causes Output", " Sets Value for Left Outlet" },
-        .outlets = { " Value From Right Inlet", " Value From Left Inlet" }
+        .outlets = { " Value From Right Inlet", " Value From Left Inlet" },
     };
 
 private:
     static void send(t_outlet* o, double value, bool is_float)
     {
-        if (is_float) outlet_float(o, value);
-        else outlet_int(o, to_int(value));
+        if (is_float)
+            outlet_float(o, value);
+        else
+            outlet_int(o, to_int(value));
     }
 
     double m_left;
@@ -89,7 +93,7 @@ public:
 
     static constexpr Assistance texts {
         .inlets = { " Pitch (from notein Left Outlet)", " Velocity (from notein Velocity Outlet)" },
-        .outlets = { " Pitch", " Velocity if Note-on Message" }
+        .outlets = { " Pitch", " Velocity if Note-on Message" },
     };
 
 private:

@@ -66,7 +66,7 @@ public:
         make_inlets();
     }
 
-    void bang() { anything(sym::bang, { }); }
+    void bang() { anything(sym::bang, {}); }
     void take_int(int32_t value)
     {
         take_number(as_atom(value), sym::int_, [=](t_outlet* o) { outlet_int(o, value); });
@@ -84,7 +84,8 @@ public:
                 return REST;
             return is_symbol(match, sym::list) && is_number(atoms[0]) ? WHOLE : NOT;
         };
-        pass(fits, [=](t_outlet* o) { send_list(o, atoms); }, [=](t_outlet* o) { send_atoms(o, atoms.subspan(1)); });
+        pass(
+            fits, [=](t_outlet* o) { send_list(o, atoms); }, [=](t_outlet* o) { send_atoms(o, atoms.subspan(1)); });
     }
     void anything(t_symbol* selector, kiv::Atoms atoms)
     {
@@ -96,10 +97,14 @@ public:
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
-        if (kind == ASSIST_INLET && index == 0) write_assistance(text, "Number or list to be Routed");
-        else if (kind == ASSIST_INLET) write_assistance(text, "Change Selector for Match %s", text_of(index - 1));
-        else if (is_match(index)) write_assistance(text, "Outputs if Input Matches %s", text_of(index));
-        else write_assistance(text, "Input if Input Doesn't Match");
+        if (kind == ASSIST_INLET && index == 0)
+            write_assistance(text, "Number or list to be Routed");
+        else if (kind == ASSIST_INLET)
+            write_assistance(text, "Change Selector for Match %s", text_of(index - 1));
+        else if (is_match(index))
+            write_assistance(text, "Outputs if Input Matches %s", text_of(index));
+        else
+            write_assistance(text, "Input if Input Doesn't Match");
     }
     void get_help_name(char* text) { std::strcpy(text, m_passes_all ? "routepass" : "route"); }
 
@@ -114,8 +119,10 @@ private:
             if (fit == NOT)
                 continue;
             is_wanted = true;
-            if (fit == WHOLE || m_passes_all) send_whole(match.out);
-            else send_rest(match.out);
+            if (fit == WHOLE || m_passes_all)
+                send_whole(match.out);
+            else
+                send_rest(match.out);
         }
         if (!is_wanted)
             send_whole(m_rejected);
@@ -135,8 +142,10 @@ private:
     }
     static bool is_same(const t_atom& a, const t_atom& b)
     {
-        if (a.type == ATOM_LONG && b.type == ATOM_LONG) return a.l == b.l;
-        if (a.type == ATOM_SYMBOL && b.type == ATOM_SYMBOL) return a.s == b.s;
+        if (a.type == ATOM_LONG && b.type == ATOM_LONG)
+            return a.l == b.l;
+        if (a.type == ATOM_SYMBOL && b.type == ATOM_SYMBOL)
+            return a.s == b.s;
         return is_number(a) && is_number(b) && float_from(a) == float_from(b);
     }
 
@@ -174,14 +183,18 @@ public:
     }
     void anything(t_symbol* selector, kiv::Atoms atoms)
     {
-        pass(selector, [=](t_outlet* o) { send_atoms(o, atoms); }, [=](t_outlet* o) { send_message(o, selector, atoms); });
+        pass(
+            selector, [=](t_outlet* o) { send_atoms(o, atoms); }, [=](t_outlet* o) { send_message(o, selector, atoms); });
     }
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
-        if (kind == ASSIST_INLET) write_assistance(text, "Message to be Routed");
-        else if (is_match(index)) write_assistance(text, "Message Arguments if Message is %s", text_of(index));
-        else write_assistance(text, "Input Message if Message Doesn\u2019t Match");
+        if (kind == ASSIST_INLET)
+            write_assistance(text, "Message to be Routed");
+        else if (is_match(index))
+            write_assistance(text, "Message Arguments if Message is %s", text_of(index));
+        else
+            write_assistance(text, "Input Message if Message Doesn\u2019t Match");
     }
 
 private:
@@ -220,7 +233,8 @@ public:
         if (changes_number(as_atom(value)))
             return;
         auto fits = [=, this](const t_atom& match) {
-            return match.type == ATOM_LONG ? match.l == value : match.type == ATOM_FLOAT && m_is_loose && to_int(match.f) == value;
+            return match.type == ATOM_LONG ? match.l == value
+                                           : match.type == ATOM_FLOAT && m_is_loose && to_int(match.f) == value;
         };
         if (!bang_first(fits))
             outlet_int(m_rejected, value);
@@ -254,18 +268,25 @@ public:
             return;
         if (m_is_loose && atoms.size() > 1)
             set_first(atoms[1]);
-        if (atoms[0].type == ATOM_LONG) take_int(atoms[0].l);
-        else if (atoms[0].type == ATOM_FLOAT) take_float(atoms[0].f);
-        else anything(symbol_from(atoms[0]), { });
+        if (atoms[0].type == ATOM_LONG)
+            take_int(atoms[0].l);
+        else if (atoms[0].type == ATOM_FLOAT)
+            take_float(atoms[0].f);
+        else
+            anything(symbol_from(atoms[0]), {});
     }
     void set_first_int(int32_t value) { set_first(as_atom(value)); }
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
-        if (kind == ASSIST_INLET && index == 0) write_assistance(text, "Value to be Tested");
-        else if (kind == ASSIST_INLET) write_assistance(text, "Set Value (%s) to Match", text_of(index - 1));
-        else if (is_match(index)) write_assistance(text, "bang if Input Matches %s", text_of(index));
-        else write_assistance(text, "Input if Input Doesn't Match");
+        if (kind == ASSIST_INLET && index == 0)
+            write_assistance(text, "Value to be Tested");
+        else if (kind == ASSIST_INLET)
+            write_assistance(text, "Set Value (%s) to Match", text_of(index - 1));
+        else if (is_match(index))
+            write_assistance(text, "bang if Input Matches %s", text_of(index));
+        else
+            write_assistance(text, "Input if Input Doesn't Match");
     }
 
 private:

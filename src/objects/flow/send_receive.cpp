@@ -8,11 +8,11 @@
 #include <utility>
 #include <vector>
 
-#include "core/classes/class.h"
-#include "core/base/critical.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/critical.h"
 #include "core/base/thread_state.h"
+#include "core/classes/class.h"
+#include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
@@ -47,7 +47,7 @@ public:
     }
     void closed() { through_release(m_relay); }
 
-    void bang() { send(sym::bang, { }); }
+    void bang() { send(sym::bang, {}); }
     void take_int(int32_t value)
     {
         t_atom atom = as_atom(value);
@@ -68,7 +68,7 @@ public:
             return;
         auto* received = binbuf_new();
         sym::_preset->thing = reinterpret_cast<t_object*>(received);
-        deliver(sym::preset, { }, true);
+        deliver(sym::preset, {}, true);
         sym::_preset->thing = reinterpret_cast<t_object*>(preset);
 
         std::vector<t_atom> message;
@@ -127,9 +127,12 @@ public:
         if (on_main_thread())
             return listen_to(name);
         t_atom atom = as_atom(name.value);
-        defer_low(this, [](void* x, t_symbol*, int32_t, t_atom* argv) {
-            static_cast<Receive*>(static_cast<t_object*>(x))->listen_to(argv->s);
-        }, sym::set, 1, &atom);
+        defer_low(
+            this,
+            [](void* x, t_symbol*, int32_t, t_atom* argv) {
+                static_cast<Receive*>(static_cast<t_object*>(x))->listen_to(argv->s);
+            },
+            sym::set, 1, &atom);
     }
 
     void assist(void*, int32_t kind, int32_t, char* text)
@@ -229,8 +232,10 @@ public:
     }
     void assist(void*, int32_t kind, int32_t, char* text)
     {
-        if (kind == ASSIST_INLET) write_assistance(text, "int or float Sets Value, bang Causes Output");
-        else write_assistance(text, "Value Shared by All value %s Objects", m_relay->name->name);
+        if (kind == ASSIST_INLET)
+            write_assistance(text, "int or float Sets Value, bang Causes Output");
+        else
+            write_assistance(text, "Value Shared by All value %s Objects", m_relay->name->name);
     }
 
 private:
@@ -258,10 +263,10 @@ t_word accept_every_cord(t_object*, t_symbol*) { return 0; }
 template<class T> t_class* add_receive_class()
 {
     auto* c = kiv::Class<T>("receive")
-        .template on<&T::set>("set")
-        .raw("dblclick", show_others)
-        .template raw<&T::assist>("assist")
-        .get();
+                  .template on<&T::set>("set")
+                  .raw("dblclick", show_others)
+                  .template raw<&T::assist>("assist")
+                  .get();
     label_double_click(c);
     return c;
 }
@@ -271,16 +276,16 @@ template<class T> t_class* add_receive_class()
 void sendreceive_initclass()
 {
     auto* c = kiv::Class<Send>("send")
-        .on<&Send::bang>("bang")
-        .on<&Send::take_int>("int")
-        .on<&Send::take_float>("float")
-        .on<&Send::send>("list")
-        .on<&Send::send>("anything")
-        .on<&Send::store_preset>("preset")
-        .raw("dblclick", show_others)
-        .raw<&Send::assist>("assist")
-        .raw("checkin", accept_every_cord)
-        .get();
+                  .on<&Send::bang>("bang")
+                  .on<&Send::take_int>("int")
+                  .on<&Send::take_float>("float")
+                  .on<&Send::send>("list")
+                  .on<&Send::send>("anything")
+                  .on<&Send::store_preset>("preset")
+                  .raw("dblclick", show_others)
+                  .raw<&Send::assist>("assist")
+                  .raw("checkin", accept_every_cord)
+                  .get();
     label_double_click(c);
 
     real(add_receive_class<Receive>())->has_no_first_inlet = true;

@@ -17,7 +17,7 @@ public:
     explicit Trigger(kiv::Atoms arguments)
     {
         if (arguments.empty())
-            m_elements = { { INT, { }, nullptr }, { INT, { }, nullptr } };
+            m_elements = { { INT, {}, nullptr }, { INT, {}, nullptr } };
         for (auto& argument : arguments)
             if (is_number(argument) || argument.type == ATOM_SYMBOL)
                 m_elements.push_back({ kind_of(argument), argument, type_of(argument) });
@@ -27,22 +27,28 @@ public:
 
     void bang()
     {
-        send([](auto& element) { element.send_message(sym::bang, { }); });
+        send([](auto& element) { element.send_message(sym::bang, {}); });
     }
     void take_int(int32_t value)
     {
         send([value](auto& element) {
-            if (element.kind == FLOAT) outlet_float(element.out, float(value));
-            else if (element.kind == SYMBOL) send_message(element.out, sym::empty);
-            else outlet_int(element.out, value);
+            if (element.kind == FLOAT)
+                outlet_float(element.out, float(value));
+            else if (element.kind == SYMBOL)
+                send_message(element.out, sym::empty);
+            else
+                outlet_int(element.out, value);
         });
     }
     void take_float(double given)
     {
         send([value = float(given)](auto& element) {
-            if (element.kind == INT) outlet_int(element.out, to_int(value));
-            else if (element.kind == SYMBOL) send_message(element.out, sym::empty);
-            else outlet_float(element.out, value);
+            if (element.kind == INT)
+                outlet_int(element.out, to_int(value));
+            else if (element.kind == SYMBOL)
+                send_message(element.out, sym::empty);
+            else
+                outlet_float(element.out, value);
         });
     }
     void take_list(t_symbol*, kiv::Atoms atoms)
@@ -51,11 +57,16 @@ public:
             return;
         send([atoms](auto& element) {
             auto& first = atoms[0];
-            if (element.kind == INT) outlet_int(element.out, int_from(first));
-            else if (element.kind == FLOAT) outlet_float(element.out, float_from(first));
-            else if (element.kind == LIST) send_list(element.out, atoms);
-            else if (element.kind == ANYTHING && is_number(first)) send_atoms(element.out, atoms.first(1));
-            else send_message(element.out, sym::empty, atoms);
+            if (element.kind == INT)
+                outlet_int(element.out, int_from(first));
+            else if (element.kind == FLOAT)
+                outlet_float(element.out, float_from(first));
+            else if (element.kind == LIST)
+                send_list(element.out, atoms);
+            else if (element.kind == ANYTHING && is_number(first))
+                send_atoms(element.out, atoms.first(1));
+            else
+                send_message(element.out, sym::empty, atoms);
         });
     }
     void anything(t_symbol* selector, kiv::Atoms atoms)
@@ -69,7 +80,7 @@ public:
             return write_assistance(text, "Message to be Fanned to Multiple Outputs");
         constexpr const char* names[] { "bang", "int", "float", "list", "symbol", "anything" };
         int32_t count = int32_t(m_elements.size());
-        Element element = index >= 0 && index < count ? m_elements[index] : Element { BANG, { }, nullptr };
+        Element element = index >= 0 && index < count ? m_elements[index] : Element { BANG, {}, nullptr };
         auto& constant = element.constant;
         if (element.kind != CONSTANT)
             write_assistance(text, "Output Order %d (%s)", count - index, names[element.kind]);
@@ -87,9 +98,12 @@ private:
     struct Element {
         void send_message(t_symbol* selector, kiv::Atoms atoms) const
         {
-            if (kind == INT) outlet_int(out, 0);
-            else if (kind == FLOAT) outlet_float(out, 0);
-            else ::send_message(out, selector, atoms);
+            if (kind == INT)
+                outlet_int(out, 0);
+            else if (kind == FLOAT)
+                outlet_float(out, 0);
+            else
+                ::send_message(out, selector, atoms);
         }
 
         Kind kind;
@@ -104,12 +118,18 @@ private:
     static Kind kind_of(const t_atom& argument)
     {
         auto* s = symbol_from(argument);
-        if (argument.type != ATOM_SYMBOL) return CONSTANT;
-        if (s == sym::b) return BANG;
-        if (s == sym::i) return INT;
-        if (s == sym::f) return FLOAT;
-        if (s == sym::l) return LIST;
-        if (s == sym::s) return SYMBOL;
+        if (argument.type != ATOM_SYMBOL)
+            return CONSTANT;
+        if (s == sym::b)
+            return BANG;
+        if (s == sym::i)
+            return INT;
+        if (s == sym::f)
+            return FLOAT;
+        if (s == sym::l)
+            return LIST;
+        if (s == sym::s)
+            return SYMBOL;
         return is_placeholder(s->name) ? ANYTHING : CONSTANT;
     }
     static t_symbol* type_of(const t_atom& argument)
@@ -131,9 +151,12 @@ private:
         for (size_t i = m_elements.size(); i-- > 0;) {
             auto& element = m_elements[i];
             t_atom constant = element.constant;
-            if (element.kind == BANG) outlet_bang(element.out);
-            else if (element.kind == CONSTANT) outlet_atoms(element.out, 1, &constant);
-            else send(element);
+            if (element.kind == BANG)
+                outlet_bang(element.out);
+            else if (element.kind == CONSTANT)
+                outlet_atoms(element.out, 1, &constant);
+            else
+                send(element);
         }
     }
 
@@ -147,9 +170,12 @@ public:
     {
         auto two_ints = atoms_of(0, 0);
         for (auto& argument : arguments.empty() ? kiv::Atoms(two_ints) : arguments) {
-            if (is_symbol(argument, sym::i)) m_elements.push_back({ ATOM_LONG, as_atom(0) });
-            else if (is_symbol(argument, sym::f)) m_elements.push_back({ ATOM_FLOAT, as_atom(0.0) });
-            else m_elements.push_back({ is_number(argument) ? argument.type : int16_t(ATOM_SYMBOL), argument });
+            if (is_symbol(argument, sym::i))
+                m_elements.push_back({ ATOM_LONG, as_atom(0) });
+            else if (is_symbol(argument, sym::f))
+                m_elements.push_back({ ATOM_FLOAT, as_atom(0.0) });
+            else
+                m_elements.push_back({ is_number(argument) ? argument.type : int16_t(ATOM_SYMBOL), argument });
         }
         for (size_t i = m_elements.size(); i-- > 0;) {
             auto& [kind, value, out] = m_elements[i];
@@ -178,8 +204,10 @@ public:
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
-        if (kind == ASSIST_INLET) write_assistance(text, "List to be Unpacked");
-        else write_assistance(text, "Element %d of List", index + 1);
+        if (kind == ASSIST_INLET)
+            write_assistance(text, "List to be Unpacked");
+        else
+            write_assistance(text, "Element %d of List", index + 1);
     }
 
 private:
@@ -196,9 +224,12 @@ private:
     }
     static void send(const Element& element)
     {
-        if (element.kind == ATOM_LONG) outlet_int(element.out, int_from(element.value));
-        else if (element.kind == ATOM_FLOAT) outlet_float(element.out, float_from(element.value));
-        else if (element.value.type == ATOM_SYMBOL) send_message(element.out, symbol_from(element.value));
+        if (element.kind == ATOM_LONG)
+            outlet_int(element.out, int_from(element.value));
+        else if (element.kind == ATOM_FLOAT)
+            outlet_float(element.out, float_from(element.value));
+        else if (element.value.type == ATOM_SYMBOL)
+            send_message(element.out, symbol_from(element.value));
     }
 
     std::vector<Element> m_elements;

@@ -167,7 +167,9 @@ bool t_expr::evaluate(int32_t argc, const t_atom* argv, t_atom* result)
     auto value = expression.evaluate(this);
     if (!value)
         return false;
-    *result = value->kind == ValueKind::INT ? as_atom(value->i) : value->kind == ValueKind::FLOAT ? as_atom(value->f) : as_atom(value->s);
+    *result = value->kind == ValueKind::INT ? as_atom(value->i)
+        : value->kind == ValueKind::FLOAT   ? as_atom(value->f)
+                                            : as_atom(value->s);
     return true;
 }
 

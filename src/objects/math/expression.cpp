@@ -7,8 +7,8 @@
 #include <cmath>
 
 #include "core/atoms/atom.h"
-#include "core/containers/key_number.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/key_number.h"
 
 std::optional<std::string> Expression::text_of(std::span<const t_atom> atoms)
 {

@@ -59,10 +59,31 @@ private:
 
     // Up to BITWISE_OR these take two values off the stack and leave one.
     enum class Step : int32_t {
-        ADD, SUBTRACT, MULTIPLY, DIVIDE, REMAINDER, EQUAL, NOT_EQUAL, LESS, LESS_EQUAL, GREATER, GREATER_EQUAL,
-        AND, OR, SHIFT_LEFT, SHIFT_RIGHT, BITWISE_AND, EXCLUSIVE_OR, BITWISE_OR,
-        NEGATE, COMPLEMENT, NOT,
-        CONSTANT, INPUT, SIGNAL_INPUT, TABLE_INPUT,
+        ADD,
+        SUBTRACT,
+        MULTIPLY,
+        DIVIDE,
+        REMAINDER,
+        EQUAL,
+        NOT_EQUAL,
+        LESS,
+        LESS_EQUAL,
+        GREATER,
+        GREATER_EQUAL,
+        AND,
+        OR,
+        SHIFT_LEFT,
+        SHIFT_RIGHT,
+        BITWISE_AND,
+        EXCLUSIVE_OR,
+        BITWISE_OR,
+        NEGATE,
+        COMPLEMENT,
+        NOT,
+        CONSTANT,
+        INPUT,
+        SIGNAL_INPUT,
+        TABLE_INPUT,
         ELEMENT,      // an index, and below it the table's name
         CALL
     };
@@ -76,7 +97,7 @@ private:
     };
     struct Input {
         InputKind kind = InputKind::NONE;
-        ExpressionValue value { };
+        ExpressionValue value {};
     };
 
     static ExpressionValue combine(Step step, const ExpressionValue& a, const ExpressionValue& b, t_object* x);

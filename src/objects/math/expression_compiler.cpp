@@ -5,41 +5,61 @@
 
 #include <algorithm>
 
-#include "core/base/number.h"
-#include "core/atoms/symbol.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/symbol.h"
+#include "core/base/number.h"
 #include "objects/math/expression.h"
 
 namespace {
 
 enum Operator : uint8_t {
-    COMMA, OR, AND, BITWISE_OR, EXCLUSIVE_OR, BITWISE_AND, NOT_EQUAL, EQUAL, GREATER_EQUAL, GREATER, LESS_EQUAL, LESS,
-    SHIFT_RIGHT, SHIFT_LEFT, MINUS, PLUS, REMAINDER, DIVIDE, MULTIPLY, NEGATE, COMPLEMENT, NOT,
-    CLOSE_BRACKET, OPEN_BRACKET, CLOSE_PARENTHESIS, OPEN_PARENTHESIS
+    COMMA,
+    OR,
+    AND,
+    BITWISE_OR,
+    EXCLUSIVE_OR,
+    BITWISE_AND,
+    NOT_EQUAL,
+    EQUAL,
+    GREATER_EQUAL,
+    GREATER,
+    LESS_EQUAL,
+    LESS,
+    SHIFT_RIGHT,
+    SHIFT_LEFT,
+    MINUS,
+    PLUS,
+    REMAINDER,
+    DIVIDE,
+    MULTIPLY,
+    NEGATE,
+    COMPLEMENT,
+    NOT,
+    CLOSE_BRACKET,
+    OPEN_BRACKET,
+    CLOSE_PARENTHESIS,
+    OPEN_PARENTHESIS
 };
 
 // The higher the precedence, the tighter an operator binds. Brackets never split.
 constexpr struct {
     const char* text;
     int precedence;
-} operators[] = { { ",", 2 }, { "||", 3 }, { "&&", 4 }, { "|", 5 }, { "^", 6 }, { "&", 7 }, { "!=", 8 }, { "==", 8 },
-    { ">=", 9 }, { ">", 9 }, { "<=", 9 }, { "<", 9 }, { ">>", 10 }, { "<<", 10 }, { "-", 11 }, { "+", 11 }, { "%", 12 },
-    { "/", 12 }, { "*", 12 }, { "-", 13 }, { "~", 13 }, { "!", 13 }, { "] ", 14 }, { "[", 14 }, { ") ", 14 }, { "(", 14 } };
+} operators[] = { { ",", 2 }, { "||", 3 }, { "&&", 4 }, { "|", 5 }, { "^", 6 }, { "&", 7 }, { "!=", 8 }, { "==", 8 }, { ">=", 9 },
+    { ">", 9 }, { "<=", 9 }, { "<", 9 }, { ">>", 10 }, { "<<", 10 }, { "-", 11 }, { "+", 11 }, { "%", 12 }, { "/", 12 },
+    { "*", 12 }, { "-", 13 }, { "~", 13 }, { "!", 13 }, { "] ", 14 }, { "[", 14 }, { ") ", 14 }, { "(", 14 } };
 
 struct Token {
     enum Kind : uint8_t { END, INT, FLOAT, OPERATOR, NAME, TABLE, FUNCTION, SYMBOL, SYMBOL_INPUT, GROUP, INPUT } kind;
     Operator op;
-    int32_t input;                 // 0 to 8
-    size_t close;                  // where a group ends
+    int32_t input;      // 0 to 8
+    size_t close;       // where a group ends
     ExpressionValue value;
     std::string_view name;
     const ExpressionFunction* function;
 };
 
-bool is_name_character(char c)
-{
-    return c == '#' || c == '_' || is_digit(c) || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-}
+bool is_name_character(char c) { return c == '#' || c == '_' || is_digit(c) || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
 
 }
 
@@ -98,7 +118,7 @@ private:
     bool parse_table(size_t i);
     bool split(size_t first, size_t at, size_t end, int32_t* commas);
 
-    void add(Step step) { m_expression.m_nodes.push_back({ step, 0, { } }); }
+    void add(Step step) { m_expression.m_nodes.push_back({ step, 0, {} }); }
     void add_value(const Token& token);
     void print(size_t first, size_t end) const;
 
@@ -207,9 +227,12 @@ bool ExpressionCompiler::read_input(Token& token)
     size_t start = m_place++;
     InputKind kind;
     switch (next()) {
-    case 'i': case 'I': kind = InputKind::INT; break;
-    case 'f': case 'F': kind = InputKind::FLOAT; break;
-    case 's': case 'S': kind = InputKind::SYMBOL; break;
+    case 'i':
+    case 'I': kind = InputKind::INT; break;
+    case 'f':
+    case 'F': kind = InputKind::FLOAT; break;
+    case 's':
+    case 'S': kind = InputKind::SYMBOL; break;
     case '~': kind = InputKind::SIGNAL; break;
     default: return fail_at(start, "syntax error %s");
     }

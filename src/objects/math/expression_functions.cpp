@@ -8,8 +8,8 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "core/base/number.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/number.h"
 #include "objects/math/expression.h"
 
 using Value = ExpressionValue;
@@ -35,7 +35,7 @@ template<auto Function> Value real_function(const Value* a, t_object*) { return 
 template<class Order> Value choose(const Value* a, t_object*)
 {
     bool is_first = is_float(a[0]) || is_float(a[1]) ? Order()(real_value(a[0]), real_value(a[1]))
-                                                      : Order()(whole_value(a[0]), whole_value(a[1]));
+                                                     : Order()(whole_value(a[0]), whole_value(a[1]));
     return a[is_first ? 0 : 1];
 }
 

@@ -63,7 +63,7 @@ If* If::create(kiv::Atoms atoms)
         return object_error(sym::hash_B->thing, "if: missing then"), nullptr;
     auto otherwise = std::find_if(then + 1, atoms.end(), [](auto& a) { return is_symbol(a, sym::else_); });
 
-    t_atom types[input_count] { };
+    t_atom types[input_count] {};
     auto* condition = expr_new(int32_t(then - atoms.begin()), atoms.data(), types);
     if (!condition)
         return nullptr;
@@ -79,7 +79,9 @@ If* If::create(kiv::Atoms atoms)
     if (otherwise != atoms.end())
         x->build_part(x->m_else, { otherwise + 1, atoms.end() });
     for (int32_t i = 0; i < input_count; ++i)
-        x->m_inputs[i] = x->m_types[i] == ATOM_FLOAT ? as_atom(0.0) : x->m_types[i] == ATOM_SYMBOL ? as_atom(sym::empty) : as_atom(0);
+        x->m_inputs[i] = x->m_types[i] == ATOM_FLOAT ? as_atom(0.0)
+            : x->m_types[i] == ATOM_SYMBOL           ? as_atom(sym::empty)
+                                                     : as_atom(0);
     x->make_outlets();
     x->make_inlets();
     return x;
@@ -208,7 +210,8 @@ void If::assist(void*, int32_t kind, int32_t index, char* text)
     if (kind == ASSIST_INLET)
         write_assistance(text, "int = $i%d, float = $f%d", index + 1, index + 1);
     else
-        write_assistance(text, "%s", index == 0 ? " Message Following \"then\" or \"else\"" : " Message if \"out2\" Follows then or else");
+        write_assistance(
+            text, "%s", index == 0 ? " Message Following \"then\" or \"else\"" : " Message if \"out2\" Follows then or else");
 }
 
 void If::set_up()

@@ -40,7 +40,7 @@ public:
 
     static constexpr Assistance texts {
         .inlets = { " bang Outputs Value, int Sets and Outputs Value", " Set Value Without Output" },
-        .outlets = { " Value" }
+        .outlets = { " Value" },
     };
 
 private:
@@ -96,14 +96,18 @@ public:
     {
         set(nullptr, { &start, 1 });
         inlet4(this, this, "float", "in2");
-        if (m_is_float) floatin(this, 1);
-        else intin(this, 1);
+        if (m_is_float)
+            floatin(this, 1);
+        else
+            intin(this, 1);
     }
 
     void bang()
     {
-        if (m_is_float) outlet_float(m_out, m_total);
-        else outlet_int(m_out, to_int(m_total + (m_total < 0 ? -0.5 : 0.5)));
+        if (m_is_float)
+            outlet_float(m_out, m_total);
+        else
+            outlet_int(m_out, to_int(m_total + (m_total < 0 ? -0.5 : 0.5)));
     }
     void take(double total)
     {
@@ -121,7 +125,7 @@ public:
     static constexpr Assistance texts {
         .inlets = { " int Sets and Outputs Value, bang Outputs Value", " Add Input to Current Value",
             " Multiplies Current Value by Input" },
-        .outlets = { " Accumulator Output" }
+        .outlets = { " Accumulator Output" },
     };
 
 private:
@@ -141,18 +145,22 @@ public:
 
     void take_int(int32_t value)
     {
-        if (m_is_float) outlet_float(m_out, std::fabs(float(value)));
-        else outlet_int(m_out, value < 0 ? -value : value);
+        if (m_is_float)
+            outlet_float(m_out, std::fabs(float(value)));
+        else
+            outlet_int(m_out, value < 0 ? -value : value);
     }
     void take_float(double value)
     {
-        if (m_is_float) outlet_float(m_out, std::fabs(value));
-        else take_int(to_int(value));
+        if (m_is_float)
+            outlet_float(m_out, std::fabs(value));
+        else
+            take_int(to_int(value));
     }
 
     static constexpr Assistance texts {
         .inlets = { " Input for Absolute Value" },
-        .outlets = { " Absolute Value of Input" }
+        .outlets = { " Absolute Value of Input" },
     };
 
 private:
@@ -195,7 +203,7 @@ public:
     static constexpr Assistance texts {
         .inlets = { " Repeated to Output if Number Changes" },
         .outlets = { " Number if it Changes", " 1 for Logical Transition from 0 to Non-Zero",
-            " 1 for Logical Transition from Non-Zero to 0" }
+            " 1 for Logical Transition from Non-Zero to 0" },
     };
 
 private:
@@ -221,9 +229,12 @@ private:
             outlet_int(m_became_zero, 1);
         if (!is_zero(value) && was_zero)
             outlet_int(m_became_other, 1);
-        if (m_mode == NUMBER) outlet_atoms(m_out, 1, &value);
-        else if (m_mode == INCREASE && order > 0) outlet_int(m_out, 1);
-        else if (m_mode == DECREASE && order < 0) outlet_int(m_out, -1);
+        if (m_mode == NUMBER)
+            outlet_atoms(m_out, 1, &value);
+        else if (m_mode == INCREASE && order > 0)
+            outlet_int(m_out, 1);
+        else if (m_mode == DECREASE && order < 0)
+            outlet_int(m_out, -1);
     }
 
     t_outlet* m_became_zero;
@@ -266,10 +277,7 @@ void numbers_initclass()
         .on<&Accum::set>("set")
         .raw("assist", assist<Accum::texts>)
         .raw("inletinfo", stdinletinfo);
-    kiv::Class<Abs>("abs")
-        .on<&Abs::take_int>("int")
-        .on<&Abs::take_float>("float")
-        .raw("assist", assist<Abs::texts>);
+    kiv::Class<Abs>("abs").on<&Abs::take_int>("int").on<&Abs::take_float>("float").raw("assist", assist<Abs::texts>);
     kiv::Class<Change>("change")
         .on<&Change::take_int>("int")
         .on<&Change::take_float>("float")

@@ -7,8 +7,8 @@
 #include <cstdio>
 #include <string>
 
-#include "core/classes/class.h"
 #include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
 #include "files/search/object_names.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
@@ -55,23 +55,29 @@ public:
         : m_right(held(right))
         , m_out(outlet_new(this, is_for_floats && floats == FLOAT_OUTLET ? "float" : "int"))
     {
-        if (is_for_floats) floatin(this, 1);
-        else intin(this, 1);
+        if (is_for_floats)
+            floatin(this, 1);
+        else
+            intin(this, 1);
     }
 
     void take_int(int32_t left) { take(Number(left)); }
     void take_float(double left)
     {
-        if constexpr (is_for_floats) take(left);
-        else take(to_int(left));
+        if constexpr (is_for_floats)
+            take(left);
+        else
+            take(to_int(left));
     }
     void set(Number left) { m_left = left; }
     void set_right(Number right) { m_right = held(right); }
     void bang()
     {
         auto result = operation(m_left, m_right);
-        if constexpr (std::is_same_v<decltype(result), double>) outlet_float(m_out, result);
-        else outlet_int(m_out, result);
+        if constexpr (std::is_same_v<decltype(result), double>)
+            outlet_float(m_out, result);
+        else
+            outlet_int(m_out, result);
     }
 
     // The word in its box, which is the class's name.
@@ -87,16 +93,21 @@ public:
     {
         constexpr Assistance texts { .inlets = { "Set Left Operand, Trigger the Calculation", "Set Right Operand" } };
         char name[256];
-        if (kind == ASSIST_INLET) write_assistance(text, texts, kind, index);
-        else if (get_name(name) == 0) write_assistance(text, "Result = Left %s Right", name);
-        else write_assistance(text, "Result");
+        if (kind == ASSIST_INLET)
+            write_assistance(text, texts, kind, index);
+        else if (get_name(name) == 0)
+            write_assistance(text, "Result = Left %s Right", name);
+        else
+            write_assistance(text, "Result");
     }
 
 private:
     static Number held(Number right)
     {
-        if constexpr (requires { operation.held(right); }) return operation.held(right);
-        else return right;
+        if constexpr (requires { operation.held(right); })
+            return operation.held(right);
+        else
+            return right;
     }
     void take(Number left)
     {
@@ -113,15 +124,15 @@ template<auto operation, Floats floats, class Number> void add_class(const char*
 {
     using T = Operator<operation, floats, Number>;
     auto* c = kiv::Class<T>(name)
-        .template on<&T::take_int>("int")
-        .template on<&T::take_float>("float")
-        .template on<&T::bang>("bang")
-        .template on<&T::set>("set")
-        .template on<&T::set_right>(std::is_same_v<Number, double> ? "ft1" : "in1")
-        .template raw<&T::assist>("assist")
-        .template raw<&T::get_name>("opname")
-        .raw("inletinfo", stdinletinfo)
-        .get();
+                  .template on<&T::take_int>("int")
+                  .template on<&T::take_float>("float")
+                  .template on<&T::bang>("bang")
+                  .template on<&T::set>("set")
+                  .template on<&T::set_right>(std::is_same_v<Number, double> ? "ft1" : "in1")
+                  .template raw<&T::assist>("assist")
+                  .template raw<&T::get_name>("opname")
+                  .raw("inletinfo", stdinletinfo)
+                  .get();
     real(c)->file_name = gensym(file_name);
 }
 
@@ -140,7 +151,7 @@ void operators_initclass()
     add<[](auto left, auto right) { return left + right; }, FLOAT_OUTLET>("+", "plus");
     add<[](auto left, auto right) { return left - right; }, FLOAT_OUTLET>("-", "minus");
     add<[](auto left, auto right) { return left * right; }, FLOAT_OUTLET>("*", "times");
-    add<Divide { }, FLOAT_OUTLET>("/", "div");
+    add<Divide {}, FLOAT_OUTLET>("/", "div");
     add<[](auto left, auto right) { return (left > right); }, INT_OUTLET>(">", "greaterthan");
     add<[](auto left, auto right) { return (left >= right); }, INT_OUTLET>(">=", "greaterthaneq");
     add<[](auto left, auto right) { return left < right; }, INT_OUTLET>("<", "lessthan");
@@ -151,7 +162,7 @@ void operators_initclass()
     add<[](int32_t left, int32_t right) { return left & right; }>("&", "bitand");
     add<[](int32_t left, int32_t right) { return left || right; }>("||", "logor");
     add<[](int32_t left, int32_t right) { return left | right; }>("|", "bitor");
-    add<Modulo { }, INT_OUTLET>("%", "modulo");
+    add<Modulo {}, INT_OUTLET>("%", "modulo");
     add<[](int32_t left, int32_t right) { return (left >> (right & 31)); }>(">>", "shiftright");
     add<[](int32_t left, int32_t right) { return left << (right & 31); }>("<<", "shiftleft");
 }

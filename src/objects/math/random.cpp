@@ -25,7 +25,10 @@ int32_t time_seed()
 
 class Random : public kiv::Object {
 public:
-    static Random* create(kiv::Optional<int32_t> range, kiv::Optional<int32_t> seed) { return kiv::make<Random>(range.value, seed.value); }
+    static Random* create(kiv::Optional<int32_t> range, kiv::Optional<int32_t> seed)
+    {
+        return kiv::make<Random>(range.value, seed.value);
+    }
     Random(int32_t range, int32_t seed)
         : m_out(outlet_new(this, "int"))
     {
@@ -52,7 +55,7 @@ public:
 
     static constexpr Assistance texts {
         .inlets = { " Causes Random Number Output", " Set the Random Number Range" },
-        .outlets = { " Random Number Output" }
+        .outlets = { " Random Number Output" },
     };
 
 private:

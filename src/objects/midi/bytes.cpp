@@ -89,8 +89,8 @@ void MidiParse::take_byte(int32_t byte)
 void MidiParse::assist(void*, int32_t kind, int32_t index, char* text)
 {
     static constexpr const char* outlets[] = { "Note-on and Note-off (list: Pitch, Velocity)",
-        "Poly Key Pressure (list: Key, Value)", "Control Change (list: Controller Number, Value)", "Program Change",
-        "Aftertouch", "Pitch Bend", "MIDI Channel" };
+        "Poly Key Pressure (list: Key, Value)", "Control Change (list: Controller Number, Value)", "Program Change", "Aftertouch",
+        "Pitch Bend", "MIDI Channel" };
     if (kind == ASSIST_INLET)
         write_assistance(text, " MIDI Message Input");
     else
@@ -103,16 +103,16 @@ public:
     static void set_up()
     {
         auto* c = kiv::Class<MidiFormat>("midiformat")
-            .on<&MidiFormat::format_pair<0x90>>("in1")
-            .on<&MidiFormat::format_pair<0xA0>>("in2")
-            .on<&MidiFormat::format_pair<0xB0>>("in3")
-            .on<&MidiFormat::format<0xC0>>("in4")
-            .on<&MidiFormat::format<0xD0>>("in5")
-            .on<&MidiFormat::format_bend>("in6")
-            .on<&MidiFormat::set_channel>("in7")
-            .raw<&MidiFormat::assist>("assist")
-            .raw<&MidiFormat::tell_inlet>("inletinfo")
-            .get();
+                      .on<&MidiFormat::format_pair<0x90>>("in1")
+                      .on<&MidiFormat::format_pair<0xA0>>("in2")
+                      .on<&MidiFormat::format_pair<0xB0>>("in3")
+                      .on<&MidiFormat::format<0xC0>>("in4")
+                      .on<&MidiFormat::format<0xD0>>("in5")
+                      .on<&MidiFormat::format_bend>("in6")
+                      .on<&MidiFormat::set_channel>("in7")
+                      .raw<&MidiFormat::assist>("assist")
+                      .raw<&MidiFormat::tell_inlet>("inletinfo")
+                      .get();
         static_cast<Class*>(c)->has_no_first_inlet = true;
     }
     explicit MidiFormat(int32_t channel)

@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
-#include "core/plugins/plugin.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
+#include "core/plugins/plugin.h"
 #include "files/paths/names.h"
 #include "objects/midi/midi_system.h"
 #include "system/system.h"
@@ -63,8 +63,8 @@ void write_ports(t_binbuf* text, const t_sysmidi_driver* driver, bool is_input)
             textpreferences_addraw(text, "ssss", sym::hash_SM, sym::createport, list, port->name);
         textpreferences_addraw(text, "ssssl", sym::hash_SM, sym::portabbrev, list, port->name, int32_t(port->abbreviation));
         textpreferences_addraw(text, "ssssl", sym::hash_SM, sym::portoffset, list, port->name, int32_t(port->offset));
-        textpreferences_addraw(text, "sssll", sym::hash_SM, sym::portenable, port->name, int32_t(port->enabled),
-            int32_t(!is_input));
+        textpreferences_addraw(
+            text, "sssll", sym::hash_SM, sym::portenable, port->name, int32_t(port->enabled), int32_t(!is_input));
     }
 }
 
@@ -168,7 +168,8 @@ void MidiSystem::set_up_drivers()
 
 void MidiSystem::open()
 {
-    defer_low(this, [](void*, t_symbol*, int32_t, t_atom*) { midi_hooks.open_setup_window(); }, nullptr, 0, nullptr);
+    defer_low(
+        this, [](void*, t_symbol*, int32_t, t_atom*) { midi_hooks.open_setup_window(); }, nullptr, 0, nullptr);
 }
 
 template<auto field> void MidiSystem::set(t_symbol* list, int32_t index, int32_t value)

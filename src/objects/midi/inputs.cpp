@@ -19,7 +19,7 @@ enum Layout {
     PAIR,          // both data bytes, the first one left: pitch and velocity
     NUMBERED,      // the value left of the number that it belongs to, which an argument may fix
     SINGLE,
-    RAW            // bytes as they came
+    RAW      // bytes as they came
 };
 
 struct Kind {
@@ -48,7 +48,8 @@ public:
         : MidiBox(true, menu)
         , m_kind(kind)
         , m_scheduler(scheduler_fromobject(this))
-    { }
+    {
+    }
     void closed()
     {
         if (auto* relay = midi_relay(m_kind.input))
@@ -89,8 +90,8 @@ private:
 
     bool begin(const t_sysmidi_port* from, int32_t channel);
 
-    int32_t m_channel;                  // over all ports; 0: any
-    int32_t m_number = any;             // key or controller
+    int32_t m_channel;           // over all ports; 0: any
+    int32_t m_number = any;      // key or controller
     t_outlet* m_channel_out = nullptr;
     t_outlet* m_second_out = nullptr;
     t_outlet* m_out;
@@ -223,7 +224,10 @@ template<size_t row> struct Input : std::conditional_t<kinds[row].layout == RAW,
         MidiArguments arguments;
         return read_midi_arguments(atoms, true, kinds[row].name, arguments) ? kiv::make<Input>(arguments) : nullptr;
     }
-    explicit Input(const MidiArguments& arguments) : Base(kinds[row], arguments) { }
+    explicit Input(const MidiArguments& arguments)
+        : Base(kinds[row], arguments)
+    {
+    }
 
     static void set_up()
     {

@@ -6,10 +6,7 @@
 #include "core/atoms/known_symbols.h"
 
 // An argument that the patcher did not fill in.
-static bool is_unfilled(const t_atom& a)
-{
-    return a.type == ATOM_SYMBOL && name_of(a.s)[0] == '#' && is_digit(name_of(a.s)[1]);
-}
+static bool is_unfilled(const t_atom& a) { return a.type == ATOM_SYMBOL && name_of(a.s)[0] == '#' && is_digit(name_of(a.s)[1]); }
 
 bool read_midi_arguments(kiv::Atoms atoms, bool is_input, const char* class_name, MidiArguments& arguments)
 {

@@ -11,7 +11,7 @@ std::string MidiPortRow::text(const t_symbol* column) const
 {
     auto* p = port();
     if (!p)
-        return { };
+        return {};
     if (column == sym::kind)
         return str_tr(is_input ? "input" : "output");
     if (column == sym::name)
@@ -25,14 +25,14 @@ std::vector<t_atom> MidiPortRow::value(const t_symbol* column) const
 {
     auto* p = port();
     if (!p)
-        return { };
+        return {};
     if (column == sym::enable)
         return { as_atom(p->enabled) };
     if (column == sym::abbrev)
         return { as_atom(p->abbreviation) };
     if (column == sym::offset)
         return { as_atom(p->offset / channels) };
-    return { };
+    return {};
 }
 
 std::vector<t_atom> MidiPortRow::menu(const t_symbol* column) const

@@ -9,7 +9,12 @@
 #include <vector>
 
 struct MidiPortRow : kiv::Object {
-    MidiPortRow(MidiPort* port, t_object* viewer, bool is_input) : viewer(viewer), is_input(is_input), m_port(port) { }
+    MidiPortRow(MidiPort* port, t_object* viewer, bool is_input)
+        : viewer(viewer)
+        , is_input(is_input)
+        , m_port(port)
+    {
+    }
     void notify(t_symbol*, t_symbol*, void*, void*) { }
 
     std::string text(const t_symbol* column) const;

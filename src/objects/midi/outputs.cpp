@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
-#include "core/base/number.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/number.h"
 #include "objects/midi/midi_box.h"
 #include "objects/objects.h"
 
@@ -26,7 +26,7 @@ struct Kind {
     uint8_t status;
     Layout layout;
     const char* inlets[3];
-    int32_t lowest = 0;             // what a data byte of 0 is called
+    int32_t lowest = 0;      // what a data byte of 0 is called
     int32_t default_number = 0;
 };
 
@@ -44,7 +44,11 @@ constexpr bool has_second_inlet(const Kind& kind) { return kind.layout == PAIR |
 
 class OutputBox : public MidiBox {
 public:
-    OutputBox(const Kind& kind, PortMenu menu) : MidiBox(false, menu), m_kind(kind) { }
+    OutputBox(const Kind& kind, PortMenu menu)
+        : MidiBox(false, menu)
+        , m_kind(kind)
+    {
+    }
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
@@ -117,9 +121,12 @@ void ChannelOutput::send(int32_t value)
     auto* port = find_port();
     int32_t status = m_kind.status + (m_channel - 1) % 16;
     int32_t first = data_byte(value == INT32_MIN ? value : value - m_kind.lowest);
-    if (m_kind.layout == SINGLE) write(port, 2, status, first, 0);
-    else if (m_kind.layout == PAIR) write(port, 3, status, first, m_second);
-    else write(port, 3, status, m_second, first);
+    if (m_kind.layout == SINGLE)
+        write(port, 2, status, first, 0);
+    else if (m_kind.layout == PAIR)
+        write(port, 3, status, first, m_second);
+    else
+        write(port, 3, status, m_second, first);
 }
 
 // ---- bytes -----------------------------------------------------------------------------------------------------------------
@@ -163,7 +170,10 @@ template<size_t row> struct Output : std::conditional_t<kinds[row].layout == RAW
         MidiArguments arguments;
         return read_midi_arguments(atoms, false, kinds[row].name, arguments) ? kiv::make<Output>(arguments) : nullptr;
     }
-    explicit Output(const MidiArguments& arguments) : Base(kinds[row], arguments) { }
+    explicit Output(const MidiArguments& arguments)
+        : Base(kinds[row], arguments)
+    {
+    }
 
     static void set_up()
     {

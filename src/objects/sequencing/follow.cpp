@@ -5,8 +5,8 @@
 #include <array>
 #include <cmath>
 
-#include "core/base/number.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/number.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
@@ -29,7 +29,7 @@ private:
     };
     struct Passed {
         int32_t time;
-        int32_t pitch;          // 0: none
+        int32_t pitch;      // 0: none
     };
     using Memory = std::array<Passed, 16>;
 
@@ -54,14 +54,14 @@ private:
 
     Cursor m_cursor;
     double m_last_match = 0;
-    Memory m_passed { };           // notes that were not played yet when a later one was
+    Memory m_passed {};      // notes that were not played yet when a later one was
 
     enum { NOTHING, NOTE_ON, HAS_PITCH } m_parsed = NOTHING;
     int32_t m_parsed_pitch = 0;
 };
 
 Follow::Follow()
-    : Sequencer([](Sequencer* x, int32_t byte) { static_cast<Follow*>(x)->parse(byte); }, [](Sequencer*) { })
+    : Sequencer([](Sequencer* x, int32_t byte) { static_cast<Follow*>(x)->parse(byte); }, [](Sequencer*) {})
     , m_pitch_out(outlet_new(this, "int"))
     , m_note_out(outlet_new(this, "int"))
 {
@@ -116,8 +116,8 @@ void Follow::follow(int32_t note)
 {
     stop();
     std::unique_lock lock(m_lock);
-    m_passed = { };
-    m_cursor = { };
+    m_passed = {};
+    m_cursor = {};
     m_last_match = 0;
     m_state = State::FOLLOWING;
     advance(m_cursor);
@@ -156,7 +156,7 @@ int32_t Follow::match(int32_t pitch)
     if (forgive(pitch))
         return 0;
     Cursor cursor = m_cursor;
-    Memory skipped { };
+    Memory skipped {};
     size_t count = 0;
     double limit = 0;
     for (;; advance(cursor)) {
@@ -202,13 +202,13 @@ void Follow::take_int(int32_t pitch)
 void Follow::next()
 {
     std::unique_lock lock(m_lock);
-    m_passed = { };
+    m_passed = {};
     if (m_state != State::FOLLOWING) {
         lock.unlock();
         return object_error(this, "next: need to turn on follow");
     }
     bool was_at_end = is_at_end(m_cursor);
-    MidiEvent note { };
+    MidiEvent note {};
     if (!was_at_end) {
         note = m_sequence[size_t(m_cursor.place)];
         advance(m_cursor);

@@ -50,7 +50,7 @@ bool MidiSequence::wait(int64_t milliseconds)
 void MidiSequence::add(uint8_t status, uint8_t data1, uint8_t data2, uint8_t data3)
 {
     for (; m_waiting > longest_delay; m_waiting -= longest_delay)
-        m_events.push_back({ longest_delay, MidiEvent::filler, { } });
+        m_events.push_back({ longest_delay, MidiEvent::filler, {} });
     m_events.push_back({ uint16_t(m_waiting), status, { data1, data2, data3 } });
     m_waiting = 0;
 }
@@ -145,8 +145,8 @@ private:
         uint32_t ticks;
         if (!read_length(ticks))
             return false;
-        int64_t time = ticks < 1024 ? ticks * int64_t(1024000) / m_ticks_per_second
-                                    : ticks * int64_t(1000) / m_ticks_per_second * 1024;
+        int64_t time =
+            ticks < 1024 ? ticks * int64_t(1024000) / m_ticks_per_second : ticks * int64_t(1000) / m_ticks_per_second * 1024;
         time += m_fraction;
         m_fraction = time & 0x3FF;
         return m_sequence.wait(time >> 10);
@@ -322,7 +322,8 @@ bool MidiSequence::read_text(std::span<const t_atom> lines)
         for (; i < lines.size() && is_number(lines[i]) && count < 4; ++i)
             bytes[count++] = uint8_t(int_from(lines[i]));
         bool is_sysex = is_in_sysex() || bytes[0] == 0xF0;
-        bool has_status = is_in_sysex() ? !is_status(bytes[0]) || bytes[0] == 0xF7 : is_status(bytes[0]) && bytes[0] != MidiEvent::filler;
+        bool has_status =
+            is_in_sysex() ? !is_status(bytes[0]) || bytes[0] == 0xF7 : is_status(bytes[0]) && bytes[0] != MidiEvent::filler;
         bool is_whole = is_sysex || count == size_t(midi_message_length(bytes[0]));
         if (!has_status || !is_whole || i == lines.size() || lines[i++].type != ATOM_SEMICOLON || !wait(time - last_time)) {
             close_sysex();

@@ -78,20 +78,20 @@ private:
     void (*m_put)(Sequencer* x, int32_t byte);
     void (*m_done)(Sequencer* x);
     kiv::Clock m_clock { this, kiv::method<&Sequencer::play> };
-    uint32_t m_run = 0;              // counts what started or stopped
+    uint32_t m_run = 0;      // counts what started or stopped
     t_symbol* m_file_name = nullptr;
 
     // playing
     bool m_is_in_sysex = false;
-    int64_t m_rate = 1024;           // how much longer than recorded, in 1024ths
-    int64_t m_elapsed = 0;           // when the current event is due, at the recorded speed
+    int64_t m_rate = 1024;      // how much longer than recorded, in 1024ths
+    int64_t m_elapsed = 0;      // when the current event is due, at the recorded speed
     int32_t m_tick_count = 0;
     int32_t m_last_tick = 0;
-    double m_tick_limit = 0;         // how far the clock may run ahead of the ticks; 0: there are none
+    double m_tick_limit = 0;      // how far the clock may run ahead of the ticks; 0: there are none
 
     // recording
-    double m_last_time = 0;          // of the last event
+    double m_last_time = 0;      // of the last event
     uint8_t m_message[3];
     int32_t m_message_size = 0;
-    int32_t m_message_length = 0;    // 0: no status yet
+    int32_t m_message_length = 0;      // 0: no status yet
 };

@@ -5,15 +5,16 @@
 
 #include <string>
 
-#include "core/text/binbuf.h"
-#include "core/hooks.h"
 #include "core/atoms/known_symbols.h"
+#include "core/hooks.h"
+#include "core/text/binbuf.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "objects/common/conversions.h"
 #include "objects/sequencing/sequencer.h"
 
-static constexpr uint32_t midi_file = kiv::file_type("Midi"), track_file = kiv::file_type("9n8n"), text_file = kiv::file_type("TEXT");
+static constexpr uint32_t midi_file = kiv::file_type("Midi"), track_file = kiv::file_type("9n8n"),
+                          text_file = kiv::file_type("TEXT");
 static constexpr uint32_t readable[] = { track_file, midi_file, text_file };
 
 template<void (Sequencer::*Method)(kiv::Atoms)> void Sequencer::on_main_thread(kiv::Atoms atoms)
@@ -26,7 +27,7 @@ template<void (Sequencer::*Method)(kiv::Atoms)> void Sequencer::on_main_thread(k
 
 void Sequencer::read(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::read_file>(atoms); }
 void Sequencer::write(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::write_file>(atoms); }
-void Sequencer::dump() { on_main_thread<&Sequencer::dump_file>({ }); }
+void Sequencer::dump() { on_main_thread<&Sequencer::dump_file>({}); }
 
 // ---- reading -----------------------------------------------------------------------------------------------------
 void Sequencer::read_file(kiv::Atoms atoms)

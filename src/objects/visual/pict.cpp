@@ -25,7 +25,7 @@ struct Rect {
 };
 
 using Pattern = std::array<uint8_t, 8>;      // a bit for each pixel, set where it has the foreground's colour
-constexpr Pattern solid { 255, 255, 255, 255, 255, 255, 255, 255 }, clear { };
+constexpr Pattern solid { 255, 255, 255, 255, 255, 255, 255, 255 }, clear {};
 constexpr uint32_t black = 0xFF000000, white = 0xFFFFFFFF;
 
 uint32_t color_of(uint32_t red, uint32_t green, uint32_t blue) { return black | red << 16 | green << 8 | blue; }
@@ -103,7 +103,10 @@ private:
     }
     void pass_region() { m_in.pass(std::max<size_t>(m_in.big16(), 2) - 2); }
 
-    uint32_t& pixel(int32_t x, int32_t y) { return m_pixels[size_t(y - m_frame.top) * size_t(m_frame.right - m_frame.left) + size_t(x - m_frame.left)]; }
+    uint32_t& pixel(int32_t x, int32_t y)
+    {
+        return m_pixels[size_t(y - m_frame.top) * size_t(m_frame.right - m_frame.left) + size_t(x - m_frame.left)];
+    }
     Rect visible(Rect r)
     {
         r = Rect { r.top - m_origin.y, r.left - m_origin.x, r.bottom - m_origin.y, r.right - m_origin.x }.within(m_clip);
@@ -120,10 +123,10 @@ private:
     int64_t m_budget = 1 << 28;      // pixels that may still be painted: a few bytes can ask for many
     bool m_is_long = false;
 
-    Point m_origin { }, m_pen { }, m_pen_size { 1, 1 };
+    Point m_origin {}, m_pen {}, m_pen_size { 1, 1 };
     Pattern m_pen_pattern = solid, m_fill_pattern = solid;
     uint32_t m_foreground = black, m_background = white;
-    Rect m_last_rect { };
+    Rect m_last_rect {};
 };
 
 // ---- commands ----------------------------------------------------------------------------------------------------
@@ -136,7 +139,8 @@ bool PictPlayer::play_command()
     case 0x01: {
         size_t size = m_in.big16();
         auto bounds = read_rect();
-        m_clip = Rect { bounds.top - m_origin.y, bounds.left - m_origin.x, bounds.bottom - m_origin.y, bounds.right - m_origin.x }.within(m_frame);
+        m_clip = Rect { bounds.top - m_origin.y, bounds.left - m_origin.x, bounds.bottom - m_origin.y, bounds.right - m_origin.x }
+                     .within(m_frame);
         m_in.pass(std::max<size_t>(size, 10) - 10);
         return true;
     }
@@ -152,10 +156,26 @@ bool PictPlayer::play_command()
     case 0x0F: m_background = early_color(m_in.big32()); return true;
     case 0x1A: m_foreground = read_color(); return true;
     case 0x1B: m_background = read_color(); return true;
-    case 0x20: case 0x21: case 0x22: case 0x23: play_line(command); return true;
-    case 0x30: case 0x31: case 0x32: case 0x33: case 0x34: m_last_rect = read_rect(); [[fallthrough]];
-    case 0x38: case 0x39: case 0x3A: case 0x3B: case 0x3C: play_rect(command & 7); return true;
-    case 0x90: case 0x91: case 0x98: case 0x99: case 0x9A: case 0x9B: return play_bits(command);
+    case 0x20:
+    case 0x21:
+    case 0x22:
+    case 0x23: play_line(command); return true;
+    case 0x30:
+    case 0x31:
+    case 0x32:
+    case 0x33:
+    case 0x34: m_last_rect = read_rect(); [[fallthrough]];
+    case 0x38:
+    case 0x39:
+    case 0x3A:
+    case 0x3B:
+    case 0x3C: play_rect(command & 7); return true;
+    case 0x90:
+    case 0x91:
+    case 0x98:
+    case 0x99:
+    case 0x9A:
+    case 0x9B: return play_bits(command);
     case 0xFF: return false;
     default: return pass_command(command);
     }
@@ -165,9 +185,9 @@ bool PictPlayer::play_command()
 bool PictPlayer::pass_command(uint32_t command)
 {
     enum : int8_t { UNKNOWN = -1, LENGTH = -2, TEXT = -3 };
-    constexpr int8_t lengths[0x30] { 0, 0, 8, 2, 1, 2, 4, 0, 2, 0, 0, 4, 0, 2, 0, 0, 8, 1, UNKNOWN, UNKNOWN, UNKNOWN, 2, 2, 0, 0, 0,
-        0, 0, 0, 6, 0, 6, 0, 0, 0, 0, LENGTH, LENGTH, LENGTH, LENGTH, 4 + TEXT * 8, 1 + TEXT * 8, 1 + TEXT * 8, 2 + TEXT * 8, LENGTH,
-        LENGTH, LENGTH, LENGTH };
+    constexpr int8_t lengths[0x30] { 0, 0, 8, 2, 1, 2, 4, 0, 2, 0, 0, 4, 0, 2, 0, 0, 8, 1, UNKNOWN, UNKNOWN, UNKNOWN, 2, 2, 0, 0,
+        0, 0, 0, 0, 6, 0, 6, 0, 0, 0, 0, LENGTH, LENGTH, LENGTH, LENGTH, 4 + TEXT * 8, 1 + TEXT * 8, 1 + TEXT * 8, 2 + TEXT * 8,
+        LENGTH, LENGTH, LENGTH, LENGTH };
     bool is_same = command & 8;      // the shape of the command before
     if (command < 0x30) {
         int8_t length = lengths[command];
@@ -257,7 +277,8 @@ void PictPlayer::line(Point from, Point to)
 {
     int32_t steps = std::max({ std::abs(to.x - from.x), std::abs(to.y - from.y), 1 });
     for (int32_t i = 0; i <= steps && m_budget > 0; ++i) {
-        int32_t x = from.x + int32_t(int64_t(to.x - from.x) * i / steps), y = from.y + int32_t(int64_t(to.y - from.y) * i / steps);
+        int32_t x = from.x + int32_t(int64_t(to.x - from.x) * i / steps),
+                y = from.y + int32_t(int64_t(to.y - from.y) * i / steps);
         fill({ y, x, y + m_pen_size.y, x + m_pen_size.x }, m_pen_pattern);
     }
 }
@@ -268,7 +289,7 @@ struct PictPlayer::Bits {
     Rect bounds, source, destination;
     uint32_t packing = 0;
     uint32_t depth = 1;
-    uint32_t parts = 1;                    // colours of a pixel that stand in rows of their own
+    uint32_t parts = 1;      // colours of a pixel that stand in rows of their own
     uint32_t mode;
     bool is_direct = false;
     bool is_packed = false;

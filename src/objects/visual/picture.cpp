@@ -6,8 +6,8 @@
 
 #include <algorithm>
 
-#include "core/base/post.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
 #include "objects/visual/pict.h"
@@ -91,8 +91,8 @@ t_jsurface* Picture::get_surface(t_jsurface** surface)
     auto release = [](void* image) { delete static_cast<PictImage*>(image); };
     if (image->pixels.empty())
         return release(image), nullptr;
-    *surface = jgraphics_image_surface_create_for_data_premult(image->pixels.data(), SURFACE_ARGB, image->width, image->height,
-        image->width * 4, release, image);
+    *surface = jgraphics_image_surface_create_for_data_premult(
+        image->pixels.data(), SURFACE_ARGB, image->width, image->height, image->width * 4, release, image);
     return *surface;
 }
 

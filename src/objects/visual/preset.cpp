@@ -8,11 +8,11 @@
 
 #include <utility>
 
-#include "core/text/binbuf.h"
-#include "core/classes/class.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
+#include "core/text/binbuf.h"
 #include "files/formats/file_formats.h"
 #include "files/paths/names.h"
 #include "objects/common/assistance.h"
@@ -118,8 +118,8 @@ void PresetBox::store(int32_t number)
         number = current_or_first();
     m_slots.clear(number);
     auto atoms = atoms_of(number);
-    if (tell_storage(sym::store, atoms)) { }
-    else if (outlet_first_receiver(m_asked))
+    if (tell_storage(sym::store, atoms)) {
+    } else if (outlet_first_receiver(m_asked))
         collect(number, [this] { outlet_sendselector(m_asked, sym::preset); });
     else
         ask_all_boxes(number);
@@ -168,7 +168,7 @@ void PresetBox::clear_all()
 {
     if (m_is_recalling)
         return;
-    if (!tell_storage(sym::delete_, { }))
+    if (!tell_storage(sym::delete_, {}))
         m_slots.clear_all();
     m_current = 0;
     jbox_redraw(this);
@@ -330,7 +330,7 @@ void PresetBox::unbind()
 {
     if (auto* box = patcher->box_by_name(std::exchange(pattrstorage, sym::empty)))
         object_detach_byptr(this, box);
-    m_storage = { };
+    m_storage = {};
     if (m_is_recalling)
         return;
     m_slots.clear_all();
@@ -388,12 +388,18 @@ void PresetBox::set_up()
         .raw<&PresetBox::leave>("mouseleave");
 
     c.attribute<&PresetBox::embed>("embed")
-        .about({ .label = "Save Preset in Patcher", .category = "Behavior", .style = "onoff", .default_value = "1", .marks = "save basic" })
+        .about({ .label = "Save Preset in Patcher",
+            .category = "Behavior",
+            .style = "onoff",
+            .default_value = "1",
+            .marks = "save basic" })
         .attribute<&PresetBox::showtrack>("showtrack")
-        .about({ .label = "Show Preset Number", .category = "Appearance", .style = "onoff", .default_value = "1", .marks = "save" })
+        .about(
+            { .label = "Show Preset Number", .category = "Appearance", .style = "onoff", .default_value = "1", .marks = "save" })
         .attribute<&PresetBox::pattrstorage>("pattrstorage", 0, nullptr, reinterpret_cast<t_method>(&PresetBox::set_storage));
     auto add_size = [&]<auto Field>(const char* name, const char* label, const char* value, int32_t least) {
-        c.attribute<Field>(name).about({ .label = label, .category = "Appearance", .default_value = value, .marks = "save paint" });
+        c.attribute<Field>(name).about(
+            { .label = label, .category = "Appearance", .default_value = value, .marks = "save paint" });
         attr_addfilter_clip(class_attr_get(c.get(), gensym(name)), least, 0, 1, 0);
     };
     add_size.operator()<&PresetBox::bubblesize>("bubblesize", "Bubble Size", "9", 2);
@@ -416,9 +422,12 @@ void PresetBox::set_up()
     add_color.operator()<&PresetBox::clicked1>("clicked1", "Clicked Preset Color 1", ".68 .937 .658 1.");
     add_color.operator()<&PresetBox::clicked2>("clicked2", "Clicked Preset Color 2", ".576 .733 .514 1.");
 
-    class_addattr(c.get(), attribute_new("preset_data", sym::object, ATTR_FLAG_USER_NOSET, nullptr, reinterpret_cast<t_method>(&PresetBox::set_data)));
+    class_addattr(c.get(),
+        attribute_new(
+            "preset_data", sym::object, ATTR_FLAG_USER_NOSET, nullptr, reinterpret_cast<t_method>(&PresetBox::set_data)));
     c.about("preset_data", { .marks = "invisible" });
-    for (auto [name, value] : { std::pair("patching_rect", "0. 0. 100. 40."), { "fontname", "Arial" }, { "fontsize", "11." }, { "fontface", "1" } })
+    for (auto [name, value] :
+        { std::pair("patching_rect", "0. 0. 100. 40."), { "fontname", "Arial" }, { "fontsize", "11." }, { "fontface", "1" } })
         c.about(name, { .default_value = value });
 }
 

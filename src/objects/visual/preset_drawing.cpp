@@ -66,7 +66,7 @@ void PresetBox::paint(void* view)
     if (!g || jbox_get_rect_for_view(this, view, &box) != 0)
         return;
     auto lamps = grid(box);
-    t_jpattern* gradients[EMPTY] { };      // of one row
+    t_jpattern* gradients[EMPTY] {};      // of one row
     auto release = [&] {
         for (auto& pattern : gradients)
             jgraphics_pattern_destroy(std::exchange(pattern, nullptr));
@@ -101,7 +101,7 @@ void PresetBox::paint(void* view)
 std::string PresetBox::label(int32_t number) const
 {
     auto text = std::to_string(number);
-    t_atom atom = as_atom(number), name { };
+    t_atom atom = as_atom(number), name {};
     if (auto* x = storage(); x && object_method_typed(x, sym::slotname_get, 1, &atom, &name) == 0 && *symbol_from(name)->name)
         text += std::string(": ") + symbol_from(name)->name;
     return text.substr(0, 255);

@@ -10,9 +10,9 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "objects/common/conversions.h"
 #include "patcher/box/box.h"
 
@@ -28,7 +28,8 @@ WeakPointer::WeakPointer(t_object* x)
 t_object* WeakPointer::get() const
 {
     int32_t number = 0;
-    bool is_same = is_object(m_object) && object_obex_lookuplong(m_object, sym::preset_number, &number) == 0 && number == m_number;
+    bool is_same =
+        is_object(m_object) && object_obex_lookuplong(m_object, sym::preset_number, &number) == 0 && number == m_number;
     return is_same ? m_object : nullptr;
 }
 
@@ -74,19 +75,19 @@ void PresetSlots::store(int32_t number)
 void PresetSlots::clear(int32_t number)
 {
     std::lock_guard guard(m_lock);
-    make(number) = { };
+    make(number) = {};
 }
 
 void PresetSlots::clear_all()
 {
     std::lock_guard guard(m_lock);
-    std::ranges::fill(m_slots, Slot { });
+    std::ranges::fill(m_slots, Slot {});
 }
 
 void PresetSlots::take_from(PresetSlots& other)
 {
     std::scoped_lock guard(m_lock, other.m_lock);
-    m_slots = std::exchange(other.m_slots, { });
+    m_slots = std::exchange(other.m_slots, {});
 }
 
 void PresetSlots::add_messages(int32_t number, t_binbuf* messages)
@@ -101,7 +102,7 @@ void PresetSlots::add_messages(int32_t number, t_binbuf* messages)
             continue;
         }
         if (message.size() >= 3 && message[0].type == ATOM_OBJECT)
-            records.push_back({ WeakPointer(message[0].o), { }, symbol_from(message[1]), symbol_from(message[2]),
+            records.push_back({ WeakPointer(message[0].o), {}, symbol_from(message[1]), symbol_from(message[2]),
                 { message.begin() + 3, message.end() } });
         message.clear();
     }
@@ -119,7 +120,7 @@ static std::vector<PresetRecord> read_records(kiv::Atoms atoms)
         if (count < 1 || size_t(count) > atoms.size())
             break;
         if (count >= 4)
-            records.push_back({ { }, as_atom(symbol_from(atoms[1])), symbol_from(atoms[2]), symbol_from(atoms[3]),
+            records.push_back({ {}, as_atom(symbol_from(atoms[1])), symbol_from(atoms[2]), symbol_from(atoms[3]),
                 { atoms.begin() + 4, atoms.begin() + count } });
         atoms = atoms.subspan(size_t(count));
     }
@@ -191,13 +192,13 @@ void PresetSlots::read_old(int32_t number, kiv::Atoms entries)
         if (end == entries.end())
             return;
         if (end - first >= 5)
-            slot.records.push_back({ { }, as_atom(int_from(*first)), nullptr, symbol_from(first[4]), { first + 5, end } });
+            slot.records.push_back({ {}, as_atom(int_from(*first)), nullptr, symbol_from(first[4]), { first + 5, end } });
     }
 }
 
 static void find_target(PresetRecord& record, t_jpatcher* p, const std::vector<t_jbox*>& boxes)
 {
-    auto place = std::exchange(record.place, { });
+    auto place = std::exchange(record.place, {});
     if (place.type == ATOM_LONG) {
         auto* box = place.l >= 0 && size_t(place.l) < boxes.size() ? boxes[size_t(place.l)] : nullptr;
         record.target = WeakPointer(box);

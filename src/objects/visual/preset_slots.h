@@ -36,13 +36,13 @@ class PresetSlots {
 public:
     static constexpr int32_t most = 2048;
 
-    bool has(int32_t number) const;        // from 1
+    bool has(int32_t number) const;      // from 1
     bool is_stored(int32_t number) const;
     std::vector<PresetRecord> records(int32_t number) const;
 
-    void store(int32_t number);            // what is there, be it nothing
+    void store(int32_t number);      // what is there, be it nothing
     void add_messages(int32_t number, t_binbuf* messages);
-    void clear(int32_t number);            // the slot stays
+    void clear(int32_t number);      // the slot stays
     void clear_all();
     void take_from(PresetSlots& other);
 
@@ -61,7 +61,7 @@ private:
         std::vector<PresetRecord> records;
     };
     const Slot* find(int32_t number) const;
-    Slot& make(int32_t number);            // which is no more than `most`
+    Slot& make(int32_t number);      // which is no more than `most`
 
     mutable std::mutex m_lock;
     std::vector<Slot> m_slots;

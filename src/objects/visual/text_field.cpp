@@ -16,9 +16,9 @@
 #include <string>
 #include <string_view>
 
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/object/extra.h"
-#include "core/atoms/known_symbols.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
 
@@ -77,7 +77,8 @@ struct TextField : kiv::Object {
     t_jfont* create_font();
     int32_t new_layout(void* view, t_jtextlayout** layout);
     void paint(void* view);
-    void get_layout_info(int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width, double* line_height);
+    void get_layout_info(
+        int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width, double* line_height);
     void write(t_dictionary* d) { dictionary_appendstring(d, sym::text, text); }
     void notify(t_symbol*, t_symbol* message, void* sender, t_attribute* attribute);
 
@@ -239,7 +240,8 @@ int32_t TextField::new_layout(void* view, t_jtextlayout** layout)
     if (!layout)
         return -1;
     auto* words = zgetfn(owner, sym::getptr_forview)
-        ? reinterpret_cast<const char*>(object_method(owner, sym::getptr_forview, this, view)) : text_for_view(view);
+        ? reinterpret_cast<const char*>(object_method(owner, sym::getptr_forview, this, view))
+        : text_for_view(view);
     if (!words || !*words)
         words = emptytext->name;
 
@@ -348,8 +350,9 @@ void TextField::notify(t_symbol*, t_symbol* message, void* sender, t_attribute* 
     bool changes_size = is_one_of({ sym::textmargins, sym::wordwrap, sym::useellipsis, sym::justification });
     if (changes_size)
         measure.reset();
-    if (changes_size || is_one_of({ sym::textcolor, sym::noactivate, sym::readonly, sym::autoscroll, sym::wantsreturn,
-            sym::wantstab, sym::underline, sym::editonclick }))
+    if (changes_size
+        || is_one_of({ sym::textcolor, sym::noactivate, sym::readonly, sym::autoscroll, sym::wantsreturn, sym::wantstab,
+            sym::underline, sym::editonclick }))
         jpatcher_sendboxnotify(b, attribute->name, b->patcher);
 }
 
@@ -422,24 +425,24 @@ int32_t textfield_set_textmargins(void* field, double left, double top, double r
     return field ? object_attr_setdouble_array(field, sym::textmargins, 4, margins) : -1;
 }
 
-#define COLOR(name)                                                                                                        \
-    int32_t textfield_get_##name(void* field, t_jrgba* color) noexcept                                                     \
-    {                                                                                                                      \
-        return field ? object_attr_getjrgba(field, sym::name, color) : -1;                                                 \
-    }                                                                                                                      \
-    int32_t textfield_set_##name(void* field, const t_jrgba* color) noexcept                                               \
-    {                                                                                                                      \
-        return field ? object_attr_setjrgba(field, sym::name, color) : -1;                                                 \
+#define COLOR(name)                                                                                                              \
+    int32_t textfield_get_##name(void* field, t_jrgba* color) noexcept                                                           \
+    {                                                                                                                            \
+        return field ? object_attr_getjrgba(field, sym::name, color) : -1;                                                       \
+    }                                                                                                                            \
+    int32_t textfield_set_##name(void* field, const t_jrgba* color) noexcept                                                     \
+    {                                                                                                                            \
+        return field ? object_attr_setjrgba(field, sym::name, color) : -1;                                                       \
     }
 COLOR(textcolor)
 COLOR(bgcolor)
 #undef COLOR
 
-#define CHAR(name)                                                                                                         \
-    char textfield_get_##name(void* field) noexcept { return field ? object_attr_getchar(field, sym::name) : 0; }          \
-    int32_t textfield_set_##name(void* field, char value) noexcept                                                         \
-    {                                                                                                                      \
-        return field ? object_attr_setchar(field, sym::name, value) : -1;                                                  \
+#define CHAR(name)                                                                                                               \
+    char textfield_get_##name(void* field) noexcept { return field ? object_attr_getchar(field, sym::name) : 0; }                \
+    int32_t textfield_set_##name(void* field, char value) noexcept                                                               \
+    {                                                                                                                            \
+        return field ? object_attr_setchar(field, sym::name, value) : -1;                                                        \
     }
 CHAR(wordwrap)
 CHAR(useellipsis)

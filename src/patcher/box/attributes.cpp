@@ -5,10 +5,10 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/classes/class.h"
 #include "core/messages/outlet.h"
-#include "core/atoms/known_symbols.h"
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "system/desktop/box_color.h"
@@ -74,7 +74,7 @@ static int32_t set_presentation(t_jbox* b, t_attribute*, int32_t argc, t_atom* a
     if (flag == b->presentation)
         return 0;
     b->presentation = flag;
-    jbox_setrect(b, sym::presentation_rect, flag ? b->patching_rect : t_rect { });
+    jbox_setrect(b, sym::presentation_rect, flag ? b->patching_rect : t_rect {});
     jpatcher_sendboxnotify(b, sym::presentation, b->patcher);
     return 0;
 }
@@ -198,7 +198,11 @@ static int32_t set_fontface(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
     if (argc < 1)
         return -1;
     auto* name = argv->type == ATOM_SYMBOL ? argv->s : nullptr;
-    int32_t face = !name ? atom_getlong(argv) : name == sym::bold ? 1 : name == sym::italic ? 2 : name == sym::bold_italic ? 3 : 0;
+    int32_t face = !name           ? atom_getlong(argv)
+        : name == sym::bold        ? 1
+        : name == sym::italic      ? 2
+        : name == sym::bold_italic ? 3
+                                   : 0;
     jbox_setfont(b, b->fontname, b->fontsize, static_cast<char>(std::clamp(face, 0, 3)));
     return 0;
 }
@@ -322,16 +326,23 @@ void add(t_class* c, const Row& row)
 {
     int32_t flags = row.flags | ATTR_FLAG_NODICT;
     int32_t offset = static_cast<int32_t>(row.field);
-    class_addattr(c, row.field == no_field ? attribute_new(row.name, row.type, flags, row.get, row.set)
-            : row.size > 1 ? attr_offset_array_new(row.name, row.type, row.size, flags, row.get, row.set, 0, offset)
-                           : attr_offset_new(row.name, row.type, flags, row.get, row.set, offset));
+    class_addattr(c,
+        row.field == no_field ? attribute_new(row.name, row.type, flags, row.get, row.set)
+            : row.size > 1    ? attr_offset_array_new(row.name, row.type, row.size, flags, row.get, row.set, 0, offset)
+                              : attr_offset_new(row.name, row.type, flags, row.get, row.set, offset));
     describe(c, row, "jboxattr", as_atom(1));
-    if (row.marks & SAVE) describe(c, row, "save", as_atom(1));
-    if (row.marks & PAINT) describe(c, row, "paint", as_atom(1));
-    if (row.marks & INVISIBLE) describe(c, row, "invisible", as_atom(1));
-    if (row.style) describe(c, row, "style", as_atom(gensym(row.style)));
-    if (row.label) describe(c, row, "label", as_atom(gensym_tr(row.label)));
-    if (row.category) describe(c, row, "category", as_atom(gensym_tr(row.category)));
+    if (row.marks & SAVE)
+        describe(c, row, "save", as_atom(1));
+    if (row.marks & PAINT)
+        describe(c, row, "paint", as_atom(1));
+    if (row.marks & INVISIBLE)
+        describe(c, row, "invisible", as_atom(1));
+    if (row.style)
+        describe(c, row, "style", as_atom(gensym(row.style)));
+    if (row.label)
+        describe(c, row, "label", as_atom(gensym_tr(row.label)));
+    if (row.category)
+        describe(c, row, "category", as_atom(gensym_tr(row.category)));
     if (row.default_value)
         class_attr_addattr_parse(c, gensym(row.name), "default", row.type, 0, row.default_value);
 }
@@ -348,16 +359,17 @@ void add_all(t_class* c, std::initializer_list<Row> rows)
 
 static void add_font_attributes(t_class* c)
 {
-    add_all(c, {
-        { "fontname", sym::symbol, 1, FIELD(fontname), 0, nullptr, method(set_fontname),
-            SAVE | PAINT, "font", "Font Name", "Font" },
-        { "fontface", sym::char_, 1, FIELD(fontface), 0, nullptr, method(set_fontface),
-            SAVE | PAINT, "enumindex", "Font Style", "Font", "0" },
-        { "fontsize", sym::float64, 1, FIELD(fontsize), 0, nullptr, method(set_fontsize),
-            SAVE | PAINT, "enum", "Font Size", "Font" },
-        { "textcolor", sym::float64, 4, no_field, 0, method(get_textcolor), method(set_textcolor),
-            SAVE | PAINT, "rgba", "Text Color", "Color" },
-    });
+    add_all(c,
+        {
+            { "fontname", sym::symbol, 1, FIELD(fontname), 0, nullptr, method(set_fontname), SAVE | PAINT, "font", "Font Name",
+                "Font" },
+            { "fontface", sym::char_, 1, FIELD(fontface), 0, nullptr, method(set_fontface), SAVE | PAINT, "enumindex",
+                "Font Style", "Font", "0" },
+            { "fontsize", sym::float64, 1, FIELD(fontsize), 0, nullptr, method(set_fontsize), SAVE | PAINT, "enum", "Font Size",
+                "Font" },
+            { "textcolor", sym::float64, 4, no_field, 0, method(get_textcolor), method(set_textcolor), SAVE | PAINT, "rgba",
+                "Text Color", "Color" },
+        });
     t_symbol* faces[] { gensym_tr("regular"), gensym_tr("bold"), gensym_tr("italic"), gensym_tr("bold italic") };
     AtomList names(4, faces);
     class_attr_addattr_atoms(c, sym::fontface, "enumvals", sym::symbol, 0, names.size(), names.data());
@@ -368,6 +380,7 @@ static void add_font_attributes(t_class* c)
 void add_box_attributes(t_class* c, int32_t flags)
 {
     bool ignores_clicks = flags & JBOXCLASS_IGNORECLICK;
+    // clang-format off
     add_all(c, {
         { "rect", sym::float64, 4, no_field, SET_ONLY, nullptr, method(set_both_rects) },
         { "presentation_rect", sym::float64, 4, FIELD(presentation_rect), 0, nullptr, method(set_rect),
@@ -386,23 +399,26 @@ void add_box_attributes(t_class* c, int32_t flags)
         { "hidden", sym::char_, 1, FIELD(hidden), 0, nullptr, method(set_flag),
             SAVE, "onoff", "Hide on Lock", "Appearance", "0" },
     });
+    // clang-format on
     if (flags & (JBOXCLASS_TEXT | JBOXCLASS_FONT))
         add_font_attributes(c);
     if (flags & JBOXCLASS_JUSTIFICATION) {
-        add(c, { "textjustification", sym::char_, 1, FIELD(textjustification), 0, nullptr, method(set_justification),
-            SAVE | PAINT, "enumindex", "Text Justification", "Font", "0" });
+        add(c,
+            { "textjustification", sym::char_, 1, FIELD(textjustification), 0, nullptr, method(set_justification), SAVE | PAINT,
+                "enumindex", "Text Justification", "Font", "0" });
         t_symbol* sides[] { gensym_tr("left"), gensym_tr("center"), gensym_tr("right") };
         AtomList names(3, sides);
         class_attr_addattr_atoms(c, sym::textjustification, "enumvals", sym::symbol, 0, names.size(), names.data());
     }
-    add_all(c, {
-        { "hint", sym::symbol, 1, no_field, 0, method(answer<hint_text>), method(set_hint),
-            PLAIN, "text_onesymbol", "Hint", "Description" },
-        { "hinttrack", sym::char_, 1, FIELD(hinttrack), TOLD, nullptr, nullptr, INVISIBLE },
-    });
+    add_all(c,
+        {
+            { "hint", sym::symbol, 1, no_field, 0, method(answer<hint_text>), method(set_hint), PLAIN, "text_onesymbol", "Hint",
+                "Description" },
+            { "hinttrack", sym::char_, 1, FIELD(hinttrack), TOLD, nullptr, nullptr, INVISIBLE },
+        });
     if (flags & JBOXCLASS_COLOR)
-        add(c, { "color", sym::float64, 4, FIELD(color), 0, nullptr, method(set_color),
-            SAVE, "rgba", "Color", "Color" });
+        add(c, { "color", sym::float64, 4, FIELD(color), 0, nullptr, method(set_color), SAVE, "rgba", "Color", "Color" });
+    // clang-format off
     add_all(c, {
         { "nextobject", sym::object, 1, no_field, TOLD, method(answer<next_object>), nullptr, INVISIBLE },
         { "prevobject", sym::object, 1, no_field, TOLD, method(answer<previous_object>), nullptr, INVISIBLE },
@@ -437,10 +453,11 @@ void add_box_attributes(t_class* c, int32_t flags)
         { "numoutlets", sym::long_, 1, no_field, TOLD, method(answer<jbox_countoutlets>), nullptr, SAVE | INVISIBLE },
         { "outlettype", sym::symbol, 1, no_field, TOLD, method(get_outlet_types), nullptr, SAVE | INVISIBLE },
     });
+    // clang-format on
     t_atom one = as_atom(1);
-    for (auto [alias, name] : { std::pair(sym::presentation_position, sym::presentation_rect),
-             { sym::presentation_size, sym::presentation_rect }, { sym::patching_position, sym::patching_rect },
-             { sym::patching_size, sym::patching_rect } }) {
+    for (auto [alias, name] :
+        { std::pair(sym::presentation_position, sym::presentation_rect), { sym::presentation_size, sym::presentation_rect },
+            { sym::patching_position, sym::patching_rect }, { sym::patching_size, sym::patching_rect } }) {
         t_atom target = as_atom(name);
         class_attr_addattr_atoms(c, alias, "alias", sym::symbol, 0, 1, &target);
     }
@@ -464,4 +481,7 @@ double jbox_get_fontsize(t_jbox* b) noexcept { return b ? b->fontsize : 0; }
 int32_t jbox_set_varname(t_jbox* b, t_symbol* name) noexcept { return b ? object_attr_setsym(b, sym::varname, name) : -1; }
 int32_t jbox_set_hidden(t_jbox* b, int32_t flag) noexcept { return b ? object_attr_setlong(b, sym::hidden, flag) : -1; }
 int32_t jbox_set_ignoreclick(t_jbox* b, int32_t flag) noexcept { return b ? object_attr_setlong(b, sym::ignoreclick, flag) : -1; }
-int32_t jbox_set_fontsize(t_jbox* b, double size) noexcept { return b ? object_attr_setfloat(b, sym::fontsize, float(size)) : -1; }
+int32_t jbox_set_fontsize(t_jbox* b, double size) noexcept
+{
+    return b ? object_attr_setfloat(b, sym::fontsize, float(size)) : -1;
+}

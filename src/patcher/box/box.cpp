@@ -8,14 +8,14 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/atoms/string.h"
 #include "core/attributes/attribute.h"
 #include "core/containers/dictionary.h"
-#include "core/text/atom_text.h"
 #include "core/messages/dispatch.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/atoms/string.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 
 // A box has no virtual functions and one base: g++ knows the offsets.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
@@ -206,8 +206,9 @@ static void take_attributes(t_jbox* b, t_dictionary* d)
     apply(b, d, { sym::patching_rect, sym::patching_position, sym::presentation });
     if (auto r = entry_atoms(d, sym::presentation_rect); r.size() == 4 && atom_getfloat(&r[2]) > 0 && atom_getfloat(&r[3]) > 0)
         apply(b, d, { sym::presentation_rect });
-    apply(b, d, { sym::presentation_position, sym::hint, sym::hidden, sym::fontname, sym::fontface, sym::fontsize, sym::color,
-        sym::varname });
+    apply(b, d,
+        { sym::presentation_position, sym::hint, sym::hidden, sym::fontname, sym::fontface, sym::fontsize, sym::color,
+            sym::varname });
 }
 
 // The size in lines that the text had where the document was written, for the first layout. Most boxes have one line.

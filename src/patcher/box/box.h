@@ -5,33 +5,33 @@
 
 #include "patcher/model/patcher.h"
 
-bool is_box(const void* x);                           // has a header of kiv/jbox.h
-t_object* object_of(const t_jbox* b);                 // what it holds, or itself
+bool is_box(const void* x);                // has a header of kiv/jbox.h
+t_object* object_of(const t_jbox* b);      // what it holds, or itself
 
 // ---- rectangles and measures (geometry.cpp): `which` is sym::patching_rect or sym::presentation_rect -------------
 void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect);
 void jbox_setrect_scalefont(t_jbox* b, t_symbol* which, t_rect rect);
 void jbox_constrainsize(t_rect& rect, t_jbox* b, t_symbol* which);
 t_rect* jbox_rect(t_jbox* b, t_symbol* which);
-t_symbol* rect_shown_in(void* view);                  // without a view the patching rectangle
+t_symbol* rect_shown_in(void* view);      // without a view the patching rectangle
 void jbox_getiometrics(t_jbox* b, void* view, jbox_drawparams* metrics);
 int32_t jbox_getioletrect(t_jbox* b, void* view, int32_t index, t_rect* rect, double* corner_radius, int32_t is_outlet);
-double jbox_iolet_width(t_jbox* b);                   // the least that its inlets and outlets need
+double jbox_iolet_width(t_jbox* b);      // the least that its inlets and outlets need
 enum class BoxPart { NOTHING, BODY, INLET, OUTLET };
 void jbox_hittest(t_jbox* b, void* view, double x, double y, BoxPart* part, int32_t* index);
 int32_t jbox_hiddeninview(void* view, t_jbox* b);
 
 // ---- inlets, outlets and the order of cords (iolets.cpp) ------------------------------------------------------------
-void refresh_iolets(t_jbox* b);                       // the header's lists, and where each stands
-void iolets_changed(t_jbox* b);                       // refreshes, renumbers its cords, tells the patcher
-void* ensure_inlet(t_jbox* b, int32_t index);         // makes those that are missing; null beyond a sane number
+void refresh_iolets(t_jbox* b);                    // the header's lists, and where each stands
+void iolets_changed(t_jbox* b);                    // refreshes, renumbers its cords, tells the patcher
+void* ensure_inlet(t_jbox* b, int32_t index);      // makes those that are missing; null beyond a sane number
 void* ensure_outlet(t_jbox* b, int32_t index);
 int32_t jbox_canconnect(t_jbox* destination, t_jbox* source, int32_t outlet, int32_t inlet);
 void jbox_sortconnections(t_outlet* o);
 void jbox_iosetup(t_jbox* b, t_object* x);
-void jbox_rebind(t_jbox* b, t_object* x);             // to the object that it holds from now on
-void box_moved(t_jbox* b);                            // the order of messages follows
-void sort_iolet(t_jbox* iolet_box);                   // puts the end of an inlet or outlet box where the box stands
+void jbox_rebind(t_jbox* b, t_object* x);      // to the object that it holds from now on
+void box_moved(t_jbox* b);                     // the order of messages follows
+void sort_iolet(t_jbox* iolet_box);            // puts the end of an inlet or outlet box where the box stands
 void set_up_iolet_messages(t_class* c);
 
 // ---- the place between back and front (patcher/model/z_order.cpp) ------------------------------------------------------------------
@@ -46,21 +46,21 @@ void settle_saved_attributes(t_jbox* b);                     // once the box is 
 void jbox_appendtodictionary(t_jbox* b, t_dictionary* d);
 void restore_replaced_arguments(t_dictionary* d);
 
-void add_box_attributes(t_class* c, int32_t flags);          // attributes.cpp
-void set_up_box_messages(t_class* c);                        // messages.cpp
-void set_up_drag_messages(t_class* c);                       // dropping.cpp
-void set_up_text_messages(t_class* c, int32_t flags);        // text.cpp
+void add_box_attributes(t_class* c, int32_t flags);        // attributes.cpp
+void set_up_box_messages(t_class* c);                      // messages.cpp
+void set_up_drag_messages(t_class* c);                     // dropping.cpp
+void set_up_text_messages(t_class* c, int32_t flags);      // text.cpp
 void jbox_fontchanged(t_jbox* b);
 void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face);
-double size_in_points(t_jbox* b, double size);               // what a document says of a font's size
+double size_in_points(t_jbox* b, double size);      // what a document says of a font's size
 
 struct TextLayout {
     double width, height;
     int32_t lines = 0;
     double least_width = 0;
 };
-TextLayout lay_out_text(t_jbox* b, double width, double height);      // only for a box with a text field
-void jbox_bfixwidth(t_jbox* b);                              // fits both rectangles to the text
+TextLayout lay_out_text(t_jbox* b, double width, double height);         // only for a box with a text field
+void jbox_bfixwidth(t_jbox* b);                                          // fits both rectangles to the text
 void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines);      // the width at which the text takes that many lines
 
 // How the text stood where the document was written. The first view that lays the box out takes it, once.
@@ -68,9 +68,9 @@ struct SavedTextLayout {
     int32_t is_width_fitted, lines, presentation_lines;
 };
 SavedTextLayout take_saved_layout(t_jbox* b);
-void jbox_firstlayout(t_jbox* b);                            // by whoever shows it; no size is checked before
+void jbox_firstlayout(t_jbox* b);      // by whoever shows it; no size is checked before
 
-std::string box_text(const t_jbox* b);                       // the typed words
+std::string box_text(const t_jbox* b);      // the typed words
 
 void jbox_gethelpname(t_jbox* b, char (&text)[2048]);
 const char* jbox_getcirclemenuquery(t_jbox* b);

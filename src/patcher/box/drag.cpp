@@ -4,18 +4,18 @@
 #include <kiv/inputstate.h>
 #include <kiv/path.h>
 #include <kiv/string.h>
-#include <kiv/util.h>
 #include <kiv/translation.h>
+#include <kiv/util.h>
 
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
@@ -65,8 +65,8 @@ std::vector<t_symbol*> jdrag_getitemnames(t_jdrag* drag)
 
 t_symbol* jdrag_getitemfilename(int32_t index, t_jdrag* drag)
 {
-    constexpr uint32_t documents[] { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"), kiv::file_type("DwiX"),
-        kiv::file_type("mPrj"), kiv::file_type("mZip") };
+    constexpr uint32_t documents[] { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"),
+        kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip") };
     std::string name = name_of_item(drag, index)->name;
     name.erase(0, name.rfind('/') + 1);
     fileformat_stripsuffixfortypes(name.data(), documents, int32_t(std::size(documents)), 0);

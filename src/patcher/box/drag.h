@@ -25,9 +25,9 @@ struct t_jdrag : kiv::Object {
 
     std::vector<t_object*> items;
     std::vector<DropAction> actions;
-    int32_t screen_x = 0, screen_y = 0;           // where a menu opens
-    int32_t x = 0, y = 0;                         // the drop, in the target's coordinates
-    int32_t selects = 1;                          // whether a box that is made becomes the selection
+    int32_t screen_x = 0, screen_y = 0;      // where a menu opens
+    int32_t x = 0, y = 0;                    // the drop, in the target's coordinates
+    int32_t selects = 1;                     // whether a box that is made becomes the selection
     t_jbox* box_place = nullptr;
     // What a target would do with each role: it is asked without any items.
     struct Answer {

@@ -5,10 +5,10 @@
 #include <string>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
@@ -70,7 +70,9 @@ static t_word accepts_drag(t_jbox* b, t_jdrag* drag, void* view)
 {
     bool is_locked = is_locked_in(b, view);
     auto* target = target_of(b, is_locked);
-    auto ask = [&](t_symbol* question) { return zgetfn(target, question) ? object_method(target, question, drag, view) : t_word(0); };
+    auto ask = [&](t_symbol* question) {
+        return zgetfn(target, question) ? object_method(target, question, drag, view) : t_word(0);
+    };
     if (is_locked)
         return ask(sym::acceptsdrag_locked);
     if (jdrag_matchdragrole(drag, sym::attribute, 0) || jdrag_matchdragrole(drag, sym::message, 0))
@@ -194,7 +196,9 @@ static t_word show_menu(t_jbox* b, void* view)
 
 void set_up_drag_messages(t_class* c)
 {
-    auto add = [&](const char* name, auto function) { class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0); };
+    auto add = [&](const char* name, auto function) {
+        class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0);
+    };
     add("acceptsdrag", accepts_drag);
     add("dragenter", drag_enters);
     add("dragexit", drag_leaves);

@@ -6,8 +6,8 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
-#include "core/attributes/access.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "patcher/box/box.h"
 
 enum { NOT_LAID_OUT = 2 };      // in `boxstate`

@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "core/atoms/atom.h"
-#include "core/classes/class.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 
@@ -117,8 +117,8 @@ int32_t jbox_canconnect(t_jbox* destination, t_jbox* source, int32_t outlet, int
         return 0;
     if (!zgetfn(source->object, sym::connectionaccept))
         return -1;
-    return object_method(source->object, sym::connectionaccept, destination->object, outlet, inlet, jbox_getoutlet(source, outlet),
-               jbox_getinlet(destination, inlet))
+    return object_method(source->object, sym::connectionaccept, destination->object, outlet, inlet,
+               jbox_getoutlet(source, outlet), jbox_getinlet(destination, inlet))
         ? -1
         : 0;
 }
@@ -220,7 +220,9 @@ static t_word dynlet_end(t_jbox* b)
 
 void set_up_iolet_messages(t_class* c)
 {
-    auto add = [&](const char* name, auto function) { class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0); };
+    auto add = [&](const char* name, auto function) {
+        class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0);
+    };
     add("iosetup", jbox_iosetup);
     add("dynlet_begin", dynlet_begin);
     add("dynlet_end", dynlet_end);

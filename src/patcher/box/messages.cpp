@@ -6,10 +6,10 @@
 #include <string>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
-#include "core/atoms/known_symbols.h"
 #include "files/search/object_names.h"
 #include "patcher/box/box.h"
 
@@ -47,7 +47,8 @@ static t_word patcher_updates(t_jbox* b, t_word argument)
 
 static t_word dump(t_jbox* b)
 {
-    post("jbox: varname=[%s] kivclass=[%s] background=[%d]", b->varname->name, object_classname(object_of(b))->name, b->background);
+    post("jbox: varname=[%s] kivclass=[%s] background=[%d]", b->varname->name, object_classname(object_of(b))->name,
+        b->background);
     return 0;
 }
 
@@ -158,7 +159,8 @@ t_object* jbox_autocompletion_query(t_jbox* b)
 {
     auto* preferences = sym::kiv->thing;
     bool is_wanted = !object_attr_get(preferences, sym::autocompletion) || object_attr_getlong(preferences, sym::autocompletion);
-    return is_wanted && zgetfn(b, sym::autocompletion) ? reinterpret_cast<t_object*>(object_method(b, sym::autocompletion)) : nullptr;
+    return is_wanted && zgetfn(b, sym::autocompletion) ? reinterpret_cast<t_object*>(object_method(b, sym::autocompletion))
+                                                       : nullptr;
 }
 
 bool jbox_object_hasboxclass(t_object* x, t_symbol* class_name)

@@ -5,8 +5,8 @@
 #include <unordered_set>
 
 #include "core/atoms/atom.h"
-#include "core/containers/dictionary.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "patcher/cords/patchline.h"
 
 static t_rect rect_of(t_jbox* b, void* view) { return *jbox_rect(b, rect_shown_in(view)); }
@@ -49,8 +49,14 @@ template<class Choose> static std::vector<t_jpatchline*> lines_at(t_jpatcher* p,
     return found;
 }
 
-std::vector<t_jpatchline*> jpatcher_getlines_touching(t_jpatcher* p, Boxes boxes) { return lines_at(p, boxes, std::logical_or()); }
-std::vector<t_jpatchline*> jpatcher_getlines_between(t_jpatcher* p, Boxes boxes) { return lines_at(p, boxes, std::logical_and()); }
+std::vector<t_jpatchline*> jpatcher_getlines_touching(t_jpatcher* p, Boxes boxes)
+{
+    return lines_at(p, boxes, std::logical_or());
+}
+std::vector<t_jpatchline*> jpatcher_getlines_between(t_jpatcher* p, Boxes boxes)
+{
+    return lines_at(p, boxes, std::logical_and());
+}
 
 void jpatcher_filterboxes_inrect(std::vector<t_jbox*>& boxes, t_symbol* which, t_rect rect)
 {
@@ -123,7 +129,10 @@ t_jbox* jpatcher_nearestboxindirection(void* view, t_jpatcher* p, t_jbox* from, 
         t_pt centre = centre_of(rect_of(b, view));
         double dx = centre.x - start.x, dy = centre.y - start.y;
         bool is_vertical = direction == Direction::UP || direction == Direction::DOWN;
-        double ahead = direction == Direction::UP ? -dy : direction == Direction::DOWN ? dy : direction == Direction::LEFT ? -dx : dx;
+        double ahead = direction == Direction::UP ? -dy
+            : direction == Direction::DOWN        ? dy
+            : direction == Direction::LEFT        ? -dx
+                                                  : dx;
         double aside = std::fabs(is_vertical ? dx : dy);
         if (ahead > 0 && ahead + 2 * aside < least) {
             least = ahead + 2 * aside;
@@ -207,7 +216,8 @@ static t_object* cord_between(t_dictionary* reference, t_jpatcher* p)
     if (!from || !to)
         return nullptr;
     for (auto* l : from->place->cords)
-        if (l->box1 == from && l->box2 == to && l->outletnum == atom_getlong(&source[1]) && l->inletnum == atom_getlong(&destination[1]))
+        if (l->box1 == from && l->box2 == to && l->outletnum == atom_getlong(&source[1])
+            && l->inletnum == atom_getlong(&destination[1]))
             return l;
     return nullptr;
 }

@@ -13,7 +13,7 @@ t_rect jpatcher_getboundsofobjects(void* view, Boxes boxes);      // without tho
 std::vector<t_jpatchline*> jpatcher_getlines_touching(t_jpatcher* p, Boxes boxes);
 std::vector<t_jpatchline*> jpatcher_getlines_between(t_jpatcher* p, Boxes boxes);
 void jpatcher_filterboxes_inrect(std::vector<t_jbox*>& boxes, t_symbol* which, t_rect rect);
-bool jpatcher_sortboxes_bypos_cb(t_jbox* a, t_jbox* b);           // from left to right, then downwards
+bool jpatcher_sortboxes_bypos_cb(t_jbox* a, t_jbox* b);      // from left to right, then downwards
 
 // The box under the point, the topmost first, else the nearest; null for none.
 t_jbox* jpatcher_nearestbox(Boxes boxes, t_pt point, void* view);
@@ -34,7 +34,7 @@ t_jbox* jpatcher_alignbox(t_jpatcher* p, void* view, t_pt& point, Boxes candidat
 struct CordAlignment {
     int32_t port = -1;      // -1: there is none
     bool is_inlet = false;
-    t_pt here {};           // its end at the box
+    t_pt here {};      // its end at the box
     t_pt there {};
 };
 CordAlignment jpatcher_findcordalignment(t_jpatcher* p, t_jbox* reference, Boxes moving, bool is_resizing, double tolerance);

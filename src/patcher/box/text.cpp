@@ -7,10 +7,10 @@
 #include <cmath>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/hooks.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 
 std::string box_text(const t_jbox* b)
@@ -60,8 +60,8 @@ TextLayout lay_out_text(t_jbox* b, double width, double height)
 {
     TextLayout layout { width, height };
     double least_height;
-    object_method(b->textfield, sym::getlayoutinfo, 1, &layout.width, &layout.height, &layout.lines,
-        &layout.least_width, &least_height);
+    object_method(
+        b->textfield, sym::getlayoutinfo, 1, &layout.width, &layout.height, &layout.lines, &layout.least_width, &least_height);
     return layout;
 }
 
@@ -165,7 +165,8 @@ void jbox_fontchanged(t_jbox* b)
 static bool follows_font()
 {
     auto* preferences = sym::kiv->thing;
-    return !object_attr_get(preferences, sym::fixwidthonfontchange) || object_attr_getlong(preferences, sym::fixwidthonfontchange);
+    return !object_attr_get(preferences, sym::fixwidthonfontchange)
+        || object_attr_getlong(preferences, sym::fixwidthonfontchange);
 }
 
 void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face)
@@ -232,8 +233,9 @@ static double widest_text(t_jbox* b, void* view, t_symbol* which)
 static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
     t_atom* which_atom = argc > 0 ? argv : nullptr;
-    auto* which = !which_atom ? sym::patching_rect
-        : which_atom->type == ATOM_OBJECT ? rect_named(reinterpret_cast<t_word>(which_atom->o)) : atom_getsym(which_atom);
+    auto* which = !which_atom             ? sym::patching_rect
+        : which_atom->type == ATOM_OBJECT ? rect_named(reinterpret_cast<t_word>(which_atom->o))
+                                          : atom_getsym(which_atom);
     auto* present = jbox_rect(b, which);
     if (!present || !b->textfield)
         return 0;

@@ -3,10 +3,10 @@
 #include <kiv/uibox.h>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
 

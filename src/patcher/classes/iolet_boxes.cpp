@@ -7,10 +7,10 @@
 #include <string>
 
 #include "core/atoms/atom.h"
-#include "core/classes/class.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "patcher/box/painting.h"
@@ -60,8 +60,10 @@ public:
         if (!outer || !outer->object)
             return 0;
         End* end;
-        if constexpr (is_inlet) end = outer->object->inlets;
-        else end = outer->object->outlets;
+        if constexpr (is_inlet)
+            end = outer->object->inlets;
+        else
+            end = outer->object->outlets;
         for (int32_t number = 1; end; end = end->next, ++number)
             if (end == iolet)
                 return number;

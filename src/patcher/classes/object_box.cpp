@@ -9,18 +9,18 @@
 #include <kiv/uibox.h>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
-#include "core/messages/dispatch.h"
 #include "core/hooks.h"
+#include "core/messages/dispatch.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "patcher/box/box.h"
-#include "patcher/model/domain.h"
-#include "patcher/hooks.h"
 #include "patcher/document/old_format.h"
+#include "patcher/hooks.h"
+#include "patcher/model/domain.h"
 
 PatcherHooks patcher_hooks;
 
@@ -38,7 +38,7 @@ public:
             return;
         auto* made = make_object(d);
         bogus = made == nullptr;
-        jbox_rebind(this, made ? made : make_typed(sym::jbogus, { }));
+        jbox_rebind(this, made ? made : make_typed(sym::jbogus, {}));
         if (made)
             send_saved_messages(d);
     }
@@ -62,7 +62,7 @@ public:
         Binding around(sym::hash_P, patcher);
         auto* made = atoms.empty() ? nullptr : make_object(nullptr);
         bogus = !atoms.empty() && !made;
-        patcher->replace_object(this, bogus ? make_typed(sym::jbogus, { }) : made);
+        patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
     }
 
     // What could not be made is seen from afar.

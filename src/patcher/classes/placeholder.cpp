@@ -6,9 +6,9 @@
 #include <cstdio>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
-#include "core/atoms/known_symbols.h"
 #include "files/search/object_names.h"
 #include "patcher/box/box.h"
 #include "patcher/box/painting.h"

@@ -9,18 +9,21 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/debug.h"
 #include "core/messages/dispatch.h"
-#include "core/object/object_range.h"
 #include "core/messages/stack_guard.h"
-#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "patcher/box/box.h"
 
 namespace {
 
 struct Pvar : kiv::Object {
     static Pvar* create(kiv::Atoms atoms);
-    explicit Pvar(t_jpatcher* patcher) : m_patcher(patcher) { }
+    explicit Pvar(t_jpatcher* patcher)
+        : m_patcher(patcher)
+    {
+    }
     void closed();
 
     void pass_int(int32_t number) { send(sym::int_, atoms_of(number)); }

@@ -2,9 +2,9 @@
 #include <kiv/jgraphics.h>
 
 #include "core/atoms/known_symbols.h"
-#include "patcher/settings/defaults.h"
-#include "patcher/hooks.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/hooks.h"
+#include "patcher/settings/defaults.h"
 
 namespace {
 

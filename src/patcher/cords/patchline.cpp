@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "core/atoms/atom.h"
-#include "core/attributes/attribute.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "patcher/box/box.h"
 
 t_jpatchline* t_jpatchline::create(kiv::Atoms atoms)
@@ -152,7 +152,7 @@ void t_jpatchline::renumber()
 
 static t_pt place_of_end(t_jbox* b, int32_t index, bool is_outlet)
 {
-    t_rect r { };
+    t_rect r {};
     jbox_getioletrect(b, nullptr, index, &r, nullptr, is_outlet);
     return { b->patching_rect.x + r.x + r.width / 2, b->patching_rect.y + r.y + (is_outlet ? r.height : 0) };
 }

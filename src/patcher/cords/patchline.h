@@ -16,15 +16,15 @@ struct t_jpatchline : kiv::Object {
     t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, t_jbox* destination, int32_t inlet);
     void closed();
 
-    bool connect();                // false when these can't be joined; the patcher has the cord from then on
-    bool join();                   // the ends alone: to an object that took another's place
+    bool connect();      // false when these can't be joined; the patcher has the cord from then on
+    bool join();         // the ends alone: to an object that took another's place
     void disconnect();
-    int32_t complete(t_object* box, int32_t number);      // the end that was missing; -1 when these can't be joined
-    bool is_whole() const { return outlet != nullptr; }   // else the user is still drawing it, and it has one box
-    void appear();                 // the views hear of it, once it has its looks
-    void sort();                   // the outlet's connections; whoever makes many cords does it once for each outlet
-    void moved();                  // its end: the order of messages follows, and the objects hear of it
-    void renumber();               // after the ends of a box have changed
+    int32_t complete(t_object* box, int32_t number);         // the end that was missing; -1 when these can't be joined
+    bool is_whole() const { return outlet != nullptr; }      // else the user is still drawing it, and it has one box
+    void appear();                                           // the views hear of it, once it has its looks
+    void sort();          // the outlet's connections; whoever makes many cords does it once for each outlet
+    void moved();         // its end: the order of messages follows, and the objects hear of it
+    void renumber();      // after the ends of a box have changed
 
     t_pt start() const;
     t_pt end() const;
@@ -35,12 +35,12 @@ struct t_jpatchline : kiv::Object {
     void write_ends(t_dictionary* d);
 
     // ---- shape.cpp
-    t_jpath* path();               // good until the next is asked for
+    t_jpath* path();      // good until the next is asked for
     int32_t get_path(t_jpath** path_out);
     int32_t hit_test(t_symbol*, kiv::Atoms atoms, t_atom* answer);      // a rectangle -> the segment in it, or -1
-    void route();                  // around the boxes
+    void route();                                                       // around the boxes
     void forget_path();
-    void straighten(double most);  // moves corners, by no more than this, until segments run down or across
+    void straighten(double most);      // moves corners, by no more than this, until segments run down or across
     void straighten_nearly(int32_t);
     void line_up();
     void paint(void* view, int32_t is_selected, int32_t is_hilited);      // from the corner of its bounds on
@@ -63,19 +63,19 @@ struct t_jpatchline : kiv::Object {
     int32_t outletnum;
     t_object* box2;
     int32_t inletnum;
-    bool is_listed = false;        // in its patcher
-    t_outlet* outlet = nullptr;    // what it joins while it is connected
+    bool is_listed = false;          // in its patcher
+    t_outlet* outlet = nullptr;      // what it joins while it is connected
     t_object* inlet = nullptr;
     std::vector<t_pt> midpoints;
     double color[4] {};
     char has_color = 0;
     char hidden = 0;
     char disabled = 0;
-    float straightthresh = 0;      // how near to its neighbours a corner that is dragged snaps into line
-    t_symbol* look = nullptr;      // "defpaintmethod": the type of its outlet, unless it was given another
-    t_object* wiretap = nullptr;   // the watchpoint
-    int32_t wiretap_info[2] {};    // its number and mode
-    char pulsates = 0;             // a message is held on it
+    float straightthresh = 0;         // how near to its neighbours a corner that is dragged snaps into line
+    t_symbol* look = nullptr;         // "defpaintmethod": the type of its outlet, unless it was given another
+    t_object* wiretap = nullptr;      // the watchpoint
+    int32_t wiretap_info[2] {};       // its number and mode
+    char pulsates = 0;                // a message is held on it
     t_symbol* probed_type = nullptr;
     t_jpatchline* previous = nullptr;
     t_jpatchline* next = nullptr;

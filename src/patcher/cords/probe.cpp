@@ -4,14 +4,17 @@
 #include <sstream>
 #include <string>
 
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "patcher/box/box.h"
-#include "patcher/hooks.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/hooks.h"
 
-t_symbol* jpatchline_outlet_resolvetype(t_outlet* o) noexcept { return is_outlet(o) && o->type != sym::empty ? o->type : nullptr; }
+t_symbol* jpatchline_outlet_resolvetype(t_outlet* o) noexcept
+{
+    return is_outlet(o) && o->type != sym::empty ? o->type : nullptr;
+}
 
 // An outlet may serve several kinds of values, which its type names one after the other.
 static std::vector<t_symbol*> types_of(const t_jpatchline* l)

@@ -77,11 +77,12 @@ int32_t t_jpatchline::hit_test(t_symbol*, kiv::Atoms atoms, t_atom* answer)
 // ---- corners in line ------------------------------------------------------------------------------------------------
 
 // The points of a run of vertical segments share their x, those of horizontal ones their y. The ends stay where they are.
-static void bring_in_line(std::vector<t_pt>& points, const std::vector<t_pt>& before, double most, double t_pt::*shared,
-    double t_pt::*other)
+static void bring_in_line(
+    std::vector<t_pt>& points, const std::vector<t_pt>& before, double most, double t_pt::*shared, double t_pt::*other)
 {
     auto is_in_line = [&](size_t i) {
-        double across = std::fabs(before[i + 1].*shared - before[i].*shared), along = std::fabs(before[i + 1].*other - before[i].*other);
+        double across = std::fabs(before[i + 1].*shared - before[i].*shared),
+               along = std::fabs(before[i + 1].*other - before[i].*other);
         return across <= most && across < along;
     };
     size_t end = points.size() - 1;
@@ -141,9 +142,8 @@ struct CordRouter : kiv::Object {
     bool is_blocked(int32_t x, int32_t y) const
     {
         t_pt p { (x + 0.5) * cell_size, (y + 0.5) * cell_size };
-        return std::any_of(obstacles.begin(), obstacles.end(), [&](auto& r) {
-            return p.x > r.x && p.x < r.x + r.width && p.y > r.y && p.y < r.y + r.height;
-        });
+        return std::any_of(obstacles.begin(), obstacles.end(),
+            [&](auto& r) { return p.x > r.x && p.x < r.x + r.width && p.y > r.y && p.y < r.y + r.height; });
     }
     static int32_t cost(t_astar* search, t_astarnode* from, int32_t x, int32_t y, int32_t direction)
     {
@@ -188,8 +188,12 @@ void t_jpatchline::route()
     if (way.empty())
         return;
     auto point = [&](Cell c) {
-        return t_pt { c.x == from.x ? first.x : c.x == to.x ? last.x : (c.x + 0.5) * cell_size,
-            c.y == from.y ? first.y : c.y == to.y ? last.y : (c.y + 0.5) * cell_size };
+        return t_pt { c.x == from.x ? first.x
+                : c.x == to.x       ? last.x
+                                    : (c.x + 0.5) * cell_size,
+            c.y == from.y     ? first.y
+                : c.y == to.y ? last.y
+                              : (c.y + 0.5) * cell_size };
     };
     way.insert(way.begin(), { from.x, from.y - 1 });
     way.push_back({ to.x, to.y + 1 });

@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/containers/dictionary.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/settings/defaults.h"
 

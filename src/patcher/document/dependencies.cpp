@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "core/atoms/atom.h"
-#include "core/containers/dictionary.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "patcher/model/patcher.h"
 
 static auto find(t_jpatcher* p, t_symbol* name, uint32_t type)
@@ -52,8 +52,10 @@ int32_t jpatcher_getdependency(t_jpatcher* p, int32_t index, uint32_t* type, t_s
     auto* entry = dependency_at(p, index);
     if (!entry)
         return -1;
-    if (type) *type = entry->type;
-    if (name) *name = entry->name;
+    if (type)
+        *type = entry->type;
+    if (name)
+        *name = entry->name;
     return 0;
 }
 

@@ -18,17 +18,17 @@
 #include <string>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
-#include "core/text/binbuf.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
+#include "core/text/binbuf.h"
 #include "patcher/box/box.h"
-#include "patcher/model/loadbang_queue.h"
-#include "patcher/document/old_format.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/old_format.h"
+#include "patcher/model/loadbang_queue.h"
 
 namespace {
 
@@ -54,6 +54,7 @@ struct BoxKind {
 };
 
 // Those with a name of their own in old texts. "user" is followed by the name of any other class.
+// clang-format off
 constexpr BoxKind box_kinds[] {
     { "newex", "newobj", LINE }, { "newobj", "newobj", LINE }, { "vnewex", "newobj", LINE }, { "vnewobj", "newobj", LINE },
     { "message", "message", LINE }, { "vmessage", "message", LINE }, { "comment", "comment", LINE }, { "vcomment", "comment", LINE },
@@ -63,11 +64,12 @@ constexpr BoxKind box_kinds[] {
     { "voutlet", "outlet", SQUARE }, { "slider", "slider", AREA }, { "vslider", "slider", AREA }, { "vpicture", "picture", AREA },
     { "preset", "preset", AREA }, { "vpreset", "preset", AREA }, { "user", nullptr, AREA },
 };
+// clang-format on
 
 const BoxKind* kind_of(t_symbol* selector)
 {
-    auto* found = std::find_if(std::begin(box_kinds), std::end(box_kinds),
-        [=](auto& kind) { return std::strcmp(kind.selector, selector->name) == 0; });
+    auto* found = std::find_if(
+        std::begin(box_kinds), std::end(box_kinds), [=](auto& kind) { return std::strcmp(kind.selector, selector->name) == 0; });
     return found == std::end(box_kinds) ? nullptr : found;
 }
 
@@ -87,7 +89,8 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
     auto* p = is_given ? static_cast<t_jpatcher*>(waiting) : t_jpatcher::create({});
     if (!is_given) {
         p->fileversion = 0;
-        const double rect[] { double(left), double(top), std::max(0.0, double(right) - left), std::max(0.0, double(bottom) - top) };
+        const double rect[] { double(left), double(top), std::max(0.0, double(right) - left),
+            std::max(0.0, double(bottom) - top) };
         std::copy_n(rect, 4, p->defrect);
     }
     if (texts == 0)      // a user has typed it, and nothing will end it
@@ -163,7 +166,9 @@ static t_rect place_in(const int32_t (&numbers)[4], Size size)
     constexpr int32_t least = 10, line_height = 20;
     int32_t width = std::max(numbers[2], least);
     return { double(numbers[0]), double(numbers[1]), double(width),
-        double(size == LINE ? line_height : size == SQUARE ? width : std::max(numbers[3], least)) };
+        double(size == LINE      ? line_height
+                : size == SQUARE ? width
+                                 : std::max(numbers[3], least)) };
 }
 
 void t_jpatcher::old_box(t_symbol* selector, kiv::Atoms atoms)
@@ -289,8 +294,10 @@ void oldpatcher_init()
 
 void add_old_messages(kiv::Class<t_jpatcher>& c)
 {
-    c.on<&t_jpatcher::pop>("pop").on<&t_jpatcher::old_hidden>("hidden").on<&t_jpatcher::fasten>("fasten").on<&t_jpatcher::name_newest>(
-        "objectname");
+    c.on<&t_jpatcher::pop>("pop")
+        .on<&t_jpatcher::old_hidden>("hidden")
+        .on<&t_jpatcher::fasten>("fasten")
+        .on<&t_jpatcher::name_newest>("objectname");
     for (auto& kind : box_kinds)
         c.on<&t_jpatcher::old_box>(kind.selector);
 }

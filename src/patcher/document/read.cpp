@@ -6,15 +6,15 @@
 #include <cmath>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
+#include "core/messages/outlet.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
-#include "core/messages/outlet.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "patcher/box/box.h"
-#include "patcher/settings/defaults.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/settings/defaults.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <kiv/classic.h>
 
 #include "core/atoms/atom.h"
-#include "core/containers/dictionary.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 
@@ -60,19 +60,22 @@ void t_jpatchline::write(t_dictionary* d)
 // An attribute is written when it is not what an empty patcher has.
 static void write_attributes(t_jpatcher* p, t_dictionary* d)
 {
+    // clang-format off
     constexpr const char* saved[] {
         "defrect", "openrect", "devicewidth", "deviceheight", "openinpresentation", "bglocked", "enablehscroll", "enablevscroll",
         "gridonopen", "gridsnaponopen", "gridsize", "toolbarvisible", "bookmarksbarvisible", "statusbarvisible", "toolbarid",
         "savetoolbarid", "bgcolor", "editing_bgcolor", "locked_iocolor", "unlocked_iocolor", "edit_framecolor", "title", "imprint",
         "default_fontname", "default_fontsize", "default_fontface", "boxanimatetime", "defaultfocusbox", "showrootpatcherontab",
     };
+    // clang-format on
     auto* empty = kiv::make<t_jpatcher>();
     for (auto* text : saved) {
         auto* name = gensym(text);
         ReceivedAtoms present, usual;
         object_attr_getvalueof(p, name, &present.argc, &present.argv);
         object_attr_getvalueof(empty, name, &usual.argc, &usual.argv);
-        if (p->imprint || !std::equal(present.argv, present.argv + present.argc, usual.argv, usual.argv + usual.argc,
+        if (p->imprint
+            || !std::equal(present.argv, present.argv + present.argc, usual.argv, usual.argv + usual.argc,
                 [](auto& a, auto& b) { return atom_isequal(&a, &b); }))
             dictionary_appendattribute(d, name, name, p);
     }

@@ -19,7 +19,11 @@ struct ClassFactory : kiv::Object {
     {
         return kiv::make<ClassFactory>(name_space, maker);
     }
-    ClassFactory(t_symbol* name_space, t_patcherdomain_maker maker) : name_space(name_space), maker(maker) { }
+    ClassFactory(t_symbol* name_space, t_patcherdomain_maker maker)
+        : name_space(name_space)
+        , maker(maker)
+    {
+    }
 
     t_symbol* name_space;
     t_patcherdomain_maker maker;
@@ -155,8 +159,7 @@ int32_t patcherdomain_makeoutlets(void* x, int32_t count, t_outlet*** outlets, c
     return 0;
 }
 
-int32_t patcherdomain_outlets_resize(
-    void* x, int32_t count, t_outlet*** outlets, int32_t old_count, const char* type) noexcept
+int32_t patcherdomain_outlets_resize(void* x, int32_t count, t_outlet*** outlets, int32_t old_count, const char* type) noexcept
 {
     count = std::max(count, 0), old_count = std::max(old_count, 0);
     auto** old = *outlets;
@@ -215,7 +218,9 @@ int32_t patcherdomain_simple_connectionaccept(void* source, void* destination, i
 // From right to left, and from the lowest up, as messages are sent.
 static t_word comes_before(void* a, void* b)
 {
-    auto end_of = [](void* edge) { return static_cast<t_jpatchline*>(static_cast<t_object*>(static_cast<t_multiedge*>(edge)->object))->end(); };
+    auto end_of = [](void* edge) {
+        return static_cast<t_jpatchline*>(static_cast<t_object*>(static_cast<t_multiedge*>(edge)->object))->end();
+    };
     t_pt first = end_of(a), second = end_of(b);
     return first.x != second.x ? first.x > second.x : first.y > second.y;
 }

@@ -5,11 +5,11 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
-#include "core/hooks.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/hooks.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 

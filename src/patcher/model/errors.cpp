@@ -2,8 +2,8 @@
 // that has a window.
 #include <kiv/post.h>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "patcher/model/patcher.h"
 
 bool show_patcher_error(t_jpatcher* p, PatcherError error)
@@ -23,22 +23,28 @@ bool show_patcher_error(t_jpatcher* p, PatcherError error)
 
 void jpatcher_adderror(t_jpatcher* p, void* x, const char* text, void* owner, int32_t parameter, const char* link) noexcept
 {
-    PatcherError error { static_cast<t_object*>(x), text ? text : "", static_cast<t_object*>(owner), parameter, link ? link : "" };
+    PatcherError error { static_cast<t_object*>(x), text ? text : "", static_cast<t_object*>(owner), parameter,
+        link ? link : "" };
     if (!show_patcher_error(p, error))
         object_error(x, "%s", error.text.c_str());
 }
 
-void jpatcher_geterror(t_jpatcher* p, t_object** x, const char** text, t_object** owner, int32_t* parameter,
-    const char** link) noexcept
+void jpatcher_geterror(
+    t_jpatcher* p, t_object** x, const char** text, t_object** owner, int32_t* parameter, const char** link) noexcept
 {
     static const PatcherError none {};
     auto& error = p && !p->errors.empty() ? p->errors.front() : none;
     auto live = [](t_object* x) { return is_object(x) ? x : nullptr; };
-    if (x) *x = live(error.object);
-    if (text) *text = error.text.c_str();
-    if (owner) *owner = live(error.owner);
-    if (parameter) *parameter = error.parameter;
-    if (link) *link = error.link.c_str();
+    if (x)
+        *x = live(error.object);
+    if (text)
+        *text = error.text.c_str();
+    if (owner)
+        *owner = live(error.owner);
+    if (parameter)
+        *parameter = error.parameter;
+    if (link)
+        *link = error.link.c_str();
 }
 
 void jpatcher_dismisserror(t_jpatcher* p) noexcept

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
+#include "core/atoms/known_symbols.h"
 #include "core/base/debug.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "patcher/model/patcher.h"
 
 // The queue runs through the objects in it, the newest first.

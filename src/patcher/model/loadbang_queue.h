@@ -4,7 +4,7 @@
 
 #include <kiv/jpatcher.h>
 
-inline char is_loadbang_always_sent = 0;       // whatever keys are down
+inline char is_loadbang_always_sent = 0;      // whatever keys are down
 
 void loadbang_unqueueobject(t_object* x);
 void loadbang_clearqueue();

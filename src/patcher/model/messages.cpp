@@ -3,16 +3,16 @@
 #include <kiv/queue.h>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
 #include "core/hooks.h"
-#include "core/object/object_range.h"
 #include "core/messages/outlet.h"
-#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "patcher/box/box.h"
-#include "patcher/settings/defaults.h"
-#include "patcher/document/old_format.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/old_format.h"
+#include "patcher/settings/defaults.h"
 #include "system/desktop/box_color.h"
 
 // ---- life -----------------------------------------------------------------------------------------------------------
@@ -52,7 +52,8 @@ void t_jpatcher::closebang()
 // A box in the patcher may be sending this.
 void t_jpatcher::dispose()
 {
-    defer_low(this, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
+    defer_low(
+        this, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
 }
 
 // ---- boxes and cords ------------------------------------------------------------------------------------------------
@@ -193,8 +194,8 @@ t_jpatchline* t_jpatcher::line_from_objects(t_object* source, t_object* destinat
     return nullptr;
 }
 
-int32_t jpatcher_connectboxes(t_jbox* source, t_jpatcher* p, int32_t outlet, t_jbox* destination, int32_t inlet, int32_t color,
-    int32_t hidden) noexcept
+int32_t jpatcher_connectboxes(
+    t_jbox* source, t_jpatcher* p, int32_t outlet, t_jbox* destination, int32_t inlet, int32_t color, int32_t hidden) noexcept
 {
     if (!p || !source || !destination || source->patcher != p || destination->patcher != p)
         return -1;

@@ -9,16 +9,16 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
-#include "core/messages/message_stack.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
+#include "core/messages/message_stack.h"
+#include "core/object/object_range.h"
 #include "patcher/box/box.h"
-#include "patcher/settings/defaults.h"
+#include "patcher/classes/pvar.h"
+#include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
 #include "patcher/model/loadbang_queue.h"
-#include "patcher/cords/patchline.h"
-#include "patcher/classes/pvar.h"
+#include "patcher/settings/defaults.h"
 
 t_jpatcher::t_jpatcher()
     : default_fontname(gensym("Arial"))
@@ -377,10 +377,7 @@ void t_jpatcher::tell_box_listeners(t_symbol* message, t_jbox* b)
             object_method(x, message, b);
 }
 
-t_object* t_jpatcher::nth_view(int32_t index) const
-{
-    return index >= 0 && index < view_count() ? m_views[index] : nullptr;
-}
+t_object* t_jpatcher::nth_view(int32_t index) const { return index >= 0 && index < view_count() ? m_views[index] : nullptr; }
 
 void t_jpatcher::tell_views(t_symbol* kind, t_symbol* message, t_object* x)
 {
@@ -409,10 +406,13 @@ int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noex
     if (on_main_thread())
         p->tell_views(sym::boxnotify, message, b);
     else
-        defer_low(b, [](void* word, t_symbol* message, int32_t, t_atom*) {
-            auto* b = as_box(static_cast<t_object*>(word));
-            b->patcher->tell_views(sym::boxnotify, message, b);
-        }, message, 0, nullptr);
+        defer_low(
+            b,
+            [](void* word, t_symbol* message, int32_t, t_atom*) {
+                auto* b = as_box(static_cast<t_object*>(word));
+                b->patcher->tell_views(sym::boxnotify, message, b);
+            },
+            message, 0, nullptr);
     return 0;
 }
 

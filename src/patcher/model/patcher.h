@@ -21,8 +21,8 @@
 
 struct t_boxplace {
     t_jbox* behind = nullptr;
-    t_jbox* before = nullptr;                     // nearer to the front
-    std::vector<t_jpatchline*> cords;             // that leave or enter the box
+    t_jbox* before = nullptr;              // nearer to the front
+    std::vector<t_jpatchline*> cords;      // that leave or enter the box
 };
 
 struct PatcherError {
@@ -54,18 +54,18 @@ struct t_jpatcher : kiv::Object {
     t_object* first_line() const;
     int32_t box_count() const { return m_box_count; }
     int32_t background_count() const;
-    std::vector<t_jbox*> boxes() const;           // a copy, from back to front
+    std::vector<t_jbox*> boxes() const;      // a copy, from back to front
 
-    void enter_box(t_jbox* b);                    // at the back
-    void leave_box(t_jbox* b);                    // with its cords
-    void move_before(t_jbox* b, t_jbox* other);   // nearer to the back than the other; null: to the front
+    void enter_box(t_jbox* b);                       // at the back
+    void leave_box(t_jbox* b);                       // with its cords
+    void move_before(t_jbox* b, t_jbox* other);      // nearer to the back than the other; null: to the front
 
     t_jbox* box_by_id(t_symbol* id) const;
     t_symbol* new_id();
-    void set_id(t_jbox* b, t_symbol* wanted);     // the empty symbol for any
+    void set_id(t_jbox* b, t_symbol* wanted);      // the empty symbol for any
     t_jbox* box_by_name(t_symbol* name) const;
     t_symbol* unique_name(t_symbol* wanted, const t_jbox* for_whom) const;
-    void set_name(t_jbox* b, t_symbol* name);     // which is unique already
+    void set_name(t_jbox* b, t_symbol* name);      // which is unique already
 
     // Each pvar follows a name. It hears that the named object is there, and before it goes.
     void add_pvar(t_object* pvar) { m_pvars.push_back(pvar); }
@@ -90,7 +90,7 @@ struct t_jpatcher : kiv::Object {
     std::vector<t_jpatchline*> lines() const;
     void enter_line(t_jpatchline* l);
     void leave_line(t_jpatchline* l);
-    void cords_moved(t_jbox* b);                  // those of a box that moved; while moves are gathered, later
+    void cords_moved(t_jbox* b);      // those of a box that moved; while moves are gathered, later
 
     // ---- surroundings -----------------------------------------------------------------------------------------------
     t_jpatcher* parent() const;
@@ -104,7 +104,7 @@ struct t_jpatcher : kiv::Object {
     void remove_view(t_object* view);
     t_object* first_view() const { return m_views.empty() ? nullptr : m_views.front(); }
     int32_t view_count() const { return static_cast<int32_t>(m_views.size()); }
-    int32_t window_view_count() const;            // that have a window of their own
+    int32_t window_view_count() const;      // that have a window of their own
     t_object* nth_view(int32_t index) const;
     void tell_box_listeners(t_symbol* message, t_jbox* b);
     void tell_views(t_symbol* kind, t_symbol* message, t_object* x);
@@ -121,9 +121,9 @@ struct t_jpatcher : kiv::Object {
     void remove(t_symbol*, kiv::Atoms atoms);
     void replace(t_symbol*, kiv::Atoms atoms);
     t_jbox* replace_box(t_jbox* old, t_dictionary* d);
-    void replace_object(t_jbox* b, t_object* x);  // with the cords that still fit
+    void replace_object(t_jbox* b, t_object* x);      // with the cords that still fit
     void close_window();
-    void window(t_symbol*, kiv::Atoms words);     // to its window; kept for it until there is one
+    void window(t_symbol*, kiv::Atoms words);      // to its window; kept for it until there is one
     void save_window(t_object* text, t_object* receiver);
     void snap_to_grid() { jpatcher_patchernotify(this, sym::snaptogrid); }
     t_word grab_focus(t_symbol*, kiv::Atoms atoms);
@@ -131,10 +131,11 @@ struct t_jpatcher : kiv::Object {
     void get_holder(t_object** out) const { *out = box; }
     void get_owner_of_patcher(t_object** out) const { *out = owner; }
     void tell_path();
-    void find_boxes(const char* text, int32_t flags, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers);
+    void find_boxes(
+        const char* text, int32_t flags, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers);
     void vis();
     void invis() { jpatcher_patchernotify(this, sym::invis); }
-    void ask_redraw();                            // from any thread
+    void ask_redraw();      // from any thread
     void free_lines_connected_to(t_jbox* b, int32_t is_by_box, t_object* end);
     t_jpatchline* line_from_objects(t_object* source, t_object* destination, int32_t outlet, int32_t inlet);
     t_jpatcher* subpatcher(int32_t index, void*) { return index == 0 ? this : nullptr; }
@@ -162,9 +163,9 @@ struct t_jpatcher : kiv::Object {
     t_object* pop();
     void old_box(t_symbol* selector, kiv::Atoms atoms);
     void old_hidden(t_symbol*, kiv::Atoms atoms);
-    bool old_connect(kiv::Atoms atoms);           // false when it isn't one
-    void fasten(t_symbol*, kiv::Atoms atoms);     // with corners
-    bool old_window(kiv::Atoms words);            // false when it isn't one
+    bool old_connect(kiv::Atoms atoms);            // false when it isn't one
+    void fasten(t_symbol*, kiv::Atoms atoms);      // with corners
+    bool old_window(kiv::Atoms words);             // false when it isn't one
     void name_newest(t_symbol* name);
 
     // ---- things that are dropped on it (patcher/box/drag.cpp): they answer the box that was made --------------------------------
@@ -179,7 +180,7 @@ struct t_jpatcher : kiv::Object {
     float deviceheight = 0;
     char openinpresentation = 0;
     char presentation = 0;
-    char locked = 1;                              // its boxes are used, not edited
+    char locked = 1;      // its boxes are used, not edited
     char lockededit = 0;
     char noedit = 0;
     char bglocked = 0;
@@ -208,7 +209,7 @@ struct t_jpatcher : kiv::Object {
     char ishelpfile = 0;
     t_object* collective = nullptr;
     t_object* project = nullptr;
-    t_symbol* class_space = sym::box;             // "classnamespace"
+    t_symbol* class_space = sym::box;      // "classnamespace"
     int32_t fileversion = 1;
     char imprint = 0;
     char save_frozen_text = 0;
@@ -223,19 +224,19 @@ struct t_jpatcher : kiv::Object {
     t_symbol* defaultfocusbox = sym::empty;
     int32_t showrootpatcherontab = 1;
     t_object* controller = nullptr;
-    t_object* owner = nullptr;                    // stands behind it
-    t_object* box = nullptr;                      // that holds it
+    t_object* owner = nullptr;      // stands behind it
+    t_object* box = nullptr;        // that holds it
 
-    std::vector<t_atom> arguments;                // "#1" in its boxes is arguments[1]
-    std::vector<PatcherError> errors;             // the oldest is shown
+    std::vector<t_atom> arguments;         // "#1" in its boxes is arguments[1]
+    std::vector<PatcherError> errors;      // the oldest is shown
     std::vector<PatcherDependency> dependencies;
-    std::vector<t_object*> box_listeners;         // hear where the mouse is: "boxmouseenter", "boxmousemove", "boxmouseleave"
+    std::vector<t_object*> box_listeners;      // hear where the mouse is: "boxmouseenter", "boxmousemove", "boxmouseleave"
     std::optional<std::vector<t_jbox*>> new_boxes;      // while it is there, it takes note of each box that is made
     jbox_drawparams iolets { 3, 0, 3, 0, 0, 0, 1, { 1, 1, 1, 0 }, { 0.572549, 0.572549, 0.572549, 1 } };
     float inlet_corner_radius = 3;
     double paste_offset[2] {};
-    bool is_abstraction = false;                  // made from a file, for a box
-    bool is_reboxable = false;                    // its file is open to be changed: with its window goes the view, not the patcher
+    bool is_abstraction = false;      // made from a file, for a box
+    bool is_reboxable = false;        // its file is open to be changed: with its window goes the view, not the patcher
     bool creates_hidden = false;
     bool is_being_freed = false;
 
@@ -255,7 +256,7 @@ private:
     t_jpatchline* m_last_line = nullptr;
     std::vector<t_object*> m_views;
     std::vector<t_object*> m_pvars;
-    std::unique_ptr<SymbolMap> m_translation;     // ids and names as they stand in the document -> as they are here
+    std::unique_ptr<SymbolMap> m_translation;      // ids and names as they stand in the document -> as they are here
     t_object* m_next_loadbang = nullptr;
     t_dictionary* m_prototype = nullptr;
     bool m_has_sent_freebang = false;

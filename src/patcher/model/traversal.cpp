@@ -2,9 +2,9 @@
 #include <kiv/hashtab.h>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
 

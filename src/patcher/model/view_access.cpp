@@ -13,7 +13,10 @@ int32_t patcherview_set_visible(void* view, char flag) noexcept
     return view ? object_attr_setchar(view, sym::visible, flag) : -1;
 }
 
-int32_t patcherview_set_locked(void* view, char flag) noexcept { return view ? object_attr_setchar(view, sym::locked, flag) : -1; }
+int32_t patcherview_set_locked(void* view, char flag) noexcept
+{
+    return view ? object_attr_setchar(view, sym::locked, flag) : -1;
+}
 
 int32_t patcherview_canvas_to_screen(void* view, double x, double y, int32_t* screen_x, int32_t* screen_y) noexcept
 {

@@ -82,14 +82,18 @@ template<auto Function> struct Word;
 template<class R, class... Args, R (*Function)(t_jbox*, Args...)> struct Word<Function> {
     static t_word call(t_jbox* b, Args... args)
     {
-        if constexpr (std::is_void_v<R>) return Function(b, args...), 0;
-        else return Function(b, args...);
+        if constexpr (std::is_void_v<R>)
+            return Function(b, args...), 0;
+        else
+            return Function(b, args...);
     }
 };
 
 void set_up_order_messages(t_class* c)
 {
-    auto add = [&](const char* name, auto function) { class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0); };
+    auto add = [&](const char* name, auto function) {
+        class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0);
+    };
     add("orderafter", Word<order_after>::call);
     add("orderbefore", Word<jbox_orderbefore>::call);
     add("orderincrement", Word<order_increment>::call);

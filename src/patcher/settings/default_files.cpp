@@ -9,17 +9,17 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
 #include "files/paths/names.h"
 #include "files/preferences/preferences.h"
 #include "files/search/search_path.h"
-#include "patcher/settings/defaults_object.h"
 #include "patcher/hooks.h"
 #include "patcher/model/patcher.h"
+#include "patcher/settings/defaults_object.h"
 
 constexpr const char* own_file = "defaults.kivdefaults";
 
@@ -94,9 +94,12 @@ void Defaults::dump_class(t_symbol* name, kiv::Optional<t_symbol*> name_space)
                 dictionary_appendattribute(d, key, key, a);
         definitions.append(as_atom(static_cast<t_object*>(d)));
     };
-    hashtab_objfunall(real(c)->attributes, [](void* a, void* function) -> t_word {
-        return (*static_cast<decltype(add)*>(function))(static_cast<t_attribute*>(a)), 0;
-    }, &add);
+    hashtab_objfunall(
+        real(c)->attributes,
+        [](void* a, void* function) -> t_word {
+            return (*static_cast<decltype(add)*>(function))(static_cast<t_attribute*>(a)), 0;
+        },
+        &add);
     auto* file = dictionary_new();
     dictionary_appendatoms(file, gensym("definitions"), definitions.size(), definitions.data());
     auto file_name = std::string(c->name->name) + ".kivdefines";

@@ -7,11 +7,11 @@
 #include <algorithm>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/hooks.h"
-#include "core/atoms/known_symbols.h"
-#include "patcher/settings/defaults_object.h"
 #include "patcher/model/patcher.h"
+#include "patcher/settings/defaults_object.h"
 
 // Every box that is made asks for all of its attributes.
 t_symbol* default_name(t_symbol* class_name, t_symbol* attribute)
@@ -111,7 +111,8 @@ void Defaults::define(t_symbol* name, const DefaultDescription& about, kiv::Atom
 {
     if (object_attr_get(this, name))
         object_deleteattr(this, name);
-    auto* a = attribute_new(name->name, sym::atom, 0, reinterpret_cast<t_method>(get_default), reinterpret_cast<t_method>(set_default));
+    auto* a =
+        attribute_new(name->name, sym::atom, 0, reinterpret_cast<t_method>(get_default), reinterpret_cast<t_method>(set_default));
     set_value(name, usual);
     describe(a, "label", as_atom(about.label == sym::empty ? sym::empty : symbol_tr(about.label)));
     describe(a, "style", as_atom(about.style));
@@ -158,12 +159,16 @@ void defaults_defineattr(t_class* c, t_attribute* attribute)
         return d->complete(name, c, attribute, usual);
     if (object_attr_getlong(attribute, gensym("nodefaultname")))
         return;
-    auto symbol_in = [&](t_symbol* key) { return object_attr_get(attribute, key) ? object_attr_getsym(attribute, key) : sym::empty; };
+    auto symbol_in = [&](t_symbol* key) {
+        return object_attr_get(attribute, key) ? object_attr_getsym(attribute, key) : sym::empty;
+    };
     ReceivedAtoms choices;
     if (object_attr_get(attribute, sym::enumvals))
         object_attr_getvalueof(attribute, sym::enumvals, &choices.argc, &choices.argv);
-    d->define(name, { c->name, attribute->name, symbol_in(sym::label), symbol_in(sym::style),
-                        { choices.argv, static_cast<size_t>(choices.argc) } }, usual);
+    d->define(name,
+        { c->name, attribute->name, symbol_in(sym::label), symbol_in(sym::style),
+            { choices.argv, static_cast<size_t>(choices.argc) } },
+        usual);
 }
 
 // ---- changing -------------------------------------------------------------------------------------------------------
@@ -274,7 +279,8 @@ int32_t defaults_getvalue_cb(t_symbol* class_name, t_symbol* attribute, t_atom* 
 {
     if (object_class(holder) != kiv::class_of<Defaults>)
         return -1;
-    auto* array = static_cast<Defaults*>(holder)->value(default_name(class_name == sym::newex ? sym::newobj : class_name, attribute));
+    auto* array =
+        static_cast<Defaults*>(holder)->value(default_name(class_name == sym::newex ? sym::newobj : class_name, attribute));
     auto atoms = atoms_in(array);
     if (atoms.empty())
         return -1;

@@ -5,8 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "patcher/settings/defaults.h"
 #include "patcher/model/patcher.h"
+#include "patcher/settings/defaults.h"
 
 using ValuesByPatcher = std::unordered_map<t_object*, std::vector<t_atom>>;
 static std::unordered_map<t_symbol*, ValuesByPatcher> values;

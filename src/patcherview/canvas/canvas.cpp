@@ -1,10 +1,10 @@
 #include "patcherview/canvas/canvas.h"
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
-#include "patcherview/components/bpatcher_component.h"
 #include "patcherview/canvas/paint_context.h"
+#include "patcherview/components/bpatcher_component.h"
 #include "patcherview/components/text_field_component.h"
 
 PatcherComponent::PatcherComponent(t_patcherview* view)
@@ -271,4 +271,7 @@ bool PatcherComponent::handleBoxMouseDrag(const juce::MouseEvent&, BoxComponent&
     return view->unlockedinteraction && !isCurrentlyBlockedByAnotherModalComponent();
 }
 
-bool PatcherComponent::handleBoxMouseUp(const juce::MouseEvent&, BoxComponent&) { return std::exchange(view->unlockedinteraction, 0); }
+bool PatcherComponent::handleBoxMouseUp(const juce::MouseEvent&, BoxComponent&)
+{
+    return std::exchange(view->unlockedinteraction, 0);
+}

@@ -7,12 +7,12 @@
 
 #include <unordered_map>
 
-#include "patcherview/components/box_component.h"
 #include "patcherview/canvas/content.h"
-#include "patcherview/components/cord_component.h"
 #include "patcherview/canvas/layer.h"
-#include "patcherview/view/view.h"
 #include "patcherview/canvas/viewport.h"
+#include "patcherview/components/box_component.h"
+#include "patcherview/components/cord_component.h"
+#include "patcherview/view/view.h"
 #include "ui/widgets/scroll_bars.h"
 
 class PatcherComponent : public juce::Component {
@@ -32,12 +32,12 @@ public:
     void removeBox(t_jbox* b);
     void addCord(t_object* cord);
     void removeCord(t_object* cord);
-    void removeAll();                                 // before the view goes, since boxes may still ask it for things
+    void removeAll();                                // before the view goes, since boxes may still ask it for things
     void boxChanged(t_symbol* what, t_jbox* b);      // as the patcher tells it
     void cordChanged(t_symbol* what, t_object* cord);
     BoxComponent* getComponentForObject(t_object* box) const;
     PatchlineComponent* getComponentForPatchline(t_object* cord) const;
-    void updateEditMode();                            // after the view was locked, unlocked or shows the presentation
+    void updateEditMode();      // after the view was locked, unlocked or shows the presentation
     void updateBackgroundLock();
 
     // ---- geometry (layout.cpp) --------------------------------------------------------------------------------
@@ -46,13 +46,13 @@ public:
     void setZoom(double zoom);
     void scrollToCanvasPoint(t_pt p, bool is_animated);
     void scrollToShowRect(t_rect r, bool is_animated);
-    t_rect visibleArea() const;                       // in canvas units
-    t_rect wholeArea() const;                         // all that can be scrolled over
+    t_rect visibleArea() const;      // in canvas units
+    t_rect wholeArea() const;        // all that can be scrolled over
     void fitInView(t_rect r);
     void applyScrollBars();
     juce::Point<int> canvasToComponentPoint(t_pt p, const juce::Component& target) const;
     t_pt componentToCanvasPoint(juce::Point<float> p, const juce::Component& source) const;
-    juce::Image paintToImage(t_rect area);            // all of the content when the area is empty
+    juce::Image paintToImage(t_rect area);      // all of the content when the area is empty
     void visibleAreaChanged();
 
     // ---- the mouse: whether the box's object gets the event; otherwise it edits the patcher -------------------------

@@ -1,7 +1,7 @@
 #include "patcherview/canvas/content.h"
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas.h"
 
@@ -42,7 +42,8 @@ void PatcherContentComponent::paint(juce::Graphics& g)
 void PatcherContentComponent::drawOpeningArea(juce::Graphics& g, Colour background)
 {
     auto* p = m_canvas.patcher;
-    double width = p->devicewidth > 0 ? p->devicewidth : p->openrect[2], height = p->deviceheight > 0 ? p->deviceheight : p->openrect[3];
+    double width = p->devicewidth > 0 ? p->devicewidth : p->openrect[2],
+           height = p->deviceheight > 0 ? p->deviceheight : p->openrect[3];
     if (m_canvas.view->presentation != p->openinpresentation || (width <= 0 && height <= 0))
         return;
     auto from = m_canvas.canvasToComponentPoint({ 0, 0 }, *this), to = m_canvas.canvasToComponentPoint({ width, height }, *this);
@@ -102,10 +103,12 @@ void PatcherContentComponent::drawGrid(juce::Graphics& g, Colour background)
 
     auto clip = g.getClipBounds();
     auto origin = m_canvas.canvasToComponentPoint({ 0, 0 }, *this);
-    int first_column = int(std::floor((clip.getX() - origin.x) / m_tile_size.x)), first_row = int(std::floor((clip.getY() - origin.y) / m_tile_size.y));
+    int first_column = int(std::floor((clip.getX() - origin.x) / m_tile_size.x)),
+        first_row = int(std::floor((clip.getY() - origin.y) / m_tile_size.y));
     for (int row = first_row; origin.y + row * m_tile_size.y < clip.getBottom(); ++row)
         for (int column = first_column; origin.x + column * m_tile_size.x < clip.getRight(); ++column)
-            g.drawImageAt(m_tile, origin.x + juce::roundToInt(column * m_tile_size.x), origin.y + juce::roundToInt(row * m_tile_size.y));
+            g.drawImageAt(
+                m_tile, origin.x + juce::roundToInt(column * m_tile_size.x), origin.y + juce::roundToInt(row * m_tile_size.y));
 }
 
 // ---- keys -----------------------------------------------------------------------------------------------------------

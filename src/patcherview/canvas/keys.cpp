@@ -14,7 +14,8 @@ static std::vector<juce::KeyPress> keys_down;
 
 static void tell_all(int32_t (*tell)(int32_t, int32_t, int32_t, int32_t), const juce::KeyPress& key)
 {
-    tell(jkeyboard_keypress_tokeycode(key), key.getKeyCode(), modifiers_of(key.getModifiers()), jkeyboard_keycode_fromjuce(key.getKeyCode()));
+    tell(jkeyboard_keypress_tokeycode(key), key.getKeyCode(), modifiers_of(key.getModifiers()),
+        jkeyboard_keycode_fromjuce(key.getKeyCode()));
 }
 
 static bool forward_key(t_patcherview* view, t_symbol* selector, const juce::KeyPress& key)

@@ -40,8 +40,9 @@ private:
     {
         constexpr int margin = 128;
         auto* viewport = m_layer.findParentComponentOfClass<juce::Viewport>();
-        auto seen = viewport ? m_layer.getLocalArea(viewport, viewport->getLocalBounds()).getIntersection(m_layer.getLocalBounds())
-                             : juce::Rectangle<int>();
+        auto seen = viewport
+            ? m_layer.getLocalArea(viewport, viewport->getLocalBounds()).getIntersection(m_layer.getLocalBounds())
+            : juce::Rectangle<int>();
         if (seen.isEmpty())
             return releaseResources();
         if (m_image.isValid() && m_area.contains(seen) && scale == m_scale)
@@ -82,7 +83,8 @@ private:
     juce::Rectangle<int> tiles_in(juce::Rectangle<int> pixels) const
     {
         auto [left, top] = pixels.getTopLeft();
-        int right = (pixels.getRight() + tile_width - 1) / tile_width, bottom = (pixels.getBottom() + tile_height - 1) / tile_height;
+        int right = (pixels.getRight() + tile_width - 1) / tile_width,
+            bottom = (pixels.getBottom() + tile_height - 1) / tile_height;
         return juce::Rectangle<int>::leftTopRightBottom(left / tile_width, top / tile_height, right, bottom)
             .getIntersection({ m_columns, m_rows });
     }

@@ -45,7 +45,7 @@ t_rect PatcherComponent::visibleArea() const
 
 t_rect PatcherComponent::wholeArea() const
 {
-    t_pt from = componentToCanvasPoint({ }, content);
+    t_pt from = componentToCanvasPoint({}, content);
     t_pt to = componentToCanvasPoint(content.getLocalBounds().getBottomRight().toFloat(), content);
     return { from.x, from.y, to.x - from.x, to.y - from.y };
 }
@@ -93,7 +93,8 @@ void PatcherComponent::updateLayout()
     if (zoom > 1)
         extent.include({ 0, 0, double(getWidth()), double(getHeight()) });
 
-    juce::Rectangle<int> pixels(transform.to_world(t_pt { extent.left, extent.top }), transform.to_world(t_pt { extent.right, extent.bottom }));
+    juce::Rectangle<int> pixels(
+        transform.to_world(t_pt { extent.left, extent.top }), transform.to_world(t_pt { extent.right, extent.bottom }));
     m_world.setTopLeftPosition(-pixels.getPosition());
     content.setSize(pixels.getWidth(), pixels.getHeight());
     scrollToCanvasPoint({ seen.x, seen.y }, false);
@@ -168,7 +169,7 @@ void PatcherComponent::setZoom(double zoom)
     t_pt middle { seen.x + seen.width / 2, seen.y + seen.height / 2 };
     transform.set_zoom(zoom);
     ZoomableComponent::updateZoomRecursive(&m_world);
-    m_viewport.scrollToAnimated({ }, 0);
+    m_viewport.scrollToAnimated({}, 0);
     updateLayout();
     seen = visibleArea();
     scrollToCanvasPoint({ middle.x - seen.width / 2, middle.y - seen.height / 2 }, false);

@@ -8,7 +8,8 @@
 
 class PaintContext {
 public:
-    PaintContext(t_patcherview* view, juce::Graphics& graphics, const juce::AffineTransform& transform, double width, double height)
+    PaintContext(
+        t_patcherview* view, juce::Graphics& graphics, const juce::AffineTransform& transform, double width, double height)
         : m_event(EVENTCONTEXT_UI, view, EVENTVARIANT_PAINT)
         , m_view(view)
         , m_surface(graphics, width, height)

@@ -7,7 +7,10 @@ class PatcherComponent;
 
 class PatcherViewport : public juce::Viewport, private juce::Timer {
 public:
-    explicit PatcherViewport(PatcherComponent& canvas) : m_canvas(canvas) { }
+    explicit PatcherViewport(PatcherComponent& canvas)
+        : m_canvas(canvas)
+    {
+    }
 
     // Where the view stands when a scroll in progress has come to its end.
     juce::Point<int> targetPosition() const { return isTimerRunning() ? m_target : getViewPosition(); }

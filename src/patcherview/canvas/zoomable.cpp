@@ -11,7 +11,9 @@ void ViewTransform::set_zoom(double zoom)
 
 juce::Point<int> ViewTransform::to_world(t_pt p) const
 {
-    auto pixel = [&](double x) { return jgraphics_round(std::clamp(m_transform.mat00 * x, -double(origin), double(origin))) + origin; };
+    auto pixel = [&](double x) {
+        return jgraphics_round(std::clamp(m_transform.mat00 * x, -double(origin), double(origin))) + origin;
+    };
     return { pixel(p.x), pixel(p.y) };
 }
 

@@ -8,7 +8,10 @@
 
 class ViewTransform {
 public:
-    explicit ViewTransform(juce::Component& world) : m_world(world) { }
+    explicit ViewTransform(juce::Component& world)
+        : m_world(world)
+    {
+    }
 
     static constexpr int world_size = 65536, origin = world_size / 2;
 

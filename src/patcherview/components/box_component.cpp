@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
-#include "patcherview/components/box_layer.h"
+#include "core/object/object_range.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/components/box_layer.h"
 #include "patcherview/components/text_field_component.h"
 #include "system/events/event_context.h"
 
@@ -110,7 +110,8 @@ void BoxComponent::refreshClicks()
     bool is_locked = m_view->is_locked(), takes_clicks = !is_locked || !m_box->ignoreclick;
     setInterceptsMouseClicks(takes_clicks, takes_clicks);
     if (m_contained)
-        m_contained->setInterceptsMouseClicks(is_locked && m_contained_takes_clicks, is_locked && m_contained_children_take_clicks);
+        m_contained->setInterceptsMouseClicks(
+            is_locked && m_contained_takes_clicks, is_locked && m_contained_children_take_clicks);
 }
 
 // A component that is drawn very large would need a very large image.

@@ -26,10 +26,10 @@ public:
     // ---- what the canvas hands on -----------------------------------------------------------------------------------
     void lockChanged();
     void presentationChanged();
-    void refreshClicks();          // what of the box takes them
-    void refreshFocus();           // and whether it takes the keyboard
+    void refreshClicks();      // what of the box takes them
+    void refreshFocus();       // and whether it takes the keyboard
     void refreshBuffering();
-    void redraw(double margin);    // the box itself, with so much around it, in canvas units
+    void redraw(double margin);      // the box itself, with so much around it, in canvas units
     void invalidateFrame();
     void grabFocus();
     void setContainedComponent(juce::Component* c);      // takes it over
@@ -47,7 +47,7 @@ public:
     void paintOverChildrenZoomed(juce::Graphics& g, const juce::AffineTransform& transform) override;
     void resized() override;
     void moved() override { layOutContained(); }
-    int inset() const;             // the margin around the box, in whole pixels
+    int inset() const;      // the margin around the box, in whole pixels
     static constexpr double margin = 3;
 
     // ---- input (box_input.cpp) ---------------------------------------------------------------------------------------
@@ -91,13 +91,13 @@ private:
     t_jbox* m_box;
     TextfieldComponent* m_text_field = nullptr;      // a child, as the next
     juce::Component* m_contained = nullptr;
-    bool m_contained_takes_clicks = false;           // in a locked view
+    bool m_contained_takes_clicks = false;      // in a locked view
     bool m_contained_children_take_clicks = false;
     std::unique_ptr<juce::ComponentMovementWatcher> m_movement_watcher;
     std::vector<t_boxlayer*> m_layers;
     jbox_drawparams m_painted_background {}, m_painted_frame {};
-    bool m_has_focus = false;              // and the box was told
+    bool m_has_focus = false;      // and the box was told
     bool m_has_files_over = false;
-    bool m_mouse_is_down = false;          // on the object, which was told
+    bool m_mouse_is_down = false;                             // on the object, which was told
     juce::Point<float> m_press_place, m_last_drag_place;      // on the screen, while the box hears of distances
 };

@@ -4,10 +4,10 @@
 
 #include "app/services/clues.h"
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
-#include "patcherview/components/box_component.h"
+#include "core/object/object_range.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/components/box_component.h"
 #include "system/events/event_context.h"
 #include "ui/input/keyboard.h"
 #include "ui/widgets/tooltips.h"
@@ -186,7 +186,8 @@ void BoxComponent::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWh
     if (!x)
         return Component::mouseWheelMove(e, wheel);
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    object_method(x, sym::mousewheel, m_view, placeInBox(e.position), modifiers_of(e.mods), double(wheel.deltaX), double(wheel.deltaY));
+    object_method(
+        x, sym::mousewheel, m_view, placeInBox(e.position), modifiers_of(e.mods), double(wheel.deltaX), double(wheel.deltaY));
 }
 
 juce::String BoxComponent::getTooltip()

@@ -15,10 +15,7 @@ void t_boxlayer::closed()
     jgraphics_surface_destroy(std::exchange(surface, nullptr));
 }
 
-void boxlayer_initclass()
-{
-    kiv::Class<t_boxlayer>("boxlayer", sym::nobox).raw<&t_boxlayer::invalidate>("invalidate");
-}
+void boxlayer_initclass() { kiv::Class<t_boxlayer>("boxlayer", sym::nobox).raw<&t_boxlayer::invalidate>("invalidate"); }
 
 // ---- drawing into a layer -------------------------------------------------------------------------------------------
 

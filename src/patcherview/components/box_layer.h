@@ -8,7 +8,10 @@
 
 struct t_boxlayer : kiv::Object {
     static t_boxlayer* create(t_symbol* name) { return kiv::make<t_boxlayer>(name); }
-    explicit t_boxlayer(t_symbol* name) : name(name) { }
+    explicit t_boxlayer(t_symbol* name)
+        : name(name)
+    {
+    }
     void closed();
     void invalidate() { invalid = 1; }
 

@@ -3,12 +3,12 @@
 #include <kiv/convenience.h>
 #include <kiv/patcherview.h>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
-#include "patcherview/components/box_component.h"
-#include "patcherview/components/box_layer.h"
+#include "core/object/object_range.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/canvas/paint_context.h"
+#include "patcherview/components/box_component.h"
+#include "patcherview/components/box_layer.h"
 #include "patcherview/components/text_field_component.h"
 
 constexpr t_jrgba salmon { 250 / 255.0, 128 / 255.0, 114 / 255.0, 0.25 };
@@ -134,7 +134,8 @@ void BoxComponent::noteFrame(const Frame& f)
     auto &frame = m_painted_frame, &background = m_painted_background;
     bool has_new_frame = !jrgba_compare(&now.outline_color, &frame.outline_color) || now.outline_width != frame.outline_width
         || now.corner_radius != frame.corner_radius;
-    bool has_new_background = !jrgba_compare(&now.fill_color, &background.fill_color) || now.corner_radius != background.corner_radius;
+    bool has_new_background =
+        !jrgba_compare(&now.fill_color, &background.fill_color) || now.corner_radius != background.corner_radius;
     if (has_new_frame)
         jbox_invalidate_layer(m_box, m_view, sym::framelayer);
     if (has_new_frame || has_new_background)
@@ -192,7 +193,8 @@ void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::Affine
     if (m_box->dragactive) {
         jgraphics_set_source_jrgba(context, &drag_blue);
         jgraphics_set_line_width(context, 6);
-        jgraphics_rectangle_rounded(context, 3, 3, f.rect.width - 6, f.rect.height - 6, f.look.corner_radius, f.look.corner_radius);
+        jgraphics_rectangle_rounded(
+            context, 3, 3, f.rect.width - 6, f.rect.height - 6, f.look.corner_radius, f.look.corner_radius);
         jgraphics_stroke(context);
     }
     if (!is_locked && m_box->hint && *m_box->hint) {

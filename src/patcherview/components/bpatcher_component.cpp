@@ -45,7 +45,10 @@ namespace {
 
 struct BpatcherHolder : kiv::Object {
     static BpatcherHolder* create(t_object* view) { return kiv::make<BpatcherHolder>(view); }
-    explicit BpatcherHolder(t_object* view) : view(view) { }
+    explicit BpatcherHolder(t_object* view)
+        : view(view)
+    {
+    }
     t_object* associate() { return view; }
     void ignore() { }
     t_object* view;

@@ -2,10 +2,10 @@
 
 #include <kiv/textfield.h>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
-#include "patcherview/components/box_component.h"
+#include "core/object/object_range.h"
 #include "patcherview/canvas/paint_context.h"
+#include "patcherview/components/box_component.h"
 
 TextfieldComponent::TextfieldComponent(BoxComponent& box, ViewTransform& transform, t_patcherview* view)
     : ZoomableComponent(transform)

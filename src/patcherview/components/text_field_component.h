@@ -1,8 +1,8 @@
 // The text of a box. The text field object paints it; while it is edited, an editor stands in this component.
 #pragma once
 
-#include "patcherview/view/view.h"
 #include "patcherview/canvas/zoomable.h"
+#include "patcherview/view/view.h"
 
 class BoxComponent;
 

@@ -32,12 +32,18 @@ t_word t_jpatchercontroller::align(t_symbol*, kiv::Atoms atoms)
     Transaction transaction(this, menu_label(sym::alignmenu, how));
     for (auto* b : boxes) {
         t_rect r = *jbox_rect(b, which);
-        if (how == sym::align_left) place(b, which, left, r.y);
-        else if (how == sym::align_center) place(b, which, (left + right - r.width) / 2, r.y);
-        else if (how == sym::align_right) place(b, which, right - r.width, r.y);
-        else if (how == sym::align_top) place(b, which, r.x, top);
-        else if (how == sym::align_middle) place(b, which, r.x, (top + bottom - r.height) / 2);
-        else if (how == sym::align_bottom) place(b, which, r.x, bottom - r.height);
+        if (how == sym::align_left)
+            place(b, which, left, r.y);
+        else if (how == sym::align_center)
+            place(b, which, (left + right - r.width) / 2, r.y);
+        else if (how == sym::align_right)
+            place(b, which, right - r.width, r.y);
+        else if (how == sym::align_top)
+            place(b, which, r.x, top);
+        else if (how == sym::align_middle)
+            place(b, which, r.x, (top + bottom - r.height) / 2);
+        else if (how == sym::align_bottom)
+            place(b, which, r.x, bottom - r.height);
     }
     return 0;
 }

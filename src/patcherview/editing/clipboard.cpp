@@ -15,16 +15,16 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
-#include "core/text/binbuf.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
+#include "core/text/binbuf.h"
 #include "files/formats/compressed_text.h"
 #include "files/markup/json.h"
 #include "graphics/drawing/display.h"
-#include "patcher/model/loadbang_queue.h"
 #include "patcher/document/old_format.h"
+#include "patcher/model/loadbang_queue.h"
 #include "patcherview/patcherview.h"
 
 static std::string own_text;             // without a display
@@ -153,14 +153,16 @@ static int32_t count_old_boxes(std::string_view text)
     constexpr std::string_view told = "window clipboard copycount";
     if (auto place = text.find(told); place != text.npos)
         return std::clamp(std::atoi(std::string(text.substr(place + told.size())).c_str()), 0, 2);
-    constexpr std::string_view no_boxes[] { " window setfont", " connect", " pop", " fasten", " objectname", " window linecount" };
+    constexpr std::string_view no_boxes[] { " window setfont", " connect", " pop", " fasten", " objectname",
+        " window linecount" };
     int32_t count = 0;
     while (!text.empty() && count < 2) {
         auto end = text.find_first_of("\r\n");
         auto line = text.substr(0, end);
         text = end == text.npos ? std::string_view() : text.substr(end + 1);
         if (line.starts_with("#P"))
-            count += std::none_of(std::begin(no_boxes), std::end(no_boxes), [&](auto word) { return line.substr(2).starts_with(word); });
+            count += std::none_of(
+                std::begin(no_boxes), std::end(no_boxes), [&](auto word) { return line.substr(2).starts_with(word); });
     }
     return count;
 }
@@ -184,8 +186,9 @@ static t_jsurface* surface_of(t_handle bitmap)
     if (width <= 0 || height <= 0 || row * height > int64_t(sysmem_handlesize(bitmap) - header_size))
         return nullptr;
     char* top = bitmap->data + header_size + row * (height - 1);
-    return jgraphics_image_surface_create_for_data(top, has_alpha ? SURFACE_ARGB : SURFACE_RGB, int32_t(width), int32_t(height),
-        int32_t(-row), [](void* handle) { sysmem_freehandle(static_cast<t_handle>(handle)); }, bitmap);
+    return jgraphics_image_surface_create_for_data(
+        top, has_alpha ? SURFACE_ARGB : SURFACE_RGB, int32_t(width), int32_t(height), int32_t(-row),
+        [](void* handle) { sysmem_freehandle(static_cast<t_handle>(handle)); }, bitmap);
 }
 
 // ---- the object -----------------------------------------------------------------------------------------------------

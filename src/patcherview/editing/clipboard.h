@@ -9,10 +9,10 @@
 #include <string>
 
 enum {
-    CLIPBOARD_TEXT = 1,            // any
+    CLIPBOARD_TEXT = 1,      // any
     CLIPBOARD_OLD_PATCHER = 2,
     CLIPBOARD_PATCHER = 4,
-    CLIPBOARD_IMAGE = 8,           // a bitmap without its file's header
+    CLIPBOARD_IMAGE = 8,      // a bitmap without its file's header
     CLIPBOARD_ATTRIBUTES = 16
 };
 

@@ -7,11 +7,11 @@
 
 #include "app/menus/menu_model.h"
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
 #include "patcher/settings/labels.h"
-#include "patcher/cords/patchline.h"
 #include "patcherview/patcherview.h"
 
 t_jpatchercontroller::t_jpatchercontroller(t_jpatcher* p)
@@ -30,8 +30,9 @@ void t_jpatchercontroller::closed()
 
 t_jpatchercontroller* as_controller(void* x)
 {
-    return x && object_class(x) == kiv::class_of<t_jpatchercontroller> ? static_cast<t_jpatchercontroller*>(static_cast<t_object*>(x))
-                                                                       : nullptr;
+    return x && object_class(x) == kiv::class_of<t_jpatchercontroller>
+        ? static_cast<t_jpatchercontroller*>(static_cast<t_object*>(x))
+        : nullptr;
 }
 
 t_jpatchercontroller* controller_of(t_jpatcher* p) { return p ? as_controller(object_attr_getobj(p, sym::controller)) : nullptr; }
@@ -247,7 +248,8 @@ void* jpatchercontroller_setpatcherview(void* controller, void* view) noexcept
     return view;
 }
 
-int32_t jpatchercontroller_connectobjects(void* controller, t_jbox* source, int32_t outlet, t_jbox* destination, int32_t inlet) noexcept
+int32_t jpatchercontroller_connectobjects(
+    void* controller, t_jbox* source, int32_t outlet, t_jbox* destination, int32_t inlet) noexcept
 {
     if (auto* c = as_controller(controller))
         jpatcher_connectboxes(source, c->patcher, outlet, destination, inlet, -1, 0);

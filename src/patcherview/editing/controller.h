@@ -53,7 +53,7 @@ struct t_jpatchercontroller : kiv::Object {
     void record_order(Boxes boxes);
     void record_cords(t_jundo_commandgroup& group, const std::vector<t_jpatchline*>& cords);
     void record_removal(t_jundo_commandgroup& group, Boxes boxes);      // how to make them again, with their cords
-    void record_insertion(Boxes boxes);                   // how to remove them
+    void record_insertion(Boxes boxes);                                 // how to remove them
     void record_text(t_jundo_commandgroup& group, t_jbox* b);
     void record_dependencies();
 
@@ -133,7 +133,7 @@ private:
     std::vector<t_jundo_commandgroup*> m_transactions;      // the innermost is the last
     std::unordered_set<t_symbol*> m_recorded_rects[2];      // of boxes with these ids, in this transaction
     bool m_is_cancelling = false;
-    t_jundo_commandgroup* m_box_before = nullptr;           // while its text is edited
+    t_jundo_commandgroup* m_box_before = nullptr;      // while its text is edited
     t_jundo_commandgroup* m_text_before = nullptr;
     t_symbol* m_edited_box = nullptr;
 };
@@ -142,7 +142,7 @@ private:
 enum {
     TO_FRONT = 1,
     SCROLL_TO = 2,
-    AT_POINT = 4,            // the patcher's paste offset
+    AT_POINT = 4,      // the patcher's paste offset
     FIX_WIDTH = 8,
     SELECT = 16,
     AVOID_OVERLAP = 32,

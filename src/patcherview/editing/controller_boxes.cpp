@@ -6,9 +6,9 @@
 #include <optional>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/editing/controller.h"
 

@@ -3,9 +3,9 @@
 #include <kiv/outlet.h>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/editing/controller.h"
 

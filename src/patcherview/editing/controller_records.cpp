@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/editing/controller.h"
 
@@ -129,7 +129,8 @@ void t_jpatchercontroller::record_text(t_jundo_commandgroup& group, t_jbox* b)
         group.add(sym::setboxrect, rect_message(sym::presentation_rect, b));
     auto* text = b->textfield ? reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)) : nullptr;
     if (b->textfield)
-        group.add(sym::entertext, { reference_to(b), as_atom(0), as_atom(reinterpret_cast<t_object*>(string_new(text ? text : ""))) });
+        group.add(
+            sym::entertext, { reference_to(b), as_atom(0), as_atom(reinterpret_cast<t_object*>(string_new(text ? text : ""))) });
 }
 
 void t_jpatchercontroller::record_dependencies()

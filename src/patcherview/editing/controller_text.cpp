@@ -3,9 +3,9 @@
 #include <kiv/string.h>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "patcherview/editing/controller.h"
 
 // ---- text -----------------------------------------------------------------------------------------------------------

@@ -7,10 +7,10 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/messages/message_stack.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/editing/clipboard.h"
@@ -69,7 +69,10 @@ static int32_t set_boxes(t_patcherview* v, t_attribute*, int32_t argc, t_atom* a
     return 0;
 }
 
-static int32_t get_cords(t_patcherview* v, t_attribute*, int32_t* argc, t_atom** argv) { return answer(selected_cords(v), argc, argv); }
+static int32_t get_cords(t_patcherview* v, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return answer(selected_cords(v), argc, argv);
+}
 
 static int32_t set_cords(t_patcherview* v, t_attribute*, int32_t argc, t_atom* argv)
 {
@@ -179,13 +182,19 @@ static const std::vector<Command>& commands()
                 if (EditingIn editing(v); editing.controller)
                     editing.controller->undo();
             },
-            [](View* v) { auto* c = controller_of(v->patcher); return c && shows_step(sym::undo, c->undo_name()); } },
+            [](View* v) {
+                auto* c = controller_of(v->patcher);
+                return c && shows_step(sym::undo, c->undo_name());
+            } },
         { sym::redo,
             [](View* v) {
                 if (EditingIn editing(v); editing.controller)
                     editing.controller->redo();
             },
-            [](View* v) { auto* c = controller_of(v->patcher); return c && shows_step(sym::redo, c->redo_name()); } },
+            [](View* v) {
+                auto* c = controller_of(v->patcher);
+                return c && shows_step(sym::redo, c->redo_name());
+            } },
         { sym::cut, [](View* v) { edit_boxes<&C::cut>(v, sym::cut); }, has_boxes },
         { sym::copy, [](View* v) { edit_boxes<&C::copy>(v, sym::copy); }, has_boxes, false },
         { sym::copycompressed, [](View* v) { edit_boxes<&C::copy>(v, sym::copycompressed); }, has_boxes, false },
@@ -235,7 +244,8 @@ void add_selection(t_class* c)
 {
     auto method = [](auto function) { return reinterpret_cast<t_method>(function); };
     auto add = [&](const char* name, auto getter, t_method setter) {
-        class_addattr(c, attribute_new(name, sym::object, ATTR_FLAG_NODICT | (setter ? 0 : ATTR_FLAG_NOSET), method(getter), setter));
+        class_addattr(
+            c, attribute_new(name, sym::object, ATTR_FLAG_NODICT | (setter ? 0 : ATTR_FLAG_NOSET), method(getter), setter));
     };
     add("selectedboxes", get_boxes, method(set_boxes));
     add("fonttarget", get_boxes, nullptr);

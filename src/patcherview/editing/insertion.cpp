@@ -6,11 +6,11 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
-#include "patcher/document/old_format.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/old_format.h"
 #include "patcherview/editing/controller.h"
 
 // ---- arranging ------------------------------------------------------------------------------------------------------
@@ -26,7 +26,8 @@ void t_jpatchercontroller::move_by(Boxes boxes, t_symbol* which, double dx, doub
 
 static bool overlap(const t_rect& a, const t_rect& b)
 {
-    return a.width > 0 && a.height > 0 && a.x + a.width > b.x && a.y + a.height > b.y && a.x < b.x + b.width && a.y < b.y + b.height;
+    return a.width > 0 && a.height > 0 && a.x + a.width > b.x && a.y + a.height > b.y && a.x < b.x + b.width
+        && a.y < b.y + b.height;
 }
 
 static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_pt& paste_offset)
@@ -75,7 +76,8 @@ void t_jpatchercontroller::arrange_new(int32_t flags, const std::vector<t_jbox*>
         t_atom flag = as_atom(-1);
         change_attribute(sym::setattr->name, sym::presentation, { &flag, 1 }, atoms);
     }
-    if (has_view && flags & SELECT && !is_edited && !object_attr_getchar(view, sym::locked) && object_attr_get(view, sym::selectedboxes))
+    if (has_view && flags & SELECT && !is_edited && !object_attr_getchar(view, sym::locked)
+        && object_attr_get(view, sym::selectedboxes))
         object_attr_setvalueof(view, sym::selectedboxes, atoms.size(), atoms.data());
     if (flags & TO_FRONT && !is_replaying())
         patcher->order_boxes(sym::bringtofront, atoms);

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
-#include "core/text/atom_text.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
 

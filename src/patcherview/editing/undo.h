@@ -19,7 +19,7 @@ struct t_jundo_command : kiv::Object {
 
     t_symbol* message;
     std::vector<t_atom> atoms;
-    std::string name;              // for whoever reads the history; most have none
+    std::string name;      // for whoever reads the history; most have none
     int32_t serialnumber = 0;
 };
 

@@ -6,16 +6,16 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
-#include "core/attributes/attribute.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
 #include "graphics/graphics.h"
 #include "graphics/images/surface.h"
 #include "patcher/hooks.h"
+#include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_layer.h"
 #include "patcherview/components/bpatcher_component.h"
-#include "patcherview/canvas/canvas.h"
-#include "patcherview/view/frame.h"
 #include "patcherview/patcherview.h"
+#include "patcherview/view/frame.h"
 #include "patcherview/view/view_commands.h"
 
 namespace {
@@ -31,8 +31,14 @@ template<class... Values> int32_t answer(int32_t* argc, t_atom** argv, Values...
 }
 
 int32_t answer_rect(int32_t* argc, t_atom** argv, t_rect r) { return answer(argc, argv, r.x, r.y, r.width, r.height); }
-t_rect rect_of(juce::Rectangle<int> r) { return { double(r.getX()), double(r.getY()), double(r.getWidth()), double(r.getHeight()) }; }
-t_rect rect_of(const t_atom* argv) { return { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2), atom_getfloat(argv + 3) }; }
+t_rect rect_of(juce::Rectangle<int> r)
+{
+    return { double(r.getX()), double(r.getY()), double(r.getWidth()), double(r.getHeight()) };
+}
+t_rect rect_of(const t_atom* argv)
+{
+    return { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2), atom_getfloat(argv + 3) };
+}
 juce::Rectangle<int> whole_pixels(t_rect r)
 {
     return { jgraphics_round(r.x), jgraphics_round(r.y), jgraphics_round(r.width), jgraphics_round(r.height) };
@@ -113,7 +119,10 @@ int32_t set_window_rect(View* v, t_attribute*, int32_t argc, t_atom* argv)
     return 0;
 }
 
-int32_t get_view_span(View* v, t_attribute*, int32_t* argc, t_atom** argv) { return answer_rect(argc, argv, v->canvas->wholeArea()); }
+int32_t get_view_span(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return answer_rect(argc, argv, v->canvas->wholeArea());
+}
 int32_t get_visible_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
 {
     return answer_rect(argc, argv, v->canvas->visibleArea());
@@ -138,8 +147,10 @@ int32_t set_zoom(View* v, t_attribute*, int32_t argc, t_atom* argv)
 
 int32_t set_visible(View* v, t_attribute*, int32_t argc, t_atom* argv)
 {
-    if (argc > 0 && atom_getlong(argv)) v->vis();
-    else v->invis();
+    if (argc > 0 && atom_getlong(argv))
+        v->vis();
+    else
+        v->invis();
     return 0;
 }
 
@@ -202,7 +213,10 @@ int32_t get_title_override(View* v, t_attribute*, int32_t* argc, t_atom** argv)
 
 // ---- other objects --------------------------------------------------------------------------------------------------
 
-int32_t get_patcher(View* v, t_attribute*, int32_t* argc, t_atom** argv) { return answer(argc, argv, static_cast<t_object*>(v->patcher)); }
+int32_t get_patcher(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    return answer(argc, argv, static_cast<t_object*>(v->patcher));
+}
 
 int32_t get_next_view(View* v, t_attribute*, int32_t* argc, t_atom** argv)
 {
@@ -265,7 +279,10 @@ int32_t tell_component(View* v, juce::Component** c)
     *c = v->frame ? static_cast<juce::Component*>(v->frame.get()) : v->canvas.get();
     return 0;
 }
-int32_t tell_box_component(View* v, t_object* b, juce::Component** c) { return *c = v->canvas->getComponentForObject(b), *c ? 0 : -1; }
+int32_t tell_box_component(View* v, t_object* b, juce::Component** c)
+{
+    return *c = v->canvas->getComponentForObject(b), *c ? 0 : -1;
+}
 int32_t tell_contained(View* v, t_object* b, juce::Component** c)
 {
     auto* box = v->canvas->getComponentForObject(b);
@@ -281,10 +298,7 @@ int32_t set_contained(View* v, t_object* b, juce::Component* c)
 }
 int32_t tell_holder(View* v, t_object** holder) { return *holder = v->window, 0; }
 t_object* itself(View* v) { return v; }
-t_object* wind(View* v)
-{
-    return v->window ? reinterpret_cast<t_object*>(object_method(v->window, sym::getwind)) : v;
-}
+t_object* wind(View* v) { return v->window ? reinterpret_cast<t_object*>(object_method(v->window, sym::getwind)) : v; }
 t_word native_window(View* v) { return v->window ? object_method(v->window, sym::getsyswind) : 0; }
 
 // What stands in the area, or everything; null when that is nothing.

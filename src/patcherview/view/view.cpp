@@ -7,9 +7,9 @@
 #include <algorithm>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/frame.h"
@@ -18,7 +18,8 @@
 t_patcherview* as_view(const void* word)
 {
     return word && object_class(word) == kiv::class_of<t_patcherview>
-        ? static_cast<t_patcherview*>(static_cast<t_object*>(const_cast<void*>(word))) : nullptr;
+        ? static_cast<t_patcherview*>(static_cast<t_object*>(const_cast<void*>(word)))
+        : nullptr;
 }
 
 // ---- making ---------------------------------------------------------------------------------------------------------
@@ -100,8 +101,9 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     words.append(as_atom(static_cast<t_object*>(this)));
     for (auto& a : arguments)
         words.append(a);
-    window = static_cast<t_object*>(class_name == sym::jwind ? object_new(sym::nobox, class_name, this)
-                                                             : object_new_typed(sym::nobox, class_name, words.size(), words.data()));
+    window =
+        static_cast<t_object*>(class_name == sym::jwind ? object_new(sym::nobox, class_name, this)
+                                                        : object_new_typed(sym::nobox, class_name, words.size(), words.data()));
     owns_window = window != nullptr;
     if (!window)
         return;
@@ -325,6 +327,7 @@ void t_patcherview::notify(t_symbol*, t_symbol* message, void* sender, t_object*
     if (message == sym::free && sender == explorertarget)
         explorertarget = nullptr;
     // The window shows by its title whether there is something to save.
-    if (message == sym::attr_modified && sender == patcher && reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) == sym::dirty)
+    if (message == sym::attr_modified && sender == patcher
+        && reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) == sym::dirty)
         object_attr_touch(this, sym::dirty);
 }

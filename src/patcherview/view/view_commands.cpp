@@ -10,8 +10,8 @@
 #include <string_view>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/editing/editing_commands.h"
 #include "patcherview/view/view.h"
@@ -20,10 +20,7 @@ namespace {
 
 using View = t_patcherview;
 
-t_object* owner_with(View* v, t_symbol* message)
-{
-    return is_object(v->owner) && zgetfn(v->owner, message) ? v->owner : nullptr;
-}
+t_object* owner_with(View* v, t_symbol* message) { return is_object(v->owner) && zgetfn(v->owner, message) ? v->owner : nullptr; }
 
 // ---- editing commands -----------------------------------------------------------------------------------------------
 
@@ -33,7 +30,10 @@ t_symbol* message_for_box(t_symbol* command)
         t_symbol *command, *message;
     };
     static const Pair pairs[] = {
-        { sym::cut, sym::bcut }, { sym::copy, sym::bcopy }, { gensym("paste"), sym::bpaste }, { gensym("clr"), sym::bclear }
+        { sym::cut, sym::bcut },
+        { sym::copy, sym::bcopy },
+        { gensym("paste"), sym::bpaste },
+        { gensym("clr"), sym::bclear },
     };
     for (auto& pair : pairs)
         if (pair.command == command)

@@ -17,6 +17,7 @@ struct Row {
     const char* name;
 };
 
+// clang-format off
 constexpr Row built_in[] = {
     { 1, "Arial" }, { 2, "Times New Roman" }, { 3, "Arial" }, { 4, "Courier New" }, { 9, "Times New Roman" },
     { 10, "Arial" }, { 11, "Wingdings" }, { 12, "Baskerville Old Face" }, { 19, "Arial" }, { 20, "Times New Roman" },
@@ -68,6 +69,7 @@ constexpr Row built_in[] = {
     { 308, "Wingdings 2" }, { 309, "Wingdings 3" }, { 310, "WST_Czec" }, { 311, "WST_Engl" }, { 312, "WST_Fren" },
     { 313, "WST_Germ" }, { 314, "WST_Ital" }, { 315, "WST_Span" },
 };
+// clang-format on
 
 std::string lower_case(std::string_view name)
 {

@@ -7,11 +7,11 @@ struct InputState {
     bool ctrl;
     bool shift;
     bool alt;
-    bool caps_lock;            // switched on
+    bool caps_lock;      // switched on
     bool right_button;
-    bool any;                  // any key or button
+    bool any;      // any key or button
     bool period;
-    int32_t x, y;              // the mouse pointer on the screen
+    int32_t x, y;      // the mouse pointer on the screen
 };
 
 InputState display_inputstate();      // everything is up where there is no display

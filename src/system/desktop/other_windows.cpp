@@ -56,7 +56,8 @@ bool bring_process_to_front(int32_t id)
             reinterpret_cast<const char*>(&message));
         // The answer to any question shows that the message was taken: a display that sees us go may drop what it hasn't read.
         auto question = xcb_get_input_focus(display.get());
-        return Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(display.get(), question, nullptr), std::free) != nullptr;
+        return Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(display.get(), question, nullptr), std::free)
+            != nullptr;
     }
     return false;
 }

@@ -9,8 +9,8 @@
 #include <vector>
 
 struct SysmenuItem {
-    std::string text;                     // "&&" shows as "&", a single one marks the letter that chooses the item
-    int32_t id = 0;                       // what choosing it answers; in the menu bar, its menu's own id
+    std::string text;      // "&&" shows as "&", a single one marks the letter that chooses the item
+    int32_t id = 0;        // what choosing it answers; in the menu bar, its menu's own id
     std::weak_ptr<t_sysmenu> submenu;
     bool is_separator = false;
     bool is_checked = false;
@@ -26,11 +26,11 @@ struct t_sysmenu {
 struct SysmenuHooks {
     // Waits for the choice and answers its id, or 0.
     int32_t (*show)(const t_sysmenu& menu, int32_t x, int32_t y) = [](const t_sysmenu&, int32_t, int32_t) { return 0; };
-    void (*show_bar)(const t_sysmenu& bar) = [](const t_sysmenu&) { };      // in every window that has one
+    void (*show_bar)(const t_sysmenu& bar) = [](const t_sysmenu&) {};      // in every window that has one
     t_sysmenu* (*help_menu)() = []() -> t_sysmenu* { return nullptr; };
 };
 
 extern SysmenuHooks sysmenu_hooks;
 
-t_sysmenu* sysmenu_bar();                    // the shared menu bar
-inline t_sysmenu* saved_sysmenu_bar;         // what sysmenu_menubar_rebuild fills it from: made by who empties it, or null
+t_sysmenu* sysmenu_bar();                 // the shared menu bar
+inline t_sysmenu* saved_sysmenu_bar;      // what sysmenu_menubar_rebuild fills it from: made by who empties it, or null

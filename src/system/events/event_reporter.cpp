@@ -5,9 +5,9 @@
 
 #include <iterator>
 
-#include "core/object/object_range.h"
-#include "core/messages/stack_guard.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/stack_guard.h"
+#include "core/object/object_range.h"
 #include "system/system.h"
 
 namespace {
@@ -42,7 +42,10 @@ t_symbol* name_or(t_object* x, t_symbol* attribute, const char* unnamed)
 class EventReporter : public kiv::Object {
 public:
     static EventReporter* create() { return kiv::make<EventReporter>(); }
-    EventReporter() : m_out(outlet_new(this, nullptr)) { }
+    EventReporter()
+        : m_out(outlet_new(this, nullptr))
+    {
+    }
 
     void report(t_symbol*, kiv::Atoms)
     {

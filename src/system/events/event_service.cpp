@@ -4,15 +4,15 @@
 #include <utility>
 
 #include "core/base/collector.h"
-#include "core/hooks.h"
 #include "core/base/memory.h"
-#include "core/messages/message_stack.h"
 #include "core/base/post.h"
 #include "core/base/thread_state.h"
+#include "core/hooks.h"
+#include "core/messages/message_stack.h"
 #include "system/events/main_queue.h"
 #include "system/scheduler/scheduler.h"
-#include "system/system.h"
 #include "system/scheduler/systimer.h"
+#include "system/system.h"
 
 uint32_t event_pass;
 

@@ -9,14 +9,14 @@
 #include <optional>
 #include <vector>
 
-#include "core/base/critical.h"
-#include "core/object/extra.h"
-#include "core/hooks.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/critical.h"
+#include "core/hooks.h"
+#include "core/object/extra.h"
 #include "core/text/translation.h"
 #include "system/events/event_context.h"
-#include "system/scheduler/scheduler.h"
 #include "system/events/stored_call.h"
+#include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
 
 struct ElementQueue {
@@ -156,8 +156,8 @@ static void call_deferred(void* argument)
 
 enum class Place { FRONT, END };
 
-static t_defer_element* defer_to(ElementQueue& queue, Place place, void* x, t_gimme_function function, t_symbol* selector,
-    int32_t argc, const t_atom* argv)
+static t_defer_element* defer_to(
+    ElementQueue& queue, Place place, void* x, t_gimme_function function, t_symbol* selector, int32_t argc, const t_atom* argv)
 {
     auto* call = store_call<t_defer_element>(x, function, selector, argc, argv);
     if (!call)

@@ -18,7 +18,7 @@ struct t_qelem {
     bool is_for_object;                // the argument was one when the element was made
     bool is_silent;                    // its owner was freed: it can't be set any more
 
-    ElementQueue* queue;               // the one it waits in
+    ElementQueue* queue;      // the one it waits in
     t_qelem* next;
     t_qelem* previous;
     Owned<t_qelem> owned;

@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
+#include "core/atoms/known_symbols.h"
 #include "core/containers/linklist.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "system/system.h"
 
 static t_class *node_class, *edge_class, *graph_class;
@@ -36,8 +36,8 @@ static void free_stood_for(void* object, int32_t flags)
 static t_linklist* inlet_of(const t_multinode* x, int32_t i) { return i >= 0 && i < x->inlet_count ? x->inlets[i] : nullptr; }
 static t_linklist* outlet_of(const t_multinode* x, int32_t i) { return i >= 0 && i < x->outlet_count ? x->outlets[i] : nullptr; }
 
-t_multiedge* multiedge_new(t_multinode* source, int32_t outlet, t_multinode* destination, int32_t inlet, void* object,
-    int32_t flags) noexcept
+t_multiedge* multiedge_new(
+    t_multinode* source, int32_t outlet, t_multinode* destination, int32_t inlet, void* object, int32_t flags) noexcept
 {
     if (!source || !destination || !outlet_of(source, outlet) || !inlet_of(destination, inlet))
         return nullptr;
@@ -141,8 +141,8 @@ int32_t multinode_resizeio(t_multinode* x, int32_t inlet_count, int32_t outlet_c
     return -1;
 }
 
-t_multiedge* multinode_connect(t_multinode* source, int32_t outlet, t_multinode* destination, int32_t inlet, void* object,
-    int32_t flags) noexcept
+t_multiedge* multinode_connect(
+    t_multinode* source, int32_t outlet, t_multinode* destination, int32_t inlet, void* object, int32_t flags) noexcept
 {
     auto* x = multiedge_new(source, outlet, destination, inlet, object, flags);
     if (x) {
@@ -320,7 +320,8 @@ int32_t multigraph_connect_relaxed(t_multigraph* x, t_multinode* source, int32_t
     return 0;
 }
 
-int32_t multigraph_disconnect(t_multigraph* x, t_multinode* source, int32_t outlet, t_multinode* destination, int32_t inlet) noexcept
+int32_t multigraph_disconnect(
+    t_multigraph* x, t_multinode* source, int32_t outlet, t_multinode* destination, int32_t inlet) noexcept
 {
     if (!x || !source || !destination)
         return 0;

@@ -45,7 +45,10 @@ void t_multigraph_scheduler::begin_pass()
     }
 }
 
-t_multigraph_scheduler* multigraph_scheduler_new(t_multigraph* graph) noexcept { return kiv::make<t_multigraph_scheduler>(graph); }
+t_multigraph_scheduler* multigraph_scheduler_new(t_multigraph* graph) noexcept
+{
+    return kiv::make<t_multigraph_scheduler>(graph);
+}
 
 t_multinode* multigraph_scheduler_acquire(t_multigraph_scheduler* x) noexcept
 {
@@ -108,8 +111,8 @@ void multigraph_parallel_iterator_free(t_multigraph_parallel_iterator* x) noexce
 
 void* multigraph_parallel_iterator_data(t_multigraph_parallel_iterator* x, void* data) noexcept { return x->data = data; }
 
-t_multigraph_scheduler* multigraph_parallel_iterator_scheduler(t_multigraph_parallel_iterator* x,
-    t_multigraph_scheduler* scheduler) noexcept
+t_multigraph_scheduler* multigraph_parallel_iterator_scheduler(
+    t_multigraph_parallel_iterator* x, t_multigraph_scheduler* scheduler) noexcept
 {
     return x->scheduler = scheduler;
 }

@@ -11,7 +11,8 @@ template<class Test> static MidiPort* find_port(bool is_input, Test test)
 {
     MidiPort* found = nullptr;
     if (sysmidi)
-        linklist_findfirst(sysmidi->ports(is_input), &found,
+        linklist_findfirst(
+            sysmidi->ports(is_input), &found,
             [](void* port, void* test) -> t_word { return (*static_cast<Test*>(test))(*static_cast<MidiPort*>(port)); }, &test);
     return found;
 }
@@ -46,10 +47,7 @@ int32_t midi_port_index(const MidiPort* port, bool is_input)
     return sysmidi && port ? linklist_objptr2index(sysmidi->ports(is_input), const_cast<MidiPort*>(port)) : -1;
 }
 
-int32_t midi_channel_count(bool is_input)
-{
-    return 16 * std::max(sysmidi ? linklist_getsize(sysmidi->ports(is_input)) : 1, 1);
-}
+int32_t midi_channel_count(bool is_input) { return 16 * std::max(sysmidi ? linklist_getsize(sysmidi->ports(is_input)) : 1, 1); }
 
 NamedMidiPort find_midi_port(t_symbol* name, bool is_input)
 {
@@ -86,8 +84,8 @@ t_word sysmidi_iterate(t_linklist_function function, void* argument, int32_t is_
 
 // ---- ports come and go ---------------------------------------------------------------------------------------------------
 
-t_sysmidi_port* sysmidi_createport(int32_t id, int32_t reference, t_symbol* name, void* driver, int32_t is_input,
-    int32_t flags) noexcept
+t_sysmidi_port* sysmidi_createport(
+    int32_t id, int32_t reference, t_symbol* name, void* driver, int32_t is_input, int32_t flags) noexcept
 {
     auto* port = sysmidi ? kiv::make<MidiPort>() : nullptr;
     if (!port)

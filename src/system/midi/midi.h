@@ -17,9 +17,9 @@ struct t_scheduler;
 struct t_through;
 
 struct MidiPort : t_sysmidi_port {
-    uint8_t status;                            // of the message that further data belong to; 0 before the first
+    uint8_t status;      // of the message that further data belong to; 0 before the first
     bool is_in_sysex;
-    std::bitset<16 * 128> sounding;            // the notes that are on, by channel and key
+    std::bitset<16 * 128> sounding;      // the notes that are on, by channel and key
 };
 
 struct t_sysmidi : t_object {
@@ -32,12 +32,12 @@ struct t_sysmidi : t_object {
     MidiRing ring;
 };
 
-inline t_sysmidi* sysmidi;                     // null before it is started
+inline t_sysmidi* sysmidi;      // null before it is started
 inline t_class* midi_port_class;
 
 inline bool is_midi_port(const t_object* x) { return is_object(x) && class_of(x) == midi_port_class; }
 
-void set_up_midi(t_sysmidi* system);           // the ports' class and the relays; this becomes the thing of "#SM"
+void set_up_midi(t_sysmidi* system);      // the ports' class and the relays; this becomes the thing of "#SM"
 
 MidiPort* midi_port_with_name(t_symbol* name, bool is_input);
 MidiPort* midi_port_with_id(int32_t id, bool is_input);
@@ -61,10 +61,13 @@ NamedMidiPort find_midi_port(t_symbol* name, bool is_input);
 // 1 over all ports; or for the last three, who get bytes as they came, the port, a MidiBytes and their number.
 enum class MidiInput { NOTE, KEY_PRESSURE, CONTROL, PROGRAM, PRESSURE, BEND, BYTES, SYSEX, REAL_TIME, COUNT };
 
-t_through* midi_relay(MidiInput input);        // null when its name belongs to something else
+t_through* midi_relay(MidiInput input);      // null when its name belongs to something else
 
 struct MidiBytes : t_object {
-    explicit MidiBytes(std::span<const uint8_t> bytes) : bytes(bytes.begin(), bytes.end()) { }
+    explicit MidiBytes(std::span<const uint8_t> bytes)
+        : bytes(bytes.begin(), bytes.end())
+    {
+    }
     const std::vector<uint8_t> bytes;
 };
 inline bool is_midi_bytes(const t_object* x) { return is_object(x) && class_of(x) == kiv::class_of<MidiBytes>; }
@@ -72,5 +75,5 @@ inline bool is_midi_bytes(const t_object* x) { return is_object(x) && class_of(x
 // Hands one packet to the boxes on this scheduler, or on the main one, whose time becomes the stamp.
 void receive_midi(MidiPort* port, std::span<const uint8_t> bytes, double stamp, t_scheduler* scheduler);
 
-void release_midi_notes(MidiPort* port);       // ends those that are on, before the port goes
+void release_midi_notes(MidiPort* port);      // ends those that are on, before the port goes
 void set_up_midi_packets();

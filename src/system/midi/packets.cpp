@@ -7,16 +7,23 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
-#include "core/base/debug.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/debug.h"
 #include "system/midi/midi.h"
 #include "system/names/relay.h"
 #include "system/scheduler/scheduler.h"
 #include "system/system.h"
 
 static constexpr const char* relay_names[] = {
-    "##stdin_notein##", "##stdin_polyin##", "##stdin_ctlin##", "##stdin_pgmin##", "##stdin_touchin##", "##stdin_bendin##",
-    "##midiin_midiin##", "##midiin_sysexin##", "##midiin_rtin##",
+    "##stdin_notein##",
+    "##stdin_polyin##",
+    "##stdin_ctlin##",
+    "##stdin_pgmin##",
+    "##stdin_touchin##",
+    "##stdin_bendin##",
+    "##midiin_midiin##",
+    "##midiin_sysexin##",
+    "##midiin_rtin##",
 };
 static t_through* relays[std::size(relay_names)];
 static_assert(std::size(relay_names) == size_t(MidiInput::COUNT));

@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include "core/classes/class.h"
 #include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
 
 struct t_connection : t_object {
     explicit t_connection(t_symbol* name)
@@ -60,7 +60,8 @@ static t_symbol* symbol_for(t_symbol* name) { return gensym((std::string(name->n
 static t_connection* find_under(t_symbol* symbol)
 {
     auto* thing = symbol->thing;
-    return kiv::class_of<t_connection> && object_class(thing) == kiv::class_of<t_connection> ? static_cast<t_connection*>(thing) : nullptr;
+    return kiv::class_of<t_connection> && object_class(thing) == kiv::class_of<t_connection> ? static_cast<t_connection*>(thing)
+                                                                                             : nullptr;
 }
 
 static t_connection* find(t_symbol* name) { return find_under(symbol_for(name)); }

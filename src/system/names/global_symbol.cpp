@@ -8,15 +8,19 @@
 #include <map>
 #include <utility>
 
+#include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "system/system.h"
 
 namespace {
 
 struct GlobalSymbol : t_object {
-    GlobalSymbol(t_symbol* name, t_symbol* class_name) : name(name), class_name(class_name) { }
+    GlobalSymbol(t_symbol* name, t_symbol* class_name)
+        : name(name)
+        , class_name(class_name)
+    {
+    }
     t_symbol* get_name() { return name; }
     t_object* bound() const { return is_object(object) && object_classname(object) == class_name ? object : nullptr; }
 

@@ -9,12 +9,12 @@
 #include <utility>
 #include <vector>
 
-#include "core/classes/class.h"
-#include "core/base/collector.h"
-#include "core/object/object_range.h"
-#include "core/messages/outlet.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/collector.h"
 #include "core/base/thread_state.h"
+#include "core/classes/class.h"
+#include "core/messages/outlet.h"
+#include "core/object/object_range.h"
 #include "system/scheduler/scheduler.h"
 #include "system/system.h"
 
@@ -63,16 +63,22 @@ static void output(t_through* x, t_symbol* selector, int32_t argc, t_atom* argv)
     auto* o = x->outlet;
     if (!is_connected(o))
         return;
-    if (selector == sym::int_) outlet_int(o, atom_getlong(argv));
-    else if (selector == sym::bang) outlet_bang(o);
-    else if (selector == sym::float_) outlet_float(o, atom_getfloat(argv));
-    else if (selector == sym::list) outlet_list(o, selector, argc, argv);
-    else outlet_anything(o, selector, argc, argv);
+    if (selector == sym::int_)
+        outlet_int(o, atom_getlong(argv));
+    else if (selector == sym::bang)
+        outlet_bang(o);
+    else if (selector == sym::float_)
+        outlet_float(o, atom_getfloat(argv));
+    else if (selector == sym::list)
+        outlet_list(o, selector, argc, argv);
+    else
+        outlet_anything(o, selector, argc, argv);
 }
 
 static bool is_reached_at_once(const t_through* x, const t_scheduler* sender)
 {
-    return !sender || sender == x->scheduler || !is_scheduler(x->scheduler) || (sender->chaintoglobal && x->scheduler->chaintoglobal);
+    return !sender || sender == x->scheduler || !is_scheduler(x->scheduler)
+        || (sender->chaintoglobal && x->scheduler->chaintoglobal);
 }
 
 // Messages wait in the order of their times, and the clock is set for the first: neither a stream of them nor one from a time
@@ -257,10 +263,7 @@ t_through::t_through(t_symbol* name, t_scheduler* scheduler)
     outlet = outlet_new(this, nullptr);
 }
 
-t_through::~t_through()
-{
-    sysmem_freeptr(atoms);
-}
+t_through::~t_through() { sysmem_freeptr(atoms); }
 
 void t_through::closed()
 {
@@ -317,11 +320,11 @@ void through_setatomcount(t_through* x, int32_t count)
 void through_initclass()
 {
     auto* c = kiv::Class<t_through>("through", sym::nobox)
-        .on<&t_through::bang>("bang")
-        .on<&t_through::send_int>("int")
-        .on<&t_through::send_float>("float")
-        .on<&t_through::send>("list")
-        .on<&t_through::send>("anything")
-        .get();
+                  .on<&t_through::bang>("bang")
+                  .on<&t_through::send_int>("int")
+                  .on<&t_through::send_float>("float")
+                  .on<&t_through::send>("list")
+                  .on<&t_through::send>("anything")
+                  .get();
     static_cast<Class*>(c)->is_kept_for_senders = true;
 }

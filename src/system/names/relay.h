@@ -14,7 +14,7 @@ struct t_through_message {
     t_symbol* selector;
     int32_t argc;
     t_atom* argv;
-    bool is_only_for_now = false;      // passes over those who would get it later
+    bool is_only_for_now = false;                // passes over those who would get it later
     void (*done)(void* argument) = nullptr;      // called once, when every listener has had the message
     void* done_argument = nullptr;
 };
@@ -34,12 +34,12 @@ struct t_through : t_object {
     void flush();
 
     t_symbol* name;
-    std::atomic<int32_t> count = 0;        // of the one under the name: its owners; of a peer: its listeners
-    t_scheduler* scheduler;                // a peer's; else null
+    std::atomic<int32_t> count = 0;      // of the one under the name: its owners; of a peer: its listeners
+    t_scheduler* scheduler;              // a peer's; else null
     t_outlet* outlet;
     std::atomic<Peers*> peers = nullptr;
 
-    int32_t atomcount = 0;                 // what "value" boxes keep under the name
+    int32_t atomcount = 0;      // what "value" boxes keep under the name
     t_atom* atoms = nullptr;
 
     struct Pending {

@@ -13,8 +13,8 @@
 #include <cstring>
 #include <string>
 
-#include "core/plugins/plugin.h"
 #include "core/base/util.h"
+#include "core/plugins/plugin.h"
 
 namespace {
 
@@ -133,7 +133,7 @@ void install_crash_reports()
     backtrace(&frame, 1);      // loads what it needs
 
     [[maybe_unused]] static auto* main_stack = new CrashStack;
-    struct sigaction action {};
+    struct sigaction action { };
     action.sa_sigaction = handle_crash;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
     for (int number : signals)

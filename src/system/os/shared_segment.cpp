@@ -36,8 +36,8 @@ std::string file_name(const char* kind, const char* name)
 
 }
 
-std::unique_ptr<SharedSegment> SharedSegment::open(const char* kind, const char* name, size_t size, bool is_read_only,
-    const std::function<void(void*)>& prepare)
+std::unique_ptr<SharedSegment> SharedSegment::open(
+    const char* kind, const char* name, size_t size, bool is_read_only, const std::function<void(void*)>& prepare)
 {
     for (;;) {
         std::unique_ptr<SharedSegment> segment(new SharedSegment);

@@ -11,8 +11,8 @@ class SharedSegment {
 public:
     // Null when the system refuses. The kind keeps segments for different purposes apart. Without a size only a segment
     // that somebody holds is opened. `prepare` fills a new one, which is all 0, before anybody else can see it.
-    static std::unique_ptr<SharedSegment> open(const char* kind, const char* name, size_t size,
-        bool is_read_only = false, const std::function<void(void* memory)>& prepare = {});
+    static std::unique_ptr<SharedSegment> open(const char* kind, const char* name, size_t size, bool is_read_only = false,
+        const std::function<void(void* memory)>& prepare = {});
     ~SharedSegment();
     SharedSegment(const SharedSegment&) = delete;
     SharedSegment& operator=(const SharedSegment&) = delete;

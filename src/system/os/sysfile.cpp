@@ -34,10 +34,7 @@ int32_t last_error() { return errno ? errno : -1; }
 
 // From the window's start on, as positions and the length are.
 char* memory_of(t_sysfile* f) { return (f->handle ? f->handle->data : f->bytes) + f->start; }
-int64_t capacity_of(const t_sysfile* f)
-{
-    return (f->handle ? int64_t(sysmem_handlesize(f->handle)) : f->byte_count) - f->start;
-}
+int64_t capacity_of(const t_sysfile* f) { return (f->handle ? int64_t(sysmem_handlesize(f->handle)) : f->byte_count) - f->start; }
 
 int64_t disk_position(const t_sysfile* f) { return lseek(f->descriptor, 0, SEEK_CUR); }
 
@@ -421,10 +418,7 @@ int32_t sysfile_geteof(t_sysfile* f, uint32_t* size) noexcept
 
 int32_t sysfile_setpos(t_sysfile* f, int32_t mode, int32_t offset) noexcept { return set_position(f, mode, offset); }
 
-int32_t sysfile_setabspos64(t_sysfile* f, int64_t position) noexcept
-{
-    return set_position(f, SYSFILE_FROM_START, position);
-}
+int32_t sysfile_setabspos64(t_sysfile* f, int64_t position) noexcept { return set_position(f, SYSFILE_FROM_START, position); }
 
 int32_t sysfile_seteof64(t_sysfile* f, int64_t size) noexcept
 {

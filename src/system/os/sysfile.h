@@ -8,19 +8,19 @@
 #include <string_view>
 
 struct t_sysfile {
-    int descriptor = -1;              // -1: a file in memory
+    int descriptor = -1;      // -1: a file in memory
     int32_t flags = 0;
-    int64_t start = 0;                // of the window
-    int64_t length = 0;               // of the window, or of the file in memory
-    int64_t position = 0;             // in memory
-    t_handle handle = nullptr;        // either this or the bytes
+    int64_t start = 0;              // of the window
+    int64_t length = 0;             // of the window, or of the file in memory
+    int64_t position = 0;           // in memory
+    t_handle handle = nullptr;      // either this or the bytes
     char* bytes = nullptr;
     int64_t byte_count = 0;
     t_object* owner = nullptr;
 
-    std::string temporary_name;       // empty for a file that is written in its place
+    std::string temporary_name;      // empty for a file that is written in its place
     std::string final_name;
-    bool has_failed = false;          // some write did
+    bool has_failed = false;      // some write did
 };
 
 // Permission 1 reads, 2 writes, 3 does both. The file must exist.

@@ -192,7 +192,10 @@ int32_t sysprocess_fitsarch(int32_t id) noexcept
 namespace {
 
 struct ProcessWatcher : kiv::Object {
-    explicit ProcessWatcher(int32_t pid) : pid(pid) { }
+    explicit ProcessWatcher(int32_t pid)
+        : pid(pid)
+    {
+    }
     void closed();
 
     int32_t pid;

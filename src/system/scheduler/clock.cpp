@@ -5,9 +5,9 @@
 
 #include <cmath>
 
+#include "core/base/number.h"
 #include "core/classes/class.h"
 #include "core/object/extra.h"
-#include "core/base/number.h"
 #include "core/object/object_range.h"
 #include "system/scheduler/scheduler.h"
 #include "system/time/transport.h"

@@ -4,8 +4,8 @@
 #include <kiv/clock.h>
 #include <kiv/object.h>
 
-#include "system/scheduler/clock_queue.h"
 #include "system/events/owned.h"
+#include "system/scheduler/clock_queue.h"
 
 struct t_clock : t_object {
     t_clock(void* argument, void (*function)(void* argument), t_scheduler* scheduler);
@@ -15,22 +15,22 @@ struct t_clock : t_object {
     void (*function)(void* argument);
     void (*drop)(void* argument) = nullptr;      // of a clock made for one call: called when that will never come
     t_scheduler* scheduler;
-    bool is_for_object;                          // the argument was one when the clock was made
+    bool is_for_object;      // the argument was one when the clock was made
 
-    std::atomic<ClockQueue*> queue = nullptr;    // the one it waits in
-    size_t place;                                // there
+    std::atomic<ClockQueue*> queue = nullptr;      // the one it waits in
+    size_t place;                                  // there
     bool is_polled;
-    double time;                                 // what the scheduler shows while the function runs
+    double time;      // what the scheduler shows while the function runs
 
     t_object* owner = nullptr;
     Owned<t_clock> owned;
-    std::atomic<bool> is_silent = false;         // its owner was freed: it can't be set any more
+    std::atomic<bool> is_silent = false;      // its owner was freed: it can't be set any more
 };
 
 // Sets a clock at a time, or for `offset` later than it will then see. A time that is no number means never.
 void clock_enqueue(t_clock* c, double time, double offset);
 void clock_enter(ClockQueue& queue, t_clock* c, double time);      // a queue that is no scheduler's
-bool clock_take_out(t_clock* c);                 // whether it was waiting
+bool clock_take_out(t_clock* c);                                   // whether it was waiting
 void clock_setowner(t_clock* c, void* owner);
 
 void unset_clocks(t_object* owner);

@@ -39,8 +39,8 @@ public:
     // A walk over the polled clocks, from the last one, which was set last. During a walk clocks may come and go: they keep
     // their numbers.
     bool has_polled() const { return m_polled_count.load(std::memory_order_relaxed) > 0; }      // without the lock
-    size_t begin_walk();                                              // how many there are
-    t_clock* polled(size_t i) const { return m_polled[i]; }           // null when it went
+    size_t begin_walk();                                                                        // how many there are
+    t_clock* polled(size_t i) const { return m_polled[i]; }                                     // null when it went
     void end_walk();
 
 private:
@@ -48,10 +48,7 @@ private:
         double time;
         uint64_t order;
         t_clock* clock;
-        bool operator<(const Entry& other) const
-        {
-            return time < other.time || (time == other.time && order < other.order);
-        }
+        bool operator<(const Entry& other) const { return time < other.time || (time == other.time && order < other.order); }
     };
     static constexpr size_t branches = 4;
 

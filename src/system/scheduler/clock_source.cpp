@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "system/time/transport.h"
 
 static t_class* source_class;
@@ -94,8 +94,8 @@ bool has_internal_source(const t_itm* x) { return source_of(x) == internal_sourc
 
 void set_up_clock_sources()
 {
-    source_class = class_new("itm_clocksource", nullptr, reinterpret_cast<t_method>(free_source), sizeof(t_itm_clocksource),
-        nullptr, 0);
+    source_class =
+        class_new("itm_clocksource", nullptr, reinterpret_cast<t_method>(free_source), sizeof(t_itm_clocksource), nullptr, 0);
     sources = hashtab_new(0);
     internal_source = make_source(sym::internal);
     internal_source->cs_getticks = internal_ticks;

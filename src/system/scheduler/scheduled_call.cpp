@@ -2,9 +2,9 @@
 #include <cmath>
 
 #include "core/base/thread_state.h"
+#include "system/events/stored_call.h"
 #include "system/scheduler/clock.h"
 #include "system/scheduler/scheduler.h"
-#include "system/events/stored_call.h"
 
 namespace {
 
@@ -32,8 +32,8 @@ void call_scheduled(void* argument)
     drop_scheduled(call);
 }
 
-void schedule_call(void* x, t_gimme_function function, double delay, Thread thread, t_symbol* selector, int32_t argc,
-    const t_atom* argv)
+void schedule_call(
+    void* x, t_gimme_function function, double delay, Thread thread, t_symbol* selector, int32_t argc, const t_atom* argv)
 {
     auto* call = store_call<ScheduledCall>(x, function, selector, argc, argv);
     if (!call)
@@ -64,26 +64,26 @@ void schedulef(void* x, t_gimme_function function, double time, t_symbol* s, int
     schedule_call(x, function, delay_until(time), Thread::SCHEDULER, s, argc, argv);
 }
 
-void schedule_delay(void* x, t_gimme_function function, int32_t milliseconds, t_symbol* s, int32_t argc,
-    const t_atom* argv) noexcept
+void schedule_delay(
+    void* x, t_gimme_function function, int32_t milliseconds, t_symbol* s, int32_t argc, const t_atom* argv) noexcept
 {
     schedule_call(x, function, std::max(milliseconds, 0), Thread::SCHEDULER, s, argc, argv);
 }
 
-void schedule_fdelay(void* x, t_gimme_function function, double milliseconds, t_symbol* s, int32_t argc,
-    const t_atom* argv) noexcept
+void schedule_fdelay(
+    void* x, t_gimme_function function, double milliseconds, t_symbol* s, int32_t argc, const t_atom* argv) noexcept
 {
     schedule_call(x, function, milliseconds, Thread::SCHEDULER, s, argc, argv);
 }
 
-void schedule_defer(void* x, t_gimme_function function, int32_t milliseconds, t_symbol* s, int32_t argc,
-    const t_atom* argv) noexcept
+void schedule_defer(
+    void* x, t_gimme_function function, int32_t milliseconds, t_symbol* s, int32_t argc, const t_atom* argv) noexcept
 {
     schedule_call(x, function, std::max(milliseconds, 0), Thread::MAIN, s, argc, argv);
 }
 
-void schedule_fdefer(void* x, t_gimme_function function, double milliseconds, t_symbol* s, int32_t argc,
-    const t_atom* argv) noexcept
+void schedule_fdefer(
+    void* x, t_gimme_function function, double milliseconds, t_symbol* s, int32_t argc, const t_atom* argv) noexcept
 {
     schedule_call(x, function, milliseconds, Thread::MAIN, s, argc, argv);
 }

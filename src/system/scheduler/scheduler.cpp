@@ -9,13 +9,13 @@
 #include <utility>
 #include <vector>
 
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "system/events/event_context.h"
-#include "system/system.h"
 #include "system/scheduler/systimer.h"
+#include "system/system.h"
 #include "system/threads/threads.h"
 
 t_scheduler_globals scheduler_globals;
@@ -208,8 +208,7 @@ private:
 void show_time(t_scheduler* x, double time) { x->time.store(time, std::memory_order_relaxed); }
 
 // Calls the first clock of a queue when `time_seen` answers what is shown as the time meanwhile, and not nothing.
-template<class TimeSeen>
-bool call_first(t_scheduler* x, ClockQueue& queue, std::atomic<double>& shown, TimeSeen time_seen)
+template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std::atomic<double>& shown, TimeSeen time_seen)
 {
     std::optional<ClockCall> call;
     {
@@ -332,10 +331,7 @@ void wait_for_clocks_of(t_object* owner)
         Locked waiting(nullptr);
 }
 
-int32_t sched_isinpoll() noexcept
-{
-    return sched_ismultithreaded() ? systhread_istimerthread() : is_ticking.load();
-}
+int32_t sched_isinpoll() noexcept { return sched_ismultithreaded() ? systhread_istimerthread() : is_ticking.load(); }
 
 int32_t isr() noexcept { return systhread_istimerthread(); }
 
@@ -394,9 +390,10 @@ void scheduler_init()
 {
     set_up_clocks();
     auto* c = kiv::Class<t_scheduler>("scheduler", sym::nobox)
-        .attribute<&t_scheduler::owner>("owner", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
-        .attribute<&t_scheduler::chaintoglobal>("chaintoglobal", 0, nullptr, reinterpret_cast<t_method>(scheduler_setchaintoglobal))
-        .get();
+                  .attribute<&t_scheduler::owner>("owner", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
+                  .attribute<&t_scheduler::chaintoglobal>(
+                      "chaintoglobal", 0, nullptr, reinterpret_cast<t_method>(scheduler_setchaintoglobal))
+                  .get();
     static_cast<Class*>(c)->is_kept_for_senders = true;      // it may be running
     scheduler_globals.scheduler_class = c;
     scheduler_globals.key = sym::hash_S;

@@ -14,7 +14,7 @@ struct t_scheduler : t_object {
 
     ClockQueue& queue() const;      // where its timed clocks wait: with chaintoglobal the main scheduler's
     t_critical run_region();
-    double current_time();          // begins to count where the main scheduler is
+    double current_time();      // begins to count where the main scheduler is
 
     t_object* owner;
     int32_t chaintoglobal;
@@ -35,8 +35,8 @@ t_scheduler* second_scheduler();      // makes it
 
 inline std::atomic<bool> is_scheduler_stopped = false;      // by the user, with Ctrl and the period: clocks are dropped
 void scheduler_stop();
-inline std::atomic<bool> is_scheduler_suspended = false;    // the application is not the active one
-inline std::atomic<double> scheduler_slop = 25;             // a clock that is less late than this sees its own time
+inline std::atomic<bool> is_scheduler_suspended = false;      // the application is not the active one
+inline std::atomic<double> scheduler_slop = 25;               // a clock that is less late than this sees its own time
 
 void sched_tick(double now);
 // For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The

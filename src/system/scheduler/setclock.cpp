@@ -8,10 +8,10 @@
 #include <cmath>
 #include <vector>
 
-#include "core/hooks.h"
-#include "core/base/number.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/number.h"
+#include "core/hooks.h"
+#include "core/object/object_range.h"
 #include "system/scheduler/scheduler.h"
 
 static std::vector<t_setclock*>& all = *new std::vector<t_setclock*>;      // who has a name or follows its owner; the newest last
@@ -24,9 +24,17 @@ t_setclock* as_setclock(void* x)
 
 static t_setclock::Mode mode_named(t_symbol* name)
 {
-    constexpr struct { std::string_view name; t_setclock::Mode mode; } modes[] {
-        { "", t_setclock::PASS }, { "pass", t_setclock::PASS }, { "add", t_setclock::ADD }, { "ext", t_setclock::EXT },
-        { "interp", t_setclock::INTERP }, { "mul", t_setclock::MUL }, { "smpte", t_setclock::SMPTE }
+    constexpr struct {
+        std::string_view name;
+        t_setclock::Mode mode;
+    } modes[] {
+        { "", t_setclock::PASS },
+        { "pass", t_setclock::PASS },
+        { "add", t_setclock::ADD },
+        { "ext", t_setclock::EXT },
+        { "interp", t_setclock::INTERP },
+        { "mul", t_setclock::MUL },
+        { "smpte", t_setclock::SMPTE },
     };
     for (auto& mode : modes)
         if (mode.name == name->name)
@@ -151,9 +159,7 @@ void t_setclock::take(double value)
     Locked running(hooks.run_lock(this));
     switch (mode) {
     case PASS:
-    case ADD:
-        time = mode == PASS ? value : time + value;
-        return update();
+    case ADD: time = mode == PASS ? value : time + value; return update();
     case MUL:
         if (value == 0)
             return;

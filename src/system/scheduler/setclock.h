@@ -33,7 +33,7 @@ struct t_setclock : t_object {
     Mode mode;
     std::atomic<double> time;
     double divisor;
-    double interval = 5;         // between updates
+    double interval = 5;      // between updates
     ClockQueue clients;
 
 private:
@@ -43,14 +43,14 @@ private:
     bool runs_by_itself() const { return mode > ADD; }
 
     t_scheduler* m_scheduler;
-    t_clock* m_clock;            // calls update
-    t_setclock* m_owner;         // of the name; null when that is this one, or no setclock
+    t_clock* m_clock;         // calls update
+    t_setclock* m_owner;      // of the name; null when that is this one, or no setclock
     t_setclock* m_master;
-    double m_rate;               // of "mul": what an update adds to the time; of "interp": to the accumulator
-    double m_accumulator;        // 1024 times the time
-    double m_reference;          // the scheduler's time at the last step
-    double m_base;               // the time at the last step
-    double m_increment;          // the last step
+    double m_rate;             // of "mul": what an update adds to the time; of "interp": to the accumulator
+    double m_accumulator;      // 1024 times the time
+    double m_reference;        // the scheduler's time at the last step
+    double m_base;             // the time at the last step
+    double m_increment;        // the last step
 };
 
 t_setclock* as_setclock(void* x);      // null for anything else

@@ -6,7 +6,7 @@
 
 #include <atomic>
 
-double raw_time();      // never set, and never goes back
+double raw_time();        // never set, and never goes back
 double timer_time();      // what the main scheduler goes by, unless the audio engine drives it
 
 inline std::atomic<double> timer_period = 0;      // counts from the timer's next call on; 0 is the usual 1

@@ -7,7 +7,10 @@
 #include <deque>
 
 struct t_fifo : t_object {
-    explicit t_fifo(int32_t maximum) : maximum(std::max(maximum, 0)) { }
+    explicit t_fifo(int32_t maximum)
+        : maximum(std::max(maximum, 0))
+    {
+    }
 
     size_t maximum;
     std::deque<void*> items;

@@ -48,12 +48,12 @@ struct Task {
         return x == object || std::any_of(messages.begin(), messages.end(), [=](auto& message) { return message.x == object; });
     }
 
-    t_backgroundtask* id = nullptr;           // no address but a number, which is never given again
+    t_backgroundtask* id = nullptr;      // no address but a number, which is never given again
     void* x = nullptr;
     void* argument = nullptr;
     t_backgroundtask_function steps[2] {};      // either these
-    std::vector<Message> messages;            // or these
-    t_backgroundtask* awaited = nullptr;      // another one that it waits for
+    std::vector<Message> messages;              // or these
+    t_backgroundtask* awaited = nullptr;        // another one that it waits for
 };
 
 // Four threads and the tasks that wait for them, first come first served.
@@ -72,7 +72,10 @@ private:
     {
         return std::find_if(tasks.begin(), tasks.end(), [=](auto& task) { return task.id == id; });
     }
-    bool is_there(t_backgroundtask* id) { return find(m_waiting, id) != m_waiting.end() || find(m_running, id) != m_running.end(); }
+    bool is_there(t_backgroundtask* id)
+    {
+        return find(m_waiting, id) != m_waiting.end() || find(m_running, id) != m_running.end();
+    }
     bool waits_for_caller(t_backgroundtask* id);
 
     void start();
@@ -227,7 +230,8 @@ int32_t backgroundtask_execute_method(void* x, t_symbol* selector, int32_t argc,
     int32_t) noexcept
 {
     return pool.add({ .messages = { Message(x, selector, argc, argv),
-                          Message(completion_x, completion_selector, completion_argc, completion_argv) } }, task);
+                          Message(completion_x, completion_selector, completion_argc, completion_argv) } },
+        task);
 }
 
 int32_t backgroundtask_join(t_backgroundtask* task) noexcept { return pool.is_started() ? pool.join(task) : 0; }

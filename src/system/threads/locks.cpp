@@ -32,10 +32,7 @@ int32_t systhread_mutex_unlock(t_systhread_mutex mutex) noexcept
     return 0;
 }
 
-int32_t systhread_mutex_trylock(t_systhread_mutex mutex) noexcept
-{
-    return critical_tryenter(mutex);
-}
+int32_t systhread_mutex_trylock(t_systhread_mutex mutex) noexcept { return critical_tryenter(mutex); }
 
 int32_t systhread_mutex_newlock(t_systhread_mutex* mutex, int32_t) noexcept
 {
@@ -94,7 +91,7 @@ int32_t systhread_cond_broadcast(t_systhread_cond condition) noexcept
 struct t_systhread_readwrite {
     pthread_rwlock_t lock = PTHREAD_RWLOCK_INITIALIZER;
     std::atomic<t_systhread> writer = 0;
-    int32_t entered_again = 0;                   // by the writer
+    int32_t entered_again = 0;      // by the writer
     std::atomic<double> spin_time = 0;
 
     ~t_systhread_readwrite() { pthread_rwlock_destroy(&lock); }
@@ -175,30 +172,15 @@ int32_t systhread_rwlock_rdlock(t_systhread_rwlock lock) noexcept
     return enter(lock, pthread_rwlock_tryrdlock, pthread_rwlock_rdlock);
 }
 
-int32_t systhread_rwlock_tryrdlock(t_systhread_rwlock lock) noexcept
-{
-    return enter(lock, pthread_rwlock_tryrdlock);
-}
+int32_t systhread_rwlock_tryrdlock(t_systhread_rwlock lock) noexcept { return enter(lock, pthread_rwlock_tryrdlock); }
 
-int32_t systhread_rwlock_rdunlock(t_systhread_rwlock lock) noexcept
-{
-    return leave(lock);
-}
+int32_t systhread_rwlock_rdunlock(t_systhread_rwlock lock) noexcept { return leave(lock); }
 
-int32_t systhread_rwlock_wrlock(t_systhread_rwlock lock) noexcept
-{
-    return enter_to_write(lock, pthread_rwlock_wrlock);
-}
+int32_t systhread_rwlock_wrlock(t_systhread_rwlock lock) noexcept { return enter_to_write(lock, pthread_rwlock_wrlock); }
 
-int32_t systhread_rwlock_trywrlock(t_systhread_rwlock lock) noexcept
-{
-    return enter_to_write(lock);
-}
+int32_t systhread_rwlock_trywrlock(t_systhread_rwlock lock) noexcept { return enter_to_write(lock); }
 
-int32_t systhread_rwlock_wrunlock(t_systhread_rwlock lock) noexcept
-{
-    return leave(lock);
-}
+int32_t systhread_rwlock_wrunlock(t_systhread_rwlock lock) noexcept { return leave(lock); }
 
 int32_t systhread_rwlock_setspintime(t_systhread_rwlock lock, double milliseconds) noexcept
 {

@@ -65,10 +65,7 @@ int32_t syssem_wait(t_syssem semaphore) noexcept
     return result;
 }
 
-int32_t syssem_trywait(t_syssem semaphore) noexcept
-{
-    return semaphore ? sem_trywait((*semaphore)()) : -1;
-}
+int32_t syssem_trywait(t_syssem semaphore) noexcept { return semaphore ? sem_trywait((*semaphore)()) : -1; }
 
 int32_t syssem_close(t_syssem semaphore) noexcept
 {

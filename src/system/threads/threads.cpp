@@ -50,10 +50,7 @@ std::shared_ptr<Thread> find_thread(t_systhread id)
     return entry == threads.end() ? nullptr : entry->second;
 }
 
-bool is_running(t_systhread id)
-{
-    return id > 0 && syscall(SYS_tgkill, getpid(), id, 0) == 0;
-}
+bool is_running(t_systhread id) { return id > 0 && syscall(SYS_tgkill, getpid(), id, 0) == 0; }
 
 // The first object that a thread has for itself, so the last that goes: once it is joined nothing of it runs.
 struct ThreadEnd {
@@ -90,10 +87,7 @@ void* run_thread(void* given)
 constexpr int32_t time_critical = 15;
 
 // Computed in just this order: some results are one off the even number that one would expect.
-int32_t scaled(double fraction, double most)
-{
-    return int32_t(most * fraction - most * (1 - fraction));
-}
+int32_t scaled(double fraction, double most) { return int32_t(most * fraction - most * (1 - fraction)); }
 
 // As far as the system lets us; an ordinary user may not rise, nor come back from below.
 void apply_priority(t_systhread id, int32_t priority)
@@ -109,8 +103,8 @@ void apply_priority(t_systhread id, int32_t priority)
 
 }
 
-int32_t systhread_create(void* (*function)(void*), void* argument, int32_t stack_size, int32_t priority, int32_t,
-    t_systhread* thread) noexcept
+int32_t systhread_create(
+    void* (*function)(void*), void* argument, int32_t stack_size, int32_t priority, int32_t, t_systhread* thread) noexcept
 {
     std::shared_ptr<Thread> started(new Thread { function, argument, priority });
     pthread_attr_t kind;
@@ -158,10 +152,7 @@ int32_t systhread_join(t_systhread id, int32_t* status) noexcept
     return 0;
 }
 
-int32_t systhread_terminate(t_systhread) noexcept
-{
-    return -1;
-}
+int32_t systhread_terminate(t_systhread) noexcept { return -1; }
 
 int32_t systhread_sleep(int32_t milliseconds) noexcept
 {
@@ -193,20 +184,11 @@ int32_t systhread_setpriority(t_systhread id, int32_t priority) noexcept
     return 1;
 }
 
-int32_t systhread_ismainthread(void) noexcept
-{
-    return on_main_thread();
-}
+int32_t systhread_ismainthread(void) noexcept { return on_main_thread(); }
 
-int32_t systhread_istimerthread(void) noexcept
-{
-    return runs_scheduler;
-}
+int32_t systhread_istimerthread(void) noexcept { return runs_scheduler; }
 
-void mark_scheduler_thread()
-{
-    runs_scheduler = !on_main_thread();
-}
+void mark_scheduler_thread() { runs_scheduler = !on_main_thread(); }
 
 void systhread_eliminatedenormals(void) noexcept
 {
@@ -248,7 +230,4 @@ int32_t systhread_setspecific(t_systhread_key key, const void* value) noexcept
     return key && pthread_setspecific(key->key, value) == 0 ? 0 : -1;
 }
 
-void* systhread_getspecific(t_systhread_key key) noexcept
-{
-    return key ? pthread_getspecific(key->key) : nullptr;
-}
+void* systhread_getspecific(t_systhread_key key) noexcept { return key ? pthread_getspecific(key->key) : nullptr; }

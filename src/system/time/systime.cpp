@@ -85,9 +85,7 @@ void sysdateformat_strftimetodatetime(const char* text, t_datetime* date) noexce
 
 const char* name_of_day(const t_datetime& today, const t_datetime& date)
 {
-    auto is_same = [&](const t_datetime& day) {
-        return day.year == date.year && day.month == date.month && day.day == date.day;
-    };
+    auto is_same = [&](const t_datetime& day) { return day.year == date.year && day.month == date.month && day.day == date.day; };
     if (is_same(today))
         return "Today";
     tm before = fields_of({ today.year, today.month, today.day - 1, 12, 0, 0, 0 });

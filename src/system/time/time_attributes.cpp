@@ -4,8 +4,8 @@
 #include <kiv/translation.h>
 
 #include "core/atoms/atom.h"
-#include "core/attributes/attribute.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
 #include "system/time/time_value.h"
 #include "system/time/transport.h"
 

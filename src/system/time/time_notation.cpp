@@ -6,8 +6,8 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
-#include "core/base/number.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/number.h"
 #include "system/time/time_value.h"
 #include "system/time/transport.h"
 
@@ -18,12 +18,14 @@ struct NoteValue {
     int32_t ticks;      // where a quarter note has 480
 };
 
+// clang-format off
 constexpr NoteValue note_values[] = {
     { "1nd", 2880 }, { "1n", 1920 }, { "1nt", 1280 }, { "2nd", 1440 }, { "2n", 960 }, { "2nt", 640 }, { "4nd", 720 },
     { "4n", 480 }, { "4nt", 320 }, { "8nd", 360 }, { "8n", 240 }, { "8nt", 160 }, { "16nd", 180 }, { "16n", 120 },
     { "16nt", 80 }, { "32nd", 90 }, { "32n", 60 }, { "32nt", 40 }, { "64nd", 45 }, { "64n", 30 }, { "128nd", 22 },
     { "128n", 15 },
 };
+// clang-format on
 
 double note_ticks(const char* name)
 {
@@ -59,7 +61,12 @@ double one_by(double value, double whole) { return value == 0 ? 0 : whole / valu
 // Reads into one result for one transport. The unit that was written behind the time is null when there was none.
 class Parser {
 public:
-    Parser(t_itm* x, int32_t flags, ParsedTime& result) : m_transport(x), m_flags(flags), m_result(result) { }
+    Parser(t_itm* x, int32_t flags, ParsedTime& result)
+        : m_transport(x)
+        , m_flags(flags)
+        , m_result(result)
+    {
+    }
 
     bool text(const char* text, t_symbol* unit);
     void list(int32_t argc, const t_atom* argv, t_symbol* unit);
@@ -147,9 +154,12 @@ void Parser::list(int32_t argc, const t_atom* argv, t_symbol* unit)
 void Parser::number(double value, t_symbol* unit)
 {
     double ms = 0;
-    if (unit == sym::ms) ms = value;
-    else if (unit == sym::hz) ms = one_by(value, 1000);
-    else if (unit == sym::samples) ms = itm_sampstoms(m_transport, value);
+    if (unit == sym::ms)
+        ms = value;
+    else if (unit == sym::hz)
+        ms = one_by(value, 1000);
+    else if (unit == sym::samples)
+        ms = itm_sampstoms(m_transport, value);
 
     bool is_reckoned = unit == sym::ms || unit == sym::hz || unit == sym::samples;
     if (m_flags & TIMEVALUE_TICKSONLY)
@@ -203,8 +213,8 @@ bool parse_time(t_itm* x, int32_t argc, const t_atom* argv, int32_t flags, Parse
     return true;
 }
 
-int32_t itm_parse(t_itm* x, int32_t argc, const t_atom* argv, int32_t flags, double* ticks, double* milliseconds,
-    t_symbol** unit, int32_t bbu[3], char* bbu_given) noexcept
+int32_t itm_parse(t_itm* x, int32_t argc, const t_atom* argv, int32_t flags, double* ticks, double* milliseconds, t_symbol** unit,
+    int32_t bbu[3], char* bbu_given) noexcept
 {
     ParsedTime result;
     bool is_time = parse_time(x, argc, argv, flags, result);

@@ -7,11 +7,11 @@
 #include <utility>
 #include <vector>
 
-#include "core/attributes/attribute.h"
-#include "core/classes/class.h"
-#include "core/base/number.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
+#include "core/base/number.h"
+#include "core/classes/class.h"
+#include "core/object/object_range.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/setclock.h"
 #include "system/time/transport.h"
@@ -197,8 +197,10 @@ void time_setvalue(t_time* x, t_symbol* selector, int32_t argc, t_atom* argv) no
 
 static bool is_before(const BarBeatUnits& a, const BarBeatUnits& b)
 {
-    if (a.bars != b.bars) return a.bars < b.bars;
-    if (a.beats != b.beats) return a.beats < b.beats;
+    if (a.bars != b.bars)
+        return a.bars < b.bars;
+    if (a.beats != b.beats)
+        return a.beats < b.beats;
     return a.units < b.units;
 }
 

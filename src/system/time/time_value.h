@@ -26,8 +26,8 @@ struct t_time : t_object {
     void notify(t_symbol* sender_name, t_symbol* message, void* sender, t_attribute* attribute);
 
     void set(int32_t argc, const t_atom* argv);
-    void rederive();                     // after the time signature changed
-    void changed();                      // tells the listening attribute
+    void rederive();      // after the time signature changed
+    void changed();       // tells the listening attribute
     void schedule_when_permanent();
     void call_owner() { kiv::call(tick, owner, t_word(defer)); }
 
@@ -36,35 +36,38 @@ struct t_time : t_object {
 
     double ticks = 0;
     double milliseconds = 0;
-    double samples = 0;                  // of a value in samples, which goes by the sample rate of the day
-    double lookahead = 0;                // negative
+    double samples = 0;        // of a value in samples, which goes by the sample rate of the day
+    double lookahead = 0;      // negative
     t_symbol* unit;
     t_symbol* name;
     int32_t flags;
     t_object* owner;
-    t_clock* clock = nullptr;            // for fixed units; the event is for the others
+    t_clock* clock = nullptr;      // for fixed units; the event is for the others
     t_itmclock* event = nullptr;
     t_method tick;
     t_symbol* event_list;
-    t_symbol* listener = nullptr;        // the owner's attribute that is kept at the value in milliseconds
+    t_symbol* listener = nullptr;      // the owner's attribute that is kept at the value in milliseconds
     t_itm* listening_to = nullptr;
-    double next_due = 0;                 // of time_schedule_limit: in milliseconds, or in ticks
+    double next_due = 0;      // of time_schedule_limit: in milliseconds, or in ticks
     t_time* quantize = nullptr;
     BarBeatUnits bbu = { 0, 0, 0 };
     t_symbol* setclock;
     char defer = 0;
-    bool is_scheduled = false;           // by time_schedule_limit
+    bool is_scheduled = false;      // by time_schedule_limit
 };
 
 struct TimeInterface : t_object {
-    explicit TimeInterface(t_itm* transport) : transport(itm_reference(transport)) { }
+    explicit TimeInterface(t_itm* transport)
+        : transport(itm_reference(transport))
+    {
+    }
     void closed();
 
     std::map<t_symbol*, t_time*> times;
     t_itm* transport;
 };
 
-TimeInterface* time_interface(void* owner);                       // null when it has none
+TimeInterface* time_interface(void* owner);      // null when it has none
 void change_transport(t_object* owner, t_symbol* name);
 
 void set_up_time_values();

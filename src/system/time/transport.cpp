@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "system/scheduler/scheduler.h"
 #include "system/time/time_value.h"
 
@@ -518,8 +518,8 @@ void itm_initclass() noexcept
             .attribute<&t_itm::source_name>("clocksource", 0, nullptr, method(set_source))
             .attribute<&t_itm::resetbarcount>("resetbarcount");
         class_addattr(c.get(), attribute_new("sr", sym::float64, only_told, method(answer<sample_rate>), method(refuse)));
-        class_addattr(c.get(), attribute_new("externalsync", sym::char_, only_told, method(answer<is_synced_from_outside>),
-            method(refuse)));
+        class_addattr(c.get(),
+            attribute_new("externalsync", sym::char_, only_told, method(answer<is_synced_from_outside>), method(refuse)));
         static_cast<Class*>(c.get())->is_kept_for_senders = true;      // one of its events may free it
     }
     global_transport = itm_reference(itm_reference(itm_new(sym::internal, nullptr, nullptr)));

@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "core/base/critical.h"
-#include "system/time/musical_time.h"
 #include "system/events/owned.h"
+#include "system/time/musical_time.h"
 
 extern CriticalRegion& transport_region;
 
@@ -33,21 +33,21 @@ struct t_itm_eventlist {
 struct t_itmclock : t_object {
     void closed();
 
-    t_time* time;                        // whose event it is, or null
+    t_time* time;      // whose event it is, or null
     void (*task)(void* owner);
     void* owner;
     bool is_permanent;
-    int32_t interval = 0;                // a seek moves it to a multiple of this
+    int32_t interval = 0;      // a seek moves it to a multiple of this
 
-    t_itm* transport = nullptr;          // while it is set; then the node that holds it in the list stays with it
+    t_itm* transport = nullptr;      // while it is set; then the node that holds it in the list stays with it
     t_itm_eventlist* list = nullptr;
     std::set<t_itm_eventlist::Entry>::iterator place;
     std::set<t_itm_eventlist::Entry>::node_type node;
-    bool was_running = false;            // the transport, when it was set
+    bool was_running = false;      // the transport, when it was set
     uint64_t last_run = 0;
 
     Owned<t_itmclock> owned;
-    bool is_silent = false;              // its owner was freed: it can't be set any more
+    bool is_silent = false;      // its owner was freed: it can't be set any more
 };
 
 struct t_itm : t_object {
@@ -82,12 +82,12 @@ struct t_itm : t_object {
     std::atomic<bool> has_new_signature = false;      // until the next seek
     double last_tempo_set = 120;
 
-    bool is_closed = false;              // nothing can be set in it any more
+    bool is_closed = false;      // nothing can be set in it any more
     t_itm_eventlist regular;
     t_itm_eventlist permanent;
     std::map<t_symbol*, t_itm_eventlist> named;
     t_itm_eventlist* current_list = nullptr;
-    double permanent_due = -1;           // where the permanent clock is set for; -1: it is not set
+    double permanent_due = -1;                 // where the permanent clock is set for; -1: it is not set
     t_itmclock* last_permanent = nullptr;      // only compared
     std::atomic<bool> was_moved = false;       // by a seek, which ends the run that is under way
 
@@ -97,11 +97,11 @@ struct t_itm : t_object {
 };
 
 // ---- time and position ---------------------------------------------------------------------------------------------------
-double transport_now(const t_itm* x);                        // its own scheduler's time
-double transport_due_time(t_itm* x, double position);        // when it comes there, or came
+double transport_now(const t_itm* x);                      // its own scheduler's time
+double transport_due_time(t_itm* x, double position);      // when it comes there, or came
 double transport_tempo(t_itm* x);
 Meter transport_meter(t_itm* x);
-double ticks_to_samples(t_itm* x, double ticks);             // whole samples
+double ticks_to_samples(t_itm* x, double ticks);      // whole samples
 
 // While an event runs, its position is the transport's for that thread.
 class EventPosition {
@@ -118,14 +118,14 @@ private:
 
 // ---- clock sources -------------------------------------------------------------------------------------------------------
 void set_up_clock_sources();
-t_itm_clocksource* source_of(const t_itm* x);                // the internal one when its own has gone
+t_itm_clocksource* source_of(const t_itm* x);      // the internal one when its own has gone
 bool has_internal_source(const t_itm* x);
-t_itm_clocksource* find_source(t_symbol* name);              // makes it; the empty symbol and "default" mean the internal one
+t_itm_clocksource* find_source(t_symbol* name);      // makes it; the empty symbol and "default" mean the internal one
 
 // ---- events --------------------------------------------------------------------------------------------------------------
 void set_up_transport_events();
-void arm_events(t_itm* x);                                   // both clocks, for what comes next
+void arm_events(t_itm* x);      // both clocks, for what comes next
 void move_regular_events(t_itm* x, double from, double to);
-void rederive_permanent_events(t_itm* x);                    // after the time signature changed
-void forget_events(t_itm* x);                                // the transport goes: its events are not set any more
-void unset_events(t_object* owner);                          // the owner goes
+void rederive_permanent_events(t_itm* x);      // after the time signature changed
+void forget_events(t_itm* x);                  // the transport goes: its events are not set any more
+void unset_events(t_object* owner);            // the owner goes

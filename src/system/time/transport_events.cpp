@@ -7,10 +7,10 @@
 #include <cmath>
 #include <string>
 
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "system/events/event_context.h"
 #include "system/scheduler/scheduler.h"
 #include "system/time/transport.h"

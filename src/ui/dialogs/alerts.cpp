@@ -28,10 +28,7 @@ struct Alert {
 bool is_given(const char* text) { return text && *text; }
 
 // What closing the window means: "Cancel", or "OK" where there is nothing else. 0: the user has to choose.
-int32_t answer_of_closing(const Alert& alert)
-{
-    return is_given(alert.captions[2]) ? 3 : is_given(alert.captions[1]) ? 0 : 1;
-}
+int32_t answer_of_closing(const Alert& alert) { return is_given(alert.captions[2]) ? 3 : is_given(alert.captions[1]) ? 0 : 1; }
 
 int32_t ask(const Alert& alert)
 {
@@ -41,7 +38,8 @@ int32_t ask(const Alert& alert)
     int32_t closed = answer_of_closing(alert);
     for (int i = 0; i < 3; ++i)
         if (is_given(alert.captions[i]))
-            window.addButton(text_of(alert.captions[i]), i + 1, i == 0 ? juce::KeyPress(juce::KeyPress::returnKey) : juce::KeyPress());
+            window.addButton(
+                text_of(alert.captions[i]), i + 1, i == 0 ? juce::KeyPress(juce::KeyPress::returnKey) : juce::KeyPress());
     window.setEscapeKeyCancels(closed != 0);
     auto* loop = juce::MessageManager::getInstance();
     for (;;) {
@@ -104,14 +102,14 @@ int32_t wind_advise(void*, const char* format, ...) noexcept
     return show({ message.text, nullptr, { str_tr("Save"), str_tr("Don't Save"), str_tr("Cancel") }, dont_save });
 }
 
-int32_t advise_explain(const char* message, const char* explanation, const char* first, const char* second,
-    const char* third) noexcept
+int32_t advise_explain(
+    const char* message, const char* explanation, const char* first, const char* second, const char* third) noexcept
 {
     return show({ message, explanation, { first, second, third } });
 }
 
-int32_t wind_advise_explain(void*, const char* message, const char* explanation, const char* first, const char* second,
-    const char* third) noexcept
+int32_t wind_advise_explain(
+    void*, const char* message, const char* explanation, const char* first, const char* second, const char* third) noexcept
 {
     return advise_explain(message, explanation, first, second, third);
 }

@@ -7,9 +7,9 @@
 #include <algorithm>
 #include <string>
 
-#include "core/text/formatted_text.h"
-#include "core/hooks.h"
 #include "core/atoms/known_symbols.h"
+#include "core/hooks.h"
+#include "core/text/formatted_text.h"
 #include "files/io/file_dialogs.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -25,7 +25,7 @@ int32_t jdialog_showtext(const char* title, const char* initial_text, t_word, co
     *text = nullptr;
     if (suppresses_dialogs || !has_display())
         return 0;
-    juce::AlertWindow window(text_of(title), { }, juce::MessageBoxIconType::NoIcon);
+    juce::AlertWindow window(text_of(title), {}, juce::MessageBoxIconType::NoIcon);
     window.addButton(text_of(str_tr("Cancel")), 0, juce::KeyPress(juce::KeyPress::escapeKey));
     window.addButton(text_of(str_tr("OK")), 1, juce::KeyPress(juce::KeyPress::returnKey));
     window.addTextEditor("dialtext", text_of(initial_text));
@@ -51,7 +51,7 @@ namespace {
 
 struct Dialog : juce::DialogWindow {
     Dialog()
-        : DialogWindow({ }, juce::LookAndFeel::getDefaultLookAndFeel().findColour(backgroundColourId), false)
+        : DialogWindow({}, juce::LookAndFeel::getDefaultLookAndFeel().findColour(backgroundColourId), false)
     {
         setWantsKeyboardFocus(false);      // but its first field does
     }
@@ -66,8 +66,8 @@ int32_t jdialog_nameandpassword(char* name, char* password) noexcept
         return 0;
     auto entered_name = text_of(name), entered_password = text_of(password);
     bool is_remembered = true;
-    NameAndPasswordContentComponent content("enter name and password", "Name:", "Password:", entered_name, entered_password,
-        "Remember Me", "Cancel", "Connect");
+    NameAndPasswordContentComponent content(
+        "enter name and password", "Name:", "Password:", entered_name, entered_password, "Remember Me", "Cancel", "Connect");
     content.nameOut = &entered_name;
     content.passwordOut = &entered_password;
     content.rememberOut = &is_remembered;

@@ -5,8 +5,8 @@
 #include "graphics/drawing/convert.h"
 #include "ui/look/look_and_feel.h"
 
-ModalEditorComponent::ModalEditorComponent(juce::Component& window, const juce::String& text, const juce::String& prompt,
-    bool return_confirms)
+ModalEditorComponent::ModalEditorComponent(
+    juce::Component& window, const juce::String& text, const juce::String& prompt, bool return_confirms)
     : m_window(window)
     , m_ok(text_of(str_tr("OK")))
     , m_cancel(text_of(str_tr("Cancel")))
@@ -44,7 +44,8 @@ void ModalEditorComponent::paint(juce::Graphics& g)
 
 static constexpr int distance = 25;      // from the component's corner
 
-ModalEditorWindow::ModalEditorWindow(juce::Component& edited, const juce::String& text, const juce::String& prompt, bool return_confirms)
+ModalEditorWindow::ModalEditorWindow(
+    juce::Component& edited, const juce::String& text, const juce::String& prompt, bool return_confirms)
     : ResizableWindow({}, juce::Colours::white, true)
     , ComponentMovementWatcher(&edited)
 {
@@ -54,8 +55,8 @@ ModalEditorWindow::ModalEditorWindow(juce::Component& edited, const juce::String
     constexpr int width = 418, height = 260;
     auto corner = edited.getScreenPosition();
     auto screen = juce::Desktop::getInstance().getDisplays().getDisplayForPoint(corner)->userArea;
-    setBounds(std::min(corner.x + distance, screen.getRight() - width), std::min(corner.y + distance, screen.getBottom() - height), width,
-        height);
+    setBounds(std::min(corner.x + distance, screen.getRight() - width),
+        std::min(corner.y + distance, screen.getBottom() - height), width, height);
 }
 
 void ModalEditorWindow::componentMovedOrResized(bool was_moved, bool)

@@ -12,9 +12,9 @@ static juce::LookAndFeel& plain_look()
 NameAndPasswordContentComponent::NameAndPasswordContentComponent(const juce::String& headline, const juce::String& nameCaption,
     const juce::String& passwordCaption, const juce::String& name, const juce::String& password, const juce::String& rememberText,
     const juce::String& cancelText, const juce::String& confirmText)
-    : headlineLabel({ }, headline)
-    , nameLabel({ }, nameCaption)
-    , passwordLabel({ }, passwordCaption)
+    : headlineLabel({}, headline)
+    , nameLabel({}, nameCaption)
+    , passwordLabel({}, passwordCaption)
     , passwordEditor("password", juce::juce_wchar(0x2022))
     , rememberToggle(rememberText)
     , cancelButton(cancelText)

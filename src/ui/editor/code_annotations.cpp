@@ -96,8 +96,8 @@ void JedCodeAnnotation::JedCodeAnnotationLineComponent::paint(juce::Graphics& g)
     g.setFont(editor.getFont());
     g.drawFittedText(annotation.m_text, begin, 0, getWidth() - begin, getHeight(), juce::Justification::centredRight, 1, 0.85f);
 
-    auto glass = juce::ColourGradient::vertical(Colour(255, 255, 255).withAlpha(uint8_t(204)),
-        Colour(46, 46, 46).withAlpha(uint8_t(25)), getLocalBounds());
+    auto glass = juce::ColourGradient::vertical(
+        Colour(255, 255, 255).withAlpha(uint8_t(204)), Colour(46, 46, 46).withAlpha(uint8_t(25)), getLocalBounds());
     glass.addColour(0.48, Colour(193, 193, 193).withAlpha(uint8_t(38)));
     glass.addColour(0.52, Colour(46, 46, 46).withAlpha(uint8_t(25)));
     g.setGradientFill(glass);
@@ -110,7 +110,8 @@ void JedCodeAnnotation::JedCodeAnnotationLineComponent::paint(juce::Graphics& g)
 
 // ---- together ----------------------------------------------------------------------------------------------------------------
 
-JedCodeAnnotationComponent::JedCodeAnnotationComponent(juce::CodeDocument& document, juce::CodeTokeniser* tokeniser, t_object* owner)
+JedCodeAnnotationComponent::JedCodeAnnotationComponent(
+    juce::CodeDocument& document, juce::CodeTokeniser* tokeniser, t_object* owner)
     : editor(document, tokeniser, owner)
 {
     addAndMakeVisible(editor);

@@ -1,9 +1,9 @@
 #include "ui/editor/code_editor.h"
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
-#include "ui/input/text_clipboard.h"
+#include "core/object/object_range.h"
 #include "ui/input/event_scope.h"
+#include "ui/input/text_clipboard.h"
 
 using Position = juce::CodeDocument::Position;
 
@@ -24,7 +24,8 @@ bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
     EventScope scope(EventScope::KEYBOARD, *this);
     auto modifiers = key.getModifiers();
     // Nothing of the library's may follow: the owner can close the window.
-    if (key == KeyPress('v', ModifierKeys::ctrlModifier, 0) || key == KeyPress(KeyPress::insertKey, ModifierKeys::shiftModifier, 0))
+    if (key == KeyPress('v', ModifierKeys::ctrlModifier, 0)
+        || key == KeyPress(KeyPress::insertKey, ModifierKeys::shiftModifier, 0))
         return pasteFromClipboard();
     if (key.isKeyCode(KeyPress::returnKey) && modifiers.isCtrlDown())
         return true;
@@ -84,9 +85,12 @@ void JedCodeEditorComponent::insertNewLine(const juce::String& text)
 
 void JedCodeEditorComponent::press_tab(bool is_shift_down)
 {
-    if (getHighlightedRegion().isEmpty()) insertTextAtCaret("\t");
-    else if (is_shift_down) unindentSelectedLines();
-    else indentSelectedLines();
+    if (getHighlightedRegion().isEmpty())
+        insertTextAtCaret("\t");
+    else if (is_shift_down)
+        unindentSelectedLines();
+    else
+        indentSelectedLines();
 }
 
 // In one step of the undo history, with the same characters selected afterwards.

@@ -18,7 +18,7 @@ public:
     void indentSelectedLines();
     void unindentSelectedLines();
 
-    std::function<void()> view_changed = [] { };      // it scrolled
+    std::function<void()> view_changed = [] {};      // it scrolled
 
     bool keyPressed(const juce::KeyPress& key) override;
     void mouseDoubleClick(const juce::MouseEvent& e) override;

@@ -4,12 +4,12 @@
 #include <optional>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "files/formats/compressed_text.h"
 #include "system/events/event_context.h"
-#include "ui/input/text_clipboard.h"
 #include "ui/editor/text_editor.h"
+#include "ui/input/text_clipboard.h"
 #include "ui/windows/window_object.h"
 
 namespace {

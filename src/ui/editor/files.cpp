@@ -12,8 +12,8 @@
 
 #include "app/kiv/kiv_messages.h"
 #include "app/loading/loader.h"
-#include "core/text/charset.h"
 #include "core/object/object_range.h"
+#include "core/text/charset.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "graphics/drawing/display.h"
@@ -60,7 +60,8 @@ std::string encode_text(const juce::String& text, t_symbol*& set)
 {
     auto in_utf8 = text.toStdString();
     std::string bytes, again;
-    if (set != sym::utf_8 && convert(sym::utf_8, in_utf8, set, bytes) && convert(set, bytes, sym::utf_8, again) && again == in_utf8)
+    if (set != sym::utf_8 && convert(sym::utf_8, in_utf8, set, bytes) && convert(set, bytes, sym::utf_8, again)
+        && again == in_utf8)
         return bytes;
     set = sym::utf_8;
     return in_utf8;

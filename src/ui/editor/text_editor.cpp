@@ -9,7 +9,6 @@
 #include <kiv/preferences.h>
 #include <kiv/texteditor.h>
 
-
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
@@ -59,8 +58,10 @@ void t_jed::closed()
     visible = 0;
     if (frame && is_object(owner) && zgetfn(owner, sym::edclose)) {
         TextHandle text(record().text());
-        if (text.handle) object_method(owner, sym::edclose, text.handle, text.length, static_cast<t_object*>(this));
-        else error("jed_free: error allocating memory");
+        if (text.handle)
+            object_method(owner, sym::edclose, text.handle, text.length, static_cast<t_object*>(this));
+        else
+            error("jed_free: error allocating memory");
     }
     object_free(std::exchange(wind, nullptr));
     frame.reset();
@@ -117,8 +118,10 @@ void t_jed::ok_close(const char* question, int16_t* answer)
 
 int32_t t_jed::set_visible(t_jed* x, void*, int32_t argc, t_atom* argv)
 {
-    if (argc > 0 && atom_getlong(argv)) x->vis();
-    else x->invis();
+    if (argc > 0 && atom_getlong(argv))
+        x->vis();
+    else
+        x->invis();
     return 0;
 }
 
@@ -128,7 +131,8 @@ template<bool IsWindow> int32_t t_jed::get_rect(t_jed* x, void*, int32_t* argc, 
 {
     t_rect r { x->rect[0], x->rect[1], x->rect[2], x->rect[3] };
     auto* self = static_cast<t_object*>(x);
-    if (!(IsWindow && x->is_done_by_owner(sym::getwindowrect, self, &r)) && !x->is_done_by_owner(sym::getrect, self, &r) && x->wind)
+    if (!(IsWindow && x->is_done_by_owner(sym::getwindowrect, self, &r)) && !x->is_done_by_owner(sym::getrect, self, &r)
+        && x->wind)
         object_method(x->wind, sym::getrect, &r);
     auto atoms = atoms_of(r.x, r.y, r.width, r.height);
     return atoms_copyout(argc, argv, 4, atoms.data());
@@ -198,7 +202,8 @@ int32_t t_jed::get_types(int32_t* count, uint32_t** types)
 static constexpr struct {
     const char* suffix;
     const char* syntax;
-} jed_syntax_table[] = { { ".cp", ".cpp" }, { ".cpp", ".cpp" }, { ".js", ".js" }, { ".lua", ".lua" }, { ".dwixexpr", ".dwixexpr" } };
+} jed_syntax_table[] = { { ".cp", ".cpp" }, { ".cpp", ".cpp" }, { ".js", ".js" }, { ".lua", ".lua" },
+    { ".dwixexpr", ".dwixexpr" } };
 
 t_symbol* t_jed::current_syntax()
 {
@@ -295,7 +300,8 @@ void t_jed::apply_font()
 {
     auto name = jfont_name_isfixedwidth(fontname->name) ? text_of(fontname->name) : jfont_default_fixedwidth_name();
     bool is_bold = fontface & 1, is_italic = fontface & 2;
-    record().component().set_font(make_font(name, is_bold, is_italic, float(std::clamp(fontsize, 1.0, 500.0) * jgraphics_getfontscale())));
+    record().component().set_font(
+        make_font(name, is_bold, is_italic, float(std::clamp(fontsize, 1.0, 500.0) * jgraphics_getfontscale())));
     editor_font() = { fontname, fontsize };
 }
 

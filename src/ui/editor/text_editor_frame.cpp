@@ -5,8 +5,8 @@
 
 #include "core/atoms/known_symbols.h"
 #include "graphics/text/typeface.h"
-#include "ui/input/event_scope.h"
 #include "ui/editor/tokenisers.h"
+#include "ui/input/event_scope.h"
 
 // ---- the text ----------------------------------------------------------------------------------------------------------------
 

@@ -13,7 +13,7 @@ public:
     ~JedTextEditor() override;
 
     juce::String text() const { return m_document.getAllContent(); }
-    void reset(const juce::String& text);      // without a history
+    void reset(const juce::String& text);        // without a history
     void replace(const juce::String& text);      // as one step of it
     void mark_saved();
     void mark_changed();      // whatever is done, until it is saved

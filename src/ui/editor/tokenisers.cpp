@@ -14,7 +14,21 @@ using Reading = juce::CppTokeniserFunctions;
 
 namespace {
 
-enum TokenType { ERROR, COMMENT, KEYWORD, IDENTIFIER, INTEGER, FLOAT, STRING, OPERATOR, BRACKET, PUNCTUATION, CORE, USER, CONSTANT };
+enum TokenType {
+    ERROR,
+    COMMENT,
+    KEYWORD,
+    IDENTIFIER,
+    INTEGER,
+    FLOAT,
+    STRING,
+    OPERATOR,
+    BRACKET,
+    PUNCTUATION,
+    CORE,
+    USER,
+    CONSTANT
+};
 
 constexpr uint32_t colours[] = { 0xffcc0000, 0xff0c7f3d, 0xffbe230d, 0xff000000, 0xff1b39f5, 0xff1b39f5, 0xff9a32d2, 0xff000000,
     0xff000000, 0xff000000, 0xff00009c, 0xfff2059f, 0xff006dff };
@@ -36,21 +50,20 @@ static Language lua { "Lua keyword", "Lua Core Function", "Lua User Function",
     " if do or in for and not end nil else true then while break false local until return repeat elseif function " };
 
 static Language javascript { "C++ keyword", "JS Core Function", "Kiv JS Object Function",
-    " if do or in for int new try xor and var not void this true with else null enum case goto while bitor break catch class compl"
+    " if do or in for int new try xor and var not void this true with else null enum case goto while bitor break catch class "
+    "compl"
     " const false throw final or_eq return typeof and_eq bitand delete double extern friend inline not_eq public sizeof static"
     " switch xor_eq continue default instanceof private protected function volatile " };
 
 static Language expressions { "Expr keyword", "Expr Core Function", "Expr User Function",
-    " if do or in for xor and not out else while break return continue in1 in2 in3 in4 in5 in6 in7 in8 in9 in10 in11 in12 in13 in14"
+    " if do or in for xor and not out else while break return continue in1 in2 in3 in4 in5 in6 in7 in8 in9 in10 in11 in12 in13 "
+    "in14"
     " in15 in16 in17 in18 in19 out1 out2 out3 out4 out5 out6 out7 out8 out9 out10 out11 out12 out13 out14 out15 out16 out17 out18"
     " out19 ",
     " pi twopi halfpi invpi degtorad radtodeg e ln2 ln10 log10e log2e sqrt2 sqrt1_2"
     " PI TWOPI HALFPI INVPI DEGTORAD RADTODEG E LN2 LN10 LOG10E LOG2E SQRT2 SQRT1_2 " };
 
-static bool contains(std::string_view words, const std::string& word)
-{
-    return words.find(' ' + word + ' ') != words.npos;
-}
+static bool contains(std::string_view words, const std::string& word) { return words.find(' ' + word + ' ') != words.npos; }
 
 static bool contains(const std::vector<std::string>& words, const std::string& word)
 {
@@ -95,7 +108,8 @@ std::unique_ptr<juce::CodeTokeniser> make_tokeniser(t_symbol* syntax)
 juce::CodeEditorComponent::ColourScheme KivCodeTokeniser::getDefaultColourScheme()
 {
     const char* types[] = { "Error", "Comment", m_language.keyword_type, "Identifier", "Integer literal", "Float literal",
-        "String literal", "Operator", "Bracket", "Punctuation", m_language.core_type, m_language.user_type, "Expr Named Constant" };
+        "String literal", "Operator", "Bracket", "Punctuation", m_language.core_type, m_language.user_type,
+        "Expr Named Constant" };
     juce::CodeEditorComponent::ColourScheme scheme;
     for (int i = 0; i < (m_language.constants.empty() ? int(CONSTANT) : int(std::size(types))); ++i)
         scheme.set(types[i], syntax_getdefaultcolour(i));
@@ -128,7 +142,7 @@ int KivCodeTokeniser::read_word(Source& source) const
 static int read_number(Source& source)
 {
     int type = Reading::parseNumber(source);
-    return type == juce::CPlusPlusCodeTokeniser::tokenType_float ? FLOAT
+    return type == juce::CPlusPlusCodeTokeniser::tokenType_float  ? FLOAT
         : type == juce::CPlusPlusCodeTokeniser::tokenType_integer ? INTEGER
                                                                   : ERROR;
 }
@@ -165,16 +179,32 @@ int JSCodeTokeniser::readNextToken(Source& source)
     if (begins_word(c))
         return read_word(source);
     switch (c) {
-    case '"': case '\'': return Reading::skipQuotedString(source), STRING;
-    case '(': case ')': case '[': case ']': case '{': case '}': return skip(source, BRACKET);
-    case ',': case ':': case ';': return skip(source, PUNCTUATION);
+    case '"':
+    case '\'': return Reading::skipQuotedString(source), STRING;
+    case '(':
+    case ')':
+    case '[':
+    case ']':
+    case '{':
+    case '}': return skip(source, BRACKET);
+    case ',':
+    case ':':
+    case ';': return skip(source, PUNCTUATION);
     case '/': return read_slash(source);
-    case '?': case '~': return skip(source, OPERATOR);
-    case '!': case '%': case '*': case '=':
+    case '?':
+    case '~': return skip(source, OPERATOR);
+    case '!':
+    case '%':
+    case '*':
+    case '=':
         source.skip();
         Reading::skipIfNextCharMatches(source, '=');
         return OPERATOR;
-    case '&': case '<': case '>': case '^': case '|':
+    case '&':
+    case '<':
+    case '>':
+    case '^':
+    case '|':
         source.skip();
         Reading::skipIfNextCharMatches(source, c);
         Reading::skipIfNextCharMatches(source, '=');
@@ -228,17 +258,29 @@ int LuaCodeTokeniser::readNextToken(Source& source)
     if (begins_word(c))
         return read_word(source);
     switch (c) {
-    case '"': case '\'': return Reading::skipQuotedString(source), STRING;
-    case '(': case ')': case ']': case '{': case '}': return skip(source, BRACKET);
-    case ',': case ':': case ';': return skip(source, PUNCTUATION);
-    case '#': case '%': case '*': case '+': case '/': case '^': return skip(source, OPERATOR);
-    case '<': case '=': case '>':
+    case '"':
+    case '\'': return Reading::skipQuotedString(source), STRING;
+    case '(':
+    case ')':
+    case ']':
+    case '{':
+    case '}': return skip(source, BRACKET);
+    case ',':
+    case ':':
+    case ';': return skip(source, PUNCTUATION);
+    case '#':
+    case '%':
+    case '*':
+    case '+':
+    case '/':
+    case '^': return skip(source, OPERATOR);
+    case '<':
+    case '=':
+    case '>':
         source.skip();
         Reading::skipIfNextCharMatches(source, '=');
         return OPERATOR;
-    case '~':
-        source.skip();
-        return source.peekNextChar() == '=' ? skip(source, OPERATOR) : ERROR;
+    case '~': source.skip(); return source.peekNextChar() == '=' ? skip(source, OPERATOR) : ERROR;
     case '[': {
         auto next = source;
         next.skip();

@@ -37,18 +37,17 @@ int32_t jkeyboard_getmodifiers_realtime()
 // The library's codes from KEY_SPACE down.
 static const std::vector<int>& special_keys()
 {
-    static const std::vector<int> keys {
-        KeyPress::spaceKey, KeyPress::escapeKey, KeyPress::returnKey, KeyPress::tabKey, KeyPress::deleteKey, KeyPress::backspaceKey,
-        KeyPress::insertKey, KeyPress::upKey, KeyPress::downKey, KeyPress::leftKey, KeyPress::rightKey, KeyPress::pageUpKey,
-        KeyPress::pageDownKey, KeyPress::homeKey, KeyPress::endKey, KeyPress::F1Key, KeyPress::F2Key, KeyPress::F3Key,
-        KeyPress::F4Key, KeyPress::F5Key, KeyPress::F6Key, KeyPress::F7Key, KeyPress::F8Key, KeyPress::F9Key, KeyPress::F10Key,
-        KeyPress::F11Key, KeyPress::F12Key, KeyPress::F13Key, KeyPress::F14Key, KeyPress::F15Key, KeyPress::F16Key,
-        KeyPress::numberPad0, KeyPress::numberPad1, KeyPress::numberPad2, KeyPress::numberPad3, KeyPress::numberPad4,
-        KeyPress::numberPad5, KeyPress::numberPad6, KeyPress::numberPad7, KeyPress::numberPad8, KeyPress::numberPad9,
-        KeyPress::numberPadAdd, KeyPress::numberPadSubtract, KeyPress::numberPadMultiply, KeyPress::numberPadDivide,
-        KeyPress::numberPadSeparator, KeyPress::numberPadDecimalPoint, KeyPress::numberPadEquals, KeyPress::numberPadDelete,
-        KeyPress::playKey, KeyPress::stopKey, KeyPress::fastForwardKey, KeyPress::rewindKey
-    };
+    static const std::vector<int> keys { KeyPress::spaceKey, KeyPress::escapeKey, KeyPress::returnKey, KeyPress::tabKey,
+        KeyPress::deleteKey, KeyPress::backspaceKey, KeyPress::insertKey, KeyPress::upKey, KeyPress::downKey, KeyPress::leftKey,
+        KeyPress::rightKey, KeyPress::pageUpKey, KeyPress::pageDownKey, KeyPress::homeKey, KeyPress::endKey, KeyPress::F1Key,
+        KeyPress::F2Key, KeyPress::F3Key, KeyPress::F4Key, KeyPress::F5Key, KeyPress::F6Key, KeyPress::F7Key, KeyPress::F8Key,
+        KeyPress::F9Key, KeyPress::F10Key, KeyPress::F11Key, KeyPress::F12Key, KeyPress::F13Key, KeyPress::F14Key,
+        KeyPress::F15Key, KeyPress::F16Key, KeyPress::numberPad0, KeyPress::numberPad1, KeyPress::numberPad2,
+        KeyPress::numberPad3, KeyPress::numberPad4, KeyPress::numberPad5, KeyPress::numberPad6, KeyPress::numberPad7,
+        KeyPress::numberPad8, KeyPress::numberPad9, KeyPress::numberPadAdd, KeyPress::numberPadSubtract,
+        KeyPress::numberPadMultiply, KeyPress::numberPadDivide, KeyPress::numberPadSeparator, KeyPress::numberPadDecimalPoint,
+        KeyPress::numberPadEquals, KeyPress::numberPadDelete, KeyPress::playKey, KeyPress::stopKey, KeyPress::fastForwardKey,
+        KeyPress::rewindKey };
     return keys;
 }
 

@@ -104,7 +104,8 @@ int32_t jmonitor_getnumdisplays() noexcept { return desktop().getDisplays().disp
 void jmonitor_getdisplayrect(int32_t workarea, int32_t index, t_rect* rect) noexcept
 {
     auto& displays = desktop().getDisplays().displays;
-    *rect = rect_of(index >= 0 && index < displays.size() ? area_of(&displays.getReference(index), workarea) : juce::Rectangle<int>());
+    *rect = rect_of(
+        index >= 0 && index < displays.size() ? area_of(&displays.getReference(index), workarea) : juce::Rectangle<int>());
 }
 
 void jmonitor_getdisplayrect_foralldisplays(int32_t workarea, t_rect* rect) noexcept

@@ -45,8 +45,14 @@ bool KivLookAndFeel::is_in_active_window(const juce::Component& component)
 }
 
 // From the first colour at a place to the second at another, both on one line down or across.
-static juce::ColourGradient down(juce::Colour from, float y1, juce::Colour to, float y2) { return { from, 0, y1, to, 0, y2, false }; }
-static juce::ColourGradient across(juce::Colour from, float x1, juce::Colour to, float x2) { return { from, x1, 0, to, x2, 0, false }; }
+static juce::ColourGradient down(juce::Colour from, float y1, juce::Colour to, float y2)
+{
+    return { from, 0, y1, to, 0, y2, false };
+}
+static juce::ColourGradient across(juce::Colour from, float x1, juce::Colour to, float x2)
+{
+    return { from, x1, 0, to, x2, 0, false };
+}
 
 // ---- buttons ------------------------------------------------------------------------------------------------------------------
 
@@ -106,7 +112,8 @@ bool KivLookAndFeel::useDynamicScrollbars() { return object_attr_getlong(sym::ki
 
 static juce::ColourGradient track_gradient(bool is_vertical, int thickness)
 {
-    auto gradient = is_vertical ? across(grey(242), 0, grey(239), float(thickness)) : down(grey(242), 0, grey(239), float(thickness));
+    auto gradient =
+        is_vertical ? across(grey(242), 0, grey(239), float(thickness)) : down(grey(242), 0, grey(239), float(thickness));
     gradient.addColour(0.7, grey(253));
     return gradient;
 }
@@ -181,8 +188,8 @@ void KivLookAndFeel::drawTooltip(Graphics& g, const String& text, int width, int
     layout.draw(g, area.withSizeKeepingCentre(layout.getWidth(), layout.getHeight()));
 }
 
-void KivLookAndFeel::drawResizableWindowBorder(Graphics& g, int width, int height, const juce::BorderSize<int>& border,
-    juce::ResizableWindow&)
+void KivLookAndFeel::drawResizableWindowBorder(
+    Graphics& g, int width, int height, const juce::BorderSize<int>& border, juce::ResizableWindow&)
 {
     float thickness = float(border.getTop());
     g.setColour(Colour(0xff555555));
@@ -239,8 +246,8 @@ void KivLookAndFeel::drawListSectionHeader(Graphics& g, int width, int height, b
         draw_text_from(g, count, count_x, width, height);
 }
 
-void KivLookAndFeel::drawListItemRow(const juce::Image& icon, Graphics& g, int width, int height, bool is_selected, bool is_alternate,
-    const String& name, const String& description, const Font& font)
+void KivLookAndFeel::drawListItemRow(const juce::Image& icon, Graphics& g, int width, int height, bool is_selected,
+    bool is_alternate, const String& name, const String& description, const Font& font)
 {
     g.setColour(is_selected ? Colour(70, 136, 197) : is_alternate ? juce::Colours::white : Colour(243, 246, 249));
     g.fillRect(0, 0, width, height);

@@ -15,15 +15,15 @@ public:
     static KivLookAndFeel& instance();      // the usual look; made when first asked for, it lives as long as the program
 
     double popupMenuItemHeightFactor = 1.5;
-    int popupMenuItemBorder = 0;      // room for a tick or an image; 0: the item's height
+    int popupMenuItemBorder = 0;        // room for a tick or an image; 0: the item's height
     bool toolbarMenuStyle = false;      // while the menu of a toolbar's hidden items is shown
 
     static Font system_font(float size, bool is_bold);
 
     // Section headers and rows of lists.
     static void drawHeaderGradient(Graphics& g, int width, int height, bool is_highlighted, bool has_bottom_line);
-    static void drawListSectionHeader(Graphics& g, int width, int height, bool is_highlighted, const String& title, bool has_triangle,
-        bool is_open, const String& count, bool has_bottom_line, const Font& font);
+    static void drawListSectionHeader(Graphics& g, int width, int height, bool is_highlighted, const String& title,
+        bool has_triangle, bool is_open, const String& count, bool has_bottom_line, const Font& font);
     static void drawListItemRow(const juce::Image& icon, Graphics& g, int width, int height, bool is_selected, bool is_alternate,
         const String& name, const String& description, const Font& font);
     static void drawDisclosureTriangle(Graphics& g, Colour color, int height, bool is_open);
@@ -54,8 +54,8 @@ public:
     juce::Label* createSliderTextBox(juce::Slider& slider) override;
     juce::Rectangle<int> getTooltipBounds(const String& text, juce::Point<int> mouse, juce::Rectangle<int> screen) override;
     void drawTooltip(Graphics& g, const String& text, int width, int height) override;
-    void drawResizableWindowBorder(Graphics& g, int width, int height, const juce::BorderSize<int>& border,
-        juce::ResizableWindow& window) override;
+    void drawResizableWindowBorder(
+        Graphics& g, int width, int height, const juce::BorderSize<int>& border, juce::ResizableWindow& window) override;
 
     juce::MouseCursor getMouseCursorFor(juce::Component& component) override;
 
@@ -84,8 +84,8 @@ public:
     void drawTabAreaBehindFrontButton(juce::TabbedButtonBar& bar, Graphics& g, int width, int height) override;
     juce::Button* createTabBarExtrasButton() override;
     void paintToolbarBackground(Graphics& g, int width, int height, juce::Toolbar& toolbar) override;
-    void paintToolbarButtonBackground(Graphics& g, int width, int height, bool is_over, bool is_down,
-        juce::ToolbarItemComponent& item) override;
+    void paintToolbarButtonBackground(
+        Graphics& g, int width, int height, bool is_over, bool is_down, juce::ToolbarItemComponent& item) override;
     void drawTableHeaderBackground(Graphics& g, juce::TableHeaderComponent& header) override;
     void drawTableHeaderColumn(Graphics& g, juce::TableHeaderComponent& header, const String& name, int id, int width, int height,
         bool is_over, bool is_down, int flags) override;

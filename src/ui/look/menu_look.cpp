@@ -88,7 +88,8 @@ void KivLookAndFeel::drawPopupMenuItemWithOptions(Graphics& g, const juce::Recta
         menu_item_drawn(item, is_highlighted);
 }
 
-void KivLookAndFeel::getIdealPopupMenuItemSize(const String& text, bool is_separator, int standard_height, int& width, int& height)
+void KivLookAndFeel::getIdealPopupMenuItemSize(
+    const String& text, bool is_separator, int standard_height, int& width, int& height)
 {
     if (is_separator) {
         width = 50;

@@ -41,8 +41,8 @@ void KivLookAndFeel::createTabButtonShape(juce::TabBarButton& button, juce::Path
     std::vector<juce::Point<float>> corners;
     switch (bar.getOrientation()) {
     case TabbedButtonBar::TabsAtTop:
-        corners = { { -out, h + 0.5f }, { w + out, h + 0.5f }, { w + out, h - 1.5f }, { w - indent, h - 1.5f }, { w - indent, 0.5f },
-            { indent, 0.5f }, { indent, h - 1.5f }, { -out, h - 1.5f }, { -out, h + 0.5f } };
+        corners = { { -out, h + 0.5f }, { w + out, h + 0.5f }, { w + out, h - 1.5f }, { w - indent, h - 1.5f },
+            { w - indent, 0.5f }, { indent, 0.5f }, { indent, h - 1.5f }, { -out, h - 1.5f }, { -out, h + 0.5f } };
         break;
     case TabbedButtonBar::TabsAtBottom:
         corners = { { 0, 0 }, { indent, h }, { w - indent, h }, { w, 0 }, { w + out, -out }, { -out, -out } };
@@ -50,8 +50,7 @@ void KivLookAndFeel::createTabButtonShape(juce::TabBarButton& button, juce::Path
     case TabbedButtonBar::TabsAtLeft:
         corners = { { w, 0 }, { 0, indent }, { 0, h - indent }, { w, h }, { w + out, h + out }, { w + out, -out } };
         break;
-    default:
-        corners = { { 0, 0 }, { w, indent }, { w, h - indent }, { 0, h }, { -out, h + out }, { -out, -out } };
+    default: corners = { { 0, 0 }, { w, indent }, { w, h - indent }, { 0, h }, { -out, h + out }, { -out, -out } };
     }
     path.startNewSubPath(corners[0]);
     for (auto corner = corners.begin() + 1; corner != corners.end(); ++corner)
@@ -181,8 +180,8 @@ void KivLookAndFeel::paintToolbarBackground(Graphics& g, int width, int height, 
     drawBarBackground(g, width, height, toolbar.isVertical(), is_in_active_window(toolbar));
 }
 
-void KivLookAndFeel::paintToolbarButtonBackground(Graphics& g, int width, int height, bool is_over, bool is_down,
-    juce::ToolbarItemComponent&)
+void KivLookAndFeel::paintToolbarButtonBackground(
+    Graphics& g, int width, int height, bool is_over, bool is_down, juce::ToolbarItemComponent&)
 {
     if (!is_over && !is_down)
         return;
@@ -202,8 +201,8 @@ void KivLookAndFeel::drawTableHeaderBackground(Graphics& g, juce::TableHeaderCom
         g.fillRect(header.getColumnPosition(i).getRight() - 1, 0, 1, height - 1);
 }
 
-void KivLookAndFeel::drawTableHeaderColumn(Graphics& g, juce::TableHeaderComponent&, const String& name, int, int width, int height,
-    bool is_over, bool is_down, int flags)
+void KivLookAndFeel::drawTableHeaderColumn(Graphics& g, juce::TableHeaderComponent&, const String& name, int, int width,
+    int height, bool is_over, bool is_down, int flags)
 {
     using Header = juce::TableHeaderComponent;
     if (is_down || is_over)

@@ -1,7 +1,7 @@
 #include "ui/menus/menu_clues.h"
 
-#include "app/services/clues.h"
 #include "app/menus/menu_dispatch.h"
+#include "app/services/clues.h"
 #include "ui/menus/popup_menu.h"
 
 static void show_clue(void*, const char*, int32_t id, char, char, char, juce::Component*)

@@ -22,7 +22,8 @@ Menu menu_of(const std::vector<std::string>& items, double font_size)
 {
     Menu menu(jpopupmenu_create());
     auto* program = sym::kiv->thing;
-    auto* name = object_attr_get(program, sym::system_fontname) ? object_attr_getsym(program, sym::system_fontname) : gensym("Arial");
+    auto* name =
+        object_attr_get(program, sym::system_fontname) ? object_attr_getsym(program, sym::system_fontname) : gensym("Arial");
     auto* font = jfont_create(name->name, 0, 0, font_size);
     jpopupmenu_setfont(menu.get(), font);
     jfont_destroy(font);

@@ -41,8 +41,8 @@ private:
             return;
         m_told = m_lit;
         bool is_any = m_told.text.isNotEmpty() || m_told.itemID != 0;
-        m_callback(m_data, m_told.text.toRawUTF8(), m_told.itemID, is_any && m_told.isEnabled, m_told.isTicked, m_told.isSeparator,
-            m_told.customComponent.get());
+        m_callback(m_data, m_told.text.toRawUTF8(), m_told.itemID, is_any && m_told.isEnabled, m_told.isTicked,
+            m_told.isSeparator, m_told.customComponent.get());
     }
 
     HighlightCallback m_callback = nullptr;
@@ -81,8 +81,8 @@ void jpopupmenu_setfont(t_jpopupmenu* menu, t_jfont* font) noexcept
         menu->own_look().menu_font = font->font;
 }
 
-void jpopupmenu_setcolors(t_jpopupmenu* menu, t_jrgba text, t_jrgba background, t_jrgba highlightedtext,
-    t_jrgba highlightedbackground) noexcept
+void jpopupmenu_setcolors(
+    t_jpopupmenu* menu, t_jrgba text, t_jrgba background, t_jrgba highlightedtext, t_jrgba highlightedbackground) noexcept
 {
     if (!menu)
         return;
@@ -210,4 +210,7 @@ int32_t jpopupmenu_popup_forbox(t_object* view, t_jpopupmenu* menu, t_object* bo
     return show(menu, area);
 }
 
-int32_t jpopupmenu_closeall() noexcept { return juce::MessageManager::getInstanceWithoutCreating() && PopupMenu::dismissAllActiveMenus(); }
+int32_t jpopupmenu_closeall() noexcept
+{
+    return juce::MessageManager::getInstanceWithoutCreating() && PopupMenu::dismissAllActiveMenus();
+}

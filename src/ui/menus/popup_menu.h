@@ -30,6 +30,6 @@ std::unique_ptr<JPopupMenuLookAndFeel> jpopupmenu_makedefaultlook(juce::PopupMen
 void jpopupmenu_setdefaultlook(t_jpopupmenu* menu, int32_t padding, double size);
 
 // Whoever pops a menu up may hear which item is lit, until it takes this back. No item: an empty text and id 0.
-using HighlightCallback = void (*)(void* data, const char* text, int32_t id, char is_enabled, char is_ticked, char is_separator,
-    juce::Component* component);
+using HighlightCallback = void (*)(
+    void* data, const char* text, int32_t id, char is_enabled, char is_ticked, char is_separator, juce::Component* component);
 void jpopupmenu_sethighlightcallback(HighlightCallback callback, void* data);

@@ -74,8 +74,8 @@ void MyBubbleComponent::place_at(juce::Point<int> tip, juce::Rectangle<int> clea
 void MyBubbleComponent::shape(juce::Rectangle<int> body, juce::Point<int> tip, Side side)
 {
     auto* drawing = jgraphics_create(nullptr);
-    jgraphics_bubble(drawing, body.getX(), body.getY(), body.getWidth(), body.getHeight() + m_extra_height, m_corner_size, tip.x, tip.y,
-        side, 0.5, 6);
+    jgraphics_bubble(drawing, body.getX(), body.getY(), body.getWidth(), body.getHeight() + m_extra_height, m_corner_size, tip.x,
+        tip.y, side, 0.5, 6);
     m_body = drawing->path();
     jgraphics_destroy(drawing);
     m_marker.clear();

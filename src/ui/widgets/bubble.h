@@ -68,7 +68,10 @@ public:
     MyBubbleMessageComponent();
     ~MyBubbleMessageComponent() override;
 
-    void set_times(int fade_in, int fade_out, int shown) { m_fade_in_time = fade_in, m_fade_out_time = fade_out, m_shown_time = shown; }
+    void set_times(int fade_in, int fade_out, int shown)
+    {
+        m_fade_in_time = fade_in, m_fade_out_time = fade_out, m_shown_time = shown;
+    }
     void setBubbleText(const juce::String& text);
     void showAroundRect(const juce::String& text, juce::Rectangle<int> target);
     void showAtPoint(const juce::String& text, juce::Point<int> tip, juce::Rectangle<int> clear_of);

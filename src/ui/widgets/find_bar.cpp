@@ -67,8 +67,10 @@ FindComponent::FindComponent(bool shows_select_all)
 
 void FindComponent::setSelectAllShown(bool is_shown)
 {
-    if (is_shown) addAndMakeVisible(m_select_all);
-    else removeChildComponent(&m_select_all);
+    if (is_shown)
+        addAndMakeVisible(m_select_all);
+    else
+        removeChildComponent(&m_select_all);
     resized();
 }
 
@@ -107,7 +109,7 @@ void FindComponent::tell(t_symbol* message)
 
 void FindComponent::buttonClicked(juce::Button* button)
 {
-    tell(button == &m_select_all ? sym::findselectallclicked
+    tell(button == &m_select_all    ? sym::findselectallclicked
             : button == &m_previous ? sym::findprevclicked
             : button == &m_next     ? sym::findnextclicked
                                     : sym::finddoneclicked);

@@ -1,7 +1,7 @@
 #include "ui/widgets/scroll_bars.h"
 
-#include "ui/widgets/fades.h"
 #include "ui/look/look_and_feel.h"
+#include "ui/widgets/fades.h"
 
 static constexpr double hold_time = 400;      // milliseconds
 static constexpr int fade_time = 250;
@@ -109,7 +109,10 @@ void DynamicScrollBarManager::scrollBarMoved(juce::ScrollBar* bar, double start)
 
 // ---- showing and hiding -------------------------------------------------------------------------------------------------------------
 
-bool DynamicScrollBarManager::is_active() const { return m_is_dynamic && (m_mouse.is_down || now() - m_last_activity <= hold_time); }
+bool DynamicScrollBarManager::is_active() const
+{
+    return m_is_dynamic && (m_mouse.is_down || now() - m_last_activity <= hold_time);
+}
 
 // A bar that is held stays as it is, but the vertical one may still be shown.
 void DynamicScrollBarManager::set_visible(Bar& b, bool is_visible, int fade)
@@ -179,7 +182,8 @@ bool DynamicScrollBarManager::keyPressed(const juce::KeyPress& key, juce::Compon
 {
     using juce::KeyPress;
     auto is = [&](auto... codes) { return (key.isKeyCode(codes) || ...); };
-    bool is_upright = is(KeyPress::upKey, KeyPress::downKey, KeyPress::pageUpKey, KeyPress::pageDownKey, KeyPress::homeKey, KeyPress::endKey);
+    bool is_upright =
+        is(KeyPress::upKey, KeyPress::downKey, KeyPress::pageUpKey, KeyPress::pageDownKey, KeyPress::homeKey, KeyPress::endKey);
     if (is_upright && m_vertical.is_needed)
         showVerticalForKey();
     else if ((is_upright || is(KeyPress::leftKey, KeyPress::rightKey)) && m_horizontal.is_needed)

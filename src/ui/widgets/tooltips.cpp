@@ -67,7 +67,8 @@ void TrackingTooltipWindow::show(const juce::String& tip)
     setBounds(getLookAndFeel().getTooltipBounds(tip, place, desktop.getDisplays().getDisplayForPoint(place)->userArea));
     setVisible(true);
     using Peer = juce::ComponentPeer;
-    addToDesktop(Peer::windowHasDropShadow | Peer::windowIsTemporary | Peer::windowIgnoresKeyPresses | Peer::windowIgnoresMouseClicks);
+    addToDesktop(
+        Peer::windowHasDropShadow | Peer::windowIsTemporary | Peer::windowIgnoresKeyPresses | Peer::windowIgnoresMouseClicks);
     toFront(false);
     repaint();
 }

@@ -7,7 +7,9 @@ void ChildComponentBoundsConstrainer::checkBounds(juce::Rectangle<int>& bounds, 
         return;
     auto child = m_tracked->getBounds();
     // How far one side of the child may move, when the whole of the window moves that far.
-    auto allowed = [](int size, int change, int least, int most) { return std::clamp(size + change, least, std::max(least, most)) - size; };
+    auto allowed = [](int size, int change, int least, int most) {
+        return std::clamp(size + change, least, std::max(least, most)) - size;
+    };
     auto width_change = [&](int change) { return allowed(child.getWidth(), change, getMinimumWidth(), getMaximumWidth()); };
     auto height_change = [&](int change) { return allowed(child.getHeight(), change, getMinimumHeight(), getMaximumHeight()); };
     if (is_left)

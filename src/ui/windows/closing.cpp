@@ -1,12 +1,12 @@
 // How windows close and save: the window asks and decides, its owner frees and writes.
-#include <kiv/fileformat.h>
 #include <kiv/filedialog.h>
+#include <kiv/fileformat.h>
 #include <kiv/jpatcher.h>
 #include <kiv/translation.h>
 
 #include "app/kiv/kiv_object.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
 #include "ui/dialogs/dialogs.h"
@@ -74,7 +74,8 @@ bool t_jwind::close_windows_within()
 {
     auto* document = object_attr_getobj(owner, sym::patcher);
     for (auto* other : all_windows())
-        if (document && other != this && is_object(other) && is_object(other->owner) && object_attr_getchar(other->owner, sym::dirty)
+        if (document && other != this && is_object(other) && is_object(other->owner)
+            && object_attr_getchar(other->owner, sym::dirty)
             && is_within(object_attr_getobj(other->owner, sym::patcher), document) && other->close() != 0)
             return false;
     return true;

@@ -1,7 +1,7 @@
 #include "ui/windows/desktop_ui.h"
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "graphics/drawing/context.h"
 #include "graphics/drawing/display.h"
 #include "ui/input/event_scope.h"

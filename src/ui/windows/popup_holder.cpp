@@ -2,9 +2,9 @@
 
 #include <kiv/attrargs.h>
 
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "ui/input/event_scope.h"

@@ -6,14 +6,14 @@
 
 #include <array>
 
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "ui/menus/menu_clues.h"
 #include "ui/windows/window_object.h"
 
-static bool keeps_focus = false;      // where it is
+static bool keeps_focus = false;        // where it is
 static bool is_restacking = false;      // windows come to the front, but not by anybody's wish
 
 void jwind_suppressfocus(int32_t flag) noexcept { keeps_focus = flag != 0; }
@@ -99,7 +99,8 @@ void KivTopLevelWindow::apply_features()
     int buttons = style() & (MINIMIZE_BUTTON | ZOOM_BUTTON | CLOSE_BUTTON);
     setUsingNativeTitleBar(has_frame());
     setTitleBarButtonsRequired((buttons & MINIMIZE_BUTTON ? minimiseButton : 0) | (buttons & ZOOM_BUTTON ? maximiseButton : 0)
-            | (buttons & CLOSE_BUTTON ? closeButton : 0), false);
+            | (buttons & CLOSE_BUTTON ? closeButton : 0),
+        false);
     setResizable(m_features.is_resizable, false);
     setAlwaysOnTop(m_features.is_floating || m_is_topmost);
 }

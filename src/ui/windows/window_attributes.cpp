@@ -1,8 +1,8 @@
 // The attributes of windows. The owner keeps those of its document: they are read and set there.
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "ui/windows/window_object.h"
 
 using Features = KivTopLevelWindow::Features;
@@ -48,7 +48,8 @@ static void set_title(KivTopLevelWindow& w, bool is_on)
 {
     juce::Component::SafePointer<juce::Component> self(&w);
     change<&Features::has_title>(w, is_on);
-    if (auto* active = object_attr_getobj(sym::kiv->thing, sym::activewindow); is_object(active) && (!self || active != &w.object))
+    if (auto* active = object_attr_getobj(sym::kiv->thing, sym::activewindow);
+        is_object(active) && (!self || active != &w.object))
         object_method(active, sym::bringtofront);
 }
 

@@ -7,16 +7,16 @@
 
 #include "app/kiv/kiv_menus.h"
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
-#include "core/atoms/known_symbols.h"
 #include "graphics/drawing/display.h"
-#include "graphics/text/font.h"
 #include "graphics/graphics.h"
+#include "graphics/text/font.h"
 #include "patcher/hooks.h"
 #include "ui/look/look_and_feel.h"
-#include "ui/widgets/tooltips.h"
 #include "ui/ui.h"
+#include "ui/widgets/tooltips.h"
 
 // ---- making and freeing -----------------------------------------------------------------------------------------------------
 
@@ -62,10 +62,7 @@ t_jwind::t_jwind(t_object* owner)
 {
 }
 
-void t_jwind::closed()
-{
-    window.reset();
-}
+void t_jwind::closed() { window.reset(); }
 
 // ---- lists of windows ---------------------------------------------------------------------------------------------------------
 
@@ -360,8 +357,7 @@ void jwind_initclass()
         juce::LookAndFeel::setDefaultLookAndFeel(&KivLookAndFeel::instance());
         jfont_cachedefaultfontname();
     };
-    gensym("jwind_setdisablequitonlastwindowclosed")->thing
-        = reinterpret_cast<t_object*>(set_disable_quit_on_last_window_closed);
+    gensym("jwind_setdisablequitonlastwindowclosed")->thing = reinterpret_cast<t_object*>(set_disable_quit_on_last_window_closed);
     patcher_hooks.each_window = [](void (*function)(t_object*, void*), void* data) {
         for (auto* window : all_windows())
             if (is_object(window))

@@ -31,14 +31,14 @@ struct t_jwind : kiv::Object {
     t_object* commandtarget;      // gets the window's commands; the owner at first
     int32_t refcount = 0;         // who else counts on the window
     char active = 0;
-    char hasmenu = 1;             // wished for
+    char hasmenu = 1;                               // wished for
     std::unique_ptr<KivTopLevelWindow> window;      // null only while the object is made, and once it is freed
 
     // What scripts have asked for until "exec".
     std::vector<t_symbol*> pendingwords;
     std::array<t_atom, 4> pendingrect {};
-    t_symbol* pendingrectname = nullptr;      // the owner's attribute that it is for
-    std::array<int32_t, 4> contentlimits {};              // least width and height, most width and height; all 0: none
+    t_symbol* pendingrectname = nullptr;          // the owner's attribute that it is for
+    std::array<int32_t, 4> contentlimits {};      // least width and height, most width and height; all 0: none
 
 private:
     // What is to become of the document, after its owner or the user was asked.

@@ -4,8 +4,8 @@
 #include <kiv/post.h>
 
 #include "core/atoms/atom.h"
-#include "core/object/object_range.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "ui/windows/window_object.h"
 
 struct Word {
@@ -17,6 +17,7 @@ struct Word {
 static const Word* find_word(t_symbol* name)
 {
     static const std::vector<t_symbol*> grow { sym::hasgrow, sym::hashorizscroll, sym::hasvertscroll };
+    // clang-format off
     static const Word words[] = {
         { sym::grow, 1, grow }, { sym::nogrow, 0, grow },
         { sym::float_, 1, { sym::floating } }, { sym::nofloat, 0, { sym::floating } },
@@ -26,8 +27,9 @@ static const Word* find_word(t_symbol* name)
         { sym::minimize, 1, { sym::hasminimize } }, { sym::nominimize, 0, { sym::hasminimize } },
         { sym::hud, 1, { sym::ishud } }, { sym::nohud, 0, { sym::ishud } },
         { sym::menu, 1, { sym::hasmenu } }, { sym::nomenu, 0, { sym::hasmenu } },
-        { sym::maximize, 1, { sym::zoomed } }, { sym::restore, 0, { sym::zoomed } }
+        { sym::maximize, 1, { sym::zoomed } }, { sym::restore, 0, { sym::zoomed } },
     };
+    // clang-format on
     auto* found = std::find_if(std::begin(words), std::end(words), [=](auto& word) { return word.name == name; });
     return found != std::end(words) ? found : nullptr;
 }
@@ -186,17 +188,21 @@ void t_jwind::save_window(t_binbuf* text, t_symbol* receiver)
     auto word = [&](t_symbol* attribute, t_symbol* has, t_symbol* lacks) {
         return as_atom(object_attr_getchar(this, attribute) ? has : lacks);
     };
-    write(sym::flags, { word(sym::hasgrow, sym::grow, sym::nogrow), word(sym::hasclose, sym::close, sym::noclose),
-        word(sym::haszoom, sym::zoom, sym::nozoom), word(sym::floating, sym::float_, sym::nofloat),
-        word(sym::hasmenu, sym::menu, sym::nomenu), word(sym::hasminimize, sym::minimize, sym::nominimize) });
+    write(sym::flags,
+        { word(sym::hasgrow, sym::grow, sym::nogrow), word(sym::hasclose, sym::close, sym::noclose),
+            word(sym::haszoom, sym::zoom, sym::nozoom), word(sym::floating, sym::float_, sym::nofloat),
+            word(sym::hasmenu, sym::menu, sym::nomenu), word(sym::hasminimize, sym::minimize, sym::nominimize) });
 
-    auto write_four = [&](t_symbol* name, const auto& n) { write(name, { as_atom(n[0]), as_atom(n[1]), as_atom(n[2]), as_atom(n[3]) }); };
+    auto write_four = [&](t_symbol* name, const auto& n) {
+        write(name, { as_atom(n[0]), as_atom(n[1]), as_atom(n[2]), as_atom(n[3]) });
+    };
     auto& limits = window->limits();
     if (contentlimits != decltype(contentlimits) {})
         write_four(sym::constraincontent, contentlimits);
     else
-        write_four(sym::constrain, std::array { limits.getMinimumWidth(), limits.getMinimumHeight(), limits.getMaximumWidth(),
-            limits.getMaximumHeight() });
+        write_four(sym::constrain,
+            std::array {
+                limits.getMinimumWidth(), limits.getMinimumHeight(), limits.getMaximumWidth(), limits.getMaximumHeight() });
 
     int32_t sides[4];
     if (!is_object(owner) || !read_sides(owner, sym::rect, sides))

@@ -2,5 +2,8 @@
 // none, and loading a plug-in with audio channels would write past its end.
 #pragma once
 #include <pluginterfaces/fst/aeffectx.h>
-struct RoomySpeakerArrangement { int type, numChannels; t_fstSpeakerProperties speakers[8]; };
+struct RoomySpeakerArrangement {
+    int type, numChannels;
+    t_fstSpeakerProperties speakers[8];
+};
 #define VstSpeakerArrangement RoomySpeakerArrangement
