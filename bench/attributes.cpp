@@ -1,4 +1,4 @@
-// An attribute by name against the plain member behind it, both with nobody attached.
+// Getting and setting an attribute by name, compared with the plain member behind it. No listener is attached.
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 #include <kiv/convenience.h>

@@ -1,4 +1,4 @@
-// Looking a key up, against the standard table behind the same lock; and five megabytes of patcher text, against a library
+// Looking a key up, against the standard table behind the same lock; and five megabytes of patcher text, against a JSON parser
 // that builds a tree of the same values.
 #include <benchmark/benchmark.h>
 #include <kiv/atomarray.h>

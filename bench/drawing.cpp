@@ -1,3 +1,4 @@
+// Drawing boxes, layers and text.
 #include <kiv/textlayout.h>
 
 #include <benchmark/benchmark.h>

@@ -1,3 +1,4 @@
+// Finding files in a large search path.
 #include <benchmark/benchmark.h>
 
 #include <cstring>

@@ -1,3 +1,4 @@
+// Allocating and freeing blocks of memory.
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>

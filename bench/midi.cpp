@@ -1,3 +1,4 @@
+// MIDI messages on their way through boxes.
 #include <benchmark/benchmark.h>
 #include <kiv/clock.h>
 

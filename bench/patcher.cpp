@@ -108,7 +108,7 @@ template<bool is_fan> void load(benchmark::State& state)
 BENCHMARK(load<false>)->Name("patcher/load")->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK(load<true>)->Name("patcher/fan")->Arg(1000)->Unit(benchmark::kMillisecond);
 
-// How often a file was opened, as the system tells it.
+// How often a file was opened, as the kernel reports it.
 class Openings {
 public:
     explicit Openings(const std::string& file) { inotify_add_watch(m_watch, file.c_str(), IN_OPEN); }

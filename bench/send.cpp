@@ -1,4 +1,4 @@
-// A message against a virtual call, and against a signal library.
+// Sending a message, compared with a virtual call and with a signal of a signals-and-slots library.
 #include <benchmark/benchmark.h>
 #include <boost/signals2.hpp>
 #include <kiv/box.h>

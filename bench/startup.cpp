@@ -1,4 +1,4 @@
-// Runs the program's start-up sequence and prints its ten dearest steps.
+// Runs the program's start-up sequence and prints its ten slowest steps.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>

@@ -1,4 +1,4 @@
-// Clocks and ticks, with few and with many clocks waiting. None of it may allocate: the counter tells.
+// Clocks and ticks, with few and with many clocks waiting. None of it may allocate: a counter shows the allocations.
 #include <benchmark/benchmark.h>
 #include <kiv/clock.h>
 
@@ -27,7 +27,7 @@ namespace {
 int64_t calls;
 void count(void*) { ++calls; }
 
-// That many clocks, waiting for times that are spread over an hour.
+// A number of clocks that wait for times that are spread over an hour.
 class Waiting {
 public:
     explicit Waiting(int64_t number)

@@ -4,7 +4,7 @@
 
 #include "objects/sequencing/midi_sequence.h"
 
-// All but the times, which are rounded.
+// The messages of a sequence without their times, which writing rounds.
 static std::string messages_of(const MidiSequence& sequence)
 {
     std::string bytes;

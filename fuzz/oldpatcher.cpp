@@ -1,4 +1,4 @@
-// Patchers of the older form from anywhere: whatever is made also runs and goes again. Only lines that make patchers, boxes and
+// Patchers of the older form from anywhere: whatever is made also runs and is freed. Only lines that make patchers, boxes and
 // cords are evaluated: others may ask the program for anything.
 #include <kiv/binbuf.h>
 

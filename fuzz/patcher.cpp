@@ -1,4 +1,4 @@
-// Patcher documents from anywhere: whatever loads also runs, is written and goes again.
+// Patcher documents from anywhere: whatever loads also runs, is written and is freed.
 #include <kiv/dictionary.h>
 
 #include "core/atoms/atom.h"

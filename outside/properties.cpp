@@ -1,4 +1,4 @@
-// What every plug-in that comes with the program says of itself.
+// The properties that every plug-in shipped with the program exports.
 #include <kiv/plugin.h>
 
 KIV_PLUGIN_PROPERTIES(R"({ "vandrelfactoryexternal" : "yes", "version" : [ )" KIV_VERSION " ] }")

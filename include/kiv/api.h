@@ -1,5 +1,5 @@
-// What every header of the interface stands on: how its functions are declared, the word that any argument travels in,
-// and the records that all families share. The interface is plain C; what C++ adds to it stands behind __cplusplus.
+// The base of every header of the plug-in interface: how functions are declared, the word that any argument travels in, and
+// the records that all headers share. The interface is plain C; what C++ adds to it stands behind __cplusplus.
 #pragma once
 
 #include <stddef.h>
@@ -18,7 +18,7 @@
 #define noexcept
 #endif
 
-// A function that formats: the compiler checks the arguments behind `text` against it.
+// Marks a function that formats like printf: the compiler checks the arguments behind `text` against the format.
 #define KIV_FORMAT(text, first) __attribute__((format(printf, text, first)))
 
 // An argument of a message that goes by its bare value: an integer, an address, a symbol. In C each one is cast to it.

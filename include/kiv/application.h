@@ -1,4 +1,4 @@
-// What code may ask of the running program. The texts are UTF-8 and last as long as it runs.
+// The running program: its file name, command line and window. The texts are UTF-8 and last as long as the program runs.
 #pragma once
 
 #include <kiv/api.h>
@@ -7,11 +7,11 @@ KIV_BEGIN
 
 const char* main_get_appname(void) noexcept;
 const char* main_get_appfilename(void) noexcept;      // the program's full name
-const char* main_get_commandline(void) noexcept;      // all of it, with a blank between the arguments
+const char* main_get_commandline(void) noexcept;      // the whole command line, with a blank between the arguments
 void* main_get_instance(void) noexcept;               // a handle for dlsym
 
-// The system's window behind the active one, for whoever shows something of his own above it; null without one. Both are
-// the same.
+// The native window of the active window, for a plug-in that shows a window of its own above it; null without one. The two
+// functions answer the same.
 void* main_get_frame(void) noexcept;
 void* main_get_client(void) noexcept;
 

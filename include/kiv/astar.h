@@ -1,4 +1,4 @@
-// The cheapest way from one cell to another on a grid without bounds. The client's class may have methods for the
+// A* search: the cheapest way between two cells of a grid without bounds. The client's class may have methods for the
 // costs, declared ATOM_CANT: "movementcost" is int32_t (t_astar* search, t_astarnode* from, int32_t x, int32_t y,
 // int32_t direction), "heuristiccost" int32_t (t_astar* search, int32_t x, int32_t y). Both get the search where others
 // get their own object. Without them a straight step costs 10 and a diagonal one 14.

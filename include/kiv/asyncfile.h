@@ -22,7 +22,7 @@ struct t_asyncfile_params {
     t_asyncfile_callback callback;      // or null
     void* user_data;
     int32_t result;      // 0, an error code, or -1 when the file is not open
-    int32_t state;       // the system's own
+    int32_t state;       // private to the system
 };
 
 KIV_BEGIN
@@ -33,15 +33,15 @@ void asyncfile_init(void) noexcept;      // asyncfile_create does it when needed
 // When the file can't be opened, the answer is the error code, and `file` must still be closed.
 int32_t asyncfile_create(
     const char* name, int16_t path, int32_t permission, uint32_t type, t_asyncfile** file, t_word value) noexcept;
-int32_t asyncfile_close(t_asyncfile* file) noexcept;      // after all that was asked before; not 0 on a full disk
+int32_t asyncfile_close(t_asyncfile* file) noexcept;      // waits for the file's requests; not 0 on a full disk
 
-int32_t asyncfile_read(t_asyncfile_params* request) noexcept;      // -1 when refused: 4096 are waiting
+int32_t asyncfile_read(t_asyncfile_params* request) noexcept;      // -1 when 4096 requests are waiting already
 int32_t asyncfile_write(t_asyncfile_params* request) noexcept;
-int32_t asyncfile_geteof(t_asyncfile* file, int64_t* size) noexcept;      // these two wait
+int32_t asyncfile_geteof(t_asyncfile* file, int64_t* size) noexcept;      // getting and setting the size both wait
 int32_t asyncfile_seteof(t_asyncfile* file, int64_t size) noexcept;
 
 t_asyncfile_params* asyncfile_params_new(void) noexcept;
-t_asyncfile_params* asyncfile_params_default(t_asyncfile_params* request) noexcept;      // all fields 0
+t_asyncfile_params* asyncfile_params_default(t_asyncfile_params* request) noexcept;      // sets all fields to 0
 void asyncfile_params_free(t_asyncfile_params* request) noexcept;
 
 // A callback is the plain function itself.

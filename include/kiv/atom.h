@@ -51,13 +51,13 @@ int32_t atomisstring(const t_atom* a) noexcept;
 int32_t atomisdictionary(const t_atom* a) noexcept;
 int32_t atomisatomarray(const t_atom* a) noexcept;
 
-// These leave `value` as it is, and answer -1, when the message has no such argument.
+// The atom_arg_get… functions leave `value` as it is, and answer -1, when the message has no such argument.
 int32_t atom_arg_getlong(int32_t* value, int32_t index, int32_t argc, const t_atom* argv) noexcept;
 int32_t atom_arg_getfloat(float* value, int32_t index, int32_t argc, const t_atom* argv) noexcept;
 int32_t atom_arg_getdouble(double* value, int32_t index, int32_t argc, const t_atom* argv) noexcept;
 int32_t atom_arg_getsym(t_symbol** value, int32_t index, int32_t argc, const t_atom* argv) noexcept;
 
-// Atoms for an answer: the caller's own where it brought some, else new ones that it frees with sysmem_freeptr.
+// Provides atoms for an answer: the caller's own where it brought some, else new ones that it frees with sysmem_freeptr.
 int32_t atom_alloc(int32_t* argc, t_atom** argv, char* was_allocated) noexcept;
 int32_t atom_alloc_array(int32_t least, int32_t* argc, t_atom** argv, char* was_allocated) noexcept;
 t_atom* atom_dynamic_start(t_atom* fixed, int32_t capacity, int32_t needed) noexcept;

@@ -1,5 +1,5 @@
 // Lists of atoms as objects, for dictionaries, attributes and atoms that hold a list. An array has no lock. It frees
-// the objects in it only when it is told to own them, and only when it is freed itself.
+// the objects in it only when it was set to own them, and only when it is freed itself.
 #pragma once
 
 #include <kiv/atom.h>
@@ -29,8 +29,8 @@ int32_t atomarray_flags(t_atomarray* x, int32_t flags) noexcept;
 
 int32_t atomarray_getsize(t_atomarray* x) noexcept;
 int32_t atomarray_getindex(t_atomarray* x, int32_t index, t_atom* atom) noexcept;
-int32_t atomarray_getatoms(t_atomarray* x, int32_t* argc, t_atom** argv) noexcept;       // its own, until it changes
-int32_t atomarray_copyatoms(t_atomarray* x, int32_t* argc, t_atom** argv) noexcept;      // the caller's
+int32_t atomarray_getatoms(t_atomarray* x, int32_t* argc, t_atom** argv) noexcept;       // the array's own, until it changes
+int32_t atomarray_copyatoms(t_atomarray* x, int32_t* argc, t_atom** argv) noexcept;      // a copy that the caller frees
 void atomarray_funall(t_atomarray* x, t_atomarray_function function, void* argument) noexcept;
 
 int32_t atomarray_setatoms(t_atomarray* x, int32_t argc, const t_atom* argv) noexcept;

@@ -30,7 +30,7 @@ int32_t atombuf_replace(t_atombuf** x, t_symbol* unused, int32_t argc, const t_a
 
 void atombuf_subst(t_atombuf* x, const t_atom* atom, int32_t index) noexcept;
 void atombuf_set(t_atombuf* x, int32_t first, int32_t count) noexcept;             // converts in place; 0, 0: all of them
-void atombuf_save(const t_atombuf* x, t_atom* atoms, int32_t count) noexcept;      // the way back, into your array
+void atombuf_save(const t_atombuf* x, t_atom* atoms, int32_t count) noexcept;      // converts back, into the caller's array
 
 int32_t atombuf_replacepoundargs(t_atombuf* x, int32_t argc, const t_atom* argv) noexcept;         // "#1" is argv[1]
 t_word atombuf_eval(t_atombuf* x, int32_t argc, const t_atom* argv, void* receiver) noexcept;      // "$1" is argv[0]

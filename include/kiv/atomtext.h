@@ -15,13 +15,13 @@ enum {
 
 KIV_BEGIN
 
-// Reads the next atom and moves the position; 0 at the end of the text. `token` has room for 32768 bytes.
+// Reads the next atom and moves the position; 0 at the end of the text. `token` is a buffer of 32768 bytes.
 int32_t readatom(char* token, char** text, int32_t* position, int32_t length, t_atom* atom) noexcept;
 
-const char* atom_string(const t_atom* atom) noexcept;      // until this thread's next call
+const char* atom_string(const t_atom* atom) noexcept;      // valid until this thread's next call
 
-// Text that the caller did not bring is new, and freed with sysmem_freeptr; its own is cut at `size`.
+// Writes into the caller's buffer, cut at `size`; without a buffer into a new one, which the caller frees with sysmem_freeptr.
 int32_t atom_gettext(int32_t argc, const t_atom* argv, int32_t* size, char** text, int32_t flags) noexcept;
-void atoms_totext(char* text, int32_t argc, const t_atom* argv) noexcept;      // of any length: prefer atom_gettext
+void atoms_totext(char* text, int32_t argc, const t_atom* argv) noexcept;      // checks no length: prefer atom_gettext
 
 KIV_END

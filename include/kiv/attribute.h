@@ -6,8 +6,8 @@
 
 enum {
     ATTR_FLAG_NOGET = 0x1,
-    ATTR_FLAG_NOSET = 0x2,             // only told; code can still set it
-    ATTR_FLAG_USER_NOGET = 0x100,      // not by message
+    ATTR_FLAG_NOSET = 0x2,             // described as read-only; code can still set it
+    ATTR_FLAG_USER_NOGET = 0x100,      // can't be read by message
     ATTR_FLAG_USER_NOSET = 0x200,
     ATTR_FLAG_NODICT = 0x10000000      // never taken from a dictionary
 };
@@ -38,7 +38,7 @@ int32_t object_attr_getnames(void* x, int32_t* count, t_symbol*** names) noexcep
 int32_t object_attr_usercanget(void* x, t_symbol* name) noexcept;
 int32_t object_attr_usercanset(void* x, t_symbol* name) noexcept;
 
-// Atoms that the caller did not bring are new ones, which it frees with sysmem_freeptr.
+// Fills the caller's atoms; where it brings none, new ones, which it frees with sysmem_freeptr.
 int32_t object_attr_getvalueof(void* x, t_symbol* name, int32_t* argc, t_atom** argv) noexcept;
 int32_t object_attr_setvalueof(void* x, t_symbol* name, int32_t argc, t_atom* argv) noexcept;
 int32_t object_attr_touch(void* x, t_symbol* name) noexcept;
@@ -58,16 +58,16 @@ int32_t object_attr_setsym(void* x, t_symbol* name, t_symbol* value) noexcept;
 t_object* object_attr_getobj(void* x, t_symbol* name) noexcept;
 int32_t object_attr_setobj(void* x, t_symbol* name, void* value) noexcept;
 
-// Reading answers how many values there are, which may be more than there was room for.
-int32_t object_attr_getlong_array(void* x, t_symbol* name, int32_t room, int32_t* values) noexcept;
+// The array getters answer how many values the attribute has, which may be more than `capacity`.
+int32_t object_attr_getlong_array(void* x, t_symbol* name, int32_t capacity, int32_t* values) noexcept;
 int32_t object_attr_setlong_array(void* x, t_symbol* name, int32_t count, const int32_t* values) noexcept;
-int32_t object_attr_getchar_array(void* x, t_symbol* name, int32_t room, uint8_t* values) noexcept;
+int32_t object_attr_getchar_array(void* x, t_symbol* name, int32_t capacity, uint8_t* values) noexcept;
 int32_t object_attr_setchar_array(void* x, t_symbol* name, int32_t count, const uint8_t* values) noexcept;
-int32_t object_attr_getfloat_array(void* x, t_symbol* name, int32_t room, float* values) noexcept;
+int32_t object_attr_getfloat_array(void* x, t_symbol* name, int32_t capacity, float* values) noexcept;
 int32_t object_attr_setfloat_array(void* x, t_symbol* name, int32_t count, const float* values) noexcept;
-int32_t object_attr_getdouble_array(void* x, t_symbol* name, int32_t room, double* values) noexcept;
+int32_t object_attr_getdouble_array(void* x, t_symbol* name, int32_t capacity, double* values) noexcept;
 int32_t object_attr_setdouble_array(void* x, t_symbol* name, int32_t count, const double* values) noexcept;
-int32_t object_attr_getsym_array(void* x, t_symbol* name, int32_t room, t_symbol** values) noexcept;
+int32_t object_attr_getsym_array(void* x, t_symbol* name, int32_t capacity, t_symbol** values) noexcept;
 int32_t object_attr_setsym_array(void* x, t_symbol* name, int32_t count, t_symbol* const* values) noexcept;
 
 int32_t object_attr_setdisabled(void* x, t_symbol* name, int32_t flag) noexcept;

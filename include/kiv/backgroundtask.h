@@ -5,7 +5,7 @@
 
 #include <kiv/atom.h>
 
-typedef struct t_backgroundtask t_backgroundtask;      // goes by itself when it has run
+typedef struct t_backgroundtask t_backgroundtask;      // frees itself when it has run
 typedef void (*t_backgroundtask_function)(void* x, void* argument, t_backgroundtask* task);
 
 KIV_BEGIN
@@ -14,7 +14,7 @@ KIV_BEGIN
 int32_t backgroundtask_execute(void* x, void* argument, t_backgroundtask_function function, t_backgroundtask_function completion,
     t_backgroundtask** task, int32_t flags) noexcept;
 
-// Sends a message, then the other one when there is an object for it. The atoms are copied.
+// Sends the first message on a worker thread, then the completion message when `completion_x` is not null. Atoms are copied.
 int32_t backgroundtask_execute_method(void* x, t_symbol* selector, int32_t argc, const t_atom* argv, void* completion_x,
     t_symbol* completion_selector, int32_t completion_argc, const t_atom* completion_argv, t_backgroundtask** task,
     int32_t flags) noexcept;
@@ -22,6 +22,6 @@ int32_t backgroundtask_execute_method(void* x, t_symbol* selector, int32_t argc,
 int32_t backgroundtask_join(t_backgroundtask* task) noexcept;        // 0 when it waited, -1 when there was no such task
 int32_t backgroundtask_cancel(t_backgroundtask* task) noexcept;      // 0 when it will never run, 1 when it has run
 void backgroundtask_join_object(void* x) noexcept;
-void backgroundtask_purge_object(void* x) noexcept;      // cancels each
+void backgroundtask_purge_object(void* x) noexcept;      // cancels each of the object's tasks
 
 KIV_END

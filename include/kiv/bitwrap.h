@@ -19,8 +19,8 @@ typedef double (*t_bitwrap_filter)(double x);
 
 KIV_BEGIN
 
-// The whole source fills the whole destination. The filters below bring their own support. -1 when the pixels differ in
-// kind or aren't those of above.
+// Resizes the whole source into the whole destination. The filters below bring their own support. -1 when the two bitmaps
+// differ in their kind of pixels, or a pixel has not four bytes.
 int32_t bitwrap_interp(
     const t_sketch_bitmap* source, const t_sketch_bitmap* destination, t_bitwrap_filter filter, double support) noexcept;
 

@@ -30,7 +30,7 @@
 
 namespace kiv {
 
-// What users and documents learn of an attribute; whatever is left out is not told. Labels, categories and choices are
+// What users and documents learn of an attribute; a field that is left out is not set. Labels, categories and choices are
 // translated. Values are written as one types them: "0.5 0.5 0.5 1."
 struct About {
     const char* label = nullptr;
@@ -38,17 +38,17 @@ struct About {
     const char* style = nullptr;        // how it is edited: "onoff", "rgba", "enumindex" ...
     const char* choices = nullptr;      // for the styles "enum" and "enumindex"
     const char* default_value = nullptr;
-    const char* user_default = nullptr;      // the same, but the user may have set another
+    const char* user_default = nullptr;      // a default that the user may replace with another
     const char* marks = nullptr;             // words such as "save" (with the box), "basic", "paint" and "invisible"
 };
 
 }
 
 KIV_BEGIN
-// For this layer: `closed` (or null) is called when an object is freed, `destroy` when nobody can be using it any more.
+// Used by kiv::Class: `closed` (or null) is called when an object is freed, `destroy` when nobody can be using it any more.
 void class_setdestructor(t_class* c, void (*closed)(void* x), void (*destroy)(void* x)) noexcept;
-// For it too: what outlets call for "bang", "int", "float" or "list" in place of the method, since they read no result. So a
-// method that ends with a send leaves nothing on the stack, and long chains of boxes stay quick.
+// Used by kiv::Class: the function that outlets call for "bang", "int", "float" or "list" in place of the method. Outlets read
+// no result, so a method that ends with a send leaves nothing on the stack, and long chains of boxes stay quick.
 void class_setoutletmethod(t_class* c, t_method function, const char* selector) noexcept;
 void class_attr_describe(t_class* c, const char* attribute, const kiv::About& about) noexcept;
 KIV_END
@@ -63,7 +63,7 @@ template<class T> struct Optional {
     operator T() const { return value; }
 };
 
-// How a parameter is declared, and how it travels.
+// How a parameter of type T is declared to the class, and how it is passed.
 template<class T> struct Argument;
 template<> struct Argument<int32_t> {
     using Raw = int32_t;
@@ -86,7 +86,7 @@ template<class T> struct Argument<Optional<T>> {
     static constexpr int type = Argument<T>::type + 4;
 };
 
-// What an attribute's field holds.
+// The attribute type that belongs to a field of type T.
 template<class T> struct Field;
 template<> struct Field<char> {
     static t_symbol* type() { return sym::char_; }
@@ -123,7 +123,7 @@ struct Object : t_object {
 
 template<class T> inline t_class* class_of = nullptr;
 
-// Fields without an initialiser are 0.
+// Makes an object of class T. Fields without an initialiser are 0.
 template<class T, class... Args> T* make(Args... args)
 {
     void* memory = object_alloc(class_of<T>);
@@ -234,7 +234,7 @@ private:
         return static_cast<int32_t>(reinterpret_cast<char*>(&(reinterpret_cast<T*>(place)->*member)) - place);
     }
 
-    // What no message can carry, code hands over as bare words.
+    // A constructor whose arguments no message can carry takes them as bare words.
     template<class R, class... Args>
         requires(... || !requires { Argument<Args>::type; })
     static t_class* constructor(const char* name, R* (*)(Args...))
@@ -342,12 +342,14 @@ private:
     template<class Call> static t_word result(Call call)
     {
         using R = decltype(call());
-        if constexpr (std::is_void_v<R>)
-            return call(), 0;
-        else if constexpr (std::is_pointer_v<R>)
+        if constexpr (std::is_void_v<R>) {
+            call();
+            return 0;
+        } else if constexpr (std::is_pointer_v<R>) {
             return reinterpret_cast<t_word>(call());
-        else
+        } else {
             return static_cast<t_word>(call());
+        }
     }
 
     t_class* m_class;

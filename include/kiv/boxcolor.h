@@ -11,11 +11,11 @@ typedef struct RGBColor {
 
 KIV_BEGIN
 
-int32_t boxcolor_rgb2index(const RGBColor* color) noexcept;                          // -1 when it is none of them
+int32_t boxcolor_rgb2index(const RGBColor* color) noexcept;                          // -1 when it is no box colour
 void boxcolor_set(int32_t index, const RGBColor* color, int32_t save) noexcept;      // 1 to 15; the first one stays
 void boxcolor_save(void) noexcept;
 
-// Black outside of the table.
+// An index outside of the table gives black.
 void box_getcolor(void* unused, int32_t index, RGBColor* color) noexcept;
 void palette_getcolor(void* unused, int32_t index, RGBColor* color) noexcept;
 

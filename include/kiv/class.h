@@ -1,5 +1,5 @@
 // Classes: what every kind of object is made from. A class is made, given its methods and attributes, then registered by
-// name: in "box" when its objects can stand in a patcher, else in "nobox". It never goes again. C++ authors write their
+// name: in "box" when its objects can stand in a patcher, else in "nobox". A class is never freed. C++ authors write their
 // classes with box.h, which calls these functions.
 #pragma once
 
@@ -24,7 +24,7 @@ enum {
     CLASS_FLAG_PARAMETER = 0x40000
 };
 
-// Only these fields are anybody's to read; the rest of the record belongs to the system.
+// A class. Plug-ins may read these fields; the rest of the record is private to the system.
 struct t_class {
     t_symbol* name;
     uint32_t flags;
@@ -68,7 +68,7 @@ int32_t class_extra_store(t_class* c, t_symbol* key, void* value) noexcept;
 int32_t class_extra_storeflags(t_class* c, t_symbol* key, void* value, int32_t flags) noexcept;
 void* class_extra_lookup(t_class* c, t_symbol* key) noexcept;
 
-// What is sticky is given to every method ("sticky_method") or attribute ("sticky_attr") added afterwards.
+// A sticky object is given to every method ("sticky_method") or attribute ("sticky_attr") that is added afterwards.
 int32_t class_sticky(t_class* c, t_symbol* table, t_symbol* name, void* object) noexcept;
 int32_t class_sticky_clear(t_class* c, t_symbol* table, t_symbol* name) noexcept;
 int32_t class_addadornment(t_class* c, void* adornment) noexcept;

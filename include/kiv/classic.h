@@ -28,7 +28,7 @@ int32_t clock_getextfmt(void) noexcept;
 int32_t lockout_set(int32_t flag) noexcept;
 int32_t evnum_get(void) noexcept;
 void evnum_incr(void) noexcept;
-int16_t defvolume(void) noexcept;          // path_getdefault
+int16_t defvolume(void) noexcept;          // the same as path_getdefault
 int32_t force_install(void) noexcept;      // no longer does anything, and says so
 
 t_outlet* intout(void* owner) noexcept;

@@ -19,9 +19,9 @@ void clock_fdelay(t_clock* c, double milliseconds) noexcept;
 void clock_set(t_clock* c, int32_t time) noexcept;
 void clock_fset(t_clock* c, double time) noexcept;
 void clock_unset(t_clock* c) noexcept;
-void clock_everytime_set(t_clock* c) noexcept;      // at each tick, until it is unset
+void clock_everytime_set(t_clock* c) noexcept;      // fires at each tick, until it is unset
 
-// It fires later by `offset`, but its function still sees the time without it.
+// The clock fires later by `offset`, but its function still sees the time without the offset.
 void clock_fdelay2(t_clock* c, double milliseconds, double offset) noexcept;
 void clock_fset2(t_clock* c, double time, double offset) noexcept;
 
@@ -29,7 +29,7 @@ void clock_xset(t_clock* c, int32_t time) noexcept;      // the names that older
 void clock_xdelay(t_clock* c, int32_t milliseconds) noexcept;
 void clock_xunset(t_clock* c) noexcept;
 
-void clock_getftime(double* time) noexcept;      // the calling thread's scheduler's
+void clock_getftime(double* time) noexcept;      // the time of the calling thread's scheduler
 
 // One call of a function with a copy of the atoms: at a time, after a delay, or after a delay on the main thread.
 void schedule(void* x, t_gimme_function function, int32_t time, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
@@ -50,8 +50,8 @@ double kiv_clock_gettime(void);
 KIV_END
 
 #ifdef __cplusplus
-// What clock_getftime writes. The C library has a function of this name, so this one goes by another in the program's
-// table.
+// The time that clock_getftime writes. The C library has a function of this name, so the program exports this one as
+// kiv_clock_gettime.
 __attribute__((visibility("default"))) double clock_gettime() noexcept asm("kiv_clock_gettime");
 
 namespace kiv {

@@ -8,7 +8,7 @@ enum { COLL_INDEX_INT = 1, COLL_INDEX_SYMBOL = 2 };
 
 typedef struct t_coll_entry {
     int32_t count;
-    int16_t flags;      // which of the next two is the index
+    int16_t flags;      // says which of the next two fields is the index
     int32_t index;
     t_symbol* name;
     t_atom atoms[1];      // as many as `count` says

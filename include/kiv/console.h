@@ -8,7 +8,7 @@ KIV_BEGIN
 // The view that shows an object's patcher, or null. With `show` its window is opened, or brought to the front.
 t_object* object_reveal(void* x, int32_t show) noexcept;
 
-// Opens the first object's patcher and marks all of them there. The text, if any, is an object that says why.
+// Opens the first object's patcher and marks all the objects there. The text, if any, says why.
 void object_show(int32_t count, void** objects, t_string* text) noexcept;
 void object_tingeobjects(int32_t count, void** objects, t_object* view, t_object* text) noexcept;
 void object_inspect(int32_t count, void** objects) noexcept;

@@ -8,12 +8,12 @@
 
 #include <kiv/binbuf.h>
 
-// Called before a value is set, or after it was got; changes the atoms in place. Its answer refuses nothing.
+// A filter is called before a value is set, or after it was read, and changes the atoms in place. Its result is ignored.
 typedef int32_t (*t_attribute_filter)(void* x, t_attribute* attribute, int32_t argc, t_atom* argv);
 
 KIV_BEGIN
 
-// ---- arrays into atoms and back: -1 when there was not room for all ----------------------------------------------
+// ---- arrays into atoms and back: -1 when not all values fit ------------------------------------------------------
 int32_t atom_setlong_array(int32_t argc, t_atom* argv, int32_t count, const int32_t* values) noexcept;
 int32_t atom_setchar_array(int32_t argc, t_atom* argv, int32_t count, const uint8_t* values) noexcept;
 int32_t atom_setfloat_array(int32_t argc, t_atom* argv, int32_t count, const float* values) noexcept;
@@ -31,7 +31,7 @@ int32_t atom_getobj_array(int32_t argc, const t_atom* argv, int32_t count, t_obj
 int32_t atom_getatom_array(int32_t argc, const t_atom* argv, int32_t count, t_atom* values) noexcept;
 
 // ---- atoms from every source -------------------------------------------------------------------------------------
-// They fill the caller's array where it brings one, else make a new one that it frees with sysmem_freeptr.
+// These functions fill the caller's array where it brings one, else make a new one that it frees with sysmem_freeptr.
 int32_t atom_setparse(int32_t* argc, t_atom** argv, const char* text) noexcept;
 int32_t atom_setbinbuf(int32_t* argc, t_atom** argv, t_binbuf* source) noexcept;
 int32_t atom_setobjval(int32_t* argc, t_atom** argv, void* source) noexcept;

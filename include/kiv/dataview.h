@@ -61,7 +61,7 @@ void jcolumn_setdraggable(t_jcolumn* c, int32_t flag) noexcept;
 void jcolumn_setinitiallysorted(t_jcolumn* c, int32_t flag) noexcept;
 void jcolumn_setnumeric(t_jcolumn* c, int32_t flag) noexcept;
 void jcolumn_setindentspacing(t_jcolumn* c, double spacing) noexcept;
-void jcolumn_setreference(t_jcolumn* c, void* reference) noexcept;      // the client's own
+void jcolumn_setreference(t_jcolumn* c, void* reference) noexcept;      // a pointer for the client's own use
 void jcolumn_update(t_jcolumn* c, t_symbol* message) noexcept;
 
 // The client's messages for the column's cells; null for none.
@@ -70,7 +70,7 @@ void jcolumn_setcheckbox(t_jcolumn* c, t_symbol* value) noexcept;
 void jcolumn_setrowcomponentmsg(t_jcolumn* c, t_symbol* message) noexcept;
 void jcolumn_setcustompaint(t_jcolumn* c, t_symbol* message) noexcept;
 void jcolumn_setcustomsort(t_jcolumn* c, t_symbol* message) noexcept;
-void jcolumn_setoverridesort(t_jcolumn* c, int32_t flag) noexcept;      // the client's custom sort does it all
+void jcolumn_setoverridesort(t_jcolumn* c, int32_t flag) noexcept;      // only the client's own comparison sorts
 void jcolumn_setcellcluemsg(t_jcolumn* c, t_symbol* message) noexcept;
 void jcolumn_setcelltextstylemsg(t_jcolumn* c, t_symbol* message) noexcept;
 
@@ -103,13 +103,13 @@ void jdataview_sethorizscrollvalues(t_jdataview* dv, double start, double size) 
 
 // ---- appearance -------------------------------------------------------------------------------------------------------
 void jdataview_setheight(t_jdataview* dv, int32_t height) noexcept;                 // of a row
-void jdataview_setcolumnheaderheight(t_jdataview* dv, double height) noexcept;      // before it is shown
+void jdataview_setcolumnheaderheight(t_jdataview* dv, double height) noexcept;      // call before the data view is shown
 void jdataview_setfontname(t_jdataview* dv, t_symbol* name) noexcept;
 void jdataview_setfontsize(t_jdataview* dv, double size) noexcept;
 t_symbol* jdataview_getfontname(t_jdataview* dv) noexcept;
 double jdataview_getfontsize(t_jdataview* dv) noexcept;
 void jdataview_setusesystemfont(t_jdataview* dv, int32_t flag) noexcept;
-void jdataview_setusecharheightfont(t_jdataview* dv, int32_t flag) noexcept;      // before it is shown
+void jdataview_setusecharheightfont(t_jdataview* dv, int32_t flag) noexcept;      // call before the data view is shown
 void jdataview_setrowcolor1(t_jdataview* dv, t_jrgba color) noexcept;
 void jdataview_setrowcolor2(t_jdataview* dv, t_jrgba color) noexcept;
 void jdataview_setselectcolor(t_jdataview* dv, t_jrgba color) noexcept;

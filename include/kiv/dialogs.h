@@ -14,21 +14,21 @@ int32_t advise_explain(
     const char* message, const char* explanation, const char* first, const char* second, const char* third) noexcept;
 int32_t wind_advise_explain(void* window, const char* message, const char* explanation, const char* first, const char* second,
     const char* third) noexcept;
-void wind_nocancel(void) noexcept;      // the next one has no third button
+void wind_nocancel(void) noexcept;      // the next alert has no third button
 
-// The one button "OK". Any thread may call it; another one doesn't wait, and is not heard while an alert of this kind is
-// still to be shown.
+// An alert with the one button "OK". Any thread may call it. A thread other than the main one doesn't wait, and its alert is
+// dropped while an earlier one of this kind is still to be shown.
 int32_t ouchstring(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 
 // ---- dialogs --------------------------------------------------------------------------------------------------------
-// 1 when the user confirmed; the text is the program's, and lasts until the next one. Else 0, and null.
+// Asks for a text. 1 when the user confirmed: `text` is valid until the next such dialog. Else 0, and `text` is null.
 int32_t jdialog_showtext(const char* title, const char* initial_text, t_word unused, const char** text) noexcept;
 
-// Both texts are proposed, and replaced when the user chose "Connect", which is 1. Their buffers hold 256 bytes, or are null.
+// Proposes both texts, and replaces them and answers 1 when the user chose "Connect". Each buffer holds 256 bytes, or is null.
 int32_t jdialog_nameandpassword(char* name, char* password) noexcept;
 
-// The script of the box "menubar", beside that box. 0 when the user confirmed; the text is the caller's then, to be freed with
-// sysmem_freeptr. -1 also when the box isn't shown anywhere.
+// Edits the script of a "menubar" box, beside that box. 0 when the user confirmed; the caller then frees `edited` with
+// sysmem_freeptr. -1 when the user cancelled, or the box isn't shown anywhere.
 int32_t menubar_editscript(void* box, const char* script, char** edited) noexcept;
 
 KIV_END

@@ -21,7 +21,7 @@ KIV_BEGIN
 
 t_dictionary* dictionary_new(void) noexcept;
 int32_t dictionary_clear(t_dictionary* d) noexcept;
-int32_t dictionary_readonly(t_dictionary* d, int32_t flag) noexcept;      // no locking any more
+int32_t dictionary_readonly(t_dictionary* d, int32_t flag) noexcept;      // turns the locking off
 
 // ---- storing: an existing key keeps its place, its old value is freed --------------------------------------------
 int32_t dictionary_appendlong(t_dictionary* d, t_symbol* key, int32_t value) noexcept;
@@ -45,7 +45,7 @@ int32_t dictionary_chuckentry(t_dictionary* d, t_symbol* key) noexcept;      // 
 int32_t dictionary_getlong(t_dictionary* d, t_symbol* key, int32_t* value) noexcept;
 int32_t dictionary_getfloat(t_dictionary* d, t_symbol* key, double* value) noexcept;
 int32_t dictionary_getsym(t_dictionary* d, t_symbol* key, t_symbol** value) noexcept;
-int32_t dictionary_getstring(t_dictionary* d, t_symbol* key, const char** text) noexcept;      // keeps a string
+int32_t dictionary_getstring(t_dictionary* d, t_symbol* key, const char** text) noexcept;      // a string stays a string
 int32_t dictionary_getatom(t_dictionary* d, t_symbol* key, t_atom* atom) noexcept;
 int32_t dictionary_getatomarray(t_dictionary* d, t_symbol* key, t_atomarray** value) noexcept;
 int32_t dictionary_getdictionary(t_dictionary* d, t_symbol* key, t_dictionary** value) noexcept;
@@ -57,10 +57,10 @@ int32_t dictionary_getatoms_ext(t_dictionary* d, t_symbol* key, int32_t convert_
 int32_t dictionary_copyatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom** argv) noexcept;
 
 // A key may be a path such as patcher::box::rect[2]. Set argc to 0 first: a missing last key is no error. The error
-// text may be null, or has room for 2048 bytes.
+// text may be null, or is a buffer of 2048 bytes.
 int32_t dictionary_get_ex(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom** argv, char* error_text) noexcept;
 
-// They still answer the error when they give the fallback.
+// The dictionary_getdef… functions give the fallback for a missing key, and still answer the error.
 int32_t dictionary_getdeflong(t_dictionary* d, t_symbol* key, int32_t* value, int32_t fallback) noexcept;
 int32_t dictionary_getdeffloat(t_dictionary* d, t_symbol* key, double* value, double fallback) noexcept;
 int32_t dictionary_getdefsym(t_dictionary* d, t_symbol* key, t_symbol** value, t_symbol* fallback) noexcept;
@@ -78,7 +78,7 @@ int32_t dictionary_entryisdictionary(t_dictionary* d, t_symbol* key) noexcept;
 // ---- all entries -------------------------------------------------------------------------------------------------
 int32_t dictionary_getentrycount(t_dictionary* d) noexcept;
 int32_t dictionary_getkeys(t_dictionary* d, int32_t* count, t_symbol*** keys) noexcept;
-int32_t dictionary_getkeys_ordered(t_dictionary* d, int32_t* count, t_symbol*** keys) noexcept;      // the same
+int32_t dictionary_getkeys_ordered(t_dictionary* d, int32_t* count, t_symbol*** keys) noexcept;      // as dictionary_getkeys
 void dictionary_freekeys(t_dictionary* d, int32_t count, t_symbol** keys) noexcept;
 void dictionary_funall(t_dictionary* d, t_dictionary_function function, void* argument) noexcept;
 
@@ -93,7 +93,7 @@ int32_t dictionary_clone_to_existing(t_dictionary* source, t_dictionary* destina
 int32_t dictionary_copyentries(t_dictionary* source, t_dictionary* destination, t_symbol** keys_and_null) noexcept;
 int32_t dictionary_copyunique(t_dictionary* destination, t_dictionary* source) noexcept;      // only keys it lacks
 
-// As JSON. The text is a new handle for the caller; size 0 reads up to the text's end.
+// A dictionary as JSON and back. The text is a new handle for the caller; size 0 reads up to the text's end.
 int32_t dictionary_serializeblob(t_dictionary* d, t_handle* text) noexcept;
 int32_t dictionary_deserializeblob(t_dictionary* d, int32_t size, const char* text) noexcept;
 int32_t dictionary_dump(t_dictionary* d, int32_t recurse, int32_t to_debugger) noexcept;
@@ -108,9 +108,9 @@ int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept;
 
 int32_t dictionary_appendattribute(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x) noexcept;
 int32_t dictionary_appendattribute_ex(void* x, t_symbol* attribute, t_dictionary* d, t_symbol* key, int32_t frozen) noexcept;
-int32_t dictionary_getattribute(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x) noexcept;      // sets it
+int32_t dictionary_getattribute(t_dictionary* d, t_symbol* key, t_symbol* attribute, void* x) noexcept;      // sets the attribute
 
-// From the entry of its name, else from the first whose value has the shape of the present one.
+// Sets an attribute from the entry of its name, else from the first entry whose value has the shape of the present one.
 int32_t object_attr_setfromdictionary(t_dictionary* d, void* x, t_symbol* attribute) noexcept;
 
 // Puts arguments in the place of "#1" and its like in the entry itself, where "#1" is argv[1]. Answers 1, and the atoms

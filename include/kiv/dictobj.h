@@ -6,7 +6,7 @@
 
 KIV_BEGIN
 
-// Hands back who now has the name: d, or the dictionary that had it before, d being freed then. Null, and d is freed
+// Answers the dictionary that now has the name: d, or the one that had it before, and then d is freed. Null, and d is freed
 // too, when the name is another kind of object's. An empty name is replaced by a new one.
 t_dictionary* dictobj_register(t_dictionary* d, t_symbol** name) noexcept;
 int32_t dictobj_unregister(t_dictionary* d) noexcept;
@@ -15,7 +15,7 @@ t_dictionary* dictobj_findregistered_clone(t_symbol* name) noexcept;      // a c
 int32_t dictobj_release(t_dictionary* d) noexcept;
 t_symbol* dictobj_namefromptr(t_dictionary* d) noexcept;
 
-// Atoms on their way out: a dictionary goes by its name, any other object as a symbol that tells its kind.
+// Sends atoms to an outlet: a dictionary goes by its name, any other object as a symbol that names its kind.
 t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept;
 int32_t dictobj_atom_safety(t_atom* atom) noexcept;
 
@@ -28,7 +28,7 @@ int32_t dictobj_key_parse(void* owner, t_dictionary* d, const t_atom* key, int32
 int32_t dictobj_validate(t_dictionary* validator, t_dictionary* candidate) noexcept;
 
 // ---- text: JSON, or the short form "name : tone size : 3 4 sub : { a : 1 }" --------------------------------------
-// A dictionary already in *d is freed first. The error text may be null, or has room for 2048 bytes.
+// A dictionary already in *d is freed first. The error text may be null, or is a buffer of 2048 bytes.
 int32_t dictobj_dictionaryfromstring(t_dictionary** d, const char* text, int32_t is_json, char* error_text) noexcept;
 int32_t dictobj_dictionaryfromatoms(t_dictionary** d, int32_t argc, const t_atom* argv) noexcept;
 

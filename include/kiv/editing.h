@@ -7,7 +7,7 @@
 
 KIV_BEGIN
 
-// The view that hears of the transactions and shows what is inserted, or null; it is the answer.
+// Sets the view that hears of the transactions and shows what is inserted, or null for none. Answers that view.
 void* jpatchercontroller_setpatcherview(void* controller, void* view) noexcept;
 
 int32_t jpatchercontroller_connectobjects(void* controller, t_jbox* source, int32_t outlet, t_jbox* destination,
@@ -17,7 +17,7 @@ int32_t jpatchercontroller_connectobjects(void* controller, t_jbox* source, int3
 // selects it, and 32 moves it aside when others are in its place.
 t_jbox* jpatchercontroller_createobject(void* controller, t_dictionary* d, int32_t flags) noexcept;
 
-// The file's contents, with their corner at the point; into an object: into each patcher in it, at its origin.
+// Pastes a file's contents with their corner at the point; pasted into an object, they go to the origin of each patcher in it.
 int32_t jpatchercontroller_pastefileat(void* controller, t_symbol* name, double x, double y) noexcept;
 void* jpatchercontroller_pastefileintoobject(void* unused, void* x, t_symbol* name) noexcept;
 

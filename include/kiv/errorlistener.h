@@ -6,7 +6,7 @@
 
 KIV_BEGIN
 
-void error_subscribe(void* x) noexcept;        // as often as it subscribes, it is told
-void error_unsubscribe(void* x) noexcept;      // once; before the object is freed
+void error_subscribe(void* x) noexcept;        // an object hears each error once for each subscription
+void error_unsubscribe(void* x) noexcept;      // ends one subscription; call it before the object is freed
 
 KIV_END

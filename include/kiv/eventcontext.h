@@ -1,4 +1,4 @@
-// Event contexts tell the code that runs on a thread what it is running for: a key, a clock, a file being loaded, and
+// Event contexts say what the code on a thread is running for: a key, a clock, a file being loaded, and
 // the object concerned. Each thread has its own stack of them. Whoever begins one ends it, on the same thread.
 #pragma once
 
@@ -36,7 +36,7 @@ typedef struct t_eventcontext {
     int32_t value;
     void* object;      // may have been freed since, or be no object at all
     struct t_eventcontext* previous;
-    int32_t in_use;      // the system's own
+    int32_t in_use;      // private to the system
 } t_eventcontext;
 
 KIV_BEGIN

@@ -20,7 +20,7 @@ int32_t fifo_contains(void* item, t_fifo* x) noexcept;
 // FIFO_BRINGTOFRONT none stands twice.
 void fifo_addatoms(int32_t argc, int32_t flags, t_fifo* x, const t_atom* argv) noexcept;
 
-// New arrays, freed with sysmem_freeptr.
+// These functions make new arrays, which the caller frees with sysmem_freeptr.
 void fifo_getatoms(t_fifo* x, int32_t* argc, t_atom** argv) noexcept;
 void fifo_getitems(t_fifo* x, int32_t* count, void*** items) noexcept;
 

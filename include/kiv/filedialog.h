@@ -8,7 +8,7 @@ KIV_BEGIN
 
 int32_t open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept;
 
-// What `name`, `path` and `type` hold is proposed.
+// The dialog proposes what `name`, `path` and `type` hold.
 int32_t saveas_dialog(char* name, t_pathid* path, uint32_t* type) noexcept;
 int32_t saveasdialog_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept;
 int32_t getfolder(t_pathid* path) noexcept;

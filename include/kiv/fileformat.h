@@ -1,4 +1,4 @@
-// What kinds of files there are. A suffix tells a file's type, a code of four characters; types that belong together
+// File types and file kinds. A suffix gives a file's type, a code of four characters; types that belong together
 // make a file kind, such as "audiofile". Lists of types are searched in their order, and with a count below 1 any type
 // will do.
 #pragma once

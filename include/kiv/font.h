@@ -22,7 +22,7 @@ void jfont_set_underline(t_jfont* f, int32_t flag) noexcept;
 void jfont_extents(const t_jfont* f, t_jfont_extents* extents) noexcept;
 double jfont_get_heighttocharheightratio(const t_jfont* f) noexcept;
 
-// The second breaks lines at wrapwidth; spaces at the ends count when includewhitespace is not 0.
+// The wrapping variant breaks lines at wrapwidth; spaces at the ends count when includewhitespace is not 0.
 void jfont_text_measure(const t_jfont* f, const char* text, double* width, double* height) noexcept;
 void jfont_text_measuretext_wrapped(const t_jfont* f, const char* text, double wrapwidth, int32_t includewhitespace,
     double* width, double* height, int32_t* numlines) noexcept;

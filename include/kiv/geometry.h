@@ -35,13 +35,13 @@ void jrgba_copy(t_jrgba* destination, const t_jrgba* source) noexcept;
 int32_t jrgba_compare(const t_jrgba* a, const t_jrgba* b) noexcept;      // 1 when they are the same
 t_jrgba* jgraphics_clip_rgba(t_jrgba* color) noexcept;
 
-void jrgba_to_atoms(const t_jrgba* color, t_atom* argv) noexcept;                       // writes four
+void jrgba_to_atoms(const t_jrgba* color, t_atom* argv) noexcept;                       // writes four atoms
 int32_t atoms_to_jrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcept;      // -1 for fewer than three
 
 int32_t object_attr_getjrgba(void* x, t_symbol* name, t_jrgba* color) noexcept;      // 0 when it was read
 int32_t object_attr_setjrgba(void* x, t_symbol* name, const t_jrgba* color) noexcept;
 
-// Stricter: 0 only when the attribute holds four values. A channel that is missing in the atoms is 0, the alpha 1.
+// Stricter than object_attr_getjrgba: 0 only when the attribute holds four values. A missing channel is 0, a missing alpha 1.
 int32_t object_attr_getcolor(void* x, t_symbol* name, t_jrgba* color) noexcept;
 int32_t object_attr_get_rect(void* x, t_symbol* name, t_rect* rect) noexcept;
 int32_t object_attr_set_rect(void* x, t_symbol* name, const t_rect* rect) noexcept;

@@ -15,11 +15,11 @@ typedef struct t_multinode {
     void* object;
     int32_t inlet_count;
     t_linklist** inlets;      // for each inlet the edges that arrive
-    int32_t indegree;         // how many arrive in all
+    int32_t indegree;         // how many edges arrive in all
     int32_t outlet_count;
     t_linklist** outlets;
     int32_t outdegree;
-    int32_t ready_count;      // how many of those upstream have run in this pass
+    int32_t ready_count;      // how many upstream nodes have run in this pass
 } t_multinode;
 
 typedef struct t_multiedge {
@@ -32,14 +32,14 @@ typedef struct t_multiedge {
     int32_t inlet;
 } t_multiedge;
 
-// Notifies "add" and "remove" with the node, "connect" and "disconnect" with the edge.
+// A graph notifies "add" and "remove" with the node, "connect" and "disconnect" with the edge.
 typedef struct t_multigraph {
     t_object ob;
     int32_t flags;
     void* object;
     t_linklist* nodes;      // the graph owns these, and the edges
     t_linklist* edges;
-    t_linklist* sources;      // nothing arrives; a node alone is a source and a sink
+    t_linklist* sources;      // nodes where no edge arrives; a lone node is a source and a sink
     t_linklist* sinks;
 } t_multigraph;
 
@@ -50,7 +50,7 @@ enum {
     MULTINODE_OBJECTS = 0x4,          // the nodes' objects
     MULTINODE_ONCE = 0x8,             // each item once
     MULTINODE_BREAK = 0x10,           // a result that is not 0 ends the walk over this node's edges
-    MULTINODE_NEIGHBOURS = 0x20,      // and no further
+    MULTINODE_NEIGHBOURS = 0x20,      // the walk goes no further than the neighbours
     MULTINODE_SELF = 0x40             // begins with the node itself
 };
 
@@ -61,7 +61,7 @@ typedef void (*t_multigraph_function)(t_sysparallel_worker* worker, t_multinode*
 KIV_BEGIN
 
 t_multigraph* multigraph_new(void* object, int32_t flags) noexcept;
-int32_t multigraph_add(t_multigraph* x, t_multinode* node) noexcept;         // these two answer the number of nodes
+int32_t multigraph_add(t_multigraph* x, t_multinode* node) noexcept;         // adding and removing answer the number of nodes
 int32_t multigraph_remove(t_multigraph* x, t_multinode* node) noexcept;      // disconnects the node, does not free it
 int32_t multigraph_connect(t_multigraph* x, t_multinode* source, int32_t outlet, t_multinode* destination, int32_t inlet,
     void* object, int32_t flags) noexcept;      // -1 when it would close a cycle
@@ -86,7 +86,7 @@ t_multiedge* multinode_disconnect(t_multinode* source, int32_t outlet, t_multino
 int32_t multinode_hasdescendant(t_multinode* x, t_multinode* other) noexcept;
 int32_t multinode_iterfun(t_multinode* x, int32_t flags, t_linklist_function function, void* data) noexcept;
 
-// These leave the degrees of the nodes as they are.
+// The multiedge functions leave the degrees of the nodes as they are.
 t_multiedge* multiedge_new(
     t_multinode* source, int32_t outlet, t_multinode* destination, int32_t inlet, void* object, int32_t flags) noexcept;
 void multiedge_disconnect(t_multiedge* x, t_multinode* except) noexcept;      // stays in the lists of that node, if any

@@ -10,7 +10,7 @@ typedef struct t_itmclock t_itmclock;
 typedef struct t_itm_eventlist t_itm_eventlist;
 typedef struct t_time t_time;
 
-// Where transports take their time from. Who provides one puts its own functions in, and notifies the source of
+// A clock source gives transports their time. Its provider fills in the functions, and notifies the source of
 // "updatestate" (running), "tempo" (double*), "seek" (double[2]: from, to) and "timesigchanged" (t_itm_timesig*).
 typedef struct t_itm_clocksource {
     t_object ob;
@@ -59,7 +59,7 @@ t_itm* itm_getnamed(t_symbol* name, t_scheduler* scheduler, t_symbol* source, in
 t_itm* itm_getfromarg(void* owner, t_symbol* name) noexcept;
 t_itm* itm_getglobal(void) noexcept;
 t_itm* itm_reference(t_itm* x) noexcept;
-void itm_dereference(t_itm* x) noexcept;      // the last one frees it
+void itm_dereference(t_itm* x) noexcept;      // dropping the last reference frees the transport
 
 t_symbol* itm_getname(t_itm* x) noexcept;
 int32_t itm_getstate(t_itm* x) noexcept;
@@ -69,7 +69,7 @@ void itm_gettimesignature(t_itm* x, int32_t* numerator, int32_t* denominator) no
 void itm_settimesignature(t_itm* x, int32_t numerator, int32_t denominator) noexcept;
 
 void itm_sync(t_itm* x) noexcept;
-void itm_pause(t_itm* x) noexcept;      // these two only with the internal source
+void itm_pause(t_itm* x) noexcept;      // pausing and resuming need the internal source
 void itm_resume(t_itm* x) noexcept;
 int32_t itm_seek(t_itm* x, double old_ticks, double new_ticks) noexcept;      // answers the state
 
@@ -103,7 +103,7 @@ t_itmclock* itmclock_new(void* owner, t_time* time, void (*task)(void* owner), t
 void itmclock_set(t_itmclock* clock, t_itm* x, t_symbol* list, double ticks) noexcept;
 void itmclock_delay(t_itmclock* clock, t_itm* x, t_symbol* list, double ticks, int32_t interval) noexcept;
 void itmclock_unset(t_itmclock* clock) noexcept;
-void itm_poke(t_itm* x, double ticks) noexcept;      // has the regular events looked at when it gets there
+void itm_poke(t_itm* x, double ticks) noexcept;      // checks the regular events when the transport gets to `ticks`
 
 // Permanent events can be kept in lists with names. Only the transport's own list, which has none, is played.
 t_itm_eventlist* itm_switcheventlist(t_itm* x, t_symbol* list) noexcept;

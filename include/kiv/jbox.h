@@ -128,7 +128,7 @@ void jbox_validaterects(t_jbox* b) noexcept;
 void* jbox_getinlet(t_jbox* b, int32_t index) noexcept;
 void* jbox_getoutlet(t_jbox* b, int32_t index) noexcept;
 
-// They show the typed words in the text field, under a lock where others may be changing them.
+// These functions show the typed words in the text field, under a lock where other threads may be changing them.
 void jbox_updatetextfield(t_jbox* b) noexcept;
 void jbox_updatetextfield_safe(t_jbox* b, int32_t lock) noexcept;
 void jbox_updatetextfield_lockmutex(t_jbox* b, t_systhread_mutex mutex) noexcept;
@@ -138,7 +138,7 @@ t_symbol* jbox_get_boxpath(t_jbox* b) noexcept;      // the ids from the outermo
 int32_t jbox_show_caption(t_jbox* b) noexcept;
 int32_t jbox_hide_caption(t_jbox* b) noexcept;
 
-// ---- the header's values: setting them tells the patcher; -1 for no box ---------------------------------------------
+// ---- the header's values: setting them notifies the patcher; -1 for no box ------------------------------------------
 t_jpatcher* jbox_get_patcher(t_jbox* b) noexcept;
 t_object* jbox_get_object(t_jbox* b) noexcept;      // the box itself when it holds none
 t_object* jbox_get_textfield(t_jbox* b) noexcept;

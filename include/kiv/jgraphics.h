@@ -25,7 +25,7 @@ t_jsurface* jgraphics_get_group_target(t_jgraphics* g) noexcept;
 void jgraphics_save(t_jgraphics* g) noexcept;
 void jgraphics_restore(t_jgraphics* g) noexcept;
 
-// End a group: what was drawn since it began, as a pattern or a surface that the caller releases.
+// Ending a group answers what was drawn since it began, as a pattern or a surface that the caller releases.
 t_jpattern* jgraphics_pop_group(t_jgraphics* g) noexcept;
 t_jsurface* jgraphics_pop_group_surface(t_jgraphics* g) noexcept;
 
@@ -37,7 +37,7 @@ void jgraphics_set_source_jrgba(t_jgraphics* g, const t_jrgba* color) noexcept;
 void jgraphics_set_source_surface(t_jgraphics* g, t_jsurface* surface, double x, double y) noexcept;
 void jgraphics_set_source_shared(t_jgraphics* g, int32_t number) noexcept;      // 0 is a fine checkerboard
 
-// Change the colours that are set from now on.
+// Scaling and translating the source changes the colours that are set from now on.
 void jgraphics_scale_source_rgba(t_jgraphics* g, double red, double green, double blue, double alpha) noexcept;
 void jgraphics_translate_source_rgba(t_jgraphics* g, double red, double green, double blue, double alpha) noexcept;
 
@@ -51,8 +51,8 @@ int32_t jgraphics_get_fill_rule(const t_jgraphics* g) noexcept;
 void jgraphics_set_fill_rule(t_jgraphics* g, int32_t rule) noexcept;
 void jgraphics_set_dash(t_jgraphics* g, const double* dashes, int32_t count, double offset) noexcept;      // 0: none
 
-// ---- where -------------------------------------------------------------------------------------------------------
-// Each comes before what the matrix does already: after scale (2, 2) and translate (10, 0) the origin lies at (20, 0).
+// ---- transforms --------------------------------------------------------------------------------------------------
+// A transform comes before what the matrix does already: after scale (2, 2) and translate (10, 0) the origin lies at (20, 0).
 void jgraphics_translate(t_jgraphics* g, double tx, double ty) noexcept;
 void jgraphics_scale(t_jgraphics* g, double sx, double sy) noexcept;
 void jgraphics_rotate(t_jgraphics* g, double angle) noexcept;
@@ -110,7 +110,7 @@ void jgraphics_stroke_preserve(t_jgraphics* g) noexcept;
 void jgraphics_paint(t_jgraphics* g) noexcept;
 void jgraphics_paint_with_alpha(t_jgraphics* g, double alpha) noexcept;
 
-// In the last colour that was set, whatever the source, and on whole pixels but for the line.
+// The fast functions draw in the last colour that was set, whatever the source, and except for the line on whole pixels.
 void jgraphics_line_draw_fast(t_jgraphics* g, double x1, double y1, double x2, double y2, double linewidth) noexcept;
 void jgraphics_rectangle_draw_fast(t_jgraphics* g, double x, double y, double width, double height, double linewidth) noexcept;
 void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double width, double height) noexcept;
@@ -129,7 +129,7 @@ void jgraphics_text_measure(const t_jgraphics* g, const char* text, double* widt
 void jgraphics_text_measuretext_wrapped(const t_jgraphics* g, const char* text, double wrapwidth, int32_t includewhitespace,
     double* width, double* height, int32_t* numlines) noexcept;
 
-// Begins at the current point, which is the baseline's, and moves it to the text's end.
+// Text begins at the current point, which lies on the baseline, and moves that point to the text's end.
 void jgraphics_show_text(t_jgraphics* g, const char* text) noexcept;
 
 KIV_END

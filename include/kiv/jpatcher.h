@@ -17,8 +17,8 @@ int32_t jpatcher_is_boxnamespace(t_jpatcher* p) noexcept;
 t_symbol* jpatcher_get_displaytitle(int32_t* has_title, t_jpatcher* p) noexcept;
 void jpatcher_get_defrect(t_rect* rect, t_jpatcher* p) noexcept;
 uint32_t jpatcher_get_filetypecode(t_jpatcher* p) noexcept;
-void jpatcher_getboxdescription(t_jpatcher* p, char* text) noexcept;      // of the box that holds it; room for 512
-int32_t jpatcher_check_debuggeruse(t_jpatcher* p) noexcept;      // not 0, and told, when the debugger holds an object in it
+void jpatcher_getboxdescription(t_jpatcher* p, char* text) noexcept;      // describes the patcher's box, in a buffer of 512 bytes
+int32_t jpatcher_check_debuggeruse(t_jpatcher* p) noexcept;      // not 0, with a message, when the debugger holds an object in it
 void jpatcher_get_gridsize(t_jpatcher* p, double* x, double* y) noexcept;
 void jpatcher_snaptogrid(double* x, t_jpatcher* p, double* y) noexcept;
 
@@ -56,10 +56,10 @@ int32_t jpatcher_connectboxes(
     t_jbox* source, t_jpatcher* p, int32_t outlet, t_jbox* destination, int32_t inlet, int32_t color, int32_t hidden) noexcept;
 int32_t jpatcher_loadcontents(t_jpatcher* p, t_dictionary* d) noexcept;      // adds the dictionary's boxes and cords
 
-// Tells the views. What another thread says of a box reaches them on the main thread.
+// Notifies the patcher's views. A notification about a box from another thread reaches them on the main thread.
 int32_t jpatcher_patchernotify(t_jpatcher* p, t_symbol* message) noexcept;
 int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noexcept;
-void jpatcher_endtransaction(void* listener, t_jpatcher* p) noexcept;      // tells it "endtransaction", or without one all views
+void jpatcher_endtransaction(void* listener, t_jpatcher* p) noexcept;      // "endtransaction"; null: to all views
 
 // ---- kinds of objects, and walks ------------------------------------------------------------------------------------
 int16_t isnewex(const void* x) noexcept;      // an object box
@@ -74,7 +74,7 @@ t_jpatcher* object_subpatcher(void* x, int32_t* index, void* argument) noexcept;
 void patcher_eachdo(t_patcher_function function, void* data) noexcept;
 
 // ---- values that plug-ins keep for a patcher and all those within it ------------------------------------------------
-// The patcher may also be the word -1, for all of them. Getting needs room for what was set.
+// The patcher may also be the word -1, for all patchers. The getter's array must hold as many atoms as were set.
 int32_t patcher_setdefault(t_object* patcher, t_symbol* key, int32_t count, const t_atom* atoms) noexcept;
 int32_t patcher_getdefault(t_object* patcher, t_symbol* key, int32_t* count, t_atom* atoms) noexcept;
 int32_t patcher_removedefault(t_object* patcher, t_symbol* key) noexcept;

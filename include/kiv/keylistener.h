@@ -1,5 +1,5 @@
-// Where whoever shows patchers hands every key press and release on, once nothing there has taken it: to the key and keyup
-// boxes, and before them to the function that the thing of "##keylistener##" or "##keyuplistener##" is.
+// Key presses and releases that nothing in a patcher's view has taken. The view hands them on here: first to the function
+// that is the thing of "##keylistener##" or "##keyuplistener##", then to the key and keyup boxes.
 #pragma once
 
 #include <kiv/api.h>

@@ -32,7 +32,7 @@ int32_t linklist_getsize(t_linklist* x) noexcept;
 void* linklist_getindex(t_linklist* x, int32_t index) noexcept;
 int32_t linklist_objptr2index(t_linklist* x, void* element) noexcept;
 int32_t linklist_makearray(t_linklist* x, void** array, int32_t most) noexcept;
-int32_t linklist_last(t_linklist* x, void* element) noexcept;      // these three write a whole word
+int32_t linklist_last(t_linklist* x, void* element) noexcept;      // last, next and prev write a whole word
 int32_t linklist_next(t_linklist* x, void* element, void* next) noexcept;
 int32_t linklist_prev(t_linklist* x, void* element, void* previous) noexcept;
 

@@ -16,7 +16,7 @@ t_atom* crosshatch(t_atom* atoms) noexcept;
 // ---- documents, from a folder that becomes the one where names are looked for first ---------------------------------
 t_object* fileload(const char* name, t_pathid path) noexcept;
 t_object* fileload_type(const char* name, t_pathid path, uint32_t type) noexcept;
-t_object* onecopy_fileload(const char* name, t_pathid path) noexcept;      // shows it; an open one, if there is one
+t_object* onecopy_fileload(const char* name, t_pathid path) noexcept;      // shows the document, and reuses an open one
 t_object* fileload_extended(const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv,
     int32_t* flags) noexcept;      // type 0: the file's own
 
@@ -24,7 +24,7 @@ t_object* fileload_extended(const char* name, t_pathid path, uint32_t type, int3
 t_object* intload(const char* name, t_pathid path, t_word unused, int32_t argc, const t_atom* argv, int32_t shows_text) noexcept;
 
 // ---- by a name in the search path -----------------------------------------------------------------------------------
-t_object* stringload(const char* name) noexcept;      // and shows it
+t_object* stringload(const char* name) noexcept;      // also shows the patcher
 t_object* nameload(const char* name, int32_t argc, const t_atom* argv, int32_t show) noexcept;
 t_object* nameload_unique(const char* name, int32_t argc, const t_atom* argv, int32_t show, int32_t reuse) noexcept;
 t_object* nameload_unique_internal(
@@ -43,7 +43,7 @@ t_object* jpatcher_load_fromdictionary(const char* name, t_pathid path, void* ow
 t_object* jpatcher_load_fromdictionary_namespace(
     const char* name, t_pathid path, void* owner, int32_t argc, const t_atom* argv, t_symbol* name_space) noexcept;
 
-// The same as a whole load, with its "loadbang".
+// A whole load from a text in memory, with its "loadbang".
 t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept;
 
 // Holding Ctrl and Shift while a patcher loads keeps its loadbang back, unless this flag is set.

@@ -30,7 +30,7 @@ t_handle sysmem_newhandleclear(size_t size) noexcept;
 int32_t sysmem_resizehandle(t_handle h, size_t length) noexcept;
 int32_t sysmem_freehandle(t_handle h) noexcept;
 size_t sysmem_handlesize(t_handle h) noexcept;
-int32_t sysmem_lockhandle(t_handle h, int32_t flag) noexcept;      // only remembers it; answers what was remembered
+int32_t sysmem_lockhandle(t_handle h, int32_t flag) noexcept;      // only stores the flag; answers the stored one
 int32_t sysmem_nullterminatehandle(t_handle h) noexcept;
 int32_t sysmem_ptrandhand(const void* source, t_handle h, size_t length) noexcept;      // appends
 int32_t sysmem_ptrbeforehand(const void* source, t_handle h, size_t length) noexcept;

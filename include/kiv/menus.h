@@ -25,7 +25,7 @@ typedef struct t_jshortcut {
     int16_t modifiers;
 } t_jshortcut;
 
-enum { JMENUITEM_STAYS = 1 };      // when its command's entries are cleared
+enum { JMENUITEM_STAYS = 1 };      // the entry stays when its command's entries are cleared
 
 // An entry of a menu. Whoever appends one takes cleared memory (sysmem_newptrclear) and fills in the kind, the command, an id
 // from jmenu_newid, and whether it is enabled; the menu then owns it.
@@ -35,7 +35,7 @@ typedef struct t_jmenuitem {
     t_jmenu* submenu;
     t_jcommand* command;
     int32_t id;           // what choosing it gives to jmenu_process
-    int32_t enabled;      // at first
+    int32_t enabled;      // whether it is enabled at first
     t_jshortcut shortcut;
     int16_t position;          // from 1
     int16_t text_changed;      // since the menu was brought up to date
@@ -44,14 +44,14 @@ typedef struct t_jmenuitem {
     t_symbol* text;
 } t_jmenuitem;
 
-// Writes an entry's text, with room for 512 bytes, and what the entry is to remember. Answers 0 when there are no more.
+// Writes an entry's text, into a buffer of 512 bytes, and the entry's data. Answers 0 when there are no more entries.
 typedef t_word (*t_jmenu_enumerator)(int32_t index, void* argument, char* text, t_word* data);
 // Answers non-zero for a file that is to be left out.
 typedef t_word (*t_jmenu_filter)(uint32_t type, const char* name, int16_t path);
 
 enum {
     JMENU_PATH_SUBFOLDERS = 1,      // as submenus, when only some types are shown
-    JMENU_PATH_STRIP = 2,           // the suffix that tells the type
+    JMENU_PATH_STRIP = 2,           // leaves out the suffix that gives the file's type
     JMENU_PATH_DOTS = 4,            // "..." behind each name
     JMENU_PATH_APPEND = 8           // behind the entries that are there
 };
@@ -73,10 +73,10 @@ t_jmenuitem* jmenu_addsubmenu(t_jmenu* menu, t_jmenu* submenu, t_jcommand* comma
 void jmenu_addseparator(t_jmenu* menu) noexcept;
 
 // ---- choosing, and what the menus show -----------------------------------------------------------------------------------
-int32_t jmenu_process(int32_t id, t_object* window) noexcept;      // what was chosen, for this window
+int32_t jmenu_process(int32_t id, t_object* window) noexcept;      // carries out the chosen entry for this window
 void jmenu_update(t_jmenu* menu, t_object* owner) noexcept;
 
-// They answer -1 when there is no such command.
+// The jmenu_command_… functions answer -1 when there is no such command.
 int32_t jmenu_command_enable(t_symbol* name, int16_t enabled) noexcept;
 void jmenu_command_enableall_fortarget(t_symbol* target, int32_t enabled) noexcept;
 int32_t jmenu_command_setstate(t_symbol* name, int32_t state) noexcept;

@@ -27,7 +27,7 @@ struct t_sysmidi_port {
     char dynamic;      // made on request
     char saved;        // its settings are kept in the preferences
     char deleted;      // goes with the next sysmidi_deletemarked
-    t_word data1;      // the driver's own words; a port is found by this one
+    t_word data1;      // for the driver's own use; a port is found by data1
     t_word data2;
     t_word data3;
 };
@@ -46,7 +46,7 @@ struct t_sysmidi_driver {
     char available;
     // Sends 1 to 3 bytes, on the thread of whoever sends.
     void (*write)(t_sysmidi_driver* x, t_sysmidi_port* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3);
-    // Told after each packet that the scheduler has taken from the port; may be null.
+    // Called after each packet that the scheduler has taken from the port; may be null.
     void (*taken)(t_sysmidi_driver* x, t_sysmidi_port* port);
 };
 
@@ -60,7 +60,7 @@ void sysmidi_deletemarked(int32_t is_input) noexcept;
 int32_t sysmidi_uniqueid(void) noexcept;
 
 // One packet is one message, or a further part of a long system-exclusive one. The stamp is the scheduler's time; without
-// one, the time at which the packet is taken. Packets that find no room are dropped.
+// one, the time at which the packet is taken. Packets that don't fit into the queue are dropped.
 void sysmidi_enqbigpacket(t_sysmidi_port* port, const uint8_t* bytes, double stamp, int32_t length, int32_t no_stamp) noexcept;
 
 int32_t sysmidi_numinports(void) noexcept;

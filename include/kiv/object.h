@@ -5,7 +5,7 @@
 
 #include <kiv/class.h>
 
-// Every object begins with this. It has no virtual functions, nor has anything derived from it.
+// The header that every object begins with. It has no virtual functions, nor has anything derived from it.
 struct t_object {
     t_messlist* messages;      // the first entry of its class's list
     t_word magic;              // OBJECT_MAGIC while it lives
@@ -72,9 +72,9 @@ t_target object_method_target(void* x, t_symbol* selector) noexcept;
 t_method object_getmethod(void* x, t_symbol* selector) noexcept;      // method_false when nothing answers
 t_method object_method_direct_getmethod(void* x, t_symbol* selector) noexcept;
 void* object_method_direct_getobject(void* x, t_symbol* selector) noexcept;
-t_method getfn(void* x, t_symbol* selector) noexcept;       // complains, answers nullfn
-t_method egetfn(void* x, t_symbol* selector) noexcept;      // answers nullfn
-t_method zgetfn(void* x, t_symbol* selector) noexcept;      // answers null
+t_method getfn(void* x, t_symbol* selector) noexcept;       // without such a method: complains, answers nullfn
+t_method egetfn(void* x, t_symbol* selector) noexcept;      // without such a method: answers nullfn
+t_method zgetfn(void* x, t_symbol* selector) noexcept;      // without such a method: answers null
 void* nullfn(void) noexcept;
 
 int32_t object_getvalueof(void* x, int32_t* argc, t_atom** argv) noexcept;
@@ -115,14 +115,14 @@ int32_t object_sticky(void* x, t_symbol* table, t_symbol* name, void* value) noe
 int32_t object_sticky_clear(void* x, t_symbol* table, t_symbol* name) noexcept;
 
 // ---- names, and who listens to whom ------------------------------------------------------------------------------
-// Registering hands back who now has the name: the object, or the one of its class that had it before.
+// Registering answers the object that now has the name: x, or the one of its class that had it before.
 void* object_register(t_symbol* name_space, t_symbol* name, void* x) noexcept;
 int32_t object_unregister(void* x) noexcept;
 void* object_findregistered(t_symbol* name_space, t_symbol* name) noexcept;
 int32_t object_findregisteredbyptr(t_symbol** name_space, t_symbol** name, void* x) noexcept;
 int32_t object_register_getnames(t_symbol* name_space, int32_t* count, t_symbol*** names) noexcept;
 
-// A client's method "notify" (client, sender's name, message, sender, data) hears what the sender tells.
+// A client's method "notify" (client, sender's name, message, sender, data) gets the sender's notifications.
 void* object_attach(t_symbol* name_space, t_symbol* name, void* client) noexcept;
 int32_t object_detach(t_symbol* name_space, t_symbol* name, void* client) noexcept;
 int32_t object_attach_byptr(void* client, void* x) noexcept;

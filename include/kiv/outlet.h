@@ -7,7 +7,7 @@
 
 KIV_BEGIN
 
-// Made last, an outlet is the leftmost; appended, it is the last. The type names the only message it sends, or is null.
+// The outlet made last is the leftmost; an appended one is the rightmost. The type names the only message it sends, or is null.
 t_outlet* outlet_new(void* owner, const char* type) noexcept;
 t_outlet* outlet_alloc(void* owner, t_symbol* type) noexcept;
 t_outlet* outlet_append(void* owner, t_symbol* unused, t_symbol* type) noexcept;
@@ -15,7 +15,7 @@ t_outlet* outlet_nth(void* x, int32_t index) noexcept;
 int32_t outlet_count(void* x) noexcept;
 void outlet_delete(t_outlet* o) noexcept;
 
-// They answer 0 when the outlet is silenced.
+// The sending functions answer 0 when the outlet is silenced.
 t_word outlet_bang(t_outlet* o) noexcept;
 t_word outlet_int(t_outlet* o, int32_t value) noexcept;
 t_word outlet_float(t_outlet* o, double value) noexcept;
@@ -24,7 +24,7 @@ t_word outlet_anything(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* ar
 t_word outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept;      // as the message that the atoms form
 t_word outlet_sendselector(t_outlet* o, t_symbol* selector) noexcept;
 
-// While a receiver answers, it speaks through the lent outlet and those after it.
+// Sends a message; while a receiver handles it, the receiver's output goes to the outlet `lent` and those after it.
 t_word outlet_grabsend(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 t_word outlet_grabchain(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 
@@ -44,7 +44,7 @@ void stdlist(void* x, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 // A "float" method for classes that only know "int".
 t_word intmethod_fromfloat(void* x, double value) noexcept;
 
-// Inlet 0 is the object itself. Made last, an inlet is the first after it; appended, it is the last.
+// Inlet 0 is the object itself. The inlet made last is inlet 1; an appended one is the rightmost.
 t_inlet* inlet_new(void* owner, const char* message) noexcept;
 t_inlet* inlet_alloc(t_symbol* selector, void* owner, void* receiver, t_symbol* type) noexcept;
 t_inlet* inlet_append(void* owner, void* receiver, t_symbol* type, t_symbol* selector) noexcept;

@@ -35,10 +35,10 @@ struct t_sysparallel_task {
     t_sysparallel_worker** workers;
     uint8_t priority;
     char benchmark;         // not 0: takes the times
-    int32_t iteration;      // the user's own
+    int32_t iteration;      // for the caller's own use
     double begin_time;
     double end_time;
-    volatile int32_t cancelled;      // nobody is stopped: a long function looks at it
+    volatile int32_t cancelled;      // cancelling stops no thread: a long function checks this flag
 };
 
 KIV_BEGIN

@@ -13,7 +13,7 @@
 #include <kiv/graph.h>
 #include <kiv/jpatchline.h>
 
-// Makes what an object box of the namespace names and no class there does; null for what it doesn't know, either.
+// Makes the object for a name that no class of the namespace has; null when the maker doesn't know the name either.
 typedef void* (*t_patcherdomain_maker)(t_symbol* name, int32_t argc, t_atom* argv);
 
 KIV_BEGIN
@@ -31,7 +31,7 @@ int32_t patcherdomain_inlets_resize(void* x, int32_t count, void*** proxies, int
 int32_t patcherdomain_freeinlets(void* x, void** proxies) noexcept;
 int32_t patcherdomain_makeoutlets(void* x, int32_t count, t_outlet*** outlets, const char* type) noexcept;
 int32_t patcherdomain_outlets_resize(void* x, int32_t count, t_outlet*** outlets, int32_t old_count, const char* type) noexcept;
-int32_t patcherdomain_freeoutlets(void* x, t_outlet** outlets) noexcept;      // the array alone
+int32_t patcherdomain_freeoutlets(void* x, t_outlet** outlets) noexcept;      // frees only the array
 
 int32_t patcherdomain_simple_connectionaccept(void* source, void* destination, int32_t outlet, int32_t inlet) noexcept;
 int32_t patcherdomain_simple_patchlineupdate(

@@ -33,7 +33,7 @@ t_jgraphics* jbox_start_layer(t_jbox* b, void* view, t_symbol* name, double widt
 int32_t jbox_end_layer(t_jbox* b, void* view, t_symbol* name) noexcept;
 int32_t jbox_paint_layer(t_jbox* b, void* view, t_symbol* name, double x, double y) noexcept;
 
-// In all views of the box's patcher when none is given; all layers of the box without a name.
+// Invalidates a layer: in all views of the box's patcher when `view` is null, and all layers of the box when `name` is.
 int32_t jbox_invalidate_layer(t_jbox* b, void* view, t_symbol* name) noexcept;
 int32_t jbox_remove_layer(t_jbox* b, void* view, t_symbol* name) noexcept;
 

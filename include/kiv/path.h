@@ -1,7 +1,7 @@
 // Folders and the files in them. A folder is known by its path id, a small number that holds as long as the program
 // runs; a file by its folder's path id and its name there, found whatever its case. Ids below 0 are folders, those from
 // 10 on open collectives, whose files can only be read. With id 0 a name is a full one, or stands in the folder of the
-// document opened last. Buffers for names have room for 2048 bytes, those for a file's own name for 512 at least.
+// document opened last. Buffers for names hold 2048 bytes, those for a file's own name at least 512.
 #pragma once
 
 #include <kiv/sysfile.h>
@@ -42,7 +42,7 @@ int32_t path_getfilesize(const char* name, t_pathid path, int32_t* size) noexcep
 int32_t path_frompathname(const char* full_name, t_pathid* path, char* name) noexcept;
 int32_t path_frompotentialpathname(const char* full_name, t_pathid* path, char* name) noexcept;
 
-int32_t path_topathname(t_pathid path, const char* name, char* full_name) noexcept;      // of what exists
+int32_t path_topathname(t_pathid path, const char* name, char* full_name) noexcept;      // only for a file that exists
 int32_t path_topotentialname(t_pathid path, const char* name, char* full_name, int32_t check) noexcept;
 int32_t path_toabsolutesystempath(t_pathid path, const char* name, char* full_name) noexcept;
 int32_t path_topotentialunicodename(t_pathid path, const char* name, uint16_t** full_name, int32_t* length,
@@ -83,7 +83,7 @@ int32_t path_copyfolderex(
     t_pathid source, t_pathid destination, const char* new_name, int32_t recursive, t_pathid* result, int32_t merge) noexcept;
 int32_t path_copyfolder_merge(const char* name, t_pathid destination, t_pathid source) noexcept;
 
-// With all that is in it. The home folder, those of the search path and whatever contains one of them are refused.
+// Deletes a folder with its contents. The home folder, those of the search path and whatever contains one of them are refused.
 int32_t path_deletefolder(t_pathid path, const char* name) noexcept;
 
 t_pathid path_gettempfolder(void) noexcept;
@@ -107,7 +107,7 @@ KIV_END
 
 namespace kiv {
 
-// file_type("TEXT")
+// A file type from its four characters: file_type("TEXT").
 consteval uint32_t file_type(const char (&text)[5])
 {
     uint32_t type = 0;
@@ -116,7 +116,7 @@ consteval uint32_t file_type(const char (&text)[5])
     return type;
 }
 
-// locate_file(name, &path, &type, types)
+// locatefile_extended with an array of types: locate_file(name, &path, &type, types).
 template<class Types> int32_t locate_file(char* name, t_pathid* path, uint32_t* type, const Types& types)
 {
     return locatefile_extended(name, path, type, std::data(types), static_cast<int32_t>(std::size(types)));

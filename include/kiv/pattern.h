@@ -21,7 +21,7 @@ void jgraphics_matrix_init_translate(t_jmatrix* m, double tx, double ty) noexcep
 void jgraphics_matrix_init_scale(t_jmatrix* m, double sx, double sy) noexcept;
 void jgraphics_matrix_init_rotate(t_jmatrix* m, double radians) noexcept;
 
-// These come after what the matrix does already, unlike those of a context. All of them reckon in single precision.
+// These transforms come after what the matrix does already, unlike those of a context. They compute in single precision.
 void jgraphics_matrix_translate(t_jmatrix* m, double tx, double ty) noexcept;
 void jgraphics_matrix_scale(t_jmatrix* m, double sx, double sy) noexcept;
 void jgraphics_matrix_rotate(t_jmatrix* m, double radians) noexcept;
@@ -33,13 +33,13 @@ t_jpattern* jgraphics_pattern_create_rgba(double red, double green, double blue,
 t_jpattern* jgraphics_pattern_create_linear(double x1, double y1, double x2, double y2) noexcept;
 t_jpattern* jgraphics_pattern_create_for_surface(t_jsurface* surface) noexcept;
 
-// Goes out from the first point and ends at the distance of the second; the radii are not used.
+// A radial gradient goes out from the first point and ends at the distance of the second; the radii are not used.
 t_jpattern* jgraphics_pattern_create_radial(double cx0, double cy0, double r0, double cx1, double cy1, double r1) noexcept;
 
 t_jpattern* jgraphics_pattern_reference(t_jpattern* p) noexcept;
 void jgraphics_pattern_destroy(t_jpattern* p) noexcept;
 
-// For gradients; others ignore it. Stops may come in any order.
+// Adds a colour stop to a gradient; other patterns ignore it. Stops may come in any order.
 void jgraphics_pattern_add_color_stop_rgba(
     t_jpattern* p, double offset, double red, double green, double blue, double alpha) noexcept;
 
@@ -47,7 +47,7 @@ int32_t jgraphics_pattern_get_type(const t_jpattern* p) noexcept;               
 void jgraphics_pattern_set_extend(t_jpattern* p, int32_t extend) noexcept;      // only remembered
 int32_t jgraphics_pattern_get_extend(const t_jpattern* p) noexcept;
 
-// From the user's space to the pattern's: a translation by 10 moves the picture 10 to the left.
+// The matrix leads from the user's space to the pattern's: a translation by 10 moves the picture 10 to the left.
 void jgraphics_pattern_set_matrix(t_jpattern* p, const t_jmatrix* matrix) noexcept;
 void jgraphics_pattern_get_matrix(const t_jpattern* p, t_jmatrix* matrix) noexcept;
 

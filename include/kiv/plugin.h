@@ -1,4 +1,4 @@
-// What a plug-in says of itself to those who don't run it. One of its source files has, outside of any function:
+// A plug-in's properties, which can be read without running it. One of its source files has, outside of any function:
 //
 //     KIV_PLUGIN_PROPERTIES("{ \"version\" : [ 1, 0, 2 ], \"author\" : \"me\" }")
 #pragma once

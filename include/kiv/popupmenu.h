@@ -24,7 +24,7 @@ void jpopupmenu_setfont(t_jpopupmenu* menu, t_jfont* font) noexcept;
 void jpopupmenu_setcolors(
     t_jpopupmenu* menu, t_jrgba text, t_jrgba background, t_jrgba highlightedtext, t_jrgba highlightedbackground) noexcept;
 
-// Wait for the choice and answer its id, or 0 when there was none.
+// The popup functions wait for the user's choice and answer its id, or 0 when there was none.
 int32_t jpopupmenu_popup(t_jpopupmenu* menu, double x, double y, int32_t defitemid) noexcept;
 int32_t jpopupmenu_popup_nearbox(t_jpopupmenu* menu, t_object* box, t_object* view, int32_t defitemid) noexcept;
 

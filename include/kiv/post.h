@@ -41,6 +41,6 @@ void kiv_error(const char* format, ...) KIV_FORMAT(1, 2);
 KIV_END
 
 #ifdef __cplusplus
-// The C library has a function of this name, so this one goes by another in the program's table.
+// The C library has a function of this name, so the program exports this one as kiv_error.
 __attribute__((visibility("default"))) void error(const char* format, ...) noexcept asm("kiv_error") KIV_FORMAT(1, 2);
 #endif

@@ -31,6 +31,6 @@ t_binbuf* textpreferences_open(void) noexcept;
 void textpreferences_add(t_binbuf* text, const char* format, ...) noexcept;
 void textpreferences_addraw(t_binbuf* text, const char* format, ...) noexcept;
 int32_t textpreferences_close(t_binbuf* text, const char* name, t_pathid path) noexcept;
-int32_t textpreferences_read(const char* name, t_pathid path, int32_t flags) noexcept;      // runs them
+int32_t textpreferences_read(const char* name, t_pathid path, int32_t flags) noexcept;      // runs the file's lines
 
 KIV_END

@@ -25,7 +25,7 @@ KIV_BEGIN
 
 t_qd* qd_new(t_jgraphics* g) noexcept;      // free it with freeobject
 t_qd* qd_initialize(t_qd* x, t_jgraphics* g) noexcept;
-void qd_copystate(t_qd* destination, const t_qd* source) noexcept;      // but for the context
+void qd_copystate(t_qd* destination, const t_qd* source) noexcept;      // all but the context
 
 // ---- rectangles ----------------------------------------------------------------------------------------------------
 void qd_TRectToRectZero(const t_rect* r, Rect* result) noexcept;      // its size only

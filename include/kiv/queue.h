@@ -20,18 +20,18 @@ void qelem_front(t_qelem* q) noexcept;
 void qelem_unset(t_qelem* q) noexcept;
 void qelem_free(t_qelem* q) noexcept;
 
-// The same four again: there is one queue.
+// The qelem_idle… functions do the same as the four above: there is only one queue.
 void qelem_idleset(t_qelem* q) noexcept;
 void qelem_idlefront(t_qelem* q) noexcept;
 void qelem_idleunset(t_qelem* q) noexcept;
 void qelem_idlefree(t_qelem* q) noexcept;
 
-// These two call at once, and answer null, when they are on the main thread; otherwise they are defer_low.
+// The next two functions call at once, and answer null, on the main thread; on any other they act as defer_low.
 t_defer_element* defer(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 t_defer_element* defer_medium(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 
-// These always wait: behind what is in the queue, before it, or in the queue for redraws, which runs every 33 ms. With
-// the selector "idlepriority" the call has no owner.
+// The next three always queue the call: at the back, at the front, or in the queue for redraws, which runs every 33 ms.
+// With the selector "idlepriority" the call has no owner.
 t_defer_element* defer_low(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
 t_defer_element* defer_front(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;
 t_defer_element* defer_sys_low(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, const t_atom* argv) noexcept;

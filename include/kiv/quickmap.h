@@ -10,7 +10,7 @@ KIV_BEGIN
 t_quickmap* quickmap_new(void) noexcept;
 int32_t quickmap_add(t_quickmap* x, void* first, void* second) noexcept;
 int32_t quickmap_drop(t_quickmap* x, void* first, void* second) noexcept;
-int32_t quickmap_lookup_key1(t_quickmap* x, void* first, void* second) noexcept;      // these write a whole word
+int32_t quickmap_lookup_key1(t_quickmap* x, void* first, void* second) noexcept;      // both look-ups write a whole word
 int32_t quickmap_lookup_key2(t_quickmap* x, void* second, void* first) noexcept;
 void quickmap_readonly(t_quickmap* x, int32_t flag) noexcept;
 

@@ -24,7 +24,7 @@ typedef struct t_takeover {
     double rates[2][2];      // samples in a millisecond and the inverse, twice: the engine's own
     t_scheduler_globals* globals;
     int32_t reserved;
-    const char* overdrive;      // one byte, not 0 while it is on
+    const char* overdrive;      // points to a byte that is not 0 while overdrive is on
 } t_takeover;
 
 KIV_BEGIN
@@ -53,7 +53,7 @@ void sched_resume(void) noexcept;
 int32_t sched_isinqueue(void) noexcept;      // 1 within a queue element's function
 int32_t sched_isinpoll(void) noexcept;       // 1 within a scheduler's tick
 int32_t isr(void) noexcept;                  // 1 on a thread other than the main one that runs a scheduler
-int32_t isr_set(int32_t flag) noexcept;      // these two only say that they are not supported
+int32_t isr_set(int32_t flag) noexcept;      // isr_set and inisr_set only post that they are not supported
 int32_t inisr_set(int32_t flag) noexcept;
 
 // The system timer. Its time may be set by anybody, so it can jump.
@@ -61,7 +61,7 @@ double systimer_gettime(void) noexcept;
 void systimer_settime(double time) noexcept;
 void systimer_start(void) noexcept;
 void systimer_stop(void) noexcept;
-void sched_start(void) noexcept;      // starts it once
+void sched_start(void) noexcept;      // starts the system timer, once
 void sched_set_takeover(int32_t on) noexcept;
 
 KIV_END

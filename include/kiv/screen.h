@@ -3,7 +3,7 @@
 
 #include <kiv/surface.h>
 
-// What comes with every mouse message. The Ctrl key sets two of them, and so does the right button.
+// The modifiers that come with every mouse message. The Ctrl key sets two of them, and so does the right button.
 enum {
     MODIFIER_COMMAND = 1,
     MODIFIER_SHIFT = 2,

@@ -12,7 +12,7 @@ void stdinletinfo(void* x, void* box, int32_t index, char* is_cold) noexcept;
 void assist_string(
     int32_t list, int32_t kind, int32_t index, int32_t first_inlet, int32_t first_outlet, char* text, ...) noexcept;
 
-// They do nothing.
+// Kept for old plug-ins; they do nothing.
 void appbuilder_keyword(void) noexcept;
 void appbuilder_register(void) noexcept;
 void startup_loadhook(void) noexcept;

@@ -14,7 +14,7 @@ typedef struct t_sndfile_info {
     int32_t is_big_endian;
     int32_t channels;
     int64_t frames;
-    t_handle instrument;      // these two chunks of an AIFF file, or null; the caller frees them
+    t_handle instrument;      // two chunks of an AIFF file, or null; the caller frees them
     t_handle markers;
     int32_t frame_size;
     int64_t data_offset;

@@ -10,8 +10,8 @@ typedef struct t_jpath t_jpath;
 
 enum {
     SURFACE_ARGB,      // four bytes a pixel: blue, green, red, alpha; the colours are multiplied by alpha
-    SURFACE_RGB,       // three: blue, green, red
-    SURFACE_ALPHA      // one
+    SURFACE_RGB,       // three bytes a pixel: blue, green, red
+    SURFACE_ALPHA      // one byte a pixel
 };
 
 // A picture or drawing that a plug-in brings along. A table of them ends with a null name; its address is the `module`
@@ -24,16 +24,16 @@ typedef struct t_resource {
 
 KIV_BEGIN
 
-// Null when there is no such image, no memory, or more than 134 million pixels are asked for.
+// Makes an empty surface. Null for an impossible format or size, without memory, or for more than 134 million pixels.
 t_jsurface* jgraphics_image_surface_create(int32_t format, int32_t width, int32_t height) noexcept;
 t_jsurface* jgraphics_image_surface_create_from_filedata(const void* data, size_t size) noexcept;
 t_jsurface* jgraphics_image_surface_create_from_resource(const t_resource* module, const char* name) noexcept;
 
-// From a file, always with alpha. The second answers the same surface, counted once more, as long as somebody holds it.
+// Reads a file into a surface with alpha. The "referenced" variant answers the same surface again as long as somebody holds it.
 t_jsurface* jgraphics_image_surface_create_from_file(const char* name, t_pathid path) noexcept;
 t_jsurface* jgraphics_image_surface_create_referenced(const char* name, t_pathid path) noexcept;
 
-// Over the caller's own pixels, in use until `release` is called. Where lines go upwards, rowbytes is below 0.
+// A surface over the caller's pixels, which are in use until `release` is called. Where lines go upwards, rowbytes is below 0.
 t_jsurface* jgraphics_image_surface_create_for_data(void* data, int32_t format, int32_t width, int32_t height, int32_t rowbytes,
     void (*release)(void* argument), void* argument) noexcept;
 t_jsurface* jgraphics_image_surface_create_for_data_premult(void* data, int32_t format, int32_t width, int32_t height,
@@ -47,7 +47,7 @@ int32_t jgraphics_image_surface_get_height(const t_jsurface* s) noexcept;
 void jgraphics_image_surface_get_pixel(const t_jsurface* s, int32_t x, int32_t y, t_jrgba* color) noexcept;
 void jgraphics_image_surface_set_pixel(t_jsurface* s, int32_t x, int32_t y, t_jrgba color) noexcept;
 
-// Null unless the area lies within the image. A surface has one lock; a new one ends it.
+// Locks an area's pixels; null unless the area lies within the image. A surface has one lock; a new one ends the old.
 uint8_t* jgraphics_image_surface_lockpixels(
     t_jsurface* s, int32_t x, int32_t y, int32_t width, int32_t height, int32_t* linestride, int32_t* pixelstride) noexcept;
 uint8_t* jgraphics_image_surface_lockpixels_readonly(
@@ -64,7 +64,7 @@ void jgraphics_image_surface_scroll(
 void jgraphics_surface_get_device_offset(const t_jsurface* s, double* x, double* y) noexcept;
 void jgraphics_surface_set_device_offset(t_jsurface* s, double x, double y) noexcept;
 
-// 0, or -1 when the file could not be written; an old one is then as it was. With dpi above 0 it tells how large it is.
+// 0, or -1 when the file could not be written; an old one is then as it was. A dpi above 0 is stored as the resolution.
 int32_t jgraphics_image_surface_writepng(const t_jsurface* s, const char* name, t_pathid path, int32_t dpi) noexcept;
 
 enum { SURFACE_FILE_PNG, SURFACE_FILE_JPEG };
@@ -75,7 +75,7 @@ void jgraphics_write_image_surface_to_filedata(const t_jsurface* s, int32_t file
 // File types of pictures, as four characters each. The list is not the caller's.
 void jgraphics_getfiletypes(void* unused, int32_t* count, const uint32_t** types, char* was_allocated) noexcept;
 
-// Leaves both as they are when the module has no such resource.
+// Leaves the data and the size as they are when the module has no such resource.
 int32_t jgraphics_get_resource_data(
     const t_resource* module, const char* name, t_word unused, t_word unused2, const void** data, size_t* size) noexcept;
 

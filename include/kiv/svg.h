@@ -7,7 +7,7 @@ typedef struct t_jsvg t_jsvg;
 
 KIV_BEGIN
 
-// Null when it is no XML.
+// The creating functions answer null when the text is no XML.
 t_jsvg* jsvg_create_from_file(const char* name, t_pathid path) noexcept;
 t_jsvg* jsvg_create_from_xmlstring(const char* text) noexcept;
 t_jsvg* jsvg_create_from_resource(const t_resource* module, const char* name) noexcept;

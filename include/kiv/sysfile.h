@@ -34,7 +34,7 @@ int32_t sysfile_close(t_sysfile* f) noexcept;
 
 void sysfile_setobject(t_sysfile* f, void* owner) noexcept;      // hears "fclose"
 
-// From now on this part is the whole file, and can only be read.
+// Makes a part of the file stand for the whole file from now on; it can then only be read.
 int32_t sysfile_setwindow(t_sysfile* f, int64_t start, int64_t length) noexcept;
 
 // `count` comes back as what was read or written. Past the end of a window reading answers -39.
@@ -50,7 +50,7 @@ int32_t sysfile_setabspos64(t_sysfile* f, int64_t position) noexcept;
 int32_t sysfile_geteof64(t_sysfile* f, int64_t* size) noexcept;
 int32_t sysfile_seteof64(t_sysfile* f, int64_t size) noexcept;
 
-// Into new memory, which the caller frees.
+// These functions read into new memory, which the caller frees.
 int32_t sysfile_readtoptr(t_sysfile* f, char** data) noexcept;
 int32_t sysfile_readtohandle(t_sysfile* f, t_handle* h) noexcept;
 

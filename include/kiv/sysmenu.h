@@ -18,7 +18,7 @@ KIV_BEGIN
 t_sysmenu* sysmenu_new(int32_t id, const char* title) noexcept;
 void sysmenu_dispose(t_sysmenu* menu) noexcept;
 int16_t sysmenu_getid(t_sysmenu* menu) noexcept;
-void sysmenu_gettitle(t_sysmenu* menu, char* title) noexcept;      // needs room for all of the title
+void sysmenu_gettitle(t_sysmenu* menu, char* title) noexcept;      // the buffer must hold the whole title
 void sysmenu_setreference(t_sysmenu* menu, t_word unused, t_word reference) noexcept;
 
 int32_t sysmenu_itemcount(t_sysmenu* menu) noexcept;
@@ -30,7 +30,7 @@ void sysmenu_deleteallitems(t_sysmenu* menu) noexcept;
 void sysmenu_copyitems(t_sysmenu* source, int32_t first, int32_t count, t_sysmenu* destination, int32_t after) noexcept;
 
 void sysmenu_settext(t_sysmenu* menu, int32_t item, const char* text) noexcept;
-int32_t sysmenu_gettext(t_sysmenu* menu, int32_t item, char* text) noexcept;      // needs room for 1534 bytes
+int32_t sysmenu_gettext(t_sysmenu* menu, int32_t item, char* text) noexcept;      // into a buffer of 1534 bytes
 void sysmenu_checkitem(t_sysmenu* menu, int32_t item, int32_t on) noexcept;
 int32_t sysmenu_getcheck(t_sysmenu* menu, int32_t item, int32_t* on) noexcept;
 void sysmenu_setitem(t_sysmenu* menu, int32_t item, int32_t enable) noexcept;

@@ -10,7 +10,7 @@ int32_t sysprocess_isrunning(int32_t id) noexcept;
 int32_t sysprocess_activate(int32_t id) noexcept;                  // brings its window to the front
 int32_t sysprocess_getpath(int32_t id, char** path) noexcept;      // a new text, freed with sysmem_freeptr
 int32_t sysprocess_getid(const char* path) noexcept;               // 0 when nobody runs that program
-int32_t sysprocess_fitsarch(int32_t id) noexcept;                  // it can run here; waits for one that is starting
+int32_t sysprocess_fitsarch(int32_t id) noexcept;      // whether it can run here; waits for a process that is starting
 
 // Answers the new process's id, or 0. No shell reads the arguments: they are split at blanks outside of double quotes.
 int32_t sysprocess_launch(const char* path, const char* arguments) noexcept;

@@ -19,7 +19,7 @@ enum { SYSDATEFORMAT_RELATIVE = 0x10 };      // "Today" and "Yesterday"
 KIV_BEGIN
 
 uint32_t systime_ms(void) noexcept;         // since the machine started; begins again after 49 days
-uint32_t systime_ticks(void) noexcept;      // the same in sixtieths of a second
+uint32_t systime_ticks(void) noexcept;      // systime_ms in sixtieths of a second
 uint32_t systime_seconds(void) noexcept;
 void systime_datetime(t_datetime* date) noexcept;
 uint32_t systime_datetoseconds(const t_datetime* date) noexcept;

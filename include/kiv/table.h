@@ -7,7 +7,7 @@
 KIV_BEGIN
 
 int32_t table_get(t_symbol* name, t_handle* integers, int32_t* size) noexcept;      // as int32_t; -1 without such a table
-int32_t table_dirty(t_symbol* name) noexcept;                                       // tells it that its integers have changed
+int32_t table_dirty(t_symbol* name) noexcept;                                       // notifies the table of changed integers
 int32_t tabfromhandle(void) noexcept;                                               // answers 0
 
 KIV_END

@@ -24,12 +24,12 @@ KIV_BEGIN
 
 t_object* jed_new(void* owner, int32_t flags) noexcept;
 
-// In new editors. What can't be read is posted.
+// These functions open files in new editors, and post an error for a file that can't be read.
 void jed_openfile(const char* name, t_pathid path) noexcept;
 void jed_edit_binbuf(t_binbuf* text) noexcept;
-void jed_opendialog(void) noexcept;      // the user's choice
+void jed_opendialog(void) noexcept;      // asks the user for the file
 
-// The name of a function, for the colours of texts in ".js", ".lua" or ".expr": the language's own, or a user's.
+// Adds a function's name to the syntax colouring of ".js", ".lua" or ".expr": as the language's own, or as a user's.
 void syntax_addtoken(t_symbol* syntax, const char* word, int32_t is_users) noexcept;
 
 KIV_END

@@ -18,7 +18,7 @@ enum {
 
 enum {
     LAYOUT_ONE_LINE = 1,              // cut off at the width
-    LAYOUT_ONE_LINE_ELLIPSIS = 3      // and marked with dots
+    LAYOUT_ONE_LINE_ELLIPSIS = 3      // cut off, and marked with dots
 };
 
 KIV_BEGIN
@@ -32,7 +32,7 @@ void jtextlayout_set(t_jtextlayout* layout, const char* text, const t_jfont* fon
 void jtextlayout_settextcolor(t_jtextlayout* layout, const t_jrgba* color) noexcept;
 void jtextlayout_draw(t_jtextlayout* layout, t_jgraphics* g) noexcept;
 
-// Of `count` characters from startindex on; -1 for all.
+// Measures `count` characters from startindex on; -1 for all.
 void jtextlayout_measuretext(const t_jtextlayout* layout, int32_t startindex, int32_t count, int32_t includewhitespace,
     double* width, double* height, int32_t* numlines) noexcept;
 

@@ -37,7 +37,7 @@ double time_getms(t_time* x) noexcept;
 double time_getticks(t_time* x) noexcept;
 int32_t time_isfixedunit(t_time* x) noexcept;
 void time_getphase(t_time* x, double* phase, double* slope, double* ticks) noexcept;      // the slope is for one sample
-void time_listen(t_time* x, t_symbol* attribute, int32_t flags) noexcept;                 // keeps it at the value in milliseconds
+void time_listen(t_time* x, t_symbol* attribute, int32_t flags) noexcept;                 // the attribute follows the value in ms
 void time_enable_attributes(t_time* x) noexcept;
 
 // With a second value, `quantize`, the time is moved to a multiple of it. It may be null.

@@ -1,5 +1,4 @@
-// Small services: what is to be done at quitting, random numbers, and text handled with C's own means. Code in C++ has
-// better ones for text and needs none of the latter.
+// Small services: tasks to run at quitting, random numbers, and helpers for C strings, which code in C++ doesn't need.
 #pragma once
 
 #include <stdarg.h>
@@ -17,7 +16,7 @@ int32_t rerand(void) noexcept;      // 1 to 2147483646
 void rerand_reseed(void) noexcept;
 void rerand_withstate(int32_t* seed, int32_t table[32], int32_t* last) noexcept;
 
-// Always terminated. The result is negative when the text did not fit.
+// snprintf whose text is always terminated. The result is negative when the text did not fit.
 int32_t snprintf_zero(char* buffer, size_t size, const char* format, ...) noexcept KIV_FORMAT(3, 4);
 char* strncat_zero(char* destination, const char* source, int32_t size) noexcept;
 char* strncpy_zero(char* destination, const char* source, int32_t size) noexcept;
@@ -25,9 +24,9 @@ char* strncpy_zero(char* destination, const char* source, int32_t size) noexcept
 // The text itself, or a copy between double quotes that lasts until the thread's next call.
 const char* quotestring(const char* text) noexcept;
 const char* mayquote(const char* text) noexcept;
-void quotestring_tobuf(char* destination, const char* text, int32_t flag) noexcept;      // room for seven bytes more
+void quotestring_tobuf(char* destination, const char* text, int32_t flag) noexcept;      // needs seven bytes more than the text
 
-int32_t strcmp_nocase(const char* a, const char* b) noexcept;      // for equality; it is no order
+int32_t strcmp_nocase(const char* a, const char* b) noexcept;      // only tests for equality; gives no order
 int32_t strcmp_nocase_buf(const char* a, const char* b) noexcept;
 void str_tolower(char* text) noexcept;
 void str_toupper(char* text) noexcept;

@@ -8,7 +8,7 @@
 // "patchercomponent" (each with the address of a juce::Component*), "okclose", "saveto" and others; and it reads the owner's
 // attributes "windowrect", "title", "dirty", "visible", "filepath" and so on. An owner leaves out what it has no answer to.
 // When the user closes the window the owner gets "close", and then frees the window's object. The menu bar stands outside of
-// the rectangles that a window takes and tells. All of this is for the main thread only.
+// the rectangles that a window takes and reports. All of this is for the main thread only.
 #pragma once
 
 #include <kiv/api.h>

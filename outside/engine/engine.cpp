@@ -58,7 +58,7 @@ public:
     }
     void get_rate(double* rate) { *rate = samplerate; }
     void get_load(double* load) { *load = m_load; }
-    void tell_status()
+    void post_status()
     {
         post("audio %s, driver %s, %d Hz, vectors of %d samples", m_is_on ? "on" : "off", drivername->name, samplerate,
             vectorsize);
@@ -131,7 +131,7 @@ void z_sysinit()
         .on<call<&Engine::stop>>("stop")
         .on<call<&Engine::reset>>("reset")
         .on<&Engine::set_preferred_rate>("prefsr")
-        .on<&Engine::tell_status>("status")
+        .on<&Engine::post_status>("status")
         .raw<&Engine::get_rate>("getsr")
         .raw<&Engine::get_load>("getcpuload")
         .attribute<&Engine::drivername>("drivername")

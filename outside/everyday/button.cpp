@@ -1,4 +1,4 @@
-// A click, or anything that comes in, sends a bang, and the button lights up.
+// The box "button": a click, or anything that comes in, sends a bang, and the button lights up.
 #include <kiv/clock.h>
 #include <kiv/uibox.h>
 

@@ -1,5 +1,5 @@
-// One of several names is chosen, by its index, by its name or by hand. Both leave the box: the index from the left outlet, and
-// before it the name itself from the right one. What ValueBox says of its classes holds here, too.
+// The base of boxes that choose one of several names, by index, by name or with the mouse. The index leaves the left outlet, and
+// before it the name leaves the right one. What ValueBox says of its classes holds here, too.
 #pragma once
 
 #include <kiv/atomtext.h>
@@ -23,7 +23,7 @@ public:
     int32_t fit(int32_t index) const { return std::clamp(index, 0, std::max(m_count - 1, 0)); }
     void send()
     {
-        m_value = chosen();      // the names may be others now
+        m_value = chosen();      // the list of names may have changed
         if (m_count == 0)
             return;
         auto& item = m_items[size_t(m_value)];

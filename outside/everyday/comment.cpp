@@ -1,4 +1,4 @@
-// Text for whoever reads the patcher.
+// The box "comment": text for whoever reads the patcher.
 #include <kiv/atomtext.h>
 #include <kiv/textfield.h>
 #include <kiv/textlayout.h>

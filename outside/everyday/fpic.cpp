@@ -1,4 +1,4 @@
-// A picture from a file, in its own size or as large as the box.
+// The box "fpic": a picture from a file, in its own size or as large as the box.
 #include <kiv/path.h>
 #include <kiv/post.h>
 

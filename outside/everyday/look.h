@@ -1,5 +1,5 @@
-// What the everyday boxes have in common to the eye: quiet surfaces, one colour for what is alive. Where users choose the
-// colours, these are what they begin with.
+// The look that the everyday boxes share: quiet surfaces, and one colour for whatever is active. Where users choose the
+// colours, these are the defaults.
 #pragma once
 
 #include <kiv/patcherview.h>
@@ -23,7 +23,7 @@ constexpr t_jrgba alive { 0.96, 0.62, 0.16, 1 };
 
 inline void set_color(t_jgraphics* g, const t_jrgba& color) { jgraphics_set_source_jrgba(g, &color); }
 
-// The white surface of boxes that hold a value, whose edge lights up while the user is at it.
+// The white surface of boxes that hold a value, whose edge lights up while the user works with the box.
 inline void set_paper(jbox_drawparams* p, double corner_radius, bool is_alive = false)
 {
     p->corner_radius = float(corner_radius);
@@ -48,7 +48,8 @@ inline t_rect on_pixels(const t_jgraphics* g, const t_rect& r)
     double left = r.x, top = r.y, right = r.x + r.width, bottom = r.y + r.height;
     for (auto [x, y] : { std::pair { &left, &top }, std::pair { &right, &bottom } }) {
         jgraphics_user_to_device(g, x, y);
-        *x = std::round(*x), *y = std::round(*y);
+        *x = std::round(*x);
+        *y = std::round(*y);
         jgraphics_device_to_user(g, x, y);
     }
     return { left, top, right - left, bottom - top };
@@ -84,7 +85,7 @@ inline void draw_text(
     jtextlayout_destroy(layout);
 }
 
-// In the box's own font.
+// Draws one line of text in the box's own font.
 inline void draw_text(t_jgraphics* g, t_jbox* b, const char* text, const t_rect& r, int32_t justification, const t_jrgba& color)
 {
     auto* font = jbox_createfont(b);

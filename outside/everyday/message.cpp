@@ -1,4 +1,4 @@
-// A message that waits in its box to be sent. Whatever comes in, or a click, sends it; the words that came in take the places
+// The box "message". Whatever comes in, or a click, sends its text as a message; the words that came in take the places
 // of "$1" to "$9". What stands behind a ";" goes to the object that is named there.
 #include <kiv/textfield.h>
 #include <kiv/uibox.h>

@@ -1,5 +1,5 @@
-// A number that is shown, and sent on whenever a new one comes in. "set" changes it quietly. The user drags it up and down, or
-// types another.
+// The base of "number" and "flonum": a number that is shown, and sent on whenever a new one comes in. "set" changes it quietly.
+// The user drags it up and down, or types another.
 #pragma once
 
 #include <kiv/screen.h>
@@ -37,7 +37,7 @@ public:
     }
 
 private:
-    // ---- by hand ----------------------------------------------------------------------------------------------------
+    // ---- the mouse --------------------------------------------------------------------------------------------------
 
     static constexpr double text_place = 14;      // behind the triangle
 
@@ -121,7 +121,7 @@ private:
         jbox_redraw(this);
     }
 
-    // ---- to the eye -------------------------------------------------------------------------------------------------
+    // ---- painting ---------------------------------------------------------------------------------------------------
 
     void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6, m_has_focus); }
 
@@ -142,7 +142,7 @@ private:
         look::draw_text(g, this, text().c_str(), place, JUSTIFY_LEFT, m_is_typing ? look::alive : look::text);
     }
 
-    double m_dragged = 0;      // with what is not yet a whole step
+    double m_dragged = 0;      // includes the fraction of a step
     double m_step = 1;
     std::string m_typed;
     bool m_is_typing = false;

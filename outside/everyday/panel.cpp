@@ -1,4 +1,4 @@
-// A coloured ground for what stands on it, plain or fading from one colour to another.
+// The box "panel": a coloured background for other boxes, plain or fading from one colour to another.
 #include <algorithm>
 
 #include "look.h"
@@ -61,7 +61,7 @@ private:
         jgraphics_fill(g);
     }
 
-    // At 0 degrees it goes to the right, at 90 upwards. The colours meet the corners.
+    // At 0 degrees the gradient runs to the right, at 90 upwards. The colours meet the corners.
     t_jpattern* make_gradient(double width, double height) const
     {
         double angle = m_angle * M_PI / 180, right = std::cos(angle), down = -std::sin(angle);

@@ -1,5 +1,5 @@
-// A field to search with. Whoever is attached to it hears "searchtext" and the text, a t_symbol*: with every key, or when the
-// user presses Return. The glass brings back what was searched for before.
+// The box "searchentry", a search field. Whoever is attached to it hears "searchtext" and the text, a t_symbol*: with every key,
+// or when the user presses Return. The magnifying glass brings back what was searched for before.
 #include <vector>
 
 #include "boxmenu.h"
@@ -33,7 +33,7 @@ public:
             .about({ .label = "Indent", .category = "Appearance", .default_value = "0", .marks = "save paint" })
             .attribute<&SearchEntry::m_has_history>("has_history_popup")
             .about({ .label = "Menu of Earlier Searches", .category = "Behavior", .default_value = "1", .marks = "save" })
-            .attribute<&SearchEntry::m_tells_every_key>("output_on_keypress")
+            .attribute<&SearchEntry::m_notifies_every_key>("output_on_keypress")
             .about({ .label = "Search While Typing",
                 .category = "Behavior",
                 .style = "onoff",
@@ -50,28 +50,28 @@ public:
 private:
     // ---- what is searched for ---------------------------------------------------------------------------------------
 
-    void tell()
+    void notify_search()
     {
-        m_told = gensym(m_line.text.c_str());
-        object_notify(this, sym::searchtext, m_told);
+        m_last_notified = gensym(m_line.text.c_str());
+        object_notify(this, sym::searchtext, m_last_notified);
     }
-    void tell_if_new()
+    void notify_if_new()
     {
-        if (m_line.text != m_told->name)
-            tell();
+        if (m_line.text != m_last_notified->name)
+            notify_search();
     }
     void enter()
     {
         remember();
         if (m_repeats)
-            tell();
+            notify_search();
         else
-            tell_if_new();
+            notify_if_new();
     }
     void clear_quietly()
     {
         m_line = {};
-        m_told = gensym("");
+        m_last_notified = gensym("");
         jbox_redraw(this);
     }
     void search_for(const char* text)
@@ -79,7 +79,7 @@ private:
         m_line.text = text;
         m_line.select(m_line.text.size(), m_line.text.size());
         jbox_redraw(this);
-        tell_if_new();
+        notify_if_new();
     }
 
     void remember()
@@ -102,7 +102,7 @@ private:
             search_for(earlier[size_t(index)]->name);
     }
 
-    // ---- by hand ----------------------------------------------------------------------------------------------------
+    // ---- the mouse --------------------------------------------------------------------------------------------------
 
     void press(t_object* view, t_pt place, int32_t modifiers)
     {
@@ -111,7 +111,7 @@ private:
         m_is_selecting = false;
         if (place.x < text_begin() && m_has_history && !m_history.empty())
             return show_history(view);
-        if (place.x > r.width - cross_room && !m_line.text.empty())
+        if (place.x > r.width - cross_width && !m_line.text.empty())
             return search_for("");
         auto at = place_at(place.x);
         m_line.select(modifiers & MODIFIER_SHIFT ? m_line.anchor : at, at);
@@ -133,15 +133,19 @@ private:
 
     int32_t type(void*, int32_t key, int32_t modifiers, int32_t character)
     {
-        if (key == KEY_RETURN)
-            return enter(), 1;
-        if (key == KEY_ESCAPE && !m_line.text.empty())
-            return search_for(""), 1;
+        if (key == KEY_RETURN) {
+            enter();
+            return 1;
+        }
+        if (key == KEY_ESCAPE && !m_line.text.empty()) {
+            search_for("");
+            return 1;
+        }
         if (!m_line.type(key, modifiers, character))
             return 0;
         jbox_redraw(this);
-        if (m_tells_every_key)
-            tell_if_new();
+        if (m_notifies_every_key)
+            notify_if_new();
         return 1;
     }
     void gain_focus(void*)
@@ -156,11 +160,11 @@ private:
         jbox_redraw(this);
     }
 
-    // ---- to the eye -------------------------------------------------------------------------------------------------
+    // ---- painting ---------------------------------------------------------------------------------------------------
 
-    static constexpr double glass_room = 20, cross_room = 18;
+    static constexpr double glass_width = 20, cross_width = 18;
 
-    double text_begin() const { return glass_room + m_indent; }
+    double text_begin() const { return glass_width + m_indent; }
     double width_between(size_t from, size_t to) { return look::width_of(this, m_line.text.substr(from, to - from).c_str()); }
 
     size_t place_at(double x)
@@ -192,7 +196,7 @@ private:
         if (!m_line.text.empty())
             paint_cross(g, r.width - 11, r.height / 2);
 
-        t_rect place { text_begin(), 0, std::max(0.0, r.width - text_begin() - cross_room), r.height };
+        t_rect place { text_begin(), 0, std::max(0.0, r.width - text_begin() - cross_width), r.height };
         if (m_line.text.empty())
             look::draw_text(g, this, m_empty_text->name, place, JUSTIFY_LEFT, look::quiet_text);
         else
@@ -256,14 +260,14 @@ private:
 
     TextLine m_line;
     size_t m_first = 0;      // the first character in sight
-    t_symbol* m_told = gensym("");
+    t_symbol* m_last_notified = gensym("");
     std::vector<t_symbol*> m_history;
 
     t_symbol* m_empty_text = gensym("");
     double m_indent = 0;
     char m_is_debossed = 0;
     char m_has_history = 1;
-    char m_tells_every_key = 1;
+    char m_notifies_every_key = 1;
     char m_repeats = 0;
     bool m_has_focus = false;
     bool m_is_selecting = false;

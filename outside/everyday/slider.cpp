@@ -1,4 +1,4 @@
-// A number between two others, set by hand. The slider lies along the longer side of its box.
+// The box "slider": a number in a range, set with the mouse. The track lies along the longer side of the box.
 #include <kiv/screen.h>
 
 #include <algorithm>
@@ -34,7 +34,7 @@ private:
     int32_t most() const { return std::max(m_range[0], m_range[1]); }
     double span() const { return double(m_range[1]) - m_range[0]; }
 
-    // ---- by hand ----------------------------------------------------------------------------------------------------
+    // ---- the mouse --------------------------------------------------------------------------------------------------
 
     static constexpr double edge = 3, thumb = 4;
 
@@ -62,7 +62,7 @@ private:
         m_part = m_pointer = part_at(track_in(view), place);
         take_part();
     }
-    // With the Shift key it moves by a tenth of the way.
+    // With the Shift key the thumb moves a tenth as far as the mouse.
     void drag(void* view, t_pt place, int32_t modifiers)
     {
         double pointer = part_at(track_in(view), place), way = pointer - std::exchange(m_pointer, pointer);
@@ -83,7 +83,7 @@ private:
         jbox_redraw(this);
     }
 
-    // ---- to the eye -------------------------------------------------------------------------------------------------
+    // ---- painting ---------------------------------------------------------------------------------------------------
 
     void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6); }
 
@@ -106,8 +106,8 @@ private:
     }
 
     int32_t m_range[2] = { 0, 127 };
-    double m_part = 0;         // of the way, with what is not yet a whole step
-    double m_pointer = 0;      // where it was last
+    double m_part = 0;         // of the track's length; includes the fraction of a step
+    double m_pointer = 0;      // the mouse's last position
     bool m_is_pressed = false;
     bool m_is_fine = false;
 };

@@ -1,4 +1,4 @@
-// Names side by side, of which one is chosen. Whoever is attached to it hears "attr_modified" of "activetab" with every choice.
+// The box "tab": names side by side, one of them chosen. Attached objects hear "attr_modified" of "activetab" with every choice.
 //
 // A menu can stand behind the chosen tab: "setdragcallback" takes a function (box, name, x, data) and its data. It is called
 // when the mouse goes down, with the name of the chosen tab and the x of its left edge, or with null when another was pressed.
@@ -78,7 +78,7 @@ private:
         return atom_setsym(*argv, gensym(x->name_of(x->chosen()).c_str()));
     }
 
-    // ---- by hand ----------------------------------------------------------------------------------------------------
+    // ---- the mouse --------------------------------------------------------------------------------------------------
 
     void set_callback(PressCallback callback, void* data)
     {
@@ -126,7 +126,7 @@ private:
         return { tab * step, 0, step - gap, r.height };
     }
 
-    // ---- to the eye -------------------------------------------------------------------------------------------------
+    // ---- painting ---------------------------------------------------------------------------------------------------
 
     void paint(void* view)
     {
@@ -161,7 +161,7 @@ private:
         return pair(m_color, m_text_color);
     }
 
-    // With round corners only at the ends that stand free.
+    // Adds a tab's outline, with round corners only at the ends that stand free.
     void add_shape(t_jgraphics* g, const t_rect& r, bool is_left_free, bool is_right_free) const
     {
         double corner = std::clamp(m_rounded / 2, 0.0, std::min(r.width, r.height) / 2), right = r.x + r.width,

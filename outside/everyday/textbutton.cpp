@@ -1,5 +1,5 @@
-// A button with words on it. It sends a bang, or, as a switch, 1 and 0 in turn. Whoever is attached to it hears "mousedown" and
-// "mouseup".
+// The box "textbutton": a button with words on it. It sends a bang, or, as a switch, 1 and 0 in turn. Whoever is attached to it
+// hears "mousedown" and "mouseup".
 #include "valuebox.h"
 
 namespace {
@@ -66,7 +66,7 @@ private:
 
     void act() { take(!m_value); }
 
-    // ---- by hand: it acts when it is let go, unless the mouse has left it ---------------------------------------------
+    // ---- the mouse: the button acts on release, unless the pointer has left it ----------------------------------------
 
     void press(void*)
     {
@@ -104,7 +104,7 @@ private:
         jbox_redraw(this);
     }
 
-    // ---- to the eye -------------------------------------------------------------------------------------------------
+    // ---- painting ---------------------------------------------------------------------------------------------------
 
     bool looks_on() const { return (m_value != 0) != m_is_pressed; }      // as it will be when it is let go
     t_symbol* words() const { return m_value && *m_text_on->name ? m_text_on : m_text; }
@@ -136,7 +136,7 @@ private:
     char m_mode = BUTTON;
     char m_is_underlined = 0;
     t_symbol* m_text = gensym("Button");
-    t_symbol* m_text_on = gensym("");      // for the same
+    t_symbol* m_text_on = gensym("");      // empty: the same text as when off
     double m_border = 1;
     look::Color m_text_color, m_text_over_color, m_text_on_color, m_color, m_over_color, m_on_color, m_over_on_color,
         m_border_color;

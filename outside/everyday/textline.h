@@ -25,7 +25,11 @@ struct TextLine {
         return place;
     }
 
-    void select(size_t from, size_t to) { anchor = from, caret = to; }
+    void select(size_t from, size_t to)
+    {
+        anchor = from;
+        caret = to;
+    }
     void select_all() { select(0, text.size()); }
     std::string selected() const
     {
@@ -39,7 +43,7 @@ struct TextLine {
         select(place + words.size(), place + words.size());
     }
 
-    // Whether the key meant anything; the text may be the same after it.
+    // Handles one key and answers whether it meant anything; the text may be the same after it.
     bool type(int32_t key, int32_t modifiers, int32_t character)
     {
         auto go = [&](size_t place) { select(modifiers & MODIFIER_SHIFT ? anchor : place, place); };
@@ -50,12 +54,12 @@ struct TextLine {
         };
         bool is_command = (modifiers & MODIFIER_COMMAND) && !(modifiers & MODIFIER_ALT);
         switch (key) {
-        case KEY_LEFT: return go(before(caret)), true;
-        case KEY_RIGHT: return go(after(caret)), true;
-        case KEY_HOME: return go(0), true;
-        case KEY_END: return go(text.size()), true;
-        case KEY_BACKSPACE: return remove(before(caret)), true;
-        case KEY_DELETE: return remove(after(caret)), true;
+        case KEY_LEFT: go(before(caret)); return true;
+        case KEY_RIGHT: go(after(caret)); return true;
+        case KEY_HOME: go(0); return true;
+        case KEY_END: go(text.size()); return true;
+        case KEY_BACKSPACE: remove(before(caret)); return true;
+        case KEY_DELETE: remove(after(caret)); return true;
         }
         if (is_command)
             return act(key);
@@ -71,10 +75,13 @@ private:
     bool act(int32_t letter)
     {
         switch (letter) {
-        case 'a': return select_all(), true;
-        case 'c': return copy(), true;
-        case 'x': return copy(), insert(""), true;
-        case 'v': return insert(pasted()), true;
+        case 'a': select_all(); return true;
+        case 'c': copy(); return true;
+        case 'x':
+            copy();
+            insert("");
+            return true;
+        case 'v': insert(pasted()); return true;
         }
         return false;
     }

@@ -1,4 +1,4 @@
-// A switch. It sends 1 when it goes on and 0 when it goes off; a click or a bang turns it over.
+// The box "toggle". It sends 1 when it goes on and 0 when it goes off; a click or a bang turns it over.
 #include <algorithm>
 
 #include "valuebox.h"

@@ -1,4 +1,4 @@
-// A menu that shows what was chosen last.
+// The box "umenu": a menu that shows what was chosen last.
 #include "boxmenu.h"
 #include "choicebox.h"
 

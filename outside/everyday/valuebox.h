@@ -1,9 +1,9 @@
-// What all boxes with a number in them do: a number that comes in is kept, shown and sent on; "set" keeps it quietly. Presets
+// The base of boxes that hold a number: a number that comes in is kept, shown and sent on; "set" keeps it quietly. Presets
 // and parameters read and write the same number. A class derives from ValueBox<itself> and may hide these:
 //
 //     Number fit(Number value) const;      // what the box makes of a number before it keeps it
 //     void send();                         // what leaves the outlets
-//     void kept();                         // called when it has kept one, be it another or the same
+//     void kept();                         // called after a number was kept, whether it changed or not
 //     bool is_stored() const;              // whether presets take notice of it
 //
 // It must have `static constexpr std::array assistance { … }`, which tells what the inlet and then each outlet are for.
@@ -76,7 +76,7 @@ protected:
 private:
     Self& self() { return static_cast<Self&>(*this); }
 
-    static Number number_in(const t_atom& a)      // a whole one is cut off at the point
+    static Number number_in(const t_atom& a)      // truncates for boxes of integers
     {
         if constexpr (is_whole)
             return atom_getlong(&a);
@@ -102,11 +102,11 @@ private:
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
-        constexpr size_t room = 256;
+        constexpr size_t capacity = 256;
         enum { INLET = 1 };
         auto place = kind == INLET ? 0 : size_t(index) + 1;
         if (place < Self::assistance.size())
-            std::snprintf(text, room, "%s", str_tr(Self::assistance[place]));
+            std::snprintf(text, capacity, "%s", str_tr(Self::assistance[place]));
     }
 
     int32_t value_of(int32_t* argc, t_atom** argv)

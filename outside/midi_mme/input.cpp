@@ -19,8 +19,10 @@ bool Input::start()
     snd_seq_set_client_name(m_sequencer, "KivRT");
     m_port = snd_seq_create_simple_port(m_sequencer, "Input", SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE,
         SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION);
-    if (m_port < 0 || snd_midi_event_new(16, &m_coder) < 0)
-        return stop(), false;
+    if (m_port < 0 || snd_midi_event_new(16, &m_coder) < 0) {
+        stop();
+        return false;
+    }
     snd_midi_event_no_status(m_coder, 1);      // each message comes with its own status byte
     snd_seq_connect_from(m_sequencer, m_port, SND_SEQ_CLIENT_SYSTEM, SND_SEQ_PORT_SYSTEM_ANNOUNCE);
     reconnect();
@@ -48,7 +50,7 @@ void Input::stop()
 void Input::connect(const Source& source)
 {
     int error = snd_seq_connect_from(m_sequencer, m_port, source.address.client, source.address.port);
-    if (error < 0 && error != -EBUSY)      // which says that it is connected
+    if (error < 0 && error != -EBUSY)      // EBUSY says that the port is connected already
         ::error("midi_mme: %s: %s", source.port->name->name, snd_strerror(error));
 }
 

@@ -1,4 +1,4 @@
-// Reads what the sequencer brings, on a thread of its own, and hands it to the ports that it came from.
+// MIDI input: reads from ALSA's sequencer on a thread of its own, and hands the bytes to the ports that they came from.
 #pragma once
 
 #include <alsa/asoundlib.h>
@@ -40,7 +40,7 @@ private:
     std::function<void()> m_devices_changed;
     std::mutex m_lock;      // for the sources
     std::vector<Source> m_sources;
-    snd_seq_t* m_sequencer = nullptr;      // null until somebody wants to hear
+    snd_seq_t* m_sequencer = nullptr;      // null until the first input port is opened
     snd_midi_event_t* m_coder = nullptr;
     int m_port = -1;
     int m_stop = -1;      // an eventfd

@@ -57,7 +57,7 @@ public:
     static void set_up()
     {
         kiv::Class<Driver>("midi_mme")
-            .raw<&Driver::tell_info>("mididriverinfo")
+            .raw<&Driver::open_sequencer>("mididriverinfo")
             .raw<&Driver::set_up_ports>("setup")
             .raw<&Driver::open_ports>("openports")
             .raw<&Driver::port_enabled>("portenable")
@@ -74,7 +74,7 @@ private:
         snd_seq_addr_t address;
     };
 
-    void tell_info();
+    void open_sequencer();
     void set_up_ports(t_object*) { find_ports(); }
     void open_ports();
     void port_enabled(t_sysmidi_port*, int32_t) { }      // whoever reads and writes looks at the port itself
@@ -88,7 +88,7 @@ private:
     void remove_port(t_sysmidi_port* port, bool is_input);
     void send(const t_sysmidi_port* port, std::span<const uint8_t> bytes);
 
-    snd_seq_t* m_sequencer = nullptr;      // for questions
+    snd_seq_t* m_sequencer = nullptr;      // for listing devices
     std::vector<Port> m_ports[2];          // outputs, inputs
     std::mutex m_lock;                     // for the list of outputs
     std::vector<std::shared_ptr<Output>> m_outputs;
@@ -105,9 +105,9 @@ Driver::Driver()
     };
 }
 
-void Driver::tell_info()
+void Driver::open_sequencer()
 {
-    if (access("/dev/snd/seq", R_OK | W_OK) != 0)      // the library would complain on the terminal
+    if (access("/dev/snd/seq", R_OK | W_OK) != 0)      // ALSA would complain on the terminal
         return;
     available = snd_seq_open(&m_sequencer, "default", SND_SEQ_OPEN_DUPLEX, 0) >= 0;
     if (available)
@@ -184,7 +184,7 @@ int16_t free_offset(bool is_input)
 
 void Driver::add_port(const Device& device, bool is_input)
 {
-    auto port_name = device.name;      // two devices of a kind have the same
+    auto port_name = device.name;      // two devices of one kind have the same name
     for (int number = 2; sysmidi_nametoport(gensym(port_name.c_str()), is_input); ++number)
         port_name = device.name + ' ' + std::to_string(number);
     int16_t offset = free_offset(is_input);

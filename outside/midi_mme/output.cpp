@@ -16,8 +16,10 @@ bool Output::open()
     if (m_is_connected)
         return true;
     if (!m_sequencer) {
-        if (snd_seq_open(&m_sequencer, "default", SND_SEQ_OPEN_OUTPUT, SND_SEQ_NONBLOCK) < 0)
-            return m_sequencer = nullptr, false;
+        if (snd_seq_open(&m_sequencer, "default", SND_SEQ_OPEN_OUTPUT, SND_SEQ_NONBLOCK) < 0) {
+            m_sequencer = nullptr;
+            return false;
+        }
         snd_seq_set_client_name(m_sequencer, "KivRT");
         m_source = snd_seq_create_simple_port(m_sequencer, port->name->name, SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_NO_EXPORT,
             SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION);
@@ -25,7 +27,7 @@ bool Output::open()
     if (m_source < 0 || (!m_coder && snd_midi_event_new(longest_part, &m_coder) < 0))
         return false;
     int result = snd_seq_connect_to(m_sequencer, m_source, m_address.client, m_address.port);
-    return m_is_connected = result >= 0 || result == -EBUSY;      // which says that it is connected
+    return m_is_connected = result >= 0 || result == -EBUSY;      // EBUSY: connected already
 }
 
 // Waits for a device that is slower than the program, but not for one that has stopped.

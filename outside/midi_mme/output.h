@@ -22,7 +22,7 @@ public:
 
     // Bytes may come one at a time; a message goes out once it is whole.
     void write(std::span<const uint8_t> bytes);
-    void reconnect() { m_is_connected = false; }      // with the next message
+    void reconnect() { m_is_connected = false; }      // connects again with the next message
 
     t_sysmidi_port* const port;
 
@@ -36,5 +36,5 @@ private:
     snd_midi_event_t* m_coder = nullptr;
     int m_source = -1;
     std::atomic<bool> m_is_connected = false;
-    bool m_has_failed = false;      // what fails all the time is told once
+    bool m_has_failed = false;      // a lasting failure is reported only once
 };

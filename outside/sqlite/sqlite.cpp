@@ -1,4 +1,4 @@
-// Databases, for whoever asks the class "sqlite": "@db name" opens the one of that name in the user's preferences
+// The class "sqlite", which opens SQLite databases: "@db name" opens the one of that name in the user's preferences
 // folder, "@filename file" any other. Text from outside belongs among the values of "execbound", never into the query.
 #include <kiv/box.h>
 #include <kiv/post.h>
@@ -38,7 +38,7 @@ public:
 private:
     int32_t numrecords() { return int32_t(m_rows.size()); }
 
-    // Its columns, until the next call; null after the last one.
+    // The columns of the next row, valid until the next call; null after the last row.
     const char** nextrecord()
     {
         if (m_next == m_rows.size())
@@ -129,7 +129,7 @@ Database* Database::create(kiv::Atoms atoms)
     }
     sqlite3_busy_timeout(database, 2000);
     sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 1, nullptr);      // older queries have text in double quotes
-    sqlite3_exec(database, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);      // all of it can be made again
+    sqlite3_exec(database, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);      // the databases are caches
     return kiv::make<Database>(database);
 }
 
@@ -142,7 +142,7 @@ int32_t Database::run(sqlite3_stmt* statement, Result* rows)
     return state == SQLITE_DONE ? 0 : state;
 }
 
-// One statement after another, each with the same values. Without an error there is a result, perhaps an empty one.
+// Runs the statements in turn, each with the same values. Without an error there is a result, perhaps an empty one.
 int32_t Database::execute_bound(const char* query, int32_t count, const t_atom* values, t_object** result)
 {
     if (result)

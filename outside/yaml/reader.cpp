@@ -12,24 +12,33 @@ std::optional<t_atom> plain_value(std::string_view text)
 {
     constexpr std::pair<std::string_view, int32_t> words[] = { { "true", 1 }, { "false", 0 }, { "null", 0 }, { "~", 0 },
         { "", 0 } };
-    t_atom value;
+    auto integer = [](int32_t number) {
+        t_atom value;
+        atom_setlong(&value, number);
+        return value;
+    };
+    auto floating = [](double number) {
+        t_atom value;
+        atom_setfloat(&value, number);
+        return value;
+    };
     for (auto [word, meaning] : words)
         if (text == word)
-            return atom_setlong(&value, meaning), value;
+            return integer(meaning);
     if (text == ".nan")
-        return atom_setfloat(&value, NAN), value;
+        return floating(NAN);
     if (text == ".inf" || text == "-.inf")
-        return atom_setfloat(&value, text[0] == '-' ? -INFINITY : INFINITY), value;
+        return floating(text[0] == '-' ? -INFINITY : INFINITY);
 
     const char* end = text.data() + text.size();
     if (text.find_first_not_of("0123456789.eE+-") != text.npos)
         return std::nullopt;
     int32_t whole;
     if (auto result = std::from_chars(text.data(), end, whole); result.ptr == end && result.ec == std::errc())
-        return atom_setlong(&value, whole), value;
+        return integer(whole);
     double real;
     if (auto result = std::from_chars(text.data(), end, real); result.ptr == end && result.ec == std::errc())
-        return atom_setfloat(&value, real), value;
+        return floating(real);
     return std::nullopt;
 }
 
@@ -72,7 +81,7 @@ private:
         return next(event) && event->type == type;
     }
 
-    // They leave nothing behind when they fail.
+    // These readers leave nothing allocated when they fail.
     bool value(Event& event, t_atom& value, int depth);
     bool scalar(Event& event, t_atom& value);
     t_dictionary* mapping(int depth);

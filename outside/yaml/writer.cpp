@@ -9,7 +9,7 @@
 
 namespace {
 
-// Every step answers whether it worked, and nothing follows one that didn't.
+// Writes YAML text. Every step answers whether it worked, and nothing follows one that didn't.
 class Writer {
 public:
     Writer()
@@ -115,7 +115,7 @@ bool Writer::value(const t_atom& value)
     return string(atom_getsym(&value)->name);
 }
 
-// Between quotes when it would otherwise read as something else.
+// Writes a string, between quotes when it would otherwise read as something else.
 bool Writer::string(std::string_view text)
 {
     return scalar(text, plain_value(text) ? YAML_DOUBLE_QUOTED_SCALAR_STYLE : YAML_ANY_SCALAR_STYLE);

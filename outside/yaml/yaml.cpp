@@ -1,4 +1,4 @@
-// Reads and writes dictionaries as YAML files, for whoever asks the class "yaml".
+// The class "yaml", which reads and writes dictionaries as YAML files.
 #include <kiv/box.h>
 #include <kiv/path.h>
 

@@ -1,4 +1,4 @@
-// What the files ask of the rooms above. Each of those sets its hooks while it starts; until then nothing is asked of
+// What the files ask of the layers above. Each of those sets its hooks while it starts; until then nothing is asked of
 // the user, and a collective's patchers stay closed.
 #pragma once
 
@@ -21,7 +21,7 @@ struct FileQuestion {
 };
 
 struct FileHooks {
-    // Null while nothing can be shown. False when the user cancelled.
+    // Shows a file dialog; null while nothing can be shown. False when the user cancelled.
     bool (*ask_for_file)(const FileQuestion& question, std::string& choice) = nullptr;
 
     Answer (*locate_in_project)(
@@ -33,7 +33,7 @@ struct FileHooks {
     t_object* (*load_file)(const char* name, t_pathid path, uint32_t type, int32_t argc,
         const t_atom* argv) = [](const char*, t_pathid, uint32_t, int32_t, const t_atom*) -> t_object* { return nullptr; };
 
-    bool keeps_top_patchers_open = false;      // of a standalone: the user can't close them
+    bool keeps_top_patchers_open = false;      // the user cannot close the top-level patchers of this standalone
 };
 
 inline FileHooks file_hooks;

@@ -1,4 +1,4 @@
-// How the drawing room starts, and what it asks of the rooms that stand on it, which set their hooks while they start.
+// The start-up steps of the graphics layer, and its hooks, which the layers above it set while they start.
 #pragma once
 
 #include <kiv/geometry.h>
@@ -15,7 +15,7 @@ inline GraphicsHooks graphics_hooks;
 // The colours that older boxes name by number, counted from 1 here; any other number is the first.
 void set_jrgba_from_boxcolor_index(int32_t index, t_jrgba* color);
 
-// Start-up steps in their order, between which other rooms have theirs.
+// Start-up steps in their order, between which other layers have theirs.
 void jgraphics_init();
 void mgraphics_initclass();      // the classes by which messages draw
 void qd_initclass();

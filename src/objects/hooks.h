@@ -1,4 +1,4 @@
-// What boxes ask of the rooms that show them. Until those have set their hooks there is nothing to be seen.
+// What boxes ask of the layers that show them. Until those have set their hooks there is nothing to be seen.
 #pragma once
 
 #include <kiv/object.h>

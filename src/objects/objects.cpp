@@ -23,7 +23,6 @@ constexpr void (*set_ups[])() {
     random_initclass,
     print_initclass,
     error_initclass,
-    key_initclass,
     setclock_initclass,
     toolfile_initclass,
     opened_initclass,
@@ -54,7 +53,7 @@ constexpr struct {
     { "value", "v" },
 };
 
-// Older plug-ins ask the object maker for these.
+// The classes that older plug-ins ask the object maker for by message.
 constexpr const char* made_by_message[] { "f", "float", "unpack", "swap", "fswap", "select", "sel", "seq", "stripnote",
     "setclock", "opened" };
 

@@ -18,7 +18,8 @@ void patchercontrol_initclass();
 void pairs_initclass();      // swap, stripnote
 void random_initclass();
 void print_initclass();
-void key_initclass();      // key, keyup
+void key_initclass();
+void keyup_initclass();
 void setclock_initclass();
 void opened_initclass();
 void expr_initclass();

@@ -1,4 +1,4 @@
-// What patchers ask of the rooms that stand on them.
+// What patchers ask of the layers that stand on them.
 #pragma once
 
 #include <kiv/jgraphics.h>
@@ -15,14 +15,14 @@ struct PatcherHooks {
         t_symbol* name, std::span<t_atom> arguments) = [](t_symbol*, std::span<t_atom>) -> t_object* { return nullptr; };
     // A patcher from a file, without arguments, or null.
     t_object* (*load_file)(const char* name, t_pathid path) = [](const char*, t_pathid) -> t_object* { return nullptr; };
-    // The same by name, with arguments, in a window of its own or without one; an open one may do.
+    // A patcher by its name, with arguments, in a window of its own or without one; an open one may do.
     t_object* (*load_named)(const char* name, int32_t argc, const t_atom* argv, int32_t is_shown,
         int32_t reuses) = [](const char*, int32_t, const t_atom*, int32_t, int32_t) -> t_object* { return nullptr; };
-    // Every window: the function gets its object.
+    // Calls the function with the object of every window.
     void (*each_window)(void (*function)(t_object* window, void* data), void* data) = [](void (*)(t_object*, void*), void*) {};
-    // Where a view draws at this moment, or null.
+    // The context in which a view draws at this moment, or null.
     t_jgraphics* (*graphics_of)(void* view) = [](void*) -> t_jgraphics* { return nullptr; };
-    // The user's answer in the place of the proposed text; false when there was none.
+    // Asks the user for a text, which replaces the proposed one; false when there was no answer.
     bool (*ask_for_text)(const char* title, std::string& text) = [](const char*, std::string&) { return false; };
     // The number of the user's choice, from 1 on, with the menu at this point of the screen or at a box; 0 for none. "---" is a
     // separator and has no number.

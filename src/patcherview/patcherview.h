@@ -1,4 +1,4 @@
-// The steps by which the room of patcher views starts.
+// The start-up steps of the patcher view layer.
 #pragma once
 
 void patcherview_initclass();

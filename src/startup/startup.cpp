@@ -1,3 +1,4 @@
+// The steps of the start, in their order.
 #include "startup/startup.h"
 
 #include <kiv/eventcontext.h>
@@ -69,11 +70,17 @@ namespace {
 struct Step {
     const char* name;
     void (*take)();
-    bool (*is_needed)() = nullptr;      // always, without it
+    bool (*is_needed)() = nullptr;      // null: the step is always taken
 };
 
-// For a step whose subsystem has yet to come, or which another one has made needless.
-void nothing() { }
+// A step whose subsystem has yet to come.
+void not_yet() { }
+
+// A step that is only logged: its tables are constants here, are made when they are first used, or come with another step.
+void done_elsewhere() { }
+
+// A step that sets up several modules, in this order.
+template<auto... functions> void in_turn() { (functions(), ...); }
 
 constexpr ClassSetup classes[] = {
     { "scheduler", scheduler_init },
@@ -91,16 +98,16 @@ constexpr ClassSetup classes[] = {
 };
 
 constexpr Step patcher_steps[] = {
-    { "jpatcher_syms_init", nothing },
+    { "jpatcher_syms_init", done_elsewhere },
     { "jgraphics_init", jgraphics_init },
     { "mgraphics_initclass", mgraphics_initclass },
-    { "jpatcher_initclass", [] { jpatcher_initclass(), classfactory_initclass(); } },
+    { "jpatcher_initclass", in_turn<jpatcher_initclass, classfactory_initclass> },
     { "patcherview_initclass", patcherview_initclass },
-    { "jwind_initclass", [] { jwind_initclass(), patchermenus_init(); } },
+    { "jwind_initclass", in_turn<jwind_initclass, patchermenus_init> },
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", jpatchercontroller_initclass },
     { "jundo_initclass", jundo_initclass },
-    { "jsoundfile_initclass", nothing },
+    { "jsoundfile_initclass", not_yet },
     { "localize_init", localize_init },
     { "jnewobj_initclass", jnewobj_initclass },
     { "textfield_initclass", textfield_initclass },
@@ -108,55 +115,55 @@ constexpr Step patcher_steps[] = {
     { "joutlet_initclass", joutlet_initclass },
     { "clipboard_initclass", clipboard_initclass },
     { "jkivwindow_initclass", jkivwindow_initclass },
-    { "jweb_initclass", nothing },
-    { "jglbox_initclass", nothing },
+    { "jweb_initclass", not_yet },
+    { "jglbox_initclass", done_elsewhere },
     { "qd_initclass", qd_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },
-    { "jpatcherholder_initclass", nothing },
+    { "jpatcherholder_initclass", not_yet },
     { "jpopupholder_initclass", jpopupholder_initclass },
-    { "jgraphics_tester_initclass", nothing },
+    { "jgraphics_tester_initclass", not_yet },
     { "jdatatest_initclass", jdatatest_initclass },
-    { "indexmap_initclass", nothing },
-    { "jdataview_initclass", [] { jdataview_initclass(), filepreferences_initclass(); } },
-    { "jdatatree_initclass", nothing },
-    { "jinspector_initclass", nothing },
+    { "indexmap_initclass", done_elsewhere },
+    { "jdataview_initclass", in_turn<jdataview_initclass, pathviewer_initclass> },
+    { "jdatatree_initclass", not_yet },
+    { "jinspector_initclass", not_yet },
     { "jdrag_initclass", jdrag_initclass },
-    { "wiretap_initclass", nothing },
+    { "wiretap_initclass", not_yet },
     { "jbogus_initclass", jbogus_initclass },
-    { "jclue_initclass", [] { clues_init(), cluewindow_init(); } },
-    { "docwindow_initclass", nothing },
-    { "refbarwindow_initclass", nothing },
+    { "jclue_initclass", in_turn<clues_init, cluewindow_init> },
+    { "docwindow_initclass", not_yet },
+    { "refbarwindow_initclass", not_yet },
     { "jed_initclass", jed_initclass },
-    { "drawercontroller_initclass", nothing },
+    { "drawercontroller_initclass", not_yet },
     { "jpreset_initclass", jpreset_initclass },
     { "boxlayer_initclass", boxlayer_initclass },
-    { "ostrinwind_initclass", nothing },
+    { "ostrinwind_initclass", not_yet },
     { "jdevicechangedetector_initclass", jdevicechangedetector_initclass },
-    { "dependencylist_initclass", nothing },
-    { "dependency_initclass", nothing },
-    { "objectpalette_definepreferences", nothing },
-    { "objdata_init", nothing },
-    { "explorer_initclass", nothing },
-    { "details_initclass", nothing },
-    { "obc_initclass", nothing },
-    { "iconpalette_initclass", nothing },
-    { "querykind_initclass", nothing },
-    { "querylist_initclass", nothing },
-    { "refbar_initclass", nothing },
-    { "rolodex_initclass", nothing },
-    { "projectview_initclass", nothing },
-    { "jpluginwrapper_initclass", nothing },
-    { "jaudiowrapper_initclass", nothing },
-    { "colorpanel_initclass", nothing },
-    { "markup_initclass", nothing },
-    { "dictionaryview_initclass", nothing },
-    { "helpover_initclass", nothing },
-    { "jpatcher_registerfileformats", nothing },
+    { "dependencylist_initclass", dependencylist_initclass },
+    { "dependency_initclass", dependency_initclass },
+    { "objectpalette_definepreferences", not_yet },
+    { "objdata_init", not_yet },
+    { "explorer_initclass", not_yet },
+    { "details_initclass", not_yet },
+    { "obc_initclass", not_yet },
+    { "iconpalette_initclass", not_yet },
+    { "querykind_initclass", not_yet },
+    { "querylist_initclass", not_yet },
+    { "refbar_initclass", not_yet },
+    { "rolodex_initclass", not_yet },
+    { "projectview_initclass", not_yet },
+    { "jpluginwrapper_initclass", not_yet },
+    { "jaudiowrapper_initclass", not_yet },
+    { "colorpanel_initclass", not_yet },
+    { "markup_initclass", not_yet },
+    { "dictionaryview_initclass", not_yet },
+    { "helpover_initclass", not_yet },
+    { "jpatcher_registerfileformats", done_elsewhere },
 };
 
 void (*before_step)(const char* name);
 
-// On a terminal a start says nothing when all is well; what it posts is mirrored there.
+// The start-up log goes to the debugger output only: on a terminal a start says nothing when all is well.
 template<class... Args> void write_log(const char* format, Args... args)
 {
     if (has_debugger_output)
@@ -178,13 +185,13 @@ void m_obj_init()
 {
     make_object_maker();
     kiv_initclass();
-    object_register(sym::nobox, symbol_unique(), sym::kiv->thing);      // others attach to it
+    object_register(sym::nobox, symbol_unique(), sym::kiv->thing);      // so that others can attach to `kiv`
     loader_init();
     dialogs_init();
     pointer_init();
 }
 
-void tell_language()
+void log_language()
 {
     auto language = translation_getpreferredlanguage();
     write_log("code: %s, name %s\n", language.code, language.name ? language.name : "");
@@ -193,11 +200,11 @@ void tell_language()
 void load_extensions()
 {
     startup_load("extensions");
-    if (auto* thing = gensym("##setplugpath##")->thing)      // a function that one of them left to be called now
+    if (auto* thing = gensym("##setplugpath##")->thing)      // a function that an extension left to be called now
         reinterpret_cast<void (*)()>(thing)();
 }
 
-// It was open when the program ended.
+// Whether the clue window was open when the program last ended, and can be shown now.
 bool had_clue_window()
 {
     if (preferences_getlong("cluewindow_startup") == 0)
@@ -214,17 +221,17 @@ void show_clue_window()
 
 constexpr Step steps[] = {
     { "main_initsupportfolder", main_initsupportfolder },
-    { "path_getappfileref", nothing },
+    { "path_getappfileref", done_elsewhere },
     { "sysinfo_acquire", sysinfo_acquire },
     { "systhread_init", remember_main_thread },
     { "mess_init", mess_init },
     { "utils_init", utils_init },
-    { "defer_init", nothing },
+    { "defer_init", done_elsewhere },
     { "obex_init", [] { obex_init(classes); } },
     { "charset_init", charset_init },
-    { "filepreferences_initclass", nothing },
-    { "jsonreader_initclass", nothing },
-    { "jsonwriter_initclass", nothing },
+    { "filepreferences_initclass", filepreferences_initclass },
+    { "jsonreader_initclass", jsonreader_initclass },
+    { "jsonwriter_initclass", jsonwriter_initclass },
     { "msg_stack_init", msg_stack_init },
     { "obj2_init", operators_initclass },
     { "sysinfo_getappname", sysinfo_getappname },
@@ -235,43 +242,43 @@ constexpr Step steps[] = {
     { "preferences_preload", preferences_preload },
     { "path_initprefs", path_initprefs },
     { "translation_initpaths", translation_initpaths },
-    { "get_kivversion", nothing },
+    { "get_kivversion", done_elsewhere },
     { "xpcoll_init", xpcoll_init },
-    { "fontinfo_init", nothing },
-    { "fontmap_init", nothing },
+    { "fontinfo_init", done_elsewhere },
+    { "fontmap_init", done_elsewhere },
     { "kivpcre_init", kivpcre_init },
-    { "eventcontext_startup", nothing },
+    { "eventcontext_startup", done_elsewhere },
     { "eventcontext_begin", [] { eventcontext_begin(EVENTCONTEXT_STARTUP, 0, 0, nullptr); } },
     { "sched_init", sched_init },
     { "fileutils_init", fileutils_init },
     { "boxcolor_init", boxcolor_init },
     { "jpatcher_api_init", [] { take(patcher_steps); } },
-    { "preferences_startup", [] { translation_definepreferences(), preferences_startup(); } },
+    { "preferences_startup", in_turn<translation_definepreferences, preferences_startup> },
     { "onecopy_init", onecopy_init },
-    { "key_initclass", nothing },
-    { "keyup_initclass", nothing },
+    { "key_initclass", key_initclass },
+    { "keyup_initclass", keyup_initclass },
     { "itm_initclass", itm_initclass },
     { "startup_load(init)", [] { startup_load("init"); } },
-    { "sched_midiinit", [] { sysmidi_init(), midisetupwindow_init(); } },
+    { "sched_midiinit", in_turn<sysmidi_init, midisetupwindow_init> },
     { "ad_load", ad_load },
     { "path_buildcache", path_buildcache },
     { "startup_load(extensions)", load_extensions },
     { "defaults_startup", [] { defaults_startup(); } },
-    { "init_windowanimation", nothing },
+    { "init_windowanimation", done_elsewhere },
     { "sched_start", sched_start },
     { "sysmenu_init", sysmenu_init },
     { "interface_init", interface_init },
-    { "prototype_init5", nothing },
-    { "post_init", nothing },
-    { "bitwrap_init", nothing },
-    { "internals_initclass", [] { internals_initclass(), menubar_initclass(); } },
+    { "prototype_init5", not_yet },
+    { "post_init", done_elsewhere },
+    { "bitwrap_init", done_elsewhere },
+    { "internals_initclass", in_turn<internals_initclass, menubar_initclass> },
     { "globalsymbol_initclass", globalsymbol_initclass },
     { "single_open", single_open, [] { return is_standalone; } },
     { "path_setdefault", [] { path_setdefault(path_application()); } },
     { "kernel_init", kernel_init },
     { "showclue", show_clue_window, had_clue_window },
     { "pathcache_new", pathcache_new },
-    { "translation_getpreferredlanguage", tell_language },
+    { "translation_getpreferredlanguage", log_language },
     { "eventreporter_init", eventreporter_init },
     { "eventcontext_end", [] { eventcontext_end(0); } },
 };

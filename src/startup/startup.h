@@ -1,4 +1,4 @@
-// The start-up sequence and its counterpart: tables that name every room's steps in their order. No step ends the sequence;
+// The start-up sequence and its counterpart: tables that name every layer's steps in their order. No step ends the sequence;
 // one that fails says so itself.
 #pragma once
 

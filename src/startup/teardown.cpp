@@ -1,3 +1,4 @@
+// What the program does before it ends, in order.
 #include "app/lifecycle/engine.h"
 #include "app/lifecycle/overdrive.h"
 #include "core/base/util.h"
@@ -10,7 +11,7 @@
 #include "system/system.h"
 
 // First what the user has set is written; the engine goes before the scheduler that it drives. Plug-ins stay loaded: the
-// libraries' own ends, which are still to come, may call them.
+// exit handlers of JUCE and the C library, which run later, may call them.
 static constexpr void (*steps[])() = {
     overdrive_forgetlocks,
     [] { preferences_write(); },

@@ -18,19 +18,19 @@ static int32_t sched_disablequeue(int32_t is_disabled)
 
 // ---- while the application is not the active one -------------------------------------------------------------------------
 
-static t_outlet* suspend_outlet;      // whoever wants to hear of it stores an outlet here
+static t_outlet* suspend_outlet;      // gets 0 on suspending and 1 on resuming; may be null
 
 static void set_suspended(bool is_suspended, const char* name)
 {
     if (is_debugging)
         post("%s", name);
     is_scheduler_suspended = is_suspended;
-    t_atom told { ATOM_LONG, { .l = !is_suspended } };
-    auto tell = [](void*, t_symbol*, int32_t, t_atom* argv) {
+    t_atom is_active { ATOM_LONG, { .l = !is_suspended } };
+    auto send_state = [](void*, t_symbol*, int32_t, t_atom* argv) {
         if (suspend_outlet)
             outlet_int(suspend_outlet, argv->l);
     };
-    defer_low(nullptr, tell, nullptr, 1, &told);
+    defer_low(nullptr, send_state, nullptr, 1, &is_active);
 }
 
 void sched_suspend() noexcept { set_suspended(true, "sched_suspend"); }

@@ -1,5 +1,5 @@
-// How the room of time and work starts and stops, and what it asks of the rooms that stand on it. Those set their hooks while
-// they start.
+// How the system layer (time, threads, files, MIDI) starts and stops, and its hooks into the layers above it. Those set the
+// hooks while they start.
 #pragma once
 
 #include <kiv/boxcolor.h>
@@ -10,7 +10,7 @@ struct SystemHooks {
     // Hands on the oldest packet that a MIDI port received; false when there is none. Null while no driver is there.
     bool (*deliver_midi)(double now) = nullptr;
     // Sends a message with one object, as bare words, to every box of every patcher that understands it.
-    void (*tell_boxes)(t_symbol* message, t_object* about) = [](t_symbol*, t_object*) {};
+    void (*send_to_boxes)(t_symbol* message, t_object* about) = [](t_symbol*, t_object*) {};
     // Saves the ports' settings and stops the drivers.
     void (*stop_midi)() = [] {};
 
@@ -35,5 +35,5 @@ void sched_stop();      // at quitting: no clock fires afterwards
 
 RGBColor box_color(int32_t index);      // 0 to 15; black outside of the table
 
-// Who shows posted lines. They reach it on the main thread, at most every fifth of a second.
+// Sets the reader that shows posted lines. They reach it on the main thread, at most every fifth of a second.
 void set_post_reader(PostReader* reader);

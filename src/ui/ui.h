@@ -1,4 +1,4 @@
-// The steps by which the room of windows starts. None of them makes anything that can wait for the first window.
+// The start-up steps of the ui layer. None of them makes anything that can wait for the first window.
 #pragma once
 
 void jwind_initclass();

@@ -27,7 +27,10 @@ TEST(EventPump, RunsInsideACallUntilThatRunIsEnded)
     start_core();
     start_event_timer();
     static std::string order;
-    auto* element = qelem_new(nullptr, [](void*) { order += "quit;", ask("quit"); });
+    auto* element = qelem_new(nullptr, [](void*) {
+        order += "quit;";
+        ask("quit");
+    });
     qelem_set(element);
     ask("run");
     order += "over;";
@@ -60,16 +63,23 @@ TEST(EventPump, GoesOnAfterALoopThatAHandlerBegan)
         juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
         eventfd_write(sources[1], 1);
     });
-    add(note), add(note);
+    add(note);
+    add(note);
     dispatch_events(100);
     EXPECT_EQ(heard, "012345671");
-    for (int source : sources)
-        juce::LinuxEventLoop::unregisterFdCallback(source), close(source);
+    for (int source : sources) {
+        juce::LinuxEventLoop::unregisterFdCallback(source);
+        close(source);
+    }
 }
 
 class Watcher : public kiv::Object {
 public:
-    void hear() { ++times, ask("quit"); }
+    void hear()
+    {
+        ++times;
+        ask("quit");
+    }
     int times = 0;
 };
 
@@ -96,7 +106,7 @@ TEST(EventPump, TellsOnceThatDevicesChanged)
     stop_event_timer();
 }
 
-// The last here, since the loop can't be run again in this process.
+// This test comes last, since the loop can't be run again in this process.
 TEST(EventPump, ServesTheQueueOfTheMainThreadUntilItIsToldToQuit)
 {
     start_core();

@@ -1,4 +1,4 @@
-// What menus, and keys in patchers, get from the kiv object.
+// The kiv object's services for menus and for keys typed in patchers.
 #include <gtest/gtest.h>
 #include <kiv/atomarray.h>
 #include <kiv/hashtab.h>
@@ -16,7 +16,7 @@
 
 namespace {
 
-t_atom tell_kiv(const char* selector, std::initializer_list<t_atom> given)
+t_atom send_to_kiv(const char* selector, std::initializer_list<t_atom> given)
 {
     AtomList atoms(int32_t(given.size()), given.begin());
     t_atom answer = as_atom(0);
@@ -29,8 +29,8 @@ t_atom word(const char* text) { return as_atom(gensym(text)); }
 TEST(KeyCommands, AreFoundByTheirContext)
 {
     start_core();
-    tell_kiv("definecommand", { word("foo"), word("patching"), word("insertobj"), word("toggle") });
-    auto found = tell_kiv("lookupcommand", { word("patching"), word("foo") });
+    send_to_kiv("definecommand", { word("foo"), word("patching"), word("insertobj"), word("toggle") });
+    auto found = send_to_kiv("lookupcommand", { word("patching"), word("foo") });
     ASSERT_EQ(found.type, ATOM_OBJECT);
     int32_t count;
     t_atom* atoms;
@@ -40,12 +40,12 @@ TEST(KeyCommands, AreFoundByTheirContext)
     EXPECT_EQ(atoms[1].l, 0);
     EXPECT_EQ(atoms[2].s, sym::insertobj);
     EXPECT_EQ(atoms[3].s, gensym("toggle"));
-    EXPECT_EQ(tell_kiv("lookupcommand", { word("foo"), word("patching") }).s, sym::empty);
+    EXPECT_EQ(send_to_kiv("lookupcommand", { word("foo"), word("patching") }).s, sym::empty);
 
-    tell_kiv("definecommandinstructions", { word("foo"), word("patching"), word("Makes a toggle.") });
-    EXPECT_EQ(tell_kiv("lookupcommandinstructions", { word("patching"), word("foo") }).s, gensym("Makes a toggle."));
-    tell_kiv("definecommand", { word("foo"), word("patching"), word("insertobj"), word("button") });
-    EXPECT_EQ(tell_kiv("lookupcommandinstructions", { word("patching"), word("foo") }).s, sym::empty);
+    send_to_kiv("definecommandinstructions", { word("foo"), word("patching"), word("Makes a toggle.") });
+    EXPECT_EQ(send_to_kiv("lookupcommandinstructions", { word("patching"), word("foo") }).s, gensym("Makes a toggle."));
+    send_to_kiv("definecommand", { word("foo"), word("patching"), word("insertobj"), word("button") });
+    EXPECT_EQ(send_to_kiv("lookupcommandinstructions", { word("patching"), word("foo") }).s, sym::empty);
 }
 
 struct Document : kiv::Object {
@@ -115,9 +115,9 @@ TEST(KivMenus, ShowPreferencesAsTheyAre)
         jmenu_command_getstate(sym::snaptogrid, &state);
         return state;
     };
-    tell_kiv("snaptogrid", { as_atom(1) });
+    send_to_kiv("snaptogrid", { as_atom(1) });
     EXPECT_EQ(snaps(), 1);
-    tell_kiv("snaptogrid", { as_atom(0) });
+    send_to_kiv("snaptogrid", { as_atom(0) });
     EXPECT_EQ(snaps(), 0);
 
     auto* overdrive = gensym("overdrive");

@@ -1,4 +1,4 @@
-// The kiv object: what no patcher can show of its messages.
+// Those messages of the kiv object that can't be tested with a patcher.
 #include <gtest/gtest.h>
 #include <juce_cryptography/juce_cryptography.h>
 #include <kiv/attribute.h>
@@ -21,6 +21,7 @@
 #include "files/formats/compressed_text.h"
 #include "patcher/model/patcher.h"
 #include "support/file_tree.h"
+#include "support/folders.h"
 #include "support/support.h"
 #include "system/scheduler/systimer.h"
 #include "ui/look/look_and_feel.h"
@@ -31,7 +32,7 @@ TEST(KivObject, KeepsOverdriveAsItsHoldersNeedIt)
     struct {
         bool users_choice;
         const char* steps;       // "+1" takes a lock that needs overdrive, "-0" gives one back that needs it off
-        const char* states;      // after each
+        const char* states;      // overdrive after each step
     } constexpr cases[] {
         { false, "+1 -0", "1 0" },
         { false, "+1 +0 -1 -0", "1 1 0 0" },
@@ -138,11 +139,11 @@ TEST(KivObject, SavesPicturesOfPatchersButNotOverOtherFiles)
     tree.write("document.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "print", "id": "a"}}]}})");
     tree.write("diary.png", "my diary");
     path_setdefault(tree.path(""));
-    auto tell = [](const char* message, const char* arguments) {
+    auto send = [](const char* message, const char* arguments) {
         object_method_parse(sym::kiv->thing, gensym(message), arguments, nullptr);
     };
-    tell("openfile", "pictured document.kivpat");
-    tell("exportimage", "pictured part.png 192 0 0 40 30");
+    send("openfile", "pictured document.kivpat");
+    send("exportimage", "pictured part.png 192 0 0 40 30");
     auto* picture = jgraphics_image_surface_create_from_file("part.png", tree.path(""));
     ASSERT_TRUE(picture);
     EXPECT_EQ(jgraphics_image_surface_get_width(picture), 80);
@@ -150,10 +151,10 @@ TEST(KivObject, SavesPicturesOfPatchersButNotOverOtherFiles)
     jgraphics_surface_destroy(picture);
     EXPECT_TRUE(posted().empty());
 
-    tell("exportimage", "pictured diary.png");
+    send("exportimage", "pictured diary.png");
     EXPECT_EQ(posted(), std::vector<std::string> { "Could not open diary.png for writing" });
     EXPECT_EQ(tree.read("diary.png"), "my diary");
-    tell("closefile", "pictured");
+    send("closefile", "pictured");
     path_setdefault(0);
 }
 
@@ -162,16 +163,16 @@ TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
 {
     start_core();
     auto* placeholder = gensym("prastle")->thing;
-    auto tell = [&](const char* message) { object_method_parse(placeholder, gensym(message), "1 2", nullptr); };
-    tell("lost");
+    auto send = [&](const char* message) { object_method_parse(placeholder, gensym(message), "1 2", nullptr); };
+    send("lost");
     EXPECT_TRUE(posted().empty());
 
     char name[2048];
     t_pathid folder = 0;
-    ASSERT_EQ(path_frompathname(TEST_RESULTS "/test-plugins/prastle.matrix.kve", &folder, name), 0);
+    ASSERT_EQ(path_frompathname(in_build_folder("test-plugins/prastle.matrix.kve").c_str(), &folder, name), 0);
     path_setdefault(folder);
-    tell("first");
-    tell("second");
+    send("first");
+    send("second");
     EXPECT_EQ(posted(), (std::vector<std::string> { "the extension hears first with 2", "the extension hears second with 2" }));
     path_setdefault(0);
 }
@@ -179,18 +180,18 @@ TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
 TEST(KivObject, ExplainsWordsInTheClue)
 {
     start_core();
-    auto tell = [](const char* text) {
+    auto send = [](const char* text) {
         auto atoms = atoms_parsetext(text);
         typedmess(sym::kiv->thing, atoms[0].s, int32_t(atoms.size()) - 1, &atoms[1]);
         return current_clue().headline + ": " + current_clue().text;
     };
-    tell("definejargon cord carries 1 message");
-    EXPECT_EQ(tell("jargon cord"), "cord: carries 1 message");
-    EXPECT_EQ(tell("jargon unknown"), "cord: carries 1 message");
-    tell("definejargon clear nothing");
-    EXPECT_EQ(tell("jargon clear"), ": ");
+    send("definejargon cord carries 1 message");
+    EXPECT_EQ(send("jargon cord"), "cord: carries 1 message");
+    EXPECT_EQ(send("jargon unknown"), "cord: carries 1 message");
+    send("definejargon clear nothing");
+    EXPECT_EQ(send("jargon clear"), ": ");
     typedmess(sym::kiv->thing, gensym("killjargon"), 0, nullptr);
-    EXPECT_EQ(tell("jargon cord"), ": ");
+    EXPECT_EQ(send("jargon cord"), ": ");
 }
 
 TEST(KivObject, HidesThePointer)
@@ -198,11 +199,11 @@ TEST(KivObject, HidesThePointer)
     start_core();
     juce::Component component;
     auto& look = KivLookAndFeel::instance();
-    auto tell = [](const char* message) { typedmess(sym::kiv->thing, gensym(message), 0, nullptr); };
-    tell("hidecursor");
-    tell("hidecursor");
+    auto send = [](const char* message) { typedmess(sym::kiv->thing, gensym(message), 0, nullptr); };
+    send("hidecursor");
+    send("hidecursor");
     EXPECT_EQ(look.getMouseCursorFor(component), juce::MouseCursor::NoCursor);
-    tell("showcursor");
+    send("showcursor");
     EXPECT_EQ(look.getMouseCursorFor(component), juce::MouseCursor::NormalCursor);
 }
 
@@ -267,7 +268,7 @@ TEST(SignedText, OpensOnlyWhatTheHolderOfTheKeyWrote)
     object_free(d);
 }
 
-// ---- the world outside ---------------------------------------------------------------------------------------------------------
+// ---- the world outside --------------------------------------------------------------------------------------------------------
 
 TEST(OpenExternal, OpensAddressesAndDocumentsButNoPrograms)
 {

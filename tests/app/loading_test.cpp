@@ -122,7 +122,7 @@ TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)
 {
     tree.write("notes.txt", "buy milk;");
     EXPECT_FALSE(open("notes.txt"));
-    EXPECT_EQ(posted().size(), 1u);      // it is for reading, says the console
+    EXPECT_EQ(posted().size(), 1u);      // the console says that the file is read-only
     EXPECT_FALSE(intload("notes.txt", tree.path(""), 0, 0, nullptr, 0));
     EXPECT_FALSE(open("nowhere.kivpat"));
     tree.write("empty.kivpat", R"({"something": {}})");

@@ -47,28 +47,28 @@ TEST(MenubarBox, ShowsItsMenusWhileItIsOn)
     start_core();
     auto programs = bar();
     Box box("menubar 7");
-    box.tell(script);
-    box.tell("1");
+    box.send(script);
+    box.send("1");
     EXPECT_EQ(bar(), "&File|&Edit|Sounds|More|&Window|&Help|");
     EXPECT_EQ(menu(0).substr(menu(0).find("Play")), "Play It|Stop\tCtrl+.?|");
     EXPECT_EQ(menu(2), "Bell\tCtrl+B|A\tCtrl+B|");
-    box.tell("append 6 21 (Rock & Roll");
+    box.send("append 6 21 (Rock & Roll");
     EXPECT_EQ(menu(3), "Rock && Roll?|");
 
     EXPECT_EQ(choose(box, "Play It"), "[1] 3");
     EXPECT_EQ(choose(box, "Bell"), "[4] 10");
     EXPECT_EQ(choose(box, "My Piece"), "[0] 1");
-    box.tell("open 5");
+    box.send("open 5");
     EXPECT_EQ(choose(box, "Open..."), "[1] 5");
-    box.tell("enableitem 6 1 1; checkitem 5 2 1");
+    box.send("enableitem 6 1 1; checkitem 5 2 1");
     EXPECT_EQ(menu(3), "Rock && Roll|");
 
-    std::thread([&] { box.tell("enableitem 6 1 0; append 6 22 Jazz"); }).join();
+    std::thread([&] { box.send("enableitem 6 1 0; append 6 22 Jazz"); }).join();
     EXPECT_EQ(menu(3), "Rock && Roll|") << "menus change on the main thread";
     sched_servicequeue();
     EXPECT_EQ(menu(3), "Rock && Roll?|Jazz|");
 
-    box.tell("1; 0");
+    box.send("1; 0");
     EXPECT_EQ(bar(), programs);
     EXPECT_EQ(saved_sysmenu_bar, nullptr);
 }
@@ -77,7 +77,7 @@ TEST(MenubarBox, WritesItsScript)
 {
     start_core();
     Box box("menubar 6 2");
-    box.tell(script);
+    box.send(script);
     EXPECT_EQ(posted(), std::vector<std::string> {});
     auto* messages = binbuf_new();
     object_method(box.x, sym::save, messages);
@@ -107,7 +107,7 @@ TEST(MenubarBox, ComplainsOfWrongScripts)
              { "item 9 1 a", "item: 9 illegal as item number" }, { "append 5 1 a", "append: menu 5 not initialized" },
              { "file x", "file: bad or missing arguments" } }) {
         posted();
-        box.tell(c.message);
+        box.send(c.message);
         auto lines = posted();
         ASSERT_EQ(lines.size(), 1u) << c.message;
         EXPECT_NE(lines[0].find(c.complaint), std::string::npos) << lines[0];

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Gets commands, and fills menus. What it got stands in the log.
+// An object that receives commands and fills menus, and logs both.
 struct Receiver : kiv::Object {
     static inline std::string log;
 

@@ -1,3 +1,4 @@
+// The program's options, and what it reads from plug-in files.
 #include <gtest/gtest.h>
 #include <kiv/attribute.h>
 #include <kiv/loader.h>
@@ -18,7 +19,7 @@
 
 using Texts = std::vector<std::string>;
 
-static void tell_kiv(std::initializer_list<const char*> words, int32_t value)
+static void send_to_kiv(std::initializer_list<const char*> words, int32_t value)
 {
     std::vector<t_atom> atoms;
     for (auto* word : words)
@@ -43,13 +44,13 @@ TEST(Program, GoesOnWhenAWindowStays)
 TEST(Program, TakesOptions)
 {
     start_core();
-    tell_kiv({ "setoption", "noloadbangdisable" }, 3);
+    send_to_kiv({ "setoption", "noloadbangdisable" }, 3);
     EXPECT_EQ(noloadbangdisable_get(), 3);
-    tell_kiv({ "setoption", "searchformissingfiles" }, 0);
+    send_to_kiv({ "setoption", "searchformissingfiles" }, 0);
     EXPECT_FALSE(searches_for_missing);
-    tell_kiv({ "setoption", "cantclosetoplevelpatchers" }, 1);
+    send_to_kiv({ "setoption", "cantclosetoplevelpatchers" }, 1);
     EXPECT_TRUE(file_hooks.keeps_top_patchers_open);
-    tell_kiv({ "setoption", "nonsense" }, 1);
+    send_to_kiv({ "setoption", "nonsense" }, 1);
     EXPECT_EQ(posted(), Texts {});
 }
 

@@ -1,3 +1,4 @@
+// Atoms read from text and written as text.
 #include "core/text/atom_text.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Arrays of atoms as objects.
 #include "core/atoms/atomarray.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Atoms: their values, conversions and comparisons.
 #include "core/atoms/atom.h"
 
 #include <kiv/convenience.h>
@@ -207,7 +208,7 @@ TEST_F(Atoms, AreReadByFormat)
     EXPECT_EQ(only, 1);
 }
 
-TEST_F(Atoms, ArraysSayWhenThereWasNoRoomForAll)
+TEST_F(Atoms, ArraysSayWhenNotAllFitted)
 {
     const int32_t values[] = { 1, 2, 3 };
     t_atom atoms[3] = {};
@@ -229,7 +230,7 @@ TEST_F(Atoms, EmptyTextLeavesThePointerAlone)
     EXPECT_EQ(untouched, reinterpret_cast<t_atom*>(8));
 }
 
-TEST_F(Atoms, ListsOutgrowTheirOwnRoom)
+TEST_F(Atoms, ListsOutgrowTheirOwnBuffer)
 {
     AtomList list;
     for (int32_t i = 0; i < 1000; ++i)

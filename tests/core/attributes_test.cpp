@@ -1,3 +1,4 @@
+// Attributes: their kinds, access by name, filters, and their values in arguments and dictionaries.
 #include "core/attributes/access.h"
 
 #include <kiv/attrargs.h>
@@ -43,7 +44,7 @@ struct Thing : kiv::Object {
     static inline std::string dumped;
 };
 
-// Notes what it hears of the objects that it is attached to.
+// Records the notifications of the objects that it is attached to.
 struct Listener : kiv::Object {
     void notify(t_symbol*, t_symbol* message, void* sender, void* data)
     {
@@ -499,9 +500,9 @@ TEST_F(Attributes, AreDescribedToUsers)
             .default_value = "1 2",
             .marks = "save basic" });
     auto* a = object_attr_get(thing, gensym("full"));
-    for (auto [name, told] : { std::pair("label", "\"All of It\""), { "style", "enum" }, { "enumvals", "left \"far right\" 3" },
-             { "default", "1 2" }, { "save", "1" }, { "basic", "1" } })
-        EXPECT_EQ(value(a, name), told) << name;
+    for (auto [name, expected] : { std::pair("label", "\"All of It\""), { "style", "enum" },
+             { "enumvals", "left \"far right\" 3" }, { "default", "1 2" }, { "save", "1" }, { "basic", "1" } })
+        EXPECT_EQ(value(a, name), expected) << name;
     EXPECT_EQ(object_attr_get(a, sym::category), nullptr);
 }
 

@@ -1,3 +1,4 @@
+// The older interface for classes and objects.
 #include "core/plugins/classic.h"
 
 #include <gtest/gtest.h>

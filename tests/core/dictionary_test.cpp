@@ -1,3 +1,4 @@
+// Dictionaries: entries, walking, copying, names and the short form.
 #include "core/containers/dictionary.h"
 
 #include <gtest/gtest.h>

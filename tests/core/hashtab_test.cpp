@@ -1,3 +1,4 @@
+// Hash tables.
 #include "core/containers/hashtab.h"
 
 #include <kiv/memory.h>
@@ -177,16 +178,16 @@ TEST_F(Tables, SendMessagesToTheirObjects)
 TEST_F(Tables, ListTheirKeys)
 {
     struct Case {
-        int32_t stored, room, count;
+        int32_t stored, capacity, count;
     };
-    for (auto [stored, room, count] : { Case { 5, 0, 5 }, Case { 5, 2, 2 }, Case { 5, 9, 5 }, Case { 0, 9, 0 } }) {
+    for (auto [stored, capacity, count] : { Case { 5, 0, 5 }, Case { 5, 2, 2 }, Case { 5, 9, 5 }, Case { 0, 9, 0 } }) {
         auto* table = hashtab_new(0);
         for (int i = 0; i < stored; ++i)
             hashtab_storelong(table, key(i), i);
         t_symbol* own[9];
-        t_symbol** keys = room ? own : nullptr;
-        EXPECT_EQ(hashtab_getkeys(table, &room, &keys), 0);
-        EXPECT_EQ(room, count);
+        t_symbol** keys = capacity ? own : nullptr;
+        EXPECT_EQ(hashtab_getkeys(table, &capacity, &keys), 0);
+        EXPECT_EQ(capacity, count);
         EXPECT_EQ(keys != nullptr, stored > 0);
         for (int i = 0; i < count; ++i)
             EXPECT_EQ(keys[i], key(i));
@@ -205,7 +206,8 @@ TEST_F(Tables, VisitTheirEntriesInAnyOrder)
     hashtab_funall_sorted(
         table,
         [](t_hashtab_entry* entry, void* text) -> t_word {
-            return static_cast<std::string*>(text)->append(std::to_string(reinterpret_cast<t_word>(entry->value))), 0;
+            static_cast<std::string*>(text)->append(std::to_string(reinterpret_cast<t_word>(entry->value)));
+            return 0;
         },
         &values, [](t_hashtab_entry* a, t_hashtab_entry* b) -> t_word { return a->value <= b->value; });
     EXPECT_EQ(values, "012345678");
@@ -250,7 +252,7 @@ TEST_F(Tables, MayChangeDuringAWalk)
     }
 }
 
-// The thread has never sent a message.
+// The walk runs on a thread that has never sent a message.
 TEST_F(Tables, KeepRemovedEntriesForTheWalksOfAnyThread)
 {
     auto* table = hashtab_new(0);
@@ -267,7 +269,7 @@ TEST_F(Tables, KeepRemovedEntriesForTheWalksOfAnyThread)
     object_free(table);
 }
 
-// A listener or a value may own the table that it is told of or removed from.
+// A listener or a value may own the table that it listens to or removed from.
 TEST_F(Tables, MayGoWithWhatIsRemoved)
 {
     static t_hashtab* table;
@@ -323,7 +325,7 @@ struct Listener : kiv::Object {
     std::string heard;
 };
 
-// Removing is told while the key is still there.
+// Listeners hear of a removal while the key is still there.
 TEST_F(Tables, TellOfTheirChanges)
 {
     kiv::Class<Listener>("table_listener", sym::nobox).raw<&Listener::notify>("notify");

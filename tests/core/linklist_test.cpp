@@ -1,3 +1,4 @@
+// Linked lists.
 #include "core/containers/linklist.h"
 #include "core/object/object_range.h"
 
@@ -110,7 +111,7 @@ TEST_F(Lists, InsertAtAnIndex)
     }
 }
 
-// Letters that differ in their case only are equal to these.
+// These comparisons ignore the case of letters.
 t_word up_to(void* a, void* b) { return tolower(*static_cast<char*>(a)) <= tolower(*static_cast<char*>(b)); }
 t_word before(void* a, void* b) { return tolower(*static_cast<char*>(a)) < tolower(*static_cast<char*>(b)); }
 
@@ -239,7 +240,11 @@ TEST_F(Lists, MayChangeDuringAWalk)
     for (auto& c : std::initializer_list<Case> {
              { [](t_linklist* x) { linklist_deleteobject(x, letter('b')); }, "abcde" },
              { [](t_linklist* x) { linklist_deleteobject(x, letter('c')); }, "abde" },
-             { [](t_linklist* x) { linklist_deleteindex(x, 2), linklist_deleteindex(x, 2); }, "abe" },
+             { [](t_linklist* x) {
+                  linklist_deleteindex(x, 2);
+                  linklist_deleteindex(x, 2);
+              },
+                 "abe" },
              { [](t_linklist* x) { linklist_clear(x); }, "ab" },
              { [](t_linklist* x) { linklist_append(x, letter('x')); }, "abcdex" },
              { [](t_linklist* x) { linklist_moveafterobjptr(x, letter('c'), letter('e')); }, "abdec" },

@@ -135,7 +135,7 @@ TEST(Memory, BlocksTravelBetweenThreads)
             sysmem_freeptr(block);
 }
 
-TEST(Memory, EndedThreadsLeaveTheirRoomToOthers)
+TEST(Memory, EndedThreadsLeaveTheirBlocksToOthers)
 {
     start_core();
     std::set<void*> blocks;

@@ -32,7 +32,7 @@ struct Passer : kiv::Object {
 
 std::function<bool()> user;
 
-// Three in a row, and a user who decides what comes after a halt.
+// Three objects in a row, and a user who decides what comes after a halt.
 class MessageStack : public testing::Test {
 protected:
     static void SetUpTestSuite()
@@ -47,7 +47,8 @@ protected:
             x = kiv::make<Passer>();
         outlet_add(row[0]->out, row[1]);
         outlet_add(row[1]->out, row[2]);
-        heard.clear(), posted();
+        heard.clear();
+        posted();
     }
     void TearDown() override
     {

@@ -1,3 +1,4 @@
+// Evaluating message text.
 #include <gtest/gtest.h>
 #include <kiv/binbuf.h>
 #include <kiv/box.h>

@@ -72,7 +72,7 @@ public:
     t_outlet* out;
 };
 
-// Only knows whole numbers, or only broken ones.
+// Objects that take only integers, or only floats.
 struct OnlyInt : kiv::Object {
     static OnlyInt* create() { return kiv::make<OnlyInt>(); }
     void number(int32_t value) { heard.push_back("only int " + std::to_string(value)); }
@@ -264,8 +264,8 @@ TEST_F(Messages, TellTheProxyTheyCameThrough)
     EXPECT_EQ(Texts {}, posted());
 }
 
-// A receiver may free itself, its neighbours, the sender or the cord while it is served. Nobody who has gone is called, and
-// nobody who is served is pulled from under its own feet.
+// A receiver may free itself, its neighbours, the sender or the cord while it is served. No freed object is called, and
+// no object loses its memory while its method runs.
 TEST_F(Messages, SurviveWhateverGoesMeanwhile)
 {
     struct Case {

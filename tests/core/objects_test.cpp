@@ -61,16 +61,25 @@ private:
         heard = what;
         ((heard += " " + std::to_string(args)), ...);
     }
-    void mixed(int32_t a, double b, t_symbol* c, double d) { note("mixed", a, b, d), heard += c->name; }
+    void mixed(int32_t a, double b, t_symbol* c, double d)
+    {
+        note("mixed", a, b, d);
+        heard += c->name;
+    }
     void optional(int32_t a, kiv::Optional<double> b, kiv::Optional<t_symbol*> c)
     {
-        note("optional", a, double(b)), heard += "." + std::string(c.value->name);
+        note("optional", a, double(b));
+        heard += "." + std::string(c.value->name);
     }
     void name(t_symbol* s) { heard = s->name; }
     void floats(double a, double b, double c, double d, double e) { note("floats", a, b, c, d, e); }
     void too_mixed(int32_t, int32_t, int32_t, int32_t, double) { heard = "never"; }
     int32_t square(t_symbol*, kiv::Atoms atoms, t_atom* result) { return atom_setlong(result, atoms[0].l * atoms[0].l); }
-    double* scaled(double factor, int32_t value, double* out) { return *out = factor * value, out; }
+    double* scaled(double factor, int32_t value, double* out)
+    {
+        *out = factor * value;
+        return out;
+    }
 
     int32_t m_first;
 };
@@ -215,7 +224,11 @@ void* new_base(t_word value)
     return x;
 }
 void* new_derived(t_word value) { return class_super_construct(derived_class, value + 1); }
-t_word base_int(t_object*, t_word value) { return heard += "base int " + std::to_string(value) + ";", value; }
+t_word base_int(t_object*, t_word value)
+{
+    heard += "base int " + std::to_string(value) + ";";
+    return value;
+}
 t_word derived_int(t_object* x, t_word value) { return object_super_method(x, sym::int_, value * 2); }
 
 TEST_F(Objects, InheritFromSuperclasses)
@@ -259,7 +272,7 @@ TEST_F(Objects, InheritFromSuperclasses)
     EXPECT_EQ(gensym("test.base"), helper);
 }
 
-// Who hears that an object goes can't keep it, and its scheduler goes after the lock that it gave.
+// A listener can't keep an object that is being freed, and the object's scheduler outlives the lock that it gave.
 TEST_F(Objects, GoWhenTheirLastReferenceDoes)
 {
     struct Fading : kiv::Object {

@@ -1,3 +1,4 @@
+// Finding and loading plug-ins.
 #include <gtest/gtest.h>
 
 #include <kiv/object.h>
@@ -49,9 +50,9 @@ TEST(Plugins, AreRefusedWithAReason)
     for (auto& [name, texts] : table) {
         SCOPED_TRACE(name);
         EXPECT_FALSE(load(name));
-        auto told = posted();
-        ASSERT_EQ(told.size(), texts.size());
+        auto lines = posted();
+        ASSERT_EQ(lines.size(), texts.size());
         for (size_t i = 0; i < texts.size(); ++i)
-            EXPECT_NE(told[i].find(texts[i]), std::string::npos) << told[i];
+            EXPECT_NE(lines[i].find(texts[i]), std::string::npos) << lines[i];
     }
 }

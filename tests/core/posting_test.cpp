@@ -1,3 +1,4 @@
+// Posting lines to the console.
 #include <gtest/gtest.h>
 
 #include <kiv/box.h>
@@ -24,7 +25,7 @@ private:
     CoreHooks m_hooks = hooks;
 };
 
-// Keeps the rows themselves.
+// A reader that keeps the posted rows.
 struct Rows : PostReader {
     Rows()
     {
@@ -147,7 +148,10 @@ TEST_F(Posting, CountsErrorsAndLetsOthersHearThem)
 {
     static Texts heard, shown;
     hooks.hear_error = [](t_object*, const char* text) { heard.push_back(text); };
-    hooks.show_error = [](t_object*, const char* text) { return shown.push_back(text), true; };
+    hooks.show_error = [](t_object*, const char* text) {
+        shown.push_back(text);
+        return true;
+    };
     auto* in_patcher = hashtab_new(0);
     errorcount_set(0);
     error("one");

@@ -35,7 +35,7 @@ t_dictionary* dictionary(const char* text)
     return d;
 }
 
-// Made from a dictionary, which it writes down.
+// An object that is made from a dictionary, and records that dictionary.
 struct Lamp : kiv::Object {
     static inline std::string begun;
     static inline t_object* bound;

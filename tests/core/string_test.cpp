@@ -1,3 +1,4 @@
+// Strings as objects.
 #include "core/atoms/string.h"
 
 #include <gtest/gtest.h>
@@ -71,12 +72,12 @@ TEST_F(Strings, HandOutCopies)
 {
     auto* x = string_new("abc");
     char own[] = "------";
-    for (auto [room, copy] : { std::pair(2, "a"), std::pair(6, "abc"), std::pair(0, "abc") }) {
+    for (auto [capacity, copy] : { std::pair(2, "a"), std::pair(6, "abc"), std::pair(0, "abc") }) {
         char* text = own;
-        object_method(x, gensym("getvaluetext"), &room, &text);
+        object_method(x, gensym("getvaluetext"), &capacity, &text);
         EXPECT_STREQ(text, copy);
         if (text != own) {
-            EXPECT_EQ(room, 4);
+            EXPECT_EQ(capacity, 4);
             sysmem_freeptr(text);
         }
     }

@@ -1,3 +1,4 @@
+// The built-in classes for trying out attributes and messages.
 #include <gtest/gtest.h>
 #include <kiv/attribute.h>
 #include <kiv/dictionary.h>
@@ -18,7 +19,7 @@ protected:
         posted();
     }
 
-    // With the attributes given as text, as in "@attrint 5".
+    // Makes an object with its attributes given as text, as in "@attrint 5".
     static t_object* made(const char* name, const char* arguments)
     {
         auto atoms = atoms_parsetext(arguments);

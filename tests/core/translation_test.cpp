@@ -1,3 +1,4 @@
+// Translations of the program's texts.
 #include <gtest/gtest.h>
 
 #include "core/text/translation.h"

@@ -38,7 +38,7 @@ protected:
 
     static t_jdataview* dataview() { return console_viewer()->dataview(); }
 
-    // Serves events until there are so many rows; how long it took.
+    // Serves events until the console has that many rows, and returns how long that took.
     double wait_for_rows(int32_t count)
     {
         double start = raw_time();
@@ -47,7 +47,7 @@ protected:
         return raw_time() - start;
     }
 
-    void tell(const char* command)
+    void send(const char* command)
     {
         t_atom state;
         object_method_typed(jkivwindow_get(), gensym(command), 0, nullptr, &state);
@@ -81,14 +81,14 @@ TEST_F(Console, NumbersItsRowsSoThatTheyCanBeSortedByTime)
         post("%s", text);
     wait_for_rows(3);
     component->list().selectRow(0);
-    tell("clr");
+    send("clr");
     post("d");
     wait_for_rows(3);
     jdataview_sort(dataview(), sym::message, 1);
     EXPECT_EQ("a\r\nc\r\nd\r\n", rows());
-    tell("sortbytime");
+    send("sortbytime");
     EXPECT_EQ("c\r\na\r\nd\r\n", rows());
-    tell("kivclearall");
+    send("kivclearall");
     EXPECT_EQ("", rows());
 }
 
@@ -180,7 +180,7 @@ TEST_F(Console, LeadsBackToTheObjectThatPosted)
     wait_for_rows(1);
     component->list().selectRow(0);
     EXPECT_EQ(1, object_commandenabled(jkivwindow_get(), gensym("reveal")));
-    tell("reveal");
+    send("reveal");
     auto* view = jpatcher_get_firstview(static_cast<t_jpatcher*>(patcher));
     ASSERT_TRUE(view);
     EXPECT_TRUE(object_attr_getchar(view, gensym("visible")));

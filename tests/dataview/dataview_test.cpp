@@ -12,7 +12,7 @@
 
 namespace {
 
-// Its rows are numbers: "word" shows them as words, "number" as their square, "on" whether they are even.
+// A client whose rows are numbers: "word" shows them as words, "number" as their square, "on" whether they are even.
 class Client : public kiv::Object {
 public:
     static void set_up()

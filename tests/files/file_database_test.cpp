@@ -1,3 +1,4 @@
+// The database of files, and the other files that are kept for the user.
 #include "files/database/database.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +23,7 @@
 
 namespace {
 
-// With a home of its own, where all that the user's program keeps goes.
+// Each test has a home folder of its own for the files that the program keeps for the user.
 class UserFiles : public testing::Test {
 protected:
     UserFiles()
@@ -117,7 +118,7 @@ TEST_F(UserFiles, KeepPreferences)
     kiv::Class<Other>("otherobject", sym::nobox);
     auto* x = kiv::make<KivObject>();
     sym::kiv->thing = x;
-    // As another run has left it, with something that only a missing plug-in knows.
+    // The database as another run has left it, with something that only a missing plug-in knows.
     tree.write("flat/in/deep.txt", "x");
     tree.write("config/Vandrel/kivpreferences.kivpref",
         R"({ "preferences" : {

@@ -1,3 +1,4 @@
+// File types, and the readers of sound files, XML and collectives.
 #include "files/formats/file_formats.h"
 
 #include <gtest/gtest.h>

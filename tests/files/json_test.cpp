@@ -1,3 +1,4 @@
+// Reading and writing JSON.
 #include "files/markup/json.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +23,7 @@ protected:
     }
     ~Json() { object_free(reader); }
 
-    // Written again, on one line.
+    // Reads JSON text and writes it again on one line.
     std::string again(const std::string& text)
     {
         t_atom value {};
@@ -112,7 +113,7 @@ TEST_F(Json, WantsOneValue)
     EXPECT_EQ(posted(), std::vector<std::string>(3, "jsonreader_parse: done but e->s_argc != 1"));
 }
 
-// As deep as is allowed it works in both directions, and one deeper in neither.
+// The deepest nesting allowed can be read and written; one level more can be neither.
 TEST_F(Json, LimitsNesting)
 {
 #ifdef __SANITIZE_THREAD__

@@ -1,3 +1,4 @@
+// Reading, writing and watching files.
 #include <gtest/gtest.h>
 #include <kiv/asyncfile.h>
 #include <kiv/binbuf.h>
@@ -237,7 +238,7 @@ struct Owner : kiv::Object {
     std::vector<std::pair<int32_t, std::string>> heard;
 };
 
-// Serves the watchers, as the main thread does, for so long.
+// Serves the file watchers for a time, as the main thread does.
 void serve(int milliseconds)
 {
     using namespace std::chrono;

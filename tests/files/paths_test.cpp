@@ -1,3 +1,4 @@
+// Paths, and finding files in the search path.
 #include "files/search/file_index.h"
 
 #include <gtest/gtest.h>
@@ -97,7 +98,7 @@ TEST_F(Files, AreFoundByNameTypeAndFolder)
     EXPECT_EQ(nameinpath("loop", &path), -1);
 }
 
-// What a project has not is nowhere else; only a name that begins with folders is looked for everywhere first.
+// A file that a project lacks is not looked for elsewhere; only a name that begins with folders is looked for everywhere first.
 TEST_F(Files, AreFoundThroughTheProject)
 {
     tree.write("searched/in/a.txt", "x");

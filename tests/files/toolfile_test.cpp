@@ -1,3 +1,4 @@
+// Tool files, written and read again.
 #include "files/io/toolfile.h"
 
 #include <gtest/gtest.h>

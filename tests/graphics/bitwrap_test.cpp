@@ -1,3 +1,4 @@
+// Copying and scaling bitmaps.
 #include <kiv/bitwrap.h>
 
 #include <cmath>

@@ -1,4 +1,4 @@
-// One picture of all that the drawing interface can do, held against the one in files/. What it looks like now is
+// One picture of all that the drawing interface can do, compared with the one in tests/data/. What it looks like now is
 // written to drawings.png in the build folder; once it was looked at and found right, it can take the other's place.
 #include <kiv/qd.h>
 #include <kiv/svg.h>
@@ -9,6 +9,7 @@
 
 #include "graphics/drawing/context.h"
 #include "graphics/drawing/test_drawings.h"
+#include "support/folders.h"
 #include "support/support.h"
 
 namespace {
@@ -323,10 +324,10 @@ TEST(DrawingSheet, LooksAsItDid)
     for (size_t i = 0; i < drawings.size(); i++)
         juce::Graphics(sheet).drawImageAt(draw_cell(drawings[i]), int(i) % columns * cell, int(i) / columns * cell);
     auto png = png_data(sheet, 0);
-    std::ofstream(TEST_RESULTS "/drawings.png", std::ios::binary)
+    std::ofstream(in_build_folder("drawings.png"), std::ios::binary)
         .write(static_cast<const char*>(png.getData()), std::streamsize(png.getSize()));
 
-    std::ifstream file(TEST_FILES "/drawings.png", std::ios::binary);
+    std::ifstream file(in_source_folder("tests/data/drawings.png"), std::ios::binary);
     std::string bytes(std::istreambuf_iterator<char>(file), {});
     auto right = read_image(bytes.data(), bytes.size());
     ASSERT_EQ(right.getBounds(), sheet.getBounds());

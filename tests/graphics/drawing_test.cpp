@@ -1,3 +1,4 @@
+// The drawing interface: surfaces, contexts, paths, text and SVG.
 #include <kiv/box.h>
 #include <kiv/dictionary.h>
 #include <kiv/memory.h>
@@ -487,7 +488,7 @@ TEST_F(Drawing, EveryFontNameFindsATypeface)
     EXPECT_FALSE(jfont_name_isfixedwidth("Arial"));
     EXPECT_EQ(jfont_get_heighttocharheightratio(nullptr), 1);
 
-    // Also where the library looks for one itself.
+    // The same holds where JUCE looks for a font itself.
     juce::Font plain("Tahoma", 12, juce::Font::plain);
     EXPECT_TRUE(plain.getTypefacePtr()->getName().isNotEmpty());
 

@@ -1,3 +1,4 @@
+// Drawing by messages.
 #include "graphics/objects/mgraphics.h"
 
 #include <gtest/gtest.h>

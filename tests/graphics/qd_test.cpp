@@ -1,3 +1,4 @@
+// The older drawing interface.
 #include <kiv/qd.h>
 
 #include <gtest/gtest.h>

@@ -24,7 +24,7 @@ namespace {
 
 std::string log;
 
-// Writes down what reaches it, and what it is told by those it listens to.
+// Writes down what reaches it, and the notifications of the objects that it listens to.
 struct Listener : kiv::Object {
     static Listener* make(std::string name)
     {
@@ -176,7 +176,7 @@ TEST_F(DictObject, SharesItsDictionaryByName)
     object_free(other);
     EXPECT_EQ(send(x, "getnames"), "3: one\n");
 
-    // The last one takes the contents with it.
+    // The last dict of a name takes the contents with it.
     object_free(std::exchange(x, make("dict", "")));
     auto* again = make("dict", "one");
     EXPECT_EQ(contents(again), "");
@@ -192,7 +192,7 @@ TEST_F(DictObject, SendsDictionariesByName)
     auto* inner = make("dict", name->name);
     EXPECT_EQ(contents(inner), "a : 1");
 
-    // The inner one replaces all of the one that it stands in.
+    // A nested dictionary replaces the whole dictionary that holds it.
     EXPECT_EQ(send(x, (std::string("clone ") + name->name).c_str()), "");
     EXPECT_EQ(contents(x), "a : 1");
     EXPECT_EQ(contents(inner), "a : 1");
@@ -270,7 +270,7 @@ TEST_F(DictObject, ReadsAndWritesFiles)
     EXPECT_EQ(send(x, "clear; read"), "listener hears modified\nlistener hears modified\n");
     EXPECT_EQ(contents(x), "c : text");
 
-    // It may be gone before the user has chosen.
+    // The object may be freed before the user has chosen.
     static t_object* dying;
     file_hooks.ask_for_file = [](const FileQuestion&, std::string& choice) {
         object_free(dying);

@@ -36,7 +36,7 @@ std::string result_of(const std::string& text, std::vector<t_atom> inputs = {})
     char number[64];
     switch (result->kind) {
     case ValueKind::INT: return std::to_string(result->i);
-    case ValueKind::FLOAT: return std::snprintf(number, sizeof number, "%.10gf", result->f), number;
+    case ValueKind::FLOAT: std::snprintf(number, sizeof number, "%.10gf", result->f); return number;
     default: return result->s->name;
     }
 }
@@ -171,12 +171,12 @@ TEST_F(Expressions, AreBoxes)
         { "expr size(\\\"$s2\\\") + $i1", "[1] symbol nowhere; 1", "[0] 1" },
     });
     Box table("expr $s1[0]");
-    EXPECT_EQ("", table.tell("set nowhere; 5; symbol elsewhere; symbol 7"));
+    EXPECT_EQ("", table.send("set nowhere; 5; symbol elsewhere; symbol 7"));
     EXPECT_EQ((Lines { "no such table \"nowhere\"", "no such table \"elsewhere\"", "list: inlet 1 expects a symbol",
                   "no such table \"elsewhere\"" }),
         posted());
     Box signal("expr $i1 + $~2");
-    EXPECT_EQ("", signal.tell("1"));
+    EXPECT_EQ("", signal.send("1"));
     EXPECT_FALSE(inlet_nth(signal.x, 1));
     EXPECT_EQ((Lines { "bad type (14) inlet = 1", "ex_eval: unexpected type 20" }), posted());
     EXPECT_EQ(" Evaluate Expression, int $i1, float $f1, table $s1", table.assistance(1, 0));
@@ -231,10 +231,10 @@ TEST_F(Expressions, ChooseBetweenMessages)
     });
     Box receiver("expr $i1 + 1"), sender("if $i1 then send r1 $i1");
     gensym("r1")->thing = receiver.x;
-    EXPECT_EQ("[0] 6", sender.tell("5"));
+    EXPECT_EQ("[0] 6", sender.send("5"));
     gensym("r1")->thing = nullptr;
     EXPECT_EQ(0, outlet_count(sender.x));
-    sender.tell("symbol foo");
+    sender.send("symbol foo");
     EXPECT_EQ("type conflict, 0, if 1, in 3", posted()[0]);
 
     EXPECT_FALSE(Box("if 1 > 0 yes").x);

@@ -1,3 +1,4 @@
+// The boxes that make and take apart lists.
 #include <gtest/gtest.h>
 #include <kiv/binbuf.h>
 #include <kiv/symbol.h>
@@ -49,18 +50,18 @@ TEST(ListBoxes, SendPackedValuesByNameAndStoreThemInPresets)
     start_core();
     Box receiver("pack 0 0"), numbers("pack 3 4"), message("pack set 5");
     gensym("place")->thing = receiver.x;
-    EXPECT_EQ("[0] list 3 4", numbers.tell("send place; [1] send place"));
-    message.tell("send place");
-    EXPECT_EQ("[0] list 5 4", receiver.tell("bang"));
+    EXPECT_EQ("[0] list 3 4", numbers.send("send place; [1] send place"));
+    message.send("send place");
+    EXPECT_EQ("[0] list 5 4", receiver.send("bang"));
     gensym("place")->thing = nullptr;
-    numbers.tell("send place; send 5");
+    numbers.send("send place; send 5");
     EXPECT_EQ(Texts { "missing or incorrect arguments to send" }, posted());
 
     auto* preset = binbuf_new();
     sym::_preset->thing = reinterpret_cast<t_object*>(preset);
-    numbers.tell("preset");
+    numbers.send("preset");
     sym::_preset->thing = nullptr;
-    numbers.tell("set 0 0");
+    numbers.send("set 0 0");
     t_atom atom;
     int32_t type = 0, value = 0, count = 0;
     while (binbuf_getatom(preset, &type, &value, &atom) == 0) {

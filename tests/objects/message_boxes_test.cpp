@@ -20,10 +20,10 @@ TEST(MessageBoxes, PrintWhatTheyGet)
 {
     Box box("print"), named("print foo 1 @bar 2");
     posted();
-    box.tell("5; 2.5; bang; 1 2.5 \"two words\"; hello; set 1 2; %s%n");
+    box.send("5; 2.5; bang; 1 2.5 \"two words\"; hello; set 1 2; %s%n");
     EXPECT_EQ((Texts { "5", "2.500000", "bang", "1 2.5 two words", "hello ", "set 1 2", "%s%n " }), posted());
     std::string longest(5000, 'a');
-    box.tell(longest + " 1; x " + longest);
+    box.send(longest + " 1; x " + longest);
     EXPECT_EQ((Texts { longest.substr(0, 2047), "x " + longest.substr(0, 2045) }), posted());
 
     for (auto [text, name] : { std::pair("print", ""), { "print foo", "foo" }, { "print 5 foo", "5" }, { "print print", "" } }) {
@@ -77,12 +77,12 @@ TEST(MessageBoxes, ReportFilesThatWereNotOpened)
     EXPECT_EQ(Texts {}, posted());
     EXPECT_TRUE(opened_notifyfile("page.txt", tree.path(""), kiv::file_type("TEXT")));
     EXPECT_EQ(Texts { "can't open nowhere" }, posted());
-    EXPECT_EQ("[2] symbol TEXT; [1] symbol page.txt; [0] symbol " + tree.name + "/page.txt", any.tell("bang"));
-    EXPECT_EQ("[2] symbol TEXT; [1] symbol page.txt; [0] symbol " + tree.name + "/page.txt", text.tell("bang"));
+    EXPECT_EQ("[2] symbol TEXT; [1] symbol page.txt; [0] symbol " + tree.name + "/page.txt", any.send("bang"));
+    EXPECT_EQ("[2] symbol TEXT; [1] symbol page.txt; [0] symbol " + tree.name + "/page.txt", text.send("bang"));
 
     tree.write("broken.kivpat", "{ \"patcher\" : { \"boxes\" : [ ");
     EXPECT_TRUE(open_file_bytype("broken.kivpat", tree.path("")));
-    EXPECT_EQ("[2] symbol JSON; [1] symbol broken.kivpat; [0] symbol " + tree.name + "/broken.kivpat", any.tell("bang"));
+    EXPECT_EQ("[2] symbol JSON; [1] symbol broken.kivpat; [0] symbol " + tree.name + "/broken.kivpat", any.send("bang"));
 }
 
 TEST(MessageBoxes, SayWhatTheirInletsAndOutletsAreFor)

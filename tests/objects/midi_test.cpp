@@ -56,7 +56,7 @@ protected:
     Midi()
     {
         start_core();
-        tell_boxes = system_hooks.tell_boxes;
+        send_to_boxes = system_hooks.send_to_boxes;
         if (!kiv::class_of<Ear>)
             kiv::Class<Ear>("test.midiear").on<&Ear::number>("int").on<&Ear::list>("list");
         static bool has_driver = load_driver();
@@ -64,7 +64,7 @@ protected:
         remove_ports();
         add_port("one");
         add_port("two");
-        tell("autosetup");
+        send_to_system("autosetup");
         sched_tick(now = clock_gettime() + 10000);
         posted();
         heard.clear();
@@ -74,7 +74,7 @@ protected:
         for (auto* box : boxes)
             object_free(box);
         remove_ports();
-        system_hooks.tell_boxes = tell_boxes;
+        system_hooks.send_to_boxes = send_to_boxes;
     }
 
     static bool load_driver()
@@ -92,15 +92,15 @@ protected:
             sysmidi_deletemarked(is_input);
         }
     }
-    template<class... Values> static void tell(const char* message, Values... values)
+    template<class... Values> static void send_to_system(const char* message, Values... values)
     {
         auto atoms = atoms_of(values...);
         typedmess(sysmidi, gensym(message), int32_t(atoms.size()), atoms.data());
     }
     static void add_port(const char* name)
     {
-        tell("createinport", gensym(name), gensym("MIDI_loop"));
-        tell("createoutport", gensym(name), gensym("midi_loop"));
+        send_to_system("createinport", gensym(name), gensym("MIDI_loop"));
+        send_to_system("createoutport", gensym(name), gensym("midi_loop"));
     }
     static MidiPort* input(const char* name) { return midi_port_with_name(gensym(name), true); }
 
@@ -146,7 +146,7 @@ protected:
 
     double now;
     std::vector<t_object*> boxes;
-    void (*tell_boxes)(t_symbol*, t_object*);
+    void (*send_to_boxes)(t_symbol*, t_object*);
 };
 
 TEST_F(Midi, ReachesTheBoxesThatAskForIt)
@@ -300,7 +300,7 @@ TEST_F(Midi, KeepsTheTimeOfItsPackets)
     EXPECT_EQ(10 * 3, tick().size());
 }
 
-TEST_F(Midi, DropsOnlyWhatFindsNoRoom)
+TEST_F(Midi, DropsOnlyWhatDoesNotFit)
 {
     make("pgmin one 1");
     auto* port = input("one");
@@ -340,17 +340,17 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
     const uint8_t waiting[] { 0x90, 64, 100 };
     sysmidi_enqbigpacket(input("two"), waiting, 0, 3, 1);
 
-    static std::vector<t_object*> told;
-    told = { all, bound, out };
-    system_hooks.tell_boxes = [](t_symbol* message, t_object* port) {
-        for (auto* x : told)
+    static std::vector<t_object*> recipients;
+    recipients = { all, bound, out };
+    system_hooks.send_to_boxes = [](t_symbol* message, t_object* port) {
+        for (auto* x : recipients)
             if (zgetfn(x, message))
                 object_method(x, message, port);
     };
     auto* port = input("two");
     heard.clear();
-    tell("deleteinport", gensym("two"));
-    tell("deleteoutport", gensym("two"));
+    send_to_system("deleteinport", gensym("two"));
+    send_to_system("deleteoutport", gensym("two"));
     EXPECT_EQ("b0 a60 c17 b0 a60 ", heard);
     EXPECT_EQ("", tick());
     sysmidi_enqbigpacket(port, waiting, 0, 3, 1);      // its driver has not heard of it yet
@@ -359,8 +359,8 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
     send(out, "int", { 63 });
     EXPECT_EQ("b0 a63 c1 b0 a63 ", tick());
 
-    system_hooks.tell_boxes = [](t_symbol*, t_object*) {};      // as for boxes outside of patchers
-    tell("deleteoutport", gensym("one"));
+    system_hooks.send_to_boxes = [](t_symbol*, t_object*) {};      // as for boxes outside of patchers
+    send_to_system("deleteoutport", gensym("one"));
     object_collect();
     object_collect();
     send(out, "int", { 63 });
@@ -370,22 +370,22 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
 
 TEST_F(Midi, PassesThroughAPatcher)
 {
-    struct Told : kiv::Object {
-        static Told* create() { return kiv::make<Told>(); }
+    struct PortListener : kiv::Object {
+        static PortListener* create() { return kiv::make<PortListener>(); }
         void deleted(t_sysmidi_port* port) { heard += port->name->name; }
     };
     struct Window : kiv::Object {
         t_object* subpatcher(int32_t index, void*) { return index == 0 ? patcher : nullptr; }
         t_object* patcher;
     };
-    if (!kiv::class_of<Told>) {
-        kiv::Class<Told>("test.miditold").raw<&Told::deleted>("outportdeleted");
+    if (!kiv::class_of<PortListener>) {
+        kiv::Class<PortListener>("test.portlistener").raw<&PortListener::deleted>("outportdeleted");
         kiv::Class<Window>("test.midiwindow", sym::nobox).raw<&Window::subpatcher>("subpatcher");
     }
     constexpr std::string_view json = R"({"boxes": [
         {"box": {"kivclass": "newobj", "id": "in", "patching_rect": [0, 0, 60, 20], "text": "notein 1"}},
         {"box": {"kivclass": "newobj", "id": "out", "patching_rect": [0, 40, 60, 20], "text": "noteout two 3"}},
-        {"box": {"kivclass": "newobj", "id": "told", "patching_rect": [0, 80, 60, 20], "text": "test.miditold"}}], "lines": [
+        {"box": {"kivclass": "newobj", "id": "listener", "patching_rect": [0, 80, 60, 20], "text": "test.portlistener"}}], "lines": [
         {"patchline": {"source": ["in", 0], "destination": ["out", 0]}},
         {"patchline": {"source": ["in", 1], "destination": ["out", 1]}}]})";
     auto* d = dictionary_new();
@@ -401,7 +401,7 @@ TEST_F(Midi, PassesThroughAPatcher)
     auto each_window =
         std::exchange(patcher_hooks.each_window, [](void (*function)(t_object*, void*), void* data) { function(window, data); });
     heard.clear();
-    tell("deleteoutport", gensym("two"));
+    send_to_system("deleteoutport", gensym("two"));
     patcher_hooks.each_window = each_window;
     EXPECT_EQ("two", heard);
     object_free(window->patcher);
@@ -437,8 +437,8 @@ TEST_F(Midi, ArrivesWholeFromManyThreads)
             add_port("guest");
             const uint8_t touch[] { 0xD0, 100 };
             sysmidi_enqbigpacket(input("guest"), touch, 0, 2, 1);
-            tell("deleteinport", gensym("guest"));
-            tell("deleteoutport", gensym("guest"));
+            send_to_system("deleteinport", gensym("guest"));
+            send_to_system("deleteoutport", gensym("guest"));
             object_collect();
         }
     }
@@ -534,8 +534,8 @@ TEST_F(Midi, OffersItsPortsInMenus)
     EXPECT_EQ("b100 a60 ", receive("one", { 0x90, 60, 100 }));
     EXPECT_EQ("", receive("two", { 0x90, 60, 100 }));
 
-    tell("portoffset", sym::innum, gensym("two"), 32);
-    tell("abbrev", sym::innum, 1, 5);
+    send_to_system("portoffset", sym::innum, gensym("two"), 32);
+    send_to_system("abbrev", sym::innum, 1, 5);
     posted();
     sysmidi_listports();
     auto lines = posted();
@@ -580,9 +580,9 @@ TEST_F(Midi, KeepsItsPortsFromOneRunToTheNext)
 {
     FileTree tree;
     setenv("XDG_CONFIG_HOME", tree.name.c_str(), 1);
-    tell("abbrev", sym::innum, 1, 5);
-    tell("offset", sym::outnum, 1, 48);
-    tell("portenable", gensym("one"), 0);
+    send_to_system("abbrev", sym::innum, 1, 5);
+    send_to_system("offset", sym::outnum, 1, 48);
+    send_to_system("portenable", gensym("one"), 0);
     system_hooks.stop_midi();
     remove_ports();
     auto* driver = static_cast<t_object*>(linklist_getindex(sysmidi->drivers, linklist_getsize(sysmidi->drivers) - 1));

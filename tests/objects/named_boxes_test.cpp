@@ -16,13 +16,13 @@ using Texts = std::vector<std::string>;
 TEST(NamedBoxes, SendToEveryReceiver)
 {
     start_core();
-    Box send("send place"), first("receive place"), second("r place"), other("receive elsewhere"), unnamed("receive");
+    Box sender("send place"), first("receive place"), second("r place"), other("receive elsewhere"), unnamed("receive");
     EXPECT_EQ("[0] 5; [0] 5; [0] 2.5; [0] 2.5; [0] list 1 2; [0] list 1 2; [0] foo 1; [0] foo 1; [0] bang; [0] bang",
-        send.tell("5; 2.5; 1 2; foo 1; bang"));
-    EXPECT_EQ("", unnamed.tell("set place"));
-    first.tell("set elsewhere");
-    second.tell("set");
-    EXPECT_EQ("[0] 7", send.tell("7"));
+        sender.send("5; 2.5; 1 2; foo 1; bang"));
+    EXPECT_EQ("", unnamed.send("set place"));
+    first.send("set elsewhere");
+    second.send("set");
+    EXPECT_EQ("[0] 7", sender.send("7"));
     EXPECT_EQ("set Changes Receive Source (currently place)", unnamed.assistance(1, 0));
     EXPECT_EQ("", second.assistance(2, 0));
     EXPECT_EQ(Texts {}, posted());
@@ -45,9 +45,9 @@ TEST(NamedBoxes, CantShareANameWithAnotherObject)
     gensym("taken")->thing = holder.x;
     for (auto* text : { "send taken", "receive taken", "value taken 5" })
         EXPECT_FALSE(Box(text).x);
-    receive.tell("set taken");
+    receive.send("set taken");
     EXPECT_EQ(Texts(4, "taken: already exists"), posted());
-    EXPECT_EQ("[0] 1", Box("send free").tell("1"));
+    EXPECT_EQ("[0] 1", Box("send free").send("1"));
     gensym("taken")->thing = nullptr;
 }
 
@@ -56,10 +56,10 @@ TEST(NamedBoxes, ShareAValue)
     start_core();
     Box a("value shared 1 2"), b("v shared");
     EXPECT_EQ("[0] list 1 2; [0] 5; [0] 2.5; [0] symbol foo; [0] foo; [0] foo 1; [0] list 3 foo",
-        b.tell("bang; 5; bang; 2.5; bang; symbol foo; bang; foo; bang; foo 1; bang; 3 foo; bang"));
-    EXPECT_EQ("[0] list 3 foo", a.tell("bang"));
+        b.send("bang; 5; bang; 2.5; bang; symbol foo; bang; foo; bang; foo 1; bang; 3 foo; bang"));
+    EXPECT_EQ("[0] list 3 foo", a.send("bang"));
     Box c("value shared 9");
-    EXPECT_EQ("[0] 9", a.tell("bang"));
+    EXPECT_EQ("[0] 9", a.send("bang"));
     EXPECT_FALSE(Box("value").x);
     EXPECT_FALSE(Box("value 5").x);
     EXPECT_EQ(Texts(2, "value: new: missing or bad arguments"), posted());
@@ -77,14 +77,14 @@ TEST(NamedBoxes, MayGoWhileTheyAreSentTo)
         }
         t_object* victims[2];
     };
-    Box send("send doomed");
+    Box sender("send doomed");
     kiv::Class<Killer>("test.killer").on<&Killer::bang>("bang");
     auto* killer = kiv::make<Killer>();
     auto atom = atoms_parsetext("doomed");
     for (auto*& x : killer->victims)
         x = static_cast<t_object*>(object_new_typed(sym::box, gensym("receive"), 1, atom.data()));
     outlet_add(killer->victims[0]->outlets, killer);
-    EXPECT_EQ("", send.tell("bang; bang"));
+    EXPECT_EQ("", sender.send("bang; bang"));
     EXPECT_EQ(nullptr, killer->victims[0]);
     object_free(killer);
 }
@@ -92,11 +92,11 @@ TEST(NamedBoxes, MayGoWhileTheyAreSentTo)
 TEST(NamedBoxes, StoreTheirReceiversPresets)
 {
     start_core();
-    Box send("send place"), receive("receive place"), pack("pack 1 2");
+    Box sender("send place"), receive("receive place"), pack("pack 1 2");
     outlet_add(receive.x->outlets, pack.x);
     auto* preset = binbuf_new();
     sym::_preset->thing = reinterpret_cast<t_object*>(preset);
-    send.tell("preset");
+    sender.send("preset");
     ASSERT_EQ(reinterpret_cast<t_object*>(preset), sym::_preset->thing);
     sym::_preset->thing = nullptr;
     std::vector<t_atom> stored;
@@ -104,7 +104,7 @@ TEST(NamedBoxes, StoreTheirReceiversPresets)
     for (t_atom atom; binbuf_getatom(preset, &type, &value, &atom) == 0;)
         stored.push_back(atom);
     ASSERT_EQ(6u, stored.size());
-    EXPECT_EQ(send.x, stored[0].o);
+    EXPECT_EQ(sender.x, stored[0].o);
     EXPECT_EQ("send list 1 2", atoms_text({ stored.data() + 1, 4 }));
     object_free(preset);
 }
@@ -114,16 +114,16 @@ TEST(NamedBoxes, GrabTheAnswersOfOthers)
     start_core();
     Box grab("grab"), value("int 5");
     outlet_add(outlet_nth(grab.x, 1), value.x);
-    EXPECT_EQ("[0] 5; [1] bang", grab.tell("bang"));      // whoever listens to outlet 1 is asked, too
-    EXPECT_EQ("[0] 5", value.tell("bang"));               // along its own cord again
+    EXPECT_EQ("[0] 5; [1] bang", grab.send("bang"));      // whoever listens to outlet 1 is asked, too
+    EXPECT_EQ("[0] 5", value.send("bang"));               // along its own cord again
 
     Box by_name("grab 2 asked"), receive("receive asked"), swap("swap 8");
     EXPECT_EQ(2, outlet_count(by_name.x));
     outlet_add(receive.x->outlets, swap.x);
-    EXPECT_EQ("[1] 3; [0] 8; [0] 3", by_name.tell("3"));      // the last from the test's own listener at the receive
-    EXPECT_EQ("", by_name.tell("set nobody; 3"));
+    EXPECT_EQ("[1] 3; [0] 8; [0] 3", by_name.send("3"));      // the last from the test's own listener at the receive
+    EXPECT_EQ("", by_name.send("set nobody; 3"));
     gensym("thing")->thing = swap.x;
-    EXPECT_EQ("[1] 4; [0] 8", by_name.tell("set thing; 4"));
+    EXPECT_EQ("[1] 4; [0] 8", by_name.send("set thing; 4"));
     gensym("thing")->thing = nullptr;
     EXPECT_EQ("Connect to Object That Will Receive Message", grab.assistance(2, 1));
 }
@@ -134,8 +134,8 @@ TEST(NamedBoxes, AreMadeByMessage)
     start_core();
     t_atom value { ATOM_FLOAT, { .f = 1.5f } };
     auto make = [&](const char* name) { return static_cast<t_object*>(newinstance(gensym(name), 1, &value)); };
-    EXPECT_EQ("[0] 1.5", Box(make("f")).tell("bang"));
-    EXPECT_EQ("[0] bang", Box(make("sel")).tell("1.5"));
-    EXPECT_EQ("[1] 2.5; [0] 1.5", Box(make("fswap")).tell("2.5"));
-    EXPECT_EQ("[1] 2; [0] 1.5", Box(make("swap")).tell("2.5"));
+    EXPECT_EQ("[0] 1.5", Box(make("f")).send("bang"));
+    EXPECT_EQ("[0] bang", Box(make("sel")).send("1.5"));
+    EXPECT_EQ("[1] 2.5; [0] 1.5", Box(make("fswap")).send("2.5"));
+    EXPECT_EQ("[1] 2; [0] 1.5", Box(make("swap")).send("2.5"));
 }

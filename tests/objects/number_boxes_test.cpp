@@ -1,3 +1,4 @@
+// The boxes that keep and make numbers.
 #include <gtest/gtest.h>
 #include <kiv/symbol.h>
 
@@ -53,10 +54,10 @@ TEST(NumberBoxes, SendToANamedObject)
     for (auto& c : cases) {
         Box receiver(c.sender[0] == 'i' ? "int" : "float"), sender(c.sender);
         gensym("place")->thing = receiver.x;
-        EXPECT_EQ(c.heard, sender.tell(c.messages)) << c.sender << " <- " << c.messages;
+        EXPECT_EQ(c.heard, sender.send(c.messages)) << c.sender << " <- " << c.messages;
         gensym("place")->thing = nullptr;
         EXPECT_EQ(Texts {}, posted());
-        sender.tell("send; send 5");
+        sender.send("send; send 5");
         EXPECT_EQ(Texts(2, "missing or incorrect arguments to send"), posted());
     }
 }
@@ -84,11 +85,11 @@ TEST(NumberBoxes, SendPairs)
 // Reference values: the generator's definition, worked out apart from this program.
 TEST(NumberBoxes, DrawTheSameNumbersFromTheSameSeed)
 {
-    auto drawn = Box("random 100 5").tell("bang; bang; bang; bang; [1] 100000; bang; bang");
+    auto drawn = Box("random 100 5").send("bang; bang; bang; bang; [1] 100000; bang; bang");
     EXPECT_EQ("[0] 93; [0] 17; [0] 90; [0] 58; [0] 45739; [0] 76484", drawn);
-    EXPECT_EQ(drawn, Box("random 100 -5").tell("bang; bang; bang; bang; [1] 100000; bang; bang"));
-    EXPECT_EQ("[0] 0; [0] 0", Box("random").tell("bang; bang"));
+    EXPECT_EQ(drawn, Box("random 100 -5").send("bang; bang; bang; bang; [1] 100000; bang; bang"));
+    EXPECT_EQ("[0] 0; [0] 0", Box("random").send("bang; bang"));
     Box one("random 1000000"), other("random 1000000");
-    EXPECT_NE(one.tell("bang; bang"), other.tell("bang; bang"));
-    one.tell("seed -2147483648; bang; seed 2147483647; bang; bang");
+    EXPECT_NE(one.send("bang; bang"), other.send("bang; bang"));
+    one.send("seed -2147483648; bang; seed 2147483647; bang; bang");
 }

@@ -1,3 +1,4 @@
+// The boxes for arithmetic, comparison and logic.
 #include <gtest/gtest.h>
 
 #include "support/boxes.h"

@@ -21,7 +21,7 @@ namespace {
 std::string heard;
 std::string take_heard() { return std::exchange(heard, {}); }
 
-// Remembers its value.
+// A box whose value presets store.
 struct Dial : kiv::Box {
     void take(int32_t value)
     {
@@ -30,12 +30,12 @@ struct Dial : kiv::Box {
         if (reaction)
             reaction();
     }
-    void tell() { preset_int(this, level); }
+    void store_value() { preset_int(this, level); }
     int32_t level;
     static inline void (*reaction)() = nullptr;
 };
 
-// The same in an object box, twice over.
+// An object in an object box, with two values that presets store.
 struct Pair : kiv::Object {
     static Pair* create() { return kiv::make<Pair>(); }
     void take(t_symbol*, kiv::Atoms atoms)
@@ -43,7 +43,7 @@ struct Pair : kiv::Object {
         heard += "pair:" + atoms_text(atoms) + ' ';
         left = atom_getlong(&atoms[0]);
     }
-    void tell() { preset_store("osslf", this, object_classname(this), gensym("both"), left, 0.5); }
+    void store_value() { preset_store("osslf", this, object_classname(this), gensym("both"), left, 0.5); }
     int32_t left;
 };
 
@@ -64,8 +64,8 @@ protected:
     static void SetUpTestSuite()
     {
         start_core();
-        kiv::BoxClass<Dial>("dial").on<&Dial::take>("int").on<&Dial::tell>("preset");
-        kiv::Class<Pair>("pair").on<&Pair::take>("both").on<&Pair::tell>("preset");
+        kiv::BoxClass<Dial>("dial").on<&Dial::take>("int").on<&Dial::store_value>("preset");
+        kiv::Class<Pair>("pair").on<&Pair::take>("both").on<&Pair::store_value>("preset");
         kiv::BoxClass<Storage>("storage")
             .on<&Storage::note>("store")
             .on<&Storage::note>("int")
@@ -77,7 +77,8 @@ protected:
     }
     void SetUp() override
     {
-        take_heard(), posted();
+        take_heard();
+        posted();
         Dial::reaction = nullptr;
         patcher = load(R"({"boxes": [{"box": {"kivclass": "preset", "id": "p"}}, {"box": {"kivclass": "dial", "id": "a"}},
             {"box": {"kivclass": "dial", "id": "b"}}, {"box": {"kivclass": "newobj", "id": "c", "text": "pair"}},
@@ -111,7 +112,7 @@ protected:
     }
     t_jbox* find(const char* id) { return patcher->box_by_id(gensym(id)); }
     Dial* dial(const char* id) { return static_cast<Dial*>(find(id)); }
-    std::string tell(const char* text)
+    std::string send(const char* text)
     {
         auto atoms = atoms_parsetext(text);
         bool has_selector = atoms[0].type == ATOM_SYMBOL;
@@ -127,49 +128,50 @@ protected:
 
 TEST_F(Presets, BringBackWhatWasStored)
 {
-    dial("a")->level = 3, dial("b")->level = 4;
-    EXPECT_EQ("", tell("store 2"));
+    dial("a")->level = 3;
+    dial("b")->level = 4;
+    EXPECT_EQ("", send("store 2"));
     dial("a")->level = 5;
-    tell("store 0");      // there is no current slot: the first
-    EXPECT_EQ("b4 a3 [1]2 ", tell("2"));
-    EXPECT_EQ("b4 a5 [1]1 ", tell("1"));
-    EXPECT_EQ("b4 a5 ", tell("bang"));
+    send("store 0");      // there is no current slot: the first
+    EXPECT_EQ("b4 a3 [1]2 ", send("2"));
+    EXPECT_EQ("b4 a5 [1]1 ", send("1"));
+    EXPECT_EQ("b4 a5 ", send("bang"));
     for (auto* nothing : { "3", "0", "store 2049", "store -1", "2049", "clear 2049" })
-        EXPECT_EQ("", tell(nothing));
+        EXPECT_EQ("", send(nothing));
     object_free(find("a"));
-    EXPECT_EQ("b4 [1]2 ", tell("2"));
-    tell("clear 2");
-    EXPECT_EQ("", tell("2"));
-    EXPECT_EQ("b4 [1]1 ", tell("1"));
-    tell("clearall");
-    EXPECT_EQ("", tell("1"));
+    EXPECT_EQ("b4 [1]2 ", send("2"));
+    send("clear 2");
+    EXPECT_EQ("", send("2"));
+    EXPECT_EQ("b4 [1]1 ", send("1"));
+    send("clearall");
+    EXPECT_EQ("", send("1"));
 }
 
 TEST_F(Presets, AskWhomTheyAreConnectedTo)
 {
     outlet_add(outlet_nth(preset, 2), find("a"));
-    tell("store 1");
-    EXPECT_EQ("b0 [1]1 ", tell("1"));
+    send("store 1");
+    EXPECT_EQ("b0 [1]1 ", send("1"));
     outlet_add(outlet_nth(preset, 0), find("a"));
     outlet_add(outlet_nth(preset, 0), find("c")->object);
-    tell("store 2");
-    EXPECT_EQ("pair:0 0.5 a0 [1]2 ", tell("2"));
+    send("store 2");
+    EXPECT_EQ("pair:0 0.5 a0 [1]2 ", send("2"));
 }
 
 TEST_F(Presets, AreNotChangedByWhatTheyRecall)
 {
     static t_object* box;
     box = preset;
-    tell("store 1");
+    send("store 1");
     Dial::reaction = [] {
         t_atom one = as_atom(1);
         for (auto* selector : { sym::store, sym::int_, gensym("clear"), gensym("clearall") })
             typedmess(box, selector, 1, &one);
     };
     dial("a")->level = 9;
-    tell("1");
+    send("1");
     Dial::reaction = nullptr;
-    EXPECT_EQ("b0 a0 [1]1 ", tell("1"));
+    EXPECT_EQ("b0 a0 [1]1 ", send("1"));
 }
 
 // A document has the objects' boxes by id; one that was deleted is lost.
@@ -178,7 +180,7 @@ TEST_F(Presets, AreSavedWithThePatcher)
     outlet_add(outlet_nth(preset, 0), find("a"));
     outlet_add(outlet_nth(preset, 0), find("c")->object);
     static_cast<Pair*>(find("c")->object)->left = 7;
-    tell("store 3");
+    send("store 3");
     auto* d = dictionary_new();
     patcher->write(d);
     object_free(patcher);
@@ -186,7 +188,7 @@ TEST_F(Presets, AreSavedWithThePatcher)
     object_free(d);
     preset = find("p");
     patcher->loadbang();
-    EXPECT_EQ("pair:7 0.5 a0 ", tell("3"));
+    EXPECT_EQ("pair:7 0.5 a0 ", send("3"));
     object_free(find("a"));
     d = dictionary_new();
     object_method(preset, sym::jsave, preset, d);
@@ -202,17 +204,17 @@ TEST_F(Presets, AreReadFromFiles)
     FileTree tree;
     auto name = [&](const char* file) { return "\"" + tree.name + "/" + file + "\""; };
     dial("a")->level = 3;
-    tell("store 1");
+    send("store 1");
     dial("a")->level = 4;
-    tell("store 2");
-    tell(("write " + name("all.kivpresets")).c_str());
-    tell(("write 2 " + name("second.kivpresets")).c_str());
-    tell("clearall");
-    tell(("read " + name("second.kivpresets")).c_str());
-    EXPECT_EQ("", tell("1"));
-    EXPECT_EQ("b0 a4 [1]2 ", tell("2"));
-    tell(("read " + name("all.kivpresets")).c_str());
-    EXPECT_EQ("b0 a3 [1]1 ", tell("1"));
+    send("store 2");
+    send(("write " + name("all.kivpresets")).c_str());
+    send(("write 2 " + name("second.kivpresets")).c_str());
+    send("clearall");
+    send(("read " + name("second.kivpresets")).c_str());
+    EXPECT_EQ("", send("1"));
+    EXPECT_EQ("b0 a4 [1]2 ", send("2"));
+    send(("read " + name("all.kivpresets")).c_str());
+    EXPECT_EQ("b0 a3 [1]1 ", send("1"));
 
     // Numbers and lengths that can't be true.
     tree.write("odd.kivpresets",
@@ -220,31 +222,31 @@ TEST_F(Presets, AreReadFromFiles)
         {"number": 1999999999, "data": [5, "a", "dial", "int", 1]}, {"number": 4}, 7,
         {"number": 5, "data": [3, "a", "dial", 5, "a", "dial", "int", 6, 900, "a", "dial", "int", 7]},
         {"number": 6, "data": [-5, "a", "dial", "int", 8]}]})");
-    tell(("read " + name("odd.kivpresets")).c_str());
-    EXPECT_EQ("a6 [1]5 ", tell("5"));
-    EXPECT_EQ("[1]6 ", tell("6"));
-    EXPECT_EQ("", tell("4"));
+    send(("read " + name("odd.kivpresets")).c_str());
+    EXPECT_EQ("a6 [1]5 ", send("5"));
+    EXPECT_EQ("[1]6 ", send("6"));
+    EXPECT_EQ("", send("4"));
     tree.write("old.txt", "x");
-    tell(("read " + name("old.txt")).c_str());
-    tell("read nowhere");
+    send(("read " + name("old.txt")).c_str());
+    send("read nowhere");
     EXPECT_EQ(
         (std::vector<std::string> { "importing old preset files not implemented", "preset: file nowhere not found" }), posted());
 }
 
 TEST_F(Presets, MayBeKeptByAStorageObject)
 {
-    tell("store 1");
+    send("store 1");
     object_attr_setsym(preset, sym::pattrstorage, gensym("store"));
     sched_servicequeue();
-    EXPECT_EQ("", tell("1"));
-    EXPECT_EQ("int 5; [1]5 ", tell("5"));
-    EXPECT_EQ("store 3; ", tell("store 3"));
-    EXPECT_EQ("delete 5; ", tell("clear 0"));
-    EXPECT_EQ("delete ; ", tell("clear -1"));
-    EXPECT_EQ("write 3 name; ", tell("write 3 name"));
+    EXPECT_EQ("", send("1"));
+    EXPECT_EQ("int 5; [1]5 ", send("5"));
+    EXPECT_EQ("store 3; ", send("store 3"));
+    EXPECT_EQ("delete 5; ", send("clear 0"));
+    EXPECT_EQ("delete ; ", send("clear -1"));
+    EXPECT_EQ("write 3 name; ", send("write 3 name"));
     object_notify(find("s"), sym::slot_modified, nullptr);
-    EXPECT_EQ("", tell("3"));
-    EXPECT_EQ("int 2; [1]2 ", tell("2"));
+    EXPECT_EQ("", send("3"));
+    EXPECT_EQ("int 2; [1]2 ", send("2"));
     auto* d = dictionary_new();
     object_method(preset, sym::jsave, preset, d);
     EXPECT_FALSE(dictionary_hasentry(d, sym::preset_data));
@@ -254,7 +256,7 @@ TEST_F(Presets, MayBeKeptByAStorageObject)
     object_free(d);
     object_attr_setsym(preset, sym::pattrstorage, sym::empty);
     sched_servicequeue();
-    EXPECT_EQ("", tell("2"));
+    EXPECT_EQ("", send("2"));
 }
 
 // The lines of an old patcher name boxes by their place.
@@ -270,7 +272,7 @@ TEST_F(Presets, TakeOverOldSlots)
         {"box": {"kivclass": "dial", "id": "b"}}]})");
     preset = find("p");
     EXPECT_FALSE(sym::hash_X->thing);
-    EXPECT_EQ("a8 b9 ", tell("2"));
+    EXPECT_EQ("a8 b9 ", send("2"));
 }
 
 TEST_F(Presets, AnswerTheMouse)
@@ -285,9 +287,9 @@ TEST_F(Presets, AnswerTheMouse)
     EXPECT_EQ("[3]11 ", at("mouseup", 30, 18, shift));
     EXPECT_EQ("b0 a0 [1]11 ", at("mousedown", 30, 18, 0));
     EXPECT_EQ("", at("mouseup", 30, 18, 0));
-    EXPECT_EQ("b0 a0 [1]11 ", tell("11"));
+    EXPECT_EQ("b0 a0 [1]11 ", send("11"));
     at("mousedown", 30, 18, shift | alt);
-    EXPECT_EQ("", tell("11"));
+    EXPECT_EQ("", send("11"));
     at("mousedown", 500, 500, shift);
     EXPECT_EQ("[3]24 ", at("mouseup", 500, 500, shift));
     at("mousedown", -5, -5, shift);
@@ -300,9 +302,9 @@ TEST_F(Presets, ShowTheirSlots)
     auto* surface = jgraphics_image_surface_create(SURFACE_ARGB, 100, 40);
     graphics = jgraphics_create(surface);
     auto before = std::exchange(patcher_hooks.graphics_of, [](void*) { return graphics; });
-    tell("store 2");
-    tell("store 3");
-    tell("3");
+    send("store 2");
+    send("store 3");
+    send("3");
     object_method(preset, sym::mousemove, nullptr, t_pt { 90, 30 }, 0);
     object_method(preset, sym::paint, nullptr);
     patcher_hooks.graphics_of = before;

@@ -18,7 +18,7 @@ struct Answer {
     std::string matches, text;
 };
 
-// Matches as text, with the groups of each in brackets.
+// The matches of a pattern as text, with the groups of each in brackets.
 Answer execute(const char* pattern, const char* substitution, const std::string& subject)
 {
     auto* x = object_new(sym::nobox, gensym("kivpcre"), pattern, substitution);

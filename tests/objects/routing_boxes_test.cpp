@@ -1,3 +1,4 @@
+// The boxes that choose where a message goes.
 #include <gtest/gtest.h>
 
 #include "support/boxes.h"

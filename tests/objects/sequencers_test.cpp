@@ -33,7 +33,7 @@ protected:
     // What leaves the box, with the time before it when some has passed: "+100 [0] 144; [0] 60; [0] 64"
     std::string play(Box& box, const std::string& message, int milliseconds)
     {
-        std::string all = box.tell(message);
+        std::string all = box.send(message);
         int last = 0;
         for (int i = 0; i <= milliseconds; ++i) {
             pass(i > 0);
@@ -49,7 +49,7 @@ protected:
     Lines print(Box& box)
     {
         posted();
-        box.tell("print");
+        box.send("print");
         return posted();
     }
 
@@ -76,14 +76,14 @@ std::string operator""_bytes(const char* text, size_t size) { return std::string
 TEST_F(Sequencers, RecordAndPlay)
 {
     Box seq("seq");
-    seq.tell("record");
+    seq.send("record");
     pass(100);
-    seq.tell("144; 60; 100");
+    seq.send("144; 60; 100");
     pass(50);
-    seq.tell("60; 0.");      // the status still holds
-    seq.tell("192; 5; 248; 7; 254");
+    seq.send("60; 0.");      // the status still holds
+    seq.send("192; 5; 248; 7; 254");
     pass(70000);
-    seq.tell("240; 1; 2; 3; 4; 5; 247; stop");
+    seq.send("240; 1; 2; 3; 4; 5; 247; stop");
     EXPECT_EQ((Lines { "midiseq:", "(100) 144 60 100", "(50) 144 60 0", "(0) 192 5", "(0) 248 0 0", "(65535)-> ",
                   "(4465) 240 1 2 3 ", "(0)-> 4 5 247 " }),
         print(seq));
@@ -96,28 +96,28 @@ TEST_F(Sequencers, RecordAndPlay)
         "+100 [0] 144; [0] 60; [0] 100 +50 " + rest + " +70000 [0] 240; [0] 1; [0] 2; [0] 3; [0] 4; [0] 5; [0] 247; [1] bang",
         play(seq, "start", 71000));
 
-    seq.tell("append");
+    seq.send("append");
     pass(10);
-    seq.tell("176; 1; 128; 240; 1; 144; 1; 1; 240; stop; delay 7; delay 65535");
+    seq.send("176; 1; 128; 240; 1; 144; 1; 1; 240; stop; delay 7; delay 65535");
     EXPECT_EQ((Lines { "truncated midi message", "unterminated sysex", "incomplete sysex", "delay limited to 65535" }), posted());
     EXPECT_EQ("(7) 144 60 100", print(seq)[1]);
-    EXPECT_EQ(Lines { "no sequence" }, (seq.tell("record"), print(seq)));
-    seq.tell("stop; delay 5");
+    EXPECT_EQ(Lines { "no sequence" }, (seq.send("record"), print(seq)));
+    seq.send("stop; delay 5");
     EXPECT_EQ(Lines { "empty" }, posted());
 }
 
 TEST_F(Sequencers, StretchTheirDelays)
 {
     Box seq("seq");
-    seq.tell("record");
+    seq.send("record");
     pass(40000);
-    seq.tell("144; 1; 1");
+    seq.send("144; 1; 1");
     pass(100);
-    seq.tell("144; 2; 2; hook 2.");
+    seq.send("144; 2; 2; hook 2.");
     EXPECT_EQ((Lines { "midiseq:", "(65535)-> ", "(14465) 144 1 1", "(200) 144 2 2" }), print(seq));
-    seq.tell("hook 0.5");
+    seq.send("hook 0.5");
     EXPECT_EQ((Lines { "midiseq:", "(40000) 144 1 1", "(100) 144 2 2" }), print(seq));
-    seq.tell("hook 1000000.");
+    seq.send("hook 1000000.");
     EXPECT_EQ(1u, posted().size());
     EXPECT_EQ("(40000) 144 1 1", print(seq)[1]);
 }
@@ -125,16 +125,16 @@ TEST_F(Sequencers, StretchTheirDelays)
 TEST_F(Sequencers, WaitForTicks)
 {
     Box seq("seq");
-    seq.tell("record");
+    seq.send("record");
     for (int i = 1; i <= 3; ++i) {
         pass(100);
-        seq.tell("192; " + std::to_string(i));
+        seq.send("192; " + std::to_string(i));
     }
     EXPECT_EQ("", play(seq, "start -1", 1000));
     auto play_ticks = [&](int count) {      // 48 of them make a second
         std::string all;
         for (int i = 0; i < count; ++i) {
-            all += seq.tell("tick");
+            all += seq.send("tick");
             pass(21);
             all += seq.heard();
         }
@@ -175,11 +175,11 @@ TEST_F(Sequencers, ReadMidiFiles)
     }
 
     Box seq("seq");
-    seq.tell("record; 144; 1; 1; stop");
+    seq.send("record; 144; 1; 1; stop");
     auto read = [&](const std::string& bytes) {
         tree.write("bad.mid", bytes);
         posted();
-        seq.tell("read " + tree.name + "/bad.mid");
+        seq.send("read " + tree.name + "/bad.mid");
         auto lines = posted();
         EXPECT_EQ("(0) 144 1 1", print(seq)[1]);      // it keeps what it had
         return lines;
@@ -193,15 +193,15 @@ TEST_F(Sequencers, ReadMidiFiles)
 TEST_F(Sequencers, WriteWhatTheyRead)
 {
     Box seq("seq");
-    seq.tell("record");
+    seq.send("record");
     pass(100);
-    seq.tell("144; 60; 100; 248");
+    seq.send("144; 60; 100; 248");
     pass(70000);
-    seq.tell("192; 5; 240; 1; 2; 3; 4; 5; 6; 247");
+    seq.send("192; 5; 240; 1; 2; 3; 4; 5; 6; 247");
     pass(333);
-    seq.tell("128; 60; 1; stop");
+    seq.send("128; 60; 1; stop");
     auto recorded = print(seq);
-    seq.tell("write " + tree.name + "/a.txt; write " + tree.name + "/a.mid; write " + tree.name + "/none/a.mid");
+    seq.send("write " + tree.name + "/a.txt; write " + tree.name + "/a.mid; write " + tree.name + "/none/a.mid");
     EXPECT_EQ((Lines { "writing: " + tree.name + "/a.txt", "writing: " + tree.name + "/a.mid",
                   "writing: " + tree.name + "/none/a.mid", tree.name + "/none/a.mid: can't create" }),
         posted());
@@ -239,7 +239,7 @@ TEST_F(Sequencers, ReadText)
 TEST_F(Sequencers, StopWhenTheirOwnOutputSaysSo)
 {
     Box seq("seq");
-    seq.tell("record; 192; 1; 192; 2; 192; 3; stop");
+    seq.send("record; 192; 1; 192; 2; 192; 3; stop");
     static t_object* x;
     struct Stopper : kiv::Object {
         void take(int32_t byte)
@@ -257,39 +257,39 @@ TEST_F(Sequencers, StopWhenTheirOwnOutputSaysSo)
 TEST_F(Sequencers, FollowAScore)
 {
     auto make_score = [&](Box& follow, std::initializer_list<int> pitches, int distance) {
-        follow.tell("record");
+        follow.send("record");
         for (int pitch : pitches) {
-            follow.tell(std::to_string(pitch));
+            follow.send(std::to_string(pitch));
             pass(distance);
         }
-        follow.tell("stop");
+        follow.send("stop");
     };
     Box follow("follow");
     make_score(follow, { 60, 62, 64, 65 }, 100);
     EXPECT_EQ("(100) 144 62 60", print(follow)[2]);
-    EXPECT_EQ("[0] 0", follow.tell("60; follow 0"));
-    EXPECT_EQ("[0] 1", follow.tell("60"));
-    EXPECT_EQ("[0] 2; [0] 3", follow.tell("64"));
-    EXPECT_EQ("", follow.tell("62"));      // its turn was passed, but not long ago
-    EXPECT_EQ("", follow.tell("61"));
-    EXPECT_EQ("[0] 4", follow.tell("65"));
-    EXPECT_EQ("", follow.tell("65"));
-    EXPECT_EQ("[0] 2; [1] 64; [0] 3; [1] 65; [0] 4; [0] 4", follow.tell("follow 2; next; next; next"));
+    EXPECT_EQ("[0] 0", follow.send("60; follow 0"));
+    EXPECT_EQ("[0] 1", follow.send("60"));
+    EXPECT_EQ("[0] 2; [0] 3", follow.send("64"));
+    EXPECT_EQ("", follow.send("62"));      // its turn was passed, but not long ago
+    EXPECT_EQ("", follow.send("61"));
+    EXPECT_EQ("[0] 4", follow.send("65"));
+    EXPECT_EQ("", follow.send("65"));
+    EXPECT_EQ("[0] 2; [1] 64; [0] 3; [1] 65; [0] 4; [0] 4", follow.send("follow 2; next; next; next"));
     EXPECT_EQ(Lines { "end of score" }, posted());
     EXPECT_EQ("[1] 60 +100 [1] 62 +100 [1] 64 +100 [1] 65", play(follow, "start", 1000));
-    EXPECT_EQ("", follow.tell("next"));
+    EXPECT_EQ("", follow.send("next"));
     EXPECT_EQ(Lines { "next: need to turn on follow" }, posted());
-    EXPECT_EQ("[0] 4", follow.tell("follow 1000000000"));
+    EXPECT_EQ("[0] 4", follow.send("follow 1000000000"));
     EXPECT_EQ(Lines { "still end of score" }, posted());
 
     for (auto [distance, heard] : { std::pair { 150, "[0] 1; [0] 2; [0] 3; [0] 4" }, { 151, "" } }) {
         make_score(follow, { 60, 62, 64, 65 }, distance);
-        follow.tell("follow 0");
-        EXPECT_EQ(heard, follow.tell("65"));
+        follow.send("follow 0");
+        EXPECT_EQ(heard, follow.send("65"));
     }
     Box octaves("follow -o");
     make_score(octaves, { 60, 62 }, 10);
-    EXPECT_EQ("[0] 0; [0] 1; [0] 2", octaves.tell("follow 0; 72; 50"));
+    EXPECT_EQ("[0] 0; [0] 1; [0] 2", octaves.send("follow 0; 72; 50"));
 
     posted();
     Box wrong("follow 5 a b");

@@ -49,7 +49,8 @@ protected:
         ASSERT_TRUE(box);
         field = jbox_get_textfield(box);
         ASSERT_TRUE(field);
-        take_heard(), posted();
+        take_heard();
+        posted();
     }
     void TearDown() override { object_free(patcher); }
 
@@ -57,9 +58,9 @@ protected:
     int32_t capacity() const
     {
         char* words;
-        int32_t room = 0;
-        object_method(field, gensym("gettextptr"), &words, &room);
-        return room;
+        int32_t size = 0;
+        object_method(field, gensym("gettextptr"), &words, &size);
+        return size;
     }
     struct Layout {
         double width, height, line_width, line_height;

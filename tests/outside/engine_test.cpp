@@ -1,3 +1,4 @@
+// The audio engine as the driver of the scheduler.
 #include <gtest/gtest.h>
 #include <kiv/attribute.h>
 #include <kiv/clock.h>

@@ -1,4 +1,4 @@
-// The boxes with a value of their own, told things and touched by hand.
+// The boxes with a value of their own, driven by messages, the mouse and keys.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
 #include <kiv/screen.h>
@@ -15,7 +15,7 @@
 
 namespace {
 
-// Writes down what a box tells those who are attached to it.
+// Writes down the notifications of the box that it is attached to.
 struct Listener : kiv::Object {
     void notify(t_symbol*, t_symbol* message, void* sender, void* data)
     {
@@ -49,7 +49,7 @@ protected:
         EXPECT_EQ(posted(), std::vector<std::string> {});
     }
 
-    // Described as in "slider @range 0 10".
+    // Makes a box from a text such as "slider @range 0 10".
     t_object* make(const std::string& text)
     {
         auto name = text.substr(0, text.find(' '));
@@ -106,7 +106,7 @@ TEST_F(EverydayBoxes, KeepTheirValueAndSendIt)
     for (auto& c : cases) {
         Box box(make(c.box));
         ASSERT_TRUE(box.x) << c.box;
-        EXPECT_EQ(c.heard, box.tell(c.messages)) << c.box << " <- " << c.messages;
+        EXPECT_EQ(c.heard, box.send(c.messages)) << c.box << " <- " << c.messages;
         EXPECT_EQ(value_of(box.x), c.value) << c.box;
         t_atom one = as_atom(1);
         EXPECT_EQ(object_setvalueof(box.x, 1, &one), 0);
@@ -117,17 +117,22 @@ TEST_F(EverydayBoxes, KeepTheirValueAndSendIt)
 TEST_F(EverydayBoxes, FollowTheMouse)
 {
     Box toggle(make("toggle"));
-    touch(toggle.x, "mousedown", 5, 5), touch(toggle.x, "mousedown", 5, 5);
+    touch(toggle.x, "mousedown", 5, 5);
+    touch(toggle.x, "mousedown", 5, 5);
     EXPECT_EQ(toggle.heard(), "[0] 1; [0] 0");
 
     // The thumb's middle goes from 5 to 105, and a tenth as fast with the Shift key.
     Box slider(make("slider @range 0 100 @patching_rect 0 0 110 20"));
-    touch(slider.x, "mousedown", 45, 3), touch(slider.x, "mousedrag", 45.2, 3), touch(slider.x, "mousedrag", 300, 3);
-    touch(slider.x, "mouseup", 300, 3), touch(slider.x, "mousedown", 55, 3);
+    touch(slider.x, "mousedown", 45, 3);
+    touch(slider.x, "mousedrag", 45.2, 3);
+    touch(slider.x, "mousedrag", 300, 3);
+    touch(slider.x, "mouseup", 300, 3);
+    touch(slider.x, "mousedown", 55, 3);
     touch(slider.x, "mousedrag", 85, 3, MODIFIER_SHIFT);
     EXPECT_EQ(slider.heard(), "[0] 40; [0] 100; [0] 50; [0] 53");
     Box upright(make("slider @range 0 100 @patching_rect 0 0 20 110"));
-    touch(upright.x, "mousedown", 3, 5), touch(upright.x, "mousedrag", 3, 95);
+    touch(upright.x, "mousedown", 3, 5);
+    touch(upright.x, "mousedrag", 3, 95);
     EXPECT_EQ(upright.heard(), "[0] 100; [0] 10");
 
     Box button(make_heard("textbutton @patching_rect 0 0 100 20"));
@@ -135,7 +140,9 @@ TEST_F(EverydayBoxes, FollowTheMouse)
     EXPECT_EQ(button.heard(), "");
     touch(button.x, "mouseup", 5, 5);
     EXPECT_EQ(button.heard(), "[0] bang");
-    touch(button.x, "mousedown", 5, 5), touch(button.x, "mousedrag", 5, 50), touch(button.x, "mouseup", 5, 50);
+    touch(button.x, "mousedown", 5, 5);
+    touch(button.x, "mousedrag", 5, 50);
+    touch(button.x, "mouseup", 5, 50);
     EXPECT_EQ(button.heard(), "");
     EXPECT_EQ(listener->take(), "mousedown; mouseup; mousedown; mouseup; ");
 }
@@ -143,7 +150,7 @@ TEST_F(EverydayBoxes, FollowTheMouse)
 TEST_F(EverydayBoxes, ChangeTabsAndAskForTheMenuBehindTheChosenOne)
 {
     Box tabs(make_heard("tab @tabs Basic \"All of them\" @patching_rect 0 0 200 20"));
-    tabs.tell("0; symbol All of them");      // even the first choice is told
+    tabs.send("0; symbol All of them");      // even the first choice is notified
     EXPECT_EQ(listener->take(), "tab 0 Basic; tab 1 All of them; ");
 
     std::string asked;
@@ -151,11 +158,16 @@ TEST_F(EverydayBoxes, ChangeTabsAndAskForTheMenuBehindTheChosenOne)
         *static_cast<std::string*>(data) += (name ? name->name : "another") + (' ' + std::to_string(int(x))) + "; ";
     };
     object_method(tabs.x, gensym("setdragcallback"), ask, &asked);
-    auto click = [&](double x) { touch(tabs.x, "mousedown", x, 5), touch(tabs.x, "mouseup", x, 5); };
-    click(150), click(50);
+    auto click = [&](double x) {
+        touch(tabs.x, "mousedown", x, 5);
+        touch(tabs.x, "mouseup", x, 5);
+    };
+    click(150);
+    click(50);
     EXPECT_EQ(asked, "All of them 100; another 0; ");
     EXPECT_EQ(listener->take(), "tab 0 Basic; ");
-    touch(tabs.x, "mousedown", 150, 5), touch(tabs.x, "mouseup", 50, 5);
+    touch(tabs.x, "mousedown", 150, 5);
+    touch(tabs.x, "mouseup", 50, 5);
     EXPECT_EQ(listener->take(), "");
 }
 
@@ -170,7 +182,8 @@ TEST_F(EverydayBoxes, SearchForWhatIsTyped)
     auto* eager = make_heard("searchentry");
     type(eager, { 'a', 0xe9, 'c', LEFT, LEFT, RUBOUT, END, 'd' });
     EXPECT_EQ(listener->take(), "search \"a\"; search \"aé\"; search \"aéc\"; search \"éc\"; search \"écd\"; ");
-    type(eager, { HOME }, MODIFIER_SHIFT), type(eager, { 'x', ENTER, ESCAPE });
+    type(eager, { HOME }, MODIFIER_SHIFT);
+    type(eager, { 'x', ENTER, ESCAPE });
     EXPECT_EQ(listener->take(), "search \"x\"; search \"\"; ");
     EXPECT_EQ(object_method(eager, sym::key, nullptr, ESCAPE, 0, 27), 0);      // the window may have it
 

@@ -1,3 +1,4 @@
+// The plug-in that reads and writes YAML.
 #include <gtest/gtest.h>
 #include <kiv/dictobj.h>
 #include <kiv/memory.h>

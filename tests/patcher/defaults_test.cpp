@@ -1,4 +1,4 @@
-// What the user wants attributes to be, and how boxes follow.
+// The user's default values for attributes, and how boxes follow them.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
 #include <kiv/preferences.h>

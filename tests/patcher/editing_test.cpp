@@ -1,4 +1,4 @@
-// What the editor does with a patcher: a view notes what it is told, cords are drawn, bent and joined, boxes find their
+// What the editor does with a patcher: a view notes its notifications, cords are drawn, bent and joined, boxes find their
 // neighbours.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
@@ -19,15 +19,15 @@
 
 namespace {
 
-std::string told;
-std::string take_told() { return std::exchange(told, {}); }
+std::string received;
+std::string take_received() { return std::exchange(received, {}); }
 
 void note(const char* kind, kiv::Atoms atoms)
 {
-    told += std::string(kind) + atom_getsym(&atoms[0])->name;
+    received += std::string(kind) + atom_getsym(&atoms[0])->name;
     if (atoms.size() > 1 && is_box(atoms[1].o))
-        told += std::string(":") + as_box(atoms[1].o)->id->name;
-    told += ' ';
+        received += std::string(":") + as_box(atoms[1].o)->id->name;
+    received += ' ';
 }
 
 struct Watcher : kiv::Object {
@@ -47,7 +47,7 @@ struct Watcher : kiv::Object {
     t_object* patcher = nullptr;
 };
 
-// A box with two inlets and two outlets, of which the first tells values.
+// A box with two inlets and two outlets, of which the first sends values.
 struct Port : kiv::Box {
     void build(t_dictionary*)
     {
@@ -62,7 +62,7 @@ struct Port : kiv::Box {
         t_atom answer = as_atom(index * 2);
         atoms_copyout(count, atoms, 1, &answer);
     }
-    void end(int32_t) { told += "end "; }
+    void end(int32_t) { received += "end "; }
 };
 
 struct Dragged : kiv::Object {
@@ -113,7 +113,7 @@ protected:
         lower = add("lower", 102, 200);
         far = add("far", 400, 210);
         sysqelem_service();
-        take_told();
+        take_received();
     }
     void TearDown() override
     {
@@ -151,8 +151,9 @@ TEST_F(Editing, ViewsHearOfEveryChange)
     auto say = [&](const char* what, auto change, const char* heard) {
         SCOPED_TRACE(what);
         change();
-        sched_servicequeue(), sysqelem_service();
-        EXPECT_EQ(take_told(), heard);
+        sched_servicequeue();
+        sysqelem_service();
+        EXPECT_EQ(take_received(), heard);
     };
     t_jpatchline* l = nullptr;
     say(
@@ -173,7 +174,12 @@ TEST_F(Editing, ViewsHearOfEveryChange)
         "both of its boxes move", [&] { object_method_typed(p, gensym("moveboxes"), 5, both.data(), nullptr); },
         "box.patching_rect:upper box.patching_rect:lower line.linechanged ");
     say(
-        "redraw, twice", [&] { jbox_redraw(far), jbox_redraw(far); }, "box.redraw:far ");
+        "redraw, twice",
+        [&] {
+            jbox_redraw(far);
+            jbox_redraw(far);
+        },
+        "box.redraw:far ");
     say(
         "redraw again", [&] { jbox_redrawcontents(far); }, "box.redrawcontents:far ");
     say(
@@ -287,10 +293,10 @@ TEST_F(Editing, ProbesAskTheSource)
     ASSERT_EQ(count, 1);
     EXPECT_EQ(atom_getlong(atoms), 80);
     sysmem_freeptr(atoms);
-    take_told();
+    take_received();
     object_method(signal, gensym("endprobe"));
     object_method(signal, gensym("endprobe"));
-    EXPECT_EQ(take_told(), "end ");
+    EXPECT_EQ(take_received(), "end ");
     EXPECT_TRUE(jpatchline_carriestype(signal, gensym("signal")));
     EXPECT_FALSE(jpatchline_carriestype(message, gensym("signal")));
 }
@@ -383,9 +389,9 @@ TEST_F(Editing, ErrorsWaitToBeRead)
     EXPECT_STREQ(link, "where");
     EXPECT_EQ(culprit, upper);
     EXPECT_EQ(parameter, 3);
-    take_told();
+    take_received();
     jpatcher_dismisserror(p);
-    EXPECT_EQ(take_told(), "obtrusiveerror ");
+    EXPECT_EQ(take_received(), "obtrusiveerror ");
     jpatcher_geterror(p, nullptr, &text, nullptr, nullptr, nullptr);
     EXPECT_STREQ(text, "second");
     jpatcher_dismisserror(p);

@@ -1,4 +1,4 @@
-// Patchers that are read from a document, run, and tell what came out.
+// Patchers that are read from a document and run.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
 #include <kiv/uibox.h>
@@ -73,7 +73,11 @@ protected:
             .on<&View::line_notify>("linenotify")
             .attribute<&View::visible>("visible");
     }
-    void SetUp() override { take_heard(), posted(); }
+    void SetUp() override
+    {
+        take_heard();
+        posted();
+    }
 
     // Boxes stand as {"id", x, "text"}, in the order of the document; "" for the class's own name.
     static t_jpatcher* load(const std::string& json)
@@ -645,7 +649,7 @@ TEST_F(Patcher, PrintShowsItsLastText)
     object_hooks.show_bubble = show;
 }
 
-// Ten points a character at size 10, broken anywhere.
+// A text field whose characters are ten points wide at size 10, and whose lines break anywhere.
 struct Field : kiv::Object {
     explicit Field(t_jbox* owner)
         : owner(owner)

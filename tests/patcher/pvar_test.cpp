@@ -22,7 +22,11 @@ struct Doubler : kiv::Object {
         , once(outlet_new(this, nullptr))
     {
     }
-    void set(int32_t number) { outlet_int(twice, number * 2), outlet_int(once, number); }
+    void set(int32_t number)
+    {
+        outlet_int(twice, number * 2);
+        outlet_int(once, number);
+    }
     t_outlet *twice, *once;
 };
 
@@ -47,7 +51,8 @@ protected:
     void SetUp() override
     {
         patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
-        take_heard(), posted();
+        take_heard();
+        posted();
     }
     void TearDown() override { object_free(patcher); }
     t_jbox* make(const char* text) { return static_cast<t_jbox*>(newobject_fromboxtext(text, patcher)); }

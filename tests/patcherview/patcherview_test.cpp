@@ -27,7 +27,7 @@ namespace {
 std::string heard;
 std::string take_heard() { return std::exchange(heard, {}); }
 
-// A red square that tells what is done to it.
+// A red square that records what is done to it.
 struct Square : kiv::Box {
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH;
     void paint(void* view)
@@ -76,7 +76,8 @@ protected:
     void SetUp() override
     {
         patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
-        take_heard(), posted();
+        take_heard();
+        posted();
     }
     void TearDown() override
     {

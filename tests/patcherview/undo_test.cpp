@@ -66,12 +66,12 @@ protected:
     }
     t_jbox* object_box(const char* text) { return static_cast<t_jbox*>(newobject_fromboxtext(text, patcher)); }
 
-    template<class... Values> t_word tell(const char* selector, Values... values)
+    template<class... Values> t_word send(const char* selector, Values... values)
     {
         auto atoms = atoms_of(as_atom(values)...);
-        return tell_atoms(selector, atoms);
+        return send_atoms(selector, atoms);
     }
-    t_word tell_atoms(const char* selector, kiv::Atoms atoms)
+    t_word send_atoms(const char* selector, kiv::Atoms atoms)
     {
         auto* s = gensym(selector);
         return object_method(controller, s, s, int32_t(atoms.size()), atoms.data());
@@ -132,26 +132,26 @@ TEST_F(Undo, RestoresWhatEachMessageChanged)
         std::function<void()> make;
     };
     const Edit edits[] {
-        { "moveboxes", [&] { tell("moveboxes", rect, 10.5, -3.25, box(0), box(1)); } },
-        { "sizeboxes", [&] { tell("sizeboxes", rect, 11.0, 7.0, box(0)); } },
-        { "setboxrect", [&] { tell("setboxrect", rect, 1, box(2), 1.0, 2.0, 33.0, 44.0); } },
-        { "removeobjects", [&] { tell("removeobjects", box(1), box(2)); } },
-        { "removelines", [&] { tell("removelines", cord()); } },
-        { "setattr", [&] { tell("setattr", s("fontsize"), 1, 24.0, box(0), box(1), box(2), box(3)); } },
-        { "color", [&] { tell("setattr", s("color"), 4, 0.5, 0.25, 1.0, 1.0, cord()); } },
-        { "hide", [&] { tell("hide", box(0), box(2)); } },
-        { "ignoreclick", [&] { tell("ignoreclick", box(0)); } },
-        { "addtopresentation", [&] { tell("addtopresentation", box(0), box(1), box(2), box(3)); } },
-        { "removefrompresentation", [&] { tell("removefrompresentation", box(0), box(1), box(2), box(3)); } },
-        { "fixwidth", [&] { tell("fixwidth", rect, box(0), box(1), box(2), box(3)); } },
-        { "route", [&] { tell("route", cord()); } },
-        { "bringtofront", [&] { tell("bringtofront", box(0), box(1)); } },
-        { "sendtoback", [&] { tell("sendtoback", box(3), box(2)); } },
-        { "bringforward", [&] { tell("bringforward", box(0)); } },
-        { "includebg", [&] { tell("includebg", box(2), box(3)); } },
-        { "setzorder", [&] { tell("setzorder", box(0), sym::empty); } },
-        { "duplicate", [&] { tell("duplicate", box(0), box(1), box(2)); } },
-        { "alignboxes", [&] { tell("alignboxes", rect, box(0), box(1), box(2)); } },
+        { "moveboxes", [&] { send("moveboxes", rect, 10.5, -3.25, box(0), box(1)); } },
+        { "sizeboxes", [&] { send("sizeboxes", rect, 11.0, 7.0, box(0)); } },
+        { "setboxrect", [&] { send("setboxrect", rect, 1, box(2), 1.0, 2.0, 33.0, 44.0); } },
+        { "removeobjects", [&] { send("removeobjects", box(1), box(2)); } },
+        { "removelines", [&] { send("removelines", cord()); } },
+        { "setattr", [&] { send("setattr", s("fontsize"), 1, 24.0, box(0), box(1), box(2), box(3)); } },
+        { "color", [&] { send("setattr", s("color"), 4, 0.5, 0.25, 1.0, 1.0, cord()); } },
+        { "hide", [&] { send("hide", box(0), box(2)); } },
+        { "ignoreclick", [&] { send("ignoreclick", box(0)); } },
+        { "addtopresentation", [&] { send("addtopresentation", box(0), box(1), box(2), box(3)); } },
+        { "removefrompresentation", [&] { send("removefrompresentation", box(0), box(1), box(2), box(3)); } },
+        { "fixwidth", [&] { send("fixwidth", rect, box(0), box(1), box(2), box(3)); } },
+        { "route", [&] { send("route", cord()); } },
+        { "bringtofront", [&] { send("bringtofront", box(0), box(1)); } },
+        { "sendtoback", [&] { send("sendtoback", box(3), box(2)); } },
+        { "bringforward", [&] { send("bringforward", box(0)); } },
+        { "includebg", [&] { send("includebg", box(2), box(3)); } },
+        { "setzorder", [&] { send("setzorder", box(0), sym::empty); } },
+        { "duplicate", [&] { send("duplicate", box(0), box(1), box(2)); } },
+        { "alignboxes", [&] { send("alignboxes", rect, box(0), box(1), box(2)); } },
     };
     for (auto& edit : edits) {
         SCOPED_TRACE(edit.name);
@@ -190,7 +190,7 @@ TEST_F(Undo, FollowsAnySequenceOfEdits)
         };
         auto edit = [&](const char* selector, std::vector<t_atom> atoms, const std::vector<t_atom>& boxes) {
             atoms.insert(atoms.end(), boxes.begin(), boxes.end());
-            tell_atoms(selector, atoms);
+            send_atoms(selector, atoms);
         };
         auto make_one = [&] {
             switch (below(12)) {
@@ -217,7 +217,7 @@ TEST_F(Undo, FollowsAnySequenceOfEdits)
             case 9: edit("setattr", { as_atom(s("hidden")), as_atom(1), as_atom(below(2)) }, some_boxes()); break;
             case 10:
                 if (auto* l = patcher->first_line())
-                    tell("removelines", l);
+                    send("removelines", l);
                 break;
             default:
                 auto boxes = patcher->boxes();
@@ -230,7 +230,7 @@ TEST_F(Undo, FollowsAnySequenceOfEdits)
                 auto* cord = dictionary_sprintf("@source %s %d @destination %s %d", from->id->name, outlet, to->id->name, inlet);
                 auto* holder = dictionary_new();
                 dictionary_appenddictionary(holder, gensym("patchline"), cord);
-                tell("newlines", reinterpret_cast<t_object*>(holder));
+                send("newlines", reinterpret_cast<t_object*>(holder));
                 object_free(holder);
             }
         };
@@ -271,9 +271,9 @@ TEST_F(Undo, CountsAGestureAsOneStep)
     auto *a = plug(10, 10), *b = plug(100, 10);
     auto before = document();
     controller->begin("drag");
-    tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));
-    tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));
-    tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(b));      // joins in later
+    send("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));
+    send("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));
+    send("moveboxes", sym::patching_rect, 5.0, 5.0, o(b));      // joins in later
     EXPECT_EQ(controller->undo(), -1);                          // not before it is over
     controller->end();
     EXPECT_STREQ(controller->undo_name(), "drag");
@@ -281,16 +281,16 @@ TEST_F(Undo, CountsAGestureAsOneStep)
     EXPECT_EQ(document(), before);
     EXPECT_STREQ(controller->redo_name(), "drag");
 
-    tell("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));      // ends what could be redone
+    send("moveboxes", sym::patching_rect, 5.0, 5.0, o(a));      // ends what could be redone
     EXPECT_FALSE(controller->can_redo());
     EXPECT_EQ(controller->serial_number(), 2);
-    tell("setattr", s("hidden"), 1, 1, s("obj-77"));      // nobody
+    send("setattr", s("hidden"), 1, 1, s("obj-77"));      // nobody
     EXPECT_EQ(controller->serial_number(), 2);
     EXPECT_EQ(controller->end(), -1);
-    EXPECT_EQ(tell("setzorder", o(a)), -1);
-    EXPECT_EQ(tell("setattr", s("hidden"), 5, 1, o(a)), -1);
-    EXPECT_EQ(tell("setattr", s("hidden"), -1, 1, o(a)), -1);
-    tell("setzorder", o(a), sym::empty, o(b), sym::empty);      // both can't be in front
+    EXPECT_EQ(send("setzorder", o(a)), -1);
+    EXPECT_EQ(send("setattr", s("hidden"), 5, 1, o(a)), -1);
+    EXPECT_EQ(send("setattr", s("hidden"), -1, 1, o(a)), -1);
+    send("setzorder", o(a), sym::empty, o(b), sym::empty);      // both can't be in front
 }
 
 TEST_F(Undo, BringsBackWhatTypingReplaced)
@@ -303,7 +303,7 @@ TEST_F(Undo, BringsBackWhatTypingReplaced)
     auto before = document();
     ASSERT_NE(before.find("pack 1 2"), before.npos);
     auto* text = string_new("unpack 0 0");
-    tell("entertext", o(b), 1, reinterpret_cast<t_object*>(text));
+    send("entertext", o(b), 1, reinterpret_cast<t_object*>(text));
     object_free(text);
     auto after = document();
     EXPECT_EQ(after.find("pack 1 2"), after.npos);
@@ -322,13 +322,13 @@ TEST_F(Undo, KnowsWhatTheDocumentNeeds)
             all += std::string(d.name->name) + ':' + std::to_string(d.type) + ' ';
         return all;
     };
-    EXPECT_EQ(tell("adddependency", s("a.wav"), 5), 0);
-    EXPECT_EQ(tell("adddependency", s("a.wav"), 5), -1);
+    EXPECT_EQ(send("adddependency", s("a.wav"), 5), 0);
+    EXPECT_EQ(send("adddependency", s("a.wav"), 5), -1);
     EXPECT_EQ(controller->serial_number(), 1);
-    EXPECT_EQ(tell("setdependency", s("a.wav"), 0, s("b.wav"), 6), 0);
+    EXPECT_EQ(send("setdependency", s("a.wav"), 0, s("b.wav"), 6), 0);
     EXPECT_EQ(names(), "b.wav:6 ");
-    EXPECT_EQ(tell("removedependency", s("b.wav"), 0), 0);
-    EXPECT_EQ(tell("removedependency", s("b.wav"), 0), -1);
+    EXPECT_EQ(send("removedependency", s("b.wav"), 0), 0);
+    EXPECT_EQ(send("removedependency", s("b.wav"), 0), -1);
     EXPECT_EQ(names(), "");
     controller->undo();
     EXPECT_EQ(names(), "b.wav:6 ");
@@ -346,11 +346,11 @@ TEST_F(Undo, PastesEachCopyFurtherAway)
     jpatcher_connectboxes(a, patcher, 1, b, 1, -1, 0);
     jpatcher_connectboxes(b, patcher, 0, c, 0, -1, 0);      // leaves what is copied
     for (const char* how : { "copy", "copycompressed" }) {
-        EXPECT_EQ(tell(how, o(b), o(a)), 0);
+        EXPECT_EQ(send(how, o(b), o(a)), 0);
         for (int copy = 1; copy <= 3; ++copy) {
             auto before = document();
             auto lines = patcher->lines().size();
-            EXPECT_EQ(tell("paste", 1), 0);
+            EXPECT_EQ(send("paste", 1), 0);
             auto boxes = patcher->boxes();
             auto *top = boxes.back(), *below = boxes[boxes.size() - 2];      // new boxes stand at the back: b under a
             EXPECT_EQ(top->patching_rect.x, 100 + 15 * copy);
@@ -369,28 +369,30 @@ TEST_F(Undo, PastesEachCopyFurtherAway)
     EXPECT_EQ(patcher->boxes().back()->patching_rect.y, 44);
 
     auto before = document();
-    tell("cut", o(a), o(b));
-    EXPECT_EQ(tell("pastereplace", o(c)), 0);
-    controller->undo(), controller->undo();
+    send("cut", o(a), o(b));
+    EXPECT_EQ(send("pastereplace", o(c)), 0);
+    controller->undo();
+    controller->undo();
     EXPECT_EQ(document(), before);
 
     clipboard_settext("  #P newex 30 50 80 0 pack 7 8;\r#P newex 30 90 80 0 print;\r#P connect 1 0 0 0;\r");
     auto count = patcher->box_count();
-    EXPECT_EQ(tell("paste", 1), 0);
+    EXPECT_EQ(send("paste", 1), 0);
     EXPECT_EQ(patcher->box_count(), count + 2);
     EXPECT_NE(document().find("pack 7 8"), std::string::npos);
     clipboard_settext("just words");
     before = document();
-    EXPECT_EQ(tell("paste", 1), -1);
+    EXPECT_EQ(send("paste", 1), -1);
     clipboard_settext("{ \"boxes\" : [ broken");
-    EXPECT_EQ(tell("paste", 1), -1);
+    EXPECT_EQ(send("paste", 1), -1);
     EXPECT_EQ(posted().size(), 2u);
     EXPECT_EQ(document(), before);
 }
 
 TEST_F(Undo, KeepsNewBoxesApart)
 {
-    plug(100, 100), plug(155, 105);
+    plug(100, 100);
+    plug(155, 105);
     auto create = [&](int x) {
         return jpatchercontroller_createobject(
             controller, dictionary_sprintf("@kivclass undo.plug @patching_rect %d 100 50 20", x), AVOID_OVERLAP);
@@ -426,9 +428,9 @@ TEST_F(Undo, ArrangesBoxes)
         }
         auto before = document();
         if (c.how)
-            tell(c.message, sym::patching_rect, s(c.how), o(boxes[0]), o(boxes[1]), o(boxes[2]));
+            send(c.message, sym::patching_rect, s(c.how), o(boxes[0]), o(boxes[1]), o(boxes[2]));
         else
-            tell(c.message, sym::patching_rect, o(boxes[0]), o(boxes[1]), o(boxes[2]));
+            send(c.message, sym::patching_rect, o(boxes[0]), o(boxes[1]), o(boxes[2]));
         for (int i = 0; i < 3; ++i) {
             EXPECT_EQ(boxes[i]->patching_rect.x, c.after[2 * i]) << c.message << ' ' << (c.how ? c.how : "") << ' ' << i;
             EXPECT_EQ(boxes[i]->patching_rect.y, c.after[2 * i + 1]) << c.message << ' ' << (c.how ? c.how : "") << ' ' << i;
@@ -461,7 +463,11 @@ TEST_F(Undo, KnowsWhatIsOnTheClipboard)
 
     // Two lines of three pixels, the lower one first.
     std::vector<char> bitmap(40 + 24);
-    bitmap[0] = 40, bitmap[4] = 3, bitmap[8] = 2, bitmap[12] = 1, bitmap[14] = 24;
+    bitmap[0] = 40;
+    bitmap[4] = 3;
+    bitmap[8] = 2;
+    bitmap[12] = 1;
+    bitmap[14] = 24;
     bitmap[40 + 12] = char(255);      // blue, in the upper left corner
     EXPECT_EQ(object_method(clipboard, gensym("setdata"), int32_t(bitmap.size()), CLIPBOARD_IMAGE, bitmap.data()), 0);
     EXPECT_EQ(clipboard_getdatatypes(), CLIPBOARD_IMAGE);
@@ -482,7 +488,7 @@ TEST_F(Undo, KnowsWhatIsOnTheClipboard)
 TEST_F(Undo, MakesPatchersFromTheClipboard)
 {
     auto* clipboard = object_new(sym::nobox, sym::clipboard);
-    tell("copy", o(plug(10, 10)), o(plug(20, 20)));
+    send("copy", o(plug(10, 10)), o(plug(20, 20)));
     auto json_text = clipboard_text();
     std::vector<int> numbers;
     for (auto& text : { json_text, json_text, std::string("#P newex 30 50 80 0 pack;\r#P newex 30 90 80 0 unpack;\r") }) {

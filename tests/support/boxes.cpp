@@ -121,7 +121,7 @@ void Box::send(int inlet, t_symbol* selector, int32_t argc, t_atom* argv)
 
 std::string Box::heard() { return std::exchange(all_heard, {}); }
 
-std::string Box::tell(const std::string& messages)
+std::string Box::send(const std::string& messages)
 {
     all_heard.clear();
     for (size_t begin = 0, end; begin <= messages.size(); begin = end + 2) {
@@ -158,7 +158,7 @@ void check_boxes(std::initializer_list<BoxCase> cases)
     for (auto& c : cases) {
         Box box(c.box);
         ASSERT_TRUE(box.x) << c.box;
-        EXPECT_EQ(c.heard, box.tell(c.messages)) << c.box << " <- " << c.messages;
+        EXPECT_EQ(c.heard, box.send(c.messages)) << c.box << " <- " << c.messages;
         EXPECT_EQ(std::vector<std::string> {}, posted()) << c.box << " <- " << c.messages;
     }
 }

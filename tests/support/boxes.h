@@ -1,8 +1,8 @@
 // Boxes made and spoken to in text, as one types them in a patcher:
 //
 //     Box box("pack 0 0.5 foo");
-//     EXPECT_EQ(box.tell("[1] 3"), "");
-//     EXPECT_EQ(box.tell("bang"), "[0] list 0 3. foo");
+//     EXPECT_EQ(box.send("[1] 3"), "");
+//     EXPECT_EQ(box.send("bang"), "[0] list 0 3. foo");
 //
 // A message in front of which stands no inlet goes to the leftmost. Several are parted by "; ", and so is what leaves the
 // outlets, in that order.
@@ -21,8 +21,8 @@ public:
     Box(const Box&) = delete;
     Box& operator=(const Box&) = delete;
 
-    std::string tell(const std::string& messages);
-    std::string heard();      // since it was told something
+    std::string send(const std::string& messages);
+    std::string heard();      // what left the outlets since the last message
     void send(int inlet, t_symbol* selector, int32_t argc, t_atom* argv);
     std::string assistance(int kind, int index);
 
@@ -32,7 +32,7 @@ private:
     std::vector<t_object*> m_ears;
 };
 
-// A table of them: a box, what it is told, and what it says.
+// A row of a table of cases: a box, the messages sent to it, and what leaves its outlets.
 struct BoxCase {
     const char* box;
     const char* messages;

@@ -1,4 +1,4 @@
-// An object that tells what happens to it: its letter when it goes, and "letter=number" for each message "note".
+// An object that records what happens to it: its letter when it goes, and "letter=number" for each message "note".
 #pragma once
 
 #include <kiv/box.h>

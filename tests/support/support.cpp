@@ -46,6 +46,6 @@ extern "C" {
 #define OPTIONS __attribute__((visibility("default"))) const char*
 OPTIONS __asan_default_options() { return "allocator_may_return_null=1"; }
 OPTIONS __tsan_default_options() { return "allocator_may_return_null=1"; }
-// The interface library joins its threads by looking whether they still run.
+// JUCE joins its threads by looking whether they still run.
 OPTIONS __tsan_default_suppressions() { return "race:juce::DeletedAtShutdown::deleteAll"; }
 }

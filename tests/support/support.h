@@ -8,5 +8,5 @@
 // tests posted is forgotten.
 void start_core();
 
-// The texts of the rows posted since the last call of either.
+// The texts of the rows posted since the last call of this function or of start_core().
 std::vector<std::string> posted();

@@ -1,3 +1,4 @@
+// Information about fonts.
 #include <kiv/fontinfo.h>
 #include <kiv/symbol.h>
 

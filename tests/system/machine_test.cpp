@@ -25,7 +25,7 @@
 
 namespace {
 
-// Runs in another process, and tells how that ended.
+// Runs an action in a child process, and returns how the child ended.
 int in_child(const std::function<void()>& action)
 {
     pid_t id = fork();

@@ -126,7 +126,12 @@ TEST_F(Queues, ForgetWhatBelongsToAFreedObject)
     EXPECT_EQ("x.s1 x.s1 x.s1 z x ", take());
     qelem_free(left_alone);
 
-    x->action = [&] { object_free(y), x->element.set(), object_free(x), x->element.set(); };
+    x->action = [&] {
+        object_free(y);
+        x->element.set();
+        object_free(x);
+        x->element.set();
+    };
     x->element.set();
     posted();
     EXPECT_EQ("x ", take());
@@ -283,13 +288,13 @@ TEST_F(Queues, TellWhatTheyRunFor)
     sched_tick(clock_gettime());
     EXPECT_EQ(EVENTCONTEXT_SCHEDULER, seen.kind);
 
-    static t_atom told[6];
+    static t_atom received[6];
     auto* reporter = static_cast<t_object*>(object_new_typed(sym::box, gensym("eventreporter"), 0, nullptr));
     auto* hearer = class_new("test.hearer", nullptr, nullptr, sizeof(t_object), nullptr, 0);
-    auto hear = +[](void*, t_symbol*, int32_t argc, t_atom* argv) { std::copy_n(argv, argc, told); };
+    auto hear = +[](void*, t_symbol*, int32_t argc, t_atom* argv) { std::copy_n(argv, argc, received); };
     class_addmethod(hearer, reinterpret_cast<t_method>(hear), "event", ATOM_GIMME, 0);
     outlet_add(outlet_nth(reporter, 0), object_alloc(hearer));
-    auto text = [] { return std::string(told[0].s->name) + " " + told[1].s->name + " " + told[3].s->name; };
+    auto text = [] { return std::string(received[0].s->name) + " " + received[1].s->name + " " + received[3].s->name; };
     x->action = [&] { typedmess(reporter, sym::bang, 0, nullptr); };
     clock_delay(c, 0);
     sched_tick(clock_gettime());

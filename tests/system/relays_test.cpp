@@ -1,4 +1,4 @@
-// What is sent under a name.
+// Relays, which pass on the messages that are sent under a name.
 #include <gtest/gtest.h>
 #include <kiv/box.h>
 #include <kiv/linklist.h>

@@ -208,7 +208,10 @@ TEST_F(Schedulers, LetAClockFreeAnything)
     object_collect();
 
     static t_clock* own = nullptr;
-    own = clock_new(nullptr, [](void*) { object_free(own), clock_delay(own, 0); });
+    own = clock_new(nullptr, [](void*) {
+        object_free(own);
+        clock_delay(own, 0);
+    });
     clock_delay(own, 0);
     tick_at(3);
     tick_at(4);
@@ -224,7 +227,10 @@ TEST_F(Schedulers, PollClocksUntilTheyAreUnset)
         clock_everytime_set(clocks.back());
     }
     EXPECT_EQ("c b a ", tick_at(1));
-    all[2]->action = [&] { object_free(clocks[1]), clock_everytime_set(clocks[0]); };
+    all[2]->action = [&] {
+        object_free(clocks[1]);
+        clock_everytime_set(clocks[0]);
+    };
     EXPECT_EQ("c ", tick_at(1));      // a was set anew, behind those of this tick
     all[2]->action = {};
     EXPECT_EQ("a c ", tick_at(1));
@@ -319,7 +325,11 @@ TEST_F(Schedulers, HaveTheirOwnTime)
     auto* polled = clock_new(nullptr, [](void*) {});
     polled->scheduler = own;
     clock_everytime_set(polled);
-    x->action = [&] { object_free(own), object_free(polled), clock_delay(c, 0); };      // the main scheduler takes over
+    x->action = [&] {
+        object_free(own);
+        object_free(polled);
+        clock_delay(c, 0);
+    };      // the main scheduler takes over
     clock_fset(c, 0);
     EXPECT_TRUE(fires_at(now + 3000));
     EXPECT_EQ(main_scheduler, scheduler_fromobject(x));
@@ -416,7 +426,11 @@ TEST_F(Schedulers, FollowTheAudioEngine)
 TEST_F(Schedulers, SurviveObjectsThatGoOnAnotherThread)
 {
     struct Plain : kiv::Object {
-        void tick() { value = value + 1, clock.delay(0); }
+        void tick()
+        {
+            value = value + 1;
+            clock.delay(0);
+        }
         std::atomic<int> value = 1;
         kiv::Clock clock { this, kiv::method<&Plain::tick> };
         ~Plain() { value = -1000; }

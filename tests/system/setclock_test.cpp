@@ -1,3 +1,4 @@
+// The box "setclock".
 #include <gtest/gtest.h>
 #include <kiv/setclock.h>
 
@@ -47,14 +48,14 @@ TEST(Setclock, CallsClocksInTheirOrder)
     b.wait(500);
     c.wait(500);
     a.wait(1000);
-    EXPECT_EQ("[0] 1000.", box.tell("1000; bang"));
+    EXPECT_EQ("[0] 1000.", box.send("1000; bang"));
     EXPECT_EQ("b500 c500 a1000 ", take());
     setclock_unset(box.x, late.clock);
-    EXPECT_EQ("[0] 20.", box.tell("set 20; bang"));
+    EXPECT_EQ("[0] 20.", box.send("set 20; bang"));
     EXPECT_EQ("", take());
     a.again = 100000;      // as many as one pass stands
     a.wait(0);
-    box.tell("21");
+    box.send("21");
     EXPECT_GT(a.again, 80000);
     EXPECT_GT(100000, a.again);
 }
@@ -64,7 +65,7 @@ TEST(Setclock, RunsByItself)
     start_core();
     fired.clear();
     Box add("setclock added add"), mul("setclock slower mul 2"), interp("setclock smooth interp"), pass("setclock driver");
-    EXPECT_EQ("[0] 20.", add.tell("10; 10; bang"));
+    EXPECT_EQ("[0] 20.", add.send("10; 10; bang"));
 
     scheduler_run(main_scheduler, clock_gettime() + 1);
     double start = setclock_fgettime(mul.x), before = clock_gettime();
@@ -74,25 +75,25 @@ TEST(Setclock, RunsByItself)
 
     // Steps of 100 in 50 ms: twice as fast, and never further than the next step.
     double now = clock_gettime();
-    interp.tell("100");
+    interp.send("100");
     for (int i = 1; i <= 10; ++i)
         scheduler_run(main_scheduler, now + 5 * i);
-    interp.tell("100");
+    interp.send("100");
     for (int i = 1; i <= 5; ++i)
         scheduler_run(main_scheduler, now + 50 + 5 * i);
-    double middle = std::stod(interp.tell("bang").substr(4));
+    double middle = std::stod(interp.send("bang").substr(4));
     EXPECT_GT(middle, 130);
     EXPECT_LT(middle, 170);
     for (int i = 1; i <= 50; ++i)
         scheduler_run(main_scheduler, now + 75 + 5 * i);
-    EXPECT_EQ("[0] 199.", interp.tell("bang"));
+    EXPECT_EQ("[0] 199.", interp.send("bang"));
 
     // Driven by another one, it stands while that does.
     start = setclock_fgettime(mul.x);
-    mul.tell("clock driver");
+    mul.send("clock driver");
     scheduler_run(main_scheduler, clock_gettime() + 100);
     EXPECT_EQ(start, setclock_fgettime(mul.x));
-    pass.tell("0; 5; 10");
+    pass.send("0; 5; 10");
     EXPECT_EQ(start + 7.5, setclock_fgettime(mul.x));
 }
 
@@ -102,17 +103,17 @@ TEST(Setclock, HandsItsNameOn)
     fired.clear();
     auto first = std::make_unique<Box>("setclock shared add");
     Box second("setclock shared pass"), third("setclock shared"), led("setclock led mul");
-    led.tell("clock shared");
+    led.send("clock shared");
     Client client("c", second.x);
     client.wait(5);
-    second.tell("5");
+    second.send("5");
     EXPECT_EQ("c5 ", take());
     client.wait(5);
     first = nullptr;
-    EXPECT_EQ("[0] 7.", second.tell("7; bang"));
+    EXPECT_EQ("[0] 7.", second.send("7; bang"));
     EXPECT_EQ(second.x == gensym("shared")->thing, third.x != gensym("shared")->thing);
     EXPECT_EQ("", take());      // who waited for the first is forgotten
-    led.tell("set 1");
+    led.send("set 1");
 }
 
 TEST(Setclock, SaysWhatIsWrong)
@@ -123,8 +124,8 @@ TEST(Setclock, SaysWhatIsWrong)
     gensym("taken")->thing = holder.x;
     EXPECT_FALSE(Box("setclock").x);
     Box unattached("setclock taken"), strange("setclock strange backwards"), good("setclock good");
-    good.tell("clock taken; clock nobody");
-    unattached.tell("5; bang; set 3; clock good");
+    good.send("clock taken; clock nobody");
+    unattached.send("5; bang; set 3; clock good");
     gensym("taken")->thing = nullptr;
     EXPECT_EQ((std::vector<std::string> { "setclock: bad arguments", "taken in use", "setclock: no mode backwards",
                   "taken not a setclock", "nobody not a setclock" }),

@@ -151,7 +151,7 @@ TEST(Threads, ReadersAndWriters)
     systhread_rwlock_free(lock);
 }
 
-// Its own things are gone when a thread has been joined, and its result is kept until then.
+// A thread's own data are freed once it has been joined, and its result is kept until then.
 TEST(Threads, JoiningAThread)
 {
     start_core();
@@ -195,7 +195,10 @@ TEST(Threads, SchedulersMarkAllThreadsButMain)
     start_core();
     mark_scheduler_thread();
     EXPECT_FALSE(systhread_istimerthread());
-    EXPECT_TRUE(elsewhere([] { return mark_scheduler_thread(), systhread_istimerthread(); }));
+    EXPECT_TRUE(elsewhere([] {
+        mark_scheduler_thread();
+        return systhread_istimerthread();
+    }));
 }
 
 TEST(Threads, PrioritiesAreKeptOnTheirScale)

@@ -133,7 +133,7 @@ constexpr int32_t interval_flags =
     TIMEVALUE_CLOCKS | TIMEVALUE_OWNTICK | TIMEVALUE_TRANSPORT | TIMEVALUE_LOOKAHEAD | TIMEVALUE_EVENTLIST;
 constexpr int32_t place_flags = TIMEVALUE_CLOCKS | TIMEVALUE_POSITION | TIMEVALUE_PERMANENT | TIMEVALUE_TICKSONLY;
 
-// Ticks at an interval, or tells when the transport passes a place.
+// An object that ticks at an interval, or when the transport passes a place.
 class Beater : public kiv::Object {
 public:
     static Beater* create() { return kiv::make<Beater>(); }
@@ -150,8 +150,11 @@ public:
         ++beats;
         if (is_metro)
             time_schedule(interval, nullptr);
-        if (is_last)
-            object_free(this), time_schedule(interval, nullptr), time_stop(interval);
+        if (is_last) {
+            object_free(this);
+            time_schedule(interval, nullptr);
+            time_stop(interval);
+        }
     }
     void reschedule(t_time*) { ++reschedules; }
 

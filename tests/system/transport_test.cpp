@@ -85,7 +85,7 @@ TEST(MusicalTime, FindsTheNextMultiple)
 
 std::string heard;
 
-// An event that tells its name when it runs, and does what the test says.
+// An event that records its name when it runs, and does what the test says.
 struct Timed : kiv::Object {
     Timed(const char* name, int32_t is_permanent, std::function<void()> action)
         : name(name)
@@ -131,7 +131,7 @@ protected:
         return timed;
     }
 
-    // Lets that many milliseconds pass, one tick in each, and tells who ran.
+    // Lets that many milliseconds pass, one tick in each, and returns the names of the events that ran.
     std::string pass(double milliseconds)
     {
         heard.clear();
@@ -392,7 +392,10 @@ TEST_F(Transports, LetAnythingGo)
     auto* last = set(regular("last"), 20);
     auto* left = set(regular("left"), 20);
     auto* permanent_left = set(permanent("left"), 500);
-    last->action = [this] { itm_dereference(x), x = nullptr; };
+    last->action = [this] {
+        itm_dereference(x);
+        x = nullptr;
+    };
     itm_resume(x);
     EXPECT_EQ("last ", pass(100));
     itmclock_unset(left->event);

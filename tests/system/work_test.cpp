@@ -311,9 +311,9 @@ TEST_F(Work, FindsTheCheapestWay)
 
 [[gnu::noinline]] int dive(int depth)
 {
-    volatile char room[4096];
-    room[0] = char(depth);
-    return depth == 0 ? 0 : dive(depth + 1) + room[0];
+    volatile char buffer[4096];
+    buffer[0] = char(depth);
+    return depth == 0 ? 0 : dive(depth + 1) + buffer[0];
 }
 
 TEST_F(Work, IsReportedWhenItCrashes)
@@ -323,7 +323,12 @@ TEST_F(Work, IsReportedWhenItCrashes)
     auto crash = [&](int signal) {
         setenv("XDG_CONFIG_HOME", home.c_str(), 1);
         install_crash_reports();
-        quittask_install([](void*) { write(2, "quit task", 9), raise(SIGSEGV); }, nullptr);      // crashes as well
+        quittask_install(
+            [](void*) {
+                write(2, "quit task", 9);
+                raise(SIGSEGV);
+            },
+            nullptr);      // crashes as well
         raise(signal);
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
@@ -426,7 +431,11 @@ TEST_F(Work, ConnectsServersAndClients)
     connection_client(a, name, gensym("test.client"), Client::next);
     connection_server(server, name);
     a->heard = b->heard = "";
-    b->action = [&] { connection_delete(a, name), connection_delete(b, name), connection_delete(server, name); };
+    b->action = [&] {
+        connection_delete(a, name);
+        connection_delete(b, name);
+        connection_delete(server, name);
+    };
     connection_server(a, name);
     EXPECT_EQ("f10 ", b->heard);
     EXPECT_EQ("", a->heard);      // had gone before its turn

@@ -1,4 +1,4 @@
-// Doesn't survive its own start.
+// A plug-in that crashes while it starts.
 #include <kiv/api.h>
 
 #include <csignal>

@@ -9,7 +9,7 @@ public:
     static void set_up()
     {
         kiv::Class<Loop>("midi_loop")
-            .raw<&Loop::tell_info>("mididriverinfo")
+            .raw<&Loop::fill_in_info>("mididriverinfo")
             .raw<&Loop::set_up_ports>("setup")
             .raw("openports", method_false)
             .raw("portenable", method_false)
@@ -31,7 +31,7 @@ public:
     }
 
 private:
-    void tell_info() { available = 1; }
+    void fill_in_info() { available = 1; }
     void set_up_ports(t_object*) { }
     void create_port(t_symbol* message, kiv::Atoms atoms)
     {

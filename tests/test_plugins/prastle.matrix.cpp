@@ -1,4 +1,4 @@
-// Takes the part of the video extension: whoever makes one of its objects finds another one under the name "prastle".
+// A stand-in for the video extension: whoever makes one of its objects finds another one under the name "prastle".
 #include <kiv/box.h>
 #include <kiv/post.h>
 

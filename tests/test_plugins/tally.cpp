@@ -1,4 +1,4 @@
-// Counts bangs.
+// A plug-in that counts bangs.
 #include <kiv/box.h>
 #include <kiv/plugin.h>
 #include <kiv/post.h>

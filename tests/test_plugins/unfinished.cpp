@@ -1,3 +1,4 @@
+// A plug-in that calls a function which the program does not have.
 #include <kiv/api.h>
 
 extern "C" void nobody_wrote_this();

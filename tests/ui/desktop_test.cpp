@@ -1,3 +1,4 @@
+// Components on the desktop: fades, bubbles and popups.
 #include <gtest/gtest.h>
 #include <kiv/box.h>
 
@@ -125,7 +126,7 @@ TEST_F(OnTheDesktop, BubblesPointAtTheirTarget)
     juce::Component::SafePointer<PopupComponent> bubble = new PopupComponent(target);
     bubble->show("A sound");
     EXPECT_TRUE(bubble->isVisible());
-    EXPECT_NEAR(bubble->getRight(), 700, 6);      // there is most room on the left
+    EXPECT_NEAR(bubble->getRight(), 700, 6);      // there is most space on the left
     EXPECT_NEAR(bubble->getBounds().getCentreY(), 410, 2);
     target.setTopLeftPosition(20, 300);
     EXPECT_GT(bubble->getX(), 160);

@@ -1,3 +1,4 @@
+// Alerts and file dialogs.
 #include <gtest/gtest.h>
 #include <kiv/dialogs.h>
 #include <kiv/filedialog.h>
@@ -11,12 +12,13 @@
 
 #include "graphics/drawing/display.h"
 #include "support/file_tree.h"
+#include "support/folders.h"
 #include "support/support.h"
 #include "ui/dialogs/name_and_password.h"
 #include "ui/editor/text_editor.h"
 #include "ui/windows/window_object.h"
 
-// Where nobody can be asked.
+// Without a display nobody can be asked.
 TEST(Dialogs, AnswerAtOnceWithoutDisplay)
 {
     start_core();
@@ -125,7 +127,7 @@ private:
 
         static void keep_picture(juce::Component& dialog, const char* name)
         {
-            juce::FileOutputStream file(juce::File(TEST_RESULTS).getChildFile(name));
+            juce::FileOutputStream file(juce::File { in_build_folder(name) });
             file.setPosition(0);
             file.truncate();
             juce::PNGImageFormat().writeImageToStream(dialog.createComponentSnapshot(dialog.getLocalBounds()), file);

@@ -1,3 +1,4 @@
+// The looks of scroll bars, menus and the other controls.
 #include <gtest/gtest.h>
 #include <kiv/attribute.h>
 
@@ -74,7 +75,7 @@ TEST_F(Looks, SizePopupItems)
     };
     EXPECT_EQ(size("", true, 0), std::pair(50, 10));
     EXPECT_EQ(size("", true, 21), std::pair(50, 10));
-    EXPECT_EQ(size("", false, 0), std::pair(42, 21));      // 14 * 1.5 high, and room for a tick on both sides
+    EXPECT_EQ(size("", false, 0), std::pair(42, 21));      // 14 * 1.5 high, and space for a tick on both sides
     EXPECT_EQ(size("", false, 30), std::pair(60, 30));
     look.popupMenuItemBorder = 5;
     EXPECT_EQ(size("", false, 0).first, 10);
@@ -126,7 +127,7 @@ TEST_F(Looks, CountTheItemsOfOpenSections)
     };
     EXPECT_TRUE(differ(draw(200, true, "12 items"), draw(200, true, "")));
     EXPECT_FALSE(differ(draw(200, false, "12 items"), draw(200, false, "")));
-    EXPECT_FALSE(differ(draw(70, true, "12 items"), draw(70, true, "")));      // no room
+    EXPECT_FALSE(differ(draw(70, true, "12 items"), draw(70, true, "")));      // no space
     EXPECT_EQ(draw(200, true, "").getPixelAt(190, 19), grey(153));
 }
 
@@ -146,9 +147,9 @@ TEST_F(Looks, ShowDynamicScrollBarsInUse)
     auto shown = [&] { return bars.vertical_bar().isVisible(); };
     EXPECT_TRUE(bars.isDynamic());
     EXPECT_FALSE(shown());
-    content.setSize(100, 300);      // more than fits: the bar tells
+    content.setSize(100, 300);      // more than fits: the bar appears
     EXPECT_TRUE(shown());
-    EXPECT_EQ(viewport.getMaximumVisibleWidth(), 100);      // the bar takes no room
+    EXPECT_EQ(viewport.getMaximumVisibleWidth(), 100);      // the bar takes no space
     EXPECT_TRUE(comes_about([&] { return !shown(); }));
     bars.showVerticalForKey();
     EXPECT_TRUE(shown());

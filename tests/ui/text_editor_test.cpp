@@ -1,3 +1,4 @@
+// The text editor's window.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
@@ -17,7 +18,7 @@
 
 namespace {
 
-// Whose text is edited. It keeps what it was told and answers what the test wants.
+// The owner of the text that is edited. It records its messages and answers what the test wants.
 struct Author : kiv::Object {
     static void set_up()
     {
@@ -29,17 +30,17 @@ struct Author : kiv::Object {
     }
     void closed_with(t_handle text, int32_t length, t_object*)
     {
-        told += "closed " + std::string(text->data, size_t(length)) + ";";
+        received += "closed " + std::string(text->data, size_t(length)) + ";";
     }
     int32_t save(t_handle text, int32_t, const char* name, int32_t)
     {
-        told += "save " + std::string(text->data) + " as " + name + ";";
+        received += "save " + std::string(text->data) + " as " + name + ";";
         return 1;
     }
     void syntax(t_symbol** answer, t_object*) { *answer = gensym(".lua"); }
     void ok_to_close(const char*, int16_t* answer) { *answer = int16_t(closing_answer); }
 
-    std::string told;
+    std::string received;
     int closing_answer = 3;
 };
 
@@ -190,7 +191,7 @@ TEST_F(TextEditors, TellTheirOwner)
     author->closing_answer = 3;
     EXPECT_EQ(x->wind->close(), 0);
     EXPECT_FALSE(is_object(x));
-    EXPECT_EQ(author->told, "save \t{\r\none as a.lua;closed \t{\r\nxone;");
+    EXPECT_EQ(author->received, "save \t{\r\none as a.lua;closed \t{\r\nxone;");
 
     x = edit("orphan", author);
     object_free(author);

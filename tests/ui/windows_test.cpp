@@ -1,3 +1,4 @@
+// Windows: their place, title, flags, order, saving and closing.
 #include <gtest/gtest.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <kiv/binbuf.h>
@@ -17,12 +18,13 @@
 #include "files/markup/json.h"
 #include "patcher/model/patcher.h"
 #include "support/boxes.h"
+#include "support/folders.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 
 namespace {
 
-// A document with a window, that keeps a list of what it was told and answers what the test wants.
+// A document with a window, that records its messages and answers what the test wants.
 struct Document : kiv::Object {
     static void set_up()
     {
@@ -59,17 +61,17 @@ struct Document : kiv::Object {
     }
     void close()
     {
-        told += "close ";
+        received += "close ";
         object_free(std::exchange(window, nullptr));
     }
     int32_t save_to(const char* name, t_pathid, int32_t)
     {
-        told += "save " + std::string(name) + " ";
+        received += "save " + std::string(name) + " ";
         return save_answer;
     }
-    void activate(int32_t is_on) { told += is_on ? "on " : "off "; }
+    void activate(int32_t is_on) { received += is_on ? "on " : "off "; }
 
-    void made_again() { told += "again "; }
+    void made_again() { received += "again "; }
 
     t_object* window = nullptr;
     std::unique_ptr<juce::Component> component = std::make_unique<juce::Component>();
@@ -80,7 +82,7 @@ struct Document : kiv::Object {
     t_object* patcher = nullptr;
     char dirty = 0, hashorizscroll = 1, hasvertscroll = 1;
     int32_t forbids = 0, closing_answer = 3, save_answer = 0;
-    std::string question, told;
+    std::string question, received;
 };
 
 class Windows : public testing::Test {
@@ -118,7 +120,7 @@ protected:
 
 juce::TopLevelWindow* native(Document* d) { return d->component->findParentComponentOfClass<juce::TopLevelWindow>(); }
 
-void tell(t_object* window, std::initializer_list<t_atom> atoms)
+void send(t_object* window, std::initializer_list<t_atom> atoms)
 {
     AtomList list(int32_t(atoms.size()), atoms.begin());
     object_method(window, sym::window, sym::window, list.size(), list.data());
@@ -180,7 +182,7 @@ TEST_F(Windows, TellATitleThatHoldsAStar)
 TEST_F(Windows, LieAboveEachOther)
 {
     auto *a = show(), *b = show(), *c = show();
-    a->told = b->told = c->told = "";
+    a->received = b->received = c->received = "";
     auto order = [&] {
         std::string names;
         for (auto* w = jwind_gettopmost(); w; w = object_attr_getobj(w, sym::next))
@@ -194,8 +196,8 @@ TEST_F(Windows, LieAboveEachOther)
 
     object_method(a->window, sym::bringtofront);
     EXPECT_EQ(order(), "acb");
-    EXPECT_EQ(a->told, "on ");
-    EXPECT_EQ(c->told, "off ");
+    EXPECT_EQ(a->received, "on ");
+    EXPECT_EQ(c->received, "off ");
     EXPECT_EQ(object_attr_getchar(a->window, sym::active), 1);
 
     object_method(a->window, sym::sendtoback);
@@ -225,7 +227,7 @@ TEST_F(Windows, CloseAsTheOwnerWishes)
     auto* stays = show();      // the program would quit without one
     struct {
         int32_t holders, forbids, dirty, answer, save_answer;
-        const char* told;
+        const char* received;
         int32_t result;
     } cases[] = {
         { 0, 0, 0, 0, 0, "close ", 0 }, { 0, 1, 0, 0, 0, "", -1 }, { 0, 0, 1, 2, 0, "close ", 0 }, { 0, 0, 1, 3, 0, "close ", 0 },
@@ -234,19 +236,19 @@ TEST_F(Windows, CloseAsTheOwnerWishes)
     };
     for (auto& c : cases) {
         auto* d = show();
-        d->told = "";
+        d->received = "";
         d->dirty = char(c.dirty);
         d->forbids = c.forbids;
         d->closing_answer = c.answer;
         if (c.holders)
             object_method(d->window, sym::retain);
         EXPECT_EQ(typedmess(d->window, sym::close, 0, nullptr), c.result);
-        auto told = d->told;
-        if (auto off = told.find("off "); off != std::string::npos)
-            told.erase(off, 4);
-        if (auto on = told.find("on "); on != std::string::npos)
-            told.erase(on, 3);
-        EXPECT_EQ(told, c.told) << c.answer;
+        auto received = d->received;
+        if (auto off = received.find("off "); off != std::string::npos)
+            received.erase(off, 4);
+        if (auto on = received.find("on "); on != std::string::npos)
+            received.erase(on, 3);
+        EXPECT_EQ(received, c.received) << c.answer;
         EXPECT_EQ(d->question, c.dirty && !c.holders ? "Save changes to Song before closing?" : "");
         EXPECT_EQ(d->dirty, c.dirty && c.answer != 2 && c.answer != 0) << c.answer;
         EXPECT_EQ(d->component->isShowing(), c.result != 0);
@@ -292,9 +294,9 @@ TEST_F(Windows, OfDirtySubpatchersCloseFirst)
 TEST_F(Windows, SaveWhereTheDocumentIs)
 {
     auto* d = open();
-    d->filepath = gensym((std::string(TEST_RESULTS) + "/song.kivpat").c_str());
+    d->filepath = gensym(in_build_folder("song.kivpat").c_str());
     EXPECT_EQ(object_method(d->window, sym::save), 0);
-    EXPECT_EQ(d->told, "save song.kivpat ");
+    EXPECT_EQ(d->received, "save song.kivpat ");
     d->save_answer = -1;      // then the user is asked for another place, but here nobody can be
     EXPECT_EQ(object_method(d->window, sym::save), -1);
 }
@@ -303,10 +305,10 @@ TEST_F(Windows, FollowScripts)
 {
     auto* d = show();
     auto get = [&](const char* name) { return object_attr_getchar(d->window, gensym(name)); };
-    tell(d->window, { word("flags"), word("nogrow"), word("noclose"), word("float") });
-    tell(d->window, { word("size"), as_atom(10), as_atom(20), as_atom(310), as_atom(220) });
+    send(d->window, { word("flags"), word("nogrow"), word("noclose"), word("float") });
+    send(d->window, { word("size"), as_atom(10), as_atom(20), as_atom(310), as_atom(220) });
     EXPECT_EQ(get("hasgrow"), 1);
-    tell(d->window, { word("exec") });
+    send(d->window, { word("exec") });
     EXPECT_EQ(get("hasgrow"), 0);
     EXPECT_EQ(get("hasclose"), 0);
     EXPECT_EQ(get("floating"), 1);
@@ -315,22 +317,22 @@ TEST_F(Windows, FollowScripts)
     EXPECT_TRUE(d->component->isShowing());
 
     for (int i = 0; i < 20; ++i)
-        tell(d->window, { word("title") });
-    tell(d->window, { word("notitle") });      // one too many
-    tell(d->window, { word("exec") });
+        send(d->window, { word("title") });
+    send(d->window, { word("notitle") });      // one too many
+    send(d->window, { word("exec") });
     EXPECT_EQ(get("hastitlebar"), 1);
 
-    tell(d->window, { word("nonsense") });
+    send(d->window, { word("nonsense") });
     EXPECT_EQ(posted(), std::vector<std::string> {});
-    tell(d->window, { as_atom(1) });
+    send(d->window, { as_atom(1) });
     EXPECT_EQ(posted(), std::vector<std::string> { "patcher: window: bad arguments" });
 }
 
 TEST_F(Windows, AreSavedAsScripts)
 {
     auto* d = open();
-    tell(d->window, { word("flags"), word("nozoom"), word("float"), word("nomenu") });
-    tell(d->window, { word("exec") });
+    send(d->window, { word("flags"), word("nozoom"), word("float"), word("nomenu") });
+    send(d->window, { word("exec") });
     auto saved = [&](t_object* window) {
         t_handle handle = sysmem_newhandle(0);
         int32_t size = 0;
@@ -343,22 +345,22 @@ TEST_F(Windows, AreSavedAsScripts)
         object_free(written);
         return result;
     };
-    tell(d->window, { word("constrain"), as_atom(10), as_atom(20), as_atom(5) });
+    send(d->window, { word("constrain"), as_atom(10), as_atom(20), as_atom(5) });
     EXPECT_EQ(saved(d->window),
         "#P window flags grow close nozoom float nomenu minimize;\n#P window constrain 50 50 50 32768;\n"
         "#P window size 10 20 310 220;\n#P window title;\n#P window exec;\n");
-    tell(d->window, { word("constraincontent"), as_atom(300), as_atom(200) });
+    send(d->window, { word("constraincontent"), as_atom(300), as_atom(200) });
     EXPECT_NE(saved(d->window).find("constraincontent 300 200 32768 32768;"), std::string::npos);
 }
 
 TEST_F(Windows, AreMadeAgainOnceForManyWords)
 {
     auto* d = show();
-    d->told = "";
-    tell(d->window, { word("flags"), word("notitle"), word("noclose"), word("nozoom"), word("hud") });
-    tell(d->window, { word("exec") });
-    EXPECT_EQ(d->told.find("again"), d->told.rfind("again"));
-    EXPECT_NE(d->told.find("again"), std::string::npos);
+    d->received = "";
+    send(d->window, { word("flags"), word("notitle"), word("noclose"), word("nozoom"), word("hud") });
+    send(d->window, { word("exec") });
+    EXPECT_EQ(d->received.find("again"), d->received.rfind("again"));
+    EXPECT_NE(d->received.find("again"), std::string::npos);
     EXPECT_EQ(object_attr_getchar(d->window, gensym("hastitlebar")), 0);
     EXPECT_EQ(object_attr_getchar(d->window, gensym("reallyhasmenu")), 0);      // it goes with the title bar
     EXPECT_EQ(object_attr_getchar(d->window, gensym("hasgrow")), 0);
@@ -441,7 +443,7 @@ TEST_F(Windows, OfPatchersFollowAndAnswerWhatIsInside)
     {
         Binding inside(sym::hash_P, patcher);
         Box box("thispatcher");
-        box.tell("end; window flags nogrow nozoom; window size 20 30 320 230; window exec; window getflags; window getsize");
+        box.send("end; window flags nogrow nozoom; window size 20 30 320 230; window exec; window getflags; window getsize");
         sched_servicequeue();
         EXPECT_EQ(box.heard(), "[0] window flags nogrow close nozoom nofloat minimize; [0] window size 20 30 320 230");
     }

@@ -12,7 +12,7 @@ std::vector<int32_t> accelerators;      // the ids of entries
 bool is_letter(int32_t c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 int32_t capital(int32_t c) { return is_letter(c) ? c & ~0x20 : c; }
 
-// Whether a character needs Shift is the keyboard's affair, unless it is a letter.
+// Shift counts only for letters: whether another character needs it depends on the keyboard.
 bool matches(const t_jshortcut& shortcut, const PressedKey& key)
 {
     if (shortcut.kind == JSHORTCUT_NONE)

@@ -10,7 +10,7 @@ void define_keycommand(t_symbol*, kiv::Atoms atoms);      // key, context, selec
 // and the arguments. Null when there is none.
 t_object* keycommand(t_symbol* context, t_symbol* key);
 
-// What the user is told about it.
+// The text that explains a key command to the user.
 void define_keycommand_instructions(t_symbol*, kiv::Atoms atoms);      // key, context and text
 t_symbol* keycommand_instructions(t_symbol* context, t_symbol* key);
 

@@ -23,7 +23,7 @@ t_jshortcut jcommand_parseshortcut(const char* text)
 
 void jcommand_setshortcut(const char* text, t_jcommand* command) { command->shortcut = jcommand_parseshortcut(text); }
 
-// As menus show it, behind a tab.
+// A shortcut as menus show it, behind a tab.
 std::string shortcut_text(const t_jshortcut& shortcut)
 {
     if (shortcut.kind == JSHORTCUT_NONE || shortcut.key == 0)

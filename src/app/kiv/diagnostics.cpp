@@ -16,7 +16,7 @@
 
 namespace {
 
-// What only the authors of the program could use.
+// Takes and ignores messages that only the program's authors could use.
 template<class... Args> void accept(Args...) { }
 
 void pathtest(kiv::Optional<t_symbol*> name, kiv::Optional<int32_t>)

@@ -165,7 +165,7 @@ void show_welcome(t_symbol*, kiv::Atoms)
 
 void refuse_table(t_symbol*, kiv::Atoms) { post_bug("kiv_newtable: no longer supported"); }
 
-// What this edition doesn't make, and lists of recent documents, which it doesn't keep.
+// Takes and ignores messages for what this edition doesn't make, and for lists of recent documents, which it doesn't keep.
 void accept(t_symbol*, kiv::Atoms) { }
 void accept_name(t_symbol*) { }
 void accept_collective(t_symbol*, kiv::Optional<t_symbol*>) { }

@@ -23,7 +23,7 @@
 
 namespace {
 
-// Read by whoever knows its address, which is the thing of "g_kiv_snaptogrid".
+// The option Snap to Grid. Plug-ins read it through its address, which is the thing of "g_kiv_snaptogrid".
 char snaps_to_grid;
 
 t_object* active_window()
@@ -129,11 +129,11 @@ void snap_to_grid(int32_t on)
         return;
     snaps_to_grid = on != 0;
     jmenu_command_setstate(sym::snaptogrid, on != 0);
-    auto tell = [](t_jpatcher* p, void*) -> int32_t {
+    auto notify = [](t_jpatcher* p, void*) -> int32_t {
         object_method(p, sym::snaptogrid_notify);
         return 0;
     };
-    patcher_eachdo(tell, nullptr);
+    patcher_eachdo(notify, nullptr);
 }
 
 // An inspector of the program's settings.

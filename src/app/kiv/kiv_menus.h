@@ -12,7 +12,7 @@ void kiv_updatemenu(t_sysmenu* menu);
 // Tells the box "menubar" which entry of the Window menu was chosen. Every command that stands there ends with it.
 void jmenu_sendwindowmenuindex(int32_t id);
 
-// While one of them lives, menus stay as they are.
+// While an object of this type lives, menus stay as they are.
 struct MenusOnHold {
     MenusOnHold() { ++count; }
     ~MenusOnHold() { --count; }

@@ -7,7 +7,7 @@
 //     };
 //     std::span<const KivMessage> scheduler_messages() { return messages; }
 //
-// A family of this room has its line in the list of kiv_object.cpp; a room above calls kiv_addmessages while it starts. The
+// A family of this layer has its line in the list of kiv_object.cpp; a layer above calls kiv_addmessages while it starts. The
 // functions take what a message carries, as the methods of a class do (kiv/box.h), but no object:
 //
 //     void set_slop(double milliseconds);
@@ -36,7 +36,7 @@ constexpr bool DOCUMENTED = true;
 
 void kiv_addmessages(std::span<const KivMessage> messages);
 
-// The families that this room has.
+// The families of messages in this layer.
 std::span<const KivMessage> scheduler_messages();
 std::span<const KivMessage> settings_messages();
 std::span<const KivMessage> option_messages();
@@ -62,7 +62,11 @@ template<auto Function, class Type = decltype(Function)> struct KivHandler;
 template<auto Function, class R, class... Args> struct KivHandler<Function, R (*)(Args...)> {
     template<class T> using Raw = typename kiv::Argument<T>::Raw;
 
-    static t_word call(t_object*, Raw<Args>... args) { return Function(Args { args }...), 0; }
+    static t_word call(t_object*, Raw<Args>... args)
+    {
+        Function(Args { args }...);
+        return 0;
+    }
     static t_word call_on_main_thread(t_object* x, Raw<Args>... args)
     {
         if (systhread_ismainthread())
@@ -85,7 +89,8 @@ template<auto Function, class R, class... Args> struct KivHandler<Function, R (*
 template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, kiv::Atoms)> {
     static t_word call(t_object*, t_symbol* selector, int32_t argc, t_atom* argv)
     {
-        return Function(selector, kiv::Atoms(argv, size_t(argc))), 0;
+        Function(selector, kiv::Atoms(argv, size_t(argc)));
+        return 0;
     }
     static t_word call_on_main_thread(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv)
     {
@@ -98,12 +103,13 @@ template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, ki
     static void add(t_class* c, t_method method, const char* selector) { class_addmethod(c, method, selector, ATOM_GIMME, 0); }
 };
 
-// Handed to the main thread, the answer is 0.
+// A message that has to be handed to the main thread answers 0.
 template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, kiv::Atoms, t_atom*)> {
     static t_word call(t_object*, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* answer)
     {
         *answer = as_atom(0);
-        return Function(selector, kiv::Atoms(argv, size_t(argc)), answer), 0;
+        Function(selector, kiv::Atoms(argv, size_t(argc)), answer);
+        return 0;
     }
     static t_word call_on_main_thread(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* answer)
     {
@@ -142,15 +148,17 @@ template<auto Function> constexpr KivMessage on_main_thread(const char* selector
     return { selector, add, is_documented };
 }
 
-// Sent with bare words, so by code only; the function's result is the sender's.
+// A message with untyped arguments, which only code can send; the sender gets the function's result.
 template<auto Function, class Type = decltype(Function)> struct KivCodeHandler;
 template<auto Function, class R, class... Args> struct KivCodeHandler<Function, R (*)(Args...)> {
     static t_word call(t_object*, Args... args)
     {
-        if constexpr (std::is_void_v<R>)
-            return Function(args...), 0;
-        else
+        if constexpr (std::is_void_v<R>) {
+            Function(args...);
+            return 0;
+        } else {
             return kiv::to_word(Function(args...));
+        }
     }
 };
 template<auto Function> constexpr KivMessage for_code(const char* selector)

@@ -1,4 +1,4 @@
-// Messages that change and tell settings of the whole program, or register what files, fonts and names mean. Start-up
+// Messages that change and report settings of the whole program, or register what files, fonts and names mean. Start-up
 // texts are full of them.
 #include <kiv/attribute.h>
 #include <kiv/boxcolor.h>
@@ -28,7 +28,7 @@
 
 namespace {
 
-// Patchers from other editions send these, or those whose feature this one does without.
+// Takes and ignores messages from patchers of other editions, and those whose feature this one does without.
 template<class... Args> void accept(Args...) { }
 
 // ---- preferences that have a message, too -----------------------------------------------------------------------------------
@@ -61,8 +61,8 @@ void leave_console_out(int32_t is_in) { is_console_left_out_of_menubars = is_in 
 void use_context(int32_t flag) { utils_usecontext(flag != 0); }
 void set_context(int32_t number) { utils_setcontext(0, number); }
 
-void tell_one(t_symbol* receiver) { kiv_sendreply(receiver, 1); }
-void tell_one_float(t_symbol* receiver) { kiv_sendreply(receiver, 1.0); }
+void reply_one(t_symbol* receiver) { kiv_sendreply(receiver, 1); }
+void reply_one_float(t_symbol* receiver) { kiv_sendreply(receiver, 1.0); }
 
 std::atomic<int32_t> default_width = 600, default_height = 400;
 template<auto& Size> void set_default_size(int32_t size)
@@ -169,7 +169,7 @@ constexpr KivMessage messages[] = {
     for_everybody<get_system>("getsystem", DOCUMENTED),
     for_everybody<get_architecture>("getarch", DOCUMENTED),
     for_everybody<on_runtime>("runtime", DOCUMENTED),
-    for_everybody<tell_one>("getruntime", DOCUMENTED),
+    for_everybody<reply_one>("getruntime", DOCUMENTED),
     for_everybody<accept<int32_t, int32_t, int32_t, int32_t>>("setkivwindowsize"),
     for_everybody<accept<int32_t, int32_t, int32_t, int32_t>>("setfinderwindowsize"),
     for_everybody<accept<int32_t, int32_t, int32_t, int32_t>>("setcollwindowsize"),
@@ -212,7 +212,7 @@ constexpr KivMessage messages[] = {
     for_everybody<set_fix_width_ratio>("fixwidthratio", DOCUMENTED),
     for_everybody<get_fix_width_ratio>("getfixwidthratio", DOCUMENTED),
     for_everybody<accept<double>>("importfontscale"),
-    for_everybody<tell_one_float>("getimportfontscale"),
+    for_everybody<reply_one_float>("getimportfontscale"),
     for_everybody<set_switch<searches_thoroughly>>("useslowbutcompletesearching"),
     for_everybody<accept<int32_t>>("sortpatcherdictonsave"),
     for_everybody<set_flag<sym::savedialogshowsfilelocation>>("setdlgtofilepath"),
@@ -220,7 +220,7 @@ constexpr KivMessage messages[] = {
     on_main_thread<fileutils_setdialogpath>("setdialogpath"),
     on_main_thread<choose_translation>("settranslation"),
     for_everybody<accept<int32_t>>("enablepathcache", DOCUMENTED),
-    for_everybody<tell_one>("getenablepathcache", DOCUMENTED),
+    for_everybody<reply_one>("getenablepathcache", DOCUMENTED),
     for_everybody<accept<t_symbol*>>("updatepath"),
     for_everybody<set_switch<traces_collectives>>("dumpxpcolls"),
     for_everybody<accept<int32_t>>("setdefaultscrollbarwidth"),

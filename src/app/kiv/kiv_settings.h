@@ -1,4 +1,4 @@
-// What messages of the kiv object have set, for those in this room and above who go by it.
+// Settings made by messages of the kiv object, for code in this layer and above.
 #pragma once
 
 #include <atomic>

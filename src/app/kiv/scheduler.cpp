@@ -83,7 +83,11 @@ void quit(t_symbol*, kiv::Atoms) { kiv_requestquit(); }
 
 void clean()
 {
-    patcher_eachdo([](t_jpatcher* p, void*) -> int32_t { return jpatcher_set_dirty(p, 0), 0; }, nullptr);
+    auto mark_clean = [](t_jpatcher* p, void*) -> int32_t {
+        jpatcher_set_dirty(p, 0);
+        return 0;
+    };
+    patcher_eachdo(mark_clean, nullptr);
 }
 
 constexpr KivMessage messages[] = {

@@ -25,7 +25,7 @@ std::vector<t_object*> all_windows()
 
 bool is_visible(t_object* window) { return object_attr_getchar(window, sym::visible); }
 
-// From the top of the screen's pile down, or from its bottom up. Who is told something may change the order.
+// The visible windows from top to bottom or from bottom to top. It is a copy, since a message to one may change the order.
 std::vector<t_object*> visible_windows(t_object* first, t_symbol* next)
 {
     std::vector<t_object*> windows;
@@ -36,14 +36,14 @@ std::vector<t_object*> visible_windows(t_object* first, t_symbol* next)
     return windows;
 }
 
-void tell(const std::vector<t_object*>& windows, t_symbol* message)
+void send_to_all(const std::vector<t_object*>& windows, t_symbol* message)
 {
     for (auto* window : windows)
         if (is_object(window))
             object_method_typed(window, message, 0, nullptr, nullptr);
 }
 
-// A menu's command ends with telling which of its entries it was.
+// A command of the Window menu ends by reporting which entry was chosen.
 template<void (*Act)()> void from_menu(t_symbol*, kiv::Atoms atoms)
 {
     Act();
@@ -51,11 +51,11 @@ template<void (*Act)()> void from_menu(t_symbol*, kiv::Atoms atoms)
         jmenu_sendwindowmenuindex(atom_getlong(&atoms[0]));
 }
 
-void minimize_all() { tell(visible_windows(jwind_gettopmost(), sym::next), sym::minimize); }
-void restore_all() { tell(visible_windows(jwind_getbottommost(), sym::prev), sym::restore); }
+void minimize_all() { send_to_all(visible_windows(jwind_gettopmost(), sym::next), sym::minimize); }
+void restore_all() { send_to_all(visible_windows(jwind_getbottommost(), sym::prev), sym::restore); }
 void nothing() { }
 
-// The pile keeps its order; the first window of it that has a menu bar gets the keyboard.
+// The windows keep their order; the first one that has a menu bar gets the keyboard.
 void bring_all_to_front()
 {
     auto windows = visible_windows(jwind_gettopmost(), sym::next);
@@ -85,7 +85,7 @@ void refresh()
 {
     auto windows = all_windows();
     std::ranges::reverse(windows);
-    tell(windows, sym::refresh);
+    send_to_all(windows, sym::refresh);
 }
 
 // ---- the list ----------------------------------------------------------------------------------------------------------------

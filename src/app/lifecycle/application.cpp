@@ -100,7 +100,7 @@ void close_documents()
 
 // ---- while it starts ----------------------------------------------------------------------------------------------------
 
-// Stands there only when the start takes so long that the user might wonder.
+// The start-up window, shown only when the start takes so long that the user might wonder.
 class StartupWindow {
 public:
     StartupWindow() { s_begin = juce::Time::getMillisecondCounter(); }

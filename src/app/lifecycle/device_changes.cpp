@@ -61,7 +61,7 @@ void read_messages(int socket)
     }
 }
 
-// Once, and for good. Where the system has no such messages nothing is ever told.
+// Subscribes to the kernel's device messages, once and for good. Where there are none, no change is ever reported.
 void listen_to_kernel()
 {
     [[maybe_unused]] static bool is_listening = [] {
@@ -73,7 +73,7 @@ void listen_to_kernel()
             close(made);
             return false;
         }
-        juce::initialiseJuce_GUI();      // the loop takes no descriptors before
+        juce::initialiseJuce_GUI();      // JUCE's loop takes no descriptors before this
         juce::LinuxEventLoop::registerFdCallback(made, read_messages);
         return true;
     }();

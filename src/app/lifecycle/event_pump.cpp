@@ -81,11 +81,11 @@ void serve(int wake)
     is_service_pending = false;
 }
 
-// Registered once and kept: after a nested run the library may still call what was taken back in it.
+// The descriptor that wakes the loop, registered once and kept: after a nested run JUCE may still call what was removed in it.
 int wake_descriptor()
 {
     static int wake = [] {
-        display_init();      // the loop takes no descriptors before
+        display_init();      // JUCE's loop takes no descriptors before this
         int made = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         juce::LinuxEventLoop::registerFdCallback(made, serve);
         return made;
@@ -133,7 +133,7 @@ private:
     int32_t m_depth = 0;
 };
 
-// But for those that whoever started the program wants it to ignore.
+// The signals that end the program, except those that its parent wants it to ignore.
 const sigset_t& quit_signals()
 {
     static const sigset_t found = [] {
@@ -188,7 +188,7 @@ void heed_quit_signals()
 {
     auto& signals = quit_signals();
     if (!sigismember(&signals, SIGINT))
-        signal(SIGINT, SIG_IGN);      // the library has a handler of its own
+        signal(SIGINT, SIG_IGN);      // JUCE has a handler of its own
     static int descriptor = signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
     juce::LinuxEventLoop::registerFdCallback(descriptor, [](int fd) {
         signalfd_siginfo signal;

@@ -10,7 +10,7 @@ void stop_event_timer();      // no service is asked for afterwards
 void block_quit_signals();      // before any other thread is started, so that they reach the loop
 void heed_quit_signals();       // from now on they ask for the end, in nested loops, too
 
-// Handles what is there, and waits for it so many milliseconds at most. The library's own loop would do the same, but it fails
+// Handles waiting events, and waits so many milliseconds at most for one. JUCE's own loop would do the same, but it fails
 // when a handler begins another loop, as every menu does, while others are still to be called.
 void dispatch_events(int longest_wait);
 void run_event_loop();      // until the application is told to quit

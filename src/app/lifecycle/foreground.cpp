@@ -16,10 +16,10 @@ struct Watcher : juce::FocusChangeListener {
     {
         bool was_active = std::exchange(is_active, !has_display() || juce::Process::isForegroundProcess());
         if (was_active != is_active)
-            tell_windows();
+            notify_windows();
     }
 
-    void tell_windows() const
+    void notify_windows() const
     {
         std::vector<t_object*> windows;
         for (int32_t i = 0; i < jwind_getcount(); ++i)

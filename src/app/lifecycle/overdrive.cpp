@@ -20,7 +20,7 @@ struct Locks {
     bool users_choice = false;
 };
 
-std::mutex region;      // of the next one
+std::mutex region;      // guards `locks`
 Locks locks;
 
 int32_t get_overdrive(int32_t* argc, t_atom** argv)
@@ -44,7 +44,7 @@ void overdrive_init()
     preferences_define("overdrive", "long", "Overdrive", "onoff", "Scheduler", 0, get_overdrive, choose_overdrive, 0);
 }
 
-// While somebody holds a lock the user can't change it.
+// Shows overdrive in the menu. While somebody holds a lock the user can't change it.
 static void show_in_menu(void*, t_symbol*, int32_t, t_atom*)
 {
     std::unique_lock lock(region);

@@ -15,7 +15,7 @@ static bool close_windows()
 
 namespace {
 
-// Questions let the program go on meanwhile, so another request may come.
+// A request to quit. The program goes on while it asks the user questions, so another request may come.
 struct Request {
     Request() { is_there = true; }
     ~Request() { is_there = false; }

@@ -26,7 +26,7 @@ int lock = -1;      // held until the process ends
 int listener = -1;
 void (*take_arguments)(const Arguments& arguments);
 
-// Nobody else may have made it, or another user could read along.
+// The folder of the socket. It must be this user's own, or another user could read along.
 std::string meeting_folder()
 {
     const char* given = getenv("XDG_RUNTIME_DIR");

@@ -11,6 +11,6 @@ using Arguments = std::vector<std::string>;
 // The status to end with when another copy runs; none when this is the one.
 std::optional<int> hand_to_running_copy(const Arguments& arguments);
 
-// Once the loop can run. Until then later starts wait.
+// Call this once the event loop can run. Until then later starts wait.
 void listen_to_later_starts(void (*take)(const Arguments& arguments));
 void stop_listening();      // later starts wait for the end of this one, and then run

@@ -4,7 +4,7 @@
 
 void startup_load(const char* folder);
 
-void single_open();      // the standalone's collective ...
-void kernel_init();      // ... whose contents are loaded once the program runs
+void single_open();      // opens the standalone's collective
+void kernel_init();      // loads that collective's contents, once the program runs
 
 void onecopy_init();      // the box "onecopy", which does nothing itself

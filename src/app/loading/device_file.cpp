@@ -87,7 +87,7 @@ bool may_replace(const char* name, t_pathid path)
     return failure == 0 && std::string_view(beginning, count) == signature;
 }
 
-// What is there stays until all is written.
+// An existing file stays until the new one is written completely.
 bool write_file(const char* name, t_pathid path, const std::string& bytes)
 {
     t_sysfile* file;

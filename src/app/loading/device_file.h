@@ -3,5 +3,5 @@
 
 #include <kiv/box.h>
 
-// Writes it beside the patcher. The atoms are the kind and the patcher's name; without a name the user chooses one.
+// Writes the device beside the patcher. The atoms are the kind and the patcher's name; without a name the user chooses one.
 void kiv_makeakvd(t_symbol* selector, kiv::Atoms atoms);

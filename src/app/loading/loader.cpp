@@ -68,7 +68,7 @@ struct NameInProgress {
     ~NameInProgress() { names_in_progress.pop_back(); }
 };
 
-// How the file is to be read, and what the patcher is told of it.
+// The format of a file: how it is read, and what its patcher notes about it.
 enum Format { CURRENT = 0, MESSAGES = 0, BINARY_MESSAGES = 1, BINARY_PATCHER = 2 };
 
 bool holds_dictionary(const File& file)
@@ -78,7 +78,7 @@ bool holds_dictionary(const File& file)
         || (file.type == file_type("TEXT") && type_of_suffix(suffix_of(file.name), current) != 0);
 }
 
-// Texts end with the answer to their last message, which may be any number.
+// Evaluating a text gives the answer to its last message, which may be any number and no object.
 t_object* as_object(t_word answer, OldPatcherText& text)
 {
     if (auto* made = text.finish())
@@ -185,7 +185,7 @@ t_jpatcher* shown_patcher_of(const char* name, t_pathid path)
     return found == shown_patchers.end() ? nullptr : *found;
 }
 
-// A name in room of its own, since the search completes and corrects it there.
+// A file's name in a buffer of its own, since the search completes and corrects it there.
 struct SearchedFile {
     SearchedFile(const char* wanted, Types types, const File& known = {})
         : path(known.path)
@@ -342,7 +342,7 @@ bool open_file_bytype(const char* name, t_pathid path)
     }
 }
 
-// Its folder is remembered for the next time.
+// Lets the user choose a file and opens it. The folder is remembered for the next time.
 void open_chosen_file()
 {
     char name[name_size] = "";
@@ -427,7 +427,7 @@ t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv)
     return made;
 }
 
-// "table" comes from outside.
+// The class "table" is a plug-in.
 static t_object* make_table(t_symbol*, int32_t argc, t_atom* argv) { return newobject_loadbyname(sym::table, argc, argv); }
 
 void classic_classes_init()

@@ -26,8 +26,8 @@ t_object* receiver_of(const t_jcommand* command, t_object* window)
     return living(command->target->thing);
 }
 
-// Messages that answer something are sent only to who takes the answer.
-template<class... Values> void tell(t_object* receiver, t_symbol* message, Values... values)
+// Sends a message and drops its answer: messages that answer something are only delivered when there is a place for that.
+template<class... Values> void send_typed(t_object* receiver, t_symbol* message, Values... values)
 {
     std::array<t_atom, sizeof...(Values)> atoms = atoms_of(values...);
     t_atom unread;
@@ -38,9 +38,9 @@ void send_new_state(const t_jcommand* command, const t_jmenuitem* item, t_object
 {
     int16_t is_checked;
     jmenu_item_getchecked(item, &is_checked);
-    tell(receiver, command->name, int32_t(!is_checked));
-    if (auto* kiv = sym::kiv->thing; kiv && !(command->flags & JCOMMAND_TELLS_NOBODY))
-        tell(kiv, sym::optionsdirty);
+    send_typed(receiver, command->name, int32_t(!is_checked));
+    if (auto* kiv = sym::kiv->thing; kiv && !(command->flags & JCOMMAND_NO_NOTIFY))
+        send_typed(kiv, sym::optionsdirty);
 }
 
 }
@@ -85,9 +85,9 @@ int32_t jcommand_dispatch(t_jcommand* command, int32_t id, t_object* window)
         if (item)
             send_new_state(command, item, receiver);
     } else if (command->is_enumerated())
-        tell(receiver, command->name, item ? item->text : sym::empty, id, item ? int32_t(item->data) : 0);
+        send_typed(receiver, command->name, item ? item->text : sym::empty, id, item ? int32_t(item->data) : 0);
     else
-        tell(receiver, is_inverted ? command->inverse_message : command->name, id);
+        send_typed(receiver, is_inverted ? command->inverse_message : command->name, id);
     return 0;
 }
 
@@ -148,7 +148,7 @@ static void update_submenu(t_jmenu* menu, t_jmenu* submenu, t_jcommand* command,
             enable_entry(*item, answer);
 }
 
-// Who is asked may fill the menu anew, so the entries are looked up again behind each answer.
+// An object that is asked may fill the menu anew, so the entries are looked up again after each answer.
 void jmenu_update(t_jmenu* menu, t_object* owner) noexcept
 {
     if (auto* current = MenuTarget::owner())

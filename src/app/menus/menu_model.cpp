@@ -26,7 +26,7 @@ std::vector<t_jcommand*> every_command;      // also those whose name another on
 std::vector<t_jmenu*> every_menu;
 std::vector<t_jmenubar*> every_menubar;
 
-// Entries share an id where the user-interface library knows it, "copy" for one; the last one made answers for it.
+// Entries share an id where JUCE knows the command, "copy" for one; the last one made answers for it.
 std::multimap<int32_t, t_jmenuitem*> entries;
 std::map<int32_t, t_jcommand*> reserved_ids;
 std::deque<int32_t> free_ids;      // the one that was given back first is taken first

@@ -12,11 +12,11 @@
 #include "system/desktop/sysmenu.h"
 
 enum {
-    JCOMMAND_CHECKABLE = 1,         // choosing it sends the new state
-    JCOMMAND_TELLS_NOBODY = 2,      // no "optionsdirty" behind that
-    JCOMMAND_OWN_SUBMENU = 8,       // for the entries made while the program runs
-    JCOMMAND_CHECKED = 16,          // at first
-    JCOMMAND_TOGGLES = 64,          // as a button of a toolbar
+    JCOMMAND_CHECKABLE = 1,        // choosing it sends the new state
+    JCOMMAND_NO_NOTIFY = 2,        // no "optionsdirty" behind that
+    JCOMMAND_OWN_SUBMENU = 8,      // for the entries made while the program runs
+    JCOMMAND_CHECKED = 16,         // at first
+    JCOMMAND_TOGGLES = 64,         // as a button of a toolbar
     JCOMMAND_DIAL = 128,
     JCOMMAND_SHOWN_DIAL = 256,      // the user can't turn it
     JCOMMAND_HEADER = 512           // of a circle menu
@@ -110,7 +110,7 @@ t_jmenuitem* jcommand_menuitem_fromid(int32_t id);
 std::vector<t_jmenuitem*> registered_entries();      // in the order of their ids
 std::span<t_jcommand* const> all_commands();
 
-int32_t jgraphics_commandid_fromsymbol(t_symbol* name);      // what the user-interface library calls it, or 0
+int32_t jgraphics_commandid_fromsymbol(t_symbol* name);      // JUCE's id for the command, or 0
 
 // Every entry of the command, wherever it is shown. The function must not change menus.
 void each_entry(const t_jcommand* command, const std::function<void(t_jmenuitem&)>& function);

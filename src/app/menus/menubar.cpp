@@ -16,7 +16,7 @@ namespace {
 
 std::vector<WindowMenuBar*> bars;
 
-// "&" marks a letter, which the library doesn't show, and "&&" is one to be read.
+// "&" marks a letter, which JUCE doesn't show, and "&&" is one to be read.
 juce::String without_marks(const std::string& text)
 {
     std::string result;
@@ -214,7 +214,7 @@ juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
         popup = popup_from(*menu);
     }
     if (popup.getNumItems() == 0)
-        popup.addItem(-1, " ", false);      // the library never learns that a menu without items has closed
+        popup.addItem(-1, " ", false);      // JUCE never learns that a menu without items has closed
     return popup;
 }
 

@@ -1,4 +1,4 @@
-// The program's menus as the user-interface library shows them: a bar for each window, pop-up menus, and the keys that
+// The program's menus as JUCE shows them: a bar for each window, pop-up menus, and the keys that
 // choose from them.
 #pragma once
 
@@ -28,7 +28,7 @@ private:
     int m_shown = INT_MAX;                                           // menus that fit
 };
 
-// With all that can be chosen brought up to date, for the window of the current MenuTarget.
+// A pop-up menu whose items are brought up to date for the window of the current MenuTarget.
 juce::PopupMenu popup_from(const t_sysmenu& menu);
 
 // Carries out the command that the key chooses; false when it is nobody's, or can't be chosen now. Once there is a menu bar,

@@ -30,17 +30,17 @@ enum { HELP_MENU, FILE_MENU, EDIT_MENU, WINDOW_MENU };
 
 // Gets the commands of all items, under the name "menubar", and tells the box that is on.
 struct MenubarReceiver : kiv::Object {
-    void tell(t_symbol* command, kiv::Atoms atoms)
+    void forward(t_symbol* command, kiv::Atoms atoms)
     {
         if (!atoms.empty())
             object_notify(this, command, nullptr);
     }
-    void tell_index(t_symbol* command, kiv::Atoms atoms)
+    void forward_index(t_symbol* command, kiv::Atoms atoms)
     {
         if (!atoms.empty())
             object_notify(this, command, reinterpret_cast<void*>(t_word(atom_getlong(&atoms[0]))));
     }
-    void tell_item(t_symbol*, kiv::Atoms atoms) { tell_index(sym::itemchosen, atoms); }
+    void forward_item(t_symbol*, kiv::Atoms atoms) { forward_index(sym::itemchosen, atoms); }
 };
 
 MenubarReceiver* the_receiver;
@@ -273,13 +273,13 @@ public:
         else if (message == sym::customabout)
             outlet_int(m_menus[HELP_MENU].out, 1);
         else if (message == sym::customnew)
-            choose_or_tell(m_new_item, sym::kiv->thing, sym::newjpatcher);
+            choose_or_send(m_new_item, sym::kiv->thing, sym::newjpatcher);
         else if (message == sym::customopen)
-            choose_or_tell(m_open_item, sym::kiv->thing, sym::jopen);
+            choose_or_send(m_open_item, sym::kiv->thing, sym::jopen);
         else if (message == sym::customsaveas)
-            choose_or_tell(m_saveas_item, MenuTarget::owner(), sym::windsaveas);
+            choose_or_send(m_saveas_item, MenuTarget::owner(), sym::windsaveas);
         else if (message == sym::customsave)
-            choose_or_tell(m_saveas_item ? m_saveas_item - 1 : 0, MenuTarget::owner(), sym::windsave);
+            choose_or_send(m_saveas_item ? m_saveas_item - 1 : 0, MenuTarget::owner(), sym::windsave);
         else if (message == sym::windowmenuindex)
             outlet_int(m_menus[WINDOW_MENU].out, number);
         else if (message == sym::backtokiv)
@@ -485,7 +485,7 @@ private:
         if (auto choice = m_choices.find(id); choice != m_choices.end() && m_menus[choice->second.menu].is_defined)
             outlet_int(m_menus[choice->second.menu].out, choice->second.number);
     }
-    void choose_or_tell(int32_t item, t_object* other, t_symbol* message)
+    void choose_or_send(int32_t item, t_object* other, t_symbol* message)
     {
         if (item)
             outlet_int(m_menus[FILE_MENU].out, item);
@@ -513,8 +513,8 @@ static void make_receiver()
         kiv::Class<MenubarReceiver> c("mbreceiver", sym::nobox);
         for (auto* command :
             { "customabout", "customnew", "customopen", "customclose", "customsaveas", "customsave", "backtokiv" })
-            c.on<&MenubarReceiver::tell>(command);
-        c.on<&MenubarReceiver::tell_index>("windowmenuindex").on<&MenubarReceiver::tell_item>("anything");
+            c.on<&MenubarReceiver::forward>(command);
+        c.on<&MenubarReceiver::forward_index>("windowmenuindex").on<&MenubarReceiver::forward_item>("anything");
     }
     the_receiver = kiv::make<MenubarReceiver>();
     object_register(sym::nobox, symbol_unique(), the_receiver);

@@ -101,7 +101,7 @@ void SysAbout::build()
     add_boxes();
 }
 
-// Each lies behind the one before it, the picture behind them all.
+// Each box lies behind the one before it, the picture behind them all.
 void SysAbout::add_boxes()
 {
     newobject_sprintf(m_patcher,

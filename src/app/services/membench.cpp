@@ -53,8 +53,10 @@ struct Summary {
     {
         for (auto& m : all) {
             average += m.*time / double(all.size());
-            if (m.*time >= most)
-                most = m.*time, size = m.size;
+            if (m.*time >= most) {
+                most = m.*time;
+                size = m.size;
+            }
         }
     }
     double average = 0, most = 0;

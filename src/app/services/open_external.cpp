@@ -24,7 +24,7 @@ static bool is_remote(std::string_view address)
     return std::any_of(std::begin(schemes), std::end(schemes), [&](auto scheme) { return beginning.starts_with(scheme); });
 }
 
-// "%20" is a blank.
+// Decodes the escapes of an address: "%20" is a blank.
 static std::string decoded(std::string_view text)
 {
     std::string result;

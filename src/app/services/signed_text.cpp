@@ -19,7 +19,7 @@ std::string signedtext_digest(std::string_view bytes)
     return juce::MD5(bytes.data(), bytes.size()).toHexString().toStdString();
 }
 
-// Bytes that no signature of this key can have would keep it busy for long.
+// Longer input can be no signature of this key, and would keep the arithmetic busy for long.
 static size_t longest_signature(const juce::BigInteger& modulus) { return digest_size + size_t(modulus.getHighestBit()) / 8 + 1; }
 
 std::optional<std::string> signedtext_applykey(std::string_view key, std::string_view bytes)

@@ -1,4 +1,4 @@
 // Messages are followed on their way while tracing is on; core/messages/message_stack.h says what is then seen of them.
 #pragma once
 
-void trace_disable();      // while one is held, it is only let go on: tracing ends with it
+void trace_disable();      // while a message is held, it is only let go on: tracing ends with it

@@ -121,25 +121,37 @@ int32_t atomisatomarray(const t_atom* a) noexcept { return is_object_of_class(a,
 int32_t atom_arg_getlong(int32_t* value, int32_t index, int32_t argc, const t_atom* argv) noexcept
 {
     auto* a = argument(value, index, argc, argv);
-    return a ? *value = atom_getlong(a), 0 : -1;
+    if (!a)
+        return -1;
+    *value = atom_getlong(a);
+    return 0;
 }
 
 int32_t atom_arg_getfloat(float* value, int32_t index, int32_t argc, const t_atom* argv) noexcept
 {
     auto* a = argument(value, index, argc, argv);
-    return a ? *value = atom_getfloat(a), 0 : -1;
+    if (!a)
+        return -1;
+    *value = atom_getfloat(a);
+    return 0;
 }
 
 int32_t atom_arg_getdouble(double* value, int32_t index, int32_t argc, const t_atom* argv) noexcept
 {
     auto* a = argument(value, index, argc, argv);
-    return a ? *value = atom_getfloat(a), 0 : -1;
+    if (!a)
+        return -1;
+    *value = atom_getfloat(a);
+    return 0;
 }
 
 int32_t atom_arg_getsym(t_symbol** value, int32_t index, int32_t argc, const t_atom* argv) noexcept
 {
     auto* a = argument(value, index, argc, argv);
-    return a ? *value = atom_getsym(a), 0 : -1;
+    if (!a)
+        return -1;
+    *value = atom_getsym(a);
+    return 0;
 }
 
 int32_t atom_alloc(int32_t* argc, t_atom** argv, char* was_allocated) noexcept
@@ -185,7 +197,7 @@ void atom_dynamic_end(t_atom* fixed, t_atom* used) noexcept
         sysmem_freeptr(used);
 }
 
-int32_t atoms_makeroom(int32_t* argc, t_atom** argv, int32_t count)
+int32_t atoms_reserve(int32_t* argc, t_atom** argv, int32_t count)
 {
     if (!argc || !argv)
         return -2;
@@ -200,7 +212,7 @@ int32_t atoms_makeroom(int32_t* argc, t_atom** argv, int32_t count)
 
 int32_t atoms_copyout(int32_t* argc, t_atom** argv, int32_t count, const t_atom* source)
 {
-    if (atoms_makeroom(argc, argv, count))
+    if (atoms_reserve(argc, argv, count))
         return -1;
     std::copy_n(source, *argc, *argv);
     return 0;

@@ -48,12 +48,12 @@ template<class T> T atom_as(const t_atom& a)
 // Whether both hold the same value. Objects never do; an integer equals a float with less than a thousandth behind it.
 bool atom_isequal(const t_atom* a, const t_atom* b);
 
-// Every reader's answer goes into the caller's atoms, as far as they reach, or into new ones that the caller frees. The
-// first only finds that room, leaves its size in argc, and answers -2 or -4 when it can't.
-int32_t atoms_makeroom(int32_t* argc, t_atom** argv, int32_t count);
+// A getter's answer goes into the caller's atoms, as far as they reach, or into new ones that the caller frees.
+// atoms_reserve only finds that buffer, leaves its size in argc, and answers -2 or -4 when it can't.
+int32_t atoms_reserve(int32_t* argc, t_atom** argv, int32_t count);
 int32_t atoms_copyout(int32_t* argc, t_atom** argv, int32_t count, const t_atom* source);
 
-// What a reader answers: it gets &argc and &argv, finds nothing there, and makes new atoms, which go with this.
+// The atoms that a getter returns: pass it &argc and &argv, and it allocates them. They are freed with this struct.
 struct ReceivedAtoms {
     ReceivedAtoms() = default;
     template<class Reader> explicit ReceivedAtoms(Reader read) { read(&argc, &argv); }
@@ -84,7 +84,7 @@ public:
     operator std::span<t_atom>() { return { m_atoms, static_cast<size_t>(m_size) }; }
 
     void resize(int32_t size);      // new atoms are not cleared
-    void append(t_atom atom)        // which may be one of its own
+    void append(t_atom atom)        // the atom may be one of the list's own
     {
         resize(m_size + 1);
         m_atoms[m_size - 1] = atom;

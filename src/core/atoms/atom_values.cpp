@@ -87,14 +87,17 @@ constexpr int32_t most_formatted = 2048;      // where the caller brings no arra
 
 class Formatted {
 public:
-    explicit Formatted(int32_t room)
-        : m_room(room)
+    explicit Formatted(int32_t capacity)
+        : m_capacity(capacity)
     {
     }
 
-    bool is_full() const { return atoms.size() >= m_room; }
+    bool is_full() const { return atoms.size() >= m_capacity; }
     template<class T> void add(T value) { atoms.append(as_atom(value)); }
-    template<class T> void add(int32_t count, const T* values) { atoms.append(std::min(count, m_room - atoms.size()), values); }
+    template<class T> void add(int32_t count, const T* values)
+    {
+        atoms.append(std::min(count, m_capacity - atoms.size()), values);
+    }
     void add_text(const char* text) { add(gensym(text ? text : "<NULL>")); }
     void add_texts(int32_t count, const char* const* texts)
     {
@@ -106,7 +109,7 @@ public:
     AtomList atoms;
 
 private:
-    int32_t m_room;
+    int32_t m_capacity;
 };
 
 }

@@ -66,7 +66,7 @@ int32_t atomarray_copyatoms(t_atomarray* x, int32_t* argc, t_atom** argv) noexce
 
 void atomarray_funall(t_atomarray* x, t_atomarray_function function, void* argument) noexcept
 {
-    for (size_t i = 0; x && i < x->atoms.size(); ++i)      // it may change meanwhile
+    for (size_t i = 0; x && i < x->atoms.size(); ++i)      // the function may change the array
         function(&x->atoms[i], argument);
 }
 
@@ -80,7 +80,7 @@ int32_t atomarray_setatoms(t_atomarray* x, int32_t argc, const t_atom* argv) noe
     if (count == x->atoms.size())
         std::copy_n(argv, count, x->atoms.data());
     else
-        x->atoms = std::vector<t_atom>(argv, argv + count);      // which may be some of its own
+        x->atoms = std::vector<t_atom>(argv, argv + count);      // argv may point into the array itself
     return 0;
 }
 
@@ -129,7 +129,7 @@ static int32_t set_index(t_atomarray* x, int32_t index, const t_atom* atom)
     return 0;
 }
 
-// ---- atoms with room for a double --------------------------------------------------------------------------------
+// ---- atoms wide enough for a double ------------------------------------------------------------------------------
 static t_atom64 widened(const t_atom& a)
 {
     t_atom64 wide { a.type, { .s = a.s } };
@@ -168,7 +168,7 @@ static int32_t set_wide_atoms(t_atomarray* x, int32_t argc, const t_atom64* argv
     return 0;
 }
 
-// ---- copies of all that is in it, and its way through text -------------------------------------------------------
+// ---- deep copies, and conversion to and from text ----------------------------------------------------------------
 static t_atomarray* clone_deeply(t_atomarray* x)
 {
     auto* copy = atomarray_duplicate(x);
@@ -200,7 +200,7 @@ static int32_t serialize(t_atomarray* x, t_handle* text)
     return result;
 }
 
-// The objects among them change hands too.
+// Moves the parsed atoms into x, with the ownership of the objects among them.
 static void take_atoms(t_atomarray* x, t_atomarray* parsed)
 {
     for (auto& a : parsed->atoms) {

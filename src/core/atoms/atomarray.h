@@ -13,7 +13,7 @@ struct t_atomarray : kiv::Object {
     void changed() { wide_atoms.clear(); }
 
     std::vector<t_atom> atoms;
-    std::vector<t_atom64> wide_atoms;      // the same ones once somebody has asked for them, or empty
+    std::vector<t_atom64> wide_atoms;      // the atoms in 64-bit form, made on first request
     int32_t flags = 0;
 };
 

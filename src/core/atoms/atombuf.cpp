@@ -8,8 +8,8 @@
 
 namespace {
 
-// Holds `first` and then `second`, either of which may stand in the buffer that it replaces. Without memory for it, that
-// one stays.
+// Replaces the buffer by one that holds `first` and then `second`, either of which may point into the old buffer. When
+// memory runs out, the old buffer stays.
 int32_t replace(t_atombuf** x, std::span<const t_atom> first, std::span<const t_atom> second = {})
 {
     auto* fresh = atombuf_new(int32_t(first.size() + second.size()), nullptr);

@@ -8,7 +8,7 @@
 
 #include "core/text/atom_text.h"
 
-// None for a null pointer.
+// The atoms of a buffer; empty for a null pointer.
 inline std::span<t_atom> atoms_in(t_atombuf* x) { return x ? std::span(x->atoms, size_t(x->count)) : std::span<t_atom>(); }
 inline std::span<const t_atom> atoms_in(const t_atombuf* x) { return atoms_in(const_cast<t_atombuf*>(x)); }
 

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr size_t room_to_grow = 512;
+constexpr size_t spare_capacity = 512;
 
 }
 
@@ -58,10 +58,10 @@ void string_append(t_string* x, const char* text) noexcept
 {
     if (!x || !text)
         return;
-    std::string added = text;      // it may be our own
+    std::string added = text;      // copied, since `text` may point into this string
     size_t length = std::strlen(x->c_str());
     if (length + added.size() >= static_cast<size_t>(x->size))
-        string_reserve(x, static_cast<int32_t>(std::min<size_t>(x->size + added.size() + room_to_grow, INT32_MAX)));
+        string_reserve(x, static_cast<int32_t>(std::min<size_t>(x->size + added.size() + spare_capacity, INT32_MAX)));
     if (length + added.size() < static_cast<size_t>(x->size))
         std::strcpy(x->text + length, added.c_str());
 }
@@ -88,15 +88,15 @@ int32_t t_string::setvalueof(int32_t argc, t_atom* argv)
     return result;
 }
 
-int32_t t_string::getvaluetext(int32_t* room, char** buffer)
+int32_t t_string::getvaluetext(int32_t* capacity, char** buffer)
 {
     size_t length = std::strlen(c_str());
-    if (*room <= 0 || !*buffer) {
+    if (*capacity <= 0 || !*buffer) {
         *buffer = static_cast<char*>(sysmem_newptr(length + 1));
-        *room = *buffer ? static_cast<int32_t>(length + 1) : 0;
+        *capacity = *buffer ? static_cast<int32_t>(length + 1) : 0;
     }
     if (*buffer) {
-        length = std::min(length, static_cast<size_t>(*room - 1));
+        length = std::min(length, static_cast<size_t>(*capacity - 1));
         std::memcpy(*buffer, c_str(), length);
         (*buffer)[length] = 0;
     }

@@ -11,12 +11,12 @@ struct t_string : kiv::Object {
     void closed() { take(nullptr, 0); }
 
     const char* c_str() const { return text ? text : ""; }
-    void take(char* block, int32_t block_size);      // which becomes the text
+    void take(char* block, int32_t block_size);      // the block becomes the string's text
     bool copy(const char* from, size_t length);      // false, and no text any more, when memory is out
 
     int32_t getvalueof(int32_t* argc, t_atom** argv);
     int32_t setvalueof(int32_t argc, t_atom* argv);
-    int32_t getvaluetext(int32_t* room, char** buffer);
+    int32_t getvaluetext(int32_t* capacity, char** buffer);
     void setvaluetext(const char* from);
     t_string* clone() { return string_new(text); }
     void setptr(char* block);

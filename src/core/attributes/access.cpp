@@ -241,7 +241,7 @@ int32_t object_attr_getvalueof(void* x, t_symbol* name, int32_t* argc, t_atom** 
     return found.attribute ? found.attribute->get(found.target, argc, argv) : -1;
 }
 
-static void tell_modified(void* word, t_attribute* attribute)
+static void notify_modified(void* word, t_attribute* attribute)
 {
     auto* x = static_cast<t_object*>(word);
     if (is_object(x) && has_extra(x))
@@ -254,9 +254,9 @@ int32_t object_attr_setvalueof(void* x, t_symbol* name, int32_t argc, t_atom* ar
     if (!found.attribute)
         return -1;
     int32_t result = found.attribute->set(found.target, argc, argv);
-    tell_modified(x, found.attribute);
+    notify_modified(x, found.attribute);
     if (found.owner == x && found.target != x)
-        tell_modified(found.target, found.attribute);
+        notify_modified(found.target, found.attribute);
     return result;
 }
 
@@ -363,7 +363,7 @@ int32_t object_attr_freeze(void* x, t_symbol* name, int32_t flag)
         t_atom one = as_atom(1);
         object_attr_addattr_atoms(x, name, "freezevalue", sym::atom, 0, value.argc, value.argv);
         object_attr_addattr_atoms(x, name, "frozen", sym::char_, 0, 1, &one);
-        attribute = object_attr_get(x, name);      // a copy of its own now
+        attribute = object_attr_get(x, name);      // now the object's own copy of the attribute
     }
     object_notify(x, sym::attr_freeze, attribute);
     return 0;

@@ -30,7 +30,7 @@ template<class Atom, class Handle> static void for_each_attribute(int32_t argc, 
     }
 }
 
-// As the message of that name would: a method of the class comes first.
+// Sets an attribute as the message of that name would: a method of the class comes first.
 static void set_by_message(void* x, t_symbol* name, int32_t argc, t_atom* argv)
 {
     auto* entry = class_of(static_cast<t_object*>(x))->messages->find(name);
@@ -67,7 +67,7 @@ void attr_args_dictionary(t_dictionary* d, int32_t argc, const t_atom* argv) noe
 
 static bool takes_from_dictionary(const t_attribute* a) { return a && !(a->flags & ATTR_FLAG_NODICT); }
 
-// The array's strings become symbols, for good.
+// Replaces the strings among the atoms by symbols, permanently.
 static void replace_strings(int32_t argc, t_atom* argv)
 {
     for (auto& a : std::span(argv, argc))
@@ -91,7 +91,7 @@ static t_word set_from_entry(t_dictionary_entry* entry, void* x)
         t_atom* argv = nullptr;
         atomarray_getatoms(reinterpret_cast<t_atomarray*>(value.o), &argc, &argv);
         replace_strings(argc, argv);
-        AtomList values(argc, argv);      // whoever hears of it may change the array
+        AtomList values(argc, argv);      // copied, since a listener may change the array
         object_attr_setvalueof(x, name, values.size(), values.data());
         return 0;
     }

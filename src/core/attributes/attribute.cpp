@@ -87,7 +87,7 @@ static t_atom converted(Element element, const t_atom& a)
 static int32_t get_stored(void*, t_attribute* a, int32_t* argc, t_atom** argv)
 {
     auto values = static_cast<StoredAttribute*>(a)->values();
-    if (int32_t error = atoms_makeroom(argc, argv, static_cast<int32_t>(values.size())))
+    if (int32_t error = atoms_reserve(argc, argv, static_cast<int32_t>(values.size())))
         return error;
     for (int32_t i = 0; i < *argc; ++i)
         (*argv)[i] = converted(a->element, values[i]);
@@ -117,7 +117,7 @@ StoredAttribute::StoredAttribute(const char* name, t_symbol* type, int32_t flags
     , atoms(1)
 {
     set_type(type);
-    attribute_typesize(this->type);      // complains of one that it doesn't know
+    attribute_typesize(this->type);      // posts an error for an unknown type
 }
 
 StoredAttribute::StoredAttribute(const StoredAttribute& other)
@@ -144,7 +144,7 @@ int32_t get_field(void* x, t_attribute* a, int32_t* argc, t_atom** argv)
     if (!x || !a)
         return -2;
     auto* attribute = static_cast<FieldAttribute*>(a);
-    if (int32_t error = atoms_makeroom(argc, argv, attribute->count(x)))
+    if (int32_t error = atoms_reserve(argc, argv, attribute->count(x)))
         return error;
     for (int32_t i = 0; i < *argc; ++i)
         (*argv)[i] = read_element(a->element, attribute->field(x) + i * element_size(a->element));
@@ -203,7 +203,7 @@ static thread_local std::unordered_map<int32_t, int32_t> thread_values;
 
 static int32_t get_thread_value(void*, t_attribute* a, int32_t* argc, t_atom** argv)
 {
-    if (int32_t error = atoms_makeroom(argc, argv, 1))
+    if (int32_t error = atoms_reserve(argc, argv, 1))
         return error;
     auto found = thread_values.find(static_cast<ThreadAttribute*>(a)->number);
     **argv = as_atom(found == thread_values.end() ? 0 : found->second);
@@ -271,7 +271,10 @@ static t_word resize_stored(StoredAttribute* a, int32_t size)
 template<auto Member, class T> static void add_place(kiv::Class<T>& c, const char* set, const char* get)
 {
     c.raw(
-        set, +[](T* a, int32_t place) { return a->*Member = place, t_word(0); });
+        set, +[](T* a, int32_t place) {
+            a->*Member = place;
+            return t_word(0);
+        });
     c.raw(
         get, +[](T* a) { return t_word(a->*Member); });
 }
@@ -299,7 +302,10 @@ void attribute_initclass()
         add_place<&FieldAttribute::offset>(array, "offset", "getoffset");
         add_place<&FieldAttribute::count_offset>(array, "offsetcount", "getoffsetcount");
         array.raw(
-            "size", +[](FieldArrayAttribute* a, int32_t size) { return a->size = std::max(size, 0), t_word(0); });
+            "size", +[](FieldArrayAttribute* a, int32_t size) {
+                a->size = std::max(size, 0);
+                return t_word(0);
+            });
     }
     make_filter_classes();
 }

@@ -1,5 +1,5 @@
-// Attributes inside the program. All kinds share one record; they differ in where the value lives, and a constant table of
-// functions tells, since nothing that begins with an object's header may have virtual ones. Values are read and written
+// Attributes inside the program. All kinds share one record and differ in where the value lives. A constant table of
+// functions handles that, since nothing that begins with an object's header may be virtual. Values are read and written
 // through get() and set(), which pass the filters; access.h finds attributes by name.
 #pragma once
 
@@ -51,7 +51,7 @@ struct t_attribute : kiv::Object {
     t_object* set_filter = nullptr;
 };
 
-// The value is the attribute's own: all objects of a class see the same.
+// An attribute that stores the value itself: all objects of a class see the same.
 struct StoredAttribute : t_attribute {
     StoredAttribute(const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter);
     StoredAttribute(const StoredAttribute& other);
@@ -61,7 +61,7 @@ struct StoredAttribute : t_attribute {
     mutable std::mutex lock;
 };
 
-// The values are a field of the object, one or an array. Where `count_offset` is not 0, an int32_t there counts those in use.
+// An attribute for a field or an array in the object. Where `count_offset` is not 0, an int32_t there counts the used values.
 struct FieldAttribute : t_attribute {
     FieldAttribute(const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter, int32_t offset);
 
@@ -81,7 +81,7 @@ struct FieldArrayAttribute : FieldAttribute {
         int32_t count_offset, int32_t offset);
 };
 
-// Each thread has a value of its own, an integer.
+// An integer attribute with a separate value for each thread.
 struct ThreadAttribute : t_attribute {
     ThreadAttribute(const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter);
     ThreadAttribute(const ThreadAttribute& other);

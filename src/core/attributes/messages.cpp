@@ -134,14 +134,28 @@ void add_attribute_messages(t_class* c)
         { "filterget", method(+[](t_attribute* a, t_object* filter) { return put_filter(a->get_filter, filter); }) },
         { "filterset", method(+[](t_attribute* a, t_object* filter) { return put_filter(a->set_filter, filter); }) },
         { "get_filterset", method(+[](t_attribute* a) { return kiv::widen(a->set_filter); }) },
-        { "get",
-            method(+[](t_attribute* a, void* x, int32_t* argc, t_atom** argv) { return a->get(x, argc, argv), t_word(0); }) },
-        { "set", method(+[](t_attribute* a, void* x, int32_t argc, t_atom* argv) { return a->set(x, argc, argv), t_word(0); }) },
+        { "get", method(+[](t_attribute* a, void* x, int32_t* argc, t_atom** argv) {
+             a->get(x, argc, argv);
+             return t_word(0);
+         }) },
+        { "set", method(+[](t_attribute* a, void* x, int32_t argc, t_atom* argv) {
+             a->set(x, argc, argv);
+             return t_word(0);
+         }) },
         { "gettext", method(get_text) },
-        { "setname", method(+[](t_attribute* a, t_symbol* name) { return a->name = name ? name : sym::empty, t_word(0); }) },
-        { "settype", method(+[](t_attribute* a, t_symbol* type) { return a->set_type(type), t_word(0); }) },
+        { "setname", method(+[](t_attribute* a, t_symbol* name) {
+             a->name = name ? name : sym::empty;
+             return t_word(0);
+         }) },
+        { "settype", method(+[](t_attribute* a, t_symbol* type) {
+             a->set_type(type);
+             return t_word(0);
+         }) },
         { "setmethod", method(set_accessor) },
-        { "setflags", method(+[](t_attribute* a, int32_t flags) { return a->flags = flags, t_word(0); }) },
+        { "setflags", method(+[](t_attribute* a, int32_t flags) {
+             a->flags = flags;
+             return t_word(0);
+         }) },
         { "getflags", method(+[](t_attribute* a) { return t_word(a->flags); }) },
         { "getformat", method(get_format) },
         { "register", reinterpret_cast<t_method>(object_register) },

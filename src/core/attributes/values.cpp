@@ -16,21 +16,21 @@ static t_atom first_value(void* x, t_symbol* name)
     return found.attribute->get(found.target, &argc, &argv) || argc < 1 ? t_atom {} : value;
 }
 
-// Answers how many there are, which may be more than there is room for.
-template<class T> static int32_t read_array(void* x, t_symbol* name, int32_t room, T* values)
+// Reads an attribute into `values`. Returns the attribute's count of values, which may exceed `capacity`.
+template<class T> static int32_t read_array(void* x, t_symbol* name, int32_t capacity, T* values)
 {
     auto found = find_attribute(x, name);
     if (!found.attribute || !values)
         return 0;
     if (auto* plain = plain_field(found.attribute)) {
         int32_t count = plain->count(found.target);
-        for (int32_t i = 0; i < std::min(room, count); ++i)
+        for (int32_t i = 0; i < std::min(capacity, count); ++i)
             values[i] = atom_as<T>(read_element(plain->element, plain->field(found.target) + i * element_size(plain->element)));
         return count;
     }
     ReceivedAtoms value;
     if (!found.attribute->get(found.target, &value.argc, &value.argv))
-        for (int32_t i = 0; i < std::min(room, value.argc); ++i)
+        for (int32_t i = 0; i < std::min(capacity, value.argc); ++i)
             values[i] = atom_as<T>(value.argv[i]);
     return value.argc;
 }
@@ -70,29 +70,29 @@ int32_t object_attr_setobj(void* x, t_symbol* name, void* value) noexcept
     return write_value(x, name, static_cast<t_object*>(value));
 }
 
-int32_t object_attr_getlong_array(void* x, t_symbol* name, int32_t room, int32_t* values) noexcept
+int32_t object_attr_getlong_array(void* x, t_symbol* name, int32_t capacity, int32_t* values) noexcept
 {
-    return read_array(x, name, room, values);
+    return read_array(x, name, capacity, values);
 }
 
-int32_t object_attr_getchar_array(void* x, t_symbol* name, int32_t room, uint8_t* values) noexcept
+int32_t object_attr_getchar_array(void* x, t_symbol* name, int32_t capacity, uint8_t* values) noexcept
 {
-    return read_array(x, name, room, values);
+    return read_array(x, name, capacity, values);
 }
 
-int32_t object_attr_getfloat_array(void* x, t_symbol* name, int32_t room, float* values) noexcept
+int32_t object_attr_getfloat_array(void* x, t_symbol* name, int32_t capacity, float* values) noexcept
 {
-    return read_array(x, name, room, values);
+    return read_array(x, name, capacity, values);
 }
 
-int32_t object_attr_getdouble_array(void* x, t_symbol* name, int32_t room, double* values) noexcept
+int32_t object_attr_getdouble_array(void* x, t_symbol* name, int32_t capacity, double* values) noexcept
 {
-    return read_array(x, name, room, values);
+    return read_array(x, name, capacity, values);
 }
 
-int32_t object_attr_getsym_array(void* x, t_symbol* name, int32_t room, t_symbol** values) noexcept
+int32_t object_attr_getsym_array(void* x, t_symbol* name, int32_t capacity, t_symbol** values) noexcept
 {
-    return read_array(x, name, room, values);
+    return read_array(x, name, capacity, values);
 }
 
 int32_t object_attr_setlong_array(void* x, t_symbol* name, int32_t count, const int32_t* values) noexcept

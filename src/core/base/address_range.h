@@ -1,5 +1,5 @@
 // A reserved part of the address space, opened from its beginning as more is needed and never given back. So one
-// comparison tells whether an address lies in it, and its records have numbers that are the same in every run.
+// comparison shows whether an address lies in it, and its records have numbers that are the same in every run.
 #pragma once
 
 #include <atomic>

@@ -22,12 +22,12 @@ struct Discarded {
 // Guards the list of threads and what was discarded. A leaf: nothing is called while it is held.
 std::mutex& lock = *new std::mutex;
 std::vector<ThreadState*>& threads = *new std::vector<ThreadState*>;
-std::vector<Discarded>& discarded = *new std::vector<Discarded>;      // since the round began
-std::vector<Discarded>& awaiting = *new std::vector<Discarded>;       // before it
-std::atomic<size_t> waiting;                                          // in both
+std::vector<Discarded>& discarded = *new std::vector<Discarded>;      // discarded since the round began
+std::vector<Discarded>& awaiting = *new std::vector<Discarded>;       // discarded before the round began
+std::atomic<size_t> waiting;                                          // the size of both lists together
 
-// Every running thread passes a full memory barrier before this returns, so whoever has read a list by then has also told
-// that it is busy. That spares the senders a barrier of their own.
+// Makes every running thread pass a full memory barrier, so a thread that has read a list is also seen to be busy.
+// That spares the senders a barrier of their own.
 void pass_barriers()
 {
     static bool has_membarrier = syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) == 0;

@@ -1,4 +1,4 @@
-// Gives back what a send may still have been holding: removed cords, freed boxes with their outlets and inlets. Each waits
+// The collector frees what a send may still be holding: removed cords, freed boxes with their outlets and inlets. Each waits
 // until every thread has been at rest since it was discarded, that is, in no send and in no event context.
 #pragma once
 

@@ -6,7 +6,7 @@ namespace {
 
 constexpr int spins = 200;
 
-// There before any static object and never destroyed, since threads may outlive those.
+// The global region exists before any static object and is never destroyed, since threads may outlive those.
 constinit t_critical_region global_region = { PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP };
 
 // Whoever holds the lock runs at the priority of the most urgent thread waiting for it, where the kernel can do that.

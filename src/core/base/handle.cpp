@@ -8,10 +8,10 @@ namespace {
 constexpr size_t least_capacity = 16;
 constexpr int32_t locked = 128;
 
-// The last byte in use is a 0.
+// Whether the last byte in use is a 0.
 bool is_terminated(t_handle h) { return h->length > 0 && h->data[h->length - 1] == 0; }
 
-// Makes room for that many more bytes at the end.
+// Lengthens the handle by `length` bytes.
 int32_t grow(t_handle h, size_t length) { return length > PTRDIFF_MAX ? -1 : sysmem_resizehandle(h, h->length + length); }
 
 }

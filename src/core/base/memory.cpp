@@ -21,8 +21,8 @@ namespace {
 
 constexpr uint32_t pooled = 0x534d414c, from_heap = 0x4c415247;      // tags; that of a free block is 0
 
-// Stands in front of every block. In a free one the way to the next lies over the size: whoever frees a pointer again
-// finds no tag there, and a size that no small block has.
+// The header in front of every block. In a free block the link to the next overlays the size, so a second free finds no
+// tag, and a size that no small block has.
 struct alignas(16) Header {
     union {
         size_t size;
@@ -37,7 +37,7 @@ constexpr size_t largest_pooled = 16368;
 constexpr size_t largest_cached = 1024;
 
 constexpr size_t chunk_size = 256 << 10;
-constexpr size_t low_water = 1024;          // left in a chunk when the next must be there
+constexpr size_t low_water = 1024;          // the next chunk is prepared when only this many bytes are left
 constexpr size_t piece_size = 8 << 10;      // what a thread cuts its small blocks from
 constexpr uint32_t bin_size = 64;
 
@@ -57,7 +57,7 @@ struct Piece {
 
 struct Bin {
     Header* first;
-    uint32_t room;
+    uint32_t free_slots;
 };
 
 // What a thread takes small blocks from and gives them back to without a lock. Until it is open, and once its thread is
@@ -147,9 +147,9 @@ READS_HEADERS void Pool::fill(size_t list, Bin& bin)
         return;
     Locked lock(m_region);
     Header* last = nullptr;
-    for (Header* block = m_free[list]; block && bin.room > bin_size / 2; block = block->next) {
+    for (Header* block = m_free[list]; block && bin.free_slots > bin_size / 2; block = block->next) {
         last = block;
-        --bin.room;
+        --bin.free_slots;
     }
     if (last) {
         bin.first = m_free[list];
@@ -168,7 +168,7 @@ READS_HEADERS void Pool::empty(size_t list, Bin& bin, uint32_t count)
     for (uint32_t i = 1; i < count; ++i)
         last = last->next;
     bin.first = last->next;
-    bin.room += count;
+    bin.free_slots += count;
     put(list, first, last);
 }
 
@@ -195,8 +195,8 @@ void Pool::put_piece(Piece piece)
         m_pieces.push_back(piece);
 }
 
-// Goes on to the reserve when the chunk is used up. The event service sees to it that there is one; who needs the next
-// before that waits for the system.
+// Cuts bytes from the current chunk, and goes on to the reserve chunk when that is used up. The event service keeps a
+// reserve ready; without one the caller waits for the system's allocator.
 char* Pool::cut(size_t size)
 {
     char* memory;
@@ -238,8 +238,8 @@ void Pool::settle_counters()
 void close_cache()
 {
     for (size_t list = 0; auto& bin : cache.bins) {
-        pool->empty(list++, bin, bin_size - bin.room);
-        bin.room = 0;
+        pool->empty(list++, bin, bin_size - bin.free_slots);
+        bin.free_slots = 0;
     }
     pool->put_piece(std::exchange(cache.piece, {}));
     pool->settle_counters();
@@ -254,7 +254,7 @@ bool open_cache()
         } at_thread_end;
         (void)&at_thread_end;
         for (auto& bin : cache.bins)
-            bin.room = bin_size;
+            bin.free_slots = bin_size;
         cache.state = Cache::OPEN;
     }
     return cache.state == Cache::OPEN;
@@ -265,7 +265,7 @@ READS_HEADERS Header* take_from_bin(Bin& bin)
     Header* block = bin.first;
     if (block) {
         bin.first = block->next;
-        ++bin.room;
+        ++bin.free_slots;
     }
     return block;
 }
@@ -279,7 +279,7 @@ READS_HEADERS void* hand_out(Header* block, size_t size)
     return block + 1;
 }
 
-// The thread's bin is empty, or the block is too large for one.
+// Takes a block when the thread's bin is empty, or the block is too large for a bin.
 Header* take_from_pool(size_t list)
 {
     if (!open_cache() || list > list_of(largest_cached))
@@ -294,7 +294,7 @@ Header* take_from_pool(size_t list)
     return reinterpret_cast<Header*>(cache.piece.cut(size));
 }
 
-// The thread's bin is full, or the block is too large for one.
+// Returns a block when the thread's bin is full, or the block is too large for a bin.
 READS_HEADERS void give_to_pool(size_t list, Header* block)
 {
     if (!open_cache() || list > list_of(largest_cached)) {
@@ -302,10 +302,10 @@ READS_HEADERS void give_to_pool(size_t list, Header* block)
         return;
     }
     auto& bin = cache.bins[list];
-    if (bin.room == 0)
+    if (bin.free_slots == 0)
         pool->empty(list, bin, bin_size / 2);
     block->next = std::exchange(bin.first, block);
-    --bin.room;
+    --bin.free_slots;
 }
 
 [[gnu::noinline]] void* getbytes_slowly(t_word size)
@@ -320,7 +320,7 @@ READS_HEADERS void give_to_pool(size_t list, Header* block)
     return block ? hand_out(block, size) : nullptr;
 }
 
-// Whether it was a block; the tag alone decides where it goes.
+// Frees a block to where its tag says; false when the tag is not a block's.
 READS_HEADERS bool give_back(Header* block)
 {
     if (block->tag == pooled && block->size - 1 < largest_pooled) [[likely]] {
@@ -328,11 +328,11 @@ READS_HEADERS bool give_back(Header* block)
         cache.freed += with_header(list);
         block->tag = 0;
         forbid(block + 1, space(list));
-        if (list <= list_of(largest_cached) && cache.bins[list].room) [[likely]] {
+        if (list <= list_of(largest_cached) && cache.bins[list].free_slots) [[likely]] {
             auto& bin = cache.bins[list];
             block->next = bin.first;
             bin.first = block;
-            --bin.room;
+            --bin.free_slots;
         } else
             give_to_pool(list, block);
         return true;
@@ -363,7 +363,7 @@ void sysmem_pool_postcounters()
     if (pool)
         pool->settle_counters();
     post("s_util_heap_max_mem: gb %ld, fb %ld", pool ? pool->got.load() : 0, pool ? pool->freed.load() : 0);
-    post("s_util_heap_max_16mem: gb %ld, fb %ld", 0L, 0L);      // nobody has ever taken anything from the second pool
+    post("s_util_heap_max_16mem: gb %ld, fb %ld", 0L, 0L);      // the second pool is never used
 }
 
 void sysmem_pool_clearcounters()

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Where the digits stand, which may also begin with a point: from_chars alone takes "inf", but neither blanks nor "+".
+// The digits of a number, which may begin with a point. from_chars alone takes "inf", but neither blanks nor "+".
 struct Unsigned {
     explicit Unsigned(std::string_view text)
     {
@@ -34,7 +34,7 @@ template<class T> std::from_chars_result read(std::string_view text, T& value)
     return std::from_chars(text.data(), text.data() + text.size(), value);
 }
 
-// Infinity or 0: from_chars does not tell the too large from the too small.
+// Infinity or 0 for a number out of range: from_chars reports the too large and the too small alike.
 float out_of_range(const std::string& digits)
 {
     static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);

@@ -6,7 +6,7 @@
 #include <optional>
 #include <string_view>
 
-// Toward zero. What no int32_t can hold, NaN too, gives the lowest one.
+// Truncates toward zero. A value that no int32_t can hold, NaN too, gives the lowest int32_t.
 constexpr int32_t to_int(double value)
 {
     return value > -2147483649.0 && value < 2147483648.0 ? static_cast<int32_t>(value) : INT32_MIN;

@@ -28,7 +28,7 @@ void write_to_debugger(std::string_view text, std::string_view end = {})
     if (!has_debugger_output && !is_console_mirrored)
         return;
     iovec parts[] = { { const_cast<char*>(text.data()), text.size() }, { const_cast<char*>(end.data()), end.size() } };
-    [[maybe_unused]] auto written = writev(STDERR_FILENO, parts, 2);      // there is nobody to tell
+    [[maybe_unused]] auto written = writev(STDERR_FILENO, parts, 2);      // a failure can't be reported anywhere
 }
 
 void mirror(const char* text)
@@ -40,14 +40,14 @@ void mirror(const char* text)
 struct Line {
     std::shared_ptr<PostSource> source;
     t_symbol* class_name;
-    std::string text;      // slots keep their room, so steady posting allocates nothing
+    std::string text;      // slots keep their capacity, so steady posting allocates nothing
     int32_t kind;
     int32_t level;
 };
 
 class Ring {
 public:
-    // True when the line must be announced.
+    // Adds a line. True when it must be announced through hooks.lines_posted.
     bool add(t_object* x, t_symbol* class_name, int32_t kind, int32_t level, std::string_view text)
     {
         std::lock_guard lock(m_lock);

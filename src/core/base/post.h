@@ -12,7 +12,7 @@
 void post_warn(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 void post_bug(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 
-t_symbol* shown_class_name(t_object* x);      // beside its lines; empty without an object
+t_symbol* shown_class_name(t_object* x);      // the name shown beside an object's lines; empty without an object
 
 // Who posted: one record for all the lines of an object, which forgets the object when that is freed.
 struct PostSource {
@@ -33,7 +33,7 @@ class PostReader {
 public:
     virtual void add_row(PostRow row) = 0;
     virtual bool add_to_last_row(const std::string& text) = 0;      // false when that row has been removed
-    virtual void rows_end() { }                                     // there are no more for now
+    virtual void rows_end() { }                                     // called after the last row of a batch
 
 protected:
     ~PostReader() = default;

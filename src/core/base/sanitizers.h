@@ -1,9 +1,9 @@
-// What the sanitizers must be told about memory that we hand out ourselves. Without them these calls are nothing.
+// Sanitizer annotations for memory that we allocate ourselves. In other builds these calls do nothing.
 #pragma once
 
 #include <cstddef>
 
-#ifdef __has_feature      // clang's way to tell it
+#ifdef __has_feature      // clang's test for a sanitizer
 #if __has_feature(address_sanitizer)
 #define __SANITIZE_ADDRESS__
 #endif

@@ -14,17 +14,17 @@ struct ThreadState {
     bool is_awaited;      // this and the next are the collector's
     uint32_t rests_before;
 
-    // A send whose stack pointer lies above this may go straight to its receivers. Nothing does while the thread has
-    // something to look after: its first send, an overflow, a proxy that is delivering.
+    // A send whose stack pointer lies above this limit takes the fast path. The limit is UINTPTR_MAX while the thread
+    // needs the slow path: for its first send, after an overflow, and while a proxy is delivering.
     uintptr_t easy_limit = UINTPTR_MAX;
     uintptr_t stack_limit;      // how far down the stack a send may run; 0 until the first one has looked
     t_object* overflow_object;
     bool is_overflowing;      // silent until the outermost send has returned
 
-    t_object* proxy;                // through which the present message came
+    t_object* proxy;                // the proxy through which the present message came
     struct Delivery* delivery;      // of the innermost proxy that is delivering
 
-    t_class* pending_subclass;      // whom the superclass's constructor makes an object for
+    t_class* pending_subclass;      // the subclass for which a superclass's constructor is running
     struct RunningMethod* running_method;
 
     void look_after_sends() { easy_limit = stack_limit == 0 || is_overflowing || proxy ? UINTPTR_MAX : stack_limit; }
@@ -38,7 +38,7 @@ extern constinit thread_local ThreadState this_thread;
 void remember_main_thread();
 bool on_main_thread();
 
-void list_this_thread();      // before its first send or context; again does nothing
+void list_this_thread();      // call before the thread's first send or context; later calls do nothing
 
 // While a count is raised, nothing that the thread can reach is reclaimed: this_thread.depth during a send,
 // this_thread.contexts during an event context. The thread is listed by then.

@@ -187,8 +187,10 @@ int32_t strcmp_nocase(const char* a, const char* b) noexcept
 
 int32_t strcmp_nocase_buf(const char* a, const char* b) noexcept
 {
-    while (*a && lower(*a) == lower(*b))
-        ++a, ++b;
+    while (*a && lower(*a) == lower(*b)) {
+        ++a;
+        ++b;
+    }
     auto first = static_cast<unsigned char>(lower(*a)), second = static_cast<unsigned char>(lower(*b));
     return first < second ? -1 : first > second;
 }

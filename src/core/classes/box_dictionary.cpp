@@ -115,7 +115,7 @@ int32_t dictionary_getatoms_poundargs(
     for (auto& atom : entry->atoms()) {
         t_atom old = atom;
         if (atomisstring(&old))
-            atom_setsym(&old, atom_getsym(&old));      // the string itself is freed when it is replaced
+            atom_setsym(&old, atom_getsym(&old));      // the string is freed when it is replaced
         former.append(old);
         if (atom_substpoundarg(atom, arguments, '#', false, false))
             has_changed |= text_of(atom) != old.s->name;

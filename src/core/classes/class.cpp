@@ -12,7 +12,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/base/thread_state.h"
-#include "core/hooks.h"
+#include "core/classes/prototype.h"
 #include "core/messages/dispatch.h"
 #include "core/object/extra.h"
 
@@ -340,7 +340,7 @@ t_word object_handlecommand(void* x, t_symbol* name, t_word a, t_word b, t_word 
     return object_getcommand(x, name, &command) == 0 ? kiv::call(command, x, name, a, b, c) : 0;
 }
 
-// ---- what a class tells of itself --------------------------------------------------------------------------------------
+// ---- queries about a class ---------------------------------------------------------------------------------------------
 
 t_symbol* class_nameget(const t_class* c) noexcept { return c ? c->name : nullptr; }
 int32_t class_is_box(const t_class* c) noexcept { return c && (c->flags & CLASS_FLAG_BOX); }
@@ -373,7 +373,7 @@ int32_t class_setpath(t_class* c, int16_t path) noexcept
 
 int32_t class_buildprototype(t_class* c) noexcept
 {
-    hooks.store_prototype(c);
+    store_prototype(c);
     return 0;
 }
 

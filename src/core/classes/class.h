@@ -22,8 +22,8 @@ struct DirectMethods {
 
 enum : uint32_t { KIND_OBEX = 0x6f626578 };      // "obex"; any other kind is the older interface's
 
-// Selectors and their entries. Objects point into its fixed place, so the list may grow while they live: what lies there is
-// the part that plug-ins walk, with the direct methods in front.
+// A class's selectors and their entries. Objects point at a fixed address in it, so the list may grow while they live. At
+// that address lies the array that plug-ins walk, with the direct methods in front.
 class MessageList {
 public:
     MessageList(Class* owner, uint32_t kind);
@@ -67,7 +67,7 @@ struct Class : t_class {
     bool is_old_style;        // the system's own small objects, which carry nothing extra
     bool has_no_first_inlet;
     bool is_kept_for_senders;      // freed ones stay readable until no send can hold them; boxes always do
-    MessageList* messages;         // this and the tables are shared with copies
+    MessageList* messages;         // the list and the tables below are shared with copies of the class
     t_hashtab* attributes;
     t_hashtab* extras;
     Class* superclass;
@@ -85,8 +85,8 @@ inline const DirectMethods& direct_methods(const t_object* x)
 inline Class* real(t_class* c) { return static_cast<Class*>(c); }
 inline const Class* real(const t_class* c) { return static_cast<const Class*>(c); }
 
-// An entry with the argument types that a caller listed, up to their 0. What is beyond the limit is left, and told when it
-// is said who asks.
+// Builds an entry from the argument types that a caller listed, up to their 0. Types beyond the limit are ignored, with an
+// error message when the caller is named.
 t_messlist read_entry(t_symbol* selector, t_method function, va_list types, int most, const char* who = nullptr);
 
 t_messlist* class_typedwrapper_get(t_class* c, t_symbol* selector);

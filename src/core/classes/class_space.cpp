@@ -1,4 +1,4 @@
-// Where classes stand by name.
+// The namespaces in which classes are registered and found by name.
 #include <kiv/attribute.h>
 #include <kiv/util.h>
 
@@ -91,7 +91,7 @@ std::vector<t_class*> classes_in_namespace(t_symbol* name_space)
     return found;
 }
 
-// "sendbox": what the box around an object is told through it.
+// "sendbox": forwards a message to the box around an object.
 static t_word send_to_box(t_object* x, t_symbol*, int32_t argc, t_atom* argv)
 {
     t_object* box = nullptr;
@@ -101,7 +101,7 @@ static t_word send_to_box(t_object* x, t_symbol*, int32_t argc, t_atom* argv)
     return object_method_typed(box, argv[0].s, argc - 1, argv + 1, nullptr);
 }
 
-// The attribute that holds a file is named with the class, for whoever drops one on a box of it.
+// Records which attribute of the class holds a file, for drops of files onto its boxes.
 static void note_file_attribute(t_class* c)
 {
     hashtab_funall(
@@ -163,7 +163,7 @@ int32_t class_register(t_symbol* name_space, t_class* c) noexcept
     return class_namespace_register(name_space, c);
 }
 
-// The record under a second name, which shares everything else with the first.
+// A copy of a class record under a second name, which shares everything else with the first.
 static std::unique_ptr<Class> copy_under(t_symbol* name, const Class* c)
 {
     auto copy = std::make_unique<Class>(*c);
@@ -179,7 +179,7 @@ int32_t class_alias(t_class* c, t_symbol* name) noexcept
     auto copy = copy_under(name, real(c));
     int32_t result = class_namespace_register(c->flags & CLASS_FLAG_BOX ? sym::box : sym::nobox, copy.get());
     if (result == 0)
-        copy.release();      // the namespace's now
+        copy.release();      // the namespace owns it now
     return result;
 }
 

@@ -29,7 +29,7 @@ t_dictionary* class_cloneprototype(t_class* c) noexcept
     return d;
 }
 
-// Null without anybody to ask.
+// Sends a message that returns a prototype; null when there is no object to ask.
 static t_dictionary* ask_for_prototype(t_object* x, t_symbol* message, t_class* c)
 {
     return x ? reinterpret_cast<t_dictionary*>(object_method(x, message, c)) : nullptr;
@@ -59,7 +59,7 @@ int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept
     return 0;
 }
 
-// An attribute says its default itself, in an attribute of its own.
+// Stores an attribute's default, which is kept in a nested attribute.
 static t_word store_default(void* word, void* c)
 {
     auto* attribute = static_cast<t_attribute*>(word);

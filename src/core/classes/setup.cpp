@@ -1,5 +1,5 @@
 // The object system's start-up: containers first, since classes stand in them, then the tables of names, then the classes
-// that every room may rely on.
+// that every layer may rely on.
 #include "core/object/object.h"
 
 #include <kiv/post.h>

@@ -1,5 +1,5 @@
-// They have every kind of method and attribute, attributes of attributes, and calls along the chain of superclasses, and
-// tell on the console what reaches them.
+// The obex tester classes. They have every kind of method and attribute, attributes of attributes, and calls along the
+// chain of superclasses, and post each message that reaches them.
 #include "core/classes/tester.h"
 
 #include <kiv/attrargs.h>
@@ -14,7 +14,7 @@
 
 namespace {
 
-KIV_FORMAT(1, 2) void tell(const char* format, ...)
+KIV_FORMAT(1, 2) void post_tester_line(const char* format, ...)
 {
     char text[2048];
     va_list values;
@@ -45,7 +45,7 @@ public:
     {
     }
 
-    void bang() { tell("obex tester bang"); }
+    void bang() { post_tester_line("obex tester bang"); }
 
 private:
     static int32_t get_char(Tester* x, void*, int32_t* argc, t_atom** argv)
@@ -63,39 +63,39 @@ private:
         return 0;
     }
 
-    void cant() { tell("obex tester CANT"); }
-    void gimme(t_symbol*, kiv::Atoms atoms) { tell("obex tester gimme: ac %d", int(atoms.size())); }
+    void cant() { post_tester_line("obex tester CANT"); }
+    void gimme(t_symbol*, kiv::Atoms atoms) { post_tester_line("obex tester gimme: ac %d", int(atoms.size())); }
     int32_t gimmeback(t_symbol*, kiv::Atoms atoms, t_atom* result)
     {
         int32_t value = atoms.empty() ? 0 : atom_getlong(&atoms[0]);
-        tell("obex tester gimmeback av = %d", value);
+        post_tester_line("obex tester gimmeback av = %d", value);
         return atom_setlong(result, atoms.empty() ? -1 : value * value);
     }
-    void integer(int32_t value) { tell("obex tester int %d", value); }
-    void number(double value) { tell("obex tester float %f", value); }
-    void symbol(t_symbol* s) { tell("obex tester symbol %s", s->name); }
-    void anything(t_symbol* selector, kiv::Atoms) { tell("obex tester anything: %s", selector->name); }
+    void integer(int32_t value) { post_tester_line("obex tester int %d", value); }
+    void number(double value) { post_tester_line("obex tester float %f", value); }
+    void symbol(t_symbol* s) { post_tester_line("obex tester symbol %s", s->name); }
+    void anything(t_symbol* selector, kiv::Atoms) { post_tester_line("obex tester anything: %s", selector->name); }
 
     void task(t_symbol*, kiv::Atoms)
     {
-        tell("obex tester starting backgroundtask");
+        post_tester_line("obex tester starting backgroundtask");
         auto start = std::chrono::steady_clock::now();
         double result = 0.74;
         for (int i = 0; i < 100'000'000; ++i)
             result = std::sin(result) * std::cos(result) + 0.74;
         std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-        tell("obex tester finished backgroundtask result=%f time=%f", result, time.count());
+        post_tester_line("obex tester finished backgroundtask result=%f time=%f", result, time.count());
     }
     void complete(t_symbol*, kiv::Atoms)
     {
-        tell("obex tester backgroundtask COMPLETE");
+        post_tester_line("obex tester backgroundtask COMPLETE");
         object_free(this);
     }
 
     void notify(t_symbol* name, t_symbol* message, void* sender, void* data)
     {
-        tell("obex tester NOTIFY: sender=%s, msg=%s, class=%s, obj=%p, data=%lx", name ? name->name : "", message->name,
-            object_classname(sender)->name, sender, reinterpret_cast<unsigned long>(data));
+        post_tester_line("obex tester NOTIFY: sender=%s, msg=%s, class=%s, obj=%p, data=%lx", name ? name->name : "",
+            message->name, object_classname(sender)->name, sender, reinterpret_cast<unsigned long>(data));
     }
 
     char m_char;
@@ -182,10 +182,10 @@ private:
 
     static void integer(TesterSubclass* x, t_word value)
     {
-        tell("SUBCLASS int %d", int32_t(value));
-        tell("SUBCLASS calling super int");
+        post_tester_line("SUBCLASS int %d", int32_t(value));
+        post_tester_line("SUBCLASS calling super int");
         object_super_method(x, sym::int_, value);
-        tell("SUBCLASS calling fakebang");
+        post_tester_line("SUBCLASS calling fakebang");
         object_this_method(x, gensym("fakebang"));
     }
 

@@ -12,13 +12,11 @@
 #include "core/atoms/atomarray.h"
 #include "core/atoms/string.h"
 #include "core/base/number.h"
-#include "core/classes/prototype.h"
-#include "core/hooks.h"
 
 namespace {
 
 constexpr int32_t most_without_index = 8;
-constexpr size_t error_room = 2048;      // what the interface promises for error texts
+constexpr size_t error_capacity = 2048;      // what the interface promises for error texts
 
 t_class* entry_class;
 
@@ -645,12 +643,12 @@ int32_t dictionary_get_ex(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom*
         return -1;
     KeyPath path(key);
     path.take_index();
-    Access access(d);      // which also keeps the inner ones
+    Access access(d);      // this lock also keeps the inner dictionaries alive
     for (auto* name : path.dictionaries) {
         if (dictionary_getdictionary(d, name, &d) == 0)
             continue;
         if (error_text)
-            std::snprintf(error_text, error_room, "no dictionary named %s, cannot get value", name->name);
+            std::snprintf(error_text, error_capacity, "no dictionary named %s, cannot get value", name->name);
         return -1;
     }
     if (dictionary_getatoms(d, path.key, argc, argv) != 0 || path.index < 0)
@@ -739,9 +737,6 @@ int32_t dictionary_entryisdictionary(t_dictionary* d, t_symbol* key) noexcept
 // ---- classes -----------------------------------------------------------------------------------------------------
 void dictionary_initclass()
 {
-    hooks.store_prototype = store_prototype;
-    hooks.construct_from_dictionary = construct_from_dictionary;
-
     entry_class = class_new("dictionary_entry", reinterpret_cast<t_method>(dictionary_entry_new),
         reinterpret_cast<t_method>(free_entry), sizeof(DictionaryEntry), nullptr, ATOM_CANT, 0);
     class_addmethod(entry_class, reinterpret_cast<t_method>(dictionary_entry_getkey), "getkey", ATOM_CANT, 0);

@@ -43,9 +43,9 @@ struct t_dictionary : kiv::Object {
     DictionaryEntry* first() const { return m_first; }
     int32_t size() const { return m_size; }
 
-    DictionaryEntry* add(t_symbol* key);             // which it does not have yet
-    void remove(DictionaryEntry* entry);             // the entry is the caller's
-    void exchange_entries(t_dictionary& other);      // which nobody else knows
+    DictionaryEntry* add(t_symbol* key);             // the key must be new
+    void remove(DictionaryEntry* entry);             // the caller owns the entry afterwards
+    void exchange_entries(t_dictionary& other);      // `other` must not be shared yet
     void convert_strings();
 
 private:
@@ -104,7 +104,7 @@ private:
     static inline constinit thread_local int s_depth = 0;
 };
 
-// An object in the value becomes its clone, or null when it has none, which the debugger output then tells.
+// Replaces an object in the value by its clone, or by null when it can't be cloned, which is logged with cpost.
 void clone_object_in(t_atom& value, t_symbol* key, const char* who);
 
 // Appends a copy of the entry's atoms, made under the lock. False when there is no such entry.

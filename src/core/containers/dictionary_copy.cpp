@@ -1,4 +1,4 @@
-// Copies of dictionaries, and their way through text: the JSON reader and writer are classes of a higher room, reached by
+// Copying and serializing dictionaries. The JSON reader and writer are classes of a higher layer, reached by
 // their names.
 #include <kiv/atomarray.h>
 #include <kiv/atomtext.h>

@@ -134,7 +134,7 @@ int32_t dictobj_key_parse(void* owner, t_dictionary* d, const t_atom* key, int32
     if (!d || !key || !found || !last_key)
         return -1;
     AfterLock after(owner);
-    Access access(d);      // which also keeps the inner ones
+    Access access(d);      // this lock also keeps the inner dictionaries alive
     return find_place(after, d, *key, create, found, last_key, index);
 }
 

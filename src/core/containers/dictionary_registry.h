@@ -9,8 +9,8 @@
 
 #include "core/atoms/atom.h"
 
-// What may run a whole patch has to wait until a dictionary is unlocked: errors, which others may hear, and the end of an
-// object that was stored. Declare it before the lock.
+// Delays what may run a whole patch until a dictionary is unlocked: posting errors, which may have listeners, and freeing
+// an object that was stored. Declare it before the lock.
 class AfterLock {
 public:
     explicit AfterLock(void* owner)
@@ -22,7 +22,7 @@ public:
     AfterLock& operator=(const AfterLock&) = delete;
 
     void error(const char* format, ...) KIV_FORMAT(2, 3);
-    void keep(const t_atom& value);      // an object in it lives until then
+    void keep(const t_atom& value);      // keeps an object in the value alive until the unlock
 
 private:
     void* m_owner;

@@ -1,4 +1,4 @@
-// Dictionaries as text. The short form is turned into JSON for the JSON reader, a class of a higher room that is reached by
+// Dictionaries as text. The short form is turned into JSON for the JSON reader, a class of a higher layer that is reached by
 // its name. Words keep the mark of their quotes, so that what stands between them is never read as anything but text.
 #include <kiv/atomtext.h>
 #include <kiv/dictobj.h>
@@ -32,7 +32,7 @@ using Tokens = std::span<const Token>;
 bool is_sign(char c) { return c == ':' || c == '{' || c == '}'; }
 bool is_space(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
-// Words between white space; the three signs stand for themselves.
+// Splits text into words at white space; each brace and colon is a token of its own.
 void split(std::vector<Token>& tokens, std::string_view text, bool knows_quotes)
 {
     std::string word;
@@ -59,7 +59,7 @@ void split(std::vector<Token>& tokens, std::string_view text, bool knows_quotes)
     end_word();
 }
 
-// All of its digits, where message text has six decimals.
+// A float with all of its digits, where message text has six decimals.
 std::string exact_text(float number)
 {
     char digits[64];
@@ -116,8 +116,8 @@ void append_word(std::string& json, const Token& token, bool is_in_list)
         append_quoted(json, token.text);
 }
 
-// Between braces, with no others beside them. Behind the last value there may be more that close than were opened: those of
-// the dictionaries around it, or of the whole text.
+// Whether a value stands between one pair of braces. Behind the last value more braces may close than were opened: those
+// of the dictionaries around it, or of the whole text.
 bool is_dictionary(Tokens value)
 {
     if (value.size() < 2 || !value.front().is('{') || !value.back().is('}'))
@@ -285,12 +285,12 @@ int32_t dictobj_dictionarytoatoms(t_dictionary* d, int32_t* argc, t_atom** argv)
         return -1;
     std::vector<t_atom> atoms;
     append_atoms(atoms, d);
-    bool has_room = *argc != 0 && *argv;
+    bool has_buffer = *argc != 0 && *argv;
     *argc = 0;
     if (atoms.empty())
         return -1;
     size_t size = atoms.size() * sizeof(t_atom);
-    if (!has_room)
+    if (!has_buffer)
         *argv = static_cast<t_atom*>(sysmem_newptr(size));
     else if (sysmem_ptrsize(*argv) < size)
         *argv = static_cast<t_atom*>(sysmem_resizeptr(*argv, size));
@@ -301,7 +301,7 @@ int32_t dictobj_dictionarytoatoms(t_dictionary* d, int32_t* argc, t_atom** argv)
     return 0;
 }
 
-// ---- for the eye -------------------------------------------------------------------------------------------------
+// ---- printing ----------------------------------------------------------------------------------------------------
 namespace {
 
 class Dump {

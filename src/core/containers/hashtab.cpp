@@ -60,7 +60,7 @@ void notify(t_hashtab* x, t_symbol* message, void* key = nullptr, int32_t entry_
 void remove_all(t_hashtab* x)
 {
     std::vector<HashtabEntry*> removed;
-    int32_t flags = x->flags;      // a value may take the table with it
+    int32_t flags = x->flags;      // read first: freeing a value may free the table
     {
         Access access(x);
         removed = x->in_order();
@@ -71,7 +71,7 @@ void remove_all(t_hashtab* x)
         free_entry(entry, flags);
 }
 
-// Listeners hear of it while the key is still there.
+// Removes a key. Listeners are notified while the key is still there.
 int32_t remove(t_hashtab* x, void* key, int32_t more_flags)
 {
     if (!x)
@@ -79,7 +79,7 @@ int32_t remove(t_hashtab* x, void* key, int32_t more_flags)
     int32_t flags;
     if (void* value; extra_of(x) && hashtab_lookupflags(x, key, &value, &flags) == 0) {
         notify(x, sym::hashtab_entry_free, key, flags);
-        if (!is_object(x))      // a listener took it along
+        if (!is_object(x))      // a listener freed the table
             return -1;
     }
     HashtabEntry* entry;
@@ -138,7 +138,7 @@ void t_hashtab::unlink(HashtabEntry* entry)
     count.store(count.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
 }
 
-// Without memory the chains only get longer.
+// Adds buckets. When memory runs out the chains only get longer.
 void t_hashtab::grow()
 {
     size_t size = size_t(1) << (64 - shift);
@@ -489,7 +489,7 @@ int32_t hashtab_getflags(t_hashtab* x) noexcept { return x ? x->flags.load() : 0
 
 // ---- the classes -------------------------------------------------------------------------------------------------
 
-// For an entry that somebody frees himself; the table's own have nothing left by then.
+// The free function of entries, for one that is freed directly. The table empties its own entries before it frees them.
 static void entry_freed(HashtabEntry* entry)
 {
     int32_t flags = entry->flags;

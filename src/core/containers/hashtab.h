@@ -106,7 +106,7 @@ private:
         return this_thread.contexts;
     }
 
-    Busy m_busy { contexts() };      // removed entries wait for the end of that
+    Busy m_busy { contexts() };      // removed entries stay readable while this lives
     std::vector<HashtabEntry*> m_entries;
 };
 

@@ -521,7 +521,7 @@ void linklist_sort(t_linklist* x, t_linklist_compare compare) noexcept
     if (!x || !x->count)
         return;
     Access access(x);
-    if (!x->head)      // emptied since
+    if (!x->head)      // another thread emptied the list meanwhile
         return;
     t_linklist_node* rest;
     x->head = sort(x->head, x->count, compare, rest);
@@ -617,7 +617,7 @@ void linklist_flags(t_linklist* x, int32_t flags) noexcept
     if (!x)
         return;
     Locked locked(x->lock);
-    x->flags = flags & ~iterating;      // which linklist_getflags told, and only the walks decide
+    x->flags = flags & ~iterating;      // linklist_getflags reports this flag, but only walks set it
 }
 
 int32_t linklist_getflags(t_linklist* x) noexcept

@@ -38,8 +38,8 @@ struct t_linklist : kiv::Object {
     std::atomic<int32_t> count = 0;
     std::atomic<bool> is_read_only = false;
     int32_t flags = 0;
-    std::atomic<t_linklist_node*> reached = nullptr;      // by the last step of linklist_next and its like
-    t_linklist_node* indexed = nullptr;                   // by the last linklist_getindex, which found it at this place
+    std::atomic<t_linklist_node*> reached = nullptr;      // the node of the last step of linklist_next and its like
+    t_linklist_node* indexed = nullptr;                   // the node that linklist_getindex found last, at indexed_place
     int32_t indexed_place = 0;
     class LinklistWalk* walks = nullptr;      // running now
     CriticalRegion lock;
@@ -66,7 +66,7 @@ private:
     t_critical m_region;
 };
 
-// Known to the list while it lives, so that whoever removes a node can move the walk off it.
+// A walk over a list. The list knows its running walks, so that removing a node can move them off it.
 class LinklistWalk {
 public:
     explicit LinklistWalk(t_linklist* list);      // null is an empty one
@@ -125,7 +125,7 @@ template<class T> Elements<T> elements(t_linklist* list) { return Elements<T>(li
 // Writes what an out-parameter of any pointer type receives.
 inline void write_word(void* place, const void* word) { std::memcpy(place, &word, sizeof word); }
 
-// Calls that the interface does without.
+// List functions that are not exported to plug-ins.
 void linklist_appendunique(t_linklist* x, void* element);
 void linklist_deleteobjects(t_linklist* x, void* const* elements);      // ended by null; stops at one that is not there
 bool linklist_issorted(t_linklist* x, t_linklist_compare compare);

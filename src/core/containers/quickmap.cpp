@@ -14,7 +14,7 @@ void t_quickmap::closed()
 
 t_quickmap* quickmap_new() noexcept { return kiv::make<t_quickmap>(); }
 
-// A key that had another partner before stays known to that one.
+// When a key already had a partner, that old partner still maps to the key.
 int32_t quickmap_add(t_quickmap* x, void* first, void* second) noexcept
 {
     if (!x)

@@ -10,7 +10,7 @@ struct Bridge {
     t_method write;
 };
 
-// Tries again each time until there is one: the plug-in may come later.
+// Looks for the YAML class on every call until it is found: the plug-in may come later.
 const Bridge& yaml_bridge_init()
 {
     static Bridge bridge;

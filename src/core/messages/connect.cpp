@@ -27,7 +27,7 @@
 static std::mutex& cord_lock = *new std::mutex;
 using Guard = std::lock_guard<std::mutex>;
 
-static Connections no_connections {};      // of every outlet without a cord
+static Connections no_connections {};      // shared by all outlets without a cord
 
 static Connections* make_block(int32_t capacity, t_symbol* type)
 {
@@ -49,7 +49,7 @@ static void replace_block(t_outlet* o, Connections* block)
 {
     auto* old = std::exchange(o->own, block);
     auto* expected = old;
-    o->connections.compare_exchange_strong(expected, block, std::memory_order_release);      // unless others are lent to it
+    o->connections.compare_exchange_strong(expected, block, std::memory_order_release);      // unless it borrows others
     if (old != &no_connections)
         discard(old, sysmem_freeptr);
 }
@@ -143,7 +143,7 @@ void take_back_connections(t_outlet* o, Connections* before)
         o->connections = before ? before : o->own;
 }
 
-// ---- outlets ---------------------------------------------------------------------------------------------------------------------
+// ---- outlets ------------------------------------------------------------------------------------------------------------
 
 bool is_outlet(const void* x) { return object_class(x) == kiv::class_of<t_outlet>; }
 bool is_inlet(const void* x) { return object_class(x) == kiv::class_of<t_inlet>; }
@@ -244,7 +244,7 @@ template<class T> static void erase_one(std::vector<T*>& all, T* one)
         all.erase(place);
 }
 
-// ---- relays ------------------------------------------------------------------------------------------------------------------------
+// ---- relays -------------------------------------------------------------------------------------------------------------
 
 int32_t chainapply(t_outlet* o, void* receiver, int16_t (*function)(t_outlet* o, void* receiver)) noexcept
 {
@@ -272,7 +272,7 @@ int32_t chainapply(t_outlet* o, void* receiver, int16_t (*function)(t_outlet* o,
     return 0;
 }
 
-// ---- may it be connected? ------------------------------------------------------------------------------------------------------------
+// ---- may it be connected? -----------------------------------------------------------------------------------------------
 
 static bool answers_number(void* x) { return zgetfn(x, sym::int_) || zgetfn(x, sym::float_); }
 
@@ -316,7 +316,7 @@ template<bool Reports> static int16_t check_connection(t_outlet* o, void* word)
 
 int32_t outlet_canadd(t_outlet* o, void* receiver) noexcept { return chainapply(o, receiver, check_connection<false>) == 0; }
 
-// ---- connecting ------------------------------------------------------------------------------------------------------------------------
+// ---- connecting ---------------------------------------------------------------------------------------------------------
 
 static t_word int_as_float(t_object* x, t_word value)
 {
@@ -368,7 +368,7 @@ static int16_t connect(t_outlet* o, void* word)
     return 0;
 }
 
-// Under the lock.
+// Removes a connection without a notification. The caller holds the lock.
 static bool disconnect_quietly(t_outlet* o, t_object* receiver)
 {
     int32_t place = place_of(o, receiver);
@@ -418,7 +418,7 @@ void outlet_rm(t_outlet* o, void* receiver) noexcept
         erase_one(entered->incoming, o);
 }
 
-// ---- asking and telling ------------------------------------------------------------------------------------------------------------------
+// ---- queries and monitors ------------------------------------------------------------------------------------------
 
 int32_t outlet_isconnectedto(void* x, t_outlet* o) noexcept
 {
@@ -445,7 +445,7 @@ void outlet_msg(t_outlet* o, t_symbol* class_name, t_symbol* selector, t_word a,
                 object_method(owner, selector, a, b);
 }
 
-// Gives a connection other flags and monitors. Those that it has stay as they are, since a send may be telling them.
+// Gives a connection new flags and monitors. The old list of monitors is not changed, since a send may be notifying them.
 template<class Change> static void change_monitors(t_outlet* o, void* receiver, Change change)
 {
     Guard guard(cord_lock);
@@ -483,7 +483,7 @@ void outlet_removemonitor(t_outlet* o, void* receiver, t_symbol* key, int32_t ol
     });
 }
 
-// ---- ends ------------------------------------------------------------------------------------------------------------------------------------
+// ---- ends ---------------------------------------------------------------------------------------------------------------
 
 static void end_incoming(t_object* receiver)
 {
@@ -540,7 +540,7 @@ static void end_outgoing(t_outlet* o)
             erase_one(*incoming, o);
     }
     replace_block(o, &no_connections);
-    o->connections = &no_connections;      // also when others are lent to it
+    o->connections = &no_connections;      // also when the outlet has borrowed connections
 }
 
 void t_outlet::closed()

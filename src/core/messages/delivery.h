@@ -4,4 +4,4 @@
 #include "core/classes/class.h"
 
 extern const DirectMethods converting_methods;      // the method declares other types
-extern const DirectMethods missing_methods;         // there is none: a list is spread over the inlets, the rest complained of
+extern const DirectMethods missing_methods;         // no method: a list is spread over the inlets, the rest is an error

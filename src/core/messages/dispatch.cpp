@@ -30,7 +30,7 @@ bool takes_directly(const t_messlist& entry, int8_t type)
 }
 
 // ---- from atoms to a call --------------------------------------------------------------------------------------------------
-// Words and doubles travel in registers of their own, so it doesn't matter how they are mixed: one function type with room
+// Words and doubles travel in registers of their own, so it doesn't matter how they are mixed: one function type with parameters
 // for all of them serves every method.
 
 namespace {
@@ -68,10 +68,14 @@ bool add_object(Arguments& arguments, const t_atom& a)
         return false;
     auto* name = a.type == ATOM_SYMBOL ? symbol_in(a) : nullptr;
     auto* object = name ? name->thing : a.o;
-    if (name && !object)
-        return error("%s: no such object", name->name), false;
-    if (name && !is_object(object))
-        return post_bug("%s: garbage object", name->name), false;
+    if (name && !object) {
+        error("%s: no such object", name->name);
+        return false;
+    }
+    if (name && !is_object(object)) {
+        post_bug("%s: garbage object", name->name);
+        return false;
+    }
     arguments.add(reinterpret_cast<t_word>(object));
     return true;
 }
@@ -166,7 +170,7 @@ t_word call_maker(t_method function, const Arguments& a)
 
 }
 
-// Converts and calls. Without an object in front the function is a constructor; `x` is only who errors are told of.
+// Converts the atoms and calls the function. Without an object in front it is a constructor, and `x` only labels errors.
 static t_word convert_and_call(
     t_atom* argv, int32_t argc, const t_messlist& entry, t_symbol* selector, t_object* x, bool has_object)
 {
@@ -355,7 +359,7 @@ t_method zgetfn(void* x, t_symbol* selector) noexcept
 
 // ---- messages with bare words ------------------------------------------------------------------------------------------------
 
-// Who answers in place of an object that lacks a message: whom its class names for it, or the object in an object box.
+// The object that answers a message that x lacks: the one that its class names, or the object in an object box.
 static t_object* stand_in(t_object* x, t_symbol* selector)
 {
     auto* decorator = class_of(x)->messages->find(sym::decorator);
@@ -389,7 +393,7 @@ t_target object_method_target(void* word, t_symbol* selector) noexcept
     }
 }
 
-static t_word tell_class_name(t_object* x, t_word argc, t_word argv)
+static t_word get_class_name_atom(t_object* x, t_word argc, t_word argv)
 {
     auto* count = reinterpret_cast<int32_t*>(argc);
     auto** atoms = reinterpret_cast<t_atom**>(argv);
@@ -429,7 +433,7 @@ t_word object_method_imp(
             object_notify(x, sym::attr_modified, attribute);
         return result;
     }
-    return selector == sym::getvalueof ? tell_class_name(x, a, b) : 0;
+    return selector == sym::getvalueof ? get_class_name_atom(x, a, b) : 0;
 }
 
 t_method object_getmethod(void* word, t_symbol* selector) noexcept
@@ -468,7 +472,7 @@ t_method object_method_direct_getmethod(void* x, t_symbol* selector) noexcept
 
 void* object_method_direct_getobject(void* x, t_symbol* selector) noexcept { return object_method_target(x, selector).object; }
 
-// ---- along the chain of superclasses -------------------------------------------------------------------------------------------
+// ---- along the chain of superclasses ------------------------------------------------------------------------------------
 
 static Class* running_class(t_object* x)
 {
@@ -509,7 +513,7 @@ t_word object_super_method_imp(
     return 0;
 }
 
-// ---- values --------------------------------------------------------------------------------------------------------------------
+// ---- values -------------------------------------------------------------------------------------------------------------
 
 int32_t object_getvalueof(void* x, int32_t* argc, t_atom** argv) noexcept
 {

@@ -27,7 +27,7 @@ t_word call_constructor(t_class* c, int32_t argc, t_atom* argv);
 // object in front.
 inline bool is_object_maker(const void* x) { return x && x == sym::hash_N->thing; }
 t_messlist* maker_entry_of(t_symbol* name);
-extern t_object* newest_object;      // that it made
+extern t_object* newest_object;      // the object that the object maker made last
 
 // Which class's method is running for an object, for calls along the chain of superclasses.
 struct RunningMethod {

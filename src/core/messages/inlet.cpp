@@ -78,15 +78,15 @@ t_inlet* floatin(void* owner, int32_t index) noexcept { return numbered_inlet(ow
 
 void* inlet_to(t_inlet* i, void* receiver) noexcept { return i->receiver = static_cast<t_object*>(receiver); }
 
-// ---- asking ---------------------------------------------------------------------------------------------------------------------
+// ---- asking -------------------------------------------------------------------------------------------------------------
 
 // An object that carries extra data but has no inlet of its own beyond the leftmost answers as if it had none at all.
-static bool tells_no_inlets(const t_object* x) { return !x->inlets && extra_of(x); }
+static bool reports_no_inlets(const t_object* x) { return !x->inlets && extra_of(x); }
 
 void* inlet_nth(void* word, int32_t index) noexcept
 {
     auto* x = is_object(word) ? static_cast<t_object*>(word) : nullptr;
-    if (!x || tells_no_inlets(x))
+    if (!x || reports_no_inlets(x))
         return nullptr;
     if (index == 0)
         return x;
@@ -99,7 +99,7 @@ void* inlet_nth(void* word, int32_t index) noexcept
 int32_t inlet_count(void* word) noexcept
 {
     auto* x = is_object(word) ? static_cast<t_object*>(word) : nullptr;
-    if (!x || tells_no_inlets(x))
+    if (!x || reports_no_inlets(x))
         return 0;
     int32_t count = class_of(x)->has_no_first_inlet ? 0 : 1;
     for (auto* i = x->inlets; i; i = i->next)
@@ -115,7 +115,7 @@ void inlet_delete(t_inlet* i) noexcept
     freeobject(i);
 }
 
-// ---- passing on --------------------------------------------------------------------------------------------------------------------
+// ---- passing on ---------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -242,12 +242,12 @@ void set_up_inlets()
     static_cast<Class*>(c)->is_kept_for_senders = true;
 }
 
-// ---- proxies ---------------------------------------------------------------------------------------------------------------------------
+// ---- proxies ------------------------------------------------------------------------------------------------------------
 
 namespace {
 
 struct Proxy : kiv::Object {
-    int32_t* slot;      // the older way to tell the inlet: a field of the owner
+    int32_t* slot;      // a field of the owner that receives the inlet's number (the older interface)
     t_object* owner;
     int32_t number;
     t_symbol* anything_map;      // the owner's message for all that has no method
@@ -261,14 +261,14 @@ struct Proxy : kiv::Object {
     void map_anything(t_symbol* selector) { anything_map = selector; }
     void closed();
 
-    // Unless it was deleted, or given to somebody else.
+    // The proxy's inlet, or null when it was deleted or now has another receiver.
     t_inlet* present_inlet() const { return is_inlet(inlet) && inlet->receiver == this ? inlet : nullptr; }
 };
 
 }
 
-// While the owner answers, it is told by which inlet the message came. Deliveries may be nested: what the next one finds is
-// put back by this thread's own nesting, since another thread may be using the same slot.
+// Records which inlet a message came by, while the owner handles it. Deliveries may be nested: the outer value is restored
+// from this thread's own chain of deliveries, since another thread may be using the same slot.
 struct Delivery {
     explicit Delivery(Proxy* proxy)
         : owner(proxy->owner)

@@ -34,7 +34,7 @@ t_symbol* stack_space()
 
 }
 
-// What an attribute holds that not everyone has.
+// The object in one of x's attributes, or null when x has no such attribute.
 static t_object* object_in(t_object* x, t_symbol* attribute)
 {
     return object_attr_get(x, attribute) ? object_attr_getobj(x, attribute) : nullptr;
@@ -94,7 +94,7 @@ void t_msg_stack::pop()
         (top ? top->next : base) = nullptr;
     }
     object_free(ended);
-    tell_clients();
+    notify_clients();
     if (top)
         return;
     debugger.is_stepping = debugger.is_aborting = false;
@@ -102,7 +102,7 @@ void t_msg_stack::pop()
         trace_messages(false);
 }
 
-void t_msg_stack::tell_clients()
+void t_msg_stack::notify_clients()
 {
     if (clients > 0)
         object_notify(this, sym::modified, nullptr);
@@ -169,7 +169,7 @@ static void halt(t_msg_stack* stack)
 {
     show_debugger();
     debugger.is_stepping = debugger.is_paused = true;
-    stack->tell_clients();
+    stack->notify_clients();
     auto* cord = find_cord(stack->top);
     pulsate(cord, 1);
     if (!hooks.wait_for_user()) {
@@ -240,11 +240,11 @@ bool TracedMessage::may_reach(const Connection& connection)
     auto* node = m_stack->top;
     node->destination = owner_of_receiver(connection.receiver);
     node->inlet = inlet_index(connection.receiver);
-    m_stack->tell_clients();
+    m_stack->notify_clients();
     bool has_breakpoint = connection.flags & 2;
     if (debugger.is_stepping || (has_breakpoint && !debugger.is_resuming)) {
         halt(m_stack);
-        m_stack->tell_clients();
+        m_stack->notify_clients();
     }
     return !debugger.is_aborting && is_object(connection.receiver);
 }
@@ -289,7 +289,7 @@ template<class F> t_method getter(F* function) { return reinterpret_cast<t_metho
 
 void msg_stack_init()
 {
-    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
     kiv::Class<t_msg_stack>("msg_stack", sym::nobox)
         .raw<&t_msg_stack::get_base>("getstackbase")
         .raw<&t_msg_stack::get_top>("getstacktop")
@@ -300,17 +300,17 @@ void msg_stack_init()
         .raw<&MessageNode::at>("getindex")
         .raw<&MessageNode::get_source>("getsrc")
         .raw<&MessageNode::get_destination>("getdst")
-        .attribute<&MessageNode::selector>("classsym", told, getter(get_class))
+        .attribute<&MessageNode::selector>("classsym", read_only, getter(get_class))
         .about({ .label = "Target Class" })
-        .attribute<&MessageNode::selector>("messagesym", told)
+        .attribute<&MessageNode::selector>("messagesym", read_only)
         .about({ .label = "Message Name" })
-        .attribute<&MessageNode::selector>("arguments", told, getter(get_arguments))
+        .attribute<&MessageNode::selector>("arguments", read_only, getter(get_arguments))
         .about({ .label = "Message Arguments" })
-        .attribute<&MessageNode::selector>("patchersym", told, getter(get_patcher))
+        .attribute<&MessageNode::selector>("patchersym", read_only, getter(get_patcher))
         .about({ .label = "Patcher Name" })
-        .attribute<&MessageNode::selector>("breakpoint", told, getter(get_watchpoint))
+        .attribute<&MessageNode::selector>("breakpoint", read_only, getter(get_watchpoint))
         .about({ .label = "Watchpoint Number" })
-        .attribute<&MessageNode::selector>("senderclasssym", told, getter(get_sender_class))
+        .attribute<&MessageNode::selector>("senderclasssym", read_only, getter(get_sender_class))
         .about({ .label = "Sender Class" });
     gensym("msg_stack_current")->thing = reinterpret_cast<t_object*>(msg_stack_get);
 }

@@ -9,7 +9,7 @@
 #include "core/messages/outlet.h"
 
 struct MessageNode : kiv::Object {
-    int32_t size() const;      // it and all further in
+    int32_t size() const;      // counts this node and all further in
     MessageNode* at(int32_t steps);
     t_object* get_source() const { return source; }
     t_object* get_destination() const { return destination; }
@@ -25,16 +25,24 @@ struct MessageNode : kiv::Object {
     int32_t watchpoint;
 };
 
-// Other threads read it: whoever shows it adds itself as a client, attaches to it and hears "modified".
+// A thread's stack of messages. Other threads read it: a viewer adds itself as a client, attaches and hears "modified".
 struct t_msg_stack : kiv::Object {
     MessageNode* push(t_outlet* o, t_symbol* selector, int32_t argc, const t_atom* argv);
     void pop();
-    void tell_clients();
+    void notify_clients();
 
     MessageNode* get_base() const { return base; }
     MessageNode* get_top() const { return top; }
-    int32_t add_client() { return ++clients, 0; }
-    int32_t remove_client() { return --clients, 0; }
+    int32_t add_client()
+    {
+        ++clients;
+        return 0;
+    }
+    int32_t remove_client()
+    {
+        --clients;
+        return 0;
+    }
 
     CriticalRegion lock;
     MessageNode* base;
@@ -45,9 +53,9 @@ struct t_msg_stack : kiv::Object {
 void msg_stack_init();
 t_msg_stack* msg_stack_get();              // this thread's
 bool msg_stack_isactive();                 // whether a followed message is on its way on this thread
-bool msg_stack_contains(t_object* x);      // whether one comes from it or has reached it
+bool msg_stack_contains(t_object* x);      // whether a traced message comes from x or has reached it
 
-bool is_message_halted();      // whether the debugger holds one
+bool is_message_halted();      // whether the debugger has halted a message
 
 void trace_messages(bool is_on);
 bool is_tracing_messages();

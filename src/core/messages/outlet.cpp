@@ -1,4 +1,4 @@
-// Sending.
+// Sending messages through outlets.
 #include "core/messages/outlet.h"
 
 #include <kiv/memory.h>
@@ -45,7 +45,7 @@ template<class Deliver>
 }
 
 // Calls every receiver, the one connected last first. Receivers may change or free anything, also the outlet. Most outlets
-// have one receiver, after which there is nothing to look after.
+// have one receiver, which needs no check for such changes.
 template<class Deliver> [[gnu::always_inline]] inline void deliver_to_all(t_outlet* o, Deliver deliver)
 {
     const auto* connections = o->connections.load(std::memory_order_acquire);
@@ -71,7 +71,7 @@ private:
     t_object* m_proxy = this_thread.proxy;
 };
 
-void tell_monitors(const Connection& connection, t_symbol* selector, int32_t argc, t_atom* argv)
+void notify_monitors(const Connection& connection, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     if (!(connection.flags & 1) || !connection.monitors)
         return;
@@ -80,7 +80,7 @@ void tell_monitors(const Connection& connection, t_symbol* selector, int32_t arg
             object_method(monitor, sym::monitor, selector, argc, argv);
 }
 
-// The road for a send that has to look around first: an overflow somewhere, monitored cords, a thread's first message.
+// The slow path of a send: after an overflow somewhere, with monitored cords, and for a thread's first message.
 template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Deliver deliver)
 {
     list_this_thread();
@@ -103,14 +103,14 @@ template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Del
 }
 
 // Whoever watches the cord hears of the message before the message debugger halts at it.
-template<class Tell, class Deliver>
-[[gnu::noinline]] t_word send_traced(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Tell tell, Deliver deliver)
+template<class Notify, class Deliver>
+[[gnu::noinline]] t_word send_traced(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Notify notify, Deliver deliver)
 {
     TracedMessage message(o, selector, argc, argv);
     if (message.is_dropped())
         return 0;
     return send_carefully(o, [&](const Connection& c, t_symbol* type) {
-        tell(c, selector, argc, argv);
+        notify(c, selector, argc, argv);
         if (message.may_reach(c))
             deliver(c, type);
     });
@@ -119,7 +119,7 @@ template<class Tell, class Deliver>
 template<class Deliver>
 [[gnu::noinline]] t_word send_monitored(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
 {
-    return send_traced(o, selector, argc, argv, tell_monitors, deliver);
+    return send_traced(o, selector, argc, argv, notify_monitors, deliver);
 }
 
 [[gnu::always_inline]] inline bool must_look_around()
@@ -228,7 +228,7 @@ struct Borrower {
     Connections* before;
 };
 
-// The receiver's outlets speak to whoever hangs on the grabbing object's, from the lent one on, until the message is over.
+// Until the message is over, the receiver's outlets send to the connections of the grabbing object's, from `lent` on.
 std::vector<Borrower> lend(t_object* receiver, t_outlet* lent, const t_outlet* sending)
 {
     std::vector<Borrower> borrowers;
@@ -258,8 +258,8 @@ static void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, 
 
 t_word outlet_grabsend(t_outlet* o, t_outlet* lent, t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {
-    auto tell_nobody = [](const Connection&, t_symbol*, int32_t, t_atom*) {};
-    return send_traced(o, selector, argc, argv, tell_nobody,
+    auto notify_nobody = [](const Connection&, t_symbol*, int32_t, t_atom*) {};
+    return send_traced(o, selector, argc, argv, notify_nobody,
         [=](const Connection& c, t_symbol*) { send_through(c.receiver, lent, o, selector, argc, argv); });
 }
 
@@ -308,7 +308,7 @@ t_word miss_float(t_object* x, double) { return complain(x, sym::float_); }
 
 void deliver_number(t_object* x, const t_atom& a)
 {
-    if (!is_object(x))      // one served earlier has freed it
+    if (!is_object(x))      // an earlier receiver has freed x
         return;
     if (a.type == ATOM_LONG)
         launder<IntMethod>(direct_methods(x).int_)(x, a.l);

@@ -35,15 +35,15 @@ struct t_outlet : t_object {
     void closed();
 
     std::atomic<Connections*> connections;      // what sends read
-    Connections* own;                           // the same, but while another's are lent to it
+    Connections* own;                           // the outlet's own block; differs from `connections` while it borrows another's
     t_object* owner;
     t_symbol* type;
     t_outlet* next;
     std::vector<t_outlet*> incoming;      // one entry for each cord that ends here
     t_inlet* relay;                       // of a chained outlet: the inlet whose messages it passes on
-    std::vector<t_object*> chained;       // and who is connected to it
+    std::vector<t_object*> chained;       // the receivers connected to a chained outlet
     bool is_chained;
-    int32_t x;      // where it stands on its box
+    int32_t x;      // the outlet's position on its box
 };
 
 struct t_inlet : t_object {
@@ -66,11 +66,11 @@ t_object* owner_of_receiver(t_object* receiver);      // the object itself, or w
 int32_t outlet_index(const t_outlet* o);      // in its owner's list
 t_object* outlet_first_receiver(const t_outlet* o);
 
-// An outlet speaks to whoever is connected to another, until it gets back what this returned.
+// Makes `o` send to the receivers of `from`. Returns its former connections, which the caller restores later.
 Connections* lend_connections(t_outlet* o, const t_outlet* from);
 void take_back_connections(t_outlet* o, Connections* before);
 
-// While the object answers a message, its outlets speak to whoever hangs on these: the lent one and those up to the end.
+// Sends x a message, during which its outlets send to the receivers of the outlets from `lent` up to `end`.
 void message_with_outlets(t_object* x, t_outlet* lent, const t_outlet* end, t_symbol* selector, int32_t argc, t_atom* argv);
 
 // Puts an outlet's connections in another order: the first is served first. Comparing must connect nothing.

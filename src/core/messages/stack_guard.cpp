@@ -84,7 +84,7 @@ int32_t object_overflowmarked(t_object* x)
 
 bool is_silenced(t_object* owner) { return this_thread.is_overflowing || object_overflowmarked(owner); }
 
-// ---- telling the user ----------------------------------------------------------------------------------------------------------
+// ---- the message to the user ---------------------------------------------------------------------------------------
 
 namespace {
 

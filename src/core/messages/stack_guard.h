@@ -27,7 +27,7 @@ t_object* object_gettoppatcher(t_object* x);
 
 void set_up_overflow_listener();
 
-// For who hands messages on without an outlet: the call is guarded and silenced like a send of the owner's.
+// For code that hands messages on without an outlet: the call is guarded and silenced like a send of the owner's.
 template<class Call> void call_guarded(t_object* owner, Call call)
 {
     if (this_thread.stack_limit == 0)

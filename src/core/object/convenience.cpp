@@ -281,7 +281,7 @@ t_attribute* attribute_new_format(const char* name, t_symbol* type, int32_t flag
 
 // ---- adding it to an object, a class, or an attribute of theirs ----------------------------------------------------------
 
-// What nobody took is freed.
+// Frees the attribute when adding it has failed, and passes the error on.
 static int32_t added(int32_t error, t_attribute* a)
 {
     if (error && a)

@@ -105,7 +105,7 @@ void release_extra(t_object* x, Extra* extra)
     detach_from_all(x, extra);
     extra->attributes = nullptr;
     extra->time = nullptr;
-    while (auto* table = extra->table.exchange(nullptr)) {      // what goes may ask the object for things, or store some
+    while (auto* table = extra->table.exchange(nullptr)) {      // a value being freed may read from the object or store more
         hashtab_chuckkey(table, sym::dumpout);
         object_free(table);
     }

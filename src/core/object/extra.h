@@ -51,7 +51,7 @@ uint32_t extra_flags(const void* x);
 void set_extra_flags(void* x, uint32_t flags);
 void clear_extra_flags(void* x, uint32_t flags);
 
-// Frees what it holds and detaches the object from all it was attached to. The record itself is the caller's.
+// Frees the extra data's contents and detaches the object from everything. The caller frees the record itself.
 void release_extra(t_object* x, Extra* extra);
 
 // Marks an object whose last reference went; false when it was dying already.

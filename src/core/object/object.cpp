@@ -11,6 +11,7 @@
 #include "core/base/post.h"
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
+#include "core/classes/prototype.h"
 #include "core/hooks.h"
 #include "core/messages/dispatch.h"
 #include "core/messages/outlet.h"
@@ -93,7 +94,7 @@ void* object_new_typed_ex(t_symbol* name, t_symbol* name_space, int32_t argc, t_
     if (!c || !c->create.function)
         return nullptr;
     if (c->flags & CLASS_FLAG_DICTIONARY)
-        return reinterpret_cast<void*>(hooks.construct_from_dictionary(c, argc, argv, flag));
+        return reinterpret_cast<void*>(construct_from_dictionary(c, argc, argv, flag));
     return reinterpret_cast<void*>(call_constructor(c, argc, argv));
 }
 
@@ -137,7 +138,7 @@ int32_t object_retain(void* x) noexcept
     auto* extra = make_extra(x);
     int32_t count = extra ? extra->references.load() : 0;
     while (count > 0 && !extra->references.compare_exchange_weak(count, count + 1)) { }
-    return count > 0 ? 0 : -1;      // who has lost the last reference can't be kept
+    return count > 0 ? 0 : -1;      // an object that has lost its last reference can't be retained
 }
 
 static bool has_other_references(t_object* x)
@@ -146,7 +147,7 @@ static bool has_other_references(t_object* x)
     return extra && extra->references.fetch_sub(1) > 1;
 }
 
-// Tells the class that the object goes. A function that a subclass took over from its superclass runs once.
+// Runs the free functions of the object's classes. One that a subclass took over from its superclass runs once.
 static void call_free_functions(t_object* x)
 {
     for (auto* c = class_of(x); c; c = c->superclass) {
@@ -197,7 +198,7 @@ static void end_life(t_object* x, Class* c)
     if (is_box)
         critical_exit(run_lock);
 
-    hooks.free_own_scheduler(x);      // the lock may have been its
+    hooks.free_own_scheduler(x);      // last, since the run lock may belong to that scheduler
     __atomic_store_n(&x->magic, 0, __ATOMIC_RELEASE);
     forget_posting_object(x);
     if (extra)

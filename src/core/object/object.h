@@ -1,4 +1,4 @@
-// Making and freeing objects: what other rooms do with them besides the interface.
+// Making and freeing objects: the functions that other layers use besides the exported ones.
 #pragma once
 
 #include <kiv/object.h>
@@ -13,7 +13,7 @@ struct ClassSetup {
 // The object system's start-up step: the containers, the tables of names, its own classes, then those that the caller hands
 // over. -1 when there is no memory for a table; a second call does nothing.
 int32_t obex_init(std::span<const ClassSetup> classes);
-inline bool has_object_system = false;      // as soon as that begins
+inline bool has_object_system = false;      // set when obex_init begins
 
 // As object_new_typed; the flag's bit 0 passes attribute arguments on to a dictionary class's "stdargs" as well.
 void* object_new_typed_ex(t_symbol* name, t_symbol* name_space, int32_t argc, t_atom* argv, int32_t flag);

@@ -16,8 +16,8 @@ constexpr size_t page = 4096;
 constexpr size_t chunk_size = 1 << 20;
 constexpr size_t quarantine = is_watched ? 4096 : 0;      // blocks that wait, so that a stale pointer is caught
 
-// The objects of one size. Small ones share chunks; each large one has pages of its own. A freed one holds the way to the
-// next in its last header word.
+// A pool for the objects of one size. Small ones share chunks; each large one has pages of its own. A freed object links to
+// the next in its last header word.
 class ObjectPool {
 public:
     t_object* take(size_t size)

@@ -41,8 +41,8 @@ struct Subscription {
     }
 };
 
-// Guards registrations, clients, what an object is attached to, and subscriptions. A leaf: whom it concerns is told, and
-// what ends is freed, after leaving it.
+// Guards registrations, clients, what an object is attached to, and subscriptions. A leaf: notifications are sent, and
+// objects are freed, after it is released.
 std::recursive_mutex& registry_lock = *new std::recursive_mutex;
 using Lock = std::lock_guard<std::recursive_mutex>;
 
@@ -74,7 +74,7 @@ Registration* registration_of(const void* x)
     return extra ? extra->registration : nullptr;
 }
 
-// ---- telling ---------------------------------------------------------------------------------------------------------------
+// ---- notifying -------------------------------------------------------------------------------------------------------------
 
 t_method notify_method(t_object* x)
 {
@@ -88,7 +88,7 @@ t_method notify_method(t_object* x)
     return known;
 }
 
-void tell(t_object* x, t_symbol* name, t_symbol* message, t_object* sender, void* data)
+void notify_client(t_object* x, t_symbol* name, t_symbol* message, t_object* sender, void* data)
 {
     if (is_object(x))
         kiv::call(notify_method(x), x, name, message, sender, data);
@@ -101,8 +101,8 @@ bool is_client(const t_object* x, const t_object* client)
     return registration && std::count(registration->clients.begin(), registration->clients.end(), client);
 }
 
-// The object itself first, then its clients. One that an earlier client has detached or freed is passed over.
-void tell_listeners(t_object* x, bool itself, t_symbol* message, void* data)
+// Notifies the object itself, then its clients. A client that an earlier one has detached or freed is passed over.
+void notify_listeners(t_object* x, bool itself, t_symbol* message, void* data)
 {
     std::vector<t_object*> clients;
     t_symbol* name = nullptr;
@@ -114,10 +114,10 @@ void tell_listeners(t_object* x, bool itself, t_symbol* message, void* data)
         }
     }
     if (itself)
-        tell(x, name, message, x, data);
+        notify_client(x, name, message, x, data);
     for (auto* client : clients)
         if (is_client(x, client))
-            tell(client, name, message, x, data);
+            notify_client(client, name, message, x, data);
 }
 
 }
@@ -132,7 +132,7 @@ int32_t object_notify(void* word, t_symbol* message, void* data) noexcept
         return 0;
     auto flags = extra->flags.load(std::memory_order_relaxed);
     if (flags & (Extra::ATTACHED_TO_ITSELF | Extra::HAS_CLIENTS))
-        tell_listeners(x, flags & Extra::ATTACHED_TO_ITSELF, message, data);
+        notify_listeners(x, flags & Extra::ATTACHED_TO_ITSELF, message, data);
     auto class_flags = class_of(x)->flags;
     auto* box = extra->box.load(std::memory_order_relaxed);
     if ((class_flags & CLASS_FLAG_BOX) && !(class_flags & CLASS_FLAG_UI) && box && box != x)
@@ -140,16 +140,16 @@ int32_t object_notify(void* word, t_symbol* message, void* data) noexcept
     return 0;
 }
 
-// ---- registering ---------------------------------------------------------------------------------------------------------------
+// ---- registering --------------------------------------------------------------------------------------------------------
 
-static void tell_unregistered(const Registration* registration, int32_t count)
+static void notify_unregistered(const Registration* registration, int32_t count)
 {
     if (is_debugging)
         post("unregistering: %s in %p. ref count now %d", registration->name->name, static_cast<void*>(registration->name_space),
             count);
 }
 
-// Takes the name away and tells everybody attached that the object is free of it.
+// Removes an object's registration and notifies everybody attached to it.
 static void remove_registration(t_object* x)
 {
     object_notify(x, sym::free, nullptr);
@@ -169,7 +169,7 @@ static void remove_registration(t_object* x)
         if (has_name)
             hashtab_chuckkey(names_in(registration->name_space, false), registration->name);
     }
-    tell_unregistered(registration, 0);
+    notify_unregistered(registration, 0);
     if (has_name)
         release_unique_name(registration->name);
     object_free(registration);
@@ -178,7 +178,7 @@ static void remove_registration(t_object* x)
 static bool may_unregister(t_object* x, Registration* registration)
 {
     if (registration->count > 1) {
-        tell_unregistered(registration, --registration->count);
+        notify_unregistered(registration, --registration->count);
         --extra_of(x)->references;
         return false;
     }
@@ -211,7 +211,7 @@ void end_registration(t_object* x)
         object_notify(x, sym::free, nullptr);
 }
 
-// The name is free, or whoever has it is dying.
+// Registers x under a name that is unused, or whose present object is dying.
 static bool enter_registration(t_object* x, t_symbol* name_space, t_symbol* name)
 {
     auto* names = is_dying(x) ? nullptr : names_in(name_space, true);
@@ -373,7 +373,7 @@ int32_t object_register_getnames(t_symbol* name_space, int32_t* count, t_symbol*
 
 t_hashtab* reg_object_namespace_lookup(t_symbol* name_space) { return names_in(name_space, false); }
 
-// ---- attaching -------------------------------------------------------------------------------------------------------------------
+// ---- attaching ----------------------------------------------------------------------------------------------------------
 
 static void add_client(Registration* registration, t_object* client)
 {
@@ -384,7 +384,7 @@ static void add_client(Registration* registration, t_object* client)
         return;
     }
     auto* extra = make_extra(client);
-    if (!extra)      // it couldn't leave again
+    if (!extra)      // without extra data the client could never be detached
         return;
     extra->attached_to.push_back(x);
     registration->clients.push_back(client);
@@ -480,7 +480,7 @@ void detach_from_all(t_object* x, Extra* extra)
     std::erase_if(subscriptions, [](auto& of_name) { return of_name.second.empty(); });
 }
 
-// ---- subscribing: attached as soon as somebody has the name ------------------------------------------------------------------------
+// ---- subscribing: attached as soon as somebody has the name -------------------------------------------------------------
 
 void* object_subscribe(t_symbol* name_space, t_symbol* name, t_symbol* class_name, void* word) noexcept
 {
@@ -499,7 +499,7 @@ void* object_subscribe(t_symbol* name_space, t_symbol* name, t_symbol* class_nam
     }
     auto* x = static_cast<t_object*>(object_attach(name_space, name, client));
     if (x)
-        tell(client, name, sym::subscribe_attach, x, x);
+        notify_client(client, name, sym::subscribe_attach, x, x);
     return x;
 }
 

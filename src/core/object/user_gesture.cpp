@@ -22,7 +22,7 @@ t_usergesture* usergesture_begin(t_word value) noexcept
 
 void usergesture_end() noexcept
 {
-    auto ended = std::exchange(current, nullptr);      // what is called may begin another
+    auto ended = std::exchange(current, nullptr);      // the callback may begin another gesture
     if (ended)
         for (auto [function, argument] : ended->subscribers)
             function(argument);

@@ -14,7 +14,7 @@ t_word c_linklist_methodindex(t_linklist* x, int32_t index, t_symbol* selector, 
 int32_t c_hashtab_methodall(t_hashtab* x, t_symbol* selector, ...) noexcept asm("hashtab_methodall");
 KIV_END
 
-// Nobody says how many were given: what lies behind the last one is read too, and means nothing to the method.
+// Reads a fixed count of variable arguments. What lies behind the last given one is read too, and ignored by the method.
 template<class T> struct Given {
     [[gnu::no_sanitize_address]] explicit Given(va_list values)
     {

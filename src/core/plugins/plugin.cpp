@@ -13,7 +13,7 @@
 
 using Main = int (*)(void* module);
 
-// The loader gives sentences, no numbers: either the file can't be read, and the system says why, or it is no plug-in.
+// dlerror gives a sentence, not a number: the code is errno when the file can't be read, else that it is no plug-in.
 static int load_error(const char* path) { return access(path, R_OK) == 0 ? ENOEXEC : errno; }
 
 // dlsym also finds what the libraries define that the file needs. Their main is not the plug-in's.

@@ -1,4 +1,4 @@
-// Loading the file of a plug-in. Where it is found, and which files failed a moment ago, is known to whoever asks.
+// Loading the file of a plug-in. Finding the file, and remembering which files failed, is the caller's job.
 #pragma once
 
 #include <kiv/api.h>

@@ -4,7 +4,7 @@
 #include <kiv/api.h>
 
 struct PluginContext {
-    t_symbol* class_name;      // that was asked for
+    t_symbol* class_name;      // the class that was asked for
     t_symbol* file_name;       // without its suffix
     int16_t path;
 };

@@ -170,7 +170,7 @@ bool AtomReader::collect_plain()
     return length == rest.size() || !is(rest[length], QUOTE | BACKSLASH | NUL);
 }
 
-// Tells whether a part of the token stood between quotes. A quoted text that is too long for a symbol loses its end, an
+// Collects a token; true when a part of it stood between quotes. A quoted text too long for a symbol loses its end, an
 // unquoted one goes on as the next token.
 bool AtomReader::collect()
 {

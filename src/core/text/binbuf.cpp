@@ -60,7 +60,7 @@ t_binbuf* binbuf_new() noexcept { return kiv::make<t_binbuf>(); }
 
 int32_t binbuf_set(t_binbuf* x, t_symbol*, int32_t argc, const t_atom* argv) noexcept
 {
-    AtomList own(argc, argv);      // they may be the binbuf's
+    AtomList own(argc, argv);      // copied, since argv may point into the binbuf
     x->atoms.clear();
     return binbuf_append(x, nullptr, own.size(), own.data());
 }

@@ -21,10 +21,10 @@ void append_values(AtomList& message, const char* format, va_list values);
 // is no memory for it; the binbuf is empty then.
 bool binbuf_read_text(t_binbuf* x, std::string_view text, bool keep_separators);
 
-// Whether it begins as patchers do.
+// Whether the binbuf begins as a patcher file does.
 bool binbuf_firstsym_issystem(const t_binbuf* x);
 
-// Runs it, unless it holds the numbers of a table.
+// Evaluates the binbuf, unless it holds the numbers of a table.
 t_word binbuf_eval_unlesstable(t_binbuf* x, int32_t argc, const t_atom* argv);
 
 // The integers behind a first symbol `name`, as int32_t. 1 when the atoms begin otherwise, -1 when there is no memory.

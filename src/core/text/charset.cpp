@@ -65,8 +65,8 @@ std::optional<std::string> through_iconv(
     for (size_t left = text.size(); left > 0;) {
         char buffer[1024];
         char* end = buffer;
-        size_t room = sizeof buffer;
-        bool is_stuck = iconv(converter, &next, &left, &end, &room) == size_t(-1) && errno != E2BIG;
+        size_t unused = sizeof buffer;
+        bool is_stuck = iconv(converter, &next, &left, &end, &unused) == size_t(-1) && errno != E2BIG;
         result.append(buffer, end);
         if (is_stuck) {
             result += substitute;

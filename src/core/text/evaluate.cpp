@@ -47,8 +47,8 @@ public:
     {
     }
 
-    // `room` has as many atoms as the text. Each message is put together at its own place there.
-    t_word run(std::span<const t_atom> text, t_atom* room)
+    // `buffer` has as many atoms as the text. Each message is put together at its own place there.
+    t_word run(std::span<const t_atom> text, t_atom* buffer)
     {
         for (size_t i = 0; i < text.size();) {
             if (ends_message(text[i])) {
@@ -62,16 +62,16 @@ public:
             size_t first = i;
             bool can_send = m_receiver;
             for (; i < text.size() && !ends_message(text[i]); ++i)
-                can_send = can_send && make_sendable(text[i], room[i]);
+                can_send = can_send && make_sendable(text[i], buffer[i]);
             if (!can_send || i == first)
                 continue;
-            if (i < text.size() && text.data() != room) {      // the message may change or free what follows it
-                std::copy(text.begin() + i, text.end(), room + i);
-                text = { room, text.size() };
+            if (i < text.size() && text.data() != buffer) {      // the message may change or free what follows it
+                std::copy(text.begin() + i, text.end(), buffer + i);
+                text = { buffer, text.size() };
             }
-            send({ room + first, i - first });
+            send({ buffer + first, i - first });
             while (i < text.size() && text[i].type != ATOM_SEMICOLON && !is_object(m_receiver))
-                ++i;      // nobody is left to hear the rest
+                ++i;      // the receiver is gone: skip the rest of its messages
         }
         return m_result;
     }
@@ -95,18 +95,26 @@ private:
         t_atom name = a;
         if (a.type == ATOM_DOLLAR) {
             auto* given = argument(a.l);
-            if (!given)
-                return error("%s: argument out of range", text_of(a)), nullptr;
+            if (!given) {
+                error("%s: argument out of range", text_of(a));
+                return nullptr;
+            }
             name = *given;
         } else if (a.type == ATOM_DOLLARSYMBOL) {
             name = as_atom(expanded(a.s));
-            if (!name.s)
-                return error("%s: argument out of range", text_of(a)), nullptr;
+            if (!name.s) {
+                error("%s: argument out of range", text_of(a));
+                return nullptr;
+            }
         }
-        if (name.type != ATOM_SYMBOL)
-            return error("%s: not a symbol", text_of(name)), nullptr;
-        if (!name.s || !name.s->thing)
-            return error("%s: no such object", text_of(name)), nullptr;
+        if (name.type != ATOM_SYMBOL) {
+            error("%s: not a symbol", text_of(name));
+            return nullptr;
+        }
+        if (!name.s || !name.s->thing) {
+            error("%s: no such object", text_of(name));
+            return nullptr;
+        }
         return name.s->thing;
     }
 
@@ -176,11 +184,11 @@ t_word evaluate(std::span<const t_atom> text, std::span<const t_atom> arguments,
 {
     constexpr int32_t few = 128;
     t_atom fixed[few];
-    auto* room = atom_dynamic_start(fixed, few, int32_t(text.size()));
-    if (!room)
+    auto* buffer = atom_dynamic_start(fixed, few, int32_t(text.size()));
+    if (!buffer)
         return 0;
-    t_word result = Evaluation(arguments, receiver, is_binbuf).run(text, room);
-    atom_dynamic_end(fixed, room);
+    t_word result = Evaluation(arguments, receiver, is_binbuf).run(text, buffer);
+    atom_dynamic_end(fixed, buffer);
     return result;
 }
 

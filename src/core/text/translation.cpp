@@ -13,7 +13,7 @@ static std::atomic<const Translation*> current = nullptr;
 
 void set_translation(Translation translation)
 {
-    static auto& all = *new std::deque<Translation>;      // those before stay: any thread may be reading them
+    static auto& all = *new std::deque<Translation>;      // earlier translations are kept: any thread may be reading them
     current = &all.emplace_back(std::move(translation));
 }
 

@@ -8,7 +8,7 @@
 // English texts and theirs in the user's language.
 using Translation = std::unordered_map<t_symbol*, t_symbol*>;
 
-// Takes the place of the one before, from the next text on.
+// Replaces the current translation.
 void set_translation(Translation translation);
 
 // The format in the user's language, where its conversions are those of the English one.

@@ -14,10 +14,10 @@ struct ConsoleRow {
     t_object* object() const { return post.source ? post.source->object.load() : nullptr; }      // null once it was freed
 };
 
-// The client of the console's data view.
+// KivViewer holds the console's rows and is the client of its data view.
 class KivViewer : public kiv::Object {
 public:
-    static KivViewer* create(kiv::Atoms atoms);      // maybe a dictionary with attributes
+    static KivViewer* create(kiv::Atoms atoms);      // the atoms may hold a dictionary with attributes
     static void set_up();
     KivViewer();
     void closed();
@@ -56,16 +56,16 @@ private:
     int32_t m_next_order = 0;
 };
 
-// As the user has set it.
+// The console's font, as the user has set it.
 struct ConsoleFont {
     t_symbol* name;
     int32_t size = 12;
 };
 inline ConsoleFont console_font;
 
-t_object* jkivwindow_get();      // these two make the console when it is needed first
+t_object* jkivwindow_get();      // this and console_viewer make the console on first use
 KivViewer* console_viewer();
-void show_row(ConsoleRow* row);      // the object that posted it
+void show_row(ConsoleRow* row);      // shows the object that posted the row
 
 void kivviewerbox_initclass();
 void jkivwindow_initclass();

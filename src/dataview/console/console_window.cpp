@@ -55,11 +55,11 @@ public:
 
     // The commands, for the view that has the user's attention.
     std::vector<void*> selected() const { return jdataview_getselectedrows(dataview(), target()); }
-    ConsoleRow* selected_row() const;      // the only one, if its object lives
+    ConsoleRow* selected_row() const;      // the one selected row, if its object still lives
     bool copy();
     void remove_selected();
     void inspect();
-    void tell_window(const char* message);
+    void send_to_window(const char* message);
 
     t_object* target() const;
 
@@ -217,7 +217,7 @@ bool KivWindow::copy()
     return !text.empty();
 }
 
-// Those that take their places are not selected in their stead.
+// Removes the selected rows. The rows that move into their places are not selected.
 void KivWindow::remove_selected()
 {
     auto rows = selected();
@@ -233,7 +233,7 @@ void KivWindow::inspect()
     }
 }
 
-void KivWindow::tell_window(const char* message)
+void KivWindow::send_to_window(const char* message)
 {
     if (auto* window = view ? reinterpret_cast<t_object*>(object_method(view, sym::getwind)) : nullptr)
         object_method(window, gensym(message));
@@ -270,8 +270,8 @@ constexpr Command commands[] = {
     { "copy", [](KivWindow& w) { w.copy(); }, has_selection },
     { "clr", [](KivWindow& w) { w.remove_selected(); }, has_selection },
     { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); }, always },
-    { "windsaveas", [](KivWindow& w) { w.tell_window("saveas"); }, always },
-    { "windsave", [](KivWindow& w) { w.tell_window("save"); }, always },
+    { "windsaveas", [](KivWindow& w) { w.send_to_window("saveas"); }, always },
+    { "windsave", [](KivWindow& w) { w.send_to_window("save"); }, always },
     { "sortbytime",
         [](KivWindow& w) {
             jdataview_sort(w.dataview(), sym::order, 1);
@@ -362,7 +362,7 @@ int32_t get_fontsize(int32_t* argc, t_atom** argv)
     return atoms_copyout(argc, argv, 1, &atom);
 }
 
-// A menu adds the id of its entry.
+// Shows the console. When a menu sends the message, the atoms hold the id of its entry.
 void show_console(t_symbol*, kiv::Atoms atoms)
 {
     jkivwindow_showfromactivewindow();
@@ -442,7 +442,7 @@ void jkivwindow_savepreferences() noexcept
         console->patcherview_invis(console->view);
     if (console->widths && preferences_getfolder(nullptr, 1, &folder) == 0)
         dictionary_write(console->widths, state_file, folder);
-    object_free(console);      // its patcher's boxes still ask for it
+    object_free(console);      // first, because its patcher's boxes still ask for the console while they are freed
     console = nullptr;
 }
 

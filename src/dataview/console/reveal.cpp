@@ -1,4 +1,4 @@
-// From an object to the window in which it can be seen.
+// Finds and shows the window in which an object can be seen.
 #include <kiv/box.h>
 #include <kiv/console.h>
 
@@ -28,7 +28,7 @@ static t_object* ask_for_view(t_jpatcher* p)
     return jpatcher_get_firstview(p);
 }
 
-// What stands behind the patcher may show it in a way of its own.
+// Asks the patcher's owner, which may show the patcher in a way of its own.
 static bool ask_owner(t_jpatcher* p, t_object** view)
 {
     auto* owner = object_attr_getobj(p, sym::owner);
@@ -44,7 +44,7 @@ static bool is_within_bpatcher(t_jpatcher* p)
     return box && isbpatcher(box);
 }
 
-// The patcher as its box in another one shows it serves only when there is nothing better.
+// Finds a view of the patcher. One that is embedded in a box of another patcher serves only when there is no other.
 static t_object* view_outside_bpatcher(t_jpatcher* p)
 {
     int32_t count = object_attr_getlong(p, sym::numviews);

@@ -1,4 +1,4 @@
-// What is done with the contents of a data view, which its client tells cell by cell: sorting, copying as text, finding the
+// Operations on the contents of a data view, which its client supplies cell by cell: sorting, copying as text, finding the
 // row that begins with the typed letters.
 #include <strings.h>
 
@@ -16,29 +16,29 @@ static void get_text(t_jdataview* dv, t_jcolumn* column, void* id, char (&text)[
 
 // ---- sorting ------------------------------------------------------------------------------------------------------------
 
-// Of two rows that both answer no, the later one comes first. Not std::stable_sort, which goes astray when a client's
+// A merge sort; of two equal rows the later comes first. std::stable_sort is not used, since it goes astray when a client's
 // comparison contradicts itself.
-template<class T, class Order> static void merge_sort(std::span<T> rows, std::span<T> room, const Order& is_before)
+template<class T, class Order> static void merge_sort(std::span<T> rows, std::span<T> buffer, const Order& is_before)
 {
     if (rows.size() < 2)
         return;
     size_t half = rows.size() / 2;
-    merge_sort(rows.first(half), room.first(half), is_before);
-    merge_sort(rows.subspan(half), room.subspan(half), is_before);
-    std::move(rows.begin(), rows.end(), room.begin());
+    merge_sort(rows.first(half), buffer.first(half), is_before);
+    merge_sort(rows.subspan(half), buffer.subspan(half), is_before);
+    std::move(rows.begin(), rows.end(), buffer.begin());
     for (size_t left = 0, right = half, next = 0; next < rows.size(); ++next) {
-        bool takes_left = right == rows.size() || (left < half && is_before(room[left], room[right]));
-        rows[next] = std::move(room[takes_left ? left++ : right++]);
+        bool takes_left = right == rows.size() || (left < half && is_before(buffer[left], buffer[right]));
+        rows[next] = std::move(buffer[takes_left ? left++ : right++]);
     }
 }
 
 template<class T, class Order> static void sort_rows(std::vector<T>& rows, const Order& is_before)
 {
-    std::vector<T> room(rows.size());
-    merge_sort(std::span(rows), std::span(room), is_before);
+    std::vector<T> buffer(rows.size());
+    merge_sort(std::span(rows), std::span(buffer), is_before);
 }
 
-// Every row is asked once, not at each comparison.
+// Sorts by a key that is read once for each row, not at each comparison.
 template<class Key, class Read, class Order> static void sort_by_key(IndexMap& rows, const Read& read, const Order& is_before)
 {
     struct Row {
@@ -163,7 +163,7 @@ static size_t shared_length(const std::string& a, const std::string& b)
     return size_t(std::mismatch(a.begin(), a.end(), b.begin(), b.end()).first - a.begin());
 }
 
-// The first entry that shares the most letters; else where the first letter would stand.
+// Finds the first entry that shares the most letters with the typed text; else the place of its first letter.
 static void* find_typed(const std::vector<t_jdataview::SearchEntry>& entries, const std::string& typed)
 {
     auto text = upper(typed);

@@ -144,7 +144,7 @@ void* jcolumn_getreference(t_jcolumn* c) noexcept { return c->reference; }
 
 void jcolumn_update(t_jcolumn* c, t_symbol* message) noexcept { c->dataview->notify(message, c); }
 
-template<class T> static void set_and_tell(t_jcolumn* c, T& field, T value, t_symbol* message)
+template<class T> static void set_and_notify(t_jcolumn* c, T& field, T value, t_symbol* message)
 {
     if (std::exchange(field, value) != value)
         jcolumn_update(c, message);
@@ -152,17 +152,23 @@ template<class T> static void set_and_tell(t_jcolumn* c, T& field, T value, t_sy
 
 void jcolumn_setlabel(t_jcolumn* c, t_symbol* label) noexcept
 {
-    set_and_tell(c, c->label, label ? label : sym::empty, sym::columnnamechanged);
+    set_and_notify(c, c->label, label ? label : sym::empty, sym::columnnamechanged);
 }
-void jcolumn_setwidth(t_jcolumn* c, int32_t width) noexcept { set_and_tell(c, c->width, width, sym::columnwidthchanged); }
-void jcolumn_setminwidth(t_jcolumn* c, int32_t width) noexcept { set_and_tell(c, c->minwidth, width, sym::columnminmaxchanged); }
-void jcolumn_setmaxwidth(t_jcolumn* c, int32_t width) noexcept { set_and_tell(c, c->maxwidth, width, sym::columnminmaxchanged); }
-void jcolumn_setvisible(t_jcolumn* c, int32_t flag) noexcept { set_and_tell(c, c->hidden, !flag, sym::visibilitychanged); }
-void jcolumn_sethideable(t_jcolumn* c, int32_t flag) noexcept { set_and_tell(c, c->hideable, flag != 0, sym::hideablechanged); }
-void jcolumn_setsortable(t_jcolumn* c, int32_t flag) noexcept { set_and_tell(c, c->sortable, flag != 0, sym::sortablechanged); }
+void jcolumn_setwidth(t_jcolumn* c, int32_t width) noexcept { set_and_notify(c, c->width, width, sym::columnwidthchanged); }
+void jcolumn_setminwidth(t_jcolumn* c, int32_t width) noexcept
+{
+    set_and_notify(c, c->minwidth, width, sym::columnminmaxchanged);
+}
+void jcolumn_setmaxwidth(t_jcolumn* c, int32_t width) noexcept
+{
+    set_and_notify(c, c->maxwidth, width, sym::columnminmaxchanged);
+}
+void jcolumn_setvisible(t_jcolumn* c, int32_t flag) noexcept { set_and_notify(c, c->hidden, !flag, sym::visibilitychanged); }
+void jcolumn_sethideable(t_jcolumn* c, int32_t flag) noexcept { set_and_notify(c, c->hideable, flag != 0, sym::hideablechanged); }
+void jcolumn_setsortable(t_jcolumn* c, int32_t flag) noexcept { set_and_notify(c, c->sortable, flag != 0, sym::sortablechanged); }
 void jcolumn_setdraggable(t_jcolumn* c, int32_t flag) noexcept
 {
-    set_and_tell(c, c->draggable, flag != 0, sym::draggablechanged);
+    set_and_notify(c, c->draggable, flag != 0, sym::draggablechanged);
 }
 
 void jcolumn_setinitiallysorted(t_jcolumn* c, int32_t flag) noexcept { c->initiallysorted = flag; }

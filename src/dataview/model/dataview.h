@@ -1,5 +1,5 @@
 // The records behind data views, and what only the program's own clients use. The model knows columns, sections and ids of
-// rows; every change is told to the components that show it, which ask the client for the cells. Clients set the fields that
+// rows; every change is sent to the components that show it, which ask the client for the cells. Clients set the fields that
 // have no setter themselves, before the data view is shown.
 #pragma once
 
@@ -22,7 +22,7 @@ struct t_jcolumn : kiv::Object {
 
     t_jdataview* dataview;
     t_symbol* name;
-    int32_t id;      // never used again
+    int32_t id;      // unique: the id of a removed column is never used again
     t_symbol* insertbefore;
     t_symbol* label = sym::empty;
     int32_t width = 50;
@@ -71,14 +71,14 @@ struct t_jdataview : kiv::Object {
     t_jcolumn* column(t_symbol* name) const;      // null when there is none
     t_jcolumn* column(int32_t id) const;
     t_jdataview_section* section_of(void* id, int* index = nullptr) const;
-    std::optional<t_jdataview_cell> cell(t_symbol* column, void* id) const;      // of no column: -1; nothing for no row
+    std::optional<t_jdataview_cell> cell(t_symbol* column, void* id) const;      // column -1 if unknown; empty for no row
 
     void notify(t_symbol* message, const void* data = nullptr);
     void notify_rows();      // from any thread
     void redraw_soon() { m_redraw.set(); }
 
     bool client_answers(t_symbol* message) const;
-    // 0 when there is no such message, or no client that answers it.
+    // Sends a message to the client. The answer is 0 when the message is null or no client answers it.
     template<class... Args> t_word ask(t_symbol* message, Args... args) const
     {
         auto target = object_method_target(client, message);
@@ -118,7 +118,7 @@ struct t_jdataview : kiv::Object {
     bool showvscroll = true;
     bool scrollset = false;
 
-    bool canselect = false;      // several rows
+    bool canselect = false;      // several rows can be selected
     bool dragenabled = false;
     bool keyfocusable = true;
     bool keepfocus = false;
@@ -159,7 +159,7 @@ void jdataview_enablecell(t_jdataview* dv, t_symbol* column, void* id, bool enab
 void jdataview_setcanselect(t_jdataview* dv);
 void jdataview_setsortcolumn(t_jdataview* dv, t_symbol* column);
 
-// A view that is null is the first one.
+// In these functions a null view means the data view's first view.
 bool jdataview_isshownin(t_jdataview* dv, void* view);
 std::vector<void*> jdataview_getrowids(t_jdataview* dv);      // empty while nothing shows the data view
 std::vector<void*> jdataview_getselectedrows(t_jdataview* dv, void* view = nullptr);

@@ -11,10 +11,10 @@
 class IndexMap {
 public:
     void append(std::span<void* const> ids);
-    int remove(std::span<void* const> ids);      // how many were there
+    int remove(std::span<void* const> ids);      // returns how many of them were there
     void clear();
 
-    // The same rows in another order. Those that were added since stand behind them.
+    // Puts the rows into the given order. Rows that were added meanwhile follow at the end.
     void reorder(std::span<void* const> ids);
 
     int count() const;

@@ -236,7 +236,11 @@ public:
         if (count > 0)
             cell(int(row) - 1, number_of(column)).value = atom_getfloat(value);
     }
-    void getcellvalue(t_symbol*, Row, int32_t* count, t_atom* value) { *count = 1, *value = as_atom(0); }
+    void getcellvalue(t_symbol*, Row, int32_t* count, t_atom* value)
+    {
+        *count = 1;
+        *value = as_atom(0);
+    }
     void getcellcolor(t_symbol* column, Row row, int32_t is_odd, t_jrgba* color);
     void rowcomponent(t_symbol*, Row, int32_t* kind, int32_t*) { *kind = CELL_LABEL; }
     void selected(t_symbol*, Row) { }
@@ -342,8 +346,8 @@ void NumberGrid::list(t_symbol* s, kiv::Atoms atoms)
     auto& found = cell(row, column);
     found.is_marked = true;
     jdataview_redrawrow(dv, id_of(row + 1));
-    auto told = atoms_of(row, column, found.value);
-    outlet_list(m_out, nullptr, 3, told.data());
+    auto cell_atoms = atoms_of(row, column, found.value);
+    outlet_list(m_out, nullptr, 3, cell_atoms.data());
 }
 
 void NumberGrid::setscroll(double horizontal, double vertical)

@@ -1,3 +1,4 @@
+// Two boxes for trying data views by hand.
 #pragma once
 
 void jdatatest_initclass();      // the boxes "jdatatest" and "fcb"

@@ -11,7 +11,7 @@ enum {
 
     LABEL_SYMBOL = 0x1,      // the text is sent as one symbol
     LABEL_ICON = 0x4,
-    LABEL_BUTTON = 0x8,      // "edit", or as the next two say
+    LABEL_BUTTON = 0x8,      // the button says "edit", unless a flag below chooses a file or a folder
     LABEL_CHOOSES_FILE = 0x10,
     LABEL_VIEW = 0x20,
     LABEL_EDITS_TEXT = 0x40,      // in a window of its own
@@ -58,16 +58,16 @@ protected:
     std::vector<t_atom> value(int32_t most) const;
     std::string text() const;
 
-    // Around what the user changes. They answer false once this component is gone.
+    // These bracket a change that the user makes. They answer false once this component is gone.
     bool beginChange();
     bool sendValue(std::span<t_atom> value);
     bool endChange();
     bool change(std::span<t_atom> value) { return beginChange() && sendValue(value) && endChange(); }
 
-    bool clicked();      // selects the row and tells the client
+    bool clicked();      // selects the row and notifies the client
     void contextualClick();
 
-    // The number of the chosen item, 0 for none and for a component that is gone.
+    // Shows a menu and returns the chosen item's number: 0 for none, and when this component is gone.
     int showMenu(juce::PopupMenu& menu, juce::Component& target, int ticked = 0);
     std::vector<t_atom> menuItems(juce::PopupMenu& menu, int32_t& ticked) const;
     void paintArrows(juce::Graphics& g, int x, juce::Colour colour) const;

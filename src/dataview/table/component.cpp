@@ -42,7 +42,7 @@ void DataViewComponent::detach()
     m_list.updateContent();
 }
 
-// ---- what the data view tells -------------------------------------------------------------------------------------------
+// ---- notifications from the data view -----------------------------------------------------------------------------------
 
 struct DataViewComponent::Notification {
     enum Ending { NOTHING, RELAYOUT, REPAINT };
@@ -161,7 +161,7 @@ void DataViewComponent::addMissingColumns()
         addColumn(column);
 }
 
-// The library can't change what a column allows, so another takes its place.
+// JUCE can't change the flags of a column, so the column is replaced by a new one.
 void DataViewComponent::renewColumn(t_jcolumn* column)
 {
     auto& header = m_list.getHeader();
@@ -241,9 +241,9 @@ void DataViewComponent::autosizeLastColumn()
     int id = header.getColumnIdOfIndex(count - 1, true);
     auto* column = m_dataview->column(id);
     int others = m_dataview->inset + 1 + header.getTotalWidth() - header.getColumnWidth(id);
-    int room = m_list.getVisibleContentWidth() - others;
-    if (column && room > 0 && room >= column->minwidth)
-        header.setColumnWidth(id, std::min(room, column->maxwidth));
+    int space = m_list.getVisibleContentWidth() - others;
+    if (column && space > 0 && space >= column->minwidth)
+        header.setColumnWidth(id, std::min(space, column->maxwidth));
 }
 
 int DataViewComponent::getColumnAutoSizeWidth(Section, int id)

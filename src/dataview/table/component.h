@@ -1,4 +1,4 @@
-// A data view as one patcher view shows it. The data view tells it every change, and it asks the client for the contents of
+// A data view as one patcher view shows it. The data view notifies it of changes, and it asks the client for the contents of
 // the cells in sight at each drawing. The patcher view owns it and may delete it at any time; either side can go first.
 #pragma once
 
@@ -35,7 +35,7 @@ public:
     bool paintByClient(juce::Graphics& g, t_jcolumn* column, void* id, int width, int height, bool isSelected);
     bool wantsFree() const { return m_wantsFree; }
 
-    bool isMenuShowing = false;      // a cell's; no other is opened meanwhile
+    bool isMenuShowing = false;      // a cell's menu is open; no other is opened meanwhile
 
     void paint(juce::Graphics& g) override;
     void resized() override;
@@ -102,15 +102,15 @@ private:
     juce::Colour rowColour(t_jdataview_section* section, int row) const;
     void paintCellBackgrounds(juce::Graphics& g, t_jdataview_section* section, int row, juce::Rectangle<int> band);
     void showCellMenu(t_jcolumn* column, void* id, juce::Rectangle<int> cell);
-    void tellClient(t_symbol* message, Section section, int row, int column);
+    void notifyClient(t_symbol* message, Section section, int row, int column);
 
     t_jdataview* m_dataview;
     t_object* m_view;
     t_jbox* m_box;
     juce::Component* m_canvas = nullptr;
     juce::Font m_font;
-    bool m_wantsFree = false;                                // the end of a change is told no more
-    t_jdataview_cell m_clueCell { -1, -1, nullptr, 0 };      // the clue is about it
+    bool m_wantsFree = false;                                // the client is no longer notified of the end of a change
+    t_jdataview_cell m_clueCell { -1, -1, nullptr, 0 };      // the cell that the current clue describes
     double m_lastKeyTime = 0;
     std::string m_typed;
     HierarchicalTableListBox m_list { *this };

@@ -8,7 +8,7 @@
 #include "dataview/table/component.h"
 #include "graphics/drawing/convert.h"
 
-static constexpr double typing_pause = 1000;      // after which letters begin a new word
+static constexpr double typing_pause = 1000;      // milliseconds after which typed letters begin a new word
 
 void DataViewComponent::selectRow(t_jdataview_section* section, void* id, juce::ModifierKeys modifiers)
 {
@@ -17,7 +17,7 @@ void DataViewComponent::selectRow(t_jdataview_section* section, void* id, juce::
         m_list.selectRowsBasedOnModifierKeys(row, modifiers, false);
 }
 
-void DataViewComponent::tellClient(t_symbol* message, Section section, int row, int column_id)
+void DataViewComponent::notifyClient(t_symbol* message, Section section, int row, int column_id)
 {
     auto* column = m_dataview ? m_dataview->column(column_id) : nullptr;
     if (auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row); column && id)
@@ -62,16 +62,16 @@ void DataViewComponent::cellClicked(Section section, int row, int column_id, con
     if (!column || !id)
         return;
     if (e.mods.isPopupMenu())
-        return tellClient(sym::contextualclick, section, row, column_id);
+        return notifyClient(sym::contextualclick, section, row, column_id);
     if (column->cellmenumsg)
         showCellMenu(column, id, m_list.getCellPosition(column_id, m_list.getRow(section, row), true));
     if (component && m_dataview && m_dataview->section_of(id))      // the menu's choice may have removed it
-        tellClient(sym::selected, section, row, column_id);
+        notifyClient(sym::selected, section, row, column_id);
 }
 
 void DataViewComponent::cellDoubleClicked(Section section, int row, int column_id, const juce::MouseEvent&)
 {
-    tellClient(sym::doubleclick, section, row, column_id);
+    notifyClient(sym::doubleclick, section, row, column_id);
 }
 
 void DataViewComponent::showCellMenu(t_jcolumn* column, void* id, juce::Rectangle<int> cell)

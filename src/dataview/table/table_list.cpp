@@ -33,7 +33,7 @@ juce::Font HierarchicalTableListBoxModel::getSectionHeaderFont(Section) { return
 
 // ---- a section's header -------------------------------------------------------------------------------------------------
 
-// It is made for the first column's cell, and covers the whole row.
+// A section's header is made as the component of the first column's cell, and covers the whole row.
 class HTLBSectionHeaderComponent : public juce::Component {
 public:
     HTLBSectionHeaderComponent(
@@ -128,7 +128,7 @@ private:
     int m_showMoreX = 0;
 };
 
-// ---- the library's rows as sections and items ---------------------------------------------------------------------------
+// ---- JUCE's rows as sections and items ----------------------------------------------------------------------------------
 
 class HierarchicalTableListBox::Rows : public juce::TableListBoxModel {
 public:

@@ -24,7 +24,7 @@ public:
     virtual void setSectionOpen(Section, bool) { }
     virtual void sectionOpenChanged(Section) { }
 
-    // A section shows so many items until the user asks for all; 0 is no limit.
+    // A section shows a limited number of items until the user asks for all; 0 is no limit.
     virtual int getNumItems(Section) { return 0; }
     virtual int getMaxShownItems(Section) { return 20; }
     virtual bool showsAllItems(Section) { return false; }

@@ -1,4 +1,4 @@
-// The functions of a data view that only what shows it can answer.
+// The functions of a data view that need a component that shows it: columns on the screen, the selection, scrolling.
 #include <kiv/dictionary.h>
 #include <kiv/queue.h>
 

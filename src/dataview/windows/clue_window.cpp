@@ -22,7 +22,7 @@
 
 namespace {
 
-// The user's settings.
+// The user's settings for the clue window.
 double window_rect[4] = { 200, 200, 140, 300 };
 t_jrgba plain_color = { 0.9803922, 1, 0.8078431, 1 };
 t_jrgba annotation_color = { 1, 0.8901961, 0.654902, 1 };

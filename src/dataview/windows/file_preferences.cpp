@@ -143,7 +143,7 @@ void PathViewer::set_value(t_symbol* column, t_word slot, int32_t count, t_atom*
     jdataview_redrawrow(m_dataview, reinterpret_cast<void*>(slot));
 }
 
-// Without a folder a slot goes.
+// Sets a slot's folder. A slot that is given no folder is removed.
 void PathViewer::set_path(t_word slot, t_symbol* folder)
 {
     bool is_new = slot > slot_count();
@@ -155,7 +155,7 @@ void PathViewer::set_path(t_word slot, t_symbol* folder)
         ask("pathslot_removeslot", slot);
     else
         ask("pathslot_setpath", slot, folder);
-    auto refresh = [](void* x, t_symbol*, int32_t, t_atom*) {      // the cell that tells this is still at work
+    auto refresh = [](void* x, t_symbol*, int32_t, t_atom*) {      // deferred: the cell that sent the message is still at work
         auto* viewer = static_cast<PathViewer*>(static_cast<t_object*>(x));
         viewer->show(viewer->m_client);
     };
@@ -232,9 +232,10 @@ void filepreferences_open(t_object* x)
         static_cast<FilePreferences*>(x)->open();
 }
 
+void pathviewer_initclass() { PathViewer::set_up(); }
+
 void filepreferences_initclass()
 {
-    PathViewer::set_up();
     kiv::Class<FilePreferences>("filepreferences", sym::nobox)
         .raw<&FilePreferences::notify>("notify")
         .attribute<&FilePreferences::title>("title");

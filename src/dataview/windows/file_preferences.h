@@ -6,4 +6,5 @@
 #include <kiv/object.h>
 
 void filepreferences_initclass();
+void pathviewer_initclass();      // the box in its window; after the data view
 void filepreferences_open(t_object* x);

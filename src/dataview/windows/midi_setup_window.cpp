@@ -25,7 +25,7 @@ struct Column {
     const char* label;
     int32_t width, least, most;
     bool is_hideable;
-    const char* set_message;      // or null, then it is only text
+    const char* set_message;      // null for a column that only shows text
     int32_t cell;
 };
 
@@ -81,7 +81,7 @@ private:
     std::vector<MidiPortRow*> m_rows;
 };
 
-// Owns the window's patcher, and goes with it.
+// The object that owns the MIDI Setup window's patcher; it is freed with that patcher.
 class MidiSetup : public kiv::Object {
 public:
     MidiSetup();
@@ -98,10 +98,10 @@ t_jrgba rgba(const double (&color)[4]) { return { color[0], color[1], color[2], 
 
 void DeviceViewer::set_up()
 {
-    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
     kiv::BoxClass<DeviceViewer> c("deviceviewer", JBOXCLASS_FONT | JBOXCLASS_COLOR);
     auto set = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
-    c.attribute<&DeviceViewer::dv>("dv", told);
+    c.attribute<&DeviceViewer::dv>("dv", read_only);
     c.attribute<&DeviceViewer::instripe1>("instripe1", 0, nullptr, set)
         .about({ .default_value = ".96 .97 .835 1.", .marks = "paint" });
     c.attribute<&DeviceViewer::instripe2>("instripe2", 0, nullptr, set)

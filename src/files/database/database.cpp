@@ -60,7 +60,7 @@ std::string given_text(const t_atom& a)
 
 using Rows = std::vector<std::vector<std::string>>;
 
-// Without a database there are none; false when the query fails.
+// Reads the rows of a query; without a database there are none. False when the query fails.
 bool read_rows(Rows& rows, const char* query, std::initializer_list<t_atom> values = {})
 {
     t_object* result = nullptr;
@@ -84,7 +84,7 @@ Rows rows_of(const char* query, std::initializer_list<t_atom> values = {})
     return rows;
 }
 
-// Messages name the files that these write, and may come from any document: a file is only replaced by its like.
+// Writes a file, but replaces only one with the same beginning: the name comes in a message, from any document.
 int32_t write_over_its_like(const FilePlace& place, std::string_view text, std::string_view beginning)
 {
     auto full_name = full_name_in(place.path, place.name);
@@ -217,7 +217,7 @@ void pathcache_addobjectmetadata(int32_t argc, const t_atom* argv)
     pathcache_addmetadata(4, atoms.data());
 }
 
-// What is described, its name, and the class and text of the description.
+// The arguments: what is described, its name, and the class and text of the description.
 void pathcache_addmetadata(int32_t argc, const t_atom* argv)
 {
     if (argc >= 4)
@@ -327,7 +327,7 @@ std::string query_without_quotes(std::string query)
     return (is_quoted ? query.substr(1, query.size() - 2) : query).substr(0, longest);
 }
 
-// Null when the query fails.
+// The results of a search as a dictionary; null when the query fails.
 t_dictionary* search_results(const std::string& query)
 {
     auto* wanted = string_new(query.c_str());

@@ -8,7 +8,7 @@
 #include <initializer_list>
 #include <string>
 
-// Frees what the slot holds; the file may be null. -1 when there is no such class, or the file can't be opened.
+// Opens a database into the slot, freeing the old one; the file may be null. -1 without the class, or when opening fails.
 int32_t db_open(t_symbol* database, const char* file_name, t_object** slot);
 
 // Inside the quotes that surround a "%s", the text's own quotes are doubled, so it can't end them. Besides there are
@@ -17,12 +17,12 @@ int32_t db_query(t_object* database, t_object** result, const char* format, ...)
 int32_t db_execute(t_object* database, const char* query, std::initializer_list<t_atom> values = {}, t_object** result = nullptr);
 int32_t db_result_numrecords(t_object* result);
 
-inline bool is_database_enabled = false;      // nothing is opened or recorded before
+inline bool is_database_enabled = false;      // nothing is opened or recorded until this is set
 
 void pathcache_new();
-void pathcache_update();                                                           // brings it up to date, on a thread of its own
-void pathcache_wait();                                                             // until that is done
-void pathcache_forgetfolder(const std::string& folder, bool with_subfolders);      // it is searched no more
+void pathcache_update();                                                           // updates the database on a thread of its own
+void pathcache_wait();                                                             // waits for that update
+void pathcache_forgetfolder(const std::string& folder, bool with_subfolders);      // the folder has left the search path
 
 // The messages of the kiv object whose names begin with "db.".
 void pathcache_filter(int32_t argc, const t_atom* argv);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t longest_query = 4095;
 
-// A text between quotes of this kind; 0: between none.
+// Appends a text that stands between quotes of this kind; 0: between none.
 void append_quoted(std::string& query, const char* text, char quote)
 {
     for (; *text; ++text) {

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-// On any thread. Files that have not changed since they were recorded are not read again; the others' objects that are
-// gone lose their validity.
+// Records the folders' files, on any thread. Unchanged files are not read again; objects that have gone from a changed file
+// are marked as no longer valid.
 void record_files(t_object* database, const std::vector<std::string>& folders);
 
 // What a reader would see of a page in XML, with single blanks.

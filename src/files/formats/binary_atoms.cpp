@@ -44,7 +44,7 @@ t_symbol* read_symbol(ByteReader& reader, std::string_view bytes)
     return gensym(text.c_str());
 }
 
-// False, with the reason posted, for what no atom begins with.
+// Reads one atom. False, with the reason posted, for a byte that no atom begins with.
 bool read_atom(ByteReader& reader, std::string_view bytes, t_atom& a)
 {
     a = { reader.byte(), { 0 } };

@@ -13,7 +13,7 @@
 
 std::string binary_of(std::span<const t_atom> atoms);
 
-// False when it begins otherwise; what is damaged ends it and is posted.
+// Reads all atoms; false when the bytes are not of this form. Damage ends the reading and is posted.
 bool read_binary_atoms(std::string_view bytes, std::vector<t_atom>& atoms);
 
 // Whether the file is of this form, not the oldest one that nobody reads any more.

@@ -27,7 +27,7 @@ constexpr uint32_t directory_type = kiv::file_type("dire");
 constexpr t_pathid first_path = 10, last_path = 32766;
 constexpr int64_t chunk_head_size = 8;
 
-// Files are looked for on any thread; what is in a collective never changes.
+// Guards the list of open collectives, since files are looked for on any thread. A collective's contents never change.
 std::mutex open_lock;
 std::vector<t_collective*> open_ones;
 t_pathid next_path = first_path;
@@ -43,7 +43,7 @@ public:
             m_size = 0;
     }
 
-    // Its length; false when the chunk does not end before `limit`.
+    // Reads a chunk's type and length; false when the chunk does not end before `limit`.
     bool head(int64_t offset, int64_t limit, uint32_t& type, uint32_t& length) const
     {
         std::string bytes;
@@ -134,7 +134,7 @@ void t_collective::closed()
     std::erase(open_ones, this);
 }
 
-// The name itself, or completed with a suffix of the types, in their order.
+// Finds a file by the name itself, or by the name with a suffix of the types, in their order.
 const CollectiveFile* t_collective::find(std::string_view name, Types types) const
 {
     auto with_key = [&](const std::string& key) -> const CollectiveFile* {

@@ -16,14 +16,14 @@ enum CollectivePart { PLAIN_FILE, LIBRARY, STARTUP_TEXT, TOP_PATCHER };
 
 struct CollectiveFile {
     std::string name;
-    std::string key;      // to look it up by
+    std::string key;      // the name as it is looked up
     uint32_t type;
     int32_t part;
     uint32_t offset;
     uint32_t size;
 };
 
-// Empty when the file is no collective, or a damaged one.
+// The directory of a collective; empty when the file is no collective, or a damaged one.
 std::vector<CollectiveFile> read_collective(t_sysfile* f);
 
 struct t_collective : kiv::Object {
@@ -37,13 +37,13 @@ struct t_collective : kiv::Object {
 
 void xpcoll_init();
 
-// Null when it can't be read. Loaded at once, or by xpcoll_load later: a collective's libraries, then its texts, then
-// its patchers.
+// Opens a collective; null when it can't be read. It is loaded at once, or later by xpcoll_load: its libraries, then its
+// texts, then its patchers.
 t_collective* xpcoll_open(const char* name, t_pathid path, uint32_t type, bool loads, int32_t argc, const t_atom* argv);
 int32_t xpcoll_load(t_collective* x, int32_t argc, const t_atom* argv);
 int32_t xpcoll_loadexternal(t_pathid path, const char* file_name, t_symbol* class_name);
 
-// In the one that this thread is loading.
+// Looks for a file in the collective that this thread is loading.
 int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count);
 
 // Files in open collectives.

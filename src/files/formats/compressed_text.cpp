@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view begin_marker = "-----BEGIN KIV TEXT-----", end_marker = "-----END KIV TEXT-----";
 constexpr std::string_view alphabet = ".ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+";
 constexpr size_t line_length = 60, most_before_marker = 1024;
-constexpr size_t most_bytes = size_t(1) << 30;      // of a text that was packed
+constexpr size_t most_bytes = size_t(1) << 30;      // the largest text that is unpacked
 
 std::string packed(std::string_view bytes)
 {
@@ -43,7 +43,7 @@ std::optional<std::string> unpacked(std::string_view bytes)
     return state == Z_STREAM_END ? std::optional(std::move(result)) : std::nullopt;
 }
 
-// Six bits a character, the lowest first, behind the number of bytes.
+// Encodes bytes as characters of six bits each, the lowest first, behind the number of bytes.
 std::string in_characters(std::string_view bytes)
 {
     std::string text = std::to_string(bytes.size()) + '.';

@@ -21,7 +21,7 @@ struct FileFormat {
     std::string description;
     t_symbol* kind;
     int32_t ambiguity;      // counts the rows of the same suffix
-    size_t number;          // of the row
+    size_t number;          // the row's place in the table
 };
 
 using Types = std::span<const uint32_t>;
@@ -45,10 +45,10 @@ void sniffer_define(int32_t argc, const t_atom* argv);
 uint32_t type_of_file(const std::string& full_name, Types wanted, bool is_strict = false);
 uint32_t type_of_suffix(std::string_view suffix, Types wanted);      // 0 also for an unknown suffix
 
-// The types that belong to a set of kinds; bit 1 are patchers.
+// The types that belong to a set of kinds; bit 1 stands for patchers.
 std::vector<uint32_t> typelist_make(int32_t kinds);
 
-// Where patchers, and what stands for one, are looked for, the plug-ins first.
+// The types of patchers and of what stands for one, in the order in which they are looked for: plug-ins first.
 constexpr uint32_t patcher_types[] = { kiv::file_type("iLaF"), kiv::file_type("JSON"), kiv::file_type("kivb"),
     kiv::file_type("TEXT"), kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip") };
 

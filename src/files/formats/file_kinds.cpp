@@ -13,9 +13,9 @@
 
 namespace {
 
-std::deque<FileKind> kinds;      // those that were defined; others only have a name
+std::deque<FileKind> kinds;      // the kinds that were defined; others only have a name
 
-// A kind's name as symbol arguments give it: "parent", "showextension" and "folder" with their values.
+// Sets a kind's attributes from arguments: "parent", "showextension" and "folder" with their values.
 void set_attributes(FileKind& kind, int32_t argc, const t_atom* argv)
 {
     for (int32_t i = 0; i + 1 < argc; i += 2) {

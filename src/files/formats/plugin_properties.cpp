@@ -88,7 +88,7 @@ const Properties& properties_of(t_symbol* file_name, t_pathid path)
     return entry->second;
 }
 
-// One number to compare. A part above 15 counts into the next.
+// A version as one number, for comparing. A part above 15 counts into the next.
 int32_t packed(const Version& version) { return version[0] * 256 + version[1] * 16 + version[2]; }
 
 }

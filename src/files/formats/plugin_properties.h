@@ -3,10 +3,10 @@
 
 #include <kiv/path.h>
 
-// Null when the plug-in doesn't say. Path 0: wherever the file is in the search path. Each file is read once.
+// A property of a plug-in, or null. With path 0 the file is looked for in the search path. Each file is read once.
 t_symbol* versioninfo_getvalue(t_symbol* file_name, t_pathid path, t_symbol* key);
 
-// Whether a plug-in that came with the program is still the one: 0, -1 for an older one, 1 for a newer one.
+// Compares a plug-in's version with the one that came with the program: 0, -1 for an older one, 1 for a newer one.
 int32_t external_checkversion(t_pathid path, const char* file_name, const char* shown_name, bool posts);
 
 // The contents of an ELF file's section; empty when it has none, or is damaged.

@@ -12,7 +12,7 @@ namespace {
 
 using kiv::file_type;
 
-constexpr uint32_t largest_chunk = 1 << 20;      // of those that are read whole
+constexpr uint32_t largest_chunk = 1 << 20;      // the limit for chunks that are read whole
 
 // A file of chunks {four characters, length, bytes, perhaps one to make it even}.
 class Chunks {
@@ -119,7 +119,7 @@ bool read_wave(t_sysfile* f, t_sndfile_info& info)
     return has_format && has_data;
 }
 
-// A number of 80 bits, in the only form in which AIFF files have one.
+// Reads an 80-bit float, the form in which AIFF files give their sample rate.
 double read_extended(ByteReader& reader)
 {
     uint16_t exponent = reader.big16();

@@ -83,7 +83,7 @@ int32_t perform(t_asyncfile_params& request)
     return -1;
 }
 
-// The owner may free his request in its callback, unless he waits for it.
+// Completes a request. The owner may free it in its callback, unless the owner waits for it.
 void finish(t_asyncfile_params* request)
 {
     request->result = perform(*request);
@@ -203,7 +203,7 @@ int32_t asyncfile_create(
     return path_opensysfile(name, path, &made->file, permission);
 }
 
-// Once the thread has ended there is nobody else to close it.
+// Closes the file on the file thread, or here once that thread has ended.
 int32_t asyncfile_close(t_asyncfile* file) noexcept
 {
     if (!file)

@@ -1,5 +1,5 @@
-// Numbers and texts out of bytes that strangers wrote. What goes beyond the end reads as 0 or empty, and is remembered:
-// one question at the end tells whether all of it was there.
+// Reads numbers and texts from untrusted bytes. What goes beyond the end reads as 0 or empty, and is remembered, so that
+// one check at the end shows whether all of it was there.
 #pragma once
 
 #include <cstdint>

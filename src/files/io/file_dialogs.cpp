@@ -18,7 +18,7 @@ constexpr const char* file_name = "kivdialogpaths.txt";
 
 std::map<uint32_t, std::string> remembered;      // folders, by key
 
-// For the next dialog only.
+// Settings that hold for the next dialog only.
 struct {
     std::string prompt;
     uint32_t key = 0;

@@ -12,7 +12,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
-// Only the main thread knows it.
+// The watchers that are running. Only the main thread uses this list.
 static std::vector<t_filewatcher*> started;
 
 t_filewatcher::t_filewatcher(t_object* owner, int16_t path, const char* name)
@@ -81,7 +81,7 @@ void t_filewatcher::look()
         kiv::call(getfn(owner, sym::filechanged), owner, name.c_str(), t_word(path));
 }
 
-// An owner may stop or free any watcher.
+// Notifies the owners of changed files. An owner may stop or free any watcher meanwhile.
 void filewatchers_service()
 {
     begin_folder_notices();

@@ -15,20 +15,20 @@ struct t_filewatcher : kiv::Object {
     }
     t_filewatcher(t_object* owner, int16_t path, const char* name);
     void closed() { filewatcher_stop(this); }
-    bool take_date();      // whether it is a new one
-    void look();           // and tell the owner when there is something new
+    bool take_date();      // reads the file's date; true when it is new
+    void look();           // notifies the owner when the file has changed
 
     t_object* owner;
     int16_t path;
     std::string name;
-    int32_t date = 0;           // whoever saves the file himself may set it, and hears nothing
-    int32_t seen_date = 0;      // what it was here
-    int64_t seen_time = 0;      // the same more exactly, since a file may change twice in a second
+    int32_t date = 0;           // an owner that saves the file itself may set this, and is not notified
+    int32_t seen_date = 0;      // the date as the watcher last read it
+    int64_t seen_time = 0;      // that date more exactly, since a file may change twice in a second
     char is_started = 0;
     FolderWatch folder;
 };
 
-// Tells the owners of all that changed a second ago.
+// Notifies the owners of all files that changed a second ago.
 void filewatchers_service();
 
 void filewatcher_initclass();

@@ -38,8 +38,8 @@ int64_t date_of(const std::string& name)
     return stat(name.c_str(), &status) == 0 ? status.st_mtim.tv_sec * 1000000000LL + status.st_mtim.tv_nsec : -1;
 }
 
-// Everything is guarded by the lock, which is held for moments only. The descriptors stay open as long as the program
-// runs.
+// The inotify watches and their reports. Everything is guarded by the lock, which is held for moments only. The descriptors
+// stay open as long as the program runs.
 class Reports {
 public:
     void begin(WatchedFolder* folder);
@@ -139,8 +139,8 @@ void Reports::report(const inotify_event& event)
         lose(event.wd, event.mask & IN_MOVE_SELF);
 }
 
-// The folder is gone from its place, but another may come there. The system says nothing of those inside one that was
-// moved.
+// Drops the watch of a folder that has left its place; another may come there. inotify reports nothing for the folders inside
+// one that was moved.
 void Reports::lose(int number, bool with_inner)
 {
     auto lose_one = [this](WatchedFolder* folder) {

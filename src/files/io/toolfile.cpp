@@ -18,9 +18,9 @@ struct t_toolfile : t_object {
     t_sysfile* file;      // null when memory is read
     bool is_writing;
     bool is_at_end;
-    bool has_failed;      // a read or a write
+    bool has_failed;      // a read or a write has failed
     t_handle memory;
-    int32_t lock_before;      // of that
+    int32_t lock_before;      // the lock state that the handle had
     char* position;           // in the buffer or the memory: the next byte, and behind the last
     char* end;
     char buffer[512];

@@ -1,6 +1,6 @@
 // JSON text into dictionaries and back. An object is a dictionary, an array an atom array, a string a string object; a
 // number is an integer when it is written as one that fits, else a float; true is 1, false and null are 0. Whoever may
-// not include this room makes an object of the class "jsonreader" or "jsonwriter" and sends it messages.
+// not include this layer makes an object of the class "jsonreader" or "jsonwriter" and sends it messages.
 #pragma once
 
 #include <kiv/atomarray.h>
@@ -27,11 +27,11 @@ struct t_jsonwriter : kiv::Object {
 
 t_jsonreader* jsonreader_new();
 
-// The caller owns the object in the result. It needs all of the text to be one value.
+// Parses a text, all of which must be one value. The caller owns the object in the result.
 int32_t jsonreader_parse(t_jsonreader* reader, const char* text, int32_t length, t_atom* result);
 int32_t jsonreader_parsestring(t_jsonreader* reader, const char* text, t_atom* result);
 
-// What was wrong and where. The buffer has room for 2048 bytes.
+// Describes the last error and its place. The buffer holds 2048 bytes.
 void jsonreader_errorstring(t_jsonreader* reader, const char* text, char* buffer);
 
 t_jsonwriter* jsonwriter_new();
@@ -39,7 +39,7 @@ int32_t jsonwriter_writedictionary(t_jsonwriter* writer, t_dictionary* d);
 int32_t jsonwriter_writeatomarray(t_jsonwriter* writer, t_atomarray* array);
 int32_t jsonwriter_getoutput(t_jsonwriter* writer, t_handle* text);
 
-// Past the brace that closes the one at the text's beginning, or null.
+// The position past the brace that closes the one at the text's beginning, or null.
 const char* json_matchbrace(const char* text);
 
 void jsonreader_initclass();

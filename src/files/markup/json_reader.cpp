@@ -34,7 +34,7 @@ void append_character(char*& out, int32_t c)      // as UTF-8
         *out++ = char(0x80 | (c >> 6 * further & 0x3f));
 }
 
-// Works on a copy of the text, which ends with a NUL: strings lose their escapes and get their ends where they stand.
+// The parser works on a copy of the text, which ends with a NUL: strings are unescaped and terminated where they stand.
 // Each function leaves nothing behind when it fails.
 class Parser {
 public:
@@ -130,7 +130,7 @@ bool Parser::word(std::string_view word, int32_t meaning, t_atom& value)
     return true;
 }
 
-// Also the forms "2.", ".5" and "-.5", which message text has.
+// Reads a number, also in the forms "2.", ".5" and "-.5", which message text has.
 bool Parser::number(t_atom& value)
 {
     const char* digits = m_at + (*m_at == '-');
@@ -282,7 +282,7 @@ int32_t Parser::four_digits()
     return number;
 }
 
-// Half a pair of surrogates is no character, and a text can't hold a NUL: both become the sign for what can't be shown.
+// Reads a \u escape. Half a surrogate pair is no character, and a text can't hold a NUL: both become U+FFFD.
 bool Parser::escaped_character(char*& out)
 {
     constexpr int32_t unknown = 0xfffd;
@@ -371,6 +371,8 @@ const char* json_matchbrace(const char* text)
 
 void jsonreader_initclass()
 {
+    if (kiv::class_of<t_jsonreader>)      // the object system has asked before the step of this name
+        return;
     kiv::Class<t_jsonreader>("jsonreader", sym::nobox)
         .raw("parse", &jsonreader_parsestring)
         .raw("parse_len", &jsonreader_parse)

@@ -160,7 +160,7 @@ void Printer::string(std::string_view string)
     m_text += '"';
 }
 
-// What a failed attempt has written is taken back.
+// Prints into the writer's output. What a failed attempt has written is taken back.
 int32_t write(t_jsonwriter* writer, auto print)
 {
     size_t length = writer->text.size();
@@ -212,6 +212,8 @@ int32_t jsonwriter_getoutput(t_jsonwriter* writer, t_handle* text)
 
 void jsonwriter_initclass()
 {
+    if (kiv::class_of<t_jsonwriter>)      // the object system has asked before the step of this name
+        return;
     kiv::Class<t_jsonwriter>("jsonwriter", sym::nobox)
         .raw("writedictionary", &jsonwriter_writedictionary)
         .raw("writeatomarray", &jsonwriter_writeatomarray)

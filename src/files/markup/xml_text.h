@@ -1,4 +1,4 @@
-// The four characters that XML has other uses for, and how they are written instead.
+// The four characters that are special in XML, and the entities that stand for them.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
 // XML documents as trees of objects, read with Expat and written again. A document owns the nodes that are in its tree;
-// one that was made and never appended is its maker's. Attributes are nodes, too, but no children.
+// a node that was never appended belongs to the code that made it. Attributes are nodes, too, but not children.
 #pragma once
 
 #include <kiv/box.h>
@@ -15,7 +15,7 @@ struct t_xmltree_document;
 struct t_xmltree_node : kiv::Object {
     t_xmltree_node(t_xmltree_document* document, t_symbol* name);
     void closed();
-    std::string text() const;      // its own, or all that stands inside
+    std::string text() const;      // the node's own text, or all the text inside it
 
     t_symbol* name;
     t_xmltree_document* document;
@@ -63,7 +63,7 @@ int32_t xmltree_node_appendchild(t_xmltree_node* parent, t_xmltree_node* child);
 void xmltree_node_setnodevalasstring(t_xmltree_node* x, const char* text);
 void xmltree_node_collectbytagname(t_xmltree_node* x, t_symbol* name, t_linklist** list);
 
-// The atoms are the caller's.
+// Gets an attribute's value as atoms, which the caller frees.
 int32_t xmltree_element_getattribute(t_xmltree_element* x, t_symbol* name, int32_t* argc, t_atom** argv);
 int32_t xmltree_element_setattribute(t_xmltree_element* x, t_symbol* name, int32_t argc, const t_atom* argv);
 int32_t xmltree_element_setattributenode(t_xmltree_element* x, t_xmltree_attribute* attribute);

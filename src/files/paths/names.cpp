@@ -81,9 +81,9 @@ bool is_own_name(std::string_view name)
         && name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
 }
 
-bool put_name(char* buffer, std::string_view name, size_t room)
+bool put_name(char* buffer, std::string_view name, size_t capacity)
 {
-    if (name.size() >= room) {
+    if (name.size() >= capacity) {
         *buffer = 0;
         return false;
     }

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-constexpr size_t name_size = 2048;            // the room behind every pointer that is given for a name
+constexpr size_t name_size = 2048;            // the capacity of every buffer that is given for a name
 constexpr size_t longest_own_name = 255;      // of a file in its folder
 
 // Names that differ only in case, or in how their accents are coded, have the same key.
@@ -15,14 +15,14 @@ std::string name_key(std::string_view name);
 std::string_view last_component(std::string_view name);      // a separator at the end does not count
 std::string_view suffix_of(std::string_view name);           // with its dot
 
-// With "/" between the parts, whatever was there; "~" becomes the home folder.
+// The name with "/" between its parts, whatever separator it had; "~" becomes the home folder.
 std::string with_slashes(std::string_view name);
 
 inline bool is_full_name(std::string_view name) { return name.starts_with('/'); }
 
-// A name of its own: neither empty, nor "." or "..", nor with a separator. All that names a new file from outside must
-// be one.
+// Whether this is a plain file name: not empty, "." or "..", and without a separator. Every name for a new file that comes
+// from outside must be one.
 bool is_own_name(std::string_view name);
 
-// False when it does not fit.
-bool put_name(char* buffer, std::string_view name, size_t room = name_size);
+// Copies a name into a buffer; false when it does not fit.
+bool put_name(char* buffer, std::string_view name, size_t capacity = name_size);

@@ -33,7 +33,7 @@ bool status_of(t_pathid path, const char* name, struct stat& status, std::string
     return true;
 }
 
-// Without links; as it is when the file is not there.
+// The name with its links resolved; unchanged when the file is not there.
 std::string real_name(const std::string& name)
 {
     std::error_code error;
@@ -43,7 +43,7 @@ std::string real_name(const std::string& name)
 
 bool is_in(const std::string& folder, const std::string& name) { return (name + '/').starts_with(folder + '/'); }
 
-// A folder that the user would miss: one of the program's own, or one that holds his home.
+// Whether the user would miss this folder: it is one of the program's own, or holds the user's home.
 bool is_precious(const std::string& folder)
 {
     auto holds = [&](const std::string& inner) { return is_in(folder, inner) || is_in(folder, real_name(inner)); };
@@ -137,7 +137,7 @@ int32_t path_opensysfile(const char* name, t_pathid path, t_sysfile** file, int3
     return full_name.empty() ? ENOENT : sysfile_open(full_name, permission, file);
 }
 
-// Empty when none can be made there. An old file of this name will be replaced.
+// The full name for a new file; empty when none can be made there. An old file of this name will be replaced.
 static std::string new_file_name(const char* name, t_pathid path)
 {
     auto full_name = is_collective(path) || !*name ? std::string() : full_name_in(path, name);
@@ -182,7 +182,7 @@ int32_t path_deletefile(const char* name, t_pathid path) noexcept
     return is_file && unlink(full_name.c_str()) == 0 ? 0 : -1;
 }
 
-// A copy has the date of the file, so that the two can be told to be the same.
+// Copies a file. The copy gets the original's date, so that the two can be recognised as the same.
 static int32_t copy_to(t_sysfile* from, const std::string& name)
 {
     t_sysfile* to;
@@ -256,8 +256,8 @@ int32_t path_deletefolder(t_pathid path, const char* name) noexcept
     return result_of(error);
 }
 
-// A link to a file becomes a file, one to a folder stays a link: it might lead back. Answers the first error, but goes
-// on.
+// Copies a folder's contents. A link to a file becomes a file; a link to a folder stays a link, since it might lead back.
+// Returns the first error, but goes on after it.
 static int32_t copy_contents(const std::string& from, const std::string& to, bool recursive)
 {
     std::vector<std::string> names;

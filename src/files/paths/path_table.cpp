@@ -36,7 +36,7 @@ Index& index()
     return index;
 }
 
-// The folder's own name for this one, or empty.
+// The name in the folder that differs from this one only in case, or empty.
 std::string same_but_for_case(const std::string& folder, std::string_view name)
 {
     auto key = name_key(name);

@@ -13,7 +13,7 @@ struct PathEntry {
 
 const PathEntry* path_indexlookup(t_pathid path);      // 0: the folder of the document opened last. Null when unknown
 
-// The id of an existing folder, by its full name; the second answers 0 when it has none yet.
+// The id of an existing folder, by its full name. The first function makes one when needed; the second returns 0 then.
 t_pathid path_newid(std::string_view folder);
 t_pathid path_findid(std::string_view folder);
 
@@ -39,6 +39,6 @@ bool is_folder(const std::string& full_name);
 
 bool file_time(const std::string& full_name, int64_t& nanoseconds);
 
-// The whole file at once, as those of system/os/sysfile.h, by its folder. In a collective it can only be read.
+// Reading and writing whole files, as in system/os/sysfile.h, but by folder and name. A collective can only be read.
 int32_t read_file(const char* name, t_pathid path, std::string& bytes);
 int32_t write_file(const char* name, t_pathid path, std::string_view bytes);

@@ -21,14 +21,14 @@ namespace {
 
 constexpr const char* maker = "Vandrel";
 
-// A relative name in such a variable is ignored, as everywhere on the desktop.
+// The folder that an XDG variable names. A relative name there is ignored, as everywhere on the desktop.
 std::string folder_from(const char* variable, const std::string& usual)
 {
     const char* value = std::getenv(variable);
     return value && is_full_name(value) ? value : usual;
 }
 
-// A line such as XDG_DOCUMENTS_DIR="$HOME/Documents".
+// The documents folder from the desktop's settings, a line such as XDG_DOCUMENTS_DIR="$HOME/Documents".
 std::string documents_from_settings()
 {
     constexpr std::string_view key = "XDG_DOCUMENTS_DIR=\"";
@@ -51,7 +51,7 @@ t_pathid folder_id(const std::string& name)
     return make_folders(name) && place_of(name, place) ? place.path : t_pathid(0);
 }
 
-std::vector<std::string> temporary_files;      // the main thread's
+std::vector<std::string> temporary_files;      // used on the main thread only
 
 }
 

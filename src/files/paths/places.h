@@ -1,4 +1,4 @@
-// Where things are on this machine: the program, the user's own folders, and room for what is temporary. All names are
+// Where things are on this machine: the program, the user's own folders, and a folder for temporary files. All names are
 // full ones, without a separator at their end.
 #pragma once
 
@@ -21,7 +21,7 @@ t_pathid path_system();             // the maker's folder there, or the same
 std::string private_folder();
 std::string make_private_folder(const char* purpose);      // a new one inside it
 
-// False when there is none, and none can be made.
+// Makes a folder and its parents; false when it is not there and can't be made.
 bool make_folders(const std::string& name, bool is_private = false);
 
 // Deletes all that path_copytotempfile has made.

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Those whose value nobody else keeps.
+// The preferences whose values are stored here.
 struct {
     const char* name;
     const char* type;
@@ -44,7 +44,7 @@ struct {
     { "snaptoobjectsdefault", "long", "Snap to Objects in New Patchers", "Patching", "onoff", "1" },
 };
 
-// Those that are the kiv object's own attributes, too.
+// The preferences that are also attributes of the kiv object.
 struct {
     const char* name;
     const char* type;
@@ -68,7 +68,7 @@ template<class T> int32_t answer(int32_t* argc, t_atom** argv, T value)
     return atoms_copyout(argc, argv, 1, &atom);
 }
 
-// A number in a variable, which as a rule -1 leaves as it is, and which is never less than the least.
+// A preference that is a number in a variable. As a rule -1 leaves the variable as it is, and it never goes below a minimum.
 template<auto& Variable> int32_t get_number(int32_t* argc, t_atom** argv) { return answer(argc, argv, Variable.load()); }
 template<auto& Variable, int Least, bool PassesMinusOne = true> int32_t set_number(int32_t argc, t_atom* argv)
 {

@@ -150,7 +150,7 @@ Translation read_tables(t_pathid folder)
     return translation;
 }
 
-// What is translated is found, and no longer the English folder of that name.
+// Puts a translated folder into the search path in place of the English folder of that name.
 void replace_folder(const std::string& name, t_pathid translated, bool with_subfolders = true)
 {
     t_pathid folder;

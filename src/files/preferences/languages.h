@@ -5,16 +5,16 @@
 #include <kiv/path.h>
 
 void translation_init();           // reads the tables
-void translation_initpaths();      // and has the translated folders searched
+void translation_initpaths();      // adds the translated folders to the search path
 void translation_definepreferences();
 
-// By its two letters, or with them between parentheses, as in "Deutsch (de)".
+// Chooses a language by its two letters, alone or between parentheses, as in "Deutsch (de)".
 void translation_choose(t_symbol* name);
 
-// The folder in which a file of the user interface lies. 0 when there is one.
+// Finds the folder in which a file of the user interface lies. Returns 0 when there is one.
 int32_t translation_getinterfacepath(const char* file_name, t_pathid* folder);
 
-// That of the user's system: two letters, and its name in itself, or null.
+// The language of the user's system: its two letters, and its name in that language or null.
 struct SystemLanguage {
     char code[3];
     const char* name;

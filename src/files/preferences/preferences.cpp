@@ -93,7 +93,7 @@ struct Description {
     const char* style;
     const char* category;
     int32_t flags;                    // of the attribute
-    const char* value = nullptr;      // the first one
+    const char* value = nullptr;      // the initial value
 };
 
 int32_t define(t_class* c, const Description& d, t_method getter, t_method setter)
@@ -127,7 +127,7 @@ int32_t define(const Description& d, const Preference& preference, int32_t flags
     return 0;
 }
 
-void tell(PreferencesEvent event)
+void notify_observers(PreferencesEvent event)
 {
     t_pathid folder;
     if (preferences_getfolder(nullptr, 1, &folder) != 0)
@@ -198,7 +198,7 @@ void preferences_preload()
         keep_damaged_file(file_name, folder);
 }
 
-// Preferences that are defined later take their values then.
+// Gives the preferences their saved values. Those that are defined later take theirs when they are defined.
 void preferences_startup()
 {
     preferences_preload();
@@ -211,13 +211,13 @@ void preferences_startup()
                 take_value(key);
         dictionary_freekeys(values, count, keys);
     }
-    tell(PREFERENCES_READ);
+    notify_observers(PREFERENCES_READ);
 }
 
 t_dictionary* preferences_file() { return file; }
 void preferences_listen(PreferencesListener listener) { listeners.push_back(listener); }
 
-// What belongs to somebody who was not there this time stays in the file.
+// Writes the preferences file. Entries of plug-ins that were not loaded in this run stay in it.
 int32_t preferences_write()
 {
     t_pathid folder;
@@ -232,7 +232,7 @@ int32_t preferences_write()
         dictionary_copyunique(values, old_values);
     int32_t result = dictionary_write(written, file_name, folder);
     object_free(written);
-    tell(PREFERENCES_WRITTEN);
+    notify_observers(PREFERENCES_WRITTEN);
     return result;
 }
 
@@ -299,7 +299,7 @@ constexpr int32_t most_slots = 256;
 
 static std::string name_of_slot(int32_t slot) { return "searchpath_" + std::to_string(slot + 1); }
 
-// A 0 behind the folder says that its subfolders are not searched.
+// Saves a folder in a slot. A 0 behind the folder says that its subfolders are not searched.
 void path_setprefstring(int32_t slot, t_symbol* folder, bool with_subfolders)
 {
     if (slot < 0 || slot >= most_slots)

@@ -5,25 +5,25 @@
 #include <kiv/dictionary.h>
 #include <kiv/preferences.h>
 
-void preferences_definecore(t_class* kiv_class);      // the built-in ones, and this class is the one that has them all
+void preferences_definecore(t_class* kiv_class);      // defines the built-in preferences; this class gets all of them
 void preferences_setclass(t_class* kiv_class);
 void preferences_preload();      // reads the file, as far as anybody has asked for it
 void preferences_startup();
 void preferences_setdefaults();
 int32_t preferences_write();
 
-// One whose value is kept with it, and is this one at first.
+// Defines a preference that stores its own value, beginning with the given one.
 int32_t preferences_definestored(
     const char* name, const char* type, const char* label, const char* style, const char* category, const char* value);
 
-// One whose value is another attribute of the kiv object.
+// Defines a preference whose value is another attribute of the kiv object.
 int32_t preferences_definealias(
     const char* name, const char* type, const char* label, const char* category, const char* attribute);
 
 // What the file held when the program started; null without one.
 t_dictionary* preferences_file();
 
-// For a file that the program will write again: a damaged one is kept under another name, so that the user can mend it.
+// Keeps a damaged file under another name before the program writes it again, so that the user can mend it.
 void keep_damaged_file(const char* name, t_pathid folder);
 
 // Called after the file was read and after it was written, with the folder that it is in.
@@ -31,7 +31,7 @@ enum PreferencesEvent { PREFERENCES_READ = 1, PREFERENCES_WRITTEN };
 using PreferencesListener = void (*)(PreferencesEvent event, t_pathid folder);
 void preferences_listen(PreferencesListener listener);
 
-// {key: {attribute: value}}
+// Objects' attributes in files, as {key: {attribute: value}}.
 enum { ALL_ATTRIBUTES = 1, WITHOUT_DEFAULTS = 2 };
 int32_t preferences_writeobjectattrs(int32_t flags, t_symbol* key, t_object* x, const char* name, t_pathid path);
 int32_t preferences_readobjectattrs(

@@ -14,7 +14,7 @@ void add(Translation& translation, const std::string& english, const std::string
         translation[gensym(english.c_str())] = gensym(translated.c_str());
 }
 
-// The next field, and whether the line goes on behind it.
+// Takes the next field, and finds whether the line goes on behind it.
 std::string take_field(std::string_view& text, bool& has_more)
 {
     std::string field;
@@ -38,7 +38,7 @@ std::string take_field(std::string_view& text, bool& has_more)
     return field;
 }
 
-// With \" and \n as in program text.
+// Takes the next text between quotes, with \" and \n as in program text.
 std::optional<std::string> take_quoted(std::string_view& text)
 {
     size_t begin = text.find('"');

@@ -1,4 +1,4 @@
-// Reads the tables of translations: English texts and theirs in another language.
+// Reads the tables of translations: English texts and their counterparts in another language.
 #pragma once
 
 #include <string_view>

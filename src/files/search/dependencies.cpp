@@ -13,8 +13,17 @@ void t_dependencylist::closed()
     dependencies.clear();
 }
 
-void dependencylist_initclass() { kiv::Class<t_dependencylist>("dependencylist", sym::nobox); }
-void dependency_initclass() { kiv::Class<t_dependency>("dependency", sym::nobox); }
+void dependencylist_initclass()
+{
+    if (!kiv::class_of<t_dependencylist>)
+        kiv::Class<t_dependencylist>("dependencylist", sym::nobox);
+}
+
+void dependency_initclass()
+{
+    if (!kiv::class_of<t_dependency>)
+        kiv::Class<t_dependency>("dependency", sym::nobox);
+}
 
 t_dependencylist* dependencylist_new() { return kiv::make<t_dependencylist>(); }
 

@@ -1,4 +1,4 @@
-// What files a document needs. Each is recorded once, with those who need it.
+// The files that a document needs. Each is recorded once, with the objects that need it.
 #pragma once
 
 #include <kiv/box.h>

@@ -25,9 +25,9 @@ struct FileIndex::Folder {
     bool with_subfolders;
     FolderWatch watch = nullptr;
     uint32_t seen_renewals = 0;
-    bool is_asked_for = false;      // no subfolder of another
+    bool is_asked_for = false;      // added by name, not found as a subfolder
     bool is_readable = false;
-    bool has_new_names = false;      // perhaps subfolders
+    bool has_new_names = false;      // which may be new subfolders
     size_t number = 0;
     Place place {};
     std::vector<File> files;
@@ -36,7 +36,7 @@ struct FileIndex::Folder {
 FileIndex::FileIndex() = default;
 FileIndex::~FileIndex() = default;
 
-// Reading begins after the watch did, so nothing that happens meanwhile is missed.
+// Reads a folder's names. Its watch is already running, so no change is missed meanwhile.
 bool FileIndex::read(Folder& folder)
 {
     forget_files(folder);
@@ -88,7 +88,7 @@ void FileIndex::forget_files(Folder& folder)
     folder.files.clear();
 }
 
-// Null when it can't be read, or is there under another name.
+// Watches and reads a folder; null when it can't be read, or is in the index under another name.
 std::unique_ptr<FileIndex::Folder> FileIndex::open(const PathEntry* entry, bool with_subfolders)
 {
     struct stat status;
@@ -206,8 +206,8 @@ void FileIndex::read_folders(bool all)
     number_folders();
 }
 
-// What is inside them goes, too, which nothing reports when a folder was moved. Only those that were asked for stay,
-// empty: others may come in their place. A subfolder would be found again.
+// Drops folders that have gone, with their subfolders, which nothing reports when a folder was moved. Folders that were added
+// by name stay, empty, since others may come in their place. A subfolder would be found again.
 void FileIndex::forget_lost_folders(const std::vector<const PathEntry*>& lost)
 {
     auto is_inside = [](const Folder& folder, const PathEntry* entry) {

@@ -27,8 +27,8 @@ public:
     FileIndex();
     ~FileIndex();
 
-    // Behind those that are there. With its subfolders also those that are made in it later. False when it can't be
-    // read.
+    // Adds a folder behind the others; `with_subfolders` includes those that are made in it later. False when the folder can't
+    // be read.
     bool add(t_pathid path, bool with_subfolders = false);
     void remove(t_pathid path, bool with_subfolders);
     void clear();
@@ -41,7 +41,7 @@ public:
     std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
 
     void refresh();                       // reads the folders that have changed
-    void read_again();                    // and this all of them
+    void read_again();                    // reads all folders
     std::vector<t_pathid> folders();      // in their order
 
 private:
@@ -77,5 +77,5 @@ private:
     std::unordered_map<t_pathid, Folder*> m_by_id;
     std::unordered_set<Place, PlaceHash> m_places;      // of the folders: links may lead to one twice
     Names m_by_name;                                    // by the keys of whole names
-    Names m_by_base;                                    // and of those without their suffix
+    Names m_by_base;                                    // by the keys of names without their suffix
 };

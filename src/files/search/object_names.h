@@ -3,11 +3,11 @@
 
 #include <kiv/path.h>
 
-// The help name may be empty; it is the file's then.
+// Records that a class lives in a file. An empty help name stands for the file's name.
 void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name);
 
-// The file in which a class is looked for, into room for 512 bytes: its own name unless the table has another. Answers
-// whether it does.
+// Writes the name of the file in which a class is looked for into a buffer of 512 bytes: the class's own name unless the
+// table has another. Returns whether the table has one.
 int32_t nametab_filename(char* file_name, t_symbol* class_name);
 
 // The class that a file serves: its name without the suffix of a plug-in or patcher.

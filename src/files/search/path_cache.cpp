@@ -27,7 +27,7 @@ void t_pathcache_fast::closed()
     folders.clear();
 }
 
-// On the main thread, which alone may start watchers.
+// Starts a watcher for each folder, on the main thread, which alone may start watchers.
 void t_pathcache_fast::watch_folders()
 {
     auto present = index.folders();

@@ -1,4 +1,4 @@
-// An index of files that tells when one of its folders changes: the search path has one, and each project.
+// An index of files that notifies its owner when one of its folders changes. The search path has one, and so has each project.
 #pragma once
 
 #include <kiv/box.h>
@@ -20,7 +20,7 @@ struct t_pathcache_fast : kiv::Object {
     std::unordered_map<t_pathid, t_folder_entry*> folders;
 };
 
-// Hears of one folder of a cache.
+// The owner of the watcher for one folder of a cache.
 struct t_folder_entry : kiv::Object {
     t_folder_entry(t_pathcache_fast* cache, t_pathid path);
     void closed();

@@ -41,7 +41,7 @@ void folder_changed(void*, t_pathid)
     cache->watch_folders();
 }
 
-// A folder is found only by who asks for that type; its name is empty then, as the path id says it all.
+// A folder is found only when this type is asked for; its name is empty then, as the path id says it all.
 constexpr uint32_t folder_type = kiv::file_type("fold");
 bool wants_folders(Types types) { return std::find(types.begin(), types.end(), folder_type) != types.end(); }
 
@@ -61,7 +61,7 @@ bool find_with_types(const std::string& full_name, Types types, FoundFile& found
     return true;
 }
 
-// A name that says where: as it is, or completed with a suffix.
+// Finds a file by its full name, as it is or completed with a suffix.
 bool find_full_name(std::string full_name, Types types, FoundFile& found)
 {
     if (correct_case(full_name) && find_with_types(full_name, types, found))
@@ -254,7 +254,8 @@ void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom*
     int32_t slot = -1;
     if (argc > 0 && argv->type == ATOM_LONG) {
         slot = argv->l;
-        --argc, ++argv;
+        --argc;
+        ++argv;
     }
     if (argc < 1)
         return;

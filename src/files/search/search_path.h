@@ -20,7 +20,7 @@ struct SearchPaths {
 
 SearchPaths& search_paths();
 
-// False when it is in the list already.
+// Adds a folder to a list; false when it is in the list already.
 bool path_list_add(t_pathlist& list, t_pathid path);
 
 void path_init();            // the path table and the program's own folders
@@ -41,10 +41,10 @@ enum class Lookup { EVERYWHERE, COLLECTIVES };
 bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found);
 
 inline bool searches_thoroughly = false;      // reads all folders again before a file is given up
-inline bool searches_for_missing = true;      // allows it
+inline bool searches_for_missing = true;      // allows that second reading
 
 // The folders of all packages.
 const std::vector<t_pathid>& packages();
 
-// As packages_getsubpathlist.
+// The folders of this name in all packages, as packages_getsubpathlist gives them.
 std::vector<t_pathid> folders_of_packages(const char* name, t_pathid base);

@@ -24,7 +24,7 @@ void change_matrix(t_jgraphics* g, const juce::AffineTransform& matrix)
         g->state.set_user_matrix(matrix);
 }
 
-// The new transform, then what the matrix does already.
+// A matrix that applies the new transform first, then what the matrix does already.
 void put_before(t_jgraphics* g, const juce::AffineTransform& transform)
 {
     if (g)
@@ -44,7 +44,7 @@ void transform_point(const juce::AffineTransform& t, double* x, double* y)
 void DrawingState::set_user_matrix(const juce::AffineTransform& matrix)
 {
     user = matrix;
-    inverse = matrix.inverted();      // itself when it has none
+    inverse = matrix.inverted();      // the matrix itself when it has no inverse
 }
 
 juce::Colour DrawingState::adjusted(const t_jrgba& c) const
@@ -254,7 +254,7 @@ void jgraphics_set_dash(t_jgraphics* g, const double* dashes, int32_t count, dou
         g->state.dashes.push_back(static_cast<float>(dashes[i]));
 }
 
-// ---- where -------------------------------------------------------------------------------------------------------
+// ---- transforms --------------------------------------------------------------------------------------------------
 
 void jgraphics_translate(t_jgraphics* g, double tx, double ty) noexcept
 {

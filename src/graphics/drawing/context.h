@@ -16,12 +16,12 @@ struct DrawingState {
     juce::AffineTransform device;
     juce::AffineTransform user;
     juce::AffineTransform inverse;            // of the user's matrix
-    juce::AffineTransform source_matrix;      // the user's, when the pattern was set
+    juce::AffineTransform source_matrix;      // the user's matrix when the pattern was set
 
-    // With neither a pattern nor a colour the library's last fill is used.
+    // With neither a pattern nor a colour JUCE's last fill is used.
     Ref<t_jpattern> pattern;
     bool has_color = true;
-    juce::Colour color = juce::Colours::black;      // also of what ignores patterns
+    juce::Colour color = juce::Colours::black;      // also used by the calls that ignore patterns
     t_jrgba color_scale = { 1, 1, 1, 1 };
     t_jrgba color_offset = {};
 
@@ -47,7 +47,7 @@ struct t_jgraphics : Counted {
 
     juce::Graphics* graphics() const { return state.target->get_graphics(); }      // null when nothing can be drawn
 
-    // Whoever asks for the path to change it, changes it: only a lone rectangle is drawn the fast way.
+    // Asking for the path in order to change it counts as a change: only a lone rectangle is drawn the fast way.
     const juce::Path& path() const { return m_path; }
     juce::Path& path_to_change()
     {
@@ -60,7 +60,7 @@ struct t_jgraphics : Counted {
     void fill(float opacity);
     void stroke(float opacity);
     void paint(float opacity);
-    // In the source, when no colour is given.
+    // Draws with the source when no colour is given.
     void draw_text(const juce::GlyphArrangement& text, const juce::Font& font, const juce::Colour* color = nullptr);
 
 private:
@@ -72,7 +72,7 @@ private:
     bool m_is_rectangle = false;
 };
 
-// For the time of a component's paint call; the context must not outlive it.
+// A context for the time of a component's paint call, which it must not outlive.
 t_jgraphics* jgraphics_create_forpaint(
     juce::Graphics& graphics, const juce::AffineTransform& transform, double width, double height);
 

@@ -1,4 +1,4 @@
-// From the values of the interface to those of the library and back. The library draws in single precision, and badly
+// Conversions between the values of the drawing interface and those of JUCE. JUCE draws in single precision, and badly
 // or without end where coordinates are infinite or enormous, so none of those gets past here.
 #pragma once
 
@@ -20,7 +20,7 @@ template<class... Number> bool are_finite(Number... numbers) { return (std::isfi
 
 inline bool is_finite(const juce::AffineTransform& t) { return are_finite(t.mat00, t.mat01, t.mat02, t.mat10, t.mat11, t.mat12); }
 
-// Coordinates go this far to each side: as far as the library can tell half a pixel.
+// The largest coordinate to each side: up to here single precision still resolves half a pixel.
 constexpr float farthest = 1 << 22;
 
 inline float within_reach(float x) { return x >= farthest ? farthest : x > -farthest ? x : x <= -farthest ? -farthest : 0.0f; }
@@ -34,7 +34,7 @@ inline juce::Point<float> mapped(double x, double y, const juce::AffineTransform
     return { within_reach(p.x), within_reach(p.y) };
 }
 
-// The same path, or a copy of it in `room` that has been transformed and brought within reach.
-const juce::Path& path_within_reach(const juce::Path& path, juce::AffineTransform& transform, juce::Path& room);
+// The same path, or a copy of it in `copy` that has been transformed and brought within reach.
+const juce::Path& path_within_reach(const juce::Path& path, juce::AffineTransform& transform, juce::Path& copy);
 
 inline juce::String text_of(const char* text) { return text ? juce::String::fromUTF8(text) : juce::String(); }

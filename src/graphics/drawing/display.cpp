@@ -24,11 +24,11 @@ void display_init()
     static bool is_started = false;
     if (std::exchange(is_started, true))
         return;
-    // Only for what the library takes for an application of its own does it survive errors of the display's server, as
-    // they arise without a window manager, and heed the display's scale.
+    // Only when JUCE takes the program for a JUCE application does it survive errors of the X server, which arise
+    // without a window manager, and heed the display's scale.
     juce::JUCEApplicationBase::createInstance = []() -> juce::JUCEApplicationBase* { return nullptr; };
     juce::initialiseJuce_GUI();
-    std::atexit(juce::shutdownJuce_GUI);      // its timers' thread would go on while static objects go
+    std::atexit(juce::shutdownJuce_GUI);      // else JUCE's timer thread would run on while static objects are destroyed
     auto& displays = const_cast<juce::Displays&>(juce::Desktop::getInstance().getDisplays()).displays;
     is_shown = !displays.isEmpty();
     if (!is_shown)

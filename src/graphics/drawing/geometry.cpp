@@ -114,7 +114,7 @@ int32_t object_attr_setjrgba(void* x, t_symbol* name, const t_jrgba* color) noex
     return object_attr_setdouble_array(x, name, 4, channels);
 }
 
-// Four numbers or none.
+// Reads an attribute's four numbers, or none of them.
 static int32_t four_values(void* x, t_symbol* name, double (&values)[4])
 {
     return x && name && object_attr_get(x, name) && object_attr_getdouble_array(x, name, 4, values) == 4 ? 0 : -1;

@@ -12,7 +12,7 @@ juce::PathStrokeType stroke_type(const DrawingState& state, double width)
     return { within_reach(static_cast<float>(width)), joins[kind(state.line_join)], caps[kind(state.line_cap)] };
 }
 
-// What becomes of the length of a diagonal.
+// The factor by which a transform stretches a diagonal.
 float scale_of(const juce::AffineTransform& t)
 {
     constexpr float half_diagonal = 0.70710677f;
@@ -40,7 +40,7 @@ juce::Graphics* t_jgraphics::prepare_source(float opacity) const
     return target;
 }
 
-// A lone rectangle that lies on whole pixels, which the library fills several times faster than a path.
+// A lone rectangle that lies on whole pixels, which JUCE fills several times faster than a path.
 bool t_jgraphics::fill_whole_pixels(juce::Graphics& target) const
 {
     if (!m_is_rectangle || state.device.mat01 != 0 || state.device.mat10 != 0)
@@ -62,12 +62,12 @@ void t_jgraphics::fill(float opacity)
     if (!target || fill_whole_pixels(*target))
         return;
     auto transform = state.device;
-    juce::Path room;
-    auto& near = path_within_reach(m_path, transform, room);
+    juce::Path copy;
+    auto& near = path_within_reach(m_path, transform, copy);
     target->fillPath(near, transform);
 }
 
-// Dashes that are too fine to be told apart, or that never come forward, would keep the library busy without end.
+// Dashes that are too fine to be seen apart, or that never advance, would keep JUCE busy without end.
 static bool can_be_dashed(const juce::Path& path, const std::vector<float>& dashes)
 {
     constexpr double most_dashes = 100000;
@@ -83,7 +83,7 @@ void t_jgraphics::stroke(float opacity)
     if (!target || !are_finite(state.line_width))
         return;
     auto transform = state.device;
-    juce::Path room;
+    juce::Path copy;
 
     if (!state.dashes.empty()) {
         auto dashes = state.dashes;
@@ -93,14 +93,14 @@ void t_jgraphics::stroke(float opacity)
         if (can_be_dashed(m_path, dashes)) {
             juce::Path outline;
             stroke_type(state, state.line_width * scale).createDashedStroke(outline, m_path, dashes.data(), int(dashes.size()));
-            auto& near = path_within_reach(outline, transform, room);
+            auto& near = path_within_reach(outline, transform, copy);
             target->fillPath(near, transform);
             return;
         }
     }
 
     m_path.setUsingNonZeroWinding(state.fill_rule == FILL_WINDING);
-    auto& near = path_within_reach(m_path, transform, room);
+    auto& near = path_within_reach(m_path, transform, copy);
     target->strokePath(near, stroke_type(state, state.line_width * scale_of(state.to_device())), transform);
 }
 
@@ -148,7 +148,7 @@ void jgraphics_paint_with_alpha(t_jgraphics* g, double alpha) noexcept
 
 // ---- without a path ----------------------------------------------------------------------------------------------
 
-// The library's graphics with the last colour that was set, or null.
+// The juce::Graphics, with the last colour that was set, or null.
 static juce::Graphics* in_plain_color(t_jgraphics* g)
 {
     auto* target = g ? g->graphics() : nullptr;

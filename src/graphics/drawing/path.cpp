@@ -8,7 +8,7 @@ constexpr double quarter_turn = full_turn / 4;
 
 bool is_bare(const juce::Path& path) { return !juce::Path::Iterator(path).next(); }
 
-// The path once more, within reach. Each sub-path gets a beginning of its own, also one that goes on from a closed one.
+// A copy of the path within reach. Each sub-path gets a beginning of its own, also one that goes on from a closed one.
 juce::Path rebuilt(const juce::Path& path, const juce::AffineTransform& transform)
 {
     using Element = juce::Path::Iterator;
@@ -93,21 +93,21 @@ juce::Path rounded_rectangle(double x, double y, double width, double height, do
 
 }
 
-const juce::Path& path_within_reach(const juce::Path& path, juce::AffineTransform& transform, juce::Path& room)
+const juce::Path& path_within_reach(const juce::Path& path, juce::AffineTransform& transform, juce::Path& copy)
 {
     auto bounds = path.getBoundsTransformed(transform);
     if (is_within_reach(bounds.getTopLeft()) && is_within_reach(bounds.getBottomRight()))
         return path;
-    room = rebuilt(path, transform);
+    copy = rebuilt(path, transform);
     transform = {};
-    return room;
+    return copy;
 }
 
 void t_jgraphics::append(const juce::Path& shape)
 {
     auto transform = state.user;
-    juce::Path room;
-    auto& near = path_within_reach(shape, transform, room);
+    juce::Path copy;
+    auto& near = path_within_reach(shape, transform, copy);
     path_to_change().addPath(near, transform);
 }
 
@@ -275,7 +275,7 @@ void jgraphics_path_roundcorners(t_jgraphics* g, double radius) noexcept
     if (!g || !are_finite(radius))
         return;
     auto path = rebuilt(g->path(), {});
-    path.preallocateSpace(8);      // the library looks a few numbers ahead, also at the end
+    path.preallocateSpace(8);      // JUCE reads a few numbers ahead, also at the end
     g->path_to_change() = path.createPathWithRoundedCorners(static_cast<float>(radius));
 }
 

@@ -25,7 +25,7 @@ void set_matrix(t_jpattern* p, const juce::AffineTransform& matrix)
 
 }
 
-// The library needs a colour at the very beginning, and draws the last one in all that lies beyond.
+// JUCE needs a colour at the very beginning of a gradient, and draws the last one in all that lies beyond.
 juce::FillType Gradient::fill() const
 {
     if (stops.empty())

@@ -25,7 +25,7 @@ struct t_jpattern : Counted {
     juce::AffineTransform matrix;      // from the user's space to the pattern's
     int32_t extend = 0;
 
-    // `transform` leads from the user's space to where the library draws.
+    // `transform` leads from the user's space to the space that JUCE draws in.
     juce::FillType fill(const juce::AffineTransform& transform, float opacity) const;
 };
 

@@ -30,7 +30,7 @@ struct Share {
     double weight;
 };
 
-// What goes from one row or column of pixels into another one of a different length.
+// The weights with which the pixels of a row or column go into one of a different length.
 class Resampling {
 public:
     Resampling(int32_t source, int32_t destination, t_bitwrap_filter filter, double support)

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Reads on past the end: zeros, which end every chain of blocks.
+// A reader of bytes that gives zeros past the end, which end every chain of blocks.
 class Reader {
 public:
     explicit Reader(std::span<const uint8_t> bytes)

@@ -1,4 +1,4 @@
-// Reads the first picture of a GIF file. The library's own reader trusts what the file says and writes past its tables
+// Reads the first picture of a GIF file. JUCE's own reader trusts what the file says and writes past its tables
 // when the file lies, so it must not be given one.
 #pragma once
 

@@ -1,5 +1,5 @@
-// Pictures in files. The library's own readers let the format libraries go on after an error, which ends in a crash, so
-// files are read here.
+// Reading and writing picture files. JUCE's own readers let libpng and libjpeg go on after an error, which ends in a crash,
+// so files are read here.
 #include <csetjmp>
 #include <cstdio>
 #include <optional>
@@ -41,7 +41,7 @@ juce::Image read_png(Bytes bytes)
     return image;
 }
 
-// An error leaves the format library by a jump, so nothing that needs a destructor may live in the function it passes.
+// An error leaves libjpeg by a jump, so nothing that needs a destructor may live in the function that the jump leaves.
 class JpegReader {
 public:
     JpegReader()
@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    static constexpr int most_scans = 100;      // each goes over the whole picture once more
+    static constexpr int most_scans = 100;      // each scan goes over the whole picture once more
 
     void decode(Bytes bytes)
     {
@@ -117,7 +117,7 @@ juce::MemoryBlock png_data(const juce::Image& image, double dpi)
 {
     juce::MemoryBlock data;
     {
-        // The library takes everything that has alpha for four bytes a pixel.
+        // JUCE's writer assumes four bytes a pixel for every image that has alpha.
         bool is_alpha_only = image.getFormat() == juce::Image::SingleChannel;
         juce::MemoryOutputStream stream(data, false);
         juce::PNGImageFormat().writeImageToStream(is_alpha_only ? image.convertedToFormat(juce::Image::ARGB) : image, stream);

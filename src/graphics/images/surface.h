@@ -28,12 +28,12 @@ struct t_jsurface : Counted {
 // One reference to a surface around the image; null for no image.
 t_jsurface* jgraphics_surface_from_juceimage(const juce::Image& image);
 
-// What a picture or drawing is made from. What goes wrong is posted as said by the interface's function of this name.
+// Reads the bytes of a picture or drawing. Errors are posted under the name `function`.
 bool read_drawing_file(const char* function, const char* name, t_pathid path, std::string& bytes);
 
-// PNG with its size in the real world when dpi is above 0.
+// The image as a PNG file, with its resolution when dpi is above 0.
 juce::MemoryBlock png_data(const juce::Image& image, double dpi);
 
-// No image when the data is none that the library knows, or is one too large to be held.
+// Decodes PNG, JPEG or GIF. No image when the data is none of these, or the picture is too large to be held.
 juce::Image read_image(const void* data, size_t size);
 bool can_be_held(int64_t width, int64_t height);

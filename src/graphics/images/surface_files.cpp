@@ -6,7 +6,7 @@
 #include "files/paths/path_table.h"
 #include "graphics/images/surface.h"
 
-// By their files. It holds no references: who is freed takes his name away.
+// The shared surfaces by their files. The table holds no references: a surface that is freed removes its entry.
 static auto& shared_surfaces()
 {
     static auto& surfaces = *new std::unordered_map<std::string, t_jsurface*>;

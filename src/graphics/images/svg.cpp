@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* dash_array = "stroke-dasharray";
 
-// Reads the text into the library's elements. The library's own reader follows nesting and entities as far as they go.
+// Parses the text into juce::XmlElements with Expat. JUCE's own parser follows nesting and entities without limit.
 class DocumentReader {
 public:
     static std::unique_ptr<juce::XmlElement> read(std::string_view text)
@@ -78,7 +78,7 @@ private:
     std::string m_text;
 };
 
-// What the library would follow blindly: an element that uses itself, by whatever detours; pictures of any size, and
+// Removes what JUCE would follow blindly: an element that uses itself, by whatever detours; pictures of any size, and
 // other files of this machine.
 class LinkGuard {
 public:
@@ -96,7 +96,7 @@ private:
 
     void collect(juce::XmlElement& element)
     {
-        // Where a name is taken already, the library might go on to the next element that has it.
+        // Where a name is taken already, JUCE might go on to the next element that has it.
         auto id = element.getStringAttribute("id");
         if (id.isNotEmpty() && (element.hasTagName("defs") || !m_by_id.emplace(id, &element).second))
             element.removeAttribute("id");
@@ -134,7 +134,7 @@ private:
         return false;
     }
 
-    // It will be made as large as the element says.
+    // JUCE will make the picture as large as the element says.
     static bool holds_picture(const juce::XmlElement& element)
     {
         auto data = element.getStringAttribute(link);
@@ -193,7 +193,7 @@ double length_of_lines(const juce::Component& drawing)
     return length;
 }
 
-// The library makes all dashes at once, however many there are, so it gets to see them only when they can be counted.
+// JUCE makes all dashes at once, however many there are, so it gets to see them only when their number is bounded.
 std::unique_ptr<juce::Drawable> make_drawable(const juce::XmlElement& document)
 {
     constexpr double most_dashes = 100000;

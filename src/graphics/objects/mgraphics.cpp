@@ -23,7 +23,7 @@ struct Drawing {
     const char* name;
     const char* arguments;      // a letter for each, as Mgraphics::to_device knows them; s for what is no number
     void (*draw)(t_jgraphics* g, const Given& given);
-    bool is_shape = false;      // filled at once when the object is told to
+    bool is_shape = false;      // filled at once when "autofill" is on
 };
 
 template<class... Numbers> void call(void (*function)(t_jgraphics*, Numbers...), t_jgraphics* g, const double* numbers)

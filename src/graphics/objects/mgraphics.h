@@ -135,11 +135,11 @@ public:
     SurfaceArgument& operator=(const SurfaceArgument&) = delete;
 
     t_jsurface* get() const { return m_surface; }
-    kiv::Atoms numbers() const { return m_numbers; }      // what comes behind it
+    kiv::Atoms numbers() const { return m_numbers; }      // the atoms behind the surface's
 
 private:
     t_jsurface* m_surface = nullptr;
-    void* m_named = nullptr;      // whoever has the name
+    void* m_named = nullptr;      // the registered object that the message named
     Ref<t_jsurface> m_picture;
     kiv::Atoms m_numbers;
 };

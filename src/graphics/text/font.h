@@ -1,4 +1,4 @@
-// What fonts and contexts have in common: measuring with the library's fonts. Measures are kept, since boxes ask for
+// What fonts and contexts have in common: measuring text with JUCE's fonts. Measures are kept, since boxes ask for
 // the same texts again and again.
 #pragma once
 
@@ -16,6 +16,6 @@ juce::String jfont_default_fixedwidth_name();
 bool jfont_name_isfixedwidth(const char* name);
 bool jfont_isarial(const char* name);
 
-// The name of the library's usual typeface, as it was when the look of the program was installed.
+// The name of JUCE's default typeface, as it was when the look of the program was installed.
 inline char default_font_name[128];
 void jfont_cachedefaultfontname();

@@ -10,7 +10,7 @@ struct Measure {
     int lines;
 };
 
-// A measure depends on all of this. Text on one line is measured at height 1, for all sizes at once.
+// Everything that a measure depends on. Text on one line is measured at height 1, for all sizes at once.
 struct Question {
     const juce::Typeface* typeface;
     float font_height;
@@ -26,7 +26,7 @@ struct Question {
     bool operator==(const Question&) const = default;
 };
 
-// The answers given last. Each has one place, and a newer one takes it over.
+// A cache of the latest measures. Each has one slot, and a newer one takes that over.
 class Measures {
 public:
     template<class Compute> Measure get(const Question& question, Compute compute)

@@ -8,7 +8,7 @@ struct t_jtextlayout {
 
 namespace {
 
-// The library keeps the shapes of small letters, but would make a table as large as a large letter.
+// JUCE caches the shapes of small letters, but would make a table as large as a large letter.
 constexpr float largest_kept_letter = 256;
 
 juce::Path outline_of(const juce::GlyphArrangement& text, const juce::Font& font)
@@ -53,8 +53,8 @@ void t_jgraphics::draw_text(const juce::GlyphArrangement& text, const juce::Font
         return is_within_reach({ glyph.getLeft() * m.mat00 + m.mat02, glyph.getBaselineY() * m.mat11 + m.mat12 });
     });
     if (!is_upright || !is_plain || is_large || !is_near) {
-        juce::Path room, outline = outline_of(text, font);
-        auto& near = path_within_reach(outline, m, room);
+        juce::Path copy, outline = outline_of(text, font);
+        auto& near = path_within_reach(outline, m, copy);
         target->fillPath(near, m);
     } else if (m.isOnlyTranslation()) {
         text.draw(*target, m);

@@ -18,7 +18,7 @@ namespace {
 
 using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
 
-// Guards everything below: the two font libraries and the glyphs that the typefaces have loaded.
+// Guards everything below: FreeType, Fontconfig and the glyphs that the typefaces have loaded.
 std::mutex fonts_mutex;
 
 // Must have been called before the machine's fonts are asked for. Some of what is made here is never freed.
@@ -229,7 +229,7 @@ TypefaceFile* file_with(juce::juce_wchar character)
 
 }
 
-// The names that the library's fonts go by.
+// The names that JUCE's default fonts go by.
 static const char* style_name(bool bold, bool italic)
 {
     if (bold)
@@ -369,5 +369,5 @@ void install_typefaces()
     juce::juce_getTypefaceForFont = [](const juce::Font& font) -> juce::Typeface::Ptr {
         return find_typeface(font.getTypefaceName(), font.isBold(), font.isItalic());
     };
-    juce::Typeface::clearTypefaceCache();      // makes the library's caches, which two threads must not do at once
+    juce::Typeface::clearTypefaceCache();      // makes JUCE's caches, which two threads must not do at once
 }

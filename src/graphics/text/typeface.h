@@ -51,6 +51,6 @@ juce::Font make_font(const juce::String& name, bool bold, bool italic, float hei
 
 std::vector<std::string> installed_typefaces();      // in the order of the alphabet
 
-// From now on the library finds its typefaces here too. Any look and feel puts itself in this place when it is made, so
+// Makes JUCE find its typefaces here too. Any look and feel puts itself in this place when it is made, so
 // ours must answer with find_typeface.
 void install_typefaces();

@@ -15,7 +15,7 @@ struct Assistance {
     const char* outlets[4] {};
 };
 
-// A text as long as the place for it allows.
+// Writes an assistance text, cut to the size of its buffer.
 void write_assistance(char* text, const char* format, ...) KIV_FORMAT(2, 3);
 void write_assistance(char* text, const Assistance& texts, int32_t kind, int32_t index);
 

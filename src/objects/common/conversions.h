@@ -14,7 +14,7 @@ inline int32_t int_from(const t_atom& a) { return a.type == ATOM_LONG ? a.l : a.
 inline float float_from(const t_atom& a) { return a.type == ATOM_FLOAT ? a.f : a.type == ATOM_LONG ? float(a.l) : 0.f; }
 inline t_symbol* symbol_from(const t_atom& a) { return a.type == ATOM_SYMBOL && a.s ? a.s : sym::empty; }
 
-// As a value of the kind ATOM_LONG, ATOM_FLOAT or ATOM_SYMBOL.
+// The atom converted to the kind ATOM_LONG, ATOM_FLOAT or ATOM_SYMBOL.
 inline t_atom converted(const t_atom& a, int16_t kind)
 {
     return kind == ATOM_LONG ? as_atom(int_from(a)) : kind == ATOM_FLOAT ? as_atom(float_from(a)) : as_atom(symbol_from(a));
@@ -26,7 +26,7 @@ inline void send_message(t_outlet* o, t_symbol* selector, kiv::Atoms atoms = {})
     outlet_anything(o, selector, int32_t(atoms.size()), atoms.data());
 }
 
-// The message that atoms form: a number alone, a list, or what their first symbol says. None form a bang.
+// Sends the message that atoms form: a number alone, a list, or what their first symbol says. No atoms form a bang.
 inline void send_atoms(t_outlet* o, kiv::Atoms atoms)
 {
     if (atoms.empty())
@@ -35,6 +35,6 @@ inline void send_atoms(t_outlet* o, kiv::Atoms atoms)
         outlet_atoms(o, int32_t(atoms.size()), atoms.data());
 }
 
-// Who is meant by the message "send" with a name: null when there is nobody, or when the name is missing, which is an error.
+// The receiver that the message "send" names: null when there is none, or when the name is missing, which is an error.
 t_object* receiver_named(void* x, kiv::Atoms arguments);
-void send_number_to(t_object* receiver, t_atom number);      // who has no method for it is spared the message
+void send_number_to(t_object* receiver, t_atom number);      // a receiver without a method for it gets nothing

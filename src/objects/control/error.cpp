@@ -20,7 +20,7 @@
 
 namespace {
 
-std::mutex region;                     // of the next one
+std::mutex region;                     // guards the listeners
 std::vector<t_object*> listeners;      // the newest last
 
 bool is_listening(t_object* x)
@@ -45,23 +45,23 @@ std::vector<t_atom> atoms_of_error(t_object* x, const char* text)
     return atoms;
 }
 
-// What goes wrong in a patcher that looks after an error is not told to it again.
-void tell_listeners(t_object* x, const char* text)
+// Sends an error to the listening boxes. An error that they cause while they handle it is not sent to them again.
+void notify_listeners(t_object* x, const char* text)
 {
-    thread_local bool is_telling = false;
-    if (is_telling)
+    thread_local bool is_notifying = false;
+    if (is_notifying)
         return;
-    auto told = present_listeners();
-    if (told.empty())
+    auto present = present_listeners();
+    if (present.empty())
         return;
-    is_telling = true;
+    is_notifying = true;
     auto atoms = atoms_of_error(x, text);
-    for (auto* listener : told) {
+    for (auto* listener : present) {
         EventContext context(EVENTCONTEXT_UNKNOWN, listener);
         if (is_listening(listener) && is_object(listener))
             object_method_typed(listener, sym::error, int32_t(atoms.size()), atoms.data(), nullptr);
     }
-    is_telling = false;
+    is_notifying = false;
 }
 
 }
@@ -117,5 +117,5 @@ void error_initclass()
 {
     kiv::Class<Error>("error").on<&Error::listen>("int").on<&Error::listen_as_float>("float").on<&Error::hear>("error").raw(
         "assist", assist<texts>);
-    hooks.hear_error = tell_listeners;
+    hooks.hear_error = notify_listeners;
 }

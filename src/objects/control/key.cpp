@@ -20,7 +20,7 @@ Keys pressed { "##keylistener##", {} }, released { "##keyuplistener##", {} };
 
 constexpr int32_t repeated = 512;      // among the modifiers, of a key that is held
 
-// The boxes have numbers of their own for the keys that are held.
+// Converts modifier flags into the numbers that these boxes send.
 int32_t modifier_number(int32_t modifiers)
 {
     constexpr struct {
@@ -39,7 +39,7 @@ int32_t modifier_number(int32_t modifiers)
     return sum;
 }
 
-int32_t tell(const Keys& keys, int32_t character, int32_t key, int32_t modifiers, int32_t code)
+int32_t send_key(const Keys& keys, int32_t character, int32_t key, int32_t modifiers, int32_t code)
 {
     if (auto listener = reinterpret_cast<t_keylistener>(gensym(keys.listener)->thing))
         listener(character, key, modifiers, code);
@@ -95,16 +95,13 @@ template<Keys& keys, const Assistance& texts> void add_class(const char* name)
 
 int32_t kiv_unicodekeydown(int32_t character, int32_t key, int32_t modifiers, int32_t code) noexcept
 {
-    return tell(pressed, character, key, modifiers, code);
+    return send_key(pressed, character, key, modifiers, code);
 }
 
 int32_t kiv_unicodekeyup(int32_t character, int32_t key, int32_t modifiers, int32_t code) noexcept
 {
-    return tell(released, character, key, modifiers, code);
+    return send_key(released, character, key, modifiers, code);
 }
 
-void key_initclass()
-{
-    add_class<pressed, pressed_texts>("key");
-    add_class<released, released_texts>("keyup");
-}
+void key_initclass() { add_class<pressed, pressed_texts>("key"); }
+void keyup_initclass() { add_class<released, released_texts>("keyup"); }

@@ -105,7 +105,7 @@ private:
 
 }
 
-// A patcher that opens may make and free others of these.
+// Hands the file to the waiting boxes. A patcher that opens meanwhile may make and free other "opened" boxes.
 bool opened_notifyfile(const char* name, t_pathid path, uint32_t type)
 {
     std::vector<Opened*> waiting;

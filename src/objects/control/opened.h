@@ -3,5 +3,5 @@
 
 #include <kiv/path.h>
 
-// Hands one over to the "opened" boxes that wait for its type; false when there are none.
+// Hands a file to the "opened" boxes that wait for its type; false when there are none.
 bool opened_notifyfile(const char* name, t_pathid path, uint32_t type);

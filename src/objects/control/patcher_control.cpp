@@ -29,7 +29,7 @@ public:
     }
     void closed() { end(); }
 
-    // A patcher that is closed or rebuilt takes this box with it, so that waits until the message here is over.
+    // Passes a message to the patcher. Closing or rebuilding the patcher would free this box, so that waits until the end.
     void pass_on(t_symbol* selector, kiv::Atoms atoms)
     {
         bool is_loading = sym::hash_Q->thing == this;
@@ -90,9 +90,9 @@ public:
     {
     }
 
-    void open(t_symbol*, kiv::Atoms) { tell(sym::dblclick); }
-    void close(t_symbol*, kiv::Atoms) { tell(sym::wclose); }
-    void enable(int32_t is_on, kiv::Optional<int32_t> also_inside) { tell(gensym("setrock"), is_on, also_inside); }
+    void open(t_symbol*, kiv::Atoms) { send_to_subpatchers(sym::dblclick); }
+    void close(t_symbol*, kiv::Atoms) { send_to_subpatchers(sym::wclose); }
+    void enable(int32_t is_on, kiv::Optional<int32_t> also_inside) { send_to_subpatchers(gensym("setrock"), is_on, also_inside); }
 
     void load(t_symbol* how, kiv::Atoms atoms)
     {
@@ -108,7 +108,7 @@ public:
     void help(t_symbol*) { }      // the run-time version has no help files
 
 private:
-    void tell(t_symbol* message, int32_t a = 0, int32_t b = 0)
+    void send_to_subpatchers(t_symbol* message, int32_t a = 0, int32_t b = 0)
     {
         auto atoms = atoms_of(a, b);
         defer_low(

@@ -60,7 +60,7 @@ public:
 private:
     static constexpr size_t longest_line = 2047;
 
-    // Every atom takes two bytes at least.
+    // The atoms as text. Every atom takes two bytes at least.
     static std::string text_of(kiv::Atoms atoms)
     {
         return atoms_text(atoms.first(std::min(atoms.size(), (longest_line + 1) / 2)), ATOM_TEXT_PLAIN);
@@ -98,7 +98,7 @@ private:
 
     t_symbol* m_name;      // empty: the class's own
     std::shared_ptr<void> m_bubble;
-    std::mutex m_region;      // of the next one
+    std::mutex m_region;      // guards m_last
     std::string m_last;
     kiv::QueueElement m_show { this, kiv::method<&Print::show_last> };
 };

@@ -21,7 +21,7 @@ public:
         intin(this, 1);
     }
 
-    // The newest first. Who hears them may change the bag.
+    // Sends all numbers, the newest first. A receiver may change the bag meanwhile.
     void bang()
     {
         auto items = m_items;
@@ -48,7 +48,7 @@ public:
         m_items.erase(m_items.begin());
         outlet_int(m_out, oldest);
     }
-    void tell_length() { outlet_int(m_out, int32_t(m_items.size())); }
+    void send_length() { outlet_int(m_out, int32_t(m_items.size())); }
     void clear() { m_items.clear(); }
     void send(t_symbol*, kiv::Atoms arguments)
     {
@@ -87,7 +87,7 @@ void bag_initclass()
         .on<&Bag::take_float>("float")
         .on<&Bag::set_mode>("in1")
         .on<&Bag::cut>("cut")
-        .on<&Bag::tell_length>("length")
+        .on<&Bag::send_length>("length")
         .on<&Bag::clear>("clear")
         .on<&Bag::send>("send")
         .raw("assist", assist<Bag::texts>)

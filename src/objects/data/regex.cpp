@@ -53,11 +53,15 @@ bool Pattern::compile(const char* text, t_object* x)
     const char* complaint = nullptr;
     int place;
     std::unique_ptr<pcre, Free> code(pcre_compile(text, PCRE_UTF8, &complaint, &place, nullptr));
-    if (!code)
-        return object_error(x, "PCRE compile error %s", complaint), false;
+    if (!code) {
+        object_error(x, "PCRE compile error %s", complaint);
+        return false;
+    }
     std::unique_ptr<pcre_extra, Free> study(pcre_study(code.get(), 0, &complaint));
-    if (complaint)
-        return object_error(x, "PCRE study error %s", complaint), false;
+    if (complaint) {
+        object_error(x, "PCRE study error %s", complaint);
+        return false;
+    }
 
     pcre_fullinfo(code.get(), study.get(), PCRE_INFO_CAPTURECOUNT, &m_group_count);
     ++m_group_count;
@@ -95,7 +99,7 @@ int Pattern::next_start(std::string_view subject, int start) const
     return start + int(length);
 }
 
-// After an empty match the next one may begin there, but must not be empty again. Answers 0, or why there is none.
+// Finds all matches. After an empty match the next may begin there, but must not be empty. Returns 0, or PCRE's error.
 int Pattern::find_all(std::string_view subject, std::vector<Match>& matches, t_object* x) const
 {
     constexpr size_t most_text = 1 << 26;      // groups may hold the same text again and again
@@ -214,7 +218,7 @@ int Kivpcre::execute(const char* subject, t_atomarray** found, t_string** replac
     return 0;
 }
 
-// "%%" is no reference, and stays as it is.
+// Appends the substitution text for one match. "%%" is no reference, and stays as it is.
 bool Kivpcre::append_replacement(std::string& text, const Match& match) const
 {
     std::string_view given = *m_substitution;

@@ -71,7 +71,7 @@ void t_dict::set_name(t_symbol* new_name)
     dictobj_release(std::exchange(dictionary, shared));
 }
 
-void t_dict::tell_modified()
+void t_dict::notify_modified()
 {
     object_notify(dictionary, sym::modified, nullptr);
     object_notify(this, sym::modified, nullptr);
@@ -81,7 +81,7 @@ void t_dict::tell_modified()
 void t_dict::clear()
 {
     dictionary_clear(dictionary);
-    tell_modified();
+    notify_modified();
 }
 
 void t_dict::clone(t_symbol* other)
@@ -96,7 +96,7 @@ void t_dict::clone(t_symbol* other)
     }
 }
 
-// A dictionary is copied, since the one in a message belongs to somebody else.
+// A value to store. A dictionary is copied, since the one in a message belongs to the sender.
 static t_atom own_value(const t_atom& value)
 {
     if (value.type != ATOM_OBJECT)
@@ -109,7 +109,7 @@ static t_atom own_value(const t_atom& value)
     return source ? as_atom(static_cast<t_object*>(dictionary_clone(source))) : value;
 }
 
-// False when those who share the dictionary need not hear of it.
+// Stores values under a key. False when the objects that share the dictionary need no notification.
 bool t_dict::store(AfterLock& after, t_dictionary* d, t_symbol* key, kiv::Atoms values)
 {
     if (auto* entry = d->find(key))
@@ -192,7 +192,7 @@ void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
     dictobj_release(d);
 }
 
-// A single value becomes the first of an array. False when there is none yet.
+// Appends values to an entry, whose single value becomes the first of an array. False when there is no such entry.
 static bool append_values(t_dictionary* d, t_symbol* key, kiv::Atoms values)
 {
     Access access(d);
@@ -214,7 +214,7 @@ void t_dict::append(t_symbol*, kiv::Atoms atoms)
     if (atoms.empty() || atoms[0].type != ATOM_SYMBOL)
         return;
     if (append_values(dictionary, atoms[0].s, atoms.subspan(1)))
-        tell_modified();
+        notify_modified();
     else
         set(sym::set, atoms);
 }
@@ -291,7 +291,7 @@ bool t_dict::find_coll(t_symbol* coll, t_coll_data*& data)
     return false;
 }
 
-// Collections are changed on the main thread only.
+// Defers a method when this is not the main thread, which alone may change collections.
 bool t_dict::is_deferred(t_method method, t_symbol* argument)
 {
     if (on_main_thread())
@@ -315,10 +315,10 @@ void t_dict::pull_from_coll(t_symbol* coll)
         dictionary_deleteentry(dictionary, key);
         dictionary_appendatoms(dictionary, key, entry->count, entry->atoms);
     }
-    tell_modified();
+    notify_modified();
 }
 
-// A dictionary goes as the word and its name.
+// Adds an entry's values to a message. A dictionary goes as the word "dictionary" and its name.
 static void add_values(AtomList& message, t_dictionary* d, t_symbol* key)
 {
     Access access(d);

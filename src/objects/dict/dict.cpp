@@ -34,7 +34,7 @@ struct Dict : t_dict {
     void take_dictionary(t_symbol* other);
     void get(t_symbol* path);
     void get_size(t_symbol* path);
-    void tell_contains(t_symbol* path) { outlet_int(keys_out, contains(as_atom(path))); }
+    void send_contains(t_symbol* path) { outlet_int(keys_out, contains(as_atom(path))); }
     void get_keys(kiv::Optional<int32_t> is_sorted) { send_names(keys_out, keys(is_sorted)); }
     void get_names(kiv::Optional<int32_t> all) { send_names(names_out, dictionary_names(all)); }
 
@@ -58,13 +58,13 @@ void Dict::bang()
     outlet_anything(dictionary_out, sym::dictionary, 1, &message);
 }
 
-// Only through the left inlet is it passed on.
+// Takes a copy of another dictionary, and sends it on only when it came through the left inlet.
 void Dict::take_dictionary(t_symbol* other)
 {
     clone(other);
     if (proxy_getinlet(this) == 0)
         bang();
-    tell_modified();
+    notify_modified();
 }
 
 void Dict::get(t_symbol* path)
@@ -100,7 +100,7 @@ void Dict::get_size(t_symbol* path)
     outlet_anything(values_out, path, 1, &size);
 }
 
-// As the message that they form.
+// Sends names as the message that they form.
 void Dict::send_names(t_outlet* o, const std::vector<t_symbol*>& names)
 {
     if (names.empty())
@@ -145,7 +145,7 @@ void Dict::assist(void*, int32_t kind, int32_t index, char* text)
 }
 
 // ---- for code ----------------------------------------------------------------------------------------------------
-// Every method answers through the atom at its end.
+// The class "dictwrap", whose methods answer through the atom that is their last argument.
 struct Dictwrap : t_dict {
     static Dictwrap* create(kiv::Atoms arguments)
     {
@@ -157,16 +157,25 @@ struct Dictwrap : t_dict {
     // Names may also come as strings.
     static t_symbol* name_in(kiv::Atoms atoms) { return atoms.empty() ? sym::empty : atom_getsym(&atoms[0]); }
 
-    template<auto Method> int32_t with_name(t_symbol*, kiv::Atoms atoms, t_atom*) { return (this->*Method)(name_in(atoms)), 0; }
+    template<auto Method> int32_t with_name(t_symbol*, kiv::Atoms atoms, t_atom*)
+    {
+        (this->*Method)(name_in(atoms));
+        return 0;
+    }
     template<auto Method> int32_t with_atoms(t_symbol* selector, kiv::Atoms atoms, t_atom*)
     {
-        return (this->*Method)(selector, atoms), 0;
+        (this->*Method)(selector, atoms);
+        return 0;
     }
-    int32_t clear_all(t_symbol*, kiv::Atoms, t_atom*) { return clear(), 0; }
+    int32_t clear_all(t_symbol*, kiv::Atoms, t_atom*)
+    {
+        clear();
+        return 0;
+    }
     int32_t import_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return read(name_in(atoms)); }
     int32_t export_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return write(name_in(atoms)); }
 
-    int32_t tell_contains(t_symbol*, kiv::Atoms atoms, t_atom* answer)
+    int32_t reply_contains(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     {
         return atom_setlong(answer, !atoms.empty() && contains(atoms[0]));
     }
@@ -189,7 +198,7 @@ int32_t Dictwrap::answer_names(t_atom* answer, const std::vector<t_symbol*>& nam
     return atom_setobj(answer, atomarray_new(atoms.size(), atoms.data()));
 }
 
-// A dictionary comes wrapped, as a copy of its own; several atoms come as an array.
+// Gets a value. A dictionary comes wrapped, as a copy of its own; several atoms come as an array.
 int32_t Dictwrap::get(t_symbol*, kiv::Atoms atoms, t_atom* answer)
 {
     t_dictionary* d;
@@ -204,8 +213,10 @@ int32_t Dictwrap::get(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     if (index < 0 && count > 1)
         return atom_setobj(answer, atomarray_new(count, values));
     *answer = values[index < 0 ? 0 : index];
-    if (!atomisdictionary(answer))
-        return dictobj_atom_safety(answer), 0;
+    if (!atomisdictionary(answer)) {
+        dictobj_atom_safety(answer);
+        return 0;
+    }
     auto* wrapped = create({});
     dictionary_clone_to_existing(static_cast<t_dictionary*>(answer->o), wrapped->dictionary);
     return atom_setobj(answer, wrapped);
@@ -233,7 +244,7 @@ void dict_initclass()
         .on<&Dict::set>("replace")
         .on<&Dict::append>("append")
         .on<&Dict::remove>("remove")
-        .on<&Dict::tell_contains>("contains")
+        .on<&Dict::send_contains>("contains")
         .on<&Dict::get_keys>("getkeys")
         .on<&Dict::get_names>("getnames")
         .on<&Dict::read, kiv::Optional<t_symbol*>>("read")
@@ -264,7 +275,7 @@ void dict_initclass()
         .on<&Dictwrap::with_atoms<&t_dict::set>>("replace")
         .on<&Dictwrap::with_atoms<&t_dict::append>>("append")
         .on<&Dictwrap::get_keys>("getkeys")
-        .on<&Dictwrap::tell_contains>("contains")
+        .on<&Dictwrap::reply_contains>("contains")
         .on<&Dictwrap::get_names>("getnames")
         .on<&Dictwrap::import_json>("import_json")
         .on<&Dictwrap::export_json>("export_json")

@@ -1,7 +1,7 @@
 // A named dictionary as an object: "dict" in patchers, and "dictwrap" for code that sends messages and wants the answers
 // returned. All that have the same name hold the same dictionary, each with a reference of its own, and may use it from
-// several threads. So whatever is done holds the lock of that dictionary, which also keeps those inside it, and is sent or
-// told when it is over.
+// several threads. So every operation holds the lock of that dictionary, which also guards the dictionaries inside it, and
+// sends its output and notifications afterwards.
 #pragma once
 
 #include <kiv/box.h>
@@ -13,13 +13,13 @@
 class AfterLock;
 
 struct t_dict : kiv::Object {
-    // The name from the leading arguments or a new one, then the attributes, then the contents saved with the box or those
-    // of the file that the second argument names.
+    // Sets the object up: the name from the leading arguments or a new one, then the attributes, then the contents saved with
+    // the box or those of the file that the second argument names.
     void begin(kiv::Atoms arguments);
     void closed();
 
     void set_name(t_symbol* new_name);      // empty: a name that nobody has
-    void tell_modified();
+    void notify_modified();
 
     void clear();
     void clone(t_symbol* other);
@@ -36,7 +36,7 @@ struct t_dict : kiv::Object {
 
     std::vector<t_symbol*> keys(bool is_sorted);
 
-    // The contents as text in a window, and what that asks and tells.
+    // Editing the contents as text in a window, and the messages that the window sends.
     void edit();
     void editor_closes(const char* question, int16_t* answer);
     void editor_closed(t_handle text, int32_t length, t_object* closed);

@@ -74,5 +74,5 @@ void t_dict::editor_closed(t_handle, int32_t, t_object*)
     editor = nullptr;
     static auto* editor_closed = gensym("editor_closed");
     object_notify(this, editor_closed, name);
-    tell_modified();
+    notify_modified();
 }

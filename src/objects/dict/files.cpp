@@ -51,7 +51,7 @@ int32_t t_dict::read(t_symbol* file)
     }
     dictionary_clone_to_existing(contents, dictionary);
     object_free(contents);
-    tell_modified();
+    notify_modified();
     return 0;
 }
 
@@ -75,7 +75,7 @@ int32_t t_dict::write(t_symbol* file)
 
     auto* contents = dictionary_clone(dictionary);      // others may change it meanwhile
     int32_t result = type == yaml_file ? yaml_bridge_write(contents, name, path) : dictionary_write(contents, name, path);
-    if (result != 0 && type == yaml_file)      // the other has told it
+    if (result != 0 && type == yaml_file)      // dictionary_write posts its own errors
         object_error(this, "error %d writing %s", result, name);
     object_free(contents);
     return result;

@@ -100,7 +100,7 @@ private:
     int32_t m_open;
 };
 
-// The left inlet only chooses.
+// The left inlet of a gate is cold: it only chooses the outlet.
 void gate_inletinfo(t_object*, void*, int32_t index, char* is_cold) { *is_cold = index == 0; }
 
 class Bangbang : public kiv::Object {
@@ -125,7 +125,7 @@ public:
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
-        bool is_last = index + 1 == int32_t(m_outlets.size());      // at the right, and so the first to speak
+        bool is_last = index + 1 == int32_t(m_outlets.size());      // at the right, and so the first to send
         write_assistance(text,
             kind == ASSIST_INLET ? "Any Message, Repeated as One or More bangs"
                 : is_last        ? "First bang Output"

@@ -1,5 +1,5 @@
-// grab: sends a message to another object and has the answer itself. While the other answers, its outlets speak to whoever
-// hangs on this box's.
+// grab: sends a message to another object and catches the answer. While the other answers, its outlets send to the objects
+// that are connected to this box's outlets.
 #include <kiv/scheduler.h>
 
 #include "core/atoms/known_symbols.h"
@@ -74,7 +74,7 @@ private:
     }
 
     t_symbol* m_name;
-    t_outlet* m_others;      // who is connected here is asked; null when a name says who
+    t_outlet* m_others;      // the objects connected here are asked; null when a name says which
     t_scheduler* m_scheduler;
 };
 

@@ -104,7 +104,7 @@ private:
             m_slots[first + i] = converted(atoms[i], m_slots[first + i].type);
     }
 
-    // From a copy, since a receiver may answer into an inlet while others still read the list.
+    // Sends the list from a copy, since a receiver may answer into an inlet while others still read the list.
     void send_all()
     {
         AtomList list(int32_t(m_slots.size()), m_slots.data());

@@ -20,9 +20,9 @@
 
 namespace {
 
-// ---- send ------------------------------------------------------------------------------------------------------------------------
+// ---- send ---------------------------------------------------------------------------------------------------------------------
 
-// Where a plug-in holds the patcher, it is told of every message.
+// The plug-in host's device that holds the patcher, if any. It is notified of every message.
 t_object* device_of(t_object* x)
 {
     t_object *patcher = nullptr, *device = nullptr;
@@ -105,7 +105,7 @@ private:
     t_object* m_device;
 };
 
-// ---- receive ---------------------------------------------------------------------------------------------------------------------
+// ---- receive ------------------------------------------------------------------------------------------------------------------
 
 // Messages leave through the outlet without passing through the box: the outlet itself is the listener.
 class Receive : public kiv::Object {
@@ -171,7 +171,7 @@ private:
     t_outlet* m_out;
 };
 
-// Only this kind has an inlet, for "set".
+// A receive without an argument. Only this kind has an inlet, for "set".
 struct UnnamedReceive : Receive {
     UnnamedReceive()
         : Receive(nullptr)
@@ -187,7 +187,7 @@ Receive* Receive::create(kiv::Optional<t_symbol*> name)
     return relay ? kiv::make<Receive>(relay) : nullptr;
 }
 
-// ---- value -----------------------------------------------------------------------------------------------------------------------
+// ---- value --------------------------------------------------------------------------------------------------------------------
 
 CriticalRegion& value_region = *new CriticalRegion;      // for the atoms that relays keep; a leaf
 

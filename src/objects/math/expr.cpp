@@ -48,8 +48,10 @@ private:
 
 t_expr* t_expr::create(kiv::Atoms atoms)
 {
-    if (atoms.empty())
-        return object_error(sym::hash_B->thing, "missing an expression"), nullptr;
+    if (atoms.empty()) {
+        object_error(sym::hash_B->thing, "missing an expression");
+        return nullptr;
+    }
     auto* x = kiv::make<t_expr>();
     auto text = Expression::text_of(atoms);
     if (!text || !x->expression.compile(*text, x)) {

@@ -77,7 +77,7 @@ using Value = ExpressionValue;
 
 static bool is_float(const Value& v) { return v.kind == ValueKind::FLOAT; }
 
-// A comparison's result has the type that it was made in, too.
+// Applies an operator to two values. A comparison's result has the type that the values were compared in.
 template<class Operation> static Value calculate(const Value& a, const Value& b, Operation operation)
 {
     if (a.kind == ValueKind::INT && b.kind == ValueKind::INT) [[likely]]
@@ -94,7 +94,7 @@ template<class Operation> static Value calculate_whole(const Value& a, const Val
 
 static void complain_of_zero(t_object* x) { object_error(x, "divide by zero detected"); }
 
-// A divisor of 0 counts as 1.
+// Divides two values. A divisor of 0 counts as 1.
 static Value divide(const Value& a, const Value& b, t_object* x)
 {
     bool is_zero = is_float(b) ? b.f == 0 : whole_value(b) == 0;
@@ -142,13 +142,19 @@ bool Expression::find_element(Value& name, const Value& index, t_object* x)
 {
     t_handle integers = nullptr;
     int32_t size = 0;
-    if (table_get(name.s, &integers, &size) != 0)
-        return object_error(x, "no such table \"%s\"", name.s->name), false;
-    if (index.kind == ValueKind::SYMBOL)
-        return object_error(x, "bad argument for table \"%s\"", name.s->name), false;
+    if (table_get(name.s, &integers, &size) != 0) {
+        object_error(x, "no such table \"%s\"", name.s->name);
+        return false;
+    }
+    if (index.kind == ValueKind::SYMBOL) {
+        object_error(x, "bad argument for table \"%s\"", name.s->name);
+        return false;
+    }
     size = table_size(integers, size);
-    if (size == 0)
-        return name = Value::of(0), true;
+    if (size == 0) {
+        name = Value::of(0);
+        return true;
+    }
     if (index.kind == ValueKind::INT && index.i == -1)
         return true;
 
@@ -183,8 +189,10 @@ std::optional<Value> Expression::evaluate(t_object* x) const
         case Step::INPUT: *top++ = m_inputs[node.input].value; break;
         case Step::SIGNAL_INPUT: object_error(x, "ex_eval: unexpected type %d", 20); return {};
         case Step::TABLE_INPUT:
-            if (m_inputs[node.input].value.s == sym::empty)
-                return object_error(x, "no string for inlet %d", node.input), std::nullopt;
+            if (m_inputs[node.input].value.s == sym::empty) {
+                object_error(x, "no string for inlet %d", node.input);
+                return std::nullopt;
+            }
             *top++ = m_inputs[node.input].value;
             break;
         case Step::ELEMENT:

@@ -110,6 +110,6 @@ private:
 // How many integers can be read, whatever the table claims.
 int32_t table_size(t_handle integers, int32_t claimed);
 
-// Operators take symbols for numbers that tell them apart, never 0.
+// A value as an integer. A symbol becomes a number that is unique to it, and never 0.
 int32_t whole_value(const ExpressionValue& v);
 double real_value(const ExpressionValue& v);

@@ -161,7 +161,7 @@ bool ExpressionCompiler::read_token(Token& token)
     return true;
 }
 
-// The longest one that fits. Whether a "-" has a left side is seen later.
+// Reads the longest operator that fits. Whether a "-" has a left side is decided later.
 bool ExpressionCompiler::read_operator(Token& token)
 {
     size_t longest = 0;
@@ -275,7 +275,7 @@ bool ExpressionCompiler::read_quoted(Token& token)
 }
 
 // ---- what belongs together ---------------------------------------------------------------------------------------
-// Answers where the expected closing bracket stands, or without one the end.
+// Pairs brackets. Returns where the expected closing bracket stands, or the end when none is expected.
 size_t ExpressionCompiler::match(size_t first, const Operator* expected)
 {
     for (size_t i = first;; ++i) {
@@ -330,7 +330,7 @@ bool ExpressionCompiler::resolve_name(Token& token, const Token& next)
 }
 
 // ---- steps -------------------------------------------------------------------------------------------------------
-// `commas` counts those of a function's arguments; it is null anywhere else.
+// Compiles a range of tokens. `commas` counts those of a function's arguments; it is null anywhere else.
 bool ExpressionCompiler::parse(size_t first, size_t end, int32_t* commas)
 {
     size_t items = 0, weakest = nowhere;
@@ -348,7 +348,8 @@ bool ExpressionCompiler::parse(size_t first, size_t end, int32_t* commas)
                 if (token.close > i + 1)
                     return parse(i + 1, token.close, nullptr);
                 fail("empty \"%s\"", token.op == OPEN_PARENTHESIS ? "()" : "[]");
-                return print(first, end), false;
+                print(first, end);
+                return false;
             }
             i = token.close;
             break;
@@ -361,7 +362,8 @@ bool ExpressionCompiler::parse(size_t first, size_t end, int32_t* commas)
         case Token::SYMBOL_INPUT:
             if (!commas) {
                 fail("symbols allowed for functions only");
-                return print(i, end), false;
+                print(i, end);
+                return false;
             }
             break;
         default: break;
@@ -371,7 +373,8 @@ bool ExpressionCompiler::parse(size_t first, size_t end, int32_t* commas)
         if (is_table) {
             if (i + 1 >= end || m_tokens[i + 1].kind != Token::GROUP || m_tokens[i + 1].op != OPEN_BRACKET) {
                 fail("tables need left bracket");
-                return print(i, end), false;
+                print(i, end);
+                return false;
             }
             if (i == first && m_tokens[i + 1].close + 1 == end)
                 return parse_table(i);
@@ -384,15 +387,18 @@ bool ExpressionCompiler::parse(size_t first, size_t end, int32_t* commas)
 
     if (weakest == nowhere) {
         fail("missing operation");
-        return print(first, end), false;
+        print(first, end);
+        return false;
     }
     if (items < 2) {
         fail("missing operand");
-        return print(first, end), false;
+        print(first, end);
+        return false;
     }
     if (items > 2 && weakest == first) {
         fail("missing operand");
-        return print(first, end), false;
+        print(first, end);
+        return false;
     }
     return split(first, weakest, end, commas);
 }
@@ -404,12 +410,14 @@ bool ExpressionCompiler::check_operator(size_t first, size_t i, size_t end, cons
         if (commas && i != first && !is_last)
             return true;
         fail("illegal comma");
-        return print(is_last ? first : i, end), false;
+        print(is_last ? first : i, end);
+        return false;
     }
     if (!is_last)
         return true;
     fail("missing operand");
-    return print(i, end), false;
+    print(i, end);
+    return false;
 }
 
 bool ExpressionCompiler::split(size_t first, size_t at, size_t end, int32_t* commas)
@@ -422,13 +430,15 @@ bool ExpressionCompiler::split(size_t first, size_t at, size_t end, int32_t* com
     bool is_unary = op == NEGATE || op == COMPLEMENT || op == NOT;
     if (at == first && !is_unary) {
         fail("not a uniary operator");
-        return print(first, end), false;
+        print(first, end);
+        return false;
     }
     if (at != first && !parse(first, at, commas))
         return false;
     if (at != first && (is_unary || op > NOT)) {      // two values side by side
         fail("missing operation");
-        return print(first, end), false;
+        print(first, end);
+        return false;
     }
     if (!parse(at + 1, end, commas))
         return false;
@@ -445,7 +455,8 @@ bool ExpressionCompiler::parse_call(size_t i)
     size_t first = i + 2, end = m_tokens[i + 1].close;
     if (first == end) {
         fail("missing argument");
-        return print(i, end + 1), false;
+        print(i, end + 1);
+        return false;
     }
     int32_t commas = 0;
     if (!parse(first, end, &commas))
@@ -465,7 +476,8 @@ bool ExpressionCompiler::parse_table(size_t i)
     size_t first = i + 2, end = m_tokens[i + 1].close;
     if (first == end) {
         fail("empty \"%s\"", "[]");
-        return print(i, end + 1), false;
+        print(i, end + 1);
+        return false;
     }
     if (!parse(first, end, nullptr))
         return false;

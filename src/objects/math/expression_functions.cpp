@@ -123,7 +123,7 @@ Value average_of(const Value* a, t_object* x)
     return Value::of(table.size == 0 ? 0 : int32_t(table.sum(0, -1) / table.size));
 }
 
-// Over the width that was asked for, even where the table ends earlier.
+// Averages a range of a table over the width that was asked for, even where the table ends earlier.
 Value average_between(const Value* a, t_object* x)
 {
     if (!is_symbol(a[0]))
@@ -148,7 +148,7 @@ Value store(const Value* a, t_object* x)
     return a[2];
 }
 
-// A plug-in brings the object that knows how.
+// A table's checksum, which an object from a plug-in computes.
 Value checksum(const Value* a, t_object* x)
 {
     auto* format = sym::current_sxformat->thing;

@@ -59,8 +59,10 @@ private:
 If* If::create(kiv::Atoms atoms)
 {
     auto then = std::find_if(atoms.begin(), atoms.end(), [](auto& a) { return is_symbol(a, sym::then); });
-    if (then == atoms.end())
-        return object_error(sym::hash_B->thing, "if: missing then"), nullptr;
+    if (then == atoms.end()) {
+        object_error(sym::hash_B->thing, "if: missing then");
+        return nullptr;
+    }
     auto otherwise = std::find_if(then + 1, atoms.end(), [](auto& a) { return is_symbol(a, sym::else_); });
 
     t_atom types[input_count] {};

@@ -168,7 +168,7 @@ private:
     t_outlet* m_out;
 };
 
-// Also tells when the number becomes 0 and when it no longer is.
+// The box "change". It also reports when the number becomes 0 and when it no longer is.
 class Change : public kiv::Object {
 public:
     static Change* create(kiv::Atoms arguments) { return kiv::make<Change>(arguments); }
@@ -209,7 +209,7 @@ public:
 private:
     enum Mode { NUMBER, DECREASE, INCREASE };
 
-    // Whole numbers as they are, others in single precision; what is no number differs from everything.
+    // Compares whole numbers as they are, others in single precision; what is no number differs from everything.
     static std::partial_ordering compare(const t_atom& a, const t_atom& b)
     {
         if (a.type == ATOM_LONG && b.type == ATOM_LONG)

@@ -30,14 +30,14 @@ struct Modulo {
     static double held(double right) { return right; }
 };
 
-// What there is for a float argument: nothing, or a box whose outlet has this type.
+// What an operator does with a float argument: nothing, or make a box whose outlet has this type.
 enum Floats { NO_FLOATS, INT_OUTLET, FLOAT_OUTLET };
 
 template<auto operation, Floats floats, class Number> class Operator : public kiv::Object {
     static constexpr bool is_for_floats = std::is_same_v<Number, double>;
 
 public:
-    // Both kinds go by one name, so the argument tells them apart.
+    // The int and the float box go by one name, so the argument chooses between them.
     static t_object* create(kiv::Atoms arguments)
     {
         t_atom right = arguments.empty() ? as_atom(0) : arguments[0];

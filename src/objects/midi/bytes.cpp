@@ -111,7 +111,7 @@ public:
                       .on<&MidiFormat::format_bend>("in6")
                       .on<&MidiFormat::set_channel>("in7")
                       .raw<&MidiFormat::assist>("assist")
-                      .raw<&MidiFormat::tell_inlet>("inletinfo")
+                      .raw<&MidiFormat::get_inlet_info>("inletinfo")
                       .get();
         static_cast<Class*>(c)->has_no_first_inlet = true;
     }
@@ -134,7 +134,7 @@ private:
     void format_bend(int32_t value) { send(0xE0, { value > 65 ? int32_t(2u * uint32_t(value) - 128) : 0, value }); }
     void set_channel(int32_t channel) { m_channel = int32_t(uint32_t(channel) - 1) & 0x0F; }
     void assist(void*, int32_t kind, int32_t index, char* text);
-    void tell_inlet(void*, int32_t index, char* is_cold)
+    void get_inlet_info(void*, int32_t index, char* is_cold)
     {
         if (index == 6)
             *is_cold = 1;

@@ -97,7 +97,7 @@ struct News {
     t_object* port;
 };
 
-t_word tell_box(void* news, t_object* x)
+t_word notify_box(void* news, t_object* x)
 {
     auto [message, port] = *static_cast<News*>(news);
     if (answers(x, message))
@@ -105,15 +105,15 @@ t_word tell_box(void* news, t_object* x)
     return 0;
 }
 
-void tell_boxes(t_symbol* message, t_object* port)
+void notify_boxes(t_symbol* message, t_object* port)
 {
     constexpr int32_t objects = 2;      // not their boxes, and not those of inner patchers
     News news { message, port };
-    auto tell = [](t_jpatcher* patcher, void* news) -> int32_t {
-        object_method(patcher, sym::iterate, tell_box, news, objects, nullptr);
+    auto notify_patcher = [](t_jpatcher* patcher, void* news) -> int32_t {
+        object_method(patcher, sym::iterate, notify_box, news, objects, nullptr);
         return 0;
     };
-    patcher_eachdo(tell, &news);
+    patcher_eachdo(notify_patcher, &news);
 }
 
 // ---- the messages ----------------------------------------------------------------------------------------------------------
@@ -137,9 +137,9 @@ struct MidiSystem : t_sysmidi {
     void create_port(t_symbol* message, kiv::Atoms atoms);
     void create_port_again(t_symbol* list, t_symbol* name);
     void delete_port(t_symbol* message, kiv::Atoms atoms);
-    void tell_drivers(t_symbol*, kiv::Atoms atoms);
-    void tell_input(t_symbol* name, t_symbol* receiver) { tell(true, name, receiver); }
-    void tell_output(t_symbol* name, t_symbol* receiver) { tell(false, name, receiver); }
+    void send_to_drivers(t_symbol*, kiv::Atoms atoms);
+    void send_input_info(t_symbol* name, t_symbol* receiver) { send_port_info(true, name, receiver); }
+    void send_output_info(t_symbol* name, t_symbol* receiver) { send_port_info(false, name, receiver); }
 
     t_linklist* get_inputs() { return inputs; }
     t_linklist* get_outputs() { return outputs; }
@@ -147,7 +147,7 @@ struct MidiSystem : t_sysmidi {
 
     static bool is_input(const t_symbol* list) { return list == sym::innum; }
     static void enable(MidiPort* port, bool is_on);
-    static void tell(bool is_input, t_symbol* name, t_symbol* receiver);
+    static void send_port_info(bool is_input, t_symbol* name, t_symbol* receiver);
 };
 
 void MidiSystem::set_up_automatically()
@@ -222,7 +222,7 @@ void MidiSystem::create_port(t_symbol* message, kiv::Atoms atoms)
     typedmess(driver, message, int32_t(atoms.size()), atoms.data());
 }
 
-// Of the preferences: a port that was made on request is asked for again, of the driver whose preferences are being read.
+// A line of the preferences: the driver whose preferences are being read makes a port again that was made on request.
 void MidiSystem::create_port_again(t_symbol* list, t_symbol* name)
 {
     auto* message = is_input(list) ? sym::createinport : sym::createoutport;
@@ -252,7 +252,7 @@ void MidiSystem::delete_port(t_symbol* message, kiv::Atoms atoms)
     sysmidi_deletemarked(is_input);
 }
 
-void MidiSystem::tell_drivers(t_symbol*, kiv::Atoms atoms)
+void MidiSystem::send_to_drivers(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.empty())
         return;
@@ -266,7 +266,7 @@ void MidiSystem::tell_drivers(t_symbol*, kiv::Atoms atoms)
             defer(driver, call, message, int32_t(atoms.size()) - 1, atoms.data() + 1);
 }
 
-void MidiSystem::tell(bool is_input, t_symbol* name, t_symbol* receiver)
+void MidiSystem::send_port_info(bool is_input, t_symbol* name, t_symbol* receiver)
 {
     auto* port = midi_port_with_name(name, is_input);
     if (!port)
@@ -370,15 +370,15 @@ void sysmidi_init()
         .on<&MidiSystem::create_port_again>("createport")
         .on<&MidiSystem::delete_port>("deleteinport")
         .on<&MidiSystem::delete_port>("deleteoutport")
-        .on<&MidiSystem::tell_drivers>("driver")
-        .on<&MidiSystem::tell_input>("inportinfo")
-        .on<&MidiSystem::tell_output>("outportinfo")
+        .on<&MidiSystem::send_to_drivers>("driver")
+        .on<&MidiSystem::send_input_info>("inportinfo")
+        .on<&MidiSystem::send_output_info>("outportinfo")
         .raw<&MidiSystem::get_inputs>("getinports")
         .raw<&MidiSystem::get_outputs>("getoutports")
         .raw<&MidiSystem::add_driver>("adddriver");
     set_up_midi(kiv::make<MidiSystem>());
     system_hooks.stop_midi = stop_drivers;
-    system_hooks.tell_boxes = tell_boxes;
+    system_hooks.send_to_boxes = notify_boxes;
     if (!find_drivers() && !is_driver_there)
         error("No midi driver folder or default driver");
 }

@@ -131,7 +131,7 @@ void ChannelInput::input(t_symbol*, kiv::Atoms atoms)
         input1(port, atoms[1].l, atoms[2].l);
 }
 
-// Whether the box hears this port and channel; it has told the channel then.
+// Whether the box listens to this port and channel. If so, it has sent the channel number.
 bool ChannelInput::begin(const t_sysmidi_port* from, int32_t channel)
 {
     if (!m_is_enabled)

@@ -5,7 +5,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 
-// An argument that the patcher did not fill in.
+// Whether this is an argument such as "#1" that the patcher did not fill in.
 static bool is_unfilled(const t_atom& a) { return a.type == ATOM_SYMBOL && name_of(a.s)[0] == '#' && is_digit(name_of(a.s)[1]); }
 
 bool read_midi_arguments(kiv::Atoms atoms, bool is_input, const char* class_name, MidiArguments& arguments)
@@ -21,8 +21,10 @@ bool read_midi_arguments(kiv::Atoms atoms, bool is_input, const char* class_name
     }
     arguments.count = atoms.size();
     for (size_t i = 0; i < std::min(atoms.size(), std::size(arguments.numbers)); ++i) {
-        if (atoms[i].type != ATOM_LONG && !is_unfilled(atoms[i]))
-            return error("%s: bad argument", class_name), false;
+        if (atoms[i].type != ATOM_LONG && !is_unfilled(atoms[i])) {
+            error("%s: bad argument", class_name);
+            return false;
+        }
         arguments.numbers[i] = atoms[i].type == ATOM_LONG ? atoms[i].l : 1;
     }
     return true;
@@ -49,7 +51,7 @@ MidiBox::MidiBox(bool is_input, PortMenu menu)
 MidiPort* MidiBox::port()
 {
     auto* port = m_port.load(std::memory_order_acquire);
-    if (port && !is_midi_port(port)) [[unlikely]]      // it went, and nobody told the box, which is in no patcher
+    if (port && !is_midi_port(port)) [[unlikely]]      // the port has gone; a box outside a patcher gets no notice
         port_deleted(port);
     else if (port || !is_object(m_host)) [[likely]]
         return port;

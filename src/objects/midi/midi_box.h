@@ -13,7 +13,7 @@ struct MidiArguments {
     size_t count = 0;      // of the arguments behind the port
 };
 
-// Posts an error and answers false when they make no box.
+// Reads a MIDI box's arguments. Posts an error and returns false when they make no box.
 bool read_midi_arguments(kiv::Atoms atoms, bool is_input, const char* class_name, MidiArguments& arguments);
 
 class MidiBox : public kiv::Object {

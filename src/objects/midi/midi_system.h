@@ -13,14 +13,14 @@ inline MidiHooks midi_hooks;
 
 void sysmidi_init();                                // the start-up step: finds the drivers
 bool sysmidi_loaddrivers(int16_t folder);           // all that are in it; false while there is no driver at all
-void sysmidi_openports();                           // tells the drivers, once, that somebody wants their ports
-void sysmidi_listports();                           // posts them
+void sysmidi_openports();                           // has the drivers open their ports, once
+void sysmidi_listports();                           // posts the ports' names
 void sysmidi_copysupport(int16_t destination);      // the drivers' files, for a standalone
 
 // Ports in a menu: with `ALL` above them, for boxes that can also stand for all devices.
 enum class PortMenu { ALL, ONLY_PORTS };
 
-// The symbols belong to the caller, who frees them with sysmem_freeptr. No ports: none, and a count of 0.
+// The items of a port menu, which the caller frees with sysmem_freeptr. Without ports there are none, and the count is 0.
 void sysmidi_portmenuitems(PortMenu menu, const MidiPort* current, bool is_input, int32_t* count, t_symbol*** items);
 MidiPort* midi_port_of_item(PortMenu menu, int32_t item, bool is_input);       // null for all devices
 bool sysmidi_portpopup(PortMenu menu, MidiPort*& current, bool is_input);      // false: the user chose nothing

@@ -52,7 +52,7 @@ MidiPort* midi_port_of_item(PortMenu menu, int32_t item, bool is_input)
     return midi_port_at(item - first_port_item(menu), is_input);
 }
 
-// The marked item comes to lie under the mouse.
+// Shows the menu of ports, with the marked item under the mouse.
 bool sysmidi_portpopup(PortMenu kind, MidiPort*& current, bool is_input)
 {
     constexpr int32_t menu_id = 19378, item_height = 12, half_width = 50, all_devices_id = 1;

@@ -1,4 +1,4 @@
-// The box "follow": hears the pitches of a player, and tells how far that has got in a score.
+// The box "follow": takes the pitches that a musician plays, and reports how far the musician has got in a score.
 #include <kiv/post.h>
 
 #include <algorithm>
@@ -224,7 +224,7 @@ void Follow::next()
     outlet_int(m_note_out, reached);
 }
 
-// Of what is played, the pitches leave the box.
+// Takes a byte of the played sequence, and sends the pitches out.
 void Follow::parse(int32_t byte)
 {
     if (byte & 0x80) {

@@ -139,7 +139,7 @@ private:
         return false;
     }
 
-    // In 1024ths of a millisecond, so that what rounding leaves is not lost.
+    // Reads a delta time, in 1024ths of a millisecond so that rounding loses nothing.
     bool read_time()
     {
         uint32_t ticks;
@@ -171,7 +171,7 @@ private:
         return true;
     }
 
-    // A message may come in several packets; all but the first begin with 0xF7.
+    // Reads a system exclusive message. It may come in several packets; all but the first begin with 0xF7.
     bool read_sysex(uint8_t status)
     {
         uint32_t length;
@@ -291,7 +291,7 @@ std::string MidiSequence::file() const
         bool continues = is_in_sysex;
         MidiBytes message(event, is_in_sysex);
         std::string_view bytes(reinterpret_cast<const char*>(message.bytes), size_t(message.count));
-        if (bytes.empty() || (!continues && event.status > 0xF0))      // files have no room for other system messages
+        if (bytes.empty() || (!continues && event.status > 0xF0))      // files can't hold other system messages
             continue;
         write_time();
         if (continues || event.status == 0xF0) {
@@ -310,7 +310,7 @@ std::string MidiSequence::file() const
 }
 
 // ---- text --------------------------------------------------------------------------------------------------------
-// Each line has the time since the beginning, then the message's bytes.
+// Reads the text form, in which each line has the time since the beginning, then the message's bytes.
 bool MidiSequence::read_text(std::span<const t_atom> lines)
 {
     clear();

@@ -48,11 +48,11 @@ public:
     void clear() { *this = {}; }
     void set_first_delay(uint16_t delay);
 
-    // All delays times a factor. `position` is an event's place before and after. False, and no change, when it would last
-    // too long.
+    // Multiplies all delays by a factor. `position` is an event's place before and after. False, and no change, when the
+    // sequence would last too long.
     bool stretch(double factor, size_t& position);
 
-    // Time passes before the next event. False when that would be too much; then none has.
+    // Adds time before the next event. False, and no change, when the sequence would last too long.
     bool wait(int64_t milliseconds);
     void add(uint8_t status, uint8_t data1 = 0, uint8_t data2 = 0, uint8_t data3 = 0);
     void add_sysex_byte(uint8_t byte);

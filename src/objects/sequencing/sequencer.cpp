@@ -70,7 +70,7 @@ void Sequencer::play()
     m_done(this);
 }
 
-// There are 48 to a second of the recording; their distance sets the speed.
+// Takes a tick. There are 48 ticks to a second of the recording; their distance sets the speed.
 void Sequencer::tick()
 {
     std::lock_guard guard(m_lock);
@@ -137,7 +137,7 @@ void Sequencer::record_byte(uint8_t byte)
         object_post(this, "%s", complaint);
 }
 
-// The next event comes as long after the last one as is now.
+// Adds the time since the last recorded event to the sequence.
 void Sequencer::wait_since_last()
 {
     double time = now();

@@ -37,17 +37,17 @@ public:
     void tick();
     void stretch(double factor);
 
-    // On the main thread, at once or later.
+    // Reading and writing files, on the main thread, at once or later.
     void read(t_symbol*, kiv::Atoms atoms);
     void write(t_symbol*, kiv::Atoms atoms);
     void dump();
 
-    bool read_named(t_symbol* name);      // looks for it, and asks nobody
+    bool read_named(t_symbol* name);      // looks for the file, without a dialog
 
 protected:
     enum class State { IDLE, RECORDING, PLAYING, FOLLOWING };
 
-    // They take what is played, and hear of its end.
+    // `put` takes each byte that is played, and `done` is called at the end.
     Sequencer(void (*put)(Sequencer* x, int32_t byte), void (*done)(Sequencer* x));
 
     void record_byte(uint8_t byte);

@@ -69,14 +69,17 @@ bool Sequencer::read_found(const char* name, t_pathid path, uint32_t type)
 bool Sequencer::read_midi(MidiSequence& sequence, const char* name, t_pathid path, bool has_header)
 {
     std::string bytes;
-    if (::read_file(name, path, bytes) != 0)
-        return object_post(this, "%s: can't open", name), false;
+    if (::read_file(name, path, bytes) != 0) {
+        object_post(this, "%s: can't open", name);
+        return false;
+    }
     switch (sequence.read_file(bytes, has_header)) {
     case MidiSequence::FileResult::READ: break;
-    case MidiSequence::FileResult::NO_MIDI_FILE: return object_post(this, "%s: bad midi file", name), false;
-    case MidiSequence::FileResult::BAD_HEADER: return hooks.alert((name + std::string(": bad midi file")).c_str()), false;
+    case MidiSequence::FileResult::NO_MIDI_FILE: object_post(this, "%s: bad midi file", name); return false;
+    case MidiSequence::FileResult::BAD_HEADER: hooks.alert((name + std::string(": bad midi file")).c_str()); return false;
     case MidiSequence::FileResult::MANY_TRACKS:
-        return hooks.alert((name + std::string(": sorry, I take single-track files only")).c_str()), false;
+        hooks.alert((name + std::string(": sorry, I take single-track files only")).c_str());
+        return false;
     }
     object_post(this, "reading: %s", name);
     return true;
@@ -122,7 +125,7 @@ void Sequencer::write_file(kiv::Atoms atoms)
         lock.unlock();
         auto* text = binbuf_new();
         text->atoms = std::move(lines);
-        binbuf_write(text, name, path, false);      // says itself what goes wrong
+        binbuf_write(text, name, path, false);      // posts its own errors
         object_free(text);
         return;
     }

@@ -181,7 +181,7 @@ bool PictPlayer::play_command()
     }
 }
 
-// Each command tells by its number how long its data are, or where in them that stands.
+// Skips a command. Its number gives the length of its data, or where in the data the length stands.
 bool PictPlayer::pass_command(uint32_t command)
 {
     enum : int8_t { UNKNOWN = -1, LENGTH = -2, TEXT = -3 };
@@ -272,7 +272,7 @@ void PictPlayer::invert(const Rect& given)
             pixel(x, y) ^= 0xFFFFFF;
 }
 
-// The pen hangs below and to the right of its place.
+// Draws a line. The pen hangs below and to the right of its place.
 void PictPlayer::line(Point from, Point to)
 {
     int32_t steps = std::max({ std::abs(to.x - from.x), std::abs(to.y - from.y), 1 });
@@ -403,7 +403,7 @@ uint32_t PictPlayer::pixel_of(const Bits& bits, const std::string& row, int32_t 
     return color_of(byte(first), byte(first + 1), byte(first + 2));
 }
 
-// One row of the source may be many of the destination, or none.
+// Draws one row of the source, which may cover many rows of the destination, or none.
 void PictPlayer::draw_row(const Bits& bits, int32_t row, const std::string& bytes)
 {
     constexpr uint32_t over = 1, transparent = 36;      // modes that leave out the background
@@ -426,7 +426,7 @@ void PictPlayer::draw_row(const Bits& bits, int32_t row, const std::string& byte
     }
 }
 
-// What the same picture looks like over white and over black tells how transparent each pixel is.
+// A pixel with its transparency, computed from how it looks over white and over black.
 uint32_t combined(uint32_t over_white, uint32_t over_black)
 {
     auto part = [](uint32_t pixel, int shift) { return int32_t(pixel >> shift & 0xFF); };

@@ -12,5 +12,5 @@ struct PictImage {
     std::vector<uint32_t> pixels;      // alpha highest, then red, green and blue
 };
 
-// Over transparent ground; empty when the data have no frame.
+// Draws a picture over a transparent ground; the image is empty when the data have no frame.
 PictImage draw_pict(std::string_view data);

@@ -89,8 +89,10 @@ t_jsurface* Picture::get_surface(t_jsurface** surface)
         return nullptr;
     auto* image = new PictImage(draw_pict({ m_words->data, size_t(m_count) * sizeof(uint32_t) }));
     auto release = [](void* image) { delete static_cast<PictImage*>(image); };
-    if (image->pixels.empty())
-        return release(image), nullptr;
+    if (image->pixels.empty()) {
+        release(image);
+        return nullptr;
+    }
     *surface = jgraphics_image_surface_create_for_data_premult(
         image->pixels.data(), SURFACE_ARGB, image->width, image->height, image->width * 4, release, image);
     return *surface;

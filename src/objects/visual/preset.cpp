@@ -48,7 +48,7 @@ void preset_store(const char* format, ...) noexcept
 // ---- the slots of old patchers -----------------------------------------------------------------------------------
 namespace {
 
-// Made before its preset's box, which takes them over. "#X" is this one until then.
+// The slots of an old patcher, made before the preset box that takes them over. "#X" is this object until then.
 struct OldPreset : kiv::Object {
     OldPreset() { sym::hash_X->thing = this; }
     void closed()
@@ -118,7 +118,7 @@ void PresetBox::store(int32_t number)
         number = current_or_first();
     m_slots.clear(number);
     auto atoms = atoms_of(number);
-    if (tell_storage(sym::store, atoms)) {
+    if (send_to_storage(sym::store, atoms)) {
     } else if (outlet_first_receiver(m_asked))
         collect(number, [this] { outlet_sendselector(m_asked, sym::preset); });
     else
@@ -127,7 +127,7 @@ void PresetBox::store(int32_t number)
     jbox_redraw(this);
 }
 
-// All who are asked meanwhile write their messages down in one place.
+// Fills a slot: all objects that `ask` reaches write their messages into one binbuf.
 template<class Ask> void PresetBox::collect(int32_t number, Ask ask)
 {
     auto* messages = binbuf_new();
@@ -157,7 +157,7 @@ void PresetBox::clear(int32_t number)
     if (number == 0)
         number = current_or_first();
     auto atoms = atoms_of(number);
-    if (!tell_storage(sym::delete_, atoms))
+    if (!send_to_storage(sym::delete_, atoms))
         m_slots.clear(number);
     if (m_current == number)
         m_current = 0;
@@ -168,7 +168,7 @@ void PresetBox::clear_all()
 {
     if (m_is_recalling)
         return;
-    if (!tell_storage(sym::delete_, {}))
+    if (!send_to_storage(sym::delete_, {}))
         m_slots.clear_all();
     m_current = 0;
     jbox_redraw(this);
@@ -181,7 +181,7 @@ void PresetBox::recall(int32_t number)
     if (m_is_recalling || !m_slots.has(number))
         return;
     auto atoms = atoms_of(number);
-    if (!tell_storage(sym::int_, atoms)) {
+    if (!send_to_storage(sym::int_, atoms)) {
         m_is_recalling = true;
         for (auto& record : m_slots.records(number)) {
             auto* x = record.target.get();
@@ -231,7 +231,7 @@ int32_t PresetBox::set_data(PresetBox* x, t_attribute*, int32_t argc, t_atom* ar
 // ---- files -------------------------------------------------------------------------------------------------------
 template<void (PresetBox::*Method)(kiv::Atoms)> void PresetBox::on_main_thread(t_symbol* selector, kiv::Atoms atoms)
 {
-    if (tell_storage(selector, atoms))
+    if (send_to_storage(selector, atoms))
         return;
     auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
         (static_cast<PresetBox*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
@@ -272,7 +272,7 @@ void PresetBox::write_file(kiv::Atoms atoms)
     find_targets();
     auto* d = dictionary_new();
     m_slots.write(d, request.number);
-    dictionary_write(d, name, path);      // says itself what goes wrong
+    dictionary_write(d, name, path);      // posts its own errors
     object_free(d);
 }
 
@@ -307,7 +307,7 @@ void PresetBox::read_file(kiv::Atoms atoms)
 }
 
 // ---- a storage object that keeps the slots instead ------------------------------------------------------------------
-bool PresetBox::tell_storage(t_symbol* selector, kiv::Atoms atoms)
+bool PresetBox::send_to_storage(t_symbol* selector, kiv::Atoms atoms)
 {
     if (pattrstorage == sym::empty)
         return false;

@@ -1,4 +1,4 @@
-// The box "preset": a grid of little lamps, one for each slot. A click recalls what its objects had told, a click with Shift
+// The box "preset": a grid of little lamps, one for each slot. A click recalls its objects' stored state, a click with Shift
 // stores it anew. A box that is bound to a named storage object passes all that on, and only shows which slots are used.
 #pragma once
 
@@ -47,7 +47,7 @@ private:
     void write_file(kiv::Atoms atoms);
     template<void (PresetBox::*Method)(kiv::Atoms)> void on_main_thread(t_symbol* selector, kiv::Atoms atoms);
     t_object* storage() const { return m_storage.get(); }
-    bool tell_storage(t_symbol* selector, kiv::Atoms atoms);      // false when there is none
+    bool send_to_storage(t_symbol* selector, kiv::Atoms atoms);      // false when there is no storage object
     void bind(t_symbol* name);
     void unbind();
     static int32_t set_storage(PresetBox* x, t_attribute*, int32_t argc, t_atom* argv);

@@ -23,7 +23,7 @@ t_rect PresetBox::Grid::place(int32_t number) const
         double(size) };
 }
 
-// Beside the lamps it is the nearest one.
+// The number of the slot at a point; beside the lamps it is the nearest one.
 int32_t PresetBox::number_at(void* view, t_pt point)
 {
     t_rect box;
@@ -124,7 +124,7 @@ void PresetBox::paint_label(t_jgraphics* g, const t_rect& lamp, const t_rect& bo
     jfont_destroy(font);
 }
 
-// In the lamp when there is room, else beside it: at its right, or where the box has more room.
+// Where a slot's label goes: in the lamp when it fits, else beside it, at its right or where the box has more space.
 t_rect PresetBox::label_place(const t_rect& lamp, const t_rect& box, double width, double height) const
 {
     double size = lamp.width, right = lamp.x + size;
@@ -135,10 +135,10 @@ t_rect PresetBox::label_place(const t_rect& lamp, const t_rect& box, double widt
     place.x = right + width + 5 <= box.width - 2 ? right + spacing : lamp.x - spacing - place.width;
     if (is_small || place.x >= 5)
         return place;
-    double room_at_right = box.width - 2 - right - spacing, room_at_left = lamp.x - spacing - 2;
-    bool is_at_right = room_at_right >= room_at_left;
+    double space_at_right = box.width - 2 - right - spacing, space_at_left = lamp.x - spacing - 2;
+    bool is_at_right = space_at_right >= space_at_left;
     place.x = is_at_right ? right + spacing : 2;
-    place.width = is_at_right ? room_at_right : room_at_left;
+    place.width = is_at_right ? space_at_right : space_at_left;
     return place;
 }
 

@@ -140,7 +140,7 @@ void PresetSlots::read(kiv::Atoms slots)
     }
 }
 
-// By the box that is the target or holds it.
+// How a document names a record's target: by the box that is the target or holds it.
 static t_symbol* place_of(const PresetRecord& record)
 {
     if (record.place.type == ATOM_SYMBOL)

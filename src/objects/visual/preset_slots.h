@@ -31,7 +31,7 @@ struct PresetRecord {
     std::vector<t_atom> arguments;
 };
 
-// Messages come on any thread, and the box is drawn on the main one: every call here is complete in itself.
+// The slots of a preset. Messages come on any thread and the box is drawn on the main one, so every call takes the lock.
 class PresetSlots {
 public:
     static constexpr int32_t most = 2048;
@@ -40,17 +40,17 @@ public:
     bool is_stored(int32_t number) const;
     std::vector<PresetRecord> records(int32_t number) const;
 
-    void store(int32_t number);      // what is there, be it nothing
+    void store(int32_t number);      // marks the slot as stored, even when it is empty
     void add_messages(int32_t number, t_binbuf* messages);
     void clear(int32_t number);      // the slot stays
     void clear_all();
     void take_from(PresetSlots& other);
 
-    // As "preset_data" in a dictionary; slots that it doesn't have stay. With a number only that one is written.
+    // The slots as "preset_data" in a dictionary. Reading leaves slots that it lacks; with a number only that slot is written.
     void read(kiv::Atoms slots);
     void write(t_dictionary* d, int32_t number = 0) const;
 
-    // Entries of an old document, each of them where the box stands, three numbers, the message and a semicolon.
+    // Reads the entries of an old document: each is where the box stands, three numbers, the message and a semicolon.
     void read_old(int32_t number, kiv::Atoms entries);
 
     void find_targets(t_jpatcher* p);
@@ -61,7 +61,7 @@ private:
         std::vector<PresetRecord> records;
     };
     const Slot* find(int32_t number) const;
-    Slot& make(int32_t number);      // which is no more than `most`
+    Slot& make(int32_t number);      // the number is no more than `most`
 
     mutable std::mutex m_lock;
     std::vector<Slot> m_slots;

@@ -68,11 +68,17 @@ struct TextField : kiv::Object {
     int32_t set_text(const char* words);
     int32_t append_text(const char* words);
     int32_t prepend_text(const char* words);
-    int32_t get_text(char** words, int32_t* room);
+    int32_t get_text(char** words, int32_t* buffer_size);
     char* buffer();
     const char* text_for_view(void* view);
     int32_t resize(int32_t wanted);
-    int32_t set_edit_view(t_object* view) { return measure.reset(), editview = view, isediting = view != nullptr; }
+    int32_t set_edit_view(t_object* view)
+    {
+        measure.reset();
+        editview = view;
+        isediting = view != nullptr;
+        return isediting;
+    }
 
     t_jfont* create_font();
     int32_t new_layout(void* view, t_jtextlayout** layout);
@@ -202,13 +208,13 @@ char* TextField::buffer()
     return text;
 }
 
-int32_t TextField::get_text(char** words, int32_t* room)
+int32_t TextField::get_text(char** words, int32_t* buffer_size)
 {
     if (!words)
         return -1;
     *words = buffer();
-    if (room)
-        *room = capacity;
+    if (buffer_size)
+        *buffer_size = capacity;
     return 0;
 }
 
@@ -258,7 +264,7 @@ int32_t TextField::new_layout(void* view, t_jtextlayout** layout)
     return *layout ? 0 : -1;
 }
 
-// While the text is edited, the editor shows it.
+// Paints the text, unless it is being edited: then the editor shows it.
 void TextField::paint(void* view)
 {
     auto* g = view && view != editview ? patcher_hooks.graphics_of(view) : nullptr;
@@ -415,7 +421,10 @@ int32_t textfield_get_textmargins(void* field, double* left, double* top, double
     double margins[4];
     if (!field || object_attr_getdouble_array(field, sym::textmargins, 4, margins) != 4)
         return -1;
-    *left = margins[0], *top = margins[1], *right = margins[2], *bottom = margins[3];
+    *left = margins[0];
+    *top = margins[1];
+    *right = margins[2];
+    *bottom = margins[3];
     return 0;
 }
 

@@ -1,4 +1,4 @@
-// The attributes that every box has: the face of its header for scripts, inspectors and documents.
+// The attributes that every box has: they expose its t_jbox header to scripts, inspectors and documents.
 #include <kiv/convenience.h>
 #include <kiv/memory.h>
 
@@ -13,7 +13,7 @@
 #include "patcher/box/box.h"
 #include "system/desktop/box_color.h"
 
-// A box has no virtual functions and one base: g++ knows the offsets.
+// offsetof is safe here: a box has no virtual functions and one base.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
 // ---- rectangles -----------------------------------------------------------------------------------------------------
@@ -49,7 +49,7 @@ static int32_t set_size(t_jbox* b, t_attribute* a, int32_t argc, t_atom* argv)
     return 0;
 }
 
-// Both views' attributes at once, with their listeners told.
+// Sets the presentation and the patching attribute together, and notifies the listeners of each.
 static int32_t set_both(t_jbox* b, t_symbol* in_presentation, t_symbol* in_patching, int32_t argc, t_atom* argv)
 {
     int32_t result = object_attr_setvalueof(b, in_presentation, argc, argv);
@@ -272,7 +272,7 @@ static int32_t get_outlet_types(t_jbox* b, t_attribute*, int32_t* argc, t_atom**
     return atoms_copyout(argc, argv, types.size(), types.data());
 }
 
-// What the box is to a drag that starts on it.
+// The "droprole" attribute: the roles that the box has in a drag that starts on it.
 static int32_t get_droprole(t_jbox* b, t_attribute*, int32_t* argc, t_atom** argv)
 {
     auto* x = object_of(b);

@@ -1,4 +1,4 @@
-// The header that every box begins with: filled from the box's dictionary, and given back.
+// Filling the t_jbox header of a new box from its dictionary, and freeing it.
 #include "patcher/box/box.h"
 
 #include <kiv/convenience.h>
@@ -17,7 +17,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 
-// A box has no virtual functions and one base: g++ knows the offsets.
+// offsetof is safe here: a box has no virtual functions and one base.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
 bool is_box(const void* x)
@@ -60,13 +60,13 @@ static void freeze(t_jbox* b, t_symbol* name, int32_t argc, t_atom* argv)
     object_attr_addattr_atoms(b, name, "freezevalue", sym::atom, 0, argc, argv);
 }
 
-// They belong to the entry that they stand in, and can't go into another.
+// Object atoms belong to the dictionary entry that holds them, and can't be copied into another.
 static bool holds_objects(std::span<const t_atom> atoms)
 {
     return std::any_of(atoms.begin(), atoms.end(), [](auto& a) { return a.type == ATOM_OBJECT && !atomisstring(&a); });
 }
 
-// The values go into the dictionary itself; what stood there is kept in it, for the next box made from it.
+// Replaces "#1" and its like in the dictionary itself. The old values are kept under "replaced_args", for the next box.
 static void replace_arguments(t_jbox* b, t_dictionary* d)
 {
     std::vector<t_symbol*> keys;
@@ -97,7 +97,7 @@ void restore_replaced_arguments(t_dictionary* d)
     DictionaryWalk walk(replaced);
     while (auto* entry = walk.next()) {
         auto atoms = entry_atoms(replaced, entry->key);
-        if (atoms.empty() || holds_objects(atoms))      // a document that says so itself
+        if (atoms.empty() || holds_objects(atoms))      // only in a document that has a "replaced_args" of its own
             continue;
         put_atoms(d, entry->key, atoms);
     }
@@ -313,7 +313,7 @@ int32_t jbox_new(t_jbox* b, int32_t flags, int32_t argc, t_atom* argv) noexcept
         make_text_field(b, d, text);
     if (d)
         take_order(b, d);
-    set_extra_flags(b, Extra::ATTACHED_TO_ITSELF);      // it hears of its own attributes
+    set_extra_flags(b, Extra::ATTACHED_TO_ITSELF);      // so that the box is notified of its own attributes
     newest_object = newest;
     return 0;
 }
@@ -349,8 +349,10 @@ void jbox_free(t_jbox* b) noexcept
         atombuf_free(std::exchange(b->textatoms, nullptr));
     sysmem_freeptr(std::exchange(b->annotation, nullptr));
     sysmem_freeptr(std::exchange(b->hint, nullptr));
-    if (b->object != b)
-        b->inlets = nullptr, b->outlets = nullptr;      // they were another's
+    if (b->object != b) {      // the inlets and outlets belonged to the held object
+        b->inlets = nullptr;
+        b->outlets = nullptr;
+    }
 }
 
 int32_t jbox_notify(t_jbox* b, t_symbol*, t_symbol* message, void* sender, void* data) noexcept
@@ -362,12 +364,12 @@ int32_t jbox_notify(t_jbox* b, t_symbol*, t_symbol* message, void* sender, void*
     return 0;
 }
 
-// ---- drawing again --------------------------------------------------------------------------------------------------
+// ---- redrawing ------------------------------------------------------------------------------------------------------
 
 // The patcher gathers the marks of its boxes and hands them to the views.
 static void ask_redraw(t_jbox* b, char state)
 {
-    if (!is_object(b) || !b->patcher)      // whoever showed a menu or sent a message may be gone
+    if (!is_object(b) || !b->patcher)      // a menu or a message may have freed the box
         return;
     b->redrawstate = std::max(b->redrawstate, state);
     b->patcher->ask_redraw();

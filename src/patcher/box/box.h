@@ -6,7 +6,7 @@
 #include "patcher/model/patcher.h"
 
 bool is_box(const void* x);                // has a header of kiv/jbox.h
-t_object* object_of(const t_jbox* b);      // what it holds, or itself
+t_object* object_of(const t_jbox* b);      // the object that the box holds, or the box itself
 
 // ---- rectangles and measures (geometry.cpp): `which` is sym::patching_rect or sym::presentation_rect -------------
 void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect);
@@ -16,31 +16,31 @@ t_rect* jbox_rect(t_jbox* b, t_symbol* which);
 t_symbol* rect_shown_in(void* view);      // without a view the patching rectangle
 void jbox_getiometrics(t_jbox* b, void* view, jbox_drawparams* metrics);
 int32_t jbox_getioletrect(t_jbox* b, void* view, int32_t index, t_rect* rect, double* corner_radius, int32_t is_outlet);
-double jbox_iolet_width(t_jbox* b);      // the least that its inlets and outlets need
+double jbox_iolet_width(t_jbox* b);      // the least width that the inlets and outlets need
 enum class BoxPart { NOTHING, BODY, INLET, OUTLET };
 void jbox_hittest(t_jbox* b, void* view, double x, double y, BoxPart* part, int32_t* index);
 int32_t jbox_hiddeninview(void* view, t_jbox* b);
 
 // ---- inlets, outlets and the order of cords (iolets.cpp) ------------------------------------------------------------
-void refresh_iolets(t_jbox* b);                    // the header's lists, and where each stands
-void iolets_changed(t_jbox* b);                    // refreshes, renumbers its cords, tells the patcher
-void* ensure_inlet(t_jbox* b, int32_t index);      // makes those that are missing; null beyond a sane number
+void refresh_iolets(t_jbox* b);                    // updates the header's lists and each inlet's position
+void iolets_changed(t_jbox* b);                    // refreshes, renumbers the cords, notifies the patcher
+void* ensure_inlet(t_jbox* b, int32_t index);      // makes missing inlets; null for an absurd index
 void* ensure_outlet(t_jbox* b, int32_t index);
 int32_t jbox_canconnect(t_jbox* destination, t_jbox* source, int32_t outlet, int32_t inlet);
 void jbox_sortconnections(t_outlet* o);
 void jbox_iosetup(t_jbox* b, t_object* x);
-void jbox_rebind(t_jbox* b, t_object* x);      // to the object that it holds from now on
-void box_moved(t_jbox* b);                     // the order of messages follows
-void sort_iolet(t_jbox* iolet_box);            // puts the end of an inlet or outlet box where the box stands
+void jbox_rebind(t_jbox* b, t_object* x);      // gives the box another object to hold
+void box_moved(t_jbox* b);                     // sorts the cords, as position decides message order
+void sort_iolet(t_jbox* iolet_box);            // orders a patcher's inlet or outlet by its box's position
 void set_up_iolet_messages(t_class* c);
 
-// ---- the place between back and front (patcher/model/z_order.cpp) ------------------------------------------------------------------
+// ---- z-order (patcher/model/z_order.cpp) ----------------------------------------------------------------------------
 void jbox_sendtoback(t_jbox* b);
 void jbox_bringtofront(t_jbox* b);
 int32_t jbox_orderbefore(t_jbox* b, t_jbox* other);
 void set_up_order_messages(t_class* c);
 
-// ---- the form in a document (patcher/document/box_document.cpp) -----------------------------------------------------------------------
+// ---- the form in a document (patcher/document/box_document.cpp) -----------------------------------------------------
 void take_saved_attributes(t_jbox* b, t_dictionary* d);      // while the header is filled
 void settle_saved_attributes(t_jbox* b);                     // once the box is ready
 void jbox_appendtodictionary(t_jbox* b, t_dictionary* d);
@@ -52,7 +52,7 @@ void set_up_drag_messages(t_class* c);                     // dropping.cpp
 void set_up_text_messages(t_class* c, int32_t flags);      // text.cpp
 void jbox_fontchanged(t_jbox* b);
 void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face);
-double size_in_points(t_jbox* b, double size);      // what a document says of a font's size
+double size_in_points(t_jbox* b, double size);      // converts a font size read from a document
 
 struct TextLayout {
     double width, height;
@@ -68,7 +68,7 @@ struct SavedTextLayout {
     int32_t is_width_fitted, lines, presentation_lines;
 };
 SavedTextLayout take_saved_layout(t_jbox* b);
-void jbox_firstlayout(t_jbox* b);      // by whoever shows it; no size is checked before
+void jbox_firstlayout(t_jbox* b);      // called by the view; no size is checked before that
 
 std::string box_text(const t_jbox* b);      // the typed words
 

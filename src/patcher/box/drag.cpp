@@ -1,3 +1,4 @@
+// Drags: their items, the actions that a target offers, and the drop.
 #include "patcher/box/drag.h"
 
 #include <kiv/fileformat.h>
@@ -263,7 +264,7 @@ void jdrag_getlocation(t_jdrag* drag, void*, double* x, double* y) noexcept
 
 t_jbox* jdrag_setboxlocation(t_jdrag* drag, t_jbox* box) noexcept { return drag ? drag->box_place = box : nullptr; }
 
-// ---- boxes made by it -----------------------------------------------------------------------------------------------
+// ---- boxes made by a drop -------------------------------------------------------------------------------------------
 
 enum { TO_FRONT = 1, SELECT = 16, AVOID_OVERLAP = 32 };      // of the editor's "newobjects"
 
@@ -331,12 +332,12 @@ t_jbox* jdrag_createmessage(t_jdrag* drag, void* view, t_symbol* selector, int32
     return create_with_text(drag, view, sym::message, text);
 }
 
-t_jbox* t_jpatcher::drop_message(t_jdrag* drag, int32_t index, void* view)
+t_jbox* drop_message(t_object*, t_jdrag* drag, int32_t index, void* view)
 {
     return jdrag_createmessage(drag, view, gensym(jdrag_getitemstring(drag, index, 0, 0)), 0, nullptr);
 }
 
-t_jbox* t_jpatcher::drop_attribute(t_jdrag* drag, int32_t index, void* view)
+t_jbox* drop_attribute(t_object*, t_jdrag* drag, int32_t index, void* view)
 {
     auto* d = dictionary_new();
     dictionary_appendsym(d, sym::kivclass, gensym("attrui"));

@@ -21,7 +21,11 @@ struct t_jdrag : kiv::Object {
 
     bool is_accepted_by(t_object* target, void* view);
     std::string described(const DropAction& action) const;      // with the first item's name
-    void set_screen_place(int32_t x, int32_t y) { screen_x = x, screen_y = y; }
+    void set_screen_place(int32_t x, int32_t y)
+    {
+        screen_x = x;
+        screen_y = y;
+    }
 
     std::vector<t_object*> items;
     std::vector<DropAction> actions;
@@ -29,7 +33,7 @@ struct t_jdrag : kiv::Object {
     int32_t x = 0, y = 0;                    // the drop, in the target's coordinates
     int32_t selects = 1;                     // whether a box that is made becomes the selection
     t_jbox* box_place = nullptr;
-    // What a target would do with each role: it is asked without any items.
+    // What a target would do with one role, found by asking the target with an empty drag.
     struct Answer {
         t_symbol* role;
         t_symbol* action;
@@ -43,14 +47,18 @@ void jdrag_additem(t_jdrag* drag, t_object* x);
 std::vector<t_symbol*> jdrag_getitemnames(t_jdrag* drag);
 t_symbol* jdrag_getitemfilename(int32_t index, t_jdrag* drag);      // without its folder, and a document's suffix
 
-// What the window system carries; only live drags are found again.
+// A drag as the text that the window system carries. Only a live drag can be found again from its text.
 std::string jdrag_tostring(t_jdrag* drag);
 t_jdrag* jdrag_fromstring(const std::string& text);
 std::string jdrag_newfromcolor(const t_jrgba& color);      // one drag for each colour, as long as the program runs
 
 std::vector<t_jdrag::Answer> jdrag_queryacceptsdrag(t_object* x);
 
-// Does what the user chooses. With more than two actions there is a menu; the second of two is for the Alt key.
+// Performs the action that the user chooses: from a menu when there are more than two; Alt picks the second of two.
 void jdrag_performdrop(void* view, double x, double y, t_jdrag* drag, t_object* target);
+
+// What a patcher does with a message or an attribute that is dropped on it; they answer the box that was made.
+t_jbox* drop_message(t_object* patcher, t_jdrag* drag, int32_t index, void* view);
+t_jbox* drop_attribute(t_object* patcher, t_jdrag* drag, int32_t index, void* view);
 
 void jdrag_initclass();

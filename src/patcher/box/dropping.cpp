@@ -24,7 +24,7 @@ static t_object* target_of(t_jbox* b, bool is_locked)
     return object_of(b);
 }
 
-// ---- what it accepts ------------------------------------------------------------------------------------------------
+// ---- what a box accepts ---------------------------------------------------------------------------------------------
 
 // Names of attributes and messages, as a browser shows them: a message box or an attribute box sends them.
 static bool accepts_names(t_jbox* b, t_object* target, t_jdrag* drag)
@@ -82,7 +82,7 @@ static t_word accepts_drag(t_jbox* b, t_jdrag* drag, void* view)
     return ask(sym::acceptsdrag_unlocked);
 }
 
-// ---- while it hovers, and the drop ----------------------------------------------------------------------------------
+// ---- hovering and dropping ------------------------------------------------------------------------------------------
 
 static t_word set_hovered(t_jbox* b, bool is_hovered)
 {

@@ -147,7 +147,7 @@ static Span only_iolet(double total, double inset, double width)
     return { 0.1 * total, std::min(0.8 * total, 6.0) };
 }
 
-// Their centres are spread evenly between the insets.
+// The centres of several inlets or outlets are spread evenly between the insets.
 static Span iolet_of_many(int32_t index, int32_t count, double total, double inset, double target, double ratio, double corner)
 {
     constexpr double narrowest = 4;

@@ -11,7 +11,7 @@
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 
-static constexpr int32_t most_iolets = 4096;      // that a document can ask for
+static constexpr int32_t most_iolets = 4096;      // the most that a document can ask for
 
 void* jbox_getinlet(t_jbox* b, int32_t index) noexcept
 {
@@ -97,7 +97,7 @@ template<class Nth> static bool any(int32_t count, Nth accepts)
     return false;
 }
 
-// The answer is -1 for yes.
+// Returns -1 when the cord can be made.
 int32_t jbox_canconnect(t_jbox* destination, t_jbox* source, int32_t outlet, int32_t inlet)
 {
     if (!destination || !source || destination == source)
@@ -209,8 +209,17 @@ void jbox_rebind(t_jbox* b, t_object* x)
 // ---- messages -------------------------------------------------------------------------------------------------------
 // An object that changes its inlets or outlets while it lives does so between "dynlet_begin" and "dynlet_end".
 
-static t_word dynlet_begin(t_jbox*) { return critical_enter(nullptr), 0; }
-static t_word dynlet_update(t_jbox* b) { return iolets_changed(b), 0; }
+static t_word dynlet_begin(t_jbox*)
+{
+    critical_enter(nullptr);
+    return 0;
+}
+
+static t_word dynlet_update(t_jbox* b)
+{
+    iolets_changed(b);
+    return 0;
+}
 static t_word dynlet_end(t_jbox* b)
 {
     iolets_changed(b);

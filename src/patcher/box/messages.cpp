@@ -143,7 +143,7 @@ void jbox_gethelpname(t_jbox* b, char (&text)[2048])
         std::snprintf(text, sizeof text, "%s", own);
 }
 
-// Which round menu fits: one with the files that the object reads, or one without.
+// The name of the query for the box's circle menu: with the files that the object reads, or without.
 const char* jbox_getcirclemenuquery(t_jbox* b)
 {
     auto* x = object_of(b);
@@ -154,7 +154,7 @@ const char* jbox_getcirclemenuquery(t_jbox* b)
     return has_files ? "_menus_wonderwheel_box_files" : "_menus_wonderwheel_box_blank";
 }
 
-// What completes the words that are typed into it; null when the user doesn't want that.
+// The query that completes the words typed into the box; null when the user has turned completion off.
 t_object* jbox_autocompletion_query(t_jbox* b)
 {
     auto* preferences = sym::kiv->thing;

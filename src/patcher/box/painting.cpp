@@ -1,4 +1,4 @@
-// How the boxes of this room look.
+// Painting of the patcher layer's own boxes: placeholders, inlets and outlets.
 #include "patcher/box/painting.h"
 
 #include <kiv/attribute.h>

@@ -1,4 +1,4 @@
-// Draws boxes into a view: nothing when it has no place to draw on.
+// Painting of placeholder, inlet and outlet boxes. Nothing is painted when the view has no graphics context.
 #pragma once
 
 #include <kiv/jbox.h>

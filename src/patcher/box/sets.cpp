@@ -1,3 +1,4 @@
+// Bounds, neighbours, alignment and references of sets of boxes.
 #include "patcher/box/sets.h"
 
 #include <algorithm>

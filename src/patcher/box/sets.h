@@ -40,8 +40,8 @@ struct CordAlignment {
 CordAlignment jpatcher_findcordalignment(t_jpatcher* p, t_jbox* reference, Boxes moving, bool is_resizing, double tolerance);
 
 // ---- references -----------------------------------------------------------------------------------------------------
-// They name a box by its id, and a cord by its ends: whoever undoes a change finds what was removed and made anew. The
-// reference is the caller's.
+// A reference names a box by its id, and a cord by its ends, so that undo finds what was removed and made anew. The
+// caller owns the reference.
 t_dictionary* jpatcher_make_objectref(t_object* box_or_cord);
 t_object* jpatcher_resolve_objectref(t_object* reference, t_jpatcher* p);      // also takes the box or the cord itself
 

@@ -65,7 +65,7 @@ TextLayout lay_out_text(t_jbox* b, double width, double height)
     return layout;
 }
 
-// What a message means by its argument: a rectangle's name, or the view whose rectangle it is.
+// The rectangle that a message's argument means: the argument is a rectangle's name, or a view that shows one.
 static t_symbol* rect_named(t_word argument)
 {
     auto* word = reinterpret_cast<void*>(argument);
@@ -118,7 +118,7 @@ static void reline(t_jbox* b, t_symbol* which, int32_t wanted)
     double width = std::max(least, rect.width);
     while (layout.lines != wanted && width + change >= least && width + change <= widest)
         layout = lay_out_text(b, width += change, rect.height);
-    if (layout.lines != wanted) {      // which no width can give it
+    if (layout.lines != wanted) {      // no width gives that number of lines
         width = std::max(least, rect.width);
         layout = lay_out_text(b, width, rect.height);
     }
@@ -300,8 +300,17 @@ void jbox_firstlayout(t_jbox* b)
 
 // ---- messages -------------------------------------------------------------------------------------------------------
 
-static t_word set_text_message(t_jbox* b, const char* text) { return set_text(b, text), 0; }
-static t_word font_changed(t_jbox* b) { return jbox_fontchanged(b), 0; }
+static t_word set_text_message(t_jbox* b, const char* text)
+{
+    set_text(b, text);
+    return 0;
+}
+
+static t_word font_changed(t_jbox* b)
+{
+    jbox_fontchanged(b);
+    return 0;
+}
 
 void set_up_text_messages(t_class* c, int32_t flags)
 {

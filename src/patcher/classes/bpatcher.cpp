@@ -38,7 +38,7 @@ public:
 
     t_symbol* name = sym::empty;
     int32_t embed = 0;
-    float offset[2] {};      // the place of the patcher that the box begins with
+    float offset[2] {};      // the point of the patcher at the box's top left corner
 
 private:
     t_object* make_embedded(t_dictionary* d)

@@ -40,7 +40,7 @@ public:
             sort_iolet(this);
     }
 
-    // The cords at the holding box go first, while the end still tells them apart.
+    // Frees the cords at the holding box first, while they can still be found by this inlet or outlet.
     void closed()
     {
         if (!patcher || !is_object(iolet))
@@ -70,7 +70,7 @@ public:
         return 0;
     }
 
-    // When the number has changed, those of the others have, too.
+    // When this box's number has changed, the other inlet or outlet boxes are redrawn too.
     void paint(void* view)
     {
         int32_t now = index();
@@ -106,7 +106,7 @@ public:
     }
     void save(t_jbox*, t_dictionary* d) { dictionary_appendstring(d, sym::comment, comment->name); }
 
-    // A line of an old patcher file: its place and size. The comment came before it.
+    // Reads position and size from a line of an old patcher file. The box's comment is on an earlier line.
     static void read_old_arguments(t_dictionary* d, t_symbol*, int32_t argc, t_atom* argv)
     {
         if (argc >= 3 && argv[0].type == ATOM_LONG && argv[1].type == ATOM_LONG && argv[2].type == ATOM_LONG) {
@@ -126,9 +126,9 @@ public:
 
     static void set_up(const char* name)
     {
-        constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+        constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
         kiv::BoxClass<IoletBox> c(name, JBOXCLASS_FIXWIDTH);
-        c.template attribute<&IoletBox::iolet>(name, told)
+        c.template attribute<&IoletBox::iolet>(name, read_only)
             .template attribute<&IoletBox::comment>("comment")
             .template raw<&IoletBox::index>("getindex")
             .template raw<&IoletBox::imbed>("imbed")
@@ -151,7 +151,7 @@ public:
         class_attr_addattr_parse(c.get(), sym::patching_rect, "default", sym::float64, 0, "0. 0. 25. 25.");
     }
 
-    t_object* iolet = nullptr;      // the patcher's own
+    t_object* iolet = nullptr;      // the patcher's inlet or outlet
     t_symbol* comment = sym::empty;
 
 private:

@@ -1,4 +1,4 @@
-// The object box: its typed words make the object that it holds, and shows the inlets and outlets of.
+// The object box: its text makes the object that it holds, and it shows that object's inlets and outlets.
 #include <kiv/atomtext.h>
 #include <kiv/binbuf.h>
 #include <kiv/classic.h>
@@ -45,13 +45,13 @@ public:
     void closed()
     {
         if (patcher)
-            patcher->tell_pvars(this, false);
+            patcher->notify_pvars(this, false);
         if (is_object(object))
             object_free(object);
         object = nullptr;
     }
 
-    // The user has typed other words: they make another object, in the place of this one.
+    // Replaces the object by the one that the newly typed text makes.
     void enter()
     {
         auto* text = textfield ? reinterpret_cast<const char*>(object_method(textfield, sym::getptr)) : nullptr;
@@ -65,7 +65,7 @@ public:
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
     }
 
-    // What could not be made is seen from afar.
+    // A box whose object could not be made is tinted red.
     void get_draw_params(void*, jbox_drawparams* look)
     {
         look->corner_radius = 6;
@@ -74,7 +74,7 @@ public:
     }
 
 private:
-    // The first of them would make the object, which is there already. "#X" stands for it in the others.
+    // Sends the "save" messages, in which "#X" is the object. A leading "#N" message is skipped: the object exists already.
     void send_saved_messages(t_dictionary* d)
     {
         auto atoms = entry_atoms(d, sym::save);

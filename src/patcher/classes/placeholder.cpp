@@ -1,5 +1,5 @@
-// What stands in a patcher for a box that could not be made: it keeps the place, the cords and everything that the
-// document said of it, and writes all that back.
+// The placeholder for a box that could not be made: it keeps the box's position, cords and dictionary, and writes them
+// back unchanged.
 #include <kiv/convenience.h>
 #include <kiv/uibox.h>
 

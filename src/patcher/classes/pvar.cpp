@@ -1,5 +1,5 @@
-// An object that stands for another one of its patcher, found by its scripting name: what it gets goes there, and what
-// that sends leaves here, too.
+// pvar stands for another object of its patcher, found by scripting name: it forwards its input to that object, and
+// repeats that object's output.
 #include "patcher/classes/pvar.h"
 
 #include <kiv/post.h>
@@ -48,7 +48,7 @@ private:
     t_jpatcher* m_patcher;
     t_object* m_target = nullptr;
     std::vector<t_outlet*> m_outlets;
-    std::vector<t_outlet*> m_sources;      // the target's, for each of them that has one
+    std::vector<t_outlet*> m_sources;      // the target's outlet for each pvar outlet
     bool m_is_pending = false;
 };
 
@@ -87,7 +87,7 @@ void Pvar::closed()
         object_method(m_patcher, gensym("deletepvar"), this);
 }
 
-// Never itself: its messages would come back to it for ever.
+// The object with pvar's name. Never the pvar itself, whose messages would loop for ever.
 t_object* Pvar::named_object() const
 {
     auto* b = m_patcher && m_name != sym::empty ? m_patcher->box_by_name(m_name) : nullptr;
@@ -127,17 +127,18 @@ void Pvar::set_name(t_symbol* name)
 
 void Pvar::assist(t_object*, int32_t kind, int32_t index, char* text)
 {
-    constexpr size_t room = 512;
+    constexpr size_t capacity = 512;
     const char* state = m_target ? "Connected" : "Disconnected";
     if (kind == 1) {
-        std::snprintf(text, room, "Messages for Object %s (%s)", m_name->name, state);
+        std::snprintf(text, capacity, "Messages for Object %s (%s)", m_name->name, state);
         return;
     }
     bool is_used = index >= 0 && index < int32_t(m_sources.size()) && m_sources[index];
-    std::snprintf(text, room, "Object %s (%s) output %d (%s)", m_name->name, state, index + 1, is_used ? "In Use" : "Not In Use");
+    std::snprintf(
+        text, capacity, "Object %s (%s) output %d (%s)", m_name->name, state, index + 1, is_used ? "In Use" : "Not In Use");
 }
 
-// ---- the other's outlets --------------------------------------------------------------------------------------------
+// ---- the target's outlets -------------------------------------------------------------------------------------------
 
 void Pvar::connect(t_object* target)
 {

@@ -8,7 +8,7 @@
 
 namespace {
 
-// By the type of the outlet: its name and the default for its colour.
+// The look of a cord by the type of its outlet: a name and the default for its colour.
 struct Look {
     t_symbol* color_name;
     t_jrgba color;

@@ -1,3 +1,4 @@
+// The patch cord: its connection, its points and its attributes.
 #include "patcher/cords/patchline.h"
 
 #include <algorithm>
@@ -45,7 +46,7 @@ t_jpatchline::t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, 
 
 // ---- the connection -------------------------------------------------------------------------------------------------
 
-static void tell_objects(t_jpatchline* l, int32_t kind)
+static void notify_objects(t_jpatchline* l, int32_t kind)
 {
     auto* source = object_of(as_box(l->box1));
     auto* destination = object_of(as_box(l->box2));
@@ -83,7 +84,7 @@ int32_t t_jpatchline::complete(t_object* box, int32_t number)
     return 0;
 }
 
-void t_jpatchline::appear() { patcher->tell_views(sym::linenotify, sym::newobject, this); }
+void t_jpatchline::appear() { patcher->notify_views(sym::linenotify, sym::newobject, this); }
 
 bool t_jpatchline::join()
 {
@@ -98,7 +99,7 @@ bool t_jpatchline::join()
         outlet_rm(from, to);
     outlet = from;
     inlet = to;
-    tell_objects(this, CORD_MADE);
+    notify_objects(this, CORD_MADE);
     return true;
 }
 
@@ -109,18 +110,18 @@ void t_jpatchline::disconnect()
     if (!disabled && is_object(outlet) && is_object(inlet))
         outlet_rm(outlet, inlet);
     outlet = nullptr;
-    inlet = nullptr;      // whose end is not this cord's any more
-    tell_objects(this, CORD_REMOVED);
+    inlet = nullptr;      // the cord is no longer connected
+    notify_objects(this, CORD_REMOVED);
 }
 
 void t_jpatchline::moved()
 {
     sort();
     if (outlet)
-        tell_objects(this, CORD_MOVED);
+        notify_objects(this, CORD_MOVED);
 }
 
-// With the patcher everything goes, and nobody needs to hear of each cord.
+// While the whole patcher is being freed, a cord is neither disconnected nor reported to the views.
 void t_jpatchline::closed()
 {
     forget_path();
@@ -130,7 +131,7 @@ void t_jpatchline::closed()
     if (!is_listed || patcher->is_being_freed)
         return;
     disconnect();
-    patcher->tell_views(sym::linenotify, sym::free, this);
+    patcher->notify_views(sym::linenotify, sym::free, this);
     patcher->leave_line(this);
 }
 
@@ -148,7 +149,7 @@ void t_jpatchline::renumber()
     inletnum = number_of(as_box(box2), inlet, jbox_getinlet, jbox_countinlets(as_box(box2)));
 }
 
-// ---- the way it takes -----------------------------------------------------------------------------------------------
+// ---- the cord's points ----------------------------------------------------------------------------------------------
 
 static t_pt place_of_end(t_jbox* b, int32_t index, bool is_outlet)
 {
@@ -186,7 +187,7 @@ std::vector<t_pt> t_jpatchline::points() const
 void t_jpatchline::changed()
 {
     forget_path();
-    patcher->tell_views(sym::linenotify, sym::linechanged, this);
+    patcher->notify_views(sym::linenotify, sym::linechanged, this);
 }
 
 int32_t t_jpatchline::insert_segment(int32_t index, double x, double y)
@@ -258,7 +259,7 @@ int32_t jpatchline_setmidpoint_snapped(int32_t index, double x, double y, t_jpat
     return l ? l->set_midpoint(index, { x, y }) : -1;
 }
 
-// With room for the thickest line.
+// The bounds include a margin for the thickest line.
 void jpatchline_getbounds(t_jpatchline* l, t_rect* rect) noexcept
 {
     constexpr double border = 4;
@@ -337,7 +338,7 @@ static int32_t get_next(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** a
     return atoms_copyout(argc, argv, 1, &next);
 }
 
-// The cord keeps its place, and nothing passes.
+// A disabled cord stays in the patcher, but passes no messages.
 static int32_t set_disabled(t_jpatchline* l, t_attribute*, int32_t argc, t_atom* argv)
 {
     char flag = argc > 0 && atom_getlong(argv) != 0;
@@ -353,19 +354,19 @@ static int32_t set_disabled(t_jpatchline* l, t_attribute*, int32_t argc, t_atom*
     return 0;
 }
 
-// None while it looks like its kind.
+// "color" is empty while the cord has the default colour of its type.
 static int32_t get_color(t_jpatchline* l, t_attribute* a, int32_t* argc, t_atom** argv)
 {
     return l->has_color ? a->kind->get(l, a, argc, argv) : atoms_copyout(argc, argv, 0, nullptr);
 }
 
-// What is set is seen at once.
+// The setter for attributes that change the cord's look: it notifies the views.
 static int32_t set_shown(t_jpatchline* l, t_attribute* a, int32_t argc, t_atom* argv)
 {
     int32_t result = a->kind->set(l, a, argc, argv);
     if (a->name == sym::color)
         l->has_color = argc > 0;
-    l->patcher->tell_views(sym::linenotify, a->name == sym::color || a->name == sym::hidden ? a->name : sym::linechanged, l);
+    l->patcher->notify_views(sym::linenotify, a->name == sym::color || a->name == sym::hidden ? a->name : sym::linechanged, l);
     return result;
 }
 
@@ -374,26 +375,26 @@ void t_jpatchline::look_like(const t_jpatchline& other)
     midpoints = other.midpoints;
     std::ranges::copy(other.color, color);
     has_color = other.has_color;
-    object_attr_setchar(this, sym::disabled, other.disabled);      // tells the views
+    object_attr_setchar(this, sym::disabled, other.disabled);      // notifies the views
 }
 
 template<class Function> static t_method as_method(Function function) { return reinterpret_cast<t_method>(function); }
 
 void t_jpatchline::set_up()
 {
-    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     auto shown = as_method(set_shown);
     kiv::Class<t_jpatchline> c("jpatchline", sym::nobox);
-    c.attribute<&t_jpatchline::box1>("box1", told)
-        .attribute<&t_jpatchline::outletnum>("outletnum", told)
-        .attribute<&t_jpatchline::box2>("box2", told)
-        .attribute<&t_jpatchline::inletnum>("inletnum", told)
+    c.attribute<&t_jpatchline::box1>("box1", read_only)
+        .attribute<&t_jpatchline::outletnum>("outletnum", read_only)
+        .attribute<&t_jpatchline::box2>("box2", read_only)
+        .attribute<&t_jpatchline::inletnum>("inletnum", read_only)
         .attribute<&t_jpatchline::color>("color", 0, as_method(get_color), shown)
         .attribute<&t_jpatchline::hidden>("hidden", 0, nullptr, shown)
         .attribute<&t_jpatchline::disabled>("disabled", 0, nullptr, as_method(set_disabled))
         .attribute<&t_jpatchline::straightthresh>("straightthresh", ATTR_FLAG_NODICT)
         .attribute<&t_jpatchline::look>("defpaintmethod", ATTR_FLAG_NODICT, as_method(get_look), shown)
-        .attribute<&t_jpatchline::wiretap>("wiretap", told)
+        .attribute<&t_jpatchline::wiretap>("wiretap", read_only)
         .attribute<&t_jpatchline::wiretap_info>("wiretap_info", ATTR_FLAG_NODICT, nullptr, as_method(set_watchpoint))
         .raw<&t_jpatchline::paint>("paint")
         .raw<&t_jpatchline::complete>("completeconnection")
@@ -413,9 +414,9 @@ void t_jpatchline::set_up()
         .on<&t_jpatchline::route>("route")
         .raw("getbounds", jpatchline_getbounds);
     class_addattr(c.get(), attribute_new("midpoints", sym::float32, 0, as_method(get_midpoints), as_method(set_midpoints)));
-    class_addattr(c.get(), attribute_new("nummidpoints", sym::long_, told, as_method(get_midpoint_count), nullptr));
-    class_addattr(c.get(), attribute_new("allpoints", sym::float32, told, as_method(get_all_points), nullptr));
-    class_addattr(c.get(), attribute_new("nextline", sym::object, told, as_method(get_next), nullptr));
+    class_addattr(c.get(), attribute_new("nummidpoints", sym::long_, read_only, as_method(get_midpoint_count), nullptr));
+    class_addattr(c.get(), attribute_new("allpoints", sym::float32, read_only, as_method(get_all_points), nullptr));
+    class_addattr(c.get(), attribute_new("nextline", sym::object, read_only, as_method(get_next), nullptr));
 }
 
 void jpatchline_initclass()

@@ -8,7 +8,7 @@
 
 #include "patcher/model/patcher.h"
 
-enum { CORD_REMOVED, CORD_MADE, CORD_MOVED };      // what the objects at its ends hear
+enum { CORD_REMOVED, CORD_MADE, CORD_MOVED };      // the change reported to the objects at a cord's ends
 
 struct t_jpatchline : kiv::Object {
     static t_jpatchline* create(kiv::Atoms atoms);      // patcher, box1 or null, outlet, box2 or null, inlet
@@ -16,26 +16,26 @@ struct t_jpatchline : kiv::Object {
     t_jpatchline(t_jpatcher* patcher, t_jbox* source, int32_t outlet, t_jbox* destination, int32_t inlet);
     void closed();
 
-    bool connect();      // false when these can't be joined; the patcher has the cord from then on
-    bool join();         // the ends alone: to an object that took another's place
+    bool connect();      // false when the ends can't be joined; else the patcher owns the cord
+    bool join();         // only makes the connection, after an object was replaced
     void disconnect();
-    int32_t complete(t_object* box, int32_t number);         // the end that was missing; -1 when these can't be joined
-    bool is_whole() const { return outlet != nullptr; }      // else the user is still drawing it, and it has one box
-    void appear();                                           // the views hear of it, once it has its looks
-    void sort();          // the outlet's connections; whoever makes many cords does it once for each outlet
-    void moved();         // its end: the order of messages follows, and the objects hear of it
+    int32_t complete(t_object* box, int32_t number);         // sets the missing end; -1 when it can't be joined
+    bool is_whole() const { return outlet != nullptr; }      // false while the user is still drawing the cord
+    void appear();                                           // notifies the views of the new cord
+    void sort();          // orders the outlet's connections; once per outlet is enough for many cords
+    void moved();         // an end has moved: sorts, and notifies the objects at both ends
     void renumber();      // after the ends of a box have changed
 
     t_pt start() const;
     t_pt end() const;
     std::vector<t_pt> points() const;      // with both ends
     void changed();
-    void look_like(const t_jpatchline& other);      // corners, colour, and whether anything passes
+    void look_like(const t_jpatchline& other);      // copies corners, colour and "disabled"
     void write(t_dictionary* d);
     void write_ends(t_dictionary* d);
 
     // ---- shape.cpp
-    t_jpath* path();      // good until the next is asked for
+    t_jpath* path();      // valid until the next call
     int32_t get_path(t_jpath** path_out);
     int32_t hit_test(t_symbol*, kiv::Atoms atoms, t_atom* answer);      // a rectangle -> the segment in it, or -1
     void route();                                                       // around the boxes
@@ -45,7 +45,7 @@ struct t_jpatchline : kiv::Object {
     void line_up();
     void paint(void* view, int32_t is_selected, int32_t is_hilited);      // from the corner of its bounds on
 
-    // ---- probe.cpp: what the user watches on it
+    // ---- watchpoints and probes (probe.cpp)
     void pulsate(int32_t is_on);
     void add_watchpoint(int32_t id, int32_t mode);      // both 0: removes it
     int32_t start_probe(int32_t* index);
@@ -63,8 +63,8 @@ struct t_jpatchline : kiv::Object {
     int32_t outletnum;
     t_object* box2;
     int32_t inletnum;
-    bool is_listed = false;          // in its patcher
-    t_outlet* outlet = nullptr;      // what it joins while it is connected
+    bool is_listed = false;          // whether the patcher's list has the cord
+    t_outlet* outlet = nullptr;      // outlet and inlet are set while the cord is connected
     t_object* inlet = nullptr;
     std::vector<t_pt> midpoints;
     double color[4] {};
@@ -74,8 +74,8 @@ struct t_jpatchline : kiv::Object {
     float straightthresh = 0;         // how near to its neighbours a corner that is dragged snaps into line
     t_symbol* look = nullptr;         // "defpaintmethod": the type of its outlet, unless it was given another
     t_object* wiretap = nullptr;      // the watchpoint
-    int32_t wiretap_info[2] {};       // its number and mode
-    char pulsates = 0;                // a message is held on it
+    int32_t wiretap_info[2] {};       // the watchpoint's number and mode
+    char pulsates = 0;                // the debugger holds a message on the cord
     t_symbol* probed_type = nullptr;
     t_jpatchline* previous = nullptr;
     t_jpatchline* next = nullptr;

@@ -1,5 +1,5 @@
-// What the user watches on a cord: the messages that pass a watchpoint, the one that the debugger holds, and the values that
-// run through it, which the object at its outlet can tell.
+// Watching a cord: watchpoints, the mark for a message that the debugger holds, and probes, which ask the object at the
+// cord's outlet for its values.
 #include <algorithm>
 #include <sstream>
 #include <string>
@@ -38,7 +38,7 @@ int32_t jpatchline_carriestype(t_jpatchline* l, t_symbol* type) noexcept
 void t_jpatchline::pulsate(int32_t is_on)
 {
     pulsates = is_on != 0;
-    patcher->tell_views(sym::linenotify, sym::pulsate, this);
+    patcher->notify_views(sym::linenotify, sym::pulsate, this);
 }
 
 // A cord that isn't joined yet keeps the number and the mode until it is.
@@ -51,7 +51,7 @@ void t_jpatchline::add_watchpoint(int32_t id, int32_t mode)
             object_method(old, sym::remove);
             object_free(old);
         }
-        patcher->tell_views(sym::linenotify, sym::removewiretap, this);
+        patcher->notify_views(sym::linenotify, sym::removewiretap, this);
         return;
     }
     if (!is_whole())
@@ -62,7 +62,7 @@ void t_jpatchline::add_watchpoint(int32_t id, int32_t mode)
         wiretap = patcher_hooks.make_watchpoint(this, id, mode);
     if (is_object(wiretap))
         wiretap_info[0] = object_attr_getlong(wiretap, sym::id);
-    patcher->tell_views(sym::linenotify, sym::addwiretap, this);
+    patcher->notify_views(sym::linenotify, sym::addwiretap, this);
 }
 
 // ---- values ---------------------------------------------------------------------------------------------------------

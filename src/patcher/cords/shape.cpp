@@ -11,7 +11,7 @@
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 
-// Nothing is drawn there: paths are made in a context.
+// The graphics context here only builds the path; nothing is drawn into it.
 t_jpath* t_jpatchline::path()
 {
     static auto* g = jgraphics_create(jgraphics_image_surface_create(SURFACE_ARGB, 1, 1));
@@ -129,7 +129,7 @@ struct Cell {
 
 Cell cell_at(t_pt p) { return { to_int(std::floor(p.x / cell_size)), to_int(std::floor(p.y / cell_size)) }; }
 
-// Asked for the cost of each step. A box is crossed only where the way around it would be long.
+// Gives the path search the cost of each step. A box is crossed only where the way around it would be long.
 struct CordRouter : kiv::Object {
     explicit CordRouter(t_jpatcher* p)
     {
@@ -177,7 +177,7 @@ static std::vector<Cell> find_way(t_jpatcher* patcher, Cell from, Cell to)
     return way;
 }
 
-// It leaves the outlet downwards and enters the inlet from above, with corners only where it turns.
+// The routed cord leaves the outlet downwards and enters the inlet from above, with corners only where it turns.
 void t_jpatchline::route()
 {
     if (!box1 || !box2)

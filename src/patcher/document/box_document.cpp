@@ -99,7 +99,7 @@ static void write_field_text(t_jbox* b, t_dictionary* d)
         dictionary_appendstring(d, sym::text, text);
 }
 
-// What was changed about attributes themselves, such as the range of a parameter. Only boxes with a value have it.
+// Writes the changed attributes of attributes, such as the range of a parameter. Only boxes with a value have them.
 static void write_marks(t_jbox* b, t_dictionary* d)
 {
     if (!object_attr_get(b, sym::valueof))
@@ -189,7 +189,7 @@ static void add_own_attributes(t_jbox* b, t_dictionary* document)
     }
 }
 
-// What must wait until the box has all of its attributes' values is kept with it, in a dictionary of its own.
+// Settings that must wait until the box has all its attribute values are kept with the box, in a dictionary of their own.
 void take_saved_attributes(t_jbox* b, t_dictionary* d)
 {
     t_dictionary* own = nullptr;

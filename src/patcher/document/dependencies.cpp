@@ -59,7 +59,7 @@ int32_t jpatcher_getdependency(t_jpatcher* p, int32_t index, uint32_t* type, t_s
     return 0;
 }
 
-// A name and the code of its type, one after the other.
+// Writes "dependencies" as pairs of a file name and a type code.
 int32_t jpatcher_appenddependencies(t_jpatcher* p, t_dictionary* d) noexcept
 {
     if (!p || !d)

@@ -39,10 +39,10 @@ struct OpenPatcher {
     bool is_new;
 };
 std::vector<OpenPatcher> open_patchers;
-int32_t texts;                  // that are being read, each one within the one before
-size_t first_of_text;           // of them
-t_jpatcher* ended_patcher;      // which no box holds yet
-t_jpatcher* made_patcher;       // the text's own
+int32_t texts;                  // how many texts are being read, each within the one before
+size_t first_of_text;           // where the innermost text's patchers begin in open_patchers
+t_jpatcher* ended_patcher;      // has ended, and no box holds it yet
+t_jpatcher* made_patcher;       // the text's top patcher
 
 // What the numbers after a box's place mean.
 enum Size { LINE, SQUARE, AREA };      // width and font size; one size; width and height
@@ -53,7 +53,7 @@ struct BoxKind {
     Size size;
 };
 
-// Those with a name of their own in old texts. "user" is followed by the name of any other class.
+// The classes that have a name of their own in old texts. "user" is followed by the name of any other class.
 // clang-format off
 constexpr BoxKind box_kinds[] {
     { "newex", "newobj", LINE }, { "newobj", "newobj", LINE }, { "vnewex", "newobj", LINE }, { "vnewobj", "newobj", LINE },
@@ -93,7 +93,7 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
             std::max(0.0, double(bottom) - top) };
         std::copy_n(rect, 4, p->defrect);
     }
-    if (texts == 0)      // a user has typed it, and nothing will end it
+    if (texts == 0)      // typed by a user: no "pop" will follow
         return p;
     if (open_patchers.size() == first_of_text)
         made_patcher = p;
@@ -102,20 +102,20 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
     return p;
 }
 
-// Answers the patcher: the last message of a text tells what it has made.
-t_object* t_jpatcher::pop()
+// Returns the patcher, since the result of a text is that of its last message.
+static t_object* end_patcher(t_jpatcher* p)
 {
-    if (open_patchers.empty() || open_patchers.back().patcher != this)
-        return this;
+    if (open_patchers.empty() || open_patchers.back().patcher != p)
+        return p;
     auto [ended, around, is_new] = open_patchers.back();
     open_patchers.pop_back();
-    order_iolets();
+    p->order_iolets();
     if (is_new)
-        loadbang_queueobject(this);
+        loadbang_queueobject(p);
     sym::hash_P->thing = is_object(around) ? around : nullptr;
     if (is_new && open_patchers.size() > first_of_text)
-        object_free(std::exchange(ended_patcher, this));
-    return this;
+        object_free(std::exchange(ended_patcher, p));
+    return p;
 }
 
 OldPatcherText::OldPatcherText()
@@ -130,13 +130,13 @@ t_object* OldPatcherText::finish()
 {
     while (open_patchers.size() > first_of_text)
         if (auto* p = open_patchers.back().patcher; is_object(p))
-            p->pop();
+            end_patcher(p);
         else
             open_patchers.pop_back();
     return is_object(made_patcher) ? made_patcher : nullptr;
 }
 
-// What no box took goes.
+// Frees the patchers that no box has taken.
 OldPatcherText::~OldPatcherText()
 {
     finish();
@@ -171,8 +171,9 @@ static t_rect place_in(const int32_t (&numbers)[4], Size size)
                                  : std::max(numbers[3], least)) };
 }
 
-void t_jpatcher::old_box(t_symbol* selector, kiv::Atoms atoms)
+static void add_box(t_jpatcher* p, t_symbol* selector, int32_t argc, t_atom* argv)
 {
+    kiv::Atoms atoms(argv, size_t(argc));
     auto* kind = kind_of(selector);
     if (!kind || (!kind->class_name && atoms.empty()))
         return;
@@ -185,7 +186,7 @@ void t_jpatcher::old_box(t_symbol* selector, kiv::Atoms atoms)
         numbers[count] = atoms[count].l;
 
     auto* d = dictionary_new();
-    auto* c = class_findbyname(class_space, class_name);
+    auto* c = class_findbyname(p->class_space, class_name);
     dictionary_appendsym(d, sym::kivclass, class_name);
     if (auto* entry = c ? class_mess(c, sym::stdargs) : nullptr) {
         AtomList all(static_cast<int32_t>(atoms.size()), atoms.data());
@@ -198,37 +199,37 @@ void t_jpatcher::old_box(t_symbol* selector, kiv::Atoms atoms)
         if (auto words = atoms.subspan(count); !words.empty())
             dictionary_appendstring(d, sym::text, message_text(words, KEEP_COMMAS | KEEP_SEMICOLONS).c_str());
     }
-    make_box(d);
+    p->make_box(d);
     object_free(d);
 }
 
 // "#P hidden" stands in front of a box or a cord.
-void t_jpatcher::old_hidden(t_symbol*, kiv::Atoms atoms)
+static void add_hidden(t_jpatcher* p, t_symbol*, int32_t argc, t_atom* argv)
 {
-    if (atoms.empty())
+    if (argc < 1)
         return;
-    bool outer = std::exchange(creates_hidden, true);
-    auto* selector = atom_getsym(&atoms[0]);
-    AtomList rest(static_cast<int32_t>(atoms.size()) - 1, atoms.data() + 1);
+    bool outer = std::exchange(p->creates_hidden, true);
+    auto* selector = atom_getsym(argv);
+    AtomList rest(argc - 1, argv + 1);
     if (selector == sym::connect || selector == sym::fasten || kind_of(selector))
-        object_method_typed(this, selector, rest.size(), rest.data(), nullptr);
-    creates_hidden = outer;
+        object_method_typed(p, selector, rest.size(), rest.data(), nullptr);
+    p->creates_hidden = outer;
 }
 
-void t_jpatcher::name_newest(t_symbol* name)
+static void name_newest_box(t_jpatcher* p, t_symbol* name)
 {
-    if (m_backmost)
-        object_attr_setsym(m_backmost, sym::varname, name);
+    if (p->first_box())
+        object_attr_setsym(p->first_box(), sym::varname, name);
 }
 
 // ---- cords ----------------------------------------------------------------------------------------------------------
 
-bool t_jpatcher::old_connect(kiv::Atoms atoms)
+bool connect_in_old_form(t_jpatcher* p, kiv::Atoms atoms)
 {
     if (atoms.size() < 4 || std::any_of(atoms.begin(), atoms.begin() + 4, [](auto& a) { return a.type != ATOM_LONG; }))
         return false;
     auto box_at = [&](int32_t index) {
-        auto* b = index >= 0 ? m_backmost : nullptr;
+        auto* b = index >= 0 ? p->first_box() : nullptr;
         while (b && index-- > 0)
             b = b->place->before;
         return b;
@@ -236,28 +237,31 @@ bool t_jpatcher::old_connect(kiv::Atoms atoms)
     auto *source = box_at(atoms[0].l), *destination = box_at(atoms[2].l);
     int32_t outlet = atoms[1].l, inlet = atoms[3].l;
     if (!source || !destination || !ensure_outlet(source, outlet) || !ensure_inlet(destination, inlet)
-        || jpatcher_connectboxes(source, this, outlet, destination, inlet, -1, creates_hidden) != 0) {
+        || jpatcher_connectboxes(source, p, outlet, destination, inlet, -1, p->creates_hidden) != 0) {
         error("patcher: can't connect outlet %d of box %d to inlet %d of box %d", outlet, atoms[0].l, inlet, atoms[2].l);
         return true;
     }
     for (size_t i = 4; i + 1 < atoms.size(); i += 2)
-        m_last_line->midpoints.push_back({ atom_getfloat(&atoms[i]), atom_getfloat(&atoms[i + 1]) });
+        p->last_line()->midpoints.push_back({ atom_getfloat(&atoms[i]), atom_getfloat(&atoms[i + 1]) });
     return true;
 }
 
-void t_jpatcher::fasten(t_symbol*, kiv::Atoms atoms) { old_connect(atoms); }
+static void add_cord_with_corners(t_jpatcher* p, t_symbol*, int32_t argc, t_atom* argv)
+{
+    connect_in_old_form(p, { argv, size_t(argc) });
+}
 
 // "window setfont" is for the boxes that follow.
-bool t_jpatcher::old_window(kiv::Atoms words)
+bool take_old_window_message(t_jpatcher* p, kiv::Atoms words)
 {
     auto* what = words.empty() ? sym::empty : atom_getsym(&words[0]);
     if (what == gensym("linecount"))
         return true;
     if (what != gensym("setfont") || words.size() < 2)
         return false;
-    default_fontname = atom_getsym(&words[1]);
+    p->default_fontname = atom_getsym(&words[1]);
     if (double size = words.size() > 2 ? atom_getfloat(&words[2]) : 0; size >= 4)
-        default_fontsize = static_cast<float>(size);
+        p->default_fontsize = static_cast<float>(size);
     return true;
 }
 
@@ -276,7 +280,7 @@ int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noe
 
 // ---- the object maker's part ----------------------------------------------------------------------------------------
 
-// What belongs to the inlet or outlet that follows.
+// Keeps a comment for the inlet or outlet box that follows.
 static void* keep_comment(t_symbol*, int32_t argc, t_atom* argv)
 {
     auto* comment = binbuf_new();
@@ -294,10 +298,7 @@ void oldpatcher_init()
 
 void add_old_messages(kiv::Class<t_jpatcher>& c)
 {
-    c.on<&t_jpatcher::pop>("pop")
-        .on<&t_jpatcher::old_hidden>("hidden")
-        .on<&t_jpatcher::fasten>("fasten")
-        .on<&t_jpatcher::name_newest>("objectname");
+    c.on<end_patcher>("pop").on<add_hidden>("hidden").on<add_cord_with_corners>("fasten").on<name_newest_box>("objectname");
     for (auto& kind : box_kinds)
-        c.on<&t_jpatcher::old_box>(kind.selector);
+        c.on<add_box>(kind.selector);
 }

@@ -3,7 +3,7 @@
 
 #include "patcher/model/patcher.h"
 
-// Stands around the evaluation of such a text.
+// A scope around the evaluation of an old patcher text.
 class OldPatcherText {
 public:
     OldPatcherText();
@@ -21,8 +21,12 @@ private:
 // What the text has made before the object box that is to hold it, or null.
 t_object* take_object_from_text(t_symbol* name);
 
-// Into a patcher that is there. A whole text begins with a "#N vpatcher" of its own, which then means that patcher.
+// Evaluates a text into an existing patcher. A whole text begins with "#N vpatcher", which then means that patcher.
 int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noexcept;
+
+// "connect" and "window" have newer forms too: these two answer false when the words are not of the old one.
+bool connect_in_old_form(t_jpatcher* p, kiv::Atoms atoms);
+bool take_old_window_message(t_jpatcher* p, kiv::Atoms words);
 
 void add_old_messages(kiv::Class<t_jpatcher>& c);
 void oldpatcher_init();      // after the object maker

@@ -56,7 +56,7 @@ t_jpatcher* t_jpatcher::create(kiv::Atoms atoms)
     return p;
 }
 
-// The user hears of documents that a newer program has written.
+// Warns of a document that a newer version of the program has written.
 static void check_version(t_dictionary* d)
 {
     t_dictionary* version = nullptr;
@@ -76,7 +76,7 @@ void t_jpatcher::build(t_dictionary* d)
     attr_dictionary_process(this, d);
     if (dictionary_hasentry(d, sym::rect) && !dictionary_hasentry(d, sym::defrect))
         std::copy_n(rect, 4, defrect);
-    if (!class_space || class_space == sym::nobox)      // whose objects are no boxes
+    if (!class_space || class_space == sym::nobox)      // "nobox" objects can't be boxes
         class_space = sym::box;
     if (!dictionary_hasentry(d, sym::boxes))
         return;
@@ -89,7 +89,7 @@ void t_jpatcher::build(t_dictionary* d)
     loadbang_queueobject(this);
 }
 
-// What an array of {"box": {...}} or {"patchline": {...}} holds.
+// The inner dictionaries of an array of {"box": {...}} or {"patchline": {...}}.
 static std::vector<t_dictionary*> members(t_dictionary* d, t_symbol* array, t_symbol* key)
 {
     std::vector<t_dictionary*> found;
@@ -148,7 +148,7 @@ static void* construct(t_symbol* name, t_symbol* name_space, t_jpatcher* p, t_di
     if (!c || !class_is_ui(c))
         return nullptr;
     auto atoms = atoms_of(p, d);
-    int32_t first = c->flags & CLASS_FLAG_DICTIONARY ? 1 : 0;      // these take the dictionary alone
+    int32_t first = c->flags & CLASS_FLAG_DICTIONARY ? 1 : 0;      // such classes take only the dictionary
     return object_new_typed(name_space, name, 2 - first, &atoms[first]);
 }
 
@@ -262,7 +262,7 @@ template<class End> static void order(End*& first, const Places& places)
     *link = nullptr;
 }
 
-// They stand as their boxes do, from left to right.
+// Orders the patcher's inlets and outlets as their boxes stand, from left to right.
 void t_jpatcher::order_iolets()
 {
     Places places;

@@ -19,7 +19,7 @@ static void append_all(t_dictionary* d, t_symbol* array, t_symbol* key, const st
     dictionary_appendatoms(d, array, atoms.size(), atoms.data());
 }
 
-// The document begins with the topmost.
+// The document lists the topmost box first.
 void t_jpatcher::write_boxes(t_dictionary* d, const std::vector<t_jbox*>& listed)
 {
     std::vector<t_dictionary*> written;
@@ -82,7 +82,7 @@ static void write_attributes(t_jpatcher* p, t_dictionary* d)
     object_free(empty);
 }
 
-// The version that writes it, as the program's number has it: a digit each.
+// Writes the program's version, whose number has one digit for each part.
 void jpatcher_appendappversion(t_dictionary* d)
 {
     auto* version = dictionary_new();
@@ -103,7 +103,7 @@ void t_jpatcher::write(t_dictionary* d)
         jpatcher_appenddependencies(this, d);
 }
 
-// Into the dictionary of the box that holds it. What comes from a file stays there.
+// Writes the patcher into the dictionary of the box that holds it, unless the patcher comes from a file.
 void t_jpatcher::save_in_box(t_jbox*, t_dictionary* d)
 {
     if (is_abstraction || filepath != sym::empty)

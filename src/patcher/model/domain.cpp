@@ -1,3 +1,4 @@
+// Patcher domains: class namespaces with a maker of their own, and the graphs of their nodes and cords.
 #include "patcher/model/domain.h"
 
 #include <kiv/memory.h>
@@ -110,7 +111,7 @@ int32_t patcherdomain_node_free(void* x, t_symbol* domain, t_multinode* node) no
 
 // ---- inlets and outlets ---------------------------------------------------------------------------------------------
 
-// An array that ends with null, with as much of the old one as both have room for.
+// A new null-terminated array that begins with as many of the old entries as fit.
 template<class End> static End** new_array(int32_t size, End** old, int32_t old_size)
 {
     auto** array = static_cast<End**>(sysmem_newptrclear((size_t(size) + 1) * sizeof(End*)));
@@ -129,7 +130,8 @@ int32_t patcherdomain_makeinlets(void* x, int32_t count, void*** proxies, int32_
 
 int32_t patcherdomain_inlets_resize(void* x, int32_t count, void*** proxies, int32_t old_count) noexcept
 {
-    count = std::max(count, 1), old_count = std::max(old_count, 1);
+    count = std::max(count, 1);
+    old_count = std::max(old_count, 1);
     auto** old = *proxies;
     auto** array = new_array(count - 1, old, old_count - 1);
     if (!array)
@@ -161,7 +163,8 @@ int32_t patcherdomain_makeoutlets(void* x, int32_t count, t_outlet*** outlets, c
 
 int32_t patcherdomain_outlets_resize(void* x, int32_t count, t_outlet*** outlets, int32_t old_count, const char* type) noexcept
 {
-    count = std::max(count, 0), old_count = std::max(old_count, 0);
+    count = std::max(count, 0);
+    old_count = std::max(old_count, 0);
     auto** old = *outlets;
     auto** array = count > 0 ? new_array(count, old, old_count) : nullptr;
     if (count > 0 && !array)
@@ -215,7 +218,7 @@ int32_t patcherdomain_simple_connectionaccept(void* source, void* destination, i
         && !multinode_hasdescendant(edge.destination, edge.source);
 }
 
-// From right to left, and from the lowest up, as messages are sent.
+// Orders nodes as messages are sent: from right to left, and from the lowest up.
 static t_word comes_before(void* a, void* b)
 {
     auto end_of = [](void* edge) {

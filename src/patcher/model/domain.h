@@ -1,3 +1,4 @@
+// Making objects in a patcher whose class namespace has a maker of its own.
 #pragma once
 
 #include <kiv/object.h>

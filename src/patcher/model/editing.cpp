@@ -12,8 +12,9 @@
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/old_format.h"
 
-// ---- its file -------------------------------------------------------------------------------------------------------
+// ---- the patcher's file ---------------------------------------------------------------------------------------------
 
 void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
 {
@@ -30,7 +31,7 @@ void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
     jpatcher_patchernotify(this, sym::title);
 }
 
-// This build writes no documents. It makes a new, empty one; what has contents is never touched, and never called
+// This build saves no documents. It can create a new, empty one; an existing file is left alone, and is not reported as
 // saved.
 int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path)
 {
@@ -63,7 +64,7 @@ struct NamedCord {
 
 }
 
-// As in "oscillator 0 output 1".
+// Reads a cord from words such as "oscillator 0 output 1".
 static NamedCord read_cord(t_jpatcher* p, kiv::Atoms words)
 {
     if (words.size() != 4)
@@ -81,7 +82,7 @@ static void connect_named(t_jpatcher* p, kiv::Atoms words, bool is_hidden)
 
 void t_jpatcher::connect(t_symbol*, kiv::Atoms words)
 {
-    if (!old_connect(words))
+    if (!connect_in_old_form(this, words))
         connect_named(this, words, false);
 }
 
@@ -136,12 +137,18 @@ static void change_rects(t_jpatcher* p, kiv::Atoms atoms, void (*change)(t_rect&
 
 void t_jpatcher::move_boxes(t_symbol*, kiv::Atoms atoms)
 {
-    change_rects(this, atoms, [](t_rect& rect, double dx, double dy) { rect.x += dx, rect.y += dy; });
+    change_rects(this, atoms, [](t_rect& rect, double dx, double dy) {
+        rect.x += dx;
+        rect.y += dy;
+    });
 }
 
 void t_jpatcher::size_boxes(t_symbol*, kiv::Atoms atoms)
 {
-    change_rects(this, atoms, [](t_rect& rect, double dx, double dy) { rect.width += dx, rect.height += dy; });
+    change_rects(this, atoms, [](t_rect& rect, double dx, double dy) {
+        rect.width += dx;
+        rect.height += dy;
+    });
 }
 
 // "bringtofront" and its like are the boxes' own messages.
@@ -155,7 +162,7 @@ void t_jpatcher::set_layer(t_symbol* how, kiv::Atoms atoms)
     each_box(this, atoms, [&](t_jbox* b) { object_attr_setlong(b, sym::background, how == sym::includebg); });
 }
 
-// Objects that can be switched off, such as those for MIDI, are; in the patchers within, too, when that is asked.
+// Switches objects that can be disabled, such as those for MIDI, on or off; with `is_deep` also in subpatchers.
 void t_jpatcher::enable(int32_t flag, int32_t is_deep)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, this);
@@ -168,9 +175,9 @@ void t_jpatcher::enable(int32_t flag, int32_t is_deep)
     }
 }
 
-// ---- its window -----------------------------------------------------------------------------------------------------
+// ---- the patcher's window -------------------------------------------------------------------------------------------
 
-// The view asks the user what must be asked.
+// The view closes the window, so that it can ask the user first.
 void t_jpatcher::close_window()
 {
     for (auto* view : std::vector(m_views))
@@ -178,10 +185,10 @@ void t_jpatcher::close_window()
             object_method_typed(view, sym::wclose, 0, nullptr, nullptr);
 }
 
-// A whole message may stand in one text. What is said before there is a window waits for it.
+// Sends a message, which may be one symbol with blanks, to the window. Without a window the message waits for one.
 void t_jpatcher::window(t_symbol*, kiv::Atoms words)
 {
-    if (old_window(words))
+    if (take_old_window_message(this, words))
         return;
     std::vector<t_atom> atoms(words.begin(), words.end());
     if (atoms.size() == 1 && atoms[0].type == ATOM_SYMBOL)
@@ -205,12 +212,12 @@ t_word t_jpatcher::grab_focus(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.empty() || !is_box(atom_getobj(&atoms[0])) || m_views.empty())
         return 0;
-    tell_views(sym::boxnotify, sym::grabfocus, atoms[0].o);
+    notify_views(sym::boxnotify, sym::grabfocus, atoms[0].o);
     return 1;
 }
 
-// The answer leaves the object that passed the question on.
-void t_jpatcher::tell_path()
+// Sends the file's path from the outlet of the object that passed "path" on.
+void t_jpatcher::send_path()
 {
     auto* slot = reinterpret_cast<t_outlet**>(gensym("g_thispatcher_out2")->thing);
     if (slot && *slot && filepath != sym::empty)
@@ -221,7 +228,7 @@ void t_jpatcher::tell_path()
 
 static bool contains(std::string text, const char* wanted) { return strcasestr(text.c_str(), wanted) != nullptr; }
 
-// By what the user reads in a box or has named it.
+// The boxes whose text or scripting name contains the text.
 static std::vector<t_object*> boxes_with(t_jpatcher* p, const char* text)
 {
     std::vector<t_object*> found;
@@ -233,7 +240,7 @@ static std::vector<t_object*> boxes_with(t_jpatcher* p, const char* text)
     return found;
 }
 
-// Both results are new blocks for the caller: the boxes here, and the name and number for each patcher within that has some.
+// The caller frees both results: the matching boxes here, and a name and a count for each subpatcher with matches.
 void t_jpatcher::find_boxes(
     const char* text, int32_t, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers)
 {
@@ -251,7 +258,11 @@ void t_jpatcher::find_boxes(
             within.push_back(as_atom(own_name));
             within.push_back(as_atom(matches));
         };
-        traverse([](t_jpatcher* p, void* look_in) -> t_word { return (*static_cast<decltype(look)*>(look_in))(p), 0; }, &look);
+        auto visit = [](t_jpatcher* p, void* look_in) -> t_word {
+            (*static_cast<decltype(look)*>(look_in))(p);
+            return 0;
+        };
+        traverse(visit, &look);
     }
     auto hand_over = [](std::vector<t_atom>& atoms, t_atom** copy) {
         int32_t size = 0;

@@ -9,7 +9,7 @@
 #include "core/object/object_range.h"
 #include "patcher/model/patcher.h"
 
-// The queue runs through the objects in it, the newest first.
+// The queue is a list linked through its objects, the newest first.
 static t_object* newest;
 static bool is_dequeuing;
 
@@ -59,7 +59,7 @@ static void send_loadbang(t_object* x)
         object_method(x, sym::clean);
 }
 
-// The oldest first. A patcher may free others that wait: each is kept until it was served.
+// Empties the queue, the oldest first. Each object is retained until it is served, since a loadbang may free others.
 static std::vector<t_object*> take_queue()
 {
     std::vector<t_object*> waiting;
@@ -90,7 +90,11 @@ int32_t loadbang_sendtopatcher(t_jpatcher* p)
     if (!p)
         return 0;
     EventContext context(EVENTCONTEXT_LOADING, p, EVENTVARIANT_LOADBANG);
-    p->traverse([](t_jpatcher* inner, void*) -> t_word { return send_loadbang(inner), 0; }, nullptr);
+    auto visit = [](t_jpatcher* inner, void*) -> t_word {
+        send_loadbang(inner);
+        return 0;
+    };
+    p->traverse(visit, nullptr);
     if (is_object(p))
         send_loadbang(p);
     return 0;
@@ -128,7 +132,7 @@ static bool is_within(t_object* x, t_object* outer)
     return p != nullptr;
 }
 
-// What was made comes first. Others may wait, too: documents that it opened, and those of a time when nothing was sent.
+// The loaded patcher gets its loadbang first, then other waiting ones: documents it opened, and those of a suspension.
 Loading::~Loading()
 {
     if (!m_is_outermost)

@@ -8,13 +8,13 @@ inline char is_loadbang_always_sent = 0;      // whatever keys are down
 
 void loadbang_unqueueobject(t_object* x);
 void loadbang_clearqueue();
-int32_t loadbang_sendtopatcher(t_jpatcher* p);      // to the patchers in it first
+int32_t loadbang_sendtopatcher(t_jpatcher* p);      // subpatchers first
 
-// While it is suspended, patchers go on waiting when their load is over.
+// While loadbangs are suspended, patchers go on waiting when their load is over.
 void loadbang_suspend();
 void loadbang_resume();
 
-// Open as long as something is loaded.
+// A scope around the loading of a document.
 class Loading {
 public:
     Loading();

@@ -10,6 +10,7 @@
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
+#include "patcher/box/drag.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
 #include "patcher/settings/defaults.h"
@@ -23,7 +24,7 @@ static bool is_last_to_start(t_object* x)
     return name == sym::loadbang || name == sym::loadmess || name == sym::patcherargs;
 }
 
-// What remembers a state comes first, and what starts the program last. Patchers get their own "loadbang".
+// Presets get "loadbang" first, and objects that start the program last. Subpatchers get their own.
 void t_jpatcher::loadbang()
 {
     EventContext context(EVENTCONTEXT_LOADING, this, EVENTVARIANT_LOADBANG);
@@ -49,7 +50,7 @@ void t_jpatcher::closebang()
             object_method(x, sym::closebang);
 }
 
-// A box in the patcher may be sending this.
+// Frees the patcher later, since one of its boxes may be sending the message.
 void t_jpatcher::dispose()
 {
     defer_low(
@@ -97,12 +98,12 @@ void t_jpatcher::replace_object(t_jbox* b, t_object* x)
     std::erase_if(cords, [](auto* l) { return !l->is_whole(); });
     for (auto* l : cords)
         l->disconnect();
-    tell_pvars(b, false);
+    notify_pvars(b, false);
     auto* old = b->object;
     jbox_rebind(b, x);
     if (is_object(old) && old != b)
         object_free(old);
-    tell_pvars(b, true);
+    notify_pvars(b, true);
     for (auto* l : cords) {
         if (!is_object(l))
             continue;
@@ -124,7 +125,7 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
         dictionary_deleteentry(own, key);
     t_symbol* name = nullptr;
     bool has_same_name = dictionary_getsym(own, sym::varname, &name) == 0 && name == old->varname;
-    if (has_same_name)      // it is free when the old box has gone
+    if (has_same_name)      // the name is available only once the old box has gone
         dictionary_deleteentry(own, sym::varname);
     auto* made = make_box(own);
     object_free(own);
@@ -152,7 +153,7 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
     return made;
 }
 
-// A box, alone or as the first in a document.
+// The dictionary of a box: `d` itself, or the first box of a document.
 static t_dictionary* box_in(t_dictionary* d)
 {
     t_dictionary* found = nullptr;
@@ -162,7 +163,7 @@ static t_dictionary* box_in(t_dictionary* d)
     return dictionary_getdictionary(d, sym::box, &found) == 0 && found ? found : d;
 }
 
-// Either a box and the object that it holds from now on, or a dictionary and the boxes whose place is taken by what it says.
+// "replace" takes a box and its new object, or a dictionary and the boxes that its contents replace.
 void t_jpatcher::replace(t_symbol*, kiv::Atoms atoms)
 {
     auto* first = atoms.size() > 1 ? atom_getobj(&atoms[0]) : nullptr;
@@ -217,7 +218,7 @@ int32_t jpatcher_connectboxes(
 
 // ---- defaults -------------------------------------------------------------------------------------------------------
 
-// What stands as the user's defaults had it follows them. A holder of the patcher's own hides the program's.
+// Attributes that still have the old default follow a changed one. A patcher's own defaults hide the program's.
 void t_jpatcher::notify(t_symbol*, t_symbol* message, void*, void* data)
 {
     if (message != sym::defaultvaluechanged)
@@ -246,7 +247,7 @@ t_dictionary* t_jpatcher::overridden_prototype(t_class* c)
 
 // ---- attributes -----------------------------------------------------------------------------------------------------
 
-// What the views show, they are told of.
+// The setter for attributes that the views show: it notifies them.
 static int32_t set_shown(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
 {
     int32_t result = a->kind->set(p, a, argc, argv);
@@ -254,7 +255,7 @@ static int32_t set_shown(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* ar
     return result;
 }
 
-// It is the title while there is no other.
+// The name is the window's title while "title" is empty.
 static int32_t set_name(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
 {
     int32_t result = a->kind->set(p, a, argc, argv);
@@ -271,7 +272,7 @@ static int32_t set_arguments(t_jpatcher* p, t_attribute*, int32_t argc, t_atom* 
 {
     p->arguments.assign(argv, argv + std::max(argc, 0));
     for (auto& atom : p->arguments)
-        if (atom.type == ATOM_OBJECT)      // which is the document's
+        if (atom.type == ATOM_OBJECT)      // the object belongs to the document
             atom = as_atom(0);
     return 0;
 }
@@ -284,7 +285,7 @@ template<auto Read> static int32_t answer(t_jpatcher* p, t_attribute*, int32_t* 
 
 template<class Function> static t_method method(Function function) { return reinterpret_cast<t_method>(function); }
 
-// Made for the first who asks: most patchers are never edited.
+// The controller is made on first use: most patchers are never edited.
 static int32_t get_controller(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
 {
     if (!is_object(p->controller) && class_findbyname(sym::nobox, sym::jpatchercontroller))
@@ -295,9 +296,9 @@ static int32_t get_controller(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom
 
 static void add_computed(t_class* c)
 {
-    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     auto add = [&](const char* name, t_symbol* type, auto getter) {
-        class_addattr(c, attribute_new(name, type, told, method(getter), nullptr));
+        class_addattr(c, attribute_new(name, type, read_only, method(getter), nullptr));
     };
     add("firstobject", sym::object, answer<&t_jpatcher::first_object>);
     add("lastobject", sym::object, answer<&t_jpatcher::last_object>);
@@ -392,14 +393,14 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::invis>("invis")
         .on<&t_jpatcher::vis>("front")
         .on<&t_jpatcher::close_window>("wclose")
-        .on<&t_jpatcher::tell_path>("path")
+        .on<&t_jpatcher::send_path>("path")
         .on<&t_jpatcher::window>("window")
         .raw<&t_jpatcher::save_window>("savewindow")
         .on<&t_jpatcher::grab_focus>("grabfocus")
         .raw<&t_jpatcher::snap_to_grid>("snaptogrid_notify")
         .raw<&t_jpatcher::get_owner>("getassoc")
-        .raw<&t_jpatcher::drop_message>("drag_message")
-        .raw<&t_jpatcher::drop_attribute>("drag_attr_attrui")
+        .raw("drag_message", drop_message)
+        .raw("drag_attr_attrui", drop_attribute)
         .raw<&t_jpatcher::get_holder>("getvnewobj")
         .raw<&t_jpatcher::get_owner_of_patcher>("getparent")
         .raw<&t_jpatcher::find_boxes>("find")

@@ -1,3 +1,4 @@
+// The patcher's lists of boxes, cords and views, its ids and names, and its end.
 #include "patcher/model/patcher.h"
 
 #include <kiv/post.h>
@@ -25,7 +26,7 @@ t_jpatcher::t_jpatcher()
 {
 }
 
-// Once, and also in the patchers within, whose messages leave through cords that are about to go.
+// Sends "freebang" once, also in subpatchers, while the cords that their messages leave through are still there.
 void t_jpatcher::send_freebang()
 {
     if (std::exchange(m_has_sent_freebang, true))
@@ -40,7 +41,7 @@ void t_jpatcher::send_freebang()
     }
 }
 
-// What a patcher holds goes while its cords are still joined, so that its last messages arrive.
+// The boxes are freed while the cords are still joined, so that their last messages arrive.
 void t_jpatcher::closed()
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, this);
@@ -50,7 +51,7 @@ void t_jpatcher::closed()
 
     is_being_freed = true;
     auto all = boxes();
-    tell_views(sym::patchernotify, sym::free, nullptr);
+    notify_views(sym::patchernotify, sym::free, nullptr);
     for (auto* b : all)
         b->place->cords.clear();
     for (auto* l : lines())
@@ -112,7 +113,7 @@ void t_jpatcher::leave_box(t_jbox* b)
     if (!is_being_freed) {
         if (new_boxes)
             std::erase(*new_boxes, b);
-        tell_pvars(b, false);
+        notify_pvars(b, false);
         for (auto* l : std::vector(b->place->cords))
             object_free(l);
         unlink(b, m_backmost, m_frontmost);
@@ -192,16 +193,16 @@ t_symbol* t_jpatcher::unique_name(t_symbol* wanted, const t_jbox* for_whom) cons
 
 void t_jpatcher::set_name(t_jbox* b, t_symbol* name)
 {
-    tell_pvars(b, false);
+    notify_pvars(b, false);
     if (box_by_name(b->varname) == b)
         m_names.erase(b->varname);
     b->varname = name;
     if (name != sym::empty)
         m_names[name] = b;
-    tell_pvars(b, true);
+    notify_pvars(b, true);
 }
 
-void t_jpatcher::tell_pvars(const t_jbox* b, bool is_there)
+void t_jpatcher::notify_pvars(const t_jbox* b, bool is_there)
 {
     if (b->varname == sym::empty || is_being_freed || m_pvars.empty())
         return;
@@ -337,7 +338,7 @@ void t_jpatcher::redraw(void* x, void*)
         return;
     for (auto* b : p->boxes())
         if (char state = is_object(b) ? std::exchange(b->redrawstate, char(0)) : 0)
-            p->tell_views(sym::boxnotify, state == 2 ? sym::redraw : sym::redrawcontents, b);
+            p->notify_views(sym::boxnotify, state == 2 ? sym::redraw : sym::redrawcontents, b);
 }
 
 // A patcher that nobody has looked at yet gets its first view.
@@ -370,7 +371,7 @@ int32_t t_jpatcher::window_view_count() const
         [](auto* view) { return object_attr_get(view, sym::viewownswindow) && object_attr_getlong(view, sym::viewownswindow); }));
 }
 
-void t_jpatcher::tell_box_listeners(t_symbol* message, t_jbox* b)
+void t_jpatcher::notify_box_listeners(t_symbol* message, t_jbox* b)
 {
     for (auto* x : std::vector(box_listeners))
         if (is_object(x) && zgetfn(x, message))
@@ -379,7 +380,7 @@ void t_jpatcher::tell_box_listeners(t_symbol* message, t_jbox* b)
 
 t_object* t_jpatcher::nth_view(int32_t index) const { return index >= 0 && index < view_count() ? m_views[index] : nullptr; }
 
-void t_jpatcher::tell_views(t_symbol* kind, t_symbol* message, t_object* x)
+void t_jpatcher::notify_views(t_symbol* kind, t_symbol* message, t_object* x)
 {
     if (m_views.empty())
         return;
@@ -394,23 +395,23 @@ int32_t jpatcher_patchernotify(t_jpatcher* p, t_symbol* message) noexcept
 {
     if (!p)
         return -1;
-    p->tell_views(sym::patchernotify, message, nullptr);
+    p->notify_views(sym::patchernotify, message, nullptr);
     return 0;
 }
 
-// What another thread tells waits for the main thread, and goes with the box.
+// A notification from another thread is deferred to the main thread, and dropped if the box is freed first.
 int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noexcept
 {
     if (!b || !p)
         return -1;
     if (on_main_thread())
-        p->tell_views(sym::boxnotify, message, b);
+        p->notify_views(sym::boxnotify, message, b);
     else
         defer_low(
             b,
             [](void* word, t_symbol* message, int32_t, t_atom*) {
                 auto* b = as_box(static_cast<t_object*>(word));
-                b->patcher->tell_views(sym::boxnotify, message, b);
+                b->patcher->notify_views(sym::boxnotify, message, b);
             },
             message, 0, nullptr);
     return 0;
@@ -449,19 +450,19 @@ uint32_t jpatcher_get_filetypecode(t_jpatcher* p) noexcept
 
 void jpatcher_getboxdescription(t_jpatcher* p, char* text) noexcept
 {
-    constexpr size_t room = 512;
+    constexpr size_t capacity = 512;
     *text = 0;
     auto* holder = p && p->box ? as_box(p->box) : nullptr;
     if (!holder)
         return;
     if (!isnewex(holder)) {
-        std::snprintf(text, room, "%s %s", object_classname(holder)->name, p->filename->name);
+        std::snprintf(text, capacity, "%s %s", object_classname(holder)->name, p->filename->name);
     } else if (p->is_abstraction) {
-        std::snprintf(text, room, "abstraction %s", p->filename->name);
+        std::snprintf(text, capacity, "abstraction %s", p->filename->name);
     } else {
         auto words = box_text(holder);
         auto first = words.find(' ');
-        std::snprintf(text, room, "subpatcher %s", first == words.npos ? "" : words.c_str() + first + 1);
+        std::snprintf(text, capacity, "subpatcher %s", first == words.npos ? "" : words.c_str() + first + 1);
     }
 }
 

@@ -1,5 +1,5 @@
 // The patcher behind t_jpatcher: it owns its boxes, from back to front, and the cords between them, and finds boxes by
-// id and by name. Whatever is changed here is told to the views at once. Boxes and patchers may be freed by any message
+// id and by name. The views are notified of every change at once. Boxes and patchers may be freed by any message
 // that is sent: loops that send walk a copy, in an event context, and skip what is no longer there.
 #pragma once
 
@@ -22,7 +22,7 @@
 struct t_boxplace {
     t_jbox* behind = nullptr;
     t_jbox* before = nullptr;              // nearer to the front
-    std::vector<t_jpatchline*> cords;      // that leave or enter the box
+    std::vector<t_jpatchline*> cords;      // those that leave or enter the box
 };
 
 struct PatcherError {
@@ -52,6 +52,7 @@ struct t_jpatcher : kiv::Object {
     t_object* first_object() const { return m_backmost; }
     t_object* last_object() const { return m_frontmost; }
     t_object* first_line() const;
+    t_jpatchline* last_line() const { return m_last_line; }
     int32_t box_count() const { return m_box_count; }
     int32_t background_count() const;
     std::vector<t_jbox*> boxes() const;      // a copy, from back to front
@@ -65,14 +66,14 @@ struct t_jpatcher : kiv::Object {
     void set_id(t_jbox* b, t_symbol* wanted);      // the empty symbol for any
     t_jbox* box_by_name(t_symbol* name) const;
     t_symbol* unique_name(t_symbol* wanted, const t_jbox* for_whom) const;
-    void set_name(t_jbox* b, t_symbol* name);      // which is unique already
+    void set_name(t_jbox* b, t_symbol* name);      // the name must be unique already
 
-    // Each pvar follows a name. It hears that the named object is there, and before it goes.
+    // Each pvar follows a name. It is notified when the named object appears, and before that object goes.
     void add_pvar(t_object* pvar) { m_pvars.push_back(pvar); }
     void delete_pvar(t_object* pvar) { std::erase(m_pvars, pvar); }
-    void tell_pvars(const t_jbox* b, bool is_there);
+    void notify_pvars(const t_jbox* b, bool is_there);
 
-    // ---- contents (patcher/document/read.cpp) --------------------------------------------------------------------------------
+    // ---- contents (patcher/document/read.cpp) -----------------------------------------------------------------------
     void load_contents(t_dictionary* d);
     t_jbox* make_box(t_dictionary* d);
     t_jpatchline* make_line(t_dictionary* d);
@@ -80,7 +81,7 @@ struct t_jpatcher : kiv::Object {
     void translate(t_symbol* old_name, t_symbol* new_name);
     void order_iolets();
 
-    // ---- as a document (patcher/document/write.cpp) ------------------------------------------------------------------------
+    // ---- as a document (patcher/document/write.cpp) -----------------------------------------------------------------
     void write(t_dictionary* d);
     void write_boxes(t_dictionary* d, const std::vector<t_jbox*>& listed);
     void write_lines(t_dictionary* d, const std::vector<t_jpatchline*>& listed);
@@ -90,7 +91,7 @@ struct t_jpatcher : kiv::Object {
     std::vector<t_jpatchline*> lines() const;
     void enter_line(t_jpatchline* l);
     void leave_line(t_jpatchline* l);
-    void cords_moved(t_jbox* b);      // those of a box that moved; while moves are gathered, later
+    void cords_moved(t_jbox* b);      // the cords of a moved box follow; deferred by GatheredMoves
 
     // ---- surroundings -----------------------------------------------------------------------------------------------
     t_jpatcher* parent() const;
@@ -104,17 +105,21 @@ struct t_jpatcher : kiv::Object {
     void remove_view(t_object* view);
     t_object* first_view() const { return m_views.empty() ? nullptr : m_views.front(); }
     int32_t view_count() const { return static_cast<int32_t>(m_views.size()); }
-    int32_t window_view_count() const;      // that have a window of their own
+    int32_t window_view_count() const;      // the views that have a window of their own
     t_object* nth_view(int32_t index) const;
-    void tell_box_listeners(t_symbol* message, t_jbox* b);
-    void tell_views(t_symbol* kind, t_symbol* message, t_object* x);
+    void notify_box_listeners(t_symbol* message, t_jbox* b);
+    void notify_views(t_symbol* kind, t_symbol* message, t_object* x);
 
     // ---- messages (messages.cpp) -----------------------------------------------------------------------------
     void loadbang();
     void closebang();
     void send_freebang();
     void clean() { dirty = 0; }
-    t_word next_loadbang(t_object** next) { return *next = m_next_loadbang, 0; }
+    t_word next_loadbang(t_object** next)
+    {
+        *next = m_next_loadbang;
+        return 0;
+    }
     void set_next_loadbang(t_object* next) { m_next_loadbang = next; }
     int32_t new_object(t_symbol*, kiv::Atoms atoms, t_atom* answer);
     int32_t new_line(t_symbol*, kiv::Atoms atoms, t_atom* answer);
@@ -123,14 +128,14 @@ struct t_jpatcher : kiv::Object {
     t_jbox* replace_box(t_jbox* old, t_dictionary* d);
     void replace_object(t_jbox* b, t_object* x);      // with the cords that still fit
     void close_window();
-    void window(t_symbol*, kiv::Atoms words);      // to its window; kept for it until there is one
+    void window(t_symbol*, kiv::Atoms words);      // passed to the window, once there is one
     void save_window(t_object* text, t_object* receiver);
     void snap_to_grid() { jpatcher_patchernotify(this, sym::snaptogrid); }
     t_word grab_focus(t_symbol*, kiv::Atoms atoms);
     t_object* get_owner(t_object** out) const { return out ? *out = owner : owner; }
     void get_holder(t_object** out) const { *out = box; }
     void get_owner_of_patcher(t_object** out) const { *out = owner; }
-    void tell_path();
+    void send_path();
     void find_boxes(
         const char* text, int32_t flags, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers);
     void vis();
@@ -143,7 +148,7 @@ struct t_jpatcher : kiv::Object {
     t_word traverse(t_word (*function)(t_jpatcher*, void*), void* argument);
     t_word traverse_unique(t_patcher_function function, void* data, t_hashtab* visited, int32_t* stop);
     void notify(t_symbol*, t_symbol* message, void* sender, void* data);
-    t_dictionary* overridden_prototype(t_class* c);      // good until the next is asked for
+    t_dictionary* overridden_prototype(t_class* c);      // valid until the next call
     t_jbox* named_box(t_symbol* name) { return box_by_name(name); }
     void dispose();
 
@@ -158,19 +163,6 @@ struct t_jpatcher : kiv::Object {
     void order_boxes(t_symbol* how, kiv::Atoms atoms);
     void set_layer(t_symbol* how, kiv::Atoms atoms);
     void enable(int32_t flag, int32_t is_deep);
-
-    // ---- lines of older texts (patcher/document/old_format.cpp) ----------------------------------------------------------------------
-    t_object* pop();
-    void old_box(t_symbol* selector, kiv::Atoms atoms);
-    void old_hidden(t_symbol*, kiv::Atoms atoms);
-    bool old_connect(kiv::Atoms atoms);            // false when it isn't one
-    void fasten(t_symbol*, kiv::Atoms atoms);      // with corners
-    bool old_window(kiv::Atoms words);             // false when it isn't one
-    void name_newest(t_symbol* name);
-
-    // ---- things that are dropped on it (patcher/box/drag.cpp): they answer the box that was made --------------------------------
-    t_jbox* drop_message(struct t_jdrag* drag, int32_t index, void* view);
-    t_jbox* drop_attribute(struct t_jdrag* drag, int32_t index, void* view);
 
     // ---- attributes, under their own names --------------------------------------------------------------------------
     double rect[4] { 0, 0, 640, 480 };
@@ -224,19 +216,19 @@ struct t_jpatcher : kiv::Object {
     t_symbol* defaultfocusbox = sym::empty;
     int32_t showrootpatcherontab = 1;
     t_object* controller = nullptr;
-    t_object* owner = nullptr;      // stands behind it
-    t_object* box = nullptr;        // that holds it
+    t_object* owner = nullptr;      // the object that the patcher belongs to
+    t_object* box = nullptr;        // the box that holds the patcher
 
     std::vector<t_atom> arguments;         // "#1" in its boxes is arguments[1]
     std::vector<PatcherError> errors;      // the oldest is shown
     std::vector<PatcherDependency> dependencies;
     std::vector<t_object*> box_listeners;      // hear where the mouse is: "boxmouseenter", "boxmousemove", "boxmouseleave"
-    std::optional<std::vector<t_jbox*>> new_boxes;      // while it is there, it takes note of each box that is made
+    std::optional<std::vector<t_jbox*>> new_boxes;      // while set, collects each box that is made
     jbox_drawparams iolets { 3, 0, 3, 0, 0, 0, 1, { 1, 1, 1, 0 }, { 0.572549, 0.572549, 0.572549, 1 } };
     float inlet_corner_radius = 3;
     double paste_offset[2] {};
     bool is_abstraction = false;      // made from a file, for a box
-    bool is_reboxable = false;        // its file is open to be changed: with its window goes the view, not the patcher
+    bool is_reboxable = false;        // opened for editing: closing the window frees only the view
     bool creates_hidden = false;
     bool is_being_freed = false;
 
@@ -261,7 +253,7 @@ private:
     t_dictionary* m_prototype = nullptr;
     bool m_has_sent_freebang = false;
     std::vector<std::vector<t_atom>> m_window_messages;
-    std::atomic<t_object*> m_redraw_task = nullptr;      // there as soon as anybody could see the patcher
+    std::atomic<t_object*> m_redraw_task = nullptr;      // made when the patcher first gets a view
 };
 
 // While it lives, boxes may move as often as they like: each cord that touches one of them follows once, at the end.

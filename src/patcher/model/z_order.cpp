@@ -55,8 +55,10 @@ static void send_backward(t_jbox* b)
 
 int32_t jbox_orderbefore(t_jbox* b, t_jbox* other)
 {
-    if (!other)
-        return jbox_bringtofront(b), 0;
+    if (!other) {
+        jbox_bringtofront(b);
+        return 0;
+    }
     if (other->patcher != b->patcher || other == b)
         return -1;
     move(b, other);
@@ -65,8 +67,10 @@ int32_t jbox_orderbefore(t_jbox* b, t_jbox* other)
 
 static int32_t order_after(t_jbox* b, t_jbox* other)
 {
-    if (!other)
-        return jbox_sendtoback(b), 0;
+    if (!other) {
+        jbox_sendtoback(b);
+        return 0;
+    }
     if (other->patcher != b->patcher || other == b)
         return -1;
     move(b, other->place->before);
@@ -82,10 +86,12 @@ template<auto Function> struct Word;
 template<class R, class... Args, R (*Function)(t_jbox*, Args...)> struct Word<Function> {
     static t_word call(t_jbox* b, Args... args)
     {
-        if constexpr (std::is_void_v<R>)
-            return Function(b, args...), 0;
-        else
+        if constexpr (std::is_void_v<R>) {
+            Function(b, args...);
+            return 0;
+        } else {
             return Function(b, args...);
+        }
     }
 };
 

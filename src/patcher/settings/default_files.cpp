@@ -97,7 +97,8 @@ void Defaults::dump_class(t_symbol* name, kiv::Optional<t_symbol*> name_space)
     hashtab_objfunall(
         real(c)->attributes,
         [](void* a, void* function) -> t_word {
-            return (*static_cast<decltype(add)*>(function))(static_cast<t_attribute*>(a)), 0;
+            (*static_cast<decltype(add)*>(function))(static_cast<t_attribute*>(a));
+            return 0;
         },
         &add);
     auto* file = dictionary_new();
@@ -110,7 +111,7 @@ void Defaults::dump_class(t_symbol* name, kiv::Optional<t_symbol*> name_space)
 
 // ---- values ---------------------------------------------------------------------------------------------------------
 
-// Values of classes that are not there yet wait for them.
+// Values for a class that is not registered yet are kept until it is.
 bool Defaults::read(const char* file_name, t_pathid folder)
 {
     t_dictionary *file = nullptr, *values = nullptr;

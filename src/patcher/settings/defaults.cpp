@@ -13,7 +13,7 @@
 #include "patcher/model/patcher.h"
 #include "patcher/settings/defaults_object.h"
 
-// Every box that is made asks for all of its attributes.
+// Must be fast: every new box asks for the default names of all its attributes.
 t_symbol* default_name(t_symbol* class_name, t_symbol* attribute)
 {
     struct Hash {
@@ -128,7 +128,7 @@ void Defaults::define(t_symbol* name, const DefaultDescription& about, kiv::Atom
         put_atoms(dictionary_prototypefromclass(object_class(this)), name, usual);
 }
 
-// What was read from a file before the class was there has a value, and nothing else.
+// Completes a default that was read from a file before its class was registered, and so has only a value.
 void Defaults::complete(t_symbol* name, t_class* c, t_attribute* attribute, kiv::Atoms usual)
 {
     auto* a = object_attr_get(this, name);
@@ -195,7 +195,7 @@ void defaults_applychange(t_object* x, const t_defaultchange* change)
         object_attr_setvalueof(x, change->attribute, change->count, change->values);
 }
 
-// The class's own prototype has what each was defined with.
+// Resets every default to the value in its class's own prototype.
 void Defaults::reset()
 {
     auto* prototype = dictionary_prototypefromclass(object_class(this));
@@ -237,7 +237,7 @@ static Defaults* holder_of(t_object* x)
 
 // ---- reading --------------------------------------------------------------------------------------------------------
 
-// An object's own holder stands in the place of its patcher's, whether or not it has this default.
+// An object's own defaults replace its patcher's, whether or not they include this one.
 static t_atomarray* default_of(t_object* x, t_symbol* attribute)
 {
     auto* name = default_name(object_classname(x), attribute);
@@ -311,7 +311,11 @@ static t_symbol* toolbar() { return gensym("defaultswindow"); }
 static t_word tab_height() { return 30; }
 static const char* tab_extras() { return "@scrollmode 1 @tabcolor 0.9 0.9 0.9 1."; }
 static void inspector_color(t_object*, t_jrgba* color) { *color = { 0.9, 0.9, 0.9, 1 }; }
-static void inspector_rect(t_object*, t_rect* rect) { rect->width = 500, rect->height = 400; }
+static void inspector_rect(t_object*, t_rect* rect)
+{
+    rect->width = 500;
+    rect->height = 400;
+}
 static void customize(t_object*, t_object* inspector) { object_attr_setlong(inspector, gensym("name_width"), 240); }
 
 void Defaults::set_up()

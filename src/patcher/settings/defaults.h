@@ -6,7 +6,7 @@
 #include <kiv/geometry.h>
 #include <kiv/object.h>
 
-// What those who are attached to a holder hear with "defaultvaluechanged", before it changes.
+// The data of the "defaultvaluechanged" notification, which is sent before the default changes.
 struct t_defaultchange {
     t_object* defaults;
     int32_t old_count;
@@ -33,4 +33,4 @@ void defaults_sethooks();
 bool defaults_startup();      // reads the definitions, and what the user has changed
 void defaults_save();         // when the program ends
 
-void patcher_forgetdefaults(t_object* patcher);      // it is being freed
+void patcher_forgetdefaults(t_object* patcher);      // called when the patcher is freed

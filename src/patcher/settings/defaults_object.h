@@ -1,5 +1,5 @@
-// The object behind defaults.h. An attribute of it holds what describes a default; the values stand here, since an
-// attribute can't own a list.
+// The object behind defaults.h. Each of its attributes describes one default; the values are kept in the object, since
+// an attribute can't own a list.
 #pragma once
 
 #include <kiv/atomarray.h>

@@ -9,7 +9,7 @@
 
 static std::unordered_map<t_symbol*, SymbolMap> labels;
 
-// A class that stands there twice has what was said last.
+// For a class that the file lists twice, the last entry wins.
 int32_t localize_readfile(t_pathid folder)
 {
     constexpr const char* name = "kivelements.json";

@@ -1,4 +1,4 @@
-// What the user reads in the place of a name that the program uses within: of the steps that can be undone, for example.
+// Labels that the user reads in the place of internal names, for example those of the steps that can be undone.
 // The labels stand in the file "kivelements.json" of the folder "interfaces".
 #pragma once
 
@@ -7,5 +7,5 @@
 void localize_init();
 int32_t localize_readfile(t_pathid folder);
 
-// The identifier itself, and -1, when it has no label.
+// Without a label, gives the identifier itself and returns -1.
 int32_t localize_lookup(t_symbol* class_name, t_symbol* identifier, const char** text);

@@ -43,7 +43,7 @@ int32_t patcher_removedefault(t_object* patcher, t_symbol* key) noexcept
     return found != values.end() && found->second.erase(patcher) ? 0 : -1;
 }
 
-// Another patcher may come to lie at its address.
+// A freed patcher's values must go, since a new patcher may get its address.
 void patcher_forgetdefaults(t_object* patcher)
 {
     for (auto& [key, by_patcher] : values)

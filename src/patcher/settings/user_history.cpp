@@ -19,7 +19,7 @@ struct Entry {
     t_symbol* text;
     t_symbol* kind;
     t_symbol* other_text;
-    uint32_t date;      // in the file with the sign that its bits happen to have
+    uint32_t date;      // written to the file as a signed number
 };
 
 using Histories = std::map<t_symbol*, std::vector<Entry>>;
@@ -68,7 +68,7 @@ Histories read()
     return histories;
 }
 
-Histories* known = nullptr;      // once anybody has asked
+Histories* known = nullptr;      // read on first use
 
 Histories& histories()
 {

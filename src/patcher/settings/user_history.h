@@ -1,5 +1,5 @@
-// What the user has typed before, to complete what he types now: the words in object boxes ("newobj") and other kinds. It is
-// kept from one run to the next. On the main thread only.
+// What the user has typed before, for autocompletion: the words in object boxes ("newobj") and other kinds. The history
+// is kept from one run to the next. Main thread only.
 #pragma once
 
 #include <kiv/symbol.h>

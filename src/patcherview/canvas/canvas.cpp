@@ -82,7 +82,7 @@ void PatcherComponent::removeBox(t_jbox* b)
     requestLayout();
 }
 
-// The library goes through its components while it paints them, and a box may be freed by its own "paint".
+// JUCE goes through the components while it paints them, and a box may be freed by its own "paint": delete it later then.
 void PatcherComponent::retire(std::unique_ptr<juce::Component> c)
 {
     if (!PaintContext::is_painting())

@@ -9,7 +9,7 @@ using juce::Colour;
 
 static Colour color_from(const double (&c)[4]) { return color_of({ c[0], c[1], c[2], c[3] }); }
 
-// Seen on the colour, whether that is light or dark.
+// A colour that can be seen on the given one, whether that is light or dark.
 static Colour contrasting(Colour c, float amount)
 {
     bool is_light = c.getRed() + c.getGreen() + c.getBlue() >= 384;

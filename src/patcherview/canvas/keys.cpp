@@ -9,12 +9,12 @@
 #include "system/events/event_context.h"
 #include "ui/input/keyboard.h"
 
-// Told as pressed and not yet as released, by any canvas.
+// Keys that any canvas has reported as pressed and not yet as released.
 static std::vector<juce::KeyPress> keys_down;
 
-static void tell_all(int32_t (*tell)(int32_t, int32_t, int32_t, int32_t), const juce::KeyPress& key)
+static void send_to_key_listeners(int32_t (*send)(int32_t, int32_t, int32_t, int32_t), const juce::KeyPress& key)
 {
-    tell(jkeyboard_keypress_tokeycode(key), key.getKeyCode(), modifiers_of(key.getModifiers()),
+    send(jkeyboard_keypress_tokeycode(key), key.getKeyCode(), modifiers_of(key.getModifiers()),
         jkeyboard_keycode_fromjuce(key.getKeyCode()));
 }
 
@@ -35,7 +35,7 @@ bool PatcherComponent::handleKey(const juce::KeyPress& key)
     bool is_inside_another = self && findParentComponentOfClass<PatcherComponent>();
     if (self && !is_inside_another && std::find(keys_down.begin(), keys_down.end(), key) == keys_down.end()) {
         keys_down.push_back(key);
-        tell_all(kiv_unicodekeydown, key);
+        send_to_key_listeners(kiv_unicodekeydown, key);
     }
     return is_used;
 }
@@ -61,7 +61,7 @@ void PatcherComponent::releaseKeys(bool (*is_released)(const juce::KeyPress& key
         if (!self || !is_released(key))
             continue;
         std::erase(keys_down, key);
-        tell_all(kiv_unicodekeyup, key);
+        send_to_key_listeners(kiv_unicodekeyup, key);
         if (self)
             forward_key(view, sym::keyup, key);
     }

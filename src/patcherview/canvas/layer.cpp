@@ -26,8 +26,16 @@ public:
         g.setOpacity(1);
         g.drawImageAt(m_image, 0, 0);
     }
-    bool invalidateAll() override { return m_valid.clear(), true; }
-    bool invalidate(const juce::Rectangle<int>& area) override { return m_valid.subtract(area), true; }
+    bool invalidateAll() override
+    {
+        m_valid.clear();
+        return true;
+    }
+    bool invalidate(const juce::Rectangle<int>& area) override
+    {
+        m_valid.subtract(area);
+        return true;
+    }
     void releaseResources() override
     {
         m_image = {};
@@ -77,7 +85,7 @@ private:
         m_valid = m_area;
     }
 
-    // ---- tiles, since most of the layer is empty, and nothing takes as long to copy as something
+    // ---- tiles: most of the layer is empty, and only the tiles with something on them are copied
     static constexpr int tile_width = 32, tile_height = 8;      // in pixels
 
     juce::Rectangle<int> tiles_in(juce::Rectangle<int> pixels) const

@@ -71,8 +71,8 @@ t_rect PatcherComponent::boundsOfContents() const
     return { all.left, all.top, all.right - all.left, all.bottom - all.top };
 }
 
-// What can be seen at this moment always belongs to it, so the view never jumps. The room that a scroll bar takes must not call
-// for the other one.
+// Sets the extent that can be scrolled over. The visible area always belongs to it, so the view never jumps. The space that one
+// scroll bar takes must not call for the other one.
 void PatcherComponent::updateLayout()
 {
     m_retired.clear();
@@ -85,7 +85,7 @@ void PatcherComponent::updateLayout()
 
     double zoom = transform.zoom(), width = getWidth() / zoom, height = getHeight() / zoom;
     double bar = m_viewport.getScrollBarThickness() / zoom;
-    auto exceeds = [&](double from, double to, double room) { return to - from > room; };
+    auto exceeds = [&](double from, double to, double space) { return to - from > space; };
     bool is_wide = m_viewport.isHorizontalScrollBarShown() && exceeds(extent.left, extent.right, width);
     bool is_high = m_viewport.isVerticalScrollBarShown() && exceeds(extent.top, extent.bottom, height - (is_wide ? bar : 0));
     is_wide |= is_high && m_viewport.isHorizontalScrollBarShown() && exceeds(extent.left, extent.right, width - bar);
@@ -133,7 +133,7 @@ void PatcherComponent::scrollToCanvasPoint(t_pt p, bool is_animated)
     m_viewport.constrainViewPosition();
 }
 
-// No further than is needed.
+// The new start of the visible range along one axis: it moves no further than is needed to show the wanted range.
 static double scrolled(double seen, double seen_size, double shown, double shown_size)
 {
     if (shown < seen)
@@ -158,7 +158,7 @@ void PatcherComponent::visibleAreaChanged()
 
 // ---- zoom -----------------------------------------------------------------------------------------------------------
 
-// What stands in the middle stays there.
+// Zooms around the middle of the visible area.
 void PatcherComponent::setZoom(double zoom)
 {
     constexpr double least = 0.01, most = 100;
@@ -212,7 +212,7 @@ juce::Image PatcherComponent::paintToImage(t_rect area)
     return image;
 }
 
-// The viewport covers everything, but while the window grows.
+// The viewport covers the whole canvas, except while the window grows.
 void PatcherComponent::paint(juce::Graphics& g)
 {
     g.excludeClipRegion(m_viewport.getBounds());

@@ -30,10 +30,10 @@ void PatcherViewport::timerCallback()
 void PatcherViewport::constrainViewPosition()
 {
     auto* content = getViewedComponent();
-    auto room = [](int content, int seen) { return std::max(0, content - seen); };
+    auto scroll_range = [](int content, int seen) { return std::max(0, content - seen); };
     auto place = targetPosition();
-    juce::Point<int> inside(std::clamp(place.x, 0, room(content->getWidth(), getViewWidth())),
-        std::clamp(place.y, 0, room(content->getHeight(), getViewHeight())));
+    juce::Point<int> inside(std::clamp(place.x, 0, scroll_range(content->getWidth(), getViewWidth())),
+        std::clamp(place.y, 0, scroll_range(content->getHeight(), getViewHeight())));
     if (isTimerRunning())
         m_target = inside;
     else

@@ -23,12 +23,12 @@ public:
     }
     using ComponentMovementWatcher::componentMovedOrResized;
     using ComponentMovementWatcher::componentVisibilityChanged;
-    void componentMovedOrResized(bool, bool) override { tell(sym::boxscreenrectchanged); }
-    void componentPeerChanged() override { tell(sym::boxscreenrectchanged); }
-    void componentVisibilityChanged() override { tell(sym::boxvisibilitychanged, int32_t(m_component.isShowing())); }
+    void componentMovedOrResized(bool, bool) override { send(sym::boxscreenrectchanged); }
+    void componentPeerChanged() override { send(sym::boxscreenrectchanged); }
+    void componentVisibilityChanged() override { send(sym::boxvisibilitychanged, int32_t(m_component.isShowing())); }
 
 private:
-    template<class... Words> void tell(t_symbol* selector, Words... words)
+    template<class... Words> void send(t_symbol* selector, Words... words)
     {
         EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_WINDOW);
         if (is_object(m_box) && zgetfn(m_box, selector))

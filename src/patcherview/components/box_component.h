@@ -26,8 +26,8 @@ public:
     // ---- what the canvas hands on -----------------------------------------------------------------------------------
     void lockChanged();
     void presentationChanged();
-    void refreshClicks();      // what of the box takes them
-    void refreshFocus();       // and whether it takes the keyboard
+    void refreshClicks();      // which parts of the box take clicks
+    void refreshFocus();       // whether the box takes the keyboard
     void refreshBuffering();
     void redraw(double margin);      // the box itself, with so much around it, in canvas units
     void invalidateFrame();
@@ -89,15 +89,15 @@ private:
     PatcherComponent& m_canvas;
     t_patcherview* m_view;
     t_jbox* m_box;
-    TextfieldComponent* m_text_field = nullptr;      // a child, as the next
+    TextfieldComponent* m_text_field = nullptr;      // a child component, as is m_contained
     juce::Component* m_contained = nullptr;
     bool m_contained_takes_clicks = false;      // in a locked view
     bool m_contained_children_take_clicks = false;
     std::unique_ptr<juce::ComponentMovementWatcher> m_movement_watcher;
     std::vector<t_boxlayer*> m_layers;
     jbox_drawparams m_painted_background {}, m_painted_frame {};
-    bool m_has_focus = false;      // and the box was told
+    bool m_has_focus = false;      // as last reported to the box
     bool m_has_files_over = false;
-    bool m_mouse_is_down = false;                             // on the object, which was told
+    bool m_mouse_is_down = false;                             // the object got "mousedown" and waits for "mouseup"
     juce::Point<float> m_press_place, m_last_drag_place;      // on the screen, while the box hears of distances
 };

@@ -76,7 +76,7 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
     e.source.enableUnboundedMouseMovement(true, false);
 }
 
-// The pointer is hidden then, and never comes to an edge of the screen.
+// Sends "mousedragdelta". The pointer is hidden meanwhile, and never comes to an edge of the screen.
 void BoxComponent::dragByDeltas(const juce::MouseEvent& e)
 {
     auto place = e.source.getScreenPosition();
@@ -126,7 +126,7 @@ void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
 
 // ---- the pointer over the box ---------------------------------------------------------------------------------------
 
-// The clue window says more than there is room for beside the pointer.
+// Shows the box's hint in the clue window, which has more space than a tooltip.
 static void show_clue(t_jbox* b)
 {
     if (!b->hint || !*b->hint)
@@ -151,7 +151,7 @@ void BoxComponent::mouseMove(const juce::MouseEvent& e)
     if (m_canvas.handleBoxMouseMove(e, *this))
         sendMouse(sym::mousemove, e.position, e.mods);
     if (self)
-        m_box->patcher->tell_box_listeners(sym::boxmousemove, m_box);
+        m_box->patcher->notify_box_listeners(sym::boxmousemove, m_box);
 }
 
 void BoxComponent::mouseEnter(const juce::MouseEvent& e)
@@ -162,7 +162,7 @@ void BoxComponent::mouseEnter(const juce::MouseEvent& e)
     if (m_canvas.handleBoxMouseEnter(e, *this))
         sendMouse(sym::mouseenter, e.position, e.mods);
     if (self)
-        m_box->patcher->tell_box_listeners(sym::boxmouseenter, m_box);
+        m_box->patcher->notify_box_listeners(sym::boxmouseenter, m_box);
 }
 
 void BoxComponent::mouseExit(const juce::MouseEvent& e)
@@ -176,10 +176,10 @@ void BoxComponent::mouseExit(const juce::MouseEvent& e)
     if (m_canvas.handleBoxMouseExit(e, *this))
         sendMouse(sym::mouseleave, e.position, e.mods);
     if (self)
-        m_box->patcher->tell_box_listeners(sym::boxmouseleave, m_box);
+        m_box->patcher->notify_box_listeners(sym::boxmouseleave, m_box);
 }
 
-// What the box has no use for scrolls the patcher.
+// The wheel scrolls the patcher unless the box takes it.
 void BoxComponent::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel)
 {
     auto* x = m_view->is_locked() ? listener_for(m_box, sym::mousewheel) : nullptr;
@@ -254,7 +254,7 @@ void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
 
 // ---- keys -----------------------------------------------------------------------------------------------------------
 
-// Keys that boxes were told of, until they are released. The focus may have moved on by then.
+// Keys whose press a box has received, until they are released. The focus may have moved on by then.
 static std::vector<juce::KeyPress> held_keys;
 
 bool BoxComponent::sendKey(t_symbol* selector, const juce::KeyPress& key)

@@ -25,7 +25,7 @@ static bool fits(const t_boxlayer* l, int32_t width, int32_t height)
         && jgraphics_image_surface_get_height(l->surface) == height;
 }
 
-// Larger ones would take more memory than any picture is worth.
+// Larger layers would take more memory than any picture is worth.
 static bool is_sane(double width, double height) { return width >= 1 && height >= 1 && width * height < 1 << 26; }
 
 t_jgraphics* jbox_start_layer(t_jbox* b, void* view, t_symbol* name, double width, double height) noexcept

@@ -18,7 +18,7 @@ constexpr t_jrgba sky_blue { 135 / 255.0, 206 / 255.0, 235 / 255.0, 0.5 };
 constexpr t_jrgba light_grey { 211 / 255.0, 211 / 255.0, 211 / 255.0, 0.5 };
 constexpr t_jrgba drag_blue { 0, 0, 205 / 255.0, 0.25 };
 
-// What one paint of the box goes by, in canvas units.
+// The geometry and look for one paint of the box, in canvas units.
 struct BoxComponent::Frame {
     Frame(t_patcherview* view, t_jbox* b, int inset)
         : is_locked(view->is_locked())
@@ -127,7 +127,7 @@ void BoxComponent::paintFrame(t_jgraphics* g, const Frame& f)
         f.stroke_outline(g, salmon, 5);
 }
 
-// What has changed since the layers were drawn makes them invalid.
+// Invalidates the cached layers whose look has changed since they were drawn.
 void BoxComponent::noteFrame(const Frame& f)
 {
     auto& now = f.look;

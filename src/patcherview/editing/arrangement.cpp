@@ -48,7 +48,7 @@ t_word t_jpatchercontroller::align(t_symbol*, kiv::Atoms atoms)
     return 0;
 }
 
-// The first stays, and boxes that have no room between them touch.
+// Spreads boxes evenly. The first stays, and boxes that have no space between them touch.
 t_word t_jpatchercontroller::distribute(t_symbol*, kiv::Atoms atoms)
 {
     auto* which = atoms.size() < 5 ? nullptr : name_in(atoms[0]);
@@ -80,7 +80,7 @@ t_word t_jpatchercontroller::distribute(t_symbol*, kiv::Atoms atoms)
     return 0;
 }
 
-// In a row, or in a column: whatever they are nearer to.
+// Lines boxes up in a row or in a column, whichever their present places are nearer to.
 t_word t_jpatchercontroller::line_up(t_symbol*, kiv::Atoms atoms)
 {
     auto* which = atoms.size() < 3 ? nullptr : name_in(atoms[0]);

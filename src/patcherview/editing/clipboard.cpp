@@ -52,7 +52,7 @@ void clipboard_settext(const std::string& text)
         own_text = text;
 }
 
-// ---- what it is -----------------------------------------------------------------------------------------------------
+// ---- the type of the contents ----------------------------------------------------------------------------------------
 
 static std::string_view without_space(std::string_view text)
 {
@@ -68,7 +68,7 @@ static bool is_old_patcher(std::string_view text)
     return text.starts_with("kiv v2;") || text.starts_with("#P") || text.starts_with("#N");
 }
 
-// The kind of its JSON, or 0.
+// The CLIPBOARD_ type of a JSON text, or 0.
 static int32_t json_kind(const std::string& text)
 {
     if (without_space(text).starts_with('{')) {
@@ -150,9 +150,9 @@ static int32_t count_boxes(const std::string& text)
 
 static int32_t count_old_boxes(std::string_view text)
 {
-    constexpr std::string_view told = "window clipboard copycount";
-    if (auto place = text.find(told); place != text.npos)
-        return std::clamp(std::atoi(std::string(text.substr(place + told.size())).c_str()), 0, 2);
+    constexpr std::string_view marker = "window clipboard copycount";
+    if (auto place = text.find(marker); place != text.npos)
+        return std::clamp(std::atoi(std::string(text.substr(place + marker.size())).c_str()), 0, 2);
     constexpr std::string_view no_boxes[] { " window setfont", " connect", " pop", " fasten", " objectname",
         " window linecount" };
     int32_t count = 0;
@@ -230,7 +230,11 @@ struct Clipboard : kiv::Object {
         return 0;
     }
 
-    int32_t clear() { return clipboard_settext(""), 0; }
+    int32_t clear()
+    {
+        clipboard_settext("");
+        return 0;
+    }
 
     int32_t get_image(t_jsurface** surface)
     {

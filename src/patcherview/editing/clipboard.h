@@ -20,7 +20,7 @@ int32_t clipboard_getdatatypes();      // the sum of those that are there
 std::string clipboard_text();
 void clipboard_settext(const std::string& text);
 
-t_dictionary* clipboard_dictionary();      // the caller's; null, and told, when it is no JSON
+t_dictionary* clipboard_dictionary();      // the caller frees it; null, with an error, when it is no JSON
 int32_t clipboard_setdictionary(t_dictionary* d, bool is_compressed);
 
 // Answers the old patcher's text, for the caller, and whether that was a whole document. Bare lines can be made one.

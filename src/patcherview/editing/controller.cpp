@@ -99,7 +99,7 @@ int32_t t_jpatchercontroller::end()
     return 0;
 }
 
-// The replay records, as always; nobody wants that.
+// Cancelling replays the records, which makes new ones as always; those are thrown away.
 int32_t t_jpatchercontroller::cancel()
 {
     if (m_transactions.empty())

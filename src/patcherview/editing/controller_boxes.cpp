@@ -57,7 +57,7 @@ t_word t_jpatchercontroller::set_rect(t_symbol*, kiv::Atoms atoms)
 
 namespace {
 
-// Some edits move a box or change its size on the way: what is typed in a larger font needs more room. Its old rectangles come
+// Some edits move a box or change its size on the way: text in a larger font needs more space. Its old rectangles come
 // back last, when everything that they depend on is as it was.
 class RectsBefore {
 public:
@@ -200,7 +200,7 @@ t_word t_jpatchercontroller::set_patcher_attribute(t_symbol* selector, kiv::Atom
 
 // ---- from back to front ---------------------------------------------------------------------------------------------
 
-// Pairs that contradict each other never settle.
+// Takes pairs of a box and the one in front of it. The passes are limited, since pairs that contradict each other never settle.
 t_word t_jpatchercontroller::set_order(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.size() % 2 != 0)

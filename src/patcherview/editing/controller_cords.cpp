@@ -9,8 +9,8 @@
 #include "patcher/cords/patchline.h"
 #include "patcherview/editing/controller.h"
 
-// The object behind it may want to know that the user has joined it to something, or parted them.
-static void tell_source(t_outlet* o)
+// Notifies the object behind an outlet that the user has connected or disconnected it.
+static void notify_source(t_outlet* o)
 {
     if (is_outlet(o))
         outlet_notify(o);
@@ -30,7 +30,7 @@ t_word t_jpatchercontroller::make_cords(t_symbol*, kiv::Atoms atoms)
             continue;
         references.push_back(as_atom(static_cast<t_object*>(jpatcher_make_objectref(made.o))));
         cords.push_back(made);
-        tell_source(static_cast<t_jpatchline*>(made.o)->outlet);
+        notify_source(static_cast<t_jpatchline*>(made.o)->outlet);
     }
     if (is_object(view) && object_attr_get(view, sym::selectedlines))
         object_attr_setvalueof(view, sym::selectedlines, int32_t(cords.size()), cords.data());
@@ -49,7 +49,7 @@ t_word t_jpatchercontroller::remove_cords(t_symbol*, kiv::Atoms atoms)
             continue;
         auto* o = l->outlet;
         object_free(l);
-        tell_source(o);
+        notify_source(o);
     }
     return transaction.end();
 }
@@ -66,7 +66,7 @@ t_word t_jpatchercontroller::complete_connection(t_symbol* selector, kiv::Atoms 
     if (result == 0 && is_object(l)) {
         t_atom reference = as_atom(static_cast<t_object*>(jpatcher_make_objectref(l)));
         open_group().add(sym::removelines, { reference }, "Connect");
-        tell_source(static_cast<t_jpatchline*>(l)->outlet);
+        notify_source(static_cast<t_jpatchline*>(l)->outlet);
     }
     return result;
 }

@@ -13,7 +13,7 @@
 
 static t_atom reference_to(t_object* x) { return as_atom(static_cast<t_object*>(jpatcher_make_objectref(x))); }
 
-// The recorded number is an atom's, in single precision.
+// The message that restores a box's rectangle. Its numbers are atoms, so in single precision.
 static std::vector<t_atom> rect_message(t_symbol* which, t_jbox* b)
 {
     auto& r = *jbox_rect(b, which);
@@ -109,7 +109,7 @@ void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes box
         group.add(sym::newobjects, std::move(atoms));
 }
 
-// Where they stand from now on makes no difference: they are removed.
+// Records how to remove new boxes. Later moves of them need no record.
 void t_jpatchercontroller::record_insertion(Boxes boxes)
 {
     std::vector<t_atom> atoms;

@@ -158,7 +158,7 @@ static void select_all(t_patcherview* v)
             c->setSelected(c->isVisible() && !(b->background && v->patcher->bglocked));
 }
 
-// The menu tells what would be undone.
+// Puts the name of the step that would be undone or redone into the menu item.
 static bool shows_step(t_symbol* command, const char* step)
 {
     if (step && *step)

@@ -93,7 +93,7 @@ void t_jpatchercontroller::arrange_new(int32_t flags, const std::vector<t_jbox*>
         object_method(view, sym::begineditbox, boxes[0]);
 }
 
-// To the right, until nothing is in the way; boxes that would get too far from where the user wanted them stay.
+// Moves boxes to the right until nothing is in the way; they stay if that would take them too far.
 void t_jpatchercontroller::avoid_overlap(Boxes boxes)
 {
     constexpr double margin = 3, farthest = 500;

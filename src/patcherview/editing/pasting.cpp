@@ -24,7 +24,7 @@ t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
     return result;
 }
 
-// What could not be copied stays.
+// Boxes that could not be copied are not removed.
 t_word t_jpatchercontroller::cut(t_symbol*, kiv::Atoms atoms)
 {
     Transaction transaction(this, command_label(sym::cut));

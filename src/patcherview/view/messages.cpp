@@ -46,13 +46,13 @@ juce::Rectangle<int> whole_pixels(t_rect r)
 
 // ---- what the owner answers before the view -------------------------------------------------------------------------
 
-// A rectangle by message: true when the owner has dealt with it.
+// Gets or sets a rectangle by a message to the view's owner: true when the owner has dealt with it.
 bool ask_owner(View* v, t_symbol* message, t_rect* r)
 {
     return v->owner && zgetfn(v->owner, message) && object_method(v->owner, message, r) != 0;
 }
 
-// What is the document's: the owner's attribute of this name, else the patcher's.
+// The object that holds an attribute of the document: the owner if it has one of this name, else the patcher.
 t_object* holder_of_document(View* v, t_symbol* name)
 {
     return v->owner && object_attr_get(v->owner, name) ? v->owner : static_cast<t_object*>(v->patcher);
@@ -96,7 +96,7 @@ int32_t set_rect(View* v, t_attribute*, int32_t argc, t_atom* argv)
     return 0;
 }
 
-// The window is made from it, so it must be known before there is one.
+// The window is made from this rectangle, so it must be known before there is a window.
 int32_t get_window_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
 {
     t_rect r {};
@@ -245,7 +245,12 @@ int32_t get_owns_window(View* v, t_attribute*, int32_t* argc, t_atom** argv)
 
 // ---- messages -------------------------------------------------------------------------------------------------------
 
-int32_t tell_visible_area(View* v, t_rect* r) { return r ? (*r = v->canvas->visibleArea(), 0) : -1; }
+int32_t reply_visible_area(View* v, t_rect* r)
+{
+    if (r)
+        *r = v->canvas->visibleArea();
+    return r ? 0 : -1;
+}
 void scroll_to(View* v, t_pt p, int32_t is_animated) { v->canvas->scrollToCanvasPoint(p, is_animated != 0); }
 void scroll_to_show(View* v, t_rect* r, int32_t is_animated)
 {
@@ -265,25 +270,31 @@ void canvas_to_screen(View* v, double x, double y, int32_t* screen_x, int32_t* s
     *screen_x = p.x;
     *screen_y = p.y;
 }
-void tell_device_scale(View* v, double* scale) { *scale = v->device_scale(); }
+void reply_device_scale(View* v, double* scale) { *scale = v->device_scale(); }
 void rect_changed(View* v) { object_attr_touch(v, sym::rect); }
 void visible_rect_changed(View* v) { object_attr_touch(v, sym::visiblecanvasrect); }
 
-int32_t tell_canvas(View* v, juce::Component** c) { return *c = v->canvas.get(), 0; }
-int32_t tell_content(View* v, juce::Component** c) { return *c = &v->canvas->content, 0; }
-int32_t tell_frame(View* v, juce::Component** c) { return *c = v->frame.get(), 0; }
-int32_t tell_component(View* v, juce::Component** c)
+template<class Pointer> int32_t reply_with(Pointer* result, std::type_identity_t<Pointer> value)
+{
+    *result = value;
+    return 0;
+}
+int32_t reply_canvas(View* v, juce::Component** c) { return reply_with(c, v->canvas.get()); }
+int32_t reply_content(View* v, juce::Component** c) { return reply_with(c, &v->canvas->content); }
+int32_t reply_frame(View* v, juce::Component** c) { return reply_with(c, v->frame.get()); }
+int32_t reply_component(View* v, juce::Component** c)
 {
     if (v->owner && zgetfn(v->owner, sym::getcomponent))
         return static_cast<int32_t>(object_method(v->owner, sym::getcomponent, c));
     *c = v->frame ? static_cast<juce::Component*>(v->frame.get()) : v->canvas.get();
     return 0;
 }
-int32_t tell_box_component(View* v, t_object* b, juce::Component** c)
+int32_t reply_box_component(View* v, t_object* b, juce::Component** c)
 {
-    return *c = v->canvas->getComponentForObject(b), *c ? 0 : -1;
+    *c = v->canvas->getComponentForObject(b);
+    return *c ? 0 : -1;
 }
-int32_t tell_contained(View* v, t_object* b, juce::Component** c)
+int32_t reply_contained(View* v, t_object* b, juce::Component** c)
 {
     auto* box = v->canvas->getComponentForObject(b);
     *c = box ? box->containedComponent() : nullptr;
@@ -296,12 +307,12 @@ int32_t set_contained(View* v, t_object* b, juce::Component* c)
         box->setContainedComponent(c);
     return box ? 0 : -1;
 }
-int32_t tell_holder(View* v, t_object** holder) { return *holder = v->window, 0; }
+int32_t reply_holder(View* v, t_object** holder) { return reply_with(holder, v->window); }
 t_object* itself(View* v) { return v; }
 t_object* wind(View* v) { return v->window ? reinterpret_cast<t_object*>(object_method(v->window, sym::getwind)) : v; }
 t_word native_window(View* v) { return v->window ? object_method(v->window, sym::getsyswind) : 0; }
 
-// What stands in the area, or everything; null when that is nothing.
+// A picture of the area, or of everything; null when there is nothing to show.
 t_jsurface* get_zoomed_image(View* v, t_rect* area, double zoom)
 {
     t_rect seen = v->canvas->visibleArea();
@@ -324,7 +335,7 @@ void close_window(View* v)
         object_method_typed(v->window, sym::close, 0, nullptr, nullptr);
 }
 
-// What the window does with two words, whoever it is for.
+// Hands a message with two arguments to the view's window, if that understands it.
 t_word pass_to_window(View* v, t_symbol* message, t_word first, t_word second)
 {
     return v->window && zgetfn(v->window, message) ? object_method(v->window, message, first, second) : 0;
@@ -335,8 +346,8 @@ void save_window(View* v, t_word text, t_word receiver) { pass_to_window(v, sym:
 void move_onto_display(View* v) { pass_to_window(v, sym::moveifoffdisplay, 0, 0); }
 
 // Boxes may have put windows of their own into this one.
-void leave_window(View* v) { v->tell_boxes(sym::recreate_invis); }
-void enter_window(View* v) { v->tell_boxes(sym::recreate_vis); }
+void leave_window(View* v) { v->send_to_boxes(sym::recreate_invis); }
+void enter_window(View* v) { v->send_to_boxes(sym::recreate_vis); }
 
 t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv)
 {
@@ -345,7 +356,7 @@ t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv
 
 template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
 
-constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
 
 void add_computed(t_class* c)
 {
@@ -374,7 +385,7 @@ void add_computed(t_class* c)
         { "bgcolor", sym::float64, get_of_document, set_of_document },
     };
     for (auto& a : computed)
-        class_addattr(c, attribute_new(a.name, a.type, a.set ? 0 : told, method(a.get), a.set ? method(a.set) : nullptr));
+        class_addattr(c, attribute_new(a.name, a.type, a.set ? 0 : read_only, method(a.get), a.set ? method(a.set) : nullptr));
 }
 
 }
@@ -423,24 +434,24 @@ void t_patcherview::set_up()
         .on<&View::box_notify>("boxnotify")
         .on<&View::line_notify>("linenotify")
         .raw("forbidclose", forbid_close)
-        .raw("getvisiblecanvasrect", tell_visible_area)
+        .raw("getvisiblecanvasrect", reply_visible_area)
         .raw("scrollto", scroll_to)
         .raw("scrollviewtoshow", scroll_to_show)
         .raw("screentocanvas", screen_to_canvas)
         .raw("canvastoscreen", canvas_to_screen)
-        .raw("getdevicescalefactor", tell_device_scale)
+        .raw("getdevicescalefactor", reply_device_scale)
         .raw("resizenotify", rect_changed)
         .raw("visiblecanvasrectnotify", visible_rect_changed)
-        .raw("patchercomponent", tell_canvas)
-        .raw("patchercontentcomponent", tell_content)
-        .raw("getframecomponent", tell_frame)
-        .raw("getcomponent", tell_component)
-        .raw("boxcomponent", tell_box_component)
-        .raw("getcontainedcomponent", tell_contained)
+        .raw("patchercomponent", reply_canvas)
+        .raw("patchercontentcomponent", reply_content)
+        .raw("getframecomponent", reply_frame)
+        .raw("getcomponent", reply_component)
+        .raw("boxcomponent", reply_box_component)
+        .raw("getcontainedcomponent", reply_contained)
         .raw("setcontainedcomponent", set_contained)
         .raw("getimage", get_image)
         .raw("getzoomedimage", get_zoomed_image)
-        .raw("getholder", tell_holder)
+        .raw("getholder", reply_holder)
         .raw("getassoc", itself)
         .raw("getwind", wind)
         .raw("getsyswind", native_window)
@@ -480,13 +491,17 @@ int32_t t_patcherview::invalidate_box_layer(t_jbox* b, t_symbol* name)
 {
     auto* c = canvas->getComponentForObject(b);
     auto* l = c ? c->layer(name, false) : nullptr;
-    return l ? l->invalidate(), 0 : -1;
+    if (l)
+        l->invalidate();
+    return l ? 0 : -1;
 }
 
 int32_t t_patcherview::invalidate_all_box_layers(t_jbox* b)
 {
     auto* c = canvas->getComponentForObject(b);
-    return c ? c->invalidateLayers(), 0 : -1;
+    if (c)
+        c->invalidateLayers();
+    return c ? 0 : -1;
 }
 
 int32_t t_patcherview::remove_box_layer(t_jbox* b, t_symbol* name)
@@ -506,7 +521,9 @@ t_jgraphics* patcherview_get_jgraphics(void* view) noexcept
 int32_t patcherview_set_jgraphics(void* view, t_jgraphics* g) noexcept
 {
     auto* v = as_view(view);
-    return v ? v->jgraphics = g, 0 : -1;
+    if (v)
+        v->jgraphics = g;
+    return v ? 0 : -1;
 }
 
 t_object* patcherview_findpatcherview(int32_t x, int32_t y) noexcept

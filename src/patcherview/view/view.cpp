@@ -24,7 +24,7 @@ t_patcherview* as_view(const void* word)
 
 // ---- making ---------------------------------------------------------------------------------------------------------
 
-// The patcher may leave it to the user.
+// A setting of the patcher that may be left to the user's preference.
 static char chosen(char wish, const char* preference)
 {
     enum { AS_THE_USER_LIKES, OFF };
@@ -144,7 +144,7 @@ void t_patcherview::closed()
 
 // ---- showing and hiding ---------------------------------------------------------------------------------------------
 
-void t_patcherview::tell_boxes(t_symbol* message)
+void t_patcherview::send_to_boxes(t_symbol* message)
 {
     for (auto* b : patcher->boxes())
         if (is_object(b) && zgetfn(b, message))
@@ -158,7 +158,7 @@ void t_patcherview::show(bool in_front)
     canvas->repaint();
     if (window)
         object_method(window, sym::vis, int32_t(in_front));
-    tell_boxes(sym::patcherview_vis);
+    send_to_boxes(sym::patcherview_vis);
     if (!is_object(this))
         return;
     canvas->updateLayout();
@@ -194,7 +194,7 @@ void t_patcherview::invis()
     visible = 0;
     if (owns_window && is_object(window))
         object_method(window, sym::invis, int32_t(m_is_closing));
-    tell_boxes(sym::patcherview_invis);
+    send_to_boxes(sym::patcherview_invis);
     object_attr_touch(this, sym::visible);
 }
 
@@ -231,7 +231,7 @@ int32_t t_patcherview::ok_close(const char* prompt, int16_t* answer)
 
 // ---- activation -----------------------------------------------------------------------------------------------------
 
-void t_patcherview::tell_active_objects(int32_t flag)
+void t_patcherview::notify_active_objects(int32_t flag)
 {
     for (auto* b : patcher->boxes())
         if (is_object(b) && object_classname(object_of(b)) == sym::active)
@@ -251,10 +251,10 @@ void t_patcherview::activate(int32_t flag)
     active = now;
     canvas->repaint();
     if (!m_is_closing)
-        tell_active_objects(now);
+        notify_active_objects(now);
 }
 
-// ---- what the patcher tells -----------------------------------------------------------------------------------------
+// ---- notifications from the patcher ---------------------------------------------------------------------------------
 
 void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
 {

@@ -27,7 +27,7 @@ struct t_patcherview : kiv::Object {
     double zoom() const;
     double device_scale() const;      // pixels of the screen for one of the window
 
-    // ---- layers, for patcherview/components/box_layer.cpp -----------------------------------------------------------------------------------
+    // ---- layers, for patcherview/components/box_layer.cpp -----------------------------------------------------------
     t_boxlayer* box_layer(t_jbox* b, t_symbol* name);
     int32_t invalidate_box_layer(t_jbox* b, t_symbol* name);
     int32_t invalidate_all_box_layers(t_jbox* b);
@@ -40,11 +40,11 @@ struct t_patcherview : kiv::Object {
     void invis();
     void close();
     void hide_window();
-    void tell_boxes(t_symbol* message);      // with the view, those that understand it
+    void send_to_boxes(t_symbol* message);      // sends it, with the view, to the boxes that understand it
     int32_t ok_close(const char* prompt, int16_t* answer);
     void activate(int32_t flag);
 
-    // ---- what the patcher tells -------------------------------------------------------------------------------------
+    // ---- notifications from the patcher -----------------------------------------------------------------------------
     void patcher_notify(t_symbol*, kiv::Atoms atoms);
     void box_notify(t_symbol*, kiv::Atoms atoms);
     void line_notify(t_symbol*, kiv::Atoms atoms);
@@ -86,7 +86,7 @@ private:
     void place_canvas();
     void open_window(t_symbol* class_name, kiv::Atoms arguments);
     void fill_canvas();
-    void tell_active_objects(int32_t flag);
+    void notify_active_objects(int32_t flag);
     void focus_first_box();
 
     bool m_is_closing = false;

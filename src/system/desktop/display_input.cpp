@@ -1,5 +1,5 @@
-// The keyboard's and the mouse's state, as the display knows it. A connection of its own lets any thread ask; what it was told
-// a moment ago is good enough for questions that come thousands of times a second.
+// The keyboard's and the mouse's state, as the X server knows it. A connection of its own lets any thread ask; an answer is
+// cached for a moment, since questions may come thousands of times a second.
 #include <xcb/xcb.h>
 
 #include <algorithm>

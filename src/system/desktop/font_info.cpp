@@ -11,7 +11,7 @@
 
 namespace {
 
-// From the number behind the row before up to this one.
+// A font name for the numbers after the previous row's, up to this row's own.
 struct Row {
     int16_t last;
     const char* name;
@@ -82,7 +82,7 @@ std::string lower_case(std::string_view name)
 
 struct Fonts {
     std::unordered_map<int16_t, t_symbol*> names;
-    std::unordered_map<std::string, int16_t> numbers;      // of several with the same name the last one
+    std::unordered_map<std::string, int16_t> numbers;      // of several numbers with one name, the last
 
     Fonts()
     {

@@ -70,7 +70,7 @@ void sysmenu_setreference(t_sysmenu* menu, t_word, t_word reference) noexcept
 
 int32_t sysmenu_itemcount(t_sysmenu* menu) noexcept { return find(menu) ? int32_t(menu->items.size()) : 0; }
 
-// Doubles each "&" and keeps as many whole characters as there is room for.
+// Doubles each "&" and keeps as many whole characters as fit.
 static std::string shown_as_written(const char* text)
 {
     std::string result;
@@ -113,7 +113,7 @@ void sysmenu_appendseparator(t_sysmenu* menu) noexcept
         menu->items.push_back({ .is_separator = true });
 }
 
-// As much as 511 units of UTF-16 hold, which is what callers have room for.
+// Copies at most 511 units of UTF-16, which is the capacity of the callers' buffers.
 int32_t sysmenu_gettext(t_sysmenu* menu, int32_t item, char* text) noexcept
 {
     auto* found = item_at(menu, item);
@@ -181,7 +181,7 @@ void sysmenu_deleteallitems(t_sysmenu* menu) noexcept
         menu->items.clear();
 }
 
-// Only texts: the copies choose nothing yet.
+// Copies only the texts: the new items have no ids.
 void sysmenu_copyitems(t_sysmenu* source, int32_t first, int32_t count, t_sysmenu* destination, int32_t after) noexcept
 {
     if (!item_at(source, first) || !find(destination) || count <= 0)
@@ -205,7 +205,7 @@ void sysmenu_copyhmenuitems(t_sysmenu* source, t_sysmenu* destination) noexcept
 
 int32_t sysmenu_cmdid_popup(t_sysmenu* menu, int32_t y, int32_t x, int32_t) noexcept
 {
-    auto shown = find(menu);      // it may go meanwhile
+    auto shown = find(menu);      // keeps the menu alive while it is shown
     return shown ? sysmenu_hooks.show(*shown, x, y) : 0;
 }
 
@@ -254,7 +254,7 @@ int32_t sysmenu_gethelp(t_sysmenu** menu) noexcept
     return *menu ? 0 : -1;
 }
 
-// ---- what is no more -----------------------------------------------------------------------------------------------------
+// ---- obsolete functions --------------------------------------------------------------------------------------------------
 
 int32_t sysmenu_popup() noexcept
 {

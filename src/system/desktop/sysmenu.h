@@ -24,7 +24,7 @@ struct t_sysmenu {
 };
 
 struct SysmenuHooks {
-    // Waits for the choice and answers its id, or 0.
+    // Shows a pop-up menu, waits for the choice and answers its id, or 0.
     int32_t (*show)(const t_sysmenu& menu, int32_t x, int32_t y) = [](const t_sysmenu&, int32_t, int32_t) { return 0; };
     void (*show_bar)(const t_sysmenu& bar) = [](const t_sysmenu&) {};      // in every window that has one
     t_sysmenu* (*help_menu)() = []() -> t_sysmenu* { return nullptr; };
@@ -33,4 +33,4 @@ struct SysmenuHooks {
 extern SysmenuHooks sysmenu_hooks;
 
 t_sysmenu* sysmenu_bar();                 // the shared menu bar
-inline t_sysmenu* saved_sysmenu_bar;      // what sysmenu_menubar_rebuild fills it from: made by who empties it, or null
+inline t_sysmenu* saved_sysmenu_bar;      // the source of sysmenu_menubar_rebuild, saved when the bar is emptied; or null

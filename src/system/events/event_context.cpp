@@ -10,7 +10,7 @@ constinit thread_local t_eventcontext* current_eventcontext = nullptr;
 
 namespace {
 
-t_eventcontext pool[32];      // for those that plug-ins open, on any thread
+t_eventcontext pool[32];      // for the contexts that plug-ins open, on any thread
 
 // Whether the thread has been made busy by contexts that were set here. One raise serves them all, since plug-ins may set
 // back what they never end.
@@ -75,7 +75,7 @@ t_eventcontext* eventcontext_begin(int32_t kind, int32_t variant, int32_t value,
 void eventcontext_end(t_word) noexcept
 {
     auto* context = current_eventcontext;
-    if (!context || !context->in_use)      // those of the program end by themselves
+    if (!context || !context->in_use)      // the program's own contexts end by themselves
         return;
     eventcontext_set(context->previous);
     give_back_record(context);

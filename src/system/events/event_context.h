@@ -1,4 +1,4 @@
-// An event context that lives on the stack, for whoever calls a box from outside: a clock, the mouse, a repaint. As long as
+// An event context on the stack, for code that calls a box from outside: a clock, the mouse, a repaint. As long as
 // one is open, nothing that the thread can reach is reclaimed.
 #pragma once
 

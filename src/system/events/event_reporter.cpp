@@ -1,4 +1,4 @@
-// The box "eventreporter": at any message it tells what the message was sent for.
+// The box "eventreporter": for any message it reports which kind of event caused it.
 #include <kiv/box.h>
 #include <kiv/eventcontext.h>
 #include <kiv/post.h>

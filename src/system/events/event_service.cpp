@@ -43,7 +43,7 @@ void watch_posts()
 
 // ---- the service -------------------------------------------------------------------------------------------------------
 
-// Its clocks are called on the main thread, whatever drives the main scheduler.
+// The second scheduler's clocks are called on the main thread, whatever drives the main scheduler.
 static void run_second_scheduler()
 {
     auto* x = scheduler_globals.second;

@@ -6,4 +6,4 @@
 
 extern uint32_t event_pass;      // tells whether two calls fall into the same pass
 
-void watch_posts();      // a class set-up's part: has posted lines shown
+void watch_posts();      // called in a class set-up; from then on posted lines are shown

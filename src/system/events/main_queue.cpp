@@ -246,7 +246,7 @@ struct t_sysqelem : t_object {
 
 namespace {
 
-// What is left of an element when it is called: it may go meanwhile.
+// A copy of what an element's call needs, since the element may be freed meanwhile.
 struct ElementCall {
     void* argument;
     void (*function)(void* argument);
@@ -281,7 +281,7 @@ void stop_when_asked()
 {
     if (is_scheduler_suspended || is_scheduler_stopped || is_stopping_disabled || !stopkeys_down())
         return;
-    scheduler_stop();      // first, since the user takes his time
+    scheduler_stop();      // before the alert, which waits for the user
     hooks.alert(str_tr("Choose Resume to restart the scheduler."));
 }
 

@@ -14,11 +14,11 @@ struct ElementQueue;
 struct t_qelem {
     void* argument;
     void (*function)(void* argument);
-    void (*drop)(void* argument);      // of one made for one call: called when that will never come
-    bool is_for_object;                // the argument was one when the element was made
+    void (*drop)(void* argument);      // for a one-shot element: called when its call will never come
+    bool is_for_object;                // the argument was an object when the element was made
     bool is_silent;                    // its owner was freed: it can't be set any more
 
-    ElementQueue* queue;      // the one it waits in
+    ElementQueue* queue;      // the queue that the element waits in
     t_qelem* next;
     t_qelem* previous;
     Owned<t_qelem> owned;

@@ -2,7 +2,7 @@
 // without a search. The lists have one lock for each kind of thing.
 #pragma once
 
-// The member `owned` of a T.
+// The links of such a list: a T holds them as its member `owned`.
 template<class T> class Owned {
 public:
     void enter(T*& first, T* self)
@@ -25,5 +25,5 @@ public:
 
 private:
     T* m_next = nullptr;
-    T** m_link = nullptr;      // null: nobody's
+    T** m_link = nullptr;      // null: no owner
 };

@@ -16,7 +16,7 @@ namespace {
 
 struct Place {
     t_astarnode* node;
-    uint32_t turn;      // when it was last put among the open ones
+    uint32_t turn;      // when the node was last put among the open ones
     bool is_closed;
 };
 

@@ -50,7 +50,7 @@ public:
         return nullptr;
     }
 
-    // The highest number first.
+    // Lists the nodes, the highest number first.
     t_linklist* list() const
     {
         std::vector<std::pair<int64_t, t_multinode*>> nodes;

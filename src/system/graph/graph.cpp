@@ -161,7 +161,7 @@ t_multiedge* multinode_disconnect(t_multinode* source, int32_t outlet, t_multino
 }
 
 // ---- walks ---------------------------------------------------------------------------------------------------------------
-// They keep their place on the heap, since a graph may be deeper than the stack.
+// Walks keep their place on the heap, since a graph may be deeper than the stack.
 
 int32_t multinode_hasdescendant(t_multinode* x, t_multinode* other) noexcept
 {

@@ -17,7 +17,7 @@ struct t_multigraph_scheduler : t_object {
     bool is_over() const { return ready.empty() && running == 0; }      // also when a circle keeps nodes from running
 
     std::vector<t_multinode*> nodes;                      // in the order of the graph
-    std::unordered_map<t_multinode*, size_t> places;      // there
+    std::unordered_map<t_multinode*, size_t> places;      // indexes into `nodes`
     std::mutex mutex;
     std::condition_variable changed;
     std::priority_queue<size_t, std::vector<size_t>, std::greater<>> ready;

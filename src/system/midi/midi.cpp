@@ -101,14 +101,14 @@ t_sysmidi_port* sysmidi_createport(
     return port;
 }
 
-// While this holds the run lock no packet is delivered, so nothing of the port comes behind its notes' end.
+// No packet is delivered while the run lock is held, so nothing from the port follows the ends of its notes.
 static void delete_port(MidiPort* port, bool is_input)
 {
     Locked no_ticks(nullptr);
     if (is_input)
         release_midi_notes(port);
     linklist_chuckobject(sysmidi->ports(is_input), port);
-    system_hooks.tell_boxes(is_input ? sym::inportdeleted : sym::outportdeleted, port);
+    system_hooks.send_to_boxes(is_input ? sym::inportdeleted : sym::outportdeleted, port);
     object_free(port);
     sysmidi->ring.forget(port);
 }

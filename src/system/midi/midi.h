@@ -44,7 +44,7 @@ MidiPort* midi_port_with_id(int32_t id, bool is_input);
 MidiPort* midi_port_with_abbreviation(int32_t abbreviation, bool is_input);
 MidiPort* midi_port_with_offset(int32_t offset, bool is_input);
 MidiPort* midi_port_at(int32_t index, bool is_input);
-int32_t midi_port_index(const MidiPort* port, bool is_input);      // -1: it isn't there
+int32_t midi_port_index(const MidiPort* port, bool is_input);      // -1: the port isn't in the list
 int32_t midi_channel_count(bool is_input);                         // never less than the 16 of one port
 
 // The port that a box's argument names: by its name, else by its letter; else it is the first port, and `is_found` false.
@@ -75,5 +75,5 @@ inline bool is_midi_bytes(const t_object* x) { return is_object(x) && class_of(x
 // Hands one packet to the boxes on this scheduler, or on the main one, whose time becomes the stamp.
 void receive_midi(MidiPort* port, std::span<const uint8_t> bytes, double stamp, t_scheduler* scheduler);
 
-void release_midi_notes(MidiPort* port);      // ends those that are on, before the port goes
+void release_midi_notes(MidiPort* port);      // ends the notes that are on, before the port goes
 void set_up_midi_packets();

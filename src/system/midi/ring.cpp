@@ -54,7 +54,7 @@ bool MidiRing::read(MidiPacket& packet)
     return false;
 }
 
-// The port is freed by then, so nothing of its own comes in after this.
+// The port has been freed before this call, so none of its packets is added afterwards.
 void MidiRing::forget(const MidiPort* port)
 {
     Locked lock(m_region);

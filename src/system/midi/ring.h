@@ -1,5 +1,5 @@
 // The packets that MIDI drivers hand in on their own threads, until the scheduler takes them. They come out whole and in
-// their order; one that finds no room is dropped.
+// their order; one that doesn't fit is dropped.
 #pragma once
 
 #include <atomic>
@@ -22,7 +22,7 @@ class MidiRing {
 public:
     bool write(MidiPort* port, const uint8_t* bytes, size_t length, const double* stamp);
     bool read(MidiPacket& packet);
-    void forget(const MidiPort* port);      // drops what it has sent, and all that it sends from now on
+    void forget(const MidiPort* port);      // drops the port's packets, also those that come later
 
     bool is_empty() const { return m_read.load(std::memory_order_relaxed) == m_written.load(std::memory_order_relaxed); }
 
@@ -40,6 +40,6 @@ private:
     static constexpr size_t m_size = 150000;
     CriticalRegion m_region;
     std::unique_ptr<uint8_t[]> m_bytes = std::make_unique<uint8_t[]>(m_size);
-    std::atomic<size_t> m_read = 0;      // both only grow
+    std::atomic<size_t> m_read = 0;      // the read and write positions only grow
     std::atomic<size_t> m_written = 0;
 };

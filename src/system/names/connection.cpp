@@ -74,8 +74,8 @@ static t_connection* find_or_make(t_symbol* name)
     return x ? x : kiv::make<t_connection>(symbol_for(name));
 }
 
-// A client may do away with others meanwhile, and with the connection.
-static void tell_all(const t_connection* x, t_symbol* message, t_word argument)
+// A client may free other clients, or the connection, while it is notified.
+static void notify_clients(const t_connection* x, t_symbol* message, t_word argument)
 {
     auto* symbol = x->name;
     void* server = x->server;
@@ -87,10 +87,10 @@ static void tell_all(const t_connection* x, t_symbol* message, t_word argument)
 void connection_server(void* server, t_symbol* name) noexcept
 {
     if (auto* x = find(name); x && x->server)
-        tell_all(x, sym::freeserver, 0);
+        notify_clients(x, sym::freeserver, 0);
     auto* x = find_or_make(name);
     x->server = server;
-    tell_all(x, sym::newserver, 0);
+    notify_clients(x, sym::newserver, 0);
 }
 
 void* connection_client(void* client, t_symbol* name, t_symbol* server_class, t_connection_chain chain) noexcept
@@ -106,7 +106,7 @@ void* connection_client(void* client, t_symbol* name, t_symbol* server_class, t_
 void connection_send(void* server, t_symbol* name, t_symbol* message, t_word argument) noexcept
 {
     if (auto* x = find(name); x && x->server == server)
-        tell_all(x, message, argument);
+        notify_clients(x, message, argument);
 }
 
 void connection_delete(void* who, t_symbol* name) noexcept
@@ -117,7 +117,7 @@ void connection_delete(void* who, t_symbol* name) noexcept
     if (x->server != who) {
         x->remove(who);
     } else if (x->first) {
-        tell_all(x, sym::freeserver, 0);
+        notify_clients(x, sym::freeserver, 0);
         if (auto* left = find(name); left && left->server == who)
             left->server = nullptr;
     } else

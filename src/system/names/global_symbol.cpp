@@ -1,5 +1,5 @@
-// One record for each name and class that anybody refers to or is bound under. Referrers are attached to the record, so what
-// it tells reaches them all.
+// Global symbols: one record for each name and class that is referred to or bound. Referrers are attached to the record, so its
+// notifications reach them all.
 #include <kiv/box.h>
 #include <kiv/globalsymbol.h>
 #include <kiv/post.h>

@@ -34,8 +34,8 @@ struct t_through : t_object {
     void flush();
 
     t_symbol* name;
-    std::atomic<int32_t> count = 0;      // of the one under the name: its owners; of a peer: its listeners
-    t_scheduler* scheduler;              // a peer's; else null
+    std::atomic<int32_t> count = 0;      // of a named relay: its owners; of a peer: its listeners
+    t_scheduler* scheduler;              // null unless the relay is a peer
     t_outlet* outlet;
     std::atomic<Peers*> peers = nullptr;
 
@@ -61,7 +61,7 @@ void through_remove(t_scheduler* scheduler, t_through* x, void* receiver);      
 t_through* through_findpeer(t_through* x, t_scheduler* scheduler);      // null when nobody listens there
 
 // `sender` is the scheduler that the sender runs on; from the main thread everybody is reached at once. `device`, or null,
-// is told "handlesend" (name, selector, count, atoms).
+// gets "handlesend" (name, selector, count, atoms).
 void through_sendit(t_through* x, const t_through_message& message, t_scheduler* sender, t_object* device);
 
 bool has_listeners(const t_through* x);

@@ -21,7 +21,7 @@ namespace {
 constexpr int signals[] { SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT };
 constexpr unsigned seconds_for_quit_tasks = 5;
 
-// Everything is made ready before: after a crash neither memory nor locks can be relied on.
+// Everything is prepared before a crash: after one, neither memory nor locks can be relied on.
 std::string& user_folder = *new std::string;
 std::string& config_folder = *new std::string;
 std::string& log_folder = *new std::string;
@@ -73,7 +73,7 @@ void write_report(int number, const siginfo_t* info, const ucontext_t* context)
     close(file);
 }
 
-// As if nobody had looked at the crash.
+// Ends the program as the signal would have without a handler.
 void end_program()
 {
     sigset_t all;
@@ -130,7 +130,7 @@ void install_crash_reports()
     log_folder = config_folder + "/Logs";
     report_file = log_folder + "/Kiv.dmp";
     void* frame;
-    backtrace(&frame, 1);      // loads what it needs
+    backtrace(&frame, 1);      // loads the unwinder now, not in the handler
 
     [[maybe_unused]] static auto* main_stack = new CrashStack;
     struct sigaction action { };

@@ -6,7 +6,7 @@
 
 void install_crash_reports();      // first of all, before any thread is there
 
-// Where a thread reports from, since its usual stack may be what has run out. It lasts as long as the thread.
+// The stack that a thread's crash is reported on, since its usual stack may have run out. It lasts as long as the thread.
 class CrashStack {
 public:
     CrashStack();

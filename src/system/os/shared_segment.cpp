@@ -84,7 +84,7 @@ SharedSegment::~SharedSegment()
     close(m_file);
 }
 
-// The last holder has taken the name away since the file was opened.
+// Whether the last holder has taken the name away since the file was opened.
 bool SharedSegment::is_removed() const
 {
     struct stat state;

@@ -32,7 +32,7 @@ bool is_windowed(const t_sysfile* f) { return f->flags & WINDOWED; }
 
 int32_t last_error() { return errno ? errno : -1; }
 
-// From the window's start on, as positions and the length are.
+// The bytes of a file in memory, from its window's start on, as positions and the length are counted.
 char* memory_of(t_sysfile* f) { return (f->handle ? f->handle->data : f->bytes) + f->start; }
 int64_t capacity_of(const t_sysfile* f) { return (f->handle ? int64_t(sysmem_handlesize(f->handle)) : f->byte_count) - f->start; }
 
@@ -267,7 +267,7 @@ int32_t sysfile_create(const std::string& name, t_sysfile** f)
     bool replaces = stat(name.c_str(), &old) == 0 && S_ISREG(old.st_mode) && old.st_size > 0;
     auto made = std::make_unique<t_sysfile>();
     if (replaces) {
-        std::unique_ptr<char, decltype(&free)> real(realpath(name.c_str(), nullptr), free);      // a link stays one
+        std::unique_ptr<char, decltype(&free)> real(realpath(name.c_str(), nullptr), free);      // a symbolic link stays a link
         if (!real || access(real.get(), W_OK) != 0)
             return last_error();
         made->final_name = real.get();

@@ -13,14 +13,14 @@ struct t_sysfile {
     int64_t start = 0;              // of the window
     int64_t length = 0;             // of the window, or of the file in memory
     int64_t position = 0;           // in memory
-    t_handle handle = nullptr;      // either this or the bytes
+    t_handle handle = nullptr;      // a file in memory has either a handle or `bytes`
     char* bytes = nullptr;
     int64_t byte_count = 0;
     t_object* owner = nullptr;
 
     std::string temporary_name;      // empty for a file that is written in its place
     std::string final_name;
-    bool has_failed = false;      // some write did
+    bool has_failed = false;      // a write has failed
 };
 
 // Permission 1 reads, 2 writes, 3 does both. The file must exist.
@@ -29,6 +29,6 @@ int32_t sysfile_open(const std::string& name, int32_t permission, t_sysfile** f)
 // A new file, or one that will replace the old one when it is closed. Can be read, too.
 int32_t sysfile_create(const std::string& name, t_sysfile** f);
 
-// The whole file at once.
+// Reads a whole file at once.
 int32_t read_file(const std::string& name, std::string& bytes);
 int32_t write_file(const std::string& name, std::string_view bytes);

@@ -14,7 +14,7 @@ static char description[256];
 
 void sysinfo_acquire() noexcept { std::strcpy(application_name, "Kiv"); }
 
-// Its thing is a text, not an object.
+// The symbol's thing is a text, not an object.
 void sysinfo_getappname() { gensym("__#appname#__")->thing = reinterpret_cast<t_object*>(application_name); }
 
 // The name that the distribution gives itself, as `PRETTY_NAME="Some Linux 12"`.

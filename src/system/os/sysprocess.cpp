@@ -30,7 +30,7 @@
 
 static std::string file_of(int32_t id, const char* name) { return "/proc/" + std::to_string(id) + '/' + name; }
 
-// ---- those we started ----------------------------------------------------------------------------------------------------
+// ---- child processes -----------------------------------------------------------------------------------------------------
 
 static std::mutex& children_lock = *new std::mutex;
 static auto& children = *new std::vector<pid_t>;
@@ -42,7 +42,7 @@ static void reap_children()
     std::erase_if(children, [](pid_t id) { return waitpid(id, nullptr, WNOHANG) != 0; });
 }
 
-// Split at blanks, but not within double quotes, which go.
+// Splits a command line at blanks, but not within double quotes, which are removed.
 static std::vector<std::string> split(const char* arguments)
 {
     std::vector<std::string> all;
@@ -128,7 +128,7 @@ int32_t sysprocess_isrunning(int32_t id) noexcept
     std::ifstream file(file_of(id, "stat"));
     std::string line;
     std::getline(file, line);
-    size_t name_end = line.rfind(')');      // the name before it may hold anything
+    size_t name_end = line.rfind(')');      // the process's name before it may hold anything
     if (name_end == std::string::npos || name_end + 2 >= line.size())
         return 0;
     char state = line[name_end + 2];
@@ -199,11 +199,16 @@ struct ProcessWatcher : kiv::Object {
     void closed();
 
     int32_t pid;
-    std::shared_ptr<int> stop { new int(eventfd(0, EFD_CLOEXEC)), [](int* file) { close(*file), delete file; } };
+    static void close_event(int* file)
+    {
+        close(*file);
+        delete file;
+    }
+    std::shared_ptr<int> stop { new int(eventfd(0, EFD_CLOEXEC)), close_event };
     std::thread thread;      // uses nothing of the object, which its function may free
 };
 
-// True when the process ended, false when it is no longer of interest.
+// Waits for a process: true when it ended, false when `stop` was signalled first.
 bool wait_for_end(int32_t id, int stop)
 {
     int process = int(syscall(SYS_pidfd_open, id, 0));
@@ -228,9 +233,9 @@ void ProcessWatcher::closed()
 
 t_object* sysprocesswatcher_new(int32_t id, void (*function)(void*), void* argument) noexcept
 {
-    constexpr int32_t only_told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
     if (!kiv::class_of<ProcessWatcher>)
-        kiv::Class<ProcessWatcher>("sysprocesswatcher", sym::nobox).attribute<&ProcessWatcher::pid>("pid", only_told);
+        kiv::Class<ProcessWatcher>("sysprocesswatcher", sym::nobox).attribute<&ProcessWatcher::pid>("pid", read_only);
     auto* x = function ? kiv::make<ProcessWatcher>(id) : nullptr;
     if (!x)
         return nullptr;

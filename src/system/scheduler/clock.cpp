@@ -128,7 +128,7 @@ void clock_getftime(double* time) noexcept { *time = clock_gettime(); }
 int32_t gettime() noexcept { return to_int(clock_gettime()); }
 int32_t getschedtime() noexcept { return gettime(); }
 
-// Time from outside, which never came.
+// External time and the lockout are not supported: these functions answer 0.
 int32_t getexttime() noexcept { return 0; }
 int32_t clock_getextfmt() noexcept { return 0; }
 int32_t lockout_set(int32_t) noexcept { return 0; }

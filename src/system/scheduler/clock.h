@@ -13,12 +13,12 @@ struct t_clock : t_object {
 
     void* argument;
     void (*function)(void* argument);
-    void (*drop)(void* argument) = nullptr;      // of a clock made for one call: called when that will never come
+    void (*drop)(void* argument) = nullptr;      // for a one-shot clock: called when its call will never come
     t_scheduler* scheduler;
-    bool is_for_object;      // the argument was one when the clock was made
+    bool is_for_object;      // the argument was an object when the clock was made
 
-    std::atomic<ClockQueue*> queue = nullptr;      // the one it waits in
-    size_t place;                                  // there
+    std::atomic<ClockQueue*> queue = nullptr;      // the queue that the clock waits in
+    size_t place;                                  // the index in that queue
     bool is_polled;
     double time;      // what the scheduler shows while the function runs
 
@@ -29,11 +29,11 @@ struct t_clock : t_object {
 
 // Sets a clock at a time, or for `offset` later than it will then see. A time that is no number means never.
 void clock_enqueue(t_clock* c, double time, double offset);
-void clock_enter(ClockQueue& queue, t_clock* c, double time);      // a queue that is no scheduler's
+void clock_enter(ClockQueue& queue, t_clock* c, double time);      // for a queue that is no scheduler's
 bool clock_take_out(t_clock* c);                                   // whether it was waiting
 void clock_setowner(t_clock* c, void* owner);
 
 void unset_clocks(t_object* owner);
-void drop_clocks(const std::vector<t_clock*>& clocks);      // that were taken out for good
+void drop_clocks(const std::vector<t_clock*>& clocks);      // for clocks that were taken out for good
 
 void set_up_clocks();

@@ -38,7 +38,7 @@ void ClockQueue::move_down(size_t i, const Entry& entry)
     place(i, entry);
 }
 
-void ClockQueue::tell_first_time()
+void ClockQueue::publish_first_time()
 {
     m_first_time.store(m_heap.empty() ? std::numeric_limits<double>::infinity() : m_heap.front().time, std::memory_order_relaxed);
 }
@@ -57,7 +57,7 @@ bool ClockQueue::insert(t_clock* c, double time)
     Entry entry { time, m_next_order++, c };
     m_heap.push_back(entry);
     move_up(m_heap.size() - 1, entry);
-    tell_first_time();
+    publish_first_time();
     return true;
 }
 
@@ -77,7 +77,7 @@ void ClockQueue::remove(t_clock* c)
             else
                 move_down(i, last);
         }
-        tell_first_time();
+        publish_first_time();
     }
     c->queue.store(nullptr, std::memory_order_release);
 }
@@ -97,7 +97,7 @@ void ClockQueue::renumber()
 {
     for (size_t i = 0; i < m_heap.size(); ++i)
         m_heap[i].clock->place = i;
-    tell_first_time();
+    publish_first_time();
 }
 
 std::vector<t_clock*> ClockQueue::take_all(const t_scheduler* scheduler)

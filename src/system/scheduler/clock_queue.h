@@ -57,7 +57,7 @@ private:
     void move_up(size_t i, const Entry& entry);
     void move_down(size_t i, const Entry& entry);
     void renumber();
-    void tell_first_time();
+    void publish_first_time();
     void tidy_polled();
 
     std::vector<Entry> m_heap;

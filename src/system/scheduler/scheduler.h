@@ -27,11 +27,11 @@ struct t_scheduler : t_object {
 
 extern t_scheduler_globals scheduler_globals;
 
-// False when it was freed, also when another object has taken its place.
+// False for a freed scheduler, also when another object has taken its place.
 inline bool is_scheduler(const t_object* x) { return is_object(x) && class_of(x) == scheduler_globals.scheduler_class; }
 
 extern t_scheduler* main_scheduler;
-t_scheduler* second_scheduler();      // makes it
+t_scheduler* second_scheduler();      // made at the first call
 
 inline std::atomic<bool> is_scheduler_stopped = false;      // by the user, with Ctrl and the period: clocks are dropped
 void scheduler_stop();

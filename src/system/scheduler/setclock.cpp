@@ -14,7 +14,7 @@
 #include "core/object/object_range.h"
 #include "system/scheduler/scheduler.h"
 
-static std::vector<t_setclock*>& all = *new std::vector<t_setclock*>;      // who has a name or follows its owner; the newest last
+static std::vector<t_setclock*>& all = *new std::vector<t_setclock*>;      // named or following setclocks, the newest last
 
 t_setclock* as_setclock(void* x)
 {
@@ -119,7 +119,7 @@ t_setclock::~t_setclock() { object_free(m_clock); }
 
 void t_setclock::start(double delay) { setclock_fdelay(m_master, m_clock, delay); }
 
-// Who sets itself again for the same moment is not heard for ever.
+// Fires the due clocks. A clock that keeps setting itself for the same moment is cut off.
 void t_setclock::fire(double now)
 {
     double moment = now;
@@ -143,7 +143,7 @@ void t_setclock::update()
         m_accumulator += m_rate;
         next = std::min(m_accumulator / 1024, m_base + m_increment - 1);
     } else if (mode == EXT || mode == SMPTE) {
-        if (std::fabs(now - next) > 500) {      // it jumped, and the clocks with it
+        if (std::fabs(now - next) > 500) {      // the time jumped, and the clocks move with it
             Locked lock(clients.region);
             clients.shift(nullptr, now - next);
         }

@@ -1,5 +1,5 @@
 // The object behind a "setclock": a time that messages set, or that runs at a speed of its own, and the clocks that wait for
-// it. The first one of a name owns that name; the others of the same name pass on what they are told, and the newest of them
+// it. The first one of a name owns that name; the others of the same name pass their messages on to it, and the newest of them
 // takes over when it goes.
 #pragma once
 
@@ -11,7 +11,7 @@
 
 struct t_setclock : t_object {
     // "pass" takes each number as the time, "add" adds it; "mul" runs slower than the scheduler by a divisor; "interp" takes
-    // steps and runs smoothly from one to the next. "ext" and "smpte" follow times from outside, which never came.
+    // steps and runs smoothly from one to the next. "ext" and "smpte" would follow external time, which is not supported.
     enum Mode { NONE, PASS, ADD, EXT = 4, INTERP, MUL, SMPTE };
 
     static t_setclock* create(std::span<t_atom> arguments);      // a name, a mode, a divisor
@@ -19,7 +19,7 @@ struct t_setclock : t_object {
     ~t_setclock();
     void closed();
 
-    t_setclock* speaker() { return m_owner ? m_owner : this; }      // who has the name's time
+    t_setclock* speaker() { return m_owner ? m_owner : this; }      // the setclock that keeps the name's time
 
     void take(double value);
     void set(double value);

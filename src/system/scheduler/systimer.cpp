@@ -62,7 +62,7 @@ void systimer_settime(double time) noexcept
 
 namespace {
 
-// From a start to the next stop. Whoever ticks for one that is over stops ticking.
+// One run of the timer, from a start to the next stop. A thread stops ticking when its run is over.
 struct TimerRun {
     ~TimerRun() { close(timer); }
 

@@ -39,15 +39,15 @@ static bool only_asks_for_numbers(const char* format)
 
 void assist_string(int32_t list, int32_t kind, int32_t index, int32_t first_inlet, int32_t first_outlet, char* text, ...) noexcept
 {
-    constexpr size_t room = 256;      // what callers have always brought
+    constexpr size_t capacity = 256;      // of the buffer that callers pass
     const char* format = system_hooks.assistance(list, index + (kind == 1 ? first_inlet : first_outlet));
     if (!only_asks_for_numbers(format)) {
-        strncpy_zero(text, format, room);
+        strncpy_zero(text, format, capacity);
         return;
     }
     va_list values;
     va_start(values, text);
-    vsnprintf(text, room, format, values);
+    vsnprintf(text, capacity, format, values);
     va_end(values);
 }
 

@@ -51,9 +51,9 @@ struct Task {
     t_backgroundtask* id = nullptr;      // no address but a number, which is never given again
     void* x = nullptr;
     void* argument = nullptr;
-    t_backgroundtask_function steps[2] {};      // either these
-    std::vector<Message> messages;              // or these
-    t_backgroundtask* awaited = nullptr;        // another one that it waits for
+    t_backgroundtask_function steps[2] {};      // a task has either steps
+    std::vector<Message> messages;              // or messages
+    t_backgroundtask* awaited = nullptr;        // the task that this one waits for
 };
 
 // Four threads and the tasks that wait for them, first come first served.

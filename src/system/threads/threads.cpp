@@ -35,7 +35,7 @@ struct Thread {
     int32_t status = 0;
 };
 
-// Everyone who was started here, until joined, and whoever else had a priority set. Never destroyed: some may still run
+// The threads that were started here, until joined, and others whose priority was set. Never destroyed: some may still run
 // when the program ends.
 CriticalRegion& threads_region = *new CriticalRegion;
 auto& threads = *new std::unordered_map<t_systhread, std::shared_ptr<Thread>>;
@@ -52,7 +52,7 @@ std::shared_ptr<Thread> find_thread(t_systhread id)
 
 bool is_running(t_systhread id) { return id > 0 && syscall(SYS_tgkill, getpid(), id, 0) == 0; }
 
-// The first object that a thread has for itself, so the last that goes: once it is joined nothing of it runs.
+// A thread's first thread-local object, so the last that goes: once the thread is joined, nothing of it runs.
 struct ThreadEnd {
     std::shared_ptr<Thread> thread;
 
@@ -89,7 +89,7 @@ constexpr int32_t time_critical = 15;
 // Computed in just this order: some results are one off the even number that one would expect.
 int32_t scaled(double fraction, double most) { return int32_t(most * fraction - most * (1 - fraction)); }
 
-// As far as the system lets us; an ordinary user may not rise, nor come back from below.
+// Sets a priority as far as the system allows: an ordinary user may not raise it, nor come back from below.
 void apply_priority(t_systhread id, int32_t priority)
 {
     sched_param none = {}, lowest = { sched_get_priority_min(SCHED_RR) };

@@ -3,5 +3,5 @@
 
 #include <kiv/thread.h>
 
-// Whoever runs a scheduler on a thread says so; the main thread is never marked.
+// Marks the calling thread as one that runs a scheduler; the main thread is never marked.
 void mark_scheduler_thread();

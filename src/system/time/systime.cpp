@@ -93,7 +93,7 @@ const char* name_of_day(const t_datetime& today, const t_datetime& date)
     return is_same(date_of(before, 0)) ? "Yesterday" : nullptr;
 }
 
-// As the user's own settings have it, which the rest of the program ignores.
+// The date in the user's own locale, which the rest of the program ignores.
 static std::string short_date(const t_datetime& date)
 {
     static const locale_t users = newlocale(LC_TIME_MASK | LC_CTYPE_MASK, "", nullptr);
@@ -106,7 +106,7 @@ static std::string short_date(const t_datetime& date)
     return { text, length };
 }
 
-// Copies as much as there is room for, but no half character.
+// Copies as much as fits, but no half character.
 static void copy_text(const std::string& from, char* text, size_t size)
 {
     size_t length = std::min(from.size(), size - 1);

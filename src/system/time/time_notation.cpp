@@ -73,8 +73,16 @@ public:
     void number(double value, t_symbol* unit);
 
 private:
-    void set_ticks(double ticks, t_symbol* unit) { m_result.ticks = ticks, m_result.unit = unit; }
-    void set_ms(double milliseconds, t_symbol* unit) { m_result.milliseconds = milliseconds, m_result.unit = unit; }
+    void set_ticks(double ticks, t_symbol* unit)
+    {
+        m_result.ticks = ticks;
+        m_result.unit = unit;
+    }
+    void set_ms(double milliseconds, t_symbol* unit)
+    {
+        m_result.milliseconds = milliseconds;
+        m_result.unit = unit;
+    }
     double ticks_of_bbu(const BarBeatUnits& bbu);
     void place_hours(double milliseconds, t_symbol* unit);
     void place_ticks(double ticks, t_symbol* own_unit, t_symbol* unit);

@@ -297,7 +297,7 @@ void time_setclock(t_time* x, t_symbol* name) noexcept
 
 static int32_t interval_of(const t_time* quantize) { return is_time(quantize) ? to_int(quantize->ticks) : 0; }
 
-// Only one of the two waits at a time, also when the unit has changed since it was set.
+// Only one of the clock and the event waits at a time, also when the unit has changed since it was set.
 static void wait(t_time* x, t_itm* transport, double ticks, t_time* quantize)
 {
     clock_unset(x->clock);
@@ -367,7 +367,7 @@ void time_stop(t_time* x) noexcept
     itmclock_unset(x->event);
 }
 
-// At once when the last tick is long enough ago, else when it will be. A time that went back since then does not count.
+// Ticks at once when the last tick is long enough ago, else when it will be. A time that went back since then does not count.
 void time_schedule_limit(t_time* x, t_time* quantize) noexcept
 {
     auto* transport = time_getitm(x);

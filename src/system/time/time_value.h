@@ -27,7 +27,7 @@ struct t_time : t_object {
 
     void set(int32_t argc, const t_atom* argv);
     void rederive();      // after the time signature changed
-    void changed();       // tells the listening attribute
+    void changed();       // notifies the listening attribute
     void schedule_when_permanent();
     void call_owner() { kiv::call(tick, owner, t_word(defer)); }
 
@@ -36,7 +36,7 @@ struct t_time : t_object {
 
     double ticks = 0;
     double milliseconds = 0;
-    double samples = 0;        // of a value in samples, which goes by the sample rate of the day
+    double samples = 0;        // of a value in samples, which follows the current sample rate
     double lookahead = 0;      // negative
     t_symbol* unit;
     t_symbol* name;
@@ -67,7 +67,7 @@ struct TimeInterface : t_object {
     t_itm* transport;
 };
 
-TimeInterface* time_interface(void* owner);      // null when it has none
+TimeInterface* time_interface(void* owner);      // null when the owner has none
 void change_transport(t_object* owner, t_symbol* name);
 
 void set_up_time_values();

@@ -172,7 +172,7 @@ static void draw_line(t_itm* x)
 {
     bool is_internal = has_internal_source(x);
     std::optional<Locked> lock;
-    if (is_internal)      // another one must not be called with the lock held
+    if (is_internal)      // an external source must not be called with the lock held
         lock.emplace(transport_region);
     double rate = resolution * transport_tempo(x) / 60000;
     double position = itm_getticks(x);
@@ -511,15 +511,15 @@ void itm_initclass() noexcept
     set_up_clock_sources();
     {
         auto method = [](auto function) { return reinterpret_cast<t_method>(function); };
-        constexpr int32_t only_told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+        constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
         kiv::Class<t_itm> c("itm", sym::nobox);
         c.raw<&t_itm::notify>("notify")
             .attribute<&t_itm::tempo>("tempo", 0, method(answer<transport_tempo>), method(set_tempo_attribute))
             .attribute<&t_itm::source_name>("clocksource", 0, nullptr, method(set_source))
             .attribute<&t_itm::resetbarcount>("resetbarcount");
-        class_addattr(c.get(), attribute_new("sr", sym::float64, only_told, method(answer<sample_rate>), method(refuse)));
+        class_addattr(c.get(), attribute_new("sr", sym::float64, read_only, method(answer<sample_rate>), method(refuse)));
         class_addattr(c.get(),
-            attribute_new("externalsync", sym::char_, only_told, method(answer<is_synced_from_outside>), method(refuse)));
+            attribute_new("externalsync", sym::char_, read_only, method(answer<is_synced_from_outside>), method(refuse)));
         static_cast<Class*>(c.get())->is_kept_for_senders = true;      // one of its events may free it
     }
     global_transport = itm_reference(itm_reference(itm_new(sym::internal, nullptr, nullptr)));

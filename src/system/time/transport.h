@@ -43,7 +43,7 @@ struct t_itmclock : t_object {
     t_itm_eventlist* list = nullptr;
     std::set<t_itm_eventlist::Entry>::iterator place;
     std::set<t_itm_eventlist::Entry>::node_type node;
-    bool was_running = false;      // the transport, when it was set
+    bool was_running = false;      // whether the transport ran when the event was set
     uint64_t last_run = 0;
 
     Owned<t_itmclock> owned;
@@ -98,7 +98,7 @@ struct t_itm : t_object {
 
 // ---- time and position ---------------------------------------------------------------------------------------------------
 double transport_now(const t_itm* x);                      // its own scheduler's time
-double transport_due_time(t_itm* x, double position);      // when it comes there, or came
+double transport_due_time(t_itm* x, double position);      // when the transport reaches, or reached, a position
 double transport_tempo(t_itm* x);
 Meter transport_meter(t_itm* x);
 double ticks_to_samples(t_itm* x, double ticks);      // whole samples
@@ -120,7 +120,7 @@ private:
 void set_up_clock_sources();
 t_itm_clocksource* source_of(const t_itm* x);      // the internal one when its own has gone
 bool has_internal_source(const t_itm* x);
-t_itm_clocksource* find_source(t_symbol* name);      // makes it; the empty symbol and "default" mean the internal one
+t_itm_clocksource* find_source(t_symbol* name);      // made if new; the empty symbol and "default" mean the internal one
 
 // ---- events --------------------------------------------------------------------------------------------------------------
 void set_up_transport_events();

@@ -1,3 +1,4 @@
+// Alerts: modal windows with a message and up to three buttons.
 #include "ui/dialogs/dialogs.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -16,7 +17,7 @@
 
 namespace {
 
-bool has_no_third_button = false;      // the next alert
+bool has_no_third_button = false;      // applies to the next alert only
 
 struct Alert {
     const char* message;
@@ -77,7 +78,7 @@ int32_t show_to_be_read(const char* text)
     return 1;
 }
 
-// From another thread, which alone writes it while the flag is set.
+// An alert from another thread waits here for the main thread. The thread that set the flag alone writes the text.
 std::atomic<bool> is_alert_pending;
 char pending_alert[256];
 

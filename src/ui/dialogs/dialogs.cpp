@@ -53,7 +53,7 @@ struct Dialog : juce::DialogWindow {
     Dialog()
         : DialogWindow({}, juce::LookAndFeel::getDefaultLookAndFeel().findColour(backgroundColourId), false)
     {
-        setWantsKeyboardFocus(false);      // but its first field does
+        setWantsKeyboardFocus(false);      // the dialog's first field takes the keyboard
     }
     void closeButtonPressed() override { exitModalState(0); }
 };
@@ -86,7 +86,7 @@ int32_t jdialog_nameandpassword(char* name, char* password) noexcept
     return 1;
 }
 
-// The box as the first window of its patcher shows it.
+// The component of a box in the first window of its patcher.
 static juce::Component* component_of(void* box)
 {
     auto* patcher = object_attr_getobj(box, sym::patcher);

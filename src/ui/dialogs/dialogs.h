@@ -3,7 +3,7 @@
 
 #include <kiv/dialogs.h>
 
-void dialogs_init();      // from then on the rooms below alert and ask the user, too
+void dialogs_init();      // sets the hooks through which the lower layers alert and ask the user
 
 void filechooser_init();
 

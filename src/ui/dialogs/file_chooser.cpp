@@ -46,7 +46,7 @@ juce::File folder_of(const FileQuestion& question)
     return folder.isDirectory() ? folder : juce::File::getSpecialLocation(juce::File::userHomeDirectory);
 }
 
-// The user types a new name at once. The field keeps Escape for itself, which has to end the dialog.
+// Lets the user type a name at once, and makes Escape end the dialog, although the name field keeps that key for itself.
 void prepare_name_field(juce::FileBrowserComponent& browser, juce::FileChooserDialogBox& dialog, bool takes_keyboard)
 {
     for (auto* child : browser.getChildren())

@@ -2,7 +2,7 @@
 
 constexpr int longest_entry = 255;
 
-// The library's own look, whatever the program's is.
+// JUCE's own look, whatever the program's is.
 static juce::LookAndFeel& plain_look()
 {
     static auto& look = *new juce::LookAndFeel_V4;
@@ -73,7 +73,7 @@ void NameAndPasswordContentComponent::end(int result)
     auto* dialog = findParentComponentOfClass<juce::DialogWindow>();
     if (!dialog)
         return;
-    for (auto* editor : { &nameEditor, &passwordEditor })      // they tell of changes only later
+    for (auto* editor : { &nameEditor, &passwordEditor })      // JUCE's editors report their changes only later
         textEditorTextChanged(*editor);
     dialog->exitModalState(result);
 }

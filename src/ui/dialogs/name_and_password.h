@@ -1,4 +1,4 @@
-// What the dialog for a name and a password holds. Whoever makes it says where the user's entries go; they are written
+// The content of the dialog that asks for a name and a password. Its maker says where the user's entries go; they are written
 // there at each change, not only when the user confirms.
 #pragma once
 

@@ -142,7 +142,7 @@ void JedCodeAnnotationComponent::update()
 
 void JedCodeAnnotationComponent::resized()
 {
-    // The numbers' width depends on how many lines there is room for.
+    // The width of the line numbers depends on how many lines fit into the height.
     editor.setSize(editor.getWidth(), getHeight());
     int left = line_numbers.wanted_width();
     line_numbers.setBounds(0, 0, left, getHeight());

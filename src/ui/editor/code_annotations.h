@@ -27,7 +27,7 @@ private:
 class JedCodeAnnotation {
 public:
     JedCodeAnnotation(JedCodeAnnotationComponent& holder, int line, const juce::String& text);
-    void place();      // or hide, when the line is scrolled away
+    void place();      // hides the mark when its line is scrolled away
 
 private:
     struct JedCodeAnnotationButtonComponent : juce::Component {

@@ -12,7 +12,7 @@ JedCodeEditorComponent::JedCodeEditorComponent(juce::CodeDocument& document, juc
     , m_owner(owner)
     , m_indents(tokeniser != nullptr)
 {
-    setLineNumbersShown(false);      // they stand beside it
+    setLineNumbersShown(false);      // the line numbers are a component beside the editor
     setTabSize(4, false);
 }
 
@@ -23,7 +23,7 @@ bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
     using juce::KeyPress, juce::ModifierKeys;
     EventScope scope(EventScope::KEYBOARD, *this);
     auto modifiers = key.getModifiers();
-    // Nothing of the library's may follow: the owner can close the window.
+    // JUCE's own key handling must not follow a paste: the owner can close the window.
     if (key == KeyPress('v', ModifierKeys::ctrlModifier, 0)
         || key == KeyPress(KeyPress::insertKey, ModifierKeys::shiftModifier, 0))
         return pasteFromClipboard();
@@ -93,7 +93,7 @@ void JedCodeEditorComponent::press_tab(bool is_shift_down)
         indentSelectedLines();
 }
 
-// In one step of the undo history, with the same characters selected afterwards.
+// Changes the selected lines in one step of the undo history, and selects the same characters afterwards.
 template<class Change> void JedCodeEditorComponent::change_selected_lines(Change change)
 {
     auto& document = getDocument();
@@ -139,7 +139,7 @@ void JedCodeEditorComponent::findWordAt(Position& start, Position& end) const
         start.moveBy(-1);
 }
 
-// From the bracket at a place to its partner, both included; empty when it has none.
+// The range from the bracket at a place to its partner, both included; empty when it has no partner.
 static juce::Range<int> bracketed(const juce::CodeDocument& document, int place)
 {
     constexpr std::u32string_view brackets = U"([{)]}";

@@ -1,4 +1,4 @@
-// The editor of text windows: the library's, with tabs in whole lines, lines that begin below the one before, and words and
+// The editor of text windows: JUCE's code editor, with tabs in whole lines, automatic indentation, and words and
 // brackets that a double click selects. It pastes nothing itself, since its owner may know better what is on the clipboard.
 #pragma once
 
@@ -7,7 +7,7 @@
 
 #include <functional>
 
-// Tells whoever listens when the caret has moved.
+// The editor sends a change message to its listeners when the caret has moved.
 class JedCodeEditorComponent : public juce::CodeEditorComponent, public juce::ChangeBroadcaster {
 public:
     JedCodeEditorComponent(juce::CodeDocument& document, juce::CodeTokeniser* tokeniser, t_object* owner);
@@ -18,7 +18,7 @@ public:
     void indentSelectedLines();
     void unindentSelectedLines();
 
-    std::function<void()> view_changed = [] {};      // it scrolled
+    std::function<void()> view_changed = [] {};      // called when the text has scrolled
 
     bool keyPressed(const juce::KeyPress& key) override;
     void mouseDoubleClick(const juce::MouseEvent& e) override;

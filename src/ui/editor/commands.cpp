@@ -1,4 +1,4 @@
-// What menus and keys ask of a text window.
+// The commands that menus and keys send to a text window.
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -14,7 +14,7 @@
 
 namespace {
 
-// Patchers on the clipboard are packed; here their text is wanted.
+// Pastes the clipboard's text. A patcher on the clipboard is packed, so it is unpacked first.
 void paste(t_jed& x)
 {
     auto text = clipboard_text();
@@ -59,7 +59,7 @@ const Command* find_command(t_symbol* name)
     return found == std::end(commands) ? nullptr : found;
 }
 
-// The owner's own command of this name, done for the patcher that it is in.
+// Offers a command to the editor's owner, which does it for the patcher that it is in.
 bool is_done_by_owner(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom* answer)
 {
     if (!is_object(x->owner) || !zgetfn(x->owner, name))

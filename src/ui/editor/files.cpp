@@ -1,5 +1,5 @@
-// Files as texts. A text goes back in the character set that it came in, and what can't come in whole isn't opened: saving it
-// would destroy the rest.
+// Opens and saves text files. A text is saved in the character set that it came in. A file that can't be read whole isn't
+// opened, since saving it would destroy the rest.
 #include <kiv/charset.h>
 #include <kiv/dialogs.h>
 #include <kiv/filedialog.h>
@@ -34,7 +34,7 @@ static bool convert(t_symbol* from, const std::string& bytes, t_symbol* to, std:
     if (charset_convert(from, bytes.data(), int32_t(bytes.size()), to, &converted, &length) != 0 || !converted)
         return false;
     bool is_wide = to == sym::utf_16le || to == sym::utf_16be;
-    bool has_end = is_wide ? length % 2 != 0 : converted[length - 1] == 0;      // it may be counted
+    bool has_end = is_wide ? length % 2 != 0 : converted[length - 1] == 0;      // the length may include the terminating zero
     result.assign(converted, size_t(length - has_end));
     sysmem_freeptr(converted);
     return true;
@@ -53,7 +53,7 @@ bool decode_text(const std::string& bytes, t_symbol*& set, juce::String& text)
     if (set != sym::utf_8 && !converts_back(set, bytes, in_utf8))
         return false;
     text = juce::String::fromUTF8(in_utf8.data(), int(in_utf8.size()));
-    return text.toStdString() == in_utf8;      // it ends at a zero
+    return text.toStdString() == in_utf8;      // a juce::String ends at the first zero
 }
 
 std::string encode_text(const juce::String& text, t_symbol*& set)
@@ -86,7 +86,7 @@ static int32_t write_text(const char* name, t_pathid path, const std::string& by
     int32_t result = sysfile_write(f, &count, bytes.data());
     if (result == 0 && count != bytes.size())
         result = -1;
-    if (int32_t closed = sysfile_close(f); result == 0)      // this puts it in the old one's place
+    if (int32_t closed = sysfile_close(f); result == 0)      // closing puts the new file in the old one's place
         result = closed;
     if (result != 0)
         error("%s: error %d writing file", name, result);
@@ -201,7 +201,11 @@ static void new_text(t_symbol*, kiv::Atoms)
 
 static void open_as_text(t_symbol*, kiv::Atoms) { jed_opendialog(); }
 
-static bool can_show() { return display_init(), has_display(); }
+static bool can_show()
+{
+    display_init();
+    return has_display();
+}
 
 void jed_initclass()
 {

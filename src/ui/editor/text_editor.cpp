@@ -295,7 +295,7 @@ int32_t t_jed::insert_text(const char* given, t_symbol* set)
 
 void t_jed::normalize() { record().replace(with_line_breaks(record().text(), "\n")); }
 
-// Its letters must all be as wide, or the caret would stand beside its place.
+// The editor's font must be monospaced, or the caret would stand beside its place.
 void t_jed::apply_font()
 {
     auto name = jfont_name_isfixedwidth(fontname->name) ? text_of(fontname->name) : jfont_default_fixedwidth_name();
@@ -307,7 +307,7 @@ void t_jed::apply_font()
 
 // ---- finding -----------------------------------------------------------------------------------------------------------------
 
-// In both directions, whatever the case, and on from the other end.
+// Searches forwards or backwards, ignoring case, and wraps around at the ends.
 static int find_in(const juce::String& all, const juce::String& wanted, int caret, bool is_backwards)
 {
     auto lower = [](const juce::String& text) {

@@ -26,7 +26,7 @@ struct t_jed : kiv::Object {
     JedTextEditor& record() { return frame->record(); }
     JedCodeEditorComponent& editor() { return record().editor(); }
 
-    // True when the owner has a method of this name, which then gets the words.
+    // Sends a message to the owner; false when the owner has no method of this name.
     template<class... Args> bool ask_owner(t_symbol* message, t_word& answer, Args... args);
     template<class... Args> bool is_done_by_owner(t_symbol* message, Args... args);
 
@@ -61,7 +61,13 @@ private:
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
     void get_component(juce::Component** component) { *component = frame.get(); }
     void get_wind(t_object** window);
-    int32_t get_path(t_pathid* out) { return out ? *out = path, 0 : -1; }
+    int32_t get_path(t_pathid* out)
+    {
+        if (!out)
+            return -1;
+        *out = path;
+        return 0;
+    }
     int32_t get_default_extension(char* extension);
     int32_t get_default_type(uint32_t* type);
     int32_t get_types(int32_t* count, uint32_t** types);
@@ -95,7 +101,7 @@ private:
     std::vector<t_dictionary*> m_errors;
 };
 
-// Its commands, each asked of the owner first.
+// Adds the editor's commands to its class. Each command is offered to the owner first.
 void jed_addcommands(t_class* c);
 
 // The font that new editors begin with: that of the last one, or the user's preference.
@@ -126,9 +132,9 @@ struct TextHandle {
     t_handle handle;
 };
 
-// ---- files ---------------------------------------------------------------------------------------------------------------------
+// ---- files ----------------------------------------------------------------------------------------------------------------
 
-// Bytes as text, when nothing of them is lost on the way; `set` is what they are in.
+// Decodes bytes in the character set `set`; false when some of them would be lost.
 bool decode_text(const std::string& bytes, t_symbol*& set, juce::String& text);
 std::string encode_text(const juce::String& text, t_symbol*& set);      // in "utf-8" when the set has no place for all of it
 

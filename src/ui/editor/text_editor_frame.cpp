@@ -50,8 +50,8 @@ void JedTextEditor::mark_changed()
     update_dirty();
 }
 
-// The document only counts its steps. One that is new and yet arrives where the text was saved has come another way, after
-// some were undone.
+// JUCE's document only counts its undo steps. A new step that arrives at the count of the saved text has come another way,
+// after some were undone, so the text is not the saved one.
 void JedTextEditor::changed()
 {
     if (!m_document.getUndoManager().isPerformingUndoRedo() && !m_document.hasChangedSinceSavePoint())
@@ -107,12 +107,14 @@ void JedLineComponent::paint(juce::Graphics& g)
     auto font = strip_font();
     g.setFont(font);
 
-    auto tell = [](const char* what, int line) { return juce::String::fromUTF8(str_tr(what)) + ": " + juce::String(line + 1); };
+    auto describe = [](const char* what, int line) {
+        return juce::String::fromUTF8(str_tr(what)) + ": " + juce::String(line + 1);
+    };
     juce::String lines;
     if (m_pointer_line >= 0)
-        lines << tell("Cursor Line", m_pointer_line) << "   ";
+        lines << describe("Cursor Line", m_pointer_line) << "   ";
     if (m_caret_line >= 0)
-        lines << tell("Insertion Point Line", m_caret_line);
+        lines << describe("Insertion Point Line", m_caret_line);
     g.drawText(lines, 10, 0, font.getStringWidth(lines) + 5, getHeight(), juce::Justification::centredLeft, true);
 
     if (auto error = error_text(); error.isNotEmpty()) {

@@ -1,4 +1,4 @@
-// What a text window shows: the find bar while it is wanted, the text, and a strip below that tells the lines of the pointer
+// What a text window shows: the find bar while it is wanted, the text, and a strip below that shows the lines of the pointer
 // and the caret, and the owner's last error.
 #pragma once
 
@@ -14,9 +14,9 @@ public:
 
     juce::String text() const { return m_document.getAllContent(); }
     void reset(const juce::String& text);        // without a history
-    void replace(const juce::String& text);      // as one step of it
+    void replace(const juce::String& text);      // as one step of the history
     void mark_saved();
-    void mark_changed();      // whatever is done, until it is saved
+    void mark_changed();      // the text counts as changed until it is saved
 
     juce::CodeDocument& document() { return m_document; }
     JedCodeEditorComponent& editor() { return m_component->editor; }

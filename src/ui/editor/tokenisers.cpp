@@ -147,7 +147,11 @@ static int read_number(Source& source)
                                                                   : ERROR;
 }
 
-static int skip(Source& source, TokenType type) { return source.skip(), type; }
+static int skip(Source& source, TokenType type)
+{
+    source.skip();
+    return type;
+}
 
 // ---- scripts and expressions -------------------------------------------------------------------------------------------------
 
@@ -166,8 +170,11 @@ static int read_slash(Source& source)
     source.skip();
     switch (source.peekNextChar()) {
     case '=': return skip(source, OPERATOR);
-    case '/': return source.skipToEndOfLine(), COMMENT;
-    case '*': return source.skip(), Reading::skipComment(source), COMMENT;
+    case '/': source.skipToEndOfLine(); return COMMENT;
+    case '*':
+        source.skip();
+        Reading::skipComment(source);
+        return COMMENT;
     default: return OPERATOR;
     }
 }
@@ -180,7 +187,7 @@ int JSCodeTokeniser::readNextToken(Source& source)
         return read_word(source);
     switch (c) {
     case '"':
-    case '\'': return Reading::skipQuotedString(source), STRING;
+    case '\'': Reading::skipQuotedString(source); return STRING;
     case '(':
     case ')':
     case '[':
@@ -225,7 +232,7 @@ LuaCodeTokeniser::LuaCodeTokeniser()
 {
 }
 
-// What stands between [==[ and ]==], with any number of signs but the same. False when the second bracket is missing.
+// Skips a long text from [==[ to ]==], with the same number of signs in both. False when the second bracket is missing.
 static bool skip_long_text(Source& source)
 {
     source.skip();
@@ -259,7 +266,7 @@ int LuaCodeTokeniser::readNextToken(Source& source)
         return read_word(source);
     switch (c) {
     case '"':
-    case '\'': return Reading::skipQuotedString(source), STRING;
+    case '\'': Reading::skipQuotedString(source); return STRING;
     case '(':
     case ')':
     case ']':
@@ -292,8 +299,12 @@ int LuaCodeTokeniser::readNextToken(Source& source)
     if (int type = read_number(source); type != ERROR)      // also .5 and -1
         return type;
     source.skip();
-    if (c == '-')
-        return source.peekNextChar() == '-' ? source.skip(), read_lua_comment(source) : OPERATOR;
+    if (c == '-') {
+        if (source.peekNextChar() != '-')
+            return OPERATOR;
+        source.skip();
+        return read_lua_comment(source);
+    }
     if (c != '.')
         return ERROR;
     int points = 1;

@@ -6,10 +6,10 @@
 
 #include <memory>
 
-// For a syntax, which is a file name's extension: ".cpp", ".js", ".lua" or ".dwixexpr"; null for plain text.
+// Makes the tokeniser for a syntax, a file name's extension: ".cpp", ".js", ".lua" or ".dwixexpr"; null for plain text.
 std::unique_ptr<juce::CodeTokeniser> make_tokeniser(t_symbol* syntax);
 
-// Black for what is no type of token.
+// The colour of a type of token; black for an unknown type.
 juce::Colour syntax_getdefaultcolour(int type);
 
 struct Language;
@@ -38,7 +38,7 @@ protected:
     using KivCodeTokeniser::KivCodeTokeniser;
 };
 
-// Words apart, expressions read like scripts.
+// Expressions are tokenised like scripts, but have other keywords.
 class ExprCodeTokeniser : public JSCodeTokeniser {
 public:
     ExprCodeTokeniser();

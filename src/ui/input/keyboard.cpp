@@ -34,7 +34,7 @@ int32_t jkeyboard_getmodifiers_realtime()
     return modifiers_of(ModifierKeys::getCurrentModifiersRealtime());
 }
 
-// The library's codes from KEY_SPACE down.
+// JUCE's key codes for the special keys, from KEY_SPACE down.
 static const std::vector<int>& special_keys()
 {
     static const std::vector<int> keys { KeyPress::spaceKey, KeyPress::escapeKey, KeyPress::returnKey, KeyPress::tabKey,

@@ -1,3 +1,4 @@
+// The mouse pointer's place and shape, and the rectangles of the displays.
 #include <kiv/jbox.h>
 #include <kiv/screen.h>
 
@@ -15,7 +16,7 @@ static juce::Desktop& desktop()
     return juce::Desktop::getInstance();
 }
 
-// ---- the pointer's place ----------------------------------------------------------------------------------------------------------
+// ---- the pointer's place --------------------------------------------------------------------------------------------------
 
 void jmouse_getposition_global(int32_t* x, int32_t* y) noexcept
 {
@@ -49,7 +50,7 @@ int32_t jmouse_setposition_box(t_object* view, t_object* box, double x, double y
     return jmouse_setposition_view(view, rect.x + x, rect.y + y);
 }
 
-// ---- its shape --------------------------------------------------------------------------------------------------------------------
+// ---- its shape ------------------------------------------------------------------------------------------------------------
 
 static void set_cursor_on(t_object* view, t_object* box, const juce::MouseCursor& cursor)
 {
@@ -87,7 +88,7 @@ void jmouse_setcursor_surface(t_object* view, t_object* box, t_jsurface* surface
         apply_cursor(view, box, juce::MouseCursor(surface->image, xhotspot, yhotspot));
 }
 
-// ---- displays -----------------------------------------------------------------------------------------------------------------------
+// ---- displays -------------------------------------------------------------------------------------------------------------
 
 static t_rect rect_of(juce::Rectangle<int> r)
 {

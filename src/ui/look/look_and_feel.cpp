@@ -44,7 +44,7 @@ bool KivLookAndFeel::is_in_active_window(const juce::Component& component)
     return window && window->isActiveWindow();
 }
 
-// From the first colour at a place to the second at another, both on one line down or across.
+// Gradients from one colour to another, down or across.
 static juce::ColourGradient down(juce::Colour from, float y1, juce::Colour to, float y2)
 {
     return { from, 0, y1, to, 0, y2, false };
@@ -159,7 +159,7 @@ void KivLookAndFeel::drawScrollbarCorner(Graphics& g, int x, int y, int width, i
     g.fillPath(bottom);
 }
 
-// ---- tips and windows -----------------------------------------------------------------------------------------------------------
+// ---- tips and windows -----------------------------------------------------------------------------------------------------
 
 static juce::TextLayout layout_tip(const juce::String& text, juce::Colour color)
 {
@@ -196,7 +196,7 @@ void KivLookAndFeel::drawResizableWindowBorder(
     g.drawRoundedRectangle(thickness / 2, thickness / 2, float(width) - thickness, float(height) - thickness, 15, thickness);
 }
 
-// ---- lists and bars -------------------------------------------------------------------------------------------------------------
+// ---- lists and bars -------------------------------------------------------------------------------------------------------
 
 void KivLookAndFeel::drawHeaderGradient(Graphics& g, int width, int height, bool is_highlighted, bool has_bottom_line)
 {
@@ -224,7 +224,7 @@ void KivLookAndFeel::drawDisclosureTriangle(Graphics& g, Colour color, int heigh
     g.fillPath(triangle);
 }
 
-// On one line from x to the right edge, with an ellipsis when it doesn't fit.
+// Draws a text on one line from x to the right edge, with an ellipsis when it doesn't fit.
 static void draw_text_from(juce::Graphics& g, const juce::String& text, int x, int width, int height)
 {
     g.drawText(text, x, 0, width - x, height, Justification::centredLeft, true);

@@ -15,7 +15,7 @@ public:
     static KivLookAndFeel& instance();      // the usual look; made when first asked for, it lives as long as the program
 
     double popupMenuItemHeightFactor = 1.5;
-    int popupMenuItemBorder = 0;        // room for a tick or an image; 0: the item's height
+    int popupMenuItemBorder = 0;        // space for a tick or an image; 0: the item's height
     bool toolbarMenuStyle = false;      // while the menu of a toolbar's hidden items is shown
 
     static Font system_font(float size, bool is_bold);

@@ -15,7 +15,7 @@ static void line(juce::Graphics& g, int level, float x1, float x2, float y)
     g.drawLine(x1, y, x2, y);
 }
 
-// ---- tabs -----------------------------------------------------------------------------------------------------------------------
+// ---- tabs -----------------------------------------------------------------------------------------------------------------
 
 int KivLookAndFeel::getTabButtonBestWidth(juce::TabBarButton& button, int depth)
 {
@@ -123,22 +123,26 @@ void KivLookAndFeel::drawTabAreaBehindFrontButton(TabbedButtonBar& bar, Graphics
     juce::Rectangle<int> band, content_line;
     switch (bar.getOrientation()) {
     case TabbedButtonBar::TabsAtTop:
-        edge = { 0, h }, inside = { 0, 0.8f * h };
+        edge = { 0, h };
+        inside = { 0, 0.8f * h };
         band = { 0, int(0.8f * h), width, height - int(0.8f * h) };
         content_line = { 0, height - 1, width, 1 };
         break;
     case TabbedButtonBar::TabsAtBottom:
-        edge = { 0, 0 }, inside = { 0, 0.2f * h };
+        edge = { 0, 0 };
+        inside = { 0, 0.2f * h };
         band = { 0, 0, width, int(0.2f * h) };
         content_line = { 0, 0, width, 1 };
         break;
     case TabbedButtonBar::TabsAtLeft:
-        edge = { w, 0 }, inside = { 0.8f * w, 0 };
+        edge = { w, 0 };
+        inside = { 0.8f * w, 0 };
         band = { int(0.8f * w), 0, width - int(0.8f * w), height };
         content_line = { width - 1, 0, 1, height };
         break;
     default:
-        edge = { 0, 0 }, inside = { 0.2f * w, 0 };
+        edge = { 0, 0 };
+        inside = { 0.2f * w, 0 };
         band = { 0, 0, int(0.2f * w), height };
         content_line = { 0, 0, 1, height };
     }
@@ -173,7 +177,7 @@ juce::Button* KivLookAndFeel::createTabBarExtrasButton()
     return button;
 }
 
-// ---- toolbars and table headers ---------------------------------------------------------------------------------------------------
+// ---- toolbars and table headers -------------------------------------------------------------------------------------------
 
 void KivLookAndFeel::paintToolbarBackground(Graphics& g, int width, int height, juce::Toolbar& toolbar)
 {

@@ -1,4 +1,4 @@
-// The menus that patchers and boxes ask for.
+// The popup menus that patchers and boxes open through hooks.
 #include <kiv/attribute.h>
 #include <kiv/menus.h>
 #include <kiv/popupmenu.h>
@@ -51,5 +51,4 @@ void patchermenus_init()
         return jpopupmenu_popup_nearbox(menu.get(), b, static_cast<t_object*>(view), 0);
     };
     patcher_hooks.next_untitled = jwind_nextuntitled;
-    patcher_hooks.menu_command_changed = [](const char* name) { jmenu_command_invalidate(gensym(name), nullptr, nullptr); };
 }

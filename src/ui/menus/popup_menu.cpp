@@ -12,18 +12,18 @@ using juce::PopupMenu;
 static constexpr t_jrgba text_color { 0.88, 0.88, 0.88, 1 }, background_color { 0.3, 0.3, 0.3, 1 }, lit_text_color { 1, 1, 1, 1 },
     lit_background_color { 0.4, 0.4, 0.4, 1 };
 
-// ---- who hears of the lit item --------------------------------------------------------------------------------------------------
+// ---- who hears of the lit item --------------------------------------------------------------------------------------------
 
 namespace {
 
-// Items are drawn lit and unlit in any order, so the listener hears of it when all have been.
-class HighlightTeller : public juce::AsyncUpdater {
+// Items are drawn lit and unlit in any order, so the listener is notified only after all have been drawn.
+class HighlightNotifier : public juce::AsyncUpdater {
 public:
     void set(HighlightCallback callback, void* data)
     {
         m_callback = callback;
         m_data = data;
-        m_lit = m_told = {};
+        m_lit = m_notified = {};
         cancelPendingUpdate();
     }
     void item_drawn(const PopupMenu::Item& item, bool is_lit)
@@ -37,29 +37,29 @@ public:
 private:
     void handleAsyncUpdate() override
     {
-        if (!m_callback || (m_lit.itemID == m_told.itemID && m_lit.text == m_told.text))
+        if (!m_callback || (m_lit.itemID == m_notified.itemID && m_lit.text == m_notified.text))
             return;
-        m_told = m_lit;
-        bool is_any = m_told.text.isNotEmpty() || m_told.itemID != 0;
-        m_callback(m_data, m_told.text.toRawUTF8(), m_told.itemID, is_any && m_told.isEnabled, m_told.isTicked,
-            m_told.isSeparator, m_told.customComponent.get());
+        m_notified = m_lit;
+        bool is_any = m_notified.text.isNotEmpty() || m_notified.itemID != 0;
+        m_callback(m_data, m_notified.text.toRawUTF8(), m_notified.itemID, is_any && m_notified.isEnabled, m_notified.isTicked,
+            m_notified.isSeparator, m_notified.customComponent.get());
     }
 
     HighlightCallback m_callback = nullptr;
     void* m_data = nullptr;
-    PopupMenu::Item m_lit, m_told;
+    PopupMenu::Item m_lit, m_notified;
 };
 
 }
 
 void jpopupmenu_sethighlightcallback(HighlightCallback callback, void* data)
 {
-    static auto& teller = *new HighlightTeller;
-    teller.set(callback, data);
-    KivLookAndFeel::menu_item_drawn = [](const PopupMenu::Item& item, bool is_lit) { teller.item_drawn(item, is_lit); };
+    static auto& notifier = *new HighlightNotifier;
+    notifier.set(callback, data);
+    KivLookAndFeel::menu_item_drawn = [](const PopupMenu::Item& item, bool is_lit) { notifier.item_drawn(item, is_lit); };
 }
 
-// ---- looks ----------------------------------------------------------------------------------------------------------------------
+// ---- looks ----------------------------------------------------------------------------------------------------------------
 
 JPopupMenuLookAndFeel& t_jpopupmenu::own_look()
 {
@@ -122,7 +122,7 @@ void jpopupmenu_setdefaultlook(t_jpopupmenu* menu, int32_t padding, double size)
     }
 }
 
-// ---- items ----------------------------------------------------------------------------------------------------------------------
+// ---- items ----------------------------------------------------------------------------------------------------------------
 
 t_jpopupmenu* jpopupmenu_create() noexcept
 {
@@ -169,7 +169,7 @@ void jpopupmenu_addseperator(t_jpopupmenu* menu) noexcept
 void jpopupmenu_addownerdrawitem(t_jpopupmenu*, ...) noexcept { }
 void jpopupmenu_addheader(t_jpopupmenu* menu, const char* text) { menu->menu.addSectionHeader(text_of(text)); }
 
-// ---- showing --------------------------------------------------------------------------------------------------------------------
+// ---- showing --------------------------------------------------------------------------------------------------------------
 
 static int32_t show(t_jpopupmenu* menu, juce::Rectangle<int> area, int32_t default_item = 0)
 {

@@ -15,7 +15,7 @@ static juce::Rectangle<int> work_area_at(juce::Point<int> place)
     return juce::Desktop::getInstance().getDisplays().getDisplayForPoint(place)->userArea;
 }
 
-// ---- the body -----------------------------------------------------------------------------------------------------------------------
+// ---- the body -------------------------------------------------------------------------------------------------------------
 
 MyBubbleComponent::MyBubbleComponent()
 {
@@ -66,8 +66,8 @@ void MyBubbleComponent::place_at(juce::Point<int> tip, juce::Rectangle<int> clea
     int y = clear_of.getY() - size.y - gap;
     if ((tip.y > clear_of.getCentreY() || screen.getY() >= y) && screen.getBottom() >= tip.y + size.y + gap)
         y = clear_of.getBottom() + gap;
-    bool has_room_left = screen.getX() + size.x + beside < tip.x;
-    bool is_left = (tip.x < clear_of.getCentreX() && has_room_left) || screen.getRight() < tip.x + size.x + beside;
+    bool has_space_left = screen.getX() + size.x + beside < tip.x;
+    bool is_left = (tip.x < clear_of.getCentreX() && has_space_left) || screen.getRight() < tip.x + size.x + beside;
     shape({ is_left ? tip.x - size.x - beside : tip.x + beside, y, size.x, size.y }, tip, is_left ? RIGHT : LEFT);
 }
 
@@ -96,7 +96,7 @@ void MyBubbleComponent::shape(juce::Rectangle<int> body, juce::Point<int> tip, S
 void MyBubbleComponent::paint(juce::Graphics& g)
 {
     if (!juce::Desktop::canUseSemiTransparentWindows())
-        g.fillAll(juce::Colours::white);      // where it would be black
+        g.fillAll(juce::Colours::white);      // the window's background would be black otherwise
     if (m_is_body_shown) {
         auto box = m_body.getBounds();
         juce::ColourGradient shade(grey(151), 0, box.getY(), grey(18), 0, box.getBottom(), false);
@@ -121,7 +121,7 @@ void MyBubbleComponent::paint(juce::Graphics& g)
         paint_content(g, m_content);
 }
 
-// ---- the text -----------------------------------------------------------------------------------------------------------------------
+// ---- the text -------------------------------------------------------------------------------------------------------------
 
 MyBubbleMessageComponent::MyBubbleMessageComponent() { setLookAndFeel(&KivLookAndFeel::instance()); }
 
@@ -174,7 +174,7 @@ void MyBubbleMessageComponent::paint(juce::Graphics& g)
     g.drawImage(m_picture, getLocalBounds().toFloat());
 }
 
-// ---- showing ------------------------------------------------------------------------------------------------------------------------
+// ---- showing --------------------------------------------------------------------------------------------------------------
 
 void MyBubbleMessageComponent::follow(juce::Component* target)
 {
@@ -199,7 +199,7 @@ void MyBubbleMessageComponent::showAtPoint(const juce::String& text, juce::Point
     fade_in();
 }
 
-// False when a corner lies outside of the target's window.
+// Places the bubble at its target; false when a corner lies outside of the target's window.
 bool MyBubbleMessageComponent::place_at_target()
 {
     if (!m_target)
@@ -237,7 +237,7 @@ void MyBubbleMessageComponent::mouseExit(const juce::MouseEvent&)
     start_removal();
 }
 
-// ---- fading -------------------------------------------------------------------------------------------------------------------------
+// ---- fading ---------------------------------------------------------------------------------------------------------------
 
 void MyBubbleMessageComponent::fade_in()
 {
@@ -293,7 +293,7 @@ void MyBubbleMessageComponent::timerCallback(int timer)
         repaint();
 }
 
-// ---- what objects say -----------------------------------------------------------------------------------------------------------------
+// ---- what objects say -----------------------------------------------------------------------------------------------------
 
 void ActivityIndicator::light_up()
 {

@@ -21,7 +21,7 @@ protected:
     virtual juce::Point<int> content_size() = 0;
     virtual void paint_content(juce::Graphics& g, juce::Rectangle<int> area) = 0;
 
-    // On the screen.
+    // These place the bubble in screen coordinates.
     void place_beside(juce::Rectangle<int> target);
     void place_at(juce::Point<int> tip, juce::Rectangle<int> clear_of);
 
@@ -45,7 +45,7 @@ private:
     juce::Colour m_marker_color;
 };
 
-// Lights up for a moment whenever its bubble gets a new text.
+// An indicator that lights up for a moment whenever its bubble gets a new text.
 class ActivityIndicator : private juce::Timer {
 public:
     explicit ActivityIndicator(juce::Component& owner)
@@ -70,7 +70,9 @@ public:
 
     void set_times(int fade_in, int fade_out, int shown)
     {
-        m_fade_in_time = fade_in, m_fade_out_time = fade_out, m_shown_time = shown;
+        m_fade_in_time = fade_in;
+        m_fade_out_time = fade_out;
+        m_shown_time = shown;
     }
     void setBubbleText(const juce::String& text);
     void showAroundRect(const juce::String& text, juce::Rectangle<int> target);
@@ -111,7 +113,7 @@ private:
     bool m_is_leaving = false;
 };
 
-// What an object says beside its box.
+// The bubble in which an object shows a message beside its box.
 class PopupComponent : public MyBubbleMessageComponent {
 public:
     explicit PopupComponent(juce::Component& target);

@@ -30,7 +30,7 @@ void FadeInOutProxyComponent::startFadeIn(juce::Component& c, int milliseconds, 
         new FadeInOutProxyComponent(c, 1, milliseconds, final_scale);
 }
 
-// Deletes itself at its goal; who deletes it earlier, ends the fade.
+// The proxy deletes itself when it reaches its goal; deleting it earlier ends the fade.
 FadeInOutProxyComponent::FadeInOutProxyComponent(juce::Component& c, float goal, int milliseconds, float final_scale)
     : m_target(&c)
     , m_alpha(1 - goal)
@@ -65,7 +65,7 @@ FadeInOutProxyComponent::~FadeInOutProxyComponent()
         m_target->setVisible(true);
 }
 
-// Goes with the window or component that it is in.
+// The proxy is deleted with the window or component that it is in.
 void FadeInOutProxyComponent::parentHierarchyChanged()
 {
     if (m_has_place && !getParentComponent() && !isOnDesktop())

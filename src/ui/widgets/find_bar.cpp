@@ -99,8 +99,8 @@ void FindComponent::setSubpatcherResultsText(const juce::String& text)
     resized();
 }
 
-// The target may close the window that the bar is in.
-void FindComponent::tell(t_symbol* message)
+// Sends a message to the bar's target, which may close the window that the bar is in.
+void FindComponent::notify_target(t_symbol* message)
 {
     EventScope scope(EventScope::COMMAND, *this);
     if (m_target)
@@ -109,10 +109,10 @@ void FindComponent::tell(t_symbol* message)
 
 void FindComponent::buttonClicked(juce::Button* button)
 {
-    tell(button == &m_select_all    ? sym::findselectallclicked
-            : button == &m_previous ? sym::findprevclicked
-            : button == &m_next     ? sym::findnextclicked
-                                    : sym::finddoneclicked);
+    notify_target(button == &m_select_all ? sym::findselectallclicked
+            : button == &m_previous       ? sym::findprevclicked
+            : button == &m_next           ? sym::findnextclicked
+                                          : sym::finddoneclicked);
 }
 
 void FindComponent::paint(juce::Graphics& g)

@@ -40,7 +40,7 @@ public:
     void setSearchText(const juce::String& text) { m_text.setText(text, false); }
     void take_focus();      // with all of the text selected
 
-    // A click on either brings "findresults1clicked" or "findresults2clicked", with the place on the screen below it.
+    // A click on a results text sends "findresults1clicked" or "findresults2clicked", with the place on the screen below it.
     void setTopResultsText(const juce::String& text);
     void setSubpatcherResultsText(const juce::String& text);
 
@@ -48,10 +48,10 @@ public:
     void resized() override;
 
 private:
-    void tell(t_symbol* message);
-    void textEditorTextChanged(juce::TextEditor&) override { tell(sym::findtextchanged); }
-    void textEditorReturnKeyPressed(juce::TextEditor&) override { tell(sym::findreturnkeypressed); }
-    void textEditorEscapeKeyPressed(juce::TextEditor&) override { tell(sym::finddoneclicked); }
+    void notify_target(t_symbol* message);
+    void textEditorTextChanged(juce::TextEditor&) override { notify_target(sym::findtextchanged); }
+    void textEditorReturnKeyPressed(juce::TextEditor&) override { notify_target(sym::findreturnkeypressed); }
+    void textEditorEscapeKeyPressed(juce::TextEditor&) override { notify_target(sym::finddoneclicked); }
     void buttonClicked(juce::Button* button) override;
 
     t_object* m_target = nullptr;

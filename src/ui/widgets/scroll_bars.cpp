@@ -25,7 +25,7 @@ DynamicScrollBarManager::DynamicScrollBarManager(juce::Viewport& viewport)
 {
     viewport.addChildComponent(this);
     for (auto* b : { &m_horizontal, &m_vertical }) {
-        b->bar.setAutoHide(false);      // it is shown and hidden here
+        b->bar.setAutoHide(false);      // this manager shows and hides the bar
         b->bar.addListener(this);
     }
     setDynamic(wants_dynamic());
@@ -67,7 +67,7 @@ void DynamicScrollBarManager::setDynamic(bool is_on)
     }
 }
 
-// ---- layout -----------------------------------------------------------------------------------------------------------------------
+// ---- layout ---------------------------------------------------------------------------------------------------------------
 
 void DynamicScrollBarManager::follow(juce::Component* content)
 {
@@ -107,7 +107,7 @@ void DynamicScrollBarManager::scrollBarMoved(juce::ScrollBar* bar, double start)
     m_viewport->setViewPosition(position);
 }
 
-// ---- showing and hiding -------------------------------------------------------------------------------------------------------------
+// ---- showing and hiding ---------------------------------------------------------------------------------------------------
 
 bool DynamicScrollBarManager::is_active() const
 {
@@ -167,7 +167,7 @@ void DynamicScrollBarManager::timerCallback()
         end_hold();
 }
 
-// ---- what the user does -------------------------------------------------------------------------------------------------------------
+// ---- what the user does ---------------------------------------------------------------------------------------------------
 
 void DynamicScrollBarManager::show_for_key(Bar& b)
 {
@@ -188,7 +188,7 @@ bool DynamicScrollBarManager::keyPressed(const juce::KeyPress& key, juce::Compon
         showVerticalForKey();
     else if ((is_upright || is(KeyPress::leftKey, KeyPress::rightKey)) && m_horizontal.is_needed)
         showHorizontalForKey();
-    return false;      // the viewport scrolls
+    return false;      // the key is left to the viewport, which scrolls
 }
 
 void DynamicScrollBarManager::point_at(const juce::MouseEvent& e)

@@ -27,7 +27,7 @@ private:
     struct Bar {
         juce::ScrollBar bar;
         bool is_needed = false;
-        bool was_shown = true;      // by the viewport, before
+        bool was_shown = true;      // whether the viewport showed its own bar before
     };
 
     bool is_active() const;
@@ -39,7 +39,7 @@ private:
     void follow(juce::Component* content);
     void point_at(const juce::MouseEvent& e);
 
-    // as a part of the viewport that nobody sees
+    // The manager is an invisible child of the viewport, and so hears of its changes.
     void parentSizeChanged() override { lay_out(); }
     void lookAndFeelChanged() override;
     void componentMovedOrResized(juce::Component&, bool, bool) override { lay_out(); }
@@ -47,7 +47,7 @@ private:
     void scrollBarMoved(juce::ScrollBar* bar, double start) override;
     void timerCallback() override;
 
-    // Of the viewport and all in it.
+    // Listens to the mouse in the viewport and in all of its children.
     struct Mouse : juce::MouseListener {
         explicit Mouse(DynamicScrollBarManager& manager)
             : manager(manager)

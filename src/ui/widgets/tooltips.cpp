@@ -23,7 +23,7 @@ TrackingTooltipWindow::TrackingTooltipWindow()
     startTimer(123);
 }
 
-// ---- what is under the mouse ------------------------------------------------------------------------------------------------------
+// ---- what is under the mouse ----------------------------------------------------------------------------------------------
 
 static juce::String tip_of(juce::Component& c)
 {
@@ -57,7 +57,7 @@ juce::Component* TrackingTooltipWindow::getComponentUnderMouse()
     return nullptr;
 }
 
-// ---- showing ------------------------------------------------------------------------------------------------------------------------
+// ---- showing --------------------------------------------------------------------------------------------------------------
 
 void TrackingTooltipWindow::show(const juce::String& tip)
 {

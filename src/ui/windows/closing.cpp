@@ -12,7 +12,7 @@
 #include "ui/dialogs/dialogs.h"
 #include "ui/windows/window_object.h"
 
-// The first of these attributes that says something; never null.
+// The first text that isn't empty among these attributes of the owner; never null.
 static const char* text_of_owner(t_object* owner, std::initializer_list<t_symbol*> names)
 {
     for (auto* name : names)
@@ -89,7 +89,7 @@ int32_t t_jwind::close()
     } at_end;
 
     if (!is_object(owner))
-        return object_free(this);      // nobody else would
+        return object_free(this);      // without an owner nobody else frees the window
     if (!object_method(owner, sym::refcountoverride) && refcount != 0) {
         if (window && zgetfn(owner, sym::hidewindow))
             object_method(owner, sym::hidewindow);
@@ -113,7 +113,7 @@ int32_t t_jwind::close()
     return 0;
 }
 
-// Those that the user can close first, then the others.
+// Closes the windows that the user can close first, then the others.
 int32_t close_all_windows(void*)
 {
     for (bool has_close : { true, false })

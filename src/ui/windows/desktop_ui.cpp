@@ -14,7 +14,7 @@ static juce::Rectangle<int> rounded(double x, double y, double width, double hei
     return { jgraphics_round(x), jgraphics_round(y), jgraphics_round(width), jgraphics_round(height) };
 }
 
-// ---- the component ----------------------------------------------------------------------------------------------------------------
+// ---- the component --------------------------------------------------------------------------------------------------------
 
 t_jdesktopui::t_jdesktopui(t_object* owner)
     : owner(owner)
@@ -55,20 +55,20 @@ bool t_jdesktopui::hitTest(int x, int y)
     return object_method(owner, sym::hittest, this, x, y) != 0;
 }
 
-void t_jdesktopui::tell(t_symbol* message, const juce::MouseEvent& e)
+void t_jdesktopui::notify_owner(t_symbol* message, const juce::MouseEvent& e)
 {
     EventScope scope(EventScope::MOUSE, *this);
     if (is_object(owner) && zgetfn(owner, message))
         object_method(owner, message, this, double(e.x), double(e.y), modifiers_of(e.mods));
 }
 
-void t_jdesktopui::mouseMove(const juce::MouseEvent& e) { tell(sym::mousemove, e); }
-void t_jdesktopui::mouseEnter(const juce::MouseEvent& e) { tell(sym::mouseenter, e); }
-void t_jdesktopui::mouseExit(const juce::MouseEvent& e) { tell(sym::mouseleave, e); }
-void t_jdesktopui::mouseDown(const juce::MouseEvent& e) { tell(sym::mousedown, e); }
-void t_jdesktopui::mouseDrag(const juce::MouseEvent& e) { tell(sym::mousedrag, e); }
-void t_jdesktopui::mouseUp(const juce::MouseEvent& e) { tell(sym::mouseup, e); }
-void t_jdesktopui::mouseDoubleClick(const juce::MouseEvent& e) { tell(sym::mousedoubleclick, e); }
+void t_jdesktopui::mouseMove(const juce::MouseEvent& e) { notify_owner(sym::mousemove, e); }
+void t_jdesktopui::mouseEnter(const juce::MouseEvent& e) { notify_owner(sym::mouseenter, e); }
+void t_jdesktopui::mouseExit(const juce::MouseEvent& e) { notify_owner(sym::mouseleave, e); }
+void t_jdesktopui::mouseDown(const juce::MouseEvent& e) { notify_owner(sym::mousedown, e); }
+void t_jdesktopui::mouseDrag(const juce::MouseEvent& e) { notify_owner(sym::mousedrag, e); }
+void t_jdesktopui::mouseUp(const juce::MouseEvent& e) { notify_owner(sym::mouseup, e); }
+void t_jdesktopui::mouseDoubleClick(const juce::MouseEvent& e) { notify_owner(sym::mousedoubleclick, e); }
 
 void t_jdesktopui::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel)
 {
@@ -78,7 +78,7 @@ void t_jdesktopui::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWh
             double(wheel.deltaY));
 }
 
-// ---- fading -----------------------------------------------------------------------------------------------------------------------
+// ---- fading ---------------------------------------------------------------------------------------------------------------
 
 void t_jdesktopui::start_fade(double milliseconds)
 {
@@ -122,7 +122,7 @@ void t_jdesktopui::timerCallback()
         repaint();
 }
 
-// ---- the interface ------------------------------------------------------------------------------------------------------------------
+// ---- the interface --------------------------------------------------------------------------------------------------------
 
 t_jdesktopui* jdesktopui_new(t_object* owner, int32_t, double x, double y, double width, double height) noexcept
 {
@@ -170,8 +170,10 @@ void jdesktopui_getrect(t_jdesktopui* ui, t_rect* rect) noexcept
 
 void jdesktopui_setfadetimes(t_jdesktopui* ui, int32_t fadein, int32_t fadeout) noexcept
 {
-    if (ui)
-        ui->fade_in_time = fadein, ui->fade_out_time = fadeout;
+    if (ui) {
+        ui->fade_in_time = fadein;
+        ui->fade_out_time = fadeout;
+    }
 }
 
 t_jgraphics* jdesktopui_get_jgraphics(t_jdesktopui* ui) noexcept { return ui ? ui->context : nullptr; }

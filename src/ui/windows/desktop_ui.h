@@ -5,7 +5,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// Sends its selector to the owner with the component, itself and its value. Whoever made it starts and stops it.
+// A timer that sends its selector to the owner, with the component, itself and its value. Its maker starts and stops it.
 class DesktopUITimer : public juce::Timer {
 public:
     DesktopUITimer(t_jdesktopui& ui, t_symbol* selector)
@@ -47,7 +47,7 @@ private:
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override;
     void timerCallback() override;
 
-    void tell(t_symbol* message, const juce::MouseEvent& e);
+    void notify_owner(t_symbol* message, const juce::MouseEvent& e);
     void start_fade(double milliseconds);
 
     float m_opacity = 1;

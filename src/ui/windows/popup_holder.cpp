@@ -23,7 +23,7 @@ static juce::Component* ask_for_component(t_object* view, t_symbol* message)
     return component;
 }
 
-// ---- following a window -----------------------------------------------------------------------------------------------------------
+// ---- following a window ---------------------------------------------------------------------------------------------------
 
 WindowFollower::WindowFollower(juce::Component& moved, juce::Component& followed, int anchor)
     : m_moved(moved)
@@ -49,7 +49,7 @@ void WindowFollower::componentMovedOrResized(juce::Component& window, bool, bool
     m_moved.setTopLeftPosition(m_moved.getPosition().translated(x, y));
 }
 
-// ---- the component ----------------------------------------------------------------------------------------------------------------
+// ---- the component --------------------------------------------------------------------------------------------------------
 
 JPopupHolderComponent::JPopupHolderComponent(t_jpopupholder& holder)
     : m_holder(holder)
@@ -154,7 +154,7 @@ void JPopupHolderComponent::mouseDrag(const juce::MouseEvent& e)
         setTopLeftPosition(m_drag_start + e.getScreenPosition() - e.getMouseDownScreenPosition());
 }
 
-// ---- showing and hiding -------------------------------------------------------------------------------------------------------------
+// ---- showing and hiding ---------------------------------------------------------------------------------------------------
 
 void JPopupHolderComponent::follow(juce::Component& window)
 {
@@ -170,8 +170,8 @@ void JPopupHolderComponent::place_on_display(juce::Rectangle<int> button)
         std::max(screen.getY(), std::min(getY(), screen.getBottom() - getHeight())));
     if (!getBounds().intersects(button))
         return;
-    bool has_room = button.getRight() + 5 + getWidth() < screen.getRight();
-    setTopLeftPosition(has_room ? button.getRight() + 5 : button.getX() - 5 - getWidth(), getY());
+    bool has_space = button.getRight() + 5 + getWidth() < screen.getRight();
+    setTopLeftPosition(has_space ? button.getRight() + 5 : button.getX() - 5 - getWidth(), getY());
 }
 
 void JPopupHolderComponent::show(juce::Rectangle<int> button)
@@ -196,7 +196,7 @@ void JPopupHolderComponent::hide()
         object_attr_setchar(m_holder.popupview, sym::visible, 0);
 }
 
-// ---- the object -----------------------------------------------------------------------------------------------------------------------
+// ---- the object -----------------------------------------------------------------------------------------------------------
 
 t_jpopupholder* t_jpopupholder::create(kiv::Atoms atoms)
 {
@@ -264,7 +264,7 @@ void t_jpopupholder::set_rect(const t_rect* r)
     component->setBounds(rounded({ r->x - t, r->y - t, r->width + 2 * t, r->height + 2 * t }));
 }
 
-// What changes the popup's face or layout.
+// The setter of the attributes that change the popup's face or layout.
 static int32_t set_and_lay_out(t_jpopupholder* x, t_attribute* a, int32_t argc, t_atom* argv)
 {
     if (argc < 1 || !argv)

@@ -37,7 +37,7 @@ public:
     void show(juce::Rectangle<int> button);
     void hide();
     void follow(juce::Component& window);
-    void hold_content();      // again, when it is to be cut or not
+    void hold_content();      // takes the content anew, after the clipping was switched on or off
     void block_clicks();
     void resized() override;
 

@@ -13,7 +13,7 @@
 #include "ui/menus/menu_clues.h"
 #include "ui/windows/window_object.h"
 
-static bool keeps_focus = false;        // where it is
+static bool keeps_focus = false;        // a window that is shown leaves the keyboard focus where it is
 static bool is_restacking = false;      // windows come to the front, but not by anybody's wish
 
 void jwind_suppressfocus(int32_t flag) noexcept { keeps_focus = flag != 0; }
@@ -93,7 +93,7 @@ void KivTopLevelWindow::end_batch()
         recreate();
 }
 
-// Takes effect when the window is next put on the desktop.
+// Applies the window's features. They take effect when the window is next put on the desktop.
 void KivTopLevelWindow::apply_features()
 {
     int buttons = style() & (MINIMIZE_BUTTON | ZOOM_BUTTON | CLOSE_BUTTON);
@@ -137,7 +137,7 @@ void KivTopLevelWindow::recreate()
     auto& desktop = juce::Desktop::getInstance();
     bool fills_screen = desktop.getKioskModeComponent() == this;
     if (fills_screen)
-        desktop.setKioskModeComponent(nullptr);      // the library wants it so
+        desktop.setKioskModeComponent(nullptr);      // JUCE requires this before the window leaves the desktop
     removeFromDesktop();
     update_background();
     apply_features();
@@ -246,8 +246,10 @@ void KivTopLevelWindow::return_to_display()
         if (display.userArea.intersects(title))
             return;
         int distance = int(display.userArea.getPosition().toDouble().getDistanceFrom(title.getPosition().toDouble()));
-        if (!nearest || distance < least_distance)
-            nearest = &display, least_distance = distance;
+        if (!nearest || distance < least_distance) {
+            nearest = &display;
+            least_distance = distance;
+        }
     }
     if (!nearest)
         return;
@@ -264,7 +266,7 @@ void KivTopLevelWindow::return_to_display()
     setTopLeftPosition(getX() + x, getY() + y);
 }
 
-// Where nobody manages the windows, the state is kept here alone.
+// Without a window manager the zoomed state is only kept here.
 void KivTopLevelWindow::set_zoomed(bool is_on)
 {
     if (is_on == m_is_zoomed)
@@ -281,7 +283,7 @@ void KivTopLevelWindow::set_zoomed(bool is_on)
     }
 }
 
-// The library would show a hidden window.
+// Zooms the window unless it is hidden, since JUCE would show it.
 void KivTopLevelWindow::apply_zoom()
 {
     if (has_display() && isVisible())
@@ -338,12 +340,12 @@ void KivTopLevelWindow::hide()
 void KivTopLevelWindow::visibilityChanged()
 {
     if (!keeps_focus)
-        DocumentWindow::visibilityChanged();      // which takes it
+        DocumentWindow::visibilityChanged();      // this takes the keyboard focus
     else if (isVisible())
         toFront(false);
 }
 
-// A hidden window stays hidden: the library would show it.
+// A hidden window is not brought to the front, since JUCE would show it.
 void KivTopLevelWindow::bring_to_front()
 {
     if (!isVisible())
@@ -361,7 +363,7 @@ void KivTopLevelWindow::put_behind(KivTopLevelWindow& other)
     restack(other);
 }
 
-// The library notes only who comes to the front, so all that lies above this window does, one after the other.
+// JUCE notes only which window comes to the front, so every window that is to lie above this one is brought to the front.
 void KivTopLevelWindow::restack(KivTopLevelWindow& other)
 {
     auto& desktop = juce::Desktop::getInstance();
@@ -387,7 +389,7 @@ void KivTopLevelWindow::broughtToFront()
         announce_activation();
 }
 
-// One of the program's windows is in use, or none is any more.
+// Notes whether one of the program's windows is active.
 static void follow_application()
 {
     static bool was_in_front = false;
@@ -396,7 +398,7 @@ static void follow_application()
         is_in_front ? sched_resume() : sched_suspend();
 }
 
-// Also called when nothing changed but the look.
+// JUCE also calls this when nothing changed but the look.
 void KivTopLevelWindow::activeWindowStatusChanged()
 {
     DocumentWindow::activeWindowStatusChanged();
@@ -480,7 +482,7 @@ void KivTopLevelWindow::resized()
         m_menu_bar->fit(*bar);
 }
 
-// Whatever has the keyboard hears of shortcuts earlier.
+// Handles shortcuts. The component that has the keyboard was offered the key before.
 bool KivTopLevelWindow::keyPressed(const juce::KeyPress& key)
 {
     return !getCurrentlyFocusedComponent() && choose_by_key(&object, key);

@@ -1,4 +1,4 @@
-// The native window of every window object. Wherever its place or size is taken or told, the part below the menu bar is
+// The native window of every window object. Wherever its place or size is set or reported, the part below the menu bar is
 // meant: what its content covers. The system makes a native window with its title bar and buttons or without, so whatever
 // changes one of them makes the native window again.
 #pragma once
@@ -112,10 +112,10 @@ private:
     bool m_is_fullscreen = false;
     bool m_is_zoomed = false;
     bool m_is_minimized = false;
-    bool m_was_active = false;      // for the library
+    bool m_was_active = false;      // as JUCE last reported it
     bool m_is_in_batch = false;
     bool m_needs_recreation = false;
 };
 
-// The window of this kind, or null.
+// The component as a KivTopLevelWindow, or null.
 KivTopLevelWindow* as_kiv_window(juce::Component* component);

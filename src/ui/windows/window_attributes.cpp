@@ -17,7 +17,7 @@ static int32_t set_in_owner(t_jwind* x, t_attribute* a, int32_t argc, t_atom* ar
     return is_object(x->owner) ? object_attr_setvalueof(x->owner, a->name, argc, argv) : -1;
 }
 
-// Function takes the native window and tells a flag or how to set it.
+// Accessors of flags. Read and Write are functions of the native window.
 template<auto Read> static int32_t get_flag(t_jwind* x, t_attribute*, int32_t* argc, t_atom** argv)
 {
     if (!x->window)
@@ -68,7 +68,7 @@ static void want_menu_bar(KivTopLevelWindow& w, bool is_on)
         w.update_menu_bar();
 }
 
-// Width and height, and with four values the place before them.
+// Gets the window's width and height; with a Count of four, its place comes before them.
 template<int32_t Count> static int32_t get_area(t_jwind* x, t_attribute*, int32_t* argc, t_atom** argv)
 {
     if (!x->window)
@@ -106,7 +106,7 @@ template<class Function> static t_method method(Function function) { return rein
 
 void t_jwind::add_attributes(kiv::Class<t_jwind>& c)
 {
-    constexpr int32_t told = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
     auto add = [&](const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter) {
         class_addattr(c.get(), attribute_new(name, type, flags, getter, setter));
     };
@@ -132,13 +132,13 @@ void t_jwind::add_attributes(kiv::Class<t_jwind>& c)
     add("rect", sym::float64, 0, method(get_area<4>), method(set_area<4>));
     forward("visible", sym::char_);
     forward("title", sym::symbol);
-    c.attribute<&t_jwind::owner>("assoc", told).attribute<&t_jwind::commandtarget>("commandtarget");
+    c.attribute<&t_jwind::owner>("assoc", read_only).attribute<&t_jwind::commandtarget>("commandtarget");
     forward("dirty", sym::char_);
-    add("next", sym::object, told, method(get_neighbour<window_below>), nullptr);
-    add("prev", sym::object, told, method(get_neighbour<window_above>), nullptr);
+    add("next", sym::object, read_only, method(get_neighbour<window_below>), nullptr);
+    add("prev", sym::object, read_only, method(get_neighbour<window_above>), nullptr);
     forward("listwindow", sym::char_);
-    forward("filepath", sym::symbol, told);
+    forward("filepath", sym::symbol, read_only);
     flag("hasmenu", get_flag<wants_menu_bar>, set_flag<want_menu_bar>);
-    add("reallyhasmenu", sym::char_, told, method(get_flag<has_menu_bar>), nullptr);
+    add("reallyhasmenu", sym::char_, read_only, method(get_flag<has_menu_bar>), nullptr);
     flag("ishud", get_flag<has_style<W::HUD>>, set_flag<set<&Features::is_hud>>);
 }

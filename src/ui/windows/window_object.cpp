@@ -106,7 +106,7 @@ static t_object* last_window(t_jwind* (*next)(t_jwind*))
     return found;
 }
 
-// The library must not be woken only to say that there is none.
+// Counting the windows must not start JUCE only to find that there are none.
 int32_t jwind_getcount() noexcept
 {
     return juce::MessageManager::getInstanceWithoutCreating() ? juce::TopLevelWindow::getNumTopLevelWindows() : 0;
@@ -143,10 +143,10 @@ static t_object* with_native_handle(void*, void* handle)
         if (!is_object(window))
             continue;
         void* own = window->window->getWindowHandle();
-        bool owner_tells = zgetfn(window->owner, sym::getnativewind);
+        bool owner_has_window = zgetfn(window->owner, sym::getnativewind);
         if (!is_object(window->owner))
             continue;
-        if (owner_tells)
+        if (owner_has_window)
             object_method(window->owner, sym::getnativewind, &own);
         if (own == handle)
             return window;
@@ -156,8 +156,8 @@ static t_object* with_native_handle(void*, void* handle)
 
 // ---- messages -----------------------------------------------------------------------------------------------------------------
 
-// Chosen from a menu, these bring their command's id, for the box that shows the menu.
-static void tell_window_menu(kiv::Atoms command)
+// A window command that was chosen from a menu brings its id, which is sent to the box that shows the menu.
+static void notify_window_menu(kiv::Atoms command)
 {
     if (!command.empty())
         jmenu_sendwindowmenuindex(atom_getlong(&command[0]));
@@ -167,13 +167,13 @@ void t_jwind::minimize(t_symbol*, kiv::Atoms command)
 {
     if (!window->features().is_floating)
         window->set_minimized(true);
-    tell_window_menu(command);
+    notify_window_menu(command);
 }
 
 void t_jwind::restore(t_symbol*, kiv::Atoms command)
 {
     window->set_minimized(false);
-    tell_window_menu(command);
+    notify_window_menu(command);
 }
 
 int32_t t_jwind::refresh(t_symbol*, kiv::Atoms)
@@ -185,10 +185,10 @@ int32_t t_jwind::refresh(t_symbol*, kiv::Atoms)
 void t_jwind::send_to_back_by_message(t_symbol*, kiv::Atoms command)
 {
     send_to_back();
-    tell_window_menu(command);
+    notify_window_menu(command);
 }
 
-// The user sees no hidden windows, and would find it odd to be led to one.
+// The nearest window that is shown. Hidden windows are skipped, since the user doesn't know of them.
 static t_jwind* nearest_shown(t_jwind* window, t_jwind* (*next)(t_jwind*))
 {
     while (window && !window->window->isVisible())

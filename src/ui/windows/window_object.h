@@ -19,7 +19,7 @@ struct t_jwind : kiv::Object {
     explicit t_jwind(t_object* owner);
     void closed();
 
-    // Answer 0 when it was done.
+    // These three return 0 on success.
     int32_t close();
     int32_t save();
     int32_t save_as();
@@ -51,7 +51,11 @@ private:
     void restore(t_symbol*, kiv::Atoms command);
     int32_t do_nothing(t_symbol*, kiv::Atoms) { return 0; }
     int32_t refresh(t_symbol*, kiv::Atoms);
-    int32_t bring_to_front_by_message(t_symbol*, kiv::Atoms) { return bring_to_front(), 0; }
+    int32_t bring_to_front_by_message(t_symbol*, kiv::Atoms)
+    {
+        bring_to_front();
+        return 0;
+    }
     void send_to_back_by_message(t_symbol*, kiv::Atoms command);
     void previous_window(t_symbol*, kiv::Atoms);
     void next_window(t_symbol*, kiv::Atoms);
@@ -84,7 +88,11 @@ private:
     void notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute);
     void update_title();
     void update_activity();
-    void update() { update_title(), update_activity(); }
+    void update()
+    {
+        update_title();
+        update_activity();
+    }
 
     int32_t script(t_symbol*, int32_t argc, t_atom* argv);
     void save_window(t_binbuf* text, t_symbol* receiver);
@@ -96,9 +104,9 @@ private:
     void constrain(t_symbol*, int32_t argc, t_atom* argv);
     void constrain_content(t_symbol*, int32_t argc, t_atom* argv);
     void execute(t_symbol*, int32_t, t_atom*);
-    int32_t tell_flags(t_symbol*, int32_t, t_atom*);
-    int32_t tell_title(t_symbol*, int32_t, t_atom*);
-    template<auto Attribute> int32_t tell_rect(t_symbol* word, int32_t, t_atom*);
+    int32_t reply_flags(t_symbol*, int32_t, t_atom*);
+    int32_t reply_title(t_symbol*, int32_t, t_atom*);
+    template<auto Attribute> int32_t reply_rect(t_symbol* word, int32_t, t_atom*);
 
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
     kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads

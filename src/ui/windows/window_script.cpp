@@ -46,7 +46,7 @@ int32_t t_jwind::script(t_symbol*, int32_t argc, t_atom* argv)
     return int32_t(object_method(this, gensym(step.c_str()), argv[0].s, argc - 1, argv + 1));
 }
 
-// ---- collecting -----------------------------------------------------------------------------------------------------------------
+// ---- collecting -----------------------------------------------------------------------------------------------------------
 
 void t_jwind::add_word(t_symbol* word)
 {
@@ -122,9 +122,9 @@ void t_jwind::execute(t_symbol*, int32_t, t_atom*)
         window->end_batch();
 }
 
-// ---- telling --------------------------------------------------------------------------------------------------------------------
+// ---- replies ---------------------------------------------------------------------------------------------------------------
 
-// Through the box that is passing a message to its patcher.
+// Sends a reply through the box that is passing a message to its patcher.
 static void reply(std::initializer_list<t_atom> atoms)
 {
     auto* slot = reinterpret_cast<t_outlet**>(sym::g_thispatcher_out->thing);
@@ -146,7 +146,7 @@ static bool read_sides(t_object* owner, t_symbol* name, int32_t (&sides)[4])
     return true;
 }
 
-int32_t t_jwind::tell_flags(t_symbol*, int32_t, t_atom*)
+int32_t t_jwind::reply_flags(t_symbol*, int32_t, t_atom*)
 {
     using W = KivTopLevelWindow;
     int style = window->style();
@@ -157,13 +157,13 @@ int32_t t_jwind::tell_flags(t_symbol*, int32_t, t_atom*)
     return 0;
 }
 
-int32_t t_jwind::tell_title(t_symbol*, int32_t, t_atom*)
+int32_t t_jwind::reply_title(t_symbol*, int32_t, t_atom*)
 {
     reply({ as_atom(window->style() & KivTopLevelWindow::NO_TITLE ? sym::notitle : sym::title) });
     return 0;
 }
 
-template<auto Attribute> int32_t t_jwind::tell_rect(t_symbol* word, int32_t, t_atom*)
+template<auto Attribute> int32_t t_jwind::reply_rect(t_symbol* word, int32_t, t_atom*)
 {
     int32_t sides[4];
     if (!read_sides(owner, *Attribute, sides))
@@ -227,9 +227,9 @@ void t_jwind::add_script_steps(kiv::Class<t_jwind>& c)
         .raw<&t_jwind::constrain>("jw_constrain")
         .raw<&t_jwind::constrain_content>("jw_constraincontent")
         .raw<&t_jwind::execute>("jw_exec")
-        .raw<&t_jwind::tell_flags>("jw_getflags")
-        .raw<&t_jwind::tell_title>("jw_gettitle")
-        .raw<&t_jwind::tell_rect<&sym::rect>>("jw_getsize")
-        .raw<&t_jwind::tell_rect<&sym::windowrect>>("jw_getwindowrect")
-        .raw<&t_jwind::tell_rect<&sym::visiblecanvasrect>>("jw_getvisiblecanvasrect");
+        .raw<&t_jwind::reply_flags>("jw_getflags")
+        .raw<&t_jwind::reply_title>("jw_gettitle")
+        .raw<&t_jwind::reply_rect<&sym::rect>>("jw_getsize")
+        .raw<&t_jwind::reply_rect<&sym::windowrect>>("jw_getwindowrect")
+        .raw<&t_jwind::reply_rect<&sym::visiblecanvasrect>>("jw_getvisiblecanvasrect");
 }
