@@ -2,6 +2,7 @@
 
 #include "graphics/drawing/display.h"
 #include "ui/look/look_and_feel.h"
+#include "ui/windows/window_shape.h"
 
 static double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
@@ -65,10 +66,11 @@ void TrackingTooltipWindow::show(const juce::String& tip)
     auto& desktop = juce::Desktop::getInstance();
     auto place = desktop.getMousePosition();
     setBounds(getLookAndFeel().getTooltipBounds(tip, place, desktop.getDisplays().getDisplayForPoint(place)->userArea));
-    setVisible(true);
     using Peer = juce::ComponentPeer;
     addToDesktop(
         Peer::windowHasDropShadow | Peer::windowIsTemporary | Peer::windowIgnoresKeyPresses | Peer::windowIgnoresMouseClicks);
+    set_window_ignores_pointer(*this, true);
+    setVisible(true);
     toFront(false);
     repaint();
 }

@@ -9,6 +9,7 @@
 #include "graphics/drawing/display.h"
 #include "ui/input/event_scope.h"
 #include "ui/ui.h"
+#include "ui/windows/window_shape.h"
 
 static juce::Rectangle<int> rounded(const t_rect& r)
 {
@@ -70,22 +71,15 @@ JPopupHolderComponent::~JPopupHolderComponent()
         m_content->getParentComponent()->removeChildComponent(m_content);
 }
 
-void JPopupHolderComponent::Clip::applyEffect(juce::Image& picture, juce::Graphics& g, float scale, float alpha)
-{
-    g.reduceClipRegion(path, juce::AffineTransform::scale(scale));
-    g.setOpacity(alpha);
-    g.drawImageAt(picture, 0, 0);
-}
-
 void JPopupHolderComponent::hold_content()
 {
     if (!m_content)
         return;
     if (m_holder.cliptopath && !m_clip)
-        m_clip = std::make_unique<Clip>();
+        m_clip = std::make_unique<ClippedToPathComponent>();
     if (m_clip) {
         addAndMakeVisible(*m_clip);
-        m_clip->addAndMakeVisible(m_content);
+        m_clip->setContentComponent(m_content);
     } else {
         addAndMakeVisible(m_content);
     }
@@ -107,15 +101,29 @@ void JPopupHolderComponent::resized()
 {
     auto inside = getLocalBounds().reduced(juce::roundToInt(m_holder.borderthickness));
     if (m_clip) {
-        m_clip->path.clear();
-        m_clip->path.addEllipse(3, 3, float(getWidth() - 7), float(getHeight() - 7));
+        juce::Path ellipse;
+        ellipse.addEllipse(3, 3, float(getWidth() - 7), float(getHeight() - 7));
+        m_clip->setPath(ellipse);
         m_clip->setBounds(inside);
-        m_clip->repaint();
+    } else if (m_content) {
+        m_content->setBounds(inside);
     }
-    if (m_content)
-        m_content->setBounds(m_clip ? m_clip->getLocalBounds() : inside);
     if (m_blocker)
         m_blocker->setBounds(inside);
+    shape_window();
+}
+
+// Cuts the native window to the ellipse with its rim, or to the rounded body.
+void JPopupHolderComponent::shape_window()
+{
+    juce::Path outline;
+    if (m_clip) {
+        auto ellipse = m_clip->getPath().getBounds() + m_clip->getPosition().toFloat();
+        outline.addEllipse(ellipse.expanded(ClippedToPathComponent::rimThickness / 2));
+    } else {
+        outline.addRoundedRectangle(getLocalBounds(), m_holder.bordercornersize);
+    }
+    set_window_outline(*this, outline);
 }
 
 void JPopupHolderComponent::paint(juce::Graphics& g)
@@ -177,8 +185,9 @@ void JPopupHolderComponent::place_on_display(juce::Rectangle<int> button)
 void JPopupHolderComponent::show(juce::Rectangle<int> button)
 {
     place_on_display(button);
-    setVisible(true);
     addToDesktop(juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses);
+    shape_window();
+    setVisible(true);
     if (m_holder.autodismiss)
         enterModalState(true);
 }

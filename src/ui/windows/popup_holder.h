@@ -7,6 +7,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "ui/widgets/clipped_component.h"
+
 struct t_jpopupholder;
 
 // Moves a component with a window: with its left or right, and its top or bottom edge.
@@ -48,19 +50,12 @@ private:
     void paint(juce::Graphics& g) override;
     void inputAttemptWhenModal() override { hide(); }
     void place_on_display(juce::Rectangle<int> button);
-
-    // Shows what lies within an ellipse, and takes clicks only there.
-    struct Clip : juce::Component, juce::ImageEffectFilter {
-        Clip() { setComponentEffect(this); }
-        bool hitTest(int x, int y) override { return path.contains(float(x), float(y)); }
-        void applyEffect(juce::Image& picture, juce::Graphics& g, float scale, float alpha) override;
-        juce::Path path;
-    };
+    void shape_window();
 
     t_jpopupholder& m_holder;
     SafePointer<juce::Component> m_content;
     SafePointer<juce::Component> m_background;      // of the patcher: one can drag the popup by it
-    std::unique_ptr<Clip> m_clip;
+    std::unique_ptr<ClippedToPathComponent> m_clip;
     std::unique_ptr<juce::Component> m_blocker;
     std::unique_ptr<WindowFollower> m_follower;
     juce::Point<int> m_drag_start;
