@@ -22,5 +22,5 @@ void jclue_settextbyname(const char* name, const char* category);
 
 const Clue& current_clue();
 
-// Called when the clue changes: whoever has a window for it sets this.
+// Called when the clue changes. The clue object sets this; everybody else attaches to that object (jclue_get).
 inline void (*clue_changed)(const Clue& clue) = [](const Clue&) {};

@@ -1,4 +1,4 @@
-// The window that shows the clue about what the user points at.
+// The clue object, which passes each clue on to its listeners, and the window in which it shows the clue.
 #include <kiv/clue.h>
 
 #include <kiv/box.h>
@@ -29,43 +29,64 @@ t_jrgba annotation_color = { 1, 0.8901961, 0.654902, 1 };
 t_jrgba text_color = { 0, 0, 0, 1 };
 char opens_at_startup = 0;
 
+// The object outlives its window: its patcher is made when the window is shown, and goes when the user closes it.
 class ClueWindow : public kiv::Object {
 public:
-    static void set_up() { kiv::Class<ClueWindow>("jclue", sym::nobox).raw<&ClueWindow::notify>("notify"); }
-    ClueWindow();
+    static void set_up();
     void closed();
-    void notify(t_symbol*, t_symbol* message, void* sender, t_object* data);
 
     void show();
-    void update();      // shows the current clue
+    void update();      // shows the current clue in the window, if there is one
+    void notify_listeners();
     void color_text();
 
-    t_jpatcher* patcher;
     t_object* view = nullptr;
 
 private:
+    void notify(t_symbol*, t_symbol* message, void* sender, t_object* data);
+    void update_look();
+    void make_patcher();
     void set_text(t_jbox* box, const std::string& text);
     void lay_out();
 
-    t_jbox* m_headline;
-    t_jbox* m_text;
+    t_jpatcher* m_patcher = nullptr;
+    t_jbox* m_headline = nullptr;
+    t_jbox* m_text = nullptr;
 };
 
 ClueWindow* window;
 
 constexpr double headline_height = 18;
 
-ClueWindow::ClueWindow()
-    : patcher(make_tool_patcher(window_rect, "Clue", sym::empty))
+template<std::string Clue::*Text> int32_t get_text(t_object*, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    t_atom text = as_atom(gensym((current_clue().*Text).c_str()));
+    return atoms_copyout(argc, argv, 1, &text);
+}
+
+int32_t refuse_text(t_object*, t_attribute*, int32_t, t_atom*) { return -1; }
+
+void ClueWindow::set_up()
+{
+    kiv::Class<ClueWindow> c("jclue", sym::nobox);
+    c.raw<&ClueWindow::notify>("notify").raw<&ClueWindow::update_look>("updatelookandfeel");
+    for (auto [name, getter] : { std::pair("headline", &get_text<&Clue::headline>), std::pair("text", &get_text<&Clue::text>) })
+        class_addattr(c.get(),
+            attribute_new(name, sym::symbol, 0, reinterpret_cast<t_method>(getter), reinterpret_cast<t_method>(refuse_text)));
+}
+
+void ClueWindow::make_patcher()
 {
     constexpr double font_size = 12.76;
-    m_headline = fill_with_box(patcher, "@kivclass comment @fontface 1 @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
-    m_text = fill_with_box(patcher, "@kivclass comment @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
+    m_patcher = make_tool_patcher(window_rect, "Clue", sym::empty);
+    m_headline = fill_with_box(m_patcher, "@kivclass comment @fontface 1 @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
+    m_text = fill_with_box(m_patcher, "@kivclass comment @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
     if (m_text)
         textfield_set_justification(jbox_get_textfield(m_text), JUSTIFY_LEFT | JUSTIFY_TOP);
-    for (auto* words : { "flags float nomenu", "exec" })      // it stays above the others
-        object_method_parse(patcher, gensym("window"), words, nullptr);
-    object_attach_byptr_register(this, patcher, sym::nobox);
+    for (auto* words : { "flags float nomenu", "exec" })      // the window stays above the others
+        object_method_parse(m_patcher, sym::window, words, nullptr);
+    object_attr_setlong(m_patcher, sym::noedit, 1);
+    object_attach_byptr_register(this, m_patcher, sym::nobox);
     color_text();
 }
 
@@ -73,20 +94,21 @@ void ClueWindow::closed()
 {
     if (view)
         object_detach_byptr(this, view);
-    if (auto* p = std::exchange(patcher, nullptr)) {
+    if (auto* p = std::exchange(m_patcher, nullptr)) {
         object_detach_byptr(this, p);
         object_free(p);
     }
-    window = nullptr;
+    if (window == this)
+        window = nullptr;
 }
 
 void ClueWindow::notify(t_symbol*, t_symbol* message, void* sender, t_object* data)
 {
     if (message == sym::free && sender == view)
         view = nullptr;
-    if (message == sym::free && sender == patcher) {
-        patcher = nullptr;
-        object_free(this);
+    if (message == sym::free && sender == m_patcher) {
+        m_patcher = nullptr;
+        m_headline = m_text = nullptr;
     }
     if (message != sym::attr_modified || sender != view)
         return;
@@ -105,12 +127,15 @@ void ClueWindow::notify(t_symbol*, t_symbol* message, void* sender, t_object* da
 void ClueWindow::show()
 {
     auto* active = object_attr_getobj(sym::kiv->thing, sym::activewindow);
-    object_method(patcher, sym::vis);
-    if (auto* shown = jpatcher_get_firstview(patcher); shown && shown != view) {
+    if (!m_patcher)
+        make_patcher();
+    object_method(m_patcher, sym::vis);
+    if (auto* shown = jpatcher_get_firstview(m_patcher); shown && shown != view) {
         view = shown;
+        object_attr_setobj(view, sym::owner, this);
         object_attr_setlong(view, sym::listwindow, 0);
         object_attach_byptr_register(this, view, sym::nobox);
-        jpatcher_patchernotify(patcher, sym::imbed);
+        jpatcher_patchernotify(m_patcher, sym::imbed);
     }
     if (active)
         object_method(active, sym::bringtofront);
@@ -125,6 +150,19 @@ void ClueWindow::color_text()
             object_attr_setjrgba(box, sym::textcolor, &text_color);
 }
 
+void ClueWindow::update_look()
+{
+    for (auto* box : { m_headline, m_text })
+        if (box)
+            object_attr_setsym(box, sym::fontname, system_fontname());
+}
+
+void ClueWindow::notify_listeners()
+{
+    for (auto* name : { "headline"_sym, sym::text })
+        object_notify(this, sym::attr_modified, object_attr_get(this, name));
+}
+
 void ClueWindow::set_text(t_jbox* box, const std::string& text)
 {
     if (!box)
@@ -135,8 +173,10 @@ void ClueWindow::set_text(t_jbox* box, const std::string& text)
 
 void ClueWindow::update()
 {
+    if (!m_patcher)
+        return;
     auto& clue = current_clue();
-    jpatcher_set_bgcolor(patcher, clue.is_annotation ? &annotation_color : &plain_color);
+    jpatcher_set_bgcolor(m_patcher, clue.is_annotation ? &annotation_color : &plain_color);
     set_text(m_headline, clue.headline);
     set_text(m_text, clue.text);
     lay_out();
@@ -209,8 +249,10 @@ void cluewindow_init()
     kiv_addmessages(messages);
     ClueWindow::set_up();
     clue_changed = [](const Clue&) {
-        if (window)
-            window->update();
+        if (!window)
+            return;
+        window->update();
+        window->notify_listeners();
     };
     constexpr const char* category = "Clue";
     preferences_define("cluewindow_rect", "atom", "Clue Window Location", "rect", category, 0, get_rect, set_rect, 0);
@@ -223,9 +265,11 @@ void cluewindow_init()
         get_color<annotation_color>, set_color<annotation_color>, 0);
 }
 
-void jclue_show() noexcept
+t_object* jclue_get() noexcept
 {
     if (!window)
         window = kiv::make<ClueWindow>();
-    window->show();
+    return window;
 }
+
+void jclue_show() noexcept { static_cast<ClueWindow*>(jclue_get())->show(); }

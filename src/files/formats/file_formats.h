@@ -62,6 +62,7 @@ struct FileKind {
     t_symbol* folder;
 };
 
+constexpr int most_kind_generations = 16;      // how far parents are followed: kinds may be defined in a circle
 void filekind_define(int32_t argc, const t_atom* argv);
 void filekind_dump();
 const FileKind* find_kind(t_symbol* name);

@@ -33,8 +33,7 @@ void set_attributes(FileKind& kind, int32_t argc, const t_atom* argv)
 
 bool belongs_to(t_symbol* kind, t_symbol* wanted)
 {
-    constexpr int most_generations = 16;      // they may be defined in a circle
-    for (int i = 0; kind && i < most_generations; ++i) {
+    for (int i = 0; kind && i < most_kind_generations; ++i) {
         if (kind == wanted)
             return true;
         auto* found = find_kind(kind);

@@ -139,7 +139,10 @@ void path_init()
     auto application = path_application();
     path_setdefault(application);
     path_build(application, false);
-    for (auto folder : { "plugins", "resources", "../resources", "examples", "../examples", "../share/kivrt" })
+    // The folders beside the program come first: where they are links into "resources", searches then name them as
+    // path_sysnameinpath does.
+    for (auto folder : { "plugins", "interfaces", "object-prototypes", "docs", "init", "resources", "../resources", "examples",
+             "../examples", "../share/kivrt" })
         if (t_pathid path; path_subfolderid(application, folder, &path) == 0)
             path_build(path, true);
     search_paths().startup = search_paths().search;
