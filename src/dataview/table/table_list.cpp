@@ -4,18 +4,12 @@
 
 #include "core/text/translation.h"
 #include "graphics/drawing/convert.h"
-#include "graphics/text/typeface.h"
 #include "system/events/event_context.h"
+#include "ui/look/look_and_feel.h"
 
 using Section = HierarchicalTableListBoxModel::Section;
 
 // ---- the model's defaults -----------------------------------------------------------------------------------------------
-
-bool HierarchicalTableListBoxModel::hasHiddenItems(Section section)
-{
-    int most = getMaxShownItems(section);
-    return most != 0 && most < getNumItems(section);
-}
 
 juce::String HierarchicalTableListBoxModel::getShowMoreText(Section section)
 {
@@ -28,8 +22,6 @@ juce::String HierarchicalTableListBoxModel::getShowMoreText(Section section)
             text, sizeof text, translated_format("Show %d More"), hasHiddenItems(section) ? getNumItems(section) - most : 0);
     return text_of(text);
 }
-
-juce::Font HierarchicalTableListBoxModel::getSectionHeaderFont(Section) { return make_font("Arial", true, false, 13); }
 
 // ---- a section's header -------------------------------------------------------------------------------------------------
 
@@ -57,11 +49,10 @@ public:
         auto colour = m_model.getSectionHeaderBackgroundColour(m_section, m_isSelected);
         auto text_colour = m_model.getSectionHeaderTextColour(m_section, m_isSelected);
         paintBackground(g, colour);
-        g.setColour(text_colour);
-        paintTriangle(g);
+        KivLookAndFeel::drawDisclosureTriangle(g, text_colour, getHeight(), m_model.isSectionOpen(m_section));
 
         g.setFont(m_model.getSectionHeaderFont(m_section));
-        int x = text_x;
+        int x = SectionedRows::titleStart;
         if (auto icon = m_model.getSectionIcon(m_section); icon.isValid()) {
             int size = getHeight() - 4;
             g.drawImageWithin(icon, 26, 2, size, size, juce::RectanglePlacement::stretchToFit);
@@ -79,7 +70,7 @@ public:
     void mouseDown(const juce::MouseEvent& e) override
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
-        if (e.x < 18)
+        if (e.x < SectionedRows::triangleEnd)
             m_list.toggleOpen(m_section);
         else if (m_model.hasHiddenItems(m_section) && e.x > m_showMoreX)
             m_list.toggleShowAll(m_section);
@@ -92,8 +83,6 @@ public:
     }
 
 private:
-    static constexpr int text_x = 23;
-
     void paintBackground(juce::Graphics& g, juce::Colour colour)
     {
         float height = float(getHeight());
@@ -108,17 +97,6 @@ private:
             g.fillRect(0, 0, getWidth(), 1);
         if (bottom)
             g.fillRect(0, getHeight() - 1, getWidth(), 1);
-    }
-
-    void paintTriangle(juce::Graphics& g)
-    {
-        float c = float(getHeight()) * 0.5f;
-        juce::Path triangle;
-        if (m_model.isSectionOpen(m_section))
-            triangle.addTriangle(9, c - 4, 13.5f, c + 4, 18, c - 4);
-        else
-            triangle.addTriangle(10, c - 4.5f, 17, c, 10, c + 4.5f);
-        g.fillPath(triangle);
     }
 
     HierarchicalTableListBox& m_list;
@@ -143,14 +121,14 @@ public:
     void paintRowBackground(juce::Graphics& g, int row, int width, int height, bool isSelected) override
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_PAINT);
-        if (auto item = itemAt(row))
+        if (auto item = m_list.getItemForRow(row))
             m_model.paintRowBackground(g, item->section, item->index, width, height, isSelected);
     }
 
     void paintCell(juce::Graphics& g, int row, int column, int width, int height, bool isSelected) override
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_PAINT);
-        if (auto item = itemAt(row))
+        if (auto item = m_list.getItemForRow(row))
             m_model.paintCell(g, item->section, item->index, column, width, height, isSelected);
     }
 
@@ -171,14 +149,14 @@ public:
     void cellClicked(int row, int column, const juce::MouseEvent& e) override
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
-        if (auto item = itemAt(row))
+        if (auto item = m_list.getItemForRow(row))
             m_model.cellClicked(item->section, item->index, column, e);
     }
 
     void cellDoubleClicked(int row, int column, const juce::MouseEvent& e) override
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
-        if (auto item = itemAt(row))
+        if (auto item = m_list.getItemForRow(row))
             m_model.cellDoubleClicked(item->section, item->index, column, e);
     }
 
@@ -201,14 +179,14 @@ public:
     juce::String getCellTooltip(int row, int column) override
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
-        auto item = itemAt(row);
+        auto item = m_list.getItemForRow(row);
         return item ? m_model.getCellTooltip(item->section, item->index, column) : juce::String();
     }
 
     void selectedRowsChanged(int last) override
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
-        if (auto item = itemAt(last))
+        if (auto item = m_list.getItemForRow(last))
             m_model.itemSelected(item->section, item->index);
     }
 
@@ -233,12 +211,6 @@ public:
     }
 
 private:
-    std::optional<Place> itemAt(int row) const
-    {
-        auto place = m_list.getSectionForRow(row);
-        return place && !place->isHeader() ? place : std::nullopt;
-    }
-
     HierarchicalTableListBox& m_list;
     HierarchicalTableListBoxModel& m_model;
 };
@@ -275,7 +247,8 @@ private:
 // ---- the list -----------------------------------------------------------------------------------------------------------
 
 HierarchicalTableListBox::HierarchicalTableListBox(HierarchicalTableListBoxModel& model)
-    : m_model(model)
+    : SectionedRows(*this, model)
+    , m_model(model)
     , m_rows(std::make_unique<Rows>(*this, model))
     , m_tracker(std::make_unique<MouseTracker>(*this, model))
 {
@@ -297,118 +270,6 @@ void HierarchicalTableListBox::setScrollBarsShown(bool vertical, bool horizontal
     m_scrollBars.reset();
     getViewport()->setScrollBarsShown(vertical, horizontal);
     m_scrollBars = std::make_unique<DynamicScrollBarManager>(*getViewport());
-}
-
-int HierarchicalTableListBox::countRows(Section section) const
-{
-    int rows = m_model.sectionHasHeader(section);
-    if (!m_model.isSectionOpen(section))
-        return rows;
-    bool isCut = !m_model.showsAllItems(section) && m_model.hasHiddenItems(section);
-    return rows + (isCut ? m_model.getMaxShownItems(section) : m_model.getNumItems(section));
-}
-
-int HierarchicalTableListBox::countRows() const
-{
-    int rows = 0;
-    for (int i = 0; i < m_model.getNumSections(); ++i)
-        rows += countRows(m_model.getSection(i));
-    return rows;
-}
-
-std::optional<HierarchicalTableListBox::Place> HierarchicalTableListBox::getSectionForRow(int row) const
-{
-    if (row < 0)
-        return std::nullopt;
-    for (int i = 0; i < m_model.getNumSections(); ++i) {
-        auto section = m_model.getSection(i);
-        int rows = countRows(section);
-        if (row < rows)
-            return Place { section, row - m_model.sectionHasHeader(section) };
-        row -= rows;
-    }
-    return std::nullopt;
-}
-
-int HierarchicalTableListBox::getRow(Section wanted, int index) const
-{
-    int first = 0;
-    for (int i = 0; i < m_model.getNumSections(); ++i) {
-        auto section = m_model.getSection(i);
-        int rows = countRows(section);
-        if (section == wanted) {
-            int row = index + m_model.sectionHasHeader(section);
-            return row >= 0 && row < rows ? first + row : -1;
-        }
-        first += rows;
-    }
-    return -1;
-}
-
-std::vector<HierarchicalTableListBox::Place> HierarchicalTableListBox::getSelectedItems() const
-{
-    std::vector<Place> items;
-    auto selected = getSelectedRows();
-    for (int i = 0; i < selected.size(); ++i)
-        if (auto place = getSectionForRow(selected[i]); place && !place->isHeader())
-            items.push_back(*place);
-    return items;
-}
-
-void HierarchicalTableListBox::scrollToSection(Section section)
-{
-    int row = getRow(section, m_model.sectionHasHeader(section) ? -1 : 0);
-    int beyond = countRows() - getNumRowsOnScreen();
-    if (row >= 0)
-        setVerticalPosition(beyond > 0 ? double(row) / beyond : 0);
-}
-
-void HierarchicalTableListBox::selectNeighbour(int step)
-{
-    int count = countRows();
-    int start = getLastRowSelected();
-    if (start < 0 && step < 0 && !m_model.wrapsSelection)
-        return;
-    int row = start < 0 && step < 0 ? count : start;
-    for (int tries = 0; tries < count; ++tries) {
-        row += step;
-        if (row < 0 || row >= count) {
-            if (!m_model.wrapsSelection)
-                return;
-            if (m_model.deselectsAtEnds) {
-                deselectAllRows();
-                m_model.selectionRanOffEnd();
-                return;
-            }
-            row = step > 0 ? 0 : count - 1;
-        }
-        auto place = getSectionForRow(row);
-        if (row == start || !place)
-            return;
-        if (!place->isHeader() || m_model.canSelectSectionHeader(place->section)) {
-            selectRow(row);
-            return;
-        }
-    }
-}
-
-void HierarchicalTableListBox::toggleOpen(Section section)
-{
-    juce::Component::SafePointer list(this);
-    m_model.setSectionOpen(section, !m_model.isSectionOpen(section));
-    if (!list)
-        return;
-    m_model.sectionOpenChanged(section);
-    updateContent();
-    repaint();
-}
-
-void HierarchicalTableListBox::toggleShowAll(Section section)
-{
-    m_model.setShowAll(section, !m_model.showsAllItems(section));
-    m_model.showAllChanged(section);
-    updateContent();
-    repaint();
 }
 
 void HierarchicalTableListBox::paint(juce::Graphics& g)

@@ -1,40 +1,13 @@
-// A table whose rows stand in sections, which may have a header row of their own and be opened and closed. The model owns
-// the sections and whether they are open; the list only maps its rows to them, so whoever changes them calls updateContent.
+// A table whose rows stand in sections (ui/lists/sections.h): the model paints the cells of the items, and the table draws the
+// headers across all columns.
 #pragma once
 
-#include <juce_gui_basics/juce_gui_basics.h>
-
-#include <optional>
-
+#include "ui/lists/sections.h"
 #include "ui/widgets/scroll_bars.h"
 
-class HierarchicalTableListBoxModel {
+class HierarchicalTableListBoxModel : public SectionedModel {
 public:
-    using Section = void*;      // whatever the model knows it by
-
-    virtual ~HierarchicalTableListBoxModel() = default;
-
-    virtual int getNumSections() { return 0; }
-    virtual Section getSection(int) { return nullptr; }
-    virtual juce::String getSectionTitle(Section) { return {}; }
-    virtual juce::Image getSectionIcon(Section) { return {}; }
-    virtual bool sectionHasHeader(Section) { return false; }
-    virtual bool canSelectSectionHeader(Section) { return false; }
-    virtual bool isSectionOpen(Section) { return false; }
-    virtual void setSectionOpen(Section, bool) { }
-    virtual void sectionOpenChanged(Section) { }
-
-    // A section shows a limited number of items until the user asks for all; 0 is no limit.
-    virtual int getNumItems(Section) { return 0; }
-    virtual int getMaxShownItems(Section) { return 20; }
-    virtual bool showsAllItems(Section) { return false; }
-    virtual void setShowAll(Section, bool) { }
-    virtual void showAllChanged(Section) { }
-    virtual bool hasHiddenItems(Section);
     virtual juce::String getShowMoreText(Section);
-
-    virtual int getRowHeight() { return 20; }
-    virtual juce::Font getSectionHeaderFont(Section);
     virtual juce::Colour getSectionHeaderBackgroundColour(Section, bool) { return juce::Colour(224, 224, 224); }
     virtual juce::Colour getSectionHeaderTextColour(Section, bool) { return juce::Colour(68, 68, 68); }
     virtual void getHeaderLines(bool& top, bool& bottom) { top = bottom = true; }
@@ -56,7 +29,6 @@ public:
     virtual juce::String getCellTooltip(Section, int, int) { return {}; }
     virtual juce::var getDragSourceDescription() { return {}; }
 
-    virtual void itemSelected(Section, int) { }
     virtual void sortOrderChanged(int, bool) { }
     virtual int getColumnAutoSizeWidth(Section, int) { return 0; }
 
@@ -66,35 +38,18 @@ public:
     virtual bool keyPressedOnItem(const juce::KeyPress&, Section, int) { return false; }
     virtual bool keyPressedWithoutItem(const juce::KeyPress&) { return false; }
     virtual bool leavesKeysToParent() { return false; }
-    virtual void selectionRanOffEnd() { }
 
     bool wrapsSelection = false;      // what the arrow keys do at the ends
     bool deselectsAtEnds = false;
 };
 
-class HierarchicalTableListBox : public juce::TableListBox {
+class HierarchicalTableListBox : public juce::TableListBox, public SectionedRows {
 public:
-    using Section = HierarchicalTableListBoxModel::Section;
-
-    struct Place {
-        Section section;
-        int index;      // of the item, -1 for the section's header
-        bool isHeader() const { return index < 0; }
-    };
-
     explicit HierarchicalTableListBox(HierarchicalTableListBoxModel& model);
     ~HierarchicalTableListBox() override;
 
-    int countRows() const;
-    std::optional<Place> getSectionForRow(int row) const;
-    int getRow(Section section, int index) const;      // -1 when it isn't shown
-    std::vector<Place> getSelectedItems() const;
-
-    void scrollToSection(Section section);
-    void selectPreviousRow() { selectNeighbour(-1); }
-    void selectNextRow() { selectNeighbour(1); }
-    void toggleOpen(Section section);
-    void toggleShowAll(Section section);
+    void selectPreviousRow() { selectNeighbour(-1, m_model.wrapsSelection, m_model.deselectsAtEnds); }
+    void selectNextRow() { selectNeighbour(1, m_model.wrapsSelection, m_model.deselectsAtEnds); }
 
     void setScrollBarsShown(bool vertical, bool horizontal);      // when they are needed
 
@@ -104,9 +59,6 @@ public:
 private:
     class Rows;
     class MouseTracker;
-
-    int countRows(Section section) const;
-    void selectNeighbour(int step);
 
     HierarchicalTableListBoxModel& m_model;
     std::unique_ptr<Rows> m_rows;

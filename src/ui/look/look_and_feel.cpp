@@ -212,7 +212,7 @@ void KivLookAndFeel::drawHeaderGradient(Graphics& g, int width, int height, bool
         g.fillRect(0, height - 1, width, 1);
 }
 
-void KivLookAndFeel::drawDisclosureTriangle(Graphics& g, Colour color, int height, bool is_open)
+juce::Path KivLookAndFeel::disclosureTriangle(int height, bool is_open)
 {
     float c = float(height) * 0.5f;
     juce::Path triangle;
@@ -220,12 +220,16 @@ void KivLookAndFeel::drawDisclosureTriangle(Graphics& g, Colour color, int heigh
         triangle.addTriangle(9, c - 4, 13.5f, c + 4, 18, c - 4);
     else
         triangle.addTriangle(10, c - 4.5f, 17, c, 10, c + 4.5f);
-    g.setColour(color);
-    g.fillPath(triangle);
+    return triangle;
 }
 
-// Draws a text on one line from x to the right edge, with an ellipsis when it doesn't fit.
-static void draw_text_from(juce::Graphics& g, const juce::String& text, int x, int width, int height)
+void KivLookAndFeel::drawDisclosureTriangle(Graphics& g, Colour color, int height, bool is_open)
+{
+    g.setColour(color);
+    g.fillPath(disclosureTriangle(height, is_open));
+}
+
+void KivLookAndFeel::drawTextFrom(Graphics& g, const String& text, int x, int width, int height)
 {
     g.drawText(text, x, 0, width - x, height, Justification::centredLeft, true);
 }
@@ -240,10 +244,10 @@ void KivLookAndFeel::drawListSectionHeader(Graphics& g, int width, int height, b
     g.setColour(color);
     g.setFont(font);
     int title_x = has_triangle ? 23 : 4;
-    draw_text_from(g, title, title_x, width, height);
+    drawTextFrom(g, title, title_x, width, height);
     int count_x = width - font.getStringWidth(count) - 5;
     if (is_open && count.isNotEmpty() && count_x > title_x + font.getStringWidth(title))
-        draw_text_from(g, count, count_x, width, height);
+        drawTextFrom(g, count, count_x, width, height);
 }
 
 void KivLookAndFeel::drawListItemRow(const juce::Image& icon, Graphics& g, int width, int height, bool is_selected,
@@ -256,11 +260,11 @@ void KivLookAndFeel::drawListItemRow(const juce::Image& icon, Graphics& g, int w
         g.drawImageAt(icon, 12, 4);
     auto bold = font.boldened();
     g.setFont(bold);
-    draw_text_from(g, name, 36, width, height);
+    drawTextFrom(g, name, 36, width, height);
     if (description.isEmpty())
         return;
     g.setFont(font.withStyle(Font::plain));
-    draw_text_from(g, " - " + description, 36 + bold.getStringWidth(name), width, height);
+    drawTextFrom(g, " - " + description, 36 + bold.getStringWidth(name), width, height);
 }
 
 void KivLookAndFeel::drawBarBackground(Graphics& g, int width, int height, bool is_vertical, bool is_active)

@@ -27,6 +27,9 @@ public:
     static void drawListItemRow(const juce::Image& icon, Graphics& g, int width, int height, bool is_selected, bool is_alternate,
         const String& name, const String& description, const Font& font);
     static void drawDisclosureTriangle(Graphics& g, Colour color, int height, bool is_open);
+    static juce::Path disclosureTriangle(int height, bool is_open);
+    // Draws a text on one line from x to the right edge, with an ellipsis when it doesn't fit.
+    static void drawTextFrom(Graphics& g, const String& text, int x, int width, int height);
 
     // Tab bars, toolbars, bookmark and drawer bars; the bar at a window's bottom.
     static void drawBarBackground(Graphics& g, int width, int height, bool is_vertical, bool is_active);
