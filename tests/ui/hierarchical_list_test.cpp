@@ -52,8 +52,8 @@ protected:
     void click(int row, int x)
     {
         juce::Point<float> place(float(x), 5);
-        juce::MouseEvent e(juce::Desktop::getInstance().getMainMouseSource(), place, {}, 0, 0, 0, 0, 0, list.get(), list.get(), {},
-            place, {}, 1, false);
+        juce::MouseEvent e(juce::Desktop::getInstance().getMainMouseSource(), place, {}, 0, 0, 0, 0, 0, list.get(), list.get(),
+            {}, place, {}, 1, false);
         list->getModel()->listBoxItemClicked(row, e);
     }
 

@@ -69,11 +69,12 @@ TEST(ClippedComponent, ShowsAndHitsItsContentOnlyInsideThePath)
     EXPECT_EQ(juce::Colours::blue, behind.createComponentSnapshot(behind.getLocalBounds()).getPixelAt(50, 50));
 }
 
-TEST(Displayed, AShapedWindowTakesThePointerOnlyInsideItsShape)
+TEST(DisplayedShapes, AShapedWindowTakesThePointerOnlyInsideItsShape)
 {
     start_core();
     display_init();
-    ASSERT_TRUE(has_display());
+    if (!has_display())
+        GTEST_SKIP() << "no display";
     ClippedToPathComponent window;
     window.setPath(disc());
     window.setBounds(200, 200, 100, 100);
@@ -93,10 +94,12 @@ TEST(Displayed, AShapedWindowTakesThePointerOnlyInsideItsShape)
     EXPECT_FALSE(takes_pointer_at(window, 50, 50));
 }
 
-TEST(Displayed, ATipLetsThePointerThrough)
+TEST(DisplayedShapes, ATipLetsThePointerThrough)
 {
     start_core();
     display_init();
+    if (!has_display())
+        GTEST_SKIP() << "no display";
     Filled client(juce::Colours::red);
     client.setTooltip("a tip");
     auto& tips = TrackingTooltipWindow::instance();

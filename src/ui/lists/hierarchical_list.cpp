@@ -11,7 +11,10 @@ using Model = HierarchicalListBoxModel;
 
 // ---- the model's defaults -------------------------------------------------------------------------------------------------
 
-juce::String Model::getShowMoreText(Section section) { return text_of(str_tr(showsAllItems(section) ? "Show Less" : "Show More")); }
+juce::String Model::getShowMoreText(Section section)
+{
+    return text_of(str_tr(showsAllItems(section) ? "Show Less" : "Show More"));
+}
 juce::Colour Model::getSectionHeaderBackgroundColour(Section, bool) { return grey(211); }
 juce::Colour Model::getSectionHeaderTextColour(Section, bool) { return grey(85); }
 
