@@ -9,6 +9,13 @@
 
 static bool is_shown = false;
 
+// An unset or empty DISPLAY means that there is no display, but JUCE takes it for ":0", where somebody else may sit. So until
+// JUCE has looked, the variable holds a name that no display can have. It is set before any thread could be reading it.
+static const bool has_no_display_name = [] {
+    const char* name = std::getenv("DISPLAY");
+    return (!name || !*name) && setenv("DISPLAY", "none", 1) == 0;
+}();
+
 static void add_stand_in(juce::Array<juce::Displays::Display>& displays)
 {
     juce::Displays::Display screen {};
@@ -30,6 +37,8 @@ void display_init()
     juce::initialiseJuce_GUI();
     std::atexit(juce::shutdownJuce_GUI);      // else JUCE's timer thread would run on while static objects are destroyed
     auto& displays = const_cast<juce::Displays&>(juce::Desktop::getInstance().getDisplays()).displays;
+    if (has_no_display_name)
+        unsetenv("DISPLAY");
     is_shown = !displays.isEmpty();
     if (!is_shown)
         add_stand_in(displays);

@@ -1,0 +1,225 @@
+#include "desktop/harness/input.h"
+
+#include <X11/XKBlib.h>
+#include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
+
+#include <algorithm>
+#include <bit>
+#include <chrono>
+#include <cstdlib>
+#include <sstream>
+#include <stdexcept>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "desktop/harness/x11.h"
+
+namespace desktop {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+Point pointer()
+{
+    ::Window window;
+    Point point;
+    int inside;
+    unsigned state;
+    XQueryPointer(connection(), DefaultRootWindow(connection()), &window, &window, &point.x, &point.y, &inside, &inside, &state);
+    return point;
+}
+
+void send_button(unsigned button, bool is_down) { XTestFakeButtonEvent(connection(), button, is_down, CurrentTime); }
+
+// Two presses near each other in place and time are a double click, so the second one waits until that time is over.
+void avoid_double_click()
+{
+    static Point last_place;
+    static std::chrono::steady_clock::time_point last_time;
+    auto place = pointer();
+    if (std::abs(place.x - last_place.x) < 10 && std::abs(place.y - last_place.y) < 10)
+        std::this_thread::sleep_until(last_time + 600ms);
+    last_place = place;
+    last_time = std::chrono::steady_clock::now();
+}
+
+void click_with(Button button, int times, Point at, const std::string& held)
+{
+    Held keys(held);
+    move(at);
+    avoid_double_click();
+    for (int i = 0; i < times; ++i) {
+        send_button(unsigned(button), true);
+        XTestFakeButtonEvent(connection(), unsigned(button), false, 10);      // the server waits these milliseconds
+    }
+    settle();
+}
+
+// A key that gives the symbol. For a symbol that the keyboard lacks, an unused key gets it and keeps it.
+KeyCode code_of(KeySym symbol)
+{
+    int first, last, width;
+    XDisplayKeycodes(connection(), &first, &last);
+    auto* map = XGetKeyboardMapping(connection(), KeyCode(first), last - first + 1, &width);
+    int found = 0, unused = 0;
+    for (int code = last; code >= first; --code) {
+        auto* symbols = map + (code - first) * width;
+        if (symbols[0] == symbol || symbols[1] == symbol)
+            found = code;
+        else if (!unused && std::count(symbols, symbols + width, NoSymbol) == width)
+            unused = code;
+    }
+    XFree(map);
+    if (found)
+        return KeyCode(found);
+    if (!unused)
+        throw std::length_error("The keyboard has no unused key for another letter");
+    KeySym symbols[] = { symbol, symbol };
+    XChangeKeyboardMapping(connection(), unused, 2, symbols, 1);
+    settle();
+    return KeyCode(unused);
+}
+
+bool needs_shift(KeyCode code, KeySym symbol)
+{
+    int width;
+    auto* symbols = XGetKeyboardMapping(connection(), code, 1, &width);
+    bool is_shifted = symbols[0] != symbol;
+    XFree(symbols);
+    return is_shifted;
+}
+
+std::vector<KeyCode> codes_of(const std::string& keys)
+{
+    std::vector<KeyCode> codes;
+    std::istringstream names(keys);
+    for (std::string name; std::getline(names, name, '+');) {
+        KeySym symbol = name == "ctrl" ? XK_Control_L
+            : name == "shift"          ? XK_Shift_L
+            : name == "alt"            ? XK_Alt_L
+                                       : XStringToKeysym(name.c_str());
+        if (symbol == NoSymbol)
+            throw std::invalid_argument("No key is called " + name);
+        codes.push_back(code_of(symbol));
+    }
+    return codes;
+}
+
+void send_keys(std::vector<KeyCode> codes, bool are_down)
+{
+    if (!are_down)
+        std::ranges::reverse(codes);
+    for (auto code : codes)
+        XTestFakeKeyEvent(connection(), code, are_down, 1);      // JUCE takes a release and a press at one time for a repeat
+}
+
+std::vector<KeySym> symbols_of(const std::string& text)
+{
+    std::vector<KeySym> symbols;
+    for (unsigned char byte : text) {
+        if (int ones = std::countl_one(byte); ones == 1)
+            symbols.back() = symbols.back() << 6 | (byte & 0x3f);
+        else
+            symbols.push_back(byte & 0x7f >> ones);
+    }
+    for (auto& symbol : symbols)
+        symbol = symbol == '\n' ? XK_Return : symbol == '\t' ? XK_Tab : symbol < 0x100 ? symbol : 0x1000000 | symbol;
+    return symbols;
+}
+
+}
+
+void move(Point to)
+{
+    XTestFakeMotionEvent(connection(), 0, to.x, to.y, CurrentTime);
+    settle();
+    std::this_thread::sleep_for(30ms);      // no hand presses in the instant in which it arrives
+}
+
+void press(Button button)
+{
+    avoid_double_click();
+    send_button(unsigned(button), true);
+    settle();
+}
+
+void release(Button button)
+{
+    send_button(unsigned(button), false);
+    settle();
+}
+
+void drag_to(Point to)
+{
+    constexpr int steps = 5;
+    auto from = pointer();
+    for (int step = 1; step <= steps; ++step)
+        move({ from.x + (to.x - from.x) * step / steps, from.y + (to.y - from.y) * step / steps });
+}
+
+void click(Point at, const std::string& held) { click_with(Button::LEFT, 1, at, held); }
+void right_click(Point at, const std::string& held) { click_with(Button::RIGHT, 1, at, held); }
+void double_click(Point at, const std::string& held) { click_with(Button::LEFT, 2, at, held); }
+
+void drag(Point from, Point to, const std::string& held)
+{
+    Held keys(held);
+    move(from);
+    press();
+    drag_to(to);
+    release();
+}
+
+void scroll(Point at, int notches, const std::string& held)
+{
+    Held keys(held);
+    move(at);
+    unsigned wheel = notches > 0 ? Button5 : Button4;
+    for (int i = 0; i < std::abs(notches); ++i) {
+        send_button(wheel, true);
+        send_button(wheel, false);
+    }
+    settle();
+}
+
+void key(const std::string& keys)
+{
+    {
+        Held held(keys);
+    }
+    settle();
+}
+
+void type(const std::string& text)
+{
+    std::vector<std::vector<KeyCode>> strokes;
+    for (auto symbol : symbols_of(text)) {
+        auto code = code_of(symbol);
+        strokes.push_back(needs_shift(code, symbol) ? std::vector { code_of(XK_Shift_L), code } : std::vector { code });
+    }
+    for (auto& codes : strokes) {
+        send_keys(codes, true);
+        send_keys(codes, false);
+    }
+    settle();
+}
+
+Held::Held(std::string keys)
+    : m_keys(std::move(keys))
+{
+    if (m_keys.empty())
+        return;
+    send_keys(codes_of(m_keys), true);
+    settle();
+}
+
+Held::~Held()
+{
+    send_keys(codes_of(m_keys), false);
+    XSync(connection(), False);
+}
+
+}

@@ -1,0 +1,80 @@
+// The X display of a test: its windows, its pixels and its clipboard. The screen has 1280 x 1024 pixels.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <optional>
+#include <ostream>
+#include <string>
+#include <vector>
+
+namespace desktop {
+
+struct Point {
+    int x, y;
+    Point operator+(Point other) const { return { x + other.x, y + other.y }; }
+    bool operator==(const Point&) const = default;
+};
+
+struct Area {
+    int x, y, width, height;
+    Point middle() const { return { x + width / 2, y + height / 2 }; }
+    bool operator==(const Area&) const = default;
+};
+std::ostream& operator<<(std::ostream& out, const Area& area);
+
+void open_screen();      // starts Xvfb and Openbox, and sets DISPLAY
+void close_screen();
+// Returns when the window manager and the programs have taken all events so far. Timers and redraws may still be to come.
+void settle();
+
+// ---- windows -------------------------------------------------------------------------------------------------------------------
+
+struct Window {
+    std::string title() const;
+    pid_t process() const;
+    bool is_shown() const;
+    Area area() const;                 // on the screen, without the window manager's frame
+    Point at(int x, int y) const;      // from the upper left corner; negative values count from the right and the bottom
+    void wait_until_drawn() const;      // until the program has drawn all that it wanted to draw so far
+
+    // These ask the window manager, as the user does through the frame.
+    void activate() const;
+    void set_area(Area area) const;
+    void close() const;
+
+    bool operator==(const Window&) const = default;
+    unsigned long id;
+};
+
+std::vector<Window> windows();      // those that the window manager shows, from back to front
+std::vector<Window> popups();       // those that bypass it: menus, bubbles and tooltips
+std::optional<Window> active_window();
+std::optional<Window> find_window(const std::string& title, pid_t process = 0);      // the frontmost whose title holds the text
+Window window(const std::string& title, pid_t process = 0);                          // waits for it
+void wait_until_gone(Window window);
+
+// ---- pixels --------------------------------------------------------------------------------------------------------------------
+
+// The pixels of a part of the screen, as 0xRRGGBB.
+struct Picture {
+    uint32_t at(int x, int y) const { return pixels.at(size_t(y * width + x)); }
+    int count(uint32_t color, int tolerance = 0) const;      // the pixels whose channels are all that close to the colour's
+    bool operator==(const Picture&) const = default;
+
+    int width, height;
+    std::vector<uint32_t> pixels;
+};
+
+Picture picture(Area area);      // the area must lie on the screen
+uint32_t pixel(Point point);
+void keep_picture(const std::string& name);      // of the whole screen, as desktop-results/NAME.png in the build folder
+void keep_picture_of_failure();                  // once for each test, under its name
+
+// ---- the clipboard -------------------------------------------------------------------------------------------------------------
+
+std::string clipboard();      // as another program reads it
+void set_clipboard(const std::string& text);
+
+}
