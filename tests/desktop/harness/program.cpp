@@ -12,10 +12,7 @@
 
 namespace desktop {
 
-static void expect_no_report(const std::string& console)
-{
-    EXPECT_EQ(console.find("Sanitizer"), std::string::npos) << console;
-}
+static void expect_no_report(const std::string& console) { EXPECT_EQ(console.find("Sanitizer"), std::string::npos) << console; }
 
 Program::~Program()
 {

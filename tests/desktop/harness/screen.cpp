@@ -328,9 +328,10 @@ void keep_picture(const std::string& name)
         color |= 0xff000000;
     std::filesystem::path file = in_build_folder("desktop-results/" + name + ".png");
     std::filesystem::create_directories(file.parent_path());
-    png_image image {
-        .version = PNG_IMAGE_VERSION, .width = uint32_t(screen.width), .height = uint32_t(screen.height), .format = PNG_FORMAT_BGRA
-    };
+    png_image image { .version = PNG_IMAGE_VERSION,
+        .width = uint32_t(screen.width),
+        .height = uint32_t(screen.height),
+        .format = PNG_FORMAT_BGRA };
     EXPECT_TRUE(png_image_write_to_file(&image, file.c_str(), 0, screen.pixels.data(), 0, nullptr)) << image.message;
     std::cout << "picture: " << file.string() << '\n';
 }

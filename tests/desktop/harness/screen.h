@@ -35,8 +35,8 @@ struct Window {
     std::string title() const;
     pid_t process() const;
     bool is_shown() const;
-    Area area() const;                 // on the screen, without the window manager's frame
-    Point at(int x, int y) const;      // from the upper left corner; negative values count from the right and the bottom
+    Area area() const;                  // on the screen, without the window manager's frame
+    Point at(int x, int y) const;       // from the upper left corner; negative values count from the right and the bottom
     void wait_until_drawn() const;      // until the program has drawn all that it wanted to draw so far
 
     // These ask the window manager, as the user does through the frame.
