@@ -63,6 +63,7 @@
 #include "system/system.h"
 #include "ui/dialogs/dialogs.h"
 #include "ui/input/pointer.h"
+#include "ui/markup/markup.h"
 #include "ui/ui.h"
 
 namespace {
@@ -155,7 +156,7 @@ constexpr Step patcher_steps[] = {
     { "jpluginwrapper_initclass", not_yet },
     { "jaudiowrapper_initclass", not_yet },
     { "colorpanel_initclass", not_yet },
-    { "markup_initclass", not_yet },
+    { "markup_initclass", markup_initclass },
     { "dictionaryview_initclass", not_yet },
     { "helpover_initclass", not_yet },
     { "jpatcher_registerfileformats", done_elsewhere },

@@ -1,0 +1,80 @@
+#include "ui/markup/markup_component.h"
+
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "ui/input/event_scope.h"
+#include "ui/widgets/scroll_bars.h"
+
+// A viewport that scrolls only vertically, and keeps its content as wide as what its scroll bar leaves.
+class MarkupComponent::Scroller : public juce::Viewport {
+public:
+    explicit Scroller(juce::Component& content)
+    {
+        setWantsKeyboardFocus(false);
+        setScrollBarsShown(true, false);
+        setViewedComponent(&content, false);
+        m_scrollBars = std::make_unique<DynamicScrollBarManager>(*this);
+    }
+
+    void fitContent()
+    {
+        if (auto* content = getViewedComponent())
+            content->setSize(getMaximumVisibleWidth(), content->getHeight());
+    }
+
+private:
+    void visibleAreaChanged(const juce::Rectangle<int>&) override { fitContent(); }
+
+    std::unique_ptr<DynamicScrollBarManager> m_scrollBars;
+};
+
+MarkupComponent::MarkupComponent(t_object* owner, bool scrolls)
+    : m_owner(owner)
+    , m_hypertext(scrolls)
+{
+    if (scrolls) {
+        m_viewport = std::make_unique<Scroller>(m_hypertext);
+        addAndMakeVisible(*m_viewport);
+    } else {
+        addAndMakeVisible(m_hypertext);
+    }
+    m_hypertext.addListener(this);
+    setBorder(2);
+}
+
+MarkupComponent::~MarkupComponent()
+{
+    if (m_viewport)
+        m_viewport->setViewedComponent(nullptr);
+}
+
+void MarkupComponent::setBorder(int border) { m_hypertext.setMargins(border, border); }
+
+void MarkupComponent::setBackgroundColour(juce::Colour colour)
+{
+    m_background = colour;
+    repaint();
+}
+
+void MarkupComponent::scrollToTop()
+{
+    if (m_viewport)
+        m_viewport->setViewPosition(0, 0);
+}
+
+void MarkupComponent::paint(juce::Graphics& g) { g.fillAll(m_background); }
+
+void MarkupComponent::resized()
+{
+    if (!m_viewport)
+        return m_hypertext.setBounds(getLocalBounds());
+    m_viewport->setBounds(getLocalBounds());
+    m_viewport->fitContent();
+}
+
+void MarkupComponent::linkClicked(HypertextComponent&, const juce::String& action)
+{
+    EventScope scope(EventScope::MOUSE, *this);
+    if (is_object(m_owner))
+        object_method(m_owner, "action"_sym, action.toRawUTF8());
+}
