@@ -41,6 +41,7 @@
 #include "files/preferences/languages.h"
 #include "files/preferences/preferences.h"
 #include "files/preferences/saved_colors.h"
+#include "files/search/class_reference.h"
 #include "files/search/dependencies.h"
 #include "files/search/path_cache.h"
 #include "files/search/search_path.h"
@@ -88,6 +89,7 @@ constexpr ClassSetup classes[] = {
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "xmltree", xmltree_init },
+    { "refpage", object_refpage_init },
     { "pathcache_fast", pathcache_initclass },
     { "dependencylist", dependencylist_initclass },
     { "dependency", dependency_initclass },

@@ -5,6 +5,7 @@
 #include "files/io/file_dialogs.h"
 #include "files/paths/places.h"
 #include "files/preferences/preferences.h"
+#include "files/search/class_reference.h"
 #include "patcher/settings/defaults.h"
 #include "patcher/settings/user_history.h"
 #include "startup/startup.h"
@@ -13,6 +14,7 @@
 // First what the user has set is written; the engine goes before the scheduler that it drives. Plug-ins stay loaded: the
 // exit handlers of JUCE and the C library, which run later, may call them.
 static constexpr void (*steps[])() = {
+    object_refpage_shutdown,
     overdrive_forgetlocks,
     [] { preferences_write(); },
     defaults_save,
