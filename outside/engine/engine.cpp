@@ -1,145 +1,288 @@
-// The audio engine: it gives the scheduler its time, vector by vector, on a thread of its own. It has no sound yet, only two
-// drivers without a device. "Null" keeps real time; "NonRealTime" runs as fast as the machine allows, so that an hour of a
-// patcher can be heard in seconds. The object "dsp" is its switch:
+// The audio engine's object "dsp", which chooses the driver and switches audio on and off:
 //
-//     ; dsp drivername NonRealTime; dsp start;
+//     ; dsp drivername JACK; dsp start;
+//
+// Its messages come from any thread and take effect on the main one, since clocks run on the audio thread, which can't wait for
+// its own end.
+#include "engine.h"
+
 #include <kiv/box.h>
-#include <kiv/convenience.h>
+#include <kiv/cords.h>
+#include <kiv/path.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
-#include <kiv/scheduler.h>
-#include <kiv/thread.h>
+#include <kiv/util.h>
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
-#include <cmath>
-#include <cstring>
-#include <thread>
+#include <string>
+
+#include "boxes.h"
+#include "builtin_driver.h"
+#include "driver_choice.h"
+#include "renderer.h"
+#include "stream.h"
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-t_takeover* takeover() { return reinterpret_cast<t_takeover*>(gensym("__takeover")->thing); }
-
 class Engine : public kiv::Object {
 public:
-    void start()
+    static void set_up();
+
+    // ---- on the main thread -----------------------------------------------------------------------------------------------
+
+    void start(kiv::Atoms = {})
     {
-        if (m_is_on.exchange(true))
+        if (stream().is_open() || m_renderer.is_busy() || open_stream())
             return;
-        set_rates();
-        takeover()->set_takeover(1);
-        m_thread = std::thread([this, is_real_time = !is_non_real_time()] { run(is_real_time); });
+        m_needs_reset = true;
+        report_missing_device();
     }
 
-    void stop()
+    void stop(kiv::Atoms)
     {
-        if (!m_is_on.exchange(false))
-            return;
-        m_thread.join();
-        takeover()->set_takeover(0);
+        if (m_renderer.is_busy())
+            m_renderer.cancel_all();
+        else
+            stream().close();
     }
+
+    void choose_driver(kiv::Atoms arguments)
+    {
+        auto* name = arguments.empty() ? gensym("") : atom_getsym(&arguments[0]);
+        if (is_driver_name(name))
+            choose(name, m_choice.device());
+        else
+            object_error(this, "there is no driver \"%s\"", name->name);
+    }
+
+    void choose_device(kiv::Atoms arguments)
+    {
+        choose(m_choice.name(), arguments.empty() ? gensym("") : atom_getsym(&arguments[0]));
+    }
+
+    void choose_buffer_size(kiv::Atoms arguments)
+    {
+        int32_t size = arguments.empty() ? 0 : std::max(atom_getlong(&arguments[0]), 0);
+        if (size == m_choice.buffer_size())
+            return;
+        m_choice.set_buffer_size(size);
+        reset();
+    }
+
+    void send_to_driver(kiv::Atoms arguments)
+    {
+        if (arguments.empty() || arguments[0].type != ATOM_SYMBOL)
+            object_error(this, "driver: needs a message for the driver");
+        else if (!m_choice.send(arguments[0].s, arguments.subspan(1)))
+            report_missing_device();
+    }
+
+    void post_devices(kiv::Atoms) { m_choice.post_devices(); }
+
+    void render(kiv::Atoms arguments)
+    {
+        auto* receiver = arguments.size() > 2 && arguments[2].type == ATOM_SYMBOL ? arguments[2].s : nullptr;
+        if (arguments.size() < 2 || arguments[0].type != ATOM_SYMBOL || arguments[1].type == ATOM_SYMBOL
+            || atom_getlong(&arguments[1]) < 0)
+            return m_renderer.refuse(receiver, "needs a file name and a number of frames");
+        const char* name = arguments[0].s->name;
+        char full_name[2048];
+        if (path_topotentialname(0, name, full_name, 0) != 0 && path_topotentialname(path_getdefault(), name, full_name, 0) != 0)
+            return m_renderer.refuse(receiver, std::string(name) + ": no such place");
+        if (is_playing())
+            stream().close();
+        m_renderer.add({ full_name, atom_getlong(&arguments[1]), m_preferred_rate, vector_size(), receiver });
+    }
+
+    void quit()
+    {
+        if (!stream().is_open())
+            m_choice.release_driver();
+    }
+
+    // ---- on any thread ----------------------------------------------------------------------------------------------------
 
     void reset()
     {
-        if (!m_is_on)
-            return;
-        stop();
-        start();
+        m_needs_reset = true;
+        m_restart.set();
     }
 
-    // Told while it runs, it holds from the next reset.
+    void request_new_chain()
+    {
+        if (stream().is_running())
+            m_rebuild.set();
+    }
+
+    // While audio runs, a new rate holds from the next reset.
     void set_preferred_rate(int32_t rate)
     {
         if (rate > 0)
-            samplerate = rate;
+            m_preferred_rate = rate;
     }
-    void get_rate(double* rate) { *rate = samplerate; }
-    void get_load(double* load) { *load = m_load; }
+    double rate() const { return stream().is_running() || m_is_opening ? stream().rate() : m_preferred_rate.load(); }
+    void get_rate(double* value) { *value = rate(); }
+    void get_load(double* load) { *load = stream().load(); }
+    t_symbol* driver_name() const { return m_renderer.is_running() ? gensym("NonRealTime") : m_choice.name(); }
+
     void post_status()
     {
-        post("audio %s, driver %s, %d Hz, vectors of %d samples", m_is_on ? "on" : "off", drivername->name, samplerate,
-            vectorsize);
+        post("audio %s, driver %s, %d Hz, vectors of %d samples", stream().is_running() ? "on" : "off", driver_name()->name,
+            int32_t(rate()), vector_size());
     }
-
-    bool is_on() const { return m_is_on; }
-
-    t_symbol* drivername = gensym("Null");
-    int32_t samplerate = 44100;
-    int32_t vectorsize = 64;
 
 private:
-    bool is_non_real_time() const { return std::strcmp(drivername->name, "NonRealTime") == 0; }
+    int32_t vector_size() const { return std::clamp(m_vector_size, 1, 65536); }
+    bool is_playing() const { return stream().is_open() && !m_renderer.is_busy(); }
 
-    void set_rates()
+    bool open_stream()
     {
-        double in_millisecond = samplerate / 1000.0;
-        for (auto& pair : takeover()->rates) {
-            pair[0] = in_millisecond;
-            pair[1] = 1 / in_millisecond;
-        }
+        auto* driver = m_choice.driver();
+        if (!driver || (m_needs_reset && int32_t(object_method(driver, gensym("reset"))) != 0))
+            return false;
+        int32_t rate = m_preferred_rate, size = m_choice.buffer_size();
+        object_method(driver, gensym("setsr"), &rate);
+        if (size > 0)
+            object_method(driver, gensym("setvs"), &size);
+        m_needs_reset = false;
+        if (!(driver->sr > 0))
+            return false;
+        m_is_opening = true;
+        bool is_open = stream().open(driver, { driver->sr, vector_size(), wanted_inputs(driver), wanted_outputs(driver) });
+        m_is_opening = false;
+        return is_open;
     }
 
-    void run(bool is_real_time)
+    static int32_t wanted_inputs(t_audiodriver* driver) { return std::min(highest_input_channel(), driver->inputs); }
+    static int32_t wanted_outputs(t_audiodriver* driver) { return std::min(std::max(highest_output_channel(), 2), driver->outputs); }
+
+    void report_missing_device()
     {
-        auto* scheduler = takeover();
-        std::atomic_ref time(scheduler->time);
-        double period = 1000.0 * std::clamp(vectorsize, 1, 65536) / samplerate;
-        auto due = Clock::now();
-        while (m_is_on) {
-            auto begin = Clock::now();
-            time = time + period;
-            scheduler->tick();
-            double taken = std::chrono::duration<double, std::milli>(Clock::now() - begin).count();
-            m_load = 0.95 * m_load + 5 * taken / period;      // in percent
-            if (!is_real_time)
-                continue;
-            due += std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double, std::milli>(period));
-            if (due + std::chrono::seconds(1) < Clock::now())
-                due = Clock::now();      // the machine slept; nobody wants that second again
-            std::this_thread::sleep_until(due);
-        }
+        auto* device = m_choice.device();
+        if (*device->name)
+            object_error(this, "the driver %s can't open the device \"%s\"", m_choice.name()->name, device->name);
+        else
+            object_error(this, "the driver %s can't open the default device", m_choice.name()->name);
     }
 
-    std::atomic<bool> m_is_on;
-    std::atomic<double> m_load;
-    std::thread m_thread;
+    void choose(t_symbol* name, t_symbol* device)
+    {
+        bool restarts = is_playing() && (name != m_choice.name() || device != m_choice.device());
+        if (restarts)
+            stream().close();
+        m_choice.choose(name, device);
+        if (restarts)
+            start();
+    }
+
+    void restart()
+    {
+        stream().close();
+        start();
+    }
+
+    void restart_when_needed()
+    {
+        if (is_playing() && m_needs_reset)
+            restart();
+    }
+
+    // A box that names a channel which isn't open yet makes the device open anew.
+    void rebuild()
+    {
+        auto* driver = is_playing() ? m_choice.driver() : nullptr;
+        if (driver && (wanted_inputs(driver) > stream().inputs().count() || wanted_outputs(driver) > stream().outputs().count()))
+            restart();
+        else if (stream().is_open())
+            stream().rebuild_chain();
+    }
+
+    DriverChoice m_choice;
+    Renderer m_renderer { this };
+    std::atomic<int32_t> m_preferred_rate = 44100;
+    int32_t m_vector_size = 64;
+    std::atomic<bool> m_needs_reset = false;      // the driver gets "reset" before it starts again
+    std::atomic<bool> m_is_opening = false;
+    kiv::QueueElement m_restart { this, kiv::method<&Engine::restart_when_needed> };
+    kiv::QueueElement m_rebuild { this, kiv::method<&Engine::rebuild> };
 };
 
-Engine* engine() { return static_cast<Engine*>(gensym("dsp")->thing); }
+Engine* engine;
 
-// Clocks run on the engine's thread, which can't wait for its own end.
-template<void (Engine::*Method)()> void call(Engine* x)
+template<void (Engine::*Method)(kiv::Atoms)> void on_main_thread(Engine* x, t_symbol*, int32_t argc, t_atom* argv)
 {
-    defer(
-        x, [](void* x, t_symbol*, int32_t, t_atom*) { (static_cast<Engine*>(static_cast<t_object*>(x))->*Method)(); }, nullptr, 0,
-        nullptr);
+    auto call = [](void*, t_symbol*, int32_t count, t_atom* atoms) { (engine->*Method)(kiv::Atoms(atoms, size_t(count))); };
+    defer(x, call, nullptr, argc, argv);
 }
 
+template<void (Engine::*Method)(kiv::Atoms)> void without_arguments(Engine* x) { on_main_thread<Method>(x, nullptr, 0, nullptr); }
+
+int32_t get_driver_name(Engine* x, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    int32_t result = atom_alloc(argc, argv, nullptr);
+    if (result == 0)
+        atom_setsym(*argv, x->driver_name());
+    return result;
 }
 
-KIV_BEGIN
-
-void z_sysinit()
+int32_t set_driver_name(Engine* x, t_attribute*, int32_t argc, t_atom* argv)
 {
-    if (gensym("dsp")->thing)
-        return;
-    kiv::Class<Engine>("dsp", sym::nobox)
-        .on<call<&Engine::start>>("start")
-        .on<call<&Engine::stop>>("stop")
-        .on<call<&Engine::reset>>("reset")
+    on_main_thread<&Engine::choose_driver>(x, nullptr, argc, argv);
+    return 0;
+}
+
+void Engine::set_up()
+{
+    kiv::Class<Engine> c("dsp", sym::nobox);
+    c.on<without_arguments<&Engine::start>>("start")
+        .on<without_arguments<&Engine::stop>>("stop")
+        .on<without_arguments<&Engine::post_devices>>("drivers")
+        .on<on_main_thread<&Engine::choose_device>>("device")
+        .on<on_main_thread<&Engine::choose_buffer_size>>("buffersize")
+        .on<on_main_thread<&Engine::send_to_driver>>("driver")
+        .on<on_main_thread<&Engine::render>>("render")
+        .on<&Engine::reset>("reset")
         .on<&Engine::set_preferred_rate>("prefsr")
         .on<&Engine::post_status>("status")
         .raw<&Engine::get_rate>("getsr")
         .raw<&Engine::get_load>("getcpuload")
-        .attribute<&Engine::drivername>("drivername")
-        .attribute<&Engine::vectorsize>("vectorsize");
-    gensym("dsp")->thing = kiv::make<Engine>();
+        .attribute<&Engine::m_vector_size>("vectorsize");
+    class_addattr(c.get(),
+        attribute_new(
+            "drivername", sym::symbol, 0, reinterpret_cast<t_method>(get_driver_name), reinterpret_cast<t_method>(set_driver_name)));
 }
 
-double sys_getsr() { return engine()->samplerate; }
-int32_t sys_getdspstate() { return engine()->is_on(); }
+}
+
+void request_audio(bool is_on)
+{
+    if (is_on)
+        without_arguments<&Engine::start>(engine);
+    else
+        without_arguments<&Engine::stop>(engine);
+}
+
+void request_new_chain() { engine->request_new_chain(); }
+void request_reset() { engine->reset(); }
+
+double sys_getsr() noexcept { return engine->rate(); }
+
+KIV_BEGIN
+
+// The program calls this once it has loaded the engine.
+void z_sysinit()
+{
+    if (engine)
+        return;
+    Engine::set_up();
+    set_up_boxes();
+    set_up_clock_drivers();
+    set_up_device_drivers();
+    engine = kiv::make<Engine>();
+    gensym("dsp")->thing = engine;
+    outlet_watchsignals(request_new_chain);
+    quittask_install([](void*) { engine->quit(); }, nullptr);
+}
 
 KIV_END

@@ -1,11 +1,13 @@
 // Making outlets, and the cords between them and their receivers.
 #include <kiv/box.h>
+#include <kiv/cords.h>
 #include <kiv/memory.h>
 #include <kiv/post.h>
 
 #include <algorithm>
 #include <mutex>
 #include <new>
+#include <unordered_set>
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
@@ -272,6 +274,40 @@ int32_t chainapply(t_outlet* o, void* receiver, int16_t (*function)(t_outlet* o,
     return 0;
 }
 
+static bool visit_receivers(
+    t_outlet* o, void (*function)(void* data, t_object* receiver), void* data, std::unordered_set<t_object*>& relays_on_way)
+{
+    bool has_circle = false;
+    for (auto* receiver : receivers_of(o)) {
+        auto* relay = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->receiver : receiver;
+        if (!is_outlet(relay)) {
+            function(data, receiver);
+        } else if (relays_on_way.insert(relay).second) {
+            has_circle |= visit_receivers(static_cast<t_outlet*>(relay), function, data, relays_on_way);
+            relays_on_way.erase(relay);
+        } else {
+            has_circle = true;
+        }
+    }
+    return has_circle;
+}
+
+int32_t outlet_eachreceiver(t_outlet* o, void (*function)(void* data, t_object* receiver), void* data) noexcept
+{
+    std::unordered_set<t_object*> relays_on_way;
+    return is_outlet(o) && visit_receivers(o, function, data, relays_on_way) ? -1 : 0;
+}
+
+static void (*signal_watcher)();
+
+void outlet_watchsignals(void (*function)()) noexcept { signal_watcher = function; }
+
+static void notify_signal_watcher(const t_outlet* o)
+{
+    if (signal_watcher && (o->type == sym::signal || o->relay))
+        signal_watcher();
+}
+
 // ---- may it be connected? -----------------------------------------------------------------------------------------------
 
 static bool answers_number(void* x) { return zgetfn(x, sym::int_) || zgetfn(x, sym::float_); }
@@ -403,6 +439,7 @@ int32_t outlet_add(t_outlet* o, void* receiver) noexcept
         o->chained.push_back(static_cast<t_object*>(receiver));
     if (auto* entered = chained_inlet(receiver))
         entered->incoming.push_back(o);
+    notify_signal_watcher(o);
     return 0;
 }
 
@@ -416,6 +453,7 @@ void outlet_rm(t_outlet* o, void* receiver) noexcept
         erase_one(o->chained, static_cast<t_object*>(receiver));
     if (auto* entered = chained_inlet(receiver))
         erase_one(entered->incoming, o);
+    notify_signal_watcher(o);
 }
 
 // ---- queries and monitors ------------------------------------------------------------------------------------------
