@@ -109,7 +109,8 @@ private:
 
     void assist(void*, int32_t, int32_t index, char* text)
     {
-        describe_channel(index == 0 ? "1 Starts Audio, 0 Stops It; (signal) Output Channel" : "(signal) Output Channel", index, text);
+        describe_channel(
+            index == 0 ? "1 Starts Audio, 0 Stops It; (signal) Output Channel" : "(signal) Output Channel", index, text);
     }
 };
 

@@ -83,10 +83,10 @@ private:
     struct Node {
         std::shared_ptr<SignalBox> box;
         t_dspobject* object;
-        size_t first_inlet;                 // in m_cords
-        size_t first_outlet = 0;            // in m_outlet_cords
+        size_t first_inlet;           // in m_cords
+        size_t first_outlet = 0;      // in m_outlet_cords
         int32_t outlets = 0;
-        bool has_relay_loop = false;        // its signal runs in a circle of patchers' inlets and outlets
+        bool has_relay_loop = false;      // its signal runs in a circle of patchers' inlets and outlets
         bool is_left_out = false;
     };
     struct Port {

@@ -155,7 +155,10 @@ private:
     }
 
     static int32_t wanted_inputs(t_audiodriver* driver) { return std::min(highest_input_channel(), driver->inputs); }
-    static int32_t wanted_outputs(t_audiodriver* driver) { return std::min(std::max(highest_output_channel(), 2), driver->outputs); }
+    static int32_t wanted_outputs(t_audiodriver* driver)
+    {
+        return std::min(std::max(highest_output_channel(), 2), driver->outputs);
+    }
 
     void report_missing_device()
     {
@@ -199,7 +202,7 @@ private:
     }
 
     DriverChoice m_choice;
-    Renderer m_renderer { this };
+    Renderer& m_renderer = *new Renderer(this);      // a queue element would take an address within an object for a freed one
     std::atomic<int32_t> m_preferred_rate = 44100;
     int32_t m_vector_size = 64;
     std::atomic<bool> m_needs_reset = false;      // the driver gets "reset" before it starts again
@@ -249,8 +252,8 @@ void Engine::set_up()
         .raw<&Engine::get_load>("getcpuload")
         .attribute<&Engine::m_vector_size>("vectorsize");
     class_addattr(c.get(),
-        attribute_new(
-            "drivername", sym::symbol, 0, reinterpret_cast<t_method>(get_driver_name), reinterpret_cast<t_method>(set_driver_name)));
+        attribute_new("drivername", sym::symbol, 0, reinterpret_cast<t_method>(get_driver_name),
+            reinterpret_cast<t_method>(set_driver_name)));
 }
 
 }

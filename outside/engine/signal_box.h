@@ -15,8 +15,8 @@ using SignalBoxes = std::list<std::shared_ptr<SignalBox>>;
 struct SignalBox {
     void mark_in_chain(bool is_in_chain);      // for sys_getdspobjdspstate
 
-    t_dspobject* object;                   // null once it was freed
-    std::vector<void*> inlets;             // where signal cords end: the object, then the inlets of the proxies
+    t_dspobject* object;            // null once it was freed
+    std::vector<void*> inlets;      // where signal cords end: the object, then the inlets of the proxies
     std::vector<void*> proxies;
     std::shared_ptr<Vectors> outputs;      // one for each signal outlet; shared with the chains that write them
     bool was_in_loop = false;              // in the last chain, so the user knows of it
