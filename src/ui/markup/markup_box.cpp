@@ -381,6 +381,7 @@ void Markup::set_up()
         .raw<&Markup::ignore_view>("patcherview_vis")
         .raw<&Markup::ignore_view>("patcherview_invis")
         .raw("assist", assist<texts>);
+    object_addattr_parse(class_getmethod_object(c.get(), gensym("__test")), "undocumented", sym::long_, 0, "1");
     add_attributes(c);
 }
 
