@@ -65,6 +65,7 @@
 #include "ui/dialogs/dialogs.h"
 #include "ui/input/pointer.h"
 #include "ui/markup/markup.h"
+#include "ui/sound/sound.h"
 #include "ui/ui.h"
 
 namespace {
@@ -155,8 +156,8 @@ constexpr Step patcher_steps[] = {
     { "refbar_initclass", not_yet },
     { "rolodex_initclass", not_yet },
     { "projectview_initclass", not_yet },
-    { "jpluginwrapper_initclass", not_yet },
-    { "jaudiowrapper_initclass", not_yet },
+    { "jpluginwrapper_initclass", jpluginwrapper_initclass },
+    { "jaudiowrapper_initclass", jaudiowrapper_initclass },
     { "colorpanel_initclass", not_yet },
     { "markup_initclass", markup_initclass },
     { "dictionaryview_initclass", not_yet },

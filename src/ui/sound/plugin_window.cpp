@@ -1,0 +1,45 @@
+// The window of a hosted plug-in's editor.
+#include "ui/sound/plugin_window.h"
+
+#include <kiv/attribute.h>
+
+#include "core/atoms/known_symbols.h"
+#include "ui/input/event_scope.h"
+
+PluginWindow::PluginWindow(const juce::String& title, juce::Component* editor, t_object* wrapper)
+    : DocumentWindow(title, juce::Colour(0xffadd8e6), minimiseButton | closeButton)
+    , m_wrapper(wrapper)
+{
+    setUsingNativeTitleBar(true);
+    setSize(400, 300);
+    setContentOwned(editor, true);
+    setTopLeftPosition(100, 100);
+    setVisible(true);
+    toFront(true);
+}
+
+PluginWindow::~PluginWindow()
+{
+    clearContentComponent();
+    for (auto* attribute : { sym::activewindow, sym::activenonfloatingwindow })
+        if (object_attr_getobj(sym::kiv->thing, attribute) == m_wrapper)
+            object_attr_setobj(sym::kiv->thing, attribute, nullptr);
+}
+
+void PluginWindow::activeWindowStatusChanged()
+{
+    DocumentWindow::activeWindowStatusChanged();
+    if (!isActiveWindow())
+        return;
+    EventScope scope(EventScope::WINDOW, *this);
+    SafePointer<PluginWindow> self(this);
+    object_attr_setobj(sym::kiv->thing, sym::activewindow, m_wrapper);
+    if (self)
+        object_attr_setobj(sym::kiv->thing, sym::activenonfloatingwindow, m_wrapper);
+}
+
+void PluginWindow::closeButtonPressed()
+{
+    EventScope scope(EventScope::WINDOW, *this);
+    object_method(m_wrapper, "notifyclose"_sym);
+}
