@@ -2,12 +2,20 @@
 
 #include <new>
 
+#include "core/base/thread_rules.h"
+
 namespace {
 
 constexpr int spins = 200;
 
+#ifdef KIV_CHECK_THREADS
+constexpr bool checks_order = true;
+#else
+constexpr bool checks_order = false;
+#endif
+
 // The global region exists before any static object and is never destroyed, since threads may outlive those.
-constinit t_critical_region global_region = { PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP };
+constinit t_critical_region global_region = { PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP, LockRank::MAIN_RUN };
 
 // Whoever holds the lock runs at the priority of the most urgent thread waiting for it, where the kernel can do that.
 void make_mutex(pthread_mutex_t& mutex)
@@ -31,7 +39,11 @@ void make_mutex(pthread_mutex_t& mutex)
 
 }
 
-CriticalRegion::CriticalRegion() { make_mutex(mutex); }
+CriticalRegion::CriticalRegion(LockRank rank)
+{
+    this->rank = rank;
+    make_mutex(mutex);
+}
 
 CriticalRegion::~CriticalRegion() { pthread_mutex_destroy(&mutex); }
 
@@ -40,11 +52,15 @@ t_critical_region& region_of(t_critical slot) { return reinterpret_cast<uintptr_
 void critical_new(t_critical* region) noexcept
 {
     if (region)
-        *region = new (std::nothrow) CriticalRegion;
+        *region = new (std::nothrow) CriticalRegion(LockRank::UNKNOWN);
 }
 
 void critical_enter(t_critical region) noexcept
 {
+    if constexpr (checks_order) {
+        assert_may_wait_for(region_of(region));
+        note_lock_taken(region_of(region));
+    }
     auto* mutex = &region_of(region).mutex;
     for (int i = 0; i < spins; ++i) {
         if (pthread_mutex_trylock(mutex) == 0)
@@ -54,9 +70,21 @@ void critical_enter(t_critical region) noexcept
     pthread_mutex_lock(mutex);
 }
 
-void critical_exit(t_critical region) noexcept { pthread_mutex_unlock(&region_of(region).mutex); }
+void critical_exit(t_critical region) noexcept
+{
+    if constexpr (checks_order)
+        note_lock_released(region_of(region));
+    pthread_mutex_unlock(&region_of(region).mutex);
+}
 
-int16_t critical_tryenter(t_critical region) noexcept { return pthread_mutex_trylock(&region_of(region).mutex) != 0; }
+int16_t critical_tryenter(t_critical region) noexcept
+{
+    if (pthread_mutex_trylock(&region_of(region).mutex) != 0)
+        return 1;
+    if constexpr (checks_order)
+        note_lock_taken(region_of(region));
+    return 0;
+}
 
 void critical_free(t_critical region) noexcept
 {

@@ -7,12 +7,21 @@
 
 #include <kiv/thread.h>
 
+// The order in which locks are taken: a thread never waits for one while it holds one of a later rank (see thread_rules.h).
+// The rank of the locks that plug-ins make is unknown.
+enum class LockRank { MAIN_RUN, PRIVATE_RUN, CLOCK_OWNERS, QUEUE, LEAF, UNKNOWN };
+
 struct t_critical_region {
     pthread_mutex_t mutex;
+    LockRank rank;
 };
 
 struct CriticalRegion : t_critical_region {
-    CriticalRegion();
+    CriticalRegion()
+        : CriticalRegion(LockRank::LEAF)
+    {
+    }
+    explicit CriticalRegion(LockRank rank);
     ~CriticalRegion();
     CriticalRegion(const CriticalRegion&) = delete;
     CriticalRegion& operator=(const CriticalRegion&) = delete;

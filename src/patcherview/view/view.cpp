@@ -8,6 +8,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/thread_rules.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
@@ -45,6 +46,7 @@ t_patcherview::t_patcherview(t_jpatcher* p)
     , toolbarvisible(p->toolbarvisible)
     , toolbarid(p->toolbarid)
 {
+    assert_main_thread();
     set_extra_flags(this, Extra::ATTACHED_TO_ITSELF);
 }
 
@@ -127,6 +129,7 @@ void t_patcherview::fill_canvas()
 
 void t_patcherview::closed()
 {
+    assert_main_thread();
     EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
     m_is_closing = true;
     invis();
@@ -258,6 +261,7 @@ void t_patcherview::activate(int32_t flag)
 
 void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
 {
+    assert_main_thread();
     if (!canvas)
         return;      // the view is on its way out, and the last keys released may still move the patcher
     auto* what = atoms.empty() ? nullptr : atom_getsym(&atoms[0]);
@@ -292,6 +296,7 @@ static t_object* object_in(kiv::Atoms atoms)
 
 void t_patcherview::box_notify(t_symbol*, kiv::Atoms atoms)
 {
+    assert_main_thread();
     auto* b = as_box(object_in(atoms));
     if (!b || !canvas)
         return;
@@ -311,6 +316,7 @@ void t_patcherview::box_notify(t_symbol*, kiv::Atoms atoms)
 
 void t_patcherview::line_notify(t_symbol*, kiv::Atoms atoms)
 {
+    assert_main_thread();
     auto* cord = object_in(atoms);
     if (!cord || !canvas)
         return;

@@ -12,7 +12,8 @@
 #include "system/scheduler/scheduler.h"
 #include "system/time/transport.h"
 
-static CriticalRegion& owners_region = *new CriticalRegion;      // for the lists of clocks that objects own
+static CriticalRegion& owners_region =
+    *new CriticalRegion(LockRank::CLOCK_OWNERS);      // for the lists of clocks that objects own
 
 static bool is_clock(const t_clock* c) { return is_object(c) && class_of(c) == kiv::class_of<t_clock>; }
 

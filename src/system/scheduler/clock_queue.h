@@ -13,7 +13,7 @@
 
 class ClockQueue {
 public:
-    CriticalRegion region;      // held around everything here but first_time
+    CriticalRegion region { LockRank::QUEUE };      // held around everything here but first_time
 
     double first_time() const { return m_first_time.load(std::memory_order_relaxed); }      // infinity when none waits
     t_clock* first() const { return m_heap.empty() ? nullptr : m_heap.front().clock; }

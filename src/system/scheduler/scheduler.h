@@ -22,7 +22,7 @@ struct t_scheduler : t_object {
     std::atomic<t_object*> called_owner;      // whose clock is being called
 
     mutable ClockQueue own_queue;
-    CriticalRegion own_run_region;
+    CriticalRegion own_run_region { LockRank::PRIVATE_RUN };
 };
 
 extern t_scheduler_globals scheduler_globals;

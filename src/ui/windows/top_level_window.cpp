@@ -7,6 +7,7 @@
 #include <array>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/thread_rules.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -32,6 +33,7 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     : DocumentWindow({}, juce::Colours::white, allButtons, false)
     , object(window)
 {
+    assert_main_thread();
     setWantsKeyboardFocus(false);
     setDropShadowEnabled(false);
     setTitleBarHeight(0);      // the system draws it, or there is none
@@ -54,6 +56,7 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
 
 KivTopLevelWindow::~KivTopLevelWindow()
 {
+    assert_main_thread();
     if (auto& desktop = juce::Desktop::getInstance(); desktop.getKioskModeComponent() == this)
         desktop.setKioskModeComponent(nullptr);
     if (active == this)
@@ -119,6 +122,7 @@ int KivTopLevelWindow::getDesktopWindowStyleFlags() const
 
 void KivTopLevelWindow::recreate()
 {
+    assert_main_thread();
     if (!isOnDesktop())
         return;
     if (m_is_in_batch) {
@@ -181,6 +185,7 @@ juce::Rectangle<int> KivTopLevelWindow::area() { return getContentComponentBorde
 // A window is painted as one picture: with a size that a damaged document gives, that would take more than all memory.
 void KivTopLevelWindow::set_area(juce::Rectangle<int> area)
 {
+    assert_main_thread();
     constexpr int always_possible = 8192;
     auto desktop = juce::Desktop::getInstance().getDisplays().getTotalBounds(false);
     area.setSize(std::min(area.getWidth(), std::max(always_possible, desktop.getWidth())),
@@ -312,6 +317,7 @@ void KivTopLevelWindow::update_content()
 
 void KivTopLevelWindow::show()
 {
+    assert_main_thread();
     SafePointer<KivTopLevelWindow> self(this);
     update_content();
     if (self)
@@ -326,6 +332,7 @@ void KivTopLevelWindow::show()
 
 void KivTopLevelWindow::hide()
 {
+    assert_main_thread();
     SafePointer<KivTopLevelWindow> self(this);
     setVisible(false);
     if (active == this)
@@ -457,6 +464,7 @@ void KivTopLevelWindow::closeButtonPressed()
 
 void KivTopLevelWindow::update_name()
 {
+    assert_main_thread();
     auto* title = object_attr_getsym(object.owner, sym::title);
     bool is_dirty = object_attr_getchar(object.owner, sym::dirty);
     setName(text_of(title ? title->name : "") + (is_dirty ? "*" : ""));
