@@ -1,7 +1,8 @@
-// Patcher documents from anywhere: whatever loads also runs, is written and is freed.
+// Whole patcher documents from anywhere: whatever loads also runs, is written and is freed.
 #include <kiv/dictionary.h>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "core/containers/dictionary.h"
 #include "patcher/model/loadbang_queue.h"
@@ -13,8 +14,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     start_core();
     std::string text(reinterpret_cast<const char*>(data), size);
     auto* d = dictionary_new();
-    if (dictionary_deserializeblob(d, 0, text.c_str()) == 0) {
-        t_atom argument = as_atom(static_cast<t_object*>(d));
+    t_object* patcher = nullptr;
+    if (dictionary_deserializeblob(d, 0, text.c_str()) == 0 && dictionary_getdictionary(d, sym::patcher, &patcher) == 0) {
+        t_atom argument = as_atom(patcher);
         auto* p = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
         loadbang_sendtopatcher(p);
         auto* written = dictionary_new();
