@@ -1,0 +1,30 @@
+# `cmake --install build --prefix FOLDER` makes an application folder: the program with its plug-ins, resources, examples and
+# headers, laid out as in the build folder. It needs neither the sources nor the build, and can be moved.
+if(CMAKE_INSTALL_PREFIX_INITIALIZED_TO_DEFAULT)
+    set_property(CACHE CMAKE_INSTALL_PREFIX PROPERTY VALUE /opt/kivrt)
+endif()
+
+# Installs every program and shared library of a source folder, and of those within it, at its place in the build folder.
+function(kiv_install_targets folder)
+    get_directory_property(targets DIRECTORY ${folder} BUILDSYSTEM_TARGETS)
+    foreach(target ${targets})
+        get_target_property(type ${target} TYPE)
+        if(type STREQUAL "EXECUTABLE")
+            get_target_property(place ${target} RUNTIME_OUTPUT_DIRECTORY)
+        elseif(type MATCHES "^(MODULE|SHARED)_LIBRARY$")
+            get_target_property(place ${target} LIBRARY_OUTPUT_DIRECTORY)
+        else()
+            continue()
+        endif()
+        cmake_path(RELATIVE_PATH place BASE_DIRECTORY ${PROJECT_BINARY_DIR})
+        install(PROGRAMS $<TARGET_FILE:${target}> DESTINATION ${place})
+    endforeach()
+    get_directory_property(folders DIRECTORY ${folder} SUBDIRECTORIES)
+    foreach(inner ${folders})
+        kiv_install_targets(${inner})
+    endforeach()
+endfunction()
+
+kiv_install_targets(${PROJECT_SOURCE_DIR})
+install(DIRECTORY resources/ examples include DESTINATION .)
+install(FILES LICENSE DESTINATION .)
