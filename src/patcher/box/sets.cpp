@@ -23,10 +23,11 @@ t_rect jpatcher_getboundsofobjects(void* view, Boxes boxes)
 {
     t_rect all {};
     bool is_first = true;
+    auto* which = rect_shown_in(view);
     for (auto* b : boxes) {
-        if (view && jbox_hiddeninview(view, b))
+        if (view && (b->hidden || which == sym::presentation_rect) && jbox_hiddeninview(view, b))
             continue;
-        t_rect r = rect_of(b, view);
+        t_rect r = *jbox_rect(b, which);
         if (!is_first) {
             double right = std::max(all.x + all.width, r.x + r.width), bottom = std::max(all.y + all.height, r.y + r.height);
             r.x = std::min(all.x, r.x);
@@ -166,10 +167,11 @@ t_jbox* jpatcher_alignbox(t_jpatcher* p, void* view, t_pt& point, Boxes candidat
     t_rect visible;
     bool has_limits = view && object_attr_get_rect(view, sym::visiblecanvasrect, &visible) == 0;
     auto boxes = candidates.empty() ? p->boxes() : std::vector(candidates.begin(), candidates.end());
+    auto* which = rect_shown_in(view);
     std::erase_if(boxes, [&](auto* b) {
-        t_rect r = rect_of(b, view);
-        return std::find(moving.begin(), moving.end(), b) != moving.end() || (view && jbox_hiddeninview(view, b))
-            || (has_limits && !overlap(r, visible)) || std::fabs(place_of(r, edge) - coordinate) > tolerance;
+        t_rect r = *jbox_rect(b, which);
+        return std::fabs(place_of(r, edge) - coordinate) > tolerance || (has_limits && !overlap(r, visible))
+            || std::find(moving.begin(), moving.end(), b) != moving.end() || (view && jbox_hiddeninview(view, b));
     });
     auto* found = jpatcher_nearestbox(boxes, point, view);
     if (found)
@@ -180,8 +182,10 @@ t_jbox* jpatcher_alignbox(t_jpatcher* p, void* view, t_pt& point, Boxes candidat
 CordAlignment jpatcher_findcordalignment(t_jpatcher* p, t_jbox* reference, Boxes moving, bool is_resizing, double tolerance)
 {
     CordAlignment best;
-    for (auto* l : p->lines()) {
-        if (!l->is_whole() || !l->midpoints.empty() || (l->box1 != reference && l->box2 != reference))
+    if (reference->patcher != p)
+        return best;
+    for (auto* l : reference->place->cords) {
+        if (!l->is_whole() || !l->midpoints.empty())
             continue;
         bool is_inlet = l->box2 == reference;
         auto* other = as_box(is_inlet ? l->box1 : l->box2);

@@ -1,11 +1,27 @@
 #include "patcherview/canvas/canvas.h"
 
+#include <kiv/preferences.h>
+
+#include <utility>
+
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "patcher/box/sets.h"
 #include "patcher/cords/patchline.h"
+#include "patcherview/canvas/canvas_event.h"
 #include "patcherview/canvas/paint_context.h"
+#include "patcherview/companions/caption.h"
+#include "patcherview/companions/companions.h"
+#include "patcherview/companions/fade.h"
 #include "patcherview/components/bpatcher_component.h"
 #include "patcherview/components/text_field_component.h"
+#include "patcherview/gestures/box_gesture.h"
+#include "patcherview/gestures/cord_drag.h"
+#include "patcherview/gestures/mouse.h"
+#include "patcherview/listeners/listeners.h"
+#include "ui/windows/assume_showing.h"
+
+constexpr int many_changes = 64;
 
 PatcherComponent::PatcherComponent(t_patcherview* view)
     : view(view)
@@ -24,21 +40,97 @@ PatcherComponent::PatcherComponent(t_patcherview* view)
         layer.setBounds(0, 0, size, size);
     }
     m_layers[CORDS].setInterceptsMouseClicks(false, false);
+    mouse = std::make_unique<CanvasMouse>(*this);
+    box_gesture = std::make_unique<BoxGesture>(*this);
+    cord_drag = std::make_unique<CordDrag>(*this);
+    companions = std::make_unique<Companions>(*this);
+    addListener(make_assistance_listener());
+    addListener(make_sizing_listener());
+    addListener(make_signal_probe_listener());
+    addListener(make_patchline_listener());
     orderLayers();
     applyScrollBars();
 }
 
 PatcherComponent::~PatcherComponent()
 {
+    m_listeners.clear();
+    companions.reset();
     qelem_free(m_layout_request);
-    removeAll();
 }
 
+void PatcherComponent::close(std::unique_ptr<PatcherComponent>& canvas)
+{
+    CanvasEvent event(*canvas);
+    canvas->removeAll();
+    if (auto* parent = canvas->getParentComponent())
+        parent->removeChildComponent(canvas.get());
+    auto& self = canvas->m_self;
+    self = std::move(canvas);
+}
+
+// The view is still whole here, since boxes may ask it for things as their components go.
 void PatcherComponent::removeAll()
 {
+    AssumeShowing assumed;
+    if (!patcher->is_being_freed)
+        endEditingBox();
+    m_is_closed = true;
+    mouse->abandon();
+    setHover({});
+    notifyListeners(&PatcherComponentListener::patcherComponentDeleted);
+    deselectAll();
+    companions->removeAll();
+    for (auto which : { BACKGROUND_BOXES, BOXES, CORDS })
+        m_layers[which].removeAllChildren();
     auto cords = std::exchange(m_cords, {});
     auto boxes = std::exchange(m_boxes, {});
     auto retired = std::exchange(m_retired, {});
+}
+
+// JUCE merges every area to be repainted with all that came before it, which takes long when they are many.
+void PatcherComponent::countChange()
+{
+    if (++m_changes != many_changes)
+        return;
+    m_layers[CORDS].repaint();
+    repaint();
+}
+
+bool PatcherComponent::isWorthFading(const juce::Component& c) const
+{
+    return m_changes < many_changes && !m_is_closed && view->visible && getPeer() && !PaintContext::is_painting()
+        && getLocalArea(&c, c.getLocalBounds()).intersects(getLocalBounds());
+}
+
+// Takes a component out of everything that refers to it.
+void PatcherComponent::forget(SelectableComponent& c)
+{
+    countChange();
+    c.is_leaving = true;
+    if (c.isVisible() && !view->is_locked() && isWorthFading(c))
+        fade_out_picture_of(c, m_layers[COMPANIONS]);
+    if (c.hasKeyboardFocus(true) && !patcher->is_being_freed)
+        content.grabKeyboardFocus();
+    if (m_hover.component == &c)
+        setHover({});
+    notifyListeners(&PatcherComponentListener::componentRemoved, c);
+    companions->forget(c);
+    box_gesture->forget(c);
+    cord_drag->forget(c);
+    mouse->forget(c);
+    selectionFor(c).deselect(c);
+    requestLayout();
+}
+
+SelectableComponent* PatcherComponent::findComponent(const t_atom& atom) const
+{
+    auto* x = atom.type == ATOM_SYMBOL                     ? patcher->box_by_id(atom.s)
+        : atom.type == ATOM_OBJECT && is_object(atom.o) ? jpatcher_resolve_objectref(atom.o, patcher)
+                                                           : nullptr;
+    if (auto* box = getComponentForObject(x))
+        return box;
+    return getComponentForPatchline(x);
 }
 
 BoxComponent* PatcherComponent::getComponentForObject(t_object* box) const
@@ -57,8 +149,12 @@ PatchlineComponent* PatcherComponent::getComponentForPatchline(t_object* cord) c
 
 void PatcherComponent::addBox(t_jbox* b)
 {
-    if (m_boxes.contains(b))
+    if (m_boxes.contains(b) || m_is_closed)
         return;
+    CanvasEvent event(*this);
+    AssumeShowing assumed;
+    countChange();
+    deselectAll();
     jbox_firstlayout(b);
     auto& c = *(m_boxes[b] = std::make_unique<BoxComponent>(*this, b));
     if (isbpatcher(b) && is_patcher(object_of(b)))
@@ -66,20 +162,20 @@ void PatcherComponent::addBox(t_jbox* b)
     placeBox(c);
     c.setVisible(jbox_hiddeninview(view, b) == 0);
     c.updateZoomedBounds();
-    juce::Component::SafePointer<PatcherComponent> self(this);
     if (zgetfn(b, sym::newpatcherview))
         object_method(b, sym::newpatcherview, view);
-    if (self)
-        requestLayout();
+    requestLayout();
 }
 
 void PatcherComponent::removeBox(t_jbox* b)
 {
+    CanvasEvent event(*this);
+    AssumeShowing assumed;
     auto node = m_boxes.extract(b);
     if (node.empty())
         return;
+    forget(*node.mapped());
     retire(std::move(node.mapped()));
-    requestLayout();
 }
 
 // JUCE goes through the components while it paints them, and a box may be freed by its own "paint": delete it later then.
@@ -120,15 +216,25 @@ void PatcherComponent::boxChanged(t_symbol* what, t_jbox* b)
         if (c->containedComponent())
             c->containedComponent()->resized();      // which also shows another part of a patcher
     } else if (is(sym::patching_rect, sym::presentation_rect)) {
+        countChange();
         c->updateZoomedBounds();
-        refreshCordsOf(b);
+        if (!patcher->gathered_moves)
+            refreshCordsOf(b);
         requestLayout();
     } else if (is(sym::hidden)) {
         c->setVisible(jbox_hiddeninview(view, b) == 0);
         requestLayout();
     } else if (is(sym::presentation)) {
-        c->presentationChanged();
+        CanvasEvent event(*this);
+        if (view->presentation && !b->presentation)
+            selected_boxes.deselect(*c);
+        if ((c = getComponentForObject(b)))
+            c->presentationChanged();
         requestLayout();
+    } else if (is(sym::showcaption)) {
+        show_caption(*c);
+    } else if (is(sym::hidecaption)) {
+        hide_caption();
     } else if (is(sym::background, sym::zorder)) {
         placeBox(*c);
         requestLayout();
@@ -161,29 +267,34 @@ void PatcherComponent::boxChanged(t_symbol* what, t_jbox* b)
 
 void PatcherComponent::addCord(t_object* cord)
 {
-    if (m_cords.contains(cord))
+    if (m_cords.contains(cord) || m_is_closed)
         return;
-    auto& c = *(m_cords[cord] = std::make_unique<PatchlineComponent>(view, transform, cord));
+    AssumeShowing assumed;
+    countChange();
+    auto& c = *(m_cords[cord] = std::make_unique<PatchlineComponent>(*this, static_cast<t_jpatchline*>(cord)));
     m_layers[CORDS].addChildComponent(c);
     c.updateZoomedBounds();
     showCord(c);
+    c.updateBadge();
     requestLayout();
 }
 
 void PatcherComponent::removeCord(t_object* cord)
 {
+    CanvasEvent event(*this);
+    AssumeShowing assumed;
     auto node = m_cords.extract(cord);
     if (node.empty())
         return;
+    forget(*node.mapped());
     retire(std::move(node.mapped()));
-    requestLayout();
 }
 
 static bool is_hidden(t_object* cord) { return static_cast<t_jpatchline*>(cord)->hidden; }
 
 void PatcherComponent::showCord(PatchlineComponent& c)
 {
-    c.setVisible(!view->presentation && !(view->is_locked() && is_hidden(c.getObject())));
+    setShown(c, !view->presentation && !(view->is_locked() && is_hidden(c.getObject())));
 }
 
 void PatcherComponent::cordChanged(t_symbol* what, t_object* cord)
@@ -192,11 +303,21 @@ void PatcherComponent::cordChanged(t_symbol* what, t_object* cord)
     if (!c)
         return;
     if (what == sym::linechanged) {
-        c->updateZoomedBounds();
+        countChange();
+        c->shapeChanged();
+        if (c->isSelected())
+            companions->requestCordHandles();
         requestLayout();
     } else if (what == sym::hidden) {
         showCord(*c);
+        c->updateBadge();
         requestLayout();
+    } else if (what == sym::addwiretap || what == sym::removewiretap) {
+        c->updateBadge();
+    } else if (what == sym::pulsate) {
+        c->showMessageAnimation();
+    } else if (what == "watchpoint_gotmessage"_sym) {
+        return c->showWatchpointMessage();
     }
     c->repaint();
 }
@@ -225,53 +346,65 @@ void PatcherComponent::updateBackgroundLock()
     m_layers[BACKGROUND_BOXES].setInterceptsMouseClicks(false, view->is_locked() || !patcher->bglocked);
 }
 
-void PatcherComponent::updateEditMode()
+// While a change of mode is animated, what comes or goes fades.
+void PatcherComponent::setShown(SelectableComponent& c, bool is_shown)
 {
+    if (is_shown == c.isVisible())
+        return;
+    if (transform.animation_time <= 0 || !getLocalArea(&c, c.getLocalBounds()).intersects(getLocalBounds()))
+        c.setVisible(is_shown);
+    else if (is_shown)
+        transform.animator.fadeIn(&c, transform.animation_time);
+    else
+        transform.animator.fadeOut(&c, transform.animation_time);
+}
+
+void PatcherComponent::updateEditMode(bool is_animated)
+{
+    constexpr int slow_motion = 7;
+    CanvasEvent event(*this);
+    AssumeShowing assumed;
     auto corner = visibleArea();
+    mouse->abandon();
+    setHover({});
+    transform.animator.cancelAllAnimations(true);
+    if (is_animated && view->visible && getPeer())
+        transform.animation_time = patcher->boxanimatetime * (juce::ModifierKeys::currentModifiers.isShiftDown() ? slow_motion : 1);
+    repaint();
+    if (hasKeyboardFocus(true))
+        content.grabKeyboardFocus();
+    pruneSelection();
     orderLayers();
-    juce::Component::SafePointer<PatcherComponent> self(this);
     for (auto* b : patcher->boxes()) {
-        if (auto* c = getComponentForObject(b)) {
-            c->lockChanged();
-            if (!self)
-                return;
-        }
-        if (auto* c = getComponentForObject(b)) {
-            c->presentationChanged();
-            if (!self)
-                return;
-        }
         if (auto* c = getComponentForObject(b))
+            c->lockChanged();
+        if (auto* c = getComponentForObject(b)) {
             c->updateZoomedBounds();
+            setShown(*c, jbox_hiddeninview(view, b) == 0);
+            c->presentationChanged();
+        }
     }
     for (auto& [cord, c] : m_cords)
         showCord(*c);
+    transform.animation_time = 0;
+    companions->modeChanged();
+    content.setMouseCursor(juce::MouseCursor::NormalCursor);
     updateLayout();
     scrollToCanvasPoint({ corner.x, corner.y }, false);
-    repaint();
 }
 
-// ---- the mouse ------------------------------------------------------------------------------------------------------
-
-bool PatcherComponent::handleBoxMouseDown(const juce::MouseEvent& e, BoxComponent& box)
+// A canvas that can't be seen keeps no images.
+void PatcherComponent::visibilityChanged()
 {
-    if (!view->is_locked() || box.box()->ignoreclick)
-        return false;
-    view->unlockedinteraction = 1;
-    auto place = componentToCanvasPoint(e.position, *e.eventComponent);
-    BoxPart part;
-    int32_t index;
-    jbox_hittest(box.box(), view, place.x, place.y, &part, &index);
-    view->unlockedinteraction = part != BoxPart::NOTHING;
-    return view->unlockedinteraction;
+    if (isVisible() || m_is_closed)
+        return;
+    setHover({});
+    m_layers[CORDS].setCachedToImage(false);
+    requestLayout();
 }
 
-bool PatcherComponent::handleBoxMouseDrag(const juce::MouseEvent&, BoxComponent&)
+void PatcherComponent::lookAndFeelChanged()
 {
-    return view->unlockedinteraction && !isCurrentlyBlockedByAnotherModalComponent();
-}
-
-bool PatcherComponent::handleBoxMouseUp(const juce::MouseEvent&, BoxComponent&)
-{
-    return std::exchange(view->unlockedinteraction, 0);
+    if (view->canvas && zgetfn(view, sym::updatelookandfeel))
+        object_method(view, sym::updatelookandfeel);
 }

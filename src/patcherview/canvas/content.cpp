@@ -4,13 +4,13 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/gestures/mouse.h"
 
 using juce::Colour;
 
 static Colour color_from(const double (&c)[4]) { return color_of({ c[0], c[1], c[2], c[3] }); }
 
-// A colour that can be seen on the given one, whether that is light or dark.
-static Colour contrasting(Colour c, float amount)
+Colour contrasting(Colour c, float amount)
 {
     bool is_light = c.getRed() + c.getGreen() + c.getBlue() >= 384;
     return c.overlaidWith((is_light ? juce::Colours::black : juce::Colours::white).withAlpha(amount));
@@ -110,6 +110,31 @@ void PatcherContentComponent::drawGrid(juce::Graphics& g, Colour background)
             g.drawImageAt(
                 m_tile, origin.x + juce::roundToInt(column * m_tile_size.x), origin.y + juce::roundToInt(row * m_tile_size.y));
 }
+
+// ---- over the boxes -------------------------------------------------------------------------------------------------
+
+void PatcherContentComponent::paintOverChildren(juce::Graphics& g)
+{
+    if (auto band = m_canvas.mouse->bandArea(); band != juce::Rectangle<int>()) {
+        g.setColour(juce::Colours::black);
+        g.drawRect(band, 1);
+        g.setColour(m_canvas.selectionColour(true));
+        g.fillRect(band);
+    }
+    if (m_canvas.is_drag_active) {
+        g.setColour(Colour(0xff0000cd).withAlpha(0.25f));
+        g.drawRect(getLocalArea(getParentComponent(), getParentComponent()->getLocalBounds()), 6);
+    }
+}
+
+// ---- the mouse ------------------------------------------------------------------------------------------------------
+
+void PatcherContentComponent::mouseMove(const juce::MouseEvent& e) { m_canvas.mouse->mouseMove(e); }
+void PatcherContentComponent::mouseEnter(const juce::MouseEvent&) { m_canvas.mouse->reportToOuterPatcher(true); }
+void PatcherContentComponent::mouseExit(const juce::MouseEvent&) { m_canvas.mouse->reportToOuterPatcher(false); }
+void PatcherContentComponent::mouseDown(const juce::MouseEvent& e) { m_canvas.mouse->mouseDown(e); }
+void PatcherContentComponent::mouseDrag(const juce::MouseEvent& e) { m_canvas.mouse->mouseDrag(e); }
+void PatcherContentComponent::mouseUp(const juce::MouseEvent& e) { m_canvas.mouse->mouseUp(e); }
 
 // ---- keys -----------------------------------------------------------------------------------------------------------
 

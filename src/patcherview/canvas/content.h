@@ -6,11 +6,21 @@
 
 class PatcherComponent;
 
+// A colour that can be seen on the given one, whether that is light or dark.
+juce::Colour contrasting(juce::Colour c, float amount);
+
 class PatcherContentComponent : public juce::Component {
 public:
     explicit PatcherContentComponent(PatcherComponent& canvas);
 
     void paint(juce::Graphics& g) override;
+    void paintOverChildren(juce::Graphics& g) override;
+    void mouseMove(const juce::MouseEvent& e) override;
+    void mouseEnter(const juce::MouseEvent& e) override;
+    void mouseExit(const juce::MouseEvent& e) override;
+    void mouseDown(const juce::MouseEvent& e) override;
+    void mouseDrag(const juce::MouseEvent& e) override;
+    void mouseUp(const juce::MouseEvent& e) override;
     bool keyPressed(const juce::KeyPress& key) override;
     bool keyStateChanged(bool is_down) override;
     std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;

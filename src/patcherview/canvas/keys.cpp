@@ -1,12 +1,13 @@
-// Keys that no box has taken, while a patcher's window has the keyboard: the view's delegate hears of them, and whoever listens
-// to all keys.
+// Keys that no box has taken, while a patcher's window has the keyboard: they edit an unlocked patcher, and reach the
+// view's delegate and whoever listens to all keys.
 #include <kiv/keylistener.h>
 
 #include <algorithm>
 
 #include "core/atoms/known_symbols.h"
-#include "patcherview/canvas/canvas.h"
-#include "system/events/event_context.h"
+#include "core/messages/message_stack.h"
+#include "patcherview/canvas/canvas_event.h"
+#include "patcherview/gestures/editing_keys.h"
 #include "ui/input/keyboard.h"
 
 // Keys that any canvas has reported as pressed and not yet as released.
@@ -29,14 +30,15 @@ static bool forward_key(t_patcherview* view, t_symbol* selector, const juce::Key
 
 bool PatcherComponent::handleKey(const juce::KeyPress& key)
 {
-    EventContext context(EVENTCONTEXT_UI, view, EVENTVARIANT_KEYBOARD);
-    juce::Component::SafePointer<PatcherComponent> self(this);
-    bool is_used = forward_key(view, sym::key, key);
-    bool is_inside_another = self && findParentComponentOfClass<PatcherComponent>();
-    if (self && !is_inside_another && std::find(keys_down.begin(), keys_down.end(), key) == keys_down.end()) {
+    CanvasEvent event(*this, EVENTVARIANT_KEYBOARD);
+    bool is_repeat = std::ranges::any_of(keys_down, [&](auto& down) { return down.getKeyCode() == key.getKeyCode(); });
+    bool is_used = handle_editing_key(*this, key, is_repeat) || (!m_is_closed && forward_key(view, sym::key, key));
+    if (!is_repeat && !m_is_closed && !findParentComponentOfClass<PatcherComponent>() && !msg_stack_isactive()) {
         keys_down.push_back(key);
         send_to_key_listeners(kiv_unicodekeydown, key);
     }
+    if (!is_used && !m_is_closed && key.isKeyCode(juce::KeyPress::escapeKey) && zgetfn(view, "finddoneclicked"_sym))
+        object_method(view, "finddoneclicked"_sym);
     return is_used;
 }
 
@@ -48,6 +50,8 @@ void PatcherComponent::handleKeyState()
 // No canvas will hear of the release once the keyboard belongs to another kind of window.
 void PatcherComponent::focusOfChildComponentChanged(FocusChangeType)
 {
+    if (m_is_closed && m_events == 0)
+        return;      // in the destructor
     auto* focused = getCurrentlyFocusedComponent();
     if (!focused || !(dynamic_cast<PatcherComponent*>(focused) || focused->findParentComponentOfClass<PatcherComponent>()))
         releaseKeys([](auto&) { return true; });
@@ -55,14 +59,13 @@ void PatcherComponent::focusOfChildComponentChanged(FocusChangeType)
 
 void PatcherComponent::releaseKeys(bool (*is_released)(const juce::KeyPress& key))
 {
-    EventContext context(EVENTCONTEXT_UI, view, EVENTVARIANT_KEYBOARD);
-    juce::Component::SafePointer<PatcherComponent> self(this);
+    CanvasEvent event(*this, EVENTVARIANT_KEYBOARD);
     for (auto& key : std::vector(keys_down.rbegin(), keys_down.rend())) {
-        if (!self || !is_released(key))
+        if (!is_released(key))
             continue;
         std::erase(keys_down, key);
         send_to_key_listeners(kiv_unicodekeyup, key);
-        if (self)
+        if (!m_is_closed)
             forward_key(view, sym::keyup, key);
     }
 }

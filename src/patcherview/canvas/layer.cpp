@@ -33,6 +33,9 @@ public:
     }
     bool invalidate(const juce::Rectangle<int>& area) override
     {
+        constexpr int most_pieces = 200;      // beyond that, drawing everything is quicker than keeping the list
+        if (m_valid.getNumRectangles() > most_pieces)
+            m_valid.clear();
         m_valid.subtract(area);
         return true;
     }

@@ -5,8 +5,13 @@
 #include <cmath>
 
 #include "core/atoms/known_symbols.h"
+#include "patcher/box/sets.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/canvas/canvas_event.h"
+#include "patcherview/companions/companions.h"
+#include "patcherview/gestures/box_gesture.h"
+#include "ui/windows/assume_showing.h"
 
 namespace {
 
@@ -34,6 +39,8 @@ t_pt PatcherComponent::componentToCanvasPoint(juce::Point<float> p, const juce::
 {
     return transform.to_canvas(m_world.getLocalPoint(&source, p));
 }
+
+juce::Rectangle<int> PatcherComponent::canvasToScreen(t_rect r) const { return m_world.localAreaToGlobal(transform.to_world(r)); }
 
 t_rect PatcherComponent::visibleArea() const
 {
@@ -77,6 +84,9 @@ void PatcherComponent::updateLayout()
 {
     m_retired.clear();
     qelem_unset(m_layout_request);
+    if (m_is_closed || box_gesture->isRunning())
+        return;
+    companions->placeScalingTool();
     t_rect seen = visibleArea();
     Extent extent;
     extent.include(boundsOfContents());
@@ -150,15 +160,36 @@ void PatcherComponent::scrollToShowRect(t_rect r, bool is_animated)
         scrollToCanvasPoint(corner, is_animated);
 }
 
+void PatcherComponent::scrollToShowSelection(bool is_animated)
+{
+    if (!selected_boxes.isEmpty())
+        scrollToShowRect(jpatcher_getboundsofobjects(view, selectedBoxes()), is_animated);
+}
+
+void PatcherComponent::scrollTowards(const juce::MouseEvent& e)
+{
+    constexpr int repeat_time = 50, longest_step = 100;
+    auto p = m_viewport.getLocalPoint(e.eventComponent, e.getPosition());
+    int width = m_viewport.getViewWidth(), height = m_viewport.getViewHeight();
+    if (p.x > 0 && p.x < width && p.y > 0 && p.y < height)
+        return;
+    if (e.source.isDragging())
+        beginDragAutoRepeat(repeat_time);
+    auto step = [&](int place, int size) { return place < 0 ? place / 5 : std::clamp((place - size) / 5, 0, longest_step); };
+    m_viewport.scrollBy({ step(p.x, width), step(p.y, height) });
+}
+
 void PatcherComponent::visibleAreaChanged()
 {
+    if (companions && !selected_cords.isEmpty())
+        companions->requestCordHandles();
     if (view->canvas)
         object_method(view, sym::visiblecanvasrectnotify);
 }
 
 // ---- zoom -----------------------------------------------------------------------------------------------------------
 
-// Zooms around the middle of the visible area.
+// Zooms around the middle of the selected boxes, or of the visible area.
 void PatcherComponent::setZoom(double zoom)
 {
     constexpr double least = 0.01, most = 100;
@@ -166,7 +197,10 @@ void PatcherComponent::setZoom(double zoom)
     if (!(std::abs(zoom - transform.zoom()) >= 0.001))
         return;
     t_rect seen = visibleArea();
-    t_pt middle { seen.x + seen.width / 2, seen.y + seen.height / 2 };
+    t_rect anchor = selected_boxes.isEmpty() ? seen : jpatcher_getboundsofobjects(view, selectedBoxes());
+    t_pt middle { anchor.x + anchor.width / 2, anchor.y + anchor.height / 2 };
+    AssumeShowing assumed;
+    repaint();
     transform.set_zoom(zoom);
     ZoomableComponent::updateZoomRecursive(&m_world);
     m_viewport.scrollToAnimated({}, 0);
@@ -204,11 +238,18 @@ juce::Image PatcherComponent::paintToImage(t_rect area)
     constexpr double most_pixels = 1 << 28;
     if (double(pixels.getWidth()) * pixels.getHeight() > most_pixels)
         return {};
-    auto was_painting = std::exchange(is_painting_to_image, true);
-    cacheCords();
+    CanvasEvent event(*this);
+    auto was_painting = is_painting_to_image;
+    auto hide_selection = [&](bool is_hidden) {
+        is_painting_to_image = is_hidden;
+        for (auto* c : selected_boxes)
+            c->repaint();
+        m_layers[COMPANIONS].setVisible(!is_hidden);
+        cacheCords();
+    };
+    hide_selection(true);
     auto image = content.createComponentSnapshot(pixels, false);
-    is_painting_to_image = was_painting;
-    cacheCords();
+    hide_selection(was_painting);
     return image;
 }
 

@@ -14,6 +14,15 @@ void PatcherViewport::scrollToAnimated(juce::Point<int> position, int millisecon
     startTimer(tick);
 }
 
+void PatcherViewport::scrollBy(juce::Point<int> step)
+{
+    if (isTimerRunning())
+        m_target += step;
+    else
+        setViewPosition(getViewPosition() + step);
+    constrainViewPosition();
+}
+
 void PatcherViewport::timerCallback()
 {
     int ticks_left = static_cast<int>(m_end - juce::Time::getMillisecondCounter()) / tick;

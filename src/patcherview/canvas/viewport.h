@@ -15,6 +15,7 @@ public:
     // Where the view stands when a scroll in progress has come to its end.
     juce::Point<int> targetPosition() const { return isTimerRunning() ? m_target : getViewPosition(); }
     void scrollToAnimated(juce::Point<int> position, int milliseconds);
+    void scrollBy(juce::Point<int> step);
     void constrainViewPosition();
 
     void visibleAreaChanged(const juce::Rectangle<int>&) override;

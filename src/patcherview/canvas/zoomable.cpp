@@ -1,6 +1,7 @@
 #include "patcherview/canvas/zoomable.h"
 
 #include "graphics/drawing/convert.h"
+#include "ui/windows/assume_showing.h"
 
 void ViewTransform::set_zoom(double zoom)
 {
@@ -38,16 +39,34 @@ ZoomableComponent::~ZoomableComponent() { deleteAllChildren(); }
 
 void ZoomableComponent::updateZoomedBounds()
 {
+    AssumeShowing assumed;
     auto area = m_transform.to_world(getUnzoomedBounds());
     auto* parent = getParentComponent();
+    auto& animator = m_transform.animator;
+    if (parent && animator.isAnimating() && animator.isAnimating(parent))      // keeps its place in the parent on the way
+        return setBounds(area - animator.getComponentDestination(parent).getPosition());
     auto place = [&](juce::Point<int> p) {
         return parent ? parent->getLocalPoint(&m_transform.world(), p) : m_transform.world().localPointToGlobal(p);
     };
     juce::Rectangle<int> bounds(place(area.getTopLeft()), place(area.getBottomRight()));
-    if (isVisible() && m_transform.animation_time > 0)
-        m_transform.animator.animateComponent(this, bounds, 1, m_transform.animation_time, false, 1, 1);
-    else
-        setBounds(bounds);
+    if (isVisible() && m_transform.animation_time > 0 && bounds != getBounds())
+        return animator.animateComponent(this, bounds, 1, m_transform.animation_time, false, 1, 1);
+    if (animator.isAnimating())
+        animator.cancelAnimation(this, true);
+    setBounds(bounds);
+}
+
+void ZoomableComponent::showIn(juce::Component& layer)
+{
+    AssumeShowing assumed;
+    layer.addAndMakeVisible(this);
+    updateZoomedBounds();
+}
+
+juce::AffineTransform ZoomableComponent::canvasToLocal() const
+{
+    auto corner = juce::Point(ViewTransform::origin, ViewTransform::origin) - getPosition();
+    return m_transform.transform().translated(corner.toFloat());
 }
 
 void ZoomableComponent::updateZoomRecursive(juce::Component* c)

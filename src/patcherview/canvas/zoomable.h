@@ -44,6 +44,8 @@ public:
     virtual t_rect getUnzoomedBounds() const = 0;
 
     void updateZoomedBounds();
+    void showIn(juce::Component& layer);
+    juce::AffineTransform canvasToLocal() const;      // for a child of a layer
     static void updateZoomRecursive(juce::Component* c);      // also those within others
 
     void paint(juce::Graphics& g) final { paintZoomed(g, m_transform.transform()); }

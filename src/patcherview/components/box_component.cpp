@@ -7,6 +7,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/companions/companions.h"
 #include "patcherview/components/box_layer.h"
 #include "patcherview/components/text_field_component.h"
 #include "system/events/event_context.h"
@@ -74,6 +75,24 @@ BoxComponent* BoxComponent::findEnclosingBoxComponent(juce::Component* c)
 }
 
 // ---- state ----------------------------------------------------------------------------------------------------------
+
+t_rect BoxComponent::rect() const { return m_view->presentation ? m_box->presentation_rect : m_box->patching_rect; }
+
+bool BoxComponent::canBeSelected() const { return m_canvas.editingBox() != this; }
+
+void BoxComponent::selectionChanged(bool flag)
+{
+    SelectableComponent::selectionChanged(flag);
+    m_canvas.companions->refreshSizingHandles(*this);
+}
+
+bool BoxComponent::beginEditing(const juce::KeyPress* key) { return m_text_field && m_text_field->beginEditing(key); }
+
+void BoxComponent::endEditing()
+{
+    if (m_text_field)
+        m_text_field->endEditing();
+}
 
 void BoxComponent::refreshFocus()
 {

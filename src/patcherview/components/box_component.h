@@ -21,6 +21,10 @@ public:
     t_symbol* getObjectType() const override { return sym::box; }
     t_jbox* box() const { return m_box; }
     t_patcherview* view() const { return m_view; }
+    PatcherComponent& canvas() const { return m_canvas; }
+    t_rect rect() const;      // the box's own in this view, without the margin
+    bool canBeSelected() const override;
+    void selectionChanged(bool flag) override;
     static BoxComponent* findEnclosingBoxComponent(juce::Component* c);
 
     // ---- what the canvas hands on -----------------------------------------------------------------------------------
@@ -35,6 +39,10 @@ public:
     void setContainedComponent(juce::Component* c);      // takes it over
     juce::Component* containedComponent() const { return m_contained; }
     TextfieldComponent* textField() const { return m_text_field; }
+
+    // ---- typing -----------------------------------------------------------------------------------------------------
+    bool beginEditing(const juce::KeyPress* key);      // with a first key or none; false for a box that takes no text
+    void endEditing();                                 // may free the box, and this component
 
     // ---- layers -----------------------------------------------------------------------------------------------------
     t_boxlayer* layer(t_symbol* name, bool creates);
@@ -77,10 +85,14 @@ private:
     void layOutContained();
     void callPaint(t_symbol* selector, juce::Graphics& g, t_jgraphics* context);
     void paintFrame(t_jgraphics* g, const Frame& f);
+    void paintEditingMarks(t_jgraphics* g, const Frame& f);
     void noteFrame(const Frame& f);
 
     t_pt placeInBox(juce::Point<float> pixel) const;
     t_word sendMouse(t_symbol* selector, juce::Point<float> place, const juce::ModifierKeys& modifiers);
+    bool askForInteraction(const juce::MouseEvent& e);
+    bool forwardPress(const juce::MouseEvent& e, bool takes_focus);
+    void releaseMouseTarget();
     void dragByDeltas(const juce::MouseEvent& e);
     void showFileDrag(bool is_over, t_symbol* message);
     bool sendKey(t_symbol* selector, const juce::KeyPress& key);
@@ -93,6 +105,7 @@ private:
     juce::Component* m_contained = nullptr;
     bool m_contained_takes_clicks = false;      // in a locked view
     bool m_contained_children_take_clicks = false;
+    SafePointer<juce::Component> m_mouse_target;      // in the contained component: it gets the mouse in an unlocked view
     std::unique_ptr<juce::ComponentMovementWatcher> m_movement_watcher;
     std::vector<t_boxlayer*> m_layers;
     jbox_drawparams m_painted_background {}, m_painted_frame {};

@@ -6,8 +6,10 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
-#include "patcherview/canvas/canvas.h"
+#include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/box_component.h"
+#include "patcherview/gestures/cord_drag.h"
+#include "patcherview/gestures/mouse.h"
 #include "system/events/event_context.h"
 #include "ui/input/keyboard.h"
 #include "ui/widgets/tooltips.h"
@@ -50,20 +52,68 @@ bool BoxComponent::hitTest(int x, int y)
 
 juce::MouseCursor BoxComponent::getMouseCursor()
 {
+    if (m_mouse_target)
+        return m_mouse_target->getMouseCursor();
     return m_view->is_locked() || m_view->unlockedinteraction ? Component::getMouseCursor() : juce::MouseCursor::NormalCursor;
 }
 
 // ---- press, drag and release ----------------------------------------------------------------------------------------
 
+// An object may want presses on its body although the patcher is unlocked.
+bool BoxComponent::askForInteraction(const juce::MouseEvent& e)
+{
+    Self self(this);
+    if (m_view->is_locked() || isSelected() || m_canvas.cord_drag->isRunning()
+        || !sendMouse("wantsunlockedinteraction"_sym, e.position, e.mods) || !self)
+        return false;
+    if (m_canvas.mouse->partAt(*this, m_canvas.canvasPointOf(e)).part != CanvasPart::BOX)
+        return false;
+    m_canvas.setInteractingBox(this);
+    return true;
+}
+
+// In an unlocked view the contained component takes no clicks by itself: those that are meant for it are handed on.
+bool BoxComponent::forwardPress(const juce::MouseEvent& e, bool takes_focus)
+{
+    if (!m_contained || m_view->is_locked() || (e.mods.isCtrlDown() && e.mods.isShiftDown()))
+        return false;
+    m_contained->setInterceptsMouseClicks(m_contained_takes_clicks, m_contained_children_take_clicks);
+    m_mouse_target = m_contained->getComponentAt(m_contained->getLocalPoint(this, e.position));
+    refreshClicks();
+    auto target = m_mouse_target;
+    if (!target)
+        return false;
+    if (takes_focus)
+        target->grabKeyboardFocus();
+    if (target)
+        target->mouseDown(e.getEventRelativeTo(target));
+    return true;
+}
+
+void BoxComponent::releaseMouseTarget()
+{
+    m_mouse_target = nullptr;
+    m_view->unlockedinteraction = 0;
+    if (m_canvas.interactingBox() == this)
+        m_canvas.setInteractingBox(nullptr);
+}
+
 void BoxComponent::mouseDown(const juce::MouseEvent& e)
 {
+    CanvasEvent event(m_canvas, EVENTVARIANT_MOUSE);
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
     m_mouse_is_down = false;
-    if (!m_canvas.handleBoxMouseDown(e, *this))
+    m_mouse_target = nullptr;
+    bool wants_interaction = askForInteraction(e);
+    if (!self || !m_canvas.mouse->handleBoxMouseDown(e, *this) || !self)
+        return;
+    if (wants_interaction)
+        focusOfChildComponentChanged(focusChangedByMouseClick);
+    if (!self || forwardPress(e, wants_interaction))
         return;
     bool wants_help = e.mods.isAltDown() && preferences_getlong("helpinlockedpatchers");
-    if (e.mods.isRightButtonDown() && !wants_help && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
+    if (m_view->is_locked() && e.mods.isRightButtonDown() && !wants_help && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
         return;
     if (!self)
         return;
@@ -89,9 +139,12 @@ void BoxComponent::dragByDeltas(const juce::MouseEvent& e)
 void BoxComponent::mouseDrag(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    if (!m_canvas.handleBoxMouseDrag(e, *this) || !m_mouse_is_down)
+    Self self(this);
+    if (m_mouse_target)
+        return m_mouse_target->mouseDrag(e.getEventRelativeTo(m_mouse_target));
+    if (!m_canvas.mouse->handleBoxMouseDrag(e) || !self || !m_mouse_is_down)
         return;
-    else if (m_box->mousedragdelta)
+    if (m_box->mousedragdelta)
         dragByDeltas(e);
     else
         sendMouse(sym::mousedrag, e.position, e.mods);
@@ -100,7 +153,15 @@ void BoxComponent::mouseDrag(const juce::MouseEvent& e)
 void BoxComponent::mouseUp(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    if (!m_canvas.handleBoxMouseUp(e, *this) || !std::exchange(m_mouse_is_down, false))
+    Self self(this);
+    if (m_mouse_target) {
+        m_mouse_target->mouseUp(e.getEventRelativeTo(m_mouse_target));
+        auto* question = "unlockedinteraction_continuousfocus"_sym;
+        auto* x = self ? listener_for(m_box, question) : nullptr;
+        if (!(x && object_method(x, question)) && self)
+            m_mouse_target = nullptr;
+    }
+    if (!self || !m_canvas.mouse->handleBoxMouseUp(e) || !self || !std::exchange(m_mouse_is_down, false))
         return;
     auto place = e.position;
     if (m_box->mousedragdelta) {
@@ -116,7 +177,7 @@ void BoxComponent::mouseUp(const juce::MouseEvent& e)
 void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    if (!m_view->is_locked() && !e.mods.isCtrlDown())
+    if (!m_view->is_locked() && !e.mods.isCtrlDown() && m_canvas.interactingBox() != this)
         return;
     if (listener_for(m_box, sym::mousedoubleclick))
         sendMouse(sym::mousedoubleclick, e.position, e.mods);
@@ -148,7 +209,7 @@ void BoxComponent::mouseMove(const juce::MouseEvent& e)
         TrackingTooltipWindow::setTracking(true);
         TrackingTooltipWindow::instance().showTipFor(*this);
     }
-    if (m_canvas.handleBoxMouseMove(e, *this))
+    if (m_canvas.mouse->handleBoxMouseMove(e, *this) && self)
         sendMouse(sym::mousemove, e.position, e.mods);
     if (self)
         m_box->patcher->notify_box_listeners(sym::boxmousemove, m_box);
@@ -159,7 +220,7 @@ void BoxComponent::mouseEnter(const juce::MouseEvent& e)
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
     show_clue(m_box);
-    if (m_canvas.handleBoxMouseEnter(e, *this))
+    if (m_canvas.mouse->handleBoxMouseEnter() && self)
         sendMouse(sym::mouseenter, e.position, e.mods);
     if (self)
         m_box->patcher->notify_box_listeners(sym::boxmouseenter, m_box);
@@ -173,7 +234,7 @@ void BoxComponent::mouseExit(const juce::MouseEvent& e)
         jclue_settext("", -1, "");
     if (m_view->is_locked() && m_box->hinttrack)
         TrackingTooltipWindow::hideAndStopTracking();
-    if (m_canvas.handleBoxMouseExit(e, *this))
+    if (m_canvas.mouse->handleBoxMouseExit() && self)
         sendMouse(sym::mouseleave, e.position, e.mods);
     if (self)
         m_box->patcher->notify_box_listeners(sym::boxmouseleave, m_box);
@@ -304,6 +365,12 @@ void BoxComponent::releaseKeys()
 void BoxComponent::focusOfChildComponentChanged(FocusChangeType)
 {
     bool has_focus = hasKeyboardFocus(true);
+    if (is_leaving)
+        return;
+    if (!has_focus && m_mouse_target)
+        releaseMouseTarget();
+    if (m_canvas.editingBox() == this)
+        repaint();
     if (has_focus == m_has_focus || !(m_view->is_locked() || m_view->unlockedinteraction || m_has_focus))
         return;
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);

@@ -5,6 +5,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/canvas/paint_context.h"
 #include "patcherview/components/box_component.h"
@@ -14,8 +15,8 @@
 constexpr t_jrgba salmon { 250 / 255.0, 128 / 255.0, 114 / 255.0, 0.25 };
 constexpr t_jrgba pale_goldenrod { 238 / 255.0, 232 / 255.0, 170 / 255.0, 0.7 };
 constexpr t_jrgba file_drag_blue { 173 / 255.0, 216 / 255.0, 230 / 255.0, 0.65 };
-constexpr t_jrgba sky_blue { 135 / 255.0, 206 / 255.0, 235 / 255.0, 0.5 };
-constexpr t_jrgba light_grey { 211 / 255.0, 211 / 255.0, 211 / 255.0, 0.5 };
+constexpr t_jrgba goldenrod { 218 / 255.0, 165 / 255.0, 32 / 255.0, 0.25 };
+constexpr t_jrgba interaction_green { 0.03, 0.86, 0.24, 0.15 };
 constexpr t_jrgba drag_blue { 0, 0, 205 / 255.0, 0.25 };
 
 // The geometry and look for one paint of the box, in canvas units.
@@ -61,8 +62,7 @@ int BoxComponent::inset() const { return juce::roundToInt(margin * m_transform.z
 
 t_rect BoxComponent::getUnzoomedBounds() const
 {
-    t_rect r {};
-    jbox_get_rect_for_view(m_box, m_view, &r);
+    t_rect r = rect();
     return { r.x - margin, r.y - margin, r.width + 2 * margin, r.height + 2 * margin };
 }
 
@@ -145,6 +145,8 @@ void BoxComponent::noteFrame(const Frame& f)
 
 void BoxComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
+    if (is_leaving)
+        return;
     m_box->redrawstate = 0;
     Frame f(m_view, m_box, inset());
     PaintContext context(m_view, g, transform.translated(float(inset()), float(inset())), f.full_width(), f.full_height());
@@ -175,7 +177,7 @@ void BoxComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& t
 void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
     bool is_locked = m_view->is_locked();
-    if (!is_object(m_box) || (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive))
+    if (is_leaving || !is_object(m_box) || (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive))
         return;
     Frame f(m_view, m_box, inset());
     PaintContext context(m_view, g, transform.translated(float(inset()), float(inset())), f.full_width(), f.full_height());
@@ -197,14 +199,28 @@ void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::Affine
             context, 3, 3, f.rect.width - 6, f.rect.height - 6, f.look.corner_radius, f.look.corner_radius);
         jgraphics_stroke(context);
     }
-    if (!is_locked && m_box->hint && *m_box->hint) {
-        jgraphics_set_source_jrgba(context, &pale_goldenrod);
-        jgraphics_ellipse(context, f.rect.width - 9, 3, 6, 6);
-        jgraphics_fill(context);
+    if (!is_locked && !is_leaving)
+        paintEditingMarks(context, f);
+}
+
+void BoxComponent::paintEditingMarks(t_jgraphics* g, const Frame& f)
+{
+    auto& edit = m_box->patcher->edit_framecolor;
+    if (m_view->explorertarget == m_box)
+        f.stroke_outline(g, goldenrod, 5);
+    else if (m_canvas.editingBox() == this && hasKeyboardFocus(true))
+        f.stroke_outline(g, { edit[0], edit[1], edit[2], edit[3] }, 5);
+    if (m_canvas.interactingBox() == this)
+        f.stroke_outline(g, interaction_green, 7);
+    if (m_box->hint && *m_box->hint) {
+        jgraphics_set_source_jrgba(g, &pale_goldenrod);
+        jgraphics_ellipse(g, f.rect.width - 9, 3, 6, 6);
+        jgraphics_fill(g);
     }
-    if (!is_locked && !f.is_presented && !m_box->editactive && isSelected()) {
-        jgraphics_set_source_jrgba(context, m_view->active ? &sky_blue : &light_grey);
-        f.add_outline(context, f.look.outline_width);
-        jgraphics_fill(context);
+    if (!f.is_presented && !m_box->editactive && isSelected() && !m_canvas.is_painting_to_image) {
+        auto color = jrgba_from_argb(m_canvas.selectionColour(m_view->active).getARGB());
+        jgraphics_set_source_jrgba(g, &color);
+        f.add_outline(g, f.look.outline_width);
+        jgraphics_fill(g);
     }
 }

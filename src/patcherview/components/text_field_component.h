@@ -13,6 +13,10 @@ public:
     t_rect getUnzoomedBounds() const override;
     void paintZoomed(juce::Graphics& g, const juce::AffineTransform& transform) override;
 
+    bool beginEditing(const juce::KeyPress*) { return false; }
+    void endEditing() { }
+    void setEditText(const char*) { }
+
 private:
     BoxComponent& m_box;
     t_patcherview* m_view;

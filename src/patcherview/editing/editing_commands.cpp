@@ -5,49 +5,29 @@
 #include <kiv/menus.h>
 
 #include <algorithm>
-#include <unordered_set>
 
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/messages/message_stack.h"
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
-#include "patcherview/canvas/canvas.h"
+#include "patcherview/canvas/canvas_event.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/editing/editing_in.h"
+#include "patcherview/gestures/box_gesture.h"
+#include "patcherview/gestures/cord_drag.h"
+#include "patcherview/gestures/mouse.h"
 
 // ---- the selection --------------------------------------------------------------------------------------------------
 
-static std::vector<t_object*> selected_boxes(t_patcherview* v)
-{
-    std::vector<t_object*> found;
-    for (auto* b : v->patcher->boxes())
-        if (auto* c = v->canvas->getComponentForObject(b); c && c->isSelected())
-            found.push_back(b);
-    return found;
-}
-
-static std::vector<t_object*> selected_cords(t_patcherview* v)
-{
-    std::vector<t_object*> found;
-    for (auto* l : v->patcher->lines())
-        if (auto* c = v->canvas->getComponentForPatchline(l); c && c->isSelected())
-            found.push_back(l);
-    return found;
-}
+static std::vector<t_object*> selected_boxes(t_patcherview* v) { return v->canvas->selected_boxes.objects(); }
+static std::vector<t_object*> selected_cords(t_patcherview* v) { return v->canvas->selected_cords.objects(); }
 
 static int32_t answer(const std::vector<t_object*>& objects, int32_t* argc, t_atom** argv)
 {
     AtomList atoms(int32_t(objects.size()), objects.data());
     return atoms_copyout(argc, argv, atoms.size(), atoms.data());
-}
-
-static std::unordered_set<t_object*> named(t_patcherview* v, int32_t argc, const t_atom* argv)
-{
-    std::unordered_set<t_object*> found;
-    for (int32_t i = 0; i < argc && !v->is_locked(); ++i)
-        found.insert(atom_getobj(&argv[i]));
-    return found;
 }
 
 static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom** argv)
@@ -62,10 +42,7 @@ static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom
 
 static int32_t set_boxes(t_patcherview* v, t_attribute*, int32_t argc, t_atom* argv)
 {
-    auto chosen = named(v, argc, argv);
-    for (auto* b : v->patcher->boxes())
-        if (auto* c = v->canvas->getComponentForObject(b))
-            c->setSelected(chosen.contains(b));
+    v->canvas->selected_boxes.selectAtoms({ argv, size_t(argc) });
     return 0;
 }
 
@@ -76,52 +53,13 @@ static int32_t get_cords(t_patcherview* v, t_attribute*, int32_t* argc, t_atom**
 
 static int32_t set_cords(t_patcherview* v, t_attribute*, int32_t argc, t_atom* argv)
 {
-    auto chosen = named(v, argc, argv);
-    for (auto* l : v->patcher->lines())
-        if (auto* c = v->canvas->getComponentForPatchline(l))
-            c->setSelected(chosen.contains(l));
+    v->canvas->selected_cords.selectAtoms({ argv, size_t(argc) });
     return 0;
 }
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
 namespace {
-
-using Message = t_word (t_jpatchercontroller::*)(t_symbol*, kiv::Atoms);
-
-// The controller shows in this view what it makes.
-class EditingIn {
-public:
-    explicit EditingIn(t_patcherview* v)
-        : controller(controller_of(v->patcher))
-    {
-        if (controller) {
-            object_retain(controller);
-            m_outer = std::exchange(controller->view, v);
-        }
-    }
-    ~EditingIn()
-    {
-        if (controller) {
-            controller->view = m_outer;
-            object_release(controller);
-        }
-    }
-    EditingIn(const EditingIn&) = delete;
-    EditingIn& operator=(const EditingIn&) = delete;
-
-    void send(Message message, t_symbol* selector, const std::vector<t_object*>& objects)
-    {
-        AtomList atoms(int32_t(objects.size()), objects.data());
-        if (controller && !objects.empty())
-            (controller->*message)(selector, atoms);
-    }
-
-    t_jpatchercontroller* const controller;
-
-private:
-    t_object* m_outer = nullptr;
-};
 
 struct Command {
     t_symbol* name;
@@ -132,30 +70,16 @@ struct Command {
 
 }
 
-static bool has_boxes(t_patcherview* v) { return !selected_boxes(v).empty(); }
-static bool has_selection(t_patcherview* v) { return has_boxes(v) || !selected_cords(v).empty(); }
+static bool has_boxes(t_patcherview* v) { return !v->canvas->selected_boxes.isEmpty(); }
+static bool has_selection(t_patcherview* v) { return has_boxes(v) || !v->canvas->selected_cords.isEmpty(); }
 static bool can_paste(t_patcherview*) { return (clipboard_getdatatypes() & (CLIPBOARD_OLD_PATCHER | CLIPBOARD_PATCHER)) != 0; }
-
-static void delete_selection(t_patcherview* v)
-{
-    auto boxes = selected_boxes(v), cords = selected_cords(v);
-    EditingIn editing(v);
-    if (!editing.controller || msg_stack_isactive())
-        return;
-    bool has_both = !boxes.empty() && !cords.empty();
-    if (has_both)
-        editing.controller->begin(transaction_label(sym::delete_).c_str());
-    editing.send(&t_jpatchercontroller::remove_cords, sym::removelines, cords);
-    editing.send(&t_jpatchercontroller::remove_boxes, sym::removeobjects, boxes);
-    if (has_both)
-        editing.controller->end();
-}
 
 static void select_all(t_patcherview* v)
 {
+    SelectedComponentSet::Batch batch(v->canvas->selected_boxes);
     for (auto* b : v->patcher->boxes())
         if (auto* c = v->canvas->getComponentForObject(b))
-            c->setSelected(c->isVisible() && !(b->background && v->patcher->bglocked));
+            v->canvas->selected_boxes.setSelected(*c, c->isVisible() && !(b->background && v->patcher->bglocked));
 }
 
 // Puts the name of the step that would be undone or redone into the menu item.
@@ -206,13 +130,15 @@ static const std::vector<Command>& commands()
                     editing.controller->paste(sym::paste, { &flags, 1 });
             },
             can_paste },
-        { sym::clr, delete_selection, has_selection },
-        { sym::dup,
+        { "contextualpaste"_sym,
             [](View* v) {
                 set_cords(v, nullptr, 0, nullptr);
-                edit_boxes<&C::duplicate>(v, sym::duplicate);
+                if (EditingIn editing(v); editing.controller && v->canvas)
+                    editing.controller->paste_at(v->canvas->mouse->pressPlace());
             },
-            has_boxes },
+            can_paste },
+        { sym::clr, [](View* v) { v->canvas->box_gesture->deleteSelection(); }, has_selection },
+        { sym::dup, [](View* v) { v->canvas->box_gesture->duplicateSelection(); }, has_boxes },
         { sym::selectall, select_all, [](View* v) { return v->patcher->box_count() > 0; }, false },
     };
     return all;
@@ -229,13 +155,13 @@ bool can_edit(t_patcherview* v, t_symbol* command)
 {
     auto* c = find_command(command);
     auto* controller = as_controller(v->patcher->controller);
-    bool is_busy = (controller && controller->is_editing()) || (c && c->waits_for_debugger && msg_stack_isactive());
+    bool is_busy = v->canvas->cord_drag->isRunning() || (controller && controller->is_editing()) || (c && c->waits_for_debugger && msg_stack_isactive());
     return c && !is_busy && c->is_enabled(v);
 }
 
 void run_editing_command(t_patcherview* v, t_symbol* command)
 {
-    EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_COMMAND);
+    CanvasEvent event(*v->canvas, EVENTVARIANT_COMMAND);
     if (can_edit(v, command))
         find_command(command)->act(v);
 }

@@ -15,6 +15,7 @@
 #include "patcherview/components/box_layer.h"
 #include "patcherview/components/bpatcher_component.h"
 #include "patcherview/patcherview.h"
+#include "patcherview/view/editing_messages.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/view_commands.h"
 
@@ -162,7 +163,7 @@ int32_t set_presentation(View* v, t_attribute*, int32_t argc, t_atom* argv)
     char flag = argc > 0 && atom_getlong(argv);
     if (std::exchange(v->presentation, flag) == flag)
         return 0;
-    v->canvas->updateEditMode();
+    v->canvas->updateEditMode(true);
     object_attr_touch(v, sym::title);
     return 0;
 }
@@ -172,6 +173,12 @@ int32_t set_and_repaint(View* v, t_attribute* a, int32_t argc, t_atom* argv)
     int32_t result = a->kind->set(v, a, argc, argv);
     v->canvas->repaint();
     return result;
+}
+
+int32_t set_explorer_target(View* v, t_attribute*, int32_t argc, t_atom* argv)
+{
+    patcherview_setexplorertarget(v, argc > 0 && argv->type == ATOM_OBJECT ? argv->o : nullptr);
+    return 0;
 }
 
 int32_t set_scroll_bar(View* v, t_attribute* a, int32_t argc, t_atom* argv)
@@ -395,6 +402,7 @@ void t_patcherview::set_up()
     kiv::Class<View> c("patcherview", sym::nobox);
     add_computed(c.get());
     add_view_commands(c.get());
+    add_editing_messages(c);
     c.attribute<&View::visible>("visible", 0, nullptr, method(set_visible))
         .attribute<&View::locked>("locked", 0, nullptr, method(keep_lock))
         .attribute<&View::unlockedinteraction>("unlockedinteraction")
@@ -417,7 +425,7 @@ void t_patcherview::set_up()
         .attribute<&View::statusbarvisible>("statusbarvisible")
         .attribute<&View::toolbarvisible>("toolbarvisible")
         .attribute<&View::keydelegate>("keydelegate")
-        .attribute<&View::explorertarget>("explorertarget")
+        .attribute<&View::explorertarget>("explorertarget", 0, nullptr, method(set_explorer_target))
         .attribute<&View::findmaster>("findmaster")
         .attribute<&View::drawercontroller>("drawercontroller");
 

@@ -14,6 +14,7 @@
 #include "patcher/cords/patchline.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/frame.h"
+#include "patcherview/view/mouse_listener.h"
 #include "system/events/event_context.h"
 
 t_patcherview* as_view(const void* word)
@@ -137,8 +138,8 @@ void t_patcherview::closed()
         object_attr_setobj(window, sym::commandtarget, nullptr);
     if (is_object(drawercontroller))
         object_free(std::exchange(drawercontroller, nullptr));
-    canvas->removeAll();
-    canvas.reset();
+    remove_mouse_listeners(this);
+    PatcherComponent::close(canvas);
     frame.reset();
     patcher->remove_view(this);
     if (owns_window && is_object(window))
@@ -252,6 +253,8 @@ void t_patcherview::activate(int32_t flag)
     if (now && window)
         object_attr_setobj(window, sym::commandtarget, this);
     active = now;
+    for (auto* c : canvas->selected_boxes)
+        c->repaint();
     canvas->repaint();
     if (!m_is_closing)
         notify_active_objects(now);
@@ -305,6 +308,8 @@ void t_patcherview::box_notify(t_symbol*, kiv::Atoms atoms)
         canvas->addBox(b);
         object_notify(this, sym::boxnotify_newobject, b);
     } else if (what == sym::free) {
+        if (explorertarget == b)
+            explorertarget = nullptr;
         canvas->removeBox(b);
         object_notify(this, sym::boxnotify_freeobject, b);
     } else {
@@ -330,6 +335,8 @@ void t_patcherview::line_notify(t_symbol*, kiv::Atoms atoms)
 
 void t_patcherview::notify(t_symbol*, t_symbol* message, void* sender, t_object* data)
 {
+    if (message == sym::free)
+        remove_mouse_listener(this, static_cast<t_object*>(sender));
     if (message == sym::free && sender == explorertarget)
         explorertarget = nullptr;
     // The window shows by its title whether there is something to save.

@@ -1,0 +1,10 @@
+// The ring of menus that opens at the left edge of a box in an unlocked patcher.
+#pragma once
+
+#include <memory>
+
+#include "patcherview/companions/companion.h"
+
+std::unique_ptr<BoxCompanion> make_circle_menu(BoxComponent& box);      // busy while one of its menus is open; may be null
+bool circlemenu_inspot(const BoxComponent& box, t_pt place);            // whether the pointer opens it at this canvas point
+void circlemenu_painticon(juce::Graphics& g, bool is_highlighted);      // 13 pixels wide and high

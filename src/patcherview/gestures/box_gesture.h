@@ -1,0 +1,76 @@
+// Moves, resizes and scales boxes. A start records the boxes' rectangles and opens a transaction; each step sets the rectangles
+// from the recorded ones, so the result doesn't depend on the steps before it; the end closes the transaction.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <functional>
+#include <vector>
+
+#include "patcherview/editing/editing_in.h"
+#include "patcherview/gestures/sizing.h"
+
+class PatcherComponent;
+class SelectableComponent;
+
+class BoxGesture {
+public:
+    explicit BoxGesture(PatcherComponent& canvas);
+
+    void startMoveBoxes(Boxes boxes, const char* verb, bool by_mouse);      // while a move runs, it only ends that
+    void startMoveSelection(bool by_mouse);
+    void startMoveCopies();      // of the selection; making and moving them is one step to undo
+    void moveBoxesBy(t_pt offset, juce::ModifierKeys modifiers);
+    void scaleBoxes(t_rect from, t_rect to, bool scales_sizes);      // a step of a move
+    void endMoveBoxes();
+
+    void startResizeBoxes(Boxes boxes, Handle handle);
+    void resizeBoxesBy(t_pt offset, juce::ModifierKeys modifiers);
+    void endResizeBoxes();
+
+    void duplicateSelection();
+    void deleteSelection();
+    void forgetLastDuplicate() { m_last_duplicate = {}; }
+    void forget(SelectableComponent& c);
+
+    bool isMoving() const { return m_is_moving; }
+    bool isResizing() const { return m_handle != Handle::WHOLE; }
+    bool isRunning() const { return isMoving() || isResizing(); }
+    Handle handle() const { return m_handle; }
+    juce::ModifierKeys modifiers() const { return m_modifiers; }      // of the present step
+    std::vector<t_jbox*> boxes() const;
+    t_rect startRect(t_jbox* b) const;
+    void setRect(t_jbox* b, t_rect r);      // the one that the view shows
+
+private:
+    struct Member {
+        t_jbox* box;      // null once it has gone
+        t_rect start;
+        double start_fontsize = 0;      // from the first step that scales the font
+    };
+    struct BentCord {
+        t_jpatchline* cord;      // null once it has gone
+        std::vector<t_pt> start;
+    };
+
+    void start(Boxes boxes);
+    void finishGesture();
+    void forEachMember(const std::function<void(Member&)>& step);
+    void mapMidpoints(const std::function<t_pt(t_pt)>& map);
+    void resize(Member& m, t_pt offset);
+    void setRectWithFont(Member& m, t_rect r);
+    void setRectWithStartFont(Member& m, t_rect r);
+    void duplicateBy(const t_pt* offset);
+
+    PatcherComponent& m_canvas;
+    GestureTransaction m_transaction;
+    std::vector<Member> m_members;
+    std::vector<BentCord> m_bent_cords;      // between the members, with corners
+    t_symbol* m_rect_name = nullptr;
+    bool m_is_moving = false;
+    bool m_moves_copies = false;
+    bool m_has_recorded_cords = false;
+    Handle m_handle = Handle::WHOLE;
+    juce::ModifierKeys m_modifiers;
+    t_rect m_last_duplicate {};      // the bounds of the boxes that were duplicated last
+};
