@@ -11,6 +11,7 @@
 #include "objects/hooks.h"
 #include "objects/midi/midi_system.h"
 #include "patcher/hooks.h"
+#include "patcherview/hooks.h"
 #include "support/support.h"
 #include "system/desktop/sysmenu.h"
 #include "system/system.h"
@@ -27,6 +28,10 @@ const std::set<const void*> not_yet {
     &object_hooks.show_bubble,
 
     &patcher_hooks.make_watchpoint,
+
+    &patcherview_hooks.show_quickref,
+
+    &patcherview_hooks.show_explorer,
 
     &system_hooks.assistance,
 };
@@ -58,6 +63,7 @@ TEST(Hooks, AreAllSetByTheStart)
     expect_all_set("FileHooks", file_hooks);
     expect_all_set("GraphicsHooks", graphics_hooks);
     expect_all_set("PatcherHooks", patcher_hooks);
+    expect_all_set("PatcherviewHooks", patcherview_hooks);
     expect_all_set("ObjectHooks", object_hooks);
     expect_all_set("MidiHooks", midi_hooks);
     expect_all_set("LoaderHooks", loader_hooks);

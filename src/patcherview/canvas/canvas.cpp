@@ -125,9 +125,9 @@ void PatcherComponent::forget(SelectableComponent& c)
 
 SelectableComponent* PatcherComponent::findComponent(const t_atom& atom) const
 {
-    auto* x = atom.type == ATOM_SYMBOL                     ? patcher->box_by_id(atom.s)
+    auto* x = atom.type == ATOM_SYMBOL                  ? patcher->box_by_id(atom.s)
         : atom.type == ATOM_OBJECT && is_object(atom.o) ? jpatcher_resolve_objectref(atom.o, patcher)
-                                                           : nullptr;
+                                                        : nullptr;
     if (auto* box = getComponentForObject(x))
         return box;
     return getComponentForPatchline(x);
@@ -369,7 +369,8 @@ void PatcherComponent::updateEditMode(bool is_animated)
     setHover({});
     transform.animator.cancelAllAnimations(true);
     if (is_animated && view->visible && getPeer())
-        transform.animation_time = patcher->boxanimatetime * (juce::ModifierKeys::currentModifiers.isShiftDown() ? slow_motion : 1);
+        transform.animation_time =
+            patcher->boxanimatetime * (juce::ModifierKeys::currentModifiers.isShiftDown() ? slow_motion : 1);
     repaint();
     if (hasKeyboardFocus(true))
         content.grabKeyboardFocus();

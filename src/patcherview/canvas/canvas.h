@@ -107,8 +107,8 @@ public:
     void scrollToShowRect(t_rect r, bool is_animated);
     void scrollToShowSelection(bool is_animated);
     void scrollTowards(const juce::MouseEvent& e);      // a step, when a drag has left the visible area
-    t_rect visibleArea() const;      // in canvas units
-    t_rect wholeArea() const;        // all that can be scrolled over
+    t_rect visibleArea() const;                         // in canvas units
+    t_rect wholeArea() const;                           // all that can be scrolled over
     void fitInView(t_rect r);
     void applyScrollBars();
     juce::Point<int> canvasToComponentPoint(t_pt p, const juce::Component& target) const;

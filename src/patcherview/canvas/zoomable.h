@@ -45,7 +45,7 @@ public:
 
     void updateZoomedBounds();
     void showIn(juce::Component& layer);
-    juce::AffineTransform canvasToLocal() const;      // for a child of a layer
+    juce::AffineTransform canvasToLocal() const;              // for a child of a layer
     static void updateZoomRecursive(juce::Component* c);      // also those within others
 
     void paint(juce::Graphics& g) final { paintZoomed(g, m_transform.transform()); }

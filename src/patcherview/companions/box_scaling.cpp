@@ -84,9 +84,10 @@ void BoxScalingComponent::report(bool scales_sizes)
     auto percent = [](const char* name, double from, double to) {
         return text_of(str_tr(name)) + '=' + String(100 * scale_between(from, to), 1) + '%';
     };
-    auto text = is_move ? text_of("Δx=") + String(juce::roundToInt(m_bounds.x - m_start.x)) + text_of(" Δy=")
+    auto text = is_move
+        ? text_of("Δx=") + String(juce::roundToInt(m_bounds.x - m_start.x)) + text_of(" Δy=")
             + String(juce::roundToInt(m_bounds.y - m_start.y))
-                        : percent("width", m_start.width, m_bounds.width) + ' ' + percent("height", m_start.height, m_bounds.height);
+        : percent("width", m_start.width, m_bounds.width) + ' ' + percent("height", m_start.height, m_bounds.height);
     if (LayoutReport::usesBubble())
         text = text_of(str_tr(is_move ? "move" : scales_sizes ? "scale" : "scale spacing")) + ": " + text;
     m_report.show(is_move ? "Move Objects" : scales_sizes ? "Scale Objects" : "Scale Object Spacing", text, m_bounds);

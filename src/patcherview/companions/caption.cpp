@@ -17,7 +17,7 @@ public:
         setOpaque(true);
         setBounds(area);
         addToDesktop(Peer::windowIsTemporary | Peer::windowIgnoresMouseClicks | Peer::windowIgnoresKeyPresses);
-        set_window_ignores_pointer(*this);
+        set_window_ignores_pointer(*this, true);
         setVisible(true);
     }
     void paint(juce::Graphics& g) override

@@ -113,7 +113,8 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
     if (!self || forwardPress(e, wants_interaction))
         return;
     bool wants_help = e.mods.isAltDown() && preferences_getlong("helpinlockedpatchers");
-    if (m_view->is_locked() && e.mods.isRightButtonDown() && !wants_help && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
+    if (m_view->is_locked() && e.mods.isRightButtonDown() && !wants_help
+        && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
         return;
     if (!self)
         return;

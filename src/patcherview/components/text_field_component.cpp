@@ -26,7 +26,8 @@ t_rect TextfieldComponent::getUnzoomedBounds() const
 
 void TextfieldComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
-    auto* field = is_object(m_box.box()) && !m_box.is_leaving ? m_box.box()->textfield : nullptr;      // the box may have freed itself just now
+    auto* field = is_object(m_box.box()) && !m_box.is_leaving ? m_box.box()->textfield
+                                                              : nullptr;      // the box may have freed itself just now
     if (!field || !object_attr_getchar(field, sym::visible))
         return;
     PaintContext context(m_view, g, transform, getWidth(), getHeight());

@@ -155,7 +155,8 @@ bool can_edit(t_patcherview* v, t_symbol* command)
 {
     auto* c = find_command(command);
     auto* controller = as_controller(v->patcher->controller);
-    bool is_busy = v->canvas->cord_drag->isRunning() || (controller && controller->is_editing()) || (c && c->waits_for_debugger && msg_stack_isactive());
+    bool is_busy = v->canvas->cord_drag->isRunning() || (controller && controller->is_editing())
+        || (c && c->waits_for_debugger && msg_stack_isactive());
     return c && !is_busy && c->is_enabled(v);
 }
 

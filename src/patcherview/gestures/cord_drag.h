@@ -32,8 +32,8 @@ public:
 
 private:
     struct Temporary {
-        t_jpatchline* cord;      // null once it has gone
-        int32_t port_offset;     // from the port that the pointer aims at
+        t_jpatchline* cord;       // null once it has gone
+        int32_t port_offset;      // from the port that the pointer aims at
     };
 
     t_jpatchline* makeTemporaryCord(t_jbox* b, int32_t port, int32_t port_offset, t_pt place);

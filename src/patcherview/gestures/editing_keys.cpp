@@ -75,7 +75,9 @@ static t_pt insertion_place(PatcherComponent& canvas)
     t_pt p = canvas.getPeer() ? canvas.componentToCanvasPoint(canvas.getMouseXYRelative().toFloat(), canvas)
                               : canvas.mouse->lastPlace();
     t_rect seen = canvas.visibleArea();
-    auto within = [&](double x, double from, double size) { return std::max(from, x < from + size ? x : from + size - least_seen); };
+    auto within = [&](double x, double from, double size) {
+        return std::max(from, x < from + size ? x : from + size - least_seen);
+    };
     p = { within(p.x, seen.x, seen.width), within(p.y, seen.y, seen.height) };
     if (canvas.view->gridsnap)
         jpatcher_snaptogrid(&p.x, canvas.patcher, &p.y);

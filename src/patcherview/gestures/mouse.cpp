@@ -128,7 +128,8 @@ void CanvasMouse::pressCord(Hover hit)
     } else if (m_press.modifiers.isShiftDown()) {
         m_canvas.selected_cords.setSelected(c, !c.isSelected());
     } else {
-        m_press.drags_segment = !m_press.modifiers.isRightButtonDown() && hit.index >= 1 && size_t(hit.index) < l->midpoints.size();
+        m_press.drags_segment =
+            !m_press.modifiers.isRightButtonDown() && hit.index >= 1 && size_t(hit.index) < l->midpoints.size();
         if (!c.isSelected())
             m_canvas.selectOnly(c);
     }
@@ -143,7 +144,8 @@ void CanvasMouse::dragSegment(t_pt from)
     if (!l || size_t(last) >= l->midpoints.size() || !editing.controller)
         return;
     t_pt a = l->midpoints[last - 1], b = l->midpoints[last];
-    double dx = a.y == b.y && a.x != b.x ? 0 : m_last_place.x - from.x, dy = a.x == b.x && a.y != b.y ? 0 : m_last_place.y - from.y;
+    double dx = a.y == b.y && a.x != b.x ? 0 : m_last_place.x - from.x,
+           dy = a.x == b.x && a.y != b.y ? 0 : m_last_place.y - from.y;
     bool is_first_step = from.x == m_press_place.x && from.y == m_press_place.y;
     m_transaction.open(transaction_label(sym::movesegment));
     editing.controller->move_segment(l, is_first_step, last - 1, dx, dy);

@@ -25,7 +25,8 @@ public:
     void reportToOuterPatcher(bool has_entered);
 
     // ---- events of boxes (box_mouse.cpp): true when the event is for the box's object, false when it edited ---------
-    bool handleBoxMouseDown(const juce::MouseEvent& e, BoxComponent& box, CanvasPart part = CanvasPart::NOTHING, int32_t port = 0);
+    bool handleBoxMouseDown(
+        const juce::MouseEvent& e, BoxComponent& box, CanvasPart part = CanvasPart::NOTHING, int32_t port = 0);
     bool handleBoxMouseDrag(const juce::MouseEvent& e);
     bool handleBoxMouseUp(const juce::MouseEvent& e);
     bool handleBoxMouseMove(const juce::MouseEvent& e, BoxComponent& box);

@@ -21,7 +21,8 @@ OpeningAreaDrag::OpeningAreaDrag(t_patcherview* view, t_pt place)
         return;      // the area isn't shown
     double width = m_start.width, height = m_start.height;
     m_is_right = may_change_width && width > 0 && std::abs(place.x - width) <= reach && (height < 1 || place.y < height + reach);
-    m_is_bottom = may_change_height && height != 0 && std::abs(place.y - height) <= reach && (width < 1 || place.x < width + reach);
+    m_is_bottom =
+        may_change_height && height != 0 && std::abs(place.y - height) <= reach && (width < 1 || place.x < width + reach);
 }
 
 juce::MouseCursor OpeningAreaDrag::cursor() const

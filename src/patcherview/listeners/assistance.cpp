@@ -31,7 +31,8 @@ public:
         } else if (m_canvas.getPeer() && *text) {
             m_bubble.reset(new MyBubbleMessageComponent);
             m_bubble->set_times(200, 250, 0);
-            m_bubble->showAtPoint(text_of(text), m_canvas.canvasToScreen(m_centre).getPosition(), m_canvas.canvasToScreen(box_rect));
+            m_bubble->showAtPoint(
+                text_of(text), m_canvas.canvasToScreen(m_centre).getPosition(), m_canvas.canvasToScreen(box_rect));
         }
     }
 

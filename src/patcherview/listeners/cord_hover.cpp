@@ -73,4 +73,7 @@ class PatchlinePatcherComponentListener : public PatcherComponentListener, priva
 
 }
 
-std::unique_ptr<PatcherComponentListener> make_patchline_listener() { return std::make_unique<PatchlinePatcherComponentListener>(); }
+std::unique_ptr<PatcherComponentListener> make_patchline_listener()
+{
+    return std::make_unique<PatchlinePatcherComponentListener>();
+}

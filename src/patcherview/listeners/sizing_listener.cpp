@@ -28,7 +28,10 @@ public:
         double thickness = std::max(1.0, 1 / m_transform.zoom());
         return { m_line.x, m_line.y, std::max(m_line.width, thickness), std::max(m_line.height, thickness) };
     }
-    void paintZoomed(juce::Graphics& g, const juce::AffineTransform&) override { g.fillAll(juce::Colour(0xff0000cd).withAlpha(0.6f)); }
+    void paintZoomed(juce::Graphics& g, const juce::AffineTransform&) override
+    {
+        g.fillAll(juce::Colour(0xff0000cd).withAlpha(0.6f));
+    }
     void fadeOut()
     {
         if (getPeer())

@@ -37,9 +37,9 @@ public:
 
     Snap snap()
     {
-        auto cord = m_request.to_objects && m_which == sym::patching_rect
-            ? jpatcher_findcordalignment(m_request.view->patcher, m_request.reference, m_request.moving, !m_is_move, m_request.tolerance)
-            : CordAlignment();
+        auto cord = m_request.to_objects && m_which == sym::patching_rect ? jpatcher_findcordalignment(
+                        m_request.view->patcher, m_request.reference, m_request.moving, !m_is_move, m_request.tolerance)
+                                                                          : CordAlignment();
         auto x = cord.port >= 0 ? straighten(cord) : snapAlong(across), y = snapAlong(down);
         Snap result { x.first, y.first, x.last, y.last, {}, {} };
         t_rect now { m_rect.x + x.first, m_rect.y + y.first, m_rect.width + x.last - x.first, m_rect.height + y.last - y.first };
@@ -59,7 +59,8 @@ private:
         if (m_is_move)
             s.last = s.first;
         else
-            s = { axis.moves_first(m_request.handle) ? s.first : 0, axis.moves_last(m_request.handle) ? s.last : 0, s.box, s.line };
+            s = { axis.moves_first(m_request.handle) ? s.first : 0, axis.moves_last(m_request.handle) ? s.last : 0, s.box,
+                s.line };
         return s;
     }
 
@@ -88,7 +89,8 @@ private:
     // The first rule that finds a box holds. A rule for an edge that doesn't follow the pointer would only get in the way.
     AxisSnap snapToBoxes(const Axis& axis) const
     {
-        bool has_first = m_is_move || axis.moves_first(m_request.handle), has_last = m_is_move || axis.moves_last(m_request.handle);
+        bool has_first = m_is_move || axis.moves_first(m_request.handle),
+             has_last = m_is_move || axis.moves_last(m_request.handle);
         Boxes all = m_request.others, near = m_near;
         const struct {
             bool applies;
@@ -127,7 +129,8 @@ private:
     static std::optional<t_rect> guideAlong(const CordAlignment& cord, double way_down)
     {
         double clearance = std::clamp((std::abs(cord.here.y - cord.there.y) - 6) / 2, 0.0, 4.0), here = cord.here.y + way_down;
-        double top = (cord.is_inlet ? cord.there.y : here) + clearance, bottom = (cord.is_inlet ? here : cord.there.y) - clearance;
+        double top = (cord.is_inlet ? cord.there.y : here) + clearance,
+               bottom = (cord.is_inlet ? here : cord.there.y) - clearance;
         return bottom > top ? std::optional(t_rect { cord.there.x + 4, top, 0, bottom - top }) : std::nullopt;
     }
 

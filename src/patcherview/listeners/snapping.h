@@ -12,8 +12,8 @@ struct SnapRequest {
     t_patcherview* view;
     t_jbox* reference;
     Boxes moving;
-    Boxes others;      // the boxes in sight that stay
-    Handle handle;     // WHOLE for a move
+    Boxes others;       // the boxes in sight that stay
+    Handle handle;      // WHOLE for a move
     double tolerance;
     bool to_objects, to_grid;
 };

@@ -64,7 +64,8 @@ void patcherview_newobjectatpoint(View* v, double x, double y)
 // ---- marks ----------------------------------------------------------------------------------------------------------
 
 // A box may answer "tingeaction" to show itself in its own way. The result is the tinge when that is persistent.
-static void* tinge(View* v, int32_t count, t_atom* named, t_atom* colors, int32_t scrolls, int32_t is_animated, int32_t is_persistent)
+static void* tinge(
+    View* v, int32_t count, t_atom* named, t_atom* colors, int32_t scrolls, int32_t is_animated, int32_t is_persistent)
 {
     auto& canvas = *v->canvas;
     CanvasEvent event(canvas);

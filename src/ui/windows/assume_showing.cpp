@@ -16,7 +16,8 @@ static int read_property(Display* display, Window window, Atom property, long of
 {
     if (depth > 0 && property == juce::XWindowSystem::getInstance()->getAtoms().state)
         return BadAtom;
-    return read_from_server(display, window, property, offset, length, deletes, wanted_type, type, format, count, remaining, data);
+    return read_from_server(
+        display, window, property, offset, length, deletes, wanted_type, type, format, count, remaining, data);
 }
 
 AssumeShowing::AssumeShowing()
