@@ -19,3 +19,4 @@ void set_jrgba_from_boxcolor_index(int32_t index, t_jrgba* color);
 void jgraphics_init();
 void mgraphics_initclass();      // the classes by which messages draw
 void qd_initclass();
+void sketch_initclass();      // and the classes of its images and strokes

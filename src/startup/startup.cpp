@@ -87,6 +87,7 @@ template<auto... functions> void in_turn() { (functions(), ...); }
 
 constexpr ClassSetup classes[] = {
     { "scheduler", scheduler_init },
+    { "sketch", sketch_initclass },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "xmltree", xmltree_init },

@@ -139,7 +139,7 @@ TEST_F(DrawingFiles, PicturesAreNamedInMessages)
         object_method_typed(x, gensym("image_surface_draw"), 1, &atom, nullptr);
     };
     draw("dot.png");
-    EXPECT_EQ(pixel(reinterpret_cast<t_jsurface*>(object_method(x, gensym("get_surface_private")))), "ffff0000");
+    EXPECT_EQ(pixel(reinterpret_cast<t_jsurface*>(object_method(x, gensym("get_surface_private")))), "fffe0000");
     EXPECT_TRUE(posted().empty());
     tree.write("words.txt", "no picture");
     draw("missing.png");

@@ -2,6 +2,7 @@
 
 #include <kiv/scheduler.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <utility>
 
@@ -10,6 +11,8 @@
 
 // No test depends on the settings of whoever runs it; some give themselves a folder of their own.
 [[maybe_unused]] static const int has_no_settings = setenv("XDG_CONFIG_HOME", "/dev/null/none", 1);
+// Nor does one fill their cache with the GL driver's shaders: the driver ignores HOME.
+[[maybe_unused]] static const int has_own_cache = setenv("XDG_CACHE_HOME", P_tmpdir "/kivrt-test-cache", 1);
 
 void start_core()
 {

@@ -6,20 +6,18 @@
 #include <span>
 
 #include <jpeglib.h>      // wants <cstdio> before it
+
+#include <jerror.h>
 #include <png.h>
 #include <zlib.h>
 
 #include "graphics/images/gif.h"
+#include "graphics/images/picture.h"
 #include "graphics/images/surface.h"
 
 namespace {
 
 using Bytes = std::span<const uint8_t>;
-
-bool begins_with(Bytes bytes, std::string_view signature)
-{
-    return bytes.size() >= signature.size() && memcmp(bytes.data(), signature.data(), signature.size()) == 0;
-}
 
 juce::Image read_png(Bytes bytes)
 {
@@ -29,13 +27,20 @@ juce::Image read_png(Bytes bytes)
     if (!png_image_begin_read_from_memory(&png, bytes.data(), bytes.size()) || !can_be_held(png.width, png.height))
         return {};
 
+    png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;      // else 16 bits without a gamma count as linear, and come out pale
     bool has_alpha = png.format & PNG_FORMAT_FLAG_ALPHA;
     png.format = has_alpha ? PNG_FORMAT_BGRA : PNG_FORMAT_BGR;
     juce::Image image(has_alpha ? juce::Image::ARGB : juce::Image::RGB, int(png.width), int(png.height), true);
     juce::Image::BitmapData pixels(image, juce::Image::BitmapData::readWrite);
-    if (!png_image_finish_read(&png, nullptr, pixels.data, pixels.lineStride, nullptr))
-        return {};
-    for (int y = 0; has_alpha && y < pixels.height; y++)
+    return png_image_finish_read(&png, nullptr, pixels.data, pixels.lineStride, nullptr) ? image : juce::Image();
+}
+
+juce::Image premultiplied(juce::Image image)
+{
+    if (!image.isARGB())
+        return image;
+    juce::Image::BitmapData pixels(image, juce::Image::BitmapData::readWrite);
+    for (int y = 0; y < pixels.height; y++)
         for (int x = 0; x < pixels.width; x++)
             reinterpret_cast<juce::PixelARGB*>(pixels.getPixelPointer(x, y))->premultiply();
     return image;
@@ -49,14 +54,18 @@ public:
         m_info.err = jpeg_std_error(&m_errors);
         m_errors.error_exit = [](j_common_ptr info) { std::longjmp(static_cast<JpegReader*>(info->client_data)->m_escape, 1); };
         m_errors.output_message = [](j_common_ptr) {};
+        m_errors.emit_message = [](j_common_ptr info, int) {
+            if (info->err->msg_code == JWRN_JPEG_EOF || info->err->msg_code == JWRN_HIT_MARKER)
+                static_cast<JpegReader*>(info->client_data)->m_lacks_data = true;
+        };
         m_info.client_data = this;
     }
     ~JpegReader() { jpeg_destroy_decompress(&m_info); }
 
-    juce::Image read(Bytes bytes)
+    Picture read(Bytes bytes)
     {
         decode(bytes);
-        return m_image;
+        return { m_image, !m_lacks_data && m_info.output_scanline == m_info.output_height };
     }
 
 private:
@@ -95,19 +104,32 @@ private:
     jpeg_error_mgr m_errors;
     jpeg_progress_mgr m_progress = {};
     std::jmp_buf m_escape;
+    bool m_lacks_data = false;
     juce::Image m_image;
     std::optional<juce::Image::BitmapData> m_pixels;
 };
 
 }
 
+bool begins_with(Bytes bytes, std::string_view signature)
+{
+    return bytes.size() >= signature.size() && memcmp(bytes.data(), signature.data(), signature.size()) == 0;
+}
+
+std::optional<Picture> read_png_or_jpeg(Bytes bytes)
+{
+    if (begins_with(bytes, "\x89PNG"))
+        return Picture { read_png(bytes) };
+    if (begins_with(bytes, "\xff\xd8"))
+        return JpegReader().read(bytes);
+    return {};
+}
+
 juce::Image read_image(const void* data, size_t size)
 {
     Bytes bytes(static_cast<const uint8_t*>(data), data ? size : 0);
-    if (begins_with(bytes, "\x89PNG"))
-        return read_png(bytes);
-    if (begins_with(bytes, "\xff\xd8"))
-        return JpegReader().read(bytes);
+    if (auto picture = read_png_or_jpeg(bytes))
+        return premultiplied(picture->image);
     if (begins_with(bytes, "GIF8"))
         return read_gif(bytes);
     return {};

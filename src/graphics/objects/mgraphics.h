@@ -139,7 +139,6 @@ public:
 
 private:
     t_jsurface* m_surface = nullptr;
-    void* m_named = nullptr;      // the registered object that the message named
-    Ref<t_jsurface> m_picture;
+    void* m_named = nullptr;      // the registered object that the message named, or an image made of the file
     kiv::Atoms m_numbers;
 };

@@ -50,20 +50,6 @@ int32_t answer_pattern(t_atom* answer, t_jpattern* pattern)
 
 // ---- surfaces ----------------------------------------------------------------------------------------------------
 
-static t_jsurface* read_picture(const char* file)
-{
-    char name[name_size];
-    t_pathid path = 0;
-    if (!put_name(name, file) || locatefile_extended(name, &path, nullptr, nullptr, 0) != 0) {
-        error("sketch_image: can't find file %s", file);
-        return nullptr;
-    }
-    auto* picture = jgraphics_image_surface_create_from_file(name, path);
-    if (!picture)
-        error("sketch_image: %s error %d opening file", file, -1);
-    return picture;
-}
-
 SurfaceArgument::SurfaceArgument(kiv::Atoms atoms)
 {
     if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL && atoms[0].s == sym::prastle_matrix)
@@ -73,12 +59,10 @@ SurfaceArgument::SurfaceArgument(kiv::Atoms atoms)
     bool is_name = atoms[0].type == ATOM_SYMBOL;
     if (is_name)
         m_named = retain_registered(sym::prastle, atoms[0].s);
-    if (void* holder = is_name ? m_named : atom_getobj(&atoms[0])) {
+    if (is_name && !m_named)
+        m_named = object_new_typed(sym::nobox, "sketch_image"_sym, 1, atoms.data());
+    if (void* holder = is_name ? m_named : atom_getobj(&atoms[0]))
         m_surface = reinterpret_cast<t_jsurface*>(object_method(holder, sym::get_image_surface));
-    } else if (is_name) {
-        m_picture = Ref<t_jsurface>::adopt(read_picture(atoms[0].s->name));
-        m_surface = m_picture.get();
-    }
     m_numbers = atoms.subspan(1);
 }
 

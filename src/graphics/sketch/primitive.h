@@ -1,0 +1,33 @@
+// The primitive between the messages "glbegin" and "glend". OpenGL answers no question and gives no pixel while a primitive
+// is open, so its vertices are held back and sent when it ends.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "graphics/sketch/canvas.h"
+
+// One of the GL calls that are allowed inside a primitive.
+struct VertexCall {
+    void (*call)(const VertexCall& c);
+    std::array<float, 4> values;
+    GLenum face = 0, parameter = 0;      // of a material
+};
+
+class Primitive {
+public:
+    bool is_open() const { return m_mode.has_value(); }
+
+    void begin(Canvas& canvas, GLenum mode);
+    void add(Canvas& canvas, const VertexCall& call);      // made at once when no primitive is open
+    void end(Canvas& canvas);
+
+    // Sends what is held and leaves OpenGL inside the primitive, so that a plug-in can add vertices of its own.
+    void send(Canvas& canvas);
+
+    std::optional<float> held_alpha;      // of a colour that OpenGL has not yet been sent
+
+private:
+    std::optional<GLenum> m_mode;
+    std::vector<VertexCall> m_calls;
+};
