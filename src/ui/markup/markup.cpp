@@ -63,6 +63,7 @@ private:
         juce::String face;
         int32_t size;
         t_jrgba color;
+        std::optional<juce::Font> fonts[2][2][2] {};      // by bold, italic and underlined; each made when first needed
     };
 
     void characters(std::string_view chunk);
@@ -80,7 +81,7 @@ private:
 
     void flush();
     void append_run(const juce::String& text) { m_hypertext.appendText(text, font(m_bold > 0, m_underline > 0), colour(false)); }
-    juce::Font font(bool is_bold, bool is_underlined) const;
+    const juce::Font& font(bool is_bold, bool is_underlined);
     juce::Colour colour(bool is_link) const;
 
     HypertextComponent& m_hypertext;
@@ -251,7 +252,8 @@ void RunWriter::end_user_element()
 void RunWriter::start_font(const char** attributes)
 {
     constexpr int32_t inherited_size = -1;
-    auto style = m_fonts.back();
+    auto& outer = m_fonts.back();
+    FontStyle style { outer.face, outer.size, outer.color };
     for (; *attributes; attributes += 2) {
         std::string_view name = attributes[0];
         const char* value = attributes[1];
@@ -265,13 +267,17 @@ void RunWriter::start_font(const char** attributes)
     m_fonts.push_back(style);
 }
 
-juce::Font RunWriter::font(bool is_bold, bool is_underlined) const
+// Runs in the same style share one font.
+const juce::Font& RunWriter::font(bool is_bold, bool is_underlined)
 {
     constexpr int32_t largest_size = 1000;      // JUCE keeps the picture of every letter that it has drawn
     auto& style = m_fonts.back();
-    auto font = make_font(style.face, is_bold, m_italic > 0, float(std::clamp(style.size, 1, largest_size)));
-    font.setUnderline(is_underlined);
-    return font;
+    auto& font = style.fonts[is_bold][m_italic > 0][is_underlined];
+    if (!font) {
+        font = make_font(style.face, is_bold, m_italic > 0, float(std::clamp(style.size, 1, largest_size)));
+        font->setUnderline(is_underlined);
+    }
+    return *font;
 }
 
 juce::Colour RunWriter::colour(bool is_link) const
