@@ -3,8 +3,27 @@
 
 #include <kiv/attribute.h>
 
+#include <clocale>
+#include <string>
+
 #include "core/atoms/known_symbols.h"
 #include "ui/input/event_scope.h"
+
+// Behind JUCE's headers, since its macros clash with their names.
+#include <X11/Xlib.h>
+
+// An editor may start a toolkit that sets up the whole process its own way: GTK ends the program at any error of the X server,
+// and makes numbers follow the user's locale.
+juce::Component* make_editor(juce::AudioProcessor& plugin, bool is_generic)
+{
+    auto error_handler = XSetErrorHandler(nullptr);
+    XSetErrorHandler(error_handler);
+    std::string locale = std::setlocale(LC_ALL, nullptr);
+    auto* own = is_generic ? nullptr : plugin.createEditorIfNeeded();
+    XSetErrorHandler(error_handler);
+    std::setlocale(LC_ALL, locale.c_str());
+    return own ? own : new juce::GenericAudioProcessorEditor(plugin);
+}
 
 PluginWindow::PluginWindow(const juce::String& title, juce::Component* editor, t_object* wrapper)
     : DocumentWindow(title, juce::Colour(0xffadd8e6), minimiseButton | closeButton)

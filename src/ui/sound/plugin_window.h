@@ -1,8 +1,11 @@
 // The window around a hosted plug-in's editor. While it is in use, the wrapper counts as the program's active window.
 #pragma once
 
-#include <juce_gui_basics/juce_gui_basics.h>
+#include <juce_audio_processors/juce_audio_processors.h>
 #include <kiv/api.h>
+
+// The plug-in's own editor, or a generic one when it has none or that is asked for. The caller owns it.
+juce::Component* make_editor(juce::AudioProcessor& plugin, bool is_generic);
 
 class PluginWindow : public juce::DocumentWindow {
 public:

@@ -250,9 +250,7 @@ private:
             return;
         if (!m_window) {
             auto& instance = m_plugin->instance();
-            auto* own = is_generic ? nullptr : instance.createEditorIfNeeded();
-            m_window = std::make_unique<PluginWindow>(
-                instance.getName(), own ? own : new juce::GenericAudioProcessorEditor(instance), this);
+            m_window = std::make_unique<PluginWindow>(instance.getName(), make_editor(instance, is_generic), this);
         }
         m_window->setVisible(true);
         if (x != 0 || y != 0)

@@ -1,0 +1,131 @@
+#include "desktop/harness/sound_card.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdint>
+#include <cstring>
+
+#include "desktop/harness/waiting.h"
+
+namespace desktop {
+
+static constexpr size_t frame_size = 2 * sizeof(float);
+static constexpr int rate = 44100;
+
+template<class T> static std::string bytes_of(const std::vector<T>& values)
+{
+    return { reinterpret_cast<const char*>(values.data()), values.size() * sizeof(T) };
+}
+
+template<class T> static std::vector<T> values_in(std::string_view bytes)
+{
+    std::vector<T> values(bytes.size() / sizeof(T));
+    std::copy_n(bytes.begin(), values.size() * sizeof(T), reinterpret_cast<char*>(values.data()));
+    return values;
+}
+
+std::string wave_file(const Samples& samples)
+{
+    auto size = uint32_t(samples.size() * sizeof(float));
+    return "RIFF" + bytes_of<uint32_t>({ 36 + size }) + "WAVEfmt " + bytes_of<uint32_t>({ 16 }) + bytes_of<uint16_t>({ 3, 2 })
+        + bytes_of<uint32_t>({ rate, rate * frame_size }) + bytes_of<uint16_t>({ frame_size, 32 }) + "data"
+        + bytes_of<uint32_t>({ size }) + bytes_of(samples);
+}
+
+// ---- the card ------------------------------------------------------------------------------------------------------------------
+
+// The FIFO is opened for writing too, so that it has no end while the program closes the device and opens it again.
+FifoCard::FifoCard()
+{
+    mkfifo(m_folder.path("fifo").c_str(), 0600);
+    m_fifo = open(m_folder.path("fifo").c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    fcntl(m_fifo, F_SETPIPE_SZ, 4096);
+    m_reader = std::thread([this] { read_on(); });
+}
+
+FifoCard::~FifoCard()
+{
+    m_is_over = true;
+    m_reader.join();
+    close(m_fifo);
+}
+
+// Time that a busy machine has lost is not made up for, since a burst could outrun the program's disk.
+void FifoCard::read_on()
+{
+    char bytes[512 * frame_size];
+    while (!m_is_over) {
+        auto size = std::max<ssize_t>(read(m_fifo, bytes, sizeof bytes), 0);
+        {
+            std::lock_guard lock(m_mutex);
+            m_bytes.append(bytes, size_t(size));
+        }
+        std::this_thread::sleep_for(std::chrono::duration<double>(std::max(double(size) / frame_size / rate, 0.001)));
+    }
+}
+
+void FifoCard::plug_into(Program& program, const Samples& input)
+{
+    auto recorded = m_folder.write("input", bytes_of(input));
+    program.home.write(".asoundrc",
+        "pcm.!default { type asym\n"
+        "  playback.pcm { type file; slave.pcm null; file \"" + m_folder.path("fifo") + "\"; format raw }\n"
+        "  capture.pcm { type file; slave.pcm null; file \"/dev/null\"; infile \"" + recorded + "\"; format raw } }\n"
+        "pcm.integers { type lfloat; slave { pcm default; format FLOAT_LE } hint.description \"Integer card\" }\n");
+}
+
+Samples FifoCard::played() const
+{
+    std::lock_guard lock(m_mutex);
+    auto first = std::min(m_bytes.find_first_not_of('\0'), m_bytes.size());
+    return values_in<float>(std::string_view(m_bytes).substr(first / frame_size * frame_size));
+}
+
+Samples FifoCard::wait_for_samples(size_t count) const
+{
+    wait_for(std::to_string(count) + " samples from the card", [&] { return played().size() >= count; });
+    auto samples = played();
+    samples.resize(count);
+    return samples;
+}
+
+// ---- the server ----------------------------------------------------------------------------------------------------------------
+
+// In its synchronous mode the server waits for a late client, and nothing is lost.
+JackServer::JackServer()
+    : m_name("kiv-" + std::to_string(getpid()))
+{
+    m_server.emplace(Words { "jackd", "-r", "-S", "-t", "5000", "-n", m_name, "-d", "dummy", "-r", std::to_string(rate), "-p", "1024" },
+        Words { "JACK_NO_AUDIO_RESERVATION=1" });
+    wait_for("the JACK server", [&] { return Process({ "jack_lsp" }, { variable(), "JACK_NO_START_SERVER=1" }).wait() == 0; });
+}
+
+void JackServer::stop()
+{
+    if (!m_server)
+        return;
+    m_server->signal(SIGTERM);      // so that it removes its shared memory
+    m_server->wait();
+    m_server.reset();
+}
+
+Samples JackServer::record(int seconds) const
+{
+    Folder folder;
+    Words command { "jack_rec", "-f", folder.path("a.wav"), "-d", std::to_string(seconds), "-b", "32", "-B",
+        std::to_string(seconds * rate * 2), "KivRT:out_1", "KivRT:out_2" };
+    EXPECT_EQ(Process(command, { variable(), "JACK_NO_START_SERVER=1" }).wait(), 0);
+    auto bytes = folder.read("a.wav");
+    Samples samples;
+    for (int32_t value : values_in<int32_t>(std::string_view(bytes).substr(std::min(bytes.find("data") + 8, bytes.size()))))
+        samples.push_back(float(value / 2147483648.0));
+    return samples;
+}
+
+}

@@ -1,0 +1,60 @@
+// Sound devices for the program under test: an ALSA card made of a FIFO, and a JACK server without hardware. Both must outlive
+// the program, so declare them before it. Samples are interleaved stereo at 44100 Hz.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "desktop/harness/process.h"
+#include "desktop/harness/program.h"
+
+namespace desktop {
+
+using Samples = std::vector<float>;
+
+// The ALSA device "default" takes floats, and the device "Integer card" 32-bit integers in front of it. The card reads what is
+// played at the pace of a real one; zeros come first.
+class FifoCard {
+public:
+    FifoCard();
+    ~FifoCard();
+
+    void plug_into(Program& program, const Samples& input = {});      // before it starts; `input` is what the card records
+
+    Samples played() const;                         // from the first frame that isn't silent
+    Samples wait_for_samples(size_t count) const;      // that many of them
+
+private:
+    void read_on();
+
+    Folder m_folder;
+    int m_fifo;
+    mutable std::mutex m_mutex;
+    std::string m_bytes;
+    std::atomic<bool> m_is_over = false;
+    std::thread m_reader;
+};
+
+class JackServer {
+public:
+    JackServer();      // returns when clients can connect
+    ~JackServer() { stop(); }
+
+    void plug_into(Program& program) const { program.environment.push_back(variable()); }
+    Samples record(int seconds) const;      // the program's first two outputs
+    void stop();
+
+private:
+    std::string variable() const { return "JACK_DEFAULT_SERVER=" + m_name; }
+
+    std::string m_name;
+    std::optional<Process> m_server;
+};
+
+std::string wave_file(const Samples& samples);      // the bytes of a WAVE file of floats
+
+}

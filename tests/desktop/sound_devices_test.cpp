@@ -1,0 +1,133 @@
+// The real program plays through ALSA and JACK, and keeps the choice of its driver.
+#include <algorithm>
+#include <cmath>
+
+#include "desktop/desktop.h"
+#include "desktop/harness/sound_card.h"
+
+using namespace desktop;
+using SoundDevices = DesktopTest;
+
+namespace {
+
+constexpr int period = 32749;      // frames; a prime, so that no buffer's length divides it
+
+// A saw that rises in the left channel and falls in the right one, and is never 0.
+Samples saw(int frames, int first = 0)
+{
+    Samples samples;
+    for (int i = first; i < first + frames; ++i)
+        samples.insert(samples.end(), { float(i % period + 1) / 32768, -float(i % period + 1) / 32768 });
+    return samples;
+}
+
+// The index of the first sample that is not as expected, or -1.
+ptrdiff_t first_difference(const Samples& samples, const Samples& expected, float tolerance = 0)
+{
+    auto [place, other] = std::ranges::mismatch(samples, expected, [=](float a, float b) { return std::abs(a - b) <= tolerance; });
+    return place == samples.end() && other == expected.end() ? -1 : place - samples.begin();
+}
+
+// A patcher in which a box, which `receive source` feeds, is joined to an `output~`.
+std::string patcher_with(Program& program, const std::string& source)
+{
+    return program.home.write("sound.kivpat", R"({ "patcher": { "boxes": [
+        { "box": { "id": "r", "kivclass": "newobj", "text": "receive source", "patching_rect": [ 20, 20, 100, 22 ] } },
+        { "box": { "id": "s", "kivclass": "newobj", "text": ")" + source + R"(", "patching_rect": [ 20, 60, 100, 22 ] } },
+        { "box": { "id": "o", "kivclass": "newobj", "text": "output~", "patching_rect": [ 20, 100, 100, 22 ] } } ], "lines": [
+        { "patchline": { "source": [ "r", 0 ], "destination": [ "s", 0 ] } },
+        { "patchline": { "source": [ "s", 0 ], "destination": [ "o", 0 ] } },
+        { "patchline": { "source": [ "s", 1 ], "destination": [ "o", 1 ] } } ] } })");
+}
+
+// A text runs as messages only when its first one is for `kiv`.
+void send(Program& program, const std::string& messages) { program.send("kiv setmirrortoconsole 1; " + messages); }
+
+constexpr int longer_than_ring = 4 * period;      // the player's ring holds 120960 such frames
+
+TEST_F(SoundDevices, AFileArrivesUnbrokenThroughTheCard)
+{
+    FifoCard card;
+    Program program;
+    card.plug_into(program);
+    auto file = program.home.write("saw.wav", wave_file(saw(longer_than_ring)));
+    program.start({ patcher_with(program, "wendle32~ 2") });
+    send(program, "dsp buffersize 300; source open " + file + "; source 1; dsp start; dsp drivers;");
+    program.wait_for_line("ALSA: Integer card");
+    EXPECT_EQ(first_difference(card.wait_for_samples(2 * longer_than_ring), saw(longer_than_ring)), -1);
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(SoundDevices, WhatTheCardRecordsComesOutAgain)
+{
+    for (std::string setting : { "buffersize 512", "buffersize 300", "device \"Integer card\"" }) {
+        FifoCard card;
+        Program program;
+        card.plug_into(program, saw(20 * period));
+        program.start({ patcher_with(program, "input~") });
+        send(program, "dsp " + setting + "; source 1;");
+        auto played = card.wait_for_samples(2 * 10000);
+        int first = int(std::lround(played[0] * 32768)) - 1;      // the device records for a moment before it is started
+        EXPECT_EQ(first_difference(played, saw(10000, first), 1e-6f), -1) << setting;
+        EXPECT_EQ(program.quit(), 0);
+    }
+}
+
+TEST_F(SoundDevices, AFileArrivesUnbrokenThroughJackUntilTheServerEnds)
+{
+    JackServer server;
+    Program program;
+    server.plug_into(program);
+    auto file = program.home.write("saw.wav", wave_file(saw(longer_than_ring)));
+    program.start({ patcher_with(program, "wendle32~ 2") });
+    send(program, "dsp drivername JACK; source open " + file + "; source loop 1; source 1; dsp start; dsp status;");
+    program.wait_for_line("audio on, driver JACK, 44100 Hz");
+    auto recorded = server.record(4);
+    ASSERT_GT(recorded.size(), 2u * longer_than_ring + 8192);
+    recorded.erase(recorded.begin(), recorded.begin() + 8192);      // the recorder joins its ports one by one
+    int first = int(std::lround(recorded[0] * 32768)) - 1;
+    EXPECT_EQ(first_difference(recorded, saw(int(recorded.size() / 2), first), 1e-6f), -1);
+
+    server.stop();
+    program.wait_for_line("the driver JACK can't open the default device");
+    send(program, "dsp status;");
+    program.wait_for_line("audio off");
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(SoundDevices, AMissingDeviceCostsOneLine)
+{
+    FifoCard card;
+    Program program;
+    card.plug_into(program);
+    program.environment = { "JACK_DEFAULT_SERVER=kiv-none" };
+    program.start();
+    send(program, "dsp status;");
+    program.wait_for_line("audio off, driver ALSA");
+    auto before = program.console().size();
+    send(program, "dsp device Harp; dsp start; dsp device; dsp drivername JACK; dsp start; dsp status;");
+    program.wait_for_line("audio off, driver JACK");
+    EXPECT_EQ(program.console().substr(before),
+        "the driver ALSA can't open the device \"Harp\"\nthe driver JACK can't open the default device\n"
+        "audio off, driver JACK, 44100 Hz, vectors of 64 samples\n");
+}
+
+TEST_F(SoundDevices, TheChoiceAndTheOptionsComeBackAtTheNextStart)
+{
+    Program program;
+    auto plug_in = program.home.copy(in_build_folder("test-plugins/leveldriver.kve"));
+    program.start({ plug_in });
+    send(program, "dsp device \"Left one\"; dsp drivername leveldriver; dsp buffersize 96; dsp driver level 7;");
+    program.wait_for_line("level 7");
+    EXPECT_EQ(program.quit(), 0);
+
+    program.start({ plug_in });
+    send(program, "dsp status;");
+    program.wait_for_line("audio off, driver leveldriver");
+    EXPECT_EQ(program.console().find("leveldriver opens"), std::string::npos);
+    send(program, "dsp start;");
+    for (auto* line : { "leveldriver opens \"Left one\"", "level 7", "buffer 96" })
+        program.wait_for_line(line);
+}
+
+}
