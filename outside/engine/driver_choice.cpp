@@ -33,7 +33,7 @@ void post_devices_of(t_symbol* name)
     int32_t count = 0;
     object_method(placeholder, gensym("driverinfo"), &name, &count, &devices[0]);
     for (int32_t i = 0; i < count; ++i)
-        post("%s: %s", name->name, devices[i]->name);
+        object_post(gensym("dsp")->thing, "%s: %s", name->name, devices[i]->name);
     object_free(placeholder);
 }
 

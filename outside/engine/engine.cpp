@@ -128,8 +128,8 @@ public:
 
     void post_status()
     {
-        post("audio %s, driver %s, %d Hz, vectors of %d samples", stream().is_running() ? "on" : "off", driver_name()->name,
-            int32_t(rate()), vector_size());
+        object_post(this, "audio %s, driver %s, %d Hz, vectors of %d samples", stream().is_running() ? "on" : "off",
+            driver_name()->name, int32_t(rate()), vector_size());
     }
 
 private:

@@ -93,7 +93,8 @@ struct Minus : kiv::SignalObject {
     static t_word* perform(t_word* w)
     {
         auto* x = reinterpret_cast<Minus*>(w[1]);
-        auto *left = reinterpret_cast<float*>(w[2]), *right = reinterpret_cast<float*>(w[3]), *out = reinterpret_cast<float*>(w[4]);
+        auto *left = reinterpret_cast<float*>(w[2]), *right = reinterpret_cast<float*>(w[3]),
+             *out = reinterpret_cast<float*>(w[4]);
         set_zero(out, int32_t(w[5]));
         for (t_word i = 0; i < w[5]; ++i) {
             out[i] = left[i] - right[i];
@@ -213,7 +214,8 @@ protected:
     void SetUp() override
     {
         dsp("drivername Null");
-        for (auto* message : { "device", "buffersize 0", "prefsr 44100", "vectorsize 64", "drivername handdriver", "start", "stop" })
+        for (auto* message :
+            { "device", "buffersize 0", "prefsr 44100", "vectorsize 64", "drivername handdriver", "start", "stop" })
             dsp(message);
         gensym("rendered")->thing = listener = kiv::make<Listener>();
         milf_idle();
@@ -234,7 +236,10 @@ protected:
     {
         return static_cast<T*>(m_made.emplace_back(static_cast<t_object*>(object_new_parse(sym::box, gensym(name), arguments))));
     }
-    void load(const std::string& document) { m_made.push_back(lowload_jpatcher_frombuffer(document.data(), int32_t(document.size()))); }
+    void load(const std::string& document)
+    {
+        m_made.push_back(lowload_jpatcher_frombuffer(document.data(), int32_t(document.size())));
+    }
     void free(t_object* x)
     {
         std::erase(m_made, x);
@@ -247,7 +252,10 @@ protected:
     static Samples run(int32_t frames, int channel = 0) { return HandDriver::active->run(frames, channel); }
     static std::string log() { return std::exchange(HandDriver::log, ""); }
 
-    void render(const std::string& file, int32_t frames) { dsp("render " + files.name + "/" + file + " " + std::to_string(frames) + " rendered"); }
+    void render(const std::string& file, int32_t frames)
+    {
+        dsp("render " + files.name + "/" + file + " " + std::to_string(frames) + " rendered");
+    }
     std::vector<int32_t> results(size_t count)
     {
         serve_until([&] { return listener->results.size() >= count; });
@@ -495,7 +503,8 @@ TEST_F(Signals, ARenderWaitsForWhatWasDeferred)
 {
     auto* count = make<Count>("count~");
     join(count, 0, make("output~", "1"), 0);
-    defer_low(count, [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Count*>(x)->count = 50; }, nullptr, 0, nullptr);
+    defer_low(
+        count, [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Count*>(x)->count = 50; }, nullptr, 0, nullptr);
     render("a.wav", 10);
     EXPECT_EQ(results(1), std::vector { 1 });
     EXPECT_EQ(samples_in("a.wav"), ramp(51, 10));

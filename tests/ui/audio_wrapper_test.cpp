@@ -29,7 +29,10 @@ void hear(void* client, const float* const*, int32_t inputs, float* const*, int3
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
-void* make_wrapper(void* client, const char* type) { return object_new(sym::nobox, gensym("jaudiowrapper"), client, gensym(type)); }
+void* make_wrapper(void* client, const char* type)
+{
+    return object_new(sym::nobox, gensym("jaudiowrapper"), client, gensym(type));
+}
 
 TEST(AudioWrapper, KnowsItsTypesAndDoesNothingWithoutADevice)
 {
@@ -56,7 +59,8 @@ TEST(AudioWrapper, OpensTheChannelsAskedForAndReopensForNewSettings)
 {
     start_core();
     FileTree home;
-    home.write(".asoundrc", R"(pcm.speaker { type asym; playback.pcm null; hint.description "Speaker" })");
+    // JUCE takes a device whose name begins with "dmix" for one that only plays.
+    home.write(".asoundrc", R"(pcm.dmix_speaker { type null; hint.description "Speaker" })");
     std::string own_home = getenv("HOME") ? getenv("HOME") : "";
     setenv("HOME", home.name.c_str(), 1);
     Heard heard {};

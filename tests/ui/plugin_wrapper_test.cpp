@@ -75,7 +75,10 @@ protected:
     }
     void* make_effect(int32_t identifier = 0) { return make(in_build_folder("test-plugins/effect.so"), identifier); }
 
-    template<class... Args> t_word send(const char* selector, Args... args) { return object_method(x, gensym(selector), args...); }
+    template<class... Args> t_word send(const char* selector, Args... args)
+    {
+        return object_method(x, gensym(selector), args...);
+    }
     int32_t attribute(const char* name) { return object_attr_getlong(x, gensym(name)); }
     double parameter(const char* name)
     {

@@ -75,9 +75,15 @@ void FifoCard::plug_into(Program& program, const Samples& input)
     auto recorded = m_folder.write("input", bytes_of(input));
     program.home.write(".asoundrc",
         "pcm.!default { type asym\n"
-        "  playback.pcm { type file; slave.pcm null; file \"" + m_folder.path("fifo") + "\"; format raw }\n"
-        "  capture.pcm { type file; slave.pcm null; file \"/dev/null\"; infile \"" + recorded + "\"; format raw } }\n"
-        "pcm.integers { type lfloat; slave { pcm default; format FLOAT_LE } hint.description \"Integer card\" }\n");
+        "  playback.pcm { type file; slave.pcm null; file \""
+            + m_folder.path("fifo")
+            + "\"; format raw }\n"
+              "  capture.pcm { type file; slave.pcm null; file \"/dev/null\"; infile \""
+            + recorded
+            + "\"; format raw } }\n"
+              "pcm.integers { type asym; hint.description \"Integer card\"\n"
+              "  playback.pcm { type lfloat; slave { pcm default; format FLOAT_LE } }\n"
+              "  capture.pcm default }\n");
 }
 
 Samples FifoCard::played() const
@@ -101,7 +107,8 @@ Samples FifoCard::wait_for_samples(size_t count) const
 JackServer::JackServer()
     : m_name("kiv-" + std::to_string(getpid()))
 {
-    m_server.emplace(Words { "jackd", "-r", "-S", "-t", "5000", "-n", m_name, "-d", "dummy", "-r", std::to_string(rate), "-p", "1024" },
+    m_server.emplace(
+        Words { "jackd", "-r", "-S", "-t", "5000", "-n", m_name, "-d", "dummy", "-r", std::to_string(rate), "-p", "1024" },
         Words { "JACK_NO_AUDIO_RESERVATION=1" });
     wait_for("the JACK server", [&] { return Process({ "jack_lsp" }, { variable(), "JACK_NO_START_SERVER=1" }).wait() == 0; });
 }

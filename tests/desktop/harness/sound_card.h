@@ -16,8 +16,8 @@ namespace desktop {
 
 using Samples = std::vector<float>;
 
-// The ALSA device "default" takes floats, and the device "Integer card" 32-bit integers in front of it. The card reads what is
-// played at the pace of a real one; zeros come first.
+// The ALSA device "default" takes any format, and its samples are read as floats. The device "integers" ("Integer card") plays
+// only integers, into the same card. The card reads at the pace of a real one; zeros come first.
 class FifoCard {
 public:
     FifoCard();
@@ -25,7 +25,7 @@ public:
 
     void plug_into(Program& program, const Samples& input = {});      // before it starts; `input` is what the card records
 
-    Samples played() const;                         // from the first frame that isn't silent
+    Samples played() const;                            // from the first frame that isn't silent
     Samples wait_for_samples(size_t count) const;      // that many of them
 
 private:
