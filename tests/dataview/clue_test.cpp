@@ -4,6 +4,8 @@
 #include <kiv/clue.h>
 #include <kiv/window.h>
 
+#include <string>
+
 #include "app/services/clues.h"
 #include "graphics/drawing/display.h"
 #include "support/support.h"

@@ -5,6 +5,10 @@
 #include <kiv/box.h>
 #include <kiv/convenience.h>
 
+#include <cstring>
+#include <string>
+#include <utility>
+
 #include "core/text/atom_text.h"
 #include "files/search/object_names.h"
 #include "support/support.h"

@@ -8,6 +8,7 @@
 #include <kiv/string.h>
 
 #include <thread>
+#include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"

@@ -231,10 +231,10 @@ public:
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
         auto position = e.getEventRelativeTo(&m_list).getPosition();
         bool isInside = m_list.getLocalBounds().contains(position) && position.y >= m_list.getHeader().getBottom();
-        auto place = isInside ? m_list.getSectionForRow(m_list.getRowContainingPosition(position.x, position.y)) : std::nullopt;
+        auto item = m_list.getItemForRow(isInside ? m_list.getRowContainingPosition(position.x, position.y) : -1);
         int column = m_list.getHeader().getColumnIdAtX(position.x - m_list.getHeader().getX());
-        if (place && !place->isHeader() && column != 0)
-            m_model.cellMouseMoved(place->section, place->index, column);
+        if (item && column != 0)
+            m_model.cellMouseMoved(item->section, item->index, column);
         else
             m_model.cellMouseExited();
     }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"

@@ -9,6 +9,8 @@
 
 #include <map>
 #include <mutex>
+#include <utility>
+#include <vector>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
