@@ -72,6 +72,17 @@ TEST_F(SketchImages, ReadEveryFormatWithStraightAlpha)
     EXPECT_EQ(posted(), Lines {});
 }
 
+TEST_F(SketchImages, ReadRowsInEitherDirection)
+{
+    auto tga = bytes_of("quarters.tga");
+    tga[17] ^= 0x20;
+    FileTree tree;
+    for (auto& file : { tga, bytes_of("quarters.bmp").replace(22, 4, "\xfa\xff\xff\xff") }) {
+        tree.write("turned", file);
+        EXPECT_EQ(Driven("sketch_image", tree.name + "/turned").pixel(7, 0), yellow);
+    }
+}
+
 TEST_F(SketchImages, StayAsTheyWereWhenAFileIsCutOrLies)
 {
     std::vector<std::string> files = { "", "no picture" };

@@ -93,6 +93,20 @@ TEST_F(SketchTest, AnImpossibleSizeLeavesItEmptyUntilAGoodOneComes)
     EXPECT_EQ(sketch.pixel(5, 5), red);
 }
 
+// In a process of its own, since the driver is looked for only once.
+TEST_F(SketchTest, WithoutAGlDriverItIsABitmap)
+{
+    auto has_pixels_only = [] {
+        setenv("__EGL_VENDOR_LIBRARY_FILENAMES", "/dev/null/none", 1);
+        Driven sketch("sketch", "");
+        sketch.send("setpixel 1 1 1 0 0, plane, text a, glfinish, setcontext");
+        return Driven("sketch_image", "@", sketch).pixel(1, 1) == red
+            && posted() == Lines { "sketch_create_context: no device for new gl context!", "sketch: could not create context" };
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(_exit(has_pixels_only() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(SketchTest, CommandsSetWhatTheyName)
 {
     struct {

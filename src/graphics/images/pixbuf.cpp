@@ -12,6 +12,7 @@
 
 namespace {
 
+using namespace std::string_view_literals;
 using Bytes = std::span<const uint8_t>;
 
 struct Pixbuf {
@@ -166,7 +167,7 @@ const char* pixbuf_type_of(Bytes bytes)
         return "gif";
     if (begins_with(bytes, "BM"))
         return "bmp";
-    if (begins_with(bytes, { "II*\0", 4 }) || begins_with(bytes, { "MM\0*", 4 }))
+    if (begins_with(bytes, "II*\0"sv) || begins_with(bytes, "MM\0*"sv))
         return "tiff";
     return has_tga_header(bytes) ? "tga" : nullptr;
 }
@@ -177,14 +178,12 @@ Picture read_with_pixbuf(Bytes bytes, const char* type, double milliseconds)
 {
     Loader loader(type);
     auto* animation = loader.load(bytes);
-    GTimeVal start = {};
-    Owned<GdkPixbufAnimationIter> frames(animation ? pixbuf().animation_get_iter(animation, &start) : nullptr);
-    if (!frames)
+    bool notices_cuts = type == "gif"sv || type == "tiff"sv;
+    if (!animation || !(notices_cuts || loader.has_all_rows()))
         return {};
+    GTimeVal start = {};
+    Owned<GdkPixbufAnimationIter> frames(pixbuf().animation_get_iter(animation, &start));
     advance_to(frames.get(), milliseconds);
     auto* frame = pixbuf().animation_iter_get_pixbuf(frames.get());
-    if (!frame)
-        return {};
-    std::string_view name = type;
-    return { image_of(frame, name == "tiff"), name == "gif" || name == "tiff" || loader.has_all_rows() };
+    return { frame ? image_of(frame, type == "tiff"sv) : juce::Image() };
 }
