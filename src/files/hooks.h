@@ -28,6 +28,7 @@ struct FileHooks {
         std::string_view name, Types types, FoundFile& found) = [](std::string_view, Types, FoundFile&) { return Answer::NONE; };
 
     void (*packages_changed)() = [] {};
+    void (*search_path_changed)() = [] {};      // a folder was added or removed
 
     // Opens a file by its type, with these arguments; the patcher, or null.
     t_object* (*load_file)(const char* name, t_pathid path, uint32_t type, int32_t argc,

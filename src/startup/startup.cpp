@@ -53,6 +53,7 @@
 #include "objects/midi/midi_system.h"
 #include "objects/objects.h"
 #include "objects/visual/text_field.h"
+#include "params/remote/remote.h"
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
 #include "patcher/classes/pvar.h"
@@ -191,6 +192,7 @@ void m_obj_init()
     make_object_maker();
     kiv_initclass();
     object_register(sym::nobox, symbol_unique(), sym::kiv->thing);      // so that others can attach to `kiv`
+    kivremote_initclasses();
     loader_init();
     dialogs_init();
     pointer_init();
@@ -295,4 +297,5 @@ void start_up(void (*before_each)(const char* name))
     before_step = before_each;
     take(steps);
     kivapplication_initclass();
+    kivremote_watchsearchpath();
 }

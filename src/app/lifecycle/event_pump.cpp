@@ -29,6 +29,7 @@ namespace {
 
 std::atomic<bool> is_service_pending;
 std::atomic<double> last_service = 0;
+std::atomic<int> service_request = -1;      // the descriptor that wakes the loop, once the timer has been started
 
 // Waits for its period on a thread of its own. There the main thread is only woken; a service that takes longer than the
 // period finds one request waiting, not a heap of them.
@@ -179,10 +180,17 @@ void start_event_timer()
     auto* kiv = sym::kiv->thing;
     int32_t interval = kiv ? object_attr_getlong(kiv, sym::eventinterval) : usual_interval;
     event_timer.reset();
-    event_timer.emplace(wake_descriptor(), std::clamp(interval, 1, longest_interval));
+    service_request = wake_descriptor();
+    event_timer.emplace(service_request, std::clamp(interval, 1, longest_interval));
 }
 
 void stop_event_timer() { event_timer.reset(); }
+
+void request_event_service()
+{
+    if (int wake = service_request; wake >= 0)
+        eventfd_write(wake, 1);
+}
 
 void heed_quit_signals()
 {

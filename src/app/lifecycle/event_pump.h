@@ -5,7 +5,8 @@
 void kivapplication_initclass();      // makes the object "kivapplication", through which others nest and end the loop
 
 void start_event_timer();
-void stop_event_timer();      // no service is asked for afterwards
+void stop_event_timer();           // no service is asked for afterwards
+void request_event_service();      // from any thread: the next service comes at once, not with the timer
 
 void block_quit_signals();      // before any other thread is started, so that they reach the loop
 void heed_quit_signals();       // from now on they ask for the end, in nested loops, too

@@ -1,12 +1,11 @@
-#include <kiv/application.h>
+#include "app/lifecycle/program_info.h"
 
 #include <dlfcn.h>
+#include <kiv/application.h>
 #include <kiv/object.h>
 #include <kiv/window.h>
 
-#include <algorithm>
 #include <fstream>
-#include <iterator>
 #include <string>
 
 #include "core/atoms/known_symbols.h"
@@ -20,15 +19,27 @@ const char* main_get_appfilename() noexcept
     return name.c_str();
 }
 
+const std::vector<std::string>& command_line_words()
+{
+    static const auto words = [] {
+        std::ifstream file("/proc/self/cmdline", std::ios::binary);
+        std::vector<std::string> read;
+        for (std::string word; std::getline(file, word, '\0');)
+            read.push_back(word);
+        return read;
+    }();
+    return words;
+}
+
 const char* main_get_commandline() noexcept
 {
     static const std::string text = [] {
-        std::ifstream arguments("/proc/self/cmdline", std::ios::binary);
-        std::string text(std::istreambuf_iterator<char>(arguments), {});
-        if (!text.empty())
-            text.pop_back();
-        std::replace(text.begin(), text.end(), '\0', ' ');
-        return text;
+        std::string joined;
+        for (auto& word : command_line_words())
+            joined += word + ' ';
+        if (!joined.empty())
+            joined.pop_back();
+        return joined;
     }();
     return text.c_str();
 }

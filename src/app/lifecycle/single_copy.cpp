@@ -5,7 +5,6 @@
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -14,6 +13,7 @@
 
 #include "app/kiv/kiv_object.h"
 #include "files/paths/places.h"
+#include "system/os/local_socket.h"
 
 namespace {
 
@@ -26,45 +26,14 @@ int lock = -1;      // held until the process ends
 int listener = -1;
 void (*take_arguments)(const Arguments& arguments);
 
-// The folder of the socket. It must be this user's own, or another user could read along.
-std::string meeting_folder()
+LocalAddress meeting_address()
 {
-    const char* given = getenv("XDG_RUNTIME_DIR");
-    std::string folder = given && *given == '/' ? given : "/tmp/kivrt-" + std::to_string(getuid());
-    mkdir(folder.c_str(), 0700);
-    struct stat found;
-    bool is_ours =
-        lstat(folder.c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == getuid() && (found.st_mode & 022) == 0;
-    return is_ours ? folder : std::string();
+    char name[40];
+    std::snprintf(name, sizeof name, "kivrt-%zx", std::hash<std::string>()(program_file()));
+    return LocalAddress(name);
 }
-
-struct Address {
-    Address()
-    {
-        char name[40];
-        std::snprintf(name, sizeof name, "/kivrt-%zx", std::hash<std::string>()(program_file()));
-        auto folder = meeting_folder();
-        path = folder + name;
-        socket.sun_family = AF_UNIX;
-        is_good = !folder.empty() && path.size() < sizeof socket.sun_path;
-        if (is_good)
-            path.copy(socket.sun_path, path.size());
-    }
-    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&socket); }
-
-    std::string path;
-    sockaddr_un socket {};
-    bool is_good;
-};
 
 int new_socket(int flags = 0) { return socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | flags, 0); }
-
-bool is_own_user(int connection)
-{
-    ucred peer;
-    socklen_t size = sizeof peer;
-    return getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid();
-}
 
 void set_patience(int connection, std::chrono::milliseconds time)
 {
@@ -90,7 +59,7 @@ Arguments unpacked(std::string_view message)
 }
 
 // False when nobody took the message.
-bool send_to(const Address& address, const std::string& message)
+bool send_to(const LocalAddress& address, const std::string& message)
 {
     int connection = new_socket();
     set_patience(connection, patience);
@@ -125,7 +94,7 @@ void receive(int listener)
 
 std::optional<int> hand_to_running_copy(const Arguments& arguments)
 {
-    Address address;
+    auto address = meeting_address();
     if (!address.is_good)
         return {};
     auto message = packed(arguments);
@@ -170,5 +139,5 @@ void stop_listening()
     juce::LinuxEventLoop::unregisterFdCallback(listener);
     close(listener);
     listener = -1;
-    unlink(Address().path.c_str());
+    unlink(meeting_address().path.c_str());
 }

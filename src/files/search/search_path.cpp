@@ -207,6 +207,7 @@ void path_build(t_pathid path, bool with_subfolders)
     path_list_add(search_paths().search, path);
     if (cache && cache->index.add(path, with_subfolders))
         cache->watch_folders();
+    file_hooks.search_path_changed();
 }
 
 void path_searchlist_remove(t_pathid path, bool with_subfolders)
@@ -219,6 +220,7 @@ void path_searchlist_remove(t_pathid path, bool with_subfolders)
         return;
     cache->index.remove(path, with_subfolders);
     cache->watch_folders();
+    file_hooks.search_path_changed();
 }
 
 void path_buildcache()

@@ -1,0 +1,12 @@
+// The remote-control server, of which a process has at most one. It listens on a port or a pipe, reads each request on the
+// connection's thread, and runs it on the main thread. Freeing it never waits for a client.
+#pragma once
+
+#include <kiv/object.h>
+
+t_object* kivserver_new();      // null when there is one already; it listens after its message "start"
+void kivserver_free();          // frees the server, if there is one
+
+t_symbol* kivserver_remoteurl();      // from any thread; null without a started server
+
+void kivserver_initclass();
