@@ -67,6 +67,7 @@
 #include "ui/input/pointer.h"
 #include "ui/markup/markup.h"
 #include "ui/sound/sound.h"
+#include "ui/sound/sound_file_object.h"
 #include "ui/ui.h"
 
 namespace {
@@ -113,7 +114,7 @@ constexpr Step patcher_steps[] = {
     { "jpatchline_initclass", jpatchline_initclass },
     { "jpatchercontroller_initclass", jpatchercontroller_initclass },
     { "jundo_initclass", jundo_initclass },
-    { "jsoundfile_initclass", not_yet },
+    { "jsoundfile_initclass", jsoundfile_initclass },
     { "localize_init", localize_init },
     { "jnewobj_initclass", jnewobj_initclass },
     { "textfield_initclass", textfield_initclass },

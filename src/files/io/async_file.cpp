@@ -5,12 +5,13 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <array>
 #include <condition_variable>
-#include <deque>
 #include <mutex>
 #include <system_error>
 #include <thread>
 #include <unordered_set>
+#include <utility>
 
 #include "core/base/util.h"
 
@@ -25,6 +26,23 @@ namespace {
 enum Operation : int32_t { READ = 1, WRITE, CLOSE, GET_END, SET_END };
 
 constexpr size_t most_requests = 4096;
+
+// The requests that wait, in memory that is there from the start: the audio thread adds to them.
+class RequestQueue {
+public:
+    size_t size() const { return m_count; }
+    bool empty() const { return m_count == 0; }
+    void push(t_asyncfile_params* request) { m_requests[(m_first + m_count++) % m_requests.size()] = request; }
+    t_asyncfile_params* pop()
+    {
+        --m_count;
+        return m_requests[std::exchange(m_first, (m_first + 1) % m_requests.size())];
+    }
+
+private:
+    std::array<t_asyncfile_params*, most_requests> m_requests;
+    size_t m_first = 0, m_count = 0;
+};
 
 // Runs the requests one after another on a thread of its own, which begins with the first file and ends when the
 // program quits: from then on, every request but those that close a file is refused. A request may outlive its file.
@@ -43,7 +61,7 @@ private:
 
     std::mutex m_lock;
     std::condition_variable m_has_requests, m_has_finished;
-    std::deque<t_asyncfile_params*> m_requests;
+    RequestQueue m_requests;
     std::unordered_set<t_asyncfile*> m_files;
     std::thread m_thread;
     bool m_is_stopping = false, m_has_ended = false;
@@ -120,8 +138,12 @@ int32_t FileThread::run(t_asyncfile_params* request)
         finish(request);
         return 0;
     }
+    // Closing is never refused: it waits until the queue has space, and so for the requests before it.
+    m_has_finished.wait(lock, [this] { return m_requests.size() < most_requests; });
+    if (m_has_ended)
+        return -1;
     request->state = 1;
-    m_requests.push_back(request);
+    m_requests.push(request);
     m_has_requests.notify_one();
     if (waits)
         m_has_finished.wait(lock, [=] { return request->state == 0; });
@@ -137,17 +159,15 @@ void FileThread::serve()
             m_has_ended = true;
             return;
         }
-        auto* request = m_requests.front();
-        m_requests.pop_front();
+        auto* request = m_requests.pop();
         bool waits = request->flags & ASYNCFILE_WAIT;
         request->state = waits ? 2 : 0;
         lock.unlock();
         finish(request);
         lock.lock();
-        if (waits) {
+        if (waits)
             request->state = 0;
-            m_has_finished.notify_all();
-        }
+        m_has_finished.notify_all();
     }
 }
 

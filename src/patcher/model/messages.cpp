@@ -376,6 +376,8 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
 
 // ---- the class ------------------------------------------------------------------------------------------------------
 
+static void set_owner(t_jpatcher* p, t_object* owner) { p->owner = owner; }
+
 void t_jpatcher::set_up()
 {
     kiv::Class<t_jpatcher> c("jpatcher", sym::nobox);
@@ -399,6 +401,7 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::grab_focus>("grabfocus")
         .raw<&t_jpatcher::snap_to_grid>("snaptogrid_notify")
         .raw<&t_jpatcher::get_owner>("getassoc")
+        .raw<set_owner>("setassoc")
         .raw("drag_message", drop_message)
         .raw("drag_attr_attrui", drop_attribute)
         .raw<&t_jpatcher::get_holder>("getvnewobj")

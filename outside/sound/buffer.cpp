@@ -1,0 +1,136 @@
+// The box "buffer~ NAME [ms] [channels]": a sound in memory, under a name. It is changed on the main thread only. Whoever refers to
+// the name (kiv/globalsymbol.h) hears "buffer_modified", and asks its attributes for the rest.
+#include <kiv/deferred.h>
+#include <kiv/dsp.h>
+#include <kiv/filedialog.h>
+#include <kiv/globalsymbol.h>
+#include <kiv/post.h>
+#include <kiv/util.h>
+
+#include <algorithm>
+
+#include "buffer_window.h"
+
+namespace {
+
+class Buffer : public kiv::Object {
+public:
+    static void set_up()
+    {
+        constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+        kiv::Class<Buffer>("buffer~")
+            .on<kiv::on_main_thread<&Buffer::read>>("replace")
+            .on<kiv::on_main_thread<&Buffer::read>>("import")
+            .on<kiv::on_main_thread<&Buffer::write>>("write")
+            .on<kiv::on_main_thread<&Buffer::open>>("open")
+            .raw<&Buffer::show>("dblclick")
+            .raw<&Buffer::assist>("assist")
+            .attribute<&Buffer::m_frames>("frames", read_only)
+            .attribute<&Buffer::m_channels>("channels", read_only)
+            .attribute<&Buffer::m_rate>("samplerate", read_only)
+            .attribute<&Buffer::m_file_type>("filetype", read_only)
+            .attribute<&Buffer::m_file_name>("filename", read_only);
+    }
+
+    static Buffer* create(t_symbol* name, kiv::Optional<double> milliseconds, kiv::Optional<int32_t> channels)
+    {
+        constexpr int32_t most_channels = 64;
+        Sound sound { .channels = std::clamp<int32_t>(channels, 1, most_channels), .rate = sys_getsr() };
+        double frames = milliseconds > 0 ? std::min(milliseconds * sound.rate / 1000, 0x1p40) : 0;
+        if (sound.resize(int64_t(frames)))
+            return kiv::make<Buffer>(name, &sound);
+        object_error(nullptr, "buffer~ %s: out of memory", name->name);
+        return nullptr;
+    }
+
+    // A later buffer takes the name over from an earlier one, but never from an object of another class.
+    Buffer(t_symbol* name, Sound* sound)
+        : m_name(name)
+    {
+        take(std::move(*sound));
+        if (name != sym::empty && (!name->thing || object_class(name->thing) == kiv::class_of<Buffer>))
+            name->thing = this;
+        globalsymbol_bind(this, name->name, 0);
+    }
+
+    void closed()
+    {
+        object_free(m_window);
+        globalsymbol_unbind(this, m_name->name, 0);
+        if (m_name->thing == this)
+            m_name->thing = nullptr;
+    }
+
+private:
+    void take(Sound&& sound)
+    {
+        m_sound = std::move(sound);
+        m_frames = m_sound.frames();
+        m_channels = m_sound.channels;
+        m_rate = float(m_sound.rate);
+        m_file_type = int32_t(m_sound.file_type);
+    }
+
+    // A file that can't be read leaves the buffer as it was.
+    void read(t_symbol*, kiv::Atoms atoms)
+    {
+        char name[2048] = "";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        if (!atoms.empty()) {
+            strncpy_zero(name, atom_getsym(&atoms[0])->name, sizeof name);
+            if (locatefile_extended(name, &path, &type, nullptr, 0) != 0)
+                return object_error(this, "can't find file %s", atom_getsym(&atoms[0])->name);
+        } else if (open_dialog(name, &path, &type, nullptr, 0) != 0 || !object_class(this)) {
+            return;
+        }
+        auto sound = read_sound(name, path);
+        if (!sound)
+            return object_error(this, "can't read %s", name);
+        take(std::move(*sound));
+        m_file_name = gensym(name);
+        if (m_window)
+            m_window->redraw();
+        globalsymbol_notify(this, m_name->name, gensym("buffer_modified"), this);
+    }
+
+    void write(t_symbol*, kiv::Atoms atoms)
+    {
+        char name[2048] = "untitled.wav";
+        t_pathid path = 0;
+        uint32_t type = kiv::file_type("WAVE");
+        if (atoms.empty() && saveas_dialog(name, &path, &type) != 0)
+            return;
+        const char* asked = atoms.empty() ? name : atom_getsym(&atoms[0])->name;
+        if ((!atoms.empty() && path_frompotentialpathname(asked, &path, name) != 0) || !write_sound(m_sound, name, path))
+            object_error(this, "can't write %s", asked);
+    }
+
+    void open(t_symbol*, kiv::Atoms) { show(); }
+    void show()
+    {
+        if (m_window)
+            m_window->show();
+        else
+            m_window = kiv::make<BufferWindow>(m_name, &m_sound, &m_window);
+    }
+
+    void assist(void*, int32_t, int32_t, char* text) { strncpy_zero(text, "replace, write, open", 64); }
+
+    t_symbol* m_name;
+    Sound m_sound;
+    BufferWindow* m_window = nullptr;
+
+    int32_t m_frames, m_channels, m_file_type;
+    float m_rate;
+    t_symbol* m_file_name = sym::empty;
+};
+
+}
+
+int kiv_main(void*)
+{
+    BufferWindow::set_up();
+    Buffer::set_up();
+    return 0;
+}

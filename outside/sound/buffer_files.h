@@ -1,0 +1,24 @@
+// Whole sounds in memory, and their files.
+#pragma once
+
+#include <kiv/path.h>
+
+#include <optional>
+#include <vector>
+
+struct Sound {
+    std::vector<float> samples;      // frame by frame
+    int32_t channels = 1;
+    double rate = 44100;
+    uint32_t file_type = kiv::file_type("WAVE");
+
+    int32_t frames() const { return int32_t(samples.size() / size_t(channels)); }
+
+    // Fills it with zeros; false when that is more than a sound can hold, or than there is memory for.
+    bool resize(int64_t frames);
+};
+
+std::optional<Sound> read_sound(const char* name, t_pathid path);
+
+// The name's ending says the type; without an ending it is WAVE. False when there is no such type, or writing has failed.
+bool write_sound(const Sound& sound, const char* name, t_pathid path);

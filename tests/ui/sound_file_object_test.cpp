@@ -1,0 +1,154 @@
+// The class "jsoundfile", driven as a plug-in drives it.
+#include <gtest/gtest.h>
+#include <kiv/object.h>
+
+#include <cmath>
+
+#include "support/file_tree.h"
+#include "support/sound_files.h"
+#include "support/support.h"
+
+using namespace sound_files;
+using kiv::file_type;
+
+namespace {
+
+using Floats = std::vector<float>;
+using Counts = std::vector<int>;
+
+class SoundFileObject : public testing::Test {
+protected:
+    SoundFileObject()
+    {
+        start_core();
+        x = object_new(sym::nobox, gensym("jsoundfile"));
+    }
+    ~SoundFileObject() override { object_free(x); }
+
+    template<class... Args> int32_t ask(const char* message, Args... args)
+    {
+        return int32_t(object_method(x, gensym(message), args...));
+    }
+    int32_t open(const char* name, int32_t channels = 0, int32_t size = 0)
+    {
+        return ask("open", files.path(""), name, channels, size);
+    }
+    Floats read(int32_t start, int32_t count, int32_t channels)
+    {
+        Floats samples(size_t(count * channels), 9);
+        ask("readfloats", samples.data(), start, count, channels);
+        return samples;
+    }
+    // The first of two channels, as 16-bit values.
+    Counts play(size_t count)
+    {
+        std::vector<double> first(count, 9), second(count, 9);
+        double* outputs[] = { first.data(), second.data() };
+        ask("playsamples", 2, count, outputs);
+        Counts counts;
+        for (double sample : first)
+            counts.push_back(int(std::lround(sample * 32768)));
+        return counts;
+    }
+    void set_speed(double speed) { ask("speed", &speed); }
+
+    FileTree files;
+    void* x;
+};
+
+TEST_F(SoundFileObject, ReadsFramesAndWhatTheHeaderSays)
+{
+    files.write("a.wav", wave(little(0x2000, 2) + little(0x4000, 2), 2, 16, 1, 22050));
+    ASSERT_EQ(open("a.wav"), 0);
+    EXPECT_EQ((Counts { ask("getsr"), ask("getchannelcount"), ask("getlength") }), (Counts { 22050, 2, 1 }));
+    EXPECT_EQ(read(0, 2, 2), (Floats { 0.25, 0.5, 0, 0 }));
+    EXPECT_EQ(read(-1, 2, 1), (Floats { 0, 0.375 }));
+
+    files.write("a.aif", aiff(counting(10, 1, big), 16, aiff_loop(2, 8)));
+    ASSERT_EQ(open("a.aif"), 0);
+    EXPECT_EQ(
+        (Counts { ask("getbasepitch"), ask("getdetune"), ask("gethighvelocity"), ask("getgain"), ask("getsustainloopend") }),
+        (Counts { 60, 253, 126, -6, 9 }));
+
+    files.write("a.bin", little(0x40000000, 4) + little(0x80000000, 4) + "..");
+    EXPECT_EQ(open("a.bin"), -1);
+    EXPECT_EQ(ask("getsr"), 0);
+    ASSERT_EQ(ask("open", 0, (files.name + "/a.bin").c_str(), 0, 0), 0);
+    EXPECT_EQ(uint32_t(ask("getformat")), file_type("DATA"));
+    EXPECT_EQ(read(0, 3, 1), (Floats { 0.5, -1, 0 }));
+}
+
+TEST_F(SoundFileObject, WritesClippedIntegersOrFloatsAndKeepsTheOldFileOnFailure)
+{
+    const Floats samples { 0.5, -0.25, 2, -2 };
+    const struct {
+        const char* name;
+        uint32_t format;
+        int32_t bits;
+        float highest;
+    } cases[] = { { "a.flac", file_type("FLAC"), 0, 1 }, { "a.aif", file_type("AIFF"), 16, 1 },
+        { "a.wav", file_type("WAVE"), 32, 2 } };
+    EXPECT_EQ(ask("writefloats", samples.data(), 2, 2, 0), -1);
+    ask("sr", 48000.0);
+    for (auto& c : cases) {
+        open(c.name);
+        ask("format", c.format);
+        ASSERT_EQ(ask("writefloats", samples.data(), 2, 2, c.bits), 0);
+        ASSERT_EQ(open(c.name), 0);
+        EXPECT_EQ(ask("getsr"), 48000);
+        Floats wanted { 0.5, -0.25, c.highest, -c.highest }, got = read(0, 2, 2);
+        for (size_t i = 0; i < wanted.size(); ++i)
+            EXPECT_NEAR(got[i], wanted[i], 1e-4) << c.name;
+    }
+    auto before = files.read("a.wav");
+    EXPECT_EQ(ask("writefloats", samples.data(), 2, 2, 13), -1);
+    ask("format", file_type("DATA"));
+    EXPECT_EQ(ask("writefloats", samples.data(), 2, 2, 16), -1);
+    EXPECT_EQ(posted(), std::vector<std::string> { "jsoundfile_writefloats: bogus format specified" });
+    EXPECT_EQ(files.read("a.wav"), before);
+}
+
+TEST_F(SoundFileObject, PlaysBothWaysWithoutGapsAndReportsItsEndOnce)
+{
+    constexpr int length = 60000;
+    files.write("a.wav", wave(counting(length, 3), 3));
+    ASSERT_EQ(open("a.wav", 3, 4096), 0);      // more channels than the caller has
+    int ends = 0;
+    ask(
+        "setcallback", &ends, +[](void* count) { ++*static_cast<int*>(count); });
+    auto counts = [](int first, int step, int count) {
+        Counts values;
+        for (int i = 0; i < count; ++i)
+            values.push_back(count_at((first + i * step + length) % length));
+        return values;
+    };
+    ask("start");
+    EXPECT_EQ(play(length), counts(0, 1, length));
+    EXPECT_EQ(play(64), Counts(64));
+    EXPECT_EQ(ends, 1);
+
+    ask("loop", 1);
+    set_speed(-1);
+    ask("start");
+    EXPECT_EQ(play(length + 100), counts(length - 1, -1, length + 100));
+    set_speed(1);
+    auto turned = play(64);
+    EXPECT_EQ(turned[11] - turned[10], 1);
+    ask("stop");
+    EXPECT_EQ(play(64).back(), 0);
+    EXPECT_EQ(ends, 1);
+
+    ask("loop", 0);
+    set_speed(-1);
+    ask("resume");
+    EXPECT_EQ(play(length).back(), 0);
+    EXPECT_EQ(ends, 2);
+
+    files.write("empty.wav", wave(""));
+    ASSERT_EQ(open("empty.wav", 1, 512), 0);
+    ask("loop", 1);
+    ask("start");
+    EXPECT_EQ(play(8), Counts(8));
+}
+
+}
