@@ -2,10 +2,11 @@
 // lets go of its device, so that other programs can have it.
 #include <kiv/memory.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <optional>
-#include <string>
+#include <utility>
 #include <vector>
 
 #include "boxes.h"

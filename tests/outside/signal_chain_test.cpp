@@ -8,13 +8,13 @@
 #include <kiv/queue.h>
 #include <kiv/scheduler.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
 #include <numbers>
-#include <numeric>
 #include <thread>
 #include <utility>
 
@@ -376,6 +376,9 @@ TEST_F(Signals, BoxesAndCordsComeAndGoWhileAudioRuns)
             milf_idle();
         free(next);
     }
+    double load = 0;
+    object_method(sym::dsp->thing, gensym("getcpuload"), &load);
+    EXPECT_GT(load, 0);
     dsp("stop");
     EXPECT_EQ(witness->breaks, 0);
     EXPECT_EQ(Minus::late_calls, 0);
