@@ -46,6 +46,21 @@ std::string patcher_with(Program& program, const std::string& source)
 // A text runs as messages only when its first one is for `kiv`.
 void send(Program& program, const std::string& messages) { program.send("kiv setmirrortoconsole 1; " + messages); }
 
+constexpr int longer_than_ring = 4 * period;      // the player's ring holds 120960 such frames
+
+TEST_F(SoundDevices, AFileArrivesUnbrokenThroughTheCard)
+{
+    FifoCard card;
+    Program program;
+    card.plug_into(program);
+    auto file = program.home.write("saw.wav", wave_file(saw(longer_than_ring)));
+    program.start({ patcher_with(program, "wendle32~ 2") });
+    send(program, "dsp buffersize 300; source open " + file + "; source 1; dsp start; dsp drivers;");
+    program.wait_for_line("ALSA: Integer card");
+    EXPECT_EQ(first_difference(card.wait_for_samples(2 * longer_than_ring), saw(longer_than_ring)), -1);
+    EXPECT_EQ(program.quit(), 0);
+}
+
 TEST_F(SoundDevices, WhatTheCardRecordsComesOutAgain)
 {
     for (std::string setting : { "buffersize 512", "buffersize 300", "device \"Integer card\"" }) {
@@ -59,6 +74,28 @@ TEST_F(SoundDevices, WhatTheCardRecordsComesOutAgain)
         EXPECT_EQ(first_difference(played, saw(10000, first), 1e-6f), -1) << setting;
         EXPECT_EQ(program.quit(), 0);
     }
+}
+
+TEST_F(SoundDevices, AFileArrivesUnbrokenThroughJackUntilTheServerEnds)
+{
+    JackServer server;
+    Program program;
+    server.plug_into(program);
+    auto file = program.home.write("saw.wav", wave_file(saw(longer_than_ring)));
+    program.start({ patcher_with(program, "wendle32~ 2") });
+    send(program, "dsp drivername JACK; source open " + file + "; source loop 1; source 1; dsp start; dsp status;");
+    program.wait_for_line("audio on, driver JACK, 44100 Hz");
+    auto recorded = server.record(4);
+    ASSERT_GT(recorded.size(), 2u * longer_than_ring + 8192);
+    recorded.erase(recorded.begin(), recorded.begin() + 8192);      // the recorder joins its ports one by one
+    int first = int(std::lround(recorded[0] * 32768)) - 1;
+    EXPECT_EQ(first_difference(recorded, saw(int(recorded.size() / 2), first), 1e-6f), -1);
+
+    server.stop();
+    program.wait_for_line("the driver JACK can't open the default device");
+    send(program, "dsp status;");
+    program.wait_for_line("audio off");
+    EXPECT_EQ(program.quit(), 0);
 }
 
 TEST_F(SoundDevices, AMissingDeviceCostsOneLine)

@@ -9,7 +9,8 @@
 #include <chrono>
 #include <csignal>
 #include <cstdint>
-#include <cstring>
+#include <filesystem>
+#include <string_view>
 
 #include "desktop/harness/waiting.h"
 
@@ -120,6 +121,8 @@ void JackServer::stop()
     m_server->signal(SIGTERM);      // so that it removes its shared memory
     m_server->wait();
     m_server.reset();
+    std::error_code ignored;      // a client that outlives its server leaves its semaphore behind
+    std::filesystem::remove("/dev/shm/jack_sem." + std::to_string(getuid()) + '_' + m_name + "_KivRT", ignored);
 }
 
 Samples JackServer::record(int seconds) const
