@@ -190,6 +190,20 @@ TEST_F(SketchTest, PixelsLieInOrderWithWhatGlDraws)
     EXPECT_EQ(sketch.pixel(90, 50).substr(6), "7f");
 }
 
+TEST_F(SketchTest, ThousandsOfPointsKeepTheirOrderAmongOtherMessages)
+{
+    Driven sketch("sketch", "40 40");
+    sketch.send("fsaa 0, glloadidentity, glmatrixmode projection, glloadidentity, gluortho2d -0.5 39.5 39.5 -0.5, setpixel 0 0");
+    for (int i = 0; i < 1600; i++)
+        sketch.send("glcolor " + std::to_string(i % 2) + " 0 0, point " + std::to_string(i % 40) + " " + std::to_string(i / 40));
+    sketch.send("glcolor 0 0 1, point 39 38, gltranslate 1 0 0, point 0 0, setpixel 38 38 0 1 0");
+    EXPECT_EQ(sketch.pixel(1, 0), blue);
+    EXPECT_EQ(sketch.pixel(38, 38), green);
+    EXPECT_EQ(sketch.pixel(39, 38), blue);
+    for (int i = 2; i < 1558; i++)
+        ASSERT_EQ(sketch.pixel(i % 40, i / 40), i % 2 ? red : black) << i;
+}
+
 TEST_F(SketchTest, MovingPixelsIgnoresAndKeepsTheCallersGlState)
 {
     Driven sketch("sketch", "");

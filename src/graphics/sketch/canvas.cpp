@@ -256,6 +256,9 @@ void Canvas::begin_drawing()
 {
     if (m_seen_tiles.is_empty())
         return;
+    CurrentContext current(context());
+    if (!current)
+        return;
     if (m_shadow)
         find_outside_writes();
     move_tiles(m_seen_tiles, Tile::bitmap_is_newer, &Canvas::upload);

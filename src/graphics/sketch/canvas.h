@@ -27,8 +27,9 @@ public:
     Bitmap& hand_out();
     bool is_handed_out() const { return m_shadow != nullptr; }
 
-    // These three need the context to be current.
     void begin_drawing();      // before any GL call that draws
+
+    // These two need the context to be current.
     void clear(GLbitfield buffers);
     float depth_at(int64_t x, int64_t row_from_bottom) const;      // 0 outside, and without a depth buffer
 

@@ -35,7 +35,7 @@ void finish(Sketch& x, Arguments)
 template<void (*command)(const GLfloat*)> void add_values(Sketch& x, const std::array<float, 4>& values)
 {
     if (x.canvas)
-        x.primitive.add(*x.canvas, { [](auto& c) { command(c.values.data()); }, values });
+        x.primitive.add(*x.canvas, { [](auto& c) { command(c.values.data()); }, { values[0], values[1], values[2], values[3] } });
 }
 
 void vertex(Sketch& x, Arguments a)
@@ -69,8 +69,8 @@ GLenum material_parameter(Arguments a) { return choose(materials, a, 1, GL_AMBIE
 
 void material(Sketch& x, Arguments a)
 {
-    auto call = [](const VertexCall& c) { glMaterialfv(c.face, c.parameter, c.values.data()); };
-    x.primitive.add(*x.canvas, { call, a.from(2).numbers<4>(), face(a), material_parameter(a) });
+    auto call = [](const GlCall& c) { glMaterialfv(c.face, c.parameter, c.values.data()); };
+    x.primitive.add(*x.canvas, { call, a.from(2).numbers<6>(), face(a), material_parameter(a) });
 }
 
 void clear(Sketch& x, Arguments a) { x.canvas->clear(choose(buffers, a, 0, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT)); }

@@ -83,6 +83,16 @@ std::unique_ptr<GlContext> GlContext::create()
 
 GlContext::~GlContext() { eglDestroyContext(display(), m_handle); }
 
+void GlContext::defer(const GlCall& call)
+{
+    constexpr size_t most_deferred = 1024;
+    m_deferred.push_back(call);
+    if (m_deferred.size() < most_deferred)
+        return;
+    CurrentContext current(this);
+    m_deferred.clear();      // also when another thread holds the context
+}
+
 CurrentContext::CurrentContext(GlContext* context, OpenPrimitive open_primitive)
 {
     nesting++;
@@ -104,6 +114,9 @@ CurrentContext::CurrentContext(GlContext* context, OpenPrimitive open_primitive)
     m_is_current = true;
     if (open_primitive == END_PRIMITIVE && std::exchange(context->is_inside_primitive, false))
         glEnd();
+    for (auto& deferred : context->m_deferred)
+        deferred.call(deferred);
+    context->m_deferred.clear();
 }
 
 CurrentContext::~CurrentContext()

@@ -7,7 +7,16 @@
 #include <GL/gl.h>
 #include <GL/glu.h>
 
+#include <array>
 #include <memory>
+#include <vector>
+
+// A GL call that is kept for later, with its arguments.
+struct GlCall {
+    void (*call)(const GlCall& c);
+    std::array<float, 6> values;
+    GLenum face = 0, parameter = 0;      // of a material
+};
 
 class GlContext {
 public:
@@ -15,6 +24,9 @@ public:
     ~GlContext();
     GlContext(const GlContext&) = delete;
     GlContext& operator=(const GlContext&) = delete;
+
+    // Makes the call when the context is next taken, which costs several times as much as a line does.
+    void defer(const GlCall& call);
 
     // Set while a glBegin was left open for a plug-in's own vertices. Nearly every other call would fail there.
     bool is_inside_primitive = false;
@@ -27,6 +39,7 @@ private:
     }
 
     EGLContext m_handle;
+    std::vector<GlCall> m_deferred;
 };
 
 // Makes a context current while it lives, and then again what was current before. False without a context, or when another

@@ -6,12 +6,12 @@ void Primitive::begin(Canvas& canvas, GLenum mode)
     m_mode = mode;
 }
 
-void Primitive::add(Canvas& canvas, const VertexCall& call)
+void Primitive::add(Canvas& canvas, const GlCall& call)
 {
     if (is_open())
         m_calls.push_back(call);
-    else if (CurrentContext current { canvas.context() })
-        call.call(call);
+    else if (canvas.context())
+        canvas.context()->defer(call);
 }
 
 void Primitive::send(Canvas& canvas)

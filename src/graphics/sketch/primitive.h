@@ -7,19 +7,12 @@
 
 #include "graphics/sketch/canvas.h"
 
-// One of the GL calls that are allowed inside a primitive.
-struct VertexCall {
-    void (*call)(const VertexCall& c);
-    std::array<float, 4> values;
-    GLenum face = 0, parameter = 0;      // of a material
-};
-
 class Primitive {
 public:
     bool is_open() const { return m_mode.has_value(); }
 
     void begin(Canvas& canvas, GLenum mode);
-    void add(Canvas& canvas, const VertexCall& call);      // made at once when no primitive is open
+    void add(Canvas& canvas, const GlCall& call);      // goes to the context when no primitive is open
     void end(Canvas& canvas);
 
     // Sends what is held and leaves OpenGL inside the primitive, so that a plug-in can add vertices of its own.
@@ -29,5 +22,5 @@ public:
 
 private:
     std::optional<GLenum> m_mode;
-    std::vector<VertexCall> m_calls;
+    std::vector<GlCall> m_calls;
 };

@@ -14,21 +14,35 @@ Vector operator*(float factor, const Vector& a) { return { factor * a[0], factor
 
 Vector point_in(Arguments a, size_t index) { return a.from(index * 3).numbers<3>(); }
 
+// Points and lines come by the thousand, so they don't take the context each for itself.
+void defer_drawing(Sketch& x, const GlCall& call)
+{
+    if (!x.context())
+        return;
+    x.primitive.end(*x.canvas);
+    x.canvas->begin_drawing();
+    x.context()->defer(call);
+}
+
+template<GLenum mode> void send_points(const GlCall& c)
+{
+    glBegin(mode);
+    glVertex3fv(&c.values[0]);
+    if (mode == GL_LINES)
+        glVertex3fv(&c.values[3]);
+    glEnd();
+}
+
 void draw_point(Sketch& x, Arguments a)
 {
     x.pen = point_in(a, 0);
-    glBegin(GL_POINTS);
-    glVertex3fv(x.pen.data());
-    glEnd();
+    defer_drawing(x, { send_points<GL_POINTS>, { x.pen[0], x.pen[1], x.pen[2] } });
 }
 
 void draw_line(Sketch& x, Vector from, Vector to)
 {
-    glBegin(GL_LINES);
-    glVertex3fv(from.data());
-    glVertex3fv(to.data());
-    glEnd();
     x.pen = to;
+    defer_drawing(x, { send_points<GL_LINES>, { from[0], from[1], from[2], to[0], to[1], to[2] } });
 }
 
 // The normal of the turn that an outline takes at a corner; (0, 0, 0) where it goes straight on.
@@ -323,10 +337,10 @@ constexpr SketchMessage messages[] = {
         } },
     { "shapeprim", nothing,
         [](Sketch& x, Arguments a) { x.shape_primitive = choose(keywords::primitives, a, 0, GL_QUAD_STRIP); } },
-    { "point", drawing, draw_point },
-    { "line", drawing, [](Sketch& x, Arguments a) { draw_line(x, x.pen, x.pen + point_in(a, 0)); } },
-    { "lineto", drawing, [](Sketch& x, Arguments a) { draw_line(x, x.pen, point_in(a, 0)); } },
-    { "linesegment", drawing, [](Sketch& x, Arguments a) { draw_line(x, point_in(a, 0), point_in(a, 1)); } },
+    { "point", nothing, draw_point },
+    { "line", nothing, [](Sketch& x, Arguments a) { draw_line(x, x.pen, x.pen + point_in(a, 0)); } },
+    { "lineto", nothing, [](Sketch& x, Arguments a) { draw_line(x, x.pen, point_in(a, 0)); } },
+    { "linesegment", nothing, [](Sketch& x, Arguments a) { draw_line(x, point_in(a, 0), point_in(a, 1)); } },
     { "tri", drawing, draw_face<3, GL_TRIANGLES> },
     { "frametri", drawing, draw_face<3, GL_LINE_LOOP> },
     { "quad", drawing, draw_face<4, GL_QUADS> },
