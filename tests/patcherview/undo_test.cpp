@@ -22,6 +22,7 @@
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
+#include "support/patcher_text.h"
 #include "support/support.h"
 
 namespace {
@@ -79,35 +80,7 @@ protected:
     static t_object* o(t_jbox* b) { return b; }
     static t_symbol* s(const char* text) { return gensym(text); }
 
-    // The document, with its cords in the order of the alphabet: which of them was made first means nothing.
-    std::string document() { return document_of(patcher); }
-    static std::string document_of(t_jpatcher* p)
-    {
-        auto* d = dictionary_new();
-        p->write_boxes(d, p->boxes());
-        auto text = json(d);
-        std::vector<std::string> cords;
-        for (auto* l : p->lines()) {
-            auto* cord = dictionary_new();
-            l->write(cord);
-            cords.push_back(json(cord));
-            object_free(cord);
-        }
-        std::sort(cords.begin(), cords.end());
-        for (auto& cord : cords)
-            text += cord;
-        jpatcher_appenddependencies(p, d);
-        object_free(d);
-        return text;
-    }
-    static std::string json(t_dictionary* d)
-    {
-        auto* writer = jsonwriter_new();
-        jsonwriter_writedictionary(writer, d);
-        auto text = writer->text;
-        object_free(writer);
-        return text;
-    }
+    std::string document() { return contents_as_text(patcher); }
 
     t_jpatcher* patcher;
     t_jpatchercontroller* controller;

@@ -1,4 +1,5 @@
 // What the user does to a box, as messages to its object.
+#include <kiv/charset.h>
 #include <kiv/preferences.h>
 #include <kiv/usergesture.h>
 
@@ -263,8 +264,12 @@ juce::String BoxComponent::getTooltip()
 static std::vector<t_atom> atoms_from(const juce::StringArray& files)
 {
     std::vector<t_atom> atoms;
-    for (auto& file : files)
-        atoms.push_back(as_atom(gensym(file.toRawUTF8())));
+    for (auto& file : files) {
+        char* composed = nullptr;      // stays null where the name needs no change
+        charset_utf8normalize(file.toRawUTF8(), int32_t(file.getNumBytesAsUTF8()), nullptr, &composed);
+        atoms.push_back(as_atom(gensym(composed ? composed : file.toRawUTF8())));
+        sysmem_freeptr(composed);
+    }
     return atoms;
 }
 

@@ -333,7 +333,7 @@ t_jsurface* get_zoomed_image(View* v, t_rect* area, double zoom)
 t_jsurface* get_image(View* v, t_rect* area) { return get_zoomed_image(v, area, 1); }
 
 t_object* subpatcher(View* v, int32_t index) { return index == 0 ? v->patcher : nullptr; }
-int32_t forbid_close(View*) { return 0; }
+int32_t forbid_close(View* v) { return v->patcher->view_count() < 2 ? jpatcher_check_debuggeruse(v->patcher) : 0; }
 
 // A window with tabs is closed by its first view.
 void close_window(View* v)

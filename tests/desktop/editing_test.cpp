@@ -1,0 +1,128 @@
+// Moving, resizing, copying and joining boxes with the real pointer and keys. The results are read from the clipboard.
+#include <regex>
+
+#include "desktop/desktop.h"
+
+using namespace desktop;
+
+namespace {
+
+class EditingByHand : public DesktopTest {
+protected:
+    void open(int locked)
+    {
+        program.start({ program.home.write("work.kivpat", R"({"patcher": {"defrect": [100, 100, 600, 400], "locked": )"
+                + std::to_string(locked) + R"(, "boxes": [
+            {"box": {"kivclass": "slider", "id": "a", "patching_rect": [50, 50, 100, 40]}},
+            {"box": {"kivclass": "newobj", "id": "b", "text": "pack 0 0", "patching_rect": [300, 250, 100, 22]}}],
+            "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})") });
+        work = window("work");
+        work.wait_until_drawn();
+    }
+
+    // A point of the canvas.
+    Point at(int x, int y) const { return work.at(x, y) + origin; }
+
+    // The rectangles of all boxes, then the inlets that the cords enter.
+    std::string contents()
+    {
+        click(at(550, 20));
+        key("ctrl+a");
+        key("ctrl+c");
+        auto text = std::regex_replace(clipboard(), std::regex(R"(\s|\.0*(?!\d))"), "");
+        click(at(550, 60));
+        std::regex wanted(R"x("patching_rect":\[(.*?)\]|"destination":\[".*?",(\d+)\])x");
+        std::string found;
+        for (std::sregex_iterator match(text.begin(), text.end(), wanted), end; match != end; ++match)
+            found += (*match)[1].matched ? (*match)[1].str() + ' ' : '>' + (*match)[2].str();
+        return found;
+    }
+
+    Program program;
+    Window work {};
+    Point origin { 0, 24 };      // below the menu bar
+};
+
+TEST_F(EditingByHand, EachGestureIsExactAndOneStepToUndo)
+{
+    open(0);
+    std::vector<std::string> states { contents() };
+    EXPECT_EQ(states[0], "50,50,100,40 300,250,100,22 >0");
+    auto expect = [&](const char* wanted) { EXPECT_EQ(states.emplace_back(contents()), wanted); };
+
+    move(at(100, 60));
+    press();
+    drag_to(at(353, 80));
+    work.wait_until_drawn();
+    keep_picture("editing-guides");
+    release();
+    expect("300,70,100,40 300,250,100,22 >0");
+
+    click(at(350, 80));
+    key("Left");
+    expect("299,70,100,40 300,250,100,22 >0");
+
+    move(at(395, 103));
+    move(at(396, 104));
+    keep_picture("editing-sizing-handle");
+    drag(at(396, 104), at(436, 124));
+    expect("299,70,140,60 300,250,100,22 >0");
+
+    click(at(309, 200));
+    work.wait_until_drawn();
+    move(at(309, 243));
+    keep_picture("editing-cord-handles");
+    press();
+    drag_to(at(388, 245));
+    work.wait_until_drawn();
+    keep_picture("editing-cord-drag");
+    release();
+    expect("299,70,140,60 300,250,100,22 >1");
+
+    drag(at(350, 260), at(150, 330), "alt");
+    expect("100,320,100,22 299,70,140,60 300,250,100,22 >1");
+
+    for (size_t i = states.size() - 1; i-- > 0;) {
+        key("ctrl+z");
+        EXPECT_EQ(contents(), states[i]);
+    }
+}
+
+TEST_F(EditingByHand, KeysMakeBoxesThatCanBeJoinedAndPlayed)
+{
+    program.start({ example("scratch.kivpat") });
+    work = window("scratch");
+    work.wait_until_drawn();
+    int x = 40;
+    for (auto* letter : { "b", "t", "i", "f" }) {
+        move(at(x, 150 + x));
+        key(letter);
+        x += 80;
+    }
+    drag(at(49, 209), at(129, 271));
+    click(at(600, 400));
+    work.wait_until_drawn();
+    Area toggle { at(120, 274).x, at(120, 274).y, 20, 16 };
+    auto before = picture(toggle);
+    click(at(50, 200), "ctrl");
+    EXPECT_TRUE(eventually([&] { return picture(toggle) != before; }));
+    drag(at(20, 130), at(400, 470), "ctrl");
+    work.wait_until_drawn();
+    keep_picture("editing-scratch");
+}
+
+TEST_F(EditingByHand, ALockedPatcherTakesNoEdits)
+{
+    open(1);
+    Area all { at(0, 0).x, at(0, 0).y, 580, 350 };
+    auto before = picture(all);
+    drag(at(350, 260), at(150, 330));
+    drag(at(20, 200), at(500, 330));
+    key("t");
+    key("ctrl+a");
+    key("Delete");
+    work.wait_until_drawn();
+    EXPECT_TRUE(picture(all) == before);
+}
+
+}
