@@ -11,8 +11,8 @@ class EditingByHand : public DesktopTest {
 protected:
     void open(int locked)
     {
-        program.start({ program.home.write("work.kivpat", R"({"patcher": {"defrect": [100, 100, 600, 400], "locked": )"
-                + std::to_string(locked) + R"(, "boxes": [
+        program.start({ program.home.write("work.kivpat",
+            R"({"patcher": {"defrect": [100, 100, 600, 400], "locked": )" + std::to_string(locked) + R"(, "boxes": [
             {"box": {"kivclass": "slider", "id": "a", "patching_rect": [50, 50, 100, 40]}},
             {"box": {"kivclass": "newobj", "id": "b", "text": "pack 0 0", "patching_rect": [300, 250, 100, 22]}}],
             "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})") });
@@ -26,11 +26,11 @@ protected:
     // The rectangles of all boxes, then the inlets that the cords enter.
     std::string contents()
     {
-        click(at(550, 20));
+        click(at(580, 150));
         key("ctrl+a");
         key("ctrl+c");
         auto text = std::regex_replace(clipboard(), std::regex(R"(\s|\.0*(?!\d))"), "");
-        click(at(550, 60));
+        click(at(580, 190));
         std::regex wanted(R"x("patching_rect":\[(.*?)\]|"destination":\[".*?",(\d+)\])x");
         std::string found;
         for (std::sregex_iterator match(text.begin(), text.end(), wanted), end; match != end; ++match)
@@ -99,8 +99,9 @@ TEST_F(EditingByHand, KeysMakeBoxesThatCanBeJoinedAndPlayed)
         key(letter);
         x += 80;
     }
-    drag(at(49, 209), at(129, 271));
-    click(at(600, 400));
+    drag(at(49, 213), at(129, 271));
+    auto made = contents();
+    EXPECT_TRUE(std::regex_search(made, std::regex(R"(^280,430,\S+ 200,350,\S+ 120,270,\S+ 40,190,\S+ .*>0$)"))) << made;
     work.wait_until_drawn();
     Area toggle { at(120, 274).x, at(120, 274).y, 20, 16 };
     auto before = picture(toggle);

@@ -122,14 +122,20 @@ protected:
     }
     static t_pt inlet(t_jbox* b, int index) { return port(b, index, false); }
     static t_pt outlet(t_jbox* b, int index) { return port(b, index, true); }
-    static t_pt body(t_jbox* b, double dx = 0, double dy = 0) { return { b->patching_rect.x + 20 + dx, b->patching_rect.y + 10 + dy }; }
+    static t_pt body(t_jbox* b, double dx = 0, double dy = 0)
+    {
+        return { b->patching_rect.x + 20 + dx, b->patching_rect.y + 10 + dy };
+    }
     static t_pt along(t_jpatchline* l, double from_end)
     {
         t_pt a = l->points().end()[-2], z = l->end();
         double share = from_end / std::hypot(a.x - z.x, a.y - z.y);
         return { z.x + (a.x - z.x) * share, z.y + (a.y - z.y) * share };
     }
-    static std::string text(t_rect r) { return (std::ostringstream() << r.x << ' ' << r.y << ' ' << r.width << ' ' << r.height).str(); }
+    static std::string text(t_rect r)
+    {
+        return (std::ostringstream() << r.x << ' ' << r.y << ' ' << r.width << ' ' << r.height).str();
+    }
     static std::string rect(t_jbox* b) { return text(b->patching_rect); }
 
     // Each cord as "outlet>inlet", with the left edge of the box that it enters.
@@ -481,8 +487,9 @@ TEST_F(ByHand, KeysMoveSelectDeleteAndInsert)
 TEST_F(ByHand, InletsAskForTheQuickReference)
 {
     auto* a = part(50, 50);
-    auto usual = std::exchange(patcherview_hooks.show_quickref,
-        [](t_jbox*, t_object*, int32_t inlet, int32_t flags) { heard += std::to_string(inlet) + ':' + std::to_string(flags) + ' '; });
+    auto usual = std::exchange(patcherview_hooks.show_quickref, [](t_jbox*, t_object*, int32_t inlet, int32_t flags) {
+        heard += std::to_string(inlet) + ':' + std::to_string(flags) + ' ';
+    });
     hand->click(inlet(a, 1));
     hand->click(inlet(a, 2), Hand::right | Hand::alt);
     hand->drag(inlet(a, 3), { 300, 300 });

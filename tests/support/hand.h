@@ -73,8 +73,8 @@ private:
             return;
         auto pixel = m_canvas->canvasToComponentPoint(m_place, *c).toFloat();
         auto now = juce::Time::getCurrentTime();
-        (c->*handler)({ juce::Desktop::getInstance().getMainMouseSource(), pixel, modifiers, 0, 0, 0, 0, 0, c, c, now, pixel, now, 1,
-            false });
+        (c->*handler)({ juce::Desktop::getInstance().getMainMouseSource(), pixel, modifiers, 0, 0, 0, 0, 0, c, c, now, pixel, now,
+            1, false });
     }
 
     juce::Component::SafePointer<PatcherComponent> m_canvas;

@@ -56,7 +56,8 @@ private:
 
     t_jbox* make_box(int x, int y)
     {
-        auto text = "@kivclass newobj @text \"pack 0 0 0\" @patching_rect " + std::to_string(x) + ' ' + std::to_string(y) + " 80 22";
+        auto text =
+            "@kivclass newobj @text \"pack 0 0 0\" @patching_rect " + std::to_string(x) + ' ' + std::to_string(y) + " 80 22";
         return static_cast<t_jbox*>(newobject_sprintf(m_patcher, "%s", text.c_str()));
     }
 
@@ -74,8 +75,8 @@ private:
         if (boxes.empty() || x % 4 == 0)
             return { double(x), double(y) };
         t_rect r = boxes[y % boxes.size()]->patching_rect;
-        const t_pt offsets[] { { 9, 1 }, { r.width / 2, 1 }, { 9, r.height - 1 }, { 25, 10 }, { 25, 10 }, { r.width - 3, r.height - 6 },
-            { 9, -7 }, { 10, r.height + 7 } };
+        const t_pt offsets[] { { 9, 1 }, { r.width / 2, 1 }, { 9, r.height - 1 }, { 25, 10 }, { 25, 10 },
+            { r.width - 3, r.height - 6 }, { 9, -7 }, { 10, r.height + 7 } };
         t_pt offset = offsets[x / 4 % std::size(offsets)];
         return { r.x + offset.x, r.y + offset.y };
     }
@@ -83,7 +84,8 @@ private:
     void step(Hand& hand, uint8_t action, uint8_t detail, uint8_t x, uint8_t y)
     {
         using juce::KeyPress;
-        const int key_codes[] { KeyPress::leftKey, KeyPress::downKey, KeyPress::deleteKey, KeyPress::escapeKey, KeyPress::tabKey };
+        const int key_codes[] { KeyPress::leftKey, KeyPress::downKey, KeyPress::deleteKey, KeyPress::escapeKey,
+            KeyPress::tabKey };
         t_symbol* const commands[] { sym::undo, sym::redo, sym::dup, sym::selectall };
         int keys = detail < 128 ? 0 : detail & (Hand::shift | Hand::ctrl | Hand::alt);
         t_atom unread;
