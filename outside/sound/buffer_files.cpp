@@ -59,6 +59,14 @@ std::optional<Sound> read_plain(const char* name, t_pathid path, const t_sndfile
     return sound;
 }
 
+// A header may promise more than any file of that size holds: even silence takes a byte for every few thousand frames.
+bool can_hold(const char* name, t_pathid path, int64_t frames)
+{
+    constexpr int64_t most_frames_in_byte = 8192;
+    int32_t size = 0;
+    return path_getfilesize(name, path, &size) != 0 || size < 0 || frames <= size * most_frames_in_byte;
+}
+
 // FLAC and Ogg Vorbis, by what is in the file.
 std::optional<Sound> read_packed(const char* name, t_pathid path)
 {
@@ -69,7 +77,8 @@ std::optional<Sound> read_packed(const char* name, t_pathid path)
     if (!decoder || int32_t(ask("open", is_on_disk ? 0 : path, is_on_disk ? full_name : name, 0, 0)) != 0)
         return {};
     Sound sound { {}, int32_t(ask("getchannelcount")), double(ask("getsr")), uint32_t(ask("getformat")) };
-    if (sound.file_type == file_type("DATA") || sound.rate <= 0 || !sound.resize(ask("getlength")))
+    if (sound.file_type == file_type("DATA") || sound.rate <= 0 || !can_hold(name, path, ask("getlength"))
+        || !sound.resize(ask("getlength")))
         return {};
     int32_t step = std::max(block_size / sound.channels, 1);
     for (int32_t left = sound.frames(); left > 0; left -= step) {

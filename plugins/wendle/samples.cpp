@@ -116,30 +116,68 @@ template<class Coding> void pick(const SampleRun& run, int32_t channels, int32_t
     }
 }
 
-// The places are worked out once for all channels, a block at a time.
+// Where a block of outputs lies between the frames: worked out once for all channels.
+struct Places {
+    static constexpr int32_t most = 64;
+
+    Places(const SampleRun& run, int32_t first)
+        : count(std::min(most, run.count - first))
+    {
+        for (int32_t i = 0; i < count; ++i) {
+            double place = run.place(first + i);
+            auto frame = int32_t(place);
+            auto rest = float(place - frame);
+            int32_t is_before = rest < 0;
+            frames[i] = frame - is_before;
+            weights[i] = rest + float(is_before);
+        }
+    }
+
+    int32_t count;
+    int32_t frames[most];
+    float weights[most];      // of the frame behind
+};
+
+// Only the wide codings hold infinities, which a weight of 0 would turn into NaN.
+template<class Coding> float blend(const uint8_t* first, const uint8_t* second, float weight)
+{
+    float a = Coding::read(first), b = Coding::read(second);
+    return Coding::size >= 4 && weight == 0 ? a : (1 - weight) * a + weight * b;
+}
+
+template<class Coding> void interpolate_channel(const Places& places, const uint8_t* in, ptrdiff_t stride, float* __restrict out)
+{
+    for (int32_t i = 0; i < places.count; ++i)
+        out[i] = blend<Coding>(in + places.frames[i] * stride, in + (places.frames[i] + 1) * stride, places.weights[i]);
+}
+
+// The pairs of frames are first laid side by side, so that the arithmetic can use vector instructions.
+template<class Coding>
+void interpolate_stereo(const Places& places, const uint8_t* in, float* __restrict left, float* __restrict right)
+{
+    constexpr ptrdiff_t size = Coding::size, stride = 2 * size;
+    uint8_t pairs[Places::most * 2 * stride];
+    for (ptrdiff_t i = 0; i < places.count; ++i)
+        std::memcpy(pairs + i * 2 * stride, in + places.frames[i] * stride, 2 * stride);
+    for (ptrdiff_t i = 0; i < places.count; ++i) {
+        auto* pair = pairs + i * 2 * stride;
+        left[i] = blend<Coding>(pair, pair + stride, places.weights[i]);
+        right[i] = blend<Coding>(pair + size, pair + stride + size, places.weights[i]);
+    }
+}
+
 template<class Coding>
 void interpolate(const SampleRun& run, int32_t channels, int32_t wanted, float* const* outputs, int32_t offset)
 {
-    constexpr int32_t block = 64;
-    ptrdiff_t stride = channels * Coding::size;
-    for (int32_t done = 0; done < run.count; done += block) {
-        int32_t count = std::min(block, run.count - done), frames[block];
-        float weights[block];
-        for (int32_t i = 0; i < count; ++i) {
-            double place = run.place(done + i);
-            frames[i] = whole_part<int32_t>(place);
-            weights[i] = float(place - frames[i]);
+    for (int32_t done = 0; done < run.count; done += Places::most) {
+        Places places(run, done);
+        if (channels == 2 && wanted == 2) {
+            interpolate_stereo<Coding>(places, run.frame, outputs[0] + offset + done, outputs[1] + offset + done);
+            continue;
         }
-        for (int32_t channel = 0; channel < wanted; ++channel) {
-            auto* in = run.frame + channel * Coding::size;
-            float* __restrict out = outputs[channel] + offset + done;
-            for (int32_t i = 0; i < count; ++i) {
-                auto* sample = in + frames[i] * stride;
-                float first = Coding::read(sample), second = Coding::read(sample + stride), weight = weights[i];
-                // Only the wide codings hold infinities, which a weight of 0 would turn into NaN.
-                out[i] = Coding::size >= 4 && weight == 0 ? first : (1 - weight) * first + weight * second;
-            }
-        }
+        for (int32_t channel = 0; channel < wanted; ++channel)
+            interpolate_channel<Coding>(
+                places, run.frame + channel * Coding::size, channels * Coding::size, outputs[channel] + offset + done);
     }
 }
 

@@ -1,8 +1,11 @@
 // Collections of buffers, through their box "cressel~".
 #include <gtest/gtest.h>
 #include <kiv/box.h>
+#include <kiv/console.h>
 #include <kiv/convenience.h>
+#include <kiv/dataview.h>
 #include <kiv/globalsymbol.h>
+#include <kiv/jpatcher.h>
 
 #include <bit>
 #include <cstring>
@@ -83,8 +86,9 @@ TEST_F(Collections, WriteEveryTypeAndReadItAgain)
         std::memcpy(&last, &bytes[bytes.size() - 4], 4);
         EXPECT_NEAR(last * 32768, 441, 0.02) << index;
     }
-    drums.send("send 1 write " + out + "/e.xyz");
-    EXPECT_EQ(posted(), Lines { "can't write " + out + "/e.xyz" });
+    files.write("lying.flac", files.read("out/c.flac").replace(22, 4, big(2000000000, 4)));      // its length
+    drums.send("send 1 write " + out + "/e.xyz; send 1 replace " + files.name + "/lying.flac");
+    EXPECT_EQ(posted(), (Lines { "can't write " + out + "/e.xyz", "can't read lying.flac" }));
 }
 
 TEST_F(Collections, WriteEachBufferUnderANameOfItsOwnInsideTheFolder)
@@ -98,6 +102,30 @@ TEST_F(Collections, WriteEachBufferUnderANameOfItsOwnInsideTheFolder)
     EXPECT_EQ(object_classname(gensym("../a \"b\" @c.2")->thing), gensym("buffer~"));
     odd.send("writetofolder " + out);
     EXPECT_EQ(files_in(out), (Names { "kick.wav", ".._a \"b\" @c.2.wav", ".._a \"b\" @c.3.wav" }));
+}
+
+TEST_F(Collections, ShowTheirListInPlaceOfTheHiddenPatcher)
+{
+    Box drums("cressel~ drums");
+    drums.send("appendempty 10");
+    auto* buffer = gensym("drums.1")->thing;
+    t_jpatcher* hidden = nullptr;
+    object_obex_lookup(buffer, sym::hash_P, &hidden);
+    auto* window = object_attr_getobj(object_reveal(buffer, 1), sym::owner);
+    EXPECT_EQ(jpatcher_get_firstview(hidden), nullptr);
+    ASSERT_EQ(object_classname(window), gensym("cressel_win"));
+
+    t_atom dropped[] = { { .type = ATOM_SYMBOL, .s = gensym(in.c_str()) },
+        { .type = ATOM_SYMBOL, .s = gensym((in + "/kick.wav").c_str()) } };
+    object_method(window, gensym("dropfiles"), 2, dropped);
+    t_object* list = nullptr;
+    object_method(window, gensym("getviewer"), &list);
+    auto* table = reinterpret_cast<t_jdataview*>(object_attr_getobj(list, gensym("dv")));
+    EXPECT_EQ(jdataview_getnumrows(table), 3);
+    drums.send("searchtext KICK");
+    EXPECT_EQ(jdataview_getnumrows(table), 2);
+    drums.send("clear");
+    EXPECT_EQ(jdataview_getnumrows(table), 0);
 }
 
 struct Listener : kiv::Object {

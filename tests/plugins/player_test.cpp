@@ -5,10 +5,12 @@
 #include <bit>
 #include <cmath>
 #include <filesystem>
+#include <random>
 
 #include "core/text/atom_text.h"
 #include "support/player_stage.h"
 #include "support/sound_files.h"
+#include "wendle/playback.h"
 
 using namespace sound_files;
 
@@ -28,7 +30,7 @@ Samples expected(const std::vector<Stretch>& stretches, size_t count, int length
     auto value = [&](int64_t frame) { return frame < length ? count_at(frame, channel) / 32768.0 : 0; };
     Samples samples;
     for (auto [first, end, step] : stretches)
-        for (double place = first; step > 0 ? place < end : place >= end + 1; place += step) {
+        for (double place = first; samples.size() < count && (step > 0 ? place < end : place >= end + 1); place += step) {
             auto frame = int64_t(place);
             samples.push_back(float(value(frame) + (place - double(frame)) * (value(frame + 1) - value(frame))));
         }
@@ -148,6 +150,41 @@ TEST(Player, TurnsRoundAndGoesBackAndForth)
     object_method(stage.player, gensym("looppalin"), 1);
     stage.send("speed 1, preload 2 10 20 1, loop 1, 2");
     EXPECT_TRUE(same(stage.render(1280)[0], expected({ { 441, 882 }, { 881, 440, -1 }, { 441, 882 } }, 1280, 200000)));
+}
+
+// In real time nothing is read on demand. Here each read ends before the next vector, so only a wrong plan can make it late.
+TEST(Player, ReadsAheadInTimeWhereverItTurns)
+{
+    constexpr int length = 150000, n = 64;
+    PlayerStage stage("1");
+    stage.files.write("a.wav", wave(counting(length, 11), 11));
+    CueList cues(stage.player, int32_t(refill_factor * rounded_buffer_size(1)));
+    auto* file = cues.open(gensym("a.wav"), false);
+    auto sound = HeldSound::of_file(file);
+    sound->keep(CUEPART_START, 0, cues.frames_in_refill(file->format));
+    sound->load_now();
+    std::vector<uint8_t> ring(2 * size_t(cues.refill_size()));
+    Samples heard(n);
+    Playback playback(stage.player, cues, ring.data(), int64_t(ring.size()));
+    playback.outputs = { heard.data() };
+    playback.set_first_cue(sound);
+    playback.play(1);
+    std::minstd_rand random(1);
+    double place = 0, speed = 1;
+    for (int vector = 0; vector < 4000 && !HasFailure(); ++vector) {
+        if (random() % 24 == 0)
+            speed = (double(random() % 30) - 10) / 2 + 0.25;      // forward on the whole
+        if (place + n * speed < 0 || place + n * speed >= length)
+            speed = -speed;
+        playback.set_speed(speed);
+        playback.fill_vector(nullptr, nullptr, n);
+        EXPECT_TRUE(same(heard, expected({ { place, speed > 0 ? length : -1.0, speed } }, n, length))) << place << ", " << speed;
+        place += n * speed;
+        int64_t size;
+        asyncfile_geteof(file->reader, &size);      // which waits behind the read
+    }
+    playback.close();
+    cues.close();
 }
 
 TEST(Player, HoldsTheLoopOfItsMarkersUntilItIsReleased)
