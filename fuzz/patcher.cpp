@@ -14,9 +14,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     start_core();
     std::string text(reinterpret_cast<const char*>(data), size);
     auto* d = dictionary_new();
-    t_object* patcher = nullptr;
+    t_dictionary* patcher = nullptr;
     if (dictionary_deserializeblob(d, 0, text.c_str()) == 0 && dictionary_getdictionary(d, sym::patcher, &patcher) == 0) {
-        t_atom argument = as_atom(patcher);
+        t_atom argument = as_atom(static_cast<t_object*>(patcher));
         auto* p = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
         loadbang_sendtopatcher(p);
         auto* written = dictionary_new();

@@ -90,7 +90,10 @@ public:
 
     void assist(void*, int32_t kind, int32_t, char* text)
     {
-        write_assistance(text, kind == ASSIST_INLET ? "Message to Send to receive %s" : "", m_relay->name->name);
+        if (kind == ASSIST_INLET)
+            write_assistance(text, "Message to Send to receive %s", m_relay->name->name);
+        else
+            *text = 0;
     }
 
 private:
@@ -140,8 +143,10 @@ public:
         auto* name = m_relay ? m_relay->name->name : nullptr;
         if (kind == ASSIST_INLET)
             write_assistance(text, "set Changes Receive Source (currently %s)", name ? name : "not assigned");
+        else if (name)
+            write_assistance(text, "Message Received from send %s", name);
         else
-            write_assistance(text, name ? "Message Received from send %s" : "", name);
+            *text = 0;
     }
 
 private:

@@ -43,6 +43,7 @@ private:
     void parentSizeChanged() override { lay_out(); }
     void lookAndFeelChanged() override;
     void componentMovedOrResized(juce::Component&, bool, bool) override { lay_out(); }
+    using juce::Component::keyPressed;
     bool keyPressed(const juce::KeyPress& key, juce::Component*) override;
     void scrollBarMoved(juce::ScrollBar* bar, double start) override;
     void timerCallback() override;

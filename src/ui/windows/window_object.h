@@ -106,7 +106,10 @@ private:
     void execute(t_symbol*, int32_t, t_atom*);
     int32_t reply_flags(t_symbol*, int32_t, t_atom*);
     int32_t reply_title(t_symbol*, int32_t, t_atom*);
-    template<auto Attribute> int32_t reply_rect(t_symbol* word, int32_t, t_atom*);
+    int32_t reply_size(t_symbol* word, int32_t, t_atom*);
+    int32_t reply_window_rect(t_symbol* word, int32_t, t_atom*);
+    int32_t reply_visible_rect(t_symbol* word, int32_t, t_atom*);
+    int32_t reply_rect(t_symbol* word, t_symbol* attribute);
 
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
     kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads

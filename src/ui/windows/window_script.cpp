@@ -163,15 +163,19 @@ int32_t t_jwind::reply_title(t_symbol*, int32_t, t_atom*)
     return 0;
 }
 
-template<auto Attribute> int32_t t_jwind::reply_rect(t_symbol* word, int32_t, t_atom*)
+int32_t t_jwind::reply_rect(t_symbol* word, t_symbol* attribute)
 {
     int32_t sides[4];
-    if (!read_sides(owner, *Attribute, sides))
+    if (!read_sides(owner, attribute, sides))
         return -1;
     const char* question = word->name;      // "getsize"
     reply({ as_atom(gensym(question + 3)), as_atom(sides[0]), as_atom(sides[1]), as_atom(sides[2]), as_atom(sides[3]) });
     return 0;
 }
+
+int32_t t_jwind::reply_size(t_symbol* word, int32_t, t_atom*) { return reply_rect(word, sym::rect); }
+int32_t t_jwind::reply_window_rect(t_symbol* word, int32_t, t_atom*) { return reply_rect(word, sym::windowrect); }
+int32_t t_jwind::reply_visible_rect(t_symbol* word, int32_t, t_atom*) { return reply_rect(word, sym::visiblecanvasrect); }
 
 void t_jwind::save_window(t_binbuf* text, t_symbol* receiver)
 {
@@ -229,7 +233,7 @@ void t_jwind::add_script_steps(kiv::Class<t_jwind>& c)
         .raw<&t_jwind::execute>("jw_exec")
         .raw<&t_jwind::reply_flags>("jw_getflags")
         .raw<&t_jwind::reply_title>("jw_gettitle")
-        .raw<&t_jwind::reply_rect<&sym::rect>>("jw_getsize")
-        .raw<&t_jwind::reply_rect<&sym::windowrect>>("jw_getwindowrect")
-        .raw<&t_jwind::reply_rect<&sym::visiblecanvasrect>>("jw_getvisiblecanvasrect");
+        .raw<&t_jwind::reply_size>("jw_getsize")
+        .raw<&t_jwind::reply_window_rect>("jw_getwindowrect")
+        .raw<&t_jwind::reply_visible_rect>("jw_getvisiblecanvasrect");
 }
