@@ -8,6 +8,7 @@
 
 #include <kiv/box.h>
 #include <kiv/cords.h>
+#include <kiv/deferred.h>
 #include <kiv/path.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
@@ -31,7 +32,7 @@ public:
 
     // ---- on the main thread -----------------------------------------------------------------------------------------------
 
-    void start(kiv::Atoms = {})
+    void start(t_symbol* = nullptr, kiv::Atoms = {})
     {
         if (stream().is_open() || m_renderer.is_busy() || open_stream())
             return;
@@ -39,7 +40,7 @@ public:
         report_missing_device();
     }
 
-    void stop(kiv::Atoms)
+    void stop(t_symbol*, kiv::Atoms)
     {
         if (m_renderer.is_busy())
             m_renderer.cancel_all();
@@ -47,7 +48,7 @@ public:
             stream().close();
     }
 
-    void choose_driver(kiv::Atoms arguments)
+    void choose_driver(t_symbol*, kiv::Atoms arguments)
     {
         auto* name = arguments.empty() ? gensym("") : atom_getsym(&arguments[0]);
         if (is_driver_name(name))
@@ -56,12 +57,12 @@ public:
             object_error(this, "there is no driver \"%s\"", name->name);
     }
 
-    void choose_device(kiv::Atoms arguments)
+    void choose_device(t_symbol*, kiv::Atoms arguments)
     {
         choose(m_choice.name(), arguments.empty() ? gensym("") : atom_getsym(&arguments[0]));
     }
 
-    void choose_buffer_size(kiv::Atoms arguments)
+    void choose_buffer_size(t_symbol*, kiv::Atoms arguments)
     {
         int32_t size = arguments.empty() ? 0 : std::max(atom_getlong(&arguments[0]), 0);
         if (size == m_choice.buffer_size())
@@ -70,7 +71,7 @@ public:
         reset();
     }
 
-    void send_to_driver(kiv::Atoms arguments)
+    void send_to_driver(t_symbol*, kiv::Atoms arguments)
     {
         if (arguments.empty() || arguments[0].type != ATOM_SYMBOL)
             object_error(this, "driver: needs a message for the driver");
@@ -78,9 +79,9 @@ public:
             report_missing_device();
     }
 
-    void post_devices(kiv::Atoms) { m_choice.post_devices(); }
+    void post_devices(t_symbol*, kiv::Atoms) { m_choice.post_devices(); }
 
-    void render(kiv::Atoms arguments)
+    void render(t_symbol*, kiv::Atoms arguments)
     {
         auto* receiver = arguments.size() > 2 && arguments[2].type == ATOM_SYMBOL ? arguments[2].s : nullptr;
         if (arguments.size() < 2 || arguments[0].type != ATOM_SYMBOL || arguments[1].type == ATOM_SYMBOL
@@ -213,13 +214,8 @@ private:
 
 Engine* engine;
 
-template<void (Engine::*Method)(kiv::Atoms)> void on_main_thread(Engine* x, t_symbol*, int32_t argc, t_atom* argv)
-{
-    auto call = [](void*, t_symbol*, int32_t count, t_atom* atoms) { (engine->*Method)(kiv::Atoms(atoms, size_t(count))); };
-    defer(x, call, nullptr, argc, argv);
-}
-
-template<void (Engine::*Method)(kiv::Atoms)> void without_arguments(Engine* x) { on_main_thread<Method>(x, nullptr, 0, nullptr); }
+// For the messages that code sends as bare calls, with nothing behind the object.
+template<auto Method> void without_arguments(Engine* x) { kiv::on_main_thread<Method>(x, nullptr, 0, nullptr); }
 
 int32_t get_driver_name(Engine* x, t_attribute*, int32_t* argc, t_atom** argv)
 {
@@ -231,7 +227,7 @@ int32_t get_driver_name(Engine* x, t_attribute*, int32_t* argc, t_atom** argv)
 
 int32_t set_driver_name(Engine* x, t_attribute*, int32_t argc, t_atom* argv)
 {
-    on_main_thread<&Engine::choose_driver>(x, nullptr, argc, argv);
+    kiv::on_main_thread<&Engine::choose_driver>(x, nullptr, argc, argv);
     return 0;
 }
 
@@ -241,10 +237,10 @@ void Engine::set_up()
     c.on<without_arguments<&Engine::start>>("start")
         .on<without_arguments<&Engine::stop>>("stop")
         .on<without_arguments<&Engine::post_devices>>("drivers")
-        .on<on_main_thread<&Engine::choose_device>>("device")
-        .on<on_main_thread<&Engine::choose_buffer_size>>("buffersize")
-        .on<on_main_thread<&Engine::send_to_driver>>("driver")
-        .on<on_main_thread<&Engine::render>>("render")
+        .on<kiv::on_main_thread<&Engine::choose_device>>("device")
+        .on<kiv::on_main_thread<&Engine::choose_buffer_size>>("buffersize")
+        .on<kiv::on_main_thread<&Engine::send_to_driver>>("driver")
+        .on<kiv::on_main_thread<&Engine::render>>("render")
         .on<&Engine::reset>("reset")
         .on<&Engine::set_preferred_rate>("prefsr")
         .on<&Engine::post_status>("status")
