@@ -52,7 +52,7 @@ void PatchlineComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransf
     m_cord->paint(m_canvas.view, isSelected() && !m_canvas.is_painting_to_image, m_highlight != nullptr);
 }
 
-int32_t PatchlineComponent::segmentIn(juce::Rectangle<int> area) const
+int32_t PatchlineComponent::hitTestRect(juce::Rectangle<int> area) const
 {
     if (getBounds().isEmpty() || !getBounds().intersects(area))
         return -1;
@@ -64,10 +64,10 @@ int32_t PatchlineComponent::segmentIn(juce::Rectangle<int> area) const
     return atom_getlong(&answer);
 }
 
-int32_t PatchlineComponent::segmentAt(juce::Point<int> place) const
+int32_t PatchlineComponent::hitTestPoint(juce::Point<int> place) const
 {
     int side = std::max(1, juce::roundToInt(3 * m_transform.zoom()));
-    return segmentIn(juce::Rectangle(side, side).withCentre(place));
+    return hitTestRect(juce::Rectangle(side, side).withCentre(place));
 }
 
 // ---- what hangs on the cord -----------------------------------------------------------------------------------------

@@ -26,8 +26,8 @@ public:
     const juce::Path& path() const;      // in canvas units; valid until the cord changes
 
     // The segment in a rectangle of the layer's pixels, or -1. A whole cord within it is 0.
-    int32_t segmentIn(juce::Rectangle<int> area) const;
-    int32_t segmentAt(juce::Point<int> place) const;
+    int32_t hitTestRect(juce::Rectangle<int> area) const;
+    int32_t hitTestPoint(juce::Point<int> place) const;
 
     void shapeChanged();
     void setHilited(bool flag);

@@ -107,7 +107,7 @@ Hover CanvasMouse::cordAt(t_pt place) const
     Hover found;
     for (auto* child : m_canvas.layer(PatcherComponent::CORDS).getChildren()) {
         auto* c = child->isVisible() && child->getBounds().contains(pixel) ? dynamic_cast<PatchlineComponent*>(child) : nullptr;
-        int32_t segment = c && (!found.component || c->isSelected()) ? c->segmentAt(pixel) : -1;
+        int32_t segment = c && (!found.component || c->isSelected()) ? c->hitTestPoint(pixel) : -1;
         if (segment >= 0)
             found = { part, c, segment };
     }

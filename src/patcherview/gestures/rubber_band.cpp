@@ -40,5 +40,5 @@ void RubberBand::dragTo(t_pt place, juce::ModifierKeys modifiers)
                 m_cords.push_back({ c, c->isSelected() });
     for (auto& [safe, was_selected] : m_cords)
         if (PatchlineComponent* c = safe)
-            apply(m_canvas.selected_cords, *c, c->segmentIn(band) >= 0, was_selected);
+            apply(m_canvas.selected_cords, *c, c->hitTestRect(band) >= 0, was_selected);
 }

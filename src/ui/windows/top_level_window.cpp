@@ -38,7 +38,7 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     setDropShadowEnabled(false);
     setTitleBarHeight(0);      // the system draws it, or there is none
     m_focus_keeper.setWantsKeyboardFocus(true);
-    m_focus_keeper.setExplicitFocusOrder(INT_MAX);
+    m_focus_keeper.setTopLeftPosition(0, INT_MAX / 2);      // JUCE offers the keyboard from the top down, and so to it last
     Component::addAndMakeVisible(m_focus_keeper);
     juce::Component* limited = nullptr;
     object_method(object.owner, sym::patchercomponent, &limited);
