@@ -532,6 +532,52 @@ TEST_F(ByHand, TingesFadeAndTheScreenTakesClicks)
     }
 }
 
+TEST_F(ByHand, CtrlClicksReachThePatcherInABox)
+{
+    auto* holder = box("bpatcher", 100, 100, 200, 200);
+    auto* inner = static_cast<t_jpatcher*>(object_of(holder));
+    newobject_sprintf(inner, "@kivclass gestures.part @patching_rect 10 10 50 50");
+    hand->click({ 130, 130 });
+    EXPECT_EQ(canvas->selectedBoxes(), std::vector { holder });
+    hand->click({ 130, 130 }, Hand::ctrl | Hand::shift);
+    EXPECT_EQ(take_heard(), "");
+    hand->click({ 130, 130 }, Hand::ctrl);
+    EXPECT_EQ(take_heard(), "press ");
+    EXPECT_FALSE(view->unlockedinteraction || canvas->mouse->isButtonDown());
+}
+
+// JUCE itself calls mouse listeners, so these events go through a real window.
+using DisplayedByHand = ByHand;
+
+TEST_F(DisplayedByHand, MouseListenersGoWithTheirTargets)
+{
+    struct Follower : kiv::Object {
+        void press(void*, double x, double y, int32_t modifiers) { heard += text({ x, y, double(modifiers), number }) + ", "; }
+        double number;
+    };
+    kiv::Class<Follower>("gestures.follower", sym::nobox).raw<&Follower::press>("mousedown");
+    Follower* followers[3];
+    for (int i : { 0, 1, 2 }) {
+        followers[i] = kiv::make<Follower>();
+        followers[i]->number = i;
+        EXPECT_EQ(object_method(view, "addmouselistener"_sym, followers[i]), 0);
+    }
+    object_free(followers[0]);
+    EXPECT_EQ(object_method(view, "removemouselistener"_sym, followers[1]), 0);
+    part(200, 150);
+    canvas->setZoom(2);
+    canvas->addToDesktop(0);
+    ASSERT_TRUE(comes_about([&] { return canvas->reallyContains(juce::Point(5, 5), true); }));
+    auto pixel = canvas->canvasToComponentPoint({ 220, 160 }, *canvas).toFloat();
+    for (int buttons : { 0, Hand::right, 0 })
+        canvas->getPeer()->handleMouseEvent(
+            juce::MouseInputSource::InputSourceType::mouse, pixel, buttons, 0, 0, juce::Time::currentTimeMillis());
+    EXPECT_EQ(take_heard(), "220 160 160 2, ");
+    canvas->removeFromDesktop();
+    object_free(followers[1]);
+    object_free(followers[2]);
+}
+
 // ---- what goes away meanwhile ---------------------------------------------------------------------------------------
 
 TEST_F(ByHand, GesturesEndWhenTheirBoxOrTheirViewGoes)

@@ -35,10 +35,8 @@ PatcherComponent::PatcherComponent(t_patcherview* view)
     content.addAndMakeVisible(m_world);
     m_world.setInterceptsMouseClicks(false, true);
     m_world.setBounds(-ViewTransform::origin, -ViewTransform::origin, size, size);
-    for (auto& layer : m_layers) {
+    for (auto& layer : m_layers)
         m_world.addAndMakeVisible(layer);
-        layer.setBounds(0, 0, size, size);
-    }
     m_layers[CORDS].setInterceptsMouseClicks(false, false);
     mouse = std::make_unique<CanvasMouse>(*this);
     box_gesture = std::make_unique<BoxGesture>(*this);

@@ -1,13 +1,34 @@
 #include "patcherview/canvas/layer.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
+
+#include "patcherview/canvas/zoomable.h"
+
+constexpr int scroll_margin = 128;
 
 namespace {
 
+// JUCE leaves all painting of a component to its cached image. This one caches nothing.
+class LayerPainter : public juce::CachedComponentImage {
+public:
+    explicit LayerPainter(PatcherLayerComponent& layer)
+        : m_layer(layer)
+    {
+    }
+    void paint(juce::Graphics& g) override { m_layer.paintChildren(g); }
+    bool invalidateAll() override { return true; }
+    bool invalidate(const juce::Rectangle<int>&) override { return true; }
+    void releaseResources() override { }
+
+private:
+    PatcherLayerComponent& m_layer;
+};
+
 class LayerImage : public juce::CachedComponentImage {
 public:
-    explicit LayerImage(juce::Component& layer)
+    explicit LayerImage(PatcherLayerComponent& layer)
         : m_layer(layer)
     {
     }
@@ -17,7 +38,7 @@ public:
         float scale = g.getInternalContext().getPhysicalPixelScaleFactor();
         place_image(scale);
         if (m_image.isNull())
-            return m_layer.paintEntireComponent(g, true);
+            return m_layer.paintChildren(g);
         if (!m_valid.containsRectangle(m_area))
             draw_missing(scale);
         juce::Graphics::ScopedSaveState state(g);
@@ -49,16 +70,12 @@ private:
     // Scrolling moves the view within the margin for a while before anything must be drawn again.
     void place_image(float scale)
     {
-        constexpr int margin = 128;
-        auto* viewport = m_layer.findParentComponentOfClass<juce::Viewport>();
-        auto seen = viewport
-            ? m_layer.getLocalArea(viewport, viewport->getLocalBounds()).getIntersection(m_layer.getLocalBounds())
-            : juce::Rectangle<int>();
+        auto seen = m_layer.areaInSight();
         if (seen.isEmpty())
             return releaseResources();
         if (m_image.isValid() && m_area.contains(seen) && scale == m_scale)
             return;
-        m_area = seen.expanded(margin);
+        m_area = seen.expanded(scroll_margin);
         m_scale = scale;
         auto pixels = m_area.withZeroOrigin() * scale;
         if (m_image.getBounds() != pixels)
@@ -80,7 +97,7 @@ private:
         target.setFill(juce::Colours::transparentBlack);
         target.fillRect(m_area, true);
         target.setFill(juce::Colours::black);
-        m_layer.paintEntireComponent(g, true);
+        m_layer.paintChildren(g);
 
         juce::RectangleList<int> missing(m_area);
         missing.subtract(m_valid);
@@ -135,7 +152,7 @@ private:
         return { column * tile_width, row * tile_height, tile_width, tile_height };
     }
 
-    juce::Component& m_layer;
+    PatcherLayerComponent& m_layer;
     juce::Image m_image;
     juce::Rectangle<int> m_area;      // of the layer, in the image
     float m_scale = 1;
@@ -146,8 +163,63 @@ private:
 
 }
 
+// JUCE searches all descendants of a component for opaque ones before it paints that component, but not those of a transformed
+// child. So the layer stands one pixel aside and is moved back by a transform.
+PatcherLayerComponent::PatcherLayerComponent()
+{
+    setInterceptsMouseClicks(false, true);
+    setBounds(-1, 0, ViewTransform::world_size, ViewTransform::world_size);
+    setTransform(juce::AffineTransform::translation(1, 0));
+    setCachedComponentImage(new LayerPainter(*this));
+}
+
 void PatcherLayerComponent::setCachedToImage(bool is_cached)
 {
-    if (is_cached != (getCachedComponentImage() != nullptr))
-        setCachedComponentImage(is_cached ? new LayerImage(*this) : nullptr);
+    if (std::exchange(m_is_cached, is_cached) == is_cached)
+        return;
+    if (is_cached)
+        setCachedComponentImage(new LayerImage(*this));
+    else
+        setCachedComponentImage(new LayerPainter(*this));
+}
+
+juce::Rectangle<int> PatcherLayerComponent::areaInSight() const
+{
+    auto* viewport = findParentComponentOfClass<juce::Viewport>();
+    return viewport ? getLocalArea(viewport, viewport->getLocalBounds()).getIntersection(getLocalBounds())
+                    : juce::Rectangle<int>();
+}
+
+void PatcherLayerComponent::childBoundsChanged(juce::Component* child)
+{
+    if (m_gathered_area.intersects(child->getBounds()) && !m_is_gathered.contains(child))
+        m_gathered_area = {};
+}
+
+void PatcherLayerComponent::paintChildren(juce::Graphics& g)
+{
+    auto clip = g.getClipBounds();
+    if (!m_gathered_area.contains(clip)) {
+        m_gathered_area = areaInSight().getUnion(clip).expanded(scroll_margin);
+        m_gathered.clear();
+        m_is_gathered.clear();
+        for (auto* child : getChildren())
+            if (m_gathered_area.intersects(child->getBounds())) {
+                m_gathered.emplace_back(child);
+                m_is_gathered.insert(child);
+            }
+    }
+    for (size_t i = 0; i < m_gathered.size(); ++i) {      // a box may free others while it paints
+        auto* child = m_gathered[i].get();
+        if (!child || !clip.intersects(child->getBounds()) || !child->isVisible() || child->getParentComponent() != this)
+            continue;
+        juce::Graphics::ScopedSaveState state(g);
+        if (!g.reduceClipRegion(child->getBounds()))
+            continue;
+        g.setOrigin(child->getPosition());
+        if (auto* cached = child->getCachedComponentImage())
+            cached->paint(g);
+        else
+            child->paintEntireComponent(g, false);
+    }
 }

@@ -142,6 +142,8 @@ void BoxComponent::mouseDrag(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
+    if (m_view->is_locked() && m_box->hinttrack)
+        TrackingTooltipWindow::instance().showTipFor(*this);
     if (m_mouse_target)
         return m_mouse_target->mouseDrag(e.getEventRelativeTo(m_mouse_target));
     if (!m_canvas.mouse->handleBoxMouseDrag(e) || !self || !m_mouse_is_down)
