@@ -1,0 +1,318 @@
+// How a parameter gets its long name and enters the hub. That happens at its patcher's loadbang, or later from the queue: while
+// a subpatcher's boxes are being made, it doesn't know its top-level patcher yet.
+#include <kiv/atomarray.h>
+#include <kiv/post.h>
+#include <kiv/scheduler.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <ranges>
+
+#include "core/containers/hashtab.h"
+#include "params/hub/hub.h"
+#include "params/model/box_attributes.h"
+#include "params/model/values.h"
+#include "patcher/box/box.h"
+#include "patcher/model/patcher.h"
+#include "system/events/event_context.h"
+
+using P = t_param_object;
+
+// ---- the registry ---------------------------------------------------------------------------------------------------
+
+static t_symbol* registry_name(t_jpatcher* patcher)
+{
+    char text[64];
+    std::snprintf(text, sizeof text, "__parameter_%p", static_cast<void*>(patcher));
+    return gensym(text);
+}
+
+void make_parameter_registry(t_param_hub* hub)
+{
+    for (auto** table : { &hub->registry, &hub->reverse_registry }) {
+        *table = hashtab_new(0);
+        hashtab_flags(*table, OBJPTR_DATA);
+    }
+    auto* name = registry_name(hub->patcher);
+    object_register(gensym("\"parameter\""), name, hub->registry);
+    object_obex_storeflags(hub->patcher, "_parameter_hash"_sym, hub->registry, OBJPTR_DATA);
+    name->thing = hub->reverse_registry;
+}
+
+void dissolve_parameter_registry(t_param_hub* hub)
+{
+    object_obex_chuck(hub->patcher, "_parameter_hash"_sym);
+    registry_name(hub->patcher)->thing = nullptr;
+    object_free(std::exchange(hub->registry, nullptr));
+    object_free(std::exchange(hub->reverse_registry, nullptr));
+}
+
+static P* registered(t_param_hub* hub, t_symbol* name)
+{
+    P* p = nullptr;
+    hashtab_lookup(hub->registry, name, &p);
+    return p;
+}
+
+void unregister_name(t_param_hub* hub, P* p)
+{
+    t_symbol* name = nullptr;
+    if (hashtab_lookupsym(hub->reverse_registry, p, &name) != 0)
+        return;
+    hashtab_chuckkey(hub->registry, name);
+    hashtab_chuckkey(hub->reverse_registry, p);
+}
+
+// ---- names ----------------------------------------------------------------------------------------------------------
+
+// The name with a number in brackets that is not taken. Numbers are taken from 1 up as a rule, so bisection finds the first free
+// one among thousands in a dozen probes. Where every probe is taken the search goes on upward.
+template<class IsTaken> static t_symbol* numbered_name(t_symbol* wanted, int32_t names, IsTaken is_taken)
+{
+    std::string base = wanted->name;
+    base.resize(std::min(base.find('['), base.size()));
+    auto name = [&](int32_t number) { return gensym((base + '[' + std::to_string(number) + ']').c_str()); };
+    int32_t low = 1;
+    for (int32_t high = names + 10; low <= high;) {
+        if (int32_t middle = (low + high) / 2; is_taken(name(middle)))
+            low = middle + 1;
+        else
+            high = middle - 1;
+    }
+    while (is_taken(name(low)))
+        ++low;
+    return name(low);
+}
+
+t_symbol* unused_scripting_name(t_jpatcher* patcher, t_symbol* wanted)
+{
+    auto is_taken = [&](t_symbol* name) { return patcher->box_by_name(name) != nullptr; };
+    return is_taken(wanted) ? numbered_name(wanted, patcher->box_count(), is_taken) : wanted;
+}
+
+t_symbol* parameter_path(P* p)
+{
+    auto* path = jbox_get_boxpath(p->box());
+    std::string_view text = path->name;
+    if (!text.starts_with("::") && text.find("::::") == text.npos)
+        return path;
+    object_error(p->owner, "error constructing path for parameter object");      // a box on the way has no id
+    auto gap = text.rfind("::::");
+    return gensym(path->name + (gap == text.npos ? 2 : gap + 4));
+}
+
+static std::array<t_atom, 3> names_of(const P* p) { return atoms_of(p->longname.load(), p->shortname.load(), p->order.load()); }
+
+// The long name, short name and order that the document, or a placeholder, has for the box at this path. The document's are given
+// out once.
+static t_atomarray* names_for_box_path(t_param_hub* hub, t_symbol* path)
+{
+    if (auto saved = entry_atoms(hub->saved_names, path); !saved.empty()) {
+        KeptValue names(saved.first(std::min<size_t>(saved.size(), 3)));
+        dictionary_deleteentry(hub->saved_names, path);
+        bool has_objects = std::ranges::any_of(names.atoms(), [](auto& atom) { return atom.type == ATOM_OBJECT; });
+        return has_objects ? nullptr : atomarray_new(int32_t(names.atoms().size()), names.atoms().data());
+    }
+    auto found = std::ranges::find(hub->placeholders, path, &P::box_path);
+    return found == hub->placeholders.end() ? nullptr : atomarray_new(3, names_of(*found).data());
+}
+
+static void keep_saved_names(t_param_hub* hub, t_dictionary* names)
+{
+    object_free(std::exchange(hub->saved_names, names ? dictionary_clone(names) : nullptr));
+}
+
+static void append_names(t_param_hub* hub, t_dictionary* d)
+{
+    auto* names = dictionary_new();
+    for (auto* p : hub->copy_of(&t_param_set::params)) {
+        if (!p->valueof_attr)
+            continue;
+        dictionary_appendatoms(names, parameter_path(p), 3, names_of(p).data());
+        if (p->index >= 0)
+            object_attr_setlong(p, "parameter_dirty"_sym, 0);
+    }
+    dictionary_appenddictionary(d, "parameters"_sym, names);
+    if (!hub->device())
+        gather_and_swap(hub);
+}
+
+static void take_saved_names(t_param_hub* hub, P* p)
+{
+    if (!hub->saved_names && hub->placeholders.empty())
+        return;
+    auto* names = names_for_box_path(hub, jbox_get_boxpath(p->box()));
+    if (!names)
+        return;
+    t_atom atoms[] = { as_atom(0), as_atom(0), as_atom(-1) };
+    for (int32_t i = 0; i < atomarray_getsize(names); ++i)
+        atomarray_getindex(names, i, &atoms[i]);
+    object_free(names);
+    if (atoms[0].type == ATOM_SYMBOL && atoms[0].s != sym::empty)
+        p->longname = atoms[0].s;
+    if (atoms[1].type == ATOM_SYMBOL)
+        p->shortname = atoms[1].s;
+    if (atoms[2].type == ATOM_LONG && atoms[2].l >= 0)
+        p->order = atoms[2].l;
+}
+
+static t_symbol* available_name(t_param_hub* hub, P* p)
+{
+    t_symbol* name = p->longname;
+    if (name == sym::empty && p->box())
+        name = p->box()->varname;
+    if (name == sym::empty)
+        name = unused_scripting_name(patcher_of(p->owner), object_classname(p->owner));
+    auto is_taken = [&](t_symbol* candidate) {
+        auto* holder = registered(hub, candidate);
+        return holder && holder != p && !holder->is_placeholder();
+    };
+    return is_taken(name) ? numbered_name(name, hashtab_getsize(hub->registry), is_taken) : name;
+}
+
+// ---- placeholders ---------------------------------------------------------------------------------------------------
+
+template<auto... Fields> static void copy_fields(const P* from, P* to) { ((to->*Fields = (from->*Fields).load()), ...); }
+
+// The settings of a parameter in an abstraction are those of the file, which may have changed.
+static void inherit_settings(P* old, P* p)
+{
+    copy_fields<&P::order, &P::shortname, &P::automation_state, &P::dirty, &P::assignment_text_midi, &P::assignment_text_key,
+        &P::assignment_text_macro, &P::mapping_index, &P::fileref_path, &P::fileref_displaypath, &P::fileref_displayname>(old, p);
+    if (old->in_abstraction)
+        return;
+    copy_fields<&P::type, &P::type_enable, &P::mmin, &P::mmax, &P::enum_count, &P::lmin, &P::lmax, &P::modmode, &P::modmin,
+        &P::modmax, &P::initial_enable, &P::initial_applied, &P::unitstyle, &P::exponent, &P::steps, &P::speedlim, &P::defer,
+        &P::units, &P::info, &P::annotation_name, &P::invisible>(old, p);
+    p->write(&P::enum_values, old->read(&P::enum_values));
+    p->write(&P::initial, old->read(&P::initial));
+    p->write(&P::stored_value, old->read(&P::stored_value));
+    object_attr_setlong(p, "parameter_modmode"_sym, p->modmode);
+    object_attr_touch(p, "parameter_type"_sym);
+}
+
+// A new parameter takes the place of the placeholder that has its name. One that is only renamed keeps its own settings.
+static void succeed_placeholder(t_param_hub* hub, P* placeholder, P* p, bool inherits)
+{
+    if (inherits && placeholder->bogus == BOGUS_DELETED)
+        inherit_settings(placeholder, p);
+    if (inherits)
+        param_hub_substitute_parameter(hub, placeholder, p);
+    object_free(placeholder);
+}
+
+// ---- the load step --------------------------------------------------------------------------------------------------
+
+static bool lies_in_abstraction(t_jpatcher* patcher)
+{
+    for (; patcher->parent(); patcher = patcher->parent())
+        if (patcher->filepath && patcher->filepath != sym::empty)
+            return true;
+    return false;
+}
+
+static void enter_hub(t_param_hub* hub, P* p)
+{
+    bool is_new = p->hub != hub;
+    if (is_new)
+        take_saved_names(hub, p);
+    auto* name = available_name(hub, p);
+    bool keeps_name = name == p->longname || p->longname == sym::empty;
+    if (auto* placeholder = registered(hub, name); placeholder && placeholder != p)
+        succeed_placeholder(hub, placeholder, p, is_new && keeps_name);
+    unregister_name(hub, p);
+    hashtab_store(hub->registry, name, p);
+    hashtab_storesym(hub->reverse_registry, p, name);
+    p->longname = name;
+    if (p->shortname == sym::empty)
+        p->shortname = name;
+    if (!is_new)
+        return;
+    p->in_abstraction = lies_in_abstraction(patcher_of(p->owner));
+    if (p->in_abstraction)
+        refresh_box_attributes(p);
+    if (!p->update_clock)
+        p->update_clock = clock_new_withscheduler(p, param_object_updateclock, scheduler_fromobject(hub->patcher));
+    if (p->is_numeric()) {
+        p->lval = p->range().quantise(p->range().linear(box_number(p)));
+        p->write(&P::automation, { .value = p->lval });
+    }
+    param_hub_add_parameter(hub, p);
+}
+
+// A host applies the initial values itself: automated ones through their defaults, stored ones in its first restore.
+static bool needs_initial_value(t_param_hub* hub, const P* p)
+{
+    if (!p->initial_enable || !hub->device())
+        return p->initial_enable;
+    return !p->is_automated() && (p->invisible == VISIBILITY_HIDDEN || hub->copy_of(&t_param_set::is_gathered));
+}
+
+void param_object_loadfn(P* p)
+{
+    p->load_qelem.unset();
+    auto* top = jpatcher_get_toppatcher(patcher_of(p->owner));
+    if (!top || (p->bogus != BOGUS_LIVE && !p->hub))
+        return;
+    auto* hub = static_cast<t_param_hub*>(param_hub_get(top, 1));
+    if (!hub || !hub->patcher) {
+        cpost("missing phub in loadfn\n");
+        return;
+    }
+    if (auto* former = p->hub.load(); former && former != hub)
+        param_hub_remove_parameter(former, p);
+    if (p->hub && registered(hub, p->longname) == p) {
+        p->initialized = true;
+        return;
+    }
+    EventContext context(EVENTCONTEXT_REMOTE, p);
+    t_symbol *longname = p->longname, *shortname = p->shortname;
+    enter_hub(hub, p);
+    p->initialized = true;
+    if (needs_initial_value(hub, p))
+        set_owner_value(p, p->read(&P::initial));
+    read_automation_state(hub, p);
+    if (p->longname != longname)
+        object_attr_touch(p, "parameter_longname"_sym);
+    if (p->shortname != shortname)
+        object_attr_touch(p, "parameter_shortname"_sym);
+}
+
+namespace {
+
+// The one listener to all patchers that have parameters. If each parameter listened itself, every notification of a patcher with
+// thousands of them would be slow.
+struct ParameterLoader : kiv::Object {
+    void notify(t_symbol*, t_symbol* message, t_jpatcher* patcher, void*)
+    {
+        if (message != sym::loadbang_parameter)
+            return;
+        auto boxes = patcher->boxes();
+        for (auto* b : boxes | std::views::reverse)      // in the order of the document
+            if (auto* p = is_object(b) ? parameter_of(object_of(b)) : nullptr)
+                param_object_loadfn(p);
+    }
+};
+
+}
+
+void queue_parameter_load(P* p)
+{
+    static auto* loader = kiv::make<ParameterLoader>();
+    auto* patcher = patcher_of(p->owner);
+    if (!patcher)
+        return;
+    p->load_qelem.set();
+    if (t_object* known = nullptr; object_obex_lookup(patcher, "_parameter_loader"_sym, &known) != 0) {
+        object_obex_storeflags(patcher, "_parameter_loader"_sym, loader, OBJPTR_DATA);
+        object_attach_byptr_register(loader, patcher, sym::nobox);
+    }
+}
+
+void add_registration_messages(HubClass& c)
+{
+    kiv::Class<ParameterLoader>("param_loader", sym::nobox).raw<&ParameterLoader::notify>("notify");
+    c.raw<append_names>("appendtodictionary")
+        .raw<keep_saved_names>("restorefromdictionary")
+        .raw<names_for_box_path>("getnamesforboxpath");
+}

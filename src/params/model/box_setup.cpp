@@ -1,0 +1,195 @@
+// Giving box classes the attribute "parameter_enable", and turning parameter mode on and off. A box whose mode is off costs
+// nothing more than one without a value, unless its document has settings for it.
+#include <kiv/attrargs.h>
+#include <kiv/convenience.h>
+#include <kiv/post.h>
+
+#include "core/base/critical.h"
+#include "core/containers/dictionary.h"
+#include "core/hooks.h"
+#include "core/object/extra.h"
+#include "params/hub/hub.h"
+#include "params/model/box_attributes.h"
+#include "patcher/model/patcher.h"
+
+static t_dictionary* inner_dictionary(t_dictionary* d, t_symbol* key)
+{
+    t_dictionary* inner = nullptr;
+    return d && dictionary_getdictionary(d, key, &inner) == 0 ? inner : nullptr;
+}
+
+// ---- the settings that a parameter starts with ----------------------------------------------------------------------
+
+// A copy of the settings in the dictionary of the box that is being made, or null.
+static t_dictionary* copy_saved_settings()
+{
+    auto* thing = sym::hash_D->thing;
+    if (!object_classname_compare(thing, sym::dictionary))
+        return nullptr;
+    auto* box = static_cast<t_dictionary*>(thing);
+    auto* of_object = inner_dictionary(box, "saved_object_attributes"_sym);
+    dictionary_deleteentry(of_object ? of_object : box, sym::valueof);
+    auto* saved = inner_dictionary(inner_dictionary(box, sym::saved_attribute_attributes), sym::valueof);
+    if (!saved)
+        return nullptr;
+    auto* copy = dictionary_clone(saved);
+    if (t_atom limit; dictionary_getatom(saved, "parameter_speedlim"_sym, &limit) == 0 && limit.type == ATOM_LONG && limit.l == 0)
+        dictionary_appendfloat(saved, "parameter_speedlim"_sym, 1);      // older documents wrote this for "no choice"
+    return copy;
+}
+
+static int32_t starting_type(t_class* c)
+{
+    auto* type = static_cast<const int32_t*>(class_extra_lookup(c, "paramtype"_sym));
+    return type ? *type : PARAMETER_BLOB;
+}
+
+static t_dictionary* with_type(t_dictionary* settings, t_object* x, int32_t type)
+{
+    if (!dictionary_hasentry(settings, "parameter_type"_sym))
+        dictionary_appendlong(settings, "parameter_type"_sym, type);
+    if (object_class(x)->flags & CLASS_FLAG_PARAMETER && !dictionary_hasentry(settings, "parameter_type_enable"_sym))
+        dictionary_appendlong(settings, "parameter_type_enable"_sym, 2);
+    return settings;
+}
+
+static void object_parameter_initfromclass(t_object* x)
+{
+    if (auto* saved = make_extra(x) ? copy_saved_settings() : nullptr)
+        object_obex_store(x, "_parameter_dictionary"_sym, with_type(saved, x, starting_type(object_class(x))));
+}
+
+int32_t object_parameter_init(void* word, int32_t type) noexcept
+{
+    auto* x = static_cast<t_object*>(word);
+    if (!make_extra(x))
+        return -1;
+    if (parameter_of(x))
+        return 0;
+    auto* saved = copy_saved_settings();
+    object_obex_store(x, "_parameter_dictionary"_sym, with_type(saved ? saved : dictionary_new(), x, type));
+    return 0;
+}
+
+static t_dictionary* take_starting_settings(t_object* x)
+{
+    t_dictionary* settings = nullptr;
+    object_obex_lookup(x, "_parameter_dictionary"_sym, &settings);
+    if (!settings)
+        return with_type(dictionary_new(), x, starting_type(object_class(x)));
+    object_obex_chuck(x, "_parameter_dictionary"_sym);
+    if (auto* patcher = patcher_of(x); patcher && !patcher->arguments.empty()) {
+        auto& arguments = patcher->arguments;
+        DictionaryWalk walk(settings);
+        while (auto* entry = walk.next())
+            dictionary_getatoms_poundargs(settings, entry->key, int32_t(arguments.size()), arguments.data(), nullptr, nullptr);
+    }
+    return settings;
+}
+
+// The type decides what the other settings may be, and each end of the range limits the other.
+static void apply_starting_settings(t_param_object* p, t_dictionary* settings)
+{
+    auto take = [&](t_symbol* key, double usual) {
+        auto atoms = entry_atoms(settings, key);
+        double value = atoms.empty() ? usual : atom_getfloat(&atoms[0]);
+        dictionary_deleteentry(settings, key);
+        return value;
+    };
+    object_attr_setfloat(p, "parameter_linknames"_sym, float(take("parameter_linknames"_sym, 0)));
+    object_attr_setfloat(p, "parameter_type"_sym, float(take("parameter_type"_sym, PARAMETER_BLOB)));
+    set_parameter_range(p, take("parameter_mmin"_sym, p->mmin), take("parameter_mmax"_sym, p->mmax));
+    attr_dictionary_process(p, settings);
+}
+
+static t_param_object* create_parameter(t_object* x)
+{
+    auto* p = make_extra(x) ? t_param_object::create(x) : nullptr;
+    if (!p) {
+        object_error(x, "%s: could not create parameter object", object_classname(x)->name);
+        return nullptr;
+    }
+    auto* settings = take_starting_settings(x);
+    apply_starting_settings(p, settings);
+    object_free(settings);
+    object_attach_byptr_register(p, x, sym::box);
+    if (auto* box = p->box(); box && box != x)      // for its scripting name
+        object_attach_byptr_register(p, box, sym::box);
+    object_obex_storeflags(x, "_parameter"_sym, p, OBJPTR_DATA);
+    return p;
+}
+
+// ---- parameter mode -------------------------------------------------------------------------------------------------
+
+static void turn_on(t_object* x, t_param_object* p)
+{
+    if (!p->valueof_attr)
+        add_box_attributes(p);
+    if (p->bogus != BOGUS_LIVE) {
+        object_attach_byptr(x, p);
+        object_attr_setlong(p, "parameter_bogus"_sym, BOGUS_LIVE);
+    }
+    if (!p->initialized) {
+        set_scripting_name(p, {});
+        queue_parameter_load(p);
+    }
+    refresh_box_attributes(p);
+}
+
+static void turn_off(t_object* x, t_param_object* p)
+{
+    remove_published_attributes(x);
+    object_attr_setlong(p, "parameter_bogus"_sym, BOGUS_INACTIVE);
+    object_parameter_free(x);
+}
+
+int32_t object_parameter_free(void* x) noexcept
+{
+    Locked run_lock(hooks.run_lock(static_cast<t_object*>(x)));      // a host's thread may be writing the value
+    if (auto* p = parameter_of(x)) {
+        object_detach_byptr(x, p);
+        p->valueof_attr = nullptr;
+    }
+    object_deleteattr(x, sym::valueof);
+    return 0;
+}
+
+static int32_t get_mode(t_object* x, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    auto* p = parameter_of(x);
+    t_atom mode = as_atom(p ? p->enabled.load() : 0);
+    return atoms_copyout(argc, argv, 1, &mode);
+}
+
+static int32_t set_mode(t_object* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    if (argc < 1 || !argv)
+        return 0;
+    int32_t mode = atom_getlong(argv);
+    auto* p = parameter_of(x);
+    if (!p && mode != 0)
+        p = create_parameter(x);
+    if (!p)
+        return 0;
+    p->enabled = uint8_t(mode);
+    if (p->enabled)
+        turn_on(x, p);
+    else
+        turn_off(x, p);
+    return 0;
+}
+
+int32_t class_parameter_init(t_class* c) noexcept
+{
+    auto getter = reinterpret_cast<t_method>(get_mode), setter = reinterpret_cast<t_method>(set_mode);
+    class_addattr(c, attribute_new("parameter_enable", sym::char_, 0, getter, setter));
+    class_attr_describe(c, "parameter_enable",
+        { .label = "Parameter Mode Enable", .category = "Parameter", .style = "onoff", .marks = "order save" });
+    return 0;
+}
+
+void set_parameter_hooks()
+{
+    hooks.set_up_parameter_class = [](t_class* c) { class_parameter_init(c); };
+    hooks.set_up_parameter = object_parameter_initfromclass;
+}
