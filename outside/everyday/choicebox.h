@@ -20,6 +20,15 @@ public:
         Base::build(d);
     }
 
+    static constexpr int32_t parameter_type = PARAMETER_ENUM;
+    void describe_parameter() { object_parameter_setinfo(this, PARAMETER_INFO_ENUM, m_count, m_items); }
+
+    void attribute_changed(t_symbol* name)
+    {
+        if (name == s_items_name && this->parameter_setting(PARAMETER_INFO_TYPE) == PARAMETER_ENUM)
+            describe_parameter();
+    }
+
     int32_t fit(int32_t index) const { return std::clamp(index, 0, std::max(m_count - 1, 0)); }
     void send()
     {
@@ -41,6 +50,7 @@ protected:
 
     static void add_choice_messages(kiv::BoxClass<Self>& c, const char* items)
     {
+        s_items_name = gensym(items);
         Base::add_value_messages(c);
         c.template on<&Self::send>("bang").template on<&ChoiceBox::take_name>("symbol");
         c.template counted_attribute<&ChoiceBox::m_items, &ChoiceBox::m_count>(items);
@@ -74,5 +84,6 @@ private:
                 return this->take(i);
     }
 
+    static inline t_symbol* s_items_name = nullptr;
     t_outlet* m_name_out = nullptr;
 };

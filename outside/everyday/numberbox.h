@@ -41,10 +41,23 @@ private:
 
     static constexpr double text_place = 14;      // behind the triangle
 
-    std::string text() const
+    std::string parameter_text()
+    {
+        double linear = 0;
+        char* made = nullptr;
+        object_parameter_value_get(this, PARAMETER_SOURCE_CURRENT, PARAMETER_SCALE_LINEAR, &linear);
+        object_parameter_string_get(this, linear, &made);
+        std::string text = made ? made : "";
+        sysmem_freeptr(made);
+        return text;
+    }
+
+    std::string text()
     {
         if (m_is_typing)
             return m_typed;
+        if (this->is_numeric_parameter())
+            return parameter_text();
         char text[64];
         if constexpr (is_whole)
             std::snprintf(text, sizeof text, "%d", m_value);
@@ -57,6 +70,7 @@ private:
     // The digit that was pressed changes: left of the point by 1, right of it by its own worth.
     void press(void*, t_pt place, int32_t)
     {
+        this->want_focus();
         m_dragged = m_value;
         m_step = 1;
         if constexpr (!is_whole) {
@@ -84,11 +98,13 @@ private:
         return is_whole ? Number(std::clamp(value, -2147483648.0, 2147483647.0)) : Number(value);
     }
 
-    int32_t type(void*, int32_t, int32_t, int32_t character)
+    int32_t type(void*, int32_t, int32_t modifiers, int32_t character)
     {
         enum { BACKSPACE = 8, TAB = 9, RETURN = 13, ESCAPE = 27 };
+        bool is_shortcut = modifiers & (MODIFIER_COMMAND | MODIFIER_ALT);
         bool is_digit = character >= '0' && character <= '9';
-        if (is_digit || character == '-' || (!is_whole && (character == '.' || character == 'e'))) {
+        bool is_part_of_unit = this->is_numeric_parameter() && character >= ' ' && character <= '~' && !is_shortcut;
+        if (is_digit || is_part_of_unit || character == '-' || (!is_whole && (character == '.' || character == 'e'))) {
             m_typed = m_is_typing ? m_typed + char(character) : std::string(1, char(character));
             m_is_typing = true;
         } else if (!m_is_typing) {
@@ -106,8 +122,12 @@ private:
     }
     void enter()
     {
-        if (std::exchange(m_is_typing, false) && !m_typed.empty())
-            take(nearest(std::strtod(m_typed.c_str(), nullptr)));
+        if (!std::exchange(m_is_typing, false) || m_typed.empty())
+            return;
+        double value = std::strtod(m_typed.c_str(), nullptr);
+        if (this->is_numeric_parameter())
+            object_parameter_stringtovalue(this, &value, m_typed.c_str());
+        take(nearest(value));
     }
     void gain_focus(void*)
     {

@@ -29,6 +29,17 @@ public:
 
     int32_t fit(int32_t value) const { return std::clamp(value, least(), most()); }
 
+    void describe_parameter()
+    {
+        constexpr double most_whole_values = 256;
+        if (std::abs(span()) >= most_whole_values)
+            set_parameter_setting(PARAMETER_INFO_TYPE, PARAMETER_FLOAT);
+        t_atom range[2];
+        atom_setlong(&range[0], least());
+        atom_setlong(&range[1], most());
+        object_attr_setvalueof(object_attr_get(this, gensym("valueof")), gensym("parameter_range"), 2, range);
+    }
+
 private:
     int32_t least() const { return std::min(m_range[0], m_range[1]); }
     int32_t most() const { return std::max(m_range[0], m_range[1]); }
@@ -58,6 +69,7 @@ private:
 
     void press(void* view, t_pt place, int32_t)
     {
+        want_focus();
         m_is_pressed = true;
         m_part = m_pointer = part_at(track_in(view), place);
         take_part();

@@ -88,6 +88,7 @@ private:
 
     void press(void* view, t_pt place)
     {
+        want_focus();
         m_pressed = m_hovered = tab_at(view, place);
         jbox_redraw(this);
         if (!m_callback || m_pressed == nowhere)

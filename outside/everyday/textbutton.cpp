@@ -51,6 +51,9 @@ public:
             c, "bgoveroncolor", "Background Color When On, Under the Mouse", "0.75 0.79 0.84 1.");
     }
 
+    static constexpr int32_t parameter_type = PARAMETER_ENUM;
+    void describe_parameter() { describe_as_switch(); }
+
     bool is_stored() const { return m_mode == TOGGLE; }      // else recalling it would press the button
     int32_t fit(int32_t value) const { return m_mode == TOGGLE && value != 0; }
     void send()
@@ -70,6 +73,7 @@ private:
 
     void press(void*)
     {
+        want_focus();
         show_pressed(true);
         static auto* message = gensym("mousedown");
         object_notify(this, message, nullptr);

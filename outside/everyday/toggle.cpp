@@ -21,11 +21,19 @@ public:
             .about("patching_rect", { .default_value = "0. 0. 24. 24." });
     }
 
+    static constexpr int32_t parameter_type = PARAMETER_ENUM;
+    void describe_parameter() { describe_as_switch(); }
+
     int32_t fit(int32_t value) const { return value != 0; }
 
 private:
     void turn_over() { take(!m_value); }
-    void press(void*) { turn_over(); }
+
+    void press(void*)
+    {
+        want_focus();
+        turn_over();
+    }
 
     void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 8); }
 

@@ -23,6 +23,7 @@ public:
 private:
     void press(t_object* view)
     {
+        want_focus();
         BoxMenu menu(this);
         for (int32_t i = 0; i < m_count; ++i)
             menu.add(name_of(i).c_str(), i == chosen());

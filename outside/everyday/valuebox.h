@@ -5,10 +5,14 @@
 //     void send();                         // what leaves the outlets
 //     void kept();                         // called after a number was kept, whether it changed or not
 //     bool is_stored() const;              // whether presets take notice of it
+//     void describe_parameter();           // gives a new parameter its range or items, unless the document has them
+//     void attribute_changed(t_symbol*);   // called in numeric parameter mode
 //
 // It must have `static constexpr std::array assistance { … }`, which tells what the inlet and then each outlet are for.
 #pragma once
 
+#include <kiv/linklist.h>
+#include <kiv/parameter.h>
 #include <kiv/preset.h>
 #include <kiv/translation.h>
 #include <kiv/uibox.h>
@@ -24,7 +28,22 @@ protected:
     static constexpr bool is_whole = std::is_same_v<Number, int32_t>;
 
 public:
-    void build(t_dictionary*) { m_out = outlet_new(this, is_whole ? "int" : "float"); }
+    static constexpr int32_t parameter_type = is_whole ? PARAMETER_INT : PARAMETER_FLOAT;      // that it starts with
+
+    void build(t_dictionary* d)
+    {
+        m_out = outlet_new(this, is_whole ? "int" : "float");
+        m_is_described = has_saved_description(d);
+    }
+
+    void ready()
+    {
+        m_is_ready = true;
+        follow_parameter();
+    }
+
+    void describe_parameter() { }
+    void attribute_changed(t_symbol*) { }
 
     Number fit(Number value) const { return value; }
     void kept() { }
@@ -47,12 +66,14 @@ protected:
             .template on<&ValueBox::store_preset>("preset")
             .template raw<&ValueBox::assist>("assist")
             .template raw<&ValueBox::value_of>("getvalueof")
-            .template raw<&ValueBox::set_value_of>("setvalueof");
+            .template raw<&ValueBox::set_value_of>("setvalueof")
+            .template raw<&ValueBox::notify>("notify");
+        class_extra_storeflags(c.get(), gensym("paramtype"), const_cast<int32_t*>(&Self::parameter_type), OBJPTR_DATA);
     }
 
     void keep(Number value)
     {
-        m_value = self().fit(value);
+        m_value = self().fit(m_is_numeric_parameter ? through_parameter(self().fit(value)) : value);
         self().kept();
         object_notify(this, sym::modified, nullptr);
         jbox_redraw(this);
@@ -68,6 +89,33 @@ protected:
         t_atom a;
         atom_setfloat(&a, value);
         take(number_in(a));
+    }
+
+    // ---- as a parameter ---------------------------------------------------------------------------------------------
+
+    bool is_numeric_parameter() const { return m_is_numeric_parameter; }
+    void want_focus() { object_parameter_wants_focus(this); }      // for each press
+
+    int32_t parameter_setting(int32_t code)      // -1 while the mode is off
+    {
+        t_atom atom, *argv = &atom;
+        int32_t argc = 1;
+        return object_parameter_getinfo(this, code, &argc, &argv) == 0 ? atom_getlong(&atom) : -1;
+    }
+
+    void set_parameter_setting(int32_t code, double value)
+    {
+        t_atom atom;
+        atom_setfloat(&atom, value);
+        object_parameter_setinfo(this, code, 1, &atom);
+    }
+
+    void describe_as_switch()
+    {
+        t_atom items[2];
+        atom_setsym(&items[0], gensym("off"));
+        atom_setsym(&items[1], gensym("on"));
+        object_parameter_setinfo(this, PARAMETER_INFO_ENUM, 2, items);
     }
 
     Number m_value = 0;
@@ -127,4 +175,60 @@ private:
         take(number_in(*argv));
         return 0;
     }
+
+    // ---- following the parameter --------------------------------------------------------------------------------------
+
+    static bool has_saved_description(t_dictionary* d)
+    {
+        static auto* marks = gensym("saved_attribute_attributes");
+        if (dictionary_getdictionary(d, marks, &d) != 0 || dictionary_getdictionary(d, gensym("valueof"), &d) != 0)
+            return false;
+        for (auto* key : { "parameter_type", "parameter_mmin", "parameter_mmax", "parameter_enum" })
+            if (dictionary_hasentry(d, gensym(key)))
+                return true;
+        return false;
+    }
+
+    // The parameter's range and steps hold for every change. It doesn't call back, so the box sends the value once.
+    Number through_parameter(Number wanted)
+    {
+        t_parameter_value value { double(wanted) };
+        if (object_parameter_value_set(this, PARAMETER_SET_VALUE_FROM_BOX, nullptr, &value, 1) != 0)
+            return wanted;
+        t_atom atom;
+        atom_setfloat(&atom, value.value);
+        return number_in(atom);
+    }
+
+    void follow_parameter()
+    {
+        int32_t type = parameter_setting(PARAMETER_INFO_TYPE);
+        if (type >= 0 && !std::exchange(m_is_described, true))
+            self().describe_parameter();
+        bool is_numeric = type >= 0 && type < PARAMETER_BLOB;
+        if (is_numeric == m_is_numeric_parameter)
+            return;
+        m_is_numeric_parameter = is_numeric;
+        keep(m_value);      // the range holds from now on
+    }
+
+    void notify(t_symbol* name, t_symbol* message, void* sender, void* data)
+    {
+        static auto *modified = gensym("attr_modified"), *get_name = gensym("getname");
+        static auto *mode = gensym("parameter_enable"), *type = gensym("parameter_type");
+        jbox_notify(this, name, message, sender, data);
+        if (sender != this && object_parameter_notify(this, name, message, sender, data, nullptr))
+            jbox_redraw(this);
+        if (message != modified || !m_is_ready)
+            return;
+        auto* attribute = reinterpret_cast<t_symbol*>(object_method(data, get_name));
+        if (attribute == mode || attribute == type)
+            follow_parameter();
+        else if (sender == this && m_is_numeric_parameter)
+            self().attribute_changed(attribute);
+    }
+
+    bool m_is_ready = false;      // all the attributes of its dictionary are set
+    bool m_is_described = false;
+    bool m_is_numeric_parameter = false;
 };

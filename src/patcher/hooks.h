@@ -28,8 +28,8 @@ struct PatcherHooks {
     // separator and has no number.
     int32_t (*choose_from_menu)(const std::vector<std::string>& items, int32_t x,
         int32_t y) = [](const std::vector<std::string>&, int32_t, int32_t) { return 0; };
-    int32_t (*show_box_menu)(t_jbox* b, void* view,
-        const std::vector<std::string>& items) = [](t_jbox*, void*, const std::vector<std::string>&) { return 0; };
+    int32_t (*show_box_menu)(t_jbox* b, void* view, const std::vector<std::string>& items,
+        const char* checks) = [](t_jbox*, void*, const std::vector<std::string>&, const char*) { return 0; };
     // The name of a new document: one count for all kinds.
     t_symbol* (*next_untitled)() noexcept = []() noexcept { return sym::empty; };
     // The view that hears of what an editing controller does next; null for all.

@@ -53,6 +53,7 @@
 #include "objects/midi/midi_system.h"
 #include "objects/objects.h"
 #include "objects/visual/text_field.h"
+#include "params/params.h"
 #include "params/remote/remote.h"
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
@@ -97,6 +98,7 @@ constexpr ClassSetup classes[] = {
     { "pathcache_fast", pathcache_initclass },
     { "dependencylist", dependencylist_initclass },
     { "dependency", dependency_initclass },
+    { "param_object", param_object_initclass },
     { "dict", dict_initclass },
     { "loadbang", loadbang_initclass },
     { "pvar", pvar_initclass },

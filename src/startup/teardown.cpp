@@ -6,6 +6,7 @@
 #include "files/paths/places.h"
 #include "files/preferences/preferences.h"
 #include "files/search/class_reference.h"
+#include "params/params.h"
 #include "patcher/settings/defaults.h"
 #include "patcher/settings/user_history.h"
 #include "startup/startup.h"
@@ -16,6 +17,7 @@
 static constexpr void (*steps[])() = {
     object_refpage_shutdown,
     overdrive_forgetlocks,
+    parameter_colors_free,
     [] { preferences_write(); },
     defaults_save,
     fileutils_write,

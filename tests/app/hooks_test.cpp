@@ -20,9 +20,6 @@ namespace {
 
 // The hooks of subsystems that are still to come.
 const std::set<const void*> not_yet {
-    &hooks.set_up_parameter_class,
-    &hooks.set_up_parameter,
-
     &file_hooks.locate_in_project,
 
     &object_hooks.show_bubble,

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/atoms/symbol.h"
 #include "core/base/debug.h"
@@ -104,20 +105,20 @@ bool is_client(const t_object* x, const t_object* client)
 // Notifies the object itself, then its clients. A client that an earlier one has detached or freed is passed over.
 void notify_listeners(t_object* x, bool itself, t_symbol* message, void* data)
 {
-    std::vector<t_object*> clients;
+    AtomList clients;      // a few need no allocation: notifications follow every automated value
     t_symbol* name = nullptr;
     {
         Lock lock(registry_lock);
         if (auto* registration = registration_of(x)) {
-            clients = registration->clients;
+            clients.append(int32_t(registration->clients.size()), registration->clients.data());
             name = registration->name;
         }
     }
     if (itself)
         notify_client(x, name, message, x, data);
-    for (auto* client : clients)
-        if (is_client(x, client))
-            notify_client(client, name, message, x, data);
+    for (auto& client : clients)
+        if (is_client(x, client.o))
+            notify_client(client.o, name, message, x, data);
 }
 
 }

@@ -107,6 +107,7 @@ void jdataview_sort(t_jdataview* dv, t_symbol* name, int32_t direction) noexcept
             sort_by_text(dv, section->rows, column, direction != 0);
     }
     column->sortdirection = direction;
+    dv->sortedcolumn = name;
 }
 
 // ---- rows as text -------------------------------------------------------------------------------------------------------

@@ -89,6 +89,7 @@ struct t_jdataview : kiv::Object {
     std::vector<t_jcolumn*> columns;
     std::vector<std::unique_ptr<t_jdataview_section>> sections;
     std::vector<DataViewComponent*> components;      // one for each view that shows this; the views own them
+    t_symbol* sortedcolumn = nullptr;                // by which the rows were sorted last
     t_jcolumn* pendingsortcolumn = nullptr;          // chosen before anything showed it
 
     double rowheight = 18;

@@ -1,6 +1,7 @@
 #include <kiv/binbuf.h>
 #include <kiv/convenience.h>
 #include <kiv/filedialog.h>
+#include <kiv/parameter.h>
 #include <kiv/post.h>
 #include <kiv/preset.h>
 #include <kiv/queue.h>
@@ -437,4 +438,10 @@ void jpreset_initclass()
     auto create = +[](t_symbol*, int32_t, t_atom*) -> void* { return kiv::make<OldPreset>(); };
     class_addmethod(object_class(sym::hash_N->thing), reinterpret_cast<t_method>(create), "vpreset", ATOM_GIMME, 0);
     PresetBox::set_up();
+    constexpr std::pair<const char*, const char*> theme_colors[] = { { "bgcolor", "surface_bg" }, { "bordercolor", "control_bg" },
+        { "textcolor", "control_text_bg" }, { "circlecolor", "surface_bg" }, { "emptycolor", "control_bg" },
+        { "stored1", "contrast_frame" }, { "stored2", "contrast_frame" }, { "active1", "control_selection" },
+        { "active2", "control_selection" }, { "clicked1", "value_bar" }, { "clicked2", "value_bar" } };
+    for (auto [attribute, color] : theme_colors)
+        class_parameter_register_default_color(kiv::class_of<PresetBox>, gensym(attribute), gensym(color));
 }

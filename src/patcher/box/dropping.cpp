@@ -1,7 +1,9 @@
 // What a box does with things that are dropped on it, and the menu that it shows while its patcher is locked.
 #include <kiv/jdrag.h>
+#include <kiv/parameter.h>
 #include <kiv/post.h>
 
+#include <algorithm>
 #include <string>
 
 #include "core/atoms/atom.h"
@@ -172,26 +174,28 @@ static t_word set_color(t_jbox* b, t_jdrag* drag, int32_t, void*, t_symbol* attr
 
 // ---- the menu while the patcher is locked ---------------------------------------------------------------------------
 
-// The object fills the array with its items, and is called again with the number of the one that was chosen.
+// A host's items for the box's parameter come first. The object fills the rest of the array with its own, and is called again with
+// the number of the one that was chosen, counted over the whole menu.
 static t_word show_menu(t_jbox* b, void* view)
 {
+    constexpr int32_t most = 256;      // of each kind
     auto* x = object_of(b);
-    if (!zgetfn(x, sym::locked_contextmenu))
-        return 0;
-    constexpr int32_t most = 256;
-    t_symbol* items[most] {};
-    int32_t count = 0;
-    object_method(x, sym::locked_contextmenu, &count, items);
-    count = std::clamp(count, 0, most);
-    if (count == 0)
-        return 0;
+    t_symbol* items[2 * most] {};
+    char checks[2 * most] {};
+    int32_t host_count = 0, own_count = 0;
+    object_parameter_contextmenu_items(x, &host_count, items, checks, most);
+    host_count = std::clamp(host_count, 0, most);
+    if (zgetfn(x, sym::locked_contextmenu))
+        object_method(x, sym::locked_contextmenu, &own_count, items + host_count);
     std::vector<std::string> texts;
-    for (int32_t i = 0; i < count; ++i)
+    for (int32_t i = 0; i < host_count + std::clamp(own_count, 0, most); ++i)
         texts.push_back(items[i] ? items[i]->name : "");
-    int32_t chosen = patcher_hooks.show_box_menu(b, view, texts);
-    if (chosen > 0 && is_object(x))
-        object_method(x, sym::locked_contextmenu, &chosen, items);
-    return count;
+    int32_t chosen = texts.empty() ? 0 : patcher_hooks.show_box_menu(b, view, texts, checks);
+    if (chosen > host_count - std::count(texts.begin(), texts.begin() + host_count, "---"))
+        object_method(x, sym::locked_contextmenu, &chosen, items + host_count);
+    else if (chosen > 0)
+        object_parameter_contextmenu_action(x, chosen);
+    return t_word(texts.size());
 }
 
 void set_up_drag_messages(t_class* c)

@@ -39,8 +39,11 @@ public:
         auto* made = make_object(d);
         bogus = made == nullptr;
         jbox_rebind(this, made ? made : make_typed(sym::jbogus, {}));
-        if (made)
-            send_saved_messages(d);
+        if (!made)
+            return;
+        if (t_dictionary* saved = nullptr; dictionary_getdictionary(d, "saved_object_attributes"_sym, &saved) == 0 && !is_patcher(made))
+            attr_dictionary_process(made, saved);
+        send_saved_messages(d);
     }
     void closed()
     {

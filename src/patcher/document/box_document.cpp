@@ -99,19 +99,48 @@ static void write_field_text(t_jbox* b, t_dictionary* d)
         dictionary_appendstring(d, sym::text, text);
 }
 
-// Writes the changed attributes of attributes, such as the range of a parameter. Only boxes with a value have them.
-static void write_marks(t_jbox* b, t_dictionary* d)
+// The objects among the values are copied: the dictionary may outlive the box, in the undo history.
+static void write_copy(t_object* x, t_symbol* attribute, t_dictionary* d)
 {
-    if (!object_attr_get(b, sym::valueof))
+    ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { object_attr_getvalueof(x, attribute, argc, argv); });
+    kiv::Atoms atoms(value.argv, size_t(value.argc));
+    for (auto& atom : atoms)
+        clone_object_in(atom, attribute, "jbox_appendtodictionary");
+    if (!atoms.empty())
+        put_atoms(d, attribute, atoms);
+}
+
+// The object in an object box saves its own attributes, and may add to the box's dictionary. A patcher saves itself.
+static void write_held_object(t_jbox* b, t_dictionary* d)
+{
+    auto* x = b->object;
+    if (!isnewex(b) || !x || b->bogus || is_patcher(x))
+        return;
+    auto* saved = dictionary_new();
+    for (auto* a : attributes_of(x))
+        if (class_attr_get(object_class(x), a->name) && object_attr_getlong(a, sym::save) && !has_default_value(x, a))
+            write_copy(x, a->name, saved);
+    if (dictionary_getentrycount(saved) > 0)
+        dictionary_appenddictionary(d, "saved_object_attributes"_sym, saved);
+    else
+        object_free(saved);
+    if (zgetfn(x, sym::appendtodictionary))
+        object_method(x, sym::appendtodictionary, d);
+}
+
+// Writes the changed attributes of attributes, such as the range of a parameter. Only boxes with a value have them.
+static void write_marks(t_object* x, t_dictionary* d)
+{
+    if (!object_attr_get(x, sym::valueof))
         return;
     auto* all = dictionary_new();
-    for (auto* a : attributes_of(b)) {
+    for (auto* a : attributes_of(x)) {
         if (!object_attr_getlong(a, sym::attr_attr_save))
             continue;
         auto* marks = dictionary_new();
         for (auto* mark : attributes_of(a))
             if (object_attr_getlong(mark, sym::save) && !has_default_value(a, mark))
-                dictionary_appendattribute(marks, mark->name, mark->name, a);
+                write_copy(a, mark->name, marks);
         if (dictionary_getentrycount(marks) > 0)
             dictionary_appenddictionary(all, a->name, marks);
         else
@@ -165,7 +194,8 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
         AtomList names(static_cast<int32_t>(frozen_by_user.size()), frozen_by_user.data());
         dictionary_appendatoms(d, sym::frozen_box_attributes, names.size(), names.data());
     }
-    write_marks(b, d);
+    write_held_object(b, d);
+    write_marks(object_of(b), d);
     if (auto* x = object_of(b); zgetfn(x, sym::jsave))
         object_method(x, sym::jsave, b, d);
 }
@@ -236,7 +266,7 @@ void settle_saved_attributes(t_jbox* b)
     DictionaryWalk of_box(marks);
     while (auto* entry = of_box.next()) {
         t_dictionary* values = nullptr;
-        auto* attribute = object_attr_get(b, entry->key);
+        auto* attribute = object_attr_get(object_of(b), entry->key);
         if (attribute && dictionary_getdictionary(marks, entry->key, &values) == 0 && values)
             attr_dictionary_process(attribute, values);
     }

@@ -101,6 +101,8 @@ void t_jpatcher::write(t_dictionary* d)
     write_lines(d, lines());
     if (!dependencies.empty())
         jpatcher_appenddependencies(this, d);
+    if (t_object* hub = nullptr; !parent() && object_obex_lookup(this, "_parameter_hub"_sym, &hub) == 0 && hub)
+        object_method(hub, sym::appendtodictionary, d);
 }
 
 // Writes the patcher into the dictionary of the box that holds it, unless the patcher comes from a file.

@@ -28,6 +28,7 @@ struct t_jpatchercontroller : kiv::Object {
     int32_t end();
     int32_t cancel();      // takes back what was done in the innermost one
     bool is_editing() const { return !m_transactions.empty(); }
+    std::string transaction_name() const { return is_editing() ? m_transactions.front()->name : ""; }      // the outermost
     bool is_replaying() const { return history->is_replaying() || m_is_cancelling; }
 
     int32_t can_undo() const { return history->top_undo() != nullptr; }

@@ -1,6 +1,7 @@
 // The popup menus that patchers and boxes open through hooks.
 #include <kiv/attribute.h>
 #include <kiv/menus.h>
+#include <kiv/parameter.h>
 #include <kiv/popupmenu.h>
 #include <kiv/window.h>
 
@@ -18,7 +19,7 @@ struct MenuDeleter {
 using Menu = std::unique_ptr<t_jpopupmenu, MenuDeleter>;
 
 // Numbers the items from 1; "---" is a separator and has none.
-Menu menu_of(const std::vector<std::string>& items, double font_size)
+Menu menu_of(const std::vector<std::string>& items, double font_size, const char* checks = nullptr)
 {
     Menu menu(jpopupmenu_create());
     auto* program = sym::kiv->thing;
@@ -28,11 +29,11 @@ Menu menu_of(const std::vector<std::string>& items, double font_size)
     jpopupmenu_setfont(menu.get(), font);
     jfont_destroy(font);
     int32_t number = 0;
-    for (auto& item : items)
-        if (item == "---")
+    for (size_t i = 0; i < items.size(); ++i)
+        if (items[i] == "---")
             jpopupmenu_addseperator(menu.get());
         else
-            jpopupmenu_additem(menu.get(), ++number, item.c_str(), nullptr, 0, 0, nullptr);
+            jpopupmenu_additem(menu.get(), ++number, items[i].c_str(), nullptr, checks && checks[i], 0, nullptr);
     return menu;
 }
 
@@ -43,10 +44,12 @@ void patchermenus_init()
     patcher_hooks.choose_from_menu = [](const std::vector<std::string>& items, int32_t x, int32_t y) {
         return jpopupmenu_popup(menu_of(items, 12).get(), x, y, 0);
     };
-    patcher_hooks.show_box_menu = [](t_jbox* b, void* view, const std::vector<std::string>& items) {
-        constexpr t_jrgba text { 0, 0.019608, 0.078431, 1 }, background { 0.909804, 0.909804, 0.909804, 1 },
-            selection { 0.976471, 0.823529, 0.054902, 1 };
-        auto menu = menu_of(items, 10.5);
+    patcher_hooks.show_box_menu = [](t_jbox* b, void* view, const std::vector<std::string>& items, const char* checks) {
+        t_jrgba text, background, selection;
+        object_parameter_color_get(b, "control_fg"_sym, &text);
+        object_parameter_color_get(b, "control_text_bg"_sym, &background);
+        object_parameter_color_get(b, "selection"_sym, &selection);
+        auto menu = menu_of(items, 10.5, checks);
         jpopupmenu_setcolors(menu.get(), text, background, text, selection);
         return jpopupmenu_popup_nearbox(menu.get(), b, static_cast<t_object*>(view), 0);
     };

@@ -1,0 +1,286 @@
+// The box that fills the parameters window ("param_hub_windata"): the client of a data view whose rows are parameter objects. It
+// follows the hub's notifications, which may come from a host's thread.
+#include <kiv/console.h>
+#include <kiv/jgraphics.h>
+#include <kiv/patcherview.h>
+#include <kiv/translation.h>
+#include <kiv/uibox.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <limits>
+
+#include "core/base/thread_state.h"
+#include "dataview/model/dataview.h"
+#include "dataview/table/cells.h"
+#include "params/model/values.h"
+#include "params/window/cells.h"
+#include "params/window/window.h"
+
+namespace {
+
+using P = t_param_object;
+
+bool sorts_ascending = true;      // the data view calls the comparison without the box
+
+t_word order_sort(P* a, P* b) { return sorts_ascending ? is_restored_before(a, b) : is_restored_before(b, a); }
+
+t_symbol* message_of(const ParameterColumn& column, const char* ending) { return gensym((std::string(column.setting) + ending).c_str()); }
+
+void reveal(P* p, bool opens)
+{
+    void* box = p->box();
+    if (auto* view = box ? object_reveal(box, opens) : nullptr)
+        object_tingeobjects(1, &box, view, nullptr);
+}
+
+class ParameterTable : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_INLETSLAST | JBOX_GROWBOTH;
+    static void set_up();
+
+    void ready();
+    void closed() { object_free(std::exchange(dv, nullptr)); }
+    t_jdataview* dataview() const { return static_cast<t_jdataview*>(dv); }
+
+private:
+    void add_column(const ParameterColumn& described);
+    void show_in(t_object* view) { jdataview_patchervis(dataview(), view, this); }
+    void hide_in(t_object* view) { jdataview_patcherinvis(dataview(), view); }
+
+    // ---- the hub's changes
+    void notify(t_symbol* name, t_symbol* message, void* sender, void* data);
+    void show_change(P* p, t_symbol* setting);
+    void enable_cells(P* p);
+    void redraw_all() { jdataview_redrawrow(dataview(), nullptr); }
+
+    // ---- the data view's questions
+    void get_text(t_symbol* column, P* p, char* text, int32_t size) { std::snprintf(text, size_t(size), "%s", cell_text(p, column).c_str()); }
+    void get_value(t_symbol* column, P* p, int32_t* count, t_atom* atoms);
+    void get_menu(t_symbol* column, P* p, int32_t* count, t_atom* items, char** enabled, int32_t* ticked);
+    void get_text_color(t_symbol* column, P* p, t_jrgba* color);
+    void get_component(t_symbol* column, P* p, int32_t* kind, int32_t* flags);
+    int32_t is_editable(t_symbol* column, P* p) { return is_cell_editable(p, column); }
+    t_object* row_object(P* p) { return p; }
+    void select_row(P* p) { reveal(p, false); }
+    void begin_sort(t_symbol*, t_jdataview_sort* sort) { sorts_ascending = sort->direction != 0; }
+    void get_column_clue(t_symbol* column, const char** category, const char** key, char* is_name);
+    void get_cell_clue(t_symbol* column, P*, const char** category, const char** key, char* is_name)
+    {
+        get_column_clue(column, category, key, is_name);
+    }
+    void paint_tool(void* view, t_symbol*, P* p, double width, double height);
+    void use_tool(t_symbol*, P* p, int32_t count, t_atom* atoms);
+    void set_value(t_symbol* column, P* p, int32_t count, t_atom* atoms) { set_cell(p, column, { atoms, size_t(count) }); }
+
+    t_object* dv = nullptr;
+    double brgba[4] { 1, 1, 1, 1 };
+    double frgba[4] { 0.95, 0.95, 0.95, 1 };
+    double rowheight = 18;
+    kiv::QueueElement m_redraw { this, kiv::method<&ParameterTable::redraw_all> };
+};
+
+void ParameterTable::ready()
+{
+    auto* view = jdataview_new();
+    dv = view;
+    jdataview_setclient(view, this);
+    jdataview_setrowcolor1(view, { brgba[0], brgba[1], brgba[2], brgba[3] });
+    jdataview_setrowcolor2(view, { frgba[0], frgba[1], frgba[2], frgba[3] });
+    jdataview_setselectcolor(view, { 0.8, 0.8, 0, 0.5 });
+    jdataview_setheight(view, int32_t(rowheight));
+    jdataview_setfontname(view, fontname);
+    jdataview_setfontsize(view, fontsize);
+    jdataview_setcolumnheadercluemsg(view, "columnclue"_sym);
+    jdataview_setautosizeright(view, 1);
+    jdataview_setautosizebottom(view, 1);
+    jdataview_setautosizerightcolumn(view, 1);
+    for (auto& column : parameter_columns())
+        if (!(column.flags & ParameterColumn::NEVER_MADE) && (is_host_ostrin() || !(column.flags & ParameterColumn::ONLY_IN_OSTRIN)))
+            add_column(column);
+    auto* tool = dataview()->column("tool"_sym);
+    jcolumn_setsortable(tool, 0);
+    jcolumn_setcustompaint(tool, "tool_paint"_sym);
+    jcolumn_setcustomsort(dataview()->column("parameter_order"_sym), "order_sort"_sym);
+    jcolumn_setmaxwidth(dataview()->column("parameter_longname"_sym), 200);
+    jcolumn_setmaxwidth(dataview()->column("parameter_mval"_sym), std::numeric_limits<int16_t>::max());
+}
+
+void ParameterTable::add_column(const ParameterColumn& described)
+{
+    auto add = described.flags & ParameterColumn::HIDDEN ? jdataview_addcolumn_hidden : jdataview_addcolumn;
+    auto* column = add(dataview(), described.name(), nullptr);
+    jcolumn_setlabel(column, gensym_tr(described.label));
+    jcolumn_setminwidth(column, std::min(described.width, column->minwidth));
+    if (described.flags & ParameterColumn::FIXED_WIDTH)
+        jcolumn_setmaxwidth(column, described.width);
+    jcolumn_setwidth(column, described.width);
+    jcolumn_sethideable(column, !(described.flags & ParameterColumn::ALWAYS_SHOWN));
+    jcolumn_setnumeric(column, described.flags & ParameterColumn::NUMERIC);
+    jcolumn_setrowcomponentmsg(column, message_of(described, "_rowcomponent"));
+    jcolumn_setvaluemsg(column, message_of(described, "_setvalue"), nullptr, nullptr);
+    jcolumn_setcellcluemsg(column, "cellclue"_sym);
+    if (described.value != CellValue::NONE && described.value != CellValue::SWITCH)
+        column->cellcolormsg = "getcelltextcolor"_sym;
+}
+
+// ---- the hub's changes ----------------------------------------------------------------------------------------------
+
+void ParameterTable::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
+{
+    if (sender == this) {
+        jbox_notify(this, name, message, sender, data);
+    } else if (!on_main_thread()) {
+        m_redraw.set();
+    } else if (message == "param_modify"_sym) {
+        auto* modification = static_cast<t_param_modification*>(data);
+        show_change(modification->parameter, modification->name);
+    } else if (message == "param_add"_sym) {
+        jdataview_addrow(dataview(), data);
+        jdataview_resort(dataview());
+    } else if (message == "param_remove"_sym) {
+        jdataview_deleterow(dataview(), data);
+    }
+}
+
+void ParameterTable::show_change(P* p, t_symbol* setting)
+{
+    t_symbol* deciding[] = { "parameter_bogus"_sym, "parameter_type"_sym, "parameter_type_enable"_sym, "parameter_modmode"_sym,
+        "parameter_initial_enable"_sym, "parameter_unitstyle"_sym, "parameter_invisible"_sym };
+    if (std::ranges::count(deciding, setting))
+        enable_cells(p);
+    else if (setting == "parameter_linknames"_sym)      // it colours the name
+        jdataview_redrawrow(dataview(), p);
+    else
+        jdataview_redrawcell(dataview(), setting, p);
+    if (setting == dataview()->sortedcolumn)
+        jdataview_resort(dataview());
+}
+
+// For the cells that are on the screen. Those that are made later ask get_component.
+void ParameterTable::enable_cells(P* p)
+{
+    for (auto* column : dataview()->columns)
+        if (!column->hidden)
+            jdataview_enablecell(dataview(), column->name, p, is_cell_enabled(p, column->name));
+}
+
+// ---- the data view's questions --------------------------------------------------------------------------------------
+
+void ParameterTable::get_value(t_symbol* column, P* p, int32_t* count, t_atom* atoms)
+{
+    auto value = cell_value(p, column);
+    *count = std::min(*count, int32_t(value.size()));
+    std::copy_n(value.begin(), *count, atoms);
+}
+
+void ParameterTable::get_menu(t_symbol* column, P* p, int32_t* count, t_atom* items, char** enabled, int32_t* ticked)
+{
+    auto menu = cell_menu(p, column);
+    *count = std::min(*count, int32_t(menu.size()));
+    *enabled = static_cast<char*>(sysmem_newptr(menu.size()));
+    for (size_t i = 0; i < size_t(*count); ++i) {
+        items[i] = as_atom(gensym_tr(menu[i].label));
+        (*enabled)[i] = menu[i].is_enabled;
+    }
+    *ticked = object_attr_get(p, column) ? object_attr_getlong(p, column) : -1;
+}
+
+void ParameterTable::get_text_color(t_symbol* column, P* p, t_jrgba* color)
+{
+    if (!is_cell_editable(p, column))
+        *color = { 0.5, 0.5, 0.5, 1 };
+    else if (column == "parameter_longname"_sym && p->linknames)
+        *color = { 0.2, 0.2, 0.5, 1 };
+}
+
+void ParameterTable::get_component(t_symbol* column, P* p, int32_t* kind, int32_t* flags)
+{
+    auto* described = find_parameter_column(column);
+    auto value = described ? described->value : CellValue::ATOMS;
+    bool is_menu = value == CellValue::NONE || value == CellValue::CHOICE;
+    *kind = is_menu ? CELL_MENU : value == CellValue::SWITCH ? CELL_CHECKBOX : CELL_LABEL;
+    *flags = is_cell_enabled(p, column) ? 0 : CELL_DISABLED;
+    if (value == CellValue::NONE)
+        *flags |= MENU_INDEX | MENU_CUSTOM_PAINT | MENU_SELECTS_ROW;
+    else if (value == CellValue::SYMBOL)
+        *flags |= LABEL_SYMBOL;
+}
+
+void ParameterTable::get_column_clue(t_symbol* column, const char** category, const char** key, char* is_name)
+{
+    *category = "paramswindow";
+    *key = column->name;
+    *is_name = 1;
+}
+
+void ParameterTable::paint_tool(void* view, t_symbol*, P* p, double, double height)
+{
+    constexpr double diameter = 13;
+    constexpr t_jrgba live { 61 / 255.0, 164 / 255.0, 181 / 255.0, 1 }, grey { 0.5, 0.5, 0.5, 1 };
+    auto* g = patcherview_get_jgraphics(view);
+    double corner = height / 2 - 8;
+    jgraphics_set_source_jrgba(g, p->bogus == BOGUS_LIVE ? &live : &grey);
+    jgraphics_ellipse(g, corner, corner, diameter, diameter);
+    jgraphics_fill(g);
+    jgraphics_set_source_rgb(g, 1, 1, 1);
+    jgraphics_select_font_face(g, "Arial", 0, 0);
+    jgraphics_set_font_size(g, 11);
+    jgraphics_move_to(g, corner + 3.5, corner + 8.5);
+    jgraphics_show_text(g, "p");
+}
+
+void ParameterTable::use_tool(t_symbol*, P* p, int32_t count, t_atom* atoms)
+{
+    int32_t item = count > 0 ? atom_getlong(atoms) : -1;
+    if (item == TOOL_REVEAL)
+        reveal(p, true);
+    else if (item == TOOL_SET_TO_INITIAL && p->initial_enable)
+        set_owner_value(p, p->read(&P::initial));
+    else if (item == TOOL_UPDATE_INITIAL && p->owner)
+        object_attr_setlong(p, "parameter_initial_enable"_sym, 1);      // takes the present value, also when it was on
+}
+
+void ParameterTable::set_up()
+{
+    using T = ParameterTable;
+    kiv::BoxClass<T> c("param_hub_windata", JBOXCLASS_FONT);
+    auto set_color = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
+    c.attribute<&T::dv>("dv", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
+    c.attribute<&T::brgba>("brgba", 0, nullptr, set_color).about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
+    c.attribute<&T::frgba>("frgba", 0, nullptr, set_color).about({ .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
+    c.attribute<&T::rowheight>("rowheight").about({ .default_value = "18" });
+    c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
+    c.raw<&T::show_in>("newpatcherview")
+        .raw<&T::hide_in>("freepatcherview")
+        .raw("containersizechange", jdataview_containersizechange)
+        .raw<&T::notify>("notify")
+        .raw<&T::get_text>("getcelltext")
+        .raw<&T::get_menu>("getcellmenu")
+        .raw<&T::get_value>("getcellvalue")
+        .raw<&T::is_editable>("getcelleditable")
+        .raw<&T::get_text_color>("getcelltextcolor")
+        .raw<&T::row_object>("getrowobject")
+        .raw<&T::select_row>("selectedrow")
+        .raw("order_sort", order_sort)
+        .raw<&T::begin_sort>("sortdata")
+        .raw<&T::get_column_clue>("columnclue")
+        .raw<&T::get_cell_clue>("cellclue")
+        .raw<&T::paint_tool>("tool_paint")
+        .raw<&T::use_tool>("tool_setvalue");
+    for (auto& column : parameter_columns()) {
+        c.raw<&T::get_component>(message_of(column, "_rowcomponent")->name);
+        if (column.value != CellValue::NONE)
+            c.raw<&T::set_value>(message_of(column, "_setvalue")->name);
+    }
+}
+
+}
+
+void param_hub_windata_initclass() { ParameterTable::set_up(); }
+
+void add_parameter_rows(t_jbox* table, const std::vector<t_param_object*>& parameters)
+{
+    std::vector<void*> ids(parameters.begin(), parameters.end());
+    jdataview_addrows(static_cast<ParameterTable*>(table)->dataview(), int32_t(ids.size()), ids.data());
+}
