@@ -62,7 +62,10 @@ template<class... Args> std::string digits_of(Args... args)
     return { text, std::to_chars(text, std::end(text), args...).ptr };
 }
 
-std::string sign_of(const Placeholder& p, bool is_negative) { return is_negative ? "-" : p.has('+') ? "+" : p.has(' ') ? " " : ""; }
+std::string sign_of(const Placeholder& p, bool is_negative)
+{
+    return is_negative ? "-" : p.has('+') ? "+" : p.has(' ') ? " " : "";
+}
 
 std::string padded(const Placeholder& p, std::string prefix, std::string body, bool may_have_zeros)
 {
@@ -121,7 +124,10 @@ std::string text_of(const Placeholder& p, const t_atom* atom)
 class Sprintf : public kiv::Object {
 public:
     static Sprintf* create(kiv::Optional<t_symbol*> format) { return kiv::make<Sprintf>(format.value->name); }
-    static void set_up() { kiv::Class<Sprintf>("sprintf").raw<&Sprintf::get_arguments>("getargs").raw<&Sprintf::evaluate>("eval"); }
+    static void set_up()
+    {
+        kiv::Class<Sprintf>("sprintf").raw<&Sprintf::get_arguments>("getargs").raw<&Sprintf::evaluate>("eval");
+    }
 
     explicit Sprintf(const char* format)
     {

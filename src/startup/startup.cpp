@@ -31,6 +31,7 @@
 #include "dataview/windows/clue_window.h"
 #include "dataview/windows/file_preferences.h"
 #include "dataview/windows/midi_setup_window.h"
+#include "docs/web/device_window.h"
 #include "files/database/database.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
@@ -146,7 +147,7 @@ constexpr Step patcher_steps[] = {
     { "drawercontroller_initclass", not_yet },
     { "jpreset_initclass", jpreset_initclass },
     { "boxlayer_initclass", boxlayer_initclass },
-    { "ostrinwind_initclass", not_yet },
+    { "ostrinwind_initclass", ostrinwind_initclass },
     { "jdevicechangedetector_initclass", jdevicechangedetector_initclass },
     { "dependencylist_initclass", dependencylist_initclass },
     { "dependency_initclass", dependency_initclass },

@@ -256,8 +256,8 @@ public:
             g.setFont(m_owner.cellFont(&column(), m_id));
             g.drawText(text_of(text().c_str()), indent + 14, 0, getWidth() - indent - 14, getHeight(),
                 juce::Justification::centredLeft, true);
+            paintArrows(g, indent + 6, colour);
         }
-        paintArrows(g, indent + 6, colour);
         DataTableComponent::paint(g);
     }
 

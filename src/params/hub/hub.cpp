@@ -206,8 +206,11 @@ static void gather(t_param_hub* hub, int32_t keeps_own)
     EventContext context(EVENTCONTEXT_UNKNOWN, hub);
     while (!hub->placeholders.empty())
         object_free(hub->placeholders.back());
-    t_param_set set { .params = hub->copy_of(&t_param_set::params), .indexed = {}, .files = {},
-        .remotes = gather_remotes(hub, keeps_own), .is_gathered = true };
+    t_param_set set { .params = hub->copy_of(&t_param_set::params),
+        .indexed = {},
+        .files = {},
+        .remotes = gather_remotes(hub, keeps_own),
+        .is_gathered = true };
     std::ranges::stable_sort(set.params, is_restored_before);
     for (auto* p : set.params) {
         bool is_live = p->bogus == BOGUS_LIVE;
@@ -260,7 +263,7 @@ void t_param_hub::notify(t_symbol*, t_symbol* message, void* sender, void*)
         change_sets(this, [&](t_param_set& set) { std::ranges::replace(set.remotes, static_cast<t_object*>(sender), nullptr); });
     } else if (sender == patcher && message == sym::loadbang_start) {
         free_inner_hubs(this);
-    } else if (sender == patcher && message == "pupdate"_sym) {
+    } else if (sender == patcher && message == sym::pupdate) {
         gather(this, 1);
         if (!device())
             swap_sets(this);
@@ -274,7 +277,9 @@ static void post_entries(const char* title, const Parameters& parameters)
     for (int32_t i = 0; auto* p : parameters) {
         if (p)
             post("%d: %s (%d) %s", i, p->longname.load()->name, p->order.load(),
-                p->is_placeholder() ? "bogus" : p->bogus == BOGUS_INACTIVE ? "inactive" : "");
+                p->is_placeholder()              ? "bogus"
+                    : p->bogus == BOGUS_INACTIVE ? "inactive"
+                                                 : "");
         else
             post("%d: MISSING or NOGOOD!", i);
         ++i;
@@ -311,12 +316,12 @@ static void box_clicked(t_param_hub* hub, t_object* box)
     if (!is_box(box))
         return;
     auto* x = object_of(as_box(box));
-    bool takes_focus = zgetfn(x, "focusgained"_sym);
+    bool takes_focus = zgetfn(x, sym::focusgained);
     if (takes_focus && enabled_parameter_of(x))
         return;
     clear_focus(hub);
     if (auto* view = takes_focus ? nullptr : jpatcher_get_firstview(as_box(box)->patcher))
-        object_method(view, "select"_sym, nullptr, 0, nullptr);
+        object_method(view, sym::select);
     send_to_device(hub, "deviceselected"_sym);
 }
 

@@ -299,8 +299,11 @@ void add_restore_messages(HubClass& c)
         .raw<get_blob>("getblob")
         .raw<set_blob>("setblob")
         .raw<test_blob>("blobtest");
-    c.raw("is_in_endrestorepreset", +[](t_param_hub* hub) -> t_word { return is_restoring_preset(hub->plug_device); });
-    c.raw("saveparamstojson", +[](t_param_hub* hub, t_handle* text) -> t_word { return save_to_json(hub, text, save_parameters); });
-    c.raw("restoreparamsfromjson",
+    c.raw(
+        "is_in_endrestorepreset", +[](t_param_hub* hub) -> t_word { return is_restoring_preset(hub->plug_device); });
+    c.raw(
+        "saveparamstojson", +[](t_param_hub* hub, t_handle* text) -> t_word { return save_to_json(hub, text, save_parameters); });
+    c.raw(
+        "restoreparamsfromjson",
         +[](t_param_hub* hub, const char* text) -> t_word { return restore_from_json(hub, text, restore_parameters); });
 }

@@ -164,7 +164,7 @@ int32_t get_computed_mark(void* x, t_attribute* mark, int32_t* argc, t_atom** ar
     std::vector<t_atom> atoms;
     if (mark->name == sym::disabled) {
         atoms = { as_atom(setting.about.is_disabled(p)) };
-    } else if (mark->name == "inspector"_sym) {
+    } else if (mark->name == sym::inspector) {
         atoms = { as_atom(setting.name == "parameter_type"_sym ? p->type_enable != 0 : p->initial_editable != 0) };
     } else if (mark->name == "blobenable"_sym) {
         atoms = { as_atom(has_blob) };
@@ -211,7 +211,7 @@ t_attribute* new_marks(const std::string& name, t_symbol* type, const Descriptio
     if (about.is_disabled)
         add_computed_mark(a, "disabled");
     if (about.is_switch || about.choices)
-        add_mark(a, "style", about.choices ? "enumindex"_sym : sym::onoff);
+        add_mark(a, "style", about.choices ? sym::enumindex : sym::onoff);
     if (name.ends_with("parameter_type")) {
         add_computed_mark(a, "enumvals", sym::atom);
     } else if (about.choices) {
@@ -230,7 +230,8 @@ Setting make_setting(const Description& about)
     add_flag_marks(marks, about.marks);
     auto has = [&](const char* mark) { return object_attr_getlong(marks, gensym(mark)) != 0; };
     Setting setting { about, name, marks, new_marks(std::string("_") + about.name, sym::atom, about),
-        (has("save") && !has("invisible")) || has("inspector"), has("showforblob"), has("showforfile"), has("showonlyinOstrin9") };
+        (has("save") && !has("invisible")) || has("inspector"), has("showforblob"), has("showforfile"),
+        has("showonlyinOstrin9") };
     if (name == "parameter_type"_sym)
         add_computed_mark(marks, "blobenable");
     if (name == "parameter_type"_sym || name == "parameter_initial"_sym)
@@ -444,7 +445,7 @@ void refresh_box_attributes(t_param_object* p)
             a->flags = flags;
         publish(p, setting);
     }
-    if (auto* a = object_attr_get(p->owner, "annotation_name"_sym); a && a->kind == &annotation_kind)
+    if (auto* a = object_attr_get(p->owner, sym::annotation_name); a && a->kind == &annotation_kind)
         a->flags = flags;
 }
 

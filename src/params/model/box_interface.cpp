@@ -54,7 +54,7 @@ int32_t object_parameter_setinfo(void* x, int32_t code, int32_t argc, t_atom* ar
     auto* name = info_name(code);
     if (!p || !name || argc == 0 || !argv)
         return -1;
-    return object_attr_attr_getlong(name, p, "readonly"_sym) ? 0 : object_attr_setvalueof(p, name, argc, argv);
+    return object_attr_attr_getlong(name, p, sym::readonly) ? 0 : object_attr_setvalueof(p, name, argc, argv);
 }
 
 static bool changes_document(const t_param_object* p, int32_t code)
@@ -225,7 +225,8 @@ static int32_t set_atoms(void* x, int32_t argc, t_atom* argv, int32_t report, bo
         return 0;
     if (p->is_numeric() && argc > 0 && argv) {
         t_parameter_value value { atom_getfloat(argv) };
-        return object_parameter_value_set(x, is_from_box ? PARAMETER_SET_VALUE_FROM_BOX : PARAMETER_SET_VALUE, nullptr, &value, report);
+        return object_parameter_value_set(
+            x, is_from_box ? PARAMETER_SET_VALUE_FROM_BOX : PARAMETER_SET_VALUE, nullptr, &value, report);
     }
     ValueSetting setting(p, is_from_box, report);
     return object_attr_setvalueof(x, sym::valueof, argc, argv);

@@ -27,7 +27,7 @@ static t_dictionary* copy_saved_settings()
     if (!object_classname_compare(thing, sym::dictionary))
         return nullptr;
     auto* box = static_cast<t_dictionary*>(thing);
-    auto* of_object = inner_dictionary(box, "saved_object_attributes"_sym);
+    auto* of_object = inner_dictionary(box, sym::saved_object_attributes);
     dictionary_deleteentry(of_object ? of_object : box, sym::valueof);
     auto* saved = inner_dictionary(inner_dictionary(box, sym::saved_attribute_attributes), sym::valueof);
     if (!saved)

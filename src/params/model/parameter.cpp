@@ -75,7 +75,7 @@ static bool is_replacing_boxes(t_jpatcher* patcher)
     if (!patcher || !is_object(patcher->controller))
         return false;
     const char* label = nullptr;
-    localize_lookup("transactions"_sym, sym::replace, &label);
+    localize_lookup(sym::transactions, sym::replace, &label);
     return static_cast<t_jpatchercontroller*>(patcher->controller)->transaction_name() == label;
 }
 

@@ -98,7 +98,7 @@ struct t_param_object : kiv::Object {
     Atomic<t_symbol*> fileref_path = sym::empty, fileref_displaypath = sym::empty, fileref_displayname = sym::empty;
 
     // ---- the value --------------------------------------------------------------------------------------------------
-    Atomic<double> lval = 0;      // linear, with modulation
+    Atomic<double> lval = 0;       // linear, with modulation
     Atomic<int32_t> busy = 0;      // updates in progress
     Atomic<int32_t> autoclient_count = 0;
     Atomic<bool> accept_during_restore = true;
@@ -125,7 +125,7 @@ inline t_param_object* as_parameter(const void* x)      // null for anything els
     return x && object_class(x) == kiv::class_of<t_param_object> ? static_cast<t_param_object*>(object) : nullptr;
 }
 
-t_param_object* parameter_of(void* box_object);             // also while parameter mode is off
+t_param_object* parameter_of(void* box_object);      // also while parameter mode is off
 t_param_object* enabled_parameter_of(void* box_object);
 t_jpatcher* patcher_of(void* box_object);
 t_object* plug_device_of(void* box_object);      // of its top-level patcher, or null

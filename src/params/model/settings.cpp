@@ -419,6 +419,7 @@ void add_parameter_settings(t_class* c)
     };
     for (auto& row : rows)
         class_addattr(c,
-            attribute_new(row.name, row.type, row.flags, reinterpret_cast<t_method>(row.get), reinterpret_cast<t_method>(row.set)));
+            attribute_new(
+                row.name, row.type, row.flags, reinterpret_cast<t_method>(row.get), reinterpret_cast<t_method>(row.set)));
     class_attr_describe(c, "parameter_focus", { .marks = "readonly" });
 }

@@ -44,7 +44,8 @@ int decimals_for(double value) { return value < 10 ? 2 : value < 100 ? 1 : 0; }
 
 std::string with_prefix(double value, const char* unit, const char* unit_of_thousand)
 {
-    return value < 1000 ? fixed(value, decimals_for(value)) + unit : fixed(value * 0.001, value < 10000 ? 2 : 1) + unit_of_thousand;
+    return value < 1000 ? fixed(value, decimals_for(value)) + unit
+                        : fixed(value * 0.001, value < 10000 ? 2 : 1) + unit_of_thousand;
 }
 
 std::string note_name(int32_t note)
@@ -86,10 +87,12 @@ std::string with_custom_units(const std::string& text, t_symbol* units, double v
         return text + ' ' + units->name;
     ReceivedAtoms wanted([&](int32_t* argc, t_atom** argv) { object_method(formatter, "getargs"_sym, argc, argv); });
     for (auto& atom : std::span(wanted.argv, size_t(wanted.argc)))
-        atom = atom.type == ATOM_LONG ? as_atom(rounded(value)) : atom.type == ATOM_FLOAT ? as_atom(value) : as_atom(gensym(text.c_str()));
+        atom = atom.type == ATOM_LONG ? as_atom(rounded(value))
+            : atom.type == ATOM_FLOAT ? as_atom(value)
+                                      : as_atom(gensym(text.c_str()));
     char filled[4096] = "";
     if (wanted.argc > 0)
-        object_method(formatter, "eval"_sym, filled, wanted.argc, wanted.argv);
+        object_method(formatter, sym::eval, filled, wanted.argc, wanted.argv);
     object_free(formatter);
     return wanted.argc > 0 ? filled : text + ' ' + units->name;
 }
@@ -110,7 +113,7 @@ std::array<t_atom, 2> match(const char* pattern, const std::string& text)
     auto groups = atoms_of(sym::empty, sym::empty);
     void* expression = object_new(sym::nobox, "kivpcre"_sym, pattern, nullptr);
     t_atomarray* found = nullptr;
-    object_method(expression, "execute"_sym, text.c_str(), &found, nullptr);
+    object_method(expression, sym::execute, text.c_str(), &found, nullptr);
     if (found && found->atoms.size() > 1 && atomisatomarray(&found->atoms[1]))
         std::copy_n(static_cast<t_atomarray*>(found->atoms[1].o)->atoms.begin(), groups.size(), groups.begin());
     object_free(found);

@@ -155,7 +155,7 @@ static std::vector<t_atom> attribute_value(P* p, t_symbol* column)
 static int32_t entry_count(const P* p, t_dictionary* d)
 {
     if (object_classname(p->owner) == sym::pattrstorage)
-        for (auto* key : { sym::pattrstorage, "slots"_sym })
+        for (auto* key : { sym::pattrstorage, sym::slots })
             if (dictionary_getdictionary(d, key, &d) != 0)
                 return 0;
     return dictionary_getentrycount(d);

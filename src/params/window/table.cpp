@@ -25,7 +25,10 @@ bool sorts_ascending = true;      // the data view calls the comparison without 
 
 t_word order_sort(P* a, P* b) { return sorts_ascending ? is_restored_before(a, b) : is_restored_before(b, a); }
 
-t_symbol* message_of(const ParameterColumn& column, const char* ending) { return gensym((std::string(column.setting) + ending).c_str()); }
+t_symbol* message_of(const ParameterColumn& column, const char* ending)
+{
+    return gensym((std::string(column.setting) + ending).c_str());
+}
 
 void reveal(P* p, bool opens)
 {
@@ -55,7 +58,10 @@ private:
     void redraw_all() { jdataview_redrawrow(dataview(), nullptr); }
 
     // ---- the data view's questions
-    void get_text(t_symbol* column, P* p, char* text, int32_t size) { std::snprintf(text, size_t(size), "%s", cell_text(p, column).c_str()); }
+    void get_text(t_symbol* column, P* p, char* text, int32_t size)
+    {
+        std::snprintf(text, size_t(size), "%s", cell_text(p, column).c_str());
+    }
     void get_value(t_symbol* column, P* p, int32_t* count, t_atom* atoms);
     void get_menu(t_symbol* column, P* p, int32_t* count, t_atom* items, char** enabled, int32_t* ticked);
     void get_text_color(t_symbol* column, P* p, t_jrgba* color);
@@ -91,16 +97,17 @@ void ParameterTable::ready()
     jdataview_setheight(view, int32_t(rowheight));
     jdataview_setfontname(view, fontname);
     jdataview_setfontsize(view, fontsize);
-    jdataview_setcolumnheadercluemsg(view, "columnclue"_sym);
+    jdataview_setcolumnheadercluemsg(view, sym::columnclue);
     jdataview_setautosizeright(view, 1);
     jdataview_setautosizebottom(view, 1);
     jdataview_setautosizerightcolumn(view, 1);
     for (auto& column : parameter_columns())
-        if (!(column.flags & ParameterColumn::NEVER_MADE) && (is_host_ostrin() || !(column.flags & ParameterColumn::ONLY_IN_OSTRIN)))
+        if (!(column.flags & ParameterColumn::NEVER_MADE)
+            && (is_host_ostrin() || !(column.flags & ParameterColumn::ONLY_IN_OSTRIN)))
             add_column(column);
-    auto* tool = dataview()->column("tool"_sym);
+    auto* tool = dataview()->column(sym::tool);
     jcolumn_setsortable(tool, 0);
-    jcolumn_setcustompaint(tool, "tool_paint"_sym);
+    jcolumn_setcustompaint(tool, sym::tool_paint);
     jcolumn_setcustomsort(dataview()->column("parameter_order"_sym), "order_sort"_sym);
     jcolumn_setmaxwidth(dataview()->column("parameter_longname"_sym), 200);
     jcolumn_setmaxwidth(dataview()->column("parameter_mval"_sym), std::numeric_limits<int16_t>::max());
@@ -119,7 +126,7 @@ void ParameterTable::add_column(const ParameterColumn& described)
     jcolumn_setnumeric(column, described.flags & ParameterColumn::NUMERIC);
     jcolumn_setrowcomponentmsg(column, message_of(described, "_rowcomponent"));
     jcolumn_setvaluemsg(column, message_of(described, "_setvalue"), nullptr, nullptr);
-    jcolumn_setcellcluemsg(column, "cellclue"_sym);
+    jcolumn_setcellcluemsg(column, sym::cellclue);
     if (described.value != CellValue::NONE && described.value != CellValue::SWITCH)
         column->cellcolormsg = "getcelltextcolor"_sym;
 }

@@ -41,7 +41,8 @@ public:
         jbox_rebind(this, made ? made : make_typed(sym::jbogus, {}));
         if (!made)
             return;
-        if (t_dictionary* saved = nullptr; dictionary_getdictionary(d, "saved_object_attributes"_sym, &saved) == 0 && !is_patcher(made))
+        if (t_dictionary* saved = nullptr;
+            dictionary_getdictionary(d, sym::saved_object_attributes, &saved) == 0 && !is_patcher(made))
             attr_dictionary_process(made, saved);
         send_saved_messages(d);
     }

@@ -121,7 +121,7 @@ static void write_held_object(t_jbox* b, t_dictionary* d)
         if (class_attr_get(object_class(x), a->name) && object_attr_getlong(a, sym::save) && !has_default_value(x, a))
             write_copy(x, a->name, saved);
     if (dictionary_getentrycount(saved) > 0)
-        dictionary_appenddictionary(d, "saved_object_attributes"_sym, saved);
+        dictionary_appenddictionary(d, sym::saved_object_attributes, saved);
     else
         object_free(saved);
     if (zgetfn(x, sym::appendtodictionary))

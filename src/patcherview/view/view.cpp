@@ -96,7 +96,7 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     }
     if (!class_name || class_name == sym::empty || !class_findbyname(sym::nobox, class_name))
         return;
-    if (class_name == sym::jwind) {
+    if (class_name == sym::jwind || class_name == "ostrinwind"_sym) {
         frame = std::make_unique<PatcherFrameComponent>(this);
         frame->setBounds(frame->frameRectForContent(canvas->getBounds()));
     }
@@ -194,7 +194,8 @@ void t_patcherview::invis()
     }
     if (owner && zgetfn(owner, sym::patcherview_invis))
         object_method(owner, sym::patcherview_invis, this);
-    patcher->closebang();
+    if (!object_classname_compare(window, "ostrinwind"_sym))      // a host hides its devices without closing them
+        patcher->closebang();
     visible = 0;
     if (owns_window && is_object(window))
         object_method(window, sym::invis, int32_t(m_is_closing));

@@ -1,0 +1,70 @@
+// The examples for parameters with the real pointer and keys: the parameters window, units, and a device inside its host.
+#include "desktop/desktop.h"
+
+using namespace desktop;
+using Parameters = DesktopTest;
+
+static constexpr int menu_bar = 24;
+
+TEST_F(Parameters, TheWindowEditsAndFollowsTheBoxes)
+{
+    Program program;
+    program.start({ example("parameters.kivpat") });
+    auto patcher = window("parameters");
+    patcher.set_area({ 100, 550, 640, 360 });
+    auto in_patcher = [&](int x, int y) { return patcher.at(x, y + menu_bar); };
+    click(in_patcher(150, 140));
+    type("1.5 s\n");
+    program.wait_for_line("1500.");
+
+    double_click(in_patcher(60, 300));
+    auto table = window("Parameter Objects in");
+    auto frequency_value = table.at(945, 48);
+    Area value_cell { frequency_value.x, frequency_value.y, 80, 16 };
+    double_click(table.at(325, 55));
+    key("ctrl+a");
+    type("100 600\n");
+    table.wait_until_drawn();
+    auto before = picture(value_cell);
+    drag(in_patcher(130, 60), in_patcher(305, 60));
+    EXPECT_TRUE(eventually([&] { return picture(value_cell) != before; }));
+}
+
+TEST_F(Parameters, AHostPlaysItsDeviceAndHearsIt)
+{
+    Program program;
+    program.start({ example("host.kivpat") });
+    auto host = window("host");
+    auto in_host = [&](int x, int y) { return host.at(x, y + menu_bar); };
+    auto in_device = [&](int x, int y) { return in_host(x + 20, y + 230); };
+    click(in_host(600, 134));      // show
+    click(in_host(500, 60));       // totext
+    program.wait_for_line("1.50 s");
+    click(in_host(60, 60));      // the ramp up
+    EXPECT_TRUE(eventually([&] {
+        click(in_host(585, 60));      // save
+        return program.wait_for_line("\"Frequency\"").find("2000") != std::string::npos;
+    }));
+
+    host.set_area({ 400, 300, 690, 610 });
+    click(in_device(400, 140));      // a tempo for the dict
+    program.wait_for_line("blob_changed");
+    click(in_host(585, 60));
+    program.wait_for_line("140");
+    drag(in_device(200, 60), in_device(100, 60));
+    program.wait_for_line("automation Frequency 20.");
+    click(in_device(500, 140));      // another tempo
+
+    click(in_host(640, 60));      // restore
+    click(in_device(580, 140));
+    program.wait_for_line("tempo 140");
+    click(in_host(585, 60));
+    EXPECT_NE(program.wait_for_line("\"Frequency\"").find("2000"), std::string::npos);
+
+    right_click(in_device(150, 220));
+    ASSERT_TRUE(eventually([] { return !popups().empty(); }));
+    click(popups()[0].area().middle());
+    program.wait_for_line("override Level 1");
+    host.close();
+    EXPECT_EQ(program.wait_for_end(), 0);
+}

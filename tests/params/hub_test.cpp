@@ -1,0 +1,336 @@
+// The hub as its host sees it: names, indexes, saving and restoring, the window, the theme, and a host on a thread of its own.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "core/base/collector.h"
+#include "core/containers/hashtab.h"
+#include "dataview/model/dataview.h"
+#include "support/parameters.h"
+
+namespace {
+
+// Both of a host's objects in one. It writes down what it hears.
+struct TestHost : kiv::Object {
+    t_object* buffer() { return this; }
+    int32_t write(int32_t, int32_t, const t_automation_record* record)
+    {
+        heard += std::to_string(record->index) + '=' + std::to_string(int(record->value)) + ' ';
+        return 1;
+    }
+    void note_blob() { heard += "blob "; }
+    void note_file(t_symbol*, kiv::Atoms words) { heard += atoms_text(words) + ' '; }
+    void run(int32_t) { action(); }
+
+    int32_t plugcontext = 1;
+    std::string heard;
+    std::function<void()> action;
+};
+
+struct Remote : kiv::Object {
+    static Remote* create() { return kiv::make<Remote>(); }
+    void set_index(int32_t index) { lastindex = index; }
+    void relink() { ++relinks; }
+    int32_t lastindex = -1, relinks = 0;
+};
+
+class Hub : public testing::Test, protected ParameterPatcher {
+protected:
+    Hub()
+    {
+        if (!kiv::class_of<TestHost>) {
+            kiv::Class<TestHost>("test.host")
+                .raw<&TestHost::buffer>("automationoutput")
+                .raw<&TestHost::write>("write")
+                .raw<&TestHost::note_blob>("blob_changed")
+                .on<&TestHost::note_file>("fileref_changed")
+                .on<&TestHost::run>("int")
+                .attribute<&TestHost::plugcontext>("plugcontext");
+            kiv::Class<Remote>("ostrin.remote~")
+                .raw<&Remote::set_index>("index")
+                .raw<&Remote::relink>("relink")
+                .attribute<&Remote::lastindex>("lastindex");
+        }
+        host = kiv::make<TestHost>();
+        host->action = [] {};
+    }
+    ~Hub() override { object_free(host); }
+
+    void plug_in()
+    {
+        for (auto* key : { sym::pluginterface, sym::plugdevice })
+            object_obex_storeflags(patcher, key, host, OBJPTR_DATA);
+    }
+    std::string heard()
+    {
+        milf_idle();
+        return std::exchange(host->heard, {});
+    }
+    std::string names()
+    {
+        std::string all;
+        int32_t count = 0;
+        ask("getparamcount", &count);
+        for (int32_t i = 0; i < count; ++i) {
+            const char* name = nullptr;
+            ask("getparamname", i, &name);
+            all += std::string(i ? " " : "") + (name ? name : "-");
+        }
+        return all;
+    }
+    std::string saved(const char* message = "saveparamstojson")
+    {
+        t_handle text = nullptr;
+        EXPECT_EQ(ask(message, &text), 0);
+        std::string json = text->data;
+        sysmem_freehandle(text);
+        return json;
+    }
+    static void set(void* x, int32_t value) { object_method_long(x, sym::int_, value, nullptr); }
+
+    TestHost* host;
+};
+
+TEST_F(Hub, NamesAreUniqueAndOnlyAutomatedParametersGetAnIndex)
+{
+    for (auto* name : { "a", "a", "a[1]", "a" })
+        add("number", std::string("@parameter_longname ") + name);
+    add("slider", "@parameter_order -1");
+    add("slider", "@parameter_invisible 1");
+    auto* last = add("toggle", "@parameter_order 1 @parameter_mapping_index 9");
+    patcher->loadbang();
+    EXPECT_EQ(names(), "slider a a[1] a[2] a[3] toggle");      // counting gathers
+
+    object_attr_setsym(last, "_parameter_longname"_sym, sym::a);
+    milf_idle();
+    EXPECT_EQ(names(), "slider a a[1] a[2] a[3] a[4]");
+    int32_t type = 0, indexes[3];
+    EXPECT_EQ(ask("getparamtype", 6, &type), -1);
+    EXPECT_EQ(type, -1);
+    ask("getautomappingindices", 8, 3, -1, &indexes[0]);
+    EXPECT_EQ(std::vector(indexes, indexes + 3), std::vector({ -1, 5, -1 }));
+
+    auto* d = dictionary_new();
+    patcher->write(d);
+    t_dictionary* written = nullptr;
+    ASSERT_EQ(dictionary_getdictionary(d, "parameters"_sym, &written), 0);
+    EXPECT_EQ(atoms_text(entry_atoms(written, last->id)), "a[4] toggle 1");
+    object_free(d);
+}
+
+TEST_F(Hub, ABoxThatComesBackTakesThePlaceOfItsPlaceholder)
+{
+    add("number", "@parameter_longname a");
+    auto* slider = add("slider @id obj-9", "@parameter_longname b");
+    load();
+    object_attr_setparse(slider, "_parameter_range"_sym, "10 20");
+    automate(1, 20, 100);
+    object_free(slider);
+    ask("tick");
+    slider = add("slider @id obj-9");
+    milf_idle();
+    EXPECT_EQ(names(), "a b");
+    EXPECT_EQ(attribute_text(slider, "_parameter_range"), "10 20");
+    automate(1, 15);
+    EXPECT_EQ(attribute_text(slider, "valueof"), "15.");
+    object_free(slider);
+    load();
+    EXPECT_EQ(names(), "a");
+}
+
+TEST_F(Hub, TheHostHearsChangesOfBoxesButNotItsOwn)
+{
+    plug_in();
+    auto* slider = add("slider", "@parameter_initial_enable 1 @parameter_initial 7");
+    auto* stored = add("number", "@parameter_invisible 1");
+    set(slider, 100);
+    load();
+    float value = 0;
+    ask("getparamvalue", 0, &value);
+    EXPECT_EQ(value, 100);      // the initial value is the host's to apply
+    set(slider, 1);
+    set(slider, 2);
+    wait(5);
+    automate(0, 3);
+    EXPECT_EQ(heard(), "0=1 0=2 ");
+    set(stored, 5);
+    EXPECT_EQ(heard(), "blob ");
+
+    ask("beginrestore");
+    set(slider, 50);
+    automate(0, 60);
+    ask("endrestorepreset_invalid");
+    EXPECT_EQ(attribute_text(slider, "valueof"), "3.");
+    EXPECT_EQ(heard(), "");
+}
+
+TEST_F(Hub, WhatWasSavedComesBackAndBadTextChangesNothing)
+{
+    plug_in();
+    auto *slider = add("slider", "@parameter_longname s"),
+         *stored = add("number", "@parameter_longname n @parameter_invisible 1");
+    auto *dict = object_of(add_object("dict @parameter_enable 1")),
+         *file = object_of(add_object("param_tester @parameter_enable 1"));
+    object_attr_setlong(parameter_object(file), "parameter_type"_sym, PARAMETER_FILE);
+    load();
+    auto change = [&](int32_t n) {
+        set(slider, n);
+        set(stored, n + 1);
+        object_method_parse(dict, sym::set, ("key " + std::to_string(n)).c_str(), nullptr);
+        ask("openfileref", "param_tester"_sym, sym::name, sym::folder, gensym(("file" + std::to_string(n)).c_str()));
+        wait(5);
+    };
+    change(10);
+    EXPECT_NE(heard().find("param_tester file10"), std::string::npos);
+    auto first = saved();
+    change(20);
+    auto second = saved();
+    ASSERT_NE(first, second);
+    for (auto* text : { "", "{\"s\": 1,", "[1]", "{\"s\": \"x\", \"blob\": 3, \"fileref\": []}" })
+        ask("restoreparamsfromjson", text);
+    ask("setblob", "{\"n\": [", 7);
+    EXPECT_EQ(saved(), second);
+
+    wait(5);
+    EXPECT_EQ(ask("restoreparamsfromjson", first.c_str()), 0);
+    EXPECT_EQ(
+        attribute_text(slider, "valueof") + attribute_text(stored, "valueof") + attribute_text(file, "valueof"), "10.11.file10");
+    int32_t key = 0;
+    dictionary_getlong(static_cast<t_dictionary*>(object_attr_getobj(dict, sym::valueof)), sym::key, &key);
+    EXPECT_EQ(key, 10);
+    wait(5);
+    ask("setblob", "{\"n\": [2.5]}", 12);
+    EXPECT_EQ(attribute_text(stored, "valueof"), "3.");
+}
+
+TEST_F(Hub, ABoxMayFreeItsPatcherInATickOrARestore)
+{
+    for (bool restores : { false, true }) {
+        ParameterPatcher p;
+        for (auto* name : { "@parameter_longname a", "@parameter_longname b" })
+            outlet_add(outlet_nth(p.add("slider", name), 0), host);
+        p.load();
+        int calls = 0;
+        host->action = [&] {
+            ++calls;
+            object_free(p.patcher);
+        };
+        if (restores) {
+            p.ask("restoreparamsfromjson", R"({"a": 1, "b": 2})");
+        } else {
+            p.automate(0, 100, 10);
+            p.automate(1, 100, 10);
+            p.ask("tick");
+        }
+        EXPECT_EQ(calls, 1);
+        object_collect();
+    }
+}
+
+TEST_F(Hub, RemotesKeepTheirOrder)
+{
+    auto* table = hashtab_new(0);
+    hashtab_flags(table, OBJPTR_DATA);
+    object_obex_store(patcher, "_remote_hash"_sym, table);
+    t_jbox* boxes[] = { add_object("ostrin.remote~"), add_object("ostrin.remote~") };
+    for (auto* box : boxes)
+        hashtab_store(table, box->id, box->object);
+    int32_t count = 0, index = 0;
+    ask("getremotecount", &count);
+    ASSERT_EQ(count, 2);
+    for (int32_t wanted : { 0, 1 }) {
+        auto text = "{\"obj-1\": " + std::to_string(wanted * 9) + ", \"obj-2\": 5}";
+        ask("restoreremotesfromjson", text.c_str());
+        ask("getremoteindex", boxes[0]->id, &index);
+        EXPECT_EQ(index, wanted);
+    }
+    hashtab_chuckkey(table, boxes[1]->id);
+    object_free(boxes[1]);
+    ask("resendremotes");
+    EXPECT_EQ(static_cast<Remote*>(boxes[0]->object)->relinks, 1);
+    EXPECT_EQ(saved("saveremotestojson").find("obj-2"), std::string::npos);
+}
+
+TEST_F(Hub, AThemeBecomesTheDefaultOfRegisteredColours)
+{
+    auto* registry = "param_global_instance"_sym->thing;
+    t_jrgba color {};
+    EXPECT_EQ(object_parameter_color_get(nullptr, "nothing"_sym, &color), -1);
+    EXPECT_EQ(object_method(registry, "colorname_to_index"_sym, "led_bg"_sym), 23);
+    auto* theme = dictionary_fromtext("@value_bar 0.25 0.5 0.75 1.");
+    object_method(registry, "colors_changed"_sym, theme);
+    object_free(theme);
+    object_obex_storeflags(
+        patcher, sym::defaults, reinterpret_cast<void*>(object_method(registry, "getdefaults"_sym)), OBJPTR_DATA);
+    EXPECT_EQ(attribute_text(newobject_sprintf(patcher, "@kivclass preset"), "clicked1"), "0.25 0.5 0.75 1.");
+}
+
+TEST_F(Hub, TheWindowFollowsTheParameters)
+{
+    object_attr_setsym(patcher, sym::name, gensym("a\" @locked 0"));
+    auto* slider = add("slider", "@parameter_longname Level");
+    auto* dict = add_object("dict @parameter_enable 1");
+    load();
+    ask("show_window");
+    auto* window = shown_patchers.back();
+    EXPECT_STREQ(window->title->name, "Parameter Objects in a\" @locked 0");
+    auto* table = window->first_box();
+    auto* rows = static_cast<t_jdataview*>(object_attr_getobj(table, "dv"_sym));
+    auto text = [&](t_jbox* box, const char* column) {
+        char cell[256];
+        object_method(table, sym::getcelltext, gensym(column), parameter_object(object_of(box)), &cell[0], 256);
+        return std::string(cell);
+    };
+    EXPECT_EQ(text(dict, "parameter_type") + '|' + text(dict, "parameter_range") + '|' + text(dict, "parameter_mval"),
+        "Blob||0 entries");
+    auto choice = atoms_of("Float"_sym);
+    object_method(table, "type_setvalue"_sym, "parameter_type"_sym, parameter_object(slider), 1, choice.data());
+    EXPECT_EQ(text(slider, "parameter_range"), "0. 127.");
+
+    add("toggle");
+    milf_idle();
+    EXPECT_EQ(jdataview_getnumrows(rows), 3);
+    object_free(dict);
+    load();
+    EXPECT_EQ(jdataview_getnumrows(rows), 2);
+    object_free(patcher);
+    EXPECT_FALSE(is_object(window));
+}
+
+TEST_F(Hub, AHostThreadAutomatesWhileParametersAreRenamedDeletedAndGathered)
+{
+    std::vector<t_jbox*> boxes;
+    for (int i = 0; i < 40; ++i)
+        boxes.push_back(add("flonum", i % 2 ? "@parameter_speedlim 0. @parameter_defer 1" : "@parameter_speedlim 0."));
+    auto* kept = add("flonum", "@parameter_order -1 @parameter_speedlim 0.");
+    load();
+    std::atomic<int> rounds = 0;
+    std::atomic<bool> is_over = false;
+    std::thread player([&, hub = hub()] {
+        for (double time = now(); !is_over; ++rounds) {
+            for (int32_t index = 1; index < 41; ++index)
+                object_method(hub, "setautomationvalue"_sym, index, double(rounds % 100), ++time, index % 3 * 5.0, 0);
+            object_method(hub, sym::tick);
+        }
+        object_method(hub, "setautomationvalue"_sym, 0, 42.0, 1e9, 0.0, 0);
+    });
+    for (auto* box : boxes) {
+        for (int seen = rounds; rounds == seen;)
+            std::this_thread::yield();
+        object_attr_setsym(box, "_parameter_longname"_sym, "other"_sym);
+        load();
+        object_free(box);
+        load();
+        object_collect();
+    }
+    is_over = true;
+    player.join();
+    EXPECT_EQ(names(), "flonum[40]");
+    EXPECT_EQ(attribute_text(kept, "valueof"), "42.");
+}
+
+}
