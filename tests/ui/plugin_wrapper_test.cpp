@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/sanitizers.h"
 #include "graphics/drawing/display.h"
 #include "support/events.h"
 #include "support/file_tree.h"
@@ -66,12 +67,21 @@ protected:
         if (x)
             object_free(x);
         object_free(client);
+        if (m_ignores_leaks)
+            watch_for_leaks(true);
         setenv("HOME", m_home.c_str(), 1);
     }
 
     void* make(const std::string& file, int32_t identifier = 0, const char* format = "VST")
     {
         return x = object_new(sym::nobox, gensym("jpluginwrapper"), gensym(format), file.c_str(), 0, client, "", identifier);
+    }
+    // amsynth and its toolkit never give back some of their memory.
+    void* make_synthesiser()
+    {
+        watch_for_leaks(false);
+        m_ignores_leaks = true;
+        return make(synthesiser);
     }
     void* make_effect(int32_t identifier = 0) { return make(in_build_folder("test-plugins/effect.so"), identifier); }
 
@@ -100,6 +110,7 @@ protected:
 
 private:
     std::string m_home;
+    bool m_ignores_leaks = false;
 };
 
 TEST_F(PluginWrapper, SaysWhyNothingWasLoaded)
@@ -221,7 +232,7 @@ TEST_F(PluginWrapper, IsFreedWhileTheAudioThreadPerforms)
 
 TEST_F(PluginWrapper, ASynthesiserPlaysANoteAndRestoresItsPreset)
 {
-    ASSERT_TRUE(make(synthesiser));
+    ASSERT_TRUE(make_synthesiser());
     EXPECT_EQ(attribute("issynth"), 1);
     EXPECT_EQ(std::ranges::max(perform(512)), 0);
     EXPECT_GT(std::ranges::max(perform(4096, { { 0x90, 60, 100 } })), 0.01);
@@ -257,7 +268,7 @@ protected:
 
 TEST_F(DisplayedPlugin, TheEditorOpensAndCloses)
 {
-    ASSERT_TRUE(make(synthesiser));
+    ASSERT_TRUE(make_synthesiser());
     EXPECT_EQ(window_rect(), (std::array<double, 4> { 0, 0, 500, 200 }));
     send("openeditor", 0, 200, 150);
     if (!has_display()) {
