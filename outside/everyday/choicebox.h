@@ -21,7 +21,7 @@ public:
     }
 
     static constexpr int32_t parameter_type = PARAMETER_ENUM;
-    void describe_parameter() { object_parameter_setinfo(this, PARAMETER_INFO_ENUM, m_count, m_items); }
+    void describe_parameter() { this->set_parameter_setting("parameter_enum", { m_items, size_t(m_count) }); }
 
     void attribute_changed(t_symbol* name)
     {

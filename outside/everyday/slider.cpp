@@ -32,12 +32,12 @@ public:
     void describe_parameter()
     {
         constexpr double most_whole_values = 256;
-        if (std::abs(span()) >= most_whole_values)
-            set_parameter_setting(PARAMETER_INFO_TYPE, PARAMETER_FLOAT);
-        t_atom range[2];
+        t_atom type[1], range[2];
+        atom_setlong(type, std::abs(span()) < most_whole_values ? PARAMETER_INT : PARAMETER_FLOAT);
+        set_parameter_setting("parameter_type", type);
         atom_setlong(&range[0], least());
         atom_setlong(&range[1], most());
-        object_attr_setvalueof(object_attr_get(this, gensym("valueof")), gensym("parameter_range"), 2, range);
+        set_parameter_setting("parameter_range", range);
     }
 
 private:

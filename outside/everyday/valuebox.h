@@ -103,11 +103,9 @@ protected:
         return object_parameter_getinfo(this, code, &argc, &argv) == 0 ? atom_getlong(&atom) : -1;
     }
 
-    void set_parameter_setting(int32_t code, double value)
+    void set_parameter_setting(const char* name, kiv::Atoms atoms)
     {
-        t_atom atom;
-        atom_setfloat(&atom, value);
-        object_parameter_setinfo(this, code, 1, &atom);
+        object_attr_setvalueof(object_attr_get(this, gensym("valueof")), gensym(name), int32_t(atoms.size()), atoms.data());
     }
 
     void describe_as_switch()
@@ -115,7 +113,7 @@ protected:
         t_atom items[2];
         atom_setsym(&items[0], gensym("off"));
         atom_setsym(&items[1], gensym("on"));
-        object_parameter_setinfo(this, PARAMETER_INFO_ENUM, 2, items);
+        set_parameter_setting("parameter_enum", items);
     }
 
     Number m_value = 0;
@@ -203,8 +201,11 @@ private:
     void follow_parameter()
     {
         int32_t type = parameter_setting(PARAMETER_INFO_TYPE);
-        if (type >= 0 && !std::exchange(m_is_described, true))
+        if (type >= 0 && !std::exchange(m_is_described, true)) {
+            m_is_ready = false;      // or a range that is half set would clip the value
             self().describe_parameter();
+            m_is_ready = true;
+        }
         bool is_numeric = type >= 0 && type < PARAMETER_BLOB;
         if (is_numeric == m_is_numeric_parameter)
             return;
@@ -228,7 +229,7 @@ private:
             self().attribute_changed(attribute);
     }
 
-    bool m_is_ready = false;      // all the attributes of its dictionary are set
+    bool m_is_ready = false;      // to follow its parameter: all the attributes of its dictionary are set
     bool m_is_described = false;
     bool m_is_numeric_parameter = false;
 };

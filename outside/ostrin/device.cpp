@@ -69,15 +69,24 @@ struct PlugInterface : kiv::Object {
 
 // The plug device. Its one menu item marks a parameter as overridden, which is its automation state.
 struct PlugDevice : kiv::Object {
-    PlugDevice(ReportQueue* reports, t_jpatcher* patcher)
-        : reports(reports)
-        , patcher(patcher)
+    PlugDevice(Device* device, ReportQueue* reports)
+        : device(device)
+        , reports(reports)
     {
     }
 
-    t_object* hub() const { return param_hub_get(patcher, 0); }
+    void notify(t_symbol*, t_symbol* message, void* sender, void*)
+    {
+        if (message == gensym("free"))
+            device->forget(sender);
+    }
 
-    void begin_gesture() { object_method(hub(), gensym("begingesture")); }
+    void begin_gesture()
+    {
+        if (device->is_open())
+            object_method(device->hub(), gensym("begingesture"));
+    }
+
     void note_blob() { reports->add({ gensym("blob_changed") }); }
     void note_selection() { reports->add({ gensym("deviceselected") }); }
     void note_focus(int32_t index) { reports->add({ gensym("focus"), index }); }
@@ -116,12 +125,13 @@ struct PlugDevice : kiv::Object {
         bool is_on = overridden.erase(index) == 0;
         if (is_on)
             overridden.insert(index);
-        object_method(hub(), gensym("paramautomationstate"), index, 1, is_on);
+        if (device->is_open())
+            object_method(device->hub(), gensym("paramautomationstate"), index, 1, is_on);
         reports->add({ gensym("override"), index, float(is_on) });
     }
 
+    Device* device;
     ReportQueue* reports;
-    t_jpatcher* patcher;
     std::set<int32_t> overridden;
 };
 
@@ -138,6 +148,7 @@ void Device::set_up_classes()
         .raw<&PlugInterface::get_time>("server_getschedtime")
         .attribute<&PlugInterface::plugcontext>("plugcontext", ATTR_FLAG_NOSET);
     kiv::Class<PlugDevice>("ostrinowner", sym::nobox)
+        .raw<&PlugDevice::notify>("notify")
         .raw<&PlugDevice::begin_gesture>("begingesture")
         .raw<&PlugDevice::note_blob>("blob_changed")
         .raw<&PlugDevice::note_selection>("deviceselected")
@@ -164,7 +175,8 @@ bool Device::open(const char* file, t_pathid folder)
         attr_dictionary_process(m_patcher, contents);
         object_attr_setsym(m_patcher, gensym("name"), gensym(file));
         load(contents, folder);
-        apply_initial_values();
+        if (is_open())
+            apply_initial_values();
     }
     object_free(document);
     return is_open();
@@ -175,7 +187,8 @@ void Device::load(t_dictionary* contents, t_pathid folder)
 {
     m_reports = kiv::make<ReportQueue>();
     m_interface = kiv::make<PlugInterface>(m_reports);
-    m_owner = kiv::make<PlugDevice>(m_reports, m_patcher);
+    m_owner = kiv::make<PlugDevice>(this, m_reports);
+    object_attach_byptr_register(m_owner, m_patcher, sym::nobox);
     auto* defaults = reinterpret_cast<t_object*>(object_method(color_registry(), gensym("getdefaults")));
     object_obex_storeflags(m_patcher, gensym("##pluginterface##"), m_interface, OBJPTR_DATA);
     object_obex_storeflags(m_patcher, gensym("##plugdevice##"), m_owner, OBJPTR_DATA);
@@ -193,7 +206,7 @@ void Device::load(t_dictionary* contents, t_pathid folder)
     path_setdefault(former);
     object_method(hub, gensym("gather"), 0);
     object_method(hub, gensym("swap"));
-    m_hub = hub;
+    m_hub = m_patcher ? hub : nullptr;
 }
 
 void Device::apply_initial_values()
@@ -215,10 +228,19 @@ void Device::apply_initial_values()
 
 void Device::close()
 {
-    if (!std::exchange(m_hub, nullptr))
+    if (!m_owner)
         return;
-    for (void* x : std::initializer_list<void*> { m_patcher, m_owner, m_interface, m_reports })
+    for (void* x : std::initializer_list<void*> { m_patcher, std::exchange(m_owner, nullptr), m_interface, m_reports })
         object_free(x);
+}
+
+void Device::forget(void* freed)
+{
+    m_view = nullptr;
+    if (freed != m_patcher)
+        return;
+    m_patcher = nullptr;
+    m_hub = nullptr;
     count_device(-1);
 }
 
@@ -254,6 +276,7 @@ void Device::show_in(t_object* host_view, const t_rect& place)
         atom_setobj(&arguments[0], m_patcher);
         atom_setsym(&arguments[1], gensym("ostrinwind"));
         m_view = static_cast<t_object*>(object_new_typed(sym::nobox, gensym("patcherview"), 2, arguments));
+        object_attach_byptr_register(m_owner, m_view, sym::nobox);
     }
     auto* window = reinterpret_cast<t_object*>(object_method(m_view, gensym("getwind")));
     auto move_to = [&](int32_t x, int32_t y) {

@@ -41,6 +41,7 @@ public:
     Device(const Device&) = delete;
     bool open(const char* file, t_pathid folder);
     void close();
+    void forget(void* freed);      // the patcher may free itself, or lose its view
 
     bool is_open() const { return m_hub != nullptr; }
     t_object* hub() const { return m_hub; }

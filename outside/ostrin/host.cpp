@@ -175,6 +175,8 @@ private:
     void tick()
     {
         static auto* message = gensym("tick");
+        if (!m_device.is_open())
+            return;
         m_clock.delay(tick_interval);
         object_method(m_device.hub(), message);
         for (auto& report : m_device.is_open() ? m_device.take_reports() : std::vector<Report>())

@@ -1,6 +1,7 @@
 // A box's parameter: its settings, its values and their texts.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -24,7 +25,10 @@ protected:
     Parameter()
     {
         if (!kiv::class_of<Ear>)
-            kiv::Class<Ear>("parameter.ear").on<&Ear::hear>("anything").on<&Ear::hear_float>("float");
+            kiv::Class<Ear>("parameter.ear")
+                .on<&Ear::hear>("anything")
+                .on<&Ear::hear_float>("float")
+                .on<&Ear::hear_float, int32_t>("int");
         ear = kiv::make<Ear>();
     }
     ~Parameter() override { object_free(ear); }
@@ -87,6 +91,17 @@ TEST_F(Parameter, EveryChangeOfABoxKeepsRangeAndStepsAndIsSentOnce)
     EXPECT_FALSE(object_attr_get(box, "_parameter_range"_sym) || object_attr_get(box, sym::valueof));
     send(box, "parameter_enable 1");
     EXPECT_EQ(attribute_text(box, "valueof"), "80.");
+}
+
+TEST_F(Parameter, ASliderThatIsTurnedOnKeepsItsValueSilently)
+{
+    load_everyday_class("slider");
+    auto* slider = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass slider @range 0 1000"));
+    send(slider, "int 500");
+    listen_to(slider);
+    send(slider, "parameter_enable 1");
+    milf_idle();
+    EXPECT_EQ(setting(slider, "automation_value") + ' ' + attribute_text(slider, "valueof") + heard(), "500. 500.");
 }
 
 TEST_F(Parameter, TheExponentLiesBetweenHostAndBoxAndNothingBecomesNaN)

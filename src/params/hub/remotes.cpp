@@ -3,6 +3,8 @@
 #include <kiv/jpatcher.h>
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 
 #include "core/containers/dictionary.h"
 #include "core/containers/hashtab.h"

@@ -5,6 +5,7 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "core/atoms/atom.h"
@@ -371,7 +372,8 @@ static void ask_redraw(t_jbox* b, char state)
 {
     if (!is_object(b) || !b->patcher)      // a menu or a message may have freed the box
         return;
-    b->redrawstate = std::max(b->redrawstate, state);
+    std::atomic_ref mark(b->redrawstate);      // any thread may ask
+    for (char old = mark; old < state && !mark.compare_exchange_weak(old, state);) { }
     b->patcher->ask_redraw();
 }
 

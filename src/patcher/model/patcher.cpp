@@ -337,7 +337,7 @@ void t_jpatcher::redraw(void* x, void*)
     if (!jpatcher_hasvisibleview(p))
         return;
     for (auto* b : p->boxes())
-        if (char state = is_object(b) ? std::exchange(b->redrawstate, char(0)) : 0)
+        if (char state = is_object(b) ? std::atomic_ref(b->redrawstate).exchange(0) : 0)
             p->notify_views(sym::boxnotify, state == 2 ? sym::redraw : sym::redrawcontents, b);
 }
 
