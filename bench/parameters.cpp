@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "allocations.h"
 #include "core/base/collector.h"
 #include "support/parameters.h"
 
@@ -60,8 +61,12 @@ void automate(benchmark::State& state)
     p.load();
     auto* hub = p.hub();
     double value = 0, time = p.now();
+    auto send = [&] { object_method(hub, "setautomationvalue"_sym, 0, value = 100 - value, time += 2, 0.0, 0); };
+    send();      // the hub makes its ramp list
+    size_t before = allocations;
     for (auto _ : state)
-        object_method(hub, "setautomationvalue"_sym, 0, value = 100 - value, time += 2, 0.0, 0);
+        send();
+    state.counters["allocations"] = double(allocations - before);
     if (object_attr_getfloat(box, sym::valueof) != value)
         state.SkipWithError("the value didn't reach the box");
 }

@@ -6,21 +6,9 @@
 #include <cstdlib>
 #include <vector>
 
+#include "allocations.h"
 #include "support/support.h"
 #include "system/scheduler/scheduler.h"
-
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-static size_t allocations;
-#else
-static std::atomic<size_t> allocations;
-
-extern "C" void* __libc_malloc(size_t size);
-extern "C" void* malloc(size_t size) noexcept
-{
-    allocations.fetch_add(1, std::memory_order_relaxed);
-    return __libc_malloc(size);
-}
-#endif
 
 namespace {
 

@@ -1,4 +1,9 @@
 // The examples for parameters with the real pointer and keys: the parameters window, units, and a device inside its host.
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <utility>
+
 #include "desktop/desktop.h"
 
 using namespace desktop;
@@ -28,6 +33,40 @@ TEST_F(Parameters, TheWindowEditsAndFollowsTheBoxes)
     auto before = picture(value_cell);
     drag(in_patcher(130, 60), in_patcher(305, 60));
     EXPECT_TRUE(eventually([&] { return picture(value_cell) != before; }));
+    double_click(table.at(980, 55));
+    key("ctrl+a");
+    key("ctrl+c");
+    EXPECT_EQ(clipboard(), "600.");
+    key("Escape");
+
+    table.set_area({ 80, 120, 1060, 250 });
+    table.close();
+    wait_until_gone(table);
+    double_click(in_patcher(60, 300));
+    auto again = window("Parameter Objects in").area();
+    EXPECT_EQ(std::pair(again.width, again.height), std::pair(1060, 250));
+}
+
+TEST_F(Parameters, ASliderThatWasDeletedComesBackWithItsNameAndSettings)
+{
+    Program program;
+    std::ifstream file(example("parameters.kivpat"));
+    std::string document(std::istreambuf_iterator<char>(file), {});
+    program.home.write("voice.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "outlet"}}]}})");
+    program.start({ program.home.write("unlocked.kivpat", document.insert(document.find("\"defrect\""), "\"locked\": 0, ")) });
+    auto patcher = window("unlocked");
+    auto copy_slider = [&] {
+        click(patcher.at(250, 60 + menu_bar));
+        key("ctrl+c");
+        return clipboard();
+    };
+    auto before = copy_slider();
+    ASSERT_NE(before.find("\"Frequency\""), std::string::npos);
+    key("Delete");
+    set_clipboard("nothing");
+    EXPECT_EQ(copy_slider(), "nothing");
+    key("ctrl+z");
+    EXPECT_EQ(copy_slider(), before);
 }
 
 TEST_F(Parameters, AHostPlaysItsDeviceAndHearsIt)
@@ -63,7 +102,13 @@ TEST_F(Parameters, AHostPlaysItsDeviceAndHearsIt)
 
     right_click(in_device(150, 220));
     ASSERT_TRUE(eventually([] { return !popups().empty(); }));
-    click(popups()[0].area().middle());
+    auto item = popups()[0].area().middle();
+    EXPECT_LT(std::abs(item.y - in_device(150, 220).y), 60);      // beside its box, though the host's window has moved
+    EXPECT_TRUE(eventually([&] {                                  // a menu ignores a click that comes too soon
+        if (!popups().empty())
+            click(item);
+        return popups().empty();
+    }));
     program.wait_for_line("override Level 1");
     host.close();
     EXPECT_EQ(program.wait_for_end(), 0);
