@@ -14,6 +14,9 @@ TEST_F(Playing, AClickSendsTheMessageAndClosingTheWindowQuits)
     EXPECT_EQ(hello.area(), (Area { 300, 400, 600, 300 }));
     click(hello.at(40, 154));
     program.wait_for_line("Hello world");
+    auto console = window("Kiv Runtime");      // the example has opened it
+    console.close();
+    wait_until_gone(console);
     hello.close();
     EXPECT_EQ(program.wait_for_end(), 0);
 }

@@ -19,6 +19,7 @@
 #include <thread>
 
 #include "app/kiv/kiv_object.h"
+#include "app/lifecycle/held_events.h"
 #include "core/hooks.h"
 #include "graphics/drawing/display.h"
 #include "system/scheduler/systimer.h"
@@ -80,6 +81,7 @@ void serve(int wake)
         milf_idle();
     last_service = raw_time();
     is_service_pending = false;
+    serve_held_events();      // JUCE's own loop, which runs for menus and dialogs, doesn't
 }
 
 // The descriptor that wakes the loop, registered once and kept: after a nested run JUCE may still call what was removed in it.
@@ -208,6 +210,8 @@ void heed_quit_signals()
 void dispatch_events(int longest_wait)
 {
     using Loop = juce::LinuxEventLoopInternal;
+    if (serve_held_events())
+        longest_wait = 0;      // they may have ended the caller's loop
     std::vector<pollfd> sources;
     for (int descriptor : Loop::getRegisteredFds())
         sources.push_back({ descriptor, POLLIN, 0 });

@@ -2,12 +2,14 @@
 
 #include <kiv/window.h>
 
+#include <algorithm>
 #include <numeric>
 #include <vector>
 
 #include "app/keys/accelerators.h"
 #include "app/kiv/kiv_menus.h"
 #include "app/menus/menu_dispatch.h"
+#include "app/menus/navigation_keys.h"
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -15,18 +17,6 @@
 namespace {
 
 std::vector<WindowMenuBar*> bars;
-
-// "&" marks a letter, which JUCE doesn't show, and "&&" is one to be read.
-juce::String without_marks(const std::string& text)
-{
-    std::string result;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '&' && i + 1 < text.size())
-            ++i;
-        result += text[i];
-    }
-    return text_of(result.c_str());
-}
 
 // To bring one menu up to date may fill others anew, so this comes before any of them is shown.
 void update_with_submenus(const t_sysmenu& menu)
@@ -109,7 +99,7 @@ bool choose_by_key(t_object* window, const juce::KeyPress& key)
 {
     auto* item = accelerated_entry(pressed(key));
     if (!item)
-        return false;
+        return std::ranges::any_of(bars, [&](auto* bar) { return bar->open_by_key(window, key); });
     int32_t id = item->id;
     {
         MenuTarget target(window);
@@ -184,6 +174,18 @@ void WindowMenuBar::fit(juce::MenuBarComponent& bar)
         left -= widths[size_t(shown)];
     if (shown != std::exchange(m_shown, all_fit ? INT_MAX : shown))
         menuItemsChanged();
+}
+
+bool WindowMenuBar::open_by_key(t_object* window, const juce::KeyPress& key)
+{
+    if (window != m_window || !m_bar || !key.getModifiers().isAltDown())
+        return false;
+    auto& menus = sysmenu_bar()->items;
+    auto found = std::ranges::find_if(menus, [&](auto& menu) { return is_chosen_by(without_marks(menu.text), key); });
+    if (found == menus.end())
+        return false;
+    m_bar->showMenu(std::min(int(found - menus.begin()), m_shown));
+    return true;
 }
 
 juce::StringArray WindowMenuBar::getMenuBarNames()

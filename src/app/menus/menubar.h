@@ -17,6 +17,7 @@ public:
 
     void fit(juce::MenuBarComponent& bar);
     void menus_changed();
+    bool open_by_key(t_object* window, const juce::KeyPress& key);      // Alt and a menu's letter, if this is that window's bar
 
     juce::StringArray getMenuBarNames() override;
     juce::PopupMenu getMenuForIndex(int index, const juce::String& name) override;
@@ -31,6 +32,6 @@ private:
 // A pop-up menu whose items are brought up to date for the window of the current MenuTarget.
 juce::PopupMenu popup_from(const t_sysmenu& menu);
 
-// Carries out the command that the key chooses; false when it is nobody's, or can't be chosen now. Once there is a menu bar,
-// whatever component has the keyboard comes after this.
+// Carries out the command that the key chooses, or opens its menu; false when it is nobody's, or can't be chosen now. Once there
+// is a menu bar, whatever component has the keyboard comes after this.
 bool choose_by_key(t_object* window, const juce::KeyPress& key);

@@ -105,7 +105,7 @@ void SysAbout::build()
 void SysAbout::add_boxes()
 {
     newobject_sprintf(m_patcher,
-        "@kivclass comment @patching_rect 17 0 220 12 @fixwidth 1 @text \"%s (32-bit)\" "
+        "@kivclass comment @patching_rect 17 0 220 12 @fixwidth 1 @text \"%s (64-bit)\" "
         "@textcolor .96 .96 .96 1. @bgcolor 1. 1. 1. 0.",
         sysabout_versiontext().c_str());
     newobject_sprintf(m_patcher,
@@ -140,7 +140,9 @@ void sysabout_show()
     about->show();
 }
 
-constexpr KivMessage messages[] = { on_main_thread<sysabout_show>("about", DOCUMENTED) };
+void show_about(t_symbol*, kiv::Atoms) { sysabout_show(); }      // the menu adds its entry's id
+
+constexpr KivMessage messages[] = { on_main_thread<show_about>("about", DOCUMENTED) };
 
 }
 

@@ -2,15 +2,32 @@
 
 #include <kiv/attribute.h>
 #include <kiv/dictionary.h>
+#include <kiv/screen.h>
 #include <kiv/translation.h>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "graphics/drawing/display.h"
+#include <algorithm>
+
+// The first place of a tool is meant for a large screen, and the one that was kept may be on a screen that has gone.
+static t_rect moved_onto_screen(t_rect r)
+{
+    if (!has_display())
+        return r;
+    t_rect screen {};
+    jmonitor_getdisplayrect_forpoint(1, { r.x + r.width / 2, r.y + r.height / 2 }, &screen);
+    r.x = std::max(screen.x, std::min(r.x, screen.x + screen.width - r.width));
+    r.y = std::max(screen.y, std::min(r.y, screen.y + screen.height - r.height));
+    return r;
+}
 
 t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symbol* toolbar)
 {
-    auto* d = dictionary_sprintf(
-        "@defrect %.6f %.6f %.6f %.6f @bgcolor 1. 1. 1. 1. @presentation 0", rect[0], rect[1], rect[2], rect[3]);
+    display_init();
+    auto r = moved_onto_screen({ rect[0], rect[1], rect[2], rect[3] });
+    auto* d =
+        dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @bgcolor 1. 1. 1. 1. @presentation 0", r.x, r.y, r.width, r.height);
     dictionary_appendsym(d, sym::title, gensym_tr(title));
     dictionary_appendsym(d, sym::toolbarid, toolbar);
     t_atom attributes = as_atom(reinterpret_cast<t_object*>(d));

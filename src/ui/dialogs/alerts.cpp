@@ -9,6 +9,7 @@
 #include <kiv/util.h>
 
 #include <atomic>
+#include <cstring>
 #include <utility>
 
 #include "core/text/formatted_text.h"
@@ -29,7 +30,14 @@ struct Alert {
 bool is_given(const char* text) { return text && *text; }
 
 // What closing the window means: "Cancel", or "OK" where there is nothing else. 0: the user has to choose.
-int32_t answer_of_closing(const Alert& alert) { return is_given(alert.captions[2]) ? 3 : is_given(alert.captions[1]) ? 0 : 1; }
+int32_t answer_of_closing(const Alert& alert)
+{
+    if (is_given(alert.captions[2]))
+        return 3;
+    if (!is_given(alert.captions[1]))
+        return 1;
+    return std::strcmp(alert.captions[1], str_tr("Cancel")) == 0 ? 2 : 0;
+}
 
 int32_t ask(const Alert& alert)
 {

@@ -29,7 +29,6 @@ int32_t jdialog_showtext(const char* title, const char* initial_text, t_word, co
     window.addButton(text_of(str_tr("Cancel")), 0, juce::KeyPress(juce::KeyPress::escapeKey));
     window.addButton(text_of(str_tr("OK")), 1, juce::KeyPress(juce::KeyPress::returnKey));
     window.addTextEditor("dialtext", text_of(initial_text));
-    window.getTextEditor("dialtext")->setExplicitFocusOrder(1);      // before the buttons: the user types at once
     if (window.runModalLoop() != 1)
         return 0;
     confirmed = window.getTextEditorContents("dialtext").toStdString();
@@ -53,7 +52,6 @@ struct Dialog : juce::DialogWindow {
     Dialog()
         : DialogWindow({}, juce::LookAndFeel::getDefaultLookAndFeel().findColour(backgroundColourId), false)
     {
-        setWantsKeyboardFocus(false);      // the dialog's first field takes the keyboard
     }
     void closeButtonPressed() override { exitModalState(0); }
 };
@@ -76,7 +74,6 @@ int32_t jdialog_nameandpassword(char* name, char* password) noexcept
     Dialog window;
     window.setContentNonOwned(&content, true);
     window.centreAroundComponent(nullptr, window.getWidth(), window.getHeight());
-    window.setVisible(true);
     if (window.runModalLoop() != 1)
         return 0;
     if (name)

@@ -46,19 +46,28 @@ juce::File folder_of(const FileQuestion& question)
     return folder.isDirectory() ? folder : juce::File::getSpecialLocation(juce::File::userHomeDirectory);
 }
 
-// Lets the user type a name at once, and makes Escape end the dialog, although the name field keeps that key for itself.
-void prepare_name_field(juce::FileBrowserComponent& browser, juce::FileChooserDialogBox& dialog, bool takes_keyboard)
-{
-    for (auto* child : browser.getChildren())
-        if (auto* field = dynamic_cast<juce::TextEditor*>(child)) {
-            field->onEscapeKey = [&] { dialog.exitModalState(0); };
-            if (takes_keyboard)
-                juce::MessageManager::callAsync([field = juce::Component::SafePointer(field)] {
-                    if (field)
-                        field->grabKeyboardFocus();
-                });
-        }
-}
+class FileDialog : public juce::FileChooserDialogBox {
+public:
+    FileDialog(const juce::String& title, juce::FileBrowserComponent& browser)
+        : FileChooserDialogBox(title, {}, browser, false, juce::Colour(0xffececec))
+    {
+        for (auto* child : browser.getChildren())
+            if (auto* field = dynamic_cast<juce::TextEditor*>(child))
+                m_name = field;
+        m_name->onEscapeKey = [this] { userTriedToCloseWindow(); };      // the field keeps that key for itself
+        m_name->setSelectAllWhenFocused(false);
+        m_name->selectAll();
+    }
+    ~FileDialog() override { m_name->onEscapeKey = nullptr; }
+
+private:
+    void userTriedToCloseWindow() override { exitModalState(0); }
+
+    // A quick typist is ahead of the window manager: these keys come while the window below still has the keyboard.
+    bool keyPressed(const juce::KeyPress& key) override { return !hasKeyboardFocus(true) && m_name->keyPressed(key); }
+
+    juce::TextEditor* m_name = nullptr;
+};
 
 bool may_be_replaced(const juce::File& file)
 {
@@ -79,11 +88,9 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
     bool saves = question.kind == FileQuestion::SAVE;
     WantedFiles filter(question.types);
     juce::FileBrowserComponent browser(mode.flags, start, &filter, nullptr);
-    juce::FileChooserDialogBox dialog(title, {}, browser, false, juce::Colour(0xffececec));
     juce::File chosen;
     do {
-        prepare_name_field(browser, dialog, saves);
-        if (!dialog.show())
+        if (!FileDialog(title, browser).show())
             return false;
         chosen = browser.getSelectedFile(0);
     } while (saves && !may_be_replaced(chosen));

@@ -172,6 +172,7 @@ JedFrameComponent::JedFrameComponent(t_object* object, t_symbol* syntax)
 
 void JedFrameComponent::rebuild(t_symbol* syntax)
 {
+    bool had_keyboard = hasKeyboardFocus(true);
     m_status.reset();      // it listens to the text
     m_find_bar.reset();
     m_record = std::make_unique<JedTextEditor>(m_object, syntax);
@@ -182,6 +183,8 @@ void JedFrameComponent::rebuild(t_symbol* syntax)
     addChildComponent(*m_find_bar);
     addAndMakeVisible(*m_status);
     resized();
+    if (had_keyboard)
+        m_record->editor().grabKeyboardFocus();
 }
 
 void JedFrameComponent::setFindBarVisible(bool is_visible)

@@ -67,6 +67,7 @@ public:
     void drawPopupMenuItem(Graphics& g, const juce::Rectangle<int>& area, bool is_separator, bool is_active, bool is_highlighted,
         bool is_ticked, bool has_submenu, const String& text, const String& shortcut, const juce::Drawable* icon,
         const Colour* color) override;
+    void preparePopupMenuWindow(juce::Component& window) override;
     Font getPopupMenuFont() override;
     void getIdealPopupMenuItemSize(const String& text, bool is_separator, int standard_height, int& width, int& height) override;
     int getMenuWindowFlags() override;

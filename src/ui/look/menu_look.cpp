@@ -1,6 +1,8 @@
 // How popup menus look.
+#include "app/menus/navigation_keys.h"
 #include "graphics/text/typeface.h"
 #include "ui/look/look_and_feel.h"
+#include <cmath>
 
 using juce::Justification;
 using juce::PopupMenu;
@@ -11,6 +13,8 @@ int KivLookAndFeel::getMenuWindowFlags()
 {
     return juce::ComponentPeer::windowHasDropShadow | juce::ComponentPeer::windowIsSemiTransparent;
 }
+
+void KivLookAndFeel::preparePopupMenuWindow(juce::Component& window) { heed_navigation_keys(window); }
 
 void KivLookAndFeel::drawPopupMenuBackground(Graphics& g, int width, int height)
 {
@@ -30,6 +34,16 @@ static void draw_separator(juce::Graphics& g, float width, float y)
     g.drawLine(5.5f, y, width - 5.5f, y);
     g.setColour(juce::Colour(0x66ffffff));
     g.drawLine(5.5f, y + 1, width - 5.5f, y + 1);
+}
+
+static void underline_navigation_key(juce::Graphics& g, const juce::String& text, float left, float middle)
+{
+    int index = marked_index(text);
+    if (index < 0)
+        return;
+    auto font = g.getCurrentFont();
+    auto x = [&](int letters) { return std::round(left + font.getStringWidthFloat(text.substring(0, letters))); };
+    g.fillRect(x(index), std::round(middle - font.getHeight() / 2 + font.getAscent()) + 1, x(index + 1) - x(index), 1.0f);
 }
 
 void KivLookAndFeel::drawPopupMenuItem(Graphics& g, const juce::Rectangle<int>& area, bool is_separator, bool is_active,
@@ -66,6 +80,7 @@ void KivLookAndFeel::drawPopupMenuItem(Graphics& g, const juce::Rectangle<int>& 
         g.fillPath(tick, tick.getTransformToScaleToFit(2, middle - size / 2, float(border - 4), size, true));
     }
     g.drawFittedText(text, border, 0, width - border - 4, height, Justification::centredLeft, 1, 0.7f);
+    underline_navigation_key(g, text, float(border), middle);
     if (shortcut.isNotEmpty()) {
         auto small = font.withHeight(font.getHeight() * 0.75f);
         small.setHorizontalScale(0.95f);

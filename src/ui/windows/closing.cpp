@@ -39,6 +39,7 @@ void set_disable_quit_on_last_window_closed(int32_t is_disabled)
 
 t_jwind::Closing t_jwind::settle_changes()
 {
+    juce::ScopedValueSetter asking(m_is_asked_about, true);
     bring_to_front();
     char question[1200];
     std::string name(text_of_owner(owner, { sym::filename, sym::name, sym::title }), 0, 1000);
@@ -88,6 +89,8 @@ int32_t t_jwind::close()
         ~AtEnd() { wind_allowcancel(); }
     } at_end;
 
+    if (m_is_asked_about)
+        return -1;
     if (!is_object(owner))
         return object_free(this);      // without an owner nobody else frees the window
     if (!object_method(owner, sym::refcountoverride) && refcount != 0) {
@@ -153,6 +156,8 @@ static bool has_suffix_of(const char* name, const uint32_t* types, int32_t count
 
 int32_t t_jwind::save_as()
 {
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);      // keeps this readable when it is freed
+    juce::ScopedValueSetter asking(m_is_asked_about, true);
     uint32_t type = 0;
     int32_t count = 0;
     uint32_t* types = nullptr;

@@ -11,8 +11,11 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "ui/dialogs/modality.h"
 #include "ui/menus/menu_clues.h"
 #include "ui/windows/window_object.h"
+
+constexpr int usual_title_height = 20;      // of a window manager's frame
 
 static bool keeps_focus = false;        // a window that is shown leaves the keyboard focus where it is
 static bool is_restacking = false;      // windows come to the front, but not by anybody's wish
@@ -215,8 +218,10 @@ void KivTopLevelWindow::take_cascade_place()
     auto place = std::min_element(cascade_places.begin(), cascade_places.end()) - cascade_places.begin();
     auto corner = main_work_area().getPosition();
     int step = 25 * (int(place) + 1);
-    auto border = frame();
-    set_area(area().withPosition(corner.x + border.getLeft() + step, corner.y + border.getTop() + step));
+    if (has_display())
+        setTopLeftPosition(corner.translated(step, step + usual_title_height));      // the frame is not known yet
+    else
+        set_area(area().withPosition(corner.translated(step, step)));
     ++cascade_places[place];
     m_cascade_place = int(place);
     m_cascade_corner = getPosition();
@@ -228,20 +233,17 @@ void KivTopLevelWindow::leave_cascade_place()
         --cascade_places[std::exchange(m_cascade_place, -1)];
 }
 
-// A window manager shifts a new window by the frame that it puts around it; that doesn't count.
 void KivTopLevelWindow::moved()
 {
     DocumentWindow::moved();
-    constexpr int thickest_frame = 60;
-    juce::Rectangle<int> beside(m_cascade_corner.x, m_cascade_corner.y, thickest_frame, thickest_frame);
-    if (!has_display() || !beside.contains(getPosition()))
+    if (!has_display() || getPosition() != m_cascade_corner)
         leave_cascade_place();
 }
 
 void KivTopLevelWindow::return_to_display()
 {
     auto border = frame();
-    int title_height = has_frame() && border.getTop() == 0 ? 20 : border.getTop();
+    int title_height = has_frame() && border.getTop() == 0 ? usual_title_height : border.getTop();
     auto title = getBounds().withTrimmedLeft(-border.getLeft()).withTrimmedRight(-border.getRight());
     title = title.withY(getY() - title_height).withHeight(title_height);
 
@@ -320,6 +322,8 @@ void KivTopLevelWindow::show()
     assert_main_thread();
     SafePointer<KivTopLevelWindow> self(this);
     update_content();
+    if (self && has_display() && has_frame() && !isVisible())
+        return_to_display();
     if (self)
         setVisible(true);
     if (self)
@@ -456,7 +460,9 @@ void KivTopLevelWindow::update_click_order()
 
 void KivTopLevelWindow::closeButtonPressed()
 {
-    if (m_features.has_close)
+    if (is_dialog_open())
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
+    else if (m_features.has_close)
         object.close();
 }
 

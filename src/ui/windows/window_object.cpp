@@ -17,6 +17,7 @@
 #include "ui/look/look_and_feel.h"
 #include "ui/ui.h"
 #include "ui/widgets/tooltips.h"
+#include "ui/windows/native_windows.h"
 
 // ---- making and freeing -----------------------------------------------------------------------------------------------------
 
@@ -354,6 +355,7 @@ void jwind_initclass()
 {
     t_jwind::set_up();
     graphics_hooks.display_started = [] {
+        native_windows_init();
         juce::LookAndFeel::setDefaultLookAndFeel(&KivLookAndFeel::instance());
         jfont_cachedefaultfontname();
     };

@@ -111,6 +111,7 @@ private:
     int32_t reply_visible_rect(t_symbol* word, int32_t, t_atom*);
     int32_t reply_rect(t_symbol* word, t_symbol* attribute);
 
+    bool m_is_asked_about = false;      // a question about its document is open, so it can't be closed
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
     kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads
 };

@@ -50,6 +50,8 @@ void click_with(Button button, int times, Point at, const std::string& held)
 {
     Held keys(held);
     move(at);
+    if (!popups().empty())
+        std::this_thread::sleep_for(300ms);      // a menu takes no click in its first quarter of a second
     avoid_double_click();
     for (int i = 0; i < times; ++i) {
         send_button(unsigned(button), true);

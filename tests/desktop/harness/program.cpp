@@ -61,7 +61,8 @@ void Program::open(const std::string& document)
 
 void Program::send(const std::string& messages)
 {
-    open(home.write(".scripts/" + std::to_string(++m_scripts) + ".txt", messages));
+    const std::string opening = "kiv hidesubs;";      // does nothing, but only a text that begins with "kiv" is run
+    open(home.write(".scripts/" + std::to_string(++m_scripts) + ".txt", opening + messages));
 }
 
 int Program::quit()

@@ -162,10 +162,8 @@ void settle()
 
 std::string Window::title() const
 {
-    auto letters = property<char>(id, "_NET_WM_NAME");
-    if (letters.empty())
-        letters = property<char>(id, "WM_NAME");
-    return { letters.begin(), letters.end() };
+    auto name = text_property("_NET_WM_NAME");
+    return name.empty() ? text_property("WM_NAME") : name;
 }
 
 pid_t Window::process() const
@@ -213,6 +211,27 @@ void Window::wait_until_drawn() const
             XDestroyImage(image);
         return !is_spoilt;
     });
+}
+
+std::string Window::text_property(const char* name) const
+{
+    auto letters = property<char>(id, name);
+    return { letters.begin(), letters.end() };
+}
+
+bool Window::has_icon() const { return property<long>(id, "_NET_WM_ICON").size() > 2; }      // width, height and pixels
+
+std::optional<Window> Window::transient_for() const
+{
+    ::Window parent = 0;
+    return XGetTransientForHint(connection(), id, &parent) ? std::optional(Window { parent }) : std::nullopt;
+}
+
+void set_resources(const std::string& text)
+{
+    XChangeProperty(connection(), root(), atom("RESOURCE_MANAGER"), atom("STRING"), 8, PropModeReplace,
+        reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
+    XSync(connection(), False);
 }
 
 constexpr long from_the_user = 2;

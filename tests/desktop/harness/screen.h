@@ -26,6 +26,7 @@ std::ostream& operator<<(std::ostream& out, const Area& area);
 
 void open_screen();      // starts Xvfb and Openbox, and sets DISPLAY
 void close_screen();
+void set_resources(const std::string& text);      // as xrdb does, such as "Xft.dpi: 192\n"
 // Returns when the window manager and the programs have taken all events so far. Timers and redraws may still be to come.
 void settle();
 
@@ -35,8 +36,11 @@ struct Window {
     std::string title() const;
     pid_t process() const;
     bool is_shown() const;
-    Area area() const;                  // on the screen, without the window manager's frame
-    Point at(int x, int y) const;       // from the upper left corner; negative values count from the right and the bottom
+    Area area() const;                 // on the screen, without the window manager's frame
+    Point at(int x, int y) const;      // from the upper left corner; negative values count from the right and the bottom
+    std::string text_property(const char* name) const;      // empty when the window has none
+    bool has_icon() const;
+    std::optional<Window> transient_for() const;
     void wait_until_drawn() const;      // until the program has drawn all that it wanted to draw so far
 
     // These ask the window manager, as the user does through the frame.

@@ -1,0 +1,121 @@
+#define JUCE_GUI_BASICS_INCLUDE_XHEADERS 1
+#include "ui/windows/native_windows.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "core/atoms/known_symbols.h"
+#include "graphics/drawing/display.h"
+#include "graphics/images/file_icons.h"
+#include "ui/dialogs/modality.h"
+
+namespace {
+
+// ---- places ------------------------------------------------------------------------------------------------------------------
+
+// JUCE moves a window in two calls: it names the place in the size hints, and then asks for that place less the frame. A new
+// window has no frame yet and would land too low. With static gravity the frame doesn't matter: the place that was named is
+// asked for as it is.
+struct {
+    Window window = 0;
+    int x = 0, y = 0;
+} named_place;
+
+void set_size_hints(Display* display, Window window, XSizeHints* hints)
+{
+    if (hints->flags & USPosition)
+        named_place = { window, hints->x, hints->y };
+    hints->flags |= USPosition | PWinGravity;
+    hints->win_gravity = StaticGravity;
+    XSetWMNormalHints(display, window, hints);
+}
+
+void move_and_resize(Display* display, Window window, int x, int y, unsigned width, unsigned height)
+{
+    bool was_named = std::exchange(named_place.window, 0) == window;
+    XMoveResizeWindow(display, window, was_named ? named_place.x : x, was_named ? named_place.y : y, width, height);
+}
+
+// ---- names, icons and dialogs ------------------------------------------------------------------------------------------------
+
+Atom atom(Display* display, const char* name) { return XInternAtom(display, name, False); }
+
+void set_name(Display* display, Window window, XTextProperty* name)      // JUCE gives it in UTF-8
+{
+    XSetWMName(display, window, name);
+    XSetTextProperty(display, window, name, atom(display, "_NET_WM_NAME"));
+}
+
+void change_atoms(Display* display, Window window, const char* property, int mode, const char* value)
+{
+    Atom word = atom(display, value);
+    XChangeProperty(display, window, atom(display, property), XA_ATOM, 32, mode, reinterpret_cast<unsigned char*>(&word), 1);
+}
+
+Window window_of(const juce::ComponentPeer& peer) { return reinterpret_cast<Window>(peer.getNativeHandle()); }
+
+void describe(Display* display, juce::ComponentPeer& peer)
+{
+    Window window = window_of(peer);
+    char name[] = "kivrt", class_name[] = "KivRT";
+    XClassHint names { name, class_name };
+    XSetClassHint(display, window, &names);
+    if (auto icon = filekind_nametoicon("patcher"_sym, 64); icon.isValid())
+        peer.setIcon(icon);
+    bool is_dialog = peer.getComponent().isCurrentlyModal(false);
+    // JUCE calls a window without a shadow the list of a combo box, which some window managers take at its word.
+    change_atoms(display, window, "_NET_WM_WINDOW_TYPE", PropModeReplace,
+        is_dialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL");
+    if (!is_dialog)
+        return;
+    give_keyboard_to_first_field(peer.getComponent());
+    if (auto* parent = parent_of_dialog(peer.getComponent())) {
+        XSetTransientForHint(display, window, window_of(*parent));
+        change_atoms(display, window, "_NET_WM_STATE", PropModeAppend, "_NET_WM_STATE_MODAL");
+    }
+}
+
+// A window manager reads the description when the window is mapped. JUCE also maps windows that it only wants to raise.
+void map_window(Display* display, Window window)
+{
+    for (int i = 0; i < juce::ComponentPeer::getNumPeers(); ++i) {
+        auto& peer = *juce::ComponentPeer::getPeer(i);
+        if (window_of(peer) != window || peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary)
+            continue;
+        if (peer.getComponent().getProperties().set("describedPeer", int(peer.getUniqueID())))      // true when it is new
+            describe(display, peer);
+    }
+    XMapWindow(display, window);
+}
+
+// ---- the scale ---------------------------------------------------------------------------------------------------------------
+
+// Desktops without a settings daemon say the screen's density in the resource Xft.dpi.
+void fall_back_on_xft_dpi(juce::XWindowSystem& system)
+{
+    auto* settings = system.getXSettings();
+    if (settings && settings->getSetting(system.getWindowScalingFactorSettingName()).isValid())
+        return;
+    constexpr double usual_dpi = 96, greatest_scale = 4;
+    double dpi = juce::String(XGetDefault(system.getDisplay(), "Xft", "dpi")).getDoubleValue();
+    auto& desktop = juce::Desktop::getInstance();
+    double guessed = desktop.getDisplays().getPrimaryDisplay()->scale;
+    if (double wanted = std::min(dpi / usual_dpi, greatest_scale); wanted > guessed)
+        desktop.setGlobalScaleFactor(float(wanted / guessed));
+}
+
+}
+
+void native_windows_init()
+{
+    if (!has_display())
+        return;
+    auto* xlib = juce::X11Symbols::getInstance();
+    xlib->xSetWMNormalHints = set_size_hints;
+    xlib->xMoveResizeWindow = move_and_resize;
+    xlib->xSetWMName = set_name;
+    xlib->xMapWindow = map_window;
+    fall_back_on_xft_dpi(*juce::XWindowSystem::getInstance());
+}

@@ -1,0 +1,122 @@
+// Dialogs and text windows under a window manager: what is typed arrives, and no question is lost behind a window.
+#include <filesystem>
+
+#include "desktop/desktop.h"
+
+using namespace desktop;
+
+namespace {
+
+struct Dialogs : DesktopTest {
+    Dialogs()
+    {
+        program.start({ program.home.write("old.txt", "old") });
+        old_text = window("old.txt");
+    }
+
+    Window type_into_new_text(const std::string& text)
+    {
+        key("ctrl+shift+n");
+        auto shown = window("Untitled");
+        type(text);
+        wait_for("the text to change", [&] { return shown.title().ends_with("*"); });
+        return shown;
+    }
+
+    static Window dialog_of(Window parent)
+    {
+        std::optional<Window> found;
+        wait_for("a dialog of " + parent.title(), [&] { return (found = active_window()) && found->transient_for() == parent; });
+        found->wait_until_drawn();
+        return *found;
+    }
+
+    bool comes_to_hold(const std::string& file, const std::string& text)
+    {
+        return eventually([&] { return program.home.read(file) == text; });
+    }
+
+    Program program;
+    Window old_text {};
+};
+
+}
+
+TEST_F(Dialogs, WhatIsTypedGoesIntoAFreshTextAndAFreshDialog)
+{
+    type("very ");
+    key("ctrl+s");
+    EXPECT_TRUE(comes_to_hold("old.txt", "very old"));
+
+    type_into_new_text("one");
+    key("ctrl+s");
+    window("Save As");
+    type("notes.js\n");      // this suffix changes the syntax
+    EXPECT_TRUE(comes_to_hold("notes.js", "one"));
+    auto notes = window("notes.js");
+    wait_for("the text to be active", [&] { return active_window() == notes; });
+    key("ctrl+End");
+    type(" two");
+    key("ctrl+s");
+    EXPECT_TRUE(comes_to_hold("notes.js", "one two"));
+
+    program.home.write("other.txt", "");
+    key("ctrl+o");
+    window("Open");
+    type("other.txt\n");
+    window("other.txt");
+}
+
+TEST_F(Dialogs, ANewFolderIsNamedByTyping)
+{
+    auto text = type_into_new_text("inside");
+    key("ctrl+s");
+    auto save = dialog_of(text);
+    click(save.at(50, -25));
+    auto naming = dialog_of(save);
+    type("drafts\n");
+    wait_until_gone(naming);
+    EXPECT_TRUE(std::filesystem::is_directory(std::filesystem::path(program.home.write("x", "")).replace_filename("drafts")));
+}
+
+TEST_F(Dialogs, EscapeAndTheWindowManagerCancelThem)
+{
+    for (bool by_key : { true, false }) {
+        auto cancel = [=](Window dialog) {
+            by_key ? key("Escape") : dialog.close();
+            wait_until_gone(dialog);
+        };
+        key("ctrl+o");
+        auto open = dialog_of(old_text);
+        click(old_text.at(5, 40));
+        EXPECT_EQ(windows().back(), open);
+        cancel(open);
+
+        auto text = type_into_new_text("new");
+        key("ctrl+s");
+        auto save = dialog_of(text);
+        type("old.txt\n");
+        wait_until_gone(save);
+        cancel(dialog_of(text));      // "replace it?"
+        cancel(window("Save As"));
+        EXPECT_EQ(program.home.read("old.txt"), "old");
+        old_text.activate();
+    }
+}
+
+TEST_F(Dialogs, AWindowThatIsBeingAskedAboutTakesNoSecondClose)
+{
+    auto text = type_into_new_text("kept");
+    text.close();
+    auto question = dialog_of(text);
+    text.close();
+    program.send("kiv closeall;");
+    settle();
+    EXPECT_EQ(windows().back(), question);
+    key("Return");
+    window("Save As");
+    text.close();
+    type("kept.txt\n");
+    EXPECT_TRUE(comes_to_hold("kept.txt", "kept"));
+    wait_until_gone(text);
+}

@@ -1,0 +1,100 @@
+// What the window manager sees of the program's windows: their places, their names and their size on a dense screen.
+#include "desktop/desktop.h"
+
+using namespace desktop;
+
+namespace {
+
+struct Windows : DesktopTest {
+    // A patcher whose thispatcher hears the name "here" and prints its answers.
+    Window open_patcher(const std::string& name)
+    {
+        program.start({ program.home.write(name + ".kivpat", R"({"patcher": {"defrect": [200, 150, 300, 200], "boxes": [
+            {"box": {"kivclass": "newobj", "id": "a", "text": "r here", "patching_rect": [20, 20, 80, 22]}},
+            {"box": {"kivclass": "newobj", "id": "b", "text": "thispatcher", "patching_rect": [20, 60, 80, 22]}},
+            {"box": {"kivclass": "newobj", "id": "c", "text": "print", "patching_rect": [20, 100, 80, 22]}}],
+            "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
+                      {"patchline": {"source": ["b", 0], "destination": ["c", 0]}}]}})") });
+        return window(name);
+    }
+
+    Program program;
+};
+
+}
+
+TEST_F(Windows, ARectangleThatIsSetIsTheOneThatIsReadBack)
+{
+    open_patcher("placed");
+    program.send("here window getsize;");
+    EXPECT_EQ(program.wait_for_line("size"), "window size 200 150 500 350");
+    program.send("here window size 400 300 720 540, window exec, window getsize;");
+    program.wait_for_line("size");
+    for (std::string flag : { "nozoom", "nogrow", "grow" }) {      // each makes the native window again
+        program.send("here window flags " + flag + ", window exec, window gettitle;");
+        program.wait_for_line("title");
+        window("placed");
+        program.send("here window getsize;");
+        EXPECT_EQ(program.wait_for_line("size"), "window size 400 300 720 540") << flag;
+    }
+}
+
+TEST_F(Windows, TheConsoleBeginsOnTheScreenAndComesBackWhereItStood)
+{
+    auto patcher = open_patcher("beside");
+    key("ctrl+m");
+    auto console = window("Kiv Runtime");
+    EXPECT_LE(console.area().x + console.area().width, 1280);
+    const Area place { 600, 500, 400, 300 };
+    console.set_area(place);
+    console.close();
+    wait_until_gone(console);
+    patcher.activate();
+    key("ctrl+m");
+    EXPECT_EQ(window("Kiv Runtime").area(), place);
+    for (int round = 0; round < 2; ++round) {
+        program.send("kiv minimizeall;");
+        wait_for("all windows to go", [] { return windows().empty(); });
+        program.send("kiv restoreall;");
+        window("beside");
+        EXPECT_EQ(window("Kiv Runtime").area(), place);
+    }
+    EXPECT_EQ(program.quit(), 0);
+    program.start();
+    EXPECT_EQ(window("Kiv Runtime").area(), place);
+}
+
+TEST_F(Windows, ADockCanNameAndGroupThem)
+{
+    auto shown = open_patcher("größe");
+    EXPECT_EQ(shown.text_property("WM_CLASS"), std::string("kivrt\0KivRT\0", 12));
+    EXPECT_EQ(shown.text_property("_NET_WM_NAME"), "größe");
+    EXPECT_TRUE(shown.has_icon());
+}
+
+TEST_F(Windows, TheScaleFallsBackOnXftDpi)
+{
+    set_resources("Xft.dpi:\t192\n");
+    auto area = open_patcher("dense").area();
+    EXPECT_EQ(area.x, 400);
+    EXPECT_EQ(area.width, 600);
+}
+
+TEST_F(Windows, AltAndAKeyOpenAMenuAndAKeyChoosesInIt)
+{
+    open_patcher("keys");
+    key("alt+f");
+    wait_for("the File menu", [] { return !popups().empty(); });
+    key("t");
+    window("Untitled");
+}
+
+TEST_F(Windows, AboutPostsNothing)
+{
+    open_patcher("asking");
+    program.send("kiv about 1 2;");      // the menu adds atoms, too
+    window("About");
+    program.send("here window gettitle;");
+    program.wait_for_line("title");
+    EXPECT_EQ(program.console().find("extra arguments"), std::string::npos) << program.console();
+}
