@@ -46,4 +46,8 @@ int32_t textfield_set_wantsreturn(void* field, char flag) noexcept;
 char textfield_get_wantstab(void* field) noexcept;
 int32_t textfield_set_wantstab(void* field, char flag) noexcept;
 
+// Sets the field up as those of object, message and comment boxes are: its text is a part of the patcher, typed while that is
+// unlocked and undone like other edits. The box grows with the text, and Return ends the edit.
+void textfield_edit_when_unlocked(void* field) noexcept;
+
 KIV_END

@@ -20,7 +20,7 @@ public:
     void build(t_dictionary*)
     {
         textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);      // in line with the boxes beside it
-        textfield_set_editonclick(textfield, 0);
+        textfield_edit_when_unlocked(textfield);
     }
 
 private:

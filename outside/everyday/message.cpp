@@ -33,7 +33,7 @@ public:
     {
         m_out = outlet_new(this, nullptr);
         textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);
-        textfield_set_editonclick(textfield, 0);      // a click sends
+        textfield_edit_when_unlocked(textfield);
     }
 
 private:

@@ -1,24 +1,26 @@
 // The box "searchentry", a search field. Whoever is attached to it hears "searchtext" and the text, a t_symbol*: with every key,
 // or when the user presses Return. The magnifying glass brings back what was searched for before.
+#include <kiv/screen.h>
+#include <kiv/textfield.h>
+
+#include <algorithm>
 #include <vector>
 
 #include "boxmenu.h"
-#include "textline.h"
 
 namespace {
 
 class SearchEntry : public kiv::Box {
 public:
-    static constexpr int32_t box_flags = JBOX_GROWBOTH | JBOX_HILITE | JBOX_BACKGROUNDLAYER;
+    static constexpr int32_t box_flags = JBOX_GROWBOTH | JBOX_HILITE | JBOX_TEXTFIELD | JBOX_BACKGROUNDLAYER;
 
     static void set_up()
     {
         kiv::BoxClass<SearchEntry> c("searchentry", JBOXCLASS_FONT);
         c.on<&SearchEntry::clear_quietly>("safeclear")
             .raw<&SearchEntry::press>("mousedown")
-            .raw<&SearchEntry::drag>("mousedrag")
-            .raw<&SearchEntry::select_all>("mousedoubleclick")
-            .raw<&SearchEntry::type>("key")
+            .raw<&SearchEntry::take_typed>("settext")
+            .raw<&SearchEntry::filter_key>("keyfilter")
             .raw<&SearchEntry::gain_focus>("focusgained")
             .raw<&SearchEntry::lose_focus>("focuslost")
             .raw<&SearchEntry::get_draw_params>("getdrawparams")
@@ -29,7 +31,7 @@ public:
             .about({ .label = "Text When Empty", .category = "Appearance", .marks = "save basic paint" })
             .attribute<&SearchEntry::m_is_debossed>("deboss")
             .about({ .label = "Sunken", .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "save paint" })
-            .attribute<&SearchEntry::m_indent>("indent")
+            .attribute<&SearchEntry::m_indent>("indent", 0, nullptr, reinterpret_cast<t_method>(set_indent))
             .about({ .label = "Indent", .category = "Appearance", .default_value = "0", .marks = "save paint" })
             .attribute<&SearchEntry::m_has_history>("has_history_popup")
             .about({ .label = "Menu of Earlier Searches", .category = "Behavior", .default_value = "1", .marks = "save" })
@@ -47,17 +49,34 @@ public:
                 .marks = "save" });
     }
 
+    void build(t_dictionary*)
+    {
+        textfield_set_wordwrap(textfield, 0);
+        textfield_set_autoscroll(textfield, 1);
+        textfield_set_wantsreturn(textfield, 0);
+        textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);
+        textfield_set_textcolor(textfield, &look::text);
+        set_margins();
+    }
+
 private:
+    const char* text() const { return reinterpret_cast<const char*>(object_method(textfield, sym::getptr)); }
+    void set_text(const char* words)
+    {
+        object_method(textfield, sym::settext, words);
+        jbox_redraw(this);
+    }
+
     // ---- what is searched for ---------------------------------------------------------------------------------------
 
     void notify_search()
     {
-        m_last_notified = gensym(m_line.text.c_str());
+        m_last_notified = gensym(text());
         object_notify(this, sym::searchtext, m_last_notified);
     }
     void notify_if_new()
     {
-        if (m_line.text != m_last_notified->name)
+        if (gensym(text()) != m_last_notified)
             notify_search();
     }
     void enter()
@@ -70,83 +89,61 @@ private:
     }
     void clear_quietly()
     {
-        m_line = {};
+        set_text("");
         m_last_notified = gensym("");
-        jbox_redraw(this);
     }
-    void search_for(const char* text)
+    void search_for(const char* words)
     {
-        m_line.text = text;
-        m_line.select(m_line.text.size(), m_line.text.size());
-        jbox_redraw(this);
+        set_text(words);
         notify_if_new();
     }
 
     void remember()
     {
         constexpr size_t most = 10;
-        auto* text = gensym(m_line.text.c_str());
-        if (!*text->name)
+        auto* words = gensym(text());
+        if (!*words->name)
             return;
-        std::erase(m_history, text);
-        m_history.insert(m_history.begin(), text);
+        std::erase(m_history, words);
+        m_history.insert(m_history.begin(), words);
         m_history.resize(std::min(m_history.size(), most));
     }
     void show_history(t_object* view)
     {
         auto earlier = m_history;
         BoxMenu menu(this);
-        for (auto* text : earlier)
-            menu.add(text->name);
+        for (auto* words : earlier)
+            menu.add(words->name);
         if (int32_t index = menu.ask(view); index >= 0)
             search_for(earlier[size_t(index)]->name);
     }
 
-    // ---- the mouse --------------------------------------------------------------------------------------------------
+    // ---- the mouse and keys: the text field has what isn't taken here ------------------------------------------------
 
-    void press(t_object* view, t_pt place, int32_t modifiers)
+    void press(t_object* view, t_pt place, int32_t)
     {
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
-        m_is_selecting = false;
         if (place.x < text_begin() && m_has_history && !m_history.empty())
-            return show_history(view);
-        if (place.x > r.width - cross_width && !m_line.text.empty())
-            return search_for("");
-        auto at = place_at(place.x);
-        m_line.select(modifiers & MODIFIER_SHIFT ? m_line.anchor : at, at);
-        m_is_selecting = true;
-        jbox_redraw(this);
-    }
-    void drag(void*, t_pt place)
-    {
-        if (!m_is_selecting)
-            return;
-        m_line.caret = place_at(place.x);
-        jbox_redraw(this);
-    }
-    void select_all(void*)
-    {
-        m_line.select_all();
-        jbox_redraw(this);
-    }
-
-    int32_t type(void*, int32_t key, int32_t modifiers, int32_t character)
-    {
-        if (key == KEY_RETURN) {
-            enter();
-            return 1;
-        }
-        if (key == KEY_ESCAPE && !m_line.text.empty()) {
+            show_history(view);
+        else if (place.x > r.width - cross_width && *text())
             search_for("");
-            return 1;
-        }
-        if (!m_line.type(key, modifiers, character))
-            return 0;
-        jbox_redraw(this);
+    }
+    void take_typed(const char* words)
+    {
+        set_text(words);
         if (m_notifies_every_key)
             notify_if_new();
-        return 1;
+    }
+    int32_t filter_key(void*, int32_t* key, int32_t*, int32_t*)
+    {
+        if (*key == KEY_RETURN)
+            enter();
+        else if (*key == KEY_ESCAPE && *text())
+            search_for("");
+        else
+            return 1;
+        return 0;
     }
     void gain_focus(void*)
     {
@@ -165,17 +162,12 @@ private:
     static constexpr double glass_width = 20, cross_width = 18;
 
     double text_begin() const { return glass_width + m_indent; }
-    double width_between(size_t from, size_t to) { return look::width_of(this, m_line.text.substr(from, to - from).c_str()); }
-
-    size_t place_at(double x)
+    void set_margins() { textfield_set_textmargins(textfield, text_begin(), 0, cross_width, 0); }
+    static int32_t set_indent(SearchEntry* x, void*, int32_t argc, t_atom* argv)
     {
-        auto place = m_first;
-        for (double left = text_begin(); place < m_line.text.size(); place = m_line.after(place)) {
-            double begin = left + width_between(m_first, place), end = left + width_between(m_first, m_line.after(place));
-            if (x < (begin + end) / 2)
-                break;
-        }
-        return place;
+        x->m_indent = argc > 0 ? atom_getfloat(argv) : 0;
+        x->set_margins();
+        return 0;
     }
 
     void get_draw_params(void* view, jbox_drawparams* p)
@@ -193,33 +185,11 @@ private:
         if (m_is_debossed)
             paint_shade(g, r);
         paint_glass(g, r.height / 2);
-        if (!m_line.text.empty())
-            paint_cross(g, r.width - 11, r.height / 2);
-
         t_rect place { text_begin(), 0, std::max(0.0, r.width - text_begin() - cross_width), r.height };
-        if (m_line.text.empty())
-            look::draw_text(g, this, m_empty_text->name, place, JUSTIFY_LEFT, look::quiet_text);
+        if (*text())
+            paint_cross(g, r.width - 11, r.height / 2);
         else
-            paint_line(g, place);
-        if (m_has_focus && m_line.caret == m_line.anchor) {
-            look::set_color(g, look::text);
-            look::fill_sharp(g, { place.x + width_between(m_first, m_line.caret), r.height * 0.2, 1, r.height * 0.6 });
-        }
-    }
-
-    // The line moves under the field so that the caret is in sight.
-    void paint_line(t_jgraphics* g, const t_rect& place)
-    {
-        m_first = std::min(m_first, m_line.caret);
-        while (m_first < m_line.caret && width_between(m_first, m_line.caret) > place.width)
-            m_first = m_line.after(m_first);
-        if (m_has_focus && m_line.caret != m_line.anchor) {
-            auto [from, to] = std::minmax({ std::max(m_line.anchor, m_first), m_line.caret });
-            double begin = width_between(m_first, from), end = std::min(width_between(m_first, to), place.width);
-            jgraphics_set_source_rgba(g, look::alive.red, look::alive.green, look::alive.blue, 0.3);
-            look::fill_sharp(g, { place.x + begin, place.height * 0.15, end - begin, place.height * 0.7 });
-        }
-        look::draw_text(g, this, m_line.text.c_str() + m_first, place, JUSTIFY_LEFT, look::text);
+            look::draw_text(g, this, m_empty_text->name, place, JUSTIFY_LEFT, look::quiet_text);
     }
 
     // The upper edge throws a shadow into the field.
@@ -258,8 +228,6 @@ private:
         jgraphics_stroke(g);
     }
 
-    TextLine m_line;
-    size_t m_first = 0;      // the first character in sight
     t_symbol* m_last_notified = gensym("");
     std::vector<t_symbol*> m_history;
 
@@ -270,7 +238,6 @@ private:
     char m_notifies_every_key = 1;
     char m_repeats = 0;
     bool m_has_focus = false;
-    bool m_is_selecting = false;
 };
 
 }

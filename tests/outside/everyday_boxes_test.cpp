@@ -173,25 +173,29 @@ TEST_F(EverydayBoxes, ChangeTabsAndAskForTheMenuBehindTheChosenOne)
 
 TEST_F(EverydayBoxes, SearchForWhatIsTyped)
 {
-    enum { HOME = KEY_HOME, END = KEY_END, LEFT = KEY_LEFT, RUBOUT = KEY_BACKSPACE, ENTER = KEY_RETURN, ESCAPE = KEY_ESCAPE };
-    auto type = [](t_object* x, std::initializer_list<int32_t> keys, int32_t modifiers = 0) {
-        for (auto key : keys)
-            EXPECT_EQ(object_method(x, sym::key, nullptr, key, modifiers, key < 0 ? 0 : key), 1) << key;
-        return "";
+    auto type = [](t_object* x, std::initializer_list<const char*> texts) {
+        for (auto* text : texts)
+            object_method(x, sym::settext, text);
+    };
+    auto is_swallowed = [](t_object* x, int32_t key) {
+        int32_t modifiers = 0, character = 0;
+        return int32_t(object_method(x, gensym("keyfilter"), nullptr, &key, &modifiers, &character)) == 0;
     };
     auto* eager = make_heard("searchentry");
-    type(eager, { 'a', 0xe9, 'c', LEFT, LEFT, RUBOUT, END, 'd' });
-    EXPECT_EQ(listener->take(), "search \"a\"; search \"aé\"; search \"aéc\"; search \"éc\"; search \"écd\"; ");
-    type(eager, { HOME }, MODIFIER_SHIFT);
-    type(eager, { 'x', ENTER, ESCAPE });
-    EXPECT_EQ(listener->take(), "search \"x\"; search \"\"; ");
-    EXPECT_EQ(object_method(eager, sym::key, nullptr, ESCAPE, 0, 27), 0);      // the window may have it
+    type(eager, { "a", "aé", "aé" });
+    EXPECT_FALSE(is_swallowed(eager, 'c'));
+    EXPECT_TRUE(is_swallowed(eager, KEY_RETURN));
+    EXPECT_TRUE(is_swallowed(eager, KEY_ESCAPE));
+    EXPECT_EQ(listener->take(), "search \"a\"; search \"aé\"; search \"\"; ");
+    EXPECT_FALSE(is_swallowed(eager, KEY_ESCAPE));      // the window may have it
 
     auto* patient = make_heard("searchentry @output_on_keypress 0 @repetitious 1");
-    type(patient, { 'a', 'b', ENTER, ENTER });
+    type(patient, { "a", "ab" });
+    for (int i = 0; i < 2; ++i)
+        is_swallowed(patient, KEY_RETURN);
     object_method_typed(patient, sym::safeclear, 0, nullptr, nullptr);
     EXPECT_EQ(listener->take(), "search \"ab\"; search \"ab\"; ");
-    type(patient, { ENTER });
+    is_swallowed(patient, KEY_RETURN);
     EXPECT_EQ(listener->take(), "search \"\"; ");
 }
 

@@ -453,8 +453,7 @@ TEST_F(Undo, KnowsWhatIsOnTheClipboard)
     EXPECT_EQ(color.blue, 0);
     jgraphics_surface_destroy(picture);
     bitmap[8] = 100;      // more lines than there are
-    object_method(clipboard, gensym("setdata"), int32_t(bitmap.size()), CLIPBOARD_IMAGE, bitmap.data());
-    EXPECT_EQ(object_method(clipboard, gensym("getimage"), &picture), -1);
+    EXPECT_EQ(object_method(clipboard, gensym("setdata"), int32_t(bitmap.size()), CLIPBOARD_IMAGE, bitmap.data()), -1);
     object_free(clipboard);
 }
 
@@ -462,7 +461,7 @@ TEST_F(Undo, MakesPatchersFromTheClipboard)
 {
     auto* clipboard = object_new(sym::nobox, sym::clipboard);
     send("copy", o(plug(10, 10)), o(plug(20, 20)));
-    auto json_text = clipboard_text();
+    auto json_text = clipboard_composed_text();
     std::vector<int> numbers;
     for (auto& text : { json_text, json_text, std::string("#P newex 30 50 80 0 pack;\r#P newex 30 90 80 0 unpack;\r") }) {
         clipboard_settext(text);

@@ -1,5 +1,6 @@
 // The namespaces in which classes are registered and found by name.
 #include <kiv/attribute.h>
+#include <kiv/memory.h>
 #include <kiv/util.h>
 
 #include <memory>
@@ -10,6 +11,7 @@
 #include "core/base/debug.h"
 #include "core/base/post.h"
 #include "core/classes/class.h"
+#include "core/classes/class_names.h"
 #include "core/hooks.h"
 #include "core/messages/dispatch.h"
 #include "core/plugins/plugin_context.h"
@@ -89,6 +91,17 @@ std::vector<t_class*> classes_in_namespace(t_symbol* name_space)
             },
             &found);
     return found;
+}
+
+std::vector<t_symbol*> class_names_in_namespace(t_symbol* name_space)
+{
+    int32_t count = 0;
+    t_symbol** keys = nullptr;
+    if (auto* classes = classes_in(name_space, false))
+        hashtab_getkeys(classes, &count, &keys);
+    std::vector<t_symbol*> names(keys, keys + count);
+    sysmem_freeptr(keys);
+    return names;
 }
 
 // "sendbox": forwards a message to the box around an object.

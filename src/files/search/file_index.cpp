@@ -246,6 +246,18 @@ std::vector<t_pathid> FileIndex::folders()
     return ids;
 }
 
+std::vector<std::string> FileIndex::base_names(Types types)
+{
+    std::lock_guard guard(m_lock);
+    take_changes();
+    std::vector<std::string> names;
+    for (auto& folder : m_folders)
+        for (auto& file : folder->files)
+            if (!file.is_folder && type_of_suffix(suffix_of(file.key), types) != 0)
+                names.push_back(file.name.substr(0, file.name.size() - suffix_of(file.name).size()));
+    return names;
+}
+
 const FileIndex::File* FileIndex::find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type)
 {
     const File* best = nullptr;

@@ -100,6 +100,15 @@ int32_t nametab_namesforfile(t_symbol* file_name)
     return found == table.names.end() ? 0 : int32_t(found->second.size());
 }
 
+std::vector<t_symbol*> nametab_objectnames()
+{
+    std::lock_guard guard(lock);
+    std::vector<t_symbol*> names;
+    for (auto& [name, place] : table.places)
+        names.push_back(name);
+    return names;
+}
+
 int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* class_name)
 {
     if (is_collective(path))

@@ -3,6 +3,8 @@
 
 #include <kiv/path.h>
 
+#include <vector>
+
 // Records that a class lives in a file. An empty help name stands for the file's name.
 void nametab_add(t_symbol* help_name, t_symbol* object_name, t_symbol* file_name);
 
@@ -15,6 +17,7 @@ void nametab_namefromfilename(const char* file_name, t_symbol** class_name);
 
 int32_t nametab_helpname(t_symbol* name, char* help_name);      // 0 and an empty text when none is recorded
 int32_t nametab_namesforfile(t_symbol* file_name);              // how many classes it serves
+std::vector<t_symbol*> nametab_objectnames();                   // all that are recorded
 
 // Loads a plug-in's file for the sake of a class. 0 when its main was called.
 int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* class_name);

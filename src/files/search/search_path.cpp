@@ -370,3 +370,11 @@ int32_t path_tofileurl(const char* name, char* url) noexcept
     }
     return put_name(url, result.append(given.substr(end))) ? 0 : -1;
 }
+
+std::vector<std::string> searchpath_basenames(Types types)
+{
+    auto names = beside().base_names(types);
+    if (cache)
+        std::ranges::move(cache->index.base_names(types), std::back_inserter(names));
+    return names;
+}

@@ -40,6 +40,8 @@ void helppath_set(t_symbol* folder);
 enum class Lookup { EVERYWHERE, COLLECTIVES };
 bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found);
 
+std::vector<std::string> searchpath_basenames(Types types);      // without their suffixes; a name may come twice
+
 inline bool searches_thoroughly = false;      // reads all folders again before a file is given up
 inline bool searches_for_missing = true;      // allows that second reading
 

@@ -434,6 +434,16 @@ int32_t textfield_set_textmargins(void* field, double left, double top, double r
     return field ? object_attr_setdouble_array(field, sym::textmargins, 4, margins) : -1;
 }
 
+void textfield_edit_when_unlocked(void* field) noexcept
+{
+    if (!field)
+        return;
+    for (auto* name : { "editwhenunlocked"_sym, "autofixwidth"_sym, sym::noactivate })
+        object_attr_setchar(field, name, 1);
+    for (auto* name : { sym::editonclick, sym::wantsreturn })
+        object_attr_setchar(field, name, 0);
+}
+
 #define COLOR(name)                                                                                                              \
     int32_t textfield_get_##name(void* field, t_jrgba* color) noexcept                                                           \
     {                                                                                                                            \

@@ -17,6 +17,7 @@
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
+#include "patcher/box/typed_text.h"
 
 // offsetof is safe here: a box has no virtual functions and one base.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
@@ -161,13 +162,13 @@ static const char* text_in(t_dictionary* d)
     return text;
 }
 
-static void take_text(t_jbox* b, t_dictionary* d, const char* text)
+void jbox_parsetext(t_jbox* b, const char* text)
 {
-    if (!text || !b->textatoms)
-        return;
-    t_symbol* name = nullptr;
-    dictionary_getsym(d, sym::kivclass, &name);
-    b->objecttext = name == sym::newobj;
+    if (auto* earlier = object_attr_getobj(b, sym::frozen_text)) {
+        object_attr_setobj(b, sym::frozen_text, nullptr);
+        object_deleteattr(b, sym::frozen_text);
+        object_free(earlier);
+    }
     auto atoms = atoms_parsetext(text, b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0);
     atombuf_replace(&b->textatoms, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
     auto& arguments = b->patcher->arguments;
@@ -179,6 +180,25 @@ static void take_text(t_jbox* b, t_dictionary* d, const char* text)
     object_attr_setobj(b, sym::frozen_text, string_new(text));
     t_atom one = as_atom(1);
     object_attr_addattr_atoms(b, sym::frozen_text, "invisible", sym::long_, 0, 1, &one);
+}
+
+void jbox_entertext(t_jbox* b)
+{
+    if (!b->textfield || !b->textatoms)
+        return;
+    jbox_parsetext(b, reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)));
+    if (object_attr_getobj(b, sym::frozen_text))
+        jbox_updatetextfield(b);
+}
+
+static void take_text(t_jbox* b, t_dictionary* d, const char* text)
+{
+    if (!text || !b->textatoms)
+        return;
+    t_symbol* name = nullptr;
+    dictionary_getsym(d, sym::kivclass, &name);
+    b->objecttext = name == sym::newobj;
+    jbox_parsetext(b, text);
 }
 
 static void apply(t_jbox* b, t_dictionary* d, std::initializer_list<t_symbol*> keys)

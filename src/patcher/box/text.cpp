@@ -12,6 +12,7 @@
 #include "core/hooks.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/typed_text.h"
 
 std::string box_text(const t_jbox* b)
 {
@@ -320,6 +321,7 @@ void set_up_text_messages(t_class* c, int32_t flags)
     if (flags & JBOXCLASS_TEXT) {
         add("reline", reline_message, ATOM_CANT);
         add("settext", set_text_message, ATOM_CANT);
+        add("enter", jbox_entertext, ATOM_CANT);
         add("bfont", set_font_number, ATOM_CANT);
         add("fontchanged", font_changed, ATOM_CANT);
         add("measuretext", measure_text, ATOM_CANT);

@@ -1,5 +1,6 @@
 // The object box: its text makes the object that it holds, and it shows that object's inlets and outlets.
 #include <kiv/atomtext.h>
+#include <kiv/attrargs.h>
 #include <kiv/binbuf.h>
 #include <kiv/classic.h>
 #include <kiv/post.h>
@@ -18,6 +19,8 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/typed_text.h"
+#include "patcher/classes/completion_source.h"
 #include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
 #include "patcher/model/domain.h"
@@ -34,6 +37,7 @@ public:
     {
         object = nullptr;
         textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);
+        textfield_edit_when_unlocked(textfield);
         if (!textatoms || textatoms->count == 0)
             return;
         auto* made = make_object(d);
@@ -55,19 +59,25 @@ public:
         object = nullptr;
     }
 
-    // Replaces the object by the one that the newly typed text makes.
+    // Replaces the object by the one that the newly typed text makes. A class with a face takes the whole box's place.
     void enter()
     {
-        auto* text = textfield ? reinterpret_cast<const char*>(object_method(textfield, sym::getptr)) : nullptr;
-        if (!text || box_text(this) == text)
+        auto before = box_text(this);
+        jbox_entertext(this);
+        if (box_text(this) == before)
             return;
-        auto atoms = atoms_parsetext(text, KEEP_COMMAS | KEEP_SEMICOLONS);
-        atombuf_replace(&textatoms, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
+        bool is_empty = textatoms->count == 0;
+        if (auto* c = is_empty ? nullptr : class_findbyname(patcher->class_space, atom_getsym(textatoms->atoms));
+            c && class_is_ui(c) && c != kiv::class_of<ObjectBox> && become_box_of(c))
+            return;
         Binding around(sym::hash_P, patcher);
-        auto* made = atoms.empty() ? nullptr : make_object(nullptr);
-        bogus = !atoms.empty() && !made;
+        auto* made = is_empty ? nullptr : make_object(nullptr);
+        bogus = !is_empty && !made;
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
     }
+
+    t_object* drag_target(int32_t) { return object; }
+    t_object* completion() { return object_box_completion(patcher->class_space); }
 
     // A box whose object could not be made is tinted red.
     void get_draw_params(void*, jbox_drawparams* look)
@@ -78,6 +88,16 @@ public:
     }
 
 private:
+    bool become_box_of(t_class* c)
+    {
+        auto* d = dictionary_new();
+        attr_args_dictionary(d, textatoms->count - 1, textatoms->atoms + 1);
+        dictionary_appendsym(d, sym::kivclass, c->name);
+        auto* made = patcher->replace_box(this, d);
+        object_free(d);
+        return made != nullptr;
+    }
+
     // Sends the "save" messages, in which "#X" is the object. A leading "#N" message is skipped: the object exists already.
     void send_saved_messages(t_dictionary* d)
     {
@@ -166,6 +186,9 @@ void jnewobj_initclass()
 {
     kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
         .raw<&ObjectBox::enter>("enter")
+        .raw<&ObjectBox::drag_target>("dragtarget")
+        .raw<&ObjectBox::completion>("autocompletion")
         .raw<&ObjectBox::get_draw_params>("getdrawparams");
+    completion_source_initclass();
     hooks.object_in_box = object_in_box;
 }

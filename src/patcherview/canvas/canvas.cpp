@@ -257,6 +257,8 @@ void PatcherComponent::boxChanged(t_symbol* what, t_jbox* b)
     } else {
         if (is(sym::annotation, sym::outline))
             c->invalidateFrame();
+        if (auto* field = c->textField())
+            field->refresh();
         c->repaint();
     }
 }

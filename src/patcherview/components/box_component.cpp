@@ -11,6 +11,7 @@
 #include "patcherview/components/box_layer.h"
 #include "patcherview/components/text_field_component.h"
 #include "system/events/event_context.h"
+#include "ui/input/pointer.h"
 
 // Tells boxes that care where they are on the screen.
 class MyComponentMovementWatcher : public juce::ComponentMovementWatcher {
@@ -86,7 +87,17 @@ void BoxComponent::selectionChanged(bool flag)
     m_canvas.companions->refreshSizingHandles(*this);
 }
 
-bool BoxComponent::beginEditing(const juce::KeyPress* key) { return m_text_field && m_text_field->beginEditing(key); }
+bool BoxComponent::beginEditing(const juce::KeyPress* key)
+{
+    if (!m_text_field || !(m_view->is_locked() || m_text_field->isEditedWhenUnlocked()))
+        return false;
+    setWantsKeyboardFocus(false);
+    setMouseClickGrabsKeyboardFocus(false);
+    if (key && getPeer())
+        hide_pointer_until_used();
+    m_text_field->beginEditing(key);
+    return true;
+}
 
 void BoxComponent::endEditing()
 {
@@ -128,6 +139,8 @@ void BoxComponent::refreshClicks()
 {
     bool is_locked = m_view->is_locked(), takes_clicks = !is_locked || !m_box->ignoreclick;
     setInterceptsMouseClicks(takes_clicks, takes_clicks);
+    if (m_text_field)
+        m_text_field->refreshClicks();
     if (m_contained)
         m_contained->setInterceptsMouseClicks(
             is_locked && m_contained_takes_clicks, is_locked && m_contained_children_take_clicks);

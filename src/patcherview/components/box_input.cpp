@@ -1,6 +1,7 @@
 // What the user does to a box, as messages to its object.
 #include <kiv/charset.h>
 #include <kiv/preferences.h>
+#include <kiv/textfield.h>
 #include <kiv/usergesture.h>
 
 #include "app/services/clues.h"
@@ -9,6 +10,7 @@
 #include "core/object/object_range.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/box_component.h"
+#include "patcherview/components/text_field_component.h"
 #include "patcherview/gestures/cord_drag.h"
 #include "patcherview/gestures/mouse.h"
 #include "system/events/event_context.h"
@@ -111,6 +113,8 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
         return;
     if (wants_interaction)
         focusOfChildComponentChanged(focusChangedByMouseClick);
+    if (self && m_text_field && !m_view->is_locked())
+        m_text_field->mouseDown(e.getEventRelativeTo(m_text_field));
     if (!self || forwardPress(e, wants_interaction))
         return;
     bool wants_help = e.mods.isAltDown() && preferences_getlong("helpinlockedpatchers");
@@ -390,4 +394,6 @@ void BoxComponent::focusOfChildComponentChanged(FocusChangeType)
     auto* selector = has_focus ? sym::focusgained : sym::focuslost;
     if (auto* x = self ? listener_for(m_box, selector) : nullptr)
         object_method(x, selector, m_view);
+    if (self && has_focus && m_text_field && !m_text_field->editor() && !textfield_get_noactivate(m_box->textfield))
+        m_text_field->beginEditing(nullptr);
 }

@@ -22,19 +22,17 @@
 #include "core/text/binbuf.h"
 #include "files/formats/compressed_text.h"
 #include "files/markup/json.h"
-#include "graphics/drawing/display.h"
 #include "patcher/document/old_format.h"
 #include "patcher/model/loadbang_queue.h"
+#include "patcherview/editing/clipboard_image.h"
 #include "patcherview/patcherview.h"
-
-static std::string own_text;             // without a display
-static std::vector<char> own_image;      // counts as long as there is no text
+#include "ui/input/text_clipboard.h"
 
 // ---- text -----------------------------------------------------------------------------------------------------------
 
-std::string clipboard_text()
+std::string clipboard_composed_text()
 {
-    std::string text = has_display() ? juce::SystemClipboard::getTextFromClipboard().toStdString() : own_text;
+    std::string text = clipboard_text().toStdString();
     int32_t size = 0;
     char* composed = nullptr;
     if (charset_utf8normalize(text.data(), int32_t(text.size()), &size, &composed) == 0 && composed)
@@ -43,14 +41,7 @@ std::string clipboard_text()
     return text;
 }
 
-void clipboard_settext(const std::string& text)
-{
-    own_image.clear();
-    if (has_display())
-        juce::SystemClipboard::copyTextToClipboard(juce::String::fromUTF8(text.data(), int(text.size())));
-    else
-        own_text = text;
-}
+bool clipboard_settext(const std::string& text) { return copy_bytes_to_clipboard(SelectionKind::TEXT, text); }
 
 // ---- the type of the contents ----------------------------------------------------------------------------------------
 
@@ -82,9 +73,9 @@ static int32_t json_kind(const std::string& text)
 
 int32_t clipboard_getdatatypes()
 {
-    auto text = clipboard_text();
+    auto text = clipboard_composed_text();
     if (text.empty())
-        return own_image.empty() ? 0 : CLIPBOARD_IMAGE;
+        return clipboard_bytes(SelectionKind::PNG).empty() ? 0 : CLIPBOARD_IMAGE;
     return CLIPBOARD_TEXT | json_kind(text) | (is_old_patcher(text) ? CLIPBOARD_OLD_PATCHER : 0);
 }
 
@@ -92,7 +83,7 @@ int32_t clipboard_getdatatypes()
 
 t_dictionary* clipboard_dictionary()
 {
-    auto text = clipboard_text();
+    auto text = clipboard_composed_text();
     if (compression_iscompressedjson(text.c_str(), int32_t(text.size())))
         text = decompressed(text).value_or("");
     auto* reader = jsonreader_new();
@@ -116,15 +107,17 @@ int32_t clipboard_setdictionary(t_dictionary* d, bool is_compressed)
 {
     auto* writer = jsonwriter_new();
     int32_t result = d ? jsonwriter_writedictionary(writer, d) : -1;
-    if (result == 0)
-        clipboard_settext(is_compressed ? compressed_text(writer->text) : writer->text);
+    if (result != 0)
+        error("could not write the boxes for the clipboard");
+    else if (!clipboard_settext(is_compressed ? compressed_text(writer->text) : writer->text))
+        result = -1;
     object_free(writer);
     return result;
 }
 
 t_binbuf* clipboard_oldpatcher(bool makes_whole, bool& is_whole)
 {
-    auto text = clipboard_text();
+    auto text = clipboard_composed_text();
     is_whole = contains(text, "kiv v2;");
     if (makes_whole && !is_whole)
         text = "kiv v2;\r#N vpatcher 100 100 700 500;\r" + text + "#P pop;\r";
@@ -167,30 +160,6 @@ static int32_t count_old_boxes(std::string_view text)
     return count;
 }
 
-// ---- pictures -------------------------------------------------------------------------------------------------------
-
-// The pixels follow the header, and the lowest line comes first.
-static t_jsurface* surface_of(t_handle bitmap)
-{
-    constexpr size_t header_size = 40;
-    if (sysmem_handlesize(bitmap) < header_size)
-        return nullptr;
-    auto number_at = [&](size_t place) {
-        int32_t value;
-        std::memcpy(&value, bitmap->data + place, sizeof value);
-        return value;
-    };
-    int64_t width = number_at(4), height = number_at(8);
-    bool has_alpha = (number_at(12) >> 16) != 24;
-    int64_t row = has_alpha ? width * 4 : (width * 3 + 3) / 4 * 4;
-    if (width <= 0 || height <= 0 || row * height > int64_t(sysmem_handlesize(bitmap) - header_size))
-        return nullptr;
-    char* top = bitmap->data + header_size + row * (height - 1);
-    return jgraphics_image_surface_create_for_data(
-        top, has_alpha ? SURFACE_ARGB : SURFACE_RGB, int32_t(width), int32_t(height), int32_t(-row),
-        [](void* handle) { sysmem_freehandle(static_cast<t_handle>(handle)); }, bitmap);
-}
-
 // ---- the object -----------------------------------------------------------------------------------------------------
 
 namespace {
@@ -203,19 +172,18 @@ struct Clipboard : kiv::Object {
     int32_t data_size(int32_t type)
     {
         if (type == CLIPBOARD_IMAGE)
-            return has_data_type(type) ? int32_t(own_image.size()) : 0;
-        auto text = clipboard_text();
+            return int32_t(clipboard_bitmap().size());
+        auto text = clipboard_composed_text();
         return text.empty() ? 0 : int32_t(juce::CharPointer_UTF16::getBytesRequiredFor(juce::CharPointer_UTF8(text.c_str())) + 2);
     }
 
     int32_t get_data(t_handle data, int32_t type)
     {
-        auto text = type == CLIPBOARD_IMAGE ? std::string() : clipboard_text();
-        auto* bytes = type == CLIPBOARD_IMAGE ? own_image.data() : text.data();
-        size_t size = type == CLIPBOARD_IMAGE ? own_image.size() : text.empty() ? 0 : text.size() + 1;
-        if (!data || size == 0 || (type == CLIPBOARD_IMAGE && !has_data_type(type)) || sysmem_resizehandle(data, size) != 0)
+        auto bytes = type == CLIPBOARD_IMAGE ? clipboard_bitmap() : clipboard_composed_text();
+        size_t size = bytes.size() + (type == CLIPBOARD_IMAGE ? 0 : 1);
+        if (!data || bytes.empty() || sysmem_resizehandle(data, size) != 0)
             return -1;
-        std::memcpy(data->data, bytes, size);
+        std::memcpy(data->data, bytes.c_str(), size);
         return 0;
     }
 
@@ -224,23 +192,16 @@ struct Clipboard : kiv::Object {
         constexpr int32_t texts = CLIPBOARD_TEXT | CLIPBOARD_OLD_PATCHER | CLIPBOARD_PATCHER | CLIPBOARD_ATTRIBUTES;
         if (!data || !(type & (texts | CLIPBOARD_IMAGE)) || (type == CLIPBOARD_IMAGE && size <= 0))
             return -1;
-        clipboard_settext(type == CLIPBOARD_IMAGE ? "" : data);
-        if (type == CLIPBOARD_IMAGE)
-            own_image.assign(data, data + size);
-        return 0;
+        return (type == CLIPBOARD_IMAGE ? clipboard_setbitmap({ data, size_t(size) }) : clipboard_settext(data)) ? 0 : -1;
     }
 
-    int32_t clear()
-    {
-        clipboard_settext("");
-        return 0;
-    }
+    int32_t clear() { return clipboard_settext("") ? 0 : -1; }
 
     int32_t get_image(t_jsurface** surface)
     {
         auto* bitmap = sysmem_newhandle(0);
         int32_t result = get_data(bitmap, CLIPBOARD_IMAGE);
-        *surface = result == 0 ? surface_of(bitmap) : nullptr;
+        *surface = result == 0 ? surface_of_bitmap(bitmap) : nullptr;
         if (!*surface)
             sysmem_freehandle(bitmap);
         return *surface ? 0 : -1;
@@ -252,7 +213,7 @@ struct Clipboard : kiv::Object {
 
     int32_t to_binbuf(t_binbuf* text, int32_t* flag)
     {
-        if (clipboard_text().empty())
+        if (clipboard_composed_text().empty())
             return -1;
         bool is_whole = false;
         auto* messages = clipboard_oldpatcher(flag && *flag, is_whole);
@@ -271,8 +232,8 @@ struct Clipboard : kiv::Object {
     {
         auto* written = sysmem_newhandle(0);
         int32_t size = 0, result = binbuf_totext(text, written, &size);
-        if (result == 0)
-            clipboard_settext(std::string(written->data, size));
+        if (result == 0 && !clipboard_settext(std::string(written->data, size)))
+            result = -1;
         sysmem_freehandle(written);
         return result;
     }
@@ -281,7 +242,7 @@ struct Clipboard : kiv::Object {
     void get_copy_text(t_handle text)
     {
         constexpr std::string_view marker = "window clipboard copytext";
-        auto all = clipboard_text();
+        auto all = clipboard_composed_text();
         auto place = all.find(marker), end = place == all.npos ? place : all.find("#E", place);
         if (end == all.npos || json_kind(all) || !is_old_patcher(all))
             return;
@@ -299,10 +260,10 @@ struct Clipboard : kiv::Object {
     {
         int32_t kinds = clipboard_getdatatypes();
         if (kinds & CLIPBOARD_PATCHER) {
-            auto text = clipboard_text();
+            auto text = clipboard_composed_text();
             return count_boxes(decompressed(text).value_or(text));
         }
-        return kinds & CLIPBOARD_OLD_PATCHER ? count_old_boxes(clipboard_text()) : 0;
+        return kinds & CLIPBOARD_OLD_PATCHER ? count_old_boxes(clipboard_composed_text()) : 0;
     }
 
     void new_from()

@@ -17,8 +17,8 @@ enum {
 };
 
 int32_t clipboard_getdatatypes();      // the sum of those that are there
-std::string clipboard_text();
-void clipboard_settext(const std::string& text);
+std::string clipboard_composed_text();
+bool clipboard_settext(const std::string& text);
 
 t_dictionary* clipboard_dictionary();      // the caller frees it; null, with an error, when it is no JSON
 int32_t clipboard_setdictionary(t_dictionary* d, bool is_compressed);

@@ -18,6 +18,7 @@
 #include "patcherview/gestures/box_gesture.h"
 #include "patcherview/gestures/cord_drag.h"
 #include "patcherview/gestures/mouse.h"
+#include "patcherview/view/typing_messages.h"
 
 // ---- the selection --------------------------------------------------------------------------------------------------
 
@@ -37,6 +38,8 @@ static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom
     auto boxes = selected_boxes(v);
     if (boxes.empty() && a->name == sym::fonttarget)
         boxes.push_back(v->patcher);
+    if (auto* edited = edited_box(v); edited && a->name == sym::fonttarget)
+        boxes = { edited };
     return answer(boxes, argc, argv);
 }
 

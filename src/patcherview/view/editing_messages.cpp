@@ -10,6 +10,7 @@
 #include "patcherview/editing/editing_in.h"
 #include "patcherview/hooks.h"
 #include "patcherview/view/mouse_listener.h"
+#include "patcherview/view/typing_messages.h"
 
 using View = t_patcherview;
 
@@ -127,4 +128,5 @@ void add_editing_messages(kiv::Class<View>& c)
         .raw("scrollselectedobjectsintoview", scroll_to_selection)
         .raw("addmouselistener", add_mouse_listener)
         .raw("removemouselistener", remove_mouse_listener);
+    add_typing_messages(c);
 }

@@ -10,8 +10,10 @@
 #include "core/attributes/attribute.h"
 #include "graphics/graphics.h"
 #include "graphics/images/surface.h"
+#include "objects/hooks.h"
 #include "patcher/hooks.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/companions/box_popup.h"
 #include "patcherview/components/box_layer.h"
 #include "patcherview/components/bpatcher_component.h"
 #include "patcherview/patcherview.h"
@@ -547,6 +549,7 @@ t_object* patcherview_findpatcherview(int32_t x, int32_t y) noexcept
 
 void patcherview_initclass()
 {
+    object_hooks.show_bubble = popupcomponent_showforobject;
     patcher_hooks.graphics_of = patcherview_get_jgraphics;
     graphics_hooks.redraw_box = [](t_object* x) {
         if (is_box(x))

@@ -14,6 +14,7 @@
 #include "core/object/object_range.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/editing/editing_commands.h"
+#include "patcherview/view/typing_messages.h"
 #include "patcherview/view/view.h"
 
 namespace {
@@ -67,7 +68,9 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
     }
     t_jbox* box = nullptr;
     auto* message = is_object(v) ? message_for_box(name) : nullptr;
-    if (auto* x = receiver_in(v, message, &box))
+    if (is_object(v) && edited_box(v))
+        run_text_command(v, name);
+    else if (auto* x = receiver_in(v, message, &box))
         object_method(x, message, box);
     else if (is_object(v) && !v->is_locked())
         run_editing_command(v, name);
@@ -76,6 +79,8 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
 
 t_word is_enabled(View* v, t_symbol* name)
 {
+    if (edited_box(v))
+        return can_run_text_command(v, name);
     if (!v->is_locked())
         return can_edit(v, name);
     t_jbox* box = nullptr;

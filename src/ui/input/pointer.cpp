@@ -1,4 +1,4 @@
-// The mouse pointer can be hidden by message, over all windows of the program.
+// The mouse pointer can be hidden by message or while the user types, over all windows of the program.
 #include "ui/input/pointer.h"
 
 #include "app/kiv/kiv_messages.h"
@@ -13,6 +13,42 @@ static void set_hidden(bool is_hidden)
     is_pointer_hidden = is_hidden;
     display_init();
     juce::Desktop::getInstance().getMainMouseSource().forceMouseCursorUpdate();
+}
+
+namespace {
+
+class MouseHider : public juce::MouseListener {
+public:
+    void set_resting(bool is_resting)
+    {
+        if (std::exchange(is_pointer_resting, is_resting) == is_resting)
+            return;
+        auto& desktop = juce::Desktop::getInstance();
+        m_place = desktop.getMousePosition();
+        if (is_resting)
+            desktop.addGlobalMouseListener(this);
+        else
+            desktop.removeGlobalMouseListener(this);
+        desktop.getMainMouseSource().forceMouseCursorUpdate();
+    }
+
+private:
+    void mouseMove(const juce::MouseEvent& e) override
+    {
+        set_resting(e.getScreenPosition().toFloat().getDistanceFrom(m_place.toFloat()) <= 3);
+    }
+    void mouseDown(const juce::MouseEvent&) override { set_resting(false); }
+    void mouseDrag(const juce::MouseEvent&) override { set_resting(false); }
+
+    juce::Point<int> m_place;
+};
+
+}
+
+void hide_pointer_until_used()
+{
+    static auto& hider = *new MouseHider;
+    hider.set_resting(true);
 }
 
 static void hidecursor() { set_hidden(true); }

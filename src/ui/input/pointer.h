@@ -1,6 +1,9 @@
 // Whether the mouse pointer is shown at all; the look of the windows goes by it.
 #pragma once
 
-inline bool is_pointer_hidden = false;
+inline bool is_pointer_hidden = false;       // by message
+inline bool is_pointer_resting = false;      // hidden while the user types
+
+void hide_pointer_until_used();      // until a button is pressed, or the pointer moves more than a little
 
 void pointer_init();      // adds the messages; once the kiv object is there

@@ -1,15 +1,39 @@
 #include "ui/input/text_clipboard.h"
 
+#include <kiv/post.h>
+
 #include "graphics/drawing/display.h"
 
-static juce::String own_text;
+// Without a display.
+static SelectionKind own_kind;
+static std::string own_bytes;
 
-void copy_to_clipboard(const juce::String& text)
+bool copy_bytes_to_clipboard(SelectionKind kind, std::string bytes)
 {
-    if (has_display())
-        juce::SystemClipboard::copyTextToClipboard(text);
-    else
-        own_text = text;
+    if (!has_display()) {
+        own_kind = kind;
+        own_bytes = std::move(bytes);
+    } else if (!own_selection(kind, std::move(bytes))) {
+        error("could not copy to the clipboard");
+        return false;
+    }
+    return true;
 }
 
-juce::String clipboard_text() { return has_display() ? juce::SystemClipboard::getTextFromClipboard() : own_text; }
+std::string clipboard_bytes(SelectionKind kind)
+{
+    if (!has_display())
+        return kind == own_kind ? own_bytes : std::string();
+    if (is_selection_owned_by_juce())
+        return kind == SelectionKind::TEXT ? juce::SystemClipboard::getTextFromClipboard().toStdString() : std::string();
+    return read_selection(kind);
+}
+
+bool copy_to_clipboard(const juce::String& text) { return copy_bytes_to_clipboard(SelectionKind::TEXT, text.toStdString()); }
+
+juce::String clipboard_text()
+{
+    auto bytes = clipboard_bytes(SelectionKind::TEXT);
+    bool is_text = juce::CharPointer_UTF8::isValidString(bytes.c_str(), int(bytes.size()));
+    return is_text ? juce::String::fromUTF8(bytes.c_str()) : juce::String();
+}

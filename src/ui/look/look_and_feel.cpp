@@ -35,7 +35,7 @@ juce::Font KivLookAndFeel::system_font(float size, bool is_bold)
 
 juce::MouseCursor KivLookAndFeel::getMouseCursorFor(juce::Component& component)
 {
-    return is_pointer_hidden ? juce::MouseCursor::NoCursor : LookAndFeel_V1::getMouseCursorFor(component);
+    return is_pointer_hidden || is_pointer_resting ? juce::MouseCursor::NoCursor : LookAndFeel_V1::getMouseCursorFor(component);
 }
 
 bool KivLookAndFeel::is_in_active_window(const juce::Component& component)

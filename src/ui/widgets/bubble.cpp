@@ -4,7 +4,9 @@
 
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/context.h"
+#include "graphics/drawing/display.h"
 #include "ui/look/look_and_feel.h"
+#include "ui/windows/window_shape.h"
 
 static constexpr int frame_time = 33;      // milliseconds
 
@@ -12,16 +14,13 @@ static double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
 static juce::Rectangle<int> work_area_at(juce::Point<int> place)
 {
-    return juce::Desktop::getInstance().getDisplays().getDisplayForPoint(place)->userArea;
+    auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint(place);
+    return display ? display->userArea : juce::Rectangle<int>();
 }
 
 // ---- the body -------------------------------------------------------------------------------------------------------------
 
-MyBubbleComponent::MyBubbleComponent()
-{
-    setInterceptsMouseClicks(false, false);
-    setVisible(true);
-}
+MyBubbleComponent::MyBubbleComponent() { setInterceptsMouseClicks(false, false); }
 
 void MyBubbleComponent::setPortMarker(float radius, float line_width, bool, bool is_cold)
 {
@@ -90,13 +89,39 @@ void MyBubbleComponent::shape(juce::Rectangle<int> body, juce::Point<int> tip, S
     m_marker.applyTransform(to_local);
     auto content = content_size();
     m_content = body.translated(-area.getX(), -area.getY()).withSizeKeepingCentre(content.x, content.y);
+    cut_window();
     repaint();
+}
+
+// Without a compositor, what isn't painted would be black.
+void MyBubbleComponent::cut_window()
+{
+    if (!isOnDesktop() || has_compositor())
+        return;
+    auto outline = m_is_body_shown ? m_body : juce::Path();
+    juce::Path ring;
+    juce::PathStrokeType(m_marker_width).createStrokedPath(ring, m_marker);
+    outline.addPath(ring);
+    set_window_outline(*this, outline);
+}
+
+void MyBubbleComponent::show_on_desktop()
+{
+    using Peer = juce::ComponentPeer;
+    bool takes_clicks, children_take_clicks;
+    getInterceptsMouseClicks(takes_clicks, children_take_clicks);
+    if (!isOnDesktop() && has_display()) {
+        setAlwaysOnTop(true);
+        addToDesktop(
+            Peer::windowIsTemporary | Peer::windowIgnoresKeyPresses | (takes_clicks ? 0 : Peer::windowIgnoresMouseClicks));
+        set_window_ignores_pointer(*this, !takes_clicks);
+        cut_window();
+    }
+    setVisible(true);
 }
 
 void MyBubbleComponent::paint(juce::Graphics& g)
 {
-    if (!juce::Desktop::canUseSemiTransparentWindows())
-        g.fillAll(juce::Colours::white);      // the window's background would be black otherwise
     if (m_is_body_shown) {
         auto box = m_body.getBounds();
         juce::ColourGradient shade(grey(151), 0, box.getY(), grey(18), 0, box.getBottom(), false);
@@ -213,9 +238,10 @@ void MyBubbleMessageComponent::showForComponent(juce::Component& target, const j
     follow(nullptr);
     setBubbleText(text);
     follow(&target);
-    if (!place_at_target())
-        return setVisible(false);
-    fade_in();
+    if (place_at_target())
+        fade_in();
+    else
+        setVisible(false);
     start_removal();
 }
 
@@ -239,11 +265,12 @@ void MyBubbleMessageComponent::mouseExit(const juce::MouseEvent&)
 
 // ---- fading ---------------------------------------------------------------------------------------------------------------
 
+// Only a compositor can blend a window with what lies below it.
 void MyBubbleMessageComponent::fade_in()
 {
     m_is_leaving = false;
     m_picture = {};
-    if (m_fade_in_time < 1) {
+    if (m_fade_in_time < 1 || !has_compositor()) {
         stopTimer(FADE);
         m_alpha = 1;
     } else {
@@ -251,7 +278,7 @@ void MyBubbleMessageComponent::fade_in()
         m_alpha = 0;
         start_fade(1, m_fade_in_time);
     }
-    setVisible(true);
+    show_on_desktop();
 }
 
 void MyBubbleMessageComponent::start_fade(float goal, int milliseconds)
@@ -263,7 +290,7 @@ void MyBubbleMessageComponent::start_fade(float goal, int milliseconds)
 
 void MyBubbleMessageComponent::fadeOutAndDelete()
 {
-    if (m_fade_out_time <= 0 || !isVisible()) {
+    if (m_fade_out_time <= 0 || !isVisible() || !has_compositor()) {
         delete this;
         return;
     }

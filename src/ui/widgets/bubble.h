@@ -24,12 +24,14 @@ protected:
     // These place the bubble in screen coordinates.
     void place_beside(juce::Rectangle<int> target);
     void place_at(juce::Point<int> tip, juce::Rectangle<int> clear_of);
+    void show_on_desktop();      // the pointer passes through unless the bubble takes clicks
 
     void paint(juce::Graphics& g) override;
 
 private:
     juce::Point<int> body_size();
     void shape(juce::Rectangle<int> body, juce::Point<int> tip, Side side);
+    void cut_window();
 
     juce::Path m_body;
     juce::Path m_marker;

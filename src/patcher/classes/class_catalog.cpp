@@ -1,0 +1,141 @@
+#include "patcher/classes/class_catalog.h"
+
+#include "files/preferences/languages.h"
+#include <kiv/atomtext.h>
+
+#include <algorithm>
+#include <sstream>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
+#include "core/classes/class_names.h"
+#include "files/search/object_names.h"
+#include "files/search/search_path.h"
+#include "patcher/settings/interface_file.h"
+
+static std::string_view text_of(t_symbol* name) { return name->name; }
+
+static std::string in_lower_case(std::string_view text)
+{
+    std::string lower(text);
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z')
+            c += 'a' - 'A';
+    return lower;
+}
+
+ClassCatalog& ClassCatalog::instance()
+{
+    static auto& catalog = *new ClassCatalog;
+    return catalog;
+}
+
+ClassCatalog::ClassCatalog()
+{
+    constexpr const char* file = "obj-qlookup.json";
+    if (t_pathid folder = 0; translation_getinterfacepath(file, &folder) == 0)
+        dictionary_read(file, folder, &m_object_data);
+}
+
+t_dictionary* ClassCatalog::entry_of(t_symbol* name) const
+{
+    t_dictionary* entry = nullptr;
+    return m_object_data && dictionary_getdictionary(m_object_data, name, &entry) == 0 ? entry : nullptr;
+}
+
+t_symbol* ClassCatalog::digest_of(t_symbol* name) const
+{
+    const char* digest = nullptr;
+    auto* entry = entry_of(name);
+    return entry && dictionary_getstring(entry, "digest"_sym, &digest) == 0 && digest ? gensym(digest) : sym::empty;
+}
+
+// ---- gathering ------------------------------------------------------------------------------------------------------
+
+static ClassCatalog::Names gather_names(t_symbol* name_space)
+{
+    constexpr uint32_t types[] { kiv::file_type("iLaF"), kiv::file_type("JSON"), kiv::file_type("kivb") };
+    auto names = class_names_in_namespace(name_space);
+    names.insert(names.end(), { sym::p, sym::patcher });
+    if (name_space == sym::box) {
+        if (auto* maker = sym::hash_N->thing)      // it makes the older classes
+            for (auto* entry : class_of(maker)->messages->entries())
+                names.push_back(entry->selector);
+        std::ranges::copy(nametab_objectnames(), std::back_inserter(names));
+    }
+    for (auto& base : searchpath_basenames(types))
+        names.push_back(gensym(base.c_str()));
+    return names;
+}
+
+static bool is_offered(t_symbol* name)
+{
+    auto is_one_of = [=](auto*... others) { return ((name == others) || ...); };
+    return name && !is_one_of(sym::empty, sym::newobj, sym::jbogus, sym::vpatcher, sym::classname, sym::anything)
+        && text_of(name).find(' ') == std::string_view::npos;
+}
+
+void ClassCatalog::index_description(t_symbol* name)
+{
+    auto* entry = entry_of(name);
+    if (!entry)
+        return;
+    std::string text = digest_of(name)->name;
+    t_dictionary* palette = nullptr;
+    dictionary_getdictionary(entry, "palette"_sym, &palette);
+    for (auto& category : entry_atoms(palette ? palette : entry, sym::category))
+        text += ' ' + std::string(atom_string(&category));
+    std::istringstream words(in_lower_case(text));
+    for (std::string word; words >> word;)
+        m_words.push_back({ word, name });
+}
+
+void ClassCatalog::refresh(t_symbol* name_space)
+{
+    auto gathered = gather_names(name_space);
+    if (gathered == m_gathered)
+        return;
+    m_names = m_gathered = std::move(gathered);
+    std::erase_if(m_names, [](auto* name) { return !is_offered(name); });
+    std::ranges::sort(m_names, {}, text_of);
+    m_names.erase(std::unique(m_names.begin(), m_names.end()), m_names.end());
+
+    m_endings.clear();
+    m_words.clear();
+    for (auto* name : m_names) {
+        auto lower = in_lower_case(name->name);
+        for (size_t start = 0; start < lower.size(); ++start)
+            m_endings.push_back({ lower.substr(start), name });
+        index_description(name);
+    }
+    for (auto* keys : { &m_endings, &m_words })
+        std::ranges::sort(*keys, {}, &Key::text);
+}
+
+// ---- searching ------------------------------------------------------------------------------------------------------
+
+ClassCatalog::Names ClassCatalog::beginning_with(std::string_view word) const
+{
+    Names found;
+    auto at = std::ranges::lower_bound(m_names, word, {}, text_of);
+    for (; at != m_names.end() && text_of(*at).starts_with(word) && found.size() < most_found; ++at)
+        found.push_back(*at);
+    return found;
+}
+
+ClassCatalog::Names ClassCatalog::find(const std::vector<Key>& keys, std::string_view word, bool skips_beginnings)
+{
+    Names found;
+    auto lower = in_lower_case(word);
+    auto at = std::ranges::lower_bound(keys, lower, {}, &Key::text);
+    for (size_t seen = 0; at != keys.end() && at->text.starts_with(lower) && seen < most_found; ++at, ++seen)
+        if (!skips_beginnings || !text_of(at->name).starts_with(word))
+            found.push_back(at->name);
+    std::ranges::sort(found, {}, text_of);
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    return found;
+}
+
+ClassCatalog::Names ClassCatalog::containing(std::string_view word) const { return find(m_endings, word, true); }
+ClassCatalog::Names ClassCatalog::described_with(std::string_view word) const { return find(m_words, word, false); }

@@ -1,0 +1,52 @@
+// The editor that stands over a box's text while that is typed. JUCE reports changes only later, so whatever changes the text
+// here also hands it to the box before it returns. The box may end the edit then, which deletes the editor.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+#include <kiv/jbox.h>
+
+#include <memory>
+#include <optional>
+
+class AutoCompletionComponent;
+class BoxComponent;
+
+class TextfieldTextEditor : public juce::TextEditor {
+public:
+    explicit TextfieldTextEditor(BoxComponent& box);
+    ~TextfieldTextEditor() override;
+
+    void applyOptions();      // those of the box's text field
+    void applyFont();
+    void completeFrom(t_object* source);
+    AutoCompletionComponent* completion() const { return m_completion.get(); }
+    void takeKeyboard();
+
+    void showText(const juce::String& text, std::optional<juce::Range<int>> selection = {});      // the box hears nothing of it
+    void replaceText(const juce::String& text, juce::Range<int> selection);
+    void insertText(const juce::String& text);
+    void select(juce::Range<int> selection);      // with the caret at its end
+    void reportChange(bool completes_inline = false);
+
+    // The commands of the Edit menu.
+    bool canPerform(t_symbol* command);
+    void perform(t_symbol* command);
+
+    bool keyPressed(const juce::KeyPress& key) override;
+    bool keyStateChanged(bool is_down) override;
+    void mouseDown(const juce::MouseEvent& e) override;
+    void focusLost(FocusChangeType cause) override;
+    void insertTextAtCaret(const juce::String& text) override;
+
+private:
+    std::optional<juce::KeyPress> filtered(const juce::KeyPress& key, bool is_repeat);
+    bool type(const juce::KeyPress& key);
+    void finish(bool selects_box);
+
+    BoxComponent& m_box;
+    t_object* m_field;
+    std::unique_ptr<AutoCompletionComponent> m_completion;
+    juce::String m_reported;                     // the text as the box knows it
+    std::optional<juce::String> m_inserted;      // since the last report
+    int m_held_key = 0;
+};

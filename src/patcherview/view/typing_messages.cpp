@@ -1,0 +1,100 @@
+#include "patcherview/view/typing_messages.h"
+
+#include <kiv/convenience.h>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
+#include "core/messages/message_stack.h"
+#include "graphics/drawing/convert.h"
+#include "patcherview/canvas/canvas_event.h"
+#include "patcherview/components/text_field_component.h"
+#include "patcherview/gestures/box_gesture.h"
+#include "patcherview/typing/box_text_editor.h"
+
+using View = t_patcherview;
+
+static TextfieldTextEditor* editor_in(View* v)
+{
+    auto* c = v->canvas ? v->canvas->editingBox() : nullptr;
+    return c && c->textField() ? c->textField()->editor() : nullptr;
+}
+
+t_jbox* edited_box(View* v) { return editor_in(v) ? v->canvas->editingBox()->box() : nullptr; }
+
+// ---- commands -------------------------------------------------------------------------------------------------------
+
+bool can_run_text_command(View* v, t_symbol* command)
+{
+    if (msg_stack_isactive() && (command == sym::cut || command == sym::clr))
+        return false;
+    return command == sym::dup ? !v->is_locked() : editor_in(v)->canPerform(command);
+}
+
+// Duplicate ends the edit, and then means the box.
+void run_text_command(View* v, t_symbol* command)
+{
+    auto& canvas = *v->canvas;
+    CanvasEvent event(canvas, EVENTVARIANT_COMMAND);
+    if (!can_run_text_command(v, command))
+        return;
+    if (command != sym::dup)
+        return editor_in(v)->perform(command);
+    if (auto* edited = canvas.endEditingBox()) {
+        canvas.selectOnly(*edited);
+        canvas.box_gesture->duplicateSelection();
+    }
+}
+
+// ---- messages -------------------------------------------------------------------------------------------------------
+
+static void begin_editing(View* v, t_jbox* b) { v->canvas->beginEditingWithKey(b, nullptr); }
+static void end_editing(View* v) { v->canvas->endEditingBox(); }
+
+static void begin_editing_named(View* v, t_symbol*, int32_t argc, t_atom* argv)
+{
+    auto* b = argc > 0 && argv->type == ATOM_SYMBOL ? v->patcher->box_by_name(argv->s) : nullptr;
+    if (auto* c = b || argc < 1 ? nullptr : dynamic_cast<BoxComponent*>(v->canvas->findComponent(*argv)))
+        b = c->box();
+    if (b)
+        begin_editing(v, b);
+}
+
+// A length below 0 reaches to the end of the text.
+static void highlight(View* v, int32_t start, int32_t length)
+{
+    if (auto* editor = editor_in(v)) {
+        int total = editor->getTotalNumChars();
+        start = std::clamp(start, 0, total);
+        editor->select({ start, length < 0 ? total : start + std::min(length, total - start) });
+    }
+}
+
+static void move_caret(View* v, int32_t position) { highlight(v, position, 0); }
+
+static void insert_text(View* v, t_jbox* b, const char* text)
+{
+    CanvasEvent event(*v->canvas);
+    if (edited_box(v) != b)
+        begin_editing(v, b);
+    if (b && edited_box(v) == b)
+        editor_in(v)->insertText(text_of(text));
+}
+
+static int32_t get_edited_box(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    t_atom box = as_atom(static_cast<t_object*>(edited_box(v)));
+    return atoms_copyout(argc, argv, box.o ? 1 : 0, &box);
+}
+
+void add_typing_messages(kiv::Class<View>& c)
+{
+    auto method = [](auto function) { return reinterpret_cast<t_method>(function); };
+    c.raw("begineditbox", begin_editing).raw("insertboxtext", insert_text);
+    class_addtypedwrapper(c.get(), method(begin_editing_named), "begineditbox", ATOM_GIMME, 0);
+    class_addmethod(c.get(), method(end_editing), "endeditbox", 0);
+    class_addmethod(c.get(), method(highlight), "seteditboxhighlightedregion", ATOM_LONG, ATOM_LONG, 0);
+    class_addmethod(c.get(), method(move_caret), "seteditboxcaretposition", ATOM_LONG, 0);
+    class_addattr(
+        c.get(), attribute_new("editbox", sym::object, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, method(get_edited_box), nullptr));
+}

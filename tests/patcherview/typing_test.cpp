@@ -1,0 +1,174 @@
+// Typing into boxes, and what completes it.
+#include <kiv/textfield.h>
+#include <kiv/uibox.h>
+
+#include "patcherview/components/text_field_component.h"
+#include "patcherview/editing/clipboard.h"
+#include "patcherview/typing/box_text_editor.h"
+#include "patcherview/typing/completion_popup.h"
+#include "support/edited_patcher.h"
+
+namespace {
+
+using juce::KeyPress;
+
+// A field that takes no digits, turns "q" into "Q", and frees itself for "!".
+struct Field : kiv::Box {
+    static constexpr int32_t box_flags = JBOX_TEXTFIELD;
+    void build(t_dictionary*) { textfield_edit_when_unlocked(textfield); }
+    int32_t filter(void*, int32_t*, int32_t*, int32_t* classic)
+    {
+        if (*classic == '!')
+            object_free(this);
+        if (*classic == 'q')
+            *classic = 'Q';
+        return *classic < '0' || *classic > '9';
+    }
+};
+
+struct Tunable : kiv::Object {
+    static Tunable* create(kiv::Optional<int32_t>) { return kiv::make<Tunable>(); }
+    int32_t depth, speed;
+};
+
+class Typing : public EditedPatcherTest {
+protected:
+    static void SetUpTestSuite()
+    {
+        start_core();
+        kiv::BoxClass<Field>("zz.field", JBOXCLASS_TEXT).raw<&Field::filter>("keyfilter");
+        kiv::Class<Tunable>("zz.tunable").attribute<&Tunable::depth>("depth").attribute<&Tunable::speed>("speed");
+    }
+
+    t_jbox* edit(const std::string& what)
+    {
+        auto* b = box(what, 20, 20, 60, 22);
+        object_method(view, sym::begineditbox, b);
+        return b;
+    }
+    TextfieldTextEditor* editor() const { return canvas->editingBox() ? canvas->editingBox()->textField()->editor() : nullptr; }
+    void key(int code, int modifiers = 0) { editor()->keyPressed(KeyPress(code, modifiers, 0)); }
+    void type(const char* text)
+    {
+        for (auto c : juce::String::fromUTF8(text))
+            editor()->keyPressed(c == '\n' ? KeyPress(KeyPress::returnKey) : KeyPress(int(c), 0, c));
+    }
+    // The editor's text, with its selection in brackets.
+    std::string shown() const
+    {
+        auto text = editor()->getText();
+        auto [start, end] = std::pair(editor()->getHighlightedRegion().getStart(), editor()->getHighlightedRegion().getEnd());
+        return (start == end ? text : text.replaceSection(end, 0, "]").replaceSection(start, 0, "[")).toStdString();
+    }
+    std::string only_text() const { return patcher->box_count() == 1 ? box_text(patcher->first_box()) : "not one box"; }
+};
+
+TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
+{
+    auto* above = box("newobj @text \"+ 1\"", 20, 100, 60, 22);
+    auto* b = edit("newobj @text \"- 2\"");
+    jpatcher_connectboxes(above, patcher, 0, b, 0, -1, 0);
+    auto* id = b->id;
+    type("\n");
+    EXPECT_EQ(controller->undo_name(), nullptr);
+
+    object_method(view, sym::begineditbox, b);
+    EXPECT_EQ(object_attr_getobj(view, "editbox"_sym), b);
+    EXPECT_EQ(shown(), "[- 2]");
+    type("pack 100 200 300 400 500");
+    EXPECT_GT(b->patching_rect.width, 100);
+    EXPECT_LT(b->patching_rect.height, 30);
+    type("\n");
+    EXPECT_EQ(editor(), nullptr);
+    EXPECT_EQ(canvas->selectedBoxes(), std::vector { b });
+    EXPECT_EQ(object_classname(object_of(b)), "pack"_sym);
+    controller->undo();
+    EXPECT_EQ(box_text(patcher->box_by_id(id)), "- 2");
+    EXPECT_EQ(patcher->box_by_id(id)->patching_rect.width, 60);
+    EXPECT_EQ(patcher->lines().size(), 1);
+    EXPECT_EQ(controller->undo_name(), nullptr);
+    controller->redo();
+    EXPECT_EQ(box_text(patcher->box_by_id(id)), "pack 100 200 300 400 500");
+}
+
+TEST_F(Typing, AClassWithAFaceTakesTheObjectBoxesPlace)
+{
+    edit("newobj @text \"+ 1\"");
+    type("zz.field\n");
+    ASSERT_EQ(patcher->box_count(), 1);
+    EXPECT_EQ(object_classname(patcher->first_box()), "zz.field"_sym);
+    controller->undo();
+    EXPECT_EQ(only_text(), "+ 1");
+}
+
+TEST_F(Typing, ArgumentsOfThePatcherAreTypedAsNumberSigns)
+{
+    patcher->arguments = { as_atom(0), as_atom(7), as_atom(8) };
+    auto* b = edit("newobj @text \"+ #1\"");
+    EXPECT_EQ(shown(), "[+ #1]");
+    type("+ #2\n");
+    EXPECT_EQ(only_text(), "+ 8");
+    object_method(view, sym::begineditbox, b);
+    EXPECT_EQ(shown(), "[+ #2]");
+    type("+ 3\n");
+    object_method(view, sym::begineditbox, b);
+    EXPECT_EQ(shown(), "[+ 3]");
+}
+
+TEST_F(Typing, TheBoxFiltersKeys)
+{
+    edit("zz.field");
+    type("a1qé日");
+    key(KeyPress::returnKey, juce::ModifierKeys::shiftModifier);
+    EXPECT_EQ(shown(), "aQé日\n");
+    type("!");
+    EXPECT_EQ(patcher->box_count(), 0);
+    EXPECT_EQ(editor(), nullptr);
+}
+
+TEST_F(Typing, CommandsMeanTheTextMeanwhile)
+{
+    auto* b = edit("zz.field @text \"größer als\"");
+    object_method(view, "seteditboxhighlightedregion"_sym, 2, 3);
+    EXPECT_EQ(shown(), "gr[öße]r als");
+    command(sym::cut);
+    EXPECT_EQ(clipboard_composed_text(), "öße");
+    object_method(view, "seteditboxcaretposition"_sym, 100);
+    command(sym::paste);
+    object_method(view, "insertboxtext"_sym, b, "?");
+    clipboard_settext(R"({"boxes": []})");
+    command(sym::paste);
+    EXPECT_STREQ(reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)), "grr alsöße?");
+    command(sym::dup);
+    EXPECT_EQ(patcher->box_count(), 2);
+}
+
+TEST_F(Typing, NamesAreCompleted)
+{
+    edit("newobj");
+    type("zz.t");
+    EXPECT_EQ(shown(), "zz.t[unable]");
+    type("u");
+    EXPECT_EQ(shown(), "zz.tu[nable]");
+    key(KeyPress::backspaceKey);
+    EXPECT_EQ(shown(), "zz.tu");
+    key(KeyPress::downKey);
+    EXPECT_EQ(shown(), "zz.tunable");
+    key(KeyPress::downKey);
+    EXPECT_EQ(shown(), "zz.tu");
+    type("n 5 @SP");
+    key(KeyPress::tabKey);
+    EXPECT_EQ(shown(), "zz.tunable 5 @speed");
+
+    command(sym::selectall);
+    type("unab");      // in the middle of a name
+    key(KeyPress::upKey);
+    EXPECT_EQ(shown(), "zz.tunable");
+    command(sym::selectall);
+    command(sym::clr);
+    EXPECT_FALSE(editor()->completion()->isVisible());
+    type("t b b\n");
+    EXPECT_EQ(only_text(), "t b b");
+}
+
+}
