@@ -45,6 +45,8 @@ t_object* jpatcher_load_fromdictionary_namespace(
 
 // A whole load from a text in memory, with its "loadbang".
 t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept;
+// The same; each box object of this load begins with the entries of a hash table in its obex. They stay the caller's.
+t_object* lowload_jpatcher_frombuffer_withobexprototype(const char* text, int32_t length, void* prototype) noexcept;
 
 // Holding Ctrl and Shift while a patcher loads keeps its loadbang back, unless this flag is set.
 int32_t noloadbangdisable_get(void) noexcept;

@@ -36,6 +36,7 @@
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
 #include "files/io/file_dialogs.h"
+#include "files/io/obfile.h"
 #include "files/markup/json.h"
 #include "files/markup/xml_tree.h"
 #include "files/paths/places.h"
@@ -92,6 +93,7 @@ template<auto... functions> void in_turn() { (functions(), ...); }
 constexpr ClassSetup classes[] = {
     { "scheduler", scheduler_init },
     { "sketch", sketch_initclass },
+    { "obfile", obfile_initclass },
     { "jsonreader", jsonreader_initclass },
     { "jsonwriter", jsonwriter_initclass },
     { "xmltree", xmltree_init },

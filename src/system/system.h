@@ -14,8 +14,6 @@ struct SystemHooks {
     // Saves the ports' settings and stops the drivers.
     void (*stop_midi)() = [] {};
 
-    // The text with that number in a plug-in's list of assistance texts.
-    const char* (*assistance)(int32_t list, int32_t number) = [](int32_t, int32_t) { return ""; };
     void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) {};
 };
 

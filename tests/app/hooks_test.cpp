@@ -27,8 +27,6 @@ const std::set<const void*> not_yet {
     &patcherview_hooks.show_quickref,
 
     &patcherview_hooks.show_explorer,
-
-    &system_hooks.assistance,
 };
 
 // Members that keep their first value in a program without a display or MIDI ports, and that is no standalone.

@@ -224,8 +224,9 @@ void* new_base(t_word value)
     return x;
 }
 void* new_derived(t_word value) { return class_super_construct(derived_class, value + 1); }
-t_word base_int(t_object*, t_word value)
+t_word base_int(t_object* x, t_word value)
 {
+    EXPECT_EQ(static_cast<void*>(object_attr_getobj(x, gensym("class_stack"))), base_class);
     heard += "base int " + std::to_string(value) + ";";
     return value;
 }
@@ -247,6 +248,7 @@ TEST_F(Objects, InheritFromSuperclasses)
     auto* x = object_new(sym::nobox, gensym("test.derived"), 4);
     EXPECT_EQ(gensym("test.derived"), object_classname(x));
     EXPECT_EQ(6, object_method(x, sym::int_, 3));
+    EXPECT_EQ(object_attr_getobj(x, gensym("class_stack")), nullptr);
     object_retain(x);
     object_free(x);
     heard += "still there;";

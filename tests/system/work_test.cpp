@@ -469,17 +469,21 @@ TEST_F(Work, KeepsTheColorsOfBoxes)
 
 TEST_F(Work, HelpsOldBoxes)
 {
-    static const char* format;
-    system_hooks.assistance = [](int32_t list, int32_t number) { return list == 5 && number == 4 ? format : "wrong"; };
     struct Case {
         const char *format, *expected;
     };
     for (auto& each :
         { Case { "Inlet %ld of 100%%", "Inlet 7 of 100%" }, { "%s", "%s" }, { "%n%d", "%n%d" }, { "100%", "100%" } }) {
-        format = each.format;
+        const char* texts[] { "one", "two", "three", each.format };
+        assist_register(5, 4, texts);
         char text[256];
         assist_string(5, 1, 1, 3, 9, text, 7L);
         EXPECT_STREQ(each.expected, text);
+    }
+    for (auto [list, number] : { std::pair(5, 0), { 5, 5 }, { 6, 1 } }) {
+        char text[256] = "old";
+        EXPECT_EQ(assist_lookup(text, list, number), -1);
+        EXPECT_STREQ(text, "");
     }
     uint32_t types[] { 1, 2 };
     EXPECT_TRUE(typelist_contains(-1, nullptr, 7));

@@ -82,6 +82,8 @@ TEST_F(OnTheDesktop, AnOwnerDrawsAndIsTold)
     jdesktopui_setvisible(ui, 0);
     EXPECT_TRUE(ui->isVisible());
     EXPECT_TRUE(comes_about([&] { return !ui->isVisible(); }));
+    jdesktopui_setvisible(ui, 1);      // without a fade-in
+    EXPECT_EQ(ui->createComponentSnapshot(ui->getLocalBounds()).getPixelAt(5, 5), image.getPixelAt(5, 5));
     jdesktopui_destroy(ui);
     object_free(owner);
 }

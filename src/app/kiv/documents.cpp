@@ -165,11 +165,10 @@ void show_welcome(t_symbol*, kiv::Atoms)
 
 void refuse_table(t_symbol*, kiv::Atoms) { post_bug("kiv_newtable: no longer supported"); }
 
-// Takes and ignores messages for what this edition doesn't make, and for lists of recent documents, which it doesn't keep.
+// Takes and ignores messages for what this edition doesn't make.
 void accept(t_symbol*, kiv::Atoms) { }
 void accept_name(t_symbol*) { }
 void accept_collective(t_symbol*, kiv::Optional<t_symbol*>) { }
-void accept_recent(t_symbol*, t_symbol*, kiv::Optional<int32_t>) { }
 
 constexpr KivMessage messages[] = {
     on_main_thread<openfile>("openfile", DOCUMENTED),
@@ -196,14 +195,6 @@ constexpr KivMessage messages[] = {
     for_everybody<accept>("refgen"),
     for_everybody<accept>("ref_generate"),
     for_everybody<accept_name>("openrefbar"),
-    for_everybody<accept>("openrecent"),
-    for_everybody<accept>("openrecentproject"),
-    for_everybody<accept>("recentbyname"),
-    for_everybody<accept>("recentprojectbyname"),
-    for_everybody<accept_recent>("recentfile"),
-    for_everybody<accept_recent>("recentproject"),
-    for_everybody<accept_name>("sendrecentlist"),
-    for_everybody<accept_name>("sendrecentprojectlist"),
 };
 
 }

@@ -41,6 +41,7 @@ std::span<const KivMessage> scheduler_messages();
 std::span<const KivMessage> settings_messages();
 std::span<const KivMessage> option_messages();
 std::span<const KivMessage> menu_messages();
+std::span<const KivMessage> preference_list_messages();
 std::span<const KivMessage> window_messages();
 std::span<const KivMessage> document_messages();
 std::span<const KivMessage> documentation_messages();

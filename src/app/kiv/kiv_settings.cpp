@@ -21,6 +21,7 @@
 #include "files/paths/names.h"
 #include "files/paths/places.h"
 #include "files/preferences/languages.h"
+#include "files/preferences/shortcuts.h"
 #include "files/search/object_names.h"
 #include "files/search/search_path.h"
 #include "system/desktop/font_info.h"
@@ -145,7 +146,14 @@ void add_file_format(t_symbol*, kiv::Atoms atoms)
 void add_object_file(t_symbol* name, t_symbol* file, kiv::Optional<t_symbol*> help) { nametab_add(help, name, file); }
 
 void map_font(t_symbol* font, t_symbol* mapped) { fontmap_set(font, mapped); }
+template<bool IsGeneric> void map_saved_font(t_symbol* font, t_symbol* mapped) { fontmap_addsave(font, mapped, IsGeneric); }
 void name_font(int32_t number, t_symbol* name) { fontinfo_add(int16_t(number), name); }
+
+void add_shortcut(t_symbol*, kiv::Atoms atoms)
+{
+    if (atoms.size() >= 2)
+        shortcut_add(atoms[0], atoms.subspan(1));
+}
 
 void choose_translation(kiv::Optional<t_symbol*> name) { translation_choose(name); }
 
@@ -180,8 +188,8 @@ constexpr KivMessage messages[] = {
     on_main_thread<define_sniffer>("definesniffer"),
     on_main_thread<map_font>("fontmap"),
     on_main_thread<map_font>("genericfontmap"),
-    for_everybody<accept<t_symbol*, t_symbol*>>("savefontmap"),      // this edition writes no fonts
-    for_everybody<accept<t_symbol*, t_symbol*>>("genericsavefontmap"),
+    on_main_thread<map_saved_font<false>>("savefontmap"),
+    on_main_thread<map_saved_font<true>>("genericsavefontmap"),
     on_main_thread<name_font>("fontinfo"),
     for_everybody<accept<t_symbol*>>("fontinfomake"),
     for_everybody<accept<t_symbol*>>("fontinfomakecode"),
@@ -194,7 +202,7 @@ constexpr KivMessage messages[] = {
     on_main_thread<move_pointer_near>("movecursor"),
     for_everybody<accept<int32_t>>("portenforce"),
     for_everybody<accept<int32_t>>("lowprioritycollectives"),
-    for_everybody<accept<t_symbol*, kiv::Atoms>>("shortcut"),
+    on_main_thread<add_shortcut>("shortcut"),
     for_everybody<accept<int32_t>>("setfloatkivwindow"),
     for_everybody<accept<t_symbol*>>("getfloatkivwindow"),
     for_everybody<mirror>("setmirrortoconsole"),

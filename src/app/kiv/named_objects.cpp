@@ -175,6 +175,4 @@ constexpr KivMessage messages[] = {
 
 }
 
-extern "C" __attribute__((visibility("default"))) void finder_addclass() noexcept { }      // older plug-ins call it
-
 std::span<const KivMessage> object_messages() { return messages; }

@@ -310,6 +310,12 @@ t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept
     return made;
 }
 
+t_object* lowload_jpatcher_frombuffer_withobexprototype(const char* text, int32_t length, void* prototype) noexcept
+{
+    Binding bound("obex_prototype"_sym, static_cast<t_object*>(prototype));
+    return lowload_jpatcher_frombuffer(text, length);
+}
+
 bool open_file_bytype(const char* name, t_pathid path)
 {
     t_fileinfo info;

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/base/number.h"
@@ -482,8 +483,26 @@ static Class* running_class(t_object* x)
     return class_of(x);
 }
 
+// The attribute "class_stack" shows code the class whose method runs along the chain on the asking thread, or null.
+static int32_t get_class_stack(t_object* x, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    auto* running = this_thread.running_method;
+    while (running && running->object != x)
+        running = running->outer;
+    t_atom value = as_atom(running ? reinterpret_cast<t_object*>(running->c) : nullptr);
+    return atoms_copyout(argc, argv, 1, &value);
+}
+
+static void add_class_stack(t_object* x)
+{
+    constexpr int32_t for_code = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
+    if (!object_attr_get(x, "class_stack"_sym))
+        object_addattr(x, attribute_new("class_stack", sym::object, for_code, reinterpret_cast<t_method>(get_class_stack), nullptr));
+}
+
 static t_word call_as(Class* c, t_object* x, t_method function, const t_word (&w)[8])
 {
+    add_class_stack(x);
     RunningMethod running { x, c, this_thread.running_method };
     this_thread.running_method = &running;
     t_word result = kiv::call(function, x, w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7]);

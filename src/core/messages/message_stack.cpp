@@ -287,6 +287,15 @@ template<class F> t_method getter(F* function) { return reinterpret_cast<t_metho
 
 }
 
+namespace {
+
+// A debugger may make one of these to hang its figures on. It has no messages of its own.
+struct StackStatistics : kiv::Object {
+    static StackStatistics* create() { return kiv::make<StackStatistics>(); }
+};
+
+}
+
 void msg_stack_init()
 {
     constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
@@ -312,5 +321,6 @@ void msg_stack_init()
         .about({ .label = "Watchpoint Number" })
         .attribute<&MessageNode::selector>("senderclasssym", read_only, getter(get_sender_class))
         .about({ .label = "Sender Class" });
+    kiv::Class<StackStatistics>("msg_stack_stats", sym::nobox);
     gensym("msg_stack_current")->thing = reinterpret_cast<t_object*>(msg_stack_get);
 }

@@ -1,6 +1,7 @@
 #include "core/object/object.h"
 
 #include <kiv/attribute.h>
+#include <kiv/hashtab.h>
 #include <kiv/outlet.h>
 
 #include <atomic>
@@ -38,9 +39,22 @@ static Class* take_pending_subclass(t_class* c)
     return nullptr;
 }
 
+// The object only borrows the prototype's values.
+static void copy_obex_prototype(t_object* x)
+{
+    auto* prototype = ("obex_prototype"_sym)->thing;
+    if (!prototype || !object_classname_compare(prototype, "hashtab"_sym))
+        return;
+    auto copy = [](t_hashtab_entry* entry, void* object) -> t_word {
+        return object_obex_storeflags(object, entry->key, entry->value, entry->flags & OBJPTR_DATA ? OBJPTR_DATA : OBJPTR_KEEP);
+    };
+    hashtab_funall(reinterpret_cast<t_hashtab*>(prototype), copy, x);
+}
+
 // A box object belongs to the patcher that is being built, and to the object box that is making it.
 static void give_surroundings(t_object* x, Class* c)
 {
+    copy_obex_prototype(x);
     if (auto* patcher = sym::hash_P->thing)
         object_obex_storeflags(x, sym::hash_P, patcher, OBJPTR_KEEP);
     if (object_box_is_waiting && !(c->flags & CLASS_FLAG_UI) && sym::hash_B->thing)

@@ -146,7 +146,11 @@ t_symbol* alias(const char* name) noexcept
 
 void* newobject(t_messlist* messages) noexcept { return object_alloc(class_behind(messages)); }
 
-void make_object_maker() { sym::hash_N->thing = object_alloc(new_classic_class({ sym::hash_N, nullptr, {} }, nullptr, 0)); }
+void make_object_maker()
+{
+    sym::hash_N->thing = object_alloc(new_classic_class({ sym::hash_N, nullptr, {} }, nullptr, 0));
+    sym::g_kiv_newest->thing = reinterpret_cast<t_object*>(&newest_object);      // plug-ins read the cell through it
+}
 
 void* newinstance(t_symbol* selector, int32_t argc, t_atom* argv) noexcept
 {

@@ -115,18 +115,18 @@ std::optional<std::string> decompressed(std::string_view text)
     return bytes ? unpacked(*bytes) : std::nullopt;
 }
 
-int32_t compression_compressjson(const char* bytes, int32_t length, t_handle text)
+int32_t compression_compressjson(const char* bytes, int32_t length, t_handle text) noexcept
 {
     return put(compressed_text({ bytes, size_t(std::max(length, 0)) }), text);
 }
 
-int32_t compression_decompressjson(const char* text, int32_t length, t_handle bytes)
+int32_t compression_decompressjson(const char* text, int32_t length, t_handle bytes) noexcept
 {
     auto result = decompressed({ text, size_t(std::max(length, 0)) });
     return result ? put(*result, bytes) : -1;
 }
 
-int32_t compression_iscompressedjson(const char* text, int32_t length)
+int32_t compression_iscompressedjson(const char* text, int32_t length) noexcept
 {
     std::string_view beginning(text, std::min(size_t(std::max(length, 0)), most_before_marker));
     return beginning.find(begin_marker) != beginning.npos;

@@ -31,6 +31,7 @@ constexpr const char* choice_file = "translation.kivpref";
 struct Language {
     t_symbol* code;      // the folder's name
     t_pathid folder;
+    int32_t version;
 };
 
 std::vector<Language> installed;
@@ -110,7 +111,7 @@ void find_installed()
 {
     if (t_pathid folder; path_subfolderid(path_system(), "translations", &folder) == 0)
         each_folder_in(folder, [](const std::string& name, t_pathid inner) {
-            installed.push_back({ gensym(name.c_str()), inner });
+            installed.push_back({ gensym(name.c_str()), inner, translation_version(inner) });
         });
 }
 
@@ -249,4 +250,21 @@ SystemLanguage translation_getpreferredlanguage()
         std::copy_n(locale, 2, language.code);
     language.name = native_name(language.code);
     return language;
+}
+
+int32_t translation_version(t_pathid folder, std::optional<int32_t> given)
+{
+    constexpr const char* file_name = "versioninfo.json";
+    int32_t version = given.value_or(0);
+    t_dictionary* file = nullptr;
+    if (given) {
+        file = dictionary_new();
+        dictionary_appendlong(file, "version"_sym, version);
+        if (dictionary_write(file, file_name, folder) != 0)
+            error("%s: could not be saved", file_name);
+    } else if (path_fileexists(file_name, folder) && dictionary_read(file_name, folder, &file) == 0) {
+        dictionary_getlong(file, "version"_sym, &version);
+    }
+    object_free(file);
+    return version;
 }

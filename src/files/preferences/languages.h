@@ -4,12 +4,17 @@
 
 #include <kiv/path.h>
 
+#include <optional>
+
 void translation_init();           // reads the tables
 void translation_initpaths();      // adds the translated folders to the search path
 void translation_definepreferences();
 
 // Chooses a language by its two letters, alone or between parentheses, as in "Deutsch (de)".
 void translation_choose(t_symbol* name);
+
+// The version of the translation in a folder; 0 when it names none. A version that is given is written there.
+int32_t translation_version(t_pathid folder, std::optional<int32_t> given = {});
 
 // Finds the folder in which a file of the user interface lies. Returns 0 when there is one.
 int32_t translation_getinterfacepath(const char* file_name, t_pathid* folder);

@@ -5,6 +5,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/dispatch.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "objects/common/assistance.h"
@@ -69,7 +70,8 @@ private:
         // The symbols lead to where the outlets are kept, not to the outlets.
         Binding window(gensym("g_thispatcher_out"), reinterpret_cast<t_object*>(&self->m_window_out));
         Binding path(gensym("g_thispatcher_out2"), reinterpret_cast<t_object*>(&self->m_path_out));
-        typedmess(self->m_patcher, selector, argc, argv);
+        if (auto* entry = find_entry(self->m_patcher, selector, true))      // unknown words are ignored
+            typedmess_callmethod(argv, argc, entry, selector, self->m_patcher);
     }
 
     t_object* m_patcher;

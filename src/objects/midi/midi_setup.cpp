@@ -4,6 +4,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "files/io/obfile.h"
 
 constexpr int32_t channels = 16;      // of one port
 
@@ -41,7 +42,7 @@ std::vector<t_atom> MidiPortRow::menu(const t_symbol* column) const
     std::vector<t_atom> items;
     if (column == sym::abbrev)
         for (char letter : std::string_view("_abcdefghijklmnopqrstuvwxyz"))
-            items.push_back(as_atom(gensym(std::string(1, letter).c_str())));
+            items.push_back(as_atom(obfile_symbol(uint8_t(letter))));
     for (int32_t i = 0; column == sym::offset && i < offsets; ++i)
         items.push_back(as_atom(i * channels));
     return items;

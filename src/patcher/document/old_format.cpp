@@ -278,6 +278,15 @@ int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noe
     return 0;
 }
 
+// "patcher" is short for "newobj" with "p" before the words.
+static void add_subpatcher(t_jpatcher* p, t_symbol*, int32_t argc, t_atom* argv)
+{
+    std::vector<t_atom> atoms(argv, argv + argc);
+    auto is_word = [](auto& atom) { return atom.type != ATOM_LONG; };
+    atoms.insert(std::find_if(atoms.begin(), atoms.begin() + std::min(argc, 4), is_word), as_atom(sym::p));
+    add_box(p, sym::newobj, int32_t(atoms.size()), atoms.data());
+}
+
 // ---- the object maker's part ----------------------------------------------------------------------------------------
 
 // Keeps a comment for the inlet or outlet box that follows.
@@ -299,6 +308,7 @@ void oldpatcher_init()
 void add_old_messages(kiv::Class<t_jpatcher>& c)
 {
     c.on<end_patcher>("pop").on<add_hidden>("hidden").on<add_cord_with_corners>("fasten").on<name_newest_box>("objectname");
+    c.on<add_subpatcher>("patcher");
     for (auto& kind : box_kinds)
         c.on<add_box>(kind.selector);
 }

@@ -377,6 +377,17 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
 // ---- the class ------------------------------------------------------------------------------------------------------
 
 static void set_owner(t_jpatcher* p, t_object* owner) { p->owner = owner; }
+static void mark_clean(t_jpatcher* p) { object_attr_setchar(p, sym::dirty, 0); }      // the title follows the attribute
+static void write_nothing(t_jpatcher*, t_symbol*, int32_t, t_atom*) { }      // this version writes no documents
+
+// Opens a top-level patcher of a collective. A standalone may want its window to stay until the program ends.
+static void show_from_collective(t_jpatcher* p, int32_t stays_open)
+{
+    if (stays_open)
+        for (auto* words : { "flags noclose", "exec" })
+            object_method_parse(p, sym::window, words, nullptr);
+    p->vis();
+}
 
 void t_jpatcher::set_up()
 {
@@ -384,7 +395,9 @@ void t_jpatcher::set_up()
     add_attributes(c);
     c.raw<&t_jpatcher::loadbang>("loadbang")
         .raw<&t_jpatcher::closebang>("closebang")
-        .raw<&t_jpatcher::clean>("clean")
+        .on<mark_clean>("clean")
+        .on<write_nothing>("write")
+        .on<write_nothing>("writeas")
         .raw<&t_jpatcher::next_loadbang>("getnextloadbang")
         .raw<&t_jpatcher::set_next_loadbang>("setnextloadbang")
         .on<&t_jpatcher::new_object>("newobject")
@@ -394,6 +407,7 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::vis>("vis")
         .on<&t_jpatcher::invis>("invis")
         .on<&t_jpatcher::vis>("front")
+        .raw<show_from_collective>("frontcoll")
         .on<&t_jpatcher::close_window>("wclose")
         .on<&t_jpatcher::send_path>("path")
         .on<&t_jpatcher::window>("window")

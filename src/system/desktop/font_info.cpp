@@ -157,3 +157,8 @@ t_symbol* fontmap_getmapping(t_symbol* font, char* found) noexcept
     *found = mapping != nullptr;
     return mapping ? mapping->mapped : font;
 }
+
+static auto& save_mappings = *new std::vector<FontSaveMapping>;
+
+void fontmap_addsave(t_symbol* font, t_symbol* mapped, bool is_generic) { save_mappings.push_back({ font, mapped, is_generic }); }
+std::span<const FontSaveMapping> fontmap_savemappings() { return save_mappings; }

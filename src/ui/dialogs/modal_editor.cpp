@@ -17,6 +17,9 @@ ModalEditorComponent::ModalEditorComponent(
     m_editor.setReturnKeyStartsNewLine(!return_confirms);
     m_editor.setBorder(juce::BorderSize<int>(1));
     m_editor.setScrollbarsShown(true);
+    for (auto* child : m_editor.getChildren())
+        if (auto* viewport = dynamic_cast<juce::Viewport*>(child))
+            m_scroll_bars.emplace(*viewport);
     m_editor.setText(text);
     m_editor.addListener(this);
     for (auto* button : { &m_ok, &m_cancel })

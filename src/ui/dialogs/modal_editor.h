@@ -4,6 +4,10 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <optional>
+
+#include "ui/widgets/scroll_bars.h"
+
 class ModalEditorComponent : public juce::Component, private juce::Button::Listener, private juce::TextEditor::Listener {
 public:
     ModalEditorComponent(juce::Component& window, const juce::String& text, const juce::String& prompt, bool return_confirms);
@@ -21,6 +25,7 @@ private:
 
     juce::Component& m_window;
     juce::TextEditor m_editor;
+    std::optional<DynamicScrollBarManager> m_scroll_bars;
     juce::TextButton m_ok;
     juce::TextButton m_cancel;
     juce::Label m_prompt;

@@ -4,6 +4,7 @@
 #include "core/object/object_range.h"
 #include "ui/input/event_scope.h"
 #include "ui/input/text_clipboard.h"
+#include "ui/look/look_and_feel.h"
 
 using Position = juce::CodeDocument::Position;
 
@@ -14,6 +15,16 @@ JedCodeEditorComponent::JedCodeEditorComponent(juce::CodeDocument& document, juc
 {
     setLineNumbersShown(false);      // the line numbers are a component beside the editor
     setTabSize(4, false);
+}
+
+void JedCodeEditorComponent::paint(juce::Graphics& g)
+{
+    {
+        juce::Graphics::ScopedSaveState saved(g);      // JUCE leaves the clip without the bars
+        CodeEditorComponent::paint(g);
+    }
+    int side = getScrollbarThickness();
+    KivLookAndFeel::instance().drawScrollbarCorner(g, getWidth() - side, getHeight() - side, side, side);
 }
 
 // ---- keys --------------------------------------------------------------------------------------------------------------------

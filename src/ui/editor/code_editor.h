@@ -20,6 +20,7 @@ public:
 
     std::function<void()> view_changed = [] {};      // called when the text has scrolled
 
+    void paint(juce::Graphics& g) override;
     bool keyPressed(const juce::KeyPress& key) override;
     void mouseDoubleClick(const juce::MouseEvent& e) override;
     bool copyToClipboard() override;

@@ -69,8 +69,16 @@ std::string encode_text(const juce::String& text, t_symbol*& set)
 
 juce::String with_line_breaks(const juce::String& text, const char* line_break)
 {
-    auto normalized = text.replace("\r\n", "\n").replace("\r", "\n");
-    return std::strcmp(line_break, "\n") == 0 ? normalized : normalized.replace("\n", line_break);
+    std::string result;
+    for (const char* c = text.toRawUTF8(); *c; ++c) {
+        if (c[0] == '\r' && c[1] == '\n')
+            continue;
+        if (*c == '\r' || *c == '\n')
+            result += line_break;
+        else
+            result += *c;
+    }
+    return juce::String::fromUTF8(result.data(), int(result.size()));
 }
 
 // ---- saving ------------------------------------------------------------------------------------------------------------------

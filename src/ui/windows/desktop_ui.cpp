@@ -88,8 +88,12 @@ void t_jdesktopui::start_fade(double milliseconds)
 
 void t_jdesktopui::show()
 {
-    if (fade_in_time <= 0)
+    if (fade_in_time <= 0) {
+        stopTimer();      // a fade-out may be running, or have left it transparent
+        m_opacity = 1;
+        repaint();
         return setVisible(true);
+    }
     m_is_fading_in = true;
     if (isVisible() && m_opacity == 1)
         return stopTimer();

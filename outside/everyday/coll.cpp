@@ -1,0 +1,161 @@
+// The box "coll NAME": messages that are kept under a number or a word. All boxes of one name share them, and a dict can take
+// them or fill them. They change on the main thread only, where the dict reads them.
+#include <kiv/coll.h>
+#include <kiv/deferred.h>
+#include <kiv/memory.h>
+#include <kiv/post.h>
+#include <kiv/util.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+// An entry without atoms that has this index. The keys of a dict are words, so a word that spells a number is that number.
+t_coll_entry index_of(const t_atom& atom)
+{
+    if (atom.type != ATOM_SYMBOL)
+        return { 0, COLL_INDEX_INT, atom_getlong(&atom), nullptr, {} };
+    int32_t number = 0;
+    const char *word = atom.s->name, *end = word + std::strlen(word);
+    if (auto [stop, failure] = std::from_chars(word, end, number); failure == std::errc() && stop == end)
+        return { 0, COLL_INDEX_INT, number, nullptr, {} };
+    return { 0, COLL_INDEX_SYMBOL, 0, atom.s, {} };
+}
+
+// It begins as t_coll_data does.
+struct CollData : kiv::Object {
+    explicit CollData(t_symbol* name)
+        : name(name)
+        , entries(linklist_new())
+    {
+        linklist_flags(entries, OBJPTR_MEMORY);
+    }
+    void closed()
+    {
+        if (name->thing == this)
+            name->thing = nullptr;
+        object_free(entries);
+    }
+
+    t_coll_entry* find(t_coll_entry index) const
+    {
+        auto has_index = [](void* element, void* wanted) -> t_word {
+            auto *a = static_cast<t_coll_entry*>(element), *b = static_cast<t_coll_entry*>(wanted);
+            return a->name == b->name && a->index == b->index;
+        };
+        void* found = nullptr;
+        linklist_findfirst(entries, &found, has_index, &index);
+        return static_cast<t_coll_entry*>(found);
+    }
+
+    t_symbol* name;
+    t_linklist* entries;
+    int32_t users = 0;
+};
+
+class Coll : public kiv::Object {
+public:
+    static void set_up()
+    {
+        kiv::Class<CollData>("colldata", sym::nobox);
+        kiv::Class<Coll>("coll")
+            .on<kiv::on_main_thread<&Coll::store>>("store")
+            .on<kiv::on_main_thread<&Coll::store>>("list")
+            .on<&Coll::take_int>("int")
+            .on<kiv::on_main_thread<&Coll::recall>>("symbol")
+            .on<kiv::on_main_thread<&Coll::take_word>>("anything")
+            .on<kiv::on_main_thread<&Coll::clear>>("clear")
+            .raw<&Coll::assist>("assist");
+    }
+
+    static Coll* create(t_symbol*, kiv::Atoms arguments)
+    {
+        auto* name = arguments.empty() ? sym::empty : atom_getsym(&arguments[0]);
+        auto* thing = name == sym::empty ? nullptr : name->thing;
+        if (thing && object_class(thing) != kiv::class_of<CollData>) {
+            object_error(nullptr, "%s: already in use", name->name);
+            return nullptr;
+        }
+        auto* data = thing ? static_cast<CollData*>(thing) : kiv::make<CollData>(name);
+        if (name != sym::empty)
+            name->thing = data;
+        return kiv::make<Coll>(data);
+    }
+
+    explicit Coll(CollData* data)
+        : m_data(data)
+        , m_out(outlet_new(this, nullptr))
+    {
+        ++m_data->users;
+    }
+    void closed()
+    {
+        if (--m_data->users == 0)
+            object_free(m_data);
+    }
+
+private:
+    void store(t_symbol*, kiv::Atoms atoms)
+    {
+        if (atoms.size() < 2)
+            return;
+        auto values = atoms.subspan(1);
+        auto* entry = static_cast<t_coll_entry*>(sysmem_newptr(sizeof(t_coll_entry) + values.size_bytes()));
+        if (!entry)
+            return object_error(this, "out of memory");
+        *entry = index_of(atoms[0]);
+        entry->count = int32_t(values.size());
+        std::copy(values.begin(), values.end(), entry->atoms);
+        if (auto* old = m_data->find(*entry))
+            linklist_deleteobject(m_data->entries, old);
+        linklist_append(m_data->entries, entry);
+    }
+
+    void recall(t_symbol*, kiv::Atoms index)
+    {
+        auto* entry = index.empty() ? nullptr : m_data->find(index_of(index[0]));
+        if (!entry)
+            return;
+        std::vector<t_atom> atoms(entry->atoms, entry->atoms + entry->count);      // a receiver may change the entry
+        if (atoms[0].type == ATOM_SYMBOL)
+            outlet_anything(m_out, atoms[0].s, int32_t(atoms.size()) - 1, atoms.data() + 1);
+        else if (atoms.size() > 1)
+            outlet_list(m_out, nullptr, int32_t(atoms.size()), atoms.data());
+        else if (atoms[0].type == ATOM_FLOAT)
+            outlet_float(m_out, atom_getfloat(&atoms[0]));
+        else
+            outlet_int(m_out, atom_getlong(&atoms[0]));
+    }
+
+    void take_int(int32_t number)
+    {
+        t_atom index;
+        atom_setlong(&index, number);
+        kiv::on_main_thread<&Coll::recall>(this, nullptr, 1, &index);
+    }
+    void take_word(t_symbol* word, kiv::Atoms)
+    {
+        t_atom index;
+        atom_setsym(&index, word);
+        recall(nullptr, { &index, 1 });
+    }
+    void clear(t_symbol*, kiv::Atoms) { linklist_clear(m_data->entries); }
+    void assist(void*, int32_t kind, int32_t, char* text)
+    {
+        strncpy_zero(text, kind == 1 ? "An index recalls; store INDEX MESSAGE, clear" : "The message of the index", 64);
+    }
+
+    CollData* m_data;
+    t_outlet* m_out;
+};
+
+}
+
+int kiv_main(void*)
+{
+    Coll::set_up();
+    return 0;
+}
