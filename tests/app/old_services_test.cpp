@@ -26,7 +26,10 @@ namespace {
 
 struct OldServices : testing::Test {
     OldServices() { start_core(); }
-    static void send(void* x, const char* selector, const char* words) { object_method_parse(x, gensym(selector), words, nullptr); }
+    static void send(void* x, const char* selector, const char* words)
+    {
+        object_method_parse(x, gensym(selector), words, nullptr);
+    }
     static constexpr const char* document = R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "+ 1"}}]}})";
 };
 

@@ -1,4 +1,7 @@
 // What the window manager sees of the program's windows: their places, their names and their size on a dense screen.
+#include <chrono>
+#include <thread>
+
 #include "desktop/desktop.h"
 
 using namespace desktop;
@@ -37,6 +40,15 @@ TEST_F(Windows, ARectangleThatIsSetIsTheOneThatIsReadBack)
         program.send("here window getsize;");
         EXPECT_EQ(program.wait_for_line("size"), "window size 400 300 720 540") << flag;
     }
+}
+
+TEST_F(Windows, ComeBackFromZoom)
+{
+    auto before = open_patcher("zoomed").area();
+    program.send("here window zoom 1, window exec;");
+    EXPECT_TRUE(eventually([] { return window("zoomed").area().width == 1280; }));
+    program.send("here window zoom 0, window exec;");
+    EXPECT_TRUE(eventually([&] { return window("zoomed").area() == before; })) << window("zoomed").area();
 }
 
 TEST_F(Windows, TheConsoleBeginsOnTheScreenAndComesBackWhereItStood)
@@ -83,8 +95,10 @@ TEST_F(Windows, TheScaleFallsBackOnXftDpi)
 TEST_F(Windows, AltAndAKeyOpenAMenuAndAKeyChoosesInIt)
 {
     open_patcher("keys");
+    std::this_thread::sleep_for(std::chrono::milliseconds(3500));      // JUCE places a window anew when it draws after a rest
     key("alt+f");
     wait_for("the File menu", [] { return !popups().empty(); });
+    window("keys");      // waits until it is drawn
     key("t");
     window("Untitled");
 }
@@ -104,7 +118,8 @@ static std::string collective_of(const std::string& patcher)
 {
     auto big = [](size_t n) { return std::string { char(n >> 24), char(n >> 16), char(n >> 8), char(n) }; };
     std::string entry = big(12) + big(3 << 16 | 10) + "top.kivpat";
-    return "kv@c" + big(4) + big(20 + patcher.size()) + "JSON" + big(patcher.size()) + patcher + "dire" + big(entry.size()) + entry;
+    return "kv@c" + big(4) + big(20 + patcher.size()) + "JSON" + big(patcher.size()) + patcher + "dire" + big(entry.size())
+        + entry;
 }
 
 TEST_F(Windows, ACollectiveOpensItsPatcher)

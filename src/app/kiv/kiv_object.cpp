@@ -139,9 +139,9 @@ void kiv_initclass()
         kiv::Class<KivObject> c("kiv", sym::nobox);
         add_attributes(c);
     }
-    for (auto family :
-        { scheduler_messages, settings_messages, option_messages, menu_messages, window_messages, document_messages,
-            documentation_messages, object_messages, diagnostic_messages, signedtext_messages, about_messages, preference_list_messages })
+    for (auto family : { scheduler_messages, settings_messages, option_messages, menu_messages, window_messages,
+             document_messages, documentation_messages, object_messages, diagnostic_messages, signedtext_messages, about_messages,
+             preference_list_messages })
         kiv_addmessages(family());
     kiv_addmessages(own_messages);
     preferences_definecore(kiv::class_of<KivObject>);

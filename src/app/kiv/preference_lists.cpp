@@ -46,7 +46,8 @@ void prefeditors_buildmenu(t_jmenu* menu, t_jcommand* command)
     t_symbol** names = nullptr;
     object_attr_getnames(kiv, &count, &names);
     for (auto* name : std::span(names, size_t(count))) {
-        ReceivedAtoms label([&](int32_t* argc, t_atom** argv) { object_attr_attr_getvalueof(kiv, name, sym::label, argc, argv); });
+        ReceivedAtoms label(
+            [&](int32_t* argc, t_atom** argv) { object_attr_attr_getvalueof(kiv, name, sym::label, argc, argv); });
         if (label.argc > 0 && std::strstr(atom_getsym(label.argv)->name, str_tr("Editor")))
             append_entry(command, menu, atom_getsym(label.argv)->name)->data = reinterpret_cast<t_word>(name);
     }

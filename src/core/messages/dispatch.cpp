@@ -497,7 +497,8 @@ static void add_class_stack(t_object* x)
 {
     constexpr int32_t for_code = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     if (!object_attr_get(x, "class_stack"_sym))
-        object_addattr(x, attribute_new("class_stack", sym::object, for_code, reinterpret_cast<t_method>(get_class_stack), nullptr));
+        object_addattr(
+            x, attribute_new("class_stack", sym::object, for_code, reinterpret_cast<t_method>(get_class_stack), nullptr));
 }
 
 static t_word call_as(Class* c, t_object* x, t_method function, const t_word (&w)[8])

@@ -378,7 +378,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
 
 static void set_owner(t_jpatcher* p, t_object* owner) { p->owner = owner; }
 static void mark_clean(t_jpatcher* p) { object_attr_setchar(p, sym::dirty, 0); }      // the title follows the attribute
-static void write_nothing(t_jpatcher*, t_symbol*, int32_t, t_atom*) { }      // this version writes no documents
+static void write_nothing(t_jpatcher*, t_symbol*, int32_t, t_atom*) { }               // this version writes no documents
 
 // Opens a top-level patcher of a collective. A standalone may want its window to stay until the program ends.
 static void show_from_collective(t_jpatcher* p, int32_t stays_open)

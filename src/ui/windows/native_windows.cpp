@@ -13,6 +13,17 @@
 
 namespace {
 
+Window window_of(const juce::ComponentPeer& peer) { return reinterpret_cast<Window>(peer.getNativeHandle()); }
+
+// Null for menus, bubbles and the like, which bypass the window manager.
+juce::ComponentPeer* managed_peer(Window window)
+{
+    for (int i = 0; i < juce::ComponentPeer::getNumPeers(); ++i)
+        if (auto* peer = juce::ComponentPeer::getPeer(i); window_of(*peer) == window)
+            return peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary ? nullptr : peer;
+    return nullptr;
+}
+
 // ---- places ------------------------------------------------------------------------------------------------------------------
 
 // JUCE moves a window in two calls: it names the place in the size hints, and then asks for that place less the frame. A new
@@ -32,10 +43,35 @@ void set_size_hints(Display* display, Window window, XSizeHints* hints)
     XSetWMNormalHints(display, window, hints);
 }
 
+// JUCE asks again for the place that it believes a window to have when it first draws it, and when it draws it after a rest of
+// some seconds. While the window manager frames a new window that belief is wrong, and the request would make it true. Later
+// the window manager's answer would close the menu whose opening made the window draw. So such requests are dropped.
+struct KnownPlaces : juce::ComponentListener {
+    static bool note(juce::Component& c) { return c.getProperties().set("knownBounds", c.getBounds().toString()); }
+    void componentMovedOrResized(juce::Component& c, bool, bool) override { note(c); }
+};
+
+bool asks_for_known_place(juce::ComponentPeer& peer)
+{
+    static auto& places = *new KnownPlaces;
+    auto& c = peer.getComponent();
+    c.addComponentListener(&places);
+    bool is_new_window = c.getProperties().set("placedPeer", int(peer.getUniqueID()));      // true when the value changes
+    bool has_moved = KnownPlaces::note(c);
+    auto known = c.getBounds().toFloat() * c.getDesktopScaleFactor(), asked = peer.getBounds().toFloat();
+    constexpr float rounding = 2;
+    return !is_new_window && !has_moved && known.getTopLeft().getDistanceFrom(asked.getTopLeft()) < rounding
+        && known.getBottomRight().getDistanceFrom(asked.getBottomRight()) < rounding;
+}
+
 void move_and_resize(Display* display, Window window, int x, int y, unsigned width, unsigned height)
 {
-    bool was_named = std::exchange(named_place.window, 0) == window;
-    XMoveResizeWindow(display, window, was_named ? named_place.x : x, was_named ? named_place.y : y, width, height);
+    if (std::exchange(named_place.window, 0) == window) {
+        x = named_place.x;
+        y = named_place.y;
+    }
+    if (auto* peer = managed_peer(window); !peer || !asks_for_known_place(*peer))
+        XMoveResizeWindow(display, window, x, y, width, height);
 }
 
 // ---- names, icons and dialogs ------------------------------------------------------------------------------------------------
@@ -53,8 +89,6 @@ void change_atoms(Display* display, Window window, const char* property, int mod
     Atom word = atom(display, value);
     XChangeProperty(display, window, atom(display, property), XA_ATOM, 32, mode, reinterpret_cast<unsigned char*>(&word), 1);
 }
-
-Window window_of(const juce::ComponentPeer& peer) { return reinterpret_cast<Window>(peer.getNativeHandle()); }
 
 void describe(Display* display, juce::ComponentPeer& peer)
 {
@@ -80,13 +114,9 @@ void describe(Display* display, juce::ComponentPeer& peer)
 // A window manager reads the description when the window is mapped. JUCE also maps windows that it only wants to raise.
 void map_window(Display* display, Window window)
 {
-    for (int i = 0; i < juce::ComponentPeer::getNumPeers(); ++i) {
-        auto& peer = *juce::ComponentPeer::getPeer(i);
-        if (window_of(peer) != window || peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary)
-            continue;
-        if (peer.getComponent().getProperties().set("describedPeer", int(peer.getUniqueID())))      // true when it is new
-            describe(display, peer);
-    }
+    auto* peer = managed_peer(window);
+    if (peer && peer->getComponent().getProperties().set("describedPeer", int(peer->getUniqueID())))      // true when it is new
+        describe(display, *peer);
     XMapWindow(display, window);
 }
 

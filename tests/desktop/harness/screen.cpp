@@ -304,7 +304,7 @@ Window window(const std::string& title, pid_t process)
         found = find_window(title, process);
         return found.has_value();
     });
-    found->wait_until_drawn();      // JUCE places a window once more when it first draws it
+    found->wait_until_drawn();
     settle();
     return *found;
 }
