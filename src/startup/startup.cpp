@@ -69,6 +69,7 @@
 #include "ui/dialogs/dialogs.h"
 #include "ui/input/pointer.h"
 #include "ui/markup/markup.h"
+#include "ui/panels/panels.h"
 #include "ui/sound/sound.h"
 #include "ui/sound/sound_file_object.h"
 #include "ui/ui.h"
@@ -166,7 +167,7 @@ constexpr Step patcher_steps[] = {
     { "projectview_initclass", not_yet },
     { "jpluginwrapper_initclass", jpluginwrapper_initclass },
     { "jaudiowrapper_initclass", jaudiowrapper_initclass },
-    { "colorpanel_initclass", not_yet },
+    { "colorpanel_initclass", in_turn<colorpanel_initclass, fontpanel_init> },
     { "markup_initclass", markup_initclass },
     { "dictionaryview_initclass", not_yet },
     { "helpover_initclass", not_yet },

@@ -11,6 +11,7 @@
 #include "patcher/settings/user_history.h"
 #include "startup/startup.h"
 #include "system/system.h"
+#include "ui/panels/panels.h"
 
 // First what the user has set is written; the engine goes before the scheduler that it drives. Plug-ins stay loaded: the
 // exit handlers of JUCE and the C library, which run later, may call them.
@@ -20,6 +21,8 @@ static constexpr void (*steps[])() = {
     parameter_colors_free,
     [] { preferences_write(); },
     defaults_save,
+    colorpanel_saveswatches,
+    fontpanel_savelists,
     fileutils_write,
     userhistory_write,
     stop_engine,

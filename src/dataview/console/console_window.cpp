@@ -24,6 +24,7 @@
 #include "objects/hooks.h"
 #include "system/system.h"
 #include "ui/input/text_clipboard.h"
+#include "ui/panels/font_panel.h"
 
 namespace {
 
@@ -64,10 +65,6 @@ public:
     t_object* target() const;
 
     t_jdataview* dataview() const { return viewer->dataview(); }
-
-    t_symbol* fontname = nullptr;
-    int32_t fontsize = 0;
-    int32_t fontface = 0;
 
     KivViewer* viewer;
     t_jpatcher* patcher = nullptr;
@@ -309,10 +306,10 @@ t_word is_command_enabled(KivWindow* w, t_symbol* name)
 
 void KivWindow::fontinfochanged()
 {
-    if (fontname)
-        console_font.name = fontname;
-    if (fontsize > 0)
-        console_font.size = fontsize;
+    if (auto* name = object_attr_getsym(this, sym::fontname); name && name != sym::empty)
+        console_font.name = name;
+    if (int32_t size = object_attr_getlong(this, sym::fontsize); size > 0)
+        console_font.size = size;
     viewer->apply_font();
 }
 
@@ -382,10 +379,8 @@ void KivWindow::set_up()
         .raw<&KivWindow::getdeftype>("getdeftype")
         .raw<&KivWindow::getdefext>("getdefext")
         .raw<&KivWindow::dropfiles>("dropfiles")
-        .raw<&KivWindow::fontinfochanged>("fontinfochanged")
-        .attribute<&KivWindow::fontname>("fontname")
-        .attribute<&KivWindow::fontsize>("fontsize")
-        .attribute<&KivWindow::fontface>("fontface");
+        .raw<&KivWindow::fontinfochanged>("fontinfochanged");
+    fontpanel_addclientattrs(c.get());
     auto selectedboxes = +[](KivWindow* w, t_attribute*, int32_t* argc, t_atom** argv) { return w->selectedboxes(argc, argv); };
     class_addattr(c.get(),
         attribute_new("selectedboxes", sym::object, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, t_method(selectedboxes), nullptr));
@@ -403,6 +398,7 @@ t_jpatcher* jkivwindow_newpatcher() noexcept
     auto* p = make_tool_patcher(window_rect, "Kiv Runtime", sym::kivwindow);
     object_attr_setsym(p, sym::defaultfocusbox, gensym("thekivviewer"));
     fill_with_box(p, "@kivclass kivviewerbox @varname thekivviewer", console_font.name, console_font.size);
+    fontpanel_setfont(0, console_font.size, console_font.name, get_console());
     return p;
 }
 

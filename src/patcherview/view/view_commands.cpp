@@ -16,6 +16,7 @@
 #include "patcherview/editing/editing_commands.h"
 #include "patcherview/view/typing_messages.h"
 #include "patcherview/view/view.h"
+#include "ui/panels/font_panel.h"
 
 namespace {
 
@@ -89,6 +90,8 @@ t_word is_enabled(View* v, t_symbol* name)
 
 t_word update_command(View* v, t_symbol* name, int32_t*)
 {
+    if (name == "showfontpanel"_sym || name == "hidefontpanel"_sym)
+        return object_commandenabled(v, name);
     int32_t is_handled = 0;
     if (auto* owner = owner_with(v, sym::updatecommand)) {
         auto answer = object_method(owner, sym::updatecommand, name, &is_handled);
@@ -162,6 +165,7 @@ void add_view_commands(t_class* c)
     for (auto* name : { "undo", "redo", "cut", "copy", "copycompressed", "paste", "clr", "dup", "selectall" })
         class_addcommand(c, method(run_command), method(is_enabled), nullptr, name);
     add_selection(c);
+    fontpanel_addcommands(c);
     class_addmethod(c, method(run_command), "anything", ATOM_GIMMEBACK, 0);
     class_addmethod(c, method(update_command), "updatecommand", ATOM_CANT, 0);
     class_addmethod(c, method(get_type_list), "gettypelist", ATOM_CANT, 0);

@@ -14,6 +14,7 @@
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
 #include "graphics/text/font.h"
+#include "ui/panels/font_panel.h"
 #include "ui/windows/window_object.h"
 
 using juce::CodeDocument;
@@ -45,6 +46,7 @@ t_jed* t_jed::create(void* owner, int32_t flags)
     x->syntax = x->current_syntax();
     x->frame = std::make_unique<JedFrameComponent>(x, x->syntax);
     x->wind = static_cast<t_jwind*>(object_new(sym::nobox, sym::jwind, static_cast<t_object*>(x)));
+    object_attr_setchar(x, "fontpanel_isfixedwidth"_sym, 1);
     x->apply_font();
     if (!(flags & JED_HIDDEN))
         x->vis();
@@ -303,6 +305,17 @@ void t_jed::apply_font()
     record().component().set_font(
         make_font(name, is_bold, is_italic, float(std::clamp(fontsize, 1.0, 500.0) * jgraphics_getfontscale())));
     editor_font() = { fontname, fontsize };
+    fontpanel_setfont(fontface, fontsize, fontname, this);
+}
+
+void t_jed::take_font_of_panel()
+{
+    if (auto* name = object_attr_getsym(this, sym::fontname))
+        fontname = name;
+    if (double size = object_attr_getfloat(this, sym::fontsize); size > 0)
+        fontsize = size;
+    fontface = object_attr_getchar(this, sym::fontface);
+    apply_font();
 }
 
 // ---- finding -----------------------------------------------------------------------------------------------------------------
@@ -430,11 +443,8 @@ void t_jed::set_up()
         .attribute<&t_jed::title>("title")
         .attribute<&t_jed::scratch>("scratch")
         .attribute<&t_jed::rect>("rect", 0, accessor(get_rect<false>), accessor(set_rect<false>))
-        .attribute<&t_jed::rect>("windowrect", 0, accessor(get_rect<true>), accessor(set_rect<true>))
-        .attribute<&t_jed::fontname>("fontname")
-        .attribute<&t_jed::fontsize>("fontsize")
-        .attribute<&t_jed::fontface>("fontface")
-        .attribute<&t_jed::fontpanel_isfixedwidth>("fontpanel_isfixedwidth");
+        .attribute<&t_jed::rect>("windowrect", 0, accessor(get_rect<true>), accessor(set_rect<true>));
+    fontpanel_addclientattrs(c.get());
     auto window = +[](t_jed* x, void*, int32_t* argc, t_atom** argv) {
         t_atom atom = as_atom(static_cast<t_object*>(x->wind));
         return atoms_copyout(argc, argv, 1, &atom);
@@ -460,7 +470,7 @@ void t_jed::set_up()
         .raw<&t_jed::close_window>("wclose")
         .raw<&t_jed::saveto>("saveto")
         .raw<&t_jed::update_command>("updatecommand")
-        .raw<&t_jed::apply_font>("fontinfochanged")
+        .raw<&t_jed::take_font_of_panel>("fontinfochanged")
         .raw<&t_jed::repaint_status>("errorstatuschanged")
         .raw<&t_jed::get_error_status>("geterrorstatus")
         .raw<&t_jed::find_next>("findnextclicked")

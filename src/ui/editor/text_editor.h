@@ -46,13 +46,12 @@ struct t_jed : kiv::Object {
     t_symbol* filename = sym::empty;
     t_symbol* title = sym::empty;
     t_symbol* syntax = sym::empty;
-    t_symbol* fontname;
+    t_symbol* fontname;      // with size and face, the font last applied; the attributes of these names belong to the class
     double fontsize;
     double rect[4] = { 0, 0, 640, 480 };
     t_symbol* charset = sym::utf_8;      // of the file, to which it is written again
     t_pathid path = 0;
     char fontface = 0;
-    char fontpanel_isfixedwidth = 1;
     char dirty = 0;
     char visible = 0;
     char scratch = 0;
@@ -80,6 +79,7 @@ private:
     int32_t insert_text(const char* text, t_symbol* set);
     void normalize();
     void apply_font();
+    void take_font_of_panel();
     void find_next() { find(false); }
     void find_previous() { find(true); }
     void hide_find_bar() { frame->setFindBarVisible(false); }

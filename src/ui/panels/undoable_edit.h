@@ -1,0 +1,39 @@
+// How the panels edit boxes so that the user can undo it: by messages to the controller of the boxes' patcher.
+#pragma once
+
+#include <kiv/box.h>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "patcher/settings/labels.h"
+
+inline void begin_undo_step(t_object* controller, t_symbol* name)
+{
+    const char* label = nullptr;
+    localize_lookup(sym::transactions, name, &label);
+    if (is_object(controller))
+        object_method(controller, "begintransaction"_sym, label);
+}
+
+inline void end_undo_step(t_object* controller)
+{
+    if (is_object(controller))
+        object_method(controller, sym::endtransaction);
+}
+
+inline void set_with_undo(t_object* controller, t_symbol* attribute, kiv::Atoms values, std::span<t_object* const> targets)
+{
+    AtomList words;
+    words.append(as_atom(attribute));
+    words.append(as_atom(int32_t(values.size())));
+    words.append(int32_t(values.size()), values.data());
+    words.append(int32_t(targets.size()), targets.data());
+    object_method_typed(controller, "setattr"_sym, words.size(), words.data(), nullptr);
+}
+
+// The name of the attribute that a notification reports as changed; null for any other notification.
+inline t_symbol* changed_attribute(t_symbol* message, void* data)
+{
+    return message == sym::attr_modified && data ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr;
+}
