@@ -41,6 +41,7 @@ private:
     using ComponentMovementWatcher::componentMovedOrResized;
     using ComponentMovementWatcher::componentVisibilityChanged;
     void componentMovedOrResized(bool was_moved, bool was_resized) override;
+    void userTriedToCloseWindow() override { exitModalState(0); }
     void componentPeerChanged() override { }
     void componentVisibilityChanged() override { }
 };
