@@ -1,6 +1,8 @@
 // The real program plays through ALSA and JACK, and keeps the choice of its driver.
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
+#include <tuple>
 
 #include "desktop/desktop.h"
 #include "desktop/harness/sound_card.h"
@@ -63,7 +65,7 @@ TEST_F(SoundDevices, AFileArrivesUnbrokenThroughTheCard)
 
 TEST_F(SoundDevices, WhatTheCardRecordsComesOutAgain)
 {
-    for (std::string setting : { "buffersize 512", "buffersize 300", "device \"Integer card\"" }) {
+    for (std::string setting : { "buffersize 512", "buffersize 300", "device \"Integer card\"", "drivername tovrin" }) {
         FifoCard card;
         Program program;
         card.plug_into(program, saw(20 * period));
@@ -72,8 +74,48 @@ TEST_F(SoundDevices, WhatTheCardRecordsComesOutAgain)
         auto played = card.wait_for_samples(2 * 10000);
         int first = int(std::lround(played[0] * 32768)) - 1;      // the device records for a moment before it is started
         EXPECT_EQ(first_difference(played, saw(10000, first), 1e-6f), -1) << setting;
+        EXPECT_EQ(program.console().find("there is no driver"), std::string::npos);
         EXPECT_EQ(program.quit(), 0);
     }
+}
+
+TEST_F(SoundDevices, TovrinPlaysAFileAsFloatsAndAsIntegers)
+{
+    for (auto [device, format, tolerance] : { std::tuple("default", "19", 0.0f), { "integers", "18", 1e-7f } }) {
+        FifoCard card;
+        Program program;
+        card.plug_into(program);
+        auto file = program.home.write("saw.wav", wave_file(saw(2 * period)));
+        program.start({ patcher_with(program, "wendle32~ 2") });
+        send(program,
+            std::string("dsp device ") + device + "; dsp drivername tovrin; source open " + file + "; source 1; dsp start;");
+        card.wait_for_samples(1000);
+        send(program, "dsp drivers; dsp driver print;");
+        program.wait_for_line("tovrin: integers");
+        program.wait_for_line(std::string("output channel 1 format: ") + format);
+        EXPECT_EQ(first_difference(card.wait_for_samples(4 * period), saw(2 * period), tolerance), -1) << device;
+        EXPECT_EQ(program.quit(), 0);
+    }
+}
+
+TEST_F(SoundDevices, TovrinKeepsItsDeviceAndItsLimiting)
+{
+    FifoCard card;
+    Program program;
+    card.plug_into(program, Samples(40 * period, 1.5f));
+    program.start();
+    send(program, "dsp drivername tovrin; dsp device null; dsp driver outputlimit 0; dsp driver print;");
+    program.wait_for_line("name: null");
+    EXPECT_EQ(program.quit(), 0);
+
+    program.start({ patcher_with(program, "input~") });
+    send(program,
+        "dsp status; dsp driver print; dsp device \"file:|touch " + program.home.path("ran") + "\"; dsp device; source 1;");
+    for (auto* line : { "audio off, driver tovrin", "name: null", "Error -1 loading driver file:" })
+        program.wait_for_line(line);
+    EXPECT_EQ(card.wait_for_samples(2), Samples(2, 1.5f));
+    EXPECT_FALSE(std::filesystem::exists(program.home.path("ran")));
+    EXPECT_EQ(program.quit(), 0);
 }
 
 TEST_F(SoundDevices, AFileArrivesUnbrokenThroughJackUntilTheServerEnds)
