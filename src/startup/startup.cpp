@@ -26,6 +26,10 @@
 #include "core/object/object.h"
 #include "core/plugins/classic.h"
 #include "core/text/charset.h"
+#include "dataview/browsers/browsers.h"
+#include "dataview/tree/trees.h"
+#include "patcher/classes/object_data.h"
+#include "patcher/settings/prototypes.h"
 #include "dataview/console/console.h"
 #include "dataview/model/test_boxes.h"
 #include "dataview/windows/clue_window.h"
@@ -138,7 +142,7 @@ constexpr Step patcher_steps[] = {
     { "jdatatest_initclass", jdatatest_initclass },
     { "indexmap_initclass", done_elsewhere },
     { "jdataview_initclass", in_turn<jdataview_initclass, pathviewer_initclass> },
-    { "jdatatree_initclass", not_yet },
+    { "jdatatree_initclass", in_turn<jdatatree_initclass, jdatatreetest_initclass> },
     { "jinspector_initclass", not_yet },
     { "jdrag_initclass", jdrag_initclass },
     { "wiretap_initclass", not_yet },
@@ -154,12 +158,12 @@ constexpr Step patcher_steps[] = {
     { "jdevicechangedetector_initclass", jdevicechangedetector_initclass },
     { "dependencylist_initclass", dependencylist_initclass },
     { "dependency_initclass", dependency_initclass },
-    { "objectpalette_definepreferences", not_yet },
-    { "objdata_init", not_yet },
-    { "explorer_initclass", not_yet },
-    { "details_initclass", not_yet },
-    { "obc_initclass", not_yet },
-    { "iconpalette_initclass", not_yet },
+    { "objectpalette_definepreferences", done_elsewhere },
+    { "objdata_init", [] { objdata_init(); } },
+    { "explorer_initclass", explorer_initclass },
+    { "details_initclass", details_initclass },
+    { "obc_initclass", obc_initclass },
+    { "iconpalette_initclass", iconpalette_initclass },
     { "querykind_initclass", not_yet },
     { "querylist_initclass", not_yet },
     { "refbar_initclass", not_yet },
@@ -169,7 +173,7 @@ constexpr Step patcher_steps[] = {
     { "jaudiowrapper_initclass", jaudiowrapper_initclass },
     { "colorpanel_initclass", in_turn<colorpanel_initclass, fontpanel_init> },
     { "markup_initclass", markup_initclass },
-    { "dictionaryview_initclass", not_yet },
+    { "dictionaryview_initclass", dictionaryview_initclass },
     { "helpover_initclass", not_yet },
     { "jpatcher_registerfileformats", done_elsewhere },
 };
@@ -282,7 +286,7 @@ constexpr Step steps[] = {
     { "sched_start", sched_start },
     { "sysmenu_init", sysmenu_init },
     { "interface_init", interface_init },
-    { "prototype_init5", not_yet },
+    { "prototype_init5", prototype_init5 },
     { "post_init", done_elsewhere },
     { "bitwrap_init", done_elsewhere },
     { "internals_initclass", in_turn<internals_initclass, menubar_initclass> },

@@ -65,6 +65,7 @@ public:
     {
         change(name, [=](auto* c) { Set(c, value); });
     }
+    void setcolumnresizable(t_symbol*, int32_t) { }      // accepted without effect: every column can be resized
     void editcell(t_symbol* name, int32_t row) { jdataview_editcell(dv, name, id_of(row)); }
     void scrollstuff();
     void setscroll(double horizontal, double vertical);
@@ -109,6 +110,7 @@ void DataTest::set_up()
         .on<&DataTest::set_column<jcolumn_setvisible>>("setcolumnvisible")
         .on<&DataTest::set_column<jcolumn_setdraggable>>("setcolumndraggable")
         .on<&DataTest::set_column<jcolumn_setsortable>>("setcolumnsortable")
+        .on<&DataTest::setcolumnresizable>("setcolumnresizable")
         .on<&DataTest::set_column<jcolumn_sethideable>>("setcolumnhideable")
         .on<&DataTest::set_column<jcolumn_setwidth>>("setcolumnwidth")
         .on<&DataTest::editcell>("editcell")

@@ -128,7 +128,7 @@ struct {
     { ".kivpref", "JSON", "json", "Kiv Preferences", FORMAT_HIDDEN },
     { ".kivdefaults", "JSON", "json", "Kiv Defaults", FORMAT_HIDDEN },
     { ".kivdefines", "JSON", "json", "Kiv Definitions", FORMAT_HIDDEN },
-    { ".kivproto", "JSON", "json", "Object Prototype", FORMAT_HIDDEN },
+    { ".kivproto", "JSON", "prototype", "Object Prototype", FORMAT_HIDDEN },
     { ".kivpresets", "JSON", "json", "Kiv Presets", FORMAT_HIDDEN },
     { ".kivswatches", "JSON", "json", "Kiv Color Swatches", FORMAT_HIDDEN },
     { ".kivfonts", "JSON", "json", "Kiv Fonts", FORMAT_HIDDEN },

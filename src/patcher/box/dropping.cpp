@@ -15,6 +15,7 @@
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
 #include "patcher/hooks.h"
+#include "patcher/settings/prototypes.h"
 
 static bool is_locked_in(t_jbox* b, void* view) { return view ? object_attr_getchar(view, sym::locked) : b->patcher->locked; }
 
@@ -68,6 +69,19 @@ static bool accepts_color(t_jbox* b, t_jdrag* drag)
     return is_any;
 }
 
+static t_symbol* prototype_in(t_jdrag* drag, int32_t index) { return prototype_nameoffile(jdrag_getitemstring(drag, index, 0, 0)); }
+
+static bool accepts_prototype(t_jbox* b, t_object* target, t_jdrag* drag)
+{
+    auto* name = prototype_in(drag, 0);
+    if (!prototype_exists(object_classname(target), name))
+        return false;
+    std::string text = translated_format("Apply the %s prototype to this object");
+    text.replace(text.find("%s"), 2, name->name);
+    jdrag_add(drag, b, "drag_applyprototype"_sym, text.c_str(), nullptr);
+    return true;
+}
+
 static t_word accepts_drag(t_jbox* b, t_jdrag* drag, void* view)
 {
     bool is_locked = is_locked_in(b, view);
@@ -79,6 +93,8 @@ static t_word accepts_drag(t_jbox* b, t_jdrag* drag, void* view)
         return ask(sym::acceptsdrag_locked);
     if (jdrag_matchdragrole(drag, sym::attribute, 0) || jdrag_matchdragrole(drag, sym::message, 0))
         return accepts_names(b, target, drag);
+    if (jdrag_matchdragrole(drag, sym::prototype, 0))
+        return accepts_prototype(b, target, drag);
     if (jdrag_matchdragrole(drag, sym::color, 0))
         return accepts_color(b, drag);
     return ask(sym::acceptsdrag_unlocked);
@@ -172,6 +188,18 @@ static t_word set_color(t_jbox* b, t_jdrag* drag, int32_t, void*, t_symbol* attr
     return object_method_typed(controller, sym::setattr, int32_t(atoms.size()), atoms.data(), nullptr) == 0;
 }
 
+// The box is replaced by a new one.
+static t_word apply_prototype(t_jbox* b, t_jdrag* drag, int32_t index, void* view, void*)
+{
+    auto* controller = object_attr_getobj(b->patcher, sym::controller);
+    if (!is_object(controller))
+        return 0;
+    patcher_hooks.set_editing_view(controller, view);
+    object_method(controller, "applyprototype"_sym, b, prototype_in(drag, index));
+    patcher_hooks.set_editing_view(controller, nullptr);
+    return 1;
+}
+
 // ---- the menu while the patcher is locked ---------------------------------------------------------------------------
 
 // A host's items for the box's parameter come first. The object fills the rest of the array with its own, and is called again with
@@ -214,6 +242,7 @@ void set_up_drag_messages(t_class* c)
     add("drag_jbox_connect", connect_file);
     add("drag_jbox_message", send_file);
     add("drag_newobj_message", send_file_to_object);
+    add("drag_applyprototype", apply_prototype);
     add("drag_applycolor", set_color);
     add("boxcontextmenu", show_menu);
 }

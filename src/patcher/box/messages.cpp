@@ -11,6 +11,7 @@
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
 #include "files/search/object_names.h"
+#include "patcher/settings/prototypes.h"
 #include "patcher/box/box.h"
 
 // ---- typed messages -------------------------------------------------------------------------------------------------
@@ -143,7 +144,7 @@ void jbox_gethelpname(t_jbox* b, char (&text)[2048])
         std::snprintf(text, sizeof text, "%s", own);
 }
 
-// The name of the query for the box's circle menu: with the files that the object reads, or without.
+// The name of the query for the box's circle menu: with the files that the object reads and its prototypes, as far as it has any.
 const char* jbox_getcirclemenuquery(t_jbox* b)
 {
     auto* x = object_of(b);
@@ -151,6 +152,8 @@ const char* jbox_getcirclemenuquery(t_jbox* b)
         if (auto* target = reinterpret_cast<t_object*>(object_method(b, sym::dragtarget, 0)))
             x = target;
     bool has_files = zgetfn(x, sym::getfilesquery) || nametab_namesforfile(object_classname(x)) > 0;
+    if (class_has_prototypes(object_classname(x)))
+        return has_files ? "_menus_wonderwheel_box_files_and_prototypes" : "_menus_wonderwheel_box_prototypes";
     return has_files ? "_menus_wonderwheel_box_files" : "_menus_wonderwheel_box_blank";
 }
 

@@ -1,3 +1,4 @@
+#include "patcherview/editing/prototype.h"
 #include "patcherview/editing/controller.h"
 
 #include <kiv/convenience.h>
@@ -271,6 +272,7 @@ void t_jpatchercontroller::set_up()
         .raw<&C::undo>("undo")
         .raw<&C::redo>("redo")
         .raw<&C::copy_history>("copyjundo")
+        .raw("applyprototype", jpatchercontroller_applyprototype)
         .on<&C::change_rects>("moveboxes")
         .on<&C::change_rects>("sizeboxes")
         .on<&C::set_rect>("setboxrect")

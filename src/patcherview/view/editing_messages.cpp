@@ -9,6 +9,7 @@
 #include "patcherview/companions/companions.h"
 #include "patcherview/editing/editing_in.h"
 #include "patcherview/hooks.h"
+#include "patcherview/view/chosen_objects.h"
 #include "patcherview/view/mouse_listener.h"
 #include "patcherview/view/typing_messages.h"
 
@@ -119,6 +120,8 @@ static void scroll_to_selection(View* v, int32_t is_animated) { v->canvas->scrol
 void add_editing_messages(kiv::Class<View>& c)
 {
     c.raw("insertobj", insert_object)
+        .on<patcherview_insertincenter>("insertincenter")
+        .raw("dragincenter", patcherview_dragincenter)
         .raw("tinge", tinge)
         .raw("fadetinge", fade_tinge)
         .raw("disableui", disable_interface)

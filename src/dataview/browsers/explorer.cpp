@@ -1,0 +1,418 @@
+#include "dataview/browsers/explorer.h"
+
+#include <kiv/convenience.h>
+#include <kiv/patcherview.h>
+#include <kiv/popupmenu.h>
+#include <kiv/preferences.h>
+#include <kiv/screen.h>
+#include <kiv/translation.h>
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "app/kiv/kiv_messages.h"
+#include "app/menus/menu_dispatch.h"
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "dataview/browsers/browsers.h"
+#include "dataview/model/dataview.h"
+#include "dataview/windows/tool_patcher.h"
+#include "patcher/classes/object_data.h"
+#include "system/events/event_context.h"
+#include "ui/input/keyboard.h"
+
+static auto& query_kinds = *new std::vector<t_object*>;
+
+void explorer_addquerykind(t_object* source) { query_kinds.push_back(source); }
+
+static t_symbol* label_of(t_object* source)
+{
+    auto* label = gensym_tr(ExplorerFilter::labels[ExplorerFilter::PATCHERS]);
+    if (is_object(source))
+        object_method(source, "getlabel"_sym, &label);
+    return label;
+}
+
+static t_object* kiv_object() { return sym::kiv->thing; }
+
+Explorer::Explorer()
+    : browser(preferences_getlong("explorer_tab") == NAMES ? NAMES : ICONS)
+    , m_source(query_kinds.empty() ? nullptr : query_kinds.front())
+{
+}
+
+void Explorer::closed()
+{
+    auto* p = m_patcher;
+    forget_patcher();
+    object_free(p);
+}
+
+// ---- the patcher and its window ---------------------------------------------------------------------------------------------
+
+t_object* Explorer::show(int32_t is_in_sidebar)
+{
+    auto* active = object_attr_getobj(kiv_object(), sym::activewindow);
+    if (!m_patcher)
+        make_patcher(is_in_sidebar);
+    if (is_in_sidebar || !m_view)
+        return m_view;
+    if (preferences_getlong("explorer_movebelowtarget"))
+        move_below_target();
+    object_method(m_patcher, sym::vis);
+    lay_out();
+    // After a double click the keys are for the search field, unless it has opened a box for typing.
+    bool is_searching = (m_target_point.x != 0 || m_target_point.y != 0) && !preferences_getlong("explorer_createobjectbox");
+    if (!is_searching && is_object(active))
+        object_method(active, sym::bringtofront);
+    return m_view;
+}
+
+void Explorer::make_patcher(bool is_in_sidebar)
+{
+    constexpr double usual_rect[4] { 200, 200, 600, 400 };
+    constexpr t_jrgba background { 0.9098039, 0.9098039, 0.9098039, 1 };
+    double rect[4] {};
+    object_attr_getdouble_array(kiv_object(), "explorer_rect"_sym, 4, rect);
+    m_patcher = make_tool_patcher(rect[2] > 0 && rect[3] > 0 ? rect : usual_rect, "Object Explorer", "explorerwindow"_sym);
+    jpatcher_set_bgcolor(m_patcher, &background);
+    object_attr_setsym(m_patcher, sym::defaultfocusbox, "search"_sym);
+    object_attach_byptr_register(this, m_patcher, sym::nobox);
+
+    m_boxes.make(m_patcher);
+    m_boxes.name_source(label_of(m_source));
+    object_attr_setobj(m_boxes.details, "listener"_sym, this);
+    object_attr_setsym(m_boxes.details, "listenermessage"_sym, "linkaction"_sym);
+    for (auto* box : { m_boxes.category_button, m_boxes.search })
+        object_attach_byptr_register(this, box, sym::box);
+    for (auto* button : m_boxes.kind_buttons)
+        object_attach_byptr_register(this, button, sym::box);
+
+    auto words = atoms_of(reinterpret_cast<t_object*>(m_patcher), sym::empty);
+    m_view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, is_in_sidebar ? 2 : 1, words.data()));
+    if (!is_in_sidebar)
+        for (auto* script : { "flags float", "exec", "constraincontent 300 280 3000 3000" })
+            object_method_parse(m_patcher, sym::window, script, nullptr);
+    object_attr_setobj(m_view, sym::owner, this);
+    object_attach_byptr_register(this, m_view, sym::nobox);
+    show_kinds();
+    make_browser();
+}
+
+void Explorer::forget_patcher()
+{
+    if (is_object(m_target))
+        object_attr_setobj(m_target, "explorertarget"_sym, nullptr);
+    set_target(nullptr, 0, 0);
+    if (auto* view = std::exchange(m_view, nullptr))
+        object_detach_byptr(this, view);
+    if (auto* p = std::exchange(m_patcher, nullptr))
+        object_detach_byptr(this, p);
+    m_boxes = {};
+    m_filter.text.clear();
+}
+
+void Explorer::lay_out()
+{
+    if (m_view)
+        m_boxes.lay_out(m_view, shows_details);
+}
+
+void Explorer::toggle_details()
+{
+    shows_details = !shows_details;
+    lay_out();
+}
+
+// Only a window has a place of its own.
+void Explorer::remember_place()
+{
+    t_rect r {};
+    if (m_owner_view || !patcherview_get_visible(m_view) || patcherview_get_rect(m_view, &r) != 0)
+        return;
+    auto place = atoms_of(to_int(r.x), to_int(r.y), to_int(r.width), to_int(r.height));
+    object_attr_setvalueof(kiv_object(), "explorer_rect"_sym, 4, place.data());
+}
+
+void Explorer::move_below_target()
+{
+    constexpr double margin = 10, distance = 40;
+    if (!m_target || m_owner_view || (m_target_point.x == 0 && m_target_point.y == 0))
+        return;
+    int32_t x = 0, y = 0;
+    t_rect r {}, screen {};
+    patcherview_canvas_to_screen(m_target, m_target_point.x, m_target_point.y, &x, &y);
+    patcherview_get_rect(m_view, &r);
+    jmonitor_getdisplayrect_forpoint(1, { double(x), double(y) }, &screen);
+    double bottom = screen.y + screen.height, above = y - (r.height + distance + margin);
+    r.x = std::max(std::min(x - r.width / 2, screen.x + screen.width - r.width - margin), screen.x + margin);
+    r.y = y + distance;
+    if (r.y + r.height >= bottom && above > screen.y)
+        r.y = above;
+    else if (r.y + r.height >= bottom)
+        r.height = bottom - margin - r.y;
+    double place[4] { r.x, r.y, r.width, r.height };
+    object_attr_setdouble_array(m_view, sym::rect, 4, place);
+}
+
+// ---- the browser ------------------------------------------------------------------------------------------------------------
+
+void Explorer::make_browser()
+{
+    object_free(std::exchange(m_boxes.browser, nullptr));
+    m_boxes.make_browser(m_patcher, browser == ICONS);
+    object_attach_byptr_register(this, m_boxes.browser, sym::box);
+    grow_icons(0);
+    lay_out();
+    m_boxes.describe(sym::empty);
+    refilter();
+}
+
+void Explorer::show_browser(Browser wanted)
+{
+    object_attr_setlong(kiv_object(), "explorer_tab"_sym, wanted);
+    if (std::exchange(browser, wanted) != wanted && m_patcher)
+        make_browser();
+}
+
+void Explorer::grow_icons(int32_t step)
+{
+    if (browser != ICONS || !m_boxes.browser)
+        return;
+    for (auto [preference, side] : { std::pair("explorer_iconwidth", "xsize"_sym), { "explorer_iconheight", "ysize"_sym } }) {
+        int32_t size = preferences_getlong(preference) + step;
+        if (step != 0)
+            object_attr_setlong(kiv_object(), gensym(preference), size);
+        object_attr_setlong(m_boxes.browser, side, size);
+    }
+}
+
+void Explorer::refilter()
+{
+    if (!m_boxes.browser)
+        return;
+    int32_t flags = m_filter.kinds[ExplorerFilter::PATCHERS] ? OBJDATA_QUERIED : 0;
+    object_method(m_boxes.browser, "performfilter"_sym, &ExplorerFilter::accepts, &m_filter, flags, 1, &m_source);
+    m_boxes.show_count();
+}
+
+t_symbol* Explorer::selected_name() const
+{
+    return m_boxes.browser ? object_attr_getsym(m_boxes.browser, "selectedname"_sym) : sym::empty;
+}
+
+// ---- making the object ------------------------------------------------------------------------------------------------------
+
+void Explorer::set_target(t_object* view, double x, double y)
+{
+    if (m_target)
+        object_detach_byptr(this, m_target);
+    m_target = is_object(view) ? view : nullptr;
+    m_target_point = { x, y };
+    if (!m_target)
+        return;
+    object_attach_byptr_register(this, m_target, sym::nobox);
+    if ((x != 0 || y != 0) && !preferences_getlong("explorer_createobjectbox"))
+        m_search_focus.set();
+}
+
+void Explorer::focus_search()
+{
+    if (m_boxes.search)
+        jbox_grabfocus(m_boxes.search);
+}
+
+static t_object* current_tab_of(t_object* view)
+{
+    auto* tab = is_object(view) ? object_attr_getobj(view, "currenttabpatcherview"_sym) : nullptr;
+    return tab ? tab : view;
+}
+
+// An explorer in a sidebar serves the window that it is in.
+t_object* Explorer::view_for_insertion() const
+{
+    auto* view = m_owner_view ? m_owner_view : owner_of(object_attr_getobj(kiv_object(), sym::activenonfloatingwindow));
+    view = current_tab_of(view ? view : m_target);
+    return is_object(view) && object_classname(view) == sym::patcherview && !patcherview_get_locked(view)
+            && jpatcher_is_boxnamespace(reinterpret_cast<t_jpatcher*>(object_attr_getobj(view, sym::patcher)))
+        ? view
+        : nullptr;
+}
+
+// The point serves once, or the next box would cover this one.
+void Explorer::make_selected()
+{
+    auto* view = view_for_insertion();
+    if (!view || selected_name() == sym::empty)
+        return;
+    bool is_target = view == current_tab_of(m_target);
+    t_pt point = is_target ? std::exchange(m_target_point, {}) : t_pt {};
+    auto words = atoms_of(selected_name(), 1, point.x, point.y);
+    object_method_typed(view, "insertincenter"_sym, is_target ? 4 : 2, words.data(), nullptr);
+    close_after_creation();
+}
+
+void Explorer::close_after_creation()
+{
+    auto close = [](void* view, t_symbol*, int32_t, t_atom*) { object_method(view, sym::close); };
+    if (m_view && !m_owner_view && preferences_getlong("explorer_hideaftercreate"))
+        defer_low(m_view, close, nullptr, 0, nullptr);
+}
+
+// ---- what the boxes say -----------------------------------------------------------------------------------------------------
+
+void Explorer::notify(t_symbol*, t_symbol* message, void* sender, void* data)
+{
+    if (message == sym::free && sender == m_patcher) {
+        forget_patcher();
+    } else if (message == sym::free && sender == m_view) {
+        auto* p = m_patcher;      // nobody can see it any more
+        forget_patcher();
+        defer_low(p, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
+    } else if (message == sym::free && sender == m_target) {
+        set_target(nullptr, 0, 0);
+    } else if (!m_patcher) {
+        return;
+    } else if (message == sym::attr_modified) {
+        attribute_changed(sender, reinterpret_cast<t_symbol*>(object_method(data, sym::getname)));
+    } else if (message == sym::searchtext) {
+        m_filter.text = name_of(static_cast<t_symbol*>(data));
+        refilter();
+    } else if (message == sym::mousedown) {
+        button_pressed(sender);
+    } else if (message == sym::mouseup) {
+        button_released(sender);
+    } else if (message == "action"_sym && data == "makeone"_sym) {
+        make_selected();
+    } else if (message == "fakedrag"_sym && view_for_insertion()) {
+        object_method(view_for_insertion(), "dragincenter"_sym, data);
+    } else if (message == "dragobjectcreated"_sym) {
+        close_after_creation();
+    } else if (message == "countchanged"_sym) {
+        m_boxes.show_count();
+    }
+}
+
+void Explorer::attribute_changed(void* sender, t_symbol* name)
+{
+    if (sender == m_view && name == sym::rect) {
+        remember_place();
+        lay_out();
+    }
+    if (sender == m_boxes.browser && name == "selectedname"_sym)
+        m_boxes.describe(selected_name());
+}
+
+void Explorer::button_pressed(void* button)
+{
+    constexpr double hold_time = 400;
+    if (button == m_boxes.category_button)
+        return choose_category();
+    m_is_holding = button == m_boxes.kind_buttons.back();
+    if (m_is_holding)
+        m_hold_clock.delay(hold_time);
+}
+
+void Explorer::button_released(void* button)
+{
+    auto found = std::ranges::find(m_boxes.kind_buttons, button);
+    if (found == m_boxes.kind_buttons.end())
+        return;
+    m_kind_update.set();      // the button has switched itself
+    if (m_is_in_menu)
+        return;
+    m_is_holding = false;
+    m_filter.choose(ExplorerFilter::Kind(found - m_boxes.kind_buttons.begin()), jkeyboard_getmodifiers_realtime() & MODIFIER_SHIFT);
+    refilter();
+}
+
+void Explorer::show_kinds()
+{
+    if (m_patcher)
+        m_boxes.show_kinds(m_filter);
+}
+
+void Explorer::follow_link(int32_t argc, t_atom* argv)
+{
+    if (argc < 1 || atom_getsym(argv) != "link"_sym)
+        return;
+    auto* reference = class_findbyname(sym::nobox, "refbarwindow"_sym);
+    if (auto show_page = reference ? class_method(reference, "showdoc"_sym) : nullptr)
+        kiv::call(show_page, nullptr, t_word(argc - 1), argv + 1);
+}
+
+// ---- menus ------------------------------------------------------------------------------------------------------------------
+
+// The index of the chosen label, or -1.
+static int32_t choose_under(t_jbox* button, t_object* view, const std::vector<t_symbol*>& labels, int32_t checked)
+{
+    auto* menu = jpopupmenu_create();
+    auto* font = jfont_create(system_fontname()->name, 0, 0, 11.6);
+    jpopupmenu_setfont(menu, font);
+    for (int32_t i = 0; i < int32_t(labels.size()); ++i)
+        jpopupmenu_additem(menu, i + 1, symbol_tr(labels[size_t(i)])->name, nullptr, i == checked, 0, nullptr);
+    int32_t chosen = jpopupmenu_popup_nearbox(menu, button, view, 0);
+    jfont_destroy(font);
+    jpopupmenu_destroy(menu);
+    return chosen - 1;
+}
+
+void Explorer::choose_category()
+{
+    int32_t count = 0;
+    t_symbol** names = nullptr;
+    object_method(m_boxes.browser, "getcategories"_sym, &count, &names);
+    std::vector labels { "Show All"_sym };
+    labels.insert(labels.end(), names, names + count);
+    sysmem_freeptr(names);
+    int32_t chosen = choose_under(m_boxes.category_button, m_view, labels, -1);
+    if (chosen >= 0 && is_object(this) && m_boxes.browser)
+        object_method(m_boxes.browser, "disclosecategory"_sym, chosen == 0 ? sym::empty : labels[size_t(chosen)]);
+}
+
+void Explorer::choose_source()
+{
+    auto sources = query_kinds;
+    if (!std::exchange(m_is_holding, false) || !m_patcher || sources.empty())
+        return;
+    std::vector<t_symbol*> labels;
+    std::ranges::transform(sources, std::back_inserter(labels), label_of);
+    EventContext context(EVENTCONTEXT_UI, this);
+    m_is_in_menu = true;
+    auto current = int32_t(std::ranges::find(sources, m_source) - sources.begin());
+    int32_t chosen = choose_under(m_boxes.kind_buttons.back(), m_view, labels, current);
+    m_is_in_menu = false;
+    if (chosen < 0 || !is_object(this) || !m_patcher)
+        return;
+    m_source = sources[size_t(chosen)];
+    m_filter.choose(ExplorerFilter::PATCHERS, false);
+    m_boxes.name_source(labels[size_t(chosen)]);
+    lay_out();
+    show_kinds();
+    refilter();
+}
+
+// ---- the class --------------------------------------------------------------------------------------------------------------
+
+void Explorer::set_up()
+{
+    kiv::Class<Explorer> c("explorer");
+    c.raw<&Explorer::notify>("notify")
+        .raw<&Explorer::show>("show")
+        .raw<&Explorer::set_target>("settarget")
+        .raw<&Explorer::follow_link>("linkaction")
+        .attribute<&Explorer::m_owner_view>("ownerpatcherview", ATTR_FLAG_USER_NOSET);
+    add_explorer_commands(c);
+}
+
+void explorer_initclass()
+{
+    static constexpr KivMessage messages[] = {
+        on_main_thread<objdata_addobjecttocategory>("addobjecttocategory"),
+        on_main_thread<objdata_setcategorybadge>("setbadgeforcategory"),
+    };
+    kiv_addmessages(messages);
+    define_explorer_preferences();
+    Explorer::set_up();
+}

@@ -1,0 +1,76 @@
+// The explorer, in which the user finds an object and puts it into a patcher. It is no box, but owns a locked patcher of ordinary
+// boxes, in a floating window or in a view's sidebar. Closing that frees the patcher, and the next "show" makes another. Main
+// thread only.
+#pragma once
+
+#include <kiv/box.h>
+#include <kiv/clock.h>
+#include <kiv/queue.h>
+
+#include "dataview/browsers/explorer_boxes.h"
+
+// Adds a source of files to those of the button "Patchers"; objdata_filtercategories says what a source is asked.
+void explorer_addquerykind(t_object* source);
+
+class Explorer : public kiv::Object {
+public:
+    enum Browser { ICONS = 1, NAMES = 2 };
+
+    static Explorer* create() { return kiv::make<Explorer>(); }
+    static void set_up();
+    Explorer();
+    void closed();
+
+    // ---- for the commands
+    t_symbol* selected_name() const;      // the empty symbol when there is none
+    t_object* view_for_insertion() const;      // the unlocked view that the user works in, or null
+    void make_selected();
+    void show_browser(Browser browser);
+    void toggle_details();
+    void grow_icons(int32_t step);
+    void refilter();
+
+    Browser browser;
+    bool shows_details = true;
+
+private:
+    t_object* show(int32_t is_in_sidebar);
+    void set_target(t_object* view, double x, double y);
+    void make_patcher(bool is_in_sidebar);
+    void make_browser();
+    void forget_patcher();
+    void remember_place();
+    void move_below_target();
+    void focus_search();
+    void close_after_creation();
+    void lay_out();
+
+    void notify(t_symbol*, t_symbol* message, void* sender, void* data);
+    void attribute_changed(void* sender, t_symbol* name);
+    void button_pressed(void* button);
+    void button_released(void* button);
+    void follow_link(int32_t argc, t_atom* argv);
+    void choose_category();
+    void button_held() { m_source_menu.set(); }      // on the scheduler's thread
+    void choose_source();
+    void show_kinds();
+
+    t_jpatcher* m_patcher = nullptr;
+    t_object* m_view = nullptr;
+    t_object* m_owner_view = nullptr;      // whose sidebar holds the explorer
+    ExplorerBoxes m_boxes;
+    ExplorerFilter m_filter;
+    t_object* m_source = nullptr;
+    t_object* m_target = nullptr;
+    t_pt m_target_point {};      // 0 0: none
+
+    bool m_is_holding = false;      // the button "Patchers", which then opens a menu
+    bool m_is_in_menu = false;
+    kiv::Clock m_hold_clock { this, kiv::method<&Explorer::button_held> };
+    kiv::QueueElement m_source_menu { this, kiv::method<&Explorer::choose_source> };
+    kiv::QueueElement m_kind_update { this, kiv::method<&Explorer::show_kinds> };
+    kiv::QueueElement m_search_focus { this, kiv::method<&Explorer::focus_search> };
+};
+
+void add_explorer_commands(kiv::Class<Explorer>& c);
+void define_explorer_preferences();

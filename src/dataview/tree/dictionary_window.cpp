@@ -1,0 +1,123 @@
+// The box "dvwindow": a double click opens a window with a "dict.view" on the box's own dictionary, a sample or one from a file.
+#include <kiv/convenience.h>
+#include <kiv/deferred.h>
+#include <kiv/dictobj.h>
+#include <kiv/filedialog.h>
+#include <kiv/patcherview.h>
+
+#include <utility>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "dataview/model/dataview.h"
+#include "dataview/tree/dictionary_view.h"
+#include "dataview/windows/tool_patcher.h"
+#include "files/paths/names.h"
+
+namespace {
+
+constexpr const char* sample = R"({"orphan": "billy", "height": 45,
+    "food": {"breakfast": "eggs", "calories": 100, "quality": "poor",
+        "lunch": {"special": "waffles", "ismainmeal": 0,
+            "hockey": {"slapshot": 100, "exciting": [{"battleship": "fever"}, 38]},
+            "bruno": [1, "foo", 66.5, -1]},
+        "dinner": "rice"},
+    "sports": 19})";
+
+double window_rect[4] { 200, 200, 600, 400 };
+
+class DictionaryWindow : public kiv::Object {
+public:
+    static DictionaryWindow* create() { return kiv::make<DictionaryWindow>(); }
+    static void set_up();
+    DictionaryWindow() { dictobj_dictionaryfromstring(&m_dictionary, sample, 1, nullptr); }
+    void closed();
+
+private:
+    void open();
+    void read(t_symbol*, kiv::Atoms atoms);
+    void notify(t_symbol*, t_symbol* message, void* sender, void* data);
+    void fit_box();
+
+    t_dictionary* m_dictionary = nullptr;
+    t_dictionary* m_shown = nullptr;      // held while the window is open
+    t_jpatcher* m_patcher = nullptr;
+    t_object* m_view = nullptr;
+    t_jbox* m_box = nullptr;
+};
+
+void DictionaryWindow::closed()
+{
+    if (m_view)
+        object_detach_byptr(this, m_view);
+    if (m_patcher)
+        object_detach_byptr(this, m_patcher);
+    object_free(m_patcher);
+    object_free(m_shown);
+    object_free(m_dictionary);
+}
+
+void DictionaryWindow::open()
+{
+    if (m_patcher) {
+        object_method(m_patcher, sym::front);
+        return;
+    }
+    m_patcher = make_tool_patcher(window_rect, "Dictionary", sym::empty);
+    object_attach_byptr_register(this, m_patcher, sym::nobox);
+    m_box = fill_with_box(m_patcher, "@kivclass dictionaryview", system_fontname(), 13);
+    object_retain(m_shown = m_dictionary);
+    object_method(m_box, "setdictionary"_sym, m_shown);
+    object_method(m_patcher, sym::vis);
+    if ((m_view = jpatcher_get_firstview(m_patcher))) {
+        object_attach_byptr_register(this, m_view, sym::nobox);
+        fit_box();
+    }
+}
+
+void DictionaryWindow::fit_box()
+{
+    object_attr_getdouble_array(m_view, sym::rect, 4, window_rect);
+    t_rect all { 0, 0, window_rect[2], window_rect[3] };
+    jbox_set_rect_for_view(m_box, m_view, &all);
+}
+
+void DictionaryWindow::notify(t_symbol*, t_symbol* message, void* sender, void* data)
+{
+    if (message == sym::free && (sender == m_view || sender == m_patcher))
+        m_view = nullptr;
+    if (message == sym::free && sender == m_patcher) {
+        m_patcher = nullptr;
+        object_free(std::exchange(m_shown, nullptr));
+    }
+    if (message == sym::attr_modified && sender == m_view && object_method(data, sym::getname) == t_word(sym::rect))
+        fit_box();
+}
+
+// An open window goes on showing the dictionary that it has.
+void DictionaryWindow::read(t_symbol*, kiv::Atoms atoms)
+{
+    constexpr uint32_t json[] { kiv::file_type("JSON") };
+    char name[name_size];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    t_dictionary* d = nullptr;
+    if (!put_name(name, atoms.empty() ? "" : atom_getsym(&atoms[0])->name))
+        return;
+    if ((*name ? kiv::locate_file(name, &folder, &type, json) : open_dialog(name, &folder, &type, json, 1)) != 0)
+        return;
+    if (is_object(this) && dictionary_read(name, folder, &d) == 0 && d)
+        object_free(std::exchange(m_dictionary, d));
+}
+
+void DictionaryWindow::set_up()
+{
+    kiv::Class<DictionaryWindow>("dvwindow")
+        .on<kiv::on_main_thread<&DictionaryWindow::read>>("read")
+        .raw<&DictionaryWindow::open>("dblclick")
+        .raw<&DictionaryWindow::notify>("notify");
+}
+
+}
+
+void dvwindow_initclass() { DictionaryWindow::set_up(); }
