@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "core/base/post.h"
+#include "core/classes/class.h"
+#include "support/first_classes.h"
 #include "startup/startup.h"
 
 // No test depends on the settings of whoever runs it; some give themselves a folder of their own.
@@ -14,12 +16,18 @@
 // Nor does one fill their cache with the GL driver's shaders: the driver ignores HOME.
 [[maybe_unused]] static const int has_own_cache = setenv("XDG_CACHE_HOME", P_tmpdir "/kivrt-test-cache", 1);
 
+static std::vector<t_symbol*> first_classes;
+
+std::vector<t_symbol*> classes_at_start() { return first_classes; }
+
 void start_core()
 {
     static bool is_running = false;
     if (!std::exchange(is_running, true)) {
         has_debugger_output = false;
         start_up();
+        for (auto* c : classes_in_namespace(sym::box))
+            first_classes.push_back(c->name);
         systimer_stop();      // tests turn the clocks themselves
         has_debugger_output = true;
     }

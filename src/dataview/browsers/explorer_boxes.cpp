@@ -1,9 +1,10 @@
 #include "dataview/browsers/explorer_boxes.h"
 
 #include <kiv/convenience.h>
-#include <kiv/preferences.h>
+#include <kiv/font.h>
 #include <kiv/translation.h>
 
+#include <cmath>
 #include <initializer_list>
 #include <utility>
 
@@ -14,8 +15,6 @@
 #include "files/formats/file_formats.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
-#include "graphics/drawing/convert.h"
-#include "graphics/text/typeface.h"
 #include "patcher/classes/object_data.h"
 #include "ui/markup/markup.h"
 

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <string_view>
 
-#include "app/menus/menu_model.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "dataview/browsers/explorer.h"
@@ -84,8 +83,8 @@ const Command* find_command(t_symbol* name)
 t_word update_state(Explorer* x, t_symbol* name)
 {
     auto* command = find_command(name);
-    if (auto* shown = command && command->is_checked ? jcommand_lookup(name) : nullptr)
-        shown->state = command->is_checked(*x);
+    if (command && command->is_checked)
+        jmenu_command_setstate(name, command->is_checked(*x));
     return command && command->is_enabled(*x);
 }
 

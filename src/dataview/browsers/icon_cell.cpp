@@ -18,6 +18,13 @@ static juce::Drawable* drawing_named(t_symbol* name)
     return place->second;
 }
 
+// A drawing is placed by its page, not by what is drawn on it, so that all icons have one scale.
+static void draw_page(juce::Graphics& g, const juce::Drawable& drawing, juce::Rectangle<float> area, juce::RectanglePlacement how)
+{
+    auto* composite = dynamic_cast<const juce::DrawableComposite*>(&drawing);
+    drawing.draw(g, 1, how.getTransformToFit(composite ? composite->getContentArea() : drawing.getDrawableBounds(), area));
+}
+
 IconCell::IconCell(const ObjectEntry& entry, juce::Rectangle<int> cell, bool is_selected)
     : m_entry(entry)
     , m_is_selected(is_selected)
@@ -40,7 +47,7 @@ void IconCell::paint(juce::Graphics& g) const
     if (m_is_selected)
         paint_highlight(g);
     if (auto* drawing = drawing_named(m_entry.picture ? m_entry.picture : "newobj.svg"_sym))
-        drawing->drawWithin(g, m_picture, juce::RectanglePlacement::xMid | juce::RectanglePlacement::yTop, 1);
+        draw_page(g, *drawing, m_picture, juce::RectanglePlacement::xMid | juce::RectanglePlacement::yTop);
     g.setColour(m_is_selected ? juce::Colour(169, 236, 0) : grey(60));
     g.setFont(m_font);
     g.drawText(text_of(m_entry.caption->name), m_caption, juce::Justification::centred, false);

@@ -1,0 +1,99 @@
+// The dictionary viewer and the data tree.
+#include <gtest/gtest.h>
+#include <kiv/convenience.h>
+#include <kiv/dictobj.h>
+#include <kiv/linklist.h>
+
+#include <thread>
+
+#include "core/object/object_range.h"
+#include "dataview/tree/data_tree.h"
+#include "dataview/tree/dictionary_view.h"
+#include "graphics/drawing/display.h"
+#include "patcher/model/patcher.h"
+#include "support/boxes.h"
+#include "support/support.h"
+#include "system/events/main_queue.h"
+
+namespace {
+
+struct DictView : testing::Test {
+    DictView()
+    {
+        start_core();
+        patcher = object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr);
+        viewer = static_cast<DictionaryView*>(newobject_sprintf(patcher, "@kivclass dict.view"));
+    }
+    ~DictView() override { object_free(patcher); }
+
+    std::string shown() const
+    {
+        std::string text;
+        for (auto [row, is_open] : viewer->shown_rows())
+            text += std::string(size_t(row->depth), '>') + row->name + (row->is_branch ? "" : ": " + row->value) + '|';
+        return text;
+    }
+
+    void* patcher;
+    DictionaryView* viewer;
+};
+
+TEST_F(DictView, ShowsValuesArraysAndBranchesAndLetsGoOfAGivenDictionary)
+{
+    t_dictionary* d = nullptr;
+    dictobj_dictionaryfromstring(&d, R"({"a": [1, 2, 3], "b": [{"c": "x"}, 38]})", 1, nullptr);
+    dictionary_appendstring(d, "s"_sym, "text");
+    dictionary_appendobject(d, "odd"_sym, linklist_new());
+    dictionary_appendobject_flags(d, "self"_sym, d, OBJPTR_KEEP);
+    object_method(viewer, "setdictionary"_sym, d);
+    EXPECT_EQ("a: 1 2 3|b (2)|s: text|self|", shown());
+    EXPECT_EQ(std::vector<std::string> { "unknown dictionary element type linklist" }, posted());
+    EXPECT_FALSE(dictionary_entryisstring(d, "s"_sym));
+    for (size_t row : { 3, 1, 2 })
+        viewer->set_open(row, true);
+    EXPECT_EQ("a: 1 2 3|b (2)|>1|>>c: x|>2: 38|s: text|self|", shown());
+
+    object_free(d);
+    sched_servicequeue();
+    EXPECT_EQ("", shown());
+}
+
+TEST_F(DictView, FollowsANamedDictionaryFromAnyThreadAndKeepsItsBranchesOpen)
+{
+    Box dict("dict followed");
+    dict.send("replace tone::pitch 60");
+    object_method_parse(viewer, sym::dictionary, "followed", nullptr);
+    viewer->set_open(0, true);
+    std::thread([&] { dict.send("replace tone::pitch 61; replace tone::pitch 62"); }).join();
+    EXPECT_EQ("tone|>pitch: 60|", shown());
+    sched_servicequeue();
+    EXPECT_EQ("tone|>pitch: 62|", shown());
+
+    object_method_parse(viewer, sym::dictionary, "unheard", nullptr);
+    EXPECT_EQ("tone|>pitch: 62|", shown());
+    auto lines = posted();
+    ASSERT_EQ(1u, lines.size());
+    EXPECT_TRUE(lines[0].ends_with("no dictionary named unheard"));
+}
+
+TEST(DataTree, ItemsGoWithTheirParentAndTheTreeWithoutItsComponent)
+{
+    start_core();
+    display_init();
+    auto* tree = kiv::make<t_jdatatree>(static_cast<t_object*>(nullptr));
+    auto item = [&](const char* name) { return kiv::make<t_jdatatreeitem>(tree, gensym(name), nullptr); };
+    auto *root = item("root"), *child = item("child"), *grandchild = item("grandchild"), *other = item("other");
+    root->add(child);
+    root->add(other);
+    child->add(grandchild);
+    tree->set_root(root);
+    auto component = tree->make_component();
+    object_free(child);
+    EXPECT_FALSE(is_object(grandchild));
+    EXPECT_EQ(1, component->getRootItem()->getNumSubItems());
+    object_free(tree);
+    EXPECT_FALSE(is_object(other) || component->getRootItem());
+    EXPECT_EQ(std::vector<std::string>(2, "freeing jdatatreeitem (callback from Component)"), posted());
+}
+
+}

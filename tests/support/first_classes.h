@@ -1,0 +1,8 @@
+// The names of the box classes that start_core() has registered: those of the program, without any that a test adds.
+#pragma once
+
+#include <kiv/symbol.h>
+
+#include <vector>
+
+std::vector<t_symbol*> classes_at_start();
