@@ -12,6 +12,7 @@
 #include "core/classes/class.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/svg.h"
+#include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
 #include "support/first_classes.h"
 #include "support/folders.h"
@@ -66,7 +67,7 @@ TEST(ObjectData, EveryListedEntryHasADigestAndAPictureAndMakesItsBoxWithoutALine
             object_free(d);
             ASSERT_TRUE(b);
             EXPECT_FALSE(std::string_view(object_classname(object_of(b))->name).ends_with("bogus"));
-            bool has_face = object_of(b) == b;
+            bool has_face = object_classname(b) != sym::newobj || entry.name == sym::newobj;
             EXPECT_EQ(has_face, bool(entry.flags & OBJDATA_PALETTE));
             EXPECT_EQ(has_face, entry.picture && jsvg_getcached(entry.picture));
             object_free(b);

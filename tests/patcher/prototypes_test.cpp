@@ -16,7 +16,7 @@
 
 namespace {
 
-TEST(Prototypes, AreFoundByClassAndNameAndNeverByAnOrdinarySearch)
+TEST(ObjectPrototypes, AreFoundByClassAndNameAndNeverByAnOrdinarySearch)
 {
     start_core();
     FileTree files;
@@ -62,7 +62,7 @@ struct DraggedFile : kiv::Object {
     t_symbol* role = sym::prototype;
 };
 
-TEST(Prototypes, OneThatIsDroppedReplacesTheBoxAndKeepsItsPlaceAndCordsInOneStep)
+TEST(ObjectPrototypes, OneThatIsDroppedReplacesTheBoxAndKeepsItsPlaceAndCordsInOneStep)
 {
     start_core();
     FileTree files;

@@ -3,18 +3,21 @@
 #include <kiv/preferences.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <cstring>
 #include <unordered_map>
 
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "files/search/search_path.h"
 #include "patcher/classes/object_data.h"
 
-static bool lies_in(const std::string& full_name, const char* folder_name)
+static bool lies_among_examples(const std::string& full_name)
 {
-    t_pathid folder = 0;
-    auto* entry = nameinpath(folder_name, &folder) == 0 ? path_indexlookup(folder) : nullptr;
-    return entry && full_name.starts_with(entry->name + '/');
+    return std::ranges::any_of(search_paths().search.folders, [&](t_pathid folder) {
+        auto* entry = path_indexlookup(folder);
+        return entry && (entry->name.ends_with("/examples") || entry->name.ends_with("/docs")) && full_name.starts_with(entry->name + '/');
+    });
 }
 
 static bool is_example(t_symbol* name)
@@ -23,10 +26,8 @@ static bool is_example(t_symbol* name)
     auto [place, is_new] = known.try_emplace(name, false);
     char file[name_size];
     t_pathid folder = 0;
-    if (is_new && put_name(file, name->name) && locatefile_extended(file, &folder, nullptr, nullptr, 0) == 0) {
-        auto full_name = full_name_in(folder, file);
-        place->second = lies_in(full_name, "examples") || lies_in(full_name, "docs");
-    }
+    if (is_new && put_name(file, name->name) && locatefile_extended(file, &folder, nullptr, nullptr, 0) == 0)
+        place->second = lies_among_examples(full_name_in(folder, file));
     return place->second;
 }
 

@@ -262,6 +262,9 @@ t_dictionary* objdata_boxforname(t_symbol* name)
     if (!entry)
         fileformat_stripsuffixfortypes(word.data(), patcher_types, int32_t(std::size(patcher_types)), 0);
     t_atom atom = as_atom(gensym(word.c_str()));
-    dictionary_appendstring(d, sym::text, atoms_text({ &atom, 1 }).c_str());
+    auto text = atoms_text({ &atom, 1 });
+    if (auto* arguments = entry ? symbol_in(objdata_dictionary(name), "arguments"_sym) : sym::empty; arguments != sym::empty)
+        text += std::string(" ") + arguments->name;
+    dictionary_appendstring(d, sym::text, text.c_str());
     return d;
 }

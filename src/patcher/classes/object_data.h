@@ -53,5 +53,6 @@ void objdata_setcategorybadge(t_symbol* category, t_symbol* picture);
 t_symbol* objdata_getbadgeforobject(t_symbol* name);      // or null
 
 // A new dictionary for the box that a browser's name stands for: a box of that class when it has a face, an empty object box for
-// "newobj", else an object box with the name in it, a patcher's without its suffix.
+// "newobj", else an object box with the name in it, a patcher's without its suffix. A class that can't be made without
+// arguments has some to begin with under "arguments" in its entry.
 t_dictionary* objdata_boxforname(t_symbol* name);

@@ -20,6 +20,7 @@ struct protorec {
     t_symbol* name;
     std::string file;
     t_pathid folder;
+    bool is_binary;
 
     bool is_json() const { return file.find(".kivproto") != std::string::npos; }
 };
@@ -75,7 +76,7 @@ void scan(t_pathid folder, t_symbol* class_name, const FolderStep* above)
         if (entry.is_folder && path_subfolderid(folder, entry.name.c_str(), &inner) == 0)
             scan(inner, gensym(entry.name.c_str()), &step);
         else if (class_name && std::ranges::find(file_types, entry.type) != std::end(file_types))
-            add_prototype(class_name, { prototype_nameoffile(entry.name), entry.name, folder });
+            add_prototype(class_name, { prototype_nameoffile(entry.name), entry.name, folder, entry.type == kiv::file_type("kivb") });
     }
 }
 
@@ -150,5 +151,5 @@ int32_t objectprototype_readbinbuf(t_symbol* class_name, t_symbol* name, t_binbu
 {
     auto* prototype = find_in(find_class(class_name), name);
     *text = prototype && !prototype->is_json() ? binbuf_new() : nullptr;
-    return *text ? binbuf_read(*text, prototype->file.c_str(), prototype->folder, 1) : -1;
+    return *text ? binbuf_read(*text, prototype->file.c_str(), prototype->folder, prototype->is_binary) : -1;
 }
