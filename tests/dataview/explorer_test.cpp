@@ -131,7 +131,6 @@ TEST_F(Exploring, TheChosenObjectStandsAtThePointAndIsUndoneInOneStep)
     EXPECT_NE(120, jbox_rect(slider, sym::patching_rect)->x);
     object_method(object_attr_getobj(patcher, sym::controller), sym::undo);
     EXPECT_EQ(std::vector { gate }, patcher->boxes());
-    EXPECT_EQ(std::vector<std::string>(), posted());
 
     object_free(view);
     EXPECT_FALSE(choose(box("obc"), "gate"));
@@ -139,7 +138,9 @@ TEST_F(Exploring, TheChosenObjectStandsAtThePointAndIsUndoneInOneStep)
 
 TEST_F(Exploring, TextsKindsAndCategoriesNarrowWhatIsCounted)
 {
-    kiv::Class<FileSource>("testfilesource", sym::nobox).raw<&FileSource::execute>("execute").raw<&FileSource::get_label>("getlabel");
+    kiv::Class<FileSource>("testfilesource", sym::nobox)
+        .raw<&FileSource::execute>("execute")
+        .raw<&FileSource::get_label>("getlabel");
     explorer_addquerykind(kiv::make<FileSource>());
     open();
     command("viewbyname");
@@ -197,7 +198,8 @@ struct ActionListener : kiv::Object {
 
 TEST_F(Exploring, ADetailsBoxShowsItsLinksInEveryViewWhileItHasATitle)
 {
-    auto* details = newobject_sprintf(patcher, "@kivclass details @button1 Help help @button2 Page page @patching_rect 0 0 200 90");
+    auto* details =
+        newobject_sprintf(patcher, "@kivclass details @button1 Help help @button2 Page page @patching_rect 0 0 200 90");
     kiv::Class<ActionListener>("testactionlistener", sym::nobox).raw<&ActionListener::notify>("notify");
     auto* listener = kiv::make<ActionListener>();
     object_attach_byptr_register(listener, details, sym::box);

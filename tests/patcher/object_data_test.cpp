@@ -105,8 +105,8 @@ struct OtherObjectData : testing::Test {
 
 TEST_F(OtherObjectData, CategoriesAreSortedAndWhatIsDamagedIsSkipped)
 {
-    EXPECT_EQ(
-        "Basic: knob; Lists: zoo; Math: abs Append zoo; Prastle Matrix: film; Yrm Filters: lop~; Zeta: abs; alpha: Append", listed());
+    EXPECT_EQ("Basic: knob; Lists: zoo; Math: abs Append zoo; Prastle Matrix: film; Yrm Filters: lop~; Zeta: abs; alpha: Append",
+        listed());
     EXPECT_TRUE(objdata_ismemberofcategory("zoo"_sym, "Math"_sym));
     EXPECT_FALSE(objdata_ismemberofcategory("zoo"_sym, "Lists"_sym));
     EXPECT_EQ(OBJDATA_AUDIO, objdata_entry("lop~"_sym)->flags);
@@ -117,7 +117,9 @@ TEST_F(OtherObjectData, CategoriesAreSortedAndWhatIsDamagedIsSkipped)
 
 TEST_F(OtherObjectData, MessagesAddAnObjectToACategoryOnceAndGiveItTheBadge)
 {
-    auto say = [](const char* message, const char* words) { object_method_parse(sym::kiv->thing, gensym(message), words, nullptr); };
+    auto say = [](const char* message, const char* words) {
+        object_method_parse(sym::kiv->thing, gensym(message), words, nullptr);
+    };
     say("setbadgeforcategory", "Zeta old.svg");
     say("setbadgeforcategory", "Zeta star.svg");
     EXPECT_FALSE(objdata_getbadgeforobject("knob"_sym));

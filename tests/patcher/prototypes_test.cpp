@@ -69,7 +69,9 @@ TEST(ObjectPrototypes, OneThatIsDroppedReplacesTheBoxAndKeepsItsPlaceAndCordsInO
     files.write("slider/Aged.txt", "#P user slider 5 5 30 90;");
     files.write("slider/Damaged.kivproto", "{");
     prototype_addfolder(files.path(""));
-    kiv::Class<DraggedFile>("testdraggedfile", sym::nobox).raw<&DraggedFile::get_name>("getname").attribute<&DraggedFile::role>("dragrole");
+    kiv::Class<DraggedFile>("testdraggedfile", sym::nobox)
+        .raw<&DraggedFile::get_name>("getname")
+        .attribute<&DraggedFile::role>("dragrole");
     auto* p = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
     object_attr_setlong(p, sym::locked, 0);
     auto* number = static_cast<t_jbox*>(newobject_sprintf(p, "@kivclass number @patching_rect 40 200 50 22"));

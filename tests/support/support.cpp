@@ -8,8 +8,8 @@
 
 #include "core/base/post.h"
 #include "core/classes/class.h"
-#include "support/first_classes.h"
 #include "startup/startup.h"
+#include "support/first_classes.h"
 
 // No test depends on the settings of whoever runs it; some give themselves a folder of their own.
 [[maybe_unused]] static const int has_no_settings = setenv("XDG_CONFIG_HOME", "/dev/null/none", 1);

@@ -33,7 +33,8 @@ ShownCategory* CategoryBrowser::find(t_symbol* name)
     return found == categories.end() ? nullptr : &*found;
 }
 
-void CategoryBrowser::perform_filter(objdata_filterproc filter, void* data, int32_t flags, int32_t source_count, t_object** sources)
+void CategoryBrowser::perform_filter(
+    objdata_filterproc filter, void* data, int32_t flags, int32_t source_count, t_object** sources)
 {
     std::vector<ShownCategory> found;
     for (auto& category : objdata_filtercategories(filter, data, flags, { sources, sources ? size_t(source_count) : 0 })) {
@@ -69,7 +70,10 @@ int32_t CategoryBrowser::count_items(size_t most_while_shortened) const
 
 // ---- opening and closing ----------------------------------------------------------------------------------------------------
 
-void CategoryBrowser::set_open(ShownCategory& category, bool is_open) { m_remembered[category.name] = category.is_open = is_open; }
+void CategoryBrowser::set_open(ShownCategory& category, bool is_open)
+{
+    m_remembered[category.name] = category.is_open = is_open;
+}
 
 void CategoryBrowser::change_layout()
 {

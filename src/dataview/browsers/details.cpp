@@ -29,8 +29,8 @@ struct t_details : kiv::Box {
     void show(t_symbol*, kiv::Atoms atoms);
     void get_name(t_symbol** name) { *name = title ? title : sym::empty; }
 
-    t_symbol* title = nullptr;          // null until the first "show"; empty while the default texts are shown
-    Link links[link_count] {};          // as they were when they were first shown
+    t_symbol* title = nullptr;      // null until the first "show"; empty while the default texts are shown
+    Link links[link_count] {};      // as they were when they were first shown
     BoxComponents<DetailsComponent> components;
 
     t_symbol* font_name = sym::empty;

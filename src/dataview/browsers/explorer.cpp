@@ -269,7 +269,8 @@ void Explorer::notify(t_symbol*, t_symbol* message, void* sender, void* data)
     } else if (message == sym::free && sender == m_view) {
         auto* p = m_patcher;      // nobody can see it any more
         forget_patcher();
-        defer_low(p, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
+        defer_low(
+            p, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
     } else if (message == sym::free && sender == m_target) {
         set_target(nullptr, 0, 0);
     } else if (!m_patcher) {
@@ -323,7 +324,8 @@ void Explorer::button_released(void* button)
     if (m_is_in_menu)
         return;
     m_is_holding = false;
-    m_filter.choose(ExplorerFilter::Kind(found - m_boxes.kind_buttons.begin()), jkeyboard_getmodifiers_realtime() & MODIFIER_SHIFT);
+    m_filter.choose(
+        ExplorerFilter::Kind(found - m_boxes.kind_buttons.begin()), jkeyboard_getmodifiers_realtime() & MODIFIER_SHIFT);
     refilter();
 }
 

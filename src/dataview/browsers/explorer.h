@@ -22,7 +22,7 @@ public:
     void closed();
 
     // ---- for the commands
-    t_symbol* selected_name() const;      // the empty symbol when there is none
+    t_symbol* selected_name() const;           // the empty symbol when there is none
     t_object* view_for_insertion() const;      // the unlocked view that the user works in, or null
     void make_selected();
     void show_browser(Browser browser);

@@ -24,7 +24,8 @@ constexpr const char* menu_mark = "▼";
 // ---- making -----------------------------------------------------------------------------------------------------------------
 
 // Texts can hold anything, so they are never printed among the attributes.
-static t_jbox* make_box(t_jpatcher* p, const char* attributes, std::initializer_list<std::pair<t_symbol*, const char*>> texts = {})
+static t_jbox* make_box(
+    t_jpatcher* p, const char* attributes, std::initializer_list<std::pair<t_symbol*, const char*>> texts = {})
 {
     auto* box = dictionary_sprintf("%s @patching_rect -100 -100 1 1 @fontsize %.1f", attributes, font_size);
     dictionary_appendsym(box, sym::fontname, system_fontname());

@@ -39,7 +39,8 @@ IconCell::IconCell(const ObjectEntry& entry, juce::Rectangle<int> cell, bool is_
     float width = m_font.getStringWidthFloat(text_of(entry.caption->name));
     if (!is_selected)
         width = std::min(width, widest_caption * m_width);
-    m_caption = { area.getCentreX() - width / 2, m_picture.getBottom() + parts.gap * area.getHeight(), width, m_font.getHeight() };
+    m_caption = { area.getCentreX() - width / 2, m_picture.getBottom() + parts.gap * area.getHeight(), width,
+        m_font.getHeight() };
 }
 
 void IconCell::paint(juce::Graphics& g) const
@@ -59,8 +60,8 @@ void IconCell::paint_highlight(juce::Graphics& g) const
     float picture_margin = icon_proportions.picture_highlight * m_width;
     float caption_margin = icon_proportions.caption_highlight * m_width;
     auto picture = m_picture.expanded(picture_margin), caption = m_caption.expanded(caption_margin);
-    g.setGradientFill(
-        juce::ColourGradient::vertical(juce::Colour(179, 189, 220), picture.getY(), juce::Colour(70, 70, 88), caption.getBottom()));
+    g.setGradientFill(juce::ColourGradient::vertical(
+        juce::Colour(179, 189, 220), picture.getY(), juce::Colour(70, 70, 88), caption.getBottom()));
     g.fillRoundedRectangle(picture, 2 * picture_margin);
     g.fillRoundedRectangle(caption, 2 * caption_margin);
 }

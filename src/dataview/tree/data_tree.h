@@ -43,7 +43,7 @@ struct t_jdatatree : kiv::Object {
     {
     }
     void closed();
-    void set_root(t_jdatatreeitem* item);      // takes it
+    void set_root(t_jdatatreeitem* item);                     // takes it
     std::unique_ptr<DataTreeComponent> make_component();      // one for each tree; it shows nothing once the tree is freed
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
 

@@ -77,7 +77,8 @@ void RowWriter::add_element(std::string name, const t_atom& atom)
         return add_leaf(std::move(name), std::string(plain_text(atom)).substr(0, longest_string));
     if (!atomisatomarray(&atom))
         return add_leaf(std::move(name), std::string("<") + object_classname(atom.o)->name + ">");
-    ReceivedAtoms inner([&](int32_t* argc, t_atom** argv) { atomarray_copyatoms(reinterpret_cast<t_atomarray*>(atom.o), argc, argv); });
+    ReceivedAtoms inner(
+        [&](int32_t* argc, t_atom** argv) { atomarray_copyatoms(reinterpret_cast<t_atomarray*>(atom.o), argc, argv); });
     add_array(std::move(name), atom.o, { inner.argv, size_t(inner.argc) });
 }
 

@@ -37,7 +37,8 @@ void DictionaryView::show_named(t_symbol*, kiv::Atoms atoms)
 
 void DictionaryView::show_given(t_object* d)
 {
-    replace_dictionary(is_object(d) && object_classname(d) == sym::dictionary ? reinterpret_cast<t_dictionary*>(d) : nullptr, false);
+    replace_dictionary(
+        is_object(d) && object_classname(d) == sym::dictionary ? reinterpret_cast<t_dictionary*>(d) : nullptr, false);
     refill();
 }
 
@@ -173,7 +174,8 @@ void DictionaryViewComponent::rowsChanged(bool areNew)
     auto longest = std::ranges::max_element(
         rows, {}, [](auto& shown) { return size_t(shown.row->depth) * 4 + shown.row->name.size() + shown.row->value.size(); });
     auto* row = longest == rows.end() ? nullptr : longest->row;
-    m_list.setMinimumContentWidth(row ? value_start(*row) + row_font(true).getStringWidth(text_of(row->value.c_str())) + indent : 0);
+    m_list.setMinimumContentWidth(
+        row ? value_start(*row) + row_font(true).getStringWidth(text_of(row->value.c_str())) + indent : 0);
     m_list.updateContent();
     if (areNew) {
         m_list.deselectAllRows();
@@ -193,7 +195,8 @@ void DictionaryViewComponent::paintListBoxItem(int index, juce::Graphics& g, int
     KivLookAndFeel::drawTextFrom(g, label_of(*row), text_start(*row), width, height);
     if (row->is_branch) {
         g.setColour(grey(60));
-        g.fillPath(KivLookAndFeel::disclosureTriangle(height, isOpen), juce::AffineTransform::translation(float(row->depth * indent), 0));
+        g.fillPath(KivLookAndFeel::disclosureTriangle(height, isOpen),
+            juce::AffineTransform::translation(float(row->depth * indent), 0));
         return;
     }
     g.setFont(row_font(true));

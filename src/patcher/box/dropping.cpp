@@ -69,7 +69,10 @@ static bool accepts_color(t_jbox* b, t_jdrag* drag)
     return is_any;
 }
 
-static t_symbol* prototype_in(t_jdrag* drag, int32_t index) { return prototype_nameoffile(jdrag_getitemstring(drag, index, 0, 0)); }
+static t_symbol* prototype_in(t_jdrag* drag, int32_t index)
+{
+    return prototype_nameoffile(jdrag_getitemstring(drag, index, 0, 0));
+}
 
 static bool accepts_prototype(t_jbox* b, t_object* target, t_jdrag* drag)
 {

@@ -11,8 +11,8 @@
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
 #include "files/search/object_names.h"
-#include "patcher/settings/prototypes.h"
 #include "patcher/box/box.h"
+#include "patcher/settings/prototypes.h"
 
 // ---- typed messages -------------------------------------------------------------------------------------------------
 

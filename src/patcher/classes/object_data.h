@@ -18,10 +18,10 @@ struct ObjectEntry {
     t_symbol* name = nullptr;
     t_symbol* digest = nullptr;      // or null
     int32_t flags = 0;
-    t_symbol* action = nullptr;       // the name that choosing its icon stands for
-    t_symbol* caption = nullptr;      // of its icon
-    t_symbol* picture = nullptr;      // or null
-    t_symbol* rolename = nullptr;     // "object", or the kind of a file
+    t_symbol* action = nullptr;        // the name that choosing its icon stands for
+    t_symbol* caption = nullptr;       // of its icon
+    t_symbol* picture = nullptr;       // or null
+    t_symbol* rolename = nullptr;      // "object", or the kind of a file
 };
 
 struct t_objdata_category {
@@ -32,7 +32,7 @@ struct t_objdata_category {
 // Answers whether an entry is wanted.
 using objdata_filterproc = t_word (*)(void* data, t_symbol* name, t_symbol* digest, t_word flags, t_symbol* kind);
 
-int32_t objdata_init();                   // -1 when the program's own file is missing
+int32_t objdata_init();                    // -1 when the program's own file is missing
 void objdata_load(t_dictionary* all);      // takes the dictionary in the place of what was known
 
 const ObjectEntry* objdata_entry(t_symbol* name);      // null when there is none

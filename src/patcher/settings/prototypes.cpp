@@ -76,7 +76,8 @@ void scan(t_pathid folder, t_symbol* class_name, const FolderStep* above)
         if (entry.is_folder && path_subfolderid(folder, entry.name.c_str(), &inner) == 0)
             scan(inner, gensym(entry.name.c_str()), &step);
         else if (class_name && std::ranges::find(file_types, entry.type) != std::end(file_types))
-            add_prototype(class_name, { prototype_nameoffile(entry.name), entry.name, folder, entry.type == kiv::file_type("kivb") });
+            add_prototype(
+                class_name, { prototype_nameoffile(entry.name), entry.name, folder, entry.type == kiv::file_type("kivb") });
     }
 }
 

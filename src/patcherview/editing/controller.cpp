@@ -1,5 +1,5 @@
-#include "patcherview/editing/prototype.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/editing/prototype.h"
 
 #include <kiv/convenience.h>
 #include <kiv/string.h>
