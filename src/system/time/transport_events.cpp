@@ -189,11 +189,13 @@ void t_itm::run_permanent_events()
     if (!itm_getstate(this))
         return;
     double position = itm_getticks(this);
+    // A source that moves on once for each audio buffer steps over an event's position, and the event is due all the same.
+    double most_late = has_internal_source(this) ? 5 : itm_getresolution();
     uint64_t run;
     {
         Locked lock(transport_region);
         last_permanent = nullptr;
-        if (permanent_due >= 0 && permanent_due <= position && position - permanent_due <= 5)
+        if (permanent_due >= 0 && permanent_due <= position && position - permanent_due <= most_late)
             position = permanent_due;
         permanent_due = -1;
         run = ++::last_run;
