@@ -36,6 +36,7 @@ void Transport::set_up_clock_source()
 
 void Transport::bind()
 {
+    set_up_clock_source();      // another copy of the plug-in, in another folder, may have taken it since
     bound = this;
     record_name->thing = reinterpret_cast<t_object*>(&m_sync);
 }

@@ -58,7 +58,6 @@ protected:
     t_audiodriver* play(ScriptedMixer& mixer)
     {
         send(engine, "drivername brellik");
-        Transport::set_up_clock_source();      // the engine has also loaded the plug-in, whose copy of the driver took the source
         EXPECT_TRUE(mixer.wait_for_client());
         mixer.round({ GREETING });
         mixer.during([&] { send(engine, "start"); });
