@@ -30,6 +30,31 @@ TEST(BrellikConfiguration, IsReadTokenByToken)
     }
 }
 
+// A source such as brellik's moves on once for each buffer, and never stands at an event's own position.
+TEST(SteppingClockSource, LosesNoPermanentEvent)
+{
+    static double position;
+    start_core();
+    auto* source = itm_clocksource_getnamed(gensym("stepping"), 1);
+    source->cs_getticks = [](t_itm_clocksource*, t_itm*, double* ticks) { *ticks = position; };
+    source->cs_getstate = [](t_itm_clocksource*, t_itm*) { return 1; };
+    auto* scheduler = scheduler_new();
+    auto* transport = itm_reference(itm_new(gensym("stepping"), scheduler, source->name));
+    int runs = 0;
+    auto* event = itmclock_new(
+        &runs, nullptr, [](void* runs) { ++*static_cast<int*>(runs); }, nullptr, 1);
+    position = 0;
+    itmclock_set(event, transport, nullptr, 240);
+    position = 260;
+    double now = 0;
+    scheduler_gettime(scheduler, &now);
+    scheduler_run(scheduler, now + 1000);
+    EXPECT_EQ(runs, 1);
+    object_free(event);
+    itm_dereference(transport);
+    object_free(scheduler);
+}
+
 class Brellik : public testing::Test, protected BrellikHome {
 protected:
     ~Brellik() override
