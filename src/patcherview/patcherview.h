@@ -6,3 +6,5 @@ void jpatchercontroller_initclass();
 void jundo_initclass();
 void clipboard_initclass();
 void boxlayer_initclass();
+void jpatcherholder_initclass();
+void magnifier_init();

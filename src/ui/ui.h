@@ -5,3 +5,5 @@ void jwind_initclass();
 void patchermenus_init();
 void jpopupholder_initclass();
 void jed_initclass();
+void codebox_initclass();
+void jgraphics_tester_initclass();

@@ -210,6 +210,8 @@ void PatcherComponent::setZoom(double zoom)
     for (auto& [box, c] : m_boxes)
         c->invalidateLayers();
     repaint();
+    CanvasEvent event(*this);
+    view->send_to_boxes("notifyzoom"_sym);
 }
 
 void PatcherComponent::fitInView(t_rect r)

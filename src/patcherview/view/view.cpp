@@ -194,7 +194,8 @@ void t_patcherview::invis()
     }
     if (owner && zgetfn(owner, sym::patcherview_invis))
         object_method(owner, sym::patcherview_invis, this);
-    if (!object_classname_compare(window, "ostrinwind"_sym))      // a host hides its devices without closing them
+    // A host hides its devices without closing them, and the lens only looks away.
+    if (!object_classname_compare(window, "ostrinwind"_sym) && !object_classname_compare(owner, "magnifier"_sym))
         patcher->closebang();
     visible = 0;
     if (owns_window && is_object(window))

@@ -14,6 +14,7 @@
 #include "core/object/object_range.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/editing/editing_commands.h"
+#include "patcherview/view/box_commands.h"
 #include "patcherview/view/typing_messages.h"
 #include "patcherview/view/view.h"
 #include "ui/panels/font_panel.h"
@@ -67,6 +68,8 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
             return 0;
         }
     }
+    if (is_object(v) && run_in_focused_box(v, name))
+        return 0;
     t_jbox* box = nullptr;
     auto* message = is_object(v) ? message_for_box(name) : nullptr;
     if (is_object(v) && edited_box(v))
@@ -80,6 +83,8 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
 
 t_word is_enabled(View* v, t_symbol* name)
 {
+    if (auto answer = is_enabled_in_focused_box(v, name))
+        return *answer;
     if (edited_box(v))
         return can_run_text_command(v, name);
     if (!v->is_locked())

@@ -25,6 +25,35 @@ void JedCodeEditorComponent::paint(juce::Graphics& g)
     }
     int side = getScrollbarThickness();
     KivLookAndFeel::instance().drawScrollbarCorner(g, getWidth() - side, getHeight() - side, side, side);
+    paint_highlights(g);
+}
+
+// ---- highlights --------------------------------------------------------------------------------------------------------------
+
+void JedCodeEditorComponent::add_highlight(juce::Range<int> range)
+{
+    m_highlights.push_back(range);
+    repaint();
+}
+
+void JedCodeEditorComponent::clear_highlights()
+{
+    m_highlights.clear();
+    repaint();
+}
+
+void JedCodeEditorComponent::paint_highlights(juce::Graphics& g)
+{
+    g.setColour(findColour(highlightColourId));
+    auto corner_of = [this](int character) { return getCharacterBounds({ getDocument(), character }).getTopLeft(); };
+    int height = getLineHeight();
+    for (auto range : m_highlights) {
+        auto from = corner_of(range.getStart()), to = corner_of(range.getEnd());
+        for (int y = std::max(from.y, 0); y <= to.y && y < getHeight(); y += height) {
+            int left = y == from.y ? from.x : corner_of(0).x, right = y == to.y ? to.x : getWidth();
+            g.fillRect(left, y, std::max(right - left, 0), height);
+        }
+    }
 }
 
 // ---- keys --------------------------------------------------------------------------------------------------------------------
@@ -38,8 +67,11 @@ bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
     if (key == KeyPress('v', ModifierKeys::ctrlModifier, 0)
         || key == KeyPress(KeyPress::insertKey, ModifierKeys::shiftModifier, 0))
         return pasteFromClipboard();
-    if (key.isKeyCode(KeyPress::returnKey) && modifiers.isCtrlDown())
+    if (key.isKeyCode(KeyPress::returnKey) && modifiers.isCtrlDown()) {
+        auto compile = compile_key_pressed;      // the copy outlives the editor
+        compile();
         return true;
+    }
     if (key.isKeyCode(KeyPress::tabKey) && !modifiers.isCtrlDown() && !modifiers.isAltDown())
         press_tab(modifiers.isShiftDown());
     else if (!CodeEditorComponent::keyPressed(key))
@@ -96,6 +128,8 @@ void JedCodeEditorComponent::insertNewLine(const juce::String& text)
 
 void JedCodeEditorComponent::press_tab(bool is_shift_down)
 {
+    if (blocks_tab)
+        return;
     if (getHighlightedRegion().isEmpty())
         insertTextAtCaret("\t");
     else if (is_shift_down)

@@ -6,6 +6,7 @@
 #include <kiv/object.h>
 
 #include <functional>
+#include <vector>
 
 // The editor sends a change message to its listeners when the caret has moved.
 class JedCodeEditorComponent : public juce::CodeEditorComponent, public juce::ChangeBroadcaster {
@@ -18,7 +19,13 @@ public:
     void indentSelectedLines();
     void unindentSelectedLines();
 
-    std::function<void()> view_changed = [] {};      // called when the text has scrolled
+    std::function<void()> view_changed = [] {};             // called when the text has scrolled
+    std::function<void()> compile_key_pressed = [] {};      // Ctrl+Return; it may delete the editor
+    bool blocks_tab = false;
+
+    // Ranges of characters that are shown as if they were selected.
+    void add_highlight(juce::Range<int> range);
+    void clear_highlights();
 
     void paint(juce::Graphics& g) override;
     bool keyPressed(const juce::KeyPress& key) override;
@@ -32,7 +39,9 @@ public:
 private:
     template<class Change> void change_selected_lines(Change change);
     void press_tab(bool is_shift_down);
+    void paint_highlights(juce::Graphics& g);
 
     t_object* m_owner;
     bool m_indents;
+    std::vector<juce::Range<int>> m_highlights;
 };

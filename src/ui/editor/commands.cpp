@@ -12,10 +12,7 @@
 #include "ui/input/text_clipboard.h"
 #include "ui/windows/window_object.h"
 
-namespace {
-
-// Pastes the clipboard's text. A patcher on the clipboard is packed, so it is unpacked first.
-void paste(t_jed& x)
+void jed_paste(JedCodeEditorComponent& editor)
 {
     auto text = clipboard_text();
     auto bytes = text.toStdString();
@@ -23,9 +20,12 @@ void paste(t_jed& x)
         if (auto unpacked = decompressed(bytes))
             text = juce::String::fromUTF8(unpacked->c_str());
     if (text.isNotEmpty())
-        x.editor().insert_as_typed(text);
+        editor.insert_as_typed(text);
 }
 
+namespace {
+
+void paste(t_jed& x) { jed_paste(x.editor()); }
 void show_find_bar(t_jed& x) { x.frame->setFindBarVisible(true); }
 void select_all(t_jed& x) { x.editor().setHighlightedRegion({ 0, x.record().document().getNumCharacters() }); }
 

@@ -218,6 +218,7 @@ static bool can_show()
 void jed_initclass()
 {
     t_jed::set_up();
+    codebox_initclass();
     static constexpr KivMessage messages[] = {
         on_main_thread<new_text>("newtext"),
         on_main_thread<new_text>("runtime_newtext"),

@@ -240,7 +240,7 @@ void t_jed::update_syntax()
     if (was_dirty)
         record().mark_changed();
     for (auto* shown : m_errors)
-        show_error(shown);
+        record().show_error(shown);
 }
 
 // ---- the text ----------------------------------------------------------------------------------------------------------------
@@ -388,17 +388,7 @@ void t_jed::set_error(t_symbol*, kiv::Atoms atoms)
     if (atoms.size() != 1 || atoms[0].type != ATOM_OBJECT || !object_classname_compare(atoms[0].o, sym::dictionary))
         return;
     m_errors.push_back(dictionary_clone(reinterpret_cast<t_dictionary*>(atoms[0].o)));
-    show_error(m_errors.back());
-}
-
-void t_jed::show_error(t_dictionary* error)
-{
-    int32_t line = 1;
-    const char *message = "", *description = "";
-    dictionary_getlong(error, sym::line, &line);
-    dictionary_getstring(error, sym::msg, &message);
-    dictionary_getstring(error, sym::description, &description);
-    record().component().add_annotation(line, juce::String::fromUTF8(description && *description ? description : message));
+    record().show_error(m_errors.back());
 }
 
 // ---- the class ---------------------------------------------------------------------------------------------------------------

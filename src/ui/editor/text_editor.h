@@ -89,7 +89,6 @@ private:
     void scroll(int32_t begin, int32_t sum);
     void clear_errors(t_symbol*, kiv::Atoms);
     void set_error(t_symbol*, kiv::Atoms atoms);
-    void show_error(t_dictionary* error);
     void ignore() { }
 
     static int32_t get_syntax(t_jed* x, void*, int32_t* argc, t_atom** argv);
@@ -103,6 +102,9 @@ private:
 
 // Adds the editor's commands to its class. Each command is offered to the owner first.
 void jed_addcommands(t_class* c);
+
+// Pastes the clipboard's text. A patcher on the clipboard is packed, so it is unpacked first.
+void jed_paste(JedCodeEditorComponent& editor);
 
 // The font that new editors begin with: that of the last one, or the user's preference.
 struct EditorFont {

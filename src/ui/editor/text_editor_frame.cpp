@@ -1,6 +1,7 @@
 #include "ui/editor/text_editor_frame.h"
 
 #include <kiv/attribute.h>
+#include <kiv/dictionary.h>
 #include <kiv/translation.h>
 
 #include "core/atoms/known_symbols.h"
@@ -35,6 +36,16 @@ void JedTextEditor::replace(const juce::String& text)
     m_document.replaceAllContent(text);
     m_document.newTransaction();
     editor().moveCaretTo({ m_document, 0 }, false);
+}
+
+void JedTextEditor::show_error(t_dictionary* error)
+{
+    int32_t line = 1;
+    const char *message = "", *description = "";
+    dictionary_getlong(error, sym::line, &line);
+    dictionary_getstring(error, sym::msg, &message);
+    dictionary_getstring(error, sym::description, &description);
+    m_component->add_annotation(line, juce::String::fromUTF8(description && *description ? description : message));
 }
 
 void JedTextEditor::mark_saved()

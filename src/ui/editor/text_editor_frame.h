@@ -15,6 +15,7 @@ public:
     juce::String text() const { return m_document.getAllContent(); }
     void reset(const juce::String& text);        // without a history
     void replace(const juce::String& text);      // as one step of the history
+    void show_error(t_dictionary* error);        // beside its "line"
     void mark_saved();
     void mark_changed();      // the text counts as changed until it is saved
 

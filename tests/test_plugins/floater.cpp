@@ -1,0 +1,82 @@
+// A box that opens what only plug-ins open: a colour popup for the selected boxes, and a patcher in a holder. It is reached
+// under the name "floater", and posts what it hears.
+#include <kiv/box.h>
+#include <kiv/convenience.h>
+#include <kiv/dictionary.h>
+#include <kiv/jpatcher.h>
+#include <kiv/memory.h>
+#include <kiv/plugin.h>
+#include <kiv/post.h>
+
+namespace {
+
+class Floater : public kiv::Object {
+public:
+    static Floater* create()
+    {
+        auto* x = kiv::make<Floater>();
+        gensym("floater")->thing = x;
+        return x;
+    }
+    void closed()
+    {
+        gensym("floater")->thing = nullptr;
+        if (m_held)
+            object_free(m_held);
+    }
+
+    void recolor(t_symbol* attribute)
+    {
+        int32_t count = 0;
+        t_atom* boxes = nullptr;
+        object_attr_getvalueof(view(), gensym("selectedboxes"), &count, &boxes);
+        if (count > 0)
+            object_addattr_parse(boxes[0].o, "colorattrname", gensym("symbol"), 0, attribute->name);
+        object_new(sym::nobox, gensym("colorpopup"), view(), count, boxes);
+        sysmem_freeptr(boxes);
+    }
+
+    void hold()
+    {
+        if (!m_held) {
+            auto* d = dictionary_fromtext("@defrect 700. 300. 240. 160. @bgcolor 0.2 0.2 0.4 1.");
+            m_held = object_new_format(sym::nobox, gensym("jpatcher"), "o", d);
+            object_free(d);
+            newobject_sprintf(m_held, "@kivclass message @text held @patching_rect 40 40 80 20");
+            m_held_view =
+                object_new_format(sym::nobox, gensym("patcherview"), "osoo", m_held, gensym("jpatcherholder"), view(), this);
+        }
+        object_method(m_held_view, gensym("vis"));
+    }
+
+    void answer_with_name(t_symbol* question, kiv::Atoms, t_atom* answer) { atom_setsym(answer, question); }
+    void answer_with_one(t_symbol* question, kiv::Atoms, t_atom* answer)
+    {
+        post("%s", question->name);
+        atom_setlong(answer, 1);
+    }
+    void hidden() { post("invisaction"); }
+
+private:
+    t_object* view()
+    {
+        t_jpatcher* patcher = nullptr;
+        object_obex_lookup(this, gensym("#P"), &patcher);
+        return jpatcher_get_firstview(patcher);
+    }
+
+    void* m_held = nullptr;
+    void* m_held_view = nullptr;
+};
+
+}
+
+int kiv_main(void*)
+{
+    kiv::Class<Floater> c("floater");
+    c.on<&Floater::recolor>("recolor").on<&Floater::hold>("hold").on<&Floater::answer_with_name>("trackaction");
+    for (auto* question : { "clickaction", "keyaction", "specialcount" })
+        c.on<&Floater::answer_with_one>(question);
+    c.raw<&Floater::hidden>("invisaction");
+    return 0;
+}
