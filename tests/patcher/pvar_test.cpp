@@ -113,6 +113,18 @@ TEST_F(Pvars, FollowTheirName)
     EXPECT_EQ(posted(), std::vector<std::string> {});
 }
 
+TEST_F(Pvars, FindABoxThatIsMadeWithItsName)
+{
+    auto* stand_in = make("pvar osc 2");
+    listen(stand_in);
+    for (auto [kind, expected] : { std::pair("newobj @text doubler", "b6 a3 "), { "number", "a3 " } }) {
+        auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher, "@varname osc @kivclass %s", kind));
+        send(b, 3);
+        EXPECT_EQ(take_heard(), expected) << kind;
+        object_free(b);
+    }
+}
+
 TEST_F(Pvars, NeverRunInCircles)
 {
     auto *a = make("pvar b"), *b = make("pvar a"), *own = make("pvar own -1");

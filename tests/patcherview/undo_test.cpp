@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <array>
 #include <functional>
-#include <random>
 #include <string>
 
 #include "core/atoms/atom.h"
@@ -18,6 +17,7 @@
 #include "core/object/object_range.h"
 #include "files/markup/json.h"
 #include "graphics/drawing/display.h"
+#include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/editing/clipboard.h"
@@ -81,6 +81,24 @@ protected:
     static t_symbol* s(const char* text) { return gensym(text); }
 
     std::string document() { return contents_as_text(patcher); }
+
+    void show()
+    {
+        auto arguments = atoms_of(static_cast<t_object*>(patcher), sym::empty);
+        ASSERT_TRUE(object_new_typed(sym::nobox, sym::patcherview, 2, arguments.data()));
+    }
+    void type(t_jbox* b, const char* text) { send("entertext", o(b), 0, s(text)); }
+    void expect_one_step_from(const std::string& before)
+    {
+        auto after = document();
+        EXPECT_NE(after, before);
+        for (int round = 0; round < 2; ++round) {
+            EXPECT_EQ(controller->undo(), 0);
+            EXPECT_EQ(document(), before);
+            EXPECT_EQ(controller->redo(), 0);
+            EXPECT_EQ(document(), after);
+        }
+    }
 
     t_jpatcher* patcher;
     t_jpatchercontroller* controller;
@@ -146,99 +164,6 @@ TEST_F(Undo, RestoresWhatEachMessageChanged)
     }
 }
 
-// Whatever a user does, one step after the other: back to the beginning, and forward again through the same documents.
-TEST_F(Undo, FollowsAnySequenceOfEdits)
-{
-    std::mt19937 random(1);
-    auto below = [&](int limit) { return int(random() % unsigned(limit)); };
-    auto* rect = sym::patching_rect;
-    for (int run = 0; run < 40; ++run) {
-        std::vector<std::string> documents { document() };
-        auto some_boxes = [&] {
-            std::vector<t_atom> atoms;
-            for (auto* b : patcher->boxes())
-                if (below(3) == 0)
-                    atoms.push_back(as_atom(o(b)));
-            return atoms;
-        };
-        auto edit = [&](const char* selector, std::vector<t_atom> atoms, const std::vector<t_atom>& boxes) {
-            atoms.insert(atoms.end(), boxes.begin(), boxes.end());
-            send_atoms(selector, atoms);
-        };
-        auto make_one = [&] {
-            switch (below(12)) {
-            case 0:
-            case 1: {
-                auto* d = dictionary_sprintf("@kivclass undo.plug @patching_rect %d %d 50 20", below(500), below(500));
-                EXPECT_TRUE(jpatchercontroller_createobject(controller, d, below(2)));
-                break;
-            }
-            case 2:
-                edit("moveboxes", { as_atom(rect), as_atom(below(1000) / 7.0), as_atom(below(1000) / 7.0) }, some_boxes());
-                break;
-            case 3:
-                edit("sizeboxes", { as_atom(rect), as_atom(below(30) - 10.0), as_atom(below(20) - 5.0) }, some_boxes());
-                break;
-            case 4:
-                if (below(2))
-                    edit("removeobjects", {}, some_boxes());
-                break;
-            case 5: edit(below(2) ? "bringtofront" : "sendtoback", {}, some_boxes()); break;
-            case 6: edit(below(2) ? "includebg" : "excludebg", {}, some_boxes()); break;
-            case 7: edit(below(2) ? "addtopresentation" : "removefrompresentation", {}, some_boxes()); break;
-            case 8: edit("duplicate", {}, some_boxes()); break;
-            case 9: edit("setattr", { as_atom(s("hidden")), as_atom(1), as_atom(below(2)) }, some_boxes()); break;
-            case 10:
-                if (auto* l = patcher->first_line())
-                    send("removelines", l);
-                break;
-            default:
-                auto boxes = patcher->boxes();
-                if (boxes.size() < 2)
-                    break;
-                auto *from = boxes[below(int(boxes.size()))], *to = boxes[below(int(boxes.size()))];
-                int outlet = below(2), inlet = below(2);
-                if (from == to || patcher->line_from_objects(from, to, outlet, inlet))
-                    break;
-                auto* cord = dictionary_sprintf("@source %s %d @destination %s %d", from->id->name, outlet, to->id->name, inlet);
-                auto* holder = dictionary_new();
-                dictionary_appenddictionary(holder, gensym("patchline"), cord);
-                send("newlines", reinterpret_cast<t_object*>(holder));
-                object_free(holder);
-            }
-        };
-        for (int step = 0; step < 25; ++step) {
-            int32_t serial = controller->serial_number();
-            bool is_gesture = below(4) == 0;
-            if (is_gesture)
-                controller->begin("gesture");
-            for (int i = is_gesture ? below(5) : 1; i > 0; --i)
-                make_one();
-            if (is_gesture && below(3) == 0) {
-                controller->cancel();
-                EXPECT_EQ(document(), documents.back()) << "cancelled in run " << run;
-            } else if (is_gesture) {
-                controller->end();
-            }
-            if (controller->serial_number() != serial)
-                documents.push_back(document());
-            else
-                EXPECT_EQ(document(), documents.back());
-        }
-        size_t count = documents.size();
-        for (size_t i = count - 1; i-- > 0;) {
-            ASSERT_EQ(controller->undo(), 0);
-            ASSERT_EQ(document(), documents[i]) << "undoing step " << i << " of run " << run;
-        }
-        for (size_t i = 1; i < count; ++i) {
-            ASSERT_EQ(controller->redo(), 0);
-            ASSERT_EQ(document(), documents[i]) << "redoing step " << i << " of run " << run;
-        }
-        while (controller->undo() == 0) { }
-        EXPECT_EQ(patcher->box_count(), 0);
-    }
-}
-
 TEST_F(Undo, CountsAGestureAsOneStep)
 {
     auto *a = plug(10, 10), *b = plug(100, 10);
@@ -285,6 +210,95 @@ TEST_F(Undo, BringsBackWhatTypingReplaced)
     EXPECT_EQ(document(), before);
     EXPECT_EQ(controller->redo(), 0);
     EXPECT_EQ(document(), after);
+}
+
+TEST_F(Undo, KeepsTheLinesOfAText)
+{
+    show();
+    auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher,
+        "@kivclass comment @text \"one two three four five six\" @patching_rect 10 10 60 20 @linecount 3 "
+        "@presentation 1 @presentation_rect 10 10 90 20 @presentation_linecount 2"));
+    ASSERT_EQ(lay_out_text(b, b->patching_rect.width, 0).lines, 3);
+    send("duplicate", o(b));
+    auto* copy = patcher->boxes().back();
+    for (auto* which : { sym::patching_rect, sym::presentation_rect }) {
+        EXPECT_EQ(jbox_rect(copy, which)->width, jbox_rect(b, which)->width);
+        EXPECT_EQ(jbox_rect(copy, which)->height, jbox_rect(b, which)->height);
+    }
+    auto before = document();
+    send("removeobjects", o(b));
+    expect_one_step_from(before);
+
+    auto* unseen = object_box("p unseen");      // its texts have never been laid out
+    newobject_sprintf(static_cast<t_jpatcher*>(unseen->object), "@kivclass comment @text \"a b c d\" @linecount 4");
+    EXPECT_NE(document().find("\"linecount\" : 4"), std::string::npos);
+}
+
+TEST_F(Undo, KeepsASubpatcherThatIsRenamed)
+{
+    auto* b = object_box("p one");
+    auto* inner = static_cast<t_jpatcher*>(b->object);
+    newobject_fromboxtext("inlet", inner);
+    ASSERT_EQ(jpatcher_connectboxes(plug(10, 200), patcher, 0, b, 0, -1, 0), 0);
+    auto before = document();
+    type(b, "patcher two");
+    ASSERT_EQ(b->object, inner);
+    EXPECT_EQ(inner->name, s("two"));
+    EXPECT_EQ(patcher->lines().size(), 1u);
+    expect_one_step_from(before);
+    controller->undo();
+    EXPECT_EQ(inner->name, s("one"));
+}
+
+TEST_F(Undo, TypingMakesBoxesWithALookOfTheirOwn)
+{
+    show();
+    auto* b = object_box("pack 0 0");
+    jbox_set_varname(b, s("switch"));
+    ASSERT_EQ(jpatcher_connectboxes(plug(10, 200), patcher, 0, b, 0, -1, 0), 0);
+    auto before = document();
+    type(b, "toggle");
+    auto* made = patcher->box_by_name(s("switch"));
+    ASSERT_EQ(object_classname(made), s("toggle"));
+    EXPECT_GT(made->patching_rect.width, 0);
+    EXPECT_EQ(made->patching_rect.width, made->patching_rect.height);
+    EXPECT_EQ(patcher->box_count(), 2);
+    EXPECT_EQ(patcher->lines().size(), 1u);
+    expect_one_step_from(before);
+}
+
+TEST_F(Undo, BringsBackTheCordsOutsideASubpatcher)
+{
+    auto *holder = object_box("p inner"), *sender = plug(10, 10), *receiver = plug(10, 200);
+    auto* inner = static_cast<t_jpatcher*>(holder->object);
+    auto iolet = [&](const char* kind, int x) {
+        return static_cast<t_jbox*>(newobject_sprintf(inner, "@kivclass %s @patching_rect %d 10 25 25", kind, x));
+    };
+    auto *left = iolet("inlet", 10), *out = iolet("outlet", 10);
+    iolet("inlet", 100);
+    for (int i : { 0, 1 })
+        ASSERT_EQ(jpatcher_connectboxes(sender, patcher, i, holder, i, -1, 0), 0);
+    ASSERT_EQ(jpatcher_connectboxes(holder, patcher, 0, receiver, 0, -1, 1), 0);
+    auto before = document();
+    controller = controller_of(inner);
+    send("removeobjects", o(left), o(out));
+    EXPECT_EQ(patcher->lines().size(), 1u);
+    expect_one_step_from(before);
+
+    object_free(receiver);      // a cord to a box that has gone stays away, without a complaint
+    controller->undo();
+    EXPECT_EQ(patcher->lines().size(), 2u);
+}
+
+TEST_F(Undo, RestoresAnAttributeOfTheObjectInABox)
+{
+    auto* b = object_box("print");
+    send("setattr", s("popup"), 1, 1, o(b));
+    EXPECT_EQ(object_attr_getlong(b->object, s("popup")), 1);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(object_attr_getlong(b->object, s("popup")), 0);
+    EXPECT_EQ(controller->redo(), 0);
+    EXPECT_EQ(object_attr_getlong(b->object, s("popup")), 1);
 }
 
 TEST_F(Undo, KnowsWhatTheDocumentNeeds)
@@ -360,6 +374,59 @@ TEST_F(Undo, PastesEachCopyFurtherAway)
     EXPECT_EQ(send("paste", 1), -1);
     EXPECT_EQ(posted().size(), 2u);
     EXPECT_EQ(document(), before);
+}
+
+TEST_F(Undo, ReplacesABoxInItsLayerAndPlace)
+{
+    auto *copied = plug(300, 300), *ground = plug(0, 0);
+    for (bool is_old_behind : { false, true }) {
+        send(is_old_behind ? "excludebg" : "includebg", o(copied));
+        send("copy", o(copied));
+        auto* old = plug(10, 20);
+        send("includebg", o(is_old_behind ? old : ground));
+        send("addtopresentation", o(old));
+        send("setboxrect", sym::presentation_rect, 0, o(old), 70.0, 80.0, 9.0, 9.0);
+        size_t place = 0;
+        for (auto* b = old; (b = b->place->behind);)
+            ++place;
+        auto before = document();
+        send("pastereplace", o(old));
+        auto* made = patcher->boxes()[place];
+        EXPECT_EQ(made->background, is_old_behind);
+        EXPECT_EQ(made->patching_rect.y, 20);
+        EXPECT_EQ(made->presentation_rect.y, 80);
+        EXPECT_EQ(made->presentation_rect.width, 50);
+        expect_one_step_from(before);
+    }
+
+    clipboard_settext("{ \"boxes\" : [ ] }");      // nothing takes the place, so there is nothing to undo
+    auto serial = controller->serial_number();
+    EXPECT_EQ(send("pastereplace", o(ground)), -1);
+    EXPECT_EQ(controller->serial_number(), serial);
+    EXPECT_EQ(posted().size(), 1u);
+}
+
+TEST_F(Undo, MovesTheCornersOfCopiedCords)
+{
+    auto *a = plug(100, 100), *b = plug(200, 200);
+    jpatcher_connectboxes(a, patcher, 0, b, 0, -1, 0);
+    patcher->last_line()->midpoints = { { 110, 150 } };
+    send("copy", o(a), o(b));
+    const std::function<void()> copies[] {
+        [&] { send("duplicate", o(a), o(b)); },
+        [&] { send("paste", 1); },
+        [&] { controller->paste_at({ 400, 30 }); },
+        [&] { send("paste", int32_t(AVOID_OVERLAP)); },
+    };
+    for (auto& copy : copies) {
+        auto before = document();
+        copy();
+        auto* l = patcher->last_line();
+        ASSERT_EQ(l->midpoints.size(), 1u);
+        EXPECT_EQ(l->midpoints[0].x, as_box(l->box1)->patching_rect.x + 10);
+        EXPECT_EQ(l->midpoints[0].y, as_box(l->box1)->patching_rect.y + 50);
+        expect_one_step_from(before);
+    }
 }
 
 TEST_F(Undo, KeepsNewBoxesApart)

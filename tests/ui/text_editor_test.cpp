@@ -270,6 +270,22 @@ TEST_F(TextEditors, AnswerCommands)
     EXPECT_FALSE(x->frame->find_bar().isVisible());
 }
 
+TEST_F(TextEditors, AreMadeFromPlainWordsOnTheClipboard)
+{
+    auto* source = edit("plain words");
+    command(source, "selectall");
+    command(source, "copy");
+    object_free(source);
+    int32_t count = jwind_getcount();
+    auto* clipboard = object_new(sym::nobox, sym::clipboard);
+    object_method(clipboard, gensym("newfrom"));
+    object_free(clipboard);
+    ASSERT_EQ(jwind_getcount(), count + 1);
+    auto* x = static_cast<t_jed*>(all_windows()[0]->owner);
+    EXPECT_EQ(text(x), "plain words");
+    EXPECT_TRUE(std::string(x->title->name).starts_with("Untitled"));
+}
+
 TEST_F(TextEditors, IndentWholeLines)
 {
     auto* x = open("a.js", "\tif (x) {");

@@ -245,13 +245,11 @@ static void keep_text_info(t_jbox* b, t_dictionary* d)
     object_attr_setlong_array(b, sym::boxtextinfo, 3, info);
 }
 
-SavedTextLayout take_saved_layout(t_jbox* b)
+SavedTextLayout saved_layout(t_jbox* b)
 {
     int32_t info[3] { 0, 1, 1 };
-    if (object_attr_get(b, sym::boxtextinfo)) {
+    if (object_attr_get(b, sym::boxtextinfo))
         object_attr_getlong_array(b, sym::boxtextinfo, 3, info);
-        object_deleteattr(b, sym::boxtextinfo);
-    }
     return { info[0], info[1], info[2] };
 }
 
@@ -284,7 +282,7 @@ static void make_text_field(t_jbox* b, t_dictionary* d, const char* text)
         apply(b, d, { sym::textcolor });
 }
 
-// New boxes stand at the back, unless the dictionary says where.
+// New boxes stand at the back of their layer, unless the dictionary says where.
 static void take_order(t_jbox* b, t_dictionary* d)
 {
     t_symbol* before = nullptr;
@@ -295,6 +293,8 @@ static void take_order(t_jbox* b, t_dictionary* d)
         jbox_orderbefore(b, other);
     else if (is_in_front)
         jbox_bringtofront(b);
+    else if (auto* next = b->place->before; next && next->background && !b->background)
+        jbox_sendtoback(b);
 }
 
 int32_t jbox_new(t_jbox* b, int32_t flags, int32_t argc, t_atom* argv) noexcept
@@ -348,6 +348,7 @@ int32_t jbox_ready(t_jbox* b) noexcept
     int32_t result = jpatcher_sendboxnotify(b, sym::newobject, b->patcher);
     sym::g_kiv_newest_box->thing = b;
     b->boxstate |= 1;
+    b->patcher->notify_pvars(b, true);
     return result;
 }
 

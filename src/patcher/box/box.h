@@ -67,7 +67,7 @@ void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines);      // the 
 struct SavedTextLayout {
     int32_t is_width_fitted, lines, presentation_lines;
 };
-SavedTextLayout take_saved_layout(t_jbox* b);
+SavedTextLayout saved_layout(t_jbox* b);
 void jbox_firstlayout(t_jbox* b);      // called by the view; no size is checked before that
 
 std::string box_text(const t_jbox* b);      // the typed words

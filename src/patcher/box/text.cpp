@@ -100,9 +100,31 @@ static void reline_as_usual(t_jbox* b, t_symbol* which, t_rect rect, int32_t lin
         jbox_setrect(b, which, rect);
 }
 
+// The nearest width, in steps from `start`, at which the text takes the wanted lines; `start` when there is none. A wider text
+// never takes more lines, so the steps are bisected.
+static double width_for_lines(t_jbox* b, double start, double least, double step, int32_t wanted)
+{
+    constexpr double widest = 1200;
+    if (!(start + step >= least && start + step <= widest))
+        return start;
+    auto lines_at = [&](int32_t steps) { return lay_out_text(b, start + steps * step, 0).lines; };
+    auto is_far_enough = [&](int32_t lines) { return step > 0 ? lines <= wanted : lines >= wanted; };
+    int32_t too_near = 0, far = static_cast<int32_t>(((step > 0 ? widest : least) - start) / step), lines = lines_at(far);
+    while (is_far_enough(lines) && far - too_near > 1) {
+        int32_t middle = (too_near + far) / 2, there = lines_at(middle);
+        if (is_far_enough(there)) {
+            far = middle;
+            lines = there;
+        } else {
+            too_near = middle;
+        }
+    }
+    return lines == wanted ? start + far * step : start;
+}
+
 static void reline(t_jbox* b, t_symbol* which, int32_t wanted)
 {
-    constexpr double step = 2, widest = 1200;
+    constexpr double step = 2;
     t_rect rect = *jbox_rect(b, which);
     auto layout = lay_out_text(b, rect.width, rect.height);
     if (layout.lines == 0 || layout.lines == std::max(wanted, 1)) {
@@ -114,17 +136,9 @@ static void reline(t_jbox* b, t_symbol* which, int32_t wanted)
     }
     if (wanted == 0)
         return reline_as_usual(b, which, rect, layout.lines);
-    double change = layout.lines > wanted ? step : -step;
     double least = layout.least_width;
-    double width = std::max(least, rect.width);
-    while (layout.lines != wanted && width + change >= least && width + change <= widest)
-        layout = lay_out_text(b, width += change, rect.height);
-    if (layout.lines != wanted) {      // no width gives that number of lines
-        width = std::max(least, rect.width);
-        layout = lay_out_text(b, width, rect.height);
-    }
-    rect.width = width;
-    rect.height = layout.height;
+    rect.width = width_for_lines(b, std::max(least, rect.width), least, layout.lines > wanted ? step : -step, wanted);
+    rect.height = lay_out_text(b, rect.width, rect.height).height;
     jbox_setrect(b, which, rect);
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
 }
@@ -288,7 +302,9 @@ void jbox_firstlayout(t_jbox* b)
     if (!(b->boxstate & 2))
         return;
     b->boxstate &= ~2;
-    auto saved = take_saved_layout(b);
+    auto saved = saved_layout(b);
+    if (object_attr_get(b, sym::boxtextinfo))
+        object_deleteattr(b, sym::boxtextinfo);
     if (saved.is_width_fitted)
         jbox_bfixwidth(b);
     auto* name = object_classname(b);

@@ -59,13 +59,19 @@ public:
         object = nullptr;
     }
 
-    // Replaces the object by the one that the newly typed text makes. A class with a face takes the whole box's place.
+    // Replaces the object by the one that the newly typed text makes. A class with a face takes the whole box's place. A
+    // subpatcher stays when only its name changes.
     void enter()
     {
         auto before = box_text(this);
+        bool was_subpatcher = is_patcher(object) && names_subpatcher();
         jbox_entertext(this);
         if (box_text(this) == before)
             return;
+        if (was_subpatcher && names_subpatcher()) {
+            object_attr_setsym(object, sym::name, textatoms->count > 1 ? atom_getsym(&textatoms->atoms[1]) : sym::empty);
+            return;
+        }
         bool is_empty = textatoms->count == 0;
         if (auto* c = is_empty ? nullptr : class_findbyname(patcher->class_space, atom_getsym(textatoms->atoms));
             c && class_is_ui(c) && c != kiv::class_of<ObjectBox> && become_box_of(c))
@@ -88,9 +94,17 @@ public:
     }
 
 private:
+    bool names_subpatcher() const
+    {
+        auto* first = textatoms->count > 0 ? atom_getsym(textatoms->atoms) : nullptr;
+        return first == sym::p || first == sym::patcher;
+    }
+
     bool become_box_of(t_class* c)
     {
         auto* d = dictionary_new();
+        for (auto* kept : { sym::varname, sym::hidden, sym::hint, sym::annotation })
+            dictionary_appendattribute(d, kept, kept, this);
         attr_args_dictionary(d, textatoms->count - 1, textatoms->atoms + 1);
         dictionary_appendsym(d, sym::kivclass, c->name);
         auto* made = patcher->replace_box(this, d);
@@ -125,7 +139,7 @@ private:
             object_obex_storeflags(made, sym::hash_P, patcher, OBJPTR_KEEP);
             return made;
         }
-        if (name == sym::p || name == sym::patcher)
+        if (names_subpatcher())
             return make_subpatcher(d, words);
         auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });
         if (!made)

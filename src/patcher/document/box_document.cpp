@@ -99,6 +99,19 @@ static void write_field_text(t_jbox* b, t_dictionary* d)
         dictionary_appendstring(d, sym::text, text);
 }
 
+// A box that no view has laid out yet passes on the counts that it was made with.
+static void write_line_counts(t_jbox* b, t_dictionary* d)
+{
+    if (!b->textfield || object_attr_getlong(b->textfield, sym::dontsave))
+        return;
+    auto lines_in = [&](const t_rect& r) { return r.width > 0 && r.height > 0 ? lay_out_text(b, r.width, r.height).lines : 1; };
+    auto counts = b->boxstate & 2 ? saved_layout(b) : SavedTextLayout { 0, lines_in(b->patching_rect), lines_in(b->presentation_rect) };
+    if (counts.lines > 1)
+        dictionary_appendlong(d, sym::linecount, counts.lines);
+    if (counts.presentation_lines > 1)
+        dictionary_appendlong(d, sym::presentation_linecount, counts.presentation_lines);
+}
+
 // The objects among the values are copied: the dictionary may outlive the box, in the undo history.
 static void write_copy(t_object* x, t_symbol* attribute, t_dictionary* d)
 {
@@ -170,6 +183,7 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
     write_symbol(d, sym::prototypename, b->prototypename);
     write_text(b, d);
     write_field_text(b, d);
+    write_line_counts(b, d);
     write_messages(b, d);
 
     std::vector<t_symbol*> frozen_by_user;

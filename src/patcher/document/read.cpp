@@ -241,6 +241,8 @@ t_jpatchline* t_jpatcher::make_line(t_dictionary* d)
         return nullptr;
     }
     attr_dictionary_process(l, d);
+    if (!l->midpoints.empty())
+        l->offset_midpoints(paste_offset[0], paste_offset[1]);
     l->appear();
     return l;
 }

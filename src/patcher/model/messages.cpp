@@ -117,12 +117,16 @@ void t_jpatcher::replace_object(t_jbox* b, t_object* x)
     jpatcher_sendboxnotify(b, sym::inletoutlet, this);
 }
 
-// The new box stands where the old one was, and takes over the cords that it can.
+// The new box stands where the old one was, in the same layer, and takes over the cords that it can.
 t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
 {
     auto* own = dictionary_clone(d);
     for (auto* key : { sym::id, sym::orderbefore, sym::orderfront })
         dictionary_deleteentry(own, key);
+    dictionary_appendlong(own, sym::background, old->background);
+    dictionary_appendlong(own, sym::presentation, old->presentation);
+    if (!old->presentation)
+        dictionary_deleteentry(own, sym::presentation_rect);
     t_symbol* name = nullptr;
     bool has_same_name = dictionary_getsym(own, sym::varname, &name) == 0 && name == old->varname;
     if (has_same_name)      // the name is available only once the old box has gone
@@ -131,9 +135,10 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
     object_free(own);
     if (!made)
         return nullptr;
-    made->presentation = old->presentation;
     auto take_place = [&](t_symbol* which) {
         t_rect place = *jbox_rect(old, which), size = *jbox_rect(made, which);
+        if (size.width <= 0 || size.height <= 0)
+            size = made->patching_rect;
         jbox_setrect(made, which, { place.x, place.y, size.width, size.height });
     };
     take_place(sym::patching_rect);
@@ -157,6 +162,8 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
 static t_dictionary* box_in(t_dictionary* d)
 {
     t_dictionary* found = nullptr;
+    if (!dictionary_hasentry(d, sym::kivclass) && dictionary_getdictionary(d, sym::patcher, &found) == 0 && found)
+        d = found;
     auto boxes = entry_atoms(d, sym::boxes);
     if (!boxes.empty() && atomisdictionary(&boxes[0]))
         d = reinterpret_cast<t_dictionary*>(boxes[0].o);

@@ -199,7 +199,8 @@ void t_jpatcher::set_name(t_jbox* b, t_symbol* name)
     b->varname = name;
     if (name != sym::empty)
         m_names[name] = b;
-    notify_pvars(b, true);
+    if (b->boxstate & 1)      // a box that is still being made has no outlets yet: jbox_ready reports it
+        notify_pvars(b, true);
 }
 
 void t_jpatcher::notify_pvars(const t_jbox* b, bool is_there)

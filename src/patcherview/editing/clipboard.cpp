@@ -6,6 +6,7 @@
 #include <kiv/convenience.h>
 #include <kiv/jpatcher.h>
 #include <kiv/post.h>
+#include <kiv/texteditor.h>
 #include <kiv/window.h>
 
 #include <algorithm>
@@ -276,7 +277,7 @@ struct Clipboard : kiv::Object {
             made = patcher_from_json();
         }
         if (!is_patcher(made))
-            return;
+            return open_text_window();
         auto* p = static_cast<t_jpatcher*>(made);
         object_attr_setsym(p, sym::name, jwind_nextuntitled());
         object_attr_setchar(p, sym::locked, 0);
@@ -290,6 +291,16 @@ struct Clipboard : kiv::Object {
     }
 
 private:
+    static void open_text_window()
+    {
+        auto* editor = clipboard_getdatatypes() & CLIPBOARD_TEXT ? jed_new(nullptr, 0) : nullptr;
+        if (!editor)
+            return;
+        object_attr_setsym(editor, sym::title, jwind_nextuntitled());
+        t_atom answer;
+        object_method_typed(editor, sym::paste, 0, nullptr, &answer);
+    }
+
     t_object* patcher_from_old_text()
     {
         bool is_whole = false;

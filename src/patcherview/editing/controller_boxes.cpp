@@ -142,6 +142,8 @@ void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* 
 {
     auto named = objects_in(objects);
     Transaction transaction(this, title);
+    if (name == sym::background)      // a box that changes its layer goes to the back
+        record_order(boxes_in(objects));
     record_attribute(name, named);
     RectsBefore rects(open_group(), boxes_in(objects));
     for (auto* x : named)

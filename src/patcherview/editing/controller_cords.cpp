@@ -6,6 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
+#include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/editing/controller.h"
 
@@ -16,6 +17,29 @@ static void notify_source(t_outlet* o)
         outlet_notify(o);
 }
 
+// Makes a cord of the patcher around again, at the inlet or outlet that `iolet` stands for, unless its other end has gone. It
+// needs no record: removing that box removes the cord.
+static void make_outer_cord(t_jbox* iolet, t_atom record)
+{
+    auto* holder = iolet ? as_box(iolet->patcher->box) : nullptr;
+    t_dictionary* cord = nullptr;
+    if (!holder || !zgetfn(iolet, sym::getindex)
+        || dictionary_getdictionary(reinterpret_cast<t_dictionary*>(record.o), sym::patchline, &cord) != 0)
+        return;
+    bool is_inlet = object_classname(iolet) == sym::inlet;
+    auto far_end = entry_atoms(cord, is_inlet ? sym::source : sym::destination);
+    auto* other = far_end.size() == 2 ? holder->patcher->box_by_id(atom_getsym(&far_end[0])) : nullptr;
+    if (!other)
+        return;
+    int32_t here = static_cast<int32_t>(object_method(iolet, sym::getindex)) - 1, there = atom_getlong(&far_end[1]);
+    if (!(is_inlet ? jbox_canconnect(holder, other, there, here) : jbox_canconnect(other, holder, here, there)))
+        return;
+    auto near_end = atoms_of(holder->id, here);
+    put_atoms(cord, is_inlet ? sym::destination : sym::source, near_end);
+    if (t_atom made; holder->patcher->new_line(nullptr, { &record, 1 }, &made) == 0)
+        notify_source(static_cast<t_jpatchline*>(made.o)->outlet);
+}
+
 t_word t_jpatchercontroller::make_cords(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.empty())
@@ -24,6 +48,10 @@ t_word t_jpatchercontroller::make_cords(t_symbol*, kiv::Atoms atoms)
     std::vector<t_atom> references, cords;
     int32_t result = 0;
     for (auto& atom : atoms) {
+        if (t_symbol* id; atomisdictionary(&atom) && dictionary_getsym(reinterpret_cast<t_dictionary*>(atom.o), sym::box, &id) == 0) {
+            make_outer_cord(patcher->box_by_id(id), atom);
+            continue;
+        }
         t_atom made;
         result = patcher->new_line(nullptr, { &atom, 1 }, &made);
         if (result != 0 || !is_object(made.o))

@@ -7,6 +7,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/editing/controller.h"
@@ -28,12 +29,12 @@ void t_jpatchercontroller::record_rects(t_symbol* which, Boxes boxes)
             open_group().add(sym::setboxrect, rect_message(which, b));
 }
 
-// Values that hold other objects can't be kept: those may go with the attribute.
+// The attribute may be one of the object in the box. Values that hold other objects can't be kept: those may go with the attribute.
 void t_jpatchercontroller::record_attribute(t_symbol* name, Objects objects)
 {
     for (auto* x : objects) {
         ReceivedAtoms value;
-        if (!object_attr_get(x, name) || object_attr_getvalueof(x, name, &value.argc, &value.argv) != 0)
+        if (object_attr_getvalueof(x, name, &value.argc, &value.argv) != 0)
             continue;
         std::vector<t_atom> atoms { as_atom(name), as_atom(value.argc) };
         atoms.insert(atoms.end(), value.argv, value.argv + value.argc);
@@ -75,16 +76,38 @@ void t_jpatchercontroller::record_order(Boxes boxes)
         open_group().add(sym::setzorder, std::move(pairs));
 }
 
+static t_dictionary* cord_record(t_jpatchline* l)
+{
+    auto *d = dictionary_new(), *holder = dictionary_new();
+    l->write(d);
+    dictionary_appenddictionary(holder, sym::patchline, d);
+    return holder;
+}
+
 void t_jpatchercontroller::record_cords(t_jundo_commandgroup& group, const std::vector<t_jpatchline*>& cords)
 {
     std::vector<t_atom> atoms;
-    for (auto* l : cords) {
-        if (!l->is_whole())
-            continue;
-        auto *d = dictionary_new(), *holder = dictionary_new();
-        l->write(d);
-        dictionary_appenddictionary(holder, sym::patchline, d);
-        atoms.push_back(as_atom(static_cast<t_object*>(holder)));
+    for (auto* l : cords)
+        if (l->is_whole())
+            atoms.push_back(as_atom(static_cast<t_object*>(cord_record(l))));
+    if (!atoms.empty())
+        group.add(sym::newlines, std::move(atoms));
+}
+
+// An inlet or outlet box takes cords of the patcher around with it. Their records name that box under "box", since the number
+// of its inlet or outlet may be another when it comes back.
+static void record_outer_cords(t_jundo_commandgroup& group, t_jbox* holder, Boxes boxes)
+{
+    std::vector<t_atom> atoms;
+    for (auto* b : boxes) {
+        auto* kind = object_classname(b);
+        auto* end = kind == sym::inlet || kind == sym::outlet ? object_attr_getobj(b, kind) : nullptr;
+        for (auto* l : end ? holder->place->cords : std::vector<t_jpatchline*>())
+            if (l->is_whole() && (l->inlet == end || static_cast<t_object*>(l->outlet) == end)) {
+                auto* record = cord_record(l);
+                dictionary_appendsym(record, sym::box, b->id);
+                atoms.push_back(as_atom(static_cast<t_object*>(record)));
+            }
     }
     if (!atoms.empty())
         group.add(sym::newlines, std::move(atoms));
@@ -93,6 +116,8 @@ void t_jpatchercontroller::record_cords(t_jundo_commandgroup& group, const std::
 // The boxes are made again before their cords, and each after the one that stands in front of it.
 void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes boxes)
 {
+    if (patcher->box && as_box(patcher->box)->place)
+        record_outer_cords(group, as_box(patcher->box), boxes);
     record_cords(group, jpatcher_getlines_touching(patcher, boxes));
     std::vector<t_atom> atoms { as_atom(TO_FRONT | SELECT) };
     for (auto* b : from_front_to_back(patcher, boxes)) {

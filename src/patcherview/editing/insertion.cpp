@@ -24,6 +24,15 @@ void t_jpatchercontroller::move_by(Boxes boxes, t_symbol* which, double dx, doub
     change_rects(sym::moveboxes, words << boxes);
 }
 
+// The corners of the cords among new boxes go along. They need no record: the cords are removed with their boxes.
+static void move_new_boxes(t_jpatchercontroller* c, Boxes boxes, t_symbol* which, double dx, double dy)
+{
+    c->move_by(boxes, which, dx, dy);
+    if (which == sym::patching_rect)
+        for (auto* l : jpatcher_getlines_between(c->patcher, boxes))
+            l->offset_midpoints(dx, dy);
+}
+
 static bool overlap(const t_rect& a, const t_rect& b)
 {
     return a.width > 0 && a.height > 0 && a.x + a.width > b.x && a.y + a.height > b.y && a.x < b.x + b.width
@@ -38,7 +47,7 @@ static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_
     t_rect bounds = jpatcher_getboundsofobjects(view, boxes), seen {};
     auto move_to = [&](double x, double y) {
         if (x != bounds.x || y != bounds.y)
-            c->move_by(boxes, which, x - bounds.x, y - bounds.y);
+            move_new_boxes(c, boxes, which, x - bounds.x, y - bounds.y);
         bounds.x = x;
         bounds.y = y;
     };
@@ -59,6 +68,15 @@ static bool is_typed_into(t_jbox* b)
 {
     auto* name = object_classname(b);
     return name == sym::newobj || name == sym::message || name == sym::comment;
+}
+
+static void fix_widths(t_jbox* b)
+{
+    for (auto* which : { sym::patching_rect, sym::presentation_rect }) {
+        t_atom rect = as_atom(which);
+        if (is_object(b) && zgetfn(b, sym::bfixwidth) && (which == sym::patching_rect || b->presentation))
+            object_method_typed(b, sym::bfixwidth, 1, &rect, nullptr);
+    }
 }
 
 void t_jpatchercontroller::arrange_new(int32_t flags, const std::vector<t_jbox*>& made)
@@ -82,9 +100,9 @@ void t_jpatchercontroller::arrange_new(int32_t flags, const std::vector<t_jbox*>
     if (flags & TO_FRONT && !is_replaying())
         patcher->order_boxes(sym::bringtofront, atoms);
     record_insertion(boxes);
-    for (auto* b : boxes)
-        if (flags & FIX_WIDTH && is_object(b) && zgetfn(b, sym::bfixwidth))
-            jbox_bfixwidth(b);
+    if (flags & FIX_WIDTH)
+        for (auto* b : boxes)
+            fix_widths(b);
     if (flags & (SCROLL_TO | AT_POINT | KEEP_ON_SCREEN))
         put_in_place(this, flags, boxes, m_paste_offset);
     if (flags & AVOID_OVERLAP)
@@ -115,7 +133,7 @@ void t_jpatchercontroller::avoid_overlap(Boxes boxes)
             return;
     }
     if (bounds.x != first_x)
-        move_by(boxes, which, bounds.x - first_x, 0);
+        move_new_boxes(this, boxes, which, bounds.x - first_x, 0);
 }
 
 // ---- new boxes ------------------------------------------------------------------------------------------------------
@@ -165,6 +183,11 @@ t_word t_jpatchercontroller::replace(t_symbol*, kiv::Atoms atoms)
     AtomList words;
     words.append(atoms[0]);
     patcher->replace(nullptr, words << boxes);
+    if (captured.boxes().empty()) {      // the old boxes are still there, and must not be made again
+        for (auto* record : std::exchange(open_group().elements, {}))
+            object_free(record);
+        return -1;
+    }
     arrange_new(flags, captured.boxes());
     return 0;
 }
