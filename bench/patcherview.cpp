@@ -127,6 +127,7 @@ void changing_numbers(benchmark::State& state)
     else
         juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
     auto boxes = patcher->boxes();
+    double usual_interval = redraw_interval.exchange(0);
     int32_t count = 0;
     for (auto _ : state) {
         for (auto* b : boxes) {
@@ -139,6 +140,7 @@ void changing_numbers(benchmark::State& state)
         juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
         state.ResumeTiming();
     }
+    redraw_interval = usual_interval;
     object_free(patcher);
 }
 BENCHMARK(changing_numbers)->Name("view/changing_numbers")->Unit(benchmark::kMillisecond);

@@ -415,7 +415,9 @@ TEST_F(Undo, MovesTheCornersOfCopiedCords)
     const std::function<void()> copies[] {
         [&] { send("duplicate", o(a), o(b)); },
         [&] { send("paste", 1); },
-        [&] { controller->paste_at({ 400, 30 }); },
+        [&] {
+            controller->paste_at({ 400, 30 });
+        },
         [&] { send("paste", int32_t(AVOID_OVERLAP)); },
     };
     for (auto& copy : copies) {

@@ -31,6 +31,8 @@ inline void send_atoms(t_outlet* o, kiv::Atoms atoms)
 {
     if (atoms.empty())
         outlet_bang(o);
+    else if (atoms.size() == 1 && atoms[0].type == ATOM_LONG)      // the usual case, without a call in between
+        outlet_int(o, atoms[0].l);
     else
         outlet_atoms(o, int32_t(atoms.size()), atoms.data());
 }

@@ -91,10 +91,11 @@ public:
     }
 
 private:
-    void take(t_atom value)
+    [[gnu::always_inline]] void take(t_atom value)
     {
         int32_t inlet = proxy_getinlet(this);
-        m_slots[inlet] = converted(value, m_slots[inlet].type);
+        auto& slot = m_slots[inlet];
+        slot = value.type == slot.type && is_number(value) ? value : converted(value, slot.type);
         if (inlet == 0)
             send_all();
     }
@@ -105,14 +106,33 @@ private:
     }
 
     // Sends the list from a copy, since a receiver may answer into an inlet while others still read the list.
-    void send_all()
+    [[gnu::always_inline]] void send_all()
     {
-        AtomList list(int32_t(m_slots.size()), m_slots.data());
-        if (list[0].type == ATOM_SYMBOL)
-            outlet_anything(m_out, list[0].s, list.size() - 1, list.data() + 1);
-        else
-            outlet_list(m_out, sym::list, list.size(), list.data());
+        constexpr size_t few = 8;
+        size_t count = m_slots.size();
+        if (count > few) [[unlikely]]
+            return send_many();
+        t_atom copy[few];
+        copy[0] = copy_by_fields(m_slots[0]);
+        for (size_t i = 1; i < count; ++i)
+            copy[i] = copy_by_fields(m_slots[i]);
+        send_copy({ copy, count });
     }
+    [[gnu::noinline]] void send_many()
+    {
+        AtomList copy(int32_t(m_slots.size()), m_slots.data());
+        send_copy(copy);
+    }
+    void send_copy(kiv::Atoms list)
+    {
+        if (list[0].type == ATOM_SYMBOL)
+            send_message(m_out, list[0].s, list.subspan(1));
+        else
+            send_list(m_out, list);
+    }
+
+    // The processor stalls when it reads at once what it has just written in parts.
+    static t_atom copy_by_fields(const t_atom& a) { return { a.type, { .s = a.s } }; }
 
     std::vector<t_atom> m_slots;
     t_outlet* m_out;

@@ -79,10 +79,12 @@ public:
     {
         if (atoms.empty() || changes_match(atoms[0]))
             return;
-        auto fits = [&](const t_atom& match) {
-            if (is_same(match, atoms[0]))
+        auto fits = [first = atoms[0]](const t_atom& match) {
+            if (match.type == ATOM_LONG && first.type == ATOM_LONG) [[likely]]
+                return match.l == first.l ? REST : NOT;
+            if (is_same(match, first))
                 return REST;
-            return is_symbol(match, sym::list) && is_number(atoms[0]) ? WHOLE : NOT;
+            return is_symbol(match, sym::list) && is_number(first) ? WHOLE : NOT;
         };
         pass(
             fits, [=](t_outlet* o) { send_list(o, atoms); }, [=](t_outlet* o) { send_atoms(o, atoms.subspan(1)); });

@@ -242,7 +242,8 @@ bool connect_in_old_form(t_jpatcher* p, kiv::Atoms atoms)
         return true;
     }
     for (size_t i = 4; i + 1 < atoms.size(); i += 2)
-        p->last_line()->midpoints.push_back({ atom_getfloat(&atoms[i]) + p->paste_offset[0], atom_getfloat(&atoms[i + 1]) + p->paste_offset[1] });
+        p->last_line()->midpoints.push_back(
+            { atom_getfloat(&atoms[i]) + p->paste_offset[0], atom_getfloat(&atoms[i + 1]) + p->paste_offset[1] });
     return true;
 }
 

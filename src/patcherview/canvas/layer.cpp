@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "patcherview/canvas/zoomable.h"
+#include "patcherview/components/box_component.h"
 
 constexpr int scroll_margin = 128;
 
@@ -17,13 +18,37 @@ public:
         : m_layer(layer)
     {
     }
-    void paint(juce::Graphics& g) override { m_layer.paintChildren(g); }
+    void paint(juce::Graphics& g) override
+    {
+        m_in_sight = m_layer.areaInSight();
+        m_changed = {};
+        m_pieces = 0;
+        m_layer.paintChildren(g);
+    }
     bool invalidateAll() override { return true; }
-    bool invalidate(const juce::Rectangle<int>&) override { return true; }
+
+    // The window clips each thing that it draws to every piece that has changed, so many pieces are joined to one.
+    bool invalidate(const juce::Rectangle<int>& area) override
+    {
+        constexpr int most_pieces = 100;
+        auto* parent = m_layer.getParentComponent();
+        if (!parent || !area.intersects(m_in_sight))
+            return true;
+        m_changed = m_changed.getUnion(area);
+        if (m_pieces < most_pieces) {
+            ++m_pieces;
+            return true;
+        }
+        parent->repaint(parent->getLocalArea(&m_layer, m_changed));
+        return false;
+    }
     void releaseResources() override { }
 
 private:
     PatcherLayerComponent& m_layer;
+    juce::Rectangle<int> m_in_sight;      // at the last paint
+    juce::Rectangle<int> m_changed;       // since then
+    int m_pieces = 0;
 };
 
 class LayerImage : public juce::CachedComponentImage {
@@ -217,7 +242,8 @@ void PatcherLayerComponent::paintChildren(juce::Graphics& g)
         if (!g.reduceClipRegion(child->getBounds()))
             continue;
         g.setOrigin(child->getPosition());
-        if (auto* cached = child->getCachedComponentImage())
+        auto* box = dynamic_cast<BoxComponent*>(child);
+        if (auto* cached = box && box->keepsChanging() ? nullptr : child->getCachedComponentImage())
             cached->paint(g);
         else
             child->paintEntireComponent(g, false);

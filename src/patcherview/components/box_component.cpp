@@ -157,7 +157,14 @@ void BoxComponent::refreshBuffering()
 void BoxComponent::redraw(double around)
 {
     int hidden_margin = std::max(0, inset() - juce::roundToInt(around * m_transform.zoom()));
+    m_redraws |= 1;
     repaint(getLocalBounds().reduced(hidden_margin));
+}
+
+bool BoxComponent::keepsChanging()
+{
+    constexpr unsigned last_three = 0b111;
+    return (std::exchange(m_redraws, m_redraws << 1) & last_three) == last_three;
 }
 
 void BoxComponent::invalidateFrame()

@@ -34,6 +34,9 @@ public:
     void refreshFocus();       // whether the box takes the keyboard
     void refreshBuffering();
     void redraw(double margin);      // the box itself, with so much around it, in canvas units
+    // Asked once for each paint. A box that was redrawn before each of the last few is painted past its image, which would
+    // be out of date before it is used again.
+    bool keepsChanging();
     void invalidateFrame();
     void grabFocus();
     void setContainedComponent(juce::Component* c);      // takes it over
@@ -113,4 +116,5 @@ private:
     bool m_has_files_over = false;
     bool m_mouse_is_down = false;                             // the object got "mousedown" and waits for "mouseup"
     juce::Point<float> m_press_place, m_last_drag_place;      // on the screen, while the box hears of distances
+    unsigned m_redraws = 0;                                   // a bit for each paint; the lowest is for the next one
 };

@@ -48,7 +48,8 @@ t_word t_jpatchercontroller::make_cords(t_symbol*, kiv::Atoms atoms)
     std::vector<t_atom> references, cords;
     int32_t result = 0;
     for (auto& atom : atoms) {
-        if (t_symbol* id; atomisdictionary(&atom) && dictionary_getsym(reinterpret_cast<t_dictionary*>(atom.o), sym::box, &id) == 0) {
+        if (t_symbol * id;
+            atomisdictionary(&atom) && dictionary_getsym(reinterpret_cast<t_dictionary*>(atom.o), sym::box, &id) == 0) {
             make_outer_cord(patcher->box_by_id(id), atom);
             continue;
         }
