@@ -27,7 +27,11 @@ bool Channel::open()
         static_cast<Channel*>(channel)->run();
         return nullptr;
     };
-    if (systhread_create(run, this, 0, 0, 0, &m_thread) != 0)
+    auto watch = [](void* channel) -> void* {
+        static_cast<Channel*>(channel)->watch();
+        return nullptr;
+    };
+    if (systhread_create(watch, this, 0, 0, 0, &m_watchdog) != 0 || systhread_create(run, this, 0, 0, 0, &m_thread) != 0)
         return false;
     std::unique_lock lock(m_mutex);
     m_changed.wait_for(lock, 100ms, [this] { return m_has_tried; });
@@ -36,16 +40,16 @@ bool Channel::open()
 
 void Channel::close()
 {
-    if (!m_thread)
-        return;
     {
         std::lock_guard lock(m_mutex);
         m_is_closing = true;
         if (m_is_connected)
-            m_link.commands_waiting.post();
+            m_link.commands_waiting.break_wait();
     }
     m_changed.notify_all();
-    systhread_join(std::exchange(m_thread, 0), nullptr);
+    for (auto* thread : { &m_thread, &m_watchdog })
+        if (*thread)
+            systhread_join(std::exchange(*thread, 0), nullptr);
 }
 
 // A mixer wakes the thread at least once a second.
@@ -135,7 +139,8 @@ bool Channel::connect()
     }
     m_outgoing->start = m_outgoing->published = m_outgoing->pending = m_start = m_published = m_pending = 0;
     m_outgoing->capacity = EventRing::size;
-    m_is_new_link = true;
+    m_is_new_link = m_is_alive = true;
+    m_silent_rounds = 0;
     m_link.answers->append(CONNECTED);
     m_link.words->client = m_link_word;
     return true;
@@ -143,18 +148,29 @@ bool Channel::connect()
 
 bool Channel::is_linked() const
 {
-    return m_is_connected && m_link.words->server == m_link_word && m_link.words->client == m_link_word;
+    return m_is_connected && m_is_alive && m_link.words->server == m_link_word && m_link.words->client == m_link_word;
 }
 
-// A mixer that is silent for four seconds is gone. Waits are counted, not seconds: a program that was suspended has lost none.
+// A mixer that is silent for four seconds is gone. Rounds are counted, not seconds: a program that was suspended has lost none.
+void Channel::watch()
+{
+    constexpr int32_t most_silent_rounds = 40;
+    auto is_over = [this] { return m_is_closing && !m_is_connected; };
+    for (std::unique_lock lock(m_mutex); !m_changed.wait_for(lock, 100ms, is_over);)
+        if (m_is_connected && (++m_silent_rounds > most_silent_rounds || m_is_closing || !is_linked())) {
+            m_is_alive = false;
+            m_link.commands_waiting.break_wait();
+        }
+}
+
 void Channel::serve_while_linked()
 {
-    constexpr int32_t wait_milliseconds = 100, most_vain_waits = 40;
-    for (int32_t vain_waits = 0; vain_waits < most_vain_waits && !m_is_closing && is_linked();) {
-        vain_waits = m_link.commands_waiting.wait(wait_milliseconds) ? 0 : vain_waits + 1;
-        if (vain_waits == 0 && !m_is_closing && is_linked())
+    auto goes_on = [this] { return !m_is_closing && is_linked(); };
+    while (goes_on() && m_link.commands_waiting.is_intact())
+        if (m_link.commands_waiting.wait() && goes_on()) {
+            m_silent_rounds.store(0, std::memory_order_relaxed);
             serve();
-    }
+        }
 }
 
 // The client's word goes last, since a server that sees it cleared may set everything up anew.

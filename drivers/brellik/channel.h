@@ -1,5 +1,6 @@
 // brellik's end of the link to a mixer. Its thread connects whenever a mixer is there, and obeys that one's commands. Only this
-// thread maps and unmaps blocks, and it does so under the lock wherever another thread may look.
+// thread maps and unmaps blocks, and it does so under the lock wherever another thread may look. A watchdog breaks its wait for a
+// mixer that has fallen silent.
 #pragma once
 
 #include <kiv/audiodriver.h>
@@ -56,6 +57,7 @@ private:
     enum class Request { NONE, START, STOP };
 
     void run();
+    void watch();
     void serve_while_linked();
     bool is_linked() const;
     void obey(int32_t command);
@@ -79,7 +81,7 @@ private:
     t_audiodriver& m_driver;
     ChannelListener& m_listener;
     const std::string m_base;
-    t_systhread m_thread = 0;
+    t_systhread m_thread = 0, m_watchdog = 0;
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
@@ -88,6 +90,8 @@ private:
     std::atomic<bool> m_is_started = false;      // the engine may run for another driver while this one is connected
     bool m_has_tried = false, m_is_connected = false, m_is_new_link = false;
     int32_t m_link_word = 0;
+    std::atomic<bool> m_is_alive = false;          // until the watchdog gives the mixer up
+    std::atomic<int32_t> m_silent_rounds = 0;      // of the watchdog, since the last wake-up
 
     LinkObjects m_link;
     Block<AudioLayout> m_layout;

@@ -2,7 +2,10 @@
 #pragma once
 
 #include <kiv/sysshmem.h>
+#include <linux/futex.h>
 #include <semaphore.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
@@ -78,6 +81,16 @@ public:
     void reset(unsigned count) { sem_init(get(), 1, count); }
     bool try_wait() { return is_intact() && sem_trywait(get()) == 0; }
     bool wait(int32_t milliseconds) { return is_intact() && wait_for_post(get(), milliseconds); }
+    bool wait() { return is_intact() && sem_wait(get()) == 0; }
+
+    // Ends a wait of this process, whatever the peer has written over the semaphore meanwhile.
+    void break_wait()
+    {
+        if (!is_intact())
+            reset(0);
+        post();
+        syscall(SYS_futex, get(), FUTEX_WAKE, INT32_MAX);
+    }
     void post()
     {
         if (is_intact())

@@ -218,6 +218,10 @@ TEST_F(Brellik, NonsenseFromTheMixerIsBounded)
     mixer.link.commands->count = INT32_MAX;
     EXPECT_NE(mixer.round(), Numbers { -1 });
     mixer.during([&] { send(engine, "stop"); });
+
+    std::fill_n(reinterpret_cast<uint8_t*>(mixer.link.commands_waiting.get()), sizeof(sem_t), 0xA5);
+    send(engine, "drivername Null");      // must wake the thread that waits on it
+    EXPECT_EQ(mixer.link.words->client, 0);
 }
 
 TEST_F(Brellik, TransportRequestsTravelThroughARingThatWraps)
