@@ -208,7 +208,7 @@ void Explorer::set_target(t_object* view, double x, double y)
 {
     if (m_target)
         object_detach_byptr(this, m_target);
-    m_target = is_object(view) ? view : nullptr;
+    m_target = view && is_object(view) ? view : nullptr;
     m_target_point = { x, y };
     if (!m_target)
         return;

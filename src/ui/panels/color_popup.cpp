@@ -1,5 +1,6 @@
 #include "ui/panels/color_popup.h"
 
+#include <utility>
 #include <vector>
 
 #include "core/object/object_range.h"

@@ -16,6 +16,7 @@
 #include <cstring>
 #include <mutex>
 #include <numbers>
+#include <utility>
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
