@@ -1,5 +1,5 @@
 // The explorer and the dictionary viewer under the real pointer and keys. What was made is read from the clipboard.
-#include <regex>
+#include <cctype>
 
 #include "desktop/desktop.h"
 
@@ -27,12 +27,17 @@ protected:
         return explorer;
     }
 
+    // The boxes as text without spaces, where whole numbers have no decimals.
     std::string copy_all()
     {
         click(at(580, 20));
         key("ctrl+a");
         key("ctrl+c");
-        return std::regex_replace(clipboard(), std::regex(R"(\s|\.0*(?!\d))"), "");
+        auto text = clipboard();
+        std::erase_if(text, [](char c) { return std::isspace(c); });
+        for (size_t at; (at = text.find(".0")) != std::string::npos;)
+            text.erase(at, text.find_first_not_of('0', at + 1) - at);
+        return text;
     }
 
     Program program;

@@ -31,14 +31,16 @@ IconCell::IconCell(const ObjectEntry& entry, juce::Rectangle<int> cell, bool is_
     , m_width(float(cell.getWidth()))
     , m_font(make_font("Arial", true, false, icon_proportions.caption * float(cell.getHeight())))
 {
-    constexpr float widest_caption = 0.95f;
+    constexpr float widest_caption = 0.95f, narrowest_letters = 0.75f;
     auto& parts = icon_proportions;
     auto area = cell.toFloat();
     float side = parts.picture * m_width;
     m_picture = { area.getCentreX() - side / 2, area.getY() + parts.top_margin * area.getHeight(), side, side };
     float width = m_font.getStringWidthFloat(text_of(entry.caption->name));
-    if (!is_selected)
-        width = std::min(width, widest_caption * m_width);
+    if (float widest = widest_caption * m_width; !is_selected && width > widest) {
+        m_font.setHorizontalScale(std::max((widest - 1) / width, narrowest_letters));      // what is still too wide is cut off
+        width = widest;
+    }
     m_caption = { area.getCentreX() - width / 2, m_picture.getBottom() + parts.gap * area.getHeight(), width,
         m_font.getHeight() };
 }
