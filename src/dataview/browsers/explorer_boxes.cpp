@@ -61,7 +61,7 @@ void ExplorerBoxes::make(t_jpatcher* p)
         kind_buttons[i] = make_box(
             p, button, { { sym::text, ExplorerFilter::labels[i] }, { sym::annotation, "Show objects matching description" } });
     for (auto& divider : dividers)
-        divider = make_box(p, "@kivclass ostrin.line");
+        divider = make_box(p, "@kivclass ostrin.line @ignoreclick 1");
     details = make_box(p, "@kivclass markup @border 8 @bgcolor 0.87 0.894 0.917 1.");
     for (auto* element : { R"(o "object %s" 1 0 0 1)", R"(m "message %s" 0 0 1 0)" })
         object_method_parse(details, "define_element"_sym, element, nullptr);
@@ -96,6 +96,14 @@ void ExplorerBoxes::lay_out(t_object* view, bool shows_details)
         return rect.x + rect.width;
     };
 
+    // A box is never as thin as its line, which runs through its middle.
+    auto place_divider = [&](t_jbox* box, double y) {
+        t_rect taken {};
+        place(box, { 0, y, all.width, 1 });
+        if (box && jbox_get_rect_for_view(box, view, &taken) == 0)
+            place(box, { 0, y - std::floor(taken.height / 2), all.width, taken.height });
+    };
+
     double x = place(show_label, { 5, 2, width_of(str_tr("Show")) + 10, 24 }) + 3, y = 0;
     for (auto* button : kind_buttons) {
         double width = width_of(name_of(object_attr_getsym(button, sym::text))) + 14;
@@ -105,7 +113,7 @@ void ExplorerBoxes::lay_out(t_object* view, bool shows_details)
         }
         x = place(button, { x, y + 4, width, 16 }) + 3;
     }
-    place(dividers[0], { 0, y + 24, all.width, 1 });
+    place_divider(dividers[0], y + 24);
 
     x = place(category_label, { 5, y + 25, width_of(str_tr("Category")) + 10, 22 }) + 5;
     place(category_button, { x, y + 27, 20, 18 });
@@ -113,9 +121,9 @@ void ExplorerBoxes::lay_out(t_object* view, bool shows_details)
     place(search, { x, y + 26, std::max(all.width - x, 1.0), 20 });
 
     double top = y + 48, bottom = std::max(all.height - (shows_details ? details_height : 0), top + 1);
-    place(dividers[1], { 0, top, all.width, 1 });
+    place_divider(dividers[1], top);
     place(browser, { 0, top, all.width, bottom - top });
-    place(dividers[2], { 0, bottom, all.width, 1 });
+    place_divider(dividers[2], bottom);
     place(details, { 0, bottom, all.width, details_height });
     for (auto* box : { dividers[2], details })
         if (box)
