@@ -87,6 +87,8 @@ protected:
             .on<&Watcher::box_notify>("boxnotify")
             .on<&Watcher::line_notify>("linenotify")
             .on<&Watcher::window>("window")
+            .raw(
+                "getframecomponent", +[](Watcher* x, void** frame) { *frame = x; })
             .attribute<&Watcher::visible>("visible")
             .attribute<&Watcher::presentation>("presentation")
             .attribute<&Watcher::locked>("locked")

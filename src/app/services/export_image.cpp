@@ -9,10 +9,14 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "core/atoms/atom.h"
+#include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "patcher/box/sets.h"
 
 namespace {
 
@@ -74,6 +78,18 @@ bool may_replace(const FilePlace& place)
     return failure == 0 && std::string_view(beginning, count) == signature;
 }
 
+// Empty when no box is selected.
+t_rect selection_bounds(t_object* view)
+{
+    ReceivedAtoms selected;
+    object_attr_getvalueof(view, sym::selectedboxes, &selected.argc, &selected.argv);
+    std::vector<t_jbox*> boxes;
+    for (int32_t i = 0; i < selected.argc; ++i)
+        if (auto* x = atom_getobj(&selected.argv[i]); is_box(x))
+            boxes.push_back(static_cast<t_jbox*>(x));
+    return jpatcher_getboundsofobjects(view, boxes);
+}
+
 void export_image(t_jpatcher* p, t_object* view, Request request)
 {
     constexpr int32_t screen_dpi = 96;
@@ -81,6 +97,8 @@ void export_image(t_jpatcher* p, t_object* view, Request request)
         request.dpi = preferences_getlong("export_dpi");
     if (object_attr_getlong(p, sym::count) == 0)
         return post("export image: nothing to do since patcher is empty");
+    if (!(request.area.width > 0 && request.area.height > 0))
+        request.area = selection_bounds(view);
     double zoom = std::max(request.dpi / screen_dpi, 1);
     auto* image = reinterpret_cast<t_jsurface*>(object_method(view, gensym("getzoomedimage"), &request.area, zoom));
     FilePlace place {};

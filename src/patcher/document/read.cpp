@@ -74,6 +74,8 @@ void t_jpatcher::build(t_dictionary* d)
     if (!dictionary_hasentry(d, sym::arguments) && is_patcher(around))
         arguments = static_cast<t_jpatcher*>(around)->arguments;
     attr_dictionary_process(this, d);
+    if (openinpresentation)
+        presentation = 1;
     if (dictionary_hasentry(d, sym::rect) && !dictionary_hasentry(d, sym::defrect))
         std::copy_n(rect, 4, defrect);
     if (!class_space || class_space == sym::nobox)      // "nobox" objects can't be boxes

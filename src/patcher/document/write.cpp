@@ -66,6 +66,7 @@ static void write_attributes(t_jpatcher* p, t_dictionary* d)
         "gridonopen", "gridsnaponopen", "gridsize", "toolbarvisible", "bookmarksbarvisible", "statusbarvisible", "toolbarid",
         "savetoolbarid", "bgcolor", "editing_bgcolor", "locked_iocolor", "unlocked_iocolor", "edit_framecolor", "title", "imprint",
         "default_fontname", "default_fontsize", "default_fontface", "boxanimatetime", "defaultfocusbox", "showrootpatcherontab",
+        "tabbed",
     };
     // clang-format on
     auto* empty = kiv::make<t_jpatcher>();

@@ -1,14 +1,41 @@
 // Errors that the user must see. They are shown one after the other, in the window of the patcher or of the first one around it
-// that has a window.
+// that has a window: a patcher in a box or on a tab has none.
 #include <kiv/post.h>
+#include <kiv/queue.h>
+#include <kiv/thread.h>
 
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "patcher/model/patcher.h"
 
+static bool has_frame(const t_jpatcher* p)
+{
+    void* frame = nullptr;
+    for (int32_t i = 0; !frame && i < p->view_count(); ++i)
+        object_method(p->nth_view(i), "getframecomponent"_sym, &frame);
+    return frame != nullptr;
+}
+
+// The list of errors and the views belong to the main thread.
+static void add_on_main_thread(t_jpatcher* p, const PatcherError& error)
+{
+    auto add = [](void* x, t_symbol* text, int32_t, t_atom* argv) {
+        auto live = [](const t_atom& atom) { return is_object(atom.o) ? atom.o : nullptr; };
+        jpatcher_adderror(static_cast<t_jpatcher*>(x), live(argv[0]), text->name, live(argv[1]), argv[2].l, argv[3].s->name);
+    };
+    auto words = atoms_of(error.object, error.owner, error.parameter, gensym(error.link.c_str()));
+    defer_low(p, add, gensym(error.text.c_str()), int32_t(words.size()), words.data());
+}
+
 bool show_patcher_error(t_jpatcher* p, PatcherError error)
 {
-    while (p && !p->first_view())
+    if (p && !systhread_ismainthread()) {
+        add_on_main_thread(p, error);
+        return true;
+    }
+    EventContext context(EVENTCONTEXT_UNKNOWN, p);
+    while (p && !has_frame(p))
         p = p->parent();
     if (!p)
         return false;
@@ -17,7 +44,8 @@ bool show_patcher_error(t_jpatcher* p, PatcherError error)
             return true;
     p->errors.push_back(std::move(error));
     jpatcher_patchernotify(p, sym::obtrusiveerror);
-    jpatcher_patchernotify(p, sym::vis);
+    if (is_object(p) && !p->errors.empty())      // a window that can't be seen has posted and dismissed it
+        jpatcher_patchernotify(p, sym::vis);
     return true;
 }
 

@@ -267,6 +267,16 @@ static int32_t set_name(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* arg
 {
     int32_t result = a->kind->set(p, a, argc, argv);
     jpatcher_patchernotify(p, sym::title);
+    p->tab_changed();
+    return result;
+}
+
+// The setter of "tabbed", which concerns the patcher around this one, and of "showrootpatcherontab".
+static int32_t set_tab_flag(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(p, a, argc, argv);
+    if (auto* with_tabs = a->name == "tabbed"_sym ? p->parent() : p)
+        jpatcher_patchernotify(with_tabs, "tabschanged"_sym);
     return result;
 }
 
@@ -351,7 +361,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::locked_iocolor>("locked_iocolor")
         .attribute<&P::unlocked_iocolor>("unlocked_iocolor")
         .attribute<&P::edit_framecolor>("edit_framecolor")
-        .attribute<&P::title>("title", 0, nullptr, shown)
+        .attribute<&P::title>("title", 0, nullptr, method(set_name))
         .attribute<&P::name>("name", 0, nullptr, method(set_name))
         .attribute<&P::filename>("filename")
         .attribute<&P::vol>("vol")
@@ -374,7 +384,8 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::gridsize>("gridsize")
         .attribute<&P::boxanimatetime>("boxanimatetime")
         .attribute<&P::defaultfocusbox>("defaultfocusbox")
-        .attribute<&P::showrootpatcherontab>("showrootpatcherontab")
+        .attribute<&P::showrootpatcherontab>("showrootpatcherontab", 0, nullptr, method(set_tab_flag))
+        .attribute<&P::tabbed>("tabbed", 0, nullptr, method(set_tab_flag))
         .attribute<&P::controller>("controller", code_only, method(get_controller))
         .attribute<&P::owner>("owner", code_only)
         .attribute<&P::box>("box", code_only);

@@ -48,6 +48,8 @@ void t_jpatcher::closed()
     loadbang_unqueueobject(this);
     std::erase(shown_patchers, this);
     send_freebang();
+    if (std::exchange(tabbed, 0) && parent() && !parent()->is_being_freed)
+        jpatcher_patchernotify(parent(), "tabschanged"_sym);
 
     is_being_freed = true;
     auto all = boxes();
@@ -136,6 +138,8 @@ void t_jpatcher::move_before(t_jbox* b, t_jbox* other)
     b->place->behind = behind;
     (other ? other->place->behind : m_frontmost) = b;
     (behind ? behind->place->before : m_backmost) = b;
+    if (!m_views.empty() && is_patcher(b->object))
+        static_cast<t_jpatcher*>(b->object)->tab_changed();
 }
 
 // ---- ids and names --------------------------------------------------------------------------------------------------
@@ -315,6 +319,28 @@ void t_jpatcher::imbed(t_jbox* holder)
     holder->drawfirstin = 0;
     refresh_iolets(holder);
     jpatcher_patchernotify(this, sym::imbed);
+    tab_changed();
+}
+
+// ---- tabs -----------------------------------------------------------------------------------------------------------
+
+t_symbol* t_jpatcher::usual_toolbar() { return "patcherwindow"_sym; }
+
+std::vector<t_jpatcher*> t_jpatcher::tabs()
+{
+    std::vector<t_jpatcher*> found;
+    for (auto* b = m_backmost; b; b = b->place->before)
+        if (auto* p = is_patcher(b->object) ? static_cast<t_jpatcher*>(b->object) : nullptr; p && p->tabbed && isnewex(b))
+            found.push_back(p);
+    if (!found.empty() && showrootpatcherontab)
+        found.insert(found.begin(), this);
+    return found;
+}
+
+void t_jpatcher::tab_changed()
+{
+    if (tabbed && parent())
+        jpatcher_patchernotify(parent(), "tabschanged"_sym);
 }
 
 // ---- views ----------------------------------------------------------------------------------------------------------

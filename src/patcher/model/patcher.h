@@ -99,6 +99,8 @@ struct t_jpatcher : kiv::Object {
     t_object* parent_object() const { return parent(); }
     t_object* top_object() { return top(); }
     void imbed(t_jbox* holder);
+    std::vector<t_jpatcher*> tabs();      // itself, if wanted, and its "tabbed" subpatchers; none without such a subpatcher
+    void tab_changed();                   // this patcher's tab has another name or place, comes, or goes
 
     // ---- views ------------------------------------------------------------------------------------------------------
     void add_view(t_object* view);
@@ -183,9 +185,9 @@ struct t_jpatcher : kiv::Object {
     char toolbarvisible = 1;
     char bookmarksbarvisible = 0;
     char statusbarvisible = 2;
-    t_symbol* toolbarid = sym::empty;
+    t_symbol* toolbarid = usual_toolbar();
     t_symbol* savetoolbarid = sym::empty;
-    t_symbol* readonlytoolbarid = sym::empty;
+    t_symbol* readonlytoolbarid = usual_toolbar();
     double bgcolor[4] { 1, 1, 1, 1 };
     double editing_bgcolor[4] { 1, 1, 1, 1 };
     double locked_iocolor[4] { 0.572549, 0.572549, 0.572549, 1 };
@@ -215,6 +217,7 @@ struct t_jpatcher : kiv::Object {
     int32_t boxanimatetime = 200;
     t_symbol* defaultfocusbox = sym::empty;
     int32_t showrootpatcherontab = 1;
+    char tabbed = 0;      // it is shown as a tab in the window of the patcher around it
     t_object* controller = nullptr;
     t_object* owner = nullptr;      // the object that the patcher belongs to
     t_object* box = nullptr;        // the box that holds the patcher
@@ -235,6 +238,7 @@ struct t_jpatcher : kiv::Object {
     class GatheredMoves* gathered_moves = nullptr;
 
 private:
+    static t_symbol* usual_toolbar();
     void build(t_dictionary* d);
     static void redraw(void* x, void* task);
 

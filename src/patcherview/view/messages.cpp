@@ -1,6 +1,8 @@
 // The attributes and messages of a view: most of them reach its canvas, its window or its patcher.
 #include <kiv/jpatcher.h>
 #include <kiv/patcherview.h>
+#include <kiv/preferences.h>
+#include <kiv/refpage.h>
 #include <kiv/translation.h>
 
 #include <cstring>
@@ -8,6 +10,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
+#include "core/object/object_range.h"
 #include "graphics/graphics.h"
 #include "graphics/images/surface.h"
 #include "objects/hooks.h"
@@ -19,6 +22,7 @@
 #include "patcherview/patcherview.h"
 #include "patcherview/view/editing_messages.h"
 #include "patcherview/view/frame.h"
+#include "patcherview/view/frame_messages.h"
 #include "patcherview/view/view_commands.h"
 
 namespace {
@@ -78,7 +82,7 @@ int32_t get_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
     t_rect r {};
     if (!ask_owner(v, sym::getrect, &r)) {
         if (v->visible)
-            r = rect_of(v->canvas->getScreenBounds());
+            r = rect_of((v->frame ? v->frame->content() : v->canvas.get())->getScreenBounds());
         else
             jpatcher_get_defrect(&r, v->patcher);
     }
@@ -92,8 +96,10 @@ int32_t set_rect(View* v, t_attribute*, int32_t argc, t_atom* argv)
     t_rect r = rect_of(argv);
     if (ask_owner(v, sym::setrect, &r))
         return 0;
-    if (v->frame)
+    if (v->frame) {
+        v->frame->finishAnimation();
         r = rect_of(v->frame->frameRectForContent(whole_pixels(r)));
+    }
     if (v->window)
         object_method(v->window, sym::setrect, &r);
     return 0;
@@ -117,6 +123,8 @@ int32_t set_window_rect(View* v, t_attribute*, int32_t argc, t_atom* argv)
     if (argc < 4)
         return -1;
     t_rect r = rect_of(argv);
+    if (v->frame)
+        v->frame->finishAnimation();
     if (!ask_owner(v, sym::setwindowrect, &r) && v->window)
         object_method(v->window, sym::setrect, &r);
     return 0;
@@ -199,7 +207,7 @@ t_symbol* composed_title(View* v)
 {
     int32_t has_title = 0;
     auto* shown = jpatcher_get_displaytitle(&has_title, v->patcher);
-    if (!has_title && v->patcher->box) {
+    if (!has_title && v->patcher->box && !v->patcher->is_reboxable) {
         std::string name = *shown->name ? shown->name : gensym_tr("sub patch")->name;
         return gensym(('[' + name + ']').c_str());
     }
@@ -334,6 +342,49 @@ t_jsurface* get_zoomed_image(View* v, t_rect* area, double zoom)
 }
 t_jsurface* get_image(View* v, t_rect* area) { return get_zoomed_image(v, area, 1); }
 
+// A picture of one box at four times its size, without the margin that its component has for the selection.
+t_jsurface* get_box_image(View* v, t_object* box, t_rect* area)
+{
+    constexpr int zoom = 4, margin = 3 * zoom;
+    auto& canvas = *v->canvas;
+    auto* c = canvas.getComponentForObject(box);
+    if (!c || !area)
+        return nullptr;
+    t_rect seen = canvas.visibleArea();
+    double usual = v->zoom();
+    auto selected = canvas.selected_boxes.objects();
+    canvas.selected_boxes.deselectAll();
+    canvas.setZoom(zoom);
+    auto image = c->createComponentSnapshot(whole_pixels({ margin, margin, zoom * area->width, zoom * area->height }));
+    canvas.setZoom(usual);
+    canvas.selected_boxes.selectAtoms(AtomList(int32_t(selected.size()), selected.data()));
+    canvas.scrollToCanvasPoint({ seen.x, seen.y }, false);
+    return jgraphics_surface_from_juceimage(image);
+}
+
+// While a box is typed in, the first word of its text names the class.
+void open_reference(View* v)
+{
+    auto boxes = v->canvas->selectedBoxes();
+    for (auto* b : boxes)
+        if (is_object(b))
+            object_method_typed(object_of(b), "reference"_sym, 0, nullptr, nullptr);
+    if (!boxes.empty() || !v->canvas->editingBox())
+        return;
+    if (auto* editor = dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent()))
+        classname_openrefpage(editor->getText().trim().upToFirstOccurrenceOf(" ", false, false).toRawUTF8());
+}
+
+// Hands a message to the view's owner, if that understands it.
+t_word pass_to_owner(View* v, t_symbol* message)
+{
+    return is_object(v->owner) && zgetfn(v->owner, message) ? object_method(v->owner, message) : 0;
+}
+t_word owner_draws_resizer(View* v) { return pass_to_owner(v, "drawsresizer"_sym); }
+void update_look(View* v) { pass_to_owner(v, sym::updatelookandfeel); }
+
+t_word pass_extension(View* v, t_word first, t_word second) { return object_method(v->patcher, "extension"_sym, first, second); }
+int32_t closes_despite_references(View* v) { return v->patcher->is_reboxable && v->patcher->vol < 0; }
 t_object* subpatcher(View* v, int32_t index) { return index == 0 ? v->patcher : nullptr; }
 int32_t forbid_close(View* v) { return v->patcher->view_count() < 2 ? jpatcher_check_debuggeruse(v->patcher) : 0; }
 
@@ -360,7 +411,16 @@ void enter_window(View* v) { v->send_to_boxes(sym::recreate_vis); }
 
 t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv)
 {
-    return v->window ? object_method(v->window, selector, selector, argc, argv) : 0;
+    if (!v->window)
+        return 0;
+    EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
+    if (v->frame)
+        v->frame->finishAnimation();
+    // "exec" may make the native window anew, which the patcher shall not take for a closing and an opening.
+    bool may_recreate = v->visible && argc > 0 && atom_getsym(argv) == "exec"_sym;
+    juce::ScopedValueSetter recreating(v->is_recreating_window, may_recreate);
+    v->skips_activation_notice |= may_recreate;
+    return object_method(v->window, selector, selector, argc, argv);
 }
 
 template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
@@ -405,6 +465,7 @@ void t_patcherview::set_up()
     add_computed(c.get());
     add_view_commands(c.get());
     add_editing_messages(c);
+    add_frame_messages(c);
     c.attribute<&View::visible>("visible", 0, nullptr, method(set_visible))
         .attribute<&View::locked>("locked", 0, nullptr, method(keep_lock))
         .attribute<&View::unlockedinteraction>("unlockedinteraction")
@@ -418,14 +479,9 @@ void t_patcherview::set_up()
         .attribute<&View::enablevscroll>("hasvertscroll", 0, nullptr, method(set_scroll_bar))
         .attribute<&View::title>("title", 0, method(get_title))
         .attribute<&View::active>("active")
-        .attribute<&View::showcpuusage>("showcpuusage")
         .attribute<&View::grid>("grid", 0, nullptr, method(set_and_repaint))
         .attribute<&View::gridsnap>("gridsnap")
         .attribute<&View::snaptoobjects>("snaptoobjects")
-        .attribute<&View::toolbarid>("toolbarid")
-        .attribute<&View::bookmarksbarvisible>("bookmarksbarvisible")
-        .attribute<&View::statusbarvisible>("statusbarvisible")
-        .attribute<&View::toolbarvisible>("toolbarvisible")
         .attribute<&View::keydelegate>("keydelegate")
         .attribute<&View::explorertarget>("explorertarget", 0, nullptr, method(set_explorer_target))
         .attribute<&View::findmaster>("findmaster")
@@ -461,6 +517,12 @@ void t_patcherview::set_up()
         .raw("setcontainedcomponent", set_contained)
         .raw("getimage", get_image)
         .raw("getzoomedimage", get_zoomed_image)
+        .raw("getboximage", get_box_image)
+        .raw("triggerreference", open_reference)
+        .raw("ownerdrawsresizer", owner_draws_resizer)
+        .raw("updatelookandfeel", update_look)
+        .raw("extension", pass_extension)
+        .raw("refcountoverride", closes_despite_references)
         .raw("getholder", reply_holder)
         .raw("getassoc", itself)
         .raw("getwind", wind)
@@ -479,6 +541,10 @@ void t_patcherview::set_up()
         .raw<&View::invalidate_box_layer>("invalidateboxlayer")
         .raw<&View::invalidate_all_box_layers>("invalidateallboxlayers")
         .raw<&View::remove_box_layer>("removeboxlayer");
+    // Menus and the find bar may send these; this edition has nothing to do for them.
+    for (auto* message : { "saveboxprototype", "listprototypes", "listboxprototype", "applyboxprototype", "listboxcontextitems",
+             "boxcontextitems", "atbclick", "findresults1clicked" })
+        c.raw(message, method_false);
 }
 
 double t_patcherview::zoom() const { return canvas->transform.zoom(); }
@@ -547,6 +613,20 @@ t_object* patcherview_findpatcherview(int32_t x, int32_t y) noexcept
 
 // ---- start-up -------------------------------------------------------------------------------------------------------
 
+static double palette_rect[4];
+
+static int32_t get_palette_rect(int32_t* argc, t_atom** argv)
+{
+    return answer(argc, argv, palette_rect[0], palette_rect[1], palette_rect[2], palette_rect[3]);
+}
+
+static int32_t set_palette_rect(int32_t argc, t_atom* argv)
+{
+    for (int32_t i = 0; i < 4 && argc >= 4; ++i)
+        palette_rect[i] = atom_getfloat(argv + i);
+    return argc >= 4 ? 0 : -1;
+}
+
 void patcherview_initclass()
 {
     object_hooks.show_bubble = popupcomponent_showforobject;
@@ -557,4 +637,6 @@ void patcherview_initclass()
     };
     t_patcherview::set_up();
     bpatcherholder_initclass();
+    preferences_define(
+        "objectpalette_rect", "atom", "Object Palette Size", "rect", "Clue", 0, get_palette_rect, set_palette_rect, 0);
 }

@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/patcherview.h>
 #include <kiv/preferences.h>
+#include <kiv/thread.h>
 
 #include <algorithm>
 
@@ -11,10 +12,14 @@
 #include "core/base/thread_rules.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "graphics/images/surface.h"
 #include "patcher/cords/patchline.h"
+#include "patcherview/bars/tabs.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/frame.h"
+#include "patcherview/view/frame_messages.h"
 #include "patcherview/view/mouse_listener.h"
+#include "patcherview/view/search.h"
 #include "system/events/event_context.h"
 
 t_patcherview* as_view(const void* word)
@@ -70,10 +75,15 @@ t_patcherview* t_patcherview::create(kiv::Atoms atoms)
     object_obex_storeflags(v, sym::hash_P, p, OBJPTR_KEEP);
     object_attach_byptr_register(v, p, sym::nobox);
     v->canvas = std::make_unique<PatcherComponent>(v);
+    v->search = std::make_unique<PatcherSearch>(v);
     v->place_canvas();
     v->patcher->add_view(v);
     v->open_window(window_class, atoms.size() > 2 ? atoms.subspan(2) : kiv::Atoms());
     v->fill_canvas();
+    if (v->frame)
+        v->frame->updateTabs();
+    if (v->frame)
+        v->frame->updateMessageBar();
     return is_object(v) ? v : nullptr;
 }
 
@@ -96,10 +106,8 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     }
     if (!class_name || class_name == sym::empty || !class_findbyname(sym::nobox, class_name))
         return;
-    if (class_name == sym::jwind || class_name == "ostrinwind"_sym) {
-        frame = std::make_unique<PatcherFrameComponent>(this);
-        frame->setBounds(frame->frameRectForContent(canvas->getBounds()));
-    }
+    if (class_name == sym::jwind || class_name == "ostrinwind"_sym)
+        make_frame(this);
     AtomList words;
     words.append(as_atom(static_cast<t_object*>(this)));
     for (auto& a : arguments)
@@ -134,8 +142,13 @@ void t_patcherview::closed()
     EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
     m_is_closing = true;
     invis();
+    if (frame)
+        frame->removeTabs();
+    if (search->target() == this)
+        search->hide_bar();
+    auto* first = root();
     if (window && is_object(window) && object_attr_getobj(window, sym::commandtarget) == this)
-        object_attr_setobj(window, sym::commandtarget, nullptr);
+        object_attr_setobj(window, sym::commandtarget, first == this ? nullptr : first->current_tab());
     if (is_object(drawercontroller))
         object_free(std::exchange(drawercontroller, nullptr));
     remove_mouse_listeners(this);
@@ -160,15 +173,36 @@ void t_patcherview::show(bool in_front)
     EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
     visible = 1;
     canvas->repaint();
-    if (window)
-        object_method(window, sym::vis, int32_t(in_front));
+    show_window(in_front);
     send_to_boxes(sym::patcherview_vis);
     if (!is_object(this))
         return;
     canvas->updateLayout();
     if (window && in_front && object_method(window, sym::focusonvis) != 0)
-        focus_first_box();
+        current_tab()->focus_first_box();
+    if (in_front && patcher->is_abstraction && !patcher->is_reboxable && patcher->vol < 1
+        && patcher->toolbarid != patcher->readonlytoolbarid) {
+        patcher->savetoolbarid = patcher->toolbarid;
+        object_attr_setsym(patcher, sym::toolbarid, patcher->readonlytoolbarid);
+    }
     object_attr_touch(this, sym::visible);
+}
+
+// A view that shares its window brings that to the front only when it is asked to come to the front itself, with its tab.
+void t_patcherview::show_window(bool in_front)
+{
+    if (auto* first = root(); first != this) {
+        if (auto* tabs = in_front && first->frame ? first->frame->tabs() : nullptr; tabs && tabs->indexOf(this) >= 0)
+            tabs->setCurrentTabIndex(tabs->indexOf(this));
+        if (in_front && is_object(first))
+            first->show(true);
+        return;
+    }
+    if (window)
+        object_method(window, sym::vis, int32_t(in_front));
+    if (auto* question = "geticon"_sym; owns_window && is_object(owner) && zgetfn(owner, question))
+        if (auto* icon = reinterpret_cast<t_jsurface*>(object_method(owner, question)); icon && frame && frame->getPeer())
+            frame->getPeer()->setIcon(icon->image);      // the surface stays the owner's
 }
 
 void t_patcherview::focus_first_box()
@@ -195,12 +229,14 @@ void t_patcherview::invis()
     if (owner && zgetfn(owner, sym::patcherview_invis))
         object_method(owner, sym::patcherview_invis, this);
     // A host hides its devices without closing them, and the lens only looks away.
-    if (!object_classname_compare(window, "ostrinwind"_sym) && !object_classname_compare(owner, "magnifier"_sym))
+    if (!is_recreating_window && !object_classname_compare(window, "ostrinwind"_sym)
+        && !object_classname_compare(owner, "magnifier"_sym))
         patcher->closebang();
     visible = 0;
     if (owns_window && is_object(window))
         object_method(window, sym::invis, int32_t(m_is_closing));
     send_to_boxes(sym::patcherview_invis);
+    temporary_windows.clear();
     object_attr_touch(this, sym::visible);
 }
 
@@ -258,7 +294,9 @@ void t_patcherview::activate(int32_t flag)
     for (auto* c : canvas->selected_boxes)
         c->repaint();
     canvas->repaint();
-    if (!m_is_closing)
+    if (now)
+        search->activated();
+    if (!std::exchange(skips_activation_notice, false) && !m_is_closing)
         notify_active_objects(now);
 }
 
@@ -275,6 +313,14 @@ void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
         canvas->repaint();
     } else if (is(sym::title)) {
         object_attr_touch(this, sym::title);
+        if (frame && frame->tabs())
+            frame->updateTabs();
+    } else if (is("tabschanged"_sym)) {
+        if (frame && !m_is_closing)
+            frame->updateTabs();
+    } else if (is(sym::obtrusiveerror)) {
+        if (frame)
+            frame->updateMessageBar();
     } else if (is(sym::free)) {
         object_free(this);
     } else if (is(sym::vis)) {
@@ -308,11 +354,13 @@ void t_patcherview::box_notify(t_symbol*, kiv::Atoms atoms)
     auto* what = atoms[0].s;
     if (what == sym::newobject) {
         canvas->addBox(b);
+        search->patcher_changed();
         object_notify(this, sym::boxnotify_newobject, b);
     } else if (what == sym::free) {
         if (explorertarget == b)
             explorertarget = nullptr;
         canvas->removeBox(b);
+        search->patcher_changed();
         object_notify(this, sym::boxnotify_freeobject, b);
     } else {
         canvas->boxChanged(what, b);
@@ -341,6 +389,8 @@ void t_patcherview::notify(t_symbol*, t_symbol* message, void* sender, t_object*
         remove_mouse_listener(this, static_cast<t_object*>(sender));
     if (message == sym::free && sender == explorertarget)
         explorertarget = nullptr;
+    if (message == sym::endtransaction && canvas && systhread_ismainthread())
+        object_method(this, sym::invalidatetoolbar);
     // The window shows by its title whether there is something to save.
     if (message == sym::attr_modified && sender == patcher
         && reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) == sym::dirty)

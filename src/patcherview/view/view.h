@@ -14,6 +14,7 @@
 
 class PatcherComponent;
 class PatcherFrameComponent;
+class PatcherSearch;
 struct t_boxlayer;
 
 struct t_patcherview : kiv::Object {
@@ -25,7 +26,9 @@ struct t_patcherview : kiv::Object {
 
     bool is_locked() const { return locked != 0; }
     double zoom() const;
-    double device_scale() const;      // pixels of the screen for one of the window
+    double device_scale() const;       // pixels of the screen for one of the window
+    t_patcherview* root();             // the view whose window this one shares as a tab or in the drawer; else itself
+    t_patcherview* current_tab();      // the view that its window shows; without tabs, itself
 
     // ---- layers, for patcherview/components/box_layer.cpp -----------------------------------------------------------
     t_boxlayer* box_layer(t_jbox* b, t_symbol* name);
@@ -55,7 +58,11 @@ struct t_patcherview : kiv::Object {
     bool owns_window = false;
     std::unique_ptr<PatcherComponent> canvas;
     std::unique_ptr<PatcherFrameComponent> frame;      // only around a view in a window
-    t_jgraphics* jgraphics = nullptr;                  // while a component is painted
+    std::unique_ptr<PatcherSearch> search;
+    std::vector<t_object*> temporary_windows;      // shown only while the program is in front
+    bool skips_activation_notice = false;          // once
+    bool is_recreating_window = false;
+    t_jgraphics* jgraphics = nullptr;      // while a component is painted
 
     // ---- attributes, under their own names --------------------------------------------------------------------------
     t_object* owner = nullptr;
@@ -88,6 +95,7 @@ private:
     void fill_canvas();
     void notify_active_objects(int32_t flag);
     void focus_first_box();
+    void show_window(bool in_front);
 
     bool m_is_closing = false;
 };

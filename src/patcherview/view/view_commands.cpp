@@ -5,6 +5,7 @@
 #include <kiv/fileformat.h>
 #include <kiv/jpatcher.h>
 #include <kiv/post.h>
+#include <kiv/queue.h>
 
 #include <cstring>
 #include <string_view>
@@ -13,8 +14,10 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "patcherview/components/box_component.h"
+#include "patcherview/editing/controller.h"
 #include "patcherview/editing/editing_commands.h"
 #include "patcherview/view/box_commands.h"
+#include "patcherview/view/frame_messages.h"
 #include "patcherview/view/typing_messages.h"
 #include "patcherview/view/view.h"
 #include "ui/panels/font_panel.h"
@@ -24,6 +27,41 @@ namespace {
 using View = t_patcherview;
 
 t_object* owner_with(View* v, t_symbol* message) { return is_object(v->owner) && zgetfn(v->owner, message) ? v->owner : nullptr; }
+
+// An owner may stand behind several views: while it is asked, its "activeview" says for which.
+class ActiveView {
+public:
+    ActiveView(t_object* owner, View* v)
+        : m_owner(owner)
+    {
+        set(v);
+    }
+    ~ActiveView() { set(nullptr); }
+
+private:
+    void set(View* v)
+    {
+        if (auto* name = "activeview"_sym; is_object(m_owner) && object_attr_get(m_owner, name))
+            object_attr_setobj(m_owner, name, v);
+    }
+
+    t_object* m_owner;
+};
+
+// Warns once in a pass of the event pump, since a menu asks for many commands.
+bool is_in_transaction(View* v)
+{
+    static bool has_warned = false;
+    auto* controller = as_controller(v->patcher->controller);
+    if (!controller || !controller->is_editing())
+        return false;
+    if (!std::exchange(has_warned, true)) {
+        post("patcherview_updatecommand: called while inside a transaction\n");
+        defer_low(
+            sym::kiv->thing, [](void*, t_symbol*, int32_t, t_atom*) { has_warned = false; }, nullptr, 0, nullptr);
+    }
+    return true;
+}
 
 // ---- editing commands -----------------------------------------------------------------------------------------------
 
@@ -60,6 +98,7 @@ t_object* receiver_in(View* v, t_symbol* message, t_jbox** box)
 t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* result)
 {
     if (auto* owner = owner_with(v, name)) {
+        ActiveView active(owner, v);
         t_atom answer = as_atom(0);
         object_method_typed(owner, name, argc, argv, &answer);
         if (atom_getlong(&answer) != 0) {
@@ -69,6 +108,8 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
         }
     }
     if (is_object(v) && run_in_focused_box(v, name))
+        return 0;
+    if (is_object(v) && run_frame_command(v, name, { argv, size_t(argc) }))
         return 0;
     t_jbox* box = nullptr;
     auto* message = is_object(v) ? message_for_box(name) : nullptr;
@@ -85,6 +126,8 @@ t_word is_enabled(View* v, t_symbol* name)
 {
     if (auto answer = is_enabled_in_focused_box(v, name))
         return *answer;
+    if (auto answer = is_frame_command_enabled(v, name))
+        return *answer;
     if (edited_box(v))
         return can_run_text_command(v, name);
     if (!v->is_locked())
@@ -97,8 +140,11 @@ t_word update_command(View* v, t_symbol* name, int32_t*)
 {
     if (name == "showfontpanel"_sym || name == "hidefontpanel"_sym)
         return object_commandenabled(v, name);
+    if (is_in_transaction(v))
+        return 0;
     int32_t is_handled = 0;
     if (auto* owner = owner_with(v, sym::updatecommand)) {
+        ActiveView active(owner, v);
         auto answer = object_method(owner, sym::updatecommand, name, &is_handled);
         if (is_handled)
             return answer;

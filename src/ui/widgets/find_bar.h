@@ -44,6 +44,8 @@ public:
     void setTopResultsText(const juce::String& text);
     void setSubpatcherResultsText(const juce::String& text);
 
+    int32_t flags = 0;      // kept for whoever searches
+
     void paint(juce::Graphics& g) override;
     void resized() override;
 

@@ -417,6 +417,7 @@ void KivTopLevelWindow::activeWindowStatusChanged()
         bar->setEnabled(true);
     if (std::exchange(m_was_active, isActiveWindow()) == isActiveWindow())
         return;
+    repaint();      // bars and tabs show whether the window is active
     follow_application();
     if (isActiveWindow() && active != this)
         announce_activation();

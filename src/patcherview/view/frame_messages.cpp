@@ -1,0 +1,301 @@
+#include "patcherview/view/frame_messages.h"
+
+#include <kiv/console.h>
+#include <kiv/translation.h>
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "app/menus/menu_dispatch.h"
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
+#include "core/object/object_range.h"
+#include "patcherview/bars/drawer.h"
+#include "patcherview/bars/status_bar.h"
+#include "patcherview/bars/tab_action_menu.h"
+#include "patcherview/bars/tabs.h"
+#include "patcherview/bars/toolbar.h"
+#include "patcherview/canvas/canvas.h"
+#include "patcherview/view/frame.h"
+#include "patcherview/view/search.h"
+
+using View = t_patcherview;
+
+View* View::root()
+{
+    auto* first = !owns_window && is_object(window) && object_attr_get(window, "assoc"_sym)
+        ? as_view(object_attr_getobj(window, "assoc"_sym))
+        : nullptr;
+    return first ? first : this;
+}
+
+// A view in the drawer has a frame of its own, and so is no tab.
+View* View::current_tab()
+{
+    auto* around = frame ? frame.get() : root()->frame.get();
+    auto* shown = around && around->tabs() ? around->tabs()->getCurrentTabView() : nullptr;
+    return shown ? shown : this;
+}
+
+void make_frame(View* v)
+{
+    if (auto* name = "drawercontroller"_sym; class_findbyname(sym::nobox, name))
+        v->drawercontroller = static_cast<t_object*>(object_new(sym::nobox, name, v));
+    auto content = v->canvas->getBounds();
+    v->frame = std::make_unique<PatcherFrameComponent>(v);
+    v->frame->setBounds(v->frame->frameRectForContent(content));
+}
+
+namespace {
+
+// ---- bars -----------------------------------------------------------------------------------------------------------
+
+PatcherToolbarComponent* toolbar_of(View* v) { return v->frame ? v->frame->toolbar() : nullptr; }
+
+// The setter of all attributes that the frame shows.
+int32_t set_shown(View* v, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    auto* old_id = v->toolbarid;
+    int32_t result = a->kind->set(v, a, argc, argv);
+    if (!v->frame)
+        return result;
+    EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
+    if (auto* toolbar = toolbar_of(v); !toolbar)
+        v->toolbarvisible = 0;
+    else if (v->toolbarid != old_id)
+        toolbar->updateToolbarId();
+    v->frame->statusBar().setLoadShown(v->showcpuusage);
+    v->frame->setBookmarksBarVisible(v->bookmarksbarvisible);
+    if (v->frame)      // boxes hear of a new size, and may close the window
+        v->frame->setStatusBarVisible(v->statusbarvisible);
+    if (v->frame)
+        v->frame->setToolbarVisible(v->toolbarvisible);
+    return result;
+}
+
+void refresh_toolbar(View* v)
+{
+    if (auto* toolbar = toolbar_of(v->frame ? v : v->root()))
+        toolbar->updateTimer();
+}
+
+int32_t get_item_on_screen(View* v, t_symbol* name, t_rect* r)
+{
+    if (!r)
+        return -1;
+    auto* item = toolbar_of(v) ? toolbar_of(v)->itemNamed(name) : nullptr;
+    auto bounds = item ? item->getScreenBounds().toDouble() : juce::Rectangle<double>();
+    *r = { bounds.getX(), bounds.getY(), bounds.getWidth(), bounds.getHeight() };
+    return 0;
+}
+
+int32_t get_item_on_canvas(View* v, t_symbol* name, t_rect* r)
+{
+    auto* item = v->toolbarvisible && toolbar_of(v) ? toolbar_of(v)->itemNamed(name) : nullptr;
+    if (!r || !item)
+        return -1;
+    t_pt corner = v->canvas->componentToCanvasPoint({}, *item);
+    *r = { corner.x, corner.y, item->getWidth() / v->zoom(), item->getHeight() / v->zoom() };
+    return 0;
+}
+
+template<View* (View::*Find)()> int32_t reply_view(View* v, t_object** found)
+{
+    if (found)
+        *found = (v->*Find)();
+    return found ? 0 : -1;
+}
+
+// ---- menus ----------------------------------------------------------------------------------------------------------
+
+// The view's patcher, then each that stands around it.
+std::vector<t_jpatcher*> patcher_and_parents(View* v)
+{
+    std::vector<t_jpatcher*> chain;
+    for (auto* p = v->patcher; p && std::ranges::find(chain, p) == chain.end();) {
+        chain.push_back(p);
+        t_object* above = p->parent();
+        if (auto* question = "parentpatcher"_sym; !above && is_object(p->owner) && zgetfn(p->owner, question))
+            above = reinterpret_cast<t_object*>(object_method(p->owner, question));
+        p = is_patcher(above) ? static_cast<t_jpatcher*>(above) : nullptr;
+    }
+    return chain;
+}
+
+void list_parents(View* v, t_jmenu* menu, t_jcommand* command)
+{
+    auto chain = patcher_and_parents(v);
+    if (!is_object(command))
+        command = jcommand_lookup("openparents"_sym);
+    for (size_t level = chain.size(); menu && command && level-- > 0;) {
+        auto* p = chain[level];
+        std::string_view name = (p->name != sym::empty ? p->name : p->title)->name;
+        while (name.size() > 1 && name.front() == '[')
+            name = name.substr(1, name.size() - 2);
+        append_entry(command, menu, name.empty() ? str_tr("sub patch") : std::string(name).c_str())->data = t_word(level);
+    }
+}
+
+void prepare_toolbar_menu(View* v, t_jtoolbaritem* item)
+{
+    auto* menu = is_object(item) ? item->menu : nullptr;
+    if (is_object(menu) && (menu->name == "patchernavmenu"_sym || menu->name == "genpatchernavmenu"_sym))
+        jmenu_command_invalidate("openparents"_sym, menu, v);
+}
+
+void pop_up_menu(View* v, t_jmenu* menu, int32_t x, int32_t y)
+{
+    if (is_object(menu))
+        jmenu_popupandprocess(menu, reinterpret_cast<t_object*>(object_method(v, sym::getwind)), x, y);
+}
+
+void show_tab_menu(View* v, t_symbol*, double x, double y) { patcherview_showtabactionmenu(v->current_tab(), x, y); }
+
+// ---- the drawer -----------------------------------------------------------------------------------------------------
+
+View* view_in_drawer(View* v)
+{
+    return is_object(v->drawercontroller) ? as_view(object_attr_getobj(v->drawercontroller, "activeview"_sym)) : nullptr;
+}
+
+void hide_drawer_view(View* v)
+{
+    auto* shown = view_in_drawer(v);
+    if (!shown || !shown->visible)
+        return;
+    shown->activate(0);
+    if (is_object(shown))
+        shown->invis();
+    if (is_object(v->window) && object_attr_getobj(v->window, sym::commandtarget) == shown)
+        object_attr_setobj(v->window, sym::commandtarget, v->current_tab());
+}
+
+void put_in_drawer(View* v, View* tool)
+{
+    if (!tool->frame) {
+        tool->statusbarvisible = 0;      // the window has one
+        tool->frame = std::make_unique<PatcherFrameComponent>(tool);
+    }
+    tool->window = v->window;
+    tool->make_visible();
+    juce::Component* component = nullptr;
+    object_method(tool, sym::getcomponent, &component);
+    if (!v->frame || !is_object(tool))
+        return;
+    object_attr_setobj(v->drawercontroller, "activeview"_sym, tool);
+    v->frame->showDrawer(component);
+    if (v->frame)
+        v->frame->drawer()->bar.setSelectedTab(object_attr_getsym(v->drawercontroller, "activeviewname"_sym));
+}
+
+// As a command it is sent with its selector in the place of the view. A view that has a window of its own is refused.
+void open_drawer(View* sender, void* word)
+{
+    auto* v = sender->root();
+    auto* controller = v->drawercontroller;
+    if (!v->frame || !is_object(controller))
+        return;
+    EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
+    auto *old = view_in_drawer(v), *tool = as_view(word) ? as_view(word) : old;
+    if (tool && tool != v && !tool->owns_window) {
+        if (tool != old)
+            hide_drawer_view(v);
+        if (is_object(v) && is_object(tool))
+            put_in_drawer(v, tool);
+    } else if (!tool && v->patcher->ishelpfile) {
+        object_method(controller, "showreference"_sym);
+    } else if (!tool) {
+        object_method(controller, "selecttab"_sym, object_method(controller, "getfirsttab"_sym));
+    }
+}
+
+void show_console(View* sender)
+{
+    auto* v = sender->root();
+    if (v->owner || !is_object(v->drawercontroller))
+        jkivwindow_show();
+    else
+        object_method(v->drawercontroller, "showconsole"_sym, int32_t(v->frame && v->frame->drawer()));
+}
+
+// ---- temporary windows ----------------------------------------------------------------------------------------------
+
+void add_temporary_window(View* v, t_object* window) { v->temporary_windows.push_back(window); }
+void remove_temporary_window(View* v, t_object* window) { std::erase(v->temporary_windows, window); }
+
+void follow_program(View* v, int32_t is_in_front)
+{
+    for (auto* window : std::vector(v->temporary_windows))
+        if (is_object(window))
+            object_method(window, is_in_front ? sym::vis : sym::invis, v);
+}
+
+// ---- commands -------------------------------------------------------------------------------------------------------
+
+void show_find_bar(View* v)
+{
+    if (v->search->show_bar(true))
+        v->search->schedule();
+}
+
+template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
+
+}
+
+bool run_frame_command(View* v, t_symbol* name, kiv::Atoms arguments)
+{
+    if (name == sym::find) {
+        show_find_bar(v);
+    } else if (name == "findnext"_sym || name == "findprev"_sym) {
+        if (auto* target = v->search->target(); is_object(target))
+            object_method(target, name == "findnext"_sym ? sym::findnextclicked : sym::findprevclicked);
+    } else if (name == "openparents"_sym) {      // an entry's text, its id and its level
+        auto chain = patcher_and_parents(v);
+        if (auto level = arguments.size() > 2 ? size_t(atom_getlong(&arguments[2])) : chain.size(); level < chain.size())
+            chain[level]->vis();
+    } else {
+        return false;
+    }
+    return true;
+}
+
+std::optional<bool> is_frame_command_enabled(View* v, t_symbol* name)
+{
+    if (name == sym::find)
+        return v->search->can_show();
+    if (name == "findnext"_sym || name == "findprev"_sym)
+        return v->search->target() != nullptr;
+    if (name == "openparents"_sym)
+        return true;
+    if (name == "opendrawerwithpatcherview"_sym)
+        return v->root()->frame && is_object(v->root()->drawercontroller);
+    return std::nullopt;
+}
+
+void add_frame_messages(kiv::Class<View>& c)
+{
+    c.attribute<&View::showcpuusage>("showcpuusage", 0, nullptr, method(set_shown))
+        .attribute<&View::toolbarid>("toolbarid", 0, nullptr, method(set_shown))
+        .attribute<&View::bookmarksbarvisible>("bookmarksbarvisible", 0, nullptr, method(set_shown))
+        .attribute<&View::statusbarvisible>("statusbarvisible", 0, nullptr, method(set_shown))
+        .attribute<&View::toolbarvisible>("toolbarvisible", 0, nullptr, method(set_shown));
+    c.raw("invalidatetoolbar", refresh_toolbar)
+        .raw("gettoolbaritemscreenbounds", get_item_on_screen)
+        .raw("gettoolbaritemcanvasbounds", get_item_on_canvas)
+        .raw("rootpatcherview", reply_view<&View::root>)
+        .raw("currenttabpatcherview", reply_view<&View::current_tab>)
+        .raw("listparents", list_parents)
+        .raw("toolbarclick", prepare_toolbar_menu)
+        .raw("popupmenu", pop_up_menu)
+        .raw("tabmenu", show_tab_menu)
+        .raw("deactivatedrawerview", hide_drawer_view)
+        .raw("kivwindow", show_console)
+        .raw("addtempwindow", add_temporary_window)
+        .raw("removetempwindow", remove_temporary_window)
+        .raw("processactive", follow_program);
+    class_addmethod(c.get(), method(open_drawer), "opendrawerwithpatcherview", ATOM_GIMME, 0);
+    class_addmethod(c.get(), method(show_find_bar), "rawfind", ATOM_GIMME, 0);
+    PatcherSearch::add_messages(c);
+}
