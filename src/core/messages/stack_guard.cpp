@@ -106,6 +106,8 @@ public:
     void notify(t_symbol*, t_symbol* message, t_object* sender, void*)
     {
         if (message == sym::free && sender == m_patcher) {
+            if (!m_is_reported)      // the patcher goes before the main thread came to the report, as when the program quits
+                object_error(live_culprit(), "%s", overflow_text);
             release_patcher();
             object_free(this);
         }
@@ -114,9 +116,12 @@ public:
     static void report(t_object* x, t_symbol*, t_word, t_atom*) { static_cast<OverflowListener*>(x)->report_now(); }
 
 private:
+    t_object* live_culprit() const { return is_object(m_culprit) ? m_culprit : nullptr; }
+
     void report_now()
     {
-        auto* culprit = is_object(m_culprit) ? m_culprit : nullptr;
+        m_is_reported = true;
+        auto* culprit = live_culprit();
         if (is_object(m_patcher) && hooks.show_overflow && hooks.show_overflow(m_patcher, culprit, overflow_text, this))
             return;
         object_error(culprit, "%s", overflow_text);
@@ -133,6 +138,7 @@ private:
 
     t_object* m_patcher;
     t_object* m_culprit;
+    bool m_is_reported = false;
 };
 
 }
