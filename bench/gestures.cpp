@@ -12,6 +12,10 @@
 #include "support/hand.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
+#include "files/search/search_path.h"
+#include "patcherview/components/text_field_component.h"
+#include "patcherview/typing/box_text_editor.h"
+#include "support/file_tree.h"
 
 namespace {
 
@@ -111,6 +115,28 @@ void hover(benchmark::State& state)
         hand.move({ 3, 100.0 + ++step % 50 });
 }
 BENCHMARK(hover)->Name("edit/hover")->Arg(10000)->Unit(benchmark::kMicrosecond);
+
+// Two letters and Backspace in an object box, with completion among this many abstractions. One key is one item.
+void keystroke(benchmark::State& state)
+{
+    start();
+    FileTree files;
+    for (int64_t i = 0; i < state.range(0); ++i)
+        files.write("many/" + std::string(1, char('a' + i % 26)) + "ux" + std::to_string(i * 7919) + ".kivpat", "{}");
+    path_buildcache();
+    path_build(files.path("many"), false);
+    EditedPatcher edited(25);
+    edited.canvas->beginEditingWithKey(edited.boxes[0], "");
+    auto* editor = edited.canvas->editingBox()->textField()->editor();
+    for (auto _ : state) {
+        editor->selectAll();
+        for (auto key : { juce::KeyPress('u', 0, 'u'), { 'x', 0, 'x' }, juce::KeyPress(juce::KeyPress::backspaceKey) })
+            editor->keyPressed(key);
+    }
+    state.SetItemsProcessed(3 * state.iterations());
+    path_searchlist_remove(files.path("many"), false);
+}
+BENCHMARK(keystroke)->Name("edit/keystroke")->Arg(500)->Arg(5000)->Unit(benchmark::kMicrosecond);
 
 // In a window, which is a real one when there is a display.
 void move_all(benchmark::State& state)

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "look.h"
 
@@ -23,6 +24,7 @@ public:
             .on<&Message::take_list>("list")
             .on<&Message::take_words>("anything")
             .on<&Message::set>("set")
+            .raw<&Message::assist>("assist")
             .raw<&Message::press>("mousedown")
             .raw<&Message::release>("mouseup")
             .raw<&Message::get_draw_params>("getdrawparams")
@@ -48,6 +50,12 @@ private:
     }
 
     void send(const Places& places) { atombuf_eval(textatoms, int32_t(places.size()), places.data(), m_out); }
+
+    void assist(void*, int32_t side, int32_t, char* text)
+    {
+        constexpr int32_t inlet = 1;
+        std::strcpy(text, side == inlet ? "Sends the message; set changes it" : "The message");
+    }
 
     void bang() { send(places()); }
     void press(void*)

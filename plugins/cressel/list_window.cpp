@@ -188,7 +188,7 @@ void ListWindow::take_counts(t_symbol*, kiv::Atoms atoms)
 }
 
 // Loading may end with this window closed, or its collection freed.
-void ListWindow::take_files(int32_t count, t_atom* files)
+void ListWindow::take_files(t_object*, double, double, int32_t count, t_atom* files)
 {
     auto* collection = m_collection;
     object_retain(collection);

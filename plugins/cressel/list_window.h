@@ -27,7 +27,7 @@ private:
     void place_boxes();
     void notify(t_symbol*, t_symbol* message, void* sender, void* data);
     void take_counts(t_symbol*, kiv::Atoms atoms);
-    void take_files(int32_t count, t_atom* files);
+    void take_files(t_object*, double, double, int32_t count, t_atom* files);
     void get_list_box(t_object** box);
     int32_t update_command(t_symbol* command, int32_t* is_handled);
 

@@ -77,6 +77,7 @@
 #include "ui/sound/sound.h"
 #include "ui/sound/sound_file_object.h"
 #include "ui/ui.h"
+#include "dataview/windows/watchpoint_window.h"
 
 namespace {
 
@@ -145,7 +146,7 @@ constexpr Step patcher_steps[] = {
     { "jdatatree_initclass", in_turn<jdatatree_initclass, jdatatreetest_initclass> },
     { "jinspector_initclass", not_yet },
     { "jdrag_initclass", jdrag_initclass },
-    { "wiretap_initclass", not_yet },
+    { "wiretap_initclass", wiretap_initclass },
     { "jbogus_initclass", jbogus_initclass },
     { "jclue_initclass", in_turn<clues_init, cluewindow_init> },
     { "docwindow_initclass", not_yet },

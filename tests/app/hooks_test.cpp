@@ -22,8 +22,6 @@ namespace {
 const std::set<const void*> not_yet {
     &file_hooks.locate_in_project,
 
-    &patcher_hooks.make_watchpoint,
-
     &patcherview_hooks.show_quickref,
 
     &patcherview_hooks.show_explorer,

@@ -1,5 +1,6 @@
 // Typing into boxes with the real keys, the windows that come with editing, and the clipboard between programs.
-#include <algorithm>
+#include <chrono>
+#include <csignal>
 
 #include "desktop/desktop.h"
 
@@ -68,12 +69,12 @@ TEST_F(TypingByHand, AMessageIsTypedJoinedAndPlayed)
     type("mgrüß dich\n");
     move(at(60, 350));
     type("nprint @popup 1\n");
-    move(at(68, 268));
-    move(at(69, 269));
+    move(at(68, 265));
+    move(at(69, 266));
     auto bubble = popup();
     work.wait_until_drawn();
     keep_picture("typing-bubble");
-    drag(at(69, 269), at(69, 351));
+    drag(at(69, 266), at(69, 351));
     wait_until_gone(bubble);
     click(at(90, 260), "ctrl");
     program.wait_for_line("grüß dich");
@@ -103,6 +104,63 @@ TEST_F(TypingByHand, ACompletionIsChosenWithTheMouse)
     type(" b b\n");
     EXPECT_TRUE(popups().empty());
     EXPECT_EQ(count(copy_all(), "\"trigger b b\""), 1);
+}
+
+TEST_F(TypingByHand, TheCircleMenuDuplicatesAndClearsItsBox)
+{
+    work = open(program, "work", R"({"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [200, 150, 80, 22]}})");
+    for (auto [ups, boxes] : { std::pair(2, 2), { 1, 1 } }) {
+        for (int x : { 215, 203, 202, 180 })
+            move(at(x, x > 200 ? 160 : 149));
+        popup();
+        work.wait_until_drawn();
+        keep_picture("typing-ring");
+        click(at(180, 149));
+        EXPECT_TRUE(eventually([] { return !popups().empty() && popups().back().area().height > 50; }));
+        keep_picture("typing-ring-menu");
+        for (int i = 0; i < ups; ++i)
+            key("Up");
+        key("Return");
+        EXPECT_TRUE(eventually([] { return popups().empty(); }));
+        EXPECT_EQ(count(copy_all(), "\"pack\""), boxes);
+        click(at(570, 250));
+    }
+}
+
+TEST_F(TypingByHand, ASearchFieldIsTypedIntoWhileLocked)
+{
+    work = open(program, "work", R"({"box": {"kivclass": "searchentry", "patching_rect": [50, 50, 200, 22]}})", 1);
+    click(at(120, 60));
+    type("é日 one\n two");
+    key("ctrl+a");
+    keep_picture("typing-search");
+    key("ctrl+x");
+    EXPECT_EQ(clipboard(), "é日 one two");
+    set_clipboard("pasted");
+    for (auto* keys : { "ctrl+v", "ctrl+v", "ctrl+a", "ctrl+c" })
+        key(keys);
+    EXPECT_EQ(clipboard(), "pastedpasted");
+}
+
+TEST_F(TypingByHand, AClipboardThatIsSilentOrDamagedChangesNothing)
+{
+    auto* box = R"({"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [200, 150, 80, 22]}})";
+    work = open(program, "work", box);
+    auto copied = copy_all();
+    Process owner({ "xclip", "-quiet", "-selection", "clipboard", program.home.write("copied.txt", copied + ' ') });
+    EXPECT_TRUE(eventually([&] { return clipboard() != copied; }));
+    kill(owner.id(), SIGSTOP);
+    auto start = std::chrono::steady_clock::now();
+    key("ctrl+v");
+    key("ctrl+v");
+    auto waited = std::chrono::steady_clock::now() - start;
+    kill(owner.id(), SIGCONT);
+    EXPECT_LT(waited, std::chrono::seconds(10));
+    for (auto& text : { copied.substr(0, copied.size() / 2), "\xff" + copied, "{\"boxes\": " + std::string(100000, '[') }) {
+        set_clipboard(text);
+        key("ctrl+v");
+    }
+    EXPECT_EQ(count(copy_all(), "\"pack\""), 1);
 }
 
 TEST_F(TypingByHand, ThousandsOfBoxesGoToAnotherProgram)

@@ -117,7 +117,7 @@ TEST_F(Collections, ShowTheirListInPlaceOfTheHiddenPatcher)
 
     t_atom dropped[] = { { .type = ATOM_SYMBOL, .s = gensym(in.c_str()) },
         { .type = ATOM_SYMBOL, .s = gensym((in + "/kick.wav").c_str()) } };
-    object_method(window, gensym("dropfiles"), 2, dropped);
+    object_method(window, gensym("dropfiles"), nullptr, 0.0, 0.0, 2, dropped);
     t_object* list = nullptr;
     object_method(window, gensym("getviewer"), &list);
     auto* table = reinterpret_cast<t_jdataview*>(object_attr_getobj(list, gensym("dv")));

@@ -20,6 +20,7 @@
 #include "files/preferences/languages.h"
 #include "patcher/hooks.h"
 #include "system/scheduler/scheduler.h"
+#include "app/services/wiretap.h"
 
 namespace {
 
@@ -74,6 +75,8 @@ t_word update_command(t_symbol* command, int32_t*)
         return msg_stack_isactive();
     else if (command == sym::resume)
         return is_scheduler_stopped;
+    else if (command == "removeallwiretaps"_sym)
+        return wiretap_count();
     show_preference(command);
     return is_understood(command) ? -1 : 0;
 }

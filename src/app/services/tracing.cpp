@@ -5,11 +5,13 @@
 #include "app/lifecycle/overdrive.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
+#include "app/services/wiretap.h"
 
 void trace_disable()
 {
     if (!is_tracing_messages())
         return;
+    wiretap_cleardisplays();      // they are painted later, when tracing is off
     if (is_message_held())
         return debugger_resume();
     trace_messages(false);

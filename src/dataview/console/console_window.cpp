@@ -50,7 +50,7 @@ public:
     void gettypelist(int32_t* count, uint32_t** types);
     void getdeftype(uint32_t* type) { *type = kiv::file_type("TEXT"); }
     void getdefext(char* extension) { std::strcpy(extension, ".txt"); }
-    void dropfiles(int32_t count, t_atom* atoms);
+    void dropfiles(t_object*, double, double, int32_t count, t_atom* atoms);
     void fontinfochanged();
     int32_t selectedboxes(int32_t* argc, t_atom** argv);
 
@@ -179,7 +179,7 @@ void KivWindow::gettypelist(int32_t* count, uint32_t** types)
     *count = 1;
 }
 
-void KivWindow::dropfiles(int32_t count, t_atom* atoms)
+void KivWindow::dropfiles(t_object*, double, double, int32_t count, t_atom* atoms)
 {
     for (auto& atom : std::span(atoms, size_t(std::max(count, 0)))) {
         auto full_name = atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN);

@@ -3,6 +3,7 @@
 
 #include <kiv/fileformat.h>
 #include <kiv/inputstate.h>
+#include <kiv/linklist.h>
 #include <kiv/path.h>
 #include <kiv/string.h>
 #include <kiv/translation.h>
@@ -205,9 +206,27 @@ bool t_jdrag::is_accepted_by(t_object* target, void* view)
     return zgetfn(target, sym::acceptsdrag) && object_method(target, sym::acceptsdrag, this, view) != 0;
 }
 
+// The object hands out a list of blocks of sysmem_newptr, each a role and its action.
+static std::vector<t_jdrag::Answer> answers_from_files_query(t_object* x)
+{
+    std::vector<t_jdrag::Answer> answers;
+    t_linklist* records = nullptr;
+    object_method(x, sym::getfilesquery, &records);
+    for (int32_t i = 0; records && i < linklist_getsize(records); ++i) {
+        auto* record = static_cast<t_jdrag::Answer*>(linklist_getindex(records, i));
+        answers.push_back(*record);
+        sysmem_freeptr(record);
+    }
+    if (records)
+        linklist_chuck(records);
+    return answers;
+}
+
 std::vector<t_jdrag::Answer> jdrag_queryacceptsdrag(t_object* x)
 {
     std::vector<t_jdrag::Answer> answers;
+    if (zgetfn(x, sym::getfilesquery))
+        return answers_from_files_query(x);
     if (!zgetfn(x, sym::acceptsdrag_unlocked))
         return answers;
     auto* drag = jdrag_new();
@@ -250,7 +269,7 @@ void jdrag_performdrop(void* view, double x, double y, t_jdrag* drag, t_object* 
         drag->selects = 1;
         if (auto* first = jdrag_getobject(drag, 0); zgetfn(first, sym::selectdropped))
             object_method(first, sym::selectdropped, &drag->selects);
-        object_method(target, action.message, drag, 0, view, action.data);
+        object_method(target, action.message, drag, int32_t(i), view, action.data);
     }
 }
 

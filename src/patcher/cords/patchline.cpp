@@ -86,6 +86,13 @@ int32_t t_jpatchline::complete(t_object* box, int32_t number)
 
 void t_jpatchline::appear() { patcher->notify_views(sym::linenotify, sym::newobject, this); }
 
+// A watchpoint listens on the outlet's connection, and must be put on a new one again.
+static void renew_watchpoint(t_jpatchline* l)
+{
+    if (is_object(l->wiretap))
+        object_attr_setlong(l->wiretap, sym::flags, object_attr_getlong(l->wiretap, sym::flags));
+}
+
 bool t_jpatchline::join()
 {
     auto *source = as_box(box1), *destination = as_box(box2);
@@ -99,6 +106,7 @@ bool t_jpatchline::join()
         outlet_rm(from, to);
     outlet = from;
     inlet = to;
+    renew_watchpoint(this);
     notify_objects(this, CORD_MADE);
     return true;
 }
@@ -348,6 +356,7 @@ static int32_t set_disabled(t_jpatchline* l, t_attribute*, int32_t argc, t_atom*
         else if (outlet_add(l->outlet, l->inlet) != 0)
             return -1;
         l->sort();
+        renew_watchpoint(l);
     }
     l->disabled = flag;
     l->changed();

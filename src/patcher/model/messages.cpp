@@ -15,6 +15,7 @@
 #include "patcher/document/old_format.h"
 #include "patcher/settings/defaults.h"
 #include "system/desktop/box_color.h"
+#include "patcher/model/dropping.h"
 
 // ---- life -----------------------------------------------------------------------------------------------------------
 
@@ -410,6 +411,7 @@ static void show_from_collective(t_jpatcher* p, int32_t stays_open)
 void t_jpatcher::set_up()
 {
     kiv::Class<t_jpatcher> c("jpatcher", sym::nobox);
+    add_patcher_drag_messages(c.get());
     add_attributes(c);
     c.raw<&t_jpatcher::loadbang>("loadbang")
         .raw<&t_jpatcher::closebang>("closebang")

@@ -192,7 +192,7 @@ struct t_jpatcher : kiv::Object {
     double editing_bgcolor[4] { 1, 1, 1, 1 };
     double locked_iocolor[4] { 0.572549, 0.572549, 0.572549, 1 };
     double unlocked_iocolor[4] { 0.572549, 0.572549, 0.572549, 1 };
-    double edit_framecolor[4] { 0, 0, 0, 1 };
+    double edit_framecolor[4] { 0.2, 0.5, 0.9, 0.35 };
     t_symbol* title = sym::empty;
     t_symbol* name = sym::empty;
     t_symbol* filename = sym::empty;

@@ -42,6 +42,7 @@ PatcherComponent::PatcherComponent(t_patcherview* view)
     box_gesture = std::make_unique<BoxGesture>(*this);
     cord_drag = std::make_unique<CordDrag>(*this);
     companions = std::make_unique<Companions>(*this);
+    addListener(make_dragover_feedback_listener());
     addListener(make_assistance_listener());
     addListener(make_sizing_listener());
     addListener(make_signal_probe_listener());

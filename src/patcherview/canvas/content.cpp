@@ -17,7 +17,8 @@ Colour contrasting(Colour c, float amount)
 }
 
 PatcherContentComponent::PatcherContentComponent(PatcherComponent& canvas)
-    : m_canvas(canvas)
+    : CanvasDropTarget(canvas)
+    , m_canvas(canvas)
 {
     setWantsKeyboardFocus(true);
     setOpaque(true);

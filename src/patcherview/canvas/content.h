@@ -4,12 +4,15 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "patcherview/dragging/canvas_drop_target.h"
+
 class PatcherComponent;
 
 // A colour that can be seen on the given one, whether that is light or dark.
 juce::Colour contrasting(juce::Colour c, float amount);
 
-class PatcherContentComponent : public juce::Component {
+// Drags that begin in a box, such as those of a table's rows, find their container here.
+class PatcherContentComponent : public juce::Component, public CanvasDropTarget, public juce::DragAndDropContainer {
 public:
     explicit PatcherContentComponent(PatcherComponent& canvas);
 

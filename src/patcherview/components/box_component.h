@@ -8,11 +8,12 @@
 #include "patcher/box/box.h"
 #include "patcherview/components/selectable.h"
 #include "patcherview/view/view.h"
+#include "patcherview/dragging/drag_recipient.h"
 
 class PatcherComponent;
 class TextfieldComponent;
 
-class BoxComponent : public SelectableComponent, public juce::TooltipClient, public juce::FileDragAndDropTarget {
+class BoxComponent : public SelectableComponent, public juce::TooltipClient, public DragRecipient, public juce::FileDragAndDropTarget {
 public:
     BoxComponent(PatcherComponent& canvas, t_jbox* box);
     ~BoxComponent() override;
@@ -85,6 +86,8 @@ public:
 private:
     struct Frame;
 
+    t_object* getDragTarget() override { return m_box; }
+    t_object* getDragView() override { return m_view; }
     void layOutContained();
     void callPaint(t_symbol* selector, juce::Graphics& g, t_jgraphics* context);
     void paintFrame(t_jgraphics* g, const Frame& f);

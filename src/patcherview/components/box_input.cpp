@@ -1,5 +1,4 @@
 // What the user does to a box, as messages to its object.
-#include <kiv/charset.h>
 #include <kiv/preferences.h>
 #include <kiv/textfield.h>
 #include <kiv/usergesture.h>
@@ -267,23 +266,11 @@ juce::String BoxComponent::getTooltip()
 
 // ---- files that are dropped -----------------------------------------------------------------------------------------
 
-static std::vector<t_atom> atoms_from(const juce::StringArray& files)
-{
-    std::vector<t_atom> atoms;
-    for (auto& file : files) {
-        char* composed = nullptr;      // stays null where the name needs no change
-        charset_utf8normalize(file.toRawUTF8(), int32_t(file.getNumBytesAsUTF8()), nullptr, &composed);
-        atoms.push_back(as_atom(gensym(composed ? composed : file.toRawUTF8())));
-        sysmem_freeptr(composed);
-    }
-    return atoms;
-}
-
 bool BoxComponent::isInterestedInFileDrag(const juce::StringArray& files)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     auto* x = files.isEmpty() ? nullptr : listener_for(m_box, sym::candropfiles);
-    auto atoms = atoms_from(files);
+    auto atoms = atoms_from_files(files);
     return x && object_method(x, sym::candropfiles, m_view, int32_t(atoms.size()), atoms.data()) != 0;
 }
 
@@ -318,7 +305,7 @@ void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
-    auto atoms = atoms_from(files);
+    auto atoms = atoms_from_files(files);
     if (auto* receiver = listener_for(m_box, sym::dropfiles))
         object_method(receiver, sym::dropfiles, m_view, t_pt { double(x), double(y) }, int32_t(atoms.size()), atoms.data());
     if (self)

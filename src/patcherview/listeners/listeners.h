@@ -9,3 +9,4 @@ std::unique_ptr<PatcherComponentListener> make_assistance_listener();        // 
 std::unique_ptr<PatcherComponentListener> make_sizing_listener();            // snaps boxes, and shows guides and distances
 std::unique_ptr<PatcherComponentListener> make_signal_probe_listener();      // shows the values on the cord under the pointer
 std::unique_ptr<PatcherComponentListener> make_patchline_listener();         // highlights that cord
+std::unique_ptr<PatcherComponentListener> make_dragover_feedback_listener();      // marks boxes that would react to a drop

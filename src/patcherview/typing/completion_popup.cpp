@@ -193,6 +193,13 @@ void AutoCompletionComponent::paint(juce::Graphics& g)
     g.fillRect(0.0f, float(m_list.getBottom()), float(getWidth()), 0.5f);
 }
 
+// The window has no shadow, and its list is as white as most patchers.
+void AutoCompletionComponent::paintOverChildren(juce::Graphics& g)
+{
+    g.setColour(grey(170));
+    g.drawRect(getLocalBounds());
+}
+
 void AutoCompletionComponent::resized()
 {
     auto area = getLocalBounds();

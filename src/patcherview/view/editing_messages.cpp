@@ -132,4 +132,5 @@ void add_editing_messages(kiv::Class<View>& c)
         .raw("addmouselistener", add_mouse_listener)
         .raw("removemouselistener", remove_mouse_listener);
     add_typing_messages(c);
+    add_file_drag_messages(c.get());
 }

@@ -1,0 +1,409 @@
+#include "dataview/windows/watchpoint_window.h"
+
+#include <kiv/convenience.h>
+#include <kiv/font.h>
+#include <kiv/jgraphics.h>
+#include <kiv/patcherview.h>
+#include <kiv/textlayout.h>
+#include <kiv/post.h>
+#include <kiv/preferences.h>
+#include <kiv/texteditor.h>
+#include <kiv/translation.h>
+#include <kiv/uibox.h>
+
+#include <algorithm>
+
+#include "app/services/wiretap.h"
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/messages/message_stack.h"
+#include "core/object/object_range.h"
+#include "core/text/atom_text.h"
+#include "dataview/model/dataview.h"
+#include "dataview/table/cells.h"
+#include "dataview/windows/tool_patcher.h"
+#include "files/preferences/preferences.h"
+#include "patcherview/editing/controller.h"
+#include "core/base/post.h"
+
+namespace {
+
+constexpr const char* columns_file = "tapwindow.kivpref";
+
+double window_rect[4] = { 200, 150, 560, 260 };      // where the next one opens
+
+// ---- a row ----------------------------------------------------------------------------------------------------------
+
+class TapDisplay : public kiv::Object {
+public:
+    enum Item { REMOVE, SHOW, RESET, SEPARATOR, TOGGLE_HISTORY, CLEAR_HISTORY, OPEN_HISTORY, ITEM_COUNT };
+
+    TapDisplay(t_wiretap* w, t_jdataview* table)
+        : wiretap(w)
+        , m_table(table)
+        , m_title(object_attr_getsym(w->cord->patcher, sym::title))
+    {
+        object_attach_byptr_register(this, w, sym::nobox);
+        jdataview_addrow(table, this);
+    }
+    void closed()
+    {
+        object_detach_byptr(this, wiretap);
+        jdataview_deleterow(m_table, this);
+    }
+    void notify(t_symbol*, t_symbol* message, void*, void*)
+    {
+        if (message == sym::free)
+            object_free(this);
+        else if (message == sym::attr_modified)
+            jdataview_redrawrow(m_table, this);
+    }
+
+    std::string text(t_symbol* column);
+    void set_info(const std::string& step, int32_t id, int32_t mode);
+    void choose(int32_t item);
+
+    t_wiretap* wiretap;
+
+private:
+    void open_history();
+
+    t_jdataview* m_table;
+    t_symbol* m_title;
+    kiv::QueueElement m_removal { this,      // the row can't go while its menu is answered
+        [](void* x) { static_cast<TapDisplay*>(x)->set_info(transaction_label("Remove Watchpoint"_sym), 0, 0); } };
+};
+
+std::string TapDisplay::text(t_symbol* column)
+{
+    constexpr size_t shown_history = 3;
+    if (column == sym::classname)
+        return wiretap->sender_class()->name;
+    if (column == "patchername"_sym)
+        return m_title->name;
+    auto atoms = wiretap->with_record([=](auto& r) -> std::vector<t_atom> {
+        if (column == sym::value)
+            return r.last_message;
+        if (column == sym::count)
+            return { as_atom(r.count) };
+        if (column != "history"_sym || r.history.empty())
+            return {};
+        return { r.history.rbegin() + 1, r.history.rbegin() + ptrdiff_t(std::min(r.history.size(), shown_history + 1)) };
+    });
+    return atoms_text(atoms);
+}
+
+void TapDisplay::set_info(const std::string& step, int32_t id, int32_t mode)
+{
+    auto* controller = controller_of(wiretap->cord->patcher);
+    auto atoms = atoms_of("wiretap_info"_sym, 2, id, mode, static_cast<t_object*>(wiretap->cord));
+    if (!controller)
+        return;
+    Transaction transaction(controller, step);
+    controller->set_attribute(sym::setattr, atoms);
+}
+
+void TapDisplay::open_history()
+{
+    auto atoms = wiretap->with_record([](auto& r) { return std::vector(r.history.begin(), r.history.end()); });
+    auto* editor = jed_new(nullptr, JED_HIDDEN);
+    if (!editor)
+        return;
+    auto title = std::string(str_tr("Wiretap History")) + " (" + wiretap->sender_class()->name + ')';
+    object_method(editor, sym::settext, atoms_text(atoms).c_str(), "utf-8"_sym);
+    object_attr_setsym(editor, sym::title, gensym(title.c_str()));
+    object_attr_setchar(editor, "scratch"_sym, 1);
+    object_attr_setchar(editor, sym::visible, 1);
+}
+
+void TapDisplay::choose(int32_t item)
+{
+    switch (item) {
+    case REMOVE: m_removal.set(); break;
+    case SHOW: object_method(wiretap->cord->patcher, sym::vis); break;
+    case RESET: wiretap->with_record([](auto& r) { r.count = 0; }); break;
+    case TOGGLE_HISTORY: wiretap->with_record([](auto& r) { r.keeps_history = !r.keeps_history; }); break;
+    case CLEAR_HISTORY: wiretap->with_record([](auto& r) { r.history.clear(); }); break;
+    case OPEN_HISTORY: open_history(); break;
+    }
+}
+
+// ---- the table ------------------------------------------------------------------------------------------------------
+
+constexpr struct {
+    const char *name, *heading;
+    int32_t width, least, most;
+} columns[] {
+    { "number", "", 22, 22, 22 },
+    { "action", "Action", 50, 40, 80 },
+    { "classname", "Sender", 75, 50, 150 },
+    { "patchername", "Patcher", 75, 50, 150 },
+    { "value", "Value", 75, 50, 250 },
+    { "count", "Count", 60, 30, 100 },
+    { "history", "History", 100, 30, 350 },
+};
+
+class TapViewer : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_NOOUTLINE | JBOX_GROWBOTH;
+
+    static void set_up();
+    void ready();
+    void closed();
+    t_jdataview* dataview() const { return static_cast<t_jdataview*>(dv); }
+
+    t_object* dv = nullptr;
+    double rowheight = 18;
+    double brgba[4] { 1, 1, 1, 1 };
+    double frgba[4] { 0.95, 0.95, 0.95, 1 };
+    double frgba2[4] { 0.65, 0.67, 0.75, 1 };
+
+private:
+    void newpatcherview(t_object* view) { jdataview_patchervis(dataview(), view, this); }
+    void freepatcherview(t_object* view) { jdataview_patcherinvis(dataview(), view); }
+    void add_row(t_wiretap* w) { kiv::make<TapDisplay>(w, dataview()); }
+    void redraw_rows() { jdataview_redrawrow(dataview(), nullptr); }
+
+    void getcelltext(t_symbol* column, TapDisplay* row, char* text, int32_t size)
+    {
+        text[cut_text(row->text(column), size_t(size) - 1).copy(text, size_t(size) - 1)] = 0;
+    }
+    void getcellvalue(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* value)
+    {
+        *count = column == "action"_sym;
+        if (*count)
+            *value = as_atom(row->wiretap->flags);
+    }
+    t_object* getrowobject(TapDisplay* row) { return row; }
+    void columnclue(t_symbol* column, const char** group, const char** id, char* is_name)
+    {
+        *group = "tapwindow";
+        *id = column->name;
+        *is_name = 1;
+    }
+    void cell_kind(t_symbol* column, TapDisplay*, int32_t* kind, int32_t* flags)
+    {
+        *kind = CELL_MENU;
+        *flags = MENU_INDEX | MENU_SELECTS_ROW | (column == "number"_sym ? MENU_CUSTOM_PAINT : 0);
+    }
+    void getcellmenu(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked);
+    void set_value(t_symbol* column, TapDisplay* row, int32_t count, t_atom* value);
+    void paint_number(t_object* view, t_symbol*, TapDisplay* row, double width, double, int32_t);
+};
+
+void TapViewer::set_up()
+{
+    kiv::BoxClass<TapViewer> c("tapviewer", JBOXCLASS_FONT);
+    auto set = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
+    c.attribute<&TapViewer::dv>("dv", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
+    c.attribute<&TapViewer::brgba>("brgba", 0, nullptr, set).about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
+    c.attribute<&TapViewer::frgba>("frgba", 0, nullptr, set).about({ .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
+    c.attribute<&TapViewer::frgba2>("frgba2", 0, nullptr, set).about({ .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
+    c.attribute<&TapViewer::rowheight>("rowheight").about({ .default_value = "18" });
+    c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
+    c.raw<&TapViewer::newpatcherview>("newpatcherview")
+        .raw<&TapViewer::freepatcherview>("freepatcherview")
+        .raw<&TapViewer::add_row>("addwiretap")
+        .raw<&TapViewer::redraw_rows>("redrawrows")
+        .raw<&TapViewer::getcelltext>("getcelltext")
+        .raw<&TapViewer::getcellvalue>("getcellvalue")
+        .raw<&TapViewer::getcellmenu>("getcellmenu")
+        .raw<&TapViewer::getrowobject>("getrowobject")
+        .raw<&TapViewer::columnclue>("columnclue")
+        .raw<&TapViewer::cell_kind>("menu_rowcomponent")
+        .raw<&TapViewer::set_value>("menu_setvalue")
+        .raw<&TapViewer::paint_number>("number_paint")
+        .raw("containersizechange", jdataview_containersizechange)
+        .raw("notify", jbox_notify);
+}
+
+void TapViewer::ready()
+{
+    auto color = [](auto& c) { return t_jrgba { c[0], c[1], c[2], c[3] }; };
+    auto* table = jdataview_new();
+    dv = table;
+    jdataview_setclient(table, this);
+    jdataview_setautosizeright(table, 1);
+    jdataview_setautosizebottom(table, 1);
+    jdataview_setautosizerightcolumn(table, 1);
+    jdataview_setdragenabled(table, 0);
+    jdataview_setheight(table, int32_t(rowheight));
+    jdataview_setfontname(table, fontname);
+    jdataview_setfontsize(table, fontsize);
+    jdataview_setrowcolor1(table, color(brgba));
+    jdataview_setrowcolor2(table, color(frgba));
+    jdataview_setselectcolor(table, color(frgba2));
+    jdataview_setcolumnheadercluemsg(table, "columnclue"_sym);
+    for (auto& c : columns) {
+        auto* column = jdataview_addcolumn(table, gensym(c.name), nullptr);
+        jcolumn_setlabel(column, gensym_tr(c.heading));
+        jcolumn_setminwidth(column, c.least);
+        jcolumn_setmaxwidth(column, c.most);
+        jcolumn_setwidth(column, c.width);
+    }
+    for (auto* name : { "number"_sym, "action"_sym }) {
+        jcolumn_setvaluemsg(jdataview_getnamedcolumn(table, name), "menu_setvalue"_sym, nullptr, nullptr);
+        jcolumn_setrowcomponentmsg(jdataview_getnamedcolumn(table, name), "menu_rowcomponent"_sym);
+    }
+    jcolumn_setcustompaint(jdataview_getnamedcolumn(table, "number"_sym), "number_paint"_sym);
+    for (auto* w : all_wiretaps())
+        add_row(w);
+    wiretap_setviewer(this);
+}
+
+void TapViewer::closed()
+{
+    wiretap_setviewer(nullptr);
+    for (auto* row : jdataview_getrowids(dataview()))
+        object_free(row);
+    object_free(dv);
+}
+
+void TapViewer::getcellmenu(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked)
+{
+    auto [keeps_history, has_history] = row->wiretap->with_record([](auto& r) { return std::pair(r.keeps_history, !r.history.empty()); });
+    using Menu = std::vector<std::pair<const char*, bool>>;
+    bool is_action = column == "action"_sym;
+    auto menu = is_action ? Menu { { "none", true }, { "watch", true }, { "break", true }, { "break/watch", true } }
+                          : Menu { { "Remove Watchpoint", !is_message_held() }, { "Show in Patcher", true }, { "Reset Count", true },
+                                { "-", false }, { keeps_history ? "Disable History" : "Enable History", true },
+                                { "Clear History", has_history }, { "Open History in Text Window", has_history } };
+    *count = std::min(*count, int32_t(menu.size()));
+    *enabled = static_cast<char*>(sysmem_newptr(menu.size()));
+    *ticked = is_action ? row->wiretap->flags : -1;
+    for (size_t i = 0; i < size_t(*count); ++i) {
+        items[i] = as_atom(gensym_tr(menu[i].first));
+        (*enabled)[i] = menu[i].second;
+    }
+}
+
+void TapViewer::set_value(t_symbol* column, TapDisplay* row, int32_t count, t_atom* value)
+{
+    if (count < 1 || !is_object(row))
+        return;
+    if (int32_t item = atom_getlong(value); column == "number"_sym)
+        row->choose(item);
+    else if (item != row->wiretap->flags)
+        row->set_info(str_tr("Modify Watchpoint"), row->wiretap->id, item);
+    redraw_rows();
+}
+
+void TapViewer::paint_number(t_object* view, t_symbol*, TapDisplay* row, double width, double, int32_t)
+{
+    constexpr t_jrgba watching { 235 / 255.0, 161 / 255.0, 88 / 255.0, 1 }, breaking { 221 / 255.0, 70 / 255.0, 82 / 255.0, 1 },
+        plain { 204 / 255.0, 219 / 255.0, 204 / 255.0, 1 };
+    auto* g = patcherview_get_jgraphics(view);
+    double middle = width / 2;
+    auto fill_circle = [&](t_jrgba color, double alpha, double corner, double size) {
+        jgraphics_set_source_rgba(g, color.red, color.green, color.blue, alpha);
+        jgraphics_ellipse(g, corner, corner, size, size);
+        jgraphics_fill(g);
+    };
+    int32_t mode = row->wiretap->flags;
+    fill_circle(mode & WIRETAP_WATCH ? watching : mode & WIRETAP_BREAK ? breaking : plain, 1, middle - 8, 16);
+    if (mode == (WIRETAP_WATCH | WIRETAP_BREAK))
+        fill_circle(breaking, is_tracing_messages() ? 1 : 0.68, middle - 5, 9);
+
+    double grey = mode != 0;
+    t_jrgba text_color { grey, grey, grey, 1 };
+    auto* font = jfont_create("Arial", 0, 1, 11.5 * jgraphics_getfontscale());
+    auto* layout = jtextlayout_create();
+    jtextlayout_set(layout, std::to_string(row->wiretap->id).c_str(), font, std::round(middle - 4), std::round(middle - 7), 20, 20,
+        JUSTIFY_LEFT | JUSTIFY_TOP, LAYOUT_ONE_LINE);
+    jtextlayout_settextcolor(layout, &text_color);
+    jtextlayout_draw(layout, g);
+    jtextlayout_destroy(layout);
+    jfont_destroy(font);
+}
+
+// ---- the window -----------------------------------------------------------------------------------------------------
+
+// It owns the window's patcher, and is freed with it.
+struct TapController : kiv::Object {
+    TapController();
+    void show();
+    void save_columns(t_object* view);
+    void notify(t_symbol*, t_symbol* message, void* sender, void*);
+
+    t_jpatcher* patcher = make_tool_patcher(window_rect, "Watchpoints", sym::empty);
+    TapViewer* viewer;
+};
+
+TapController* open_window;
+
+TapController::TapController()
+    : viewer(static_cast<TapViewer*>(fill_with_box(
+          patcher, "@kivclass tapviewer @rowheight 21. @frgba .97 .97 .89 1.0 @brgba 1.0 1.0 1.0 1.0", system_fontname(), 14)))
+{
+    if (!viewer)
+        post("could not make tapviewer");
+    object_attach_byptr_register(this, patcher, sym::nobox);
+    t_pathid folder = 0;
+    t_dictionary* widths = nullptr;
+    if (viewer && preferences_getfolder(nullptr, 0, &folder) == 0 && path_fileexists(columns_file, folder)
+        && dictionary_read(columns_file, folder, &widths) == 0 && widths)
+        jdataview_restorecolumnwidths(viewer->dataview(), widths);
+    object_free(widths);
+}
+
+void TapController::show()
+{
+    object_method(patcher, sym::vis);
+    if (auto* view = jpatcher_get_firstview(patcher))
+        object_attr_setobj(view, sym::owner, this);
+}
+
+void TapController::save_columns(t_object* view)
+{
+    object_attr_getdouble_array(view, sym::rect, 4, window_rect);
+    t_pathid folder = 0;
+    t_dictionary* widths = nullptr;
+    if (is_object(viewer))
+        jdataview_savecolumnwidths(viewer->dataview(), &widths);
+    if (widths && preferences_getfolder(nullptr, 1, &folder) == 0)
+        dictionary_write(widths, columns_file, folder);
+    object_free(widths);
+}
+
+void TapController::notify(t_symbol*, t_symbol* message, void* sender, void*)
+{
+    if (message != sym::free || sender != patcher)
+        return;
+    if (auto* view = jpatcher_get_firstview(patcher)) {
+        save_columns(view);
+        object_attr_setobj(view, sym::owner, nullptr);
+    }
+    open_window = nullptr;
+    object_free(this);
+}
+
+void tapcontroller_show()
+{
+    if (!open_window)
+        open_window = kiv::make<TapController>();
+    open_window->show();
+}
+
+int32_t get_rect(int32_t* argc, t_atom** argv)
+{
+    if (auto* view = open_window ? jpatcher_get_firstview(open_window->patcher) : nullptr)
+        object_attr_getdouble_array(view, sym::rect, 4, window_rect);
+    auto atoms = atoms_of(window_rect[0], window_rect[1], window_rect[2], window_rect[3]);
+    return atoms_copyout(argc, argv, 4, atoms.data());
+}
+
+int32_t set_rect(int32_t argc, t_atom* argv) { return argc < 4 ? -1 : atom_getdouble_array(argc, argv, 4, window_rect); }
+
+}
+
+void wiretap_initclass()
+{
+    t_wiretap::set_up();
+    TapViewer::set_up();
+    kiv::Class<TapDisplay>("tapdisplay", sym::nobox).raw<&TapDisplay::notify>("notify");
+    kiv::Class<TapController>("tapcontroller", sym::nobox)
+        .raw<&TapController::notify>("notify")
+        .raw<&TapController::save_columns>("patcherview_invis");
+    gensym("tapcontroller_show")->thing = reinterpret_cast<t_object*>(tapcontroller_show);
+    preferences_define("tapwindow_rect", "atom", "Wiretap Window Location", "rect", "Windows", 0, get_rect, set_rect, 0);
+}

@@ -1,0 +1,71 @@
+#include "patcher/model/dropping.h"
+
+#include <kiv/classic.h>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/messages/message_stack.h"
+#include "core/text/atom_text.h"
+#include "core/text/translation.h"
+#include "patcher/box/drag.h"
+#include "patcher/model/patcher.h"
+
+static t_word accepts_drag(t_jpatcher*, t_jdrag* drag, t_object* view)
+{
+    if (!view || object_attr_getchar(view, sym::locked) || msg_stack_isactive())
+        return 0;
+    bool is_file = jdrag_matchdragrole(drag, sym::patcher, 0);
+    if (!is_file && !jdrag_matchdragrole(drag, sym::object, 0))
+        return 0;
+    jdrag_add(drag, nullptr, is_file ? "drag_patcher"_sym : "drag_object"_sym, translated_format("Make the object %s"), nullptr);
+    return 1;
+}
+
+static t_jbox* make_box_named(t_symbol* name, bool has_face, t_jdrag* drag, int32_t index, t_object* view)
+{
+    auto* d = dictionary_new();
+    dictionary_appendsym(d, sym::kivclass, has_face ? name : sym::newobj);
+    if (t_atom word = as_atom(name); !has_face)
+        dictionary_appendstring(d, sym::text, message_text({ &word, 1 }, 0).c_str());
+    auto* made = jdrag_createobject(drag, view, d, index);
+    object_free(d);
+    return made;
+}
+
+static t_jbox* drop_object(t_jpatcher* p, t_jdrag* drag, int32_t index, t_object* view)
+{
+    auto* name = gensym(jdrag_getitemstring(drag, index, 0, 0));
+    auto* c = class_findbyname(p->class_space, name);
+    return make_box_named(name, c && class_is_ui(c), drag, index, view);
+}
+
+static t_jbox* drop_patcher(t_jpatcher*, t_jdrag* drag, int32_t index, t_object* view)
+{
+    return make_box_named(jdrag_getitemfilename(index, drag), false, drag, index, view);
+}
+
+// The view shows a frame while the drag is over it.
+template<int32_t IsOver> static t_word show_drag(t_jpatcher*, t_jdrag*, t_object* view)
+{
+    return view && zgetfn(view, "dragactive"_sym) ? object_method(view, "dragactive"_sym, IsOver) : 0;
+}
+
+static t_word drop(t_jpatcher* p, t_jdrag* drag, t_object* view, void*, double x, double y)
+{
+    show_drag<0>(p, drag, view);
+    jdrag_performdrop(view, x, y, drag, p);
+    return 0;
+}
+
+void add_patcher_drag_messages(t_class* c)
+{
+    auto add = [&](const char* name, auto function) {
+        class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0);
+    };
+    add("acceptsdrag", accepts_drag);
+    add("dragenter", show_drag<1>);
+    add("dragexit", show_drag<0>);
+    add("dragdrop", drop);
+    add("drag_object", drop_object);
+    add("drag_patcher", drop_patcher);
+}
