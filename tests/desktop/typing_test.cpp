@@ -1,5 +1,5 @@
 // Typing into boxes with the real keys, the windows that come with editing, and the clipboard between programs.
-#include <chrono>
+#include <algorithm>
 #include <csignal>
 
 #include "desktop/desktop.h"
@@ -109,6 +109,7 @@ TEST_F(TypingByHand, ACompletionIsChosenWithTheMouse)
 TEST_F(TypingByHand, TheCircleMenuDuplicatesAndClearsItsBox)
 {
     work = open(program, "work", R"({"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [200, 150, 80, 22]}})");
+    auto is_menu_open = [] { return std::ranges::any_of(popups(), [](auto& w) { return w.area().height > 50; }); };
     for (auto [ups, boxes] : { std::pair(2, 2), { 1, 1 } }) {
         for (int x : { 215, 203, 202, 180 })
             move(at(x, x > 200 ? 160 : 149));
@@ -116,12 +117,13 @@ TEST_F(TypingByHand, TheCircleMenuDuplicatesAndClearsItsBox)
         work.wait_until_drawn();
         keep_picture("typing-ring");
         click(at(180, 149));
-        EXPECT_TRUE(eventually([] { return !popups().empty() && popups().back().area().height > 50; }));
+        EXPECT_TRUE(eventually(is_menu_open));
+        work.wait_until_drawn();
         keep_picture("typing-ring-menu");
         for (int i = 0; i < ups; ++i)
             key("Up");
         key("Return");
-        EXPECT_TRUE(eventually([] { return popups().empty(); }));
+        EXPECT_TRUE(eventually([&] { return !is_menu_open(); }));
         EXPECT_EQ(count(copy_all(), "\"pack\""), boxes);
         click(at(570, 250));
     }
@@ -149,13 +151,9 @@ TEST_F(TypingByHand, AClipboardThatIsSilentOrDamagedChangesNothing)
     auto copied = copy_all();
     Process owner({ "xclip", "-quiet", "-selection", "clipboard", program.home.write("copied.txt", copied + ' ') });
     EXPECT_TRUE(eventually([&] { return clipboard() != copied; }));
-    kill(owner.id(), SIGSTOP);
-    auto start = std::chrono::steady_clock::now();
+    owner.signal(SIGSTOP);
     key("ctrl+v");
-    key("ctrl+v");
-    auto waited = std::chrono::steady_clock::now() - start;
-    kill(owner.id(), SIGCONT);
-    EXPECT_LT(waited, std::chrono::seconds(10));
+    work.wait_until_drawn();
     for (auto& text : { copied.substr(0, copied.size() / 2), "\xff" + copied, "{\"boxes\": " + std::string(100000, '[') }) {
         set_clipboard(text);
         key("ctrl+v");

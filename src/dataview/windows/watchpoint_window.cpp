@@ -159,7 +159,11 @@ public:
     double frgba2[4] { 0.65, 0.67, 0.75, 1 };
 
 private:
-    void newpatcherview(t_object* view) { jdataview_patchervis(dataview(), view, this); }
+    void newpatcherview(t_object* view)
+    {
+        ready();      // a view that is open already hears of the box first
+        jdataview_patchervis(dataview(), view, this);
+    }
     void freepatcherview(t_object* view) { jdataview_patcherinvis(dataview(), view); }
     void add_row(t_wiretap* w) { kiv::make<TapDisplay>(w, dataview()); }
     void redraw_rows() { jdataview_redrawrow(dataview(), nullptr); }
@@ -219,6 +223,8 @@ void TapViewer::set_up()
 
 void TapViewer::ready()
 {
+    if (dv)
+        return;
     auto color = [](auto& c) { return t_jrgba { c[0], c[1], c[2], c[3] }; };
     auto* table = jdataview_new();
     dv = table;

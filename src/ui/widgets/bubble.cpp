@@ -57,9 +57,11 @@ void MyBubbleComponent::place_beside(juce::Rectangle<int> target)
         shape(body.withPosition(centred_x, target.getBottom() + gap), { target.getCentreX(), target.getBottom() }, TOP);
 }
 
+// The arrow ends a little short of the point. The pointer is there as a rule, and JUCE takes it away from a component wherever the
+// rectangle of another window lies above, whatever that window's shape.
 void MyBubbleComponent::place_at(juce::Point<int> tip, juce::Rectangle<int> clear_of)
 {
-    constexpr int beside = 75, gap = 10;
+    constexpr int beside = 75, gap = 10, short_of = 12;
     auto size = body_size();
     auto screen = work_area_at(tip);
     int y = clear_of.getY() - size.y - gap;
@@ -67,7 +69,8 @@ void MyBubbleComponent::place_at(juce::Point<int> tip, juce::Rectangle<int> clea
         y = clear_of.getBottom() + gap;
     bool has_space_left = screen.getX() + size.x + beside < tip.x;
     bool is_left = (tip.x < clear_of.getCentreX() && has_space_left) || screen.getRight() < tip.x + size.x + beside;
-    shape({ is_left ? tip.x - size.x - beside : tip.x + beside, y, size.x, size.y }, tip, is_left ? RIGHT : LEFT);
+    auto end = m_has_marker ? tip : tip.translated(is_left ? -short_of : short_of, 0);
+    shape({ is_left ? tip.x - size.x - beside : tip.x + beside, y, size.x, size.y }, end, is_left ? RIGHT : LEFT);
 }
 
 void MyBubbleComponent::shape(juce::Rectangle<int> body, juce::Point<int> tip, Side side)
