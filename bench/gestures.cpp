@@ -7,15 +7,15 @@
 #include <vector>
 
 #include "core/base/collector.h"
+#include "files/search/search_path.h"
 #include "graphics/drawing/display.h"
+#include "patcherview/components/text_field_component.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/typing/box_text_editor.h"
+#include "support/file_tree.h"
 #include "support/hand.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
-#include "files/search/search_path.h"
-#include "patcherview/components/text_field_component.h"
-#include "patcherview/typing/box_text_editor.h"
-#include "support/file_tree.h"
 
 namespace {
 

@@ -54,7 +54,7 @@ private:
     void assist(void*, int32_t side, int32_t, char* text)
     {
         constexpr int32_t inlet = 1;
-        std::strcpy(text, side == inlet ? "Sends the message; set changes it" : "The message");
+        std::strcpy(text, side == inlet ? "Sends the message; set changes it" : "What it sends");
     }
 
     void bang() { send(places()); }

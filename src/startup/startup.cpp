@@ -33,6 +33,7 @@
 #include "dataview/windows/clue_window.h"
 #include "dataview/windows/file_preferences.h"
 #include "dataview/windows/midi_setup_window.h"
+#include "dataview/windows/watchpoint_window.h"
 #include "docs/web/device_window.h"
 #include "files/database/database.h"
 #include "files/formats/collective.h"
@@ -77,7 +78,6 @@
 #include "ui/sound/sound.h"
 #include "ui/sound/sound_file_object.h"
 #include "ui/ui.h"
-#include "dataview/windows/watchpoint_window.h"
 
 namespace {
 

@@ -137,7 +137,8 @@ class Watchpoints : public EditedPatcherTest {
 protected:
     t_jpatchline* watched(int32_t id, int32_t mode)
     {
-        jpatcher_connectboxes(box("newobj @text \"t l\"", 0, 0, 50, 20), patcher, 0, box("newobj @text \"t b\"", 0, 50, 50, 20), 0, -1, 0);
+        jpatcher_connectboxes(
+            box("newobj @text \"t l\"", 0, 0, 50, 20), patcher, 0, box("newobj @text \"t b\"", 0, 50, 50, 20), 0, -1, 0);
         patcher->lines().back()->add_watchpoint(id, mode);
         return patcher->lines().back();
     }
@@ -152,7 +153,8 @@ TEST_F(Watchpoints, IdsAreUniqueAndTracingEndsWithTheLast)
     std::vector cords { watched(0, 1), watched(7, 1), watched(7, 1) };
     object_free(cords[0]);
     cords[0] = watched(2000, 1);
-    EXPECT_EQ(std::vector({ cords[0]->wiretap_info[0], cords[1]->wiretap_info[0], cords[2]->wiretap_info[0] }), std::vector({ 1, 7, 2 }));
+    EXPECT_EQ(std::vector({ cords[0]->wiretap_info[0], cords[1]->wiretap_info[0], cords[2]->wiretap_info[0] }),
+        std::vector({ 1, 7, 2 }));
     trace_messages(true);
     for (auto* l : cords) {
         EXPECT_TRUE(is_tracing_messages());

@@ -13,6 +13,7 @@
 #include "app/menus/file_menus.h"
 #include "app/menus/menu_dispatch.h"
 #include "app/menus/menu_filling.h"
+#include "app/services/wiretap.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
 #include "core/object/object_range.h"
@@ -20,7 +21,6 @@
 #include "files/preferences/languages.h"
 #include "patcher/hooks.h"
 #include "system/scheduler/scheduler.h"
-#include "app/services/wiretap.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <kiv/menus.h>
 
 #include "app/lifecycle/overdrive.h"
+#include "app/services/wiretap.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
-#include "app/services/wiretap.h"
 
 void trace_disable()
 {

@@ -96,7 +96,8 @@ static std::vector<t_atom> message_as_atoms(t_symbol* selector, kiv::Atoms argum
 {
     if (selector == sym::bang)
         return { as_atom(sym::bang) };
-    bool is_bare = !selector || selector == sym::empty || selector == sym::list || selector == sym::int_ || selector == sym::float_;
+    bool is_bare =
+        !selector || selector == sym::empty || selector == sym::list || selector == sym::int_ || selector == sym::float_;
     bool begins_with_number = !arguments.empty() && (arguments[0].type == ATOM_LONG || arguments[0].type == ATOM_FLOAT);
     std::vector<t_atom> atoms;
     if (!is_bare || !begins_with_number)
@@ -152,6 +153,7 @@ void t_wiretap::set_up()
         .raw<&t_wiretap::remove_monitor>("remove")
         .attribute<&t_wiretap::id>("id", read_only)
         .attribute<&t_wiretap::flags>("flags", 0, nullptr, reinterpret_cast<t_method>(set_flags));
-    class_addattr(c.get(), attribute_new("lastmessage", sym::atom, read_only, reinterpret_cast<t_method>(get_last_message), nullptr));
+    class_addattr(
+        c.get(), attribute_new("lastmessage", sym::atom, read_only, reinterpret_cast<t_method>(get_last_message), nullptr));
     patcher_hooks.make_watchpoint = wiretap_new;
 }

@@ -4,10 +4,10 @@
 #include <kiv/font.h>
 #include <kiv/jgraphics.h>
 #include <kiv/patcherview.h>
-#include <kiv/textlayout.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
 #include <kiv/texteditor.h>
+#include <kiv/textlayout.h>
 #include <kiv/translation.h>
 #include <kiv/uibox.h>
 
@@ -16,6 +16,7 @@
 #include "app/services/wiretap.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "core/messages/message_stack.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
@@ -24,7 +25,6 @@
 #include "dataview/windows/tool_patcher.h"
 #include "files/preferences/preferences.h"
 #include "patcherview/editing/controller.h"
-#include "core/base/post.h"
 
 namespace {
 
@@ -267,13 +267,15 @@ void TapViewer::closed()
 
 void TapViewer::getcellmenu(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked)
 {
-    auto [keeps_history, has_history] = row->wiretap->with_record([](auto& r) { return std::pair(r.keeps_history, !r.history.empty()); });
+    auto [keeps_history, has_history] =
+        row->wiretap->with_record([](auto& r) { return std::pair(r.keeps_history, !r.history.empty()); });
     using Menu = std::vector<std::pair<const char*, bool>>;
     bool is_action = column == "action"_sym;
-    auto menu = is_action ? Menu { { "none", true }, { "watch", true }, { "break", true }, { "break/watch", true } }
-                          : Menu { { "Remove Watchpoint", !is_message_held() }, { "Show in Patcher", true }, { "Reset Count", true },
-                                { "-", false }, { keeps_history ? "Disable History" : "Enable History", true },
-                                { "Clear History", has_history }, { "Open History in Text Window", has_history } };
+    auto menu = is_action
+        ? Menu { { "none", true }, { "watch", true }, { "break", true }, { "break/watch", true } }
+        : Menu { { "Remove Watchpoint", !is_message_held() }, { "Show in Patcher", true }, { "Reset Count", true },
+              { "-", false }, { keeps_history ? "Disable History" : "Enable History", true }, { "Clear History", has_history },
+              { "Open History in Text Window", has_history } };
     *count = std::min(*count, int32_t(menu.size()));
     *enabled = static_cast<char*>(sysmem_newptr(menu.size()));
     *ticked = is_action ? row->wiretap->flags : -1;
@@ -314,8 +316,8 @@ void TapViewer::paint_number(t_object* view, t_symbol*, TapDisplay* row, double 
     t_jrgba text_color { grey, grey, grey, 1 };
     auto* font = jfont_create("Arial", 0, 1, 11.5 * jgraphics_getfontscale());
     auto* layout = jtextlayout_create();
-    jtextlayout_set(layout, std::to_string(row->wiretap->id).c_str(), font, std::round(middle - 4), std::round(middle - 7), 20, 20,
-        JUSTIFY_LEFT | JUSTIFY_TOP, LAYOUT_ONE_LINE);
+    jtextlayout_set(layout, std::to_string(row->wiretap->id).c_str(), font, std::round(middle - 4), std::round(middle - 7), 20,
+        20, JUSTIFY_LEFT | JUSTIFY_TOP, LAYOUT_ONE_LINE);
     jtextlayout_settextcolor(layout, &text_color);
     jtextlayout_draw(layout, g);
     jtextlayout_destroy(layout);
@@ -339,7 +341,7 @@ TapController* open_window;
 
 TapController::TapController()
     : viewer(static_cast<TapViewer*>(fill_with_box(
-          patcher, "@kivclass tapviewer @rowheight 21. @frgba .97 .97 .89 1.0 @brgba 1.0 1.0 1.0 1.0", system_fontname(), 14)))
+        patcher, "@kivclass tapviewer @rowheight 21. @frgba .97 .97 .89 1.0 @brgba 1.0 1.0 1.0 1.0", system_fontname(), 14)))
 {
     if (!viewer)
         post("could not make tapviewer");

@@ -13,9 +13,9 @@
 #include "patcher/box/drag.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
+#include "patcher/model/dropping.h"
 #include "patcher/settings/defaults.h"
 #include "system/desktop/box_color.h"
-#include "patcher/model/dropping.h"
 
 // ---- life -----------------------------------------------------------------------------------------------------------
 

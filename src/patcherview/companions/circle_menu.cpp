@@ -186,7 +186,8 @@ private:
         auto ring = getScreenBounds();
         float angle = (float(m_sector) + 0.5f) * sector_angle;
         auto anchor = ring.getCentre().toFloat().getPointOnCircumference(float(ring.getWidth()) / 2, angle).roundToInt();
-        juce::Rectangle area(anchor.x - (m_sector >= 3 ? size.x : 0), anchor.y - size.y * halves_above[m_sector] / 2, size.x, size.y);
+        juce::Rectangle area(
+            anchor.x - (m_sector >= 3 ? size.x : 0), anchor.y - size.y * halves_above[m_sector] / 2, size.x, size.y);
         auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint(anchor);
         auto screen = display ? display->userArea.reduced(screen_margin) : area;
         auto moved = area.constrainedWithin(screen);

@@ -118,10 +118,8 @@ void SectorMenu::track(const char* text, int32_t id)
 
 int32_t SectorMenu::ask(juce::Point<int> corner)
 {
-    jpopupmenu_sethighlightcallback(
-        [](void* self, const char* text, int32_t id, char, char, char, juce::Component*) {
-            static_cast<SectorMenu*>(self)->track(text, id);
-        },
+    jpopupmenu_sethighlightcallback([](void* self, const char* text, int32_t id, char, char, char,
+                                        juce::Component*) { static_cast<SectorMenu*>(self)->track(text, id); },
         this);
     int32_t id = jpopupmenu_popup(m_popup.get(), corner.x, corner.y - 1, 0);
     jpopupmenu_sethighlightcallback(nullptr, nullptr);

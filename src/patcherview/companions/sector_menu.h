@@ -25,7 +25,7 @@ private:
         t_jcommand* command;
         t_symbol* text;
         bool is_checked;
-        int32_t index = 0;                  // among the names that the view has enumerated
+        int32_t index = 0;      // among the names that the view has enumerated
         t_linklist* names = nullptr;
     };
 

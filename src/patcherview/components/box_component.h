@@ -7,13 +7,16 @@
 
 #include "patcher/box/box.h"
 #include "patcherview/components/selectable.h"
-#include "patcherview/view/view.h"
 #include "patcherview/dragging/drag_recipient.h"
+#include "patcherview/view/view.h"
 
 class PatcherComponent;
 class TextfieldComponent;
 
-class BoxComponent : public SelectableComponent, public juce::TooltipClient, public DragRecipient, public juce::FileDragAndDropTarget {
+class BoxComponent : public SelectableComponent,
+                     public juce::TooltipClient,
+                     public DragRecipient,
+                     public juce::FileDragAndDropTarget {
 public:
     BoxComponent(PatcherComponent& canvas, t_jbox* box);
     ~BoxComponent() override;

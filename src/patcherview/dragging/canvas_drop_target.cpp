@@ -28,7 +28,10 @@ bool CanvasDropTarget::isInterestedInFileDrag(const juce::StringArray& files)
     return sendFiles("isinterestedinfiledrag"_sym, files, m_target_canvas.content.getMouseXYRelative());
 }
 
-void CanvasDropTarget::fileDragEnter(const juce::StringArray& files, int x, int y) { sendFiles("dragenter"_sym, files, { x, y }); }
+void CanvasDropTarget::fileDragEnter(const juce::StringArray& files, int x, int y)
+{
+    sendFiles("dragenter"_sym, files, { x, y });
+}
 void CanvasDropTarget::fileDragMove(const juce::StringArray& files, int x, int y) { sendFiles("dragmove"_sym, files, { x, y }); }
 
 void CanvasDropTarget::fileDragExit(const juce::StringArray& files)

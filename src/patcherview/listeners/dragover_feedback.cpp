@@ -32,7 +32,8 @@ class DragoverFeedbackListener : public PatcherComponentListener {
         auto* c = canvas.getComponentForObject(b);
         std::erase_if(candidates, [&](auto* other) { return !c || other == b || !canvas.getComponentForObject(other); });
         if (c)
-            jpatcher_filterboxes_inrect(candidates, canvas.view->presentation ? sym::presentation_rect : sym::patching_rect, c->rect());
+            jpatcher_filterboxes_inrect(
+                candidates, canvas.view->presentation ? sym::presentation_rect : sym::patching_rect, c->rect());
         return candidates;
     }
 
@@ -78,4 +79,7 @@ class DragoverFeedbackListener : public PatcherComponentListener {
 
 }
 
-std::unique_ptr<PatcherComponentListener> make_dragover_feedback_listener() { return std::make_unique<DragoverFeedbackListener>(); }
+std::unique_ptr<PatcherComponentListener> make_dragover_feedback_listener()
+{
+    return std::make_unique<DragoverFeedbackListener>();
+}
