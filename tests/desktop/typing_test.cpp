@@ -30,9 +30,12 @@ protected:
 
     std::string copy_all(bool is_compressed = false)
     {
+        work.wait_until_drawn();
         set_clipboard("nothing");
         click(at(570, 200));
+        work.wait_until_drawn();
         key("ctrl+a");
+        work.wait_until_drawn();
         if (is_compressed) {      // the third command of the Edit menu that can be chosen now
             click(work.at(65, 12));
             popup();

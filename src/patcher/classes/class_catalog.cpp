@@ -1,6 +1,5 @@
 #include "patcher/classes/class_catalog.h"
 
-#include "files/preferences/languages.h"
 #include <kiv/atomtext.h>
 
 #include <algorithm>
@@ -12,6 +11,7 @@
 #include "core/classes/class_names.h"
 #include "files/search/object_names.h"
 #include "files/search/search_path.h"
+#include "patcher/classes/object_data.h"
 #include "patcher/settings/interface_file.h"
 
 static std::string_view text_of(t_symbol* name) { return name->name; }
@@ -31,24 +31,10 @@ ClassCatalog& ClassCatalog::instance()
     return catalog;
 }
 
-ClassCatalog::ClassCatalog()
+t_symbol* ClassCatalog::digest_of(t_symbol* name)
 {
-    constexpr const char* file = "obj-qlookup.json";
-    if (t_pathid folder = 0; translation_getinterfacepath(file, &folder) == 0)
-        dictionary_read(file, folder, &m_object_data);
-}
-
-t_dictionary* ClassCatalog::entry_of(t_symbol* name) const
-{
-    t_dictionary* entry = nullptr;
-    return m_object_data && dictionary_getdictionary(m_object_data, name, &entry) == 0 ? entry : nullptr;
-}
-
-t_symbol* ClassCatalog::digest_of(t_symbol* name) const
-{
-    const char* digest = nullptr;
-    auto* entry = entry_of(name);
-    return entry && dictionary_getstring(entry, "digest"_sym, &digest) == 0 && digest ? gensym(digest) : sym::empty;
+    auto* entry = objdata_entry(name);
+    return entry && entry->digest ? entry->digest : sym::empty;
 }
 
 // ---- gathering ------------------------------------------------------------------------------------------------------
@@ -78,7 +64,7 @@ static bool is_offered(t_symbol* name)
 
 void ClassCatalog::index_description(t_symbol* name)
 {
-    auto* entry = entry_of(name);
+    auto* entry = objdata_dictionary(name);
     if (!entry)
         return;
     std::string text = digest_of(name)->name;

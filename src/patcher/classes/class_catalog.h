@@ -22,8 +22,7 @@ public:
     Names containing(std::string_view word) const;          // without those that begin with it
     Names described_with(std::string_view word) const;      // a word of the digest or of a category begins so
 
-    t_dictionary* entry_of(t_symbol* name) const;      // in the object data; null when there is none
-    t_symbol* digest_of(t_symbol* name) const;         // one line on what the object does, or the empty symbol
+    static t_symbol* digest_of(t_symbol* name);      // one line on what the object does, or the empty symbol
 
 private:
     struct Key {
@@ -31,11 +30,9 @@ private:
         t_symbol* name;
     };
 
-    ClassCatalog();
     void index_description(t_symbol* name);
     static Names find(const std::vector<Key>& keys, std::string_view word, bool skips_beginnings);
 
-    t_dictionary* m_object_data = nullptr;
     Names m_gathered;      // as they were found, to see whether anything has changed
     Names m_names;
     std::vector<Key> m_endings, m_words;

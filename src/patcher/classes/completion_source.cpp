@@ -11,7 +11,6 @@
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
 #include "patcher/classes/class_catalog.h"
-#include "patcher/settings/interface_file.h"
 
 namespace {
 
@@ -46,13 +45,7 @@ const char* as_markup(std::string_view text)
     return gensym(markup.c_str())->name;
 }
 
-const char* text_in(t_dictionary* d, t_symbol* key)
-{
-    const char* text = nullptr;
-    return dictionary_getstring(d, key, &text) == 0 && text ? text : "";
-}
-
-// What the constructor declares, for a class of which the object data names no arguments.
+// The object data describes no arguments, so they are read off the constructor.
 std::vector<t_completion_argument> declared_arguments(t_class* c)
 {
     constexpr int optional_offset = 4;
@@ -95,13 +88,13 @@ struct CompletionSource : kiv::Object {
 
     void describe_row(const char* name, int32_t, char** text, void*)
     {
-        if (auto* digest = ClassCatalog::instance().digest_of(gensym(name)); digest != sym::empty)
+        if (auto* digest = ClassCatalog::digest_of(gensym(name)); digest != sym::empty)
             *text = handed_out(digest->name);
     }
 
     void describe(t_symbol* name, int32_t, char** markup)
     {
-        auto* digest = ClassCatalog::instance().digest_of(name);
+        auto* digest = ClassCatalog::digest_of(name);
         *markup = handed_out(std::string("<b>") + as_markup(name->name) + "</b><br/>" + as_markup(digest->name));
     }
 
@@ -116,17 +109,8 @@ struct CompletionSource : kiv::Object {
 
     void list_arguments(t_symbol* name, int32_t* count, t_completion_argument** array)
     {
-        std::vector<t_completion_argument> arguments;
-        if (auto* entry = ClassCatalog::instance().entry_of(name))
-            each_dictionary(entry, "arguments"_sym, [&](t_dictionary* d) {
-                auto optional = entry_atoms(d, "optional"_sym);
-                auto* type = text_in(d, sym::type);
-                arguments.push_back({ text_in(d, sym::name), *type ? type : nullptr, as_markup(text_in(d, "digest"_sym)),
-                    !optional.empty() && atom_getlong(&optional[0]) != 0 });
-            });
-        if (auto* c = class_namespace_lookup(name, name_space); c && arguments.empty())
-            arguments = declared_arguments(c);
-        hand_out(arguments, count, array);
+        if (auto* c = class_namespace_lookup(name, name_space))
+            hand_out(declared_arguments(c), count, array);
     }
 
     void list_attributes(t_symbol* name, int32_t* count, t_completion_attribute** array)

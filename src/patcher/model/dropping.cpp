@@ -8,6 +8,7 @@
 #include "core/text/atom_text.h"
 #include "core/text/translation.h"
 #include "patcher/box/drag.h"
+#include "patcher/classes/object_data.h"
 #include "patcher/model/patcher.h"
 
 static t_word accepts_drag(t_jpatcher*, t_jdrag* drag, t_object* view)
@@ -23,9 +24,11 @@ static t_word accepts_drag(t_jpatcher*, t_jdrag* drag, t_object* view)
 
 static t_jbox* make_box_named(t_symbol* name, bool has_face, t_jdrag* drag, int32_t index, t_object* view)
 {
-    auto* d = dictionary_new();
-    dictionary_appendsym(d, sym::kivclass, has_face ? name : sym::newobj);
-    if (t_atom word = as_atom(name); !has_face)
+    bool is_described = objdata_entry(name) != nullptr;
+    auto* d = is_described ? objdata_boxforname(name) : dictionary_new();
+    if (!is_described)
+        dictionary_appendsym(d, sym::kivclass, has_face ? name : sym::newobj);
+    if (t_atom word = as_atom(name); !is_described && !has_face)
         dictionary_appendstring(d, sym::text, message_text({ &word, 1 }, 0).c_str());
     auto* made = jdrag_createobject(drag, view, d, index);
     object_free(d);
