@@ -27,9 +27,10 @@ public:
             .raw<&Tabs::paint>("paint")
             .about("patching_rect", { .default_value = "0. 0. 200. 22." });
 
-        c.attribute<&Tabs::m_value>("activetab", ATTR_FLAG_NOSET);
+        c.attribute<&Tabs::m_value>("activetab", ATTR_FLAG_NOSET).about({ .label = "Chosen Tab", .category = "Items" });
         class_addattr(
             c.get(), attribute_new("activetabname", sym::symbol, ATTR_FLAG_NOSET, reinterpret_cast<t_method>(get_name), nullptr));
+        c.about("activetabname", { .label = "Name of the Chosen Tab", .category = "Items" });
         c.attribute<&Tabs::m_name>("annotation_name")
             .about({ .label = "Annotation Name", .category = "Description", .marks = "save" })
             .attribute<&Tabs::m_mode>("mode")

@@ -28,6 +28,8 @@
 #include "core/text/charset.h"
 #include "dataview/browsers/browsers.h"
 #include "dataview/console/console.h"
+#include "dataview/drawer/drawer_controller.h"
+#include "dataview/inspector/start.h"
 #include "dataview/model/test_boxes.h"
 #include "dataview/tree/trees.h"
 #include "dataview/windows/clue_window.h"
@@ -144,7 +146,7 @@ constexpr Step patcher_steps[] = {
     { "indexmap_initclass", done_elsewhere },
     { "jdataview_initclass", in_turn<jdataview_initclass, pathviewer_initclass> },
     { "jdatatree_initclass", in_turn<jdatatree_initclass, jdatatreetest_initclass> },
-    { "jinspector_initclass", not_yet },
+    { "jinspector_initclass", jinspector_initclass },
     { "jdrag_initclass", jdrag_initclass },
     { "wiretap_initclass", wiretap_initclass },
     { "jbogus_initclass", jbogus_initclass },
@@ -152,7 +154,7 @@ constexpr Step patcher_steps[] = {
     { "docwindow_initclass", not_yet },
     { "refbarwindow_initclass", not_yet },
     { "jed_initclass", jed_initclass },
-    { "drawercontroller_initclass", not_yet },
+    { "drawercontroller_initclass", drawercontroller_initclass },
     { "jpreset_initclass", jpreset_initclass },
     { "boxlayer_initclass", boxlayer_initclass },
     { "ostrinwind_initclass", ostrinwind_initclass },

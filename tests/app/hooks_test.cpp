@@ -22,9 +22,6 @@ namespace {
 const std::set<const void*> not_yet {
     &file_hooks.locate_in_project,
 
-    &patcherview_hooks.show_quickref,
-
-    &patcherview_hooks.show_explorer,
 };
 
 // Members that keep their first value in a program without a display or MIDI ports, and that is no standalone.

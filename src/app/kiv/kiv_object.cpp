@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/dialogs.h>
 #include <kiv/geometry.h>
+#include <kiv/translation.h>
 
 #include "app/kiv/kiv_messages.h"
 #include "app/lifecycle/overdrive.h"
@@ -93,6 +94,21 @@ void add_attributes(kiv::Class<KivObject>& c)
         .about(hidden);
 }
 
+// Shapes the inspector of the kiv object, which is the window of the preferences.
+void add_inspector_messages(kiv::Class<KivObject>& c)
+{
+    auto size = +[](t_object*, t_rect* rect) { *rect = { 0, 0, 560, 480 }; };
+    auto customize = +[](t_object* x, t_object* inspector) {
+        object_attr_setlong(inspector, "name_width"_sym, 320);
+        for (auto* name : { "overdrive", "translation", "assistance", "autocompletion", "segpatchcords", "kivatstartup" })
+            class_attr_describe(object_class(x), name, { .marks = "basic" });
+    };
+    c.raw("inspector_title", +[] { return gensym_tr("Preferences"); })
+        .raw("inspector_toolbarid", +[] { return "preferenceswindow"_sym; })
+        .raw("inspector_rect", size)
+        .raw("inspector_customize", customize);
+}
+
 }
 
 // ---- messages ----------------------------------------------------------------------------------------------------------
@@ -138,6 +154,7 @@ void kiv_initclass()
     {
         kiv::Class<KivObject> c("kiv", sym::nobox);
         add_attributes(c);
+        add_inspector_messages(c);
     }
     for (auto family : { scheduler_messages, settings_messages, option_messages, menu_messages, window_messages,
              document_messages, documentation_messages, object_messages, diagnostic_messages, signedtext_messages, about_messages,

@@ -2,8 +2,10 @@
 
 #include "core/atoms/atom.h"
 #include "core/text/atom_text.h"
+#include "dataview/table/font_menu.h"
 #include "graphics/drawing/convert.h"
 #include "system/events/event_context.h"
+#include "ui/panels/font_panel.h"
 
 DataTableComponent::DataTableComponent(
     DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id, int32_t flags)
@@ -206,37 +208,6 @@ private:
     juce::Slider m_slider { juce::Slider::LinearHorizontal, juce::Slider::TextBoxLeft };
 };
 
-// ---- a colour -----------------------------------------------------------------------------------------------------------
-
-class ColorCustomComponent : public DataTableComponent {
-public:
-    using DataTableComponent::DataTableComponent;
-
-    void refresh() override
-    {
-        auto atoms = value(4);
-        t_jrgba color { 0, 0, 0, 1 };
-        atoms_to_jrgba(int32_t(atoms.size()), atoms.data(), &color);
-        m_colour = color_of(color);
-        repaint();
-    }
-
-    void paint(juce::Graphics& g) override
-    {
-        g.setGradientFill({ juce::Colours::white, 0, 0, juce::Colour(0xffd8d8d8), 0, float(getHeight()), false });
-        g.fillAll();
-        g.setColour(juce::Colour(0xff808080));
-        g.drawRect(getLocalBounds().reduced(4));
-        auto area = getLocalBounds().reduced(5);
-        g.fillCheckerBoard(
-            area.toFloat(), 10, 10, juce::Colours::lightgrey.overlaidWith(m_colour), juce::Colours::white.overlaidWith(m_colour));
-        DataTableComponent::paint(g);
-    }
-
-private:
-    juce::Colour m_colour;
-};
-
 // ---- a menu -------------------------------------------------------------------------------------------------------------
 
 class MenuCustomComponent : public DataTableComponent {
@@ -254,7 +225,7 @@ public:
         if (!(m_flags & MENU_CUSTOM_PAINT)) {
             g.setColour(colour);
             g.setFont(m_owner.cellFont(&column(), m_id));
-            g.drawText(text_of(text().c_str()), indent + 14, 0, getWidth() - indent - 14, getHeight(),
+            g.drawText(text_of(shownText().c_str()), indent + 14, 0, getWidth() - indent - 14, getHeight(),
                 juce::Justification::centredLeft, true);
             paintArrows(g, indent + 6, colour);
         }
@@ -274,6 +245,8 @@ public:
     {
         if (m_owner.isMenuShowing || !isEnabled())
             return false;
+        if (m_flags & MENU_FONTS)
+            return chooseFont();
         juce::PopupMenu menu;
         int32_t ticked = -1;
         auto items = menuItems(menu, ticked);
@@ -286,6 +259,47 @@ public:
     }
 
 private:
+    std::string shownText() const
+    {
+        auto present = value(1);
+        if (m_flags & MENU_INDEX && !present.empty()) {
+            juce::PopupMenu unused;
+            int32_t ticked = -1;
+            auto items = menuItems(unused, ticked);
+            if (auto index = size_t(atom_getlong(&present[0])); present[0].type != ATOM_SYMBOL && index < items.size())
+                return atoms_text({ &items[index], 1 }, ATOM_TEXT_PLAIN);
+        }
+        auto written = text();
+        bool is_quoted = !present.empty() && present[0].type == ATOM_SYMBOL && written == atoms_text(present);
+        return is_quoted ? present[0].s->name : written;
+    }
+
+    bool chooseFont()
+    {
+        auto present = value(1);
+        auto* font = present.empty() ? sym::empty : atom_getsym(&present[0]);
+        FontMenu fonts(font, !(m_flags & MENU_NO_FONT_PANEL), m_flags & MENU_CLEARS);
+        int chosen = showMenu(fonts.menu, *this);
+        if (chosen == FontMenu::SHOW_FONTS)
+            showFontPanel();
+        else if (chosen == FontMenu::ADD_FAVORITE)
+            fontpanel_addfavoritefont(font);
+        else if (chosen > 0)
+            choose(as_atom(fonts.font_of(chosen)), 0);
+        return true;
+    }
+
+    void showFontPanel()
+    {
+        ReceivedAtoms targets;
+        t_object* client = nullptr;
+        dataview().ask(sym::getfonttarget, &targets.argc, &targets.argv, &client);
+        if (targets.argc <= 0 || !targets.argv)
+            return;
+        object_method(fontpanel_get(), sym::set, targets.argc, targets.argv, client);
+        object_method(fontpanel_get(), sym::show);
+    }
+
     void choose(t_atom item, int32_t index)
     {
         t_atom atoms[] = { m_flags & MENU_INDEX ? as_atom(index) : item };
@@ -301,7 +315,7 @@ std::unique_ptr<DataTableComponent> new_cell(
     case CELL_CHECKBOX: return std::make_unique<CheckBoxCustomComponent>(owner, section, column, id, flags);
     case CELL_LABEL: return make_label_cell(owner, section, column, id, flags);
     case CELL_SLIDER: return std::make_unique<SliderCustomComponent>(owner, section, column, id, flags);
-    case CELL_COLOR: return std::make_unique<ColorCustomComponent>(owner, section, column, id, flags);
+    case CELL_COLOR: return make_color_cell(owner, section, column, id, flags);
     case CELL_MENU: return std::make_unique<MenuCustomComponent>(owner, section, column, id, flags);
     default: return nullptr;
     }

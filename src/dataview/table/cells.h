@@ -29,7 +29,9 @@ enum {
     MENU_INDEX = 0x1,      // the value is the chosen item's index
     MENU_FONTS = 0x2,
     MENU_CUSTOM_PAINT = 0x4,
-    MENU_SELECTS_ROW = 0x8
+    MENU_SELECTS_ROW = 0x8,
+    MENU_NO_FONT_PANEL = 0x10,
+    MENU_CLEARS = 0x20      // a font menu offers "Clear"
 };
 
 class DataTableComponent : public juce::Component {
@@ -84,4 +86,6 @@ std::unique_ptr<DataTableComponent> make_cell(
     DataViewComponent& owner, std::unique_ptr<DataTableComponent> old, t_jdataview_section* section, t_jcolumn* column, void* id);
 
 std::unique_ptr<DataTableComponent> make_label_cell(
+    DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id, int32_t flags);
+std::unique_ptr<DataTableComponent> make_color_cell(
     DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id, int32_t flags);

@@ -27,7 +27,11 @@ DataViewComponent::DataViewComponent(t_jdataview* dataview, t_object* view, t_jb
     updateBorder();
 }
 
-DataViewComponent::~DataViewComponent() { detach(); }
+DataViewComponent::~DataViewComponent()
+{
+    detach();
+    object_free(m_drag);
+}
 
 void DataViewComponent::detach()
 {

@@ -67,6 +67,8 @@ public:
     void cellClicked(Section section, int row, int column, const juce::MouseEvent& e) override;
     void cellDoubleClicked(Section section, int row, int column, const juce::MouseEvent& e) override;
     juce::String getCellTooltip(Section section, int row, int column) override;
+    juce::var getDragSourceDescription() override;
+    void headerMouseMoved(int column) override;
     void itemSelected(Section section, int row) override;
     void sortOrderChanged(int column, bool isForwards) override;
     void returnKeyPressed(Section section, int row) override;
@@ -111,6 +113,7 @@ private:
     juce::Font m_font;
     bool m_wantsFree = false;                                // the client is no longer notified of the end of a change
     t_jdataview_cell m_clueCell { -1, -1, nullptr, 0 };      // the cell that the current clue describes
+    t_object* m_drag = nullptr;      // of the row that was dragged last
     double m_lastKeyTime = 0;
     std::string m_typed;
     HierarchicalTableListBox m_list { *this };

@@ -4,9 +4,11 @@
 #include <utility>
 
 #include "app/services/clues.h"
+#include "core/object/object_range.h"
 #include "dataview/table/cells.h"
 #include "dataview/table/component.h"
 #include "graphics/drawing/convert.h"
+#include "patcher/box/drag.h"
 
 static constexpr double typing_pause = 1000;      // milliseconds after which typed letters begin a new word
 
@@ -26,6 +28,15 @@ void DataViewComponent::notifyClient(t_symbol* message, Section section, int row
 
 // ---- clues --------------------------------------------------------------------------------------------------------------
 
+// The texts are a clue's category and name, or its headline and text.
+static void show_clue(const char* first, const char* second, bool is_name, bool is_annotation)
+{
+    if (is_name)
+        jclue_settextbyname(second, first);
+    else
+        jclue_settext(first, is_annotation, second);
+}
+
 void DataViewComponent::cellMouseMoved(Section s, int row, int column_id)
 {
     auto* section = static_cast<t_jdataview_section*>(s);
@@ -39,15 +50,24 @@ void DataViewComponent::cellMouseMoved(Section s, int row, int column_id)
     const char *first = "", *second = "";
     char is_name = 0, is_annotation = 0;
     m_dataview->ask(column->cellcluemsg, column->name, id, &first, &second, &is_name, &is_annotation);
-    if (is_name)
-        jclue_settextbyname(second, first);
-    else
-        jclue_settext(first, is_annotation, second);
+    show_clue(first, second, is_name, is_annotation);
+}
+
+void DataViewComponent::headerMouseMoved(int column_id)
+{
+    auto* column = m_dataview ? m_dataview->column(column_id) : nullptr;
+    if (!column || (!m_clueCell.section && m_clueCell.column == column_id))
+        return;
+    m_clueCell = { -1, column_id, nullptr, 0 };
+    const char *first = "", *second = "";
+    char is_name = 0, is_annotation = 0;
+    m_dataview->ask(m_dataview->headercluemsg, column->name, &first, &second, &is_name, &is_annotation);
+    show_clue(first, second, is_name, is_annotation);
 }
 
 void DataViewComponent::cellMouseExited()
 {
-    if (m_clueCell.section)
+    if (m_clueCell.column >= 0)
         jclue_settext("", -1, "");
     m_clueCell = { -1, -1, nullptr, 0 };
 }
@@ -110,6 +130,18 @@ juce::String DataViewComponent::getCellTooltip(Section section, int row, int col
     char text[2048] = "";
     m_dataview->ask(sym::getcelltooltip, column->name, id, &rect, text, int32_t(sizeof text));
     return text_of(text);
+}
+
+juce::var DataViewComponent::getDragSourceDescription()
+{
+    auto ids = m_dataview && m_dataview->dragenabled ? getSelectedRowIds() : std::vector<void*>();
+    auto* item = ids.empty() ? nullptr : reinterpret_cast<t_object*>(m_dataview->ask(sym::getrowobject, ids[0]));
+    if (!is_object(item) || (zgetfn(item, "candrag"_sym) && !object_method(item, "candrag"_sym)))
+        return {};
+    auto* drag = jdrag_new();
+    jdrag_additem(drag, item);
+    object_free(std::exchange(m_drag, drag));
+    return juce::String(jdrag_tostring(drag));
 }
 
 void DataViewComponent::itemSelected(Section section, int row)

@@ -235,6 +235,8 @@ public:
         int column = m_list.getHeader().getColumnIdAtX(position.x - m_list.getHeader().getX());
         if (item && column != 0)
             m_model.cellMouseMoved(item->section, item->index, column);
+        else if (column != 0 && m_list.getHeader().getBounds().contains(position))
+            m_model.headerMouseMoved(column);
         else
             m_model.cellMouseExited();
     }

@@ -25,6 +25,7 @@ public:
     virtual void cellDoubleClicked(Section, int, int, const juce::MouseEvent&) { }
     virtual void cellMouseMoved(Section, int, int) { }
     virtual void cellMouseExited() { }
+    virtual void headerMouseMoved(int) { }
     virtual void backgroundClicked() { }
     virtual juce::String getCellTooltip(Section, int, int) { return {}; }
     virtual juce::var getDragSourceDescription() { return {}; }

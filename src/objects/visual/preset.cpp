@@ -397,7 +397,8 @@ void PresetBox::set_up()
         .attribute<&PresetBox::showtrack>("showtrack")
         .about(
             { .label = "Show Preset Number", .category = "Appearance", .style = "onoff", .default_value = "1", .marks = "save" })
-        .attribute<&PresetBox::pattrstorage>("pattrstorage", 0, nullptr, reinterpret_cast<t_method>(&PresetBox::set_storage));
+        .attribute<&PresetBox::pattrstorage>("pattrstorage", 0, nullptr, reinterpret_cast<t_method>(&PresetBox::set_storage))
+        .about({ .label = "Storage Object", .category = "Behavior" });
     auto add_size = [&]<auto Field>(const char* name, const char* label, const char* value, int32_t least) {
         c.attribute<Field>(name).about(
             { .label = label, .category = "Appearance", .default_value = value, .marks = "save paint" });

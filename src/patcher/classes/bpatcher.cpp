@@ -62,7 +62,9 @@ void jbpatcher_initclass()
 {
     kiv::BoxClass<PatcherBox>("bpatcher")
         .attribute<&PatcherBox::name>("name")
+        .about({ .label = "Patcher File", .category = "Patcher", .style = "patcher", .marks = "basic" })
         .attribute<&PatcherBox::embed>("embed")
+        .about({ .label = "Embed Patcher in Parent", .category = "Patcher", .style = "onoff", .marks = "basic" })
         .attribute<&PatcherBox::offset>("offset")
-        .about({ .marks = "paint" });
+        .about({ .label = "Offset", .category = "Patcher", .marks = "basic paint" });
 }

@@ -1,0 +1,332 @@
+// The box "attrui": the label and the present value of the attribute "attr", as the box that its outlet feeds has it. It keeps no
+// value of its own. An edit leaves as the attribute's message: a click for a switch, a menu for a choice, typing for the rest,
+// and dragging for a number.
+#include <kiv/atomtext.h>
+#include <kiv/charset.h>
+#include <kiv/convenience.h>
+#include <kiv/screen.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "boxmenu.h"
+
+namespace {
+
+using Value = std::vector<t_atom>;
+
+// Takes the atoms that a reader allocates.
+template<class Reader> Value received(Reader read)
+{
+    int32_t count = 0;
+    t_atom* atoms = nullptr;
+    read(&count, &atoms);
+    Value value(atoms, atoms + (atoms ? count : 0));
+    sysmem_freeptr(atoms);
+    return value;
+}
+
+Value value_of(void* x, t_symbol* name)
+{
+    return received([=](int32_t* count, t_atom** atoms) { object_attr_getvalueof(x, name, count, atoms); });
+}
+
+std::string text_of(const Value& value, int32_t flags)
+{
+    int32_t size = 0;
+    char* written = nullptr;
+    atom_gettext(int32_t(value.size()), value.data(), &size, &written, flags);
+    std::string text = written ? written : "";
+    sysmem_freeptr(written);
+    return text;
+}
+
+class AttributeBox : public kiv::Box {
+public:
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH | JBOX_HILITE | JBOX_DRAGDELTA | JBOX_BACKGROUNDLAYER;
+
+    static void set_up()
+    {
+        kiv::BoxClass<AttributeBox> c("attrui", JBOXCLASS_FONT);
+        c.raw<&AttributeBox::cord_changed>("patchlineupdate")
+            .raw<&AttributeBox::notify>("notify")
+            .raw<&AttributeBox::assist>("assist")
+            .raw<&AttributeBox::press>("mousedown")
+            .raw<&AttributeBox::drag>("mousedragdelta")
+            .raw<&AttributeBox::type>("key")
+            .raw<&AttributeBox::lose_focus>("focuslost")
+            .raw<&AttributeBox::get_draw_params>("getdrawparams")
+            .raw<&AttributeBox::paint>("paint")
+            .about("patching_rect", { .default_value = "0. 0. 220. 22." });
+        c.attribute<&AttributeBox::m_name>("attr").about({ .label = "Attribute", .category = "Behavior", .marks = "save basic paint" });
+    }
+
+    void build(t_dictionary*) { m_out = outlet_new(this, nullptr); }
+
+private:
+    enum Editor { NONE, SWITCH, CHOICE, INDEXED_CHOICE, WHOLE, FLOAT, COLOR, WORD, TEXT };
+    struct Cord {
+        t_object* cord;
+        t_jbox* box;
+    };
+
+    void assist(void*, int32_t kind, int32_t, char* text)
+    {
+        std::snprintf(text, 256, "%s", kind == 1 ? "attr and a Name Choose the Attribute" : "To the Object That Has the Attribute");
+    }
+
+    // ---- the box that is fed ----------------------------------------------------------------------------------------
+
+    // A box also passes on the notifications of the object in it.
+    void cord_changed(t_object* cord, int32_t change, t_object* source, int32_t, t_object* destination)
+    {
+        enum { REMOVED, MADE };
+        if (source != this || change > MADE)
+            return;
+        if (auto* old = fed_box())
+            object_detach_byptr(this, old);
+        std::erase_if(m_cords, [=](auto& known) { return known.cord == cord; });
+        t_object* end = nullptr;
+        object_obex_lookup(destination, sym::hash_B, &end);
+        if (change == MADE)
+            m_cords.push_back({ cord, static_cast<t_jbox*>(end ? end : destination) });
+        if (auto* box = fed_box())
+            object_attach_byptr_register(this, box, sym::box);
+        jbox_redraw(this);
+    }
+
+    void notify(t_symbol* name, t_symbol* message, void* sender, void* data)
+    {
+        if (sender == this)
+            jbox_notify(this, name, message, sender, data);
+        else if (message == sym::attr_modified && reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) == m_name)
+            jbox_redraw(this);
+    }
+
+    t_jbox* fed_box() const { return m_cords.empty() ? nullptr : m_cords[0].box; }
+
+    // The object in the box has the first word.
+    t_object* holder() const
+    {
+        auto* box = fed_box();
+        auto* x = box ? jbox_get_object(box) : nullptr;
+        return object_attr_get(x, m_name) ? x : box;
+    }
+    t_attribute* attribute() const { return object_attr_get(holder(), m_name); }
+    Value value() const { return attribute() ? value_of(holder(), m_name) : Value(); }
+    Value choices() const { return value_of(attribute(), sym::enumvals); }
+
+    Editor editor() const
+    {
+        auto* a = attribute();
+        if (!a)
+            return NONE;
+        auto* style = object_attr_getsym(a, sym::style);
+        auto* type = reinterpret_cast<t_symbol*>(object_method(a, sym::gettype));
+        for (auto [name, editor] : { std::pair(sym::onoff, SWITCH), { sym::enum_, CHOICE }, { sym::enumindex, INDEXED_CHOICE }, { sym::rgba, COLOR } })
+            if (style == name)
+                return editor;
+        if (int32_t(object_method(a, sym::getsize)) > 1)
+            return TEXT;
+        if (type == sym::char_ || type == sym::long_)
+            return WHOLE;
+        return type == sym::float32 || type == sym::float64 ? FLOAT : type == sym::symbol ? WORD : TEXT;
+    }
+
+    void send(Value value)
+    {
+        bool is_of_box = holder() != jbox_get_object(fed_box()) || object_attr_getlong(attribute(), sym::jboxattr);
+        if (is_of_box)
+            value.insert(value.begin(), { ATOM_SYMBOL, { .s = m_name } });
+        outlet_anything(m_out, is_of_box ? sym::sendbox : m_name, int32_t(value.size()), value.data());
+    }
+    void send_whole(int32_t number) { send({ { ATOM_LONG, { .l = number } } }); }
+
+    // ---- editing ----------------------------------------------------------------------------------------------------
+
+    bool can_be_set() const { return object_attr_usercanset(holder(), m_name); }
+
+    void press(t_object* view, t_pt, int32_t)
+    {
+        if (!can_be_set())
+            return;
+        auto kind = editor();
+        m_dragged = object_attr_getfloat(holder(), m_name);
+        if (kind == SWITCH)
+            send_whole(m_dragged == 0);
+        else if (kind == CHOICE || kind == INDEXED_CHOICE)
+            choose(view, kind);
+        else if (!m_is_typing)
+            begin_typing(kind);
+    }
+
+    void choose(t_object* view, Editor kind)
+    {
+        auto items = choices();
+        BoxMenu menu(this);
+        for (auto& item : items)
+            menu.add(text_of({ item }, ATOM_TEXT_PLAIN).c_str(), text_of({ item }, ATOM_TEXT_PLAIN) == value_text());
+        int32_t index = menu.ask(view);
+        if (index < 0 || !attribute())
+            return;
+        if (kind == INDEXED_CHOICE)
+            send_whole(index);
+        else
+            send({ items[size_t(index)] });
+    }
+
+    void drag(void*, t_pt way, int32_t)
+    {
+        auto kind = editor();
+        if (way.y == 0 || (kind != WHOLE && kind != FLOAT) || !can_be_set())
+            return;
+        m_is_typing = false;
+        m_dragged = std::clamp(m_dragged - way.y * (kind == WHOLE ? 1 : 0.01), -2e9, 2e9);
+        if (kind == WHOLE)
+            send_whole(int32_t(m_dragged));
+        else
+            send({ { ATOM_FLOAT, { .f = float(m_dragged) } } });
+        jbox_redraw(this);
+    }
+
+    void begin_typing(Editor kind)
+    {
+        m_typed = text_of(value(), kind == WORD ? ATOM_TEXT_PLAIN : 0);
+        m_is_untouched = true;
+        m_is_typing = true;
+        jbox_grabfocus(this);
+        jbox_redraw(this);
+    }
+
+    int32_t type(void*, int32_t, int32_t modifiers, int32_t character)
+    {
+        enum { BACKSPACE = 8, TAB = 9, RETURN = 13, ESCAPE = 27 };
+        if (!m_is_typing || modifiers & MODIFIER_COMMAND)
+            return 0;
+        jbox_redraw(this);
+        if (character == ESCAPE)
+            m_is_typing = false;
+        else if (character == RETURN || character == TAB)
+            enter();
+        else if (character == BACKSPACE)
+            remove_last_character();
+        else if (character >= ' ' && character != 127 && character <= 0xffff)
+            add_character(uint16_t(character));
+        return 1;
+    }
+
+    // The first character takes the place of the old text.
+    void add_character(uint16_t character)
+    {
+        if (std::exchange(m_is_untouched, false))
+            m_typed.clear();
+        int32_t length = 0;
+        char* bytes = charset_unicodetoutf8(&character, 1, &length);
+        m_typed.append(bytes ? bytes : "");
+        sysmem_freeptr(bytes);
+    }
+
+    void remove_last_character()
+    {
+        m_is_untouched = false;
+        while (!m_typed.empty()) {
+            bool is_within_character = (uint8_t(m_typed.back()) & 0xc0) == 0x80;
+            m_typed.pop_back();
+            if (!is_within_character)
+                return;
+        }
+    }
+
+    // Text that was left as it stood is not sent: it may be rounded.
+    void enter()
+    {
+        if (!std::exchange(m_is_typing, false) || m_is_untouched || !attribute())
+            return;
+        if (editor() == WORD)
+            send({ { ATOM_SYMBOL, { .s = gensym(m_typed.c_str()) } } });
+        else
+            send(received([&](int32_t* count, t_atom** atoms) { atom_setparse(count, atoms, m_typed.c_str()); }));
+    }
+
+    void lose_focus(void*)
+    {
+        enter();
+        jbox_redraw(this);
+    }
+
+    // ---- painting ---------------------------------------------------------------------------------------------------
+
+    std::string value_text() const
+    {
+        auto shown = value();
+        if (editor() == INDEXED_CHOICE && !shown.empty())
+            if (auto items = choices(); size_t(atom_getlong(&shown[0])) < items.size())
+                shown = { items[size_t(atom_getlong(&shown[0]))] };
+        return text_of(shown, ATOM_TEXT_PLAIN);
+    }
+
+    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6, m_is_typing); }
+
+    void paint(void* view)
+    {
+        auto* g = patcherview_get_jgraphics(view);
+        t_rect r;
+        jbox_get_rect_for_view(this, view, &r);
+        double middle = std::round(r.width * 0.55);
+        auto* label = object_attr_getsym(attribute(), sym::label);
+        label = label && label != sym::empty ? label : m_name;
+        look::set_color(g, look::button);
+        look::fill_sharp(g, { 2, 2, middle - 2, r.height - 4 });
+        look::draw_text(g, this, label->name, { 6, 0, middle - 8, r.height }, JUSTIFY_LEFT, attribute() ? look::text : look::quiet_text);
+        paint_value(g, { middle + 5, 0, r.width - middle - 9, r.height });
+    }
+
+    void paint_value(t_jgraphics* g, const t_rect& place)
+    {
+        auto kind = editor();
+        t_rect inside { place.x, 5, place.width, place.height - 10 };
+        if (m_is_typing) {
+            double end = std::min(look::width_of(this, m_typed.c_str()), place.width), start = m_is_untouched ? 0 : end;
+            look::set_color(g, start == end ? look::text : look::pressed);
+            look::fill_sharp(g, { place.x + start, 3, std::max(end - start, 1.0), place.height - 6 });
+            look::draw_text(g, this, m_typed.c_str(), place, JUSTIFY_LEFT, look::text);
+        } else if (kind == SWITCH) {
+            inside.width = inside.height;
+            paint_swatch(g, inside, object_attr_getlong(holder(), m_name) ? look::alive : look::paper);
+        } else if (kind == COLOR) {
+            auto atoms = value();
+            t_jrgba color = look::paper;
+            atoms_to_jrgba(int32_t(atoms.size()), atoms.data(), &color);
+            paint_swatch(g, inside, color);
+        } else {
+            look::draw_text(g, this, value_text().c_str(), place, JUSTIFY_LEFT, can_be_set() ? look::text : look::quiet_text);
+        }
+    }
+
+    static void paint_swatch(t_jgraphics* g, const t_rect& r, const t_jrgba& color)
+    {
+        look::set_color(g, look::outline);
+        look::fill_sharp(g, r);
+        look::set_color(g, color);
+        look::fill_sharp(g, { r.x + 1, r.y + 1, r.width - 2, r.height - 2 });
+    }
+
+    t_symbol* m_name = sym::empty;
+    t_outlet* m_out = nullptr;
+    std::vector<Cord> m_cords;      // from the outlet; the first one's box is shown
+    double m_dragged = 0;
+    bool m_is_typing = false;
+    bool m_is_untouched = false;      // the text is still the value's, and shown as selected
+    std::string m_typed;
+};
+
+}
+
+int kiv_main(void*)
+{
+    AttributeBox::set_up();
+    return 0;
+}

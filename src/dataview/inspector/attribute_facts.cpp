@@ -1,0 +1,122 @@
+#include "dataview/inspector/attribute_facts.h"
+
+#include <algorithm>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/text/atom_text.h"
+#include "patcher/box/box.h"
+
+std::vector<t_symbol*> attribute_names(t_object* x)
+{
+    int32_t count = 0;
+    t_symbol** names = nullptr;
+    object_attr_getnames(x, &count, &names);
+    std::vector<t_symbol*> all(names, names + count);
+    sysmem_freeptr(names);
+    return all;
+}
+
+static std::vector<t_atom> copy_of(const ReceivedAtoms& value)
+{
+    return value.argv ? std::vector(value.argv, value.argv + std::max(value.argc, 0)) : std::vector<t_atom>();
+}
+
+std::vector<t_atom> attribute_value(void* x, t_symbol* name)
+{
+    ReceivedAtoms value;
+    object_attr_getvalueof(x, name, &value.argc, &value.argv);
+    return copy_of(value);
+}
+
+std::vector<t_atom> frozen_value(t_object* x, t_symbol* name)
+{
+    ReceivedAtoms value;
+    object_attr_getvalueof_frozen(name, x, 1, &value.argc, &value.argv);
+    return copy_of(value);
+}
+
+bool has_mark(t_attribute* a, t_symbol* mark) { return a && object_attr_getlong(a, mark) != 0; }
+
+t_symbol* symbol_mark(t_attribute* a, t_symbol* mark)
+{
+    auto* value = a ? object_attr_getsym(a, mark) : nullptr;
+    return value ? value : sym::empty;
+}
+
+bool is_listable(t_attribute* a)
+{
+    return a && a->user_can_get() && symbol_mark(a, sym::alias) == sym::empty && !has_mark(a, sym::invisible)
+        && !has_mark(a, "dynamicattr"_sym);
+}
+
+static t_symbol* mark_or(t_attribute* a, t_symbol* mark, t_symbol* fallback)
+{
+    auto* value = symbol_mark(a, mark);
+    return value == sym::empty ? fallback : value;
+}
+
+t_symbol* attribute_label(t_attribute* a, t_symbol* name) { return mark_or(a, sym::label, name); }
+t_symbol* attribute_message(t_attribute* a, t_symbol* name) { return mark_or(a, "msgattrname"_sym, name); }
+
+NumericKind numeric_kind(t_attribute* a)
+{
+    if (!a || int32_t(object_method(a, sym::getsize)) > 1)
+        return NumericKind::NONE;
+    if (a->type == sym::float32 || a->type == sym::float64)
+        return NumericKind::FLOAT;
+    return a->type == sym::char_ || a->type == sym::long_ ? NumericKind::WHOLE : NumericKind::NONE;
+}
+
+t_symbol* jinspector_getattrstyle(t_attribute* a)
+{
+    auto* style = symbol_mark(a, sym::style);
+    if (style == sym::enum_ && (a->name == sym::fontsize || a->name == sym::default_fontsize))
+        return sym::fontsize;
+    if (style != sym::empty)
+        return style;
+    if (auto kind = numeric_kind(a); kind != NumericKind::NONE)
+        return kind == NumericKind::FLOAT ? sym::flonum : sym::number;
+    return a && a->type == sym::text_onesymbol ? sym::text_onesymbol : sym::text;
+}
+
+static std::string take_text(char* text)
+{
+    std::string taken = text ? text : "";
+    sysmem_freeptr(text);
+    return taken;
+}
+
+std::string jinspector_getattrtext(t_symbol* name, t_object* x, bool is_frozen)
+{
+    if (is_frozen)
+        return atoms_text(frozen_value(x, name), ATOM_TEXT_TWO_DECIMALS);
+    auto value = attribute_value(x, name);
+    if (value.empty())
+        return {};
+    int32_t length = 0;
+    char* text = nullptr;
+    if (value[0].type == ATOM_OBJECT) {
+        if (!zgetfn(x, sym::getattrtext))
+            return atoms_text({ value.data(), 1 });
+        object_method(x, sym::getattrtext, name, int32_t(value.size()), value.data(), &length, &text);
+        return take_text(text);
+    }
+    auto found = find_attribute(x, name);
+    int32_t flags = jinspector_getattrstyle(found.attribute) == sym::text_onesymbol ? ATOM_TEXT_PLAIN : 0;
+    object_method(found.attribute, "gettext"_sym, found.target, &length, &text, 0, 0, flags);
+    return text ? take_text(text) : atoms_text(value, flags);
+}
+
+bool are_of_one_class(Inspectees objects)
+{
+    return std::ranges::all_of(objects, [&](auto* x) { return object_classname(x) == object_classname(objects[0]); });
+}
+
+t_jbox* box_around(t_object* x)
+{
+    t_object* box = x;
+    if (!is_box(x))
+        object_obex_lookup(x, sym::hash_B, &box);
+    return is_box(box) ? as_box(box) : nullptr;
+}

@@ -1,0 +1,303 @@
+// What an inspector answers when its data view asks about a cell. The columns are "attrname", "name" (the label) and "value".
+#include "dataview/table/cells.h"
+
+#include <kiv/fileformat.h>
+#include <kiv/translation.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "core/object/object_range.h"
+#include "core/text/atom_text.h"
+#include "dataview/inspector/editing.h"
+#include "dataview/table/cell_editor.h"
+#include "patcherview/editing/controller.h"
+#include "ui/panels/font_panel.h"
+
+namespace {
+
+using Row = t_attreditor;
+using X = t_inspector;
+
+// ---- texts and values ---------------------------------------------------------------------------------------------------
+
+std::string text_in(t_symbol* column, Row* row)
+{
+    if (column == sym::value)
+        return jinspector_getattrtext(row->name, row->first(), false);
+    if (column == sym::attrname)
+        return row->name->name[0] == '_' ? str_tr("(hidden)") : row->name->name;
+    if (column != sym::name)
+        return {};
+    std::string label = row->label()->name;
+    if (has_mark(row->attribute(), sym::frozen))
+        label += " {" + jinspector_getattrtext(row->name, row->first(), true) + "}";
+    return label;
+}
+
+void get_text(X*, t_symbol* column, Row* row, char* text, int32_t size)
+{
+    std::snprintf(text, size_t(std::max(size, 0)), "%s", text_in(column, row).c_str());
+}
+
+void get_text_length(X*, t_symbol* column, Row* row, int32_t* length) { *length = int32_t(text_in(column, row).size()); }
+
+// The count says how many atoms the caller's array holds.
+void fill_array(const std::vector<t_atom>& atoms, int32_t* count, t_atom* array)
+{
+    *count = std::clamp(*count, 0, int32_t(atoms.size()));
+    std::copy_n(atoms.begin(), *count, array);
+}
+
+void get_value(X*, t_symbol* column, Row* row, int32_t* count, t_atom* value)
+{
+    if (column == sym::value)
+        fill_array(row->value(), count, value);
+    else if (column == sym::name || column == sym::attrname)
+        fill_array({ as_atom(column == sym::name ? row->label() : row->name) }, count, value);
+    else
+        *count = 0;
+}
+
+void get_units(X*, t_symbol* column, Row* row, char* text)
+{
+    *text = 0;
+    if (column == sym::value)
+        object_method(row->first(), sym::getunitstext, row->name, text);
+}
+
+void set_units(X*, t_symbol* column, Row* row, t_symbol* unit)
+{
+    if (column == sym::value)
+        for (auto* x : std::vector(row->objects().begin(), row->objects().end()))
+            object_method(x, sym::setunitsym, row->name, unit);
+}
+
+// The units may stand in one symbol, with spaces between them.
+void get_unit_choices(X* x, t_symbol* column, Row* row, int32_t* count, t_atom** units)
+{
+    x->units = column == sym::value ? attribute_value(row->attribute(), sym::units) : std::vector<t_atom>();
+    if (x->units.size() == 1)
+        x->units = atoms_parsetext(name_in(x->units[0])->name);
+    *count = int32_t(x->units.size());
+    *units = x->units.data();
+}
+
+int32_t ticked_item(Row* row, std::span<t_atom> items)
+{
+    auto value = row->value();
+    auto* style = row->style();
+    int32_t index = -1;
+    if (!value.empty() && style == sym::enumindex)
+        index = atom_getlong(&value[0]);
+    else if (!value.empty() && (style == sym::enum_ || style == sym::fontsize))
+        index = int32_t(std::ranges::find_if(items, [&](auto& item) { return atom_isequal(&item, &value[0]); }) - items.begin());
+    return index >= 0 && size_t(index) < items.size() ? index : -1;
+}
+
+void get_menu(X*, t_symbol* column, Row* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked)
+{
+    fill_array(column == sym::value ? attribute_value(row->attribute(), sym::enumvals) : std::vector<t_atom>(), count, items);
+    *ticked = ticked_item(row, { items, size_t(*count) });
+    auto flags = attribute_value(row->attribute(), "enumenabled"_sym);
+    *enabled = flags.empty() || *count == 0 ? nullptr : static_cast<char*>(sysmem_newptr(*count));
+    for (size_t i = 0; *enabled && i < size_t(*count); ++i)
+        (*enabled)[i] = i >= flags.size() || atom_getlong(&flags[i]) != 0;
+}
+
+bool names_a_file(t_symbol* style) { return std::strstr(style->name, "file") || std::strstr(style->name, "patcher"); }
+
+void get_file_types(X*, t_symbol*, Row* row, int32_t* count, uint32_t** types, char* must_free)
+{
+    static uint32_t folder = kiv::file_type("fold");
+    auto* style = row->style();
+    *count = 0;
+    *must_free = 0;
+    if (style == sym::file) {
+        if (auto* message = symbol_mark(row->attribute(), sym::filetypemessage); message != sym::empty)
+            object_method(row->first(), message, count, types, must_free);
+    } else if (style == sym::filefolder) {
+        *count = 1;
+        *types = &folder;
+    } else if (names_a_file(style) && filekind_getfiletypes(style, count, types, must_free) != 0) {
+        *count = 0;
+    }
+}
+
+void get_description(X*, t_symbol*, Row* row, char* text) { std::snprintf(text, 512, "%s", row->label()->name); }
+
+// ---- how cells look -----------------------------------------------------------------------------------------------------
+
+void get_background(X* x, t_symbol*, Row*, int32_t is_odd, t_jrgba* color)
+{
+    auto& c = is_odd ? x->frgba : x->brgba;
+    *color = { c[0], c[1], c[2], c[3] };
+}
+
+t_word get_indent(X* x, t_symbol* column, Row*)
+{
+    return column == sym::attrname || (column == sym::name && x->dataview()->column(sym::attrname)->hidden);
+}
+
+void get_text_color(X*, t_symbol*, Row* row, t_jrgba* color)
+{
+    if (object_attr_getdisabled(row->first(), row->name))
+        *color = { 0.6, 0.6, 0.6, 1 };
+    else if (row->is_frozen())
+        *color = frozen_color;
+}
+
+// What would not be saved is in italics.
+void get_text_style(X* x, t_symbol*, Row* row, int32_t* style)
+{
+    if (x->showsaveable && !row->is_saved() && !row->is_frozen() && !row->is_parameter())
+        *style = juce::Font::italic;
+}
+
+struct Editor {
+    int32_t kind, flags;
+};
+
+Editor editor_for(Row* row)
+{
+    if (!row->can_be_set())
+        return { row->is_instance_attribute() ? CELL_LABEL : CELL_NONE, 0 };
+    constexpr int32_t large = LABEL_BUTTON | LABEL_EDITS_TEXT;
+    auto* a = row->attribute();
+    int32_t fonts = MENU_SELECTS_ROW | MENU_FONTS | (has_mark(a, sym::nofontpanel) ? MENU_NO_FONT_PANEL : 0)
+        | (has_mark(a, sym::clearitem) ? MENU_CLEARS : 0);
+    const std::pair<t_symbol*, Editor> editors[] = {
+        { sym::rgba, { CELL_COLOR, 0 } },
+        { sym::onoff, { CELL_CHECKBOX, 0 } },
+        { sym::enum_, { CELL_MENU, MENU_SELECTS_ROW } },
+        { sym::enumindex, { CELL_MENU, MENU_SELECTS_ROW | MENU_INDEX } },
+        { sym::font, { CELL_MENU, fonts } },
+        { sym::fontsize, { CELL_LABEL, LABEL_MENU } },
+        { sym::text_onesymbol, { CELL_LABEL, LABEL_SYMBOL } },
+        { sym::text_large, { CELL_LABEL, large } },
+        { "text_large_stringobject"_sym, { CELL_LABEL, large | LABEL_READONLY | LABEL_STRING } },
+        { sym::time, { CELL_LABEL, LABEL_UNIT } },
+        { "filtertext"_sym, { CELL_LABEL, LABEL_FILTERED } },
+    };
+    auto* style = row->style();
+    for (auto& [name, editor] : editors)
+        if (name == style)
+            return editor;
+    if (names_a_file(style))
+        return { CELL_LABEL, LABEL_SYMBOL | LABEL_BUTTON | LABEL_CHOOSES_FILE };
+    auto kind = numeric_kind(a);
+    return { CELL_LABEL, kind == NumericKind::FLOAT ? LABEL_DRAGS_FLOAT : kind == NumericKind::WHOLE ? LABEL_DRAGS_INT : 0 };
+}
+
+void get_value_editor(X*, t_symbol*, Row* row, int32_t* kind, int32_t* flags)
+{
+    auto editor = editor_for(row);
+    *kind = editor.kind;
+    *flags = editor.flags | (object_attr_getdisabled(row->first(), row->name) ? CELL_DISABLED : 0);
+}
+
+void get_name_editor(X*, t_symbol*, Row* row, int32_t* kind, int32_t* flags)
+{
+    *kind = row->is_instance_attribute() ? CELL_LABEL : CELL_NONE;
+    *flags = LABEL_SYMBOL;
+}
+
+void set_name(X*, t_symbol*, Row* row, int32_t count, t_atom* name)
+{
+    if (count > 0 && is_object(row))
+        rename_instance_attribute(row, name_in(*name));
+}
+
+// ---- clues and fonts ----------------------------------------------------------------------------------------------------
+
+void get_header_clue(X*, t_symbol* column, const char** category, const char** name, char* is_name)
+{
+    *category = "inspector";
+    *name = column == sym::attrname ? "attrnameheader" : column == sym::name ? "nameheader" : "valueheader";
+    *is_name = 1;
+}
+
+void get_clue(X* x, t_symbol*, Row* row, const char** first, const char** second, char* is_name, char* is_annotation)
+{
+    *is_name = x->cluelookupattr != 0;
+    *is_annotation = 0;
+    *first = *is_name ? x->clueclass->name : row->label()->name;
+    *second = *is_name ? row->name->name : str_tr("No reference description available");
+}
+
+t_object* first_inspected(X* x) { return x->inspected.empty() ? nullptr : x->inspected[0]; }
+
+// The caller frees the list.
+void get_font_target(X* x, int32_t* count, t_atom** list, t_object** client)
+{
+    AtomList objects(int32_t(x->inspected.size()), x->inspected.data());
+    *count = 0;
+    *list = nullptr;
+    atoms_copyout(count, list, objects.size(), objects.data());
+    *client = *list && x->controller ? reinterpret_cast<t_object*>(object_method(x->controller, sym::getfontview, *list)) : nullptr;
+}
+
+void edit_attribute(X* x, t_symbol* name)
+{
+    if (auto* row = x->row_named(name))
+        jdataview_editcell(x->dataview(), sym::value, row);
+}
+
+template<auto Operation> void to_open_editor(X* x)
+{
+    if (auto* editor = open_cell_editor(x->dataview()))
+        (editor->*Operation)();
+}
+
+t_word is_text_selected(X* x, int32_t is_open_enough)
+{
+    auto* editor = open_cell_editor(x->dataview());
+    return editor && (is_open_enough || !editor->getHighlightedRegion().isEmpty());
+}
+
+}
+
+void update_font_panel(t_inspector* x)
+{
+    ReceivedAtoms targets;
+    t_object* client = nullptr;
+    get_font_target(x, &targets.argc, &targets.argv, &client);
+    if (client)
+        object_method(fontpanel_get(), sym::set, targets.argc, targets.argv, client);
+}
+
+void add_cell_messages(kiv::Class<t_inspector>& c)
+{
+    c.raw("getcelltext", get_text)
+        .raw("getcelltextlength", get_text_length)
+        .raw("getcellvalue", get_value)
+        .raw("getcellunits", get_units)
+        .raw("setcellunits", set_units)
+        .raw("getcellunitsyms", get_unit_choices)
+        .raw("getcellmenu", get_menu)
+        .raw("getcellfiletypes", get_file_types)
+        .raw("getcelldescription", get_description)
+        .raw("getcellcolor", get_background)
+        .raw("getcellfilterval", +[](X*, t_symbol*, Row* row) { return symbol_mark(row->attribute(), "filterval"_sym); })
+        .raw("getcellindentlevel", get_indent)
+        .raw("name_textcolor", get_text_color)
+        .raw("name_textstyle", get_text_style)
+        .raw("name_rowcomponent", get_name_editor)
+        .raw("name_setvalue", set_name)
+        .raw("value_rowcomponent", get_value_editor)
+        .raw("value_beginchange", +[](X* x, t_symbol*, Row* row) { x->begin_change(row); })
+        .raw("value_setvalue", +[](X* x, t_symbol*, Row* row, int32_t count, t_atom* value) { x->set_value(row, { value, size_t(count) }); })
+        .raw<&X::end_change>("value_endchange")
+        .raw("clientfontname", +[](X* x) { return object_attr_getsym(first_inspected(x), sym::fontname); })
+        .raw("clientfontsize", +[](X* x) { return double(object_attr_getfloat(first_inspected(x), sym::fontsize)); })
+        .raw("clientfontface", +[](X* x) { return t_word(object_attr_getlong(first_inspected(x), sym::fontface)); })
+        .raw("getfonttarget", get_font_target)
+        .raw("columnheaderclue", get_header_clue)
+        .raw("cell_clue", get_clue)
+        .raw("editattr", edit_attribute)
+        .raw("cut", to_open_editor<&juce::TextEditor::cutToClipboard>)
+        .raw("copy", to_open_editor<&juce::TextEditor::copyToClipboard>)
+        .raw("paste", to_open_editor<&juce::TextEditor::pasteFromClipboard>)
+        .raw("textselected", is_text_selected);
+}

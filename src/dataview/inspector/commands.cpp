@@ -1,0 +1,184 @@
+#include "dataview/inspector/commands.h"
+
+#include <kiv/console.h>
+#include <kiv/menus.h>
+
+#include <cstdio>
+#include <functional>
+#include <map>
+
+#include "core/atoms/atom.h"
+#include "core/object/object_range.h"
+#include "core/text/translation.h"
+#include "dataview/inspector/editing.h"
+#include "patcher/box/box.h"
+#include "patcherview/editing/clipboard.h"
+#include "patcherview/editing/controller.h"
+#include "system/events/event_context.h"
+
+t_attreditor* selected_row(const InspectorWindow& w) { return w.inspector ? w.inspector->selected_row() : nullptr; }
+
+void forward_command(t_object* view, t_symbol* name)
+{
+    t_atom unread;
+    object_method_typed(view, name, 0, nullptr, &unread);
+}
+
+bool is_enabled_in(t_object* view, t_symbol* name) { return is_object(view) && object_commandenabled(view, name); }
+
+namespace {
+
+using Row = t_attreditor;
+using Window = InspectorWindow;
+
+bool has_inspector(Window& w, t_symbol*) { return w.inspector && !w.inspector->inspected.empty(); }
+
+template<auto Test> bool row_passes(Window& w, t_symbol*)
+{
+    auto* row = selected_row(w);
+    return row && std::invoke(Test, *row);
+}
+
+// A command that gives the selected row one of the values that it can go back to.
+template<std::vector<t_atom> (Row::*Value)() const> constexpr InspectorCommand restoring(const char* name)
+{
+    return { name, [](Window& w, t_symbol*) { w.inspector->change(selected_row(w), (selected_row(w)->*Value)()); },
+        row_passes<[](Row& row) { return row.can_be_set() && !(row.*Value)().empty(); }> };
+}
+
+// ---- cut, copy and paste: of the text in an open cell, else of the attribute --------------------------------------------
+
+bool has_selected_text(Window& w) { return object_method(w.inspector, "textselected"_sym, 0); }
+bool has_open_editor(Window& w) { return object_method(w.inspector, "textselected"_sym, 1); }
+
+void name_after_attribute(t_symbol* command)
+{
+    char text[256];
+    std::snprintf(text, sizeof text, translated_format("%s Attribute"), command_label(command).c_str());
+    jmenu_command_settext(command, text);
+}
+
+void copy(Window& w, t_symbol*)
+{
+    if (has_selected_text(w))
+        object_method(w.inspector, sym::copy);
+    else
+        copy_attribute(selected_row(w));
+}
+
+bool can_copy(Window& w, t_symbol* name)
+{
+    if (selected_row(w) && !has_selected_text(w))
+        name_after_attribute(name);
+    return selected_row(w);
+}
+
+void paste(Window& w, t_symbol* name)
+{
+    if (clipboard_getdatatypes() & CLIPBOARD_ATTRIBUTES)
+        paste_attribute(selected_row(w));
+    else
+        object_method(w.inspector, name);
+}
+
+bool can_paste(Window& w, t_symbol* name)
+{
+    int32_t types = selected_row(w) ? clipboard_getdatatypes() : 0;
+    if (types & CLIPBOARD_ATTRIBUTES)
+        name_after_attribute(name);
+    return (types & CLIPBOARD_ATTRIBUTES) || ((types & CLIPBOARD_TEXT) && has_open_editor(w));
+}
+
+// ---- showing what a row belongs to --------------------------------------------------------------------------------------
+
+void show_reference(Window& w, t_symbol*)
+{
+    auto* row = selected_row(w);
+    char help[2048] = "";
+    if (auto* box = box_around(row->first()))
+        jbox_gethelpname(box, help);
+    auto page = atoms_of(gensym((std::string(help) + ".kivref.xml").c_str()), sym::reference, row->name);
+    object_method_typed(sym::kiv->thing, sym::showdoc, int32_t(page.size()), page.data(), nullptr);
+}
+
+void reveal(Window& w, t_symbol*)
+{
+    std::vector<void*> objects(w.inspector->inspected.begin(), w.inspector->inspected.end());
+    object_show(int32_t(objects.size()), objects.data(), nullptr);
+}
+
+bool can_freeze(Row& row) { return !has_mark(row.attribute(), "nofreeze"_sym) && row.can_be_set() && !row.is_frozen(); }
+
+constexpr InspectorCommand value_commands[] = {
+    restoring<&Row::value_to_revert_to>("revert"),
+    restoring<&Row::default_value>("setdefault"),
+    restoring<&Row::named_default>("setnameddefault"),
+};
+
+constexpr InspectorCommand row_commands[] = {
+    restoring<&Row::frozen_value_to_restore>("setfrozen"),
+    { "freeze", [](Window& w, t_symbol*) { jinspector_freeze(selected_row(w), true); }, row_passes<can_freeze> },
+    { "unfreeze", [](Window& w, t_symbol*) { jinspector_freeze(selected_row(w), false); }, row_passes<&Row::is_frozen> },
+    { "addattr", [](Window& w, t_symbol*) { add_instance_attribute(w.inspector); }, has_inspector },
+    { "removeattr", [](Window& w, t_symbol*) { remove_instance_attribute(selected_row(w)); }, row_passes<&Row::is_instance_attribute> },
+    { "cut", [](Window& w, t_symbol* name) { object_method(w.inspector, name); },
+        [](Window& w, t_symbol*) { return selected_row(w) && has_selected_text(w); } },
+    { "copy", copy, can_copy },
+    { "paste", paste, can_paste },
+    { "copyattribute", copy, row_passes<&Row::first> },
+    { "attr_ref", show_reference, row_passes<&Row::first> },
+    { "attr_reveal", reveal, has_inspector },
+    { "showattrdetails", [](Window&, t_symbol*) {}, has_inspector },
+};
+
+// ---- dispatch -----------------------------------------------------------------------------------------------------------
+
+std::map<std::pair<t_class*, t_symbol*>, const InspectorCommand*>& all_commands()
+{
+    static auto& all = *new std::map<std::pair<t_class*, t_symbol*>, const InspectorCommand*>;
+    return all;
+}
+
+const InspectorCommand* find_command(Window* w, t_symbol* name)
+{
+    auto found = all_commands().find({ object_class(w), name });
+    return found == all_commands().end() ? nullptr : found->second;
+}
+
+t_word is_enabled(Window* w, t_symbol* name)
+{
+    auto* command = find_command(w, name);
+    return command && command->is_enabled(*w, name);
+}
+
+t_word run(Window* w, t_symbol* name, int32_t, t_atom*, t_atom* is_handled)
+{
+    EventContext context(EVENTCONTEXT_UI, w, EVENTVARIANT_COMMAND);
+    if (is_enabled(w, name))
+        find_command(w, name)->act(*w, name);
+    if (is_handled)
+        *is_handled = as_atom(1);
+    return 0;
+}
+
+t_word update(Window* w, t_symbol* name, int32_t* is_handled)
+{
+    *is_handled = find_command(w, name) != nullptr;
+    if (name == "showattrs"_sym)
+        jmenu_command_setstate(name, w->shows_attribute_column());
+    return is_enabled(w, name);
+}
+
+}
+
+std::span<const InspectorCommand> box_row_commands() { return row_commands; }
+
+void add_inspector_commands(t_class* c, std::span<const InspectorCommand> own, std::span<const InspectorCommand> more)
+{
+    class_addmethod(c, t_method(update), "updatecommand", ATOM_CANT, 0);
+    for (auto table : { std::span<const InspectorCommand>(value_commands), own, more })
+        for (auto& command : table) {
+            all_commands()[{ c, gensym(command.name) }] = &command;
+            class_addcommand(c, t_method(run), t_method(is_enabled), nullptr, command.name);
+        }
+}
