@@ -28,6 +28,8 @@ void InspectorWindow::make_patcher(const t_rect& rect, t_symbol* toolbar)
     window = make_tool_patcher({ rect.x, rect.y, rect.width, rect.height }, "inspector", toolbar);
     object_attr_setparse(window, sym::bgcolor, background);
     object_attr_setsym(window, sym::defaultfocusbox, sym::insp);
+    for (auto* word : { "nomenu", "exec" })
+        object_method_parse(window, sym::window, word, nullptr);
     object_attach_byptr_register(this, window, sym::nobox);
 }
 
