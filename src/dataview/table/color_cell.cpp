@@ -129,8 +129,7 @@ private:
             return;
         m_color = *color;
         auto atoms = atoms_of(color->red, color->green, color->blue, color->alpha);
-        if (kind == COLOR_CHANGED)
-            sendValue(atoms);
+        sendValue(atoms);
     }
 
     t_jrgba m_color { 0, 0, 0, 1 };
