@@ -69,7 +69,7 @@ TEST_F(Quickref, ListsAttributesWithValuesAndMessagesWithTypes)
 {
     EXPECT_EQ(listed(0),
         "Attributes:\n    mode [int] (val = 1: bright)\n    on [int] (val = 0)\n    tint [float array[2]] (val = 0.5 1.)\n"
-        "Messages:\n    bang \n    fade [int, float]\n    reset \n");
+        "Messages:\n    bang \n    fade [int, float]\n    in1 [int]\n    reset \n");
     lamp().mode = -1;
     auto all = listed(QUICKREF_WITH_BOX | QUICKREF_WITH_READ_ONLY);
     EXPECT_TRUE(all.starts_with("Box Attributes:\n"));
