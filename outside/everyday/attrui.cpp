@@ -61,7 +61,8 @@ public:
             .raw<&AttributeBox::get_draw_params>("getdrawparams")
             .raw<&AttributeBox::paint>("paint")
             .about("patching_rect", { .default_value = "0. 0. 220. 22." });
-        c.attribute<&AttributeBox::m_name>("attr").about({ .label = "Attribute", .category = "Behavior", .marks = "save basic paint" });
+        c.attribute<&AttributeBox::m_name>("attr").about(
+            { .label = "Attribute", .category = "Behavior", .marks = "save basic paint" });
     }
 
     void build(t_dictionary*) { m_out = outlet_new(this, nullptr); }
@@ -75,7 +76,8 @@ private:
 
     void assist(void*, int32_t kind, int32_t, char* text)
     {
-        std::snprintf(text, 256, "%s", kind == 1 ? "attr and a Name Choose the Attribute" : "To the Object That Has the Attribute");
+        std::snprintf(
+            text, 256, "%s", kind == 1 ? "attr and a Name Choose the Attribute" : "To the Object That Has the Attribute");
     }
 
     // ---- the box that is fed ----------------------------------------------------------------------------------------
@@ -126,7 +128,8 @@ private:
             return NONE;
         auto* style = object_attr_getsym(a, sym::style);
         auto* type = reinterpret_cast<t_symbol*>(object_method(a, sym::gettype));
-        for (auto [name, editor] : { std::pair(sym::onoff, SWITCH), { sym::enum_, CHOICE }, { sym::enumindex, INDEXED_CHOICE }, { sym::rgba, COLOR } })
+        for (auto [name, editor] :
+            { std::pair(sym::onoff, SWITCH), { sym::enum_, CHOICE }, { sym::enumindex, INDEXED_CHOICE }, { sym::rgba, COLOR } })
             if (style == name)
                 return editor;
         if (int32_t(object_method(a, sym::getsize)) > 1)
@@ -280,7 +283,8 @@ private:
         label = label && label != sym::empty ? label : m_name;
         look::set_color(g, look::button);
         look::fill_sharp(g, { 2, 2, middle - 2, r.height - 4 });
-        look::draw_text(g, this, label->name, { 6, 0, middle - 8, r.height }, JUSTIFY_LEFT, attribute() ? look::text : look::quiet_text);
+        look::draw_text(
+            g, this, label->name, { 6, 0, middle - 8, r.height }, JUSTIFY_LEFT, attribute() ? look::text : look::quiet_text);
         paint_value(g, { middle + 5, 0, r.width - middle - 9, r.height });
     }
 

@@ -21,7 +21,8 @@ private:
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
         look::set_color(g, look::color_of(m_color));
-        look::fill_sharp(g, r.width >= r.height ? t_rect { 0, (r.height - 1) / 2, r.width, 1 } : t_rect { (r.width - 1) / 2, 0, 1, r.height });
+        look::fill_sharp(
+            g, r.width >= r.height ? t_rect { 0, (r.height - 1) / 2, r.width, 1 } : t_rect { (r.width - 1) / 2, 0, 1, r.height });
     }
 
     look::Color m_color;

@@ -278,7 +278,8 @@ TEST_F(Inspector, ABurstFromAnotherThreadIsOneRedrawAndEntersRecent)
 TEST_F(Inspector, RecentListsKeepTheLatestAndPassOverDamage)
 {
     FileTree files;
-    files.write("inspector_recent.kivpref", R"({"jboxattr": ["b1", "b2", 7, "b3", "b4", "b5"], "odd": {"a": 1}, "dial": ["size"]})");
+    files.write(
+        "inspector_recent.kivpref", R"({"jboxattr": ["b1", "b2", 7, "b3", "b4", "b5"], "odd": {"a": 1}, "dial": ["size"]})");
     read_recent_attributes(files.path(""));
     EXPECT_TRUE(is_recent_attribute(nullptr, gensym("b4")) && is_recent_attribute(gensym("dial"), sym::size));
     EXPECT_FALSE(is_recent_attribute(nullptr, gensym("b5")));

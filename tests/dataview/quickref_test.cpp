@@ -4,13 +4,13 @@
 
 #include <string>
 
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "dataview/inspector/quickref.h"
 #include "graphics/drawing/display.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/view/view.h"
-#include "core/atoms/atom.h"
-#include "core/atoms/known_symbols.h"
 #include "support/support.h"
 
 namespace {

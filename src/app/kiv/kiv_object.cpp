@@ -103,8 +103,10 @@ void add_inspector_messages(kiv::Class<KivObject>& c)
         for (auto* name : { "overdrive", "translation", "assistance", "autocompletion", "segpatchcords", "kivatstartup" })
             class_attr_describe(object_class(x), name, { .marks = "basic" });
     };
-    c.raw("inspector_title", +[] { return gensym_tr("Preferences"); })
-        .raw("inspector_toolbarid", +[] { return "preferenceswindow"_sym; })
+    c.raw(
+         "inspector_title", +[] { return gensym_tr("Preferences"); })
+        .raw(
+            "inspector_toolbarid", +[] { return "preferenceswindow"_sym; })
         .raw("inspector_rect", size)
         .raw("inspector_customize", customize);
 }

@@ -31,7 +31,10 @@ t_symbol* tab_name(Tab tab)
 
 class DrawerController : public kiv::Object {
 public:
-    static DrawerController* create(t_object* view) { return as_view(view) ? kiv::make<DrawerController>(as_view(view)) : nullptr; }
+    static DrawerController* create(t_object* view)
+    {
+        return as_view(view) ? kiv::make<DrawerController>(as_view(view)) : nullptr;
+    }
     static void set_up();
     explicit DrawerController(t_patcherview* owner)
         : m_owner(owner)
@@ -96,7 +99,8 @@ std::vector<t_atom> DrawerController::tabs() const
 {
     if (auto* assoc = m_owner->patcher->owner; object_attr_get(assoc, "drawertabs"_sym))
         return attribute_value(assoc, "drawertabs"_sym);
-    return { as_atom(tab_name(EXPLORER)), as_atom(tab_name(INSPECTOR)), as_atom(tab_name(REFERENCE)), as_atom(tab_name(CONSOLE)) };
+    return { as_atom(tab_name(EXPLORER)), as_atom(tab_name(INSPECTOR)), as_atom(tab_name(REFERENCE)),
+        as_atom(tab_name(CONSOLE)) };
 }
 
 t_symbol* DrawerController::first_tab() const
@@ -182,8 +186,8 @@ void DrawerController::show_inspector()
 // The name of the patcher's file, without the suffix of a document.
 t_symbol* reference_name(t_jpatcher* p)
 {
-    constexpr uint32_t documents[] = { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"), kiv::file_type("DwiX"),
-        kiv::file_type("mPrj"), kiv::file_type("mZip") };
+    constexpr uint32_t documents[] = { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"),
+        kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip") };
     char name[512];
     std::snprintf(name, sizeof name, "%s", name_of(p->filename));
     fileformat_stripsuffixfortypes(name, documents, std::size(documents), 0);
@@ -227,8 +231,12 @@ void DrawerController::set_up()
         x->m_active_view = argc > 0 ? x->keep(atom_getobj(argv)) : nullptr;
         return 0;
     };
-    auto get_width = +[](X*, t_attribute* a, int32_t* argc, t_atom** argv) { return object_attr_getvalueof(sym::kiv->thing, a->name, argc, argv); };
-    auto set_width = +[](X*, t_attribute* a, int32_t argc, t_atom* argv) { return object_attr_setvalueof(sym::kiv->thing, a->name, argc, argv); };
+    auto get_width = +[](X*, t_attribute* a, int32_t* argc, t_atom** argv) {
+        return object_attr_getvalueof(sym::kiv->thing, a->name, argc, argv);
+    };
+    auto set_width = +[](X*, t_attribute* a, int32_t argc, t_atom* argv) {
+        return object_attr_setvalueof(sym::kiv->thing, a->name, argc, argv);
+    };
 
     kiv::Class<X> c("drawercontroller", sym::nobox);
     c.raw<&X::notify>("notify")
@@ -240,7 +248,8 @@ void DrawerController::set_up()
         .raw<&X::show_console>("showconsole")
         .attribute<&X::m_active_view>("activeview", 0, nullptr, t_method(set_view))
         .attribute<&X::m_active_name>("activeviewname");
-    class_addattr(c.get(), attribute_new("tabs", sym::symbol, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, t_method(get_tabs), nullptr));
+    class_addattr(
+        c.get(), attribute_new("tabs", sym::symbol, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, t_method(get_tabs), nullptr));
     class_addattr(c.get(), attribute_new("drawerwidth", sym::long_, 0, t_method(get_width), t_method(set_width)));
 }
 
@@ -284,13 +293,17 @@ void open_explorer(t_object* view, double x, double y)
 void drawercontroller_initclass()
 {
     static char new_patcher_shows_drawer = 1, help_patcher_shows_drawer = 1;
-    preferences_defineoption("newpatchershowsdrawer", "New Patcher Shows Sidebar", "Interface", &new_patcher_shows_drawer, nullptr, 0);
-    preferences_defineoption("helppatchershowsdrawer", "Help Patcher Shows Sidebar", "Interface", &help_patcher_shows_drawer, nullptr, 0);
+    preferences_defineoption(
+        "newpatchershowsdrawer", "New Patcher Shows Sidebar", "Interface", &new_patcher_shows_drawer, nullptr, 0);
+    preferences_defineoption(
+        "helppatchershowsdrawer", "Help Patcher Shows Sidebar", "Interface", &help_patcher_shows_drawer, nullptr, 0);
     preferences_definestored("drawerwidth", "long", "Patcher Drawer Width", nullptr, "Drawer", "400");
     class_attr_describe(object_class(sym::kiv->thing), "drawerwidth", { .marks = "invisible" });
 
     DrawerController::set_up();
     class_addmethod(kiv::class_of<t_patcherview>, t_method(open_inspector), "inspector", ATOM_GIMME, 0);
     patcherview_hooks.show_explorer = open_explorer;
-    patcherview_hooks.show_quickref = [](t_jbox* b, t_object* view, int32_t inlet, int32_t flags) { jbox_quickref_popup(flags, b, view, inlet); };
+    patcherview_hooks.show_quickref = [](t_jbox* b, t_object* view, int32_t inlet, int32_t flags) {
+        jbox_quickref_popup(flags, b, view, inlet);
+    };
 }

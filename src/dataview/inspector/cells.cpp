@@ -235,7 +235,8 @@ void get_font_target(X* x, int32_t* count, t_atom** list, t_object** client)
     *count = 0;
     *list = nullptr;
     atoms_copyout(count, list, objects.size(), objects.data());
-    *client = *list && x->controller ? reinterpret_cast<t_object*>(object_method(x->controller, sym::getfontview, *list)) : nullptr;
+    *client =
+        *list && x->controller ? reinterpret_cast<t_object*>(object_method(x->controller, sym::getfontview, *list)) : nullptr;
 }
 
 void edit_attribute(X* x, t_symbol* name)
@@ -279,19 +280,28 @@ void add_cell_messages(kiv::Class<t_inspector>& c)
         .raw("getcellfiletypes", get_file_types)
         .raw("getcelldescription", get_description)
         .raw("getcellcolor", get_background)
-        .raw("getcellfilterval", +[](X*, t_symbol*, Row* row) { return symbol_mark(row->attribute(), "filterval"_sym); })
+        .raw(
+            "getcellfilterval", +[](X*, t_symbol*, Row* row) { return symbol_mark(row->attribute(), "filterval"_sym); })
         .raw("getcellindentlevel", get_indent)
         .raw("name_textcolor", get_text_color)
         .raw("name_textstyle", get_text_style)
         .raw("name_rowcomponent", get_name_editor)
         .raw("name_setvalue", set_name)
         .raw("value_rowcomponent", get_value_editor)
-        .raw("value_beginchange", +[](X* x, t_symbol*, Row* row) { x->begin_change(row); })
-        .raw("value_setvalue", +[](X* x, t_symbol*, Row* row, int32_t count, t_atom* value) { x->set_value(row, { value, size_t(count) }); })
+        .raw(
+            "value_beginchange", +[](X* x, t_symbol*, Row* row) { x->begin_change(row); })
+        .raw(
+            "value_setvalue",
+            +[](X* x, t_symbol*, Row* row, int32_t count, t_atom* value) {
+                x->set_value(row, { value, size_t(count) });
+            })
         .raw<&X::end_change>("value_endchange")
-        .raw("clientfontname", +[](X* x) { return object_attr_getsym(first_inspected(x), sym::fontname); })
-        .raw("clientfontsize", +[](X* x) { return double(object_attr_getfloat(first_inspected(x), sym::fontsize)); })
-        .raw("clientfontface", +[](X* x) { return t_word(object_attr_getlong(first_inspected(x), sym::fontface)); })
+        .raw(
+            "clientfontname", +[](X* x) { return object_attr_getsym(first_inspected(x), sym::fontname); })
+        .raw(
+            "clientfontsize", +[](X* x) { return double(object_attr_getfloat(first_inspected(x), sym::fontsize)); })
+        .raw(
+            "clientfontface", +[](X* x) { return t_word(object_attr_getlong(first_inspected(x), sym::fontface)); })
         .raw("getfonttarget", get_font_target)
         .raw("columnheaderclue", get_header_clue)
         .raw("cell_clue", get_clue)

@@ -272,8 +272,8 @@ static t_object* target_of(InspectorWindow& w) { return static_cast<Controller&>
 
 static t_word is_layout_attribute(t_object* x, t_symbol* name)
 {
-    return has_mark(object_attr_get(x, name), sym::jboxattr) && name != sym::ignoreclick && name != sym::varname && name != sym::hint
-        && name != sym::annotation;
+    return has_mark(object_attr_get(x, name), sym::jboxattr) && name != sym::ignoreclick && name != sym::varname
+        && name != sym::hint && name != sym::annotation;
 }
 
 static void toggle_names(InspectorWindow& w, t_symbol*)
@@ -317,8 +317,11 @@ void Controller::set_up()
         .raw<&Controller::view_hidden>("patcherview_invis")
         .raw<&Controller::is_inspecting>("matchinspectees")
         .raw<&Controller::use_system_font>("updatelookandfeel")
-        .raw("getcommontabname", +[] { return gensym_tr("Layout"); })
-        .raw("getcommontabfiltermethod", +[] { return AttributeFilter(is_layout_attribute); })
-        .raw("getfontview", +[](Controller* x) { return x->target; });
+        .raw(
+            "getcommontabname", +[] { return gensym_tr("Layout"); })
+        .raw(
+            "getcommontabfiltermethod", +[] { return AttributeFilter(is_layout_attribute); })
+        .raw(
+            "getfontview", +[](Controller* x) { return x->target; });
     add_inspector_commands(c.get(), own_commands, box_row_commands());
 }

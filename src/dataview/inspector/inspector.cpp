@@ -245,8 +245,9 @@ void t_inspector::rename_row(Row* row, t_symbol* name)
 
 void t_inspector::notify(t_symbol* sender_name, t_symbol* message, void* sender, void* data)
 {
-    bool is_about_attribute = message == sym::attr_modified || message == sym::attr_setdisabled || message == sym::attr_setinvisible
-        || message == sym::attr_added || message == sym::attr_deleted || message == sym::attr_freeze;
+    bool is_about_attribute = message == sym::attr_modified || message == sym::attr_setdisabled
+        || message == sym::attr_setinvisible || message == sym::attr_added || message == sym::attr_deleted
+        || message == sym::attr_freeze;
     Notice notice { message, is_about_attribute ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr };
     if (sender == this) {
         if (message == sym::attr_modified && dv && systhread_ismainthread())
@@ -400,17 +401,26 @@ void t_inspector::set_up()
     class_addattr(c.get(), attribute_new("inspectees", sym::atom, set_only, nullptr, t_method(setter)));
 
     c.raw<&X::show_in>("newpatcherview")
-        .raw("freepatcherview", +[](X* x, t_object* view) { if (x->dv) jdataview_patcherinvis(x->dataview(), view); })
+        .raw(
+            "freepatcherview",
+            +[](X* x, t_object* view) {
+                if (x->dv)
+                    jdataview_patcherinvis(x->dataview(), view);
+            })
         .raw("containersizechange", jdataview_containersizechange)
         .raw<&X::notify>("notify")
         .raw<&X::select_view>("selectview")
         .raw<&X::select_category>("selectcategory")
-        .raw("attr_added", +[](X* x, t_symbol* name) { x->append_row(name); })
+        .raw(
+            "attr_added", +[](X* x, t_symbol* name) { x->append_row(name); })
         .raw<&X::remove_row>("attr_deleted")
-        .raw("getrowobject", +[](X*, Row* row) { return row; })
-        .raw("sortdata", +[](X* x, t_symbol*, t_jdataview_sort* sort) { x->sorts_ascending = sort->direction != 0; })
+        .raw(
+            "getrowobject", +[](X*, Row* row) { return row; })
+        .raw(
+            "sortdata", +[](X* x, t_symbol*, t_jdataview_sort* sort) { x->sorts_ascending = sort->direction != 0; })
         .raw("name_sort", name_sort)
-        .raw("selected", +[](X* x, t_symbol*, Row* row) { object_notify(x, sym::selectedrow, row); })
+        .raw(
+            "selected", +[](X* x, t_symbol*, Row* row) { object_notify(x, sym::selectedrow, row); })
         .raw("getselected", get_selected);
     add_cell_messages(c);
 }

@@ -37,7 +37,7 @@ struct t_inspector : kiv::Box {
     // ---- which rows are shown (views.cpp) ---------------------------------------------------------------------------
     void select_view(int32_t index);
     void select_category(t_symbol* name);
-    void refill();      // shows the same view again, where it is scrolled to
+    void refill();                                  // shows the same view again, where it is scrolled to
     std::vector<t_symbol*> categories() const;      // sorted
     void open_only(t_symbol* category);
 
@@ -54,7 +54,7 @@ struct t_inspector : kiv::Box {
     std::vector<t_object*> wrapped;      // the objects in the inspected boxes, when there are rows of theirs
     std::unordered_map<t_symbol*, t_attreditor*> rows;
     t_symbol* searchtext = sym::empty;
-    t_object* owner = nullptr;        // is notified of each change that is not made through a patcher's controller
+    t_object* owner = nullptr;      // is notified of each change that is not made through a patcher's controller
     int32_t untitledcount = 1;      // the number of the next instance attribute
     bool sorts_ascending = true;
     std::vector<t_atom> units;      // lent to the cell that asked last

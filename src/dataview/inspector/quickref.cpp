@@ -83,7 +83,8 @@ static void show_clue(void* data, const char*, int32_t id, char, char, char, juc
 {
     auto& items = *static_cast<std::vector<Item>*>(data);
     auto* item = id > 0 && size_t(id) <= items.size() ? &items[size_t(id) - 1] : nullptr;
-    auto* label = item && item->kind == Item::ATTRIBUTE ? symbol_mark(object_attr_get(item->object, item->name), sym::label) : sym::empty;
+    auto* label =
+        item && item->kind == Item::ATTRIBUTE ? symbol_mark(object_attr_get(item->object, item->name), sym::label) : sym::empty;
     jclue_settext(label == sym::empty ? "" : item->name->name, 0, label->name);
 }
 

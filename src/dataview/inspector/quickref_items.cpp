@@ -52,7 +52,8 @@ static t_jsurface* check_box_picture(bool is_on)
     std::snprintf(name, sizeof name, "%s", is_on ? "oncheckbox.png" : "offcheckbox.png");
     t_pathid folder = 0;
     uint32_t type = 0;
-    return locatefile_extended(name, &folder, &type, nullptr, 0) == 0 ? jgraphics_image_surface_create_from_file(name, folder) : nullptr;
+    return locatefile_extended(name, &folder, &type, nullptr, 0) == 0 ? jgraphics_image_surface_create_from_file(name, folder)
+                                                                      : nullptr;
 }
 
 static t_jsurface* icon_for(t_object* x, t_attribute* a)
@@ -77,8 +78,8 @@ static std::vector<Item> attribute_items(t_object* x, int32_t flags)
     symbolarray_sort(int32_t(names.size()), names.data());
     for (auto* name : names) {
         auto* a = object_attr_get(x, name);
-        if (!a || !(a->user_can_set() || flags & QUICKREF_READ_ONLY) || has_mark(a, sym::invisible) || has_mark(a, "hidefromquickref"_sym)
-            || (has_mark(a, sym::jboxattr) && !(flags & QUICKREF_BOX_ATTRIBUTES)))
+        if (!a || !(a->user_can_set() || flags & QUICKREF_READ_ONLY) || has_mark(a, sym::invisible)
+            || has_mark(a, "hidefromquickref"_sym) || (has_mark(a, sym::jboxattr) && !(flags & QUICKREF_BOX_ATTRIBUTES)))
             continue;
         Item item { Item::ATTRIBUTE, name->name, name, x };
         if (flags & QUICKREF_TYPES)

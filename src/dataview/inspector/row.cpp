@@ -98,7 +98,9 @@ std::vector<t_atom> Row::default_value() const
 
 std::vector<t_atom> Row::named_default() const
 {
-    auto has_left_it = [&](t_object* x) { return object_attr_get(object_attr_get(x, name), sym::defaultname) && !defaults_isdefault(x, name); };
+    auto has_left_it = [&](t_object* x) {
+        return object_attr_get(object_attr_get(x, name), sym::defaultname) && !defaults_isdefault(x, name);
+    };
     if (std::ranges::none_of(objects(), has_left_it))
         return {};
     for (auto* x : objects()) {
@@ -183,14 +185,17 @@ void Row::set_up()
 {
     kiv::Class<Row>("attreditor", sym::nobox)
         .attribute<&Row::dragrole>("dragrole")
-        .raw("getname", +[](Row* row) { return row->name; })
-        .raw("getmsgname", +[](Row* row) { return attribute_message(row->attribute(), row->name); })
+        .raw(
+            "getname", +[](Row* row) { return row->name; })
+        .raw(
+            "getmsgname", +[](Row* row) { return attribute_message(row->attribute(), row->name); })
         .raw("getformat", get_format)
         .raw("getcurrentvalue", get_current_value)
         .raw<&Row::first>("getfirstobject")
         .raw("getrevertvalues", get_revert_values)
         .raw("sendboxattr", needs_sendbox)
         .raw("selectdropped", method_false)
-        .raw("candrag", +[](Row* row) { return t_word(!has_mark(row->attribute(), "dragdisabled"_sym)); })
+        .raw(
+            "candrag", +[](Row* row) { return t_word(!has_mark(row->attribute(), "dragdisabled"_sym)); })
         .raw("dropaction", drop_on);
 }

@@ -192,7 +192,8 @@ void Single::give_font()
     auto [name, size, face] = font_attributes();
     auto give = [&](t_symbol* to, t_symbol* own) {
         auto value = attribute_value(this, own);
-        if (to && !std::ranges::equal(value, attribute_value(inspectee, to), [](auto& a, auto& b) { return atom_isequal(&a, &b); }))
+        if (to
+            && !std::ranges::equal(value, attribute_value(inspectee, to), [](auto& a, auto& b) { return atom_isequal(&a, &b); }))
             object_attr_setvalueof(inspectee, to, int32_t(value.size()), value.data());
     };
     give(name, sym::fontname);
@@ -251,7 +252,9 @@ constexpr InspectorCommand own_commands[] = {
     { "redo", forward, can_forward },
     { "addattr_single", add_attribute, [](Window& w, t_symbol*) { return int32_t(single(w).ask(sym::addattr_enable)) != 0; } },
     { "removeattr_single", remove_attribute,
-        [](Window& w, t_symbol*) { return selected_name(w) && int32_t(single(w).ask(sym::removeattr_enable, selected_name(w))); } },
+        [](Window& w, t_symbol*) {
+            return selected_name(w) && int32_t(single(w).ask(sym::removeattr_enable, selected_name(w)));
+        } },
     { "loadskin", pass_on, can_pass_on },
     { "saveskin", pass_on, can_pass_on },
     { "listpaths", pass_on, can_pass_on },

@@ -82,12 +82,14 @@ void InspectorWindow::make_tabs()
         "@clicktextcolor 1. 1. 1. 1. @clicktabcolor .65 .67 .75 1. @hovertextcolor .22 .22 .22 1. @hovertabcolor .65 .67 .75 1.",
         background);
     auto* common = reinterpret_cast<t_symbol*>(object_method(this, "getcommontabname"_sym));
-    auto names = atoms_of(inspector_view_name(VIEW_BASIC), common, inspector_view_name(VIEW_RECENT), inspector_view_name(VIEW_ALL));
+    auto names =
+        atoms_of(inspector_view_name(VIEW_BASIC), common, inspector_view_name(VIEW_RECENT), inspector_view_name(VIEW_ALL));
     dictionary_appendatoms(d, "tabs"_sym, int32_t(names.size()), names.data());
     dictionary_appendsym(d, sym::annotation_name, gensym_tr("View Selector"));
     dictionary_appendsym(d, sym::annotation, gensym_tr("Use this tab to filter the attributes you are viewing"));
     tabs = add_box(d);
-    auto pressed = +[](t_object*, t_symbol* tab, double offset, InspectorWindow* owner) { owner->pop_up_categories(tab, offset); };
+    auto pressed =
+        +[](t_object*, t_symbol* tab, double offset, InspectorWindow* owner) { owner->pop_up_categories(tab, offset); };
     object_method(tabs, "setdragcallback"_sym, pressed, this);
 
     d = dictionary_fromtext("@kivclass searchentry @deboss 1 @indent 3 @fontsize 11.6 @has_history_popup 2");
@@ -166,7 +168,8 @@ void InspectorWindow::pop_up_categories(t_symbol* tab, double offset)
 {
     if (!tab)
         m_menu_end = 0;
-    if (tab != inspector_view_name(VIEW_ALL) || !inspector || !view || juce::Time::getMillisecondCounterHiRes() - m_menu_end <= 1000)
+    if (tab != inspector_view_name(VIEW_ALL) || !inspector || !view
+        || juce::Time::getMillisecondCounterHiRes() - m_menu_end <= 1000)
         return;
     auto categories = inspector->categories();
     auto* menu = jpopupmenu_create();
@@ -197,7 +200,10 @@ void InspectorWindow::save_column_widths(t_dictionary*& widths) const
     jdataview_savecolumnwidths(inspector->dataview(), &widths);
 }
 
-bool InspectorWindow::shows_attribute_column() const { return inspector && !inspector->dataview()->column(sym::attrname)->hidden; }
+bool InspectorWindow::shows_attribute_column() const
+{
+    return inspector && !inspector->dataview()->column(sym::attrname)->hidden;
+}
 
 void InspectorWindow::toggle_attribute_column()
 {

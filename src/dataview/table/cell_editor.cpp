@@ -12,4 +12,7 @@ static juce::TextEditor* editor_within(juce::Component& parent)
     return nullptr;
 }
 
-juce::TextEditor* open_cell_editor(t_jdataview* dv) { return dv->components.empty() ? nullptr : editor_within(*dv->components[0]); }
+juce::TextEditor* open_cell_editor(t_jdataview* dv)
+{
+    return dv->components.empty() ? nullptr : editor_within(*dv->components[0]);
+}

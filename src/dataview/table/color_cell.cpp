@@ -38,7 +38,9 @@ public:
         if (m_owner.isMenuShowing || !isEnabled())
             return false;
         if (!m_picker)
-            m_picker = colorproxy_new([](void* x, int32_t kind, const t_jrgba* color) { static_cast<ColorCustomComponent*>(x)->picked(kind, color); }, this);
+            m_picker = colorproxy_new(
+                [](void* x, int32_t kind, const t_jrgba* color) { static_cast<ColorCustomComponent*>(x)->picked(kind, color); },
+                this);
         repaint();
         t_jrgba color = m_color;
         object_method(m_picker, sym::enable, &color);
@@ -47,7 +49,8 @@ public:
 
     void paint(juce::Graphics& g) override
     {
-        juce::Colour top(m_picker ? 0xffdddddd : 0xffffffff), bottom(m_picker ? 0xff888888 : 0xffd8d8d8), colour = color_of(m_color);
+        juce::Colour top(m_picker ? 0xffdddddd : 0xffffffff), bottom(m_picker ? 0xff888888 : 0xffd8d8d8),
+            colour = color_of(m_color);
         g.setGradientFill({ top, 0, 0, bottom, 0, float(getHeight()), false });
         g.fillAll();
         g.setColour(juce::Colour(0xff808080));

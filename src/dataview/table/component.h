@@ -113,7 +113,7 @@ private:
     juce::Font m_font;
     bool m_wantsFree = false;                                // the client is no longer notified of the end of a change
     t_jdataview_cell m_clueCell { -1, -1, nullptr, 0 };      // the cell that the current clue describes
-    t_object* m_drag = nullptr;      // of the row that was dragged last
+    t_object* m_drag = nullptr;                              // of the row that was dragged last
     double m_lastKeyTime = 0;
     std::string m_typed;
     HierarchicalTableListBox m_list { *this };

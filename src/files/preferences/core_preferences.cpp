@@ -1,5 +1,5 @@
-#include <kiv/box.h>
 #include <kiv/attribute.h>
+#include <kiv/box.h>
 #include <kiv/convenience.h>
 #include <kiv/scheduler.h>
 
@@ -156,7 +156,8 @@ void preferences_definecore(t_class* kiv_class)
         preferences_define(p.name, p.type, p.label, nullptr, p.category, 0, p.getter, p.setter, 0);
     for (auto& p : aliases)
         preferences_definealias(p.name, p.type, p.label, p.category, p.name + 3);      // without "set"
-    for (auto* name : { "setmixerparallel", "setmixergbitmode", "setusedynamicdocs", "setopenkivzip", "setresolvealias", "disableschedstop" })
+    for (auto* name :
+        { "setmixerparallel", "setmixergbitmode", "setusedynamicdocs", "setopenkivzip", "setresolvealias", "disableschedstop" })
         class_attr_describe(kiv_class, name, { .style = "onoff" });
 }
 

@@ -1,0 +1,117 @@
+// The sidebar's inspector, the menu at an inlet and the preferences, with the real pointer and keys.
+#include "desktop/desktop.h"
+
+using namespace desktop;
+
+namespace {
+
+class Inspecting : public DesktopTest {
+protected:
+    void open()
+    {
+        program.start(
+            { program.home.write("work.kivpat", R"({"patcher": {"fileversion": 1, "defrect": [60, 180, 500, 500], "locked": 0,
+            "boxes": [
+            {"box": {"kivclass": "comment", "id": "a", "text": "one", "patching_rect": [50, 50, 100, 22]}},
+            {"box": {"kivclass": "comment", "id": "b", "text": "two", "patching_rect": [50, 90, 100, 22]}},
+            {"box": {"kivclass": "comment", "id": "c", "text": "three", "patching_rect": [50, 130, 100, 22]}},
+            {"box": {"kivclass": "slider", "id": "s", "patching_rect": [250, 200, 140, 30]}}]}})") });
+        work = window("work");
+        work.wait_until_drawn();
+    }
+
+    // A point of the canvas, or of the sidebar beside it.
+    Point at(int x, int y) const { return work.at(x, y + 24); }
+
+    // The whole patcher as text.
+    std::string contents()
+    {
+        click(at(450, 400));
+        key("ctrl+a");
+        key("ctrl+c");
+        click(at(450, 440));
+        return clipboard();
+    }
+    static int count(const std::string& text, const std::string& part)
+    {
+        int found = 0;
+        for (size_t place = 0; (place = text.find(part, place)) != text.npos; ++place)
+            ++found;
+        return found;
+    }
+
+    Program program;
+    Window work {};
+};
+
+TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
+{
+    open();
+    auto before = contents();
+    drag(at(30, 30), at(180, 165));
+    click(at(487, 533));
+    wait_for("the sidebar", [&] { return work.area().width > 900; });
+    click(at(677, 12));      // the tab "Inspector", then "All"
+    click(at(735, 38));
+    work.wait_until_drawn();
+    double_click(at(692, 397));
+    type("21\n");
+    click(at(780, 270));
+    auto colors = window("Colors");
+    colors.wait_until_drawn();
+    click(colors.at(235, 50));
+    colors.close();
+    wait_until_gone(colors);
+    keep_picture("inspector-sidebar");
+
+    auto after = contents();
+    EXPECT_EQ(count(after, "21.0"), 3) << after;
+    EXPECT_EQ(count(after, "textcolor"), 3) << after;
+    key("ctrl+z");
+    key("ctrl+z");
+    EXPECT_EQ(contents(), before);
+}
+
+TEST_F(Inspecting, ChoicesAtAnInletMakeConnectedBoxes)
+{
+    open();
+    for (int item_y : { 145, 52 }) {      // the message "set", then the attribute "range"
+        click(at(450, 400));
+        click(at(260, 201));
+        wait_for("the menu", [] { return popups().size() == 1 && popups()[0].area().height > 200; });
+        click(popups()[0].at(40, item_y));
+        if (item_y == 145)
+            type("99");
+    }
+    keep_picture("inspector-inlet");
+    auto made = contents();
+    EXPECT_EQ(count(made, "\"set 99\""), 1) << made;
+    EXPECT_EQ(count(made, "\"attrui\""), 1) << made;
+    EXPECT_EQ(count(made, "\"patchline\""), 2) << made;
+}
+
+TEST_F(Inspecting, APreferenceAndItsPlaceUnderRecentOutlastTheProgram)
+{
+    auto open_tab = [&](int x) {
+        open();
+        program.send("kiv preferences;");
+        auto preferences = window("Preferences");
+        preferences.wait_until_drawn();
+        click(preferences.at(x, 12));
+        return preferences;
+    };
+    auto preferences = open_tab(230);      // "All"
+    click(preferences.at(400, 12));
+    type("overdr");
+    preferences.wait_until_drawn();
+    Area row = { preferences.area().x, preferences.area().y + 67, 400, 20 };
+    click(preferences.at(330, 77));
+    EXPECT_EQ(program.quit(), 0);
+
+    preferences = open_tab(165);      // "Recent"
+    preferences.wait_until_drawn();
+    keep_picture("inspector-preferences");
+    EXPECT_GT(picture({ row.x + 322, row.y, 20, row.height }).count(0x000000, 60), 5) << "a ticked row";
+}
+
+}
