@@ -23,14 +23,16 @@ protected:
     // A point of the canvas, or of the sidebar beside it.
     Point at(int x, int y) const { return work.at(x, y + 24); }
 
-    // The whole patcher as text.
+    // The whole patcher as text, without blanks.
     std::string contents()
     {
         click(at(450, 400));
         key("ctrl+a");
         key("ctrl+c");
         click(at(450, 440));
-        return clipboard();
+        auto text = clipboard();
+        std::erase_if(text, [](char c) { return c == ' ' || c == '\t'; });
+        return text;
     }
     static int count(const std::string& text, const std::string& part)
     {
@@ -54,7 +56,9 @@ TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
     click(at(677, 12));      // the tab "Inspector", then "All"
     click(at(735, 38));
     work.wait_until_drawn();
-    double_click(at(692, 397));
+    click(at(580, 397));      // the row "Font Size"
+    key("Return");
+    work.wait_until_drawn();
     type("21\n");
     click(at(780, 270));
     auto colors = window("Colors");
@@ -65,11 +69,15 @@ TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
     keep_picture("inspector-sidebar");
 
     auto after = contents();
-    EXPECT_EQ(count(after, "21.0"), 3) << after;
+    EXPECT_EQ(count(after, "\"fontsize\":21"), 3) << after;
     EXPECT_EQ(count(after, "textcolor"), 3) << after;
     key("ctrl+z");
     key("ctrl+z");
     EXPECT_EQ(contents(), before);
+
+    drag(at(30, 30), at(180, 165));
+    key("Delete");
+    EXPECT_EQ(count(contents(), "comment"), 0);
 }
 
 TEST_F(Inspecting, ChoicesAtAnInletMakeConnectedBoxes)
@@ -79,13 +87,16 @@ TEST_F(Inspecting, ChoicesAtAnInletMakeConnectedBoxes)
         click(at(450, 400));
         click(at(260, 201));
         wait_for("the menu", [] { return popups().size() == 1 && popups()[0].area().height > 200; });
-        click(popups()[0].at(40, item_y));
+        auto menu = popups()[0];
+        click(menu.at(40, item_y));
+        wait_for("the menu to close", [&] { return popups().empty() || popups()[0] != menu; });
+        work.wait_until_drawn();
         if (item_y == 145)
             type("99");
     }
     keep_picture("inspector-inlet");
     auto made = contents();
-    EXPECT_EQ(count(made, "\"set 99\""), 1) << made;
+    EXPECT_EQ(count(made, "\"set99\""), 1) << made;
     EXPECT_EQ(count(made, "\"attrui\""), 1) << made;
     EXPECT_EQ(count(made, "\"patchline\""), 2) << made;
 }
