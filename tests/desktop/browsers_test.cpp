@@ -1,4 +1,6 @@
-// The dictionary viewer under the real pointer.
+// The explorer and the dictionary viewer under the real pointer and keys. What was made is read from the clipboard.
+#include <cctype>
+
 #include "desktop/desktop.h"
 
 using namespace desktop;
@@ -17,9 +19,54 @@ protected:
 
     Point at(int x, int y) const { return work.at(x, y + 24); }      // the canvas begins below the menu bar
 
+    Window open_explorer_at(int x, int y)
+    {
+        double_click(at(x, y));
+        auto explorer = window("Object Explorer");
+        explorer.wait_until_drawn();
+        return explorer;
+    }
+
+    // The boxes as text without spaces, where whole numbers have no decimals.
+    std::string copy_all()
+    {
+        click(at(580, 20));
+        key("ctrl+a");
+        key("ctrl+c");
+        auto text = clipboard();
+        std::erase_if(text, [](char c) { return std::isspace(c); });
+        for (size_t at; (at = text.find(".0")) != std::string::npos;)
+            text.erase(at, text.find_first_not_of('0', at + 1) - at);
+        return text;
+    }
+
     Program program;
     Window work {};
 };
+
+TEST_F(Browsing, AnObjectIsFoundByTypingAndAnIconIsDraggedToItsPlace)
+{
+    open(0, R"("boxes": [])");
+    auto explorer = open_explorer_at(200, 100);
+    keep_picture("explorer-icons");
+    type("gate");
+    explorer.wait_until_drawn();
+    keep_picture("explorer-filtered");
+    double_click(explorer.at(28, 92));
+    wait_until_gone(explorer);
+    auto made = copy_all();
+    EXPECT_NE(std::string::npos, made.find(R"("text":"gate")")) << made;
+    EXPECT_NE(std::string::npos, made.find(R"("patching_rect":[200,100,)")) << made;
+
+    explorer = open_explorer_at(400, 150);
+    type("slider");
+    explorer.wait_until_drawn();
+    drag(explorer.at(28, 92), at(60, 60));
+    wait_until_gone(explorer);
+    made = copy_all();
+    EXPECT_NE(std::string::npos, made.find(R"("kivclass":"slider")")) << made;
+    EXPECT_NE(std::string::npos, made.find(R"("patching_rect":[60,60,)")) << made;
+}
 
 TEST_F(Browsing, ADictionaryViewOpensItsBranchesAndFollowsChanges)
 {

@@ -3,6 +3,7 @@
 
 #include <kiv/attribute.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <map>
 #include <stdexcept>
