@@ -19,7 +19,7 @@ static void load_entries(int64_t count)
     auto* all = dictionary_new();
     for (int64_t i = 0; i < count; ++i) {
         auto* entry = dictionary_new();
-        dictionary_appendsym(entry, "digest"_sym, numbered("Does the work of number ", i));
+        dictionary_appendsym(entry, sym::digest, numbered("Does the work of number ", i));
         dictionary_appendsym(entry, sym::category, numbered("Group", i % 10));
         dictionary_appenddictionary(all, numbered(i % 2 ? "gate" : "gain", i), entry);
     }
@@ -32,11 +32,11 @@ static void filter_explorer(benchmark::State& state)
     start_core();
     display_init();
     load_entries(state.range(0));
-    object_attr_setlong(sym::kiv->thing, "explorer_tab"_sym, int32_t(state.range(1)));
-    void* explorer = object_new(sym::box, "explorer"_sym);
+    object_attr_setlong(sym::kiv->thing, gensym("explorer_tab"), int32_t(state.range(1)));
+    void* explorer = object_new(sym::box, gensym("explorer"));
     auto* view = as_view(reinterpret_cast<void*>(object_method(explorer, sym::show, 1)));
-    auto* search = view->patcher->box_by_name("search"_sym);
-    t_symbol* texts[] { "ga"_sym, "gat"_sym };
+    auto* search = view->patcher->box_by_name(sym::search);
+    t_symbol* texts[] { gensym("ga"), gensym("gat") };
     size_t typed = 0;
     for (auto _ : state) {
         object_notify(search, sym::searchtext, texts[++typed % 2]);
@@ -56,7 +56,7 @@ static void scroll_dictionary(benchmark::State& state)
         dictionary_appendlong(d, numbered("key", i), i);
     void* patcher = object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr);
     auto* box = static_cast<DictionaryView*>(newobject_sprintf(patcher, "@kivclass dict.view"));
-    object_method(box, "setdictionary"_sym, d);
+    object_method(box, gensym("setdictionary"), d);
     {
         DictionaryViewComponent component(*box);
         component.setSize(300, 400);

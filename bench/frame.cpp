@@ -58,7 +58,7 @@ void search(benchmark::State& state)
 {
     Document document(state.range(0));
     auto* view = document.open();
-    object_method(view, "executefind"_sym, "+ 42");
+    object_method(view, sym::executefind, "+ 42");
     for (auto _ : state)
         view->search->run();
 }

@@ -61,7 +61,7 @@ void automate(benchmark::State& state)
     p.load();
     auto* hub = p.hub();
     double value = 0, time = p.now();
-    auto send = [&] { object_method(hub, "setautomationvalue"_sym, 0, value = 100 - value, time += 2, 0.0, 0); };
+    auto send = [&] { object_method(hub, gensym("setautomationvalue"), 0, value = 100 - value, time += 2, 0.0, 0); };
     send();      // the hub makes its ramp list
     size_t before = allocations;
     for (auto _ : state)

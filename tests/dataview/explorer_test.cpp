@@ -77,14 +77,14 @@ struct Exploring : testing::Test {
         object_free(explorer);
         EXPECT_FALSE(is_object(shown));
         object_free(patcher);
-        object_attr_setlong(sym::kiv->thing, "explorer_tab"_sym, 1);
+        object_attr_setlong(sym::kiv->thing, sym::explorer_tab, 1);
     }
 
     void open()
     {
-        explorer = static_cast<Explorer*>(static_cast<t_object*>(object_new(sym::box, "explorer"_sym)));
+        explorer = static_cast<Explorer*>(static_cast<t_object*>(object_new(sym::box, sym::explorer)));
         shown = reinterpret_cast<t_object*>(object_method(explorer, sym::show, 1));
-        object_attr_setobj(explorer, "ownerpatcherview"_sym, view);
+        object_attr_setobj(explorer, sym::ownerpatcherview, view);
     }
     t_jbox* box(const char* class_name, const char* text = nullptr)
     {
@@ -101,7 +101,7 @@ struct Exploring : testing::Test {
     t_jbox* choose(t_jbox* browser, const char* name)
     {
         auto before = patcher->boxes();
-        object_attr_setsym(browser, "selectedname"_sym, gensym(name));
+        object_attr_setsym(browser, sym::selectedname, gensym(name));
         command("makeone");
         for (auto* b : patcher->boxes())
             if (std::ranges::find(before, b) == before.end())
@@ -117,17 +117,17 @@ struct Exploring : testing::Test {
 TEST_F(Exploring, TheChosenObjectStandsAtThePointAndIsUndoneInOneStep)
 {
     open();
-    object_method(explorer, "settarget"_sym, view, 120.0, 80.0);
+    object_method(explorer, sym::settarget, view, 120.0, 80.0);
     auto* gate = choose(box("iconpalette"), "gate");
     ASSERT_TRUE(gate);
-    EXPECT_EQ("gate"_sym, object_classname(object_of(gate)));
+    EXPECT_EQ(sym::gate, object_classname(object_of(gate)));
     t_rect place = *jbox_rect(gate, sym::patching_rect);
     EXPECT_TRUE(place.x == 120 && place.y == 80);
 
     command("viewbyname");
     EXPECT_FALSE(box("iconpalette"));
     auto* slider = choose(box("obc"), "slider");
-    EXPECT_EQ("slider"_sym, object_classname(slider));
+    EXPECT_EQ(sym::slider, object_classname(slider));
     EXPECT_NE(120, jbox_rect(slider, sym::patching_rect)->x);
     object_method(object_attr_getobj(patcher, sym::controller), sym::undo);
     EXPECT_EQ(std::vector { gate }, patcher->boxes());
@@ -151,7 +151,7 @@ TEST_F(Exploring, TextsKindsAndCategoriesNarrowWhatIsCounted)
     object_notify(box("searchentry"), sym::searchtext, gensym("nothing like it"));
     EXPECT_EQ(0, count());
     object_notify(box("searchentry"), sym::searchtext, sym::empty);
-    object_method(box("obc"), "disclosecategory"_sym, "Timing"_sym);
+    object_method(box("obc"), sym::disclosecategory, gensym("Timing"));
     auto timing = count();
     EXPECT_TRUE(timing > 0 && timing < 10);
 
@@ -164,7 +164,7 @@ TEST_F(Exploring, TextsKindsAndCategoriesNarrowWhatIsCounted)
 
     object_notify(box("textbutton", "All"), sym::mouseup, nullptr);
     EXPECT_EQ(timing, count());
-    object_method(box("obc"), "disclosecategory"_sym, sym::empty);
+    object_method(box("obc"), sym::disclosecategory, sym::empty);
     EXPECT_EQ(all, count());
 }
 
@@ -172,7 +172,7 @@ TEST_F(Exploring, ArrowKeysWalkThroughIconsAndHeaders)
 {
     auto* palette = static_cast<IconPalette*>(newobject_sprintf(patcher, "@kivclass iconpalette @xsize 50 @ysize 0"));
     EXPECT_EQ(1, palette->ysize);
-    object_method(palette, "performfilter"_sym, nullptr, nullptr, 0, 0, nullptr);
+    object_method(palette, sym::performfilter, nullptr, nullptr, 0, 0, nullptr);
     palette->categories[0].entries.resize(5);
     IconGrids grids(*palette);
     grids.layOut(170);
@@ -192,7 +192,7 @@ TEST_F(Exploring, ArrowKeysWalkThroughIconsAndHeaders)
 }
 
 struct ActionListener : kiv::Object {
-    void notify(t_symbol*, t_symbol* message, void*, t_symbol* data) { heard = message == "action"_sym ? data : heard; }
+    void notify(t_symbol*, t_symbol* message, void*, t_symbol* data) { heard = message == sym::action ? data : heard; }
     t_symbol* heard = nullptr;
 };
 
@@ -213,7 +213,7 @@ TEST_F(Exploring, ADetailsBoxShowsItsLinksInEveryViewWhileItHasATitle)
     ASSERT_TRUE(second->isVisible());
     EXPECT_FALSE(component->getChildComponent(2)->isVisible());
     second->onClick();
-    EXPECT_EQ("page"_sym, listener->heard);
+    EXPECT_EQ(gensym("page"), listener->heard);
     object_method_parse(details, sym::show, "", nullptr);
     EXPECT_FALSE(second->isVisible());
     object_free(listener);

@@ -42,15 +42,15 @@ TEST_F(DictView, ShowsValuesArraysAndBranchesAndLetsGoOfAGivenDictionary)
 {
     t_dictionary* d = nullptr;
     dictobj_dictionaryfromstring(&d, R"({"a": [1, 2, 3], "b": [{"c": "x"}, 38]})", 1, nullptr);
-    dictionary_appendstring(d, "s"_sym, "text");
-    dictionary_appendobject(d, "odd"_sym, linklist_new());
+    dictionary_appendstring(d, sym::s, "text");
+    dictionary_appendobject(d, gensym("odd"), linklist_new());
     auto* ring = dictionary_new();
-    dictionary_appenddictionary(d, "ring"_sym, ring);
-    dictionary_appendobject_flags(ring, "back"_sym, d, OBJPTR_KEEP);
-    object_method(viewer, "setdictionary"_sym, d);
+    dictionary_appenddictionary(d, gensym("ring"), ring);
+    dictionary_appendobject_flags(ring, sym::back, d, OBJPTR_KEEP);
+    object_method(viewer, sym::setdictionary, d);
     EXPECT_EQ("a: 1 2 3|b (2)|s: text|ring|", shown());
     EXPECT_EQ(std::vector<std::string> { "unknown dictionary element type linklist" }, posted());
-    EXPECT_FALSE(dictionary_entryisstring(d, "s"_sym));
+    EXPECT_FALSE(dictionary_entryisstring(d, sym::s));
     for (size_t row : { 3, 4, 1, 2 })
         viewer->set_open(row, true);
     EXPECT_EQ("a: 1 2 3|b (2)|>1|>>c: x|>2: 38|s: text|ring|>back|", shown());

@@ -105,7 +105,7 @@ TEST_F(Hub, NamesAreUniqueAndOnlyAutomatedParametersGetAnIndex)
     patcher->loadbang();
     EXPECT_EQ(names(), "slider a a[1] a[2] a[3] toggle");      // counting gathers
 
-    object_attr_setsym(last, "_parameter_longname"_sym, sym::a);
+    object_attr_setsym(last, gensym("_parameter_longname"), sym::a);
     milf_idle();
     EXPECT_EQ(names(), "slider a a[1] a[2] a[3] a[4]");
     int32_t type = 0, indexes[3];
@@ -117,7 +117,7 @@ TEST_F(Hub, NamesAreUniqueAndOnlyAutomatedParametersGetAnIndex)
     auto* d = dictionary_new();
     patcher->write(d);
     t_dictionary* written = nullptr;
-    ASSERT_EQ(dictionary_getdictionary(d, "parameters"_sym, &written), 0);
+    ASSERT_EQ(dictionary_getdictionary(d, sym::parameters, &written), 0);
     EXPECT_EQ(atoms_text(entry_atoms(written, last->id)), "a[4] toggle 1");
     object_free(d);
 }
@@ -127,7 +127,7 @@ TEST_F(Hub, ABoxThatComesBackTakesThePlaceOfItsPlaceholder)
     add("number", "@parameter_longname a");
     auto* slider = add("slider @id obj-9", "@parameter_longname b");
     load();
-    object_attr_setparse(slider, "_parameter_range"_sym, "10 20");
+    object_attr_setparse(slider, gensym("_parameter_range"), "10 20");
     automate(1, 20, 100);
     object_free(slider);
     ask("tick");
@@ -175,13 +175,13 @@ TEST_F(Hub, WhatWasSavedComesBackAndBadTextChangesNothing)
          *stored = add("number", "@parameter_longname n @parameter_invisible 1");
     auto *dict = object_of(add_object("dict @parameter_enable 1")),
          *file = object_of(add_object("param_tester @parameter_enable 1"));
-    object_attr_setlong(parameter_object(file), "parameter_type"_sym, PARAMETER_FILE);
+    object_attr_setlong(parameter_object(file), sym::parameter_type, PARAMETER_FILE);
     load();
     auto change = [&](int32_t n) {
         set(slider, n);
         set(stored, n + 1);
         object_method_parse(dict, sym::set, ("key " + std::to_string(n)).c_str(), nullptr);
-        ask("openfileref", "param_tester"_sym, sym::name, sym::folder, gensym(("file" + std::to_string(n)).c_str()));
+        ask("openfileref", gensym("param_tester"), sym::name, sym::folder, gensym(("file" + std::to_string(n)).c_str()));
         wait(5);
     };
     change(10);
@@ -235,7 +235,7 @@ TEST_F(Hub, RemotesKeepTheirOrder)
 {
     auto* table = hashtab_new(0);
     hashtab_flags(table, OBJPTR_DATA);
-    object_obex_store(patcher, "_remote_hash"_sym, table);
+    object_obex_store(patcher, sym::_remote_hash, table);
     t_jbox* boxes[] = { add_object("ostrin.remote~"), add_object("ostrin.remote~") };
     for (auto* box : boxes)
         hashtab_store(table, box->id, box->object);
@@ -257,15 +257,15 @@ TEST_F(Hub, RemotesKeepTheirOrder)
 
 TEST_F(Hub, AThemeBecomesTheDefaultOfRegisteredColours)
 {
-    auto* registry = "param_global_instance"_sym->thing;
+    auto* registry = sym::param_global_instance->thing;
     t_jrgba color {};
-    EXPECT_EQ(object_parameter_color_get(nullptr, "nothing"_sym, &color), -1);
-    EXPECT_EQ(object_method(registry, "colorname_to_index"_sym, "led_bg"_sym), 23);
+    EXPECT_EQ(object_parameter_color_get(nullptr, gensym("nothing"), &color), -1);
+    EXPECT_EQ(object_method(registry, gensym("colorname_to_index"), gensym("led_bg")), 23);
     auto* theme = dictionary_fromtext("@value_bar 0.25 0.5 0.75 1.");
-    object_method(registry, "colors_changed"_sym, theme);
+    object_method(registry, gensym("colors_changed"), theme);
     object_free(theme);
     object_obex_storeflags(
-        patcher, sym::defaults, reinterpret_cast<void*>(object_method(registry, "getdefaults"_sym)), OBJPTR_DATA);
+        patcher, sym::defaults, reinterpret_cast<void*>(object_method(registry, gensym("getdefaults"))), OBJPTR_DATA);
     EXPECT_EQ(attribute_text(newobject_sprintf(patcher, "@kivclass preset"), "clicked1"), "0.25 0.5 0.75 1.");
 }
 
@@ -279,7 +279,7 @@ TEST_F(Hub, TheWindowFollowsTheParameters)
     auto* window = shown_patchers.back();
     EXPECT_STREQ(window->title->name, "Parameter Objects in a\" @locked 0");
     auto* table = window->first_box();
-    auto* rows = static_cast<t_jdataview*>(object_attr_getobj(table, "dv"_sym));
+    auto* rows = static_cast<t_jdataview*>(object_attr_getobj(table, gensym("dv")));
     auto text = [&](t_jbox* box, const char* column) {
         char cell[256];
         object_method(table, sym::getcelltext, gensym(column), parameter_object(object_of(box)), &cell[0], 256);
@@ -287,8 +287,8 @@ TEST_F(Hub, TheWindowFollowsTheParameters)
     };
     EXPECT_EQ(text(dict, "parameter_type") + '|' + text(dict, "parameter_range") + '|' + text(dict, "parameter_mval"),
         "Blob||0 entries");
-    auto choice = atoms_of("Float"_sym);
-    object_method(table, "type_setvalue"_sym, "parameter_type"_sym, parameter_object(slider), 1, choice.data());
+    auto choice = atoms_of(gensym("Float"));
+    object_method(table, gensym("type_setvalue"), sym::parameter_type, parameter_object(slider), 1, choice.data());
     EXPECT_EQ(text(slider, "parameter_range"), "0. 127.");
 
     add("toggle");
@@ -313,15 +313,15 @@ TEST_F(Hub, AHostThreadAutomatesWhileParametersAreRenamedDeletedAndGathered)
     std::thread player([&, hub = hub()] {
         for (double time = now(); !is_over; ++rounds) {
             for (int32_t index = 1; index < 41; ++index)
-                object_method(hub, "setautomationvalue"_sym, index, double(rounds % 100), ++time, index % 3 * 5.0, 0);
+                object_method(hub, gensym("setautomationvalue"), index, double(rounds % 100), ++time, index % 3 * 5.0, 0);
             object_method(hub, sym::tick);
         }
-        object_method(hub, "setautomationvalue"_sym, 0, 42.0, 1e9, 0.0, 0);
+        object_method(hub, gensym("setautomationvalue"), 0, 42.0, 1e9, 0.0, 0);
     });
     for (auto* box : boxes) {
         for (int seen = rounds; rounds == seen;)
             std::this_thread::yield();
-        object_attr_setsym(box, "_parameter_longname"_sym, "other"_sym);
+        object_attr_setsym(box, gensym("_parameter_longname"), gensym("other"));
         load();
         object_free(box);
         load();

@@ -88,7 +88,7 @@ TEST_F(Parameter, EveryChangeOfABoxKeepsRangeAndStepsAndIsSentOnce)
     send(box, "parameter_enable 0");
     send(box, "float 1000.");
     EXPECT_EQ(heard(), "1000.");
-    EXPECT_FALSE(object_attr_get(box, "_parameter_range"_sym) || object_attr_get(box, sym::valueof));
+    EXPECT_FALSE(object_attr_get(box, gensym("_parameter_range")) || object_attr_get(box, sym::valueof));
     send(box, "parameter_enable 1");
     EXPECT_EQ(attribute_text(box, "valueof"), "80.");
 }
@@ -159,7 +159,7 @@ TEST_F(Parameter, ModulationIsCombinedByItsMode)
     };
     for (auto [mode, value, amount, result] :
         { Case { 1, 60, -1, 0 }, { 1, 60, 0, 30 }, { 2, 20, 1, 40 }, { 2, 80, 1, 100 }, { 3, 20, 1, 70 }, { 4, 20, -30, 0 } }) {
-        object_attr_setlong(box, "_parameter_modmode"_sym, mode);
+        object_attr_setlong(box, gensym("_parameter_modmode"), mode);
         wait(2);
         automate(0, value);
         wait(2);
@@ -193,20 +193,20 @@ TEST_F(Parameter, ValuesAreWrittenAndReadInTheirUnitStyle)
         std::initializer_list<Case> { { 0, -2.5, "-3" }, { 2, 9.999, "10.00 ms" }, { 2, 1500, "1.50 s" }, { 3, 999.6, "1000 Hz" },
             { 3, 10000, "10.0 kHz" }, { 4, -6.02, "-6.0 dB" }, { 4, -70, "-inf dB" }, { 5, -12.34, "-12.3 %" }, { 6, -0.4, "C" },
             { 6, -0.6, "1L" }, { 7, 0.3, "+0 st" }, { 7, -2.5, "-3 st" }, { 8, 0, "C-2" }, { 8, 128, "+" } }) {
-        object_attr_setlong(box, "_parameter_unitstyle"_sym, style);
+        object_attr_setlong(box, gensym("_parameter_unitstyle"), style);
         EXPECT_EQ(text_of(value), text);
     }
     for (auto [style, value, text] : std::initializer_list<Case> { { 0, -3, "-3.9" }, { 1, 0, " 5" }, { 2, 1500, "1.5 s" },
              { 2, 1.5, "1.5 ms" }, { 3, 2000, "2 khz" }, { 4, -HUGE_VAL, "-inf dB" }, { 6, -20, "20l" }, { 7, 3, "+3 st" },
              { 8, 13, "c#-1" }, { 8, 64, "64" }, { 8, 35, "Bb3" }, { 8, -1, "x" } }) {
-        object_attr_setlong(box, "_parameter_unitstyle"_sym, style);
+        object_attr_setlong(box, gensym("_parameter_unitstyle"), style);
         EXPECT_EQ(value_of(box, text), value) << text;
     }
-    object_attr_setlong(box, "_parameter_unitstyle"_sym, 9);
+    object_attr_setlong(box, gensym("_parameter_unitstyle"), 9);
     for (auto [units, text] : std::initializer_list<std::pair<std::string, std::string>> { { "cents", "440.25 cents" },
              { "%ld Hz", "440 Hz" }, { "%+08.1f%% %#X %.3s", "+00440.2% 0X1B8 440" }, { "%n%*d %-5d|", "%n%*d 440  |" },
              { "%99999999999d", std::string(255, ' ') }, { "%254dé", std::string(251, ' ') + "440" } }) {
-        object_attr_setsym(box, "_parameter_units"_sym, gensym(units.c_str()));
+        object_attr_setsym(box, gensym("_parameter_units"), gensym(units.c_str()));
         EXPECT_EQ(text_of(440.25), text);
     }
     auto* menu = add("umenu @items SINE Sine Saw");
@@ -217,8 +217,8 @@ TEST_F(Parameter, ValuesAreWrittenAndReadInTheirUnitStyle)
 TEST_F(Parameter, TheBoxPublishesTheSettingsThatItsTypeNeeds)
 {
     auto* blob = object_of(add_object("dict @parameter_enable 1"));
-    EXPECT_TRUE(object_attr_get(blob, "_parameter_longname"_sym) && object_attr_get(blob, "_parameter_type"_sym));
-    EXPECT_FALSE(object_attr_get(blob, "_parameter_range"_sym));
+    EXPECT_TRUE(object_attr_get(blob, gensym("_parameter_longname")) && object_attr_get(blob, gensym("_parameter_type")));
+    EXPECT_FALSE(object_attr_get(blob, gensym("_parameter_range")));
 
     auto* menu = add("umenu @items a b");
     auto mark = [&](const char* attribute, const char* name) {
@@ -226,12 +226,12 @@ TEST_F(Parameter, TheBoxPublishesTheSettingsThatItsTypeNeeds)
     };
     EXPECT_EQ(mark("_parameter_modmode", "enumenabled"), "1 0 0 0 0");
     EXPECT_EQ(mark("_parameter_range", "category"), "Parameter");
-    EXPECT_FALSE(object_attr_get(menu, "_parameter_mapping_index"_sym));
+    EXPECT_FALSE(object_attr_get(menu, gensym("_parameter_mapping_index")));
     send(menu, "items x y z");
     EXPECT_EQ(attribute_text(menu, "_parameter_range"), "x y z");
-    EXPECT_FALSE(object_attr_getdisabled(menu, "_parameter_range"_sym));
+    EXPECT_FALSE(object_attr_getdisabled(menu, gensym("_parameter_range")));
     send(menu, "_parameter_type 3");
-    EXPECT_TRUE(object_attr_getdisabled(menu, "_parameter_range"_sym));
+    EXPECT_TRUE(object_attr_getdisabled(menu, gensym("_parameter_range")));
 
     send(menu, "_parameter_linknames 1");
     send(menu, "varname wave");
@@ -273,7 +273,7 @@ TEST_F(Parameter, MethodsReachTheParameterOnlyInParameterMode)
     milf_idle();      // a box that is turned on by hand reaches the hub through the queue
     send(tester, "int 500");
     EXPECT_EQ(attribute_text(tester, "valueof"), "127.");
-    object_attr_setlong(parameter_object(tester), "parameter_type"_sym, PARAMETER_BLOB);
+    object_attr_setlong(parameter_object(tester), sym::parameter_type, PARAMETER_BLOB);
     send(tester, "foo 1 2");
     send(tester, "blobtest");
     EXPECT_EQ(attribute_text(tester, "valueof"), "foo 1 2");

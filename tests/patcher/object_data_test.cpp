@@ -107,12 +107,12 @@ TEST_F(OtherObjectData, CategoriesAreSortedAndWhatIsDamagedIsSkipped)
 {
     EXPECT_EQ("Basic: knob; Lists: zoo; Math: abs Append zoo; Prastle Matrix: film; Yrm Filters: lop~; Zeta: abs; alpha: Append",
         listed());
-    EXPECT_TRUE(objdata_ismemberofcategory("zoo"_sym, "Math"_sym));
-    EXPECT_FALSE(objdata_ismemberofcategory("zoo"_sym, "Lists"_sym));
-    EXPECT_EQ(OBJDATA_AUDIO, objdata_entry("lop~"_sym)->flags);
-    EXPECT_EQ(OBJDATA_VIDEO, objdata_entry("film"_sym)->flags);
-    EXPECT_EQ("dial"_sym, objdata_entry("knob"_sym)->action);
-    EXPECT_EQ("knob"_sym, objdata_entry("knob"_sym)->caption);
+    EXPECT_TRUE(objdata_ismemberofcategory(gensym("zoo"), gensym("Math")));
+    EXPECT_FALSE(objdata_ismemberofcategory(gensym("zoo"), gensym("Lists")));
+    EXPECT_EQ(OBJDATA_AUDIO, objdata_entry(gensym("lop~"))->flags);
+    EXPECT_EQ(OBJDATA_VIDEO, objdata_entry(gensym("film"))->flags);
+    EXPECT_EQ(gensym("dial"), objdata_entry(gensym("knob"))->action);
+    EXPECT_EQ(gensym("knob"), objdata_entry(gensym("knob"))->caption);
 }
 
 TEST_F(OtherObjectData, MessagesAddAnObjectToACategoryOnceAndGiveItTheBadge)
@@ -122,12 +122,12 @@ TEST_F(OtherObjectData, MessagesAddAnObjectToACategoryOnceAndGiveItTheBadge)
     };
     say("setbadgeforcategory", "Zeta old.svg");
     say("setbadgeforcategory", "Zeta star.svg");
-    EXPECT_FALSE(objdata_getbadgeforobject("knob"_sym));
+    EXPECT_FALSE(objdata_getbadgeforobject(gensym("knob")));
     for (auto* words : { "knob Zeta", "knob Zeta", "knob Nowhere", "nobody Zeta" })
         say("addobjecttocategory", words);
     EXPECT_NE(std::string::npos, listed().find("Zeta: abs knob; alpha"));
     EXPECT_EQ(std::string::npos, listed().find("Nowhere"));
-    EXPECT_EQ("star.svg"_sym, objdata_getbadgeforobject("knob"_sym));
+    EXPECT_EQ(gensym("star.svg"), objdata_getbadgeforobject(gensym("knob")));
 }
 
 }

@@ -33,26 +33,26 @@ TEST(ObjectPrototypes, AreFoundByClassAndNameAndNeverByAnOrdinarySearch)
     int32_t count = 0;
     t_atom* names = nullptr;
     t_pathid folder = 0;
-    EXPECT_EQ(-1, objectprototype_getclassnames("bare"_sym, &folder, &count, &names));
-    EXPECT_EQ(0, objectprototype_getclassnames("lamp"_sym, &folder, &count, &names));
+    EXPECT_EQ(-1, objectprototype_getclassnames(gensym("bare"), &folder, &count, &names));
+    EXPECT_EQ(0, objectprototype_getclassnames(gensym("lamp"), &folder, &count, &names));
     EXPECT_EQ(3, count);
     sysmem_freeptr(names);
-    EXPECT_TRUE(prototype_exists("bulb"_sym, "Dim"_sym));
-    EXPECT_FALSE(prototype_exists("circle"_sym, "loose"_sym));
+    EXPECT_TRUE(prototype_exists(gensym("bulb"), gensym("Dim")));
+    EXPECT_FALSE(prototype_exists(gensym("circle"), gensym("loose")));
 
     t_dictionary* d = nullptr;
     t_binbuf* text = nullptr;
-    EXPECT_EQ(0, objectprototype_readdictionary("Red"_sym, nullptr, &d));
+    EXPECT_EQ(0, objectprototype_readdictionary(gensym("Red"), nullptr, &d));
     EXPECT_TRUE(dictionary_hasentry(d, sym::box));
     object_free(d);
-    EXPECT_NE(0, objectprototype_readdictionary("Broken"_sym, "lamp"_sym, &d));
-    EXPECT_EQ(-1, objectprototype_readdictionary("Old"_sym, "lamp"_sym, &d));
+    EXPECT_NE(0, objectprototype_readdictionary(gensym("Broken"), gensym("lamp"), &d));
+    EXPECT_EQ(-1, objectprototype_readdictionary(gensym("Old"), gensym("lamp"), &d));
     EXPECT_FALSE(d);
-    EXPECT_EQ(0, objectprototype_readbinbuf("lamp"_sym, "Old"_sym, &text));
+    EXPECT_EQ(0, objectprototype_readbinbuf(gensym("lamp"), gensym("Old"), &text));
     object_free(text);
 
     char name[2048] = "Fader.kivproto";
-    EXPECT_TRUE(prototype_exists("slider"_sym, "Fader"_sym));
+    EXPECT_TRUE(prototype_exists(sym::slider, gensym("Fader")));
     EXPECT_NE(0, locatefile_extended(name, &folder, nullptr, nullptr, 0));
 }
 

@@ -171,7 +171,7 @@ TEST_F(Watchpoints, RecordWhileMessagesAreTraced)
     trace_messages(true);
     auto atoms = atoms_of(1, static_cast<t_object*>(patcher));
     outlet_bang(l->outlet);
-    outlet_anything(l->outlet, "foo"_sym, 2, atoms.data());
+    outlet_anything(l->outlet, gensym("foo"), 2, atoms.data());
     auto last = record(l).last_message;
     EXPECT_EQ(atoms_text(last), "foo 1 jpatcher");
     for (char flag : { 1, 0 })
@@ -188,7 +188,7 @@ TEST_F(Watchpoints, AreListedChangedAndRemovedInTheirTable)
     auto* l = watched(0, WIRETAP_WATCH);
     auto* viewer = box("tapviewer", 100, 100, 200, 200);
     watched(0, WIRETAP_BREAK);
-    auto* table = static_cast<t_jdataview*>(object_attr_getobj(viewer, "dv"_sym));
+    auto* table = static_cast<t_jdataview*>(object_attr_getobj(viewer, gensym("dv")));
     ASSERT_EQ(jdataview_getnumrows(table), 2);
     auto* row = jdataview_getrowids(table)[0];
     trace_messages(true);
@@ -202,7 +202,7 @@ TEST_F(Watchpoints, AreListedChangedAndRemovedInTheirTable)
     }
     for (auto [column, item] : { std::pair("action", 3), { "number", 0 } }) {
         t_atom chosen = as_atom(item);
-        object_method(viewer, "menu_setvalue"_sym, gensym(column), row, 1, &chosen);
+        object_method(viewer, sym::menu_setvalue, gensym(column), row, 1, &chosen);
     }
     sched_servicequeue();
     EXPECT_EQ(jdataview_getnumrows(table), 1);

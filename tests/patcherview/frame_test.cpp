@@ -30,7 +30,7 @@ struct SmallController : kiv::Object {
     void select_tab(t_symbol* name)
     {
         activeviewname = name;
-        object_method(view, "opendrawerwithpatcherview"_sym, tool);
+        object_method(view, sym::opendrawerwithpatcherview, tool);
     }
     t_object *view = nullptr, *tool = nullptr, *activeview = nullptr;
     t_symbol *tabs = gensym("Tool"), *activeviewname = nullptr;
@@ -60,7 +60,7 @@ protected:
     t_jpatcher* subpatcher(const char* text, bool is_tabbed)
     {
         auto* p = static_cast<t_jpatcher*>(box(patcher, text)->object);
-        object_attr_setchar(p, "tabbed"_sym, is_tabbed);
+        object_attr_setchar(p, sym::tabbed, is_tabbed);
         jbox_orderbefore(as_box(p->box), nullptr);
         return p;
     }
@@ -93,14 +93,14 @@ TEST_F(DisplayedFrames, BarsComeAndGoAroundACanvasThatStays)
     EXPECT_TRUE(settles_at(100, 526));
     int items = view->frame->toolbar()->getNumItems();
     object_attr_setchar(view, sym::toolbarvisible, 0);
-    object_attr_setchar(view, "statusbarvisible"_sym, 0);
+    object_attr_setchar(view, sym::statusbarvisible, 0);
     EXPECT_TRUE(settles_at(100, 480));
-    object_attr_setchar(view, "bookmarksbarvisible"_sym, 1);
+    object_attr_setchar(view, gensym("bookmarksbarvisible"), 1);
     object_attr_setchar(view, sym::toolbarvisible, 1);
     EXPECT_TRUE(settles_at(74, 532));
     EXPECT_EQ(view->frame->toolbar()->getNumItems(), items);
     view->invis();
-    object_attr_setchar(view, "statusbarvisible"_sym, 1);
+    object_attr_setchar(view, sym::statusbarvisible, 1);
     view->vis();
     EXPECT_TRUE(settles_at(74, 552));
 }
@@ -134,13 +134,13 @@ TEST_F(Frames, TabsFollowTheirPatchers)
     EXPECT_EQ(tab_names(), "root one two");
     auto* kept = two->first_view();
     two->vis();
-    object_attr_setchar(three, "tabbed"_sym, 1);
-    object_attr_setlong(patcher, "showrootpatcherontab"_sym, 0);
+    object_attr_setchar(three, sym::tabbed, 1);
+    object_attr_setlong(patcher, sym::showrootpatcherontab, 0);
     object_free(one->box);
     EXPECT_EQ(tab_names(), "two three");
     EXPECT_EQ(view->current_tab(), kept);
     object_free(two->box);
-    object_attr_setchar(three, "tabbed"_sym, 0);
+    object_attr_setchar(three, sym::tabbed, 0);
     EXPECT_EQ(tab_names(), "");
     EXPECT_EQ(three->view_count(), 0);
     EXPECT_TRUE(view->frame->isParentOf(view->canvas.get()) && view->canvas->isVisible());
@@ -161,7 +161,7 @@ TEST_F(Frames, ASearchWrapsAndForgetsFreedBoxes)
     auto *a = box(patcher, "pack 1"), *b = box(patcher, "pack 2");
     box(patcher, "print");
     open();
-    object_method(view, "executefind"_sym, "pack");
+    object_method(view, sym::executefind, "pack");
     sched_servicequeue();
     auto after = [&](t_symbol* message) {
         object_method(view, message);
@@ -184,9 +184,9 @@ TEST_F(Frames, TheParentsMenuListsTheOutermostFirst)
     auto* inner = subpatcher("p inner", false);
     patcher->name = gensym("[outer]");
     inner->vis();
-    auto* item = jtoolbar_lookup("patcherwindow"_sym)->items[0];
+    auto* item = jtoolbar_lookup(sym::patcherwindow)->items[0];
     for (int i = 0; i < 2; ++i)
-        object_method(inner->first_view(), "toolbarclick"_sym, item);
+        object_method(inner->first_view(), sym::toolbarclick, item);
     ASSERT_EQ(item->menu->items.size(), 2u);
     EXPECT_STREQ(item->menu->items[0]->text->name, "outer");
     jmenu_process(item->menu->items[0]->id, as_view(inner->first_view())->window);
@@ -210,7 +210,7 @@ TEST_F(Frames, TheDrawerWidensTheWindowOnceAndKeepsItsWidth)
     controller->tool = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 2, arguments.data()));
     object_free(std::exchange(view->drawercontroller, controller));
     for (int i = 0; i < 2; ++i)
-        view->frame->toolbar()->itemNamed("opendrawerwithpatcherview"_sym)->choose({});
+        view->frame->toolbar()->itemNamed(sym::opendrawerwithpatcherview)->choose({});
     EXPECT_EQ(window_area().getWidth(), 640 + 6 + 150);
     EXPECT_EQ(as_view(controller->tool)->canvas->getWidth(), 150);
     view->frame->drawer()->setSize(200, 10);

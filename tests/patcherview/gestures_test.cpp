@@ -60,7 +60,7 @@ struct Part : kiv::Box {
     {
         if (message == sym::attr_modified)
             message = reinterpret_cast<t_symbol*>(object_method(data, sym::getname));
-        if (message == sym::selectedboxes || message == "startdrag"_sym || message == "enddrag"_sym)
+        if (message == sym::selectedboxes || message == sym::startdrag || message == sym::enddrag)
             heard += message->name + std::string(" ");
     }
     bool wants_presses, closes_view;
@@ -353,7 +353,7 @@ TEST_F(ByHand, TheScalingToolScalesFromItsStart)
 
 TEST_F(ByHand, TheOpeningAreaIsDraggedByItsEdges)
 {
-    object_attr_setdouble_array(patcher, "openrect"_sym, 4, std::array { 0.0, 0.0, 300.0, 200.0 }.data());
+    object_attr_setdouble_array(patcher, sym::openrect, 4, std::array { 0.0, 0.0, 300.0, 200.0 }.data());
     hand->drag({ 301, 100 }, { 0, 150 });
     EXPECT_EQ(patcher->openrect[2], 5);
     EXPECT_EQ(patcher->openrect[3], 200);
@@ -441,7 +441,7 @@ TEST_F(ByHand, EndsOfCordsAreMovedTogetherOrNotAtAll)
 TEST_F(ByHand, EveryProbeIsEndedAndMarksGoWithTheirCord)
 {
     auto* cord = join(part(50, 50), 0, part(50, 200), 0);
-    object_attr_setlong(sym::kiv->thing, "probeenable"_sym, 1);
+    object_attr_setlong(sym::kiv->thing, gensym("probeenable"), 1);
     hand->move(along(cord, 20));
     hand->move({ 300, 300 });
     EXPECT_EQ(take_heard(), "start end ");
@@ -453,7 +453,7 @@ TEST_F(ByHand, EveryProbeIsEndedAndMarksGoWithTheirCord)
     object_free(cord);
     EXPECT_EQ(take_heard(), "start end ");
     EXPECT_EQ(badges.getNumChildComponents(), 0);
-    object_attr_setlong(sym::kiv->thing, "probeenable"_sym, 0);
+    object_attr_setlong(sym::kiv->thing, gensym("probeenable"), 0);
 }
 
 // ---- keys and messages ----------------------------------------------------------------------------------------------
@@ -475,8 +475,8 @@ TEST_F(ByHand, KeysMoveSelectDeleteAndInsert)
     in_one_step([&] { key(KeyPress::backspaceKey); });
     EXPECT_EQ(patcher->boxes(), std::vector { a });
 
-    auto definition = atoms_of("q"_sym, sym::patcher, sym::insertobj, "gestures.part"_sym);
-    object_method_typed(sym::kiv->thing, "definecommand"_sym, 4, definition.data(), nullptr);
+    auto definition = atoms_of(gensym("q"), sym::patcher, sym::insertobj, gensym("gestures.part"));
+    object_method_typed(sym::kiv->thing, gensym("definecommand"), 4, definition.data(), nullptr);
     hand->move({ 301, 299 });
     in_one_step([&] { EXPECT_TRUE(key('Q', Hand::shift)); });
     EXPECT_TRUE(rect(patcher->boxes().back()).starts_with("300 300 "));
@@ -518,15 +518,15 @@ TEST_F(ByHand, TingesFadeAndTheScreenTakesClicks)
     t_jbox* a = part(50, 50);
     auto& marks = canvas->layer(PatcherComponent::COMPANIONS);
     t_atom named = as_atom(static_cast<t_object*>(a));
-    auto tinge = object_method(view, "tinge"_sym, 1, &named, nullptr, 0, 0, 1);
+    auto tinge = object_method(view, sym::tinge, 1, &named, nullptr, 0, 0, 1);
     ASSERT_EQ(marks.getNumChildComponents(), 1);
     EXPECT_EQ(marks.getChildComponent(0)->getWidth(), 108);
-    object_method(view, "fadetinge"_sym, tinge);
+    object_method(view, sym::fadetinge, tinge);
     EXPECT_TRUE(comes_about([&] { return marks.getNumChildComponents() == 0; }));
-    object_method(view, "fadetinge"_sym, tinge);
+    object_method(view, sym::fadetinge, tinge);
 
     for (int32_t is_disabled : { 1, 0 }) {
-        object_method(view, "disableui"_sym, is_disabled);
+        object_method(view, gensym("disableui"), is_disabled);
         hand->click(body(a));
         EXPECT_EQ(canvas->selected_boxes.isEmpty(), bool(is_disabled));
     }
@@ -560,10 +560,10 @@ TEST_F(DisplayedByHand, MouseListenersGoWithTheirTargets)
     for (int i : { 0, 1, 2 }) {
         followers[i] = kiv::make<Follower>();
         followers[i]->number = i;
-        EXPECT_EQ(object_method(view, "addmouselistener"_sym, followers[i]), 0);
+        EXPECT_EQ(object_method(view, gensym("addmouselistener"), followers[i]), 0);
     }
     object_free(followers[0]);
-    EXPECT_EQ(object_method(view, "removemouselistener"_sym, followers[1]), 0);
+    EXPECT_EQ(object_method(view, gensym("removemouselistener"), followers[1]), 0);
     part(200, 150);
     canvas->setZoom(2);
     canvas->addToDesktop(0);

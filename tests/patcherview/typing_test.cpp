@@ -73,7 +73,7 @@ TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
     EXPECT_EQ(controller->undo_name(), nullptr);
 
     object_method(view, sym::begineditbox, b);
-    EXPECT_EQ(object_attr_getobj(view, "editbox"_sym), b);
+    EXPECT_EQ(object_attr_getobj(view, sym::editbox), b);
     EXPECT_EQ(shown(), "[- 2]");
     type("pack 100 200 300 400 500");
     EXPECT_GT(b->patching_rect.width, 100);
@@ -81,7 +81,7 @@ TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
     type("\n");
     EXPECT_EQ(editor(), nullptr);
     EXPECT_EQ(canvas->selectedBoxes(), std::vector { b });
-    EXPECT_EQ(object_classname(object_of(b)), "pack"_sym);
+    EXPECT_EQ(object_classname(object_of(b)), sym::pack);
     controller->undo();
     EXPECT_EQ(box_text(patcher->box_by_id(id)), "- 2");
     EXPECT_EQ(patcher->box_by_id(id)->patching_rect.width, 60);
@@ -96,7 +96,7 @@ TEST_F(Typing, AClassWithAFaceTakesTheObjectBoxesPlace)
     edit("newobj @text \"+ 1\"");
     type("zz.field\n");
     ASSERT_EQ(patcher->box_count(), 1);
-    EXPECT_EQ(object_classname(patcher->first_box()), "zz.field"_sym);
+    EXPECT_EQ(object_classname(patcher->first_box()), gensym("zz.field"));
     controller->undo();
     EXPECT_EQ(only_text(), "+ 1");
 }
@@ -129,13 +129,13 @@ TEST_F(Typing, TheBoxFiltersKeys)
 TEST_F(Typing, CommandsMeanTheTextMeanwhile)
 {
     auto* b = edit("zz.field @text \"größer als\"");
-    object_method(view, "seteditboxhighlightedregion"_sym, 2, 3);
+    object_method(view, sym::seteditboxhighlightedregion, 2, 3);
     EXPECT_EQ(shown(), "gr[öße]r als");
     command(sym::cut);
     EXPECT_EQ(clipboard_composed_text(), "öße");
-    object_method(view, "seteditboxcaretposition"_sym, 100);
+    object_method(view, sym::seteditboxcaretposition, 100);
     command(sym::paste);
-    object_method(view, "insertboxtext"_sym, b, "?");
+    object_method(view, sym::insertboxtext, b, "?");
     clipboard_settext(R"({"boxes": []})");
     command(sym::paste);
     EXPECT_STREQ(reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)), "grr alsöße?");

@@ -39,7 +39,7 @@ inline std::string attribute_text(void* x, const std::string& name)
 inline t_object* parameter_object(void* x)
 {
     t_object* parameter = nullptr;
-    object_obex_lookup(x, "_parameter"_sym, &parameter);
+    object_obex_lookup(x, sym::_parameter, &parameter);
     return parameter;
 }
 

@@ -75,7 +75,7 @@ t_word update_command(t_symbol* command, int32_t*)
         return msg_stack_isactive();
     else if (command == sym::resume)
         return is_scheduler_stopped;
-    else if (command == "removeallwiretaps"_sym)
+    else if (command == sym::removeallwiretaps)
         return wiretap_count();
     show_preference(command);
     return is_understood(command) ? -1 : 0;

@@ -99,14 +99,14 @@ void add_inspector_messages(kiv::Class<KivObject>& c)
 {
     auto size = +[](t_object*, t_rect* rect) { *rect = { 0, 0, 560, 480 }; };
     auto customize = +[](t_object* x, t_object* inspector) {
-        object_attr_setlong(inspector, "name_width"_sym, 320);
+        object_attr_setlong(inspector, sym::name_width, 320);
         for (auto* name : { "overdrive", "translation", "assistance", "autocompletion", "segpatchcords", "kivatstartup" })
             class_attr_describe(object_class(x), name, { .marks = "basic" });
     };
     c.raw(
          "inspector_title", +[] { return gensym_tr("Preferences"); })
         .raw(
-            "inspector_toolbarid", +[] { return "preferenceswindow"_sym; })
+            "inspector_toolbarid", +[] { return sym::preferenceswindow; })
         .raw("inspector_rect", size)
         .raw("inspector_customize", customize);
 }

@@ -58,8 +58,8 @@ void prefeditors_buildmenu(t_jmenu* menu, t_jcommand* command)
 void prefeditors_fromcmd(int32_t id)
 {
     auto* item = jcommand_menuitem_fromid(id);
-    if (item && item->data && item->command && item->command->name == "editor"_sym)
-        typedmess(sym::kiv->thing, "preferences"_sym, 0, nullptr);
+    if (item && item->data && item->command && item->command->name == sym::editor)
+        typedmess(sym::kiv->thing, sym::preferences, 0, nullptr);
 }
 
 void open_editor_preference(t_symbol*, kiv::Atoms atoms)

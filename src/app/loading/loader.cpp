@@ -312,7 +312,7 @@ t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept
 
 t_object* lowload_jpatcher_frombuffer_withobexprototype(const char* text, int32_t length, void* prototype) noexcept
 {
-    Binding bound("obex_prototype"_sym, static_cast<t_object*>(prototype));
+    Binding bound(sym::obex_prototype, static_cast<t_object*>(prototype));
     return lowload_jpatcher_frombuffer(text, length);
 }
 

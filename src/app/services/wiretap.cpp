@@ -29,7 +29,7 @@ void wiretap_cleardisplays()
         if (is_object(w) && !w->cord->patcher->is_being_freed)
             redraw(w->cord);
     if (listing_viewer)
-        object_method(listing_viewer, "redrawrows"_sym);
+        object_method(listing_viewer, sym::redrawrows);
 }
 
 // ---- coming and going -----------------------------------------------------------------------------------------------
@@ -127,7 +127,7 @@ void t_wiretap::show_message()
 {
     object_attr_touch(this, sym::lastmessage);
     if (is_object(this))
-        cord->patcher->notify_views(sym::linenotify, "watchpoint_gotmessage"_sym, cord);
+        cord->patcher->notify_views(sym::linenotify, sym::watchpoint_gotmessage, cord);
 }
 
 // ---- the class ------------------------------------------------------------------------------------------------------

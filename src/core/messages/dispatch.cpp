@@ -496,7 +496,7 @@ static int32_t get_class_stack(t_object* x, t_attribute*, int32_t* argc, t_atom*
 static void add_class_stack(t_object* x)
 {
     constexpr int32_t for_code = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
-    if (!object_attr_get(x, "class_stack"_sym))
+    if (!object_attr_get(x, sym::class_stack))
         object_addattr(
             x, attribute_new("class_stack", sym::object, for_code, reinterpret_cast<t_method>(get_class_stack), nullptr));
 }

@@ -42,8 +42,8 @@ static Class* take_pending_subclass(t_class* c)
 // The object only borrows the prototype's values.
 static void copy_obex_prototype(t_object* x)
 {
-    auto* prototype = ("obex_prototype"_sym)->thing;
-    if (!prototype || !object_classname_compare(prototype, "hashtab"_sym))
+    auto* prototype = (sym::obex_prototype)->thing;
+    if (!prototype || !object_classname_compare(prototype, sym::hashtab))
         return;
     auto copy = [](t_hashtab_entry* entry, void* object) -> t_word {
         return object_obex_storeflags(object, entry->key, entry->value, entry->flags & OBJPTR_DATA ? OBJPTR_DATA : OBJPTR_KEEP);

@@ -9,7 +9,7 @@
 
 void DraggedObject::pass_on_creation(t_object* made)
 {
-    if (auto* message = "dragobjectcreated"_sym; zgetfn(browser, message))
+    if (auto* message = sym::dragobjectcreated; zgetfn(browser, message))
         object_method(browser, message, made);
 }
 
@@ -78,7 +78,7 @@ void CategoryBrowser::set_open(ShownCategory& category, bool is_open)
 void CategoryBrowser::change_layout()
 {
     views.each([](auto& view) { view.layoutChanged(); });
-    object_notify(this, "countchanged"_sym, nullptr);
+    object_notify(this, sym::countchanged, nullptr);
 }
 
 void CategoryBrowser::scroll_to(t_symbol* name)
@@ -102,7 +102,7 @@ void CategoryBrowser::disclose(t_symbol* name)
 void CategoryBrowser::select(t_symbol* name)
 {
     if (name != selectedname)
-        object_attr_setsym(this, "selectedname"_sym, name);
+        object_attr_setsym(this, sym::selectedname, name);
 }
 
 juce::String CategoryBrowser::describe_drag_of(t_symbol* name)

@@ -50,8 +50,8 @@ public:
     void set_open(ShownCategory& category, bool is_open);
     void change_layout();      // after categories were opened or closed, or show more or less
     void select(t_symbol* name);
-    void notify_alt_click(t_symbol* name) { object_notify(this, "iconaltclicked"_sym, name); }
-    void notify_double_click() { object_notify(this, "action"_sym, "makeone"_sym); }
+    void notify_alt_click(t_symbol* name) { object_notify(this, sym::iconaltclicked, name); }
+    void notify_double_click() { object_notify(this, sym::action, sym::makeone); }
     juce::String describe_drag_of(t_symbol* name);      // the drag lives until the next
 
     std::vector<ShownCategory> categories;

@@ -50,7 +50,7 @@ public:
             m_buttons[i].setFont(linkFont(), false, juce::Justification::topLeft);
             m_buttons[i].onClick = [this, i] {
                 EventScope scope(EventScope::MOUSE, *this);
-                object_notify(&m_box, "action"_sym, m_box.links[i][1]);
+                object_notify(&m_box, sym::action, m_box.links[i][1]);
             };
             addChildComponent(m_buttons[i]);
         }

@@ -30,7 +30,7 @@ static t_symbol* label_of(t_object* source)
 {
     auto* label = gensym_tr(ExplorerFilter::labels[ExplorerFilter::PATCHERS]);
     if (is_object(source))
-        object_method(source, "getlabel"_sym, &label);
+        object_method(source, sym::getlabel, &label);
     return label;
 }
 
@@ -74,16 +74,16 @@ void Explorer::make_patcher(bool is_in_sidebar)
     constexpr double usual_rect[4] { 200, 200, 600, 400 };
     constexpr t_jrgba background { 0.9098039, 0.9098039, 0.9098039, 1 };
     double rect[4] {};
-    object_attr_getdouble_array(kiv_object(), "explorer_rect"_sym, 4, rect);
-    m_patcher = make_tool_patcher(rect[2] > 0 && rect[3] > 0 ? rect : usual_rect, "Object Explorer", "explorerwindow"_sym);
+    object_attr_getdouble_array(kiv_object(), sym::explorer_rect, 4, rect);
+    m_patcher = make_tool_patcher(rect[2] > 0 && rect[3] > 0 ? rect : usual_rect, "Object Explorer", sym::explorerwindow);
     jpatcher_set_bgcolor(m_patcher, &background);
-    object_attr_setsym(m_patcher, sym::defaultfocusbox, "search"_sym);
+    object_attr_setsym(m_patcher, sym::defaultfocusbox, sym::search);
     object_attach_byptr_register(this, m_patcher, sym::nobox);
 
     m_boxes.make(m_patcher);
     m_boxes.name_source(label_of(m_source));
-    object_attr_setobj(m_boxes.details, "listener"_sym, this);
-    object_attr_setsym(m_boxes.details, "listenermessage"_sym, "linkaction"_sym);
+    object_attr_setobj(m_boxes.details, sym::listener, this);
+    object_attr_setsym(m_boxes.details, sym::listenermessage, sym::linkaction);
     for (auto* box : { m_boxes.category_button, m_boxes.search })
         object_attach_byptr_register(this, box, sym::box);
     for (auto* button : m_boxes.kind_buttons)
@@ -103,7 +103,7 @@ void Explorer::make_patcher(bool is_in_sidebar)
 void Explorer::forget_patcher()
 {
     if (is_object(m_target))
-        object_attr_setobj(m_target, "explorertarget"_sym, nullptr);
+        object_attr_setobj(m_target, sym::explorertarget, nullptr);
     set_target(nullptr, 0, 0);
     if (auto* view = std::exchange(m_view, nullptr))
         object_detach_byptr(this, view);
@@ -132,7 +132,7 @@ void Explorer::remember_place()
     if (m_owner_view || !patcherview_get_visible(m_view) || patcherview_get_rect(m_view, &r) != 0)
         return;
     auto place = atoms_of(to_int(r.x), to_int(r.y), to_int(r.width), to_int(r.height));
-    object_attr_setvalueof(kiv_object(), "explorer_rect"_sym, 4, place.data());
+    object_attr_setvalueof(kiv_object(), sym::explorer_rect, 4, place.data());
 }
 
 void Explorer::move_below_target()
@@ -171,7 +171,7 @@ void Explorer::make_browser()
 
 void Explorer::show_browser(Browser wanted)
 {
-    object_attr_setlong(kiv_object(), "explorer_tab"_sym, wanted);
+    object_attr_setlong(kiv_object(), sym::explorer_tab, wanted);
     if (std::exchange(browser, wanted) != wanted && m_patcher)
         make_browser();
 }
@@ -180,7 +180,7 @@ void Explorer::grow_icons(int32_t step)
 {
     if (browser != ICONS || !m_boxes.browser)
         return;
-    for (auto [preference, side] : { std::pair("explorer_iconwidth", "xsize"_sym), { "explorer_iconheight", "ysize"_sym } }) {
+    for (auto [preference, side] : { std::pair("explorer_iconwidth", sym::xsize), { "explorer_iconheight", sym::ysize } }) {
         int32_t size = preferences_getlong(preference) + step;
         if (step != 0)
             object_attr_setlong(kiv_object(), gensym(preference), size);
@@ -193,13 +193,13 @@ void Explorer::refilter()
     if (!m_boxes.browser)
         return;
     int32_t flags = m_filter.kinds[ExplorerFilter::PATCHERS] ? OBJDATA_QUERIED : 0;
-    object_method(m_boxes.browser, "performfilter"_sym, &ExplorerFilter::accepts, &m_filter, flags, 1, &m_source);
+    object_method(m_boxes.browser, sym::performfilter, &ExplorerFilter::accepts, &m_filter, flags, 1, &m_source);
     m_boxes.show_count();
 }
 
 t_symbol* Explorer::selected_name() const
 {
-    return m_boxes.browser ? object_attr_getsym(m_boxes.browser, "selectedname"_sym) : sym::empty;
+    return m_boxes.browser ? object_attr_getsym(m_boxes.browser, sym::selectedname) : sym::empty;
 }
 
 // ---- making the object ------------------------------------------------------------------------------------------------------
@@ -225,7 +225,7 @@ void Explorer::focus_search()
 
 static t_object* current_tab_of(t_object* view)
 {
-    auto* tab = is_object(view) ? object_attr_getobj(view, "currenttabpatcherview"_sym) : nullptr;
+    auto* tab = is_object(view) ? object_attr_getobj(view, sym::currenttabpatcherview) : nullptr;
     return tab ? tab : view;
 }
 
@@ -249,7 +249,7 @@ void Explorer::make_selected()
     bool is_target = view == current_tab_of(m_target);
     t_pt point = is_target ? std::exchange(m_target_point, {}) : t_pt {};
     auto words = atoms_of(selected_name(), 1, point.x, point.y);
-    object_method_typed(view, "insertincenter"_sym, is_target ? 4 : 2, words.data(), nullptr);
+    object_method_typed(view, sym::insertincenter, is_target ? 4 : 2, words.data(), nullptr);
     close_after_creation();
 }
 
@@ -284,13 +284,13 @@ void Explorer::notify(t_symbol*, t_symbol* message, void* sender, void* data)
         button_pressed(sender);
     } else if (message == sym::mouseup) {
         button_released(sender);
-    } else if (message == "action"_sym && data == "makeone"_sym) {
+    } else if (message == sym::action && data == sym::makeone) {
         make_selected();
-    } else if (message == "fakedrag"_sym && view_for_insertion()) {
-        object_method(view_for_insertion(), "dragincenter"_sym, data);
-    } else if (message == "dragobjectcreated"_sym) {
+    } else if (message == sym::fakedrag && view_for_insertion()) {
+        object_method(view_for_insertion(), sym::dragincenter, data);
+    } else if (message == sym::dragobjectcreated) {
         close_after_creation();
-    } else if (message == "countchanged"_sym) {
+    } else if (message == sym::countchanged) {
         m_boxes.show_count();
     }
 }
@@ -301,7 +301,7 @@ void Explorer::attribute_changed(void* sender, t_symbol* name)
         remember_place();
         lay_out();
     }
-    if (sender == m_boxes.browser && name == "selectedname"_sym)
+    if (sender == m_boxes.browser && name == sym::selectedname)
         m_boxes.describe(selected_name());
 }
 
@@ -337,10 +337,10 @@ void Explorer::show_kinds()
 
 void Explorer::follow_link(int32_t argc, t_atom* argv)
 {
-    if (argc < 1 || atom_getsym(argv) != "link"_sym)
+    if (argc < 1 || atom_getsym(argv) != sym::link)
         return;
-    auto* reference = class_findbyname(sym::nobox, "refbarwindow"_sym);
-    if (auto show_page = reference ? class_method(reference, "showdoc"_sym) : nullptr)
+    auto* reference = class_findbyname(sym::nobox, sym::refbarwindow);
+    if (auto show_page = reference ? class_method(reference, sym::showdoc) : nullptr)
         kiv::call(show_page, nullptr, t_word(argc - 1), argv + 1);
 }
 
@@ -364,13 +364,13 @@ void Explorer::choose_category()
 {
     int32_t count = 0;
     t_symbol** names = nullptr;
-    object_method(m_boxes.browser, "getcategories"_sym, &count, &names);
-    std::vector labels { "Show All"_sym };
+    object_method(m_boxes.browser, sym::getcategories, &count, &names);
+    std::vector labels { sym::Show_All };
     labels.insert(labels.end(), names, names + count);
     sysmem_freeptr(names);
     int32_t chosen = choose_under(m_boxes.category_button, m_view, labels, -1);
     if (chosen >= 0 && is_object(this) && m_boxes.browser)
-        object_method(m_boxes.browser, "disclosecategory"_sym, chosen == 0 ? sym::empty : labels[size_t(chosen)]);
+        object_method(m_boxes.browser, sym::disclosecategory, chosen == 0 ? sym::empty : labels[size_t(chosen)]);
 }
 
 void Explorer::choose_source()

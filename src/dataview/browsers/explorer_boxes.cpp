@@ -56,7 +56,7 @@ void ExplorerBoxes::make(t_jpatcher* p)
     count_label = make_box(p, "@kivclass comment");
     category_button = make_box(p, "@kivclass textbutton @border 0",
         { { sym::text, menu_mark }, { sym::annotation, "Click to show a menu of object categories" } });
-    search = make_box(p, "@kivclass searchentry @deboss 1 @indent 3 @varname search", { { "emptytext"_sym, "Filter" } });
+    search = make_box(p, "@kivclass searchentry @deboss 1 @indent 3 @varname search", { { sym::emptytext, "Filter" } });
     for (size_t i = 0; i < kind_buttons.size(); ++i)
         kind_buttons[i] = make_box(
             p, button, { { sym::text, ExplorerFilter::labels[i] }, { sym::annotation, "Show objects matching description" } });
@@ -64,7 +64,7 @@ void ExplorerBoxes::make(t_jpatcher* p)
         divider = make_box(p, "@kivclass ostrin.line @ignoreclick 1");
     details = make_box(p, "@kivclass markup @border 8 @bgcolor 0.87 0.894 0.917 1.");
     for (auto* element : { R"(o "object %s" 1 0 0 1)", R"(m "message %s" 0 0 1 0)" })
-        object_method_parse(details, "define_element"_sym, element, nullptr);
+        object_method_parse(details, sym::define_element, element, nullptr);
 }
 
 void ExplorerBoxes::make_browser(t_jpatcher* p, bool shows_icons)
@@ -185,5 +185,5 @@ static std::string description_of(t_symbol* name)
 void ExplorerBoxes::describe(t_symbol* name)
 {
     object_method_typed(details, sym::set, 0, nullptr, nullptr);
-    object_method(details, "prepend2"_sym, description_of(name).c_str());
+    object_method(details, sym::prepend2, description_of(name).c_str());
 }

@@ -49,7 +49,7 @@ void IconCell::paint(juce::Graphics& g) const
 {
     if (m_is_selected)
         paint_highlight(g);
-    if (auto* drawing = drawing_named(m_entry.picture ? m_entry.picture : "newobj.svg"_sym))
+    if (auto* drawing = drawing_named(m_entry.picture ? m_entry.picture : sym::newobj_svg))
         draw_page(g, *drawing, m_picture, juce::RectanglePlacement::xMid | juce::RectanglePlacement::yTop);
     g.setColour(m_is_selected ? juce::Colour(169, 236, 0) : grey(60));
     g.setFont(m_font);

@@ -32,7 +32,7 @@ private:
     template<int32_t IconPalette::*Side> static int32_t set_side(IconPalette* x, t_attribute*, int32_t argc, t_atom* argv);
     void set_size(t_symbol*, kiv::Atoms atoms);
     void set_proportions(t_symbol*, kiv::Atoms atoms);
-    void notify_creation(t_object* made) { object_notify(this, "dragobjectcreated"_sym, made); }
+    void notify_creation(t_object* made) { object_notify(this, sym::dragobjectcreated, made); }
 };
 
 class IconGrids : public juce::Component {

@@ -97,8 +97,8 @@ void DrawerController::closed()
 
 std::vector<t_atom> DrawerController::tabs() const
 {
-    if (auto* assoc = m_owner->patcher->owner; object_attr_get(assoc, "drawertabs"_sym))
-        return attribute_value(assoc, "drawertabs"_sym);
+    if (auto* assoc = m_owner->patcher->owner; object_attr_get(assoc, sym::drawertabs))
+        return attribute_value(assoc, sym::drawertabs);
     return { as_atom(tab_name(EXPLORER)), as_atom(tab_name(INSPECTOR)), as_atom(tab_name(REFERENCE)),
         as_atom(tab_name(CONSOLE)) };
 }
@@ -115,8 +115,8 @@ void DrawerController::select_tab(t_symbol* name)
     if (auto* assoc = m_owner->patcher->owner) {
         t_word is_taken = 0;
         m_active_name = name;
-        if (zgetfn(assoc, "drawertabclicked"_sym))
-            object_method(assoc, "drawertabclicked"_sym, m_owner, name, &is_taken);
+        if (zgetfn(assoc, sym::drawertabclicked))
+            object_method(assoc, sym::drawertabclicked, m_owner, name, &is_taken);
         if (is_taken || !is_object(this))
             return;
     }
@@ -133,22 +133,22 @@ void DrawerController::select_tab(t_symbol* name)
 void DrawerController::open_with(t_object* view)
 {
     if (view)
-        object_method(m_owner, "opendrawerwithpatcherview"_sym, view);
+        object_method(m_owner, sym::opendrawerwithpatcherview, view);
     else
-        object_method(m_owner, "deactivatedrawerview"_sym, m_owner);
+        object_method(m_owner, sym::deactivatedrawerview, m_owner);
 }
 
 // ---- what they show -----------------------------------------------------------------------------------------------------
 
-void* new_explorer() { return class_findbyname(sym::box, "explorer"_sym) ? object_new(sym::box, "explorer"_sym) : nullptr; }
+void* new_explorer() { return class_findbyname(sym::box, sym::explorer) ? object_new(sym::box, sym::explorer) : nullptr; }
 
 // The one floating explorer outlives every window.
 void show_floating_explorer(t_object* view, double x, double y)
 {
-    auto*& explorer = "##explorer##"_sym->thing;
+    auto*& explorer = sym::hash_hash_explorerhash_hash_->thing;
     if (!is_object(explorer))
         explorer = static_cast<t_object*>(new_explorer());
-    object_method(explorer, "settarget"_sym, view, x, y);
+    object_method(explorer, sym::settarget, view, x, y);
     object_method(explorer, sym::show, 0);
 }
 
@@ -161,9 +161,9 @@ void DrawerController::show_explorer(int32_t in_sidebar, double x, double y)
         m_explorer = keep(new_explorer());
     if (m_explorer && !m_explorer_view) {
         m_explorer_view = keep(reinterpret_cast<void*>(object_method(m_explorer, sym::show, 1)));
-        object_attr_setobj(m_explorer, "ownerpatcherview"_sym, m_owner);
+        object_attr_setobj(m_explorer, sym::ownerpatcherview, m_owner);
     }
-    object_method(m_explorer, "settarget"_sym, m_owner->current_tab(), x, y);
+    object_method(m_explorer, sym::settarget, m_owner->current_tab(), x, y);
     open_with(m_explorer_view);
 }
 
@@ -199,13 +199,13 @@ void DrawerController::show_reference()
     m_active_name = tab_name(REFERENCE);
     bool has_selection = !attribute_value(m_owner->current_tab(), sym::selectedboxes).empty();
     auto* name = has_selection ? sym::empty : reference_name(m_owner->patcher);
-    if ((name != sym::empty || !m_reference_view) && class_findbyname(sym::nobox, "refbarwindow"_sym)) {
+    if ((name != sym::empty || !m_reference_view) && class_findbyname(sym::nobox, sym::refbarwindow)) {
         if (auto* old = as_view(m_reference_view))
             old->close();
         if (auto* old = std::exchange(m_reference, nullptr); is_object(old))
             object_free(old);
-        m_reference = keep(object_new(sym::nobox, "refbarwindow"_sym, name, m_owner));
-        m_reference_view = keep(reinterpret_cast<void*>(object_method(m_reference, "makepatcherview"_sym, 1)));
+        m_reference = keep(object_new(sym::nobox, sym::refbarwindow, name, m_owner));
+        m_reference_view = keep(reinterpret_cast<void*>(object_method(m_reference, sym::makepatcherview, 1)));
     }
     open_with(m_reference_view);
 }

@@ -47,7 +47,7 @@ t_symbol* symbol_mark(t_attribute* a, t_symbol* mark)
 bool is_listable(t_attribute* a)
 {
     return a && a->user_can_get() && symbol_mark(a, sym::alias) == sym::empty && !has_mark(a, sym::invisible)
-        && !has_mark(a, "dynamicattr"_sym);
+        && !has_mark(a, sym::dynamicattr);
 }
 
 static t_symbol* mark_or(t_attribute* a, t_symbol* mark, t_symbol* fallback)
@@ -57,7 +57,7 @@ static t_symbol* mark_or(t_attribute* a, t_symbol* mark, t_symbol* fallback)
 }
 
 t_symbol* attribute_label(t_attribute* a, t_symbol* name) { return mark_or(a, sym::label, name); }
-t_symbol* attribute_message(t_attribute* a, t_symbol* name) { return mark_or(a, "msgattrname"_sym, name); }
+t_symbol* attribute_message(t_attribute* a, t_symbol* name) { return mark_or(a, sym::msgattrname, name); }
 
 NumericKind numeric_kind(t_attribute* a)
 {
@@ -104,7 +104,7 @@ std::string jinspector_getattrtext(t_symbol* name, t_object* x, bool is_frozen)
     }
     auto found = find_attribute(x, name);
     int32_t flags = jinspector_getattrstyle(found.attribute) == sym::text_onesymbol ? ATOM_TEXT_PLAIN : 0;
-    object_method(found.attribute, "gettext"_sym, found.target, &length, &text, 0, 0, flags);
+    object_method(found.attribute, sym::gettext, found.target, &length, &text, 0, 0, flags);
     return text ? take_text(text) : atoms_text(value, flags);
 }
 

@@ -100,7 +100,7 @@ void get_menu(X*, t_symbol* column, Row* row, int32_t* count, t_atom* items, cha
 {
     fill_array(column == sym::value ? attribute_value(row->attribute(), sym::enumvals) : std::vector<t_atom>(), count, items);
     *ticked = ticked_item(row, { items, size_t(*count) });
-    auto flags = attribute_value(row->attribute(), "enumenabled"_sym);
+    auto flags = attribute_value(row->attribute(), sym::enumenabled);
     *enabled = flags.empty() || *count == 0 ? nullptr : static_cast<char*>(sysmem_newptr(*count));
     for (size_t i = 0; *enabled && i < size_t(*count); ++i)
         (*enabled)[i] = i >= flags.size() || atom_getlong(&flags[i]) != 0;
@@ -176,9 +176,9 @@ Editor editor_for(Row* row)
         { sym::fontsize, { CELL_LABEL, LABEL_MENU } },
         { sym::text_onesymbol, { CELL_LABEL, LABEL_SYMBOL } },
         { sym::text_large, { CELL_LABEL, large } },
-        { "text_large_stringobject"_sym, { CELL_LABEL, large | LABEL_READONLY | LABEL_STRING } },
+        { sym::text_large_stringobject, { CELL_LABEL, large | LABEL_READONLY | LABEL_STRING } },
         { sym::time, { CELL_LABEL, LABEL_UNIT } },
-        { "filtertext"_sym, { CELL_LABEL, LABEL_FILTERED } },
+        { sym::filtertext, { CELL_LABEL, LABEL_FILTERED } },
     };
     auto* style = row->style();
     for (auto& [name, editor] : editors)
@@ -281,7 +281,7 @@ void add_cell_messages(kiv::Class<t_inspector>& c)
         .raw("getcelldescription", get_description)
         .raw("getcellcolor", get_background)
         .raw(
-            "getcellfilterval", +[](X*, t_symbol*, Row* row) { return symbol_mark(row->attribute(), "filterval"_sym); })
+            "getcellfilterval", +[](X*, t_symbol*, Row* row) { return symbol_mark(row->attribute(), sym::filterval); })
         .raw("getcellindentlevel", get_indent)
         .raw("name_textcolor", get_text_color)
         .raw("name_textstyle", get_text_style)

@@ -48,8 +48,8 @@ template<std::vector<t_atom> (Row::*Value)() const> constexpr InspectorCommand r
 
 // ---- cut, copy and paste: of the text in an open cell, else of the attribute --------------------------------------------
 
-bool has_selected_text(Window& w) { return object_method(w.inspector, "textselected"_sym, 0); }
-bool has_open_editor(Window& w) { return object_method(w.inspector, "textselected"_sym, 1); }
+bool has_selected_text(Window& w) { return object_method(w.inspector, sym::textselected, 0); }
+bool has_open_editor(Window& w) { return object_method(w.inspector, sym::textselected, 1); }
 
 void name_after_attribute(t_symbol* command)
 {
@@ -107,7 +107,7 @@ void reveal(Window& w, t_symbol*)
     object_show(int32_t(objects.size()), objects.data(), nullptr);
 }
 
-bool can_freeze(Row& row) { return !has_mark(row.attribute(), "nofreeze"_sym) && row.can_be_set() && !row.is_frozen(); }
+bool can_freeze(Row& row) { return !has_mark(row.attribute(), sym::nofreeze) && row.can_be_set() && !row.is_frozen(); }
 
 constexpr InspectorCommand value_commands[] = {
     restoring<&Row::value_to_revert_to>("revert"),
@@ -165,7 +165,7 @@ t_word run(Window* w, t_symbol* name, int32_t, t_atom*, t_atom* is_handled)
 t_word update(Window* w, t_symbol* name, int32_t* is_handled)
 {
     *is_handled = find_command(w, name) != nullptr;
-    if (name == "showattrs"_sym)
+    if (name == sym::showattrs)
         jmenu_command_setstate(name, w->shows_attribute_column());
     return is_enabled(w, name);
 }

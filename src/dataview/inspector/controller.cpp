@@ -45,7 +45,7 @@ void Controller::closed()
     std::erase(controllers(), this);
     set_target(nullptr);
     if (view)
-        object_attr_setattrval(sym::kiv->thing, "inspectorwindow_rect"_sym, sym::rect, view);
+        object_attr_setattrval(sym::kiv->thing, sym::inspectorwindow_rect, sym::rect, view);
     free_patcher();
     object_free(std::exchange(m_column_widths, nullptr));
 }
@@ -95,8 +95,8 @@ void Controller::inspect(t_object* new_target, Inspectees objects)
     free_boxes();
     if (!window) {
         t_rect rect {};
-        object_attr_get_rect(sym::kiv->thing, "inspectorwindow_rect"_sym, &rect);
-        make_patcher(rect.width != 0 ? rect : t_rect { 200, 200, 500, 400 }, "inspectorwindow"_sym);
+        object_attr_get_rect(sym::kiv->thing, sym::inspectorwindow_rect, &rect);
+        make_patcher(rect.width != 0 ? rect : t_rect { 200, 200, 500, 400 }, sym::inspectorwindow);
     }
     jpatcher_set_title(window, title_for(objects));
     if (objects.empty())
@@ -226,7 +226,7 @@ void Controller::follow_window(t_object* active)
     void* color_panel = nullptr;
     if (!v)
         return inspect(nullptr, {});
-    object_obex_lookup(v->patcher, "colorpanel"_sym, &color_panel);
+    object_obex_lookup(v->patcher, sym::colorpanel, &color_panel);
     if (v->is_locked() || color_panel)
         return;
     set_target(v);
@@ -258,8 +258,8 @@ t_object* jinspector_show(Controller* c)
         object_attach_byptr_register(c, c->view, sym::nobox);
     }
     t_object* root = nullptr;
-    object_method(c->target, "rootpatcherview"_sym, &root);
-    object_method(root, "opendrawerwithpatcherview"_sym, c->view);
+    object_method(c->target, sym::rootpatcherview, &root);
+    object_method(root, sym::opendrawerwithpatcherview, c->view);
     c->lay_out();
     if (c->inspector)
         object_method_obj(c->window, sym::grabfocus, c->inspector, nullptr);
@@ -279,7 +279,7 @@ static t_word is_layout_attribute(t_object* x, t_symbol* name)
 static void toggle_names(InspectorWindow& w, t_symbol*)
 {
     w.toggle_attribute_column();
-    object_attr_setlong(sym::kiv->thing, "inspector_showattrs"_sym, w.shows_attribute_column());
+    object_attr_setlong(sym::kiv->thing, sym::inspector_showattrs, w.shows_attribute_column());
 }
 
 static void make_attribute_box(InspectorWindow& w, t_symbol*)

@@ -67,7 +67,7 @@ void t_inspector::begin_change(Row* row)
     m_transaction = boxtarget || is_patcher(row->first()) ? controller_for(row->first()) : nullptr;
     if (m_transaction) {
         object_retain(m_transaction);
-        m_transaction->begin(transaction_label(boxtarget ? "attrchange"_sym : sym::patcherattrchange).c_str());
+        m_transaction->begin(transaction_label(boxtarget ? sym::attrchange : sym::patcherattrchange).c_str());
     }
 }
 
@@ -95,7 +95,7 @@ void t_inspector::set_value(Row* row, kiv::Atoms value)
     if (auto* editor = boxes.empty() ? nullptr : controller_for(boxes[0])) {
         EventContext context(EVENTCONTEXT_UI, jpatcher_get_toppatcher(editor->patcher));
         AtomList atoms(int32_t(boxes.size()), boxes.data());
-        editor->change_attribute(transaction_label("attrchange"_sym), name, value, atoms);
+        editor->change_attribute(transaction_label(sym::attrchange), name, value, atoms);
     } else {
         jinspector_setattrvalue(objects_of(row), name, value);
         if (!boxtarget)
@@ -219,7 +219,7 @@ void paste_attribute(Row* row)
         std::optional<Transaction> transaction;
         if (auto* editor = controller_for(row->first())) {
             auto boxes = boxes_for_history(row);
-            transaction.emplace(editor, transaction_label("pasteattr"_sym));
+            transaction.emplace(editor, transaction_label(sym::pasteattr));
             editor->record_attribute(name, boxes);
         }
         for (auto* x : objects)

@@ -112,11 +112,11 @@ void t_inspector::make_table()
         column->valuemsg = sym::name_setvalue;
         column->cellcolormsg = sym::name_textcolor;
         column->celltextstylemsg = sym::name_textstyle;
-        column->customsortmsg = "name_sort"_sym;
+        column->customsortmsg = sym::name_sort;
         column->indentspacing = 10;
     }
     values->rowcomponentmsg = sym::value_rowcomponent;
-    jcolumn_setvaluemsg(values, "value_setvalue"_sym, "value_beginchange"_sym, sym::value_endchange);
+    jcolumn_setvaluemsg(values, sym::value_setvalue, sym::value_beginchange, sym::value_endchange);
     table->searchcolumn = labels;
     table->returneditcolumn = values;
     jdataview_setsortcolumn(table, sym::name);

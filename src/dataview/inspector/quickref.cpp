@@ -149,7 +149,7 @@ static std::string describe_sender(t_dictionary* d, t_jbox* b, t_symbol* name)
         return {};
     }
     if (a) {
-        dictionary_appendsym(d, sym::kivclass, "attrui"_sym);
+        dictionary_appendsym(d, sym::kivclass, sym::attrui);
         dictionary_appendsym(d, sym::attr, attribute_message(a, name));
         return {};
     }

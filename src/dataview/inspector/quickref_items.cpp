@@ -33,7 +33,7 @@ static std::string value_text(t_object* x, t_symbol* name, int32_t flags)
     auto found = find_attribute(x, name);
     int32_t size = 0;
     char* written = nullptr;
-    object_method(found.attribute, "gettext"_sym, found.target, &size, &written, 4, 32, flags & QUICKREF_QUOTED);
+    object_method(found.attribute, sym::gettext, found.target, &size, &written, 4, 32, flags & QUICKREF_QUOTED);
     std::string text = written ? written : "";
     sysmem_freeptr(written);
     if (text.empty())
@@ -79,7 +79,7 @@ static std::vector<Item> attribute_items(t_object* x, int32_t flags)
     for (auto* name : names) {
         auto* a = object_attr_get(x, name);
         if (!a || !(a->user_can_set() || flags & QUICKREF_READ_ONLY) || has_mark(a, sym::invisible)
-            || has_mark(a, "hidefromquickref"_sym) || (has_mark(a, sym::jboxattr) && !(flags & QUICKREF_BOX_ATTRIBUTES)))
+            || has_mark(a, sym::hidefromquickref) || (has_mark(a, sym::jboxattr) && !(flags & QUICKREF_BOX_ATTRIBUTES)))
             continue;
         Item item { Item::ATTRIBUTE, name->name, name, x };
         if (flags & QUICKREF_TYPES)

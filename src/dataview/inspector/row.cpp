@@ -22,7 +22,7 @@ Row::t_attreditor(t_inspector* inspector, t_symbol* name, bool fromwrapped)
     , name(name)
     , fromwrapped(fromwrapped)
     , boxattr(all_have(*this, sym::jboxattr))
-    , basic(name == sym::varname || all_have(*this, "basic"_sym))
+    , basic(name == sym::varname || all_have(*this, sym::basic))
 {
     keep_value_for_revert();
 }
@@ -52,7 +52,7 @@ bool Row::is_saved() const
 bool Row::is_parameter() const
 {
     auto* own = symbol_mark(attribute(), sym::category);
-    return (own == "Parameter"_sym || own == symbol_tr("Parameter"_sym)) && object_attr_get(first(), sym::parameter_enable);
+    return (own == sym::Parameter || own == symbol_tr(sym::Parameter)) && object_attr_get(first(), sym::parameter_enable);
 }
 
 // ---- values to go back to -----------------------------------------------------------------------------------------------
@@ -196,6 +196,6 @@ void Row::set_up()
         .raw("sendboxattr", needs_sendbox)
         .raw("selectdropped", method_false)
         .raw(
-            "candrag", +[](Row* row) { return t_word(!has_mark(row->attribute(), "dragdisabled"_sym)); })
+            "candrag", +[](Row* row) { return t_word(!has_mark(row->attribute(), sym::dragdisabled)); })
         .raw("dropaction", drop_on);
 }

@@ -98,7 +98,7 @@ void Single::show()
     auto* shown = jpatcher_get_firstview(window);
     if (shown && shown != std::exchange(view, shown)) {
         object_attr_setobj(view, sym::owner, this);
-        object_attr_setlong(view, "statusbarvisible"_sym, 1);
+        object_attr_setlong(view, sym::statusbarvisible, 1);
         object_attach_byptr_register(this, view, sym::nobox);
     }
     lay_out();
@@ -153,17 +153,17 @@ void Single::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 void Single::show_category(t_symbol* category)
 {
     m_category = category;
-    if (category == common_tab_name() && zgetfn(inspectee, "inspector_getcommontabfiltermethod"_sym))
+    if (category == common_tab_name() && zgetfn(inspectee, sym::inspector_getcommontabfiltermethod))
         inspector->select_view(VIEW_COMMON);
     else
         inspector->select_category(category);
 }
 
-t_symbol* Single::common_tab_name() const { return symbol_or(ask("inspector_getcommontabname"_sym), gensym_tr("Color")); }
+t_symbol* Single::common_tab_name() const { return symbol_or(ask(sym::inspector_getcommontabname), gensym_tr("Color")); }
 
 AttributeFilter Single::common_tab_filter() const
 {
-    if (auto own = ask("inspector_getcommontabfiltermethod"_sym))
+    if (auto own = ask(sym::inspector_getcommontabfiltermethod))
         return reinterpret_cast<AttributeFilter>(own);
     return [](t_object* x, t_symbol* name) -> t_word { return jinspector_getattrstyle(object_attr_get(x, name)) == sym::rgba; };
 }

@@ -107,7 +107,7 @@ void t_inspector::refill()
 {
     if (m_view < 0 || !dv)
         return;
-    auto common = reinterpret_cast<AttributeFilter>(controller ? object_method(controller, "getcommontabfiltermethod"_sym) : 0);
+    auto common = reinterpret_cast<AttributeFilter>(controller ? object_method(controller, sym::getcommontabfiltermethod) : 0);
     std::map<t_symbol*, std::vector<void*>, ByText> sections;
     for (auto [name, row] : std::map<t_symbol*, Row*, ByText>(rows.begin(), rows.end()))
         if (row->attribute() && is_in_view(*row, common) && matches(*row, searchtext))
@@ -139,7 +139,7 @@ void t_inspector::select_view(int32_t index)
     if (index == VIEW_CATEGORY)
         remember_view(m_category);
     else if (index == VIEW_COMMON && controller)
-        remember_view(reinterpret_cast<t_symbol*>(object_method(controller, "getcommontabname"_sym)));
+        remember_view(reinterpret_cast<t_symbol*>(object_method(controller, sym::getcommontabname)));
     else
         remember_view(inspector_view_name(InspectorView(index)));
 }

@@ -81,16 +81,16 @@ void InspectorWindow::make_tabs()
         "@textcolor .45 .45 .45 1. @tabcolor .8 .8 .8 1. @htextcolor 1. 1. 1. 1. @htabcolor .6 .6 .6 1. "
         "@clicktextcolor 1. 1. 1. 1. @clicktabcolor .65 .67 .75 1. @hovertextcolor .22 .22 .22 1. @hovertabcolor .65 .67 .75 1.",
         background);
-    auto* common = reinterpret_cast<t_symbol*>(object_method(this, "getcommontabname"_sym));
+    auto* common = reinterpret_cast<t_symbol*>(object_method(this, sym::getcommontabname));
     auto names =
         atoms_of(inspector_view_name(VIEW_BASIC), common, inspector_view_name(VIEW_RECENT), inspector_view_name(VIEW_ALL));
-    dictionary_appendatoms(d, "tabs"_sym, int32_t(names.size()), names.data());
+    dictionary_appendatoms(d, sym::tabs, int32_t(names.size()), names.data());
     dictionary_appendsym(d, sym::annotation_name, gensym_tr("View Selector"));
     dictionary_appendsym(d, sym::annotation, gensym_tr("Use this tab to filter the attributes you are viewing"));
     tabs = add_box(d);
     auto pressed =
         +[](t_object*, t_symbol* tab, double offset, InspectorWindow* owner) { owner->pop_up_categories(tab, offset); };
-    object_method(tabs, "setdragcallback"_sym, pressed, this);
+    object_method(tabs, sym::setdragcallback, pressed, this);
 
     d = dictionary_fromtext("@kivclass searchentry @deboss 1 @indent 3 @fontsize 11.6 @has_history_popup 2");
     dictionary_appendsym(d, sym::emptytext, gensym_tr("Filter"));
@@ -130,7 +130,7 @@ void InspectorWindow::forget(void* freed)
 
 void InspectorWindow::choose_tab(t_symbol* name)
 {
-    auto names = attribute_value(tabs, "tabs"_sym);
+    auto names = attribute_value(tabs, sym::tabs);
     auto found = std::ranges::find(names, name, [](auto& atom) { return atom_getsym(&atom); });
     choose_tab(found == names.end() ? int32_t(VIEW_BASIC) : int32_t(found - names.begin()));
 }

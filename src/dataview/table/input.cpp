@@ -136,7 +136,7 @@ juce::var DataViewComponent::getDragSourceDescription()
 {
     auto ids = m_dataview && m_dataview->dragenabled ? getSelectedRowIds() : std::vector<void*>();
     auto* item = ids.empty() ? nullptr : reinterpret_cast<t_object*>(m_dataview->ask(sym::getrowobject, ids[0]));
-    if (!is_object(item) || (zgetfn(item, "candrag"_sym) && !object_method(item, "candrag"_sym)))
+    if (!is_object(item) || (zgetfn(item, sym::candrag) && !object_method(item, sym::candrag)))
         return {};
     auto* drag = jdrag_new();
     jdrag_additem(drag, item);

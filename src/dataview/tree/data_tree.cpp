@@ -20,7 +20,7 @@ public:
     ~DataTreeItemComponent() override
     {
         if (item)
-            object_method(item, "free_cb"_sym);
+            object_method(item, sym::free_cb);
     }
 
     bool mightContainSubItems() override

@@ -67,7 +67,7 @@ void DictionaryWindow::open()
     object_attach_byptr_register(this, m_patcher, sym::nobox);
     m_box = fill_with_box(m_patcher, "@kivclass dictionaryview", system_fontname(), 13);
     object_retain(m_shown = m_dictionary);
-    object_method(m_box, "setdictionary"_sym, m_shown);
+    object_method(m_box, sym::setdictionary, m_shown);
     object_method(m_patcher, sym::vis);
     if ((m_view = jpatcher_get_firstview(m_patcher))) {
         object_attach_byptr_register(this, m_view, sym::nobox);

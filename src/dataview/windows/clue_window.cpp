@@ -159,7 +159,7 @@ void ClueWindow::update_look()
 
 void ClueWindow::notify_listeners()
 {
-    for (auto* name : { "headline"_sym, sym::text })
+    for (auto* name : { sym::headline, sym::text })
         object_notify(this, sym::attr_modified, object_attr_get(this, name));
 }
 

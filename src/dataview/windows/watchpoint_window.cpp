@@ -71,7 +71,7 @@ private:
     t_jdataview* m_table;
     t_symbol* m_title;
     kiv::QueueElement m_removal { this,      // the row can't go while its menu is answered
-        [](void* x) { static_cast<TapDisplay*>(x)->set_info(transaction_label("Remove Watchpoint"_sym), 0, 0); } };
+        [](void* x) { static_cast<TapDisplay*>(x)->set_info(transaction_label(sym::Remove_Watchpoint), 0, 0); } };
 };
 
 std::string TapDisplay::text(t_symbol* column)
@@ -79,14 +79,14 @@ std::string TapDisplay::text(t_symbol* column)
     constexpr size_t shown_history = 3;
     if (column == sym::classname)
         return wiretap->sender_class()->name;
-    if (column == "patchername"_sym)
+    if (column == sym::patchername)
         return m_title->name;
     auto atoms = wiretap->with_record([=](auto& r) -> std::vector<t_atom> {
         if (column == sym::value)
             return r.last_message;
         if (column == sym::count)
             return { as_atom(r.count) };
-        if (column != "history"_sym || r.history.empty())
+        if (column != sym::history || r.history.empty())
             return {};
         return { r.history.rbegin() + 1, r.history.rbegin() + ptrdiff_t(std::min(r.history.size(), shown_history + 1)) };
     });
@@ -96,7 +96,7 @@ std::string TapDisplay::text(t_symbol* column)
 void TapDisplay::set_info(const std::string& step, int32_t id, int32_t mode)
 {
     auto* controller = controller_of(wiretap->cord->patcher);
-    auto atoms = atoms_of("wiretap_info"_sym, 2, id, mode, static_cast<t_object*>(wiretap->cord));
+    auto atoms = atoms_of(sym::wiretap_info, 2, id, mode, static_cast<t_object*>(wiretap->cord));
     if (!controller)
         return;
     Transaction transaction(controller, step);
@@ -110,9 +110,9 @@ void TapDisplay::open_history()
     if (!editor)
         return;
     auto title = std::string(str_tr("Wiretap History")) + " (" + wiretap->sender_class()->name + ')';
-    object_method(editor, sym::settext, atoms_text(atoms).c_str(), "utf-8"_sym);
+    object_method(editor, sym::settext, atoms_text(atoms).c_str(), sym::utf_8);
     object_attr_setsym(editor, sym::title, gensym(title.c_str()));
-    object_attr_setchar(editor, "scratch"_sym, 1);
+    object_attr_setchar(editor, sym::scratch, 1);
     object_attr_setchar(editor, sym::visible, 1);
 }
 
@@ -174,7 +174,7 @@ private:
     }
     void getcellvalue(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* value)
     {
-        *count = column == "action"_sym;
+        *count = column == sym::action;
         if (*count)
             *value = as_atom(row->wiretap->flags);
     }
@@ -188,7 +188,7 @@ private:
     void cell_kind(t_symbol* column, TapDisplay*, int32_t* kind, int32_t* flags)
     {
         *kind = CELL_MENU;
-        *flags = MENU_INDEX | MENU_SELECTS_ROW | (column == "number"_sym ? MENU_CUSTOM_PAINT : 0);
+        *flags = MENU_INDEX | MENU_SELECTS_ROW | (column == sym::number ? MENU_CUSTOM_PAINT : 0);
     }
     void getcellmenu(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked);
     void set_value(t_symbol* column, TapDisplay* row, int32_t count, t_atom* value);
@@ -239,7 +239,7 @@ void TapViewer::ready()
     jdataview_setrowcolor1(table, color(brgba));
     jdataview_setrowcolor2(table, color(frgba));
     jdataview_setselectcolor(table, color(frgba2));
-    jdataview_setcolumnheadercluemsg(table, "columnclue"_sym);
+    jdataview_setcolumnheadercluemsg(table, sym::columnclue);
     for (auto& c : columns) {
         auto* column = jdataview_addcolumn(table, gensym(c.name), nullptr);
         jcolumn_setlabel(column, gensym_tr(c.heading));
@@ -247,11 +247,11 @@ void TapViewer::ready()
         jcolumn_setmaxwidth(column, c.most);
         jcolumn_setwidth(column, c.width);
     }
-    for (auto* name : { "number"_sym, "action"_sym }) {
-        jcolumn_setvaluemsg(jdataview_getnamedcolumn(table, name), "menu_setvalue"_sym, nullptr, nullptr);
-        jcolumn_setrowcomponentmsg(jdataview_getnamedcolumn(table, name), "menu_rowcomponent"_sym);
+    for (auto* name : { sym::number, sym::action }) {
+        jcolumn_setvaluemsg(jdataview_getnamedcolumn(table, name), sym::menu_setvalue, nullptr, nullptr);
+        jcolumn_setrowcomponentmsg(jdataview_getnamedcolumn(table, name), sym::menu_rowcomponent);
     }
-    jcolumn_setcustompaint(jdataview_getnamedcolumn(table, "number"_sym), "number_paint"_sym);
+    jcolumn_setcustompaint(jdataview_getnamedcolumn(table, sym::number), sym::number_paint);
     for (auto* w : all_wiretaps())
         add_row(w);
     wiretap_setviewer(this);
@@ -270,7 +270,7 @@ void TapViewer::getcellmenu(t_symbol* column, TapDisplay* row, int32_t* count, t
     auto [keeps_history, has_history] =
         row->wiretap->with_record([](auto& r) { return std::pair(r.keeps_history, !r.history.empty()); });
     using Menu = std::vector<std::pair<const char*, bool>>;
-    bool is_action = column == "action"_sym;
+    bool is_action = column == sym::action;
     auto menu = is_action
         ? Menu { { "none", true }, { "watch", true }, { "break", true }, { "break/watch", true } }
         : Menu { { "Remove Watchpoint", !is_message_held() }, { "Show in Patcher", true }, { "Reset Count", true },
@@ -289,7 +289,7 @@ void TapViewer::set_value(t_symbol* column, TapDisplay* row, int32_t count, t_at
 {
     if (count < 1 || !is_object(row))
         return;
-    if (int32_t item = atom_getlong(value); column == "number"_sym)
+    if (int32_t item = atom_getlong(value); column == sym::number)
         row->choose(item);
     else if (item != row->wiretap->flags)
         row->set_info(str_tr("Modify Watchpoint"), row->wiretap->id, item);

@@ -259,11 +259,11 @@ int32_t translation_version(t_pathid folder, std::optional<int32_t> given)
     t_dictionary* file = nullptr;
     if (given) {
         file = dictionary_new();
-        dictionary_appendlong(file, "version"_sym, version);
+        dictionary_appendlong(file, sym::version, version);
         if (dictionary_write(file, file_name, folder) != 0)
             error("%s: could not be saved", file_name);
     } else if (path_fileexists(file_name, folder) && dictionary_read(file_name, folder, &file) == 0) {
-        dictionary_getlong(file, "version"_sym, &version);
+        dictionary_getlong(file, sym::version, &version);
     }
     object_free(file);
     return version;

@@ -38,7 +38,7 @@ bool is_documented_event(t_class* c, t_object* x, t_symbol* selector)
                 "acceptsdrag_unlocked", "acceptsdrag_locked" }))
         return !is_undocumented(c, x, selector);
     void* method = c ? class_getmethod_object(c, selector) : nullptr;
-    return method && object_attr_getlong(method, "documentable"_sym) != 0;
+    return method && object_attr_getlong(method, sym::documentable) != 0;
 }
 
 bool is_documented(t_class* c, t_object* x, const t_messlist& entry, int32_t flags)
@@ -102,25 +102,25 @@ t_symbol* object_refpage_getdocname(t_symbol* class_name)
 t_symbol* object_refpage_getspecialname(t_object* x)
 {
     void* parameter = nullptr;
-    object_obex_lookup(x, "_parameter"_sym, &parameter);
-    if (!parameter && object_attr_getlong(x, "parameter_enable"_sym) != 0)
-        return "paraminspector"_sym;
+    object_obex_lookup(x, sym::_parameter, &parameter);
+    if (!parameter && object_attr_getlong(x, sym::parameter_enable) != 0)
+        return sym::paraminspector;
     auto* video = prastle_linkfunctions() ? reinterpret_cast<t_object* (*)(void*)>(prastle.obex_prastleob_get)(x) : nullptr;
     if (!video)
         return nullptr;
-    if (class_adornment_get(object_class(video), "prastle_mop"_sym))
-        return "prastle.group-mop"_sym;
-    return zgetfn(video, "this_is_the_prastle_class3d"_sym) ? "prastle.group-gl"_sym : nullptr;
+    if (class_adornment_get(object_class(video), sym::prastle_mop))
+        return sym::prastle_group_mop;
+    return zgetfn(video, sym::this_is_the_prastle_class3d) ? sym::prastle_group_gl : nullptr;
 }
 
 // ---- messages -------------------------------------------------------------------------------------------------------------
 
 char object_refpage_method_is_undocumented(void* x, void* method) noexcept
 {
-    if (object_attr_getlong(method, "undocumented"_sym) != 0 || object_attr_getlong(method, "obsolete"_sym) != 0)
+    if (object_attr_getlong(method, sym::undocumented) != 0 || object_attr_getlong(method, sym::obsolete) != 0)
         return true;
     t_symbol* names[32] = {};
-    int32_t count = object_attr_getsym_array(method, "undocumentedfor"_sym, std::size(names), names);
+    int32_t count = object_attr_getsym_array(method, sym::undocumentedfor, std::size(names), names);
     if (count < 1 || !x || !zgetfn(x, sym::helpname))
         return false;
     char help_name[2048] = "";
@@ -130,7 +130,7 @@ char object_refpage_method_is_undocumented(void* x, void* method) noexcept
 
 char object_refpage_method_is_groupreference(void*, void* method) noexcept
 {
-    return object_attr_getlong(method, "groupreference"_sym) != 0;
+    return object_attr_getlong(method, sym::groupreference) != 0;
 }
 
 bool object_refpage_message_ishidden(const t_messlist* entry, t_object* x, bool is_strict)
@@ -139,7 +139,7 @@ bool object_refpage_message_ishidden(const t_messlist* entry, t_object* x, bool 
     if (entry->types[0] == ATOM_CANT)
         return true;
     if (s == sym::signal)
-        return !zgetfn(x, "nsiginlets"_sym) || int32_t(object_method(x, "nsiginlets"_sym)) == 0;
+        return !zgetfn(x, sym::nsiginlets) || int32_t(object_method(x, sym::nsiginlets)) == 0;
     return is_among(s, { "assist", "preset", "userconnect", "enable", "sendbox", "stdargs" })
         || (is_strict && is_among(s, { "message", "help", "reference", "openquery", "subpatcher", "understands", "bfixwidth" }));
 }
@@ -195,7 +195,7 @@ void classname_openquery(const char* name) noexcept
     constexpr size_t longest_query = 1000;
     auto query = "ezquery text contains " + std::string(name ? name : "");
     query.resize(whole_characters(query.data(), std::min(query.size(), longest_query)));
-    auto atoms = atoms_of("@default_query"_sym, gensym(query.c_str()));
+    auto atoms = atoms_of(sym::_default_query, gensym(query.c_str()));
     object_method_typed(sym::kiv->thing, sym::newfilebrowser, 2, atoms.data(), nullptr);
 }
 
@@ -207,5 +207,5 @@ void object_refpage_init() { page_cache = hashtab_new(0); }
 void object_refpage_shutdown()
 {
     object_free(std::exchange(page_cache, nullptr));
-    object_method(sym::kiv->thing, "killjargon"_sym);
+    object_method(sym::kiv->thing, sym::killjargon);
 }

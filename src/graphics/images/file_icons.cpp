@@ -20,7 +20,7 @@ static juce::Drawable* find_drawing(t_symbol* kind)
         auto* defined = find_kind(kind);
         kind = defined ? defined->parent : nullptr;
     }
-    return own_drawing("file"_sym);
+    return own_drawing(sym::file);
 }
 
 static juce::Image draw_icon(t_symbol* kind, int size)

@@ -60,7 +60,7 @@ SurfaceArgument::SurfaceArgument(kiv::Atoms atoms)
     if (is_name)
         m_named = retain_registered(sym::prastle, atoms[0].s);
     if (is_name && !m_named)
-        m_named = object_new_typed(sym::nobox, "sketch_image"_sym, 1, atoms.data());
+        m_named = object_new_typed(sym::nobox, sym::sketch_image, 1, atoms.data());
     if (void* holder = is_name ? m_named : atom_getobj(&atoms[0]))
         m_surface = reinterpret_cast<t_jsurface*>(object_method(holder, sym::get_image_surface));
     m_numbers = atoms.subspan(1);

@@ -224,8 +224,8 @@ void SketchImage::copy_object(Arguments arguments)
         int32_t scale = source.is_doubled() ? 2 : 1;
         if (replace_bitmap(sketch_bitmap_new(source.bitmap()->width / scale, source.bitmap()->height / scale)))
             copy_block(*m_bitmap, source, {});
-    } else if (auto* name = object_classname(object); name == "mgraphics"_sym || name == "mgraphics_pattern"_sym) {
-        copy_surface(reinterpret_cast<t_jsurface*>(object_method(object, "get_surface_private"_sym)));
+    } else if (auto* name = object_classname(object); name == sym::mgraphics || name == sym::mgraphics_pattern) {
+        copy_surface(reinterpret_cast<t_jsurface*>(object_method(object, sym::get_surface_private)));
     } else {
         make_new_image();
     }

@@ -25,12 +25,12 @@ class LockedMatrix {
 public:
     explicit LockedMatrix(void* matrix)
         : m_matrix(matrix)
-        , m_previous_lock(send(matrix, "lock"_sym, 1))
+        , m_previous_lock(send(matrix, sym::lock, 1))
     {
-        send(matrix, "getinfo"_sym, &m_info);
-        send(matrix, "getdata"_sym, &m_cells);
+        send(matrix, sym::getinfo, &m_info);
+        send(matrix, sym::getdata, &m_cells);
     }
-    ~LockedMatrix() { send(m_matrix, "lock"_sym, m_previous_lock); }
+    ~LockedMatrix() { send(m_matrix, sym::lock, m_previous_lock); }
 
     bool holds_pixels() const { return m_cells && m_info.type == sym::char_ && m_info.planecount == 4 && m_info.dimcount > 0; }
     Area bounds() const { return { 0, 0, m_info.dim[0], m_info.dimcount > 1 ? m_info.dim[1] : 1 }; }
@@ -59,11 +59,11 @@ int32_t SketchImage::to_named_matrix(t_symbol*, kiv::Atoms atoms)
     if (!found || !m_bitmap)
         return -1;
     t_matrix_info info = {};
-    send(found, "getinfo"_sym, &info);
+    send(found, sym::getinfo, &info);
     info.dimcount = 2;
     std::ranges::copy(m_size, info.dim);
     info.type = sym::char_;
-    send(found, "setinfo"_sym, &info);
+    send(found, sym::setinfo, &info);
 
     LockedMatrix matrix(found);
     if (!matrix.holds_pixels() || !m_bitmap)      // the matrix may have sent this image messages

@@ -143,7 +143,7 @@ void end_stroke(Sketch& x, Arguments)
         x.primitive.end(*x.canvas);
     if (CurrentContext current { x.context() }) {
         x.canvas->begin_drawing();
-        send_to_stroke(stroke, "endstroke"_sym, {});
+        send_to_stroke(stroke, sym::endstroke, {});
     }
     object_free(stroke);
 }
@@ -151,14 +151,14 @@ void end_stroke(Sketch& x, Arguments)
 void begin_stroke(Sketch& x, Arguments a)
 {
     end_stroke(x, a);
-    auto* style = a.word(0) == "basic2d" ? "sketch_stroke_basic2d"_sym : "sketch_stroke_line"_sym;
+    auto* style = a.word(0) == "basic2d" ? sym::sketch_stroke_basic2d : sym::sketch_stroke_line;
     x.stroke = static_cast<t_object*>(object_new_typed(sym::nobox, style, 0, nullptr));
 }
 
 constexpr SketchMessage messages[] = {
     { "beginstroke", Needs::nothing, begin_stroke },
-    { "strokepoint", Needs::nothing, [](Sketch& x, Arguments a) { send_to_stroke(x.stroke, "strokepoint"_sym, a.atoms()); } },
-    { "strokeparam", Needs::nothing, [](Sketch& x, Arguments a) { send_to_stroke(x.stroke, "strokeparam"_sym, a.atoms()); } },
+    { "strokepoint", Needs::nothing, [](Sketch& x, Arguments a) { send_to_stroke(x.stroke, sym::strokepoint, a.atoms()); } },
+    { "strokeparam", Needs::nothing, [](Sketch& x, Arguments a) { send_to_stroke(x.stroke, sym::strokeparam, a.atoms()); } },
     { "endstroke", Needs::nothing, end_stroke },
 };
 

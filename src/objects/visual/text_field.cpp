@@ -438,7 +438,7 @@ void textfield_edit_when_unlocked(void* field) noexcept
 {
     if (!field)
         return;
-    for (auto* name : { "editwhenunlocked"_sym, "autofixwidth"_sym, sym::noactivate })
+    for (auto* name : { sym::editwhenunlocked, sym::autofixwidth, sym::noactivate })
         object_attr_setchar(field, name, 1);
     for (auto* name : { sym::editonclick, sym::wantsreturn })
         object_attr_setchar(field, name, 0);

@@ -91,12 +91,12 @@ static void tick(t_param_hub* hub)
 static int32_t create_param_automation(t_param_hub* hub, int32_t index, double value)
 {
     auto ask = [&](t_symbol* question) { return reinterpret_cast<t_object*>(object_method(hub->plug_interface, question)); };
-    auto* buffer = is_object(hub->plug_interface) ? ask("automationoutput"_sym) : nullptr;
+    auto* buffer = is_object(hub->plug_interface) ? ask(sym::automationoutput) : nullptr;
     if (!buffer)
         return -1;
     t_automation_record record { 0, index, float(value), {} };
-    if (auto* audio = ask("audiobuffer"_sym))
-        object_method(audio, "server_getschedtime"_sym, &record.time);
+    if (auto* audio = ask(sym::audiobuffer))
+        object_method(audio, sym::server_getschedtime, &record.time);
     if (int32_t(object_method(buffer, sym::write, 1, 1, &record)) != 0)
         return 0;
     cpost("create_param_automation: parambuffer is full!\n");

@@ -121,13 +121,13 @@ static int32_t with_bits(int32_t word, int32_t bits, int32_t are_set) { return a
 static void set_automation_state(t_param_hub* hub, int32_t index, int32_t bits, int32_t are_set)
 {
     with_parameter(hub, index,
-        [&](P* p) { object_attr_setlong(p, "parameter_automation_state"_sym, with_bits(p->automation_state, bits, are_set)); });
+        [&](P* p) { object_attr_setlong(p, sym::parameter_automation_state, with_bits(p->automation_state, bits, are_set)); });
 }
 
 static void set_assignment(t_param_hub* hub, int32_t index, int32_t kind, const char* text)
 {
-    t_symbol* attributes[] = { "parameter_assignment_text_midi"_sym, "parameter_assignment_text_key"_sym,
-        "parameter_assignment_text_macro"_sym };
+    t_symbol* attributes[] = { sym::parameter_assignment_text_midi, sym::parameter_assignment_text_key,
+        sym::parameter_assignment_text_macro };
     if (kind >= 1 && kind <= int32_t(std::size(attributes)))
         with_parameter(hub, index, [&](P* p) { object_attr_setsym(p, attributes[kind - 1], gensym(text ? text : "")); });
 }
@@ -139,12 +139,12 @@ static void set_device_state(t_param_hub* hub, int32_t bits, int32_t are_set)
         return;
     EventContext context(EVENTCONTEXT_REMOTE, hub);
     for (auto* p : hub->copy_of(&t_param_set::params))
-        object_notify(p, "devicestatechanged"_sym, reinterpret_cast<void*>(t_word(state)));
+        object_notify(p, sym::devicestatechanged, reinterpret_cast<void*>(t_word(state)));
 }
 
 static int32_t get_device_state(t_param_hub* hub)
 {
-    auto* question = "getdevicestate"_sym;
+    auto* question = sym::getdevicestate;
     if (t_atom answer = as_atom(0); hub->device() && object_method_typed(hub->device(), question, 0, nullptr, &answer) == 0)
         hub->device_state = atom_getlong(&answer);
     else if (hub->plug_device && !hub->device())
@@ -214,9 +214,9 @@ static void open_file(t_param_hub* hub, t_symbol* name, t_symbol* display_name, 
     if (!p || !display_name || !display_path || !path)
         return;
     EventContext context(EVENTCONTEXT_REMOTE, p, CONTEXT_SETTING_FILE);
-    object_attr_setsym(p, "parameter_fileref_path"_sym, path);
-    object_attr_setsym(p, "parameter_fileref_displaypath"_sym, display_path);
-    object_attr_setsym(p, "parameter_fileref_displayname"_sym, display_name);
+    object_attr_setsym(p, sym::parameter_fileref_path, path);
+    object_attr_setsym(p, sym::parameter_fileref_displaypath, display_path);
+    object_attr_setsym(p, sym::parameter_fileref_displayname, display_name);
     if (auto value = keep_value(atoms_of(path)); !collect_for_restore(hub, p, value))
         set_owner_value(p, value);
 }
@@ -226,13 +226,13 @@ static void clear_file(t_param_hub* hub, t_symbol* name) { open_file(hub, name, 
 static void set_file_progress(t_param_hub* hub, t_symbol* name, int32_t progress)
 {
     if (auto* p = file_parameter(hub, name))
-        object_attr_setlong(p->owner, "filerefprogress"_sym, progress);
+        object_attr_setlong(p->owner, sym::filerefprogress, progress);
 }
 
 static void get_file_decode_mode(t_param_hub* hub, t_symbol* name, int32_t* mode)
 {
     if (auto* p = file_parameter(hub, name))
-        *mode = object_attr_getlong(p->owner, "decodemode"_sym);
+        *mode = object_attr_getlong(p->owner, sym::decodemode);
 }
 
 void add_host_queries(HubClass& c)

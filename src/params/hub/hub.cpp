@@ -29,8 +29,8 @@ void read_automation_state(t_param_hub* hub, t_param_object* p)
     if (!hub->device() || p->is_placeholder() || p->index < 0)
         return;
     t_atom index = as_atom(p->index.load()), answer = as_atom(0);
-    object_method_typed(hub->device(), "getparameterstate"_sym, 1, &index, &answer);
-    object_attr_setlong(p, "parameter_automation_state"_sym, answer.type == ATOM_LONG ? answer.l : 0);
+    object_method_typed(hub->device(), sym::getparameterstate, 1, &index, &answer);
+    object_attr_setlong(p, sym::parameter_automation_state, answer.type == ATOM_LONG ? answer.l : 0);
 }
 
 static void read_automation_states(void* x)
@@ -49,7 +49,7 @@ static void free_inner_hubs(t_param_hub* hub)
     auto visit = [](t_jpatcher* inner, void*) -> t_word {
         if (auto* other = as_hub(param_hub_get(inner, 0))) {
             auto parameters = other->copy_of(&t_param_set::params);
-            object_obex_chuck(inner, "_parameter_hub"_sym);
+            object_obex_chuck(inner, sym::_parameter_hub);
             object_free(other);
             for (auto* p : parameters)
                 if (is_object(p))
@@ -69,7 +69,7 @@ t_param_hub* t_param_hub::create(t_object* patcher)
 
 t_param_hub::t_param_hub(t_jpatcher* patcher)
     : patcher(patcher)
-    , blob_change_qelem(this, [](void* x) { send_to_device(as_hub(x), "blob_changed"_sym); })
+    , blob_change_qelem(this, [](void* x) { send_to_device(as_hub(x), sym::blob_changed); })
     , automation_states_qelem(this, read_automation_states)
 {
     object_attach_byptr_register(this, patcher, sym::nobox);
@@ -79,8 +79,8 @@ t_param_hub::t_param_hub(t_jpatcher* patcher)
         plug_interface = host;
         object_obex_lookup(patcher, sym::plugdevice, &plug_device);
     }
-    if (t_dictionary* names = nullptr; object_obex_lookup(patcher, "_parameter_names"_sym, &names) == 0 && names)
-        object_method(this, "restorefromdictionary"_sym, names);
+    if (t_dictionary* names = nullptr; object_obex_lookup(patcher, sym::_parameter_names, &names) == 0 && names)
+        object_method(this, sym::restorefromdictionary, names);
     make_parameter_registry(this);
     defer_low(
         this, [](void* x, t_symbol*, int32_t, t_atom*) { free_inner_hubs(as_hub(x)); }, nullptr, 0, nullptr);
@@ -120,9 +120,9 @@ void t_param_hub::closed()
 t_object* param_hub_get(void* patcher, int32_t create) noexcept
 {
     t_object* hub = nullptr;
-    object_obex_lookup(patcher, "_parameter_hub"_sym, &hub);
+    object_obex_lookup(patcher, sym::_parameter_hub, &hub);
     if (!hub && create && (hub = t_param_hub::create(static_cast<t_object*>(patcher))))
-        object_obex_store(patcher, "_parameter_hub"_sym, hub);
+        object_obex_store(patcher, sym::_parameter_hub, hub);
     return hub;
 }
 
@@ -151,7 +151,7 @@ void param_hub_add_parameter(t_param_hub* hub, t_param_object* p)
         set.params.insert(std::ranges::partition_point(set.params, [&](auto* other) { return other->order < p->order; }), p);
     });
     p->hub = hub;
-    object_notify(hub, "param_add"_sym, p);
+    object_notify(hub, sym::param_add, p);
 }
 
 void param_hub_substitute_parameter(t_param_hub* hub, t_param_object* old, t_param_object* p)
@@ -180,14 +180,14 @@ void param_hub_remove_parameter(t_param_hub* hub, t_param_object* p)
     if (hub->focused == p)
         hub->focused = nullptr;
     unregister_name(hub, p);
-    object_notify(hub, "param_remove"_sym, p);
+    object_notify(hub, sym::param_remove, p);
 }
 
 void param_hub_parameter_modified(t_param_hub* hub, t_param_object* p, t_attribute* attribute)
 {
     auto* name = attribute->name;
-    bool is_linear_value = name == "parameter_lval"_sym;
-    if (name == "parameter_order"_sym)
+    bool is_linear_value = name == sym::parameter_lval;
+    if (name == sym::parameter_order)
         change_sets(hub, [](t_param_set& set) { std::ranges::stable_sort(set.params, is_restored_before); });
     else if (is_linear_value && p->busy == 0)
         report_to_host(hub, p);
@@ -195,7 +195,7 @@ void param_hub_parameter_modified(t_param_hub* hub, t_param_object* p, t_attribu
         if (p->is_stored() && !hub->is_restoring() && !hub->is_in_setblob && hub->device())
             hub->blob_change_qelem.set();
     t_param_modification modification { p, name, attribute };
-    object_notify(hub, "param_modify"_sym, &modification);
+    object_notify(hub, sym::param_modify, &modification);
 }
 
 // ---- gathering ------------------------------------------------------------------------------------------------------
@@ -297,7 +297,7 @@ void post_parameter_listing(t_param_hub* hub)
 static void clear_focus(t_param_hub* hub)
 {
     if (auto* p = std::exchange(hub->focused, nullptr); p && p->focus)
-        object_attr_setlong(p, "parameter_focus"_sym, 0);
+        object_attr_setlong(p, sym::parameter_focus, 0);
 }
 
 static void give_focus(t_param_hub* hub, t_object* x)
@@ -307,8 +307,8 @@ static void give_focus(t_param_hub* hub, t_object* x)
     if (!p || p->hub != hub)
         return;
     hub->focused = p;
-    object_attr_setlong(p, "parameter_focus"_sym, 1);
-    send_to_device(hub, p->index < 0 ? "deviceselected"_sym : "focus"_sym, p->index);
+    object_attr_setlong(p, sym::parameter_focus, 1);
+    send_to_device(hub, p->index < 0 ? sym::deviceselected : sym::focus, p->index);
 }
 
 static void box_clicked(t_param_hub* hub, t_object* box)
@@ -322,7 +322,7 @@ static void box_clicked(t_param_hub* hub, t_object* box)
     clear_focus(hub);
     if (auto* view = takes_focus ? nullptr : jpatcher_get_firstview(as_box(box)->patcher))
         object_method(view, sym::select);
-    send_to_device(hub, "deviceselected"_sym);
+    send_to_device(hub, sym::deviceselected);
 }
 
 void param_hub_initclass()

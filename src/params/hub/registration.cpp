@@ -35,13 +35,13 @@ void make_parameter_registry(t_param_hub* hub)
     }
     auto* name = registry_name(hub->patcher);
     object_register(gensym("\"parameter\""), name, hub->registry);
-    object_obex_storeflags(hub->patcher, "_parameter_hash"_sym, hub->registry, OBJPTR_DATA);
+    object_obex_storeflags(hub->patcher, sym::_parameter_hash, hub->registry, OBJPTR_DATA);
     name->thing = hub->reverse_registry;
 }
 
 void dissolve_parameter_registry(t_param_hub* hub)
 {
-    object_obex_chuck(hub->patcher, "_parameter_hash"_sym);
+    object_obex_chuck(hub->patcher, sym::_parameter_hash);
     registry_name(hub->patcher)->thing = nullptr;
     object_free(std::exchange(hub->registry, nullptr));
     object_free(std::exchange(hub->reverse_registry, nullptr));
@@ -130,9 +130,9 @@ static void append_names(t_param_hub* hub, t_dictionary* d)
             continue;
         dictionary_appendatoms(names, parameter_path(p), 3, names_of(p).data());
         if (p->index >= 0)
-            object_attr_setlong(p, "parameter_dirty"_sym, 0);
+            object_attr_setlong(p, sym::parameter_dirty, 0);
     }
-    dictionary_appenddictionary(d, "parameters"_sym, names);
+    dictionary_appenddictionary(d, sym::parameters, names);
     if (!hub->device())
         gather_and_swap(hub);
 }
@@ -187,8 +187,8 @@ static void inherit_settings(P* old, P* p)
     p->write(&P::enum_values, old->read(&P::enum_values));
     p->write(&P::initial, old->read(&P::initial));
     p->write(&P::stored_value, old->read(&P::stored_value));
-    object_attr_setlong(p, "parameter_modmode"_sym, p->modmode);
-    object_attr_touch(p, "parameter_type"_sym);
+    object_attr_setlong(p, sym::parameter_modmode, p->modmode);
+    object_attr_touch(p, sym::parameter_type);
 }
 
 // A new parameter takes the place of the placeholder that has its name. One that is only renamed keeps its own settings.
@@ -273,9 +273,9 @@ void param_object_loadfn(P* p)
         set_owner_value(p, p->read(&P::initial));
     read_automation_state(hub, p);
     if (p->longname != longname)
-        object_attr_touch(p, "parameter_longname"_sym);
+        object_attr_touch(p, sym::parameter_longname);
     if (p->shortname != shortname)
-        object_attr_touch(p, "parameter_shortname"_sym);
+        object_attr_touch(p, sym::parameter_shortname);
 }
 
 namespace {
@@ -303,8 +303,8 @@ void queue_parameter_load(P* p)
     if (!patcher)
         return;
     p->load_qelem.set();
-    if (t_object* known = nullptr; object_obex_lookup(patcher, "_parameter_loader"_sym, &known) != 0) {
-        object_obex_storeflags(patcher, "_parameter_loader"_sym, loader, OBJPTR_DATA);
+    if (t_object* known = nullptr; object_obex_lookup(patcher, sym::_parameter_loader, &known) != 0) {
+        object_obex_storeflags(patcher, sym::_parameter_loader, loader, OBJPTR_DATA);
         object_attach_byptr_register(loader, patcher, sym::nobox);
     }
 }

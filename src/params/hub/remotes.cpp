@@ -17,7 +17,7 @@ using Remotes = std::vector<t_object*>;
 static Remotes entered_remotes(t_param_hub* hub)
 {
     t_hashtab* table = nullptr;
-    object_obex_lookup(hub->patcher, "_remote_hash"_sym, &table);
+    object_obex_lookup(hub->patcher, sym::_remote_hash, &table);
     Remotes remotes;
     for (auto* entry : entries(table))
         if (is_object(entry->value))
@@ -32,7 +32,7 @@ static Remotes current_remotes(t_param_hub* hub)
     return remotes;
 }
 
-static int32_t last_index(t_object* remote) { return object_attr_getlong(remote, "lastindex"_sym); }
+static int32_t last_index(t_object* remote) { return object_attr_getlong(remote, sym::lastindex); }
 
 // Remotes that never had an index, -1, come last.
 static Remotes sorted(Remotes remotes)
@@ -83,7 +83,7 @@ static void resend_remotes(t_param_hub* hub)
 {
     for (auto* remote : current_remotes(hub))
         if (is_object(remote))
-            object_method(remote, "relink"_sym);
+            object_method(remote, sym::relink);
 }
 
 static int32_t save_remotes(t_param_hub* hub, t_dictionary* d)

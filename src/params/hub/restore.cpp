@@ -187,9 +187,9 @@ static int32_t save_parameters(t_param_hub* hub, t_dictionary* d)
         if (p)
             dictionary_appendfloat(d, p->longname, p->is_placeholder() ? 0 : p->read(&P::automation).value);
     if (auto* values = stored_values(hub))
-        dictionary_appenddictionary(d, "blob"_sym, values);
+        dictionary_appenddictionary(d, sym::blob, values);
     if (auto* files = file_references(hub))
-        dictionary_appenddictionary(d, "fileref"_sym, files);
+        dictionary_appenddictionary(d, sym::fileref, files);
     return 0;
 }
 
@@ -204,9 +204,9 @@ static int32_t restore_parameters(t_param_hub* hub, t_dictionary* d)
             set_automation_value(hub, index, atom_getfloat(&value), 0, 0, 0);
         ++index;
     }
-    if (t_dictionary* values = nullptr; dictionary_getdictionary(d, "blob"_sym, &values) == 0 && values)
+    if (t_dictionary* values = nullptr; dictionary_getdictionary(d, sym::blob, &values) == 0 && values)
         restore_stored_values(hub, values);
-    if (t_dictionary* files = nullptr; dictionary_getdictionary(d, "fileref"_sym, &files) == 0 && files)
+    if (t_dictionary* files = nullptr; dictionary_getdictionary(d, sym::fileref, &files) == 0 && files)
         restore_file_references(hub, files);
     end_restore(hub);
     return 0;

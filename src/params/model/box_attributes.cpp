@@ -149,9 +149,9 @@ std::vector<t_atom> choices_in(const char* text)
 std::vector<t_atom> enabled_choices(const P* p, t_symbol* setting)
 {
     constexpr const char* modes[] = { "1 1 1 1 1", "1 0 0 0 1", "1 0 0 0 0", "0 0 0 0 0", "0 0 0 0 0" };
-    if (setting == "parameter_modmode"_sym)
+    if (setting == sym::parameter_modmode)
         return atoms_parsetext(modes[p->type]);
-    if (setting == "parameter_invisible"_sym)
+    if (setting == sym::parameter_invisible)
         return atoms_parsetext(p->is_numeric() ? "1 1 1" : "0 1 1");
     return std::vector(UNIT_NATIVE + 1, as_atom(1));
 }
@@ -165,10 +165,10 @@ int32_t get_computed_mark(void* x, t_attribute* mark, int32_t* argc, t_atom** ar
     if (mark->name == sym::disabled) {
         atoms = { as_atom(setting.about.is_disabled(p)) };
     } else if (mark->name == sym::inspector) {
-        atoms = { as_atom(setting.name == "parameter_type"_sym ? p->type_enable != 0 : p->initial_editable != 0) };
-    } else if (mark->name == "blobenable"_sym) {
+        atoms = { as_atom(setting.name == sym::parameter_type ? p->type_enable != 0 : p->initial_editable != 0) };
+    } else if (mark->name == sym::blobenable) {
         atoms = { as_atom(has_blob) };
-    } else if (mark->name == "enumenabled"_sym) {
+    } else if (mark->name == sym::enumenabled) {
         atoms = enabled_choices(p, setting.name);
     } else {
         atoms = choices_in(setting.about.choices);
@@ -226,15 +226,15 @@ Setting make_setting(const Description& about)
 {
     auto* name = gensym(about.name);
     auto* source = class_attr_get(kiv::class_of<P>, name);
-    auto* marks = new_marks(about.name, source ? source->type : name == "parameter_owner"_sym ? sym::object : sym::symbol, about);
+    auto* marks = new_marks(about.name, source ? source->type : name == sym::parameter_owner ? sym::object : sym::symbol, about);
     add_flag_marks(marks, about.marks);
     auto has = [&](const char* mark) { return object_attr_getlong(marks, gensym(mark)) != 0; };
     Setting setting { about, name, marks, new_marks(std::string("_") + about.name, sym::atom, about),
         (has("save") && !has("invisible")) || has("inspector"), has("showforblob"), has("showforfile"),
         has("showonlyinOstrin9") };
-    if (name == "parameter_type"_sym)
+    if (name == sym::parameter_type)
         add_computed_mark(marks, "blobenable");
-    if (name == "parameter_type"_sym || name == "parameter_initial"_sym)
+    if (name == sym::parameter_type || name == sym::parameter_initial)
         add_computed_mark(marks, "inspector");
     add_mark(setting.published_marks, "category", gensym_tr("Parameter"));
     add_flag_marks(setting.published_marks, "hidefromquickref nofreeze dragdisabled");
@@ -288,15 +288,15 @@ int32_t set_value(void*, t_attribute* a, int32_t argc, t_atom* argv)
 // Documents hold what is stored, where the parameter object would report what it makes of that for its type.
 std::optional<t_atom> stored_setting(P* p, t_symbol* name)
 {
-    if (name == "parameter_mmin"_sym)
+    if (name == sym::parameter_mmin)
         return as_atom(p->mmin.load());
-    if (name == "parameter_mmax"_sym)
+    if (name == sym::parameter_mmax)
         return as_atom(p->mmax.load());
-    if (name == "parameter_invisible"_sym)
+    if (name == sym::parameter_invisible)
         return as_atom(p->invisible.load());
-    if (name == "parameter_path"_sym)
+    if (name == sym::parameter_path)
         return as_atom(parameter_path(p));
-    if (name == "parameter_owner"_sym)
+    if (name == sym::parameter_owner)
         return as_atom(p->owner.load());
     return std::nullopt;
 }
@@ -311,10 +311,10 @@ int32_t get_setting(void*, t_attribute* attribute, int32_t* argc, t_atom** argv)
 
 void link_names(P* p, bool is_linked)
 {
-    object_attr_setlong(p, "parameter_linknames"_sym, is_linked);
+    object_attr_setlong(p, sym::parameter_linknames, is_linked);
     auto* box = is_linked ? p->box() : nullptr;
     if (box && box->varname != sym::empty)
-        object_attr_setsym(p, "parameter_longname"_sym, box->varname);
+        object_attr_setsym(p, sym::parameter_longname, box->varname);
     else if (box)
         jbox_set_varname(box, p->longname);
 }
@@ -324,11 +324,11 @@ int32_t set_setting(void*, t_attribute* attribute, int32_t argc, t_atom* argv)
     auto* p = as_forwarding(attribute)->parameter;
     auto* name = as_forwarding(attribute)->setting;
     auto* first = argc > 0 ? argv : nullptr;
-    if (name == "parameter_type"_sym && (!p->type_enable || (atom_getlong(first) >= PARAMETER_BLOB && p->type_enable < 2)))
+    if (name == sym::parameter_type && (!p->type_enable || (atom_getlong(first) >= PARAMETER_BLOB && p->type_enable < 2)))
         return 0;
-    if (name == "parameter_linknames"_sym && first)
+    if (name == sym::parameter_linknames && first)
         link_names(p, atom_getlong(first) != 0);
-    else if (name == "parameter_lval"_sym && first)
+    else if (name == sym::parameter_lval && first)
         apply_value(p, atom_getfloat(first));
     else if (class_attr_get(kiv::class_of<P>, name))
         return object_attr_setvalueof(p, name, argc, argv);
@@ -341,7 +341,7 @@ int32_t set_published(void*, t_attribute* attribute, int32_t argc, t_atom* argv)
     EventContext context(EVENTCONTEXT_REMOTE, p, parameter_context(p));      // the box may free the parameter meanwhile
     int32_t result = object_attr_setvalueof(p->valueof_attr, as_forwarding(attribute)->setting, argc, argv);
     if (p->index >= 0)
-        object_attr_setlong(p, "parameter_dirty"_sym, 1);
+        object_attr_setlong(p, sym::parameter_dirty, 1);
     return result;
 }
 
@@ -355,7 +355,7 @@ int32_t most_values(const t_attribute* a)
 {
     auto* name = static_cast<const ParameterAttribute*>(a)->setting;
     auto* source = class_attr_get(kiv::class_of<P>, name);
-    return name == "parameter_modrange"_sym ? 2 : source && source->type == sym::atom ? 256 : 1;
+    return name == sym::parameter_modrange ? 2 : source && source->type == sym::atom ? 256 : 1;
 }
 
 t_attribute* clone(t_attribute* a) { return clone_object(as_forwarding(a)); }
@@ -377,9 +377,9 @@ t_attribute* add_attribute(void* x, const AttributeKind& kind, t_attribute* mark
 // A setting that a new type has no use for stays on the box, disabled. These two come and go with a switch of their own.
 std::optional<bool> own_switch(const P* p, const Setting& setting)
 {
-    if (setting.name == "parameter_type"_sym)
+    if (setting.name == sym::parameter_type)
         return p->type_enable != 0;
-    if (setting.name == "parameter_initial"_sym)
+    if (setting.name == sym::parameter_initial)
         return p->initial_editable != 0;
     return std::nullopt;
 }
@@ -430,7 +430,7 @@ void add_box_attributes(t_param_object* p)
         add_attribute(value, setting_kind, setting.marks, setting.name, p);
     object_attach_byptr_register(x, value, sym::nobox);
     if (!object_attr_get(x, annotation_marks->name))
-        add_attribute(x, annotation_kind, annotation_marks, "parameter_annotation_name"_sym, p);
+        add_attribute(x, annotation_kind, annotation_marks, sym::parameter_annotation_name, p);
     p->valueof_attr = value;
 }
 

@@ -41,7 +41,7 @@ static t_symbol* info_name(int32_t code) { return size_t(code) < info_names().si
 int32_t object_parameter_getinfo(void* x, int32_t code, int32_t* argc, t_atom** argv) noexcept
 {
     if (auto* hub = code == PARAMETER_INFO_DEVICE_STATE ? hub_of(x) : nullptr) {
-        t_atom state = as_atom(int32_t(object_method(hub, "getdevicestate"_sym)));
+        t_atom state = as_atom(int32_t(object_method(hub, sym::getdevicestate)));
         return atoms_copyout(argc, argv, 1, &state);
     }
     auto* p = enabled_parameter_of(x);
@@ -81,7 +81,7 @@ int32_t object_parameter_notify(void* x, t_symbol*, t_symbol* message, void* sen
     if (info)
         *info = { -1, 0, nullptr };
     auto* p = as_parameter(sender);
-    if (p && message == "devicestatechanged"_sym) {
+    if (p && message == sym::devicestatechanged) {
         t_atom state = as_atom(int32_t(reinterpret_cast<t_word>(data)));
         if (info && atoms_copyout(&info->argc, &info->argv, 1, &state) == 0)
             info->code = PARAMETER_INFO_DEVICE_STATE;
@@ -131,7 +131,7 @@ int32_t object_parameter_wants_focus(void* x) noexcept
     auto* p = enabled_parameter_of(x);
     if (!p || !p->hub)
         return -1;
-    object_method(p->hub, "wantsfocus"_sym, p);
+    object_method(p->hub, sym::wantsfocus, p);
     return 0;
 }
 
@@ -145,13 +145,13 @@ void object_parameter_contextmenu_items(void* x, int32_t* count, t_symbol** item
 {
     *count = 0;
     if (auto* p = enabled_parameter_of(x); p && p->is_automated() && device_of(p))
-        object_method(device_of(p), "contextmenu_items"_sym, p->index.load(), count, items, checks, capacity);
+        object_method(device_of(p), sym::contextmenu_items, p->index.load(), count, items, checks, capacity);
 }
 
 void object_parameter_contextmenu_action(void* x, int32_t item) noexcept
 {
     if (auto* p = enabled_parameter_of(x); p && p->is_automated() && device_of(p))
-        object_method(device_of(p), "contextmenu_action"_sym, p->index.load(), item);
+        object_method(device_of(p), sym::contextmenu_action, p->index.load(), item);
 }
 
 // ---- values ---------------------------------------------------------------------------------------------------------
@@ -166,7 +166,7 @@ static void begin_gesture(const t_param_object* p)
 {
     auto send = [](void* device, t_symbol* message, int32_t, t_atom*) { object_method(device, message); };
     if (auto* device = device_of(p))
-        defer(device, send, "begingesture"_sym, 0, nullptr);
+        defer(device, send, sym::begingesture, 0, nullptr);
 }
 
 static int32_t exchange_number(t_param_object* p, int32_t which, double& normalised, double& value)
@@ -293,6 +293,6 @@ int32_t object_parameter_current_to_initial(void* x) noexcept
         return -1;
     ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { get_box_value(p, argc, argv); });
     if (value.argc > 0)
-        object_attr_setvalueof(p->valueof_attr, "parameter_initial"_sym, value.argc, value.argv);
+        object_attr_setvalueof(p->valueof_attr, sym::parameter_initial, value.argc, value.argv);
     return 0;
 }

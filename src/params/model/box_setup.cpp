@@ -33,30 +33,30 @@ static t_dictionary* copy_saved_settings()
     if (!saved)
         return nullptr;
     auto* copy = dictionary_clone(saved);
-    if (t_atom limit; dictionary_getatom(saved, "parameter_speedlim"_sym, &limit) == 0 && limit.type == ATOM_LONG && limit.l == 0)
-        dictionary_appendfloat(saved, "parameter_speedlim"_sym, 1);      // older documents wrote this for "no choice"
+    if (t_atom limit; dictionary_getatom(saved, sym::parameter_speedlim, &limit) == 0 && limit.type == ATOM_LONG && limit.l == 0)
+        dictionary_appendfloat(saved, sym::parameter_speedlim, 1);      // older documents wrote this for "no choice"
     return copy;
 }
 
 static int32_t starting_type(t_class* c)
 {
-    auto* type = static_cast<const int32_t*>(class_extra_lookup(c, "paramtype"_sym));
+    auto* type = static_cast<const int32_t*>(class_extra_lookup(c, sym::paramtype));
     return type ? *type : PARAMETER_BLOB;
 }
 
 static t_dictionary* with_type(t_dictionary* settings, t_object* x, int32_t type)
 {
-    if (!dictionary_hasentry(settings, "parameter_type"_sym))
-        dictionary_appendlong(settings, "parameter_type"_sym, type);
-    if (object_class(x)->flags & CLASS_FLAG_PARAMETER && !dictionary_hasentry(settings, "parameter_type_enable"_sym))
-        dictionary_appendlong(settings, "parameter_type_enable"_sym, 2);
+    if (!dictionary_hasentry(settings, sym::parameter_type))
+        dictionary_appendlong(settings, sym::parameter_type, type);
+    if (object_class(x)->flags & CLASS_FLAG_PARAMETER && !dictionary_hasentry(settings, sym::parameter_type_enable))
+        dictionary_appendlong(settings, sym::parameter_type_enable, 2);
     return settings;
 }
 
 static void object_parameter_initfromclass(t_object* x)
 {
     if (auto* saved = make_extra(x) ? copy_saved_settings() : nullptr)
-        object_obex_store(x, "_parameter_dictionary"_sym, with_type(saved, x, starting_type(object_class(x))));
+        object_obex_store(x, sym::_parameter_dictionary, with_type(saved, x, starting_type(object_class(x))));
 }
 
 int32_t object_parameter_init(void* word, int32_t type) noexcept
@@ -67,17 +67,17 @@ int32_t object_parameter_init(void* word, int32_t type) noexcept
     if (parameter_of(x))
         return 0;
     auto* saved = copy_saved_settings();
-    object_obex_store(x, "_parameter_dictionary"_sym, with_type(saved ? saved : dictionary_new(), x, type));
+    object_obex_store(x, sym::_parameter_dictionary, with_type(saved ? saved : dictionary_new(), x, type));
     return 0;
 }
 
 static t_dictionary* take_starting_settings(t_object* x)
 {
     t_dictionary* settings = nullptr;
-    object_obex_lookup(x, "_parameter_dictionary"_sym, &settings);
+    object_obex_lookup(x, sym::_parameter_dictionary, &settings);
     if (!settings)
         return with_type(dictionary_new(), x, starting_type(object_class(x)));
-    object_obex_chuck(x, "_parameter_dictionary"_sym);
+    object_obex_chuck(x, sym::_parameter_dictionary);
     if (auto* patcher = patcher_of(x); patcher && !patcher->arguments.empty()) {
         auto& arguments = patcher->arguments;
         DictionaryWalk walk(settings);
@@ -96,9 +96,9 @@ static void apply_starting_settings(t_param_object* p, t_dictionary* settings)
         dictionary_deleteentry(settings, key);
         return value;
     };
-    object_attr_setfloat(p, "parameter_linknames"_sym, float(take("parameter_linknames"_sym, 0)));
-    object_attr_setfloat(p, "parameter_type"_sym, float(take("parameter_type"_sym, PARAMETER_BLOB)));
-    set_parameter_range(p, take("parameter_mmin"_sym, p->mmin), take("parameter_mmax"_sym, p->mmax));
+    object_attr_setfloat(p, sym::parameter_linknames, float(take(sym::parameter_linknames, 0)));
+    object_attr_setfloat(p, sym::parameter_type, float(take(sym::parameter_type, PARAMETER_BLOB)));
+    set_parameter_range(p, take(sym::parameter_mmin, p->mmin), take(sym::parameter_mmax, p->mmax));
     attr_dictionary_process(p, settings);
 }
 
@@ -115,7 +115,7 @@ static t_param_object* create_parameter(t_object* x)
     object_attach_byptr_register(p, x, sym::box);
     if (auto* box = p->box(); box && box != x)      // for its scripting name
         object_attach_byptr_register(p, box, sym::box);
-    object_obex_storeflags(x, "_parameter"_sym, p, OBJPTR_DATA);
+    object_obex_storeflags(x, sym::_parameter, p, OBJPTR_DATA);
     return p;
 }
 
@@ -127,7 +127,7 @@ static void turn_on(t_object* x, t_param_object* p)
         add_box_attributes(p);
     if (p->bogus != BOGUS_LIVE) {
         object_attach_byptr(x, p);
-        object_attr_setlong(p, "parameter_bogus"_sym, BOGUS_LIVE);
+        object_attr_setlong(p, sym::parameter_bogus, BOGUS_LIVE);
     }
     if (!p->initialized) {
         set_scripting_name(p, {});
@@ -139,7 +139,7 @@ static void turn_on(t_object* x, t_param_object* p)
 static void turn_off(t_object* x, t_param_object* p)
 {
     remove_published_attributes(x);
-    object_attr_setlong(p, "parameter_bogus"_sym, BOGUS_INACTIVE);
+    object_attr_setlong(p, sym::parameter_bogus, BOGUS_INACTIVE);
     object_parameter_free(x);
 }
 

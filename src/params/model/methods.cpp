@@ -17,9 +17,9 @@ struct Methods {
         if (!record)
             record = class_getmethod_object(object_class(x), sym::anything);
         auto function = [&](t_symbol* name) { return reinterpret_cast<t_method>(object_attr_getobj(record, name)); };
-        real = function("real_method"_sym);
-        pre = is_on ? function("pre_method"_sym) : nullptr;
-        post = is_on ? function("post_method"_sym) : nullptr;
+        real = function(sym::real_method);
+        pre = is_on ? function(sym::pre_method) : nullptr;
+        post = is_on ? function(sym::post_method) : nullptr;
     }
 
     bool is_on;

@@ -39,7 +39,7 @@ void t_param_object::closed()
         param_hub_remove_parameter(registered_in, this);
     if (auto* x = owner.exchange(nullptr)) {
         object_parameter_free(x);
-        object_obex_chuck(x, "_parameter"_sym);
+        object_obex_chuck(x, sym::_parameter);
     }
 }
 
@@ -94,11 +94,11 @@ static void lose_box(t_param_object* p)
     object_detach_byptr(p, x);
     object_detach_byptr(p, box);
     object_detach_byptr(x, p);
-    object_obex_chuck(x, "_parameter"_sym);
+    object_obex_chuck(x, sym::_parameter);
     p->valueof_attr = nullptr;
     p->owner = nullptr;
     hub->placeholders.push_back(p);
-    object_attr_setlong(p, "parameter_bogus"_sym, state);
+    object_attr_setlong(p, sym::parameter_bogus, state);
 }
 
 void t_param_object::notify(t_symbol*, t_symbol* message, void* sender, void* data)
@@ -109,7 +109,7 @@ void t_param_object::notify(t_symbol*, t_symbol* message, void* sender, void* da
             param_hub_parameter_modified(registered_in, this, attribute);
     } else if (message == sym::attr_modified) {
         if (attribute->name == sym::varname && linknames && !setting_varname && valueof_attr && box())
-            object_attr_setsym(valueof_attr, "parameter_longname"_sym, box()->varname);
+            object_attr_setsym(valueof_attr, sym::parameter_longname, box()->varname);
     } else if (sender == owner && message == sym::modified) {
         take_modified_value(this);
     } else if (sender == owner && message == sym::free) {
@@ -128,7 +128,7 @@ template<int32_t Change> static t_object* count_automation_client(t_param_object
 t_param_object* parameter_of(void* x)
 {
     t_param_object* p = nullptr;
-    object_obex_lookup(x, "_parameter"_sym, &p);
+    object_obex_lookup(x, sym::_parameter, &p);
     return p;
 }
 
@@ -152,7 +152,7 @@ t_object* plug_device_of(void* x)
     return is_object(device) ? device : nullptr;
 }
 
-bool is_host_ostrin() { return reinterpret_cast<t_word>("##is_host_Ostrin9##"_sym->thing) == 1; }
+bool is_host_ostrin() { return reinterpret_cast<t_word>(sym::hash_hash_is_host_Ostrin9hash_hash_->thing) == 1; }
 
 bool is_restored_before(const t_param_object* a, const t_param_object* b)
 {

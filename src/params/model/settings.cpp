@@ -103,14 +103,14 @@ void adopt_range(P* p)
         std::lock_guard hold(p->lock);
         p->automation.value = range.clip(p->automation.value);
     }
-    object_attr_setfloat(p, "parameter_lmin"_sym, float(range.low));
-    object_attr_setfloat(p, "parameter_lmax"_sym, float(range.high));
+    object_attr_setfloat(p, sym::parameter_lmin, float(range.low));
+    object_attr_setfloat(p, sym::parameter_lmax, float(range.high));
 }
 
 void set_type(P* p, kiv::Atoms atoms)
 {
     p->type = std::clamp<int32_t>(atom_getlong(&atoms[0]), PARAMETER_FLOAT, PARAMETER_FILE);
-    object_attr_setlong(p, "parameter_invisible"_sym, p->invisible);
+    object_attr_setlong(p, sym::parameter_invisible, p->invisible);
     if (p->is_numeric()) {
         adopt_range(p);
         apply_value(p, p->lval);
@@ -168,7 +168,7 @@ void set_enum(P* p, kiv::Atoms atoms)
         items.push_back(joined({ &atom, 1 }));
     p->write(&P::enum_values, std::move(items));
     p->enum_count = int32_t(atoms.size());
-    object_attr_setlong(p, "parameter_type"_sym, p->type);
+    object_attr_setlong(p, sym::parameter_type, p->type);
 }
 
 void get_range(P* p, AtomList& atoms)
@@ -184,7 +184,7 @@ void set_range(P* p, kiv::Atoms atoms)
 {
     auto limits = limits_in(atoms);
     if (p->type == PARAMETER_ENUM && atoms.size() >= 2)
-        object_attr_setvalueof(p, "parameter_enum"_sym, int32_t(atoms.size()), atoms.data());
+        object_attr_setvalueof(p, sym::parameter_enum, int32_t(atoms.size()), atoms.data());
     else if (p->type == PARAMETER_INT && limits)
         set_parameter_range(p, std::trunc(limits->first), std::trunc(limits->second));
     else if (p->type == PARAMETER_FLOAT && limits)
@@ -279,8 +279,8 @@ void get_modrange(P* p, AtomList& atoms) { atoms.append(2, atoms_of(p->modmin.lo
 void set_modrange(P* p, kiv::Atoms atoms)
 {
     if (auto limits = limits_in(atoms)) {
-        object_attr_setfloat(p, "parameter_modmin"_sym, float(limits->first));
-        object_attr_setfloat(p, "parameter_modmax"_sym, float(limits->second));
+        object_attr_setfloat(p, sym::parameter_modmin, float(limits->first));
+        object_attr_setfloat(p, sym::parameter_modmax, float(limits->second));
     }
 }
 
@@ -290,7 +290,7 @@ void get_learning_mode(P* p, AtomList& atoms)
 {
     t_jrgba color {};
     int32_t mode = 0;
-    if (auto target = object_method_target(plug_device_of(p->owner), "getlearningcolor"_sym); target.function)
+    if (auto target = object_method_target(plug_device_of(p->owner), sym::getlearningcolor); target.function)
         kiv::call(target.function, target.object, &color, &mode);
     atoms.append(as_atom(mode));
 }
@@ -301,7 +301,7 @@ int32_t set_mapping_index(P* p, t_attribute*, int32_t argc, t_atom* argv)
         return -1;
     int32_t is_taken = 0;
     if (auto* hub = p->hub.load(); hub && argv->l != 0 && argv->l != p->mapping_index)
-        object_method(hub, "automappingindexexists"_sym, argv->l, &is_taken);
+        object_method(hub, sym::automappingindexexists, argv->l, &is_taken);
     if (is_taken)
         object_warn(p->owner, "Automapping index exists.");
     p->mapping_index = argv->l;
@@ -315,7 +315,7 @@ void set_fileref_path(P* p, kiv::Atoms atoms)
     p->fileref_path = atoms[0].s;
     auto words = atoms_of(p->longname.load(), atoms[0].s);
     if (auto* device = plug_device_of(p->owner))
-        object_method_typed(device, "fileref_changed"_sym, 2, words.data(), nullptr);
+        object_method_typed(device, sym::fileref_changed, 2, words.data(), nullptr);
 }
 
 // ---- the table ------------------------------------------------------------------------------------------------------
@@ -362,8 +362,8 @@ void ignore(P*, kiv::Atoms) { }
 void set_parameter_range(t_param_object* p, double low, double high)
 {
     change_limits(p, low, p->type == PARAMETER_INT ? std::min(high, low + widest_int_range) : high);
-    object_attr_touch(p, "parameter_mmin"_sym);
-    object_attr_touch(p, "parameter_mmax"_sym);
+    object_attr_touch(p, sym::parameter_mmin);
+    object_attr_touch(p, sym::parameter_mmax);
 }
 
 void add_parameter_settings(t_class* c)

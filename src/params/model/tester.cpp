@@ -40,8 +40,8 @@ private:
     SharedValue m_value;
 };
 
-void test_blob(t_param_hub* hub) { object_method(hub, "blobtest"_sym); }
-void show_window(t_param_hub* hub) { object_method(hub, "show_window"_sym); }
+void test_blob(t_param_hub* hub) { object_method(hub, sym::blobtest); }
+void show_window(t_param_hub* hub) { object_method(hub, sym::show_window); }
 
 }
 

@@ -80,11 +80,11 @@ void param_object_updateclock(void* x)
 void notify_automation_clients(t_param_object* p, t_automation_notice* notice)
 {
     if (p->autoclient_count > 0)
-        object_notify(p, "param_automate"_sym, notice);
+        object_notify(p, sym::param_automate, notice);
 }
 
 void notify_modulation_clients(t_param_object* p, t_modulation_notice* notice)
 {
     if (p->autoclient_count > 0)
-        object_notify(p, "param_modulate"_sym, notice);
+        object_notify(p, sym::param_modulate, notice);
 }

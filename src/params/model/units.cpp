@@ -82,10 +82,10 @@ std::string styled_text(const t_param_object* p, double value)
 std::string with_custom_units(const std::string& text, t_symbol* units, double value)
 {
     t_atom format = as_atom(units);
-    void* formatter = object_new_typed(sym::box, "sprintf"_sym, 1, &format);
+    void* formatter = object_new_typed(sym::box, sym::sprintf, 1, &format);
     if (!formatter)
         return text + ' ' + units->name;
-    ReceivedAtoms wanted([&](int32_t* argc, t_atom** argv) { object_method(formatter, "getargs"_sym, argc, argv); });
+    ReceivedAtoms wanted([&](int32_t* argc, t_atom** argv) { object_method(formatter, sym::getargs, argc, argv); });
     for (auto& atom : std::span(wanted.argv, size_t(wanted.argc)))
         atom = atom.type == ATOM_LONG ? as_atom(rounded(value))
             : atom.type == ATOM_FLOAT ? as_atom(value)
@@ -111,7 +111,7 @@ std::string upper_case(std::string text)
 std::array<t_atom, 2> match(const char* pattern, const std::string& text)
 {
     auto groups = atoms_of(sym::empty, sym::empty);
-    void* expression = object_new(sym::nobox, "kivpcre"_sym, pattern, nullptr);
+    void* expression = object_new(sym::nobox, sym::kivpcre, pattern, nullptr);
     t_atomarray* found = nullptr;
     object_method(expression, sym::execute, text.c_str(), &found, nullptr);
     if (found && found->atoms.size() > 1 && atomisatomarray(&found->atoms[1]))
@@ -125,7 +125,7 @@ double number_in(const t_atom& group)
 {
     if (group.type != ATOM_SYMBOL)
         return atom_getfloat(&group);
-    return group.s == "-INF"_sym ? -HUGE_VAL : leading_float(group.s->name).value_or(0);
+    return group.s == sym::text__inf ? -HUGE_VAL : leading_float(group.s->name).value_or(0);
 }
 
 double read_note(const char* text)
@@ -175,8 +175,8 @@ void parameter_value_to_text(t_param_object* p, double linear, char* text)
     t_object* x = p->owner;
     if (!x) {
         *text = 0;
-    } else if (zgetfn(x, "valuetostring"_sym)) {
-        object_method(x, "valuetostring"_sym, linear, text, parameter_text_size);
+    } else if (zgetfn(x, sym::valuetostring)) {
+        object_method(x, sym::valuetostring, linear, text, parameter_text_size);
     } else if (effective_style(p) == UNIT_NATIVE && p->type != PARAMETER_ENUM) {
         complain_of_style(p);
     } else {
@@ -194,8 +194,8 @@ double parameter_text_to_value(t_param_object* p, const char* text)
 {
     t_object* x = p->owner;
     double value = 0;
-    if (x && zgetfn(x, "stringtovalue"_sym))
-        object_method(x, "stringtovalue"_sym, &value, text);
+    if (x && zgetfn(x, sym::stringtovalue))
+        object_method(x, sym::stringtovalue, &value, text);
     else if (x)
         value = read_styled_text(p, text);
     return value;

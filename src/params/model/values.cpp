@@ -53,8 +53,8 @@ void keep_stored_value(t_param_object* p, std::span<const t_atom> atoms)
 
 static void notify_value(t_param_object* p)
 {
-    static auto* linear = class_attr_get(kiv::class_of<t_param_object>, "parameter_lval"_sym);
-    static auto* curved = class_attr_get(kiv::class_of<t_param_object>, "parameter_mval"_sym);
+    static auto* linear = class_attr_get(kiv::class_of<t_param_object>, sym::parameter_lval);
+    static auto* curved = class_attr_get(kiv::class_of<t_param_object>, sym::parameter_mval);
     object_notify(p, sym::attr_modified, linear);
     object_notify(p, sym::attr_modified, curved);
 }

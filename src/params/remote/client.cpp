@@ -42,11 +42,11 @@ struct Payload {
 void* remoteobject_createconnection(const t_remoteobject* x)
 {
     bool is_tcp = std::strstr(x->url->name, "kivremote://");
-    void* connection = object_new(sym::nobox, is_tcp ? "tcpconnection"_sym : "namedpipeconnection"_sym);
+    void* connection = object_new(sym::nobox, is_tcp ? sym::tcpconnection : sym::namedpipeconnection);
     if (!connection)
         return nullptr;
     kivremote_log(0, "remoteobject_createconnection: calling connect\n");
-    if (int32_t(object_method(connection, "connect"_sym, x->url)) == 0)
+    if (int32_t(object_method(connection, sym::connect, x->url)) == 0)
         return connection;
     object_free(connection);
     return nullptr;
@@ -93,10 +93,10 @@ t_remoteobject* make_proxy(const char* url, t_symbol* request, std::span<const t
 int32_t rebuild_object(t_symbol* class_name, const RemoteMessage& response, t_atom& result)
 {
     auto* c = class_findbyname(sym::nobox, class_name);
-    void* made = c && class_mess(c, "deserializeblob"_sym) ? object_new(sym::nobox, class_name) : nullptr;
+    void* made = c && class_mess(c, sym::deserializeblob) ? object_new(sym::nobox, class_name) : nullptr;
     if (!made)
         return -1;
-    auto error = int32_t(object_method(made, "deserializeblob"_sym, response.content_size, response.content));
+    auto error = int32_t(object_method(made, sym::deserializeblob, response.content_size, response.content));
     if (error == 0)
         result = as_atom(static_cast<t_object*>(made));
     else
@@ -109,7 +109,7 @@ int32_t rebuild_object(t_symbol* class_name, const RemoteMessage& response, t_at
 void t_remoteobject::closed()
 {
     if (RemoteMessage response; id != 0)
-        exchange(this, "object_free"_sym, atoms_of(id), {}, response);
+        exchange(this, sym::object_free, atoms_of(id), {}, response);
 }
 
 void remoteobject_initclass() { kiv::Class<t_remoteobject>("remoteobject", sym::nobox); }
@@ -119,14 +119,13 @@ void remoteobject_initclass() { kiv::Class<t_remoteobject>("remoteobject", sym::
 t_remoteobject* remote_object_new_typed_flags(const char* url, t_symbol* name_space, t_symbol* class_name, int32_t argc,
     const t_atom* argv, int32_t flags, int32_t content_size, const char* content) noexcept
 {
-    return make_proxy(
-        url, "object_new_typed"_sym, atoms_of(name_space, class_name), { argc, argv, flags, content_size, content });
+    return make_proxy(url, sym::object_new_typed, atoms_of(name_space, class_name), { argc, argv, flags, content_size, content });
 }
 
 t_remoteobject* remote_object_get_flags(
     const char* url, t_symbol* name, int32_t flags, int32_t content_size, const char* content) noexcept
 {
-    return make_proxy(url, "object_get"_sym, atoms_of(name), { 0, nullptr, flags, content_size, content });
+    return make_proxy(url, sym::object_get, atoms_of(name), { 0, nullptr, flags, content_size, content });
 }
 
 int32_t remote_object_method_typed_flags(t_remoteobject* x, t_symbol* selector, int32_t argc, const t_atom* argv, t_atom* result,
@@ -134,7 +133,7 @@ int32_t remote_object_method_typed_flags(t_remoteobject* x, t_symbol* selector, 
 {
     RemoteMessage response;
     bool is_answered =
-        exchange_about(x, "object_method_typed"_sym, selector, { argc, argv, flags, content_size, content }, response);
+        exchange_about(x, sym::object_method_typed, selector, { argc, argv, flags, content_size, content }, response);
     if (result)
         *result = {};
     if (!is_answered)
@@ -154,7 +153,7 @@ int32_t remote_object_attr_setvalueof_flags(t_remoteobject* x, t_symbol* attribu
 {
     RemoteMessage response;
     bool is_answered =
-        exchange_about(x, "object_attr_setvalueof"_sym, attribute, { argc, argv, flags, content_size, content }, response);
+        exchange_about(x, sym::object_attr_setvalueof, attribute, { argc, argv, flags, content_size, content }, response);
     return is_answered ? response.argv[0].l : -1;
 }
 
@@ -166,7 +165,7 @@ int32_t remote_object_attr_getvalueof_flags(t_remoteobject* x, t_symbol* attribu
     *argc = 0;
     *argv = nullptr;
     RemoteMessage response;
-    if (!exchange_about(x, "object_attr_getvalueof"_sym, attribute, { 0, nullptr, flags, content_size, content }, response))
+    if (!exchange_about(x, sym::object_attr_getvalueof, attribute, { 0, nullptr, flags, content_size, content }, response))
         return -1;
     if (response.argc > 1 && atoms_copyout(argc, argv, response.argc - 1, response.argv + 1) != 0)
         return -1;

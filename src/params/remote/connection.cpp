@@ -122,11 +122,11 @@ private:
 
 template<class Kind> void connection_handleconnection_thread(t_object* handler, SharedSocket peer)
 {
-    auto* connection = handler && zgetfn(handler, "handleconnection"_sym) ? kiv::make<Kind>() : nullptr;
+    auto* connection = handler && zgetfn(handler, sym::handleconnection) ? kiv::make<Kind>() : nullptr;
     if (!connection)
         return;
     connection->attach(std::move(peer));
-    object_method(handler, "handleconnection"_sym, connection);
+    object_method(handler, sym::handleconnection, connection);
 }
 
 t_object* handler_in(const t_atom& atom) { return atom.type == ATOM_OBJECT ? atom.o : nullptr; }

@@ -39,7 +39,7 @@ std::string header_text(int32_t flags, size_t content_size, t_symbol* selector)
 
 bool write_all(void* connection, std::string_view bytes)
 {
-    return int32_t(object_method(connection, "write"_sym, bytes.data(), int32_t(bytes.size()))) == int32_t(bytes.size());
+    return int32_t(object_method(connection, sym::write, bytes.data(), int32_t(bytes.size()))) == int32_t(bytes.size());
 }
 
 bool write_message(void* connection, std::string line, const std::string& atoms, std::string_view content)
@@ -102,7 +102,7 @@ int32_t read_header_line(void* connection, Block& line)
     for (;;) {
         char* text = nullptr;
         int32_t length = 0;
-        auto result = int32_t(object_method(connection, "readline"_sym, &text, &length));
+        auto result = int32_t(object_method(connection, sym::readline, &text, &length));
         line.reset(text);
         if (result != 0 || length > 0)
             return result;
@@ -122,7 +122,7 @@ Block read_content(void* connection, int32_t size)
             return nullptr;
         std::copy_n(content.get(), have, larger.get());
         content = std::move(larger);
-        if (int32_t(object_method(connection, "read"_sym, content.get() + have, wanted - have)) != wanted - have)
+        if (int32_t(object_method(connection, sym::read, content.get() + have, wanted - have)) != wanted - have)
             return nullptr;
         have = wanted;
     }

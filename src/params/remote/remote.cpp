@@ -21,7 +21,7 @@ namespace {
 void start_server(t_symbol* selector, kiv::Atoms atoms)
 {
     if (auto* server = kivserver_new())
-        object_method(server, "start"_sym, selector, atoms.empty() ? 0 : 1, atoms.data());
+        object_method(server, sym::start, selector, atoms.empty() ? 0 : 1, atoms.data());
 }
 
 void set_logging(int32_t flag) { is_remote_log_on = flag != 0; }
@@ -40,7 +40,7 @@ void start_from_command_line()
         return;
     t_atom port_or_name;
     bool has_atom = AtomReader(option[1]).next(port_or_name);
-    typedmess(sym::kiv->thing, "startkivserver"_sym, has_atom ? 1 : 0, &port_or_name);
+    typedmess(sym::kiv->thing, sym::startkivserver, has_atom ? 1 : 0, &port_or_name);
 }
 
 }

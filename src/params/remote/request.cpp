@@ -61,7 +61,7 @@ t_object* make_object(Arguments arguments)
     void* made = make();
     if (!made) {
         cpost("loading audio lib!");
-        if (auto* loader = sym::dsp->thing ? nullptr : make_extension_object("cycle~"_sym))
+        if (auto* loader = sym::dsp->thing ? nullptr : make_extension_object(sym::cycle_tilde))
             object_free(loader);      // making it has registered the audio engine's classes
         made = make();
     }
@@ -74,20 +74,20 @@ int32_t new_object(Context* x, Arguments arguments)
     int32_t id = made && x->objects ? x->objects->add_owned(made) : 0;
     if (made && id == 0)
         object_free(made);
-    return respond_with_id(x, "object_new_typed_response"_sym, id);
+    return respond_with_id(x, sym::object_new_typed_response, id);
 }
 
 int32_t get_object(Context* x, Arguments arguments)
 {
     auto* name = arguments.name(0);
     bool is_bound = x->objects && name != sym::empty && is_object(name->thing);
-    return respond_with_id(x, "object_get_response"_sym, is_bound ? x->objects->add_named(name) : 0);
+    return respond_with_id(x, sym::object_get_response, is_bound ? x->objects->add_named(name) : 0);
 }
 
 int32_t free_object(Context* x, Arguments arguments)
 {
     int32_t result = x->objects && x->objects->remove(arguments.id()) ? 0 : -1;
-    respond(x, "object_free_response"_sym, atoms_of(result));
+    respond(x, sym::object_free_response, atoms_of(result));
     return result;
 }
 
@@ -103,9 +103,9 @@ int32_t serialize_returned(t_atom& returned, t_handle& blob)
     if (!is_object(object))
         return 0;
     int32_t error = 0;
-    if (!class_mess(object_class(object), "serializeblob"_sym))
+    if (!class_mess(object_class(object), sym::serializeblob))
         cpost("kivservercontext_object_method_typed: object atom but no serializeblob\n");
-    else if ((error = int32_t(object_method(object, "serializeblob"_sym, &blob))) == 0)
+    else if ((error = int32_t(object_method(object, sym::serializeblob, &blob))) == 0)
         returned = as_atom(object_classname(object));
     if (!belongs_to_a_document(object))
         object_free(object);
@@ -126,9 +126,9 @@ int32_t call_method(Context* x, Arguments arguments)
     int32_t blob_error = returned.type == ATOM_OBJECT ? serialize_returned(returned, blob) : 0;
     if (result == 0)
         result = blob_error;
-    if (!respond(x, "object_method_typed_response"_sym, atoms_of(result, returned), blob_error == 0 ? blob : nullptr)) {
+    if (!respond(x, sym::object_method_typed_response, atoms_of(result, returned), blob_error == 0 ? blob : nullptr)) {
         result = -1;
-        respond(x, "object_method_typed_response"_sym, atoms_of(result, t_atom {}));
+        respond(x, sym::object_method_typed_response, atoms_of(result, t_atom {}));
     }
     if (blob)
         sysmem_freehandle(blob);
@@ -146,7 +146,7 @@ int32_t set_attribute(Context* x, Arguments arguments)
             0, "kivservercontext_object_attr_setvalueof: attrname=%s and obj=%p\n", name->name, static_cast<void*>(target));
         result = object_attr_setvalueof(target, name, arguments.rest_count(), arguments.rest());
     }
-    respond(x, "object_attr_setvalueof_response"_sym, atoms_of(result));
+    respond(x, sym::object_attr_setvalueof_response, atoms_of(result));
     return result;
 }
 
@@ -161,9 +161,9 @@ int32_t get_attribute(Context* x, Arguments arguments)
     }
     AtomList response(1, &result);
     response.append(values.argc, values.argv);
-    if (respond(x, "object_attr_getvalueof_response"_sym, { response.data(), size_t(response.size()) }))
+    if (respond(x, sym::object_attr_getvalueof_response, { response.data(), size_t(response.size()) }))
         return result;
-    respond(x, "object_attr_getvalueof_response"_sym, atoms_of(-1));
+    respond(x, sym::object_attr_getvalueof_response, atoms_of(-1));
     return -1;
 }
 

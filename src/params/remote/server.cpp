@@ -34,7 +34,7 @@ struct t_kivserver : kiv::Object {
     t_kivserver()
     {
         instance = this;
-        "s_kivserver_instance"_sym->thing = this;
+        sym::s_kivserver_instance->thing = this;
         open_request_queue();
     }
 
@@ -44,7 +44,7 @@ struct t_kivserver : kiv::Object {
         stop();
         close_request_queue();
         end_peer_threads(this, orphan_running_requests());
-        "s_kivserver_instance"_sym->thing = nullptr;
+        sym::s_kivserver_instance->thing = nullptr;
         remote_url = nullptr;
         instance = nullptr;
     }
@@ -54,12 +54,12 @@ struct t_kivserver : kiv::Object {
     {
         stop();
         bool has_port = argc > 0 && argv && argv->type == ATOM_LONG;
-        start_parameter = has_port ? *argv : as_atom("zud_613"_sym);
-        remote_url = has_port ? gensym(("kivremote://127.0.0.1:" + std::to_string(argv->l + 1)).c_str()) : "zud_613_LS"_sym;
-        listening = object_new(sym::nobox, has_port ? "tcpconnection"_sym : "namedpipeconnection"_sym);
+        start_parameter = has_port ? *argv : as_atom(sym::zud_613);
+        remote_url = has_port ? gensym(("kivremote://127.0.0.1:" + std::to_string(argv->l + 1)).c_str()) : sym::zud_613_LS;
+        listening = object_new(sym::nobox, has_port ? sym::tcpconnection : sym::namedpipeconnection);
         auto arguments = atoms_of(start_parameter, static_cast<t_object*>(this));
         if (listening)
-            defer_low(listening, send_later, "startlistening"_sym, int32_t(arguments.size()), arguments.data());
+            defer_low(listening, send_later, sym::startlistening, int32_t(arguments.size()), arguments.data());
         return -1;
     }
 
@@ -69,7 +69,7 @@ struct t_kivserver : kiv::Object {
     {
         if (!listening)
             return -1;
-        auto result = int32_t(object_method(listening, "stoplistening"_sym));
+        auto result = int32_t(object_method(listening, sym::stoplistening));
         object_free(std::exchange(listening, nullptr));
         return result;
     }
@@ -95,16 +95,16 @@ int32_t kivserver_handleconnection(t_kivserver* x, t_object* connection)
         return -1;
     }
 
-    object_method(connection, "deferwrites"_sym);      // a client that doesn't read must not hold up the main thread
+    object_method(connection, sym::deferwrites);      // a client that doesn't read must not hold up the main thread
     queue_request(request);
     kivservercontext_waitdone(request);
     void* context = request;
     kivremote_log(0, "kivserver_handleconnection: x=%p connection=%p msc=%p waitcompletion returned\n", server, client, context);
-    object_method(connection, "flush"_sym);
-    object_method(connection, "waitforclientdisconnect"_sym);
+    object_method(connection, sym::flush);
+    object_method(connection, sym::waitforclientdisconnect);
     kivremote_log(
         0, "kivserver_handleconnection: x=%p connection=%p msc=%p waitforclientdisconnect returned\n", server, client, context);
-    object_method(connection, "disconnect"_sym);
+    object_method(connection, sym::disconnect);
     object_free(request);
     return 0;
 }

@@ -167,7 +167,7 @@ std::vector<t_atom> cell_value(P* p, t_symbol* column)
         return { as_atom(label) };
     if (!has_value_in(p, column)) {
         auto* described = find_parameter_column(column);
-        return { described && described->flags & ParameterColumn::NUMERIC ? as_atom(0) : as_atom("empty"_sym) };
+        return { described && described->flags & ParameterColumn::NUMERIC ? as_atom(0) : as_atom(sym::empty_) };
     }
     auto atoms = attribute_value(p, column);
     if (auto* d = object_dictionaryarg(int32_t(atoms.size()), atoms.data()))

@@ -56,7 +56,7 @@ constexpr NamedColor built_in_colors[] = {
 t_jrgba* theme_color(t_symbol* name)
 {
     t_jrgba* color = nullptr;
-    if (auto* table = "ostrin_current_colors"_sym->thing)
+    if (auto* table = sym::ostrin_current_colors->thing)
         hashtab_lookup(static_cast<t_hashtab*>(table), name, &color);
     return color;
 }
@@ -69,7 +69,7 @@ struct t_param_global : kiv::Object {
 
     static t_param_global* instance()
     {
-        auto& thing = "param_global_instance"_sym->thing;
+        auto& thing = sym::param_global_instance->thing;
         if (!thing)
             thing = kiv::make<t_param_global>();
         return static_cast<t_param_global*>(thing);
@@ -90,8 +90,8 @@ struct t_param_global : kiv::Object {
         linklist_flags(names, OBJPTR_DATA);
         for (auto& color : built_in_colors)
             linklist_append(names, gensym(color.name));
-        "ostrin_current_colors"_sym->thing = colors;
-        "ostrin_color_list"_sym->thing = reinterpret_cast<t_object*>(names);
+        sym::ostrin_current_colors->thing = colors;
+        sym::ostrin_color_list->thing = reinterpret_cast<t_object*>(names);
     }
 
     t_symbol* name_at(int32_t index) { return names ? static_cast<t_symbol*>(linklist_getindex(names, index)) : nullptr; }
@@ -160,7 +160,7 @@ int32_t class_parameter_register_default_color(t_class* c, t_symbol* attribute, 
 void parameter_colors_free()
 {
     auto* registry = t_param_global::instance();
-    "ostrin_current_colors"_sym->thing = "ostrin_color_list"_sym->thing = nullptr;
+    sym::ostrin_current_colors->thing = sym::ostrin_color_list->thing = nullptr;
     registry->default_colors.clear();
     for (auto* entry : entries(registry->colors))
         delete reinterpret_cast<t_jrgba*>(entry->value);

@@ -108,9 +108,9 @@ void ParameterTable::ready()
     auto* tool = dataview()->column(sym::tool);
     jcolumn_setsortable(tool, 0);
     jcolumn_setcustompaint(tool, sym::tool_paint);
-    jcolumn_setcustomsort(dataview()->column("parameter_order"_sym), "order_sort"_sym);
-    jcolumn_setmaxwidth(dataview()->column("parameter_longname"_sym), 200);
-    jcolumn_setmaxwidth(dataview()->column("parameter_mval"_sym), std::numeric_limits<int16_t>::max());
+    jcolumn_setcustomsort(dataview()->column(sym::parameter_order), sym::order_sort);
+    jcolumn_setmaxwidth(dataview()->column(sym::parameter_longname), 200);
+    jcolumn_setmaxwidth(dataview()->column(sym::parameter_mval), std::numeric_limits<int16_t>::max());
 }
 
 void ParameterTable::add_column(const ParameterColumn& described)
@@ -128,7 +128,7 @@ void ParameterTable::add_column(const ParameterColumn& described)
     jcolumn_setvaluemsg(column, message_of(described, "_setvalue"), nullptr, nullptr);
     jcolumn_setcellcluemsg(column, sym::cellclue);
     if (described.value != CellValue::NONE && described.value != CellValue::SWITCH)
-        column->cellcolormsg = "getcelltextcolor"_sym;
+        column->cellcolormsg = sym::getcelltextcolor;
 }
 
 // ---- the hub's changes ----------------------------------------------------------------------------------------------
@@ -139,24 +139,24 @@ void ParameterTable::notify(t_symbol* name, t_symbol* message, void* sender, voi
         jbox_notify(this, name, message, sender, data);
     } else if (!on_main_thread()) {
         m_redraw.set();
-    } else if (message == "param_modify"_sym) {
+    } else if (message == sym::param_modify) {
         auto* modification = static_cast<t_param_modification*>(data);
         show_change(modification->parameter, modification->name);
-    } else if (message == "param_add"_sym) {
+    } else if (message == sym::param_add) {
         jdataview_addrow(dataview(), data);
         jdataview_resort(dataview());
-    } else if (message == "param_remove"_sym) {
+    } else if (message == sym::param_remove) {
         jdataview_deleterow(dataview(), data);
     }
 }
 
 void ParameterTable::show_change(P* p, t_symbol* setting)
 {
-    t_symbol* deciding[] = { "parameter_bogus"_sym, "parameter_type"_sym, "parameter_type_enable"_sym, "parameter_modmode"_sym,
-        "parameter_initial_enable"_sym, "parameter_unitstyle"_sym, "parameter_invisible"_sym };
+    t_symbol* deciding[] = { sym::parameter_bogus, sym::parameter_type, sym::parameter_type_enable, sym::parameter_modmode,
+        sym::parameter_initial_enable, sym::parameter_unitstyle, sym::parameter_invisible };
     if (std::ranges::count(deciding, setting))
         enable_cells(p);
-    else if (setting == "parameter_linknames"_sym)      // it colours the name
+    else if (setting == sym::parameter_linknames)      // it colours the name
         jdataview_redrawrow(dataview(), p);
     else
         jdataview_redrawcell(dataview(), setting, p);
@@ -197,7 +197,7 @@ void ParameterTable::get_text_color(t_symbol* column, P* p, t_jrgba* color)
 {
     if (!is_cell_editable(p, column))
         *color = { 0.5, 0.5, 0.5, 1 };
-    else if (column == "parameter_longname"_sym && p->linknames)
+    else if (column == sym::parameter_longname && p->linknames)
         *color = { 0.2, 0.2, 0.5, 1 };
 }
 
@@ -245,7 +245,7 @@ void ParameterTable::use_tool(t_symbol*, P* p, int32_t count, t_atom* atoms)
     else if (item == TOOL_SET_TO_INITIAL && p->initial_enable)
         set_owner_value(p, p->read(&P::initial));
     else if (item == TOOL_UPDATE_INITIAL && p->owner)
-        object_attr_setlong(p, "parameter_initial_enable"_sym, 1);      // takes the present value, also when it was on
+        object_attr_setlong(p, sym::parameter_initial_enable, 1);      // takes the present value, also when it was on
 }
 
 void ParameterTable::set_up()

@@ -34,7 +34,7 @@ public:
         std::snprintf(title, sizeof title, translated_format("Parameter Objects in %s"), hub->patcher->name->name);
         jpatcher_set_title(m_patcher, gensym(title));
         object_attach_byptr_register(this, m_patcher, sym::nobox);
-        if (auto* table = fill_with_box(m_patcher, "@kivclass param_hub_windata @rowheight 18.", "Arial"_sym, 12)) {
+        if (auto* table = fill_with_box(m_patcher, "@kivclass param_hub_windata @rowheight 18.", sym::Arial, 12)) {
             object_attach_byptr_register(table, hub, sym::nobox);
             add_parameter_rows(table, hub->copy_of(&t_param_set::params));
         }

@@ -81,7 +81,7 @@ static bool accepts_prototype(t_jbox* b, t_object* target, t_jdrag* drag)
         return false;
     std::string text = translated_format("Apply the %s prototype to this object");
     text.replace(text.find("%s"), 2, name->name);
-    jdrag_add(drag, b, "drag_applyprototype"_sym, text.c_str(), nullptr);
+    jdrag_add(drag, b, sym::drag_applyprototype, text.c_str(), nullptr);
     return true;
 }
 
@@ -198,7 +198,7 @@ static t_word apply_prototype(t_jbox* b, t_jdrag* drag, int32_t index, void* vie
     if (!is_object(controller))
         return 0;
     patcher_hooks.set_editing_view(controller, view);
-    object_method(controller, "applyprototype"_sym, b, prototype_in(drag, index));
+    object_method(controller, sym::applyprototype, b, prototype_in(drag, index));
     patcher_hooks.set_editing_view(controller, nullptr);
     return 1;
 }

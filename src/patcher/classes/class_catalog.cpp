@@ -69,7 +69,7 @@ void ClassCatalog::index_description(t_symbol* name)
         return;
     std::string text = digest_of(name)->name;
     t_dictionary* palette = nullptr;
-    dictionary_getdictionary(entry, "palette"_sym, &palette);
+    dictionary_getdictionary(entry, sym::palette, &palette);
     for (auto& category : entry_atoms(palette ? palette : entry, sym::category))
         text += ' ' + std::string(atom_string(&category));
     std::istringstream words(in_lower_case(text));

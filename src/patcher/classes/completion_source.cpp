@@ -123,7 +123,7 @@ struct CompletionSource : kiv::Object {
         std::vector<t_completion_attribute> attributes;
         for (auto* key : std::span(keys, size_t(key_count))) {
             auto* a = class_attr_get(c, key);
-            if (!a || !a->user_can_set() || a->flags & ATTR_FLAG_NOSET || object_attr_getlong(a, "invisible"_sym))
+            if (!a || !a->user_can_set() || a->flags & ATTR_FLAG_NOSET || object_attr_getlong(a, sym::invisible))
                 continue;
             auto* label = object_attr_get(a, sym::label) ? object_attr_getsym(a, sym::label)->name : nullptr;
             attributes.push_back({ key->name, a->type->name, label, label ? as_markup(label) : nullptr, a->kind->size(a) });

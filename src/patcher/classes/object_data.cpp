@@ -48,7 +48,7 @@ Record* record_of(t_symbol* name)
 
 void list_in(Record& record, t_symbol* category)
 {
-    if (category != "Unlisted"_sym && std::ranges::find(record.listed_in, category) == record.listed_in.end())
+    if (category != sym::Unlisted && std::ranges::find(record.listed_in, category) == record.listed_in.end())
         record.listed_in.push_back(category);
 }
 
@@ -87,24 +87,24 @@ void copy_symbol(t_dictionary* from, t_symbol* key, t_dictionary* to, t_symbol* 
 Record read_record(t_symbol* name, t_dictionary* d)
 {
     t_dictionary* palette = nullptr;
-    dictionary_getdictionary(d, "palette"_sym, &palette);
+    dictionary_getdictionary(d, sym::palette, &palette);
     dictionary_appendsym(d, sym::name, name);
     if (palette) {
-        copy_symbol(palette, "action"_sym, d, "palette_action"_sym);
-        copy_symbol(palette, "caption"_sym, d, "palette_caption"_sym, name);
-        copy_symbol(palette, "pic"_sym, d, "pic"_sym);
+        copy_symbol(palette, sym::action, d, sym::palette_action);
+        copy_symbol(palette, sym::caption, d, sym::palette_caption, name);
+        copy_symbol(palette, sym::pic, d, sym::pic);
     }
-    auto* action = symbol_in(d, "palette_action"_sym, name);
+    auto* action = symbol_in(d, sym::palette_action, name);
     Record record { { .name = name,
-                        .digest = symbol_in(d, "digest"_sym, nullptr),
+                        .digest = symbol_in(d, sym::digest, nullptr),
                         .flags = palette ? OBJDATA_PALETTE : 0,
                         .action = action,
-                        .caption = symbol_in(d, "palette_caption"_sym, action),
-                        .picture = symbol_in(d, "pic"_sym, nullptr),
+                        .caption = symbol_in(d, sym::palette_caption, action),
+                        .picture = symbol_in(d, sym::pic, nullptr),
                         .rolename = sym::object },
         {} };
     register_categories(record, entry_atoms(palette ? palette : d, sym::category));
-    dictionary_appendlong(d, "flags"_sym, record.entry.flags);
+    dictionary_appendlong(d, sym::flags, record.entry.flags);
     return record;
 }
 
@@ -126,8 +126,8 @@ t_objdata_category query_source(t_object* source, objdata_filterproc filter, voi
     int32_t count = 0;
     t_symbol **names = nullptr, **kinds = nullptr;
     t_objdata_category found { sym::empty, {} };
-    object_method(source, "execute"_sym, &count, &names, &kinds);
-    object_method(source, "getlabel"_sym, &found.name);
+    object_method(source, sym::execute, &count, &names, &kinds);
+    object_method(source, sym::getlabel, &found.name);
     for (int32_t i = 0; names && i < count; ++i) {
         auto *name = names[i], *kind = kinds ? kinds[i] : nullptr;
         if (name && (!filter || filter(data, name, nullptr, OBJDATA_QUERIED, kind)))
@@ -187,7 +187,7 @@ t_dictionary* objdata_dictionary(t_symbol* name)
 
 bool objdata_comparecategories(const t_objdata_category& a, const t_objdata_category& b)
 {
-    auto* first = "Basic"_sym;
+    auto* first = sym::Basic;
     return b.name != first && (a.name == first || std::strcmp(a.name->name, b.name->name) < 0);
 }
 
@@ -263,7 +263,7 @@ t_dictionary* objdata_boxforname(t_symbol* name)
         fileformat_stripsuffixfortypes(word.data(), patcher_types, int32_t(std::size(patcher_types)), 0);
     t_atom atom = as_atom(gensym(word.c_str()));
     auto text = atoms_text({ &atom, 1 });
-    if (auto* arguments = entry ? symbol_in(objdata_dictionary(name), "arguments"_sym) : sym::empty; arguments != sym::empty)
+    if (auto* arguments = entry ? symbol_in(objdata_dictionary(name), sym::arguments) : sym::empty; arguments != sym::empty)
         text += std::string(" ") + arguments->name;
     dictionary_appendstring(d, sym::text, text.c_str());
     return d;

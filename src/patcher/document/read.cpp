@@ -87,8 +87,8 @@ void t_jpatcher::build(t_dictionary* d)
     if (!is_patcher(around))
         check_version(d);
     // The hub takes these names when it is made. Only then is it known whether this patcher is a top-level one.
-    if (t_dictionary* names = nullptr; dictionary_getdictionary(d, "parameters"_sym, &names) == 0 && names)
-        object_obex_store(this, "_parameter_names"_sym, dictionary_clone(names));
+    if (t_dictionary* names = nullptr; dictionary_getdictionary(d, sym::parameters, &names) == 0 && names)
+        object_obex_store(this, sym::_parameter_names, dictionary_clone(names));
     load_contents(d);
     jpatcher_readdependencies(this, d);
     loadbang_queueobject(this);

@@ -102,7 +102,7 @@ void t_jpatcher::write(t_dictionary* d)
     write_lines(d, lines());
     if (!dependencies.empty())
         jpatcher_appenddependencies(this, d);
-    if (t_object* hub = nullptr; !parent() && object_obex_lookup(this, "_parameter_hub"_sym, &hub) == 0 && hub)
+    if (t_object* hub = nullptr; !parent() && object_obex_lookup(this, sym::_parameter_hub, &hub) == 0 && hub)
         object_method(hub, sym::appendtodictionary, d);
 }
 

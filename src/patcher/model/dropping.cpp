@@ -18,7 +18,7 @@ static t_word accepts_drag(t_jpatcher*, t_jdrag* drag, t_object* view)
     bool is_file = jdrag_matchdragrole(drag, sym::patcher, 0);
     if (!is_file && !jdrag_matchdragrole(drag, sym::object, 0))
         return 0;
-    jdrag_add(drag, nullptr, is_file ? "drag_patcher"_sym : "drag_object"_sym, translated_format("Make the object %s"), nullptr);
+    jdrag_add(drag, nullptr, is_file ? sym::drag_patcher : sym::drag_object, translated_format("Make the object %s"), nullptr);
     return 1;
 }
 
@@ -50,7 +50,7 @@ static t_jbox* drop_patcher(t_jpatcher*, t_jdrag* drag, int32_t index, t_object*
 // The view shows a frame while the drag is over it.
 template<int32_t IsOver> static t_word show_drag(t_jpatcher*, t_jdrag*, t_object* view)
 {
-    return view && zgetfn(view, "dragactive"_sym) ? object_method(view, "dragactive"_sym, IsOver) : 0;
+    return view && zgetfn(view, sym::dragactive) ? object_method(view, sym::dragactive, IsOver) : 0;
 }
 
 static t_word drop(t_jpatcher* p, t_jdrag* drag, t_object* view, void*, double x, double y)

@@ -13,7 +13,7 @@ static bool has_frame(const t_jpatcher* p)
 {
     void* frame = nullptr;
     for (int32_t i = 0; !frame && i < p->view_count(); ++i)
-        object_method(p->nth_view(i), "getframecomponent"_sym, &frame);
+        object_method(p->nth_view(i), sym::getframecomponent, &frame);
     return frame != nullptr;
 }
 

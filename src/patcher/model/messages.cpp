@@ -276,8 +276,8 @@ static int32_t set_name(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* arg
 static int32_t set_tab_flag(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
 {
     int32_t result = a->kind->set(p, a, argc, argv);
-    if (auto* with_tabs = a->name == "tabbed"_sym ? p->parent() : p)
-        jpatcher_patchernotify(with_tabs, "tabschanged"_sym);
+    if (auto* with_tabs = a->name == sym::tabbed ? p->parent() : p)
+        jpatcher_patchernotify(with_tabs, sym::tabschanged);
     return result;
 }
 

@@ -49,7 +49,7 @@ void t_jpatcher::closed()
     std::erase(shown_patchers, this);
     send_freebang();
     if (std::exchange(tabbed, 0) && parent() && !parent()->is_being_freed)
-        jpatcher_patchernotify(parent(), "tabschanged"_sym);
+        jpatcher_patchernotify(parent(), sym::tabschanged);
 
     is_being_freed = true;
     auto all = boxes();
@@ -324,7 +324,7 @@ void t_jpatcher::imbed(t_jbox* holder)
 
 // ---- tabs -----------------------------------------------------------------------------------------------------------
 
-t_symbol* t_jpatcher::usual_toolbar() { return "patcherwindow"_sym; }
+t_symbol* t_jpatcher::usual_toolbar() { return sym::patcherwindow; }
 
 std::vector<t_jpatcher*> t_jpatcher::tabs()
 {
@@ -340,7 +340,7 @@ std::vector<t_jpatcher*> t_jpatcher::tabs()
 void t_jpatcher::tab_changed()
 {
     if (tabbed && parent())
-        jpatcher_patchernotify(parent(), "tabschanged"_sym);
+        jpatcher_patchernotify(parent(), sym::tabschanged);
 }
 
 // ---- views ----------------------------------------------------------------------------------------------------------

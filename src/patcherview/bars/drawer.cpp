@@ -25,7 +25,7 @@ DrawerBarComponent::DrawerBarComponent(t_object* controller)
     setMouseClickGrabsKeyboardFocus(false);
     ReceivedAtoms tabs;
     if (is_object(controller))
-        object_attr_getvalueof(controller, "tabs"_sym, &tabs.argc, &tabs.argv);
+        object_attr_getvalueof(controller, sym::tabs, &tabs.argc, &tabs.argv);
     for (int32_t i = 0; i < tabs.argc; ++i)
         addTab(controller, name_in(tabs.argv[i]), i == 0, i == tabs.argc - 1);
     setSize(0, 26);
@@ -42,7 +42,7 @@ void DrawerBarComponent::addTab(t_object* controller, t_symbol* name, bool is_fi
     button->onClick = [=] {
         EventScope scope(EventScope::COMMAND, *button);
         if (button->getToggleState() && is_object(controller))      // JUCE also reports the button that goes off
-            object_method(controller, "selecttab"_sym, name);
+            object_method(controller, sym::selecttab, name);
     };
     addAndMakeVisible(button);
 }
@@ -75,7 +75,7 @@ DrawerComponent::DrawerComponent(t_object* controller)
 {
     constexpr int widest = 8192;
     addAndMakeVisible(bar);
-    setSize(is_object(controller) ? std::clamp<int>(object_attr_getlong(controller, "drawerwidth"_sym), 0, widest) : 0, 0);
+    setSize(is_object(controller) ? std::clamp<int>(object_attr_getlong(controller, sym::drawerwidth), 0, widest) : 0, 0);
 }
 
 void DrawerComponent::setContent(juce::Component* content)
@@ -92,7 +92,7 @@ void DrawerComponent::setContent(juce::Component* content)
 void DrawerComponent::resized()
 {
     if (is_object(m_controller))
-        object_attr_setlong(m_controller, "drawerwidth"_sym, getWidth());
+        object_attr_setlong(m_controller, sym::drawerwidth, getWidth());
     auto area = getLocalBounds();
     bar.setBounds(0, 0, getWidth(), bar.getHeight());
     if (m_content)

@@ -71,8 +71,8 @@ void StatusBarComponent::timerCallback()
     juce::String text;
     if (isTimerRunning()) {
         double percent = 0;
-        if (auto* engine = "dsp"_sym->thing; is_object(engine))
-            object_method(engine, "getcpuload"_sym, &percent);
+        if (auto* engine = sym::dsp->thing; is_object(engine))
+            object_method(engine, sym::getcpuload, &percent);
         text = text_of(str_tr("CPU")) + " " + juce::String(juce::roundToInt(percent)) + "%";
     }
     if (std::exchange(m_load, text) != text)

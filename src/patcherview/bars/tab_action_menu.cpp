@@ -70,7 +70,7 @@ void patcherview_showtabactionmenu(t_patcherview* view, double x, double y)
     ActionMenu menu;
     jpopupmenu_setdefaultlook(&menu.popup, 24, 10.5);
     std::vector<t_jcommand*> commands;      // null for a separator
-    if (auto* definition = jmenu_lookup("tab_actionmenu"_sym))
+    if (auto* definition = jmenu_lookup(sym::tab_actionmenu))
         for (auto* entry : definition->items)
             if (entry->kind == JMENUITEM_SEPARATOR || entry->command)
                 commands.push_back(entry->kind == JMENUITEM_SEPARATOR ? nullptr : entry->command);

@@ -183,7 +183,7 @@ void PatcherTabbedComponent::popupMenuClickOnTab(int index, const juce::String& 
     EventScope scope(EventScope::MOUSE, *this);
     SafePointer<Component> self(this);
     auto corner = getTabbedButtonBar().getTabButton(index)->getScreenBounds().getBottomLeft().toDouble();
-    object_method(m_view, "tabmenu"_sym, gensym(menu_tab), corner.x, corner.y);
+    object_method(m_view, sym::tabmenu, gensym(menu_tab), corner.x, corner.y);
     if (self)
         m_is_in_tab_menu = false;
 }
@@ -199,7 +199,7 @@ void PatcherTabbedComponent::TabbedButtonBarMouseListener::mouseDown(const juce:
     jpopupmenu_additem(&menu, 1, str_tr("Show Root Patcher on Tab"), nullptr, is_shown, 0, nullptr);
     if (jpopupmenu_popup(&menu, e.getScreenX(), e.getScreenY(), 0) != 1 || !is_object(view))
         return;
-    auto change = atoms_of("showrootpatcherontab"_sym, 1, int32_t(!is_shown));
+    auto change = atoms_of(sym::showrootpatcherontab, 1, int32_t(!is_shown));
     if (EditingIn editing(view); editing.controller)
-        editing.controller->set_patcher_attribute("setpatcherattr"_sym, change);
+        editing.controller->set_patcher_attribute(sym::setpatcherattr, change);
 }

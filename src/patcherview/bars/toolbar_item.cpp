@@ -233,7 +233,7 @@ void PatcherToolbarItemComponent::choose(juce::Point<int> menu_position)
         view->activate(1);
     if (!is_object(item) || !is_object(view))
         return;
-    object_method(view, "toolbarclick"_sym, item);
+    object_method(view, sym::toolbarclick, item);
     if (is_object(item->menu))
         jmenu_popupandprocess(item->menu, window, menu_position.x, menu_position.y);
     else if (is_object(item->command))

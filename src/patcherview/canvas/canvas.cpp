@@ -317,7 +317,7 @@ void PatcherComponent::cordChanged(t_symbol* what, t_object* cord)
         c->updateBadge();
     } else if (what == sym::pulsate) {
         c->showMessageAnimation();
-    } else if (what == "watchpoint_gotmessage"_sym) {
+    } else if (what == sym::watchpoint_gotmessage) {
         return c->showWatchpointMessage();
     }
     c->repaint();

@@ -58,7 +58,7 @@ void PatcherComponent::selectionChanged(t_symbol* attribute)
 // Deselects what the view's mode doesn't show.
 void PatcherComponent::pruneSelection()
 {
-    object_notify(view, "startdrag"_sym, nullptr);
+    object_notify(view, sym::startdrag, nullptr);
     {
         SelectedComponentSet::Batch boxes(selected_boxes), cords(selected_cords);
         if (view->presentation)
@@ -67,13 +67,13 @@ void PatcherComponent::pruneSelection()
             if (jbox_hiddeninview(view, as_box(c->getObject())))
                 selected_boxes.deselect(*c);
     }
-    object_notify(view, "enddrag"_sym, nullptr);
+    object_notify(view, sym::enddrag, nullptr);
 }
 
 juce::Colour PatcherComponent::selectionColour(bool is_active) const
 {
     t_jrgba color {};
-    object_attr_getjrgba(sym::kiv->thing, is_active ? "box_activeselectioncolor"_sym : "box_inactiveselectioncolor"_sym, &color);
+    object_attr_getjrgba(sym::kiv->thing, is_active ? sym::box_activeselectioncolor : sym::box_inactiveselectioncolor, &color);
     return color_of(color);
 }
 
@@ -142,7 +142,7 @@ void PatcherComponent::setEditingBox(BoxComponent* c)
         outermost().m_editing_canvas = this;
     }
     if (!m_is_closed)
-        object_attr_touch(view, "editbox"_sym);
+        object_attr_touch(view, sym::editbox);
 }
 
 BoxComponent* PatcherComponent::endEditingBox()

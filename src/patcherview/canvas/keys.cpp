@@ -37,8 +37,8 @@ bool PatcherComponent::handleKey(const juce::KeyPress& key)
         keys_down.push_back(key);
         send_to_key_listeners(kiv_unicodekeydown, key);
     }
-    if (!is_used && !m_is_closed && key.isKeyCode(juce::KeyPress::escapeKey) && zgetfn(view, "finddoneclicked"_sym))
-        object_method(view, "finddoneclicked"_sym);
+    if (!is_used && !m_is_closed && key.isKeyCode(juce::KeyPress::escapeKey) && zgetfn(view, sym::finddoneclicked))
+        object_method(view, sym::finddoneclicked);
     return is_used;
 }
 

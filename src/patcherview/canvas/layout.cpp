@@ -211,7 +211,7 @@ void PatcherComponent::setZoom(double zoom)
         c->invalidateLayers();
     repaint();
     CanvasEvent event(*this);
-    view->send_to_boxes("notifyzoom"_sym);
+    view->send_to_boxes(sym::notifyzoom);
 }
 
 void PatcherComponent::fitInView(t_rect r)

@@ -87,7 +87,7 @@ private:
     t_jmenu* menu() const
     {
         auto* found = m_bar && m_sector >= 0 && size_t(m_sector) < m_bar->menus.size() ? m_bar->menus[size_t(m_sector)] : nullptr;
-        return found && found->name != "emptymenu"_sym ? found : nullptr;
+        return found && found->name != sym::emptymenu ? found : nullptr;
     }
 
     void paintZoomed(juce::Graphics& g, const juce::AffineTransform&) override

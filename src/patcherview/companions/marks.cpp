@@ -64,7 +64,7 @@ DragoverFeedbackBadgeComponent::DragoverFeedbackBadgeComponent(BoxComponent& box
 {
     setInterceptsMouseClicks(false, false);
     setShadow(1);
-    auto* question = "drawdragoverfeedback"_sym;
+    auto* question = sym::drawdragoverfeedback;
     if (auto* surface = zgetfn(source, question) ? reinterpret_cast<t_jsurface*>(object_method(source, question)) : nullptr) {
         m_image = surface->image;
         jgraphics_surface_destroy(surface);

@@ -16,7 +16,7 @@ SectorMenu::SectorMenu(t_jmenu* menu, const t_jrgba& color, t_patcherview* view,
     jpopupmenu_setdefaultlook(m_popup.get(), 0, 12);
     jpopupmenu_setlookcolour(m_popup.get(), &color);
     jpopupmenu_addheader(m_popup.get(), menu->label->name);
-    object_obex_storeflags(view, "menu"_sym, box, OBJPTR_KEEP);
+    object_obex_storeflags(view, sym::menu, box, OBJPTR_KEEP);
     for (auto* item : std::vector(menu->items)) {
         if (item->kind == JMENUITEM_SEPARATOR)
             jpopupmenu_addseperator(m_popup.get());
@@ -27,7 +27,7 @@ SectorMenu::SectorMenu(t_jmenu* menu, const t_jrgba& color, t_patcherview* view,
         else
             add_command(*item);
     }
-    object_obex_storeflags(view, "menu"_sym, nullptr, OBJPTR_KEEP);
+    object_obex_storeflags(view, sym::menu, nullptr, OBJPTR_KEEP);
 }
 
 SectorMenu::~SectorMenu()
@@ -103,7 +103,7 @@ juce::Point<int> SectorMenu::size()
 // The view hears which of the names that it has enumerated is lit, and when none is any more.
 void SectorMenu::track(const char* text, int32_t id)
 {
-    auto* message = "enumitemtrack"_sym;
+    auto* message = sym::enumitemtrack;
     auto found = m_entries.find(id);
     auto* lit = found == m_entries.end() ? nullptr : &found->second;
     if (lit && !lit->names)
@@ -142,6 +142,6 @@ void SectorMenu::perform(int32_t id)
         t_atom state = as_atom(int32_t(!is_checked));
         object_method_typed(sym::kiv->thing, command->name, 1, &state, &unread);
         if (!(command->flags & JCOMMAND_NO_NOTIFY))
-            object_method_typed(sym::kiv->thing, "optionsdirty"_sym, 0, nullptr, &unread);
+            object_method_typed(sym::kiv->thing, sym::optionsdirty, 0, nullptr, &unread);
     }
 }

@@ -66,7 +66,7 @@ bool BoxComponent::askForInteraction(const juce::MouseEvent& e)
 {
     Self self(this);
     if (m_view->is_locked() || isSelected() || m_canvas.cord_drag->isRunning()
-        || !sendMouse("wantsunlockedinteraction"_sym, e.position, e.mods) || !self)
+        || !sendMouse(sym::wantsunlockedinteraction, e.position, e.mods) || !self)
         return false;
     if (m_canvas.mouse->partAt(*this, m_canvas.canvasPointOf(e)).part != CanvasPart::BOX)
         return false;
@@ -163,7 +163,7 @@ void BoxComponent::mouseUp(const juce::MouseEvent& e)
     Self self(this);
     if (m_mouse_target) {
         m_mouse_target->mouseUp(e.getEventRelativeTo(m_mouse_target));
-        auto* question = "unlockedinteraction_continuousfocus"_sym;
+        auto* question = sym::unlockedinteraction_continuousfocus;
         auto* x = self ? listener_for(m_box, question) : nullptr;
         if (!(x && object_method(x, question)) && self)
             m_mouse_target = nullptr;

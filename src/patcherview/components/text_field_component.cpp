@@ -30,7 +30,7 @@ t_object* TextfieldComponent::field() const
     return is_object(m_box.box()) && !m_box.is_leaving ? m_box.box()->textfield : nullptr;
 }
 
-bool TextfieldComponent::isEditedWhenUnlocked() const { return field() && object_attr_getchar(field(), "editwhenunlocked"_sym); }
+bool TextfieldComponent::isEditedWhenUnlocked() const { return field() && object_attr_getchar(field(), sym::editwhenunlocked); }
 
 // ---- geometry and painting ------------------------------------------------------------------------------------------
 
@@ -103,7 +103,7 @@ void TextfieldComponent::beginEditing(const juce::KeyPress* key)
     loadText(m_view);
     int length = m_editor->getTotalNumChars();
     m_editor->select({ textfield_get_selectallonedit(field()) ? 0 : length, length });
-    object_method(field(), "seteditview"_sym, m_view);
+    object_method(field(), sym::seteditview, m_view);
     refreshClicks();
     m_box.repaint();
     if (auto* source = jbox_autocompletion_query(m_box.box()); source && self && m_editor)
@@ -139,7 +139,7 @@ void TextfieldComponent::endEditing()
         canvas.setEditingBox(nullptr);
     if (!self || !field())
         return;
-    object_method(field(), "seteditview"_sym, nullptr);
+    object_method(field(), sym::seteditview, nullptr);
     refreshClicks();
     m_box.repaint();
     if (std::exchange(m_has_changed, false))
@@ -156,11 +156,11 @@ void TextfieldComponent::commit()
         bool fixes_width = !view->is_locked() && fixesWidth() != juce::ModifierKeys::currentModifiers.isAltDown();
         auto atoms = atoms_of(static_cast<t_object*>(b), int32_t(fixes_width));
         if (EditingIn editing(view); editing.controller)
-            editing.controller->enter_text("entertext"_sym, atoms);
+            editing.controller->enter_text(sym::entertext, atoms);
     } else if (zgetfn(b, sym::enter)) {
         object_method(b, sym::enter);
     }
-    if (auto* message = "updatefind"_sym; is_object(view) && zgetfn(view, message))
+    if (auto* message = sym::updatefind; is_object(view) && zgetfn(view, message))
         object_method(view, message);
 }
 
@@ -194,7 +194,7 @@ void TextfieldComponent::textChanged(const juce::String& text, const juce::Strin
             editing.controller->begin_text(b);
 
     inserted.copyToUTF16(last_inserted, sizeof last_inserted);
-    auto* published = "textfield_inserted"_sym;
+    auto* published = sym::textfield_inserted;
     published->thing = reinterpret_cast<t_object*>(last_inserted);
     m_is_writing = true;
     if (auto copy = text; zgetfn(b, sym::settext))

@@ -25,18 +25,15 @@ bool CanvasDropTarget::sendFiles(t_symbol* selector, const juce::StringArray& fi
 
 bool CanvasDropTarget::isInterestedInFileDrag(const juce::StringArray& files)
 {
-    return sendFiles("isinterestedinfiledrag"_sym, files, m_target_canvas.content.getMouseXYRelative());
+    return sendFiles(sym::isinterestedinfiledrag, files, m_target_canvas.content.getMouseXYRelative());
 }
 
-void CanvasDropTarget::fileDragEnter(const juce::StringArray& files, int x, int y)
-{
-    sendFiles("dragenter"_sym, files, { x, y });
-}
-void CanvasDropTarget::fileDragMove(const juce::StringArray& files, int x, int y) { sendFiles("dragmove"_sym, files, { x, y }); }
+void CanvasDropTarget::fileDragEnter(const juce::StringArray& files, int x, int y) { sendFiles(sym::dragenter, files, { x, y }); }
+void CanvasDropTarget::fileDragMove(const juce::StringArray& files, int x, int y) { sendFiles(sym::dragmove, files, { x, y }); }
 
 void CanvasDropTarget::fileDragExit(const juce::StringArray& files)
 {
-    sendFiles("dragexit"_sym, files, m_target_canvas.content.getMouseXYRelative());
+    sendFiles(sym::dragexit, files, m_target_canvas.content.getMouseXYRelative());
 }
 
 void CanvasDropTarget::filesDropped(const juce::StringArray& files, int x, int y)
@@ -58,7 +55,7 @@ template<const char* Message> static t_word hand_to_owner(t_patcherview* v, doub
         return 0;
     if (zgetfn(v->owner, selector))
         return object_method(v->owner, selector, v, x, y, count, files);
-    return selector == "isinterestedinfiledrag"_sym && zgetfn(v->owner, sym::dropfiles);
+    return selector == sym::isinterestedinfiledrag && zgetfn(v->owner, sym::dropfiles);
 }
 
 template<const char*... Messages> static void add_messages(t_class* c)

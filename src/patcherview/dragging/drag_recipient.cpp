@@ -66,13 +66,13 @@ bool DragRecipient::isInterestedInDragSource(const SourceDetails& source)
     return drag && drag->is_accepted_by(getDragTarget(), getDragView());
 }
 
-void DragRecipient::itemDragEnter(const SourceDetails& source) { send("dragenter"_sym, source); }
+void DragRecipient::itemDragEnter(const SourceDetails& source) { send(sym::dragenter, source); }
 
 void DragRecipient::itemDragMove(const SourceDetails& source)
 {
     if (auto* drag = dragOf(source); drag && !drag->actions.empty()) {
         show_clue(drag, getDragTarget());
-        send("dragmove"_sym, source);
+        send(sym::dragmove, source);
     }
 }
 
@@ -80,7 +80,7 @@ void DragRecipient::itemDragExit(const SourceDetails& source)
 {
     if (dragOf(source))
         jclue_settext("", -1, "");
-    send("dragexit"_sym, source);
+    send(sym::dragexit, source);
 }
 
 void DragRecipient::itemDropped(const SourceDetails& source)
@@ -91,5 +91,5 @@ void DragRecipient::itemDropped(const SourceDetails& source)
     auto place = dynamic_cast<juce::Component&>(*this).localPointToGlobal(source.localPosition);
     drag->set_screen_place(place.x, place.y);
     jclue_settext("", -1, "");
-    send("dragdrop"_sym, source);
+    send(sym::dragdrop, source);
 }

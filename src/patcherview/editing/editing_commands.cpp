@@ -133,7 +133,7 @@ static const std::vector<Command>& commands()
                     editing.controller->paste(sym::paste, { &flags, 1 });
             },
             can_paste },
-        { "contextualpaste"_sym,
+        { sym::contextualpaste,
             [](View* v) {
                 set_cords(v, nullptr, 0, nullptr);
                 if (EditingIn editing(v); editing.controller && v->canvas)

@@ -28,7 +28,7 @@ t_word jpatchercontroller_applyprototype(t_jpatchercontroller* c, t_jbox* b, t_s
         d = read_old_prototype(class_name, name);
     if (!d)
         return -1;
-    Transaction transaction(c, transaction_label("applyprototype"_sym) + " (" + name->name + ")");
+    Transaction transaction(c, transaction_label(sym::applyprototype) + " (" + name->name + ")");
     auto atoms = atoms_of(static_cast<t_object*>(d), static_cast<t_object*>(b));
     auto result = c->replace(sym::replace, atoms);
     object_free(d);

@@ -150,12 +150,12 @@ void BoxGesture::startMoveBoxes(Boxes boxes, const char* verb, bool by_mouse)
         return endMoveBoxes();
     endResizeBoxes();
     const char* things = nullptr;
-    localize_lookup("things"_sym, boxes.size() == 1 ? sym::box : sym::boxes, &things);
+    localize_lookup(sym::things, boxes.size() == 1 ? sym::box : sym::boxes, &things);
     m_transaction.open(std::string(str_tr(verb)) + ' ' + (things ? things : ""));
     start(boxes);
     m_is_moving = true;
     m_canvas.notifyListeners(&Listener::moveStarted, by_mouse);
-    object_notify(m_canvas.view, "startmoveboxes"_sym, nullptr);
+    object_notify(m_canvas.view, sym::startmoveboxes, nullptr);
 }
 
 void BoxGesture::startMoveSelection(bool by_mouse) { startMoveBoxes(m_canvas.selectedBoxes(), "Move", by_mouse); }
@@ -224,7 +224,7 @@ void BoxGesture::endMoveBoxes()
     if (!std::exchange(m_is_moving, false))
         return;
     m_canvas.notifyListeners(&Listener::moveEnded);
-    object_notify(m_canvas.view, "endmoveboxes"_sym, nullptr);
+    object_notify(m_canvas.view, sym::endmoveboxes, nullptr);
     finishGesture();
 }
 
@@ -234,7 +234,7 @@ void BoxGesture::startResizeBoxes(Boxes boxes, Handle handle)
 {
     endMoveBoxes();
     endResizeBoxes();
-    m_transaction.open(transaction_label(boxes.size() == 1 ? "sizebox"_sym : "sizeboxes"_sym));
+    m_transaction.open(transaction_label(boxes.size() == 1 ? sym::sizebox : sym::sizeboxes));
     start(boxes);
     m_handle = handle;
     m_canvas.notifyListeners(&Listener::resizeStarted, true);

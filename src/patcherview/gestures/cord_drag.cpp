@@ -78,7 +78,7 @@ void CordDrag::startConnectionDrag(PatchlineHandleComponent& handle, t_pt place,
     if (cords.empty())
         return;
 
-    m_transaction.open(transaction_label(makes_copies ? "dupconnection"_sym : "moveconnection"_sym));
+    m_transaction.open(transaction_label(makes_copies ? sym::dupconnection : sym::moveconnection));
     juce::Component::SafePointer<PatchlineHandleComponent> safe_handle(&handle);
     SelectedComponentSet::Batch batch(m_canvas.selected_cords);
     m_canvas.selected_cords.deselectAll();

@@ -112,7 +112,7 @@ static void show_help(PatcherComponent& canvas)
     if (canvas.selected_boxes.size() == 1)
         object_method_typed(canvas.view, sym::help, 0, nullptr, &unread);
     else
-        object_method_typed(sym::kiv->thing, "docintro"_sym, 0, nullptr, &unread);
+        object_method_typed(sym::kiv->thing, sym::docintro, 0, nullptr, &unread);
 }
 
 bool handle_editing_key(PatcherComponent& canvas, const KeyPress& key, bool is_repeat)

@@ -40,7 +40,7 @@ void CanvasMouse::beginPress(const juce::MouseEvent& e)
     m_press.is_down = true;
     m_press.modifiers = e.mods;
     m_press_place = m_last_place = place;
-    object_notify(m_canvas.view, "startdrag"_sym, nullptr);
+    object_notify(m_canvas.view, sym::startdrag, nullptr);
 }
 
 void CanvasMouse::finishPress()
@@ -62,7 +62,7 @@ void CanvasMouse::finishPress()
     m_canvas.box_gesture->endResizeBoxes();
     m_canvas.box_gesture->endMoveBoxes();
     m_canvas.view->unlockedinteraction = 0;
-    object_notify(m_canvas.view, "enddrag"_sym, nullptr);
+    object_notify(m_canvas.view, sym::enddrag, nullptr);
 }
 
 void CanvasMouse::abandon()

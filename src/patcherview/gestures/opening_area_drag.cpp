@@ -12,7 +12,7 @@ OpeningAreaDrag::OpeningAreaDrag(t_patcherview* view, t_pt place)
     constexpr double reach = 2;
     auto* p = view->patcher;
     int32_t may_change_width = 1, may_change_height = 1;
-    if (auto* question = "cansizeopenrect"_sym; is_object(p->owner) && zgetfn(p->owner, question))
+    if (auto* question = sym::cansizeopenrect; is_object(p->owner) && zgetfn(p->owner, question))
         object_method(p->owner, question, &may_change_width, &may_change_height);
     m_is_device = !may_change_height;
     m_start = { p->openrect[0], p->openrect[1], m_is_device ? p->devicewidth : p->openrect[2],
@@ -37,7 +37,7 @@ void OpeningAreaDrag::dragBy(t_pt offset, GestureTransaction& transaction)
 {
     double width = m_is_right ? std::max(m_start.width + offset.x, smallest_side) : m_start.width;
     double height = m_is_bottom ? std::max(m_start.height + offset.y, smallest_side) : m_start.height;
-    auto* name = m_is_device ? "devicewidth"_sym : "openrect"_sym;
+    auto* name = m_is_device ? sym::devicewidth : sym::openrect;
     std::vector message { as_atom(name), as_atom(1), as_atom(width) };
     if (!m_is_device)
         message = { as_atom(name), as_atom(4), as_atom(m_start.x), as_atom(m_start.y), as_atom(width), as_atom(height) };
@@ -48,6 +48,6 @@ void OpeningAreaDrag::dragBy(t_pt offset, GestureTransaction& transaction)
     if (std::exchange(m_is_recorded, true))
         object_attr_setvalueof(m_view->patcher, name, message[1].l, &message[2]);
     else
-        editing.controller->set_patcher_attribute("setpatcherattr"_sym, message);
+        editing.controller->set_patcher_attribute(sym::setpatcherattr, message);
     jpatcher_patchernotify(m_view->patcher, sym::redraw);
 }

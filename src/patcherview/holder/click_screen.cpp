@@ -90,7 +90,7 @@ void PatcherClickScreen::componentMovedOrResized(juce::Component& canvas, bool, 
 {
     setBounds(canvas.getLocalBounds());
     auto size = atoms_of(double(getWidth()), double(getHeight()));
-    auto* message = "resizeaction"_sym;
+    auto* message = sym::resizeaction;
     if (t_atom unread; was_resized && is_object(m_parties.client) && zgetfn(m_parties.client, message))
         object_method_typed(m_parties.client, message, 2, size.data(), &unread);
 }
@@ -107,9 +107,9 @@ t_atom PatcherClickScreen::ask(t_symbol* question, t_object* box, std::optional<
 void PatcherClickScreen::dismiss(t_object* receiver_of_showtarget) const
 {
     auto parties = m_parties;
-    send_if_understood(parties.client, "invisaction"_sym);
+    send_if_understood(parties.client, sym::invisaction);
     object_attr_setlong(parties.view, sym::visible, 0);
-    send_if_understood(receiver_of_showtarget, "showtarget"_sym, 0);
+    send_if_understood(receiver_of_showtarget, sym::showtarget, 0);
 }
 
 BoxComponent* PatcherClickScreen::boxAt(juce::Point<int> point)
@@ -144,7 +144,7 @@ void PatcherClickScreen::mark(t_object* box)
     repaint();
     Self self(this);
     SafePointer<BoxComponent> c(m_canvas ? m_canvas->getComponentForObject(box) : nullptr);
-    if (int32_t count = c ? number_in(ask("specialcount"_sym, box)) : 0; count != 0 && self && c) {
+    if (int32_t count = c ? number_in(ask(sym::specialcount, box)) : 0; count != 0 && self && c) {
         m_badge = std::make_unique<PrototypeButtonComponent>(*c, count, *this);
         addAndMakeVisible(*m_badge);
     }
@@ -154,7 +154,7 @@ void PatcherClickScreen::sendSpecialClick(t_object* box)
 {
     EventScope scope(EventScope::MOUSE, *this);
     forgetMark();
-    ask("specialclick"_sym, box);
+    ask(sym::specialclick, box);
 }
 
 void PatcherClickScreen::paint(juce::Graphics& g)
@@ -189,13 +189,13 @@ void PatcherClickScreen::mouseMove(const juce::MouseEvent& e)
     EventScope scope(EventScope::MOUSE, *this);
     Self self(this);
     SafePointer<BoxComponent> box(boxAt(e.getPosition()));
-    auto* caption = box ? symbol_in(ask("trackaction"_sym, box->box())) : nullptr;
+    auto* caption = box ? symbol_in(ask(sym::trackaction, box->box())) : nullptr;
     if (self && m_hovered && m_hovered != box.getComponent()) {
         auto left = std::exchange(m_hovered, nullptr);
         left->mouseExit(e.getEventRelativeTo(left));
         jclue_settext("", 0, "");
     }
-    bool is_tracked = caption == "__track__"_sym;
+    bool is_tracked = caption == sym::track;
     if (self && box && is_tracked) {
         m_hovered = box;
         box->mouseMove(e.getEventRelativeTo(box));
@@ -215,7 +215,7 @@ void PatcherClickScreen::press(const juce::MouseEvent& e, bool is_double)
     Self self(this);
     m_is_dragging_holder = false;
     if (SafePointer<BoxComponent> box = boxAt(e.getPosition())) {
-        int32_t answer = number_in(ask(is_double ? "doubleclickaction"_sym : "clickaction"_sym, box->box()));
+        int32_t answer = number_in(ask(is_double ? sym::doubleclickaction : sym::clickaction, box->box()));
         if (self && answer == DISMISS)
             return dismiss(is_double ? m_parties.target : m_parties.view);
         if (!self || !box || answer != PASS_TO_BOX)
@@ -256,7 +256,7 @@ bool PatcherClickScreen::keyPressed(const juce::KeyPress& key)
     bool is_tab = key.isKeyCode(juce::KeyPress::tabKey);
     if (is_tab)
         m_badge.reset();
-    t_atom answer = ask("keyaction"_sym, m_marked, jkeyboard_keycode_fromjuce(key.getKeyCode()));
+    t_atom answer = ask(sym::keyaction, m_marked, jkeyboard_keycode_fromjuce(key.getKeyCode()));
     if (!self)
         return true;
     if (number_in(answer) == DISMISS) {
@@ -269,7 +269,7 @@ bool PatcherClickScreen::keyPressed(const juce::KeyPress& key)
         return false;
     m_hovered = nullptr;
     mark(answer.o);
-    if (auto* caption = self ? symbol_in(ask("caption"_sym, answer.o)) : nullptr; self)
+    if (auto* caption = self ? symbol_in(ask(sym::caption, answer.o)) : nullptr; self)
         m_caption = caption;
     return true;
 }

@@ -102,14 +102,14 @@ void JPatcherHolderComponent::askClientForOptions()
 {
     enum { RESIZABLE = 1, KEEPS_PROPORTIONS = 4 };
     int32_t options = 0;
-    send_if_understood(m_parties.client, "holderoptions"_sym, &options);
+    send_if_understood(m_parties.client, sym::holderoptions, &options);
     if (options & RESIZABLE)
         setResizable(true, true);
     if (options & KEEPS_PROPORTIONS)
         setConstrainer(&m_own_constrainer.emplace());
 
     double limits[4] { -1, 0, 0, 0 };
-    send_if_understood(m_parties.client, "resizelimits"_sym, limits);
+    send_if_understood(m_parties.client, sym::resizelimits, limits);
     if (limits[0] == -1)
         return;
     int least_width = std::max(whole_pixels(limits[0]), 1), least_height = std::max(whole_pixels(limits[1]), 1);
@@ -178,10 +178,10 @@ void JPatcherHolderComponent::dismissByUser(bool sends_invisaction)
     SafePointer<JPatcherHolderComponent> self(this);
     auto parties = m_parties;
     if (sends_invisaction)
-        send_if_understood(parties.client, "invisaction"_sym);
+        send_if_understood(parties.client, sym::invisaction);
     if (self)
         dismiss();
-    send_if_understood(parties.target, "showtarget"_sym, 0);
+    send_if_understood(parties.target, sym::showtarget, 0);
 }
 
 // The window manager hands the keyboard over some time after the window was shown, and a native window must not be removed

@@ -25,7 +25,7 @@ class DragoverFeedbackListener : public PatcherComponentListener {
         m_testers.reset();
     }
 
-    static bool isTester(t_jbox* b) { return zgetfn(b, "testdragoverfeedback"_sym) != nullptr; }
+    static bool isTester(t_jbox* b) { return zgetfn(b, sym::testdragoverfeedback) != nullptr; }
 
     static std::vector<t_jbox*> meeting(PatcherComponent& canvas, t_jbox* b, std::vector<t_jbox*> candidates)
     {
@@ -43,7 +43,7 @@ class DragoverFeedbackListener : public PatcherComponentListener {
         std::map<t_object*, t_jbox*> marked;
         auto ask = [&](t_jbox* tester, t_jbox* other) {
             if (canvas.getComponentForObject(tester) && canvas.getComponentForObject(other)
-                && int32_t(object_method(tester, "testdragoverfeedback"_sym, other)) != 0)
+                && int32_t(object_method(tester, sym::testdragoverfeedback, other)) != 0)
                 marked[other] = tester;
         };
         for (auto* b : canvas.box_gesture->boxes()) {

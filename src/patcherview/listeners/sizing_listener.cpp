@@ -49,7 +49,7 @@ juce::String description_of(t_jbox* b) { return text_of(object_attr_getsym(b, sy
 
 juce::String move_text(t_jbox* b, t_rect start, t_rect now, bool is_alone)
 {
-    if (object_attr_getsym(sym::kiv->thing, "system_fontname"_sym) == "Arial"_sym)      // other fonts may lack the letter
+    if (object_attr_getsym(sym::kiv->thing, sym::system_fontname) == sym::Arial)      // other fonts may lack the letter
         return figure("Δx", now.x - start.x) + figure(" Δy", now.y - start.y);
     auto way = figure("dx", now.x - start.x) + figure(" dy", now.y - start.y);
     return is_alone ? description_of(b) + way + figure(", x", now.x) + figure(" y", now.y) : way;

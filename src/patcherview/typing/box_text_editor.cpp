@@ -137,7 +137,7 @@ bool TextfieldTextEditor::canPerform(t_symbol* command)
         return true;
     if (isReadOnly())
         return false;
-    if (command == sym::paste || command == "contextualpaste"_sym)
+    if (command == sym::paste || command == sym::contextualpaste)
         return (clipboard_getdatatypes() & (CLIPBOARD_TEXT | CLIPBOARD_PATCHER | CLIPBOARD_OLD_PATCHER)) == CLIPBOARD_TEXT;
     return command == sym::undo || command == sym::redo || command == sym::clr || (command == sym::cut && has_selection);
 }
@@ -154,7 +154,7 @@ void TextfieldTextEditor::perform(t_symbol* command)
         redo();
     else if (command == sym::clr)
         deleteForwards(false);
-    else if (command == sym::paste || command == "contextualpaste"_sym)
+    else if (command == sym::paste || command == sym::contextualpaste)
         insertTextAtCaret(text_of(clipboard_composed_text().c_str()));
     else if (copy_to_clipboard(getHighlightedText()) && command == sym::cut)
         insertTextAtCaret({});
@@ -180,11 +180,11 @@ std::optional<KeyPress> TextfieldTextEditor::filtered(const KeyPress& key, bool 
 {
     constexpr int32_t repeated = 512, without_character[] { 1, 4, 11, 12, 16, 28, 29, 30, 31, 127 };
     auto* b = m_box.box();
-    if (!zgetfn(b, "keyfilter"_sym))
+    if (!zgetfn(b, sym::keyfilter))
         return key;
     const int32_t given_code = jkeyboard_keycode_fromjuce(key.getKeyCode()), given_classic = jkeyboard_keypress_tokeycode(key);
     int32_t code = given_code, classic = given_classic, modifiers = modifiers_of(key.getModifiers()) | (is_repeat ? repeated : 0);
-    if (int32_t(object_method(b, "keyfilter"_sym, m_box.view(), &code, &modifiers, &classic)) == 0)
+    if (int32_t(object_method(b, sym::keyfilter, m_box.view(), &code, &modifiers, &classic)) == 0)
         return {};
     auto character = classic == given_classic            ? key.getTextCharacter()
         : std::ranges::count(without_character, classic) ? 0
@@ -257,7 +257,7 @@ void TextfieldTextEditor::mouseDown(const juce::MouseEvent& e)
         --start;
     while (end < text.length() && juce::CharacterFunctions::isLetterOrDigit(text[end]))
         ++end;
-    if (auto* message = "mousedownonchar"_sym; text.isNotEmpty() && zgetfn(m_box.box(), message))
+    if (auto* message = sym::mousedownonchar; text.isNotEmpty() && zgetfn(m_box.box(), message))
         object_method(m_box.box(), message, int32_t(caret), int32_t(text[std::min(caret, text.length() - 1)]),
             text.substring(start, end).toRawUTF8());
     if (self && m_completion)

@@ -66,7 +66,7 @@ bool CompletionOffers::askNames(const String& word)
     for (int32_t section = 0; section < int32_t(answered.size()); ++section) {
         int32_t count = 0, *extras = nullptr;
         const char** names = nullptr;
-        send("autocompletion_query"_sym, word.toRawUTF8(), section, &count, &names, &extras);
+        send(sym::autocompletion_query, word.toRawUTF8(), section, &count, &names, &extras);
         for (int32_t i = 0; names && i < count; ++i)
             answered[size_t(section)].push_back({ text_of(names[i]), extras ? extras[i] : 0 });
         sysmem_freeptr(names);
@@ -88,14 +88,14 @@ void CompletionOffers::askHints(const String& class_name)
         return hints;
     };
     m_hint_class = class_name;
-    m_arguments = ask_for("getargumentinfo"_sym, static_cast<t_completion_argument*>(nullptr));
-    m_attributes = ask_for("getattributeinfo"_sym, static_cast<t_completion_attribute*>(nullptr));
+    m_arguments = ask_for(sym::getargumentinfo, static_cast<t_completion_argument*>(nullptr));
+    m_attributes = ask_for(sym::getattributeinfo, static_cast<t_completion_attribute*>(nullptr));
 }
 
 bool CompletionOffers::ask(const String& text)
 {
     char* token = nullptr;
-    int answer = text.isEmpty() ? COMPLETE_NAME : int32_t(send("tokenmode"_sym, text.toRawUTF8(), &token));
+    int answer = text.isEmpty() ? COMPLETE_NAME : int32_t(send(sym::tokenmode, text.toRawUTF8(), &token));
     int previous = std::exchange(m_mode, std::clamp<int>(answer, COMPLETE_NAME, COMPLETE_ATTRIBUTES));
     m_token = taken(token);
     if (m_token.isEmpty())
@@ -130,7 +130,7 @@ std::optional<CompletionOffers::Replacement> CompletionOffers::withName(const St
 {
     char* new_text = nullptr;
     int32_t start = 0, end = 0;
-    send("replacenametext"_sym, name.toRawUTF8(), text.toRawUTF8(), int32_t(caret), &new_text, &start, &end);
+    send(sym::replacenametext, name.toRawUTF8(), text.toRawUTF8(), int32_t(caret), &new_text, &start, &end);
     if (!new_text)
         return {};
     return Replacement { taken(new_text), { start, std::max(start, end) } };
@@ -156,7 +156,7 @@ String CompletionOffers::description(Section section, int index) const
         return hint(section, index).description;
     auto& name = m_names[number_of(section)][size_t(index)];
     char* markup = nullptr;
-    send("getdescription"_sym, gensym(name.text.toRawUTF8()), name.extra, &markup);
+    send(sym::getdescription, gensym(name.text.toRawUTF8()), name.extra, &markup);
     return taken(markup);
 }
 
@@ -205,7 +205,7 @@ void CompletionOffers::getItemContent(Section section, int index, juce::Image& i
     auto name = m_names[number_of(section)][size_t(index)];
     char* digest = nullptr;
     t_jsurface* picture = nullptr;
-    send("getnametextandicon"_sym, name.text.toRawUTF8(), name.extra, &digest, &picture);
+    send(sym::getnametextandicon, name.text.toRawUTF8(), name.extra, &digest, &picture);
     text = name.text;
     if (auto said = taken(digest); said.isNotEmpty())
         detail = "- " + said;

@@ -169,7 +169,7 @@ static t_hashtab* description_elements()
 {
     static auto* elements = [] {
         auto* table = hashtab_new(0);
-        hashtab_storeflags(table, "o"_sym, markup_newrun(nullptr, "o"_sym, "object %s"_sym, 1, 0, 0, 0), OBJPTR_MEMORY);
+        hashtab_storeflags(table, sym::o, markup_newrun(nullptr, sym::o, sym::object__s, 1, 0, 0, 0), OBJPTR_MEMORY);
         return table;
     }();
     return elements;
@@ -179,7 +179,7 @@ void AutoCompletionComponent::describe(const juce::String& markup)
 {
     if (!std::exchange(m_has_description, markup.isNotEmpty()) && markup.isEmpty())
         return;
-    MarkupStyle style { "Arial"_sym, 11, { 0, 0, 0, 1 }, false, true, { 0, 0, 1, 1 } };
+    MarkupStyle style { sym::Arial, 11, { 0, 0, 0, 1 }, false, true, { 0, 0, 1, 1 } };
     markup_layout(&m_description, markup.toRawUTF8(), style, description_elements());
 }
 

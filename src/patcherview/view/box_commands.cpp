@@ -9,7 +9,7 @@ static t_jbox* focused_box(t_patcherview* v, t_symbol* command)
     if (!is(sym::undo, sym::redo, sym::cut, sym::copy, sym::copycompressed, sym::paste, sym::clr, sym::dup, sym::selectall))
         return nullptr;
     auto* c = BoxComponent::findEnclosingBoxComponent(juce::Component::getCurrentlyFocusedComponent());
-    return c && c->view() == v && zgetfn(c->box(), "copy_forview"_sym) ? c->box() : nullptr;
+    return c && c->view() == v && zgetfn(c->box(), sym::copy_forview) ? c->box() : nullptr;
 }
 
 std::optional<bool> is_enabled_in_focused_box(t_patcherview* v, t_symbol* command)
@@ -19,7 +19,7 @@ std::optional<bool> is_enabled_in_focused_box(t_patcherview* v, t_symbol* comman
         return {};
     int32_t can_copy = 0;
     if (command == sym::copy)
-        object_method(b, "cancopy_forview"_sym, v, &can_copy);
+        object_method(b, sym::cancopy_forview, v, &can_copy);
     return can_copy || command == sym::selectall || (command == sym::paste && zgetfn(b, command));
 }
 
@@ -27,9 +27,9 @@ bool run_in_focused_box(t_patcherview* v, t_symbol* command)
 {
     auto* b = focused_box(v, command);
     if (b && command == sym::copy)
-        object_method(b, "copy_forview"_sym, v);
+        object_method(b, sym::copy_forview, v);
     else if (b && command == sym::selectall)
-        object_method(b, "selectall_forview"_sym, v);
+        object_method(b, sym::selectall_forview, v);
     else if (b && command == sym::paste)
         object_method_typed(b, command, 0, nullptr, nullptr);
     return b != nullptr;

@@ -30,7 +30,7 @@ static t_word insert_named(t_patcherview* v, t_symbol* name, t_pt point)
 
     Transaction transaction(editing.controller, transaction_label(sym::insertobject));
     if (auto* waiting = waiting_box(v))
-        editing.send(&t_jpatchercontroller::remove_boxes, "removeobjects"_sym, { waiting });
+        editing.send(&t_jpatchercontroller::remove_boxes, sym::removeobjects, { waiting });
     auto* b = jpatchercontroller_createobject(editing.controller, d, flags);
     transaction.end();
     if (name == sym::newobj && is_object(b) && zgetfn(v, sym::begineditbox))

@@ -77,7 +77,7 @@ static void* tinge(
         if (auto* c = b ? nullptr : dynamic_cast<BoxComponent*>(canvas.findComponent(named[i])))
             b = c->box();
         t_atom answer = as_atom(0);
-        if (auto* action = "tingeaction"_sym; b && zgetfn(object_of(b), action))
+        if (auto* action = sym::tingeaction; b && zgetfn(object_of(b), action))
             object_method_typed(object_of(b), action, colors ? 1 : 0, colors ? &colors[i] : nullptr, &answer);
         if (b && atom_getlong(&answer) == 0)
             boxes.push_back(b);

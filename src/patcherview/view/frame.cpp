@@ -367,7 +367,7 @@ void Frame::messageBarClicked(MessageBarComponent&)
     auto* view = m_view;
     if (m_tabs && m_tabs->indexOf(view) >= 0)
         m_tabs->setCurrentTabIndex(m_tabs->indexOf(view));
-    object_method(view, "tinge"_sym, 1, &named, nullptr, 1, 1, 0);
+    object_method(view, sym::tinge, 1, &named, nullptr, 1, 1, 0);
 }
 
 void Frame::messageBarCloseClicked(MessageBarComponent&) { jpatcher_dismisserror(m_view->patcher); }

@@ -25,8 +25,8 @@ using View = t_patcherview;
 
 View* View::root()
 {
-    auto* first = !owns_window && is_object(window) && object_attr_get(window, "assoc"_sym)
-        ? as_view(object_attr_getobj(window, "assoc"_sym))
+    auto* first = !owns_window && is_object(window) && object_attr_get(window, sym::assoc)
+        ? as_view(object_attr_getobj(window, sym::assoc))
         : nullptr;
     return first ? first : this;
 }
@@ -41,7 +41,7 @@ View* View::current_tab()
 
 void make_frame(View* v)
 {
-    if (auto* name = "drawercontroller"_sym; class_findbyname(sym::nobox, name))
+    if (auto* name = sym::drawercontroller; class_findbyname(sym::nobox, name))
         v->drawercontroller = static_cast<t_object*>(object_new(sym::nobox, name, v));
     auto content = v->canvas->getBounds();
     v->frame = std::make_unique<PatcherFrameComponent>(v);
@@ -117,7 +117,7 @@ std::vector<t_jpatcher*> patcher_and_parents(View* v)
     for (auto* p = v->patcher; p && std::ranges::find(chain, p) == chain.end();) {
         chain.push_back(p);
         t_object* above = p->parent();
-        if (auto* question = "parentpatcher"_sym; !above && is_object(p->owner) && zgetfn(p->owner, question))
+        if (auto* question = sym::parentpatcher; !above && is_object(p->owner) && zgetfn(p->owner, question))
             above = reinterpret_cast<t_object*>(object_method(p->owner, question));
         p = is_patcher(above) ? static_cast<t_jpatcher*>(above) : nullptr;
     }
@@ -128,7 +128,7 @@ void list_parents(View* v, t_jmenu* menu, t_jcommand* command)
 {
     auto chain = patcher_and_parents(v);
     if (!is_object(command))
-        command = jcommand_lookup("openparents"_sym);
+        command = jcommand_lookup(sym::openparents);
     for (size_t level = chain.size(); menu && command && level-- > 0;) {
         auto* p = chain[level];
         std::string_view name = (p->name != sym::empty ? p->name : p->title)->name;
@@ -141,8 +141,8 @@ void list_parents(View* v, t_jmenu* menu, t_jcommand* command)
 void prepare_toolbar_menu(View* v, t_jtoolbaritem* item)
 {
     auto* menu = is_object(item) ? item->menu : nullptr;
-    if (is_object(menu) && (menu->name == "patchernavmenu"_sym || menu->name == "genpatchernavmenu"_sym))
-        jmenu_command_invalidate("openparents"_sym, menu, v);
+    if (is_object(menu) && (menu->name == sym::patchernavmenu || menu->name == sym::genpatchernavmenu))
+        jmenu_command_invalidate(sym::openparents, menu, v);
 }
 
 void pop_up_menu(View* v, t_jmenu* menu, int32_t x, int32_t y)
@@ -157,7 +157,7 @@ void show_tab_menu(View* v, t_symbol*, double x, double y) { patcherview_showtab
 
 View* view_in_drawer(View* v)
 {
-    return is_object(v->drawercontroller) ? as_view(object_attr_getobj(v->drawercontroller, "activeview"_sym)) : nullptr;
+    return is_object(v->drawercontroller) ? as_view(object_attr_getobj(v->drawercontroller, sym::activeview)) : nullptr;
 }
 
 void hide_drawer_view(View* v)
@@ -184,10 +184,10 @@ void put_in_drawer(View* v, View* tool)
     object_method(tool, sym::getcomponent, &component);
     if (!v->frame || !is_object(tool))
         return;
-    object_attr_setobj(v->drawercontroller, "activeview"_sym, tool);
+    object_attr_setobj(v->drawercontroller, sym::activeview, tool);
     v->frame->showDrawer(component);
     if (v->frame)
-        v->frame->drawer()->bar.setSelectedTab(object_attr_getsym(v->drawercontroller, "activeviewname"_sym));
+        v->frame->drawer()->bar.setSelectedTab(object_attr_getsym(v->drawercontroller, sym::activeviewname));
 }
 
 // As a command it is sent with its selector in the place of the view. A view that has a window of its own is refused.
@@ -205,9 +205,9 @@ void open_drawer(View* sender, void* word)
         if (is_object(v) && is_object(tool))
             put_in_drawer(v, tool);
     } else if (!tool && v->patcher->ishelpfile) {
-        object_method(controller, "showreference"_sym);
+        object_method(controller, sym::showreference);
     } else if (!tool) {
-        object_method(controller, "selecttab"_sym, object_method(controller, "getfirsttab"_sym));
+        object_method(controller, sym::selecttab, object_method(controller, sym::getfirsttab));
     }
 }
 
@@ -217,7 +217,7 @@ void show_console(View* sender)
     if (v->owner || !is_object(v->drawercontroller))
         jkivwindow_show();
     else
-        object_method(v->drawercontroller, "showconsole"_sym, int32_t(v->frame && v->frame->drawer()));
+        object_method(v->drawercontroller, sym::showconsole, int32_t(v->frame && v->frame->drawer()));
 }
 
 // ---- temporary windows ----------------------------------------------------------------------------------------------
@@ -248,10 +248,10 @@ bool run_frame_command(View* v, t_symbol* name, kiv::Atoms arguments)
 {
     if (name == sym::find) {
         show_find_bar(v);
-    } else if (name == "findnext"_sym || name == "findprev"_sym) {
+    } else if (name == sym::findnext || name == sym::findprev) {
         if (auto* target = v->search->target(); is_object(target))
-            object_method(target, name == "findnext"_sym ? sym::findnextclicked : sym::findprevclicked);
-    } else if (name == "openparents"_sym) {      // an entry's text, its id and its level
+            object_method(target, name == sym::findnext ? sym::findnextclicked : sym::findprevclicked);
+    } else if (name == sym::openparents) {      // an entry's text, its id and its level
         auto chain = patcher_and_parents(v);
         if (auto level = arguments.size() > 2 ? size_t(atom_getlong(&arguments[2])) : chain.size(); level < chain.size())
             chain[level]->vis();
@@ -265,11 +265,11 @@ std::optional<bool> is_frame_command_enabled(View* v, t_symbol* name)
 {
     if (name == sym::find)
         return v->search->can_show();
-    if (name == "findnext"_sym || name == "findprev"_sym)
+    if (name == sym::findnext || name == sym::findprev)
         return v->search->target() != nullptr;
-    if (name == "openparents"_sym)
+    if (name == sym::openparents)
         return true;
-    if (name == "opendrawerwithpatcherview"_sym)
+    if (name == sym::opendrawerwithpatcherview)
         return v->root()->frame && is_object(v->root()->drawercontroller);
     return std::nullopt;
 }

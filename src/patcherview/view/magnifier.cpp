@@ -28,7 +28,7 @@ std::array<t_symbol*, 4> shared_attributes()
 bool may_be_magnified(t_patcherview& view)
 {
     t_word is_allowed = !view.owner;
-    if (auto* question = "allowmagnifier"_sym; is_object(view.owner) && zgetfn(view.owner, question))
+    if (auto* question = sym::allowmagnifier; is_object(view.owner) && zgetfn(view.owner, question))
         object_method(view.owner, question, &is_allowed);
     return is_allowed && view.toolbarid != sym::empty;
 }
@@ -84,7 +84,7 @@ void t_magnifier::magnify(t_object* source)
         object_attr_setlong(view, name, 0);
     component->showCanvas(view->canvas.get());
     object_attr_setobj(this, sym::patcherview, source);
-    object_attr_setobj(this, "floatingpatcherview"_sym, view);
+    object_attr_setobj(this, sym::floatingpatcherview, view);
     for (auto* name : shared_attributes())
         copy_attribute(name, patcherview, floatingpatcherview);
     object_attr_setlong(floatingpatcherview, sym::visible, 1);
@@ -93,7 +93,7 @@ void t_magnifier::magnify(t_object* source)
 void t_magnifier::drop_view()
 {
     auto* view = floatingpatcherview;
-    for (auto* name : { sym::patcherview, "floatingpatcherview"_sym })
+    for (auto* name : { sym::patcherview, sym::floatingpatcherview })
         object_attr_setobj(this, name, nullptr);
     component->showCanvas(nullptr);
     if (is_object(view))
@@ -233,7 +233,7 @@ void PatcherMagnifierComponent::magnifyAt(juce::Point<int> screen_point)
     t_rect whole = canvas->wholeArea();
     const double span[] { whole.x - width / 2, whole.y - height / 2, whole.width + width, whole.height + height };
     if (!std::ranges::equal(span, own->minimumviewspan)) {
-        object_attr_setdouble_array(own, "minimumviewspan"_sym, 4, span);
+        object_attr_setdouble_array(own, sym::minimumviewspan, 4, span);
         own->canvas->updateLayout();
     }
     t_pt centre = canvas->componentToCanvasPoint(canvas->getLocalPoint(nullptr, screen_point).toFloat(), *canvas);

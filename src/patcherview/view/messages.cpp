@@ -368,7 +368,7 @@ void open_reference(View* v)
     auto boxes = v->canvas->selectedBoxes();
     for (auto* b : boxes)
         if (is_object(b))
-            object_method_typed(object_of(b), "reference"_sym, 0, nullptr, nullptr);
+            object_method_typed(object_of(b), sym::reference, 0, nullptr, nullptr);
     if (!boxes.empty() || !v->canvas->editingBox())
         return;
     if (auto* editor = dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent()))
@@ -380,10 +380,10 @@ t_word pass_to_owner(View* v, t_symbol* message)
 {
     return is_object(v->owner) && zgetfn(v->owner, message) ? object_method(v->owner, message) : 0;
 }
-t_word owner_draws_resizer(View* v) { return pass_to_owner(v, "drawsresizer"_sym); }
+t_word owner_draws_resizer(View* v) { return pass_to_owner(v, sym::drawsresizer); }
 void update_look(View* v) { pass_to_owner(v, sym::updatelookandfeel); }
 
-t_word pass_extension(View* v, t_word first, t_word second) { return object_method(v->patcher, "extension"_sym, first, second); }
+t_word pass_extension(View* v, t_word first, t_word second) { return object_method(v->patcher, sym::extension, first, second); }
 int32_t closes_despite_references(View* v) { return v->patcher->is_reboxable && v->patcher->vol < 0; }
 t_object* subpatcher(View* v, int32_t index) { return index == 0 ? v->patcher : nullptr; }
 int32_t forbid_close(View* v) { return v->patcher->view_count() < 2 ? jpatcher_check_debuggeruse(v->patcher) : 0; }
@@ -417,7 +417,7 @@ t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv
     if (v->frame)
         v->frame->finishAnimation();
     // "exec" may make the native window anew, which the patcher shall not take for a closing and an opening.
-    bool may_recreate = v->visible && argc > 0 && atom_getsym(argv) == "exec"_sym;
+    bool may_recreate = v->visible && argc > 0 && atom_getsym(argv) == sym::exec;
     juce::ScopedValueSetter recreating(v->is_recreating_window, may_recreate);
     v->skips_activation_notice |= may_recreate;
     return object_method(v->window, selector, selector, argc, argv);

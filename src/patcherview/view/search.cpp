@@ -41,10 +41,10 @@ bool PatcherSearch::show_bar(bool takes_keyboard)
     t_object* searcher = m_view->is_locked() ? m_view->findmaster : m_view;
     int32_t is_allowed = !m_view->is_locked();
     if (!is_allowed)
-        object_method(searcher, "showfind"_sym, &is_allowed);
+        object_method(searcher, sym::showfind, &is_allowed);
     if (!is_allowed || !frame())
         return false;
-    auto* question = "find_enableselectall"_sym;
+    auto* question = sym::find_enableselectall;
     bar()->setTarget(searcher);
     frame()->setFindBarVisible(true, zgetfn(searcher, question) && object_method(searcher, question));
     if (takes_keyboard && frame())
@@ -150,7 +150,7 @@ void PatcherSearch::tinge_matches()
     for (auto match : std::vector(m_matches))
         if (auto* c = view->canvas ? view->canvas->getComponentForObject(match.o) : nullptr)
             if (view->canvas->getLocalArea(c, c->getLocalBounds()).intersects(view->canvas->getLocalBounds()))
-                object_method(view, "tinge"_sym, 1, &match, nullptr, 0, 1, 0);
+                object_method(view, sym::tinge, 1, &match, nullptr, 0, 1, 0);
 }
 
 // "vis" selects the tab of a subpatcher that has one.
@@ -176,7 +176,7 @@ void PatcherSearch::choose_subpatcher(double x, double y)
     if (is_patcher(p))
         p->vis();
     if (is_patcher(p) && p->first_view() && text.isNotEmpty())
-        object_method(p->first_view(), "executefind"_sym, text.toRawUTF8());
+        object_method(p->first_view(), sym::executefind, text.toRawUTF8());
 }
 
 // ---- the view's messages --------------------------------------------------------------------------------------------

@@ -106,7 +106,7 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     }
     if (!class_name || class_name == sym::empty || !class_findbyname(sym::nobox, class_name))
         return;
-    if (class_name == sym::jwind || class_name == "ostrinwind"_sym)
+    if (class_name == sym::jwind || class_name == sym::ostrinwind)
         make_frame(this);
     AtomList words;
     words.append(as_atom(static_cast<t_object*>(this)));
@@ -200,7 +200,7 @@ void t_patcherview::show_window(bool in_front)
     }
     if (window)
         object_method(window, sym::vis, int32_t(in_front));
-    if (auto* question = "geticon"_sym; owns_window && is_object(owner) && zgetfn(owner, question))
+    if (auto* question = sym::geticon; owns_window && is_object(owner) && zgetfn(owner, question))
         if (auto* icon = reinterpret_cast<t_jsurface*>(object_method(owner, question)); icon && frame && frame->getPeer())
             frame->getPeer()->setIcon(icon->image);      // the surface stays the owner's
 }
@@ -229,8 +229,8 @@ void t_patcherview::invis()
     if (owner && zgetfn(owner, sym::patcherview_invis))
         object_method(owner, sym::patcherview_invis, this);
     // A host hides its devices without closing them, and the lens only looks away.
-    if (!is_recreating_window && !object_classname_compare(window, "ostrinwind"_sym)
-        && !object_classname_compare(owner, "magnifier"_sym))
+    if (!is_recreating_window && !object_classname_compare(window, sym::ostrinwind)
+        && !object_classname_compare(owner, sym::magnifier))
         patcher->closebang();
     visible = 0;
     if (owns_window && is_object(window))
@@ -315,7 +315,7 @@ void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
         object_attr_touch(this, sym::title);
         if (frame && frame->tabs())
             frame->updateTabs();
-    } else if (is("tabschanged"_sym)) {
+    } else if (is(sym::tabschanged)) {
         if (frame && !m_is_closing)
             frame->updateTabs();
     } else if (is(sym::obtrusiveerror)) {

@@ -41,7 +41,7 @@ public:
 private:
     void set(View* v)
     {
-        if (auto* name = "activeview"_sym; is_object(m_owner) && object_attr_get(m_owner, name))
+        if (auto* name = sym::activeview; is_object(m_owner) && object_attr_get(m_owner, name))
             object_attr_setobj(m_owner, name, v);
     }
 
@@ -138,7 +138,7 @@ t_word is_enabled(View* v, t_symbol* name)
 
 t_word update_command(View* v, t_symbol* name, int32_t*)
 {
-    if (name == "showfontpanel"_sym || name == "hidefontpanel"_sym)
+    if (name == sym::showfontpanel || name == sym::hidefontpanel)
         return object_commandenabled(v, name);
     if (is_in_transaction(v))
         return 0;

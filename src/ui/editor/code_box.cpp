@@ -74,7 +74,7 @@ private:
 
 void CodeBox::build(t_dictionary* d)
 {
-    if (const char* code = nullptr; dictionary_getstring(d, "code"_sym, &code) == 0 && code)
+    if (const char* code = nullptr; dictionary_getstring(d, sym::code, &code) == 0 && code)
         m_code = code;
 }
 
@@ -232,7 +232,7 @@ void CodeBox::save(t_jbox*, t_dictionary* d)
 {
     update_code();
     if (m_code)
-        dictionary_appendstring(d, "code"_sym, m_code->c_str());
+        dictionary_appendstring(d, sym::code, m_code->c_str());
 }
 
 void CodeBox::set_code(t_string* text)
@@ -247,7 +247,7 @@ void CodeBox::set_code(t_string* text)
 void CodeBox::compile()
 {
     if (is_object(m_compile_target))
-        object_method(m_compile_target, "compile"_sym);
+        object_method(m_compile_target, sym::compile);
 }
 
 // ---- errors and highlights ---------------------------------------------------------------------------------------------------

@@ -93,7 +93,7 @@ void CodeBoxComponent::paintButton(juce::Graphics& g)
         g.setColour(juce::Colours::white.withAlpha(0.8f));
         g.fillRoundedRectangle(area.expanded(2), 6);
     }
-    if (auto* icon = jsvg_getcached("compile.svg"_sym))
+    if (auto* icon = jsvg_getcached(sym::compile_svg))
         icon->drawWithin(g, area, juce::RectanglePlacement::centred, 1);
     if (m_is_hovered && m_is_pressed) {
         g.setColour(juce::Colours::black.withAlpha(0.2f));
@@ -129,5 +129,5 @@ void CodeBoxComponent::compile()
 {
     EventScope scope(EventScope::MOUSE, *this);
     if (is_object(m_box))
-        object_method(m_box, "compile"_sym);
+        object_method(m_box, sym::compile);
 }

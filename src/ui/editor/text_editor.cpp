@@ -46,7 +46,7 @@ t_jed* t_jed::create(void* owner, int32_t flags)
     x->syntax = x->current_syntax();
     x->frame = std::make_unique<JedFrameComponent>(x, x->syntax);
     x->wind = static_cast<t_jwind*>(object_new(sym::nobox, sym::jwind, static_cast<t_object*>(x)));
-    object_attr_setchar(x, "fontpanel_isfixedwidth"_sym, 1);
+    object_attr_setchar(x, sym::fontpanel_isfixedwidth, 1);
     x->apply_font();
     if (!(flags & JED_HIDDEN))
         x->vis();

@@ -76,5 +76,5 @@ void MarkupComponent::linkClicked(HypertextComponent&, const juce::String& actio
 {
     EventScope scope(EventScope::MOUSE, *this);
     if (is_object(m_owner))
-        object_method(m_owner, "action"_sym, action.toRawUTF8());
+        object_method(m_owner, sym::action, action.toRawUTF8());
 }

@@ -46,9 +46,9 @@ void patchermenus_init()
     };
     patcher_hooks.show_box_menu = [](t_jbox* b, void* view, const std::vector<std::string>& items, const char* checks) {
         t_jrgba text, background, selection;
-        object_parameter_color_get(b, "control_fg"_sym, &text);
-        object_parameter_color_get(b, "control_text_bg"_sym, &background);
-        object_parameter_color_get(b, "selection"_sym, &selection);
+        object_parameter_color_get(b, sym::control_fg, &text);
+        object_parameter_color_get(b, sym::control_text_bg, &background);
+        object_parameter_color_get(b, sym::selection, &selection);
         auto menu = menu_of(items, 10.5, checks);
         jpopupmenu_setcolors(menu.get(), text, background, text, selection);
         return jpopupmenu_popup_nearbox(menu.get(), b, static_cast<t_object*>(view), 0);

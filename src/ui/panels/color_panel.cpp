@@ -121,7 +121,7 @@ int32_t ColorSelectorBox::notify(t_symbol* name, t_symbol* message, void* sender
         return jbox_notify(this, name, message, sender, data);
     auto now = color();
     if (is_object(m_panel))
-        object_method(m_panel, "colorchanged"_sym, &now);
+        object_method(m_panel, sym::colorchanged, &now);
     return 0;
 }
 
@@ -145,7 +145,7 @@ private:
     };
 
     void make_window();
-    void color_changed(t_jrgba* color) { object_notify(this, "colorchanged"_sym, color); }
+    void color_changed(t_jrgba* color) { object_notify(this, sym::colorchanged, color); }
     void window_closes(void* patcher);
     void notify(t_symbol*, t_symbol* message, t_object* sender, void* data);
 
@@ -172,7 +172,7 @@ void ColorPanel::attach(t_object* client, const t_jrgba& color)
             return;
         target = client;
         object_attach_byptr(client, this);
-        object_notify(this, "panelattaching"_sym, nullptr);
+        object_notify(this, sym::panelattaching, nullptr);
     }
     if (!m_patcher)
         make_window();
@@ -192,7 +192,7 @@ void ColorPanel::detach()
         return;
     if (m_timer)
         m_timer->stopTimer();
-    object_notify(this, "paneldetaching"_sym, nullptr);
+    object_notify(this, sym::paneldetaching, nullptr);
     if (is_object(old) && old != target)
         object_detach_byptr(old, this);
 }
@@ -221,9 +221,9 @@ void ColorPanel::make_window()
     object_attr_setlong(m_patcher, sym::noedit, 1);
     m_box = static_cast<ColorSelectorBox*>(
         static_cast<t_jbox*>(newobject_sprintf(m_patcher, "@kivclass colorselector @patching_rect 0 0 300 400")));
-    object_method(m_box, "setpanel"_sym, this);
+    object_method(m_box, sym::setpanel, this);
     object_attach_byptr_register(this, m_box, sym::box);
-    object_obex_storeflags(m_patcher, "colorpanel"_sym, this, OBJPTR_KEEP);
+    object_obex_storeflags(m_patcher, sym::colorpanel, this, OBJPTR_KEEP);
 }
 
 void ColorPanel::window_closes(void* patcher)
@@ -267,7 +267,7 @@ void ColorPanel::ColorPanelMouseTrackTimer::timerCallback()
     if (panel->m_box)
         panel->m_box->report_pending_changes();
     stopTimer();
-    object_notify(panel, "colormouseup"_sym, nullptr);
+    object_notify(panel, sym::colormouseup, nullptr);
 }
 
 // ---- the proxy ---------------------------------------------------------------------------------------------------------------
@@ -311,16 +311,16 @@ private:
 
 void ColorProxy::notify(t_symbol*, t_symbol* message, void*, const t_jrgba* color)
 {
-    if (message == "panelattaching"_sym) {
+    if (message == sym::panelattaching) {
         m_is_attached = true;
-    } else if (message == "colorchanged"_sym && color) {
+    } else if (message == sym::colorchanged && color) {
         bool begins = !std::exchange(m_is_in_gesture, true);
         if (begins)
             panel->wait_for_release();
         m_callback(m_owner, begins ? COLOR_BEGAN : COLOR_CHANGED, color);
-    } else if (message == "colormouseup"_sym) {
+    } else if (message == sym::colormouseup) {
         end_gesture();
-    } else if (message == "paneldetaching"_sym) {
+    } else if (message == sym::paneldetaching) {
         leave();
     }
 }

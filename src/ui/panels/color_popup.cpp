@@ -44,7 +44,7 @@ ColorPopup* ColorPopup::create(void* owner, int32_t count, const t_atom* atoms)
     x->m_targets = targets;
     x->m_owner = static_cast<t_object*>(owner);
     x->m_controller = object_attr_getobj(object_attr_getobj(owner, sym::patcher), sym::controller);
-    if (auto* name = object_attr_getsym(targets[0], "colorattrname"_sym); name && name != sym::empty)
+    if (auto* name = object_attr_getsym(targets[0], sym::colorattrname); name && name != sym::empty)
         x->m_attribute = name;
     x->m_proxy = colorproxy_new(
         [](void* x, int32_t kind, const t_jrgba* color) { static_cast<ColorPopup*>(x)->follow_gesture(kind, color); }, x);
@@ -80,9 +80,9 @@ void ColorPopup::set_editing(bool is_on)
     if (std::exchange(m_is_editing, is_on) == is_on)
         return;
     for (auto* target : m_targets)
-        object_attr_setlong(target, "editactive"_sym, is_on);
+        object_attr_setlong(target, sym::editactive, is_on);
     if (is_on)
-        begin_undo_step(m_controller, "colorchange"_sym);
+        begin_undo_step(m_controller, sym::colorchange);
     else
         end_undo_step(m_controller);
 }
@@ -102,7 +102,7 @@ void ColorPopup::follow_gesture(int32_t kind, const t_jrgba* color)
 
 bool ColorPopup::is_active_window_its_own() const
 {
-    auto* shown = object_attr_getobj(object_attr_getobj(sym::kiv->thing, sym::activewindow), "assoc"_sym);
+    auto* shown = object_attr_getobj(object_attr_getobj(sym::kiv->thing, sym::activewindow), sym::assoc);
     return shown && (shown == m_owner || shown == colorpanel_getview());
 }
 

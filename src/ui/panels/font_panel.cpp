@@ -147,7 +147,7 @@ CommonFont FontPanel::common_font() const
             }),
         common([](auto* x) { return object_attr_getlong(x, sym::fontface) & 3; }),
         common([](auto* x) { return double(object_attr_getfloat(x, sym::fontsize)); }),
-        object_attr_getlong(all[0], sym::fontpanel_isclientwindow) && object_attr_getlong(all[0], "fontpanel_isfixedwidth"_sym) };
+        object_attr_getlong(all[0], sym::fontpanel_isclientwindow) && object_attr_getlong(all[0], sym::fontpanel_isfixedwidth) };
 }
 
 // ---- the client and its targets ----------------------------------------------------------------------------------------------
@@ -181,7 +181,7 @@ bool FontPanel::offer_client(t_object* client)
         return false;
     if (m_client) {
         auto* owner = object_attr_getobj(client, sym::owner);
-        auto* question = "matchinspectees"_sym;
+        auto* question = sym::matchinspectees;
         if (auto all = targets();
             is_object(owner) && zgetfn(owner, question) && object_method(owner, question, all.size(), all.data()))
             return false;
@@ -205,13 +205,12 @@ void FontPanel::notify(t_symbol*, t_symbol* message, t_object* sender, void* dat
     if (message == sym::free) {
         m_client = nullptr;
         set_targets({});
-    } else if (message == "startdrag"_sym) {
+    } else if (message == sym::startdrag) {
         m_is_dragging = true;
-    } else if (message == "enddrag"_sym) {
+    } else if (message == sym::enddrag) {
         m_is_dragging = false;
         read_targets();
-    } else if (!m_is_dragging
-        && (attribute == sym::fonttarget || attribute == sym::selectedboxes || attribute == "editbox"_sym)) {
+    } else if (!m_is_dragging && (attribute == sym::fonttarget || attribute == sym::selectedboxes || attribute == sym::editbox)) {
         read_targets();
     }
 }
@@ -268,7 +267,7 @@ void FontPanel::apply(t_symbol* attribute, kiv::Atoms values)
         });
         if (differing.empty())
             return;
-        begin_undo_step(controller, "changefont"_sym);
+        begin_undo_step(controller, sym::changefont);
         set_with_undo(controller, attribute, values, differing);
         end_undo_step(controller);
     } else {
@@ -285,7 +284,7 @@ void FontPanel::apply(t_symbol* attribute, kiv::Atoms values)
 
 t_word run_command(t_object* client, t_symbol* name, int32_t, t_atom*, t_atom* result)
 {
-    if (name == "showfontpanel"_sym) {
+    if (name == sym::showfontpanel) {
         AttributeValues targets(client, sym::fonttarget);
         get_panel().set(targets.argc, targets.argv, client);
         panel->show();
@@ -300,7 +299,7 @@ t_word run_command(t_object* client, t_symbol* name, int32_t, t_atom*, t_atom* r
 // The menu's item offers to hide the dialog while that is open.
 t_word enable_command(t_object*, t_symbol*)
 {
-    jmenu_command_invert("showfontpanel"_sym, panel && panel->is_shown());
+    jmenu_command_invert(sym::showfontpanel, panel && panel->is_shown());
     return 1;
 }
 

@@ -67,7 +67,7 @@ int32_t colorpanel_readswatches(t_pathid folder, const char* name)
     t_dictionary* file = nullptr;
     if (dictionary_read(name, folder, &file) != 0)
         return -1;
-    auto entries = entry_atoms(file, "swatches"_sym);
+    auto entries = entry_atoms(file, sym::swatches);
     size_t count = std::min(entries.size(), swatch_count);
     for (size_t i = 0; i < count; ++i)
         read_swatch(entries[i], swatches[i]);
@@ -85,7 +85,7 @@ int32_t colorpanel_writeswatches(const char* name, t_pathid folder)
         entries.append(as_atom(reinterpret_cast<t_object*>(entry)));
     }
     auto* file = dictionary_new();
-    dictionary_appendatoms(file, "swatches"_sym, entries.size(), entries.data());
+    dictionary_appendatoms(file, sym::swatches, entries.size(), entries.data());
     int32_t result = dictionary_write(file, name, folder);
     object_free(file);
     return result;

@@ -13,7 +13,7 @@ inline void begin_undo_step(t_object* controller, t_symbol* name)
     const char* label = nullptr;
     localize_lookup(sym::transactions, name, &label);
     if (is_object(controller))
-        object_method(controller, "begintransaction"_sym, label);
+        object_method(controller, sym::begintransaction, label);
 }
 
 inline void end_undo_step(t_object* controller)
@@ -29,7 +29,7 @@ inline void set_with_undo(t_object* controller, t_symbol* attribute, kiv::Atoms 
     words.append(as_atom(int32_t(values.size())));
     words.append(int32_t(values.size()), values.data());
     words.append(int32_t(targets.size()), targets.data());
-    object_method_typed(controller, "setattr"_sym, words.size(), words.data(), nullptr);
+    object_method_typed(controller, sym::setattr, words.size(), words.data(), nullptr);
 }
 
 // The name of the attribute that a notification reports as changed; null for any other notification.

@@ -9,7 +9,7 @@
 
 void WrapperInterface::audioProcessorParameterChanged(juce::AudioProcessor*, int index, float value)
 {
-    auto* selector = "parameterchanged"_sym;
+    auto* selector = sym::parameterchanged;
     if (auto function = m_client ? object_method_direct_getmethod(m_client, selector) : nullptr)
         kiv::call(function, object_method_direct_getobject(m_client, selector), t_word(index), double(value));
 }
@@ -18,7 +18,7 @@ juce::Optional<juce::AudioPlayHead::PositionInfo> WrapperInterface::getPosition(
 {
     const t_plugintime* time = nullptr;
     if (m_client)
-        object_method(m_client, "timeupdate"_sym, &time);
+        object_method(m_client, sym::timeupdate, &time);
     if (!time)
         return {};
     PositionInfo info;

@@ -60,5 +60,5 @@ void PluginWindow::activeWindowStatusChanged()
 void PluginWindow::closeButtonPressed()
 {
     EventScope scope(EventScope::WINDOW, *this);
-    object_method(m_wrapper, "notifyclose"_sym);
+    object_method(m_wrapper, sym::notifyclose);
 }

@@ -123,7 +123,7 @@ private:
     }
     void select_by_name(t_symbol* name)
     {
-        change([=](auto& s) { s.drawing = name == "rectangle"_sym ? 0 : s.NO_DRAWING; });
+        change([=](auto& s) { s.drawing = name == sym::rectangle ? 0 : s.NO_DRAWING; });
     }
     void set_pattern(t_symbol*, kiv::Atoms atoms);
     void add_color_stop(t_symbol*, kiv::Atoms atoms);
@@ -173,9 +173,9 @@ void GraphicsTester::set_pattern(t_symbol*, kiv::Atoms atoms)
         if (atoms[0].type == ATOM_FLOAT) {
             p.kind = p.SOLID;
             p.color = { number(atoms, 0), number(atoms, 1), number(atoms, 2), number(atoms, 3, 1) };
-        } else if (word == "linear"_sym || word == "radial"_sym) {
+        } else if (word == sym::linear || word == sym::radial) {
             p.kind = p.GRADIENT;
-            p.is_radial = word == "radial"_sym;
+            p.is_radial = word == sym::radial;
             size_t second = p.is_radial ? 4 : 3;
             p.from = { number(atoms, 1), number(atoms, 2) };
             p.to = { number(atoms, second), number(atoms, second + 1) };

@@ -96,7 +96,7 @@ void describe(Display* display, juce::ComponentPeer& peer)
     char name[] = "kivrt", class_name[] = "KivRT";
     XClassHint names { name, class_name };
     XSetClassHint(display, window, &names);
-    if (auto icon = filekind_nametoicon("patcher"_sym, 64); icon.isValid())
+    if (auto icon = filekind_nametoicon(sym::patcher, 64); icon.isValid())
         peer.setIcon(icon);
     bool is_dialog = peer.getComponent().isCurrentlyModal(false);
     // JUCE calls a window without a shadow the list of a combo box, which some window managers take at its word.
