@@ -18,6 +18,7 @@
 #include <kiv/uibox.h>
 
 #include <array>
+#include <cmath>
 #include <cstdio>
 #include <utility>
 
@@ -170,7 +171,7 @@ private:
     {
         if (argc < 1 || !argv)
             return -1;
-        take(number_in(*argv));
+        take(m_is_numeric_parameter ? number_from_parameter(*argv) : number_in(*argv));
         return 0;
     }
 
@@ -187,6 +188,16 @@ private:
         return false;
     }
 
+    // A host keeps the value before the exponent, in single precision. So 440 may come back as 439.9999, which must not be
+    // truncated.
+    static Number number_from_parameter(t_atom atom)
+    {
+        constexpr double tolerance = 0.01;
+        if (is_whole && atom.type == ATOM_FLOAT && std::abs(atom.f - std::round(atom.f)) < tolerance)
+            atom.f = std::round(atom.f);
+        return number_in(atom);
+    }
+
     // The parameter's range and steps hold for every change. It doesn't call back, so the box sends the value once.
     Number through_parameter(Number wanted)
     {
@@ -195,7 +206,7 @@ private:
             return wanted;
         t_atom atom;
         atom_setfloat(&atom, value.value);
-        return number_in(atom);
+        return number_from_parameter(atom);
     }
 
     void follow_parameter()

@@ -168,6 +168,21 @@ TEST_F(Hub, TheHostHearsChangesOfBoxesButNotItsOwn)
     EXPECT_EQ(heard(), "");
 }
 
+TEST_F(Hub, AWholeNumberBehindAnExponentIsRestoredExactly)
+{
+    plug_in();
+    auto* slider =
+        add("slider @range 20 20000", "@parameter_type 0 @parameter_mmin 20 @parameter_mmax 20000 @parameter_exponent 3");
+    load();
+    for (int32_t value : { 21, 55, 110, 220, 440, 880, 1000, 5000, 12345, 19999 }) {
+        set(slider, value);
+        auto json = saved();
+        set(slider, 20);
+        ask("restoreparamsfromjson", json.c_str());
+        EXPECT_EQ(object_attr_getlong(slider, sym::valueof), value);
+    }
+}
+
 TEST_F(Hub, WhatWasSavedComesBackAndBadTextChangesNothing)
 {
     plug_in();
