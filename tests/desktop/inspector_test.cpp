@@ -114,15 +114,19 @@ TEST_F(Inspecting, APreferenceAndItsPlaceUnderRecentOutlastTheProgram)
     auto preferences = open_tab(230);      // "All"
     click(preferences.at(400, 12));
     type("overdr");
-    preferences.wait_until_drawn();
     Area row = { preferences.area().x, preferences.area().y + 67, 400, 20 };
+    auto has_ink = [](Area area) { return picture(area).count(0x000000, 60) > 5; };
+    ASSERT_TRUE(eventually([&] { return !has_ink({ row.x + 5, row.y + 150, 300, 200 }); })) << "the other rows are filtered out";
+    preferences.wait_until_drawn();
+    auto is_ticked = [&] { return has_ink({ row.x + 322, row.y, 20, row.height }); };
     click(preferences.at(330, 77));
+    ASSERT_TRUE(eventually(is_ticked));
     EXPECT_EQ(program.quit(), 0);
 
     preferences = open_tab(165);      // "Recent"
     preferences.wait_until_drawn();
     keep_picture("inspector-preferences");
-    EXPECT_GT(picture({ row.x + 322, row.y, 20, row.height }).count(0x000000, 60), 5) << "a ticked row";
+    EXPECT_TRUE(eventually(is_ticked));
 }
 
 }

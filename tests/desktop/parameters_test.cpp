@@ -16,7 +16,7 @@ TEST_F(Parameters, TheWindowEditsAndFollowsTheBoxes)
     Program program;
     program.start({ example("parameters.kivpat") });
     auto patcher = window("parameters");
-    patcher.set_area({ 100, 550, 640, 360 });
+    patcher.set_area({ 100, 550, 640, 410 });
     auto in_patcher = [&](int x, int y) { return patcher.at(x, y + menu_bar); };
     click(in_patcher(150, 140));
     type("1.5 s\n");

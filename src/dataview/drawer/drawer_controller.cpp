@@ -69,7 +69,7 @@ private:
 
 t_object* DrawerController::keep(void* x)
 {
-    if (!is_object(x))
+    if (!x || !is_object(x))
         return nullptr;
     object_attach_byptr_register(this, x, sym::nobox);
     return static_cast<t_object*>(x);
