@@ -7,6 +7,8 @@
 #include <kiv/preferences.h>
 
 #include <algorithm>
+#include <span>
+#include <string_view>
 
 namespace {
 
@@ -14,11 +16,14 @@ constexpr const char* file_name = "audio.kivpref";
 
 // The drivers that come with the program. Others are found by their class's name, and listed while they are chosen.
 constexpr const char* known_drivers[] = { "ALSA", "JACK", "Null", "NonRealTime", "tovrin", "brellik" };
+constexpr size_t built_in_count = 4;      // the others are plug-ins
 
 // The engine writes into a driver's header, so no other kind of class may pass for one.
 t_class* find_driver_class(t_symbol* name)
 {
-    for (auto* name_space : { sym::nobox, sym::box })
+    // A search in the wrong namespace loads the plug-in of that name, even when its class is registered in the other.
+    bool is_built_in = std::ranges::count(std::span(known_drivers).first(built_in_count), std::string_view(name->name)) != 0;
+    for (auto* name_space : { is_built_in ? sym::nobox : sym::box, sym::nobox })
         if (auto* c = class_findbyname(name_space, name); c && class_mess(c, gensym("driverinfo")))
             return c;
     return nullptr;
