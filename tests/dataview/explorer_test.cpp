@@ -7,12 +7,10 @@
 #include "core/object/object_range.h"
 #include "dataview/browsers/icon_palette.h"
 #include "dataview/browsers/title_order.h"
-#include "files/search/search_path.h"
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/view/view.h"
-#include "support/folders.h"
 #include "support/patcher_text.h"
 #include "support/support.h"
 
@@ -21,7 +19,6 @@ namespace {
 TEST(ExplorerFilter, WantsAKindAndThenTheNameOrTheDigest)
 {
     start_core();
-    search_folder(gensym(in_source_folder("examples").c_str()), false);      // they lie beside the release build only
     using enum ExplorerFilter::Kind;
     struct {
         unsigned kinds;
