@@ -87,6 +87,7 @@ JPatcherHolderComponent::JPatcherHolderComponent(HolderParties parties)
     }
     setAlwaysOnTop(true);
     setWantsKeyboardFocus(true);
+    getProperties().set("goesOnClickOutside", true);
     askClientForOptions();
 }
 

@@ -98,7 +98,8 @@ void describe(Display* display, juce::ComponentPeer& peer)
     XSetClassHint(display, window, &names);
     if (auto icon = filekind_nametoicon(sym::patcher, 64); icon.isValid())
         peer.setIcon(icon);
-    bool is_dialog = peer.getComponent().isCurrentlyModal(false);
+    // A window manager swallows clicks on the parent of a dialog, so a modal window that goes on such a click is none.
+    bool is_dialog = peer.getComponent().isCurrentlyModal(false) && !peer.getComponent().getProperties()["goesOnClickOutside"];
     // JUCE calls a window without a shadow the list of a combo box, which some window managers take at its word.
     change_atoms(display, window, "_NET_WM_WINDOW_TYPE", PropModeReplace,
         is_dialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL");
