@@ -98,7 +98,10 @@ private:
 
     template<class... Values> bool fail(const char* format, Values... values)
     {
-        object_error(m_object, format, values...);
+        if constexpr (sizeof...(values) == 0)
+            object_error(m_object, "%s", format);
+        else
+            object_error(m_object, format, values...);
         return false;
     }
     bool fail_at(size_t place, const char* format) { return fail(format, std::string(m_text.substr(place)).c_str()); }
