@@ -36,6 +36,8 @@
 #include "dataview/windows/file_preferences.h"
 #include "dataview/windows/midi_setup_window.h"
 #include "dataview/windows/watchpoint_window.h"
+#include "docs/projects/view.h"
+#include "docs/projects/workspace.h"
 #include "docs/web/device_window.h"
 #include "files/database/database.h"
 #include "files/formats/collective.h"
@@ -171,7 +173,7 @@ constexpr Step patcher_steps[] = {
     { "querylist_initclass", not_yet },
     { "refbar_initclass", not_yet },
     { "rolodex_initclass", not_yet },
-    { "projectview_initclass", not_yet },
+    { "projectview_initclass", in_turn<projectview_initclass, workspace_initclass> },
     { "jpluginwrapper_initclass", jpluginwrapper_initclass },
     { "jaudiowrapper_initclass", jaudiowrapper_initclass },
     { "colorpanel_initclass", in_turn<colorpanel_initclass, fontpanel_init> },

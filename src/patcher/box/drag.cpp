@@ -41,7 +41,7 @@ t_object* jdrag_getobject(t_jdrag* drag, int32_t index) noexcept
 static t_symbol* name_of_item(t_jdrag* drag, int32_t index)
 {
     auto* x = jdrag_getobject(drag, index);
-    auto* name = zgetfn(x, sym::getname) ? reinterpret_cast<t_symbol*>(object_method(x, sym::getname)) : nullptr;
+    auto* name = zgetfn(x, sym::getname) ? reinterpret_cast<t_symbol*>(object_method(x, sym::getname, nullptr)) : nullptr;
     return name ? name : sym::empty;
 }
 

@@ -1,0 +1,60 @@
+// Painting the rows of a project view that can be seen, at the top of a short and of a long list.
+#include <benchmark/benchmark.h>
+#include <kiv/box.h>
+
+#include "docs/projects/view.h"
+#include "docs/projects/view_component.h"
+#include "graphics/drawing/display.h"
+#include "support/events.h"
+#include "support/support.h"
+
+namespace {
+
+// A client with one category.
+struct LongList : kiv::Object {
+    static LongList* create(int32_t count) { return kiv::make<LongList>(count); }
+    explicit LongList(int32_t count)
+        : count(count)
+    {
+    }
+
+    int32_t count_categories() { return 1; }
+    LongList* category() { return this; }
+    int32_t count_items() { return count; }
+    void get_item(void*, int32_t, const char** name, const char** kind, int32_t* flags)
+    {
+        *name = "a recording.wav";
+        *kind = "audiofile";
+        *flags = PROJECTVIEW_EXPLICIT | PROJECTVIEW_LOCAL;
+        ++painted;
+    }
+
+    int32_t count;
+    int64_t painted = 0;
+};
+
+void paint_rows(benchmark::State& state)
+{
+    start_core();
+    display_init();
+    if (!kiv::class_of<LongList>)
+        kiv::Class<LongList>("bench.longlist", sym::nobox)
+            .raw<&LongList::count_categories>("getnumcategories")
+            .raw<&LongList::category>("getcategoryreference")
+            .raw<&LongList::count_items>("getnumitemsforcategory")
+            .raw<&LongList::get_item>("getitemincategory");
+    auto* client = LongList::create(int32_t(state.range(0)));
+    {
+        ProjectViewComponent component(nullptr, nullptr, client);
+        component.setSize(300, 500);
+        auto paint = [&] { return component.createComponentSnapshot(component.getLocalBounds()); };
+        if (!comes_about([&] { return paint().isValid() && client->painted > 0; }))
+            state.SkipWithError("no row is painted");
+        for (auto _ : state)
+            benchmark::DoNotOptimize(paint());
+    }
+    object_free(client);
+}
+BENCHMARK(paint_rows)->Name("project/view")->Arg(50)->Arg(5000)->Unit(benchmark::kMicrosecond);
+
+}

@@ -1,0 +1,196 @@
+// The box "projectview", which holds the client and hands it to a component in each patcher view.
+#include <kiv/queue.h>
+#include <kiv/uibox.h>
+
+#include <memory>
+#include <utility>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "dataview/windows/box_components.h"
+#include "docs/projects/view.h"
+#include "docs/projects/view_component.h"
+
+namespace {
+
+struct t_projectview : kiv::Box {
+    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_GROWBOTH;
+
+    static void set_up();
+    void ready();
+    void closed();
+
+private:
+    static t_projectview* from(void* x) { return static_cast<t_projectview*>(static_cast<t_object*>(x)); }
+    static int32_t set_model(t_projectview* x, t_attribute*, int32_t argc, t_atom* argv);
+    void use_client(t_object* client);
+
+    void add_view(t_object* view) { m_components.add(this, view, std::make_unique<ProjectViewComponent>(this, view, m_model)); }
+    void watch_view(t_object* view);
+    void forget_view(t_object* view);
+    int32_t notify(t_symbol* name, t_symbol* message, void* sender, void* data);
+
+    void set_row_height(double height);
+    void refresh();
+    t_symbol* get_name(t_symbol** name);
+    void set_name(t_symbol* name) { m_name = name; }
+    void get_selection(void** category, int32_t* index);
+    void select(void* category, int32_t index);
+    void deselect();
+
+    BoxComponents<ProjectViewComponent> m_components;
+    t_object* m_model = nullptr;
+    t_object* m_sample = nullptr;      // the client that the box made for itself
+    t_object* m_watched_view = nullptr;
+    t_symbol* m_drag_role = sym::empty;
+    t_symbol* m_name = sym::empty;
+};
+
+void t_projectview::ready()
+{
+    if (m_model)
+        return;
+    m_sample = static_cast<t_object*>(object_new(sym::nobox, "pv_fakedata"_sym, static_cast<t_jbox*>(this)));
+    use_client(m_sample);
+}
+
+void t_projectview::closed()
+{
+    m_components.each([](auto& component) { component.forgetBox(); });
+    m_components.clear();
+    forget_view(m_watched_view);
+    use_client(nullptr);
+}
+
+// ---- the client ------------------------------------------------------------------------------------------------------------
+
+// A value that is no client, such as a number from a document, changes nothing.
+int32_t t_projectview::set_model(t_projectview* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    if (argc > 0 && argv && argv->type == ATOM_OBJECT && is_object(argv->o) && zgetfn(argv->o, "getnumcategories"_sym))
+        x->use_client(static_cast<t_object*>(atom_getobj(argv)));
+    return 0;
+}
+
+void t_projectview::use_client(t_object* client)
+{
+    if (m_model)
+        object_detach_byptr(this, m_model);
+    m_model = client;
+    if (client)
+        object_attach_byptr_register(this, client, sym::nobox);
+    m_components.each([=](auto& component) { component.setClient(client); });
+    if (client != m_sample)
+        object_free(std::exchange(m_sample, nullptr));
+}
+
+// ---- the views -------------------------------------------------------------------------------------------------------------
+
+void t_projectview::watch_view(t_object* view)
+{
+    forget_view(m_watched_view);
+    m_watched_view = view;
+    object_attach_byptr_register(this, view, sym::nobox);
+}
+
+void t_projectview::forget_view(t_object* view)
+{
+    if (view && view == m_watched_view)
+        object_detach_byptr(this, std::exchange(m_watched_view, nullptr));
+}
+
+int32_t t_projectview::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
+{
+    if (message == sym::free && sender == m_model)
+        use_client(nullptr);
+    if (message == sym::free && sender == m_watched_view)
+        m_watched_view = nullptr;
+    if (message == sym::attr_modified && sender == m_watched_view
+        && reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) == sym::visiblecanvasrect) {
+        t_rect seen {};
+        object_attr_get_rect(m_watched_view, sym::visiblecanvasrect, &seen);
+        seen.x = seen.y = 0;
+        object_attr_set_rect(this, sym::patching_rect, &seen);
+    }
+    return jbox_notify(this, name, message, sender, data);
+}
+
+// ---- messages --------------------------------------------------------------------------------------------------------------
+
+void t_projectview::set_row_height(double height)
+{
+    auto set = [](void* x, t_symbol*, int32_t, t_atom* value) {
+        ProjectViewComponent::setRowHeight(atom_getfloat(value));
+        jbox_redraw(from(x));
+    };
+    t_atom value = as_atom(height);
+    defer(this, set, nullptr, 1, &value);
+}
+
+void t_projectview::refresh()
+{
+    auto rebuild = [](void* x, t_symbol*, int32_t, t_atom*) {
+        from(x)->m_components.each([](auto& component) { component.rebuild(); });
+        jbox_redraw(from(x));
+    };
+    defer(this, rebuild, nullptr, 0, nullptr);
+}
+
+// A drag reads the name of its item from the result.
+t_symbol* t_projectview::get_name(t_symbol** name)
+{
+    if (name)
+        *name = m_name;
+    return m_name;
+}
+
+void t_projectview::get_selection(void** category, int32_t* index)
+{
+    m_components.each([=](auto& component) {
+        if (auto place = component.getSelection()) {
+            *category = place->category;
+            *index = place->index;
+        }
+    });
+}
+
+void t_projectview::select(void* category, int32_t index)
+{
+    m_components.each([=](auto& component) { component.select({ category, index }); });
+}
+
+void t_projectview::deselect()
+{
+    m_components.each([](auto& component) { component.deselect(); });
+}
+
+void t_projectview::set_up()
+{
+    using View = t_projectview;
+    kiv::BoxClass<View> c("projectview");
+    c.raw<&View::add_view>("newpatcherview")
+        .raw("freepatcherview", method_false)
+        .raw<&View::watch_view>("patcherview_vis")
+        .raw<&View::forget_view>("patcherview_invis")
+        .raw<&View::notify>("notify")
+        .on<&View::set_row_height>("size")
+        .on<&View::refresh>("refresh")
+        .raw<&View::get_name>("getname")
+        .raw<&View::set_name>("setname")
+        .raw<&View::get_selection>("getselection")
+        .raw<&View::select>("restoreselection")
+        .raw<&View::deselect>("deselect");
+    c.attribute<&View::m_model>("model", ATTR_FLAG_USER_NOSET, nullptr, reinterpret_cast<t_method>(set_model))
+        .about({ .marks = "invisible" });
+    c.attribute<&View::m_drag_role>("dragrole").about({ .marks = "invisible" });
+    c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
+}
+
+}
+
+void projectview_initclass()
+{
+    t_projectview::set_up();
+    pv_fakedata_initclass();
+}
