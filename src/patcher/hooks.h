@@ -39,6 +39,10 @@ struct PatcherHooks {
         t_jpatchline* cord, int32_t id, int32_t mode) = [](t_jpatchline*, int32_t, int32_t) -> t_object* { return nullptr; };
     // The choices that a menu command offers must be gathered again.
     void (*menu_command_changed)(const char* name) = [](const char*) {};
+    // The project that the thread works for, or null.
+    t_object* (*context_project)() = []() -> t_object* { return nullptr; };
+    // Makes the project that a device patcher's document holds.
+    void (*read_device_project)(t_object* patcher, t_dictionary* project) = [](t_object*, t_dictionary*) {};
 };
 
 extern PatcherHooks patcher_hooks;

@@ -344,6 +344,8 @@ bool open_file_bytype(const char* name, t_pathid path)
         else
             opened_notifyfile(name, path, info.type);
         return true;
+    case file_type("mPrj"): loader_hooks.open_project(name, path); return true;
+    case file_type("mZip"): loader_hooks.open_project_archive(name, path); return true;
     default: opened_notifyfile(name, path, info.type); return false;
     }
 }

@@ -16,7 +16,7 @@ void open_chosen_file();
 uint32_t loader_setpath(uint32_t type, t_pathid path);
 t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv);
 
-// What texts that are no patchers open in. Until there are windows for them, they are said to be none.
+// What opens the files that are no patchers. Until there are windows for texts, they are said to be none.
 struct LoaderHooks {
     void (*edit_text)(const char* name, t_pathid path) = [](const char* name, t_pathid) {
         error("%s: a text without messages to the program", name);
@@ -24,6 +24,8 @@ struct LoaderHooks {
     void (*edit_messages)(t_binbuf* text, const char* name) = [](t_binbuf*, const char* name) {
         error("%s: a text without messages to the program", name);
     };
+    void (*open_project)(const char* name, t_pathid path) = [](const char*, t_pathid) {};
+    void (*open_project_archive)(const char* name, t_pathid path) = [](const char*, t_pathid) {};
 };
 inline LoaderHooks loader_hooks;
 

@@ -33,20 +33,10 @@ bool status_of(t_pathid path, const char* name, struct stat& status, std::string
     return true;
 }
 
-// The name with its links resolved; unchanged when the file is not there.
-std::string real_name(const std::string& name)
-{
-    std::error_code error;
-    auto real = std::filesystem::canonical(name, error).string();
-    return error ? name : real;
-}
-
-bool is_in(const std::string& folder, const std::string& name) { return (name + '/').starts_with(folder + '/'); }
-
 // Whether the user would miss this folder: it is one of the program's own, or holds the user's home.
 bool is_precious(const std::string& folder)
 {
-    auto holds = [&](const std::string& inner) { return is_in(folder, inner) || is_in(folder, real_name(inner)); };
+    auto holds = [&](const std::string& inner) { return is_in_folder(folder, inner) || is_in_folder(folder, real_name(inner)); };
     if (folder == "/" || holds(home_folder()) || holds(program_file()))
         return true;
     auto& searched = path_getsearchlist()->folders;
@@ -54,6 +44,15 @@ bool is_precious(const std::string& folder)
 }
 
 }
+
+std::string real_name(const std::string& name)
+{
+    std::error_code error;
+    auto real = std::filesystem::canonical(name, error).string();
+    return error ? name : real;
+}
+
+bool is_in_folder(const std::string& folder, const std::string& name) { return (name + '/').starts_with(folder + '/'); }
 
 bool file_time(const std::string& full_name, int64_t& nanoseconds)
 {
@@ -300,7 +299,7 @@ int32_t path_copyfolderex(
         return -1;
     bool is_there = correct_case(to) && is_folder(to);
     auto real = is_there ? real_name(to) : real_name(full_name_in(destination, "")) + '/' + new_name;
-    if ((is_there && !merge) || is_in(real_name(from), real) || path_makefolder(destination, result, new_name, 0) != 0)
+    if ((is_there && !merge) || is_in_folder(real_name(from), real) || path_makefolder(destination, result, new_name, 0) != 0)
         return -1;
     return copy_contents(from, path_indexlookup(*result)->name, recursive);
 }

@@ -37,6 +37,10 @@ bool place_of(std::string full_name, FilePlace& place);
 
 bool is_folder(const std::string& full_name);
 
+std::string real_name(const std::string& full_name);      // with its links resolved; unchanged when the file is not there
+bool is_in_folder(
+    const std::string& folder, const std::string& full_name);      // at any depth, or the folder itself; by name alone
+
 bool file_time(const std::string& full_name, int64_t& nanoseconds);
 
 // Reading and writing whole files, as in system/os/sysfile.h, but by folder and name. A collective can only be read.

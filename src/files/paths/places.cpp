@@ -28,10 +28,10 @@ std::string folder_from(const char* variable, const std::string& usual)
     return value && is_full_name(value) ? value : usual;
 }
 
-// The documents folder from the desktop's settings, a line such as XDG_DOCUMENTS_DIR="$HOME/Documents".
-std::string documents_from_settings()
+// A folder from the desktop's settings, a line such as XDG_DOCUMENTS_DIR="$HOME/Documents".
+std::string folder_from_settings(const std::string& variable, const char* usual_name)
 {
-    constexpr std::string_view key = "XDG_DOCUMENTS_DIR=\"";
+    auto key = variable + "=\"";
     std::ifstream settings(folder_from("XDG_CONFIG_HOME", home_folder() + "/.config") + "/user-dirs.dirs");
     for (std::string line; std::getline(settings, line);) {
         size_t end = line.rfind('"');
@@ -40,9 +40,10 @@ std::string documents_from_settings()
         auto value = line.substr(key.size(), end - key.size());
         if (value.starts_with("$HOME"))
             value.replace(0, 5, home_folder());
-        return is_full_name(value) ? value : "";
+        if (is_full_name(value))
+            return value;
     }
-    return {};
+    return home_folder() + '/' + usual_name;
 }
 
 t_pathid folder_id(const std::string& name)
@@ -66,11 +67,9 @@ std::string home_folder()
 std::string configuration_folder() { return folder_from("XDG_CONFIG_HOME", home_folder() + "/.config") + "/" + maker; }
 std::string data_folder() { return folder_from("XDG_DATA_HOME", home_folder() + "/.local/share") + "/" + maker; }
 
-std::string documents_folder()
-{
-    auto name = documents_from_settings();
-    return name.empty() ? home_folder() + "/Documents" : name;
-}
+std::string documents_folder() { return folder_from_settings("XDG_DOCUMENTS_DIR", "Documents"); }
+std::string desktop_folder() { return folder_from_settings("XDG_DESKTOP_DIR", "Desktop"); }
+std::string downloads_folder() { return folder_from_settings("XDG_DOWNLOAD_DIR", "Downloads"); }
 
 std::string program_file()
 {

@@ -10,7 +10,10 @@ std::string home_folder();
 std::string configuration_folder();      // the user's, where preferences are
 std::string data_folder();               // the user's, for what the program remembers by itself
 
-std::string documents_folder();      // the user's; it need not be there
+// The user's, as the desktop's settings name them; they need not be there.
+std::string documents_folder();
+std::string desktop_folder();
+std::string downloads_folder();
 
 std::string program_file();
 std::string standalone_name();      // of the collective that makes the program a standalone, when it lies beside it

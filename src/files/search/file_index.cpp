@@ -33,7 +33,11 @@ struct FileIndex::Folder {
     std::vector<File> files;
 };
 
-FileIndex::FileIndex() = default;
+FileIndex::FileIndex(NameTest skips_subfolder)
+    : m_skips_subfolder(skips_subfolder)
+{
+}
+
 FileIndex::~FileIndex() = default;
 
 // Reads a folder's names. Its watch is already running, so no change is missed meanwhile.
@@ -116,7 +120,7 @@ size_t FileIndex::add_subfolders(size_t place)
     parent.has_new_names = false;
     std::vector<std::string> names;
     for (auto& file : parent.files)
-        if (file.is_folder)
+        if (file.is_folder && !(m_skips_subfolder && m_skips_subfolder(file.name)))
             names.push_back(file.name);
     std::sort(names.begin(), names.end());
     std::string prefix = parent.entry->name + (parent.entry->name.ends_with('/') ? "" : "/");

@@ -24,7 +24,8 @@ struct FoundFile {
 
 class FileIndex {
 public:
-    FileIndex();
+    using NameTest = bool (*)(std::string_view name);
+    explicit FileIndex(NameTest skips_subfolder = nullptr);
     ~FileIndex();
 
     // Adds a folder behind the others; `with_subfolders` includes those that are made in it later. False when the folder can't
@@ -72,6 +73,7 @@ private:
     const File* find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type);
     const File* find_by_base(std::string_view name, std::string_view key, Types types, uint32_t& type);
 
+    const NameTest m_skips_subfolder;
     std::mutex m_lock;
     uint32_t m_renewals = 0;
     std::vector<std::unique_ptr<Folder>> m_folders;

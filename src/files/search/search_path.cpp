@@ -78,10 +78,10 @@ bool find_full_name(std::string full_name, Types types, FoundFile& found)
     return false;
 }
 
-// "folder/file" is beside the document, or in any folder of the search path that has such a folder.
-bool find_relative(const std::string& name, Types types, FoundFile& found)
+// "folder/file" is in the base folder, or in any folder of the search path that has such a folder.
+bool find_relative(const std::string& name, t_pathid base, Types types, FoundFile& found)
 {
-    if (auto* entry = path_indexlookup(0); entry && find_full_name(full_name_in(entry->id, name), types, found))
+    if (auto* entry = path_indexlookup(base); entry && find_full_name(full_name_in(entry->id, name), types, found))
         return true;
     size_t slash = name.find('/');
     if (!cache || slash == name.npos || slash + 1 == name.size())
@@ -97,11 +97,8 @@ t_pathid first_folder(std::string_view name)
     return folders.empty() ? t_pathid(0) : folders.front();
 }
 
-bool find_in_folders(std::string_view name, Types types, FoundFile& found)
+bool find_in_search_list(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
-    uint32_t renewals = take_folder_reports();
-    if (beside().find(name, types, found, renewals))
-        return true;
     if (!cache)
         return false;
     if (cache->index.find(name, types, found, renewals))
@@ -286,22 +283,42 @@ void helppath_set(t_symbol* folder)
 // ---- looking up --------------------------------------------------------------------------------------------------
 static bool says_where(std::string_view name) { return name.find('/') != name.npos || name == "~"; }
 
-bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found)
+static bool is_searchable(std::string_view name) { return !name.empty() && name.find('\0') == name.npos; }
+
+// Looks in the search list, and for a name with folders also from the base folder on.
+static bool find_on_disk(std::string_view name, t_pathid base, Types types, FoundFile& found, uint32_t renewals)
 {
-    if (name.empty() || name.find('\0') != name.npos)
-        return false;
-    if (!says_where(name) && collectives_find(name, types, found))
-        return true;
-    if (where == Lookup::COLLECTIVES)
-        return false;
     if (!says_where(name)) {
-        if (find_in_folders(name, types, found))
+        if (find_in_search_list(name, types, found, renewals))
             return true;
         if (name.find_first_of("\\:") == name.npos)
             return false;
     }
     auto path_name = with_slashes(name);
-    return is_full_name(path_name) ? find_full_name(path_name, types, found) : find_relative(path_name, types, found);
+    return is_full_name(path_name) ? find_full_name(path_name, types, found) : find_relative(path_name, base, types, found);
+}
+
+bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found)
+{
+    if (!is_searchable(name))
+        return false;
+    if (!says_where(name) && collectives_find(name, types, found))
+        return true;
+    if (where == Lookup::COLLECTIVES)
+        return false;
+    uint32_t renewals = take_folder_reports();
+    return locatefile_beside(name, types, found, renewals) || find_on_disk(name, 0, types, found, renewals);
+}
+
+bool locatefile_globally(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+{
+    return locatefile_lookup(name, types, Lookup::COLLECTIVES, found)
+        || (is_searchable(name) && find_on_disk(name, path_application(), types, found, renewals));
+}
+
+bool locatefile_beside(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+{
+    return !says_where(name) && beside().find(name, types, found, renewals);
 }
 
 static bool locate(std::string_view name, Types types, FoundFile& found)

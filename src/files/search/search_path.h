@@ -40,6 +40,11 @@ void helppath_set(t_symbol* folder);
 enum class Lookup { EVERYWHERE, COLLECTIVES };
 bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found);
 
+// The two halves of looking everywhere: all but the folder of the document opened last, and that folder alone. `renewals` is what
+// take_folder_reports answered.
+bool locatefile_globally(std::string_view name, Types types, FoundFile& found, uint32_t renewals);
+bool locatefile_beside(std::string_view name, Types types, FoundFile& found, uint32_t renewals);
+
 std::vector<std::string> searchpath_basenames(Types types);      // without their suffixes; a name may come twice
 
 inline bool searches_thoroughly = false;      // reads all folders again before a file is given up

@@ -14,6 +14,8 @@
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/hooks.h"
+#include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
 
 namespace {
@@ -51,6 +53,7 @@ t_jpatcher* t_jpatcher::create(kiv::Atoms atoms)
     if (!p)
         return nullptr;
     object_attach_byptr(p, defaults_getobject());
+    jpatcher_setproject(p, patcher_hooks.context_project());
     if (d)
         p->build(d);
     return p;

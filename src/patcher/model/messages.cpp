@@ -14,6 +14,7 @@
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
 #include "patcher/model/dropping.h"
+#include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
 #include "system/desktop/box_color.h"
 
@@ -281,6 +282,12 @@ static int32_t set_tab_flag(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom*
     return result;
 }
 
+static int32_t set_project(t_jpatcher* p, t_attribute*, int32_t argc, t_atom* argv)
+{
+    jpatcher_setproject(p, argc > 0 ? atom_getobj(argv) : nullptr);
+    return 0;
+}
+
 static int32_t get_arguments(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
 {
     return atoms_copyout(argc, argv, static_cast<int32_t>(p->arguments.size()), p->arguments.data());
@@ -371,7 +378,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::dirty>("dirty")
         .attribute<&P::ishelpfile>("ishelpfile")
         .attribute<&P::collective>("collective", ATTR_FLAG_NODICT)
-        .attribute<&P::project>("project", ATTR_FLAG_NODICT)
+        .attribute<&P::project>("project", ATTR_FLAG_NODICT, nullptr, method(set_project))
         .attribute<&P::class_space>("classnamespace")
         .attribute<&P::fileversion>("fileversion")
         .attribute<&P::imprint>("imprint")
@@ -459,6 +466,7 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::save_in_box>("jsave")
         .on<&t_jpatcher::dispose>("dispose")
         .raw<&t_jpatcher::set_file>("filename")
+        .raw<jpatcher_updatepathids>("updatepathids")
         .on<&t_jpatcher::connect>("connect")
         .on<&t_jpatcher::disconnect>("disconnect")
         .on<&t_jpatcher::script>("script")

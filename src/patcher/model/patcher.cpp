@@ -19,6 +19,7 @@
 #include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
 #include "patcher/model/loadbang_queue.h"
+#include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
 
 t_jpatcher::t_jpatcher()
@@ -70,6 +71,7 @@ void t_jpatcher::closed()
         object_free(controller);
     if (auto* task = m_redraw_task.exchange(nullptr))
         object_free(task);
+    jpatcher_setproject(this, nullptr);
 }
 
 // ---- boxes, from back to front --------------------------------------------------------------------------------------

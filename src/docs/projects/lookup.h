@@ -1,0 +1,28 @@
+// Finding a file for a project: among its items, then in its own folders, then in the search path, and last beside the document
+// that was opened last. For any thread.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "docs/projects/project.h"
+
+struct LocatedFile : FoundFile {
+    bool is_local = false;      // found in the project's own scope, not through the search path
+};
+
+// The scope that is preferred; a file is found in the other one all the same.
+enum class ProjectScope { ANY, LOCAL, GLOBAL };
+inline ProjectScope scope_of(bool is_local) { return is_local ? ProjectScope::LOCAL : ProjectScope::GLOBAL; }
+
+enum { PROJECT_LOOKUP_ITEM_FIRST = 1 };      // an item answers whatever its scope and type
+
+std::optional<LocatedFile> project_locatefile_extended(
+    t_project* x, std::string_view name, Types types, ProjectScope wanted = ProjectScope::ANY, int32_t flags = 0);
+
+// The two halves by themselves.
+std::optional<LocatedFile> project_cachelookup(t_project* x, std::string_view name, Types types = {});
+std::optional<LocatedFile> project_globallookup(std::string_view name, Types types = {});
+
+// Whether the project folder or one of its subfolders holds a file of this name. For the main thread.
+bool project_treeholds(t_project* x, std::string_view name);

@@ -1,0 +1,22 @@
+// Opening and closing a project's items, the files that the user adds through dialogs, and the open actions.
+#pragma once
+
+#include "docs/projects/project.h"
+
+// Any item, and the project itself, may have been freed when these two return.
+int32_t project_openitem(t_project* x, t_projectitem* item);      // 1 when something was opened
+bool project_closeitem(t_project* x, t_projectitem* item);        // false when its patcher stays open
+
+void project_openitemlater(t_project* x, t_symbol* name);
+
+// Makes the patcher the item's open one: it belongs to the project and keeps it alive. The second function hears of its end.
+void project_adoptpatcher(t_project* x, t_projectitem* item, t_object* patcher);
+void project_forgetpatcher(t_project* x, t_object* patcher);
+
+void project_addexistingfile(t_project* x);
+void project_addnewfile(t_project* x, const t_projectcategory* category);      // null: the dialog begins in the project folder
+
+// The messages in the project folder's "openactions.txt".
+inline constexpr const char* open_actions_name = "openactions.txt";
+void project_runopenactionslater(t_project* x);
+void project_showopenactions(t_project* x);

@@ -1,0 +1,42 @@
+// What a project knows of the files in its folders. Any thread may look names up; the main thread says which folders there are.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "files/search/file_index.h"
+
+// One folder that a project looks in.
+struct t_projectsearchpath {
+    t_symbol* folder;      // as it was given; "<none>" for a placeholder
+    t_pathid path;         // 0 for a placeholder
+    bool is_recursive;
+    bool is_enabled;
+    bool is_fixed;      // the project folder's own entry, which is always the first
+    t_symbol* label;
+};
+
+// Whether lookups and scans pass over a subfolder of this name: it belongs to version control, or holds what was set aside.
+bool is_skipped_project_folder(std::string_view name);
+
+class SearchCache {
+public:
+    void rebuild(const std::vector<t_projectsearchpath>& entries);
+    void clear();
+
+    // As FileIndex::find, in the folders of the enabled entries.
+    bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
+
+    // The own name of the file in any one folder that has this name, whatever its case; empty without one. Asking for many
+    // missing files reads the folder once.
+    std::string name_in_folder(t_pathid folder, std::string_view name);
+
+private:
+    std::mutex m_lock;      // for the two members, not for the indices
+    std::shared_ptr<FileIndex> m_index;
+    std::unordered_map<t_pathid, std::shared_ptr<FileIndex>> m_single_folders;
+};

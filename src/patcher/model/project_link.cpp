@@ -1,0 +1,61 @@
+#include "patcher/model/project_link.h"
+
+#include <atomic>
+#include <mutex>
+#include <unordered_set>
+
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "files/paths/names.h"
+#include "patcher/box/box.h"
+
+namespace {
+
+std::mutex& linked_lock = *new std::mutex;
+auto& linked = *new std::unordered_set<t_jpatcher*>;      // the patchers that have a project
+
+void find_file_again(t_jpatcher* p)
+{
+    char name[name_size];
+    t_pathid path = 0;
+    if (p->vol < 0 && put_name(name, p->filename->name) && !path_fileexists(name, t_pathid(p->vol))
+        && locatefile_extended(name, &path, nullptr, nullptr, 0) == 0)
+        p->set_file(name, path, 0);
+}
+
+}
+
+t_object* jpatcher_getproject(t_jpatcher* p) { return std::atomic_ref(p->project).load(); }
+
+void jpatcher_setproject(t_jpatcher* p, t_object* project)
+{
+    if (jpatcher_getproject(p) == project)
+        return;
+    std::lock_guard guard(linked_lock);
+    std::atomic_ref(p->project).store(project);
+    if (project)
+        linked.insert(p);
+    else
+        linked.erase(p);
+}
+
+void jpatcher_forgetproject(t_object* project)
+{
+    std::lock_guard guard(linked_lock);
+    std::erase_if(linked, [=](t_jpatcher* p) {
+        auto* expected = project;
+        return std::atomic_ref(p->project).compare_exchange_strong(expected, nullptr);
+    });
+}
+
+void jpatcher_updatepathids(t_jpatcher* p)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, p);
+    for (auto* b : p->boxes()) {
+        auto* x = is_object(b) ? object_of(b) : nullptr;
+        if (is_patcher(x))
+            find_file_again(static_cast<t_jpatcher*>(x));
+        if (x && zgetfn(x, "updatepathids"_sym))
+            object_method(x, "updatepathids"_sym);
+    }
+}
