@@ -39,6 +39,7 @@
 #include "docs/projects/view.h"
 #include "docs/projects/workspace.h"
 #include "docs/web/device_window.h"
+#include "docs/web/web.h"
 #include "files/database/database.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
@@ -137,7 +138,7 @@ constexpr Step patcher_steps[] = {
     { "joutlet_initclass", joutlet_initclass },
     { "clipboard_initclass", clipboard_initclass },
     { "jkivwindow_initclass", jkivwindow_initclass },
-    { "jweb_initclass", not_yet },
+    { "jweb_initclass", jweb_initclass },
     { "jglbox_initclass", done_elsewhere },
     { "qd_initclass", qd_initclass },
     { "jbpatcher_initclass", jbpatcher_initclass },

@@ -70,12 +70,10 @@ void show_release_notes(t_symbol* selector, kiv::Atoms)
     show_page(selector, gensym(address), nullptr, OptionKeyDown());
 }
 
-void openweb(t_symbol* selector, kiv::Atoms atoms)
+void openweb(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.empty())
         return error("kiv showweb needs URL/filename");
-    if (!class_findbyname(sym::box, gensym("jweb")))
-        return refuse(selector);
     auto contents = as_atom(
         dictionary_sprintf("@defrect 50.0 50.0 600.0 700.0 @title \"Web Page\" @bgcolor 1.0 1.0 1.0 1.0 @presentation 0"));
     auto* patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &contents));

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <string>
 
 #include "files/paths/names.h"
+#include "files/paths/url.h"
 #include "system/os/process.h"
 
 static std::string lower_case(std::string_view text)
@@ -24,29 +24,13 @@ static bool is_remote(std::string_view address)
     return std::any_of(std::begin(schemes), std::end(schemes), [&](auto scheme) { return beginning.starts_with(scheme); });
 }
 
-// Decodes the escapes of an address: "%20" is a blank.
-static std::string decoded(std::string_view text)
-{
-    std::string result;
-    for (size_t i = 0; i < text.size(); ++i) {
-        uint8_t byte = 0;
-        if (text[i] == '%' && i + 2 < text.size() && std::from_chars(&text[i + 1], &text[i + 3], byte, 16).ptr == &text[i + 3]) {
-            result += char(byte);
-            i += 2;
-        } else {
-            result += text[i];
-        }
-    }
-    return result;
-}
-
 static std::string file_name(std::string_view address)
 {
     constexpr std::string_view scheme = "file://";
     if (!lower_case(address.substr(0, scheme.size())).starts_with(scheme))
         return with_slashes(address);
     address.remove_prefix(scheme.size());
-    return decoded(address.substr(std::min(address.find('/'), address.size())));      // the host is this one
+    return percent_decoded(address.substr(std::min(address.find('/'), address.size())));      // the host is this one
 }
 
 static int refusal_of_file(const std::string& name)

@@ -13,6 +13,7 @@
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/paths/places.h"
+#include "files/paths/url.h"
 #include "files/preferences/preferences.h"
 #include "files/search/object_names.h"
 #include "files/search/path_cache.h"
@@ -371,20 +372,13 @@ int32_t path_sysnameinpath(const char* name, t_pathid* path) noexcept
 
 int32_t path_tofileurl(const char* name, char* url) noexcept
 {
-    constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-._~/";
     std::string_view given(name);
     size_t end = std::min(given.find_first_of("#?"), given.size());
     FoundFile found;
     *url = 0;
     if (!locate(given.substr(0, end), {}, found) || is_collective(found.path))
         return -1;
-    std::string result = "file://";
-    for (unsigned char c : full_name_in(found.path, found.name)) {
-        if (plain.find(char(c)) != plain.npos)
-            result += char(c);
-        else
-            result.append({ '%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15] });
-    }
+    auto result = "file://" + percent_encoded(full_name_in(found.path, found.name));
     return put_name(url, result.append(given.substr(end))) ? 0 : -1;
 }
 

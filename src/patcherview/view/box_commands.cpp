@@ -1,6 +1,7 @@
 #include "patcherview/view/box_commands.h"
 
 #include "core/atoms/known_symbols.h"
+#include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_component.h"
 
 static t_jbox* focused_box(t_patcherview* v, t_symbol* command)
@@ -12,8 +13,34 @@ static t_jbox* focused_box(t_patcherview* v, t_symbol* command)
     return c && c->view() == v && zgetfn(c->box(), sym::copy_forview) ? c->box() : nullptr;
 }
 
+// A box that shows a page is asked for each command whether that is possible.
+namespace {
+struct PageCommand {
+    t_jbox* box = nullptr;
+    t_symbol* question = nullptr;
+    t_symbol* message = nullptr;
+};
+}
+
+static PageCommand command_of_focused_page(t_patcherview* v, t_symbol* command)
+{
+    auto* c = BoxComponent::findEnclosingBoxComponent(juce::Component::getCurrentlyFocusedComponent());
+    if (!c || !v->canvas->isParentOf(c) || !zgetfn(c->box(), "canselectall"_sym))      // it may lie in a bpatcher
+        return {};
+    return command == sym::cut      ? PageCommand { c->box(), "cancut"_sym, sym::bcut }
+        : command == sym::copy      ? PageCommand { c->box(), "cancopy"_sym, sym::bcopy }
+        : command == sym::paste     ? PageCommand { c->box(), "canpaste"_sym, sym::bpaste }
+        : command == sym::selectall ? PageCommand { c->box(), "canselectall"_sym, sym::selectall }
+                                    : PageCommand {};
+}
+
 std::optional<bool> is_enabled_in_focused_box(t_patcherview* v, t_symbol* command)
 {
+    if (auto page = command_of_focused_page(v, command); page.box) {
+        char is_possible = 0;
+        object_method(page.box, page.question, &is_possible);
+        return is_possible != 0;
+    }
     auto* b = focused_box(v, command);
     if (!b)
         return {};
@@ -25,6 +52,10 @@ std::optional<bool> is_enabled_in_focused_box(t_patcherview* v, t_symbol* comman
 
 bool run_in_focused_box(t_patcherview* v, t_symbol* command)
 {
+    if (auto page = command_of_focused_page(v, command); page.box) {
+        object_method(page.box, page.message);
+        return true;
+    }
     auto* b = focused_box(v, command);
     if (b && command == sym::copy)
         object_method(b, sym::copy_forview, v);

@@ -7,12 +7,14 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/eventfd.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <climits>
 #include <csignal>
@@ -23,6 +25,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "system/desktop/other_windows.h"
@@ -60,14 +63,20 @@ static std::vector<std::string> split(const char* arguments)
     return all;
 }
 
-// How a new process starts: nothing of ours is open in it but the standard streams, and no signal is held back or ignored.
+// How a new process starts: nothing of ours is open in it but the standard streams, or else its channel, and no signal is
+// held back or ignored.
 namespace {
 class SpawnSettings {
 public:
-    SpawnSettings()
+    explicit SpawnSettings(int channel)
     {
         posix_spawn_file_actions_init(&files);
-        posix_spawn_file_actions_addclosefrom_np(&files, 3);
+        if (channel >= 0) {
+            posix_spawn_file_actions_adddup2(&files, channel, process_channel);
+            for (int stream : { STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO })
+                posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
+        }
+        posix_spawn_file_actions_addclosefrom_np(&files, channel >= 0 ? process_channel + 1 : STDERR_FILENO + 1);
         posix_spawnattr_init(&attributes);
         posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
         sigset_t none, all;
@@ -89,14 +98,14 @@ public:
 };
 }
 
-int start_process(std::vector<std::string> texts, int32_t* started)
+static int spawn(std::vector<std::string> texts, int channel, int32_t* started)
 {
     reap_children();
     std::vector<char*> words;
     for (auto& text : texts)
         words.push_back(text.data());
     words.push_back(nullptr);
-    SpawnSettings settings;
+    SpawnSettings settings(channel);
     std::lock_guard hold(children_lock);
     pid_t id = 0;
     int failure = posix_spawnp(&id, words[0], &settings.files, &settings.attributes, words.data(), environ);
@@ -104,6 +113,22 @@ int start_process(std::vector<std::string> texts, int32_t* started)
         children.push_back(id);
     if (started)
         *started = id;
+    return failure;
+}
+
+int start_process(std::vector<std::string> words, int32_t* id) { return spawn(std::move(words), -1, id); }
+
+int start_process_with_channel(std::vector<std::string> words, int* channel)
+{
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+        return errno;
+    int failure = spawn(std::move(words), ends[1], nullptr);
+    close(ends[1]);
+    if (failure)
+        close(ends[0]);
+    else
+        *channel = ends[0];
     return failure;
 }
 

@@ -114,7 +114,15 @@ void KivTopLevelWindow::apply_features()
 void KivTopLevelWindow::set_topmost(bool is_on)
 {
     m_is_topmost = is_on;
-    setAlwaysOnTop(m_features.is_floating || is_on);
+    if (isAlwaysOnTop() == (m_features.is_floating || is_on))
+        return;
+    // JUCE makes the native window anew for this. Windows embedded in the content leave it when that is hidden, and so live on.
+    SafePointer<Component> content(getContentComponent());
+    if (content)
+        content->setVisible(false);
+    setAlwaysOnTop(!isAlwaysOnTop());
+    if (content)
+        content->setVisible(true);
 }
 
 int KivTopLevelWindow::getDesktopWindowStyleFlags() const

@@ -1,0 +1,153 @@
+#include "docs/web/links.h"
+
+#include <kiv/charset.h>
+#include <kiv/path.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdint>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "docs/projects/relative_path.h"
+#include "docs/web/protocol.h"
+#include "files/database/database.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+#include "files/paths/places.h"
+#include "files/paths/url.h"
+#include "files/search/search_path.h"
+#include "patcher/model/patcher.h"
+
+// ---- addresses ------------------------------------------------------------------------------------------------------------
+
+static bool is_text(const std::string& bytes)
+{
+    return bytes.find('\0') == bytes.npos && charset_isvalidutf8(bytes.c_str(), int32_t(bytes.size()), nullptr);
+}
+
+// "localhost:8000/a" names a server and its port.
+static bool has_scheme(std::string_view name)
+{
+    size_t colon = name.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789+-.");
+    if (colon == 0 || colon == name.npos || name[colon] != ':')
+        return false;
+    auto port = name.substr(colon + 1, name.find_first_of("/?#", colon) - colon - 1);
+    return web::is_message_link(name) || port.empty() || !std::ranges::all_of(port, is_digit);
+}
+
+std::string completed_address(const char* name)
+{
+    char address[name_size];
+    if (has_scheme(name))
+        return name;
+    if (path_tofileurl(name, address) == 0)
+        return address;
+    return is_full_name(name) ? "file://" + percent_encoded(name) : std::string("http://") + name;
+}
+
+std::string readable_address(std::string_view address)
+{
+    auto decoded = percent_decoded(address);
+    return is_text(decoded) ? decoded : std::string(address);
+}
+
+// ---- links that are messages ----------------------------------------------------------------------------------------------
+
+static t_atom atom_of_piece(const std::string& piece)
+{
+    auto digits = std::string_view(piece).substr(piece.starts_with('-'));
+    auto points = std::ranges::count(digits, '.');
+    bool is_number = digits.find_first_not_of("0123456789.") == digits.npos && points <= 1;
+    if (!is_number || piece.empty() || (piece.size() == 1 && !is_digit(piece[0])))
+        return as_atom(gensym(piece.c_str()));
+    double value = 0;
+    if (std::from_chars(piece.data(), piece.data() + piece.size(), value).ec == std::errc::result_out_of_range
+        && digits[digits.find_first_not_of('0')] != '.')
+        value = piece.starts_with('-') ? -HUGE_VAL : HUGE_VAL;
+    return points ? as_atom(value) : as_atom(int32_t(std::clamp<double>(value, INT32_MIN, INT32_MAX)));
+}
+
+// Each piece is decoded for a second time here, so that "%252F" puts a slash into an atom.
+static std::optional<std::vector<t_atom>> atoms_of_pieces(std::string_view text)
+{
+    std::vector<t_atom> atoms;
+    for (size_t begin = 0, end = 0; begin < text.size(); begin = ++end) {
+        while (end < text.size() && (text[end] != '/' || (end > 0 && text[end - 1] == '\\')))
+            ++end;
+        std::string piece(text.substr(begin, end - begin));
+        std::ranges::replace(piece, '+', ' ');
+        piece = percent_decoded(piece);
+        if (!is_text(piece))
+            return {};
+        atoms.push_back(atom_of_piece(piece));
+    }
+    return atoms;
+}
+
+std::optional<MessageLink> read_link(std::string_view address)
+{
+    if (!web::is_message_link(address))
+        return {};
+    auto text = percent_decoded(address.substr(address.find(':') + 1));
+    if (!is_text(text))
+        return {};
+    bool is_for_kiv = address.starts_with(web::kiv_scheme);
+    if (is_for_kiv && text.find("db.refwindowsearch") != text.npos)
+        return MessageLink { MessageLink::SEARCH, {}, text.substr(text.rfind('/') + 1) };
+    auto atoms = atoms_of_pieces(text);
+    if (!atoms)
+        return {};
+    return MessageLink { is_for_kiv ? MessageLink::TO_KIV : MessageLink::TO_OUTLET, std::move(*atoms), {} };
+}
+
+// ---- trust ----------------------------------------------------------------------------------------------------------------
+
+bool is_allowed(const MessageLink& link, int32_t flags)
+{
+    if (link.target == MessageLink::TO_OUTLET || (flags & web::TRUSTED))
+        return true;
+    if (!(flags & web::CLICKED) || link.atoms.size() < 2 || atom_getsym(&link.atoms[0]) != "launchbrowser"_sym)
+        return false;
+    std::string_view address = atom_getsym(&link.atoms[1])->name;
+    return address.starts_with("http://") || address.starts_with("https://");
+}
+
+std::string trusted_folders(t_jpatcher* patcher)
+{
+    std::string folders;
+    for (auto path : search_paths().search.folders)
+        if (auto* folder = path_indexlookup(path);
+            folder && (folder->name.ends_with("/docs") || folder->name.ends_with("/interfaces")))
+            folders += folder->name + '\0';
+    if (auto own = private_folder(); !own.empty())
+        folders += own + "/kiv/docwindow/search" + '\0';      // the documentation window's search pages
+    while (patcher && patcher->filepath == sym::empty)
+        patcher = patcher->parent();
+    if (std::string file = patcher ? patcher->filepath->name : ""; is_full_name(file))
+        folders += file.substr(0, file.rfind('/') + 1) + '\0';
+    return folders;
+}
+
+// ---- searching ------------------------------------------------------------------------------------------------------------
+
+std::string search_documentation(std::string_view page, const std::string& query)
+{
+    constexpr std::string_view scheme = "file://";
+    std::string name = symbol_unique()->name;
+    for (char& c : name)
+        c = is_digit(c) ? char(c - '0' + 'a') : c;
+    auto results = full_name_in(path_gettempfolder(), name + ".json");
+    auto arguments = atoms_of(gensym(results.c_str()), gensym(query.c_str()));
+    pathcache_dbsearch(nullptr, nullptr, int32_t(arguments.size()), arguments.data());
+
+    page = page.substr(0, std::min(page.find("?search_results"), page.find('#')));      // behind an anchor nothing is a query
+    if (!page.starts_with(scheme))
+        return {};
+    auto file = percent_decoded(page.substr(scheme.size(), page.find('?') - scheme.size()));
+    char relative[name_size];
+    if (project_relativepath(file.c_str(), results.c_str(), relative) != 0)
+        return {};
+    return std::string(page) + "?search_results=" + percent_encoded(relative) + "&query=" + percent_encoded(query);
+}

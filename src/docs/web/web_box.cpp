@@ -1,0 +1,281 @@
+// What a jweb box does with addresses: its messages and attributes, and what its pages report.
+#include "docs/web/web_box.h"
+
+#include <kiv/atomtext.h>
+#include <kiv/charset.h>
+#include <kiv/filedialog.h>
+#include <kiv/memory.h>
+#include <kiv/translation.h>
+
+#include <type_traits>
+#include <utility>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
+#include "core/object/object_range.h"
+#include "docs/web/links.h"
+#include "docs/web/web.h"
+#include "docs/web/web_component.h"
+#include "files/paths/names.h"
+#include "objects/common/assistance.h"
+
+// Calls a method, with the symbol if it takes one: at once on the main thread, and from any other in its turn.
+template<auto Method> static void call_on_main_thread(t_jweb* x, t_symbol* argument)
+{
+    auto call = [](void* box, t_symbol*, int32_t count, t_atom* atoms) {
+        auto* self = static_cast<t_jweb*>(static_cast<t_object*>(box));
+        if constexpr (std::is_invocable_v<decltype(Method), t_jweb*>)
+            (self->*Method)();
+        else
+            (self->*Method)(count > 0 ? atoms->s : nullptr);
+    };
+    auto atom = as_atom(argument ? argument : sym::empty);
+    defer(x, call, nullptr, argument ? 1 : 0, &atom);
+}
+
+template<auto Method> static void deferred(t_jweb* x) { call_on_main_thread<Method>(x, nullptr); }
+
+template<auto Method> static void deferred_with_first_symbol(t_jweb* x, t_symbol*, int32_t argc, t_atom* argv)
+{
+    call_on_main_thread<Method>(x, argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : nullptr);
+}
+
+// The setter of a flag that has an effect on the views.
+template<auto Method> static int32_t set_flag(t_jweb* x, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(x, a, argc, argv);
+    deferred<Method>(x);
+    return result;
+}
+
+// ---- navigating -----------------------------------------------------------------------------------------------------------
+
+int32_t t_jweb::set_url(t_jweb* x, t_attribute*, int32_t argc, t_atom* argv)
+{
+    if (argc < 1 || !argv)
+        return 0;
+    if (auto* name = atomisstring(argv) ? gensym(atom_string(argv)) : atom_getsym(argv); name != sym::empty)
+        call_on_main_thread<&t_jweb::navigate>(x, name);
+    return 0;
+}
+
+void t_jweb::navigate(t_symbol* name)
+{
+    if (web::is_message_link(name->name)) {      // it is followed as a link of the page shown, which stays
+        if (auto all = components(); !all.empty())
+            all.front()->navigate(name->name);
+        return;
+    }
+    m_history.cancel_step();
+    go_to(name, name == sym::empty ? "" : completed_address(name->name));
+}
+
+void t_jweb::go_to(t_symbol* url, std::string address)
+{
+    m_url = url;
+    m_title = sym::empty;
+    m_address = std::move(address);
+    m_report_failure.unset();
+    for (auto& page : m_pages)
+        page.awaits_first_page = false;
+    for (auto* component : components())
+        if (!m_address.empty() || component->hasPage())
+            component->navigate(m_address.empty() ? "about:blank" : m_address);
+    jbox_redraw(this);
+}
+
+void t_jweb::open_file(t_symbol* name)
+{
+    char chosen[name_size] = "", full_name[name_size], address[name_size];
+    if (name == sym::empty) {
+        t_pathid path = 0;
+        uint32_t type = 0;
+        if (open_dialog(chosen, &path, &type, nullptr, 0) != 0 || path_topotentialname(path, chosen, full_name, 0) != 0)
+            return;
+    }
+    if (is_object(this) && path_tofileurl(name == sym::empty ? full_name : name->name, address) == 0)
+        navigate(gensym(address));
+}
+
+template<WebHistory::Direction direction> void t_jweb::step()
+{
+    if (auto address = m_history.step(direction))
+        go_to(gensym(readable_address(*address).c_str()), *address);
+}
+
+// A view whose page program has ended gets a new one.
+void t_jweb::reload()
+{
+    for (auto* component : components()) {
+        if (component->hasPage())
+            component->reload();
+        else if (!m_address.empty())
+            component->navigate(m_address);
+    }
+}
+
+void t_jweb::send_history()
+{
+    auto entries = m_history.newest_first();
+    for (auto* entry : entries) {
+        auto atoms = atoms_of(entry->url, entry->title, entry->views, entry->last_access);
+        outlet_anything(m_out, "history"_sym, int32_t(atoms.size()), atoms.data());
+    }
+    if (auto done = as_atom("done"_sym); !entries.empty())
+        outlet_anything(m_out, "history"_sym, 1, &done);
+}
+
+// ---- what the pages report ------------------------------------------------------------------------------------------------
+
+void t_jweb::title_changed(const std::string& title)
+{
+    char* composed = nullptr;
+    charset_utf8normalize(title.c_str(), int32_t(title.size()), nullptr, &composed);
+    m_title = gensym(composed ? composed : title.c_str());
+    sysmem_freeptr(composed);
+    auto atom = as_atom(m_title);
+    jbox_redraw(this);
+    outlet_anything(m_out, sym::title, 1, &atom);
+    if (is_object(this) && m_titles_patcher)
+        show_title_in_window(atom.s);
+}
+
+void t_jweb::show_title_in_window(t_symbol* title)
+{
+    auto* patcher = jbox_get_patcher(this);
+    auto* view = jpatcher_get_firstview(patcher);
+    if (!view)
+        return;
+    if (m_title_prefix && m_title_prefix != sym::empty)
+        title = gensym((std::string(m_title_prefix->name) + ": " + title->name).c_str());
+    jpatcher_set_title(patcher, title);
+    object_attr_setsym(view, sym::title, title);
+}
+
+// An address that is too long to be a name, such as a whole picture, is not kept.
+void t_jweb::page_loaded(const std::string& address, bool has_title)
+{
+    constexpr int32_t longest_url = 2048;
+    if (!has_title)
+        m_title = sym::empty;
+    auto readable = readable_address(address);
+    if (!readable.empty() && charset_utf8_count(readable.c_str(), nullptr) <= longest_url) {
+        m_history.record(address, m_title);
+        m_address = address;
+        m_url = gensym(readable.c_str());
+    }
+    m_loaded = { m_address, m_url, m_title };
+    auto atom = as_atom(m_url);
+    jbox_redraw(this);
+    outlet_anything(m_out, sym::url, 1, &atom);
+}
+
+void t_jweb::page_failed(int32_t status)
+{
+    m_history.cancel_step();
+    m_address = m_loaded.address;
+    m_url = m_loaded.url;
+    m_title = m_loaded.title;
+    auto atom = as_atom(status);
+    jbox_redraw(this);
+    outlet_anything(m_out, sym::error, 1, &atom);
+}
+
+void t_jweb::follow_link(MessageLink& link)
+{
+    auto count = int32_t(link.atoms.size());
+    if (link.target == MessageLink::TO_OUTLET) {
+        outlet_anything(m_out, "kivmessage"_sym, count, link.atoms.data());
+    } else if (link.target == MessageLink::SEARCH) {
+        if (auto address = search_documentation(m_address, link.query); !address.empty())
+            navigate(gensym(address.c_str()));
+    } else if (count > 0) {
+        object_method_typed(sym::kiv->thing, atom_getsym(&link.atoms[0]), count - 1, link.atoms.data() + 1, nullptr);
+    }
+}
+
+// ---- dropping -------------------------------------------------------------------------------------------------------------
+
+int32_t t_jweb::take_files(t_object*, t_pt, int32_t count, t_atom* atoms)
+{
+    if (count != 1 || atoms->type != ATOM_SYMBOL)
+        return 0;
+    open_file(atoms->s);
+    return 1;
+}
+
+int32_t t_jweb::accept_drag(t_jdrag* drag, t_object*)
+{
+    for (auto* role : { sym::patcher, "helpfile"_sym, sym::object, sym::prototype, "clipping"_sym })
+        if (jdrag_matchdragrole(drag, role, 0))
+            return 0;
+    jdrag_add(drag, this, "drag_drag"_sym, str_tr("Load %s in web browser"), nullptr);
+    return 1;
+}
+
+void t_jweb::take_drag(t_jdrag* drag, int32_t index)
+{
+    std::string name = jdrag_getitemstring(drag, index, 0, 0);
+    if (jdrag_matchdragrole(drag, "tutorial"_sym, 0))
+        name += ".kivtut.xml";
+    else if (jdrag_matchdragrole(drag, "vignette"_sym, 0))
+        name += ".kivvig.xml";
+    open_file(gensym(name.c_str()));
+}
+
+// ---- the class ------------------------------------------------------------------------------------------------------------
+
+void t_jweb::add_attributes(kiv::BoxClass<t_jweb>& c)
+{
+    auto option = [](const char* label) {
+        return kiv::About {
+            .label = label, .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "save basic"
+        };
+    };
+    constexpr kiv::About hidden_appearance { .category = "Appearance", .marks = "invisible" };
+    c.attribute<&t_jweb::m_autosize>("autosize", 0, nullptr, reinterpret_cast<t_method>(set_flag<&t_jweb::record_margins>))
+        .about(option("Autosize to Containing View"));
+    c.attribute<&t_jweb::m_scrollbars>("scrollbars", 0, nullptr, reinterpret_cast<t_method>(set_flag<&t_jweb::apply_scrollbars>))
+        .about(option("Enable Scrollbars"));
+    c.attribute<&t_jweb::m_titles_patcher>("patcher_title").about(hidden_appearance);
+    c.attribute<&t_jweb::m_title_prefix>("patcher_title_prefix").about(hidden_appearance);
+    c.attribute<&t_jweb::m_reports_resources>("res_report")
+        .about({ .label = "Report Resource Loading", .style = "onoff", .default_value = "0", .marks = "save" });
+    c.attribute<&t_jweb::m_enables_find>("enablefind").about({ .marks = "invisible" });
+    c.attribute<&t_jweb::m_url>("url", 0, nullptr, reinterpret_cast<t_method>(set_url))
+        .about({ .label = "Current URL", .marks = "save basic" });
+    c.about("patching_rect", { .default_value = "0. 0. 320. 240." });
+    c.about("ignoreclick", { .marks = "invisible" });
+}
+
+void t_jweb::set_up()
+{
+    static constexpr Assistance texts { .inlets = { "read, back, forward and Other Messages" },
+        .outlets = { "url, title, error, history and kivmessage" } };
+    using Name = kiv::Optional<t_symbol*>;
+    kiv::BoxClass<t_jweb> c("jweb", JBOXCLASS_TEXT | JBOXCLASS_COLOR);
+    c.on<call_on_main_thread<&t_jweb::navigate>, Name>("read")
+        .on<call_on_main_thread<&t_jweb::open_file>, Name>("readfile")
+        .on<deferred<&t_jweb::step<WebHistory::BACK>>>("back")
+        .on<deferred<&t_jweb::step<WebHistory::FORWARD>>>("forward")
+        .on<deferred<&t_jweb::reload>>("reload")
+        .on<deferred<&t_jweb::send_history>>("gethistory")
+        .on<deferred_with_first_symbol<&t_jweb::write_history>>("writehistory")
+        .raw<&t_jweb::can_step<WebHistory::BACK>>("canback")
+        .raw<&t_jweb::can_step<WebHistory::FORWARD>>("canforward")
+        .raw("candropfiles", method_true)
+        .raw<&t_jweb::take_files>("dropfiles")
+        .raw<&t_jweb::accept_drag>("acceptsdrag_locked")
+        .raw<&t_jweb::accept_drag>("acceptsdrag_unlocked")
+        .raw<&t_jweb::take_drag>("drag_drag")
+        .raw("assist", assist<texts>);
+    add_view_messages(c);
+    add_attributes(c);
+}
+
+void jweb_initclass()
+{
+    kiv::Class<t_jweb_history>("jweb_history", sym::nobox);
+    t_jweb::set_up();
+}

@@ -1,0 +1,46 @@
+// Loads pages, and reports each load once, when WebKit has come to rest: as LOADED, after its title, or as FAILED. A jump to an
+// anchor is a load. One that a newer load has replaced is not reported.
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include <cstdint>
+#include <string>
+
+#include "signals.h"
+
+class Loading {
+public:
+    explicit Loading(WebKitWebView* view);
+
+    void navigate(const std::string& address);
+    void reload();
+    void fail(int32_t status);                                          // the load under way; the first status counts
+    void show_scrollbars(bool flag) { m_wants_scrollbars = flag; }      // from the next page on
+    const std::string& shown_address() const { return m_shown; }
+
+private:
+    void load_changed(WebKitLoadEvent event);
+    gboolean load_failed(WebKitLoadEvent, char*, GError* error);
+    void process_ended(WebKitWebProcessTerminationReason reason);
+    void replace_stuck_page();
+    void apply_scrollbars();
+
+    void state_changed(GParamSpec*);
+    void check_outcome();
+    void ask_for_title();
+    void report_page();
+    void title_changed(GParamSpec*);
+    void report_title(const char* title);
+
+    WebKitWebView* m_view;
+    std::string m_asked;      // the address of the last navigate() or reload()
+    std::string m_shown;      // the address last reported
+    std::string m_title;      // as reported since then, or since the page began
+    int32_t m_failure = 0;
+    bool m_has_document = false;
+    bool m_owes_report = false;      // also when the address is still the same
+    bool m_wants_scrollbars = false;
+    bool m_has_scrollbars = true;
+    Timeout m_check, m_title_wait, m_start_wait;
+};

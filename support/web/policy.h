@@ -1,0 +1,35 @@
+// Decides where a page may go and what it may do. A trusted page may read files and send to the kiv object. Trust belongs to
+// the page that was committed last, if it is a file below one of the trusted folders, and ends when it loads a frame that isn't.
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+class Loading;
+
+class Policy {
+public:
+    Policy(WebKitWebView* view, Loading& loading);
+
+    void set_trusted_folders(std::string_view names);      // each ended by a zero byte
+    void report_link(const std::string& address, bool is_clicked);
+
+private:
+    bool is_trusted_file(const char* address) const;
+    void allow_file_access(bool is_allowed);
+
+    gboolean decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
+    bool allows_navigation(WebKitNavigationAction* action);
+    bool allows_response(WebKitResponsePolicyDecision* decision);
+    GtkWidget* open_in_same_view(WebKitNavigationAction* action);
+    void load_changed(WebKitLoadEvent event);
+
+    WebKitWebView* m_view;
+    Loading& m_loading;
+    std::vector<std::string> m_folders;      // real paths, each with "/" at its end
+    bool m_is_trusted = false;
+    bool m_next_is_trusted = false;      // the page whose response has come, until it is committed
+};
