@@ -51,6 +51,7 @@ public:
             c, "bgoveroncolor", "Background Color When On, Under the Mouse", "0.75 0.79 0.84 1.");
     }
 
+    static constexpr const char* outlet_type = nullptr;      // bangs or numbers, as the mode says
     static constexpr int32_t parameter_type = PARAMETER_ENUM;
     void describe_parameter() { describe_as_switch(); }
 

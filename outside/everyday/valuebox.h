@@ -30,10 +30,11 @@ protected:
 
 public:
     static constexpr int32_t parameter_type = is_whole ? PARAMETER_INT : PARAMETER_FLOAT;      // that it starts with
+    static constexpr const char* outlet_type = is_whole ? "int" : "float";
 
     void build(t_dictionary* d)
     {
-        m_out = outlet_new(this, is_whole ? "int" : "float");
+        m_out = outlet_new(this, Self::outlet_type);
         m_is_described = has_saved_description(d);
     }
 
