@@ -6,3 +6,4 @@
 #include <vector>
 
 std::vector<t_symbol*> classes_at_start();
+std::vector<t_symbol*> classes_of_the_program();      // with those of its plug-ins, which are loaded for this
