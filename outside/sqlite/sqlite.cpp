@@ -70,6 +70,7 @@ public:
             .raw<&Database::execute>("execstring")
             .raw<&Database::execute>("execstring_safe")
             .raw<&Database::execute_bound>("execbound")
+            .raw<&Database::erase>("erase")
             .attribute<&Database::m_logs>("log");
     }
 
@@ -83,6 +84,7 @@ private:
     int32_t execute(const char* query, t_object** result) { return execute_bound(query, 0, nullptr, result); }
     int32_t execute_bound(const char* query, int32_t count, const t_atom* values, t_object** result);
     int32_t run(sqlite3_stmt* statement, Result* rows);
+    int32_t erase();
 
     sqlite3* m_database;
     int32_t m_logs = 0;
@@ -140,6 +142,16 @@ int32_t Database::run(sqlite3_stmt* statement, Result* rows)
         if (rows)
             rows->add(statement);
     return state == SQLITE_DONE ? 0 : state;
+}
+
+// Leaves an empty database, however damaged the file was.
+int32_t Database::erase()
+{
+    sqlite3_exec(m_database, "ROLLBACK", nullptr, nullptr, nullptr);
+    sqlite3_db_config(m_database, SQLITE_DBCONFIG_RESET_DATABASE, 1, nullptr);
+    int32_t state = sqlite3_exec(m_database, "VACUUM", nullptr, nullptr, nullptr);
+    sqlite3_db_config(m_database, SQLITE_DBCONFIG_RESET_DATABASE, 0, nullptr);
+    return state;
 }
 
 // Runs the statements in turn, each with the same values. Without an error there is a result, perhaps an empty one.

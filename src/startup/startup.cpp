@@ -38,6 +38,7 @@
 #include "dataview/windows/watchpoint_window.h"
 #include "docs/projects/view.h"
 #include "docs/projects/workspace.h"
+#include "docs/reference/reference.h"
 #include "docs/web/device_window.h"
 #include "docs/web/web.h"
 #include "files/database/database.h"
@@ -91,9 +92,6 @@ struct Step {
     void (*take)();
     bool (*is_needed)() = nullptr;      // null: the step is always taken
 };
-
-// A step whose subsystem has yet to come.
-void not_yet() { }
 
 // A step that is only logged: its tables are constants here, are made when they are first used, or come with another step.
 void done_elsewhere() { }
@@ -154,8 +152,8 @@ constexpr Step patcher_steps[] = {
     { "wiretap_initclass", wiretap_initclass },
     { "jbogus_initclass", jbogus_initclass },
     { "jclue_initclass", in_turn<clues_init, cluewindow_init> },
-    { "docwindow_initclass", not_yet },
-    { "refbarwindow_initclass", not_yet },
+    { "docwindow_initclass", docwindow_initclass },
+    { "refbarwindow_initclass", refbarwindow_initclass },
     { "jed_initclass", jed_initclass },
     { "drawercontroller_initclass", drawercontroller_initclass },
     { "jpreset_initclass", jpreset_initclass },
@@ -170,17 +168,17 @@ constexpr Step patcher_steps[] = {
     { "details_initclass", details_initclass },
     { "obc_initclass", obc_initclass },
     { "iconpalette_initclass", iconpalette_initclass },
-    { "querykind_initclass", not_yet },
-    { "querylist_initclass", not_yet },
-    { "refbar_initclass", not_yet },
-    { "rolodex_initclass", not_yet },
+    { "querykind_initclass", querykind_initclass },
+    { "querylist_initclass", querylist_initclass },
+    { "refbar_initclass", refbar_initclass },
+    { "rolodex_initclass", rolodex_initclass },
     { "projectview_initclass", in_turn<projectview_initclass, workspace_initclass> },
     { "jpluginwrapper_initclass", jpluginwrapper_initclass },
     { "jaudiowrapper_initclass", jaudiowrapper_initclass },
     { "colorpanel_initclass", in_turn<colorpanel_initclass, fontpanel_init> },
     { "markup_initclass", markup_initclass },
     { "dictionaryview_initclass", dictionaryview_initclass },
-    { "helpover_initclass", not_yet },
+    { "helpover_initclass", helpover_initclass },
     { "jpatcher_registerfileformats", done_elsewhere },
 };
 

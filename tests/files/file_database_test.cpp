@@ -46,10 +46,8 @@ TEST_F(UserFiles, AreInADatabase)
     path_build(tree.path("docs"), true);
     EXPECT_EQ(plain_text_of("<a>x</a><b"), "x");
 
-    pathcache_new();      // not enabled
-    EXPECT_FALSE(path_fileexists("config/Vandrel/__kiv5db__.db3", tree.path("")));
-    is_database_enabled = true;
-    pathcache_new();
+    EXPECT_TRUE(path_fileexists("config/Vandrel/__kiv5db__.db3", tree.path("")));
+    pathcache_update();
     auto results = [&](const char* query) {
         auto atoms = atoms_of(gensym((tree.name + "/results.json").c_str()), gensym(query));
         pathcache_dbsearch(nullptr, nullptr, 2, atoms.data());

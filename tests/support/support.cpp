@@ -8,6 +8,7 @@
 
 #include "core/base/post.h"
 #include "core/classes/class.h"
+#include "files/database/database.h"
 #include "startup/startup.h"
 #include "support/first_classes.h"
 
@@ -26,6 +27,7 @@ void start_core()
     if (!std::exchange(is_running, true)) {
         has_debugger_output = false;
         start_up();
+        pathcache_wait();      // a test ends without the tasks of quitting
         for (auto* c : classes_in_namespace(sym::box))
             first_classes.push_back(c->name);
         systimer_stop();      // tests turn the clocks themselves

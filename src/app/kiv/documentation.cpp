@@ -35,14 +35,9 @@ t_symbol* name_in(const t_atom& atom)
     return atom.type == ATOM_SYMBOL ? atom.s : sym::empty;
 }
 
-// Documentation and web pages are a part of the program of its own: without it these messages are like any others that the
-// kiv object doesn't have.
-void refuse(t_symbol* selector) { object_error(sym::kiv->thing, "doesn't understand \"%s\"", selector->name); }
-
-void show_page(t_symbol* selector, t_symbol* name, t_symbol* style, bool opens_window)
+void show_page(t_symbol* name, t_symbol* style, bool opens_window)
 {
-    if (!object_new(sym::nobox, sym::docwindow, name, style, opens_window))
-        refuse(selector);
+    object_new(sym::nobox, sym::docwindow, name, style, t_word(opens_window));
 }
 
 void showdoc(t_symbol* selector, kiv::Atoms atoms)
@@ -50,24 +45,24 @@ void showdoc(t_symbol* selector, kiv::Atoms atoms)
     if (atoms.empty())
         return error("kiv showdoc needs URL/filename and optional style arg");
     t_symbol* style = atoms.size() > 1 ? name_in(atoms[1]) : nullptr;
-    show_page(selector, name_in(atoms[0]), style, selector == gensym("opendoc") || OptionKeyDown());
+    show_page(name_in(atoms[0]), style, selector == gensym("opendoc") || OptionKeyDown());
 }
 
 // "docintro" shows docintro.kivvig.xml.
 template<const char* const& Suffix> void show_named_after_message(t_symbol* selector, kiv::Atoms)
 {
-    show_page(selector, gensym((std::string(selector->name) + Suffix).c_str()), nullptr, OptionKeyDown());
+    show_page(gensym((std::string(selector->name) + Suffix).c_str()), nullptr, OptionKeyDown());
 }
 constexpr const char* vignette = ".kivvig.xml";
 constexpr const char* tutorial = ".kivtut.xml";
 
-void show_release_notes(t_symbol* selector, kiv::Atoms)
+void show_release_notes(t_symbol*, kiv::Atoms)
 {
     Version version;
     char address[128];
     std::snprintf(
         address, sizeof address, "%ssupport/version_%d_%d_%d.html", makers_address, version.major, version.minor, version.fix);
-    show_page(selector, gensym(address), nullptr, OptionKeyDown());
+    show_page(gensym(address), nullptr, OptionKeyDown());
 }
 
 void openweb(t_symbol*, kiv::Atoms atoms)

@@ -102,8 +102,7 @@ void show_documentation(const File& file)
     if (path_topotentialname(file.path, file.name, full_name, 0) != 0)
         return;
     t_atom name = as_atom(gensym(full_name));
-    if (auto* kiv = sym::kiv->thing; zgetfn(kiv, sym::showdoc))
-        typedmess(kiv, sym::showdoc, 1, &name);
+    typedmess(sym::kiv->thing, sym::showdoc, 1, &name);
 }
 
 t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool shows_text, Format& format)

@@ -26,6 +26,13 @@ static auto& query_kinds = *new std::vector<t_object*>;
 
 void explorer_addquerykind(t_object* source) { query_kinds.push_back(source); }
 
+static t_object* first_query_kind()
+{
+    if (query_kinds.empty() && explorer_gather_querykinds)
+        explorer_gather_querykinds();
+    return query_kinds.empty() ? nullptr : query_kinds.front();
+}
+
 static t_symbol* label_of(t_object* source)
 {
     auto* label = gensym_tr(ExplorerFilter::labels[ExplorerFilter::PATCHERS]);
@@ -38,7 +45,7 @@ static t_object* kiv_object() { return sym::kiv->thing; }
 
 Explorer::Explorer()
     : browser(preferences_getlong("explorer_tab") == NAMES ? NAMES : ICONS)
-    , m_source(query_kinds.empty() ? nullptr : query_kinds.front())
+    , m_source(first_query_kind())
 {
 }
 

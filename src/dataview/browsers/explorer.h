@@ -11,6 +11,7 @@
 
 // Adds a source of files to those of the button "Patchers"; objdata_filtercategories says what a source is asked.
 void explorer_addquerykind(t_object* source);
+inline void (*explorer_gather_querykinds)() = nullptr;      // adds the usual ones, when an explorer finds none
 
 class Explorer : public kiv::Object {
 public:

@@ -199,13 +199,13 @@ void DrawerController::show_reference()
     m_active_name = tab_name(REFERENCE);
     bool has_selection = !attribute_value(m_owner->current_tab(), sym::selectedboxes).empty();
     auto* name = has_selection ? sym::empty : reference_name(m_owner->patcher);
-    if ((name != sym::empty || !m_reference_view) && class_findbyname(sym::nobox, sym::refbarwindow)) {
+    if (name != sym::empty || !m_reference_view) {
         if (auto* old = as_view(m_reference_view))
             old->close();
         if (auto* old = std::exchange(m_reference, nullptr); is_object(old))
             object_free(old);
-        m_reference = keep(object_new(sym::nobox, sym::refbarwindow, name, m_owner));
-        m_reference_view = keep(reinterpret_cast<void*>(object_method(m_reference, sym::makepatcherview, 1)));
+        m_reference = keep(object_new(sym::nobox, sym::refbarwindow, name, sym::empty, m_owner));
+        m_reference_view = keep(object_attr_getobj(m_reference, "view"_sym));
     }
     open_with(m_reference_view);
 }

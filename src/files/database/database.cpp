@@ -31,6 +31,7 @@ constexpr const char* tables[] = { "docs", "environment", "files", "metadata", "
 
 // Column names are unique where queries join their tables.
 constexpr const char* schema = R"(
+    BEGIN;
     CREATE TABLE IF NOT EXISTS files (file_id INTEGER PRIMARY KEY, filename TEXT, folder TEXT, moddate TEXT,
         UNIQUE (filename, folder));
     CREATE TABLE IF NOT EXISTS roles (role_id INTEGER PRIMARY KEY, rolename TEXT UNIQUE);
@@ -45,42 +46,58 @@ constexpr const char* schema = R"(
     CREATE TABLE IF NOT EXISTS types (type_id INTEGER PRIMARY KEY, typename TEXT);
     INSERT OR IGNORE INTO roles (rolename) VALUES ('vignette'), ('tutorial'), ('reffile'), ('helpfile'), ('patcher'),
         ('object');
+    PRAGMA user_version = 1;
+    COMMIT;
 )";
 
 t_object* database = nullptr;
 std::thread& updater = *new std::thread;                            // never destroyed: it may still run at the very end
 std::map<std::string, std::map<t_symbol*, t_symbol*>> filters;      // by folder and key
 
-void make_tables() { db_execute(database, schema); }
+bool has_update_failed = false;      // the updater writes it; read it only after pathcache_wait
+
+bool means_damage(int32_t result)
+{
+    constexpr int32_t corrupt = 11, no_database = 26;      // SQLite's codes
+    return result == corrupt || result == no_database;
+}
+
+int32_t make_anew()
+{
+    object_method(database, "erase"_sym);
+    return db_execute(database, schema);
+}
+
+// The version number tells that the tables are there, so a usual start writes nothing.
+int32_t make_missing_tables()
+{
+    DatabaseRows version;
+    int32_t result = db_readrows(database, version, "PRAGMA user_version");
+    if (result == 0 && version != DatabaseRows { { "1" } })
+        result = db_execute(database, schema);
+    return means_damage(result) ? make_anew() : result;
+}
+
+void move_into_memory()
+{
+    auto arguments = atoms_of("@filename"_sym, ":memory:"_sym);
+    object_free(database);
+    database = static_cast<t_object*>(object_new_typed(sym::nobox, sym::sqlite, 2, arguments.data()));
+    db_execute(database, schema);
+    pathcache_update();
+    pathcache_wait();
+}
 
 std::string given_text(const t_atom& a)
 {
     return atomisstring(&a) ? reinterpret_cast<t_string*>(a.o)->c_str() : atom_getsym(&a)->name;
 }
 
-using Rows = std::vector<std::vector<std::string>>;
-
-// Reads the rows of a query; without a database there are none. False when the query fails.
-bool read_rows(Rows& rows, const char* query, std::initializer_list<t_atom> values = {})
+DatabaseRows rows_of(const char* query)
 {
-    t_object* result = nullptr;
-    if (db_execute(database, query, values, &result) != 0)
-        return false;
-    if (!result)
-        return true;
-    while (auto* columns = reinterpret_cast<const char**>(object_method(result, gensym("nextrecord")))) {
-        auto& row = rows.emplace_back();
-        for (; *columns; ++columns)
-            row.push_back(*columns);
-    }
-    object_free(result);
-    return true;
-}
-
-Rows rows_of(const char* query, std::initializer_list<t_atom> values = {})
-{
-    Rows rows;
-    read_rows(rows, query, values);
+    DatabaseRows rows;
+    pathcache_wait();
+    db_readrows(database, rows, query);
     return rows;
 }
 
@@ -118,8 +135,24 @@ void pathcache_new()
 {
     if (!is_database_enabled || database || db_open(gensym("__kiv5db__"), nullptr, &database) != 0)
         return;
-    make_tables();
-    pathcache_update();
+    if (make_missing_tables() == 0)
+        pathcache_update();
+    else
+        object_free(std::exchange(database, nullptr));
+}
+
+bool pathcache_read(DatabaseRows& rows, const char* query, std::initializer_list<t_atom> values)
+{
+    pathcache_wait();
+    if (is_database_enabled && (!database || has_update_failed))
+        move_into_memory();
+    int32_t result = db_readrows(database, rows, query, values);
+    if (means_damage(result) && make_anew() == 0) {
+        pathcache_update();
+        pathcache_wait();
+        result = db_readrows(database, rows, query, values);
+    }
+    return database && result == 0;
 }
 
 void pathcache_wait()
@@ -139,7 +172,12 @@ void pathcache_update()
     static bool is_installed = false;
     if (!std::exchange(is_installed, true))
         quittask_install([](void*) { pathcache_wait(); }, nullptr);
-    updater = std::thread([folders = std::move(folders), database = database] { record_files(database, folders); });
+    updater = std::thread([folders = std::move(folders)] {
+        int32_t result = record_files(database, folders);
+        if (means_damage(result) && make_anew() == 0)
+            result = record_files(database, folders);
+        has_update_failed = result != 0;
+    });
 }
 
 void pathcache_filter(int32_t argc, const t_atom* argv)
@@ -164,8 +202,7 @@ void pathcache_reset()
     pathcache_wait();
     for (auto* table : tables)
         db_execute(database, (std::string("DROP TABLE IF EXISTS ") + table).c_str());
-    if (database)
-        make_tables();
+    db_execute(database, schema);
     pathcache_update();
 }
 
@@ -192,13 +229,12 @@ void pathcache_addvirtual(int32_t argc, const t_atom* argv)
 
 void pathcache_forgetfolder(const std::string& folder, bool with_subfolders)
 {
-    auto* name = string_new(folder.c_str());
+    pathcache_wait();
     db_execute(database, R"(
-        UPDATE objects SET validity = 0 WHERE file_id_ext IN
+        UPDATE objects SET validity = -1 WHERE file_id_ext IN
             (SELECT file_id FROM files WHERE folder = ?1 OR (?2 AND substr(folder, 1, length(?1) + 1) = ?1 || '/'))
     )",
-        { as_atom(name), as_atom(int32_t(with_subfolders)) });
-    object_free(name);
+        { QueryText(folder), as_atom(int32_t(with_subfolders)) });
 }
 
 void pathcache_incrementusage(t_symbol* name)
@@ -220,6 +256,7 @@ void pathcache_addobjectmetadata(int32_t argc, const t_atom* argv)
 // The arguments: what is described, its name, and the class and text of the description.
 void pathcache_addmetadata(int32_t argc, const t_atom* argv)
 {
+    pathcache_wait();      // the object may not be recorded yet
     if (argc >= 4)
         db_execute(database, R"(
             INSERT INTO metadata (object_id_ext, class, data) SELECT object_id, ?2, ?3 FROM objects WHERE name = ?1
@@ -330,19 +367,19 @@ std::string query_without_quotes(std::string query)
 // The results of a search as a dictionary; null when the query fails.
 t_dictionary* search_results(const std::string& query)
 {
-    auto* wanted = string_new(query.c_str());
+    QueryText wanted(query);
     auto* results = dictionary_new();
     bool is_read = true;
     for (auto* role : { "reffile", "tutorial", "vignette", "helpfile" }) {
-        Rows rows;
+        DatabaseRows rows;
         is_read = is_read
-            && read_rows(rows, R"(
+            && pathcache_read(rows, R"(
                  SELECT DISTINCT name, filename, doc_content FROM docs JOIN objects ON docs.object_id_ext = object_id
                  JOIN files ON file_id_ext = file_id JOIN roles ON role_id_ext = role_id
                  WHERE rolename = ?2 AND validity = 1
                      AND (instr(lower(doc_content), lower(?1)) OR instr(lower(name), lower(?1)))
                  ORDER BY name)",
-                { as_atom(wanted), as_atom(gensym(role)) });
+                { wanted, as_atom(gensym(role)) });
         std::vector<t_atom> entries;
         for (auto& row : rows) {
             auto* entry = dictionary_new();
@@ -354,8 +391,7 @@ t_dictionary* search_results(const std::string& query)
         if (!entries.empty())
             dictionary_appendatoms(results, gensym(role), int32_t(entries.size()), entries.data());
     }
-    object_free(wanted);
-    if (is_read)
+    if (is_read || !database)
         return results;
     object_free(results);
     return nullptr;
@@ -372,7 +408,6 @@ int32_t pathcache_dbsearch(void*, void*, int32_t argc, const t_atom* argv)
         error("error with db.search getting a proper path/name combination");
         return 0;
     }
-    pathcache_wait();
     auto* results = search_results(query_without_quotes(given_text(argv[1])));
     if (!results) {
         error("error with db.search query");

@@ -7,6 +7,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/string.h"
 #include "files/database/database.h"
 #include "files/paths/names.h"
 
@@ -88,3 +89,22 @@ int32_t db_execute(t_object* database, const char* query, std::initializer_list<
 }
 
 int32_t db_result_numrecords(t_object* result) { return result ? int32_t(object_method(result, gensym("numrecords"))) : 0; }
+
+int32_t db_readrows(t_object* database, DatabaseRows& rows, const char* query, std::initializer_list<t_atom> values)
+{
+    t_object* result = nullptr;
+    if (int32_t failure = db_execute(database, query, values, &result); failure != 0 || !result)
+        return failure;
+    while (auto* columns = reinterpret_cast<const char**>(object_method(result, "nextrecord"_sym))) {
+        auto& row = rows.emplace_back();
+        for (; *columns; ++columns)
+            row.push_back(*columns);
+    }
+    object_free(result);
+    return 0;
+}
+
+QueryText::QueryText(const std::string& text)
+    : m_string(string_new(text.c_str()))
+{
+}

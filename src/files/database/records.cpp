@@ -1,8 +1,17 @@
 #include "files/database/records.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <utility>
+
 #include "core/atoms/atom.h"
-#include "core/atoms/string.h"
+#include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "files/database/database.h"
+#include "files/markup/json.h"
 #include "files/markup/xml_text.h"
 #include "files/paths/directory.h"
 #include "files/paths/names.h"
@@ -11,85 +20,137 @@
 
 namespace {
 
-struct {
-    std::string_view suffix;
-    const char* role;
-    bool is_page;
-} constexpr roles[] = {
-    { ".kivref.xml", "reffile", true },
-    { ".kivtut.xml", "tutorial", true },
-    { ".kivvig.xml", "vignette", true },
-    { ".kivhelp", "helpfile", false },
-    { ".kivpat", "patcher", false },
-    { ".kve", "object", false },
-};
-
-// A text as a value for a query; it need not become a symbol.
-class Text {
-public:
-    explicit Text(const std::string& text)
-        : m_string(string_new(text.c_str()))
-    {
-    }
-    ~Text() { object_free(m_string); }
-    Text(const Text&) = delete;
-    Text& operator=(const Text&) = delete;
-    operator t_atom() const { return as_atom(m_string); }
-
-private:
-    t_string* m_string;
-};
-
-void record(t_object* database, const std::string& folder, const std::string& file)
+t_dictionary* dictionary_under(const t_atom& holder, t_symbol* key)
 {
-    for (auto& role : roles) {
-        if (!name_key(file).ends_with(role.suffix))
-            continue;
-        int64_t time = 0;
-        auto full_name = folder + '/' + file;
-        file_time(full_name, time);
-        Text file_text(file), folder_text(folder), date(std::to_string(time)), role_name(role.role);
-        Text name(file.substr(0, file.size() - role.suffix.size()));
+    auto* entry = atomisdictionary(&holder) ? static_cast<t_dictionary*>(holder.o)->find(key) : nullptr;
+    return entry && atomisdictionary(&entry->value) ? static_cast<t_dictionary*>(entry->value.o) : nullptr;
+}
 
-        t_object* known = nullptr;
-        db_execute(database, R"(
-            SELECT object_id FROM files JOIN objects ON file_id_ext = file_id
-                WHERE filename = ? AND folder = ? AND moddate = ?
-        )",
-            { file_text, folder_text, date }, &known);
-        bool is_known = db_result_numrecords(known) > 0;
-        object_free(known);
-        db_execute(database, R"(
-            INSERT INTO files (filename, folder, moddate) VALUES (?1, ?2, ?3)
-                ON CONFLICT (filename, folder) DO UPDATE SET moddate = ?3;
-            INSERT INTO objects (file_id_ext, role_id_ext, name)
-                SELECT file_id, role_id, ?4 FROM files, roles WHERE filename = ?1 AND folder = ?2 AND rolename = ?5
-                ON CONFLICT DO UPDATE SET validity = 1;
-        )",
-            { file_text, folder_text, date, name, role_name });
-        std::string bytes;
-        if (is_known || (role.is_page && read_file(full_name, bytes) != 0))
-            return;
-        Text content(role.is_page ? plain_text_of(bytes) : std::string());
-        db_execute(database, R"(
-            INSERT OR REPLACE INTO docs (object_id_ext, doc_content)
-                SELECT object_id, ?3 FROM objects JOIN files ON file_id_ext = file_id
-                    WHERE filename = ?1 AND folder = ?2
-        )",
-            { file_text, folder_text, content });
+// Appends the texts of the boxes of the patcher that a document or a box holds.
+void append_box_texts(std::string& text, const t_atom& holder)
+{
+    auto* patcher = dictionary_under(holder, sym::patcher);
+    auto* boxes = patcher ? patcher->find(sym::boxes) : nullptr;
+    if (!boxes)
         return;
+    for (auto& item : boxes->atoms()) {
+        auto* box = dictionary_under(item, sym::box);
+        if (auto* own = box ? box->find(sym::text) : nullptr)
+            text.append(text.empty() ? "" : " ").append(plain_text(own->value));
+        if (box)
+            append_box_texts(text, as_atom(box));
     }
 }
 
+std::string text_of_patcher(std::string_view json)
+{
+    std::string text;
+    t_atom document {};
+    auto* reader = jsonreader_new();
+    if (jsonreader_parse(reader, json.data(), int32_t(json.size()), &document) == 0 && document.type == ATOM_OBJECT) {
+        append_box_texts(text, document);
+        object_free(document.o);
+    }
+    object_free(reader);
+    return text;
 }
 
-void record_files(t_object* database, const std::vector<std::string>& folders)
+struct Role {
+    std::string_view suffix;
+    const char* name;
+    std::string (*searchable_text)(std::string_view bytes);
+};
+
+constexpr Role roles[] = {
+    { ".kivref.xml", "reffile", plain_text_of },
+    { ".kivtut.xml", "tutorial", plain_text_of },
+    { ".kivvig.xml", "vignette", plain_text_of },
+    { ".kivhelp", "helpfile", text_of_patcher },
+    { ".kivpat", "patcher", nullptr },
+    { ".kve", "object", nullptr },
+};
+
+struct File {
+    std::string folder, name;
+    auto operator<=>(const File&) const = default;
+};
+
+struct FileState {
+    const Role* role;
+    std::string date;
+};
+
+// A folder that is in the list under several names counts once.
+std::map<File, FileState> files_in(const std::vector<std::string>& folders)
 {
-    db_execute(database, "BEGIN; UPDATE objects SET validity = 0 WHERE flags & 2 = 0");
-    for (auto& folder : folders)
-        for (Directory directory(folder); auto* entry = directory.next();)
-            record(database, folder, entry->d_name);
-    db_execute(database, "COMMIT");
+    std::map<File, FileState> files;
+    std::set<std::pair<dev_t, ino_t>> visited;
+    for (auto& folder : folders) {
+        Directory directory(folder);
+        struct stat status;
+        if (!directory.is_open() || fstat(directory.descriptor(), &status) != 0
+            || !visited.emplace(status.st_dev, status.st_ino).second)
+            continue;
+        while (auto* entry = directory.next()) {
+            auto key = name_key(entry->d_name);
+            auto* role = std::ranges::find_if(roles, [&](auto& r) { return key.ends_with(r.suffix); });
+            if (int64_t time = 0; role != std::end(roles) && file_time(folder + '/' + entry->d_name, time))
+                files[{ folder, entry->d_name }] = { role, std::to_string(time) };
+        }
+    }
+    return files;
+}
+
+int32_t record(t_object* database, const File& file, const FileState& state)
+{
+    auto& role = *state.role;
+    QueryText name(file.name), folder(file.folder), base_name(file.name.substr(0, file.name.size() - role.suffix.size()));
+    int32_t result = db_execute(database, R"(
+        INSERT INTO files (filename, folder, moddate) VALUES (?1, ?2, ?3) ON CONFLICT (filename, folder) DO UPDATE SET moddate = ?3;
+        INSERT INTO objects (file_id_ext, role_id_ext, name)
+            SELECT file_id, role_id, ?4 FROM files, roles WHERE filename = ?1 AND folder = ?2 AND rolename = ?5
+            ON CONFLICT DO UPDATE SET validity = 1;
+    )",
+        { name, folder, QueryText(state.date), base_name, QueryText(role.name) });
+    std::string bytes;
+    if (result != 0 || !role.searchable_text || read_file(file.folder + '/' + file.name, bytes) != 0)
+        return result;
+    return db_execute(database, R"(
+        INSERT OR REPLACE INTO docs (object_id_ext, doc_content) SELECT object_id, ?4 FROM files
+            JOIN objects ON name = ?3 AND file_id_ext = file_id WHERE filename = ?1 AND folder = ?2
+    )",
+        { name, folder, base_name, QueryText(role.searchable_text(bytes)) });
+}
+
+}
+
+int32_t record_files(t_object* database, const std::vector<std::string>& folders)
+{
+    DatabaseRows known;
+    int32_t result = db_readrows(database, known, R"(
+        SELECT folder, filename, moddate, object_id FROM objects JOIN files ON file_id_ext = file_id
+            WHERE flags & 2 = 0 AND validity = 1
+    )");
+    auto changed = files_in(folders);
+    std::vector<std::string> gone;
+    for (auto& row : known) {
+        if (auto found = changed.find({ row[0], row[1] }); found == changed.end())
+            gone.push_back(row[3]);
+        else if (found->second.date == row[2])
+            changed.erase(found);
+    }
+    if (result != 0 || (changed.empty() && gone.empty()))
+        return result;
+
+    result = db_execute(database, "BEGIN IMMEDIATE");
+    if (result != 0)
+        return result;
+    for (auto id = gone.begin(); result == 0 && id != gone.end(); ++id)
+        result = db_execute(database, "UPDATE objects SET validity = -1 WHERE object_id = ?", { QueryText(*id) });
+    for (auto file = changed.begin(); result == 0 && file != changed.end(); ++file)
+        result = record(database, file->first, file->second);
+    int32_t ending = db_execute(database, result == 0 ? "COMMIT" : "ROLLBACK");
+    return result != 0 ? result : ending;
 }
 
 std::string plain_text_of(std::string_view xml)

@@ -2,6 +2,7 @@
 // hang on its outlet, and loads others by name.
 #include <kiv/binbuf.h>
 #include <kiv/queue.h>
+#include <kiv/refpage.h>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -107,7 +108,11 @@ public:
             },
             how, int32_t(atoms.size()), atoms.data());
     }
-    void help(t_symbol*) { }      // the run-time version has no help files
+    void help(t_symbol* class_name)
+    {
+        defer_low(
+            this, [](void*, t_symbol* name, int32_t, t_atom*) { classname_openhelp(name->name); }, class_name, 0, nullptr);
+    }
 
 private:
     void send_to_subpatchers(t_symbol* message, int32_t a = 0, int32_t b = 0)

@@ -95,6 +95,19 @@ t_object* receiver_in(View* v, t_symbol* message, t_jbox** box)
     return zgetfn(x, message) ? x : nullptr;
 }
 
+// The command "help" shows the reference page of the one selected box.
+void show_reference_page(View* v)
+{
+    ReceivedAtoms selected;
+    object_attr_getvalueof(v, sym::selectedboxes, &selected.argc, &selected.argv);
+    if (selected.argc != 1)
+        return;
+    char name[2048] = "";
+    jbox_gethelpname(as_box(selected.argv->o), name);
+    auto page = atoms_of(gensym((std::string(name) + ".kivref.xml").c_str()), sym::reference);
+    object_method_typed(sym::kiv->thing, sym::showdoc, int32_t(page.size()), page.data(), nullptr);
+}
+
 t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* result)
 {
     if (auto* owner = owner_with(v, name)) {
@@ -113,7 +126,9 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
         return 0;
     t_jbox* box = nullptr;
     auto* message = is_object(v) ? message_for_box(name) : nullptr;
-    if (is_object(v) && edited_box(v))
+    if (is_object(v) && name == sym::help)
+        show_reference_page(v);
+    else if (is_object(v) && edited_box(v))
         run_text_command(v, name);
     else if (auto* x = receiver_in(v, message, &box))
         object_method(x, message, box);

@@ -1,0 +1,117 @@
+#include "docs/reference/query_kinds.h"
+
+#include <kiv/box.h>
+#include <kiv/memory.h>
+#include <kiv/translation.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include "core/atoms/known_symbols.h"
+#include "dataview/browsers/explorer.h"
+#include "docs/reference/reference.h"
+
+namespace {
+
+// The objects of a role that have both tags. What is empty is not asked for.
+struct Question {
+    const char* role;
+    const char* tag = "";
+    const char* other_tag = "";
+};
+
+struct Kind {
+    const char* label;
+    std::string_view name;
+    Question question;
+};
+
+constexpr Kind kinds[] = {
+    { "Patchers", "patcher", { "patcher" } },
+    { "Bpatchers", "bpatchers", { "patcher", "bpatcher" } },
+    { "Abstractions", "abstractions", { "patcher", "abstraction" } },
+    { "pfft~ Abstractions", "pfft_abstractions", { "patcher", "pfft" } },
+    { "poly~ Abstractions", "poly_abstractions", { "patcher", "poly" } },
+    { "MIDI Abstractions", "midi_abstractions", { "patcher", "midi", "abstraction" } },
+    { "Audio Abstractions", "yrm_abstractions", { "patcher", "yrm", "abstraction" } },
+    { "Prastle Abstractions", "prastle_abstractions", { "patcher", "prastle", "abstraction" } },
+    { "dwix~ Patchers", "dsp_dwix", { "", "dsp", "dwix" } },
+    { "prastle.dwix Patchers", "prastle_dwix", { "", "prastle", "dwix" } },
+};
+
+bool ask(const Question& question, DatabaseRows& rows)
+{
+    return pathcache_read(rows, R"(
+        SELECT DISTINCT name, rolename FROM objects
+            JOIN files ON objects.file_id_ext = files.file_id JOIN roles ON objects.role_id_ext = roles.role_id
+            WHERE flags < 8 AND (validity > -1 OR flags & 2) AND (rolename = ?1 OR (?1 = '' AND ?2 != ''))
+                AND (?2 = '' OR object_id IN (SELECT object_id_ext FROM metadata WHERE class = 'tag' AND data LIKE ?2))
+                AND (?3 = '' OR object_id IN (SELECT object_id_ext FROM metadata WHERE class = 'tag' AND data LIKE ?3))
+            ORDER BY name ASC
+    )",
+        { QueryText(question.role), QueryText(question.tag), QueryText(question.other_tag) });
+}
+
+class QueryKind : public kiv::Object {
+public:
+    explicit QueryKind(const Kind* kind)
+        : m_kind(*kind)
+    {
+    }
+    static void set_up()
+    {
+        kiv::Class<QueryKind>("querykind", sym::nobox).raw<&QueryKind::execute>("execute").raw<&QueryKind::get_label>("getlabel");
+    }
+
+private:
+    void get_label(t_symbol** label) const { *label = gensym_tr(m_kind.label); }
+
+    // The caller frees the arrays, and may do without the second.
+    void execute(int32_t* count, t_symbol*** names, t_symbol*** roles) const
+    {
+        DatabaseRows rows;
+        *count = ask(m_kind.question, rows) ? int32_t(rows.size()) : 0;
+        auto column = [&](size_t index) {
+            auto* symbols = static_cast<t_symbol**>(sysmem_newptr(rows.size() * sizeof(t_symbol*)));
+            std::ranges::transform(rows, symbols, [=](auto& row) { return gensym(row[index].c_str()); });
+            return symbols;
+        };
+        if (*count > 0)
+            *names = column(0);
+        if (*count > 0 && roles)
+            *roles = column(1);
+    }
+
+    const Kind& m_kind;
+};
+
+void offer_kinds_to_explorer()
+{
+    static t_linklist* offered = nullptr;      // explorers keep the kinds for good; they ask again only while there are none
+    object_free(offered);
+    querylist_initkinds(&offered);
+    for (int32_t i = 0; i < linklist_getsize(offered); ++i)
+        explorer_addquerykind(static_cast<t_object*>(linklist_getindex(offered, i)));
+}
+
+}
+
+void querylist_initkinds(t_linklist** list)
+{
+    *list = linklist_new();
+    if (is_database_enabled)
+        for (auto& kind : kinds)
+            linklist_append(*list, kiv::make<QueryKind>(&kind));
+}
+
+int32_t querylist_rolequery(DatabaseRows& rows, const char* name, bool by_kind)
+{
+    auto* kind = by_kind ? std::ranges::find(kinds, name, &Kind::name) : std::end(kinds);
+    return ask(kind != std::end(kinds) ? kind->question : Question { name }, rows) ? 0 : -1;
+}
+
+void querykind_initclass()
+{
+    QueryKind::set_up();
+    explorer_gather_querykinds = offer_kinds_to_explorer;
+}
