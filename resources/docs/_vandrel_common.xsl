@@ -34,7 +34,7 @@ In a reference page, in this order
     blocks                                                         what it is for
     <argument><name>count</name> Sentence.</argument>
     <inlet>Sentence.</inlet>   <outlet>Sentence.</outlet>          those of the first such box in the help patcher, from the left
-    <message><name>set</name> <takes>number</takes> Sentence.</message>
+    <message><name>set</name> <takes>number</takes> Sentence.</message>      messages that do the same share one, with a <name> each
     <attribute type="long" default="0"><name>size</name> Sentence.</attribute>
     <seealso>                                                      <object> and <link> elements
 
@@ -143,14 +143,18 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
         <xsl:attribute name="id"><xsl:value-of select="concat(name(), '-', name)"/></xsl:attribute>
       </xsl:if>
       <th>
-        <b><xsl:value-of select="name"/></b>
+        <xsl:for-each select="name">
+          <xsl:if test="position() > 1">, </xsl:if>
+          <b><xsl:value-of select="."/></b>
+        </xsl:for-each>
         <xsl:text> </xsl:text>
         <span class="takes"><xsl:value-of select="takes"/><xsl:apply-templates select="@type"/></span>
       </th>
       <td>
         <xsl:apply-templates select="node()[not(self::name or self::takes)]"/>
         <xsl:if test="@default != ''">
-          <span class="default"> Default: <code><xsl:value-of select="@default"/></code></span>
+          <xsl:text> </xsl:text>
+          <span class="default">Default: <code><xsl:value-of select="@default"/></code></span>
         </xsl:if>
       </td>
     </tr>
