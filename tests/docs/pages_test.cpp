@@ -355,4 +355,15 @@ TEST_F(Pages, TheSheetKnowsTheirElementsTheirLinksLeadSomewhereAndTheirKeysAreTh
         }
 }
 
+TEST_F(Pages, TheIndexListsEveryChapterAndEveryClass)
+{
+    auto index = juce::parseXML(juce::File(file_of(tutorials, "kivindex").string()));
+    ASSERT_TRUE(index);
+    std::set<std::string> listed { "kivindex" + tutorials.suffix };
+    visit_all(*index, [&](const Element& e) { listed.insert(page_behind(e)); });
+    for (auto& kind : { references, tutorials })
+        for (auto& page : pages_of(kind))
+            EXPECT_TRUE(listed.contains(page.name + kind.suffix)) << "kivindex lacks a link to " << page.name << kind.suffix;
+}
+
 }
