@@ -16,13 +16,13 @@ TEST_F(Frame, AButtonShowsItsCaptionAndItsClue)
     plain.wait_until_drawn();
     EXPECT_EQ(plain.area(), (Area { 100, 200 - menu_bar, 500, menu_bar + 300 + bars_below }));
     Area status { 100, 500, 500, 20 };
-    move(plain.at(-39, -13));
+    move(plain.at(-55, -13));
     EXPECT_TRUE(eventually([] { return popups().size() == 1; }));
     EXPECT_TRUE(eventually([&] { return picture(status).count(0, 80) > 50; }));
     keep_picture("frame-caption");
     move(plain.at(200, 100));
     EXPECT_TRUE(eventually([&] { return popups().empty() && picture(status).count(0, 80) == 0; }));
-    click(plain.at(-39, -13));
+    click(plain.at(-55, -13));
     window("Kiv Runtime").wait_until_drawn();
     program.send("kiv showwelcomescreen;");
     auto welcome = window("Welcome");

@@ -51,7 +51,7 @@ TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
     open();
     auto before = contents();
     drag(at(30, 30), at(180, 165));
-    click(at(487, 533));
+    click(at(471, 533));
     wait_for("the sidebar", [&] { return work.area().width > 900; });
     click(at(677, 12));      // the tab "Inspector", then "All"
     click(at(735, 38));

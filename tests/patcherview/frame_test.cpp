@@ -111,7 +111,7 @@ TEST_F(Frames, EveryToolbarItemHasAnIconAndACaption)
     for (auto* id :
         { "patcherwindow", "kivwindow", "inspectorwindow", "defaultswindow", "explorerwindow", "docwindow", "refbarwindow" }) {
         object_attr_setsym(view, sym::toolbarid, gensym(id));
-        ASSERT_EQ(size_t(view->frame->toolbar()->getNumItems()), jtoolbar_lookup(gensym(id))->items.size());
+        ASSERT_EQ(size_t(view->frame->toolbar()->getNumItems()), jtoolbar_lookup(gensym(id))->items.size() + 1);      // the gap
         for (auto* item : view->frame->toolbar()->items())
             EXPECT_TRUE(item->hasIcon() && item->captionText().isNotEmpty()) << item->name()->name;
     }

@@ -1,5 +1,5 @@
-// A box that opens what only plug-ins open: a colour popup for the selected boxes, and a patcher in a holder. It is reached
-// under the name "floater", and posts what it hears.
+// A box that opens what only plug-ins open: a colour popup for the selected boxes, a patcher in a holder, and its view on the
+// whole screen. It is reached under the name "floater", and posts what it hears.
 #include <kiv/box.h>
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
@@ -49,6 +49,9 @@ public:
         object_method(m_held_view, gensym("vis"));
     }
 
+    void fill_screen(int32_t flag) { object_method(view(), gensym("fullscreen"), this, flag); }
+    void set_in_view(t_symbol* attribute, int32_t value) { object_attr_setlong(view(), attribute, value); }
+
     void answer_with_name(t_symbol* question, kiv::Atoms, t_atom* answer) { atom_setsym(answer, question); }
     void answer_with_one(t_symbol* question, kiv::Atoms, t_atom* answer)
     {
@@ -75,6 +78,7 @@ int kiv_main(void*)
 {
     kiv::Class<Floater> c("floater");
     c.on<&Floater::recolor>("recolor").on<&Floater::hold>("hold").on<&Floater::answer_with_name>("trackaction");
+    c.on<&Floater::fill_screen>("fullscreen").on<&Floater::set_in_view>("view");
     for (auto* question : { "clickaction", "keyaction", "specialcount" })
         c.on<&Floater::answer_with_one>(question);
     c.raw<&Floater::hidden>("invisaction");

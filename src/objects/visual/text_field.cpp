@@ -70,6 +70,7 @@ struct TextField : kiv::Object {
     int32_t prepend_text(const char* words);
     int32_t get_text(char** words, int32_t* buffer_size);
     char* buffer();
+    const char* read_only_text() const { return text; }      // which keeps the text's measure
     const char* text_for_view(void* view);
     int32_t resize(int32_t wanted);
     int32_t set_edit_view(t_object* view)
@@ -370,6 +371,7 @@ void TextField::set_up()
         .raw<&TextField::prepend_text>("prependtext")
         .raw<&TextField::get_text>("gettextptr")
         .raw<&TextField::buffer>("getptr")
+        .raw<&TextField::read_only_text>("getconstptr")
         .raw<&TextField::text_for_view>("getptr_forview")
         .raw<&TextField::resize>("resizetextbuffer")
         .raw<&TextField::set_edit_view>("seteditview")

@@ -1,6 +1,8 @@
 #include "patcherview/bars/toolbar.h"
 
+#include <limits>
 #include <string_view>
+#include <utility>
 
 #include "app/menus/menu_model.h"
 #include "core/object/object_range.h"
@@ -106,6 +108,43 @@ void PatcherToolbarComponent::showHiddenItems(juce::Point<int> place_on_screen)
 
 // ---- the toolbar ----------------------------------------------------------------------------------------------------
 
+namespace {
+
+// The last pixels of a toolbar stay free of items: a window is resized at that corner.
+struct EndGap : juce::ToolbarItemComponent {
+    explicit EndGap(int id)
+        : ToolbarItemComponent(id, {}, false)
+    {
+        setWantsKeyboardFocus(false);
+        setInterceptsMouseClicks(false, false);
+    }
+    bool getToolbarItemSizes(int, bool, int& preferred, int& least, int& most) override
+    {
+        preferred = least = most = 16;
+        return true;
+    }
+    void paintButtonArea(juce::Graphics&, int, int, bool, bool) override { }
+    void contentAreaChanged(const juce::Rectangle<int>&) override { }
+};
+
+struct FactoryWithEndGap : PatcherToolbarItemFactory {
+    static constexpr int gap_id = std::numeric_limits<int>::max();
+    using PatcherToolbarItemFactory::PatcherToolbarItemFactory;
+
+    void getDefaultItemSet(juce::Array<int>& ids) override
+    {
+        PatcherToolbarItemFactory::getDefaultItemSet(ids);
+        if (!ids.isEmpty())
+            ids.add(gap_id);
+    }
+    juce::ToolbarItemComponent* createItem(int id) override
+    {
+        return id == gap_id ? new EndGap(id) : PatcherToolbarItemFactory::createItem(id);
+    }
+};
+
+}
+
 PatcherToolbarComponent::PatcherToolbarComponent(t_patcherview* view)
     : m_view(view)
 {
@@ -122,9 +161,8 @@ PatcherToolbarComponent::~PatcherToolbarComponent() { removeMouseListener(&m_hov
 
 void PatcherToolbarComponent::updateToolbarId()
 {
-    PatcherToolbarItemFactory factory(m_view, m_view->toolbarid);
-    clear();
-    addDefaultItems(factory);
+    FactoryWithEndGap factory(m_view, m_view->toolbarid);
+    addDefaultItems(factory);      // in the place of the old ones
     updateItemStates();
 }
 

@@ -4,12 +4,12 @@
 #pragma once
 
 #include "patcherview/canvas/canvas.h"
-#include "system/events/event_context.h"
+#include "ui/input/event_scope.h"
 
 class CanvasEvent {
 public:
     explicit CanvasEvent(PatcherComponent& canvas, int32_t variant = EVENTVARIANT_NONE)
-        : m_context(EVENTCONTEXT_UI, canvas.view, variant)
+        : m_context(EVENTCONTEXT_UI, event_context_parameter(canvas, canvas.view), variant)
         , m_canvas(canvas)
     {
         ++canvas.m_events;

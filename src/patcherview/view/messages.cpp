@@ -23,7 +23,9 @@
 #include "patcherview/view/editing_messages.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/frame_messages.h"
+#include "patcherview/view/search.h"
 #include "patcherview/view/view_commands.h"
+#include "ui/input/event_scope.h"
 
 namespace {
 
@@ -191,6 +193,16 @@ int32_t set_explorer_target(View* v, t_attribute*, int32_t argc, t_atom* argv)
     return 0;
 }
 
+// The bar's buttons reach only its target, so nobody could close a bar whose target has gone.
+int32_t set_find_master(View* v, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    auto* old = v->findmaster;
+    int32_t result = a->kind->set(v, a, argc, argv);
+    if (old && old != v->findmaster && v->search->target() == old)
+        v->search->hide_bar();
+    return result;
+}
+
 int32_t set_scroll_bar(View* v, t_attribute* a, int32_t argc, t_atom* argv)
 {
     if (argc < 1 || argv->type != ATOM_LONG)
@@ -327,7 +339,23 @@ int32_t set_contained(View* v, t_object* b, juce::Component* c)
 int32_t reply_holder(View* v, t_object** holder) { return reply_with(holder, v->window); }
 t_object* itself(View* v) { return v; }
 t_object* wind(View* v) { return v->window ? reinterpret_cast<t_object*>(object_method(v->window, sym::getwind)) : v; }
-t_word native_window(View* v) { return v->window ? object_method(v->window, sym::getsyswind) : 0; }
+t_word system_window(View* v) { return v->window ? object_method(v->window, sym::getsyswind) : 0; }
+
+// A view within a box or a holder has the native window of what is around it.
+t_word native_window(View* v)
+{
+    t_word own = system_window(v);
+    return own ? own : reinterpret_cast<t_word>(v->canvas->getWindowHandle());
+}
+
+void record_window_in_peer(View* v)
+{
+    juce::ComponentPeer* peer = nullptr;
+    if (is_object(v->window) && zgetfn(v->window, "getcomponentpeer"_sym))
+        object_method(v->window, "getcomponentpeer"_sym, &peer);
+    if (peer)
+        set_event_context_parameter(*peer, v->window);
+}
 
 // A picture of the area, or of everything; null when there is nothing to show.
 t_jsurface* get_zoomed_image(View* v, t_rect* area, double zoom)
@@ -484,7 +512,7 @@ void t_patcherview::set_up()
         .attribute<&View::snaptoobjects>("snaptoobjects")
         .attribute<&View::keydelegate>("keydelegate")
         .attribute<&View::explorertarget>("explorertarget", 0, nullptr, method(set_explorer_target))
-        .attribute<&View::findmaster>("findmaster")
+        .attribute<&View::findmaster>("findmaster", 0, nullptr, method(set_find_master))
         .attribute<&View::drawercontroller>("drawercontroller");
 
     c.raw<&View::vis>("vis")
@@ -526,7 +554,8 @@ void t_patcherview::set_up()
         .raw("getholder", reply_holder)
         .raw("getassoc", itself)
         .raw("getwind", wind)
-        .raw("getsyswind", native_window)
+        .raw("seteventcontextparam", record_window_in_peer)
+        .raw("getsyswind", system_window)
         .raw("nativewindow", native_window)
         .raw("subpatcher", subpatcher)
         .on<forward_to_window>("window")

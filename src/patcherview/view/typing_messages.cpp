@@ -72,13 +72,18 @@ static void highlight(View* v, int32_t start, int32_t length)
 
 static void move_caret(View* v, int32_t position) { highlight(v, position, 0); }
 
+// Without a text the editing only goes on.
 static void insert_text(View* v, t_jbox* b, const char* text)
 {
     CanvasEvent event(*v->canvas);
     if (edited_box(v) != b)
         begin_editing(v, b);
-    if (b && edited_box(v) == b)
+    if (!b || edited_box(v) != b)
+        return;
+    if (text)
         editor_in(v)->insertText(text_of(text));
+    else if (editor_in(v)->isShowing())
+        editor_in(v)->grabKeyboardFocus();
 }
 
 static int32_t get_edited_box(View* v, t_attribute*, int32_t* argc, t_atom** argv)

@@ -3,9 +3,11 @@
 #include <kiv/convenience.h>
 #include <kiv/patcherview.h>
 #include <kiv/preferences.h>
+#include <kiv/services.h>
 #include <kiv/thread.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -16,10 +18,12 @@
 #include "patcher/cords/patchline.h"
 #include "patcherview/bars/tabs.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/companions/companions.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/frame_messages.h"
 #include "patcherview/view/mouse_listener.h"
 #include "patcherview/view/search.h"
+#include "patcherview/view/typing_messages.h"
 #include "system/events/event_context.h"
 
 t_patcherview* as_view(const void* word)
@@ -30,6 +34,12 @@ t_patcherview* as_view(const void* word)
 }
 
 // ---- making ---------------------------------------------------------------------------------------------------------
+
+static void count_views(int32_t change)
+{
+    static int32_t count = 0;
+    kivdebug_setvalue(sym::patcherview_instances, "l", count += change);
+}
 
 // A setting of the patcher that may be left to the user's preference.
 static char chosen(char wish, const char* preference)
@@ -54,6 +64,7 @@ t_patcherview::t_patcherview(t_jpatcher* p)
 {
     assert_main_thread();
     set_extra_flags(this, Extra::ATTACHED_TO_ITSELF);
+    count_views(1);
 }
 
 t_patcherview::~t_patcherview() = default;
@@ -121,6 +132,7 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     if (patcher->parent())
         object_method(window, sym::retain);
     object_obex_storeflags(window, sym::hash_P, patcher, OBJPTR_KEEP);
+    object_method(this, "seteventcontextparam"_sym);
 }
 
 void t_patcherview::fill_canvas()
@@ -144,7 +156,7 @@ void t_patcherview::closed()
     invis();
     if (frame)
         frame->removeTabs();
-    if (search->target() == this)
+    if (auto* target = search->target(); target && (target == this || target == findmaster))
         search->hide_bar();
     auto* first = root();
     if (window && is_object(window) && object_attr_getobj(window, sym::commandtarget) == this)
@@ -157,6 +169,7 @@ void t_patcherview::closed()
     patcher->remove_view(this);
     if (owns_window && is_object(window))
         object_free(std::exchange(window, nullptr));
+    count_views(-1);
 }
 
 // ---- showing and hiding ---------------------------------------------------------------------------------------------
@@ -166,6 +179,14 @@ void t_patcherview::send_to_boxes(t_symbol* message)
     for (auto* b : patcher->boxes())
         if (is_object(b) && zgetfn(b, message))
             object_method(b, message, this);
+}
+
+static juce::Component* default_focus_of(t_object* window)
+{
+    juce::Component* wanted = nullptr;
+    if (is_object(window) && zgetfn(window, sym::getdefaultfocuscomponent))
+        object_method(window, sym::getdefaultfocuscomponent, &wanted);
+    return wanted;
 }
 
 void t_patcherview::show(bool in_front)
@@ -178,8 +199,12 @@ void t_patcherview::show(bool in_front)
     if (!is_object(this))
         return;
     canvas->updateLayout();
-    if (window && in_front && object_method(window, sym::focusonvis) != 0)
+    if (auto* wanted = in_front ? default_focus_of(window) : nullptr) {
+        if (wanted->isShowing())
+            wanted->grabKeyboardFocus();
+    } else if (window && in_front && object_method(window, sym::focusonvis) != 0) {
         current_tab()->focus_first_box();
+    }
     if (in_front && patcher->is_abstraction && !patcher->is_reboxable && patcher->vol < 1
         && patcher->toolbarid != patcher->readonlytoolbarid) {
         patcher->savetoolbarid = patcher->toolbarid;
@@ -200,20 +225,25 @@ void t_patcherview::show_window(bool in_front)
     }
     if (window)
         object_method(window, sym::vis, int32_t(in_front));
+    if (owns_window && is_object(this))      // a native window is made when it is first shown
+        object_method(this, "seteventcontextparam"_sym);
     if (auto* question = sym::geticon; owns_window && is_object(owner) && zgetfn(owner, question))
         if (auto* icon = reinterpret_cast<t_jsurface*>(object_method(owner, question)); icon && frame && frame->getPeer())
             frame->getPeer()->setIcon(icon->image);      // the surface stays the owner's
 }
 
+// A box that is being typed in keeps the keyboard, unless the patcher names another.
 void t_patcherview::focus_first_box()
 {
     auto* name = patcher->defaultfocusbox;
     auto* b = name == sym::empty ? nullptr : patcher->box_by_name(name);
     auto* c = canvas->getComponentForObject(b);
     juce::Component* candidate = c && c->containedComponent() ? c->containedComponent() : c;
-    if (!candidate)
+    if (auto* edited = candidate ? nullptr : edited_box(this))
+        object_method(this, sym::insertboxtext, edited, nullptr);
+    else if (!candidate)
         candidate = canvas.get();
-    if (candidate->isShowing())
+    if (candidate && candidate->isShowing())
         candidate->grabKeyboardFocus();
 }
 
@@ -296,6 +326,8 @@ void t_patcherview::activate(int32_t flag)
     canvas->repaint();
     if (now)
         search->activated();
+    else
+        canvas->companions->removeBoxCompanions();
     if (!std::exchange(skips_activation_notice, false) && !m_is_closing)
         notify_active_objects(now);
 }

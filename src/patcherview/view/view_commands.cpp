@@ -137,6 +137,15 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
     return 0;
 }
 
+// The answer is the owner's, when that has taken the command.
+t_word run_named_command(View* v, t_symbol* name, int32_t argc, t_atom* argv)
+{
+    t_atom answer = as_atom(0);
+    if (name)
+        run_command(v, name, argc, argv, &answer);
+    return atom_getlong(&answer);
+}
+
 t_word is_enabled(View* v, t_symbol* name)
 {
     if (auto answer = is_enabled_in_focused_box(v, name))
@@ -233,6 +242,7 @@ void add_view_commands(t_class* c)
     add_selection(c);
     fontpanel_addcommands(c);
     class_addmethod(c, method(run_command), "anything", ATOM_GIMMEBACK, 0);
+    class_addmethod(c, method(run_named_command), "command", ATOM_CANT, 0);
     class_addmethod(c, method(update_command), "updatecommand", ATOM_CANT, 0);
     class_addmethod(c, method(get_type_list), "gettypelist", ATOM_CANT, 0);
     class_addmethod(c, method(get_default_type), "getdeftype", ATOM_CANT, 0);

@@ -6,6 +6,10 @@
 
 #include "system/events/event_context.h"
 
+// The object that the events of a native window are said to concern: as a rule its window object.
+void set_event_context_parameter(juce::ComponentPeer& peer, void* object);
+void* event_context_parameter(const juce::Component& component, void* fallback = nullptr);
+
 class EventScope {
 public:
     enum Kind {
@@ -17,17 +21,10 @@ public:
     };
 
     EventScope(Kind kind, const juce::Component& component)
-        : m_context(EVENTCONTEXT_UI, peer_id(component), kind)
+        : m_context(EVENTCONTEXT_UI, event_context_parameter(component), kind)
     {
     }
 
 private:
-    // Contexts name the native window by its number; it is no address.
-    static void* peer_id(const juce::Component& component)
-    {
-        auto* peer = component.getPeer();
-        return reinterpret_cast<void*>(uintptr_t(peer ? peer->getUniqueID() : 0));
-    }
-
     EventContext m_context;
 };
