@@ -104,3 +104,45 @@ TEST_F(Frame, TabsAreChosenSearchedAndHidden)
     EXPECT_TRUE(shows(play));
     tabs.close();
 }
+
+// Chooses an item of the menu that has just opened.
+static void choose_item(int index, int count)
+{
+    ASSERT_TRUE(eventually([] { return !popups().empty(); }));
+    auto menu = popups().back();
+    menu.wait_until_drawn();
+    auto area = menu.area();
+    click({ area.middle().x, area.y + area.height * (2 * index + 1) / (2 * count) });
+}
+
+TEST_F(Frame, TheQuestionMarkOpensItsMenuAndLeavesTheTabAsItIs)
+{
+    Program program;
+    program.start({ example("tabs.kivpat") });
+    auto tabs = window("tabs");
+    tabs.wait_until_drawn();
+    click(tabs.at(199, menu_bar + 13));
+    choose_item(1, 2);      // Select All
+    EXPECT_TRUE(eventually([] {
+        key("ctrl+c");
+        return clipboard().find("p Watch") != std::string::npos;
+    }));
+}
+
+TEST_F(Frame, FullScreenTakesTheBarsAndBringsThemBackWithTheirHiddenItems)
+{
+    Program program;
+    auto plugins = program.home.write("plugins.txt", "kiv setsearchpath " + in_build_folder("test-plugins") + ";");
+    program.start({ plugins, program.home.write("narrow.kivpat", R"({"patcher": {"defrect": [100, 200, 140, 200],
+        "bgcolor": [0, 0, 1, 1], "boxes": [{"box": {"kivclass": "newobj", "id": "a", "text": "floater"}}]}})") });
+    auto area = window("narrow").area();
+    program.send("floater fullscreen 1;");
+    EXPECT_TRUE(eventually([] { return pixel({ 640, 1020 }) == 0x0000ffu; }));
+    program.send("floater fullscreen 0;");
+    ASSERT_TRUE(eventually([&] { return find_window("narrow") && window("narrow").area() == area; }));
+    auto narrow = window("narrow");
+    narrow.wait_until_drawn();
+    click(narrow.at(-10, -13));
+    choose_item(1, 2);      // Show Sidebar
+    EXPECT_TRUE(eventually([&] { return narrow.area().width > 400; }));
+}

@@ -117,6 +117,18 @@ TEST_F(Panels, ShowFontsChangesTheConsoleAndThenTwoBoxes)
     EXPECT_EQ(copied().find("\"fontsize\" : 24"), std::string::npos);
 }
 
+TEST_F(Panels, AFontListThatCannotBeReadIsKeptUntilItChanges)
+{
+    const std::string recent = "config/Vandrel/recentfonts.kivfonts", favorites = "config/Vandrel/favoritefonts.kivfonts";
+    for (auto& list : { recent, favorites })
+        program.home.write(list, "{ damaged");
+    program.send("kiv favoritefont Serif; nobody there;");
+    program.wait_for_line("nobody");
+    EXPECT_EQ(program.quit(), 0);
+    EXPECT_EQ(program.home.read(recent), "{ damaged");
+    EXPECT_NE(program.home.read(favorites).find("Serif"), std::string::npos);
+}
+
 TEST_F(Panels, TheLensFollowsThePointerOverTwoPatchersAndClosesNeither)
 {
     program.open(program.home.write("other.kivpat", R"({"patcher": {"defrect": [20, 80, 400, 300], "bgcolor": [0, 0, 1, 1],
@@ -139,7 +151,13 @@ TEST_F(Panels, TheLensFollowsThePointerOverTwoPatchersAndClosesNeither)
 
     drag(middle, middle + Point { -40, -300 });
     EXPECT_EQ(popups()[0].area().middle(), (middle + Point { -40, -300 }));
-    move(at(90, 30));
+
+    click(middle + Point { -40 + 78, -300 + 78 });      // its menu, and there "Magnify under magnifier"
+    ASSERT_TRUE(eventually([] { return popups().size() == 2; }));
+    popups()[1].wait_until_drawn();
+    click(popups()[1].at(60, -12));
+    drag(middle + Point { -40, -300 }, at(60, 90));
+    EXPECT_TRUE(eventually([&] { return pixel(at(120, 90)) == green; }));      // beside the box, but for the lens
     patcher.close();
     program.wait_for_line("bang");
 }

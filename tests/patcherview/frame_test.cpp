@@ -3,9 +3,11 @@
 
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
+#include <kiv/eventcontext.h>
 #include <kiv/jpatcher.h>
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "app/menus/menu_model.h"
@@ -13,10 +15,12 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
+#include "graphics/images/surface.h"
 #include "patcherview/bars/drawer.h"
 #include "patcherview/bars/tabs.h"
 #include "patcherview/bars/toolbar.h"
-#include "patcherview/canvas/canvas.h"
+#include "patcherview/canvas/canvas_event.h"
+#include "patcherview/view/search.h"
 #include "support/events.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
@@ -35,6 +39,32 @@ struct SmallController : kiv::Object {
     t_object *view = nullptr, *tool = nullptr, *activeview = nullptr;
     t_symbol *tabs = gensym("Tool"), *activeviewname = nullptr;
     int32_t drawerwidth = 150;
+};
+
+// Stands behind a view: as its owner, its "findmaster", or a window that belongs to it.
+struct Companion : kiv::Object {
+    static Companion* make()
+    {
+        if (!kiv::class_of<Companion>)
+            kiv::Class<Companion>("test.companion", sym::nobox)
+                .raw<&Companion::show_find>("showfind")
+                .raw<&Companion::find_next>("findnextclicked")
+                .raw<&Companion::vis>("vis")
+                .raw<&Companion::invis>("invis")
+                .on<&Companion::turn>("test.turn");
+        return kiv::make<Companion>();
+    }
+    void show_find(int32_t* answer) { *answer = allows_find; }
+    void find_next() { heard += "next "; }
+    void vis() { heard += "vis "; }
+    void invis() { heard += "invis "; }
+    void turn(t_symbol* name, kiv::Atoms, t_atom* answer)
+    {
+        heard += std::to_string(jcommand_lookup(name)->state) + " ";
+        *answer = as_atom(7);
+    }
+    int32_t allows_find = 0;
+    std::string heard;
 };
 
 class Frames : public testing::Test {
@@ -217,6 +247,101 @@ TEST_F(Frames, TheDrawerWidensTheWindowOnceAndKeepsItsWidth)
     EXPECT_EQ(controller->drawerwidth, 200);
     EXPECT_EQ(view->canvas->getWidth(), 590);
     object_free(tool);
+}
+
+TEST_F(Frames, ALockedViewLendsItsFindBarToItsFindMasterWhileThatIsThere)
+{
+    patcher->locked = 1;
+    open();
+    auto* master = Companion::make();
+    auto shows_bar = [&] {
+        object_method(view, "command"_sym, sym::find, 0, nullptr);
+        return view->frame->isFindBarVisible();
+    };
+    EXPECT_FALSE(shows_bar());
+    object_attr_setobj(view, sym::findmaster, master);
+    EXPECT_FALSE(shows_bar());
+    master->allows_find = 1;
+    EXPECT_TRUE(shows_bar());
+    object_method(view, "command"_sym, sym::findnext, 0, nullptr);
+    EXPECT_EQ(master->heard, "next ");
+    object_attr_setobj(view, sym::findmaster, nullptr);
+    EXPECT_FALSE(view->frame->isFindBarVisible());
+    object_free(master);
+}
+
+TEST_F(Frames, ADialSendsItsCommandAtEachStepAndStopsAtItsEnds)
+{
+    t_symbol* name = gensym("test.turn");
+    auto* owner = Companion::make();
+    gensym("test.turned")->thing = owner;
+    jcommand_new({ .name = name, .target = gensym("test.turned"), .flags = JCOMMAND_DIAL });
+    patcher->toolbarid = toolbar_new(gensym("test.dials"), { &name, 1 }, 0)->id;
+    open();
+    auto* dial = view->frame->toolbar()->itemNamed(name);
+    auto at = [&](float y) {
+        auto now = juce::Time::getCurrentTime();
+        return juce::MouseEvent(
+            juce::Desktop::getInstance().getMainMouseSource(), { 5, y }, {}, 0, 0, 0, 0, 0, dial, dial, now, {}, now, 1, true);
+    };
+    dial->mouseDown(at(10));
+    for (float y : { 40.0f, 10.0f, -190.0f, -180.0f }) {
+        dial->updateState(true);      // as in an active window
+        dial->mouseDrag(at(y));
+    }
+    EXPECT_EQ(owner->heard, "0 30 127 117 ");
+
+    object_attr_setobj(view, sym::owner, owner);
+    EXPECT_EQ(object_method(view, "command"_sym, name, 0, nullptr), 7);
+    view->owner = gensym("test.turned")->thing = nullptr;
+    object_free(owner);
+}
+
+TEST_F(Frames, TemporaryWindowsFollowTheProgramUntilTheViewIsHidden)
+{
+    open();
+    auto* window = Companion::make();
+    object_method(view, "addtempwindow"_sym, window);
+    for (int32_t flag : { 0, 1 })
+        object_method(view, sym::processactive, flag);
+    view->invis();
+    object_method(view, sym::processactive, 1);
+    EXPECT_EQ(window->heard, "invis vis ");
+    object_free(window);
+}
+
+TEST_F(Frames, TheImageOfABoxIsFourTimesItsSizeAndLeavesTheViewAsItWas)
+{
+    auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text print @patching_rect 900 700 60 20"));
+    open();
+    view->canvas->selectOnly(*view->canvas->getComponentForObject(b));
+    t_rect area = b->patching_rect, seen = view->canvas->visibleArea();
+    auto* picture = reinterpret_cast<t_jsurface*>(object_method(view, "getboximage"_sym, b, &area));
+    ASSERT_TRUE(picture);
+    auto image = picture->image;
+    jgraphics_surface_destroy(picture);
+    EXPECT_EQ(image.getBounds(), juce::Rectangle(int(4 * area.width), int(4 * area.height)));
+    int w = image.getWidth(), h = image.getHeight();
+    for (auto [x, y] : { std::pair(1, h / 2), { w - 2, h / 2 }, { w / 2, 1 }, { w / 2, h - 2 } })
+        EXPECT_GT(image.getPixelAt(x, y).getAlpha(), 128) << "the box doesn't reach " << x << ", " << y;
+    EXPECT_EQ(view->zoom(), 1);
+    EXPECT_EQ(view->canvas->visibleArea().x, seen.x);
+    EXPECT_EQ(view->canvas->selectedBoxes(), std::vector { b });
+}
+
+TEST_F(DisplayedFrames, EventsNameTheirWindowAlsoOnATabAndInANewNativeWindow)
+{
+    auto* tab = subpatcher("p tab", true);
+    open();
+    tab->vis();
+    for (auto* words : { "flags notitle", "exec" })
+        object_method_parse(patcher, sym::window, words, nullptr);
+    {
+        CanvasEvent event(*as_view(tab->first_view())->canvas, EVENTVARIANT_MOUSE);
+        EXPECT_EQ(eventcontext_get()->object, view->window);
+    }
+    EventScope scope(EventScope::MOUSE, *view->frame->toolbar());
+    EXPECT_EQ(eventcontext_get()->object, view->window);
 }
 
 }

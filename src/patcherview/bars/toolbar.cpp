@@ -120,7 +120,8 @@ struct EndGap : juce::ToolbarItemComponent {
     }
     bool getToolbarItemSizes(int, bool, int& preferred, int& least, int& most) override
     {
-        preferred = least = most = 16;
+        preferred = most = 16;
+        least = 8;      // before an item has to be hidden
         return true;
     }
     void paintButtonArea(juce::Graphics&, int, int, bool, bool) override { }
@@ -215,10 +216,17 @@ void PatcherToolbarComponent::setMouseInside(bool is_inside)
         updateTimer();
 }
 
-// Nothing but a repaint reaches the toolbar when its window becomes active.
+// JUCE makes the button for the hidden items anew, and leaves it hidden.
+void PatcherToolbarComponent::lookAndFeelChanged()
+{
+    Toolbar::lookAndFeelChanged();
+    resized();
+}
+
+// Nothing but a repaint reaches the toolbar when its window appears or becomes active.
 void PatcherToolbarComponent::paint(juce::Graphics& g)
 {
     Toolbar::paint(g);
-    if (m_is_window_active != KivLookAndFeel::is_in_active_window(*this))
+    if (!std::exchange(m_has_been_painted, true) || m_is_window_active != KivLookAndFeel::is_in_active_window(*this))
         updateTimer();
 }

@@ -36,6 +36,7 @@ public:
     void showHiddenItems(juce::Point<int> place_on_screen);
 
     void paint(juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
     void visibilityChanged() override { updateTimer(); }
 
 private:
@@ -59,4 +60,5 @@ private:
     PatcherToolbarMouseListener m_hover { *this };
     bool m_is_mouse_inside = false;
     bool m_is_window_active = false;
+    bool m_has_been_painted = false;
 };
