@@ -40,8 +40,13 @@ void open_and_close(benchmark::State& state)
     Document document(100);
     if (state.range(0) == 0)
         document.patcher->toolbarid = sym::empty;
-    for (auto _ : state)
+    for (auto _ : state) {
         object_free(document.open());
+        // Xlib searches its whole queue whenever a window goes, so events that nobody takes would slow each round more.
+        state.PauseTiming();
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(2);
+        state.ResumeTiming();
+    }
 }
 BENCHMARK(open_and_close)->Name("frame/open")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
