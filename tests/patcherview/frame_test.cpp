@@ -17,6 +17,7 @@
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
 #include "patcherview/bars/drawer.h"
+#include "patcherview/bars/tab_action_menu.h"
 #include "patcherview/bars/tabs.h"
 #include "patcherview/bars/toolbar.h"
 #include "patcherview/canvas/canvas_event.h"
@@ -51,6 +52,8 @@ struct Companion : kiv::Object {
                 .raw<&Companion::find_next>("findnextclicked")
                 .raw<&Companion::vis>("vis")
                 .raw<&Companion::invis>("invis")
+                .raw<&Companion::supply>("test.supply")
+                .on<&Companion::take>("test.take")
                 .on<&Companion::turn>("test.turn");
         return kiv::make<Companion>();
     }
@@ -62,6 +65,19 @@ struct Companion : kiv::Object {
     {
         heard += std::to_string(jcommand_lookup(name)->state) + " ";
         *answer = as_atom(7);
+    }
+    void supply(int32_t* count, t_tabmenuitem** items, t_symbol** header)
+    {
+        *count = 2;
+        *header = gensym("See also");
+        *items = static_cast<t_tabmenuitem*>(sysmem_newptr(2 * sizeof **items));
+        (*items)[0] = { gensym("first"), sym::patcher, nullptr };
+        (*items)[1] = { gensym("metro"), sym::object, gensym("Ticks") };
+    }
+    void take(t_symbol*, kiv::Atoms words, t_atom*)
+    {
+        for (auto& word : words)
+            heard += std::string(word.s->name) + " ";
     }
     int32_t allows_find = 0;
     std::string heard;
@@ -327,6 +343,30 @@ TEST_F(Frames, TheImageOfABoxIsFourTimesItsSizeAndLeavesTheViewAsItWas)
     EXPECT_EQ(view->zoom(), 1);
     EXPECT_EQ(view->canvas->visibleArea().x, seen.x);
     EXPECT_EQ(view->canvas->selectedBoxes(), std::vector { b });
+}
+
+TEST_F(DisplayedFrames, TheTabMenuOffersWhatTheOwnerSupplies)
+{
+    // Chooses the last item of the menu that is open.
+    struct Chooser : juce::Timer {
+        void timerCallback() override
+        {
+            for (int key : { juce::KeyPress::upKey, juce::KeyPress::returnKey })
+                if (auto* menu = juce::Component::getCurrentlyModalComponent())
+                    menu->keyPressed(juce::KeyPress(key));
+        }
+    } chooser;
+    open();
+    auto* owner = Companion::make();
+    view->owner = owner;
+    auto* menu = jmenu_lookup(sym::tab_actionmenu);
+    auto* command = jcommand_new({ .name = gensym("test.take"), .enumeration_message = gensym("test.supply") });
+    jmenu_appendcommand(command, menu);
+    chooser.startTimer(1);
+    patcherview_showtabactionmenu(view, 200, 200);
+    EXPECT_EQ(owner->heard, "metro object ");
+    jmenu_removecommand(menu, command);
+    object_free(std::exchange(view->owner, nullptr));
 }
 
 TEST_F(DisplayedFrames, EventsNameTheirWindowAlsoOnATabAndInANewNativeWindow)
