@@ -36,6 +36,8 @@
 #include "dataview/windows/file_preferences.h"
 #include "dataview/windows/midi_setup_window.h"
 #include "dataview/windows/watchpoint_window.h"
+#include "docs/projects/default_folders.h"
+#include "docs/projects/project.h"
 #include "docs/projects/view.h"
 #include "docs/projects/workspace.h"
 #include "docs/reference/reference.h"
@@ -116,6 +118,7 @@ constexpr ClassSetup classes[] = {
     { "pvar", pvar_initclass },
     { "graph", multigraph_initclass },
     { "through", through_initclass },
+    { "project", project_initclass },
 };
 
 constexpr Step patcher_steps[] = {
@@ -275,7 +278,7 @@ constexpr Step steps[] = {
     { "fileutils_init", fileutils_init },
     { "boxcolor_init", boxcolor_init },
     { "jpatcher_api_init", [] { take(patcher_steps); } },
-    { "preferences_startup", in_turn<translation_definepreferences, preferences_startup> },
+    { "preferences_startup", in_turn<translation_definepreferences, project_definepreferences, preferences_startup> },
     { "onecopy_init", onecopy_init },
     { "key_initclass", key_initclass },
     { "keyup_initclass", keyup_initclass },

@@ -2,6 +2,7 @@
 #include "app/lifecycle/engine.h"
 #include "app/lifecycle/overdrive.h"
 #include "core/base/util.h"
+#include "docs/projects/project.h"
 #include "files/io/file_dialogs.h"
 #include "files/paths/places.h"
 #include "files/preferences/preferences.h"
@@ -19,6 +20,7 @@ static constexpr void (*steps[])() = {
     object_refpage_shutdown,
     overdrive_forgetlocks,
     parameter_colors_free,
+    project_shutdown,
     [] { preferences_write(); },
     defaults_save,
     colorpanel_saveswatches,

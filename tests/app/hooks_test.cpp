@@ -20,10 +20,6 @@ namespace {
 
 // The hooks of subsystems that are still to come.
 const std::set<const void*> not_yet {
-    &file_hooks.locate_in_project,
-    &patcher_hooks.context_project,
-    &loader_hooks.open_project,
-
     &patcher_hooks.read_device_project,
     &loader_hooks.open_project_archive,
 };

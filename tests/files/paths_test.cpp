@@ -105,6 +105,7 @@ TEST_F(Files, AreFoundThroughTheProject)
     tree.write("searched/b.txt", "x");
     path_build(tree.path("searched"), false);
     static std::string asked;
+    auto usual_hooks = file_hooks;
     file_hooks.locate_in_project = [](std::string_view name, Types, FoundFile&) {
         asked += std::string(name) + ' ';
         return Answer::MISSING;
@@ -112,7 +113,7 @@ TEST_F(Files, AreFoundThroughTheProject)
     EXPECT_EQ(locate("b.txt"), "");
     EXPECT_EQ(locate("in/a.txt"), "searched/in/a.txt");
     EXPECT_EQ(locate("in/b.txt"), "");
-    file_hooks = {};
+    file_hooks = usual_hooks;
     EXPECT_EQ(asked, "b.txt in/b.txt ");
     EXPECT_EQ(locate("b.txt"), "searched/b.txt");
 }

@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "docs/projects/lookup.h"
 #include "docs/projects/project.h"
@@ -46,6 +47,7 @@ int32_t project_addfolder(t_project* x, t_pathid path);      // with its subfold
 // An item that others need only becomes implicit, unless `is_forced`. Implicit items that nothing needs any more go as well.
 void project_removeitem(t_project* x, t_projectitem* item, bool is_forced = false);
 void project_freeitem(t_project* x, t_projectitem* item);      // this one alone
-void project_freeitems(t_project* x);
+void project_freeitems(t_project* x, const std::vector<t_projectitem*>& items);
+void project_freeitems(t_project* x);      // all
 
 void project_notifyitem(t_project* x, t_symbol* message, const t_projectitem* item);

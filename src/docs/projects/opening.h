@@ -7,11 +7,17 @@
 int32_t project_openitem(t_project* x, t_projectitem* item);      // 1 when something was opened
 bool project_closeitem(t_project* x, t_projectitem* item);        // false when its patcher stays open
 
+// A new patcher's file is empty, as the program writes no documents.
+bool is_empty_file(const FoundFile& file);
+
 void project_openitemlater(t_project* x, t_symbol* name);
 
 // Makes the patcher the item's open one: it belongs to the project and keeps it alive. The second function hears of its end.
 void project_adoptpatcher(t_project* x, t_projectitem* item, t_object* patcher);
 void project_forgetpatcher(t_project* x, t_object* patcher);
+
+// The project lets go of the item's patcher, also when that stays open.
+void project_abandonpatcher(t_project* x, t_projectitem* item, bool closes = true);
 
 void project_addexistingfile(t_project* x);
 void project_addnewfile(t_project* x, const t_projectcategory* category);      // null: the dialog begins in the project folder

@@ -81,3 +81,4 @@ bool project_has_path(t_project* x);
 t_pathid project_getprojectfolder(t_project* x);      // 0 without one
 std::string project_foldername(t_project* x);
 bool project_isdevice(t_project* x);
+t_symbol* project_devicename(t_object* device_patcher);      // empty without one

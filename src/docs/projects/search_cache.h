@@ -27,6 +27,7 @@ class SearchCache {
 public:
     void rebuild(const std::vector<t_projectsearchpath>& entries);
     void clear();
+    bool is_built() const { return m_index != nullptr; }      // for the main thread
 
     // As FileIndex::find, in the folders of the enabled entries.
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());

@@ -1,0 +1,262 @@
+#include "docs/projects/consolidation.h"
+
+#include <kiv/post.h>
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "docs/projects/dependencies.h"
+#include "docs/projects/items.h"
+#include "docs/projects/opening.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/safe_files.h"
+#include "docs/projects/search_entries.h"
+#include "files/paths/names.h"
+#include "system/events/event_context.h"
+
+namespace {
+
+// An item's file, and how it gets to its category folder.
+struct Delivery {
+    t_projectitem* item;
+    std::string name;
+    t_pathid collective;      // or 0
+    std::string source;       // a full name without links, or the name in the collective
+    bool is_moved;            // it lies in the project folder; all others are copied
+};
+
+// Every file stays where it is until it can go straight to its place, so a run that breaks off leaves a project that works.
+class Consolidator {
+public:
+    explicit Consolidator(t_project* x)
+        : m_project(x)
+        , m_given_root(full_name_in(project_getprojectfolder(x), ""))
+        , m_root(real_name(m_given_root))
+    {
+    }
+
+    bool run(Consolidation aim);
+
+private:
+    bool is_inside(const FoundFile& file) const;
+    bool may_move(const std::string& real_file) const;
+    void plan(t_projectitem* item, const FoundFile& file);
+    void plan_local();
+    void plan_global();
+    TargetFolder& target_for(const t_projectcategory& category);
+    bool deliver(const Delivery& delivery);
+    void clear(const std::string& folder);
+
+    t_project* m_project;
+    std::string m_given_root, m_root;      // the second without links
+    std::vector<Delivery> m_deliveries;
+    std::unordered_set<std::string> m_planned;      // keys of names: two items may have found one file
+    std::unordered_set<std::string> m_kept;         // full names
+    std::optional<TargetFolder> m_targets[project_category_count];
+    bool m_has_all_items = true;
+    bool m_is_cleared = true;
+};
+
+// Whether the file is reached through the project folder, or lies there.
+bool Consolidator::is_inside(const FoundFile& file) const
+{
+    auto name = full_name_in(file.path, file.name);
+    return !name.empty() && (is_in_folder(m_given_root, name) || is_in_folder(m_root, real_name(name)));
+}
+
+bool Consolidator::may_move(const std::string& real_file) const
+{
+    auto folders = std::filesystem::path(real_file).parent_path().lexically_relative(m_root);
+    return is_in_folder(m_root, real_file)
+        && std::ranges::none_of(folders, [](auto& name) { return name != "." && is_skipped_project_folder(name.native()); });
+}
+
+void Consolidator::plan(t_projectitem* item, const FoundFile& file)
+{
+    if (file.path == embedded_path || file.name.starts_with('.') || !m_planned.insert(name_key(file.name)).second)
+        return;
+    if (is_collective(file.path))
+        return m_deliveries.push_back({ item, file.name, file.path, file.name, false });
+    auto name = full_name_in(file.path, file.name);
+    auto source = real_name(name);
+    if (source != m_root + '/' + file.name || !is_projects_own_file(file.name))
+        m_deliveries.push_back({ item, file.name, 0, source, !is_link(name) && may_move(source) });
+}
+
+void Consolidator::plan_local()
+{
+    for (auto* item : m_project->items.all())
+        if (auto file = project_locateitem(m_project, item))
+            plan(item, *file);
+}
+
+// An item that can be found outside the project folder is taken from there. Of the others, those in the project keep their file.
+void Consolidator::plan_global()
+{
+    auto entries = m_project->search_entries;
+    std::erase_if(entries, [](auto& entry) { return entry.is_fixed; });
+    SearchCache others;
+    others.rebuild(entries);
+    for (auto* item : m_project->items.all()) {
+        if (item->path == embedded_path)
+            continue;
+        auto is_elsewhere = [&](const FoundFile& file) {
+            return name_key(file.name) == name_key(item->name->name) && !is_inside(file);
+        };
+        auto present = project_locateitem(m_project, item);
+        auto global = project_globallookup(item->name->name);
+        bool is_global = global && is_elsewhere(*global);
+        if (FoundFile other; is_global || (others.find(item->name->name, {}, other) && is_elsewhere(other))) {
+            item->is_local = !is_global;
+            item->path = 0;
+            item->has_scope_mismatch = false;
+        } else if (present && is_inside(*present)) {
+            plan(item, *present);
+        }
+    }
+}
+
+// A file or a link that has the folder's name is set aside.
+TargetFolder& Consolidator::target_for(const t_projectcategory& category)
+{
+    auto& target = m_targets[category.index()];
+    if (target)
+        return *target;
+    auto name = category_folder_name(m_root, category);
+    if (auto taken = m_root + '/' + name; is_link(taken) || is_plain_file(taken))
+        set_aside(m_root, taken);
+    return target.emplace(make_subfolder(m_root, name));
+}
+
+bool Consolidator::deliver(const Delivery& delivery)
+{
+    auto& target = target_for(*delivery.item->category);
+    if (target.name().empty())
+        return false;
+    auto namesake = target.namesake_of(delivery.name);
+    bool is_there = delivery.is_moved
+        ? namesake == delivery.source
+        : !delivery.collective && is_plain_file(namesake) && have_same_bytes(delivery.source, namesake);
+    if (is_there) {
+        m_kept.insert(namesake);
+        return true;
+    }
+    std::optional<PendingCopy> copy;
+    if (!delivery.is_moved)
+        copy.emplace(delivery.collective, delivery.source, make_subfolder(m_root, consolidation_folder_name));
+    if (copy && !copy->is_whole()) {
+        m_kept.insert(namesake);
+        return false;
+    }
+    m_kept.insert(target.name() + '/' + delivery.name);
+    return (namesake.empty() || set_aside(m_root, namesake))
+        && target.receive(copy ? copy->name() : delivery.source, delivery.name);
+}
+
+// Sets aside what belongs to no item. An item that could not be delivered may still be reached through a link.
+void Consolidator::clear(const std::string& folder)
+{
+    FolderContents contents(folder);
+    for (auto& name : contents.files) {
+        auto file = folder + '/' + name;
+        bool stays =
+            m_kept.contains(file) || (folder == m_root && is_projects_own_file(name)) || (!m_has_all_items && is_link(file));
+        if (!stays && !set_aside(m_root, file))
+            m_is_cleared = false;
+    }
+    for (auto& name : contents.folders) {
+        if (is_skipped_project_folder(name))
+            continue;
+        clear(folder + '/' + name);
+        rmdir((folder + '/' + name).c_str());
+    }
+}
+
+bool Consolidator::run(Consolidation aim)
+{
+    OwnChanges changes(m_project);
+    project_rebuildcache(m_project);
+    if (aim == Consolidation::LOCAL)
+        plan_local();
+    else
+        plan_global();
+    // Copies come first: a link may lead to a file that is about to move.
+    std::ranges::stable_partition(m_deliveries, [](auto& delivery) { return !delivery.is_moved; });
+    for (auto& delivery : m_deliveries) {
+        if (deliver(delivery)) {
+            delivery.item->is_local = true;
+            delivery.item->path = 0;
+            delivery.item->has_scope_mismatch = false;
+            continue;
+        }
+        error("project: %s stays where it is, as it can't be %s to the folder %s", delivery.source.c_str(),
+            delivery.is_moved ? "moved" : "copied", delivery.item->category->folder_name);
+        m_kept.insert(delivery.source);
+        m_has_all_items = false;
+    }
+    clear(m_root);
+    project_rebuildcache(m_project);
+    for (auto* item : m_project->items.all())
+        project_relocateitem(m_project, item);
+    return m_has_all_items && m_is_cleared;
+}
+
+void save_device(t_object* patcher)
+{
+    auto* view = object_attr_getobj(patcher, sym::firstview);
+    if (object_attr_getlong(patcher, sym::dirty) && view && zgetfn(view, "rawsave"_sym))
+        object_method_typed(view, "rawsave"_sym, 0, nullptr, nullptr);
+}
+
+// Closes the patchers of all items and notes their names. False when the user keeps one open, or the project has gone.
+bool close_patchers(t_project* x, std::vector<t_symbol*>& closed)
+{
+    std::vector<t_symbol*> open;
+    for (auto* item : x->items.all())
+        if (item->open_patcher)
+            open.push_back(item->name);
+    for (auto* name : open) {
+        auto* item = project_finditem(x, name->name);
+        if (item && item->embedded_patcher)
+            save_device(item->embedded_patcher);
+        else if (item && project_closeitem(x, item))
+            closed.push_back(name);
+        else if (item)
+            return false;
+        if (!is_object(x))
+            return false;
+        if ((item = project_finditem(x, name->name)))
+            project_rescandependencies(x, item);
+    }
+    return true;
+}
+
+}
+
+bool project_consolidate(t_project* x, Consolidation aim)
+{
+    if (!project_maymovefiles(x, true))
+        return false;
+    EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    std::vector<t_symbol*> closed;
+    bool is_done = false;
+    if (close_patchers(x, closed)) {
+        is_done = Consolidator(x).run(aim);
+        project_autoorganize(Organizing::ITEMS, x);
+        project_updatepathids(x);
+    }
+    if (!is_object(x))
+        return false;
+    for (auto* name : closed)
+        project_openitemlater(x, name);
+    x->refresh.set();
+    return is_done;
+}

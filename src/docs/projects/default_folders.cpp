@@ -1,0 +1,108 @@
+#include "docs/projects/default_folders.h"
+
+#include <kiv/preferences.h>
+
+#include <unistd.h>
+
+#include <string_view>
+#include <utility>
+
+#include "core/atoms/atom.h"
+#include "docs/projects/document_values.h"
+#include "docs/projects/project.h"
+#include "files/paths/names.h"
+#include "files/paths/places.h"
+
+namespace {
+
+constexpr const char* own_names[] { "Projects", "Kiv for Ostrin Devices" };
+constexpr std::string_view former_name = "Kiv 6 Projects";
+
+std::string remembered[2];      // full names; empty until somebody asks
+
+const char* own_name(DefaultFolder which) { return own_names[size_t(which)]; }
+
+// Makes nothing: the preferences ask for this name in every run.
+std::string usual_folder(DefaultFolder which)
+{
+    auto product_folder = documents_folder() + "/Kiv";
+    correct_case(product_folder);
+    return product_folder + '/' + own_name(which);
+}
+
+// The default folder that a user means who names this place.
+std::string meant_folder(const FilePlace& place, DefaultFolder which)
+{
+    auto folder = full_name_in(place.path, "");
+    if (place.name.empty()) {
+        auto last = last_component(folder);
+        if (last == own_name(which) || (which == DefaultFolder::PROJECTS && last == former_name))
+            return folder;
+    } else if (place.name == former_name || (place.name == own_name(DefaultFolder::DEVICES) && folder == documents_folder())) {
+        return usual_folder(which);
+    }
+    return full_name_in(place.path, own_name(which));
+}
+
+template<DefaultFolder Which> int32_t get_preference(int32_t* argc, t_atom** argv)
+{
+    t_atom name = as_atom(gensym(project_getprojectsfolder(Which).c_str()));
+    return atoms_copyout(argc, argv, 1, &name);
+}
+
+template<DefaultFolder Which> int32_t set_preference(int32_t argc, t_atom* argv)
+{
+    if (argc > 0)
+        project_getdevicesfolder(atom_getsym(argv)->name, Which);
+    return 0;
+}
+
+template<DefaultFolder Which> void define_preference(const char* name, const char* label)
+{
+    preferences_define(name, "symbol", label, "filefolder", "Files", 0, get_preference<Which>, set_preference<Which>, 0);
+}
+
+}
+
+std::string project_getprojectsfolder(DefaultFolder which)
+{
+    auto& name = remembered[size_t(which)];
+    if (name.empty())
+        name = usual_folder(which);
+    return name;
+}
+
+void project_getdevicesfolder(const char* name, DefaultFolder which)
+{
+    FilePlace place;
+    if (!*name || !place_of(with_slashes(name), place))
+        return;
+    auto previous = std::exchange(remembered[size_t(which)], meant_folder(place, which));
+    if (previous != remembered[size_t(which)])
+        rmdir(previous.c_str());
+}
+
+t_pathid project_defaultfolder(t_project* x)
+{
+    auto which = x && project_isdevice(x) ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS;
+    for (auto name : { project_getprojectsfolder(which), usual_folder(which) }) {
+        correct_case(name);
+        if (!make_folders(name))
+            continue;
+        remembered[size_t(which)] = name;
+        return folder_named(name.c_str());
+    }
+    return 0;
+}
+
+void project_definepreferences()
+{
+    define_preference<DefaultFolder::PROJECTS>("defaultprojectsfolder", "Default Folder for Projects");
+    define_preference<DefaultFolder::DEVICES>("defaulttolmdevicesfolder", "Default Folder for Device Projects");
+}
+
+void project_removeemptydefaultfolders()
+{
+    for (auto& name : remembered)
+        rmdir(name.c_str());
+}

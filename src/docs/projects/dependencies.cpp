@@ -1,0 +1,211 @@
+#include "docs/projects/dependencies.h"
+
+#include <algorithm>
+#include <memory>
+#include <unordered_set>
+#include <utility>
+
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "docs/projects/document_values.h"
+#include "docs/projects/items.h"
+#include "docs/projects/opening.h"
+#include "files/paths/names.h"
+#include "patcher/model/patcher.h"
+
+namespace {
+
+struct Dependency {
+    t_symbol* name;
+    t_symbol* kind;       // a hint, or null
+    t_pathid folder;      // where it is looked for last
+};
+
+// The dependencies of one item that have yet to be listed, the next one last.
+struct Scan {
+    t_symbol* parent;
+    std::vector<Dependency> left;
+};
+
+Dependency read_dependency(t_dictionary* entry, t_pathid parents_folder)
+{
+    auto* name = composed_text_in(entry, sym::name);
+    t_symbol* kind = nullptr;
+    filekind_getkind(gensym(std::string(suffix_of(name->name)).c_str()), &kind, composed_text_in(entry, sym::type));
+    t_pathid folder = folder_named(composed_text_in(entry, "bootpath"_sym)->name);
+    return { name, kind == sym::patcher ? kind : nullptr, folder != 0 ? folder : parents_folder };
+}
+
+// The dictionary of the item's patcher, which lies in the document that `document` is made to own. Null when there is none.
+t_dictionary* read_patcher(t_projectitem* item, const FoundFile& file, OwnedDictionary& document)
+{
+    if (file.path == embedded_path) {
+        document.reset(dictionary_new());
+        return object_method(item->embedded_patcher, sym::appendtodictionary, document.get()) == 0 ? document.get() : nullptr;
+    }
+    t_dictionary* read = nullptr;
+    if (!is_empty_file(file))
+        dictionary_read(file.name.c_str(), file.path, &read);
+    document.reset(read);
+    return dictionary_in(read, sym::patcher);
+}
+
+Scan begin_scan(t_project* x, t_projectitem* item)
+{
+    Scan scan { item->name, {} };
+    auto file = item->is_patcher_like() ? project_locateitem(x, item) : std::nullopt;
+    OwnedDictionary document;
+    auto* patcher = file ? read_patcher(item, *file, document) : nullptr;
+    if (!patcher)
+        return scan;
+    item->lacks_dependency_cache = !dictionary_hasentry(patcher, "dependency_cache"_sym);
+    for (auto& atom : entry_atoms(patcher, "dependency_cache"_sym))
+        if (atomisdictionary(&atom))
+            scan.left.push_back(read_dependency(reinterpret_cast<t_dictionary*>(atom.o), file->path < 0 ? file->path : 0));
+    std::ranges::reverse(scan.left);
+    return scan;
+}
+
+// The item for a dependency, or null. `is_fresh` says that its own dependencies are not known yet.
+t_projectitem* list_dependency(t_project* x, const Dependency& dependency, bool is_local, bool& is_fresh)
+{
+    auto* item = project_finditem(x, dependency.name->name);
+    if (!item) {
+        ItemSettings settings { .name = dependency.name, .kind = dependency.kind, .is_explicit = false, .is_local = is_local };
+        auto made = project_makelocateditem(x, settings);
+        if (made && made->is_missing && dependency.folder != 0) {
+            settings.path = dependency.folder;
+            made = project_makelocateditem(x, settings);
+        }
+        if (!made)
+            return nullptr;
+        made->has_scope_mismatch = false;
+        is_fresh = !project_finditem(x, made->name->name);      // the file's name may be that of an item
+        return project_fileitem(x, std::move(made));
+    }
+    bool was_missing = item->is_missing;
+    project_relocateitem(x, item, dependency.folder);
+    is_fresh = was_missing && !item->is_missing;
+    return item;
+}
+
+// The implicit ones of these items, and all implicit items that they lead to through such.
+std::vector<t_projectitem*> implicit_closure(std::vector<t_projectitem*> left)
+{
+    std::vector<t_projectitem*> closure;
+    std::unordered_set<t_projectitem*> seen;
+    while (!left.empty()) {
+        auto* item = left.back();
+        left.pop_back();
+        if (item->is_explicit || !seen.insert(item).second)
+            continue;
+        closure.push_back(item);
+        left.insert(left.end(), item->dependencies.begin(), item->dependencies.end());
+    }
+    return closure;
+}
+
+std::vector<t_symbol*> names_of(const std::vector<t_projectitem*>& items)
+{
+    std::vector<t_symbol*> names;
+    for (auto* item : items)
+        names.push_back(item->name);
+    return names;
+}
+
+}
+
+// Goes depth first, with a stack of its own: a chain of patchers may be of any length.
+void project_scandependencies(t_project* x, t_projectitem* item)
+{
+    if (!x->showdependencies)
+        return;
+    std::vector<Scan> scans;
+    scans.push_back(begin_scan(x, item));
+    while (!scans.empty()) {
+        auto* parent_name = scans.back().parent->name;
+        auto* parent = project_finditem(x, parent_name);
+        if (!parent || scans.back().left.empty()) {
+            scans.pop_back();
+            continue;
+        }
+        auto dependency = scans.back().left.back();
+        scans.back().left.pop_back();
+        bool is_fresh = false;
+        auto* needed = list_dependency(x, dependency, parent->is_local, is_fresh);
+        parent = project_finditem(x, parent_name);      // a listener may have removed it
+        if (!needed || !parent || needed == parent)
+            continue;
+        needed->parents.insert(parent);
+        parent->dependencies.insert(needed);
+        if (is_fresh)
+            scans.push_back(begin_scan(x, needed));
+    }
+}
+
+std::vector<t_projectitem*> projectitem_releasedependencies(t_projectitem* item)
+{
+    std::vector<t_projectitem*> released(item->dependencies.begin(), item->dependencies.end());
+    item->dependencies.clear();
+    for (auto* dependency : released)
+        dependency->parents.erase(item);
+    return released;
+}
+
+// Items that need only each other go together.
+void project_dropunneeded(t_project* x, std::vector<t_projectitem*> doubtful)
+{
+    doubtful = implicit_closure(std::move(doubtful));
+    std::unordered_set<t_projectitem*> unneeded(doubtful.begin(), doubtful.end());
+    std::vector<t_projectitem*> needed;
+    for (auto* item : doubtful)
+        if (std::ranges::any_of(item->parents, [&](auto* parent) { return !unneeded.contains(parent); }))
+            needed.push_back(item);
+    for (auto* item : implicit_closure(std::move(needed)))
+        unneeded.erase(item);
+    std::erase_if(doubtful, [&](auto* item) { return !unneeded.contains(item); });
+    project_freeitems(x, doubtful);
+}
+
+void project_rescandependencies(t_project* x, t_projectitem* item)
+{
+    auto former = names_of(projectitem_releasedependencies(item));
+    project_scandependencies(x, item);
+    std::vector<t_projectitem*> doubtful;
+    for (auto* name : former)
+        if (auto* dependency = project_finditem(x, name->name))
+            doubtful.push_back(dependency);
+    project_dropunneeded(x, std::move(doubtful));
+}
+
+void project_showdependencies(t_project* x, bool are_shown)
+{
+    if (are_shown && x->showdependencies)
+        return;
+    x->showdependencies = are_shown;
+    auto items = x->items.all();
+    for (auto* item : items)
+        projectitem_releasedependencies(item);
+    project_dropunneeded(x, std::move(items));
+    for (auto* name : names_of(x->items.in(project_patchercategory())))
+        if (auto* item = project_finditem(x, name->name))
+            project_scandependencies(x, item);
+    x->refresh.set();
+}
+
+void project_updatedependencies(t_project* x, t_projectitem* item)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    auto* name = item->name;
+    bool reopens = item->open_patcher && !item->embedded_patcher;
+    if (!item->is_patcher_like() || (reopens && !project_closeitem(x, item)))
+        return;
+    item = is_object(x) ? project_finditem(x, name->name) : nullptr;
+    if (!item)
+        return;
+    project_relocateitem(x, item);
+    project_rescandependencies(x, item);
+    x->refresh.set();
+    if (auto* again = reopens ? project_finditem(x, name->name) : nullptr)
+        project_openitem(x, again);
+}

@@ -1,0 +1,48 @@
+#include "docs/projects/document_values.h"
+
+#include <kiv/charset.h>
+#include <kiv/memory.h>
+
+#include <cstring>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+
+t_symbol* composed(t_symbol* text)
+{
+    char* result = nullptr;
+    if (!charset_utf8normalize(text->name, int32_t(std::strlen(text->name)), nullptr, &result))
+        return text;
+    text = gensym(result);
+    sysmem_freeptr(result);
+    return text;
+}
+
+t_symbol* composed_text_in(t_dictionary* d, t_symbol* key)
+{
+    t_symbol* text = nullptr;
+    return d && dictionary_getsym(d, key, &text) == 0 ? composed(text) : sym::empty;
+}
+
+std::optional<double> number_in(t_dictionary* d, t_symbol* key)
+{
+    t_atom value;
+    if (!d || dictionary_getatom(d, key, &value) != 0 || (value.type != ATOM_LONG && value.type != ATOM_FLOAT))
+        return std::nullopt;
+    return value.type == ATOM_LONG ? double(value.l) : double(value.f);
+}
+
+t_dictionary* dictionary_in(t_dictionary* d, t_symbol* key)
+{
+    t_dictionary* inner = nullptr;
+    return d && dictionary_getdictionary(d, key, &inner) == 0 ? inner : nullptr;
+}
+
+t_pathid folder_named(const char* full_name)
+{
+    auto name = with_slashes(full_name);
+    FilePlace place;
+    return is_full_name(name) && place_of(name, place) && place.name.empty() ? place.path : t_pathid(0);
+}

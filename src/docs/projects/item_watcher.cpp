@@ -1,0 +1,109 @@
+#include "docs/projects/item_watcher.h"
+
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "docs/projects/items.h"
+#include "files/io/file_watcher.h"
+#include "system/events/event_context.h"
+
+struct ItemWatcher : kiv::Object {
+    explicit ItemWatcher(t_project* project)
+        : m_project(project)
+    {
+    }
+    void closed();
+    void add(const t_projectitem* item, const FoundFile& file);
+    void remove(const t_projectitem* item);
+    void folder_changed(const char*, int32_t path);
+
+private:
+    struct File {
+        t_pathid folder;
+        std::string full_name;
+        int64_t time = 0;
+    };
+    struct Folder {
+        t_filewatcher* watcher = nullptr;
+        size_t file_count = 0;
+    };
+
+    t_project* m_project;
+    std::unordered_map<const t_projectitem*, File> m_files;
+    std::unordered_map<t_pathid, Folder> m_folders;
+};
+
+void ItemWatcher::closed()
+{
+    for (auto& [path, folder] : std::exchange(m_folders, {}))
+        object_free(folder.watcher);
+}
+
+// A file that is watched already keeps its time, so that a change which has yet to be reported is not forgotten.
+void ItemWatcher::add(const t_projectitem* item, const FoundFile& found)
+{
+    File file { found.path, full_name_in(found.path, found.name) };
+    if (auto old = m_files.find(item); old != m_files.end() && old->second.full_name == file.full_name)
+        return;
+    remove(item);
+    auto& folder = m_folders[file.folder];
+    if (folder.file_count++ == 0) {
+        folder.watcher = filewatcher_new(this, file.folder, "");
+        filewatcher_start(folder.watcher);
+    }
+    file_time(file.full_name, file.time);
+    m_files.emplace(item, std::move(file));
+}
+
+void ItemWatcher::remove(const t_projectitem* item)
+{
+    auto file = m_files.extract(item);
+    if (!file)
+        return;
+    auto folder = m_folders.find(file.mapped().folder);
+    if (--folder->second.file_count != 0)
+        return;
+    object_free(folder->second.watcher);
+    m_folders.erase(folder);
+}
+
+void ItemWatcher::folder_changed(const char*, int32_t path)
+{
+    std::vector<t_symbol*> changed;
+    for (auto& [item, file] : m_files)
+        if (int64_t time = 0;
+            file.folder == t_pathid(path) && file_time(file.full_name, time) && std::exchange(file.time, time) != time)
+            changed.push_back(item->name);
+    auto* project = m_project;      // whoever hears of a change may free it, and this watcher with it
+    EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    for (auto* name : changed)
+        if (is_object(project))
+            object_method(project, sym::filechanged, name->name);
+}
+
+void project_watchitem(t_project* x, t_projectitem* item)
+{
+    auto file = project_locateitem(x, item);
+    if (!file || file->path >= 0 || item->is_missing || x->use == ProjectUse::COPY)
+        return project_unwatchitem(x, item);
+    if (!x->item_watcher)
+        x->item_watcher = kiv::make<ItemWatcher>(x);
+    x->item_watcher->add(item, *file);
+}
+
+void project_unwatchitem(t_project* x, t_projectitem* item)
+{
+    if (x->item_watcher)
+        x->item_watcher->remove(item);
+}
+
+void project_freeitemwatcher(t_project* x) { object_free(std::exchange(x->item_watcher, nullptr)); }
+
+void project_itemwatcher_initclass()
+{
+    kiv::Class<ItemWatcher>("project_itemwatcher", sym::nobox).raw<&ItemWatcher::folder_changed>("filechanged");
+}

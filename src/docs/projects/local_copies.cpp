@@ -1,0 +1,157 @@
+#include "docs/projects/local_copies.h"
+
+#include <kiv/post.h>
+
+#include <cstdio>
+#include <string>
+
+#include "core/atoms/known_symbols.h"
+#include "docs/projects/document_values.h"
+#include "docs/projects/item_watcher.h"
+#include "docs/projects/items.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/safe_files.h"
+#include "files/paths/names.h"
+#include "files/search/dependencies.h"
+
+namespace {
+
+// What has the name in the folder gives way only when the copy is whole.
+bool copy_file(const std::string& project_folder, const char* name, t_pathid source, TargetFolder target, bool overwrites)
+{
+    auto namesake = target.namesake_of(name);
+    if (is_plain_file(namesake) && !is_collective(source) && have_same_bytes(existing_name_in(source, name), namesake))
+        return true;
+    PendingCopy copy(source, name, target.name());
+    if (!copy.is_whole())
+        return false;
+    if (!namesake.empty() && overwrites)
+        return std::rename(copy.name().c_str(), namesake.c_str()) == 0;
+    return (namesake.empty() || set_aside(project_folder, namesake)) && target.receive(copy.name(), name);
+}
+
+void take_scope(t_project* x, t_projectitem* item, bool is_local, t_pathid pin)
+{
+    item->is_local = is_local;
+    item->path = pin;
+    item->has_scope_mismatch = false;
+    project_watchitem(x, item);
+    project_notifyitem(x, "modified"_sym, item);
+}
+
+// ---- the messages of a dependency list ------------------------------------------------------------------------------
+
+void copy_dependency(t_project* x, int32_t flags, t_symbol* name, int32_t path)
+{
+    if (flags & DEPENDENCY_IGNORED)
+        return;
+    if (!is_own_name(name->name))
+        return error("project: error adding dataspec for %s (invalid data type)", name->name);
+    t_symbol* kind = nullptr;
+    filekind_getname(name->name, t_pathid(path), &kind);
+    auto* category = project_categoryforkind(kind);
+    if (t_pathid folder = category ? project_categoryfolder(*category, x) : t_pathid(0);
+        folder != 0 && !path_fileexists(name->name, folder))
+        project_copyintocategory(*category, x, name->name, t_pathid(path));
+}
+
+void copy_named_dependency(t_project* x, int32_t flags, t_symbol* name)
+{
+    if (auto file = project_locatefile_extended(x, name->name, {}, ProjectScope::GLOBAL))
+        copy_dependency(x, flags, gensym(file->name.c_str()), file->path);
+}
+
+void ignore(t_object*, t_symbol*, int32_t, t_atom*) { }
+
+// Takes the same messages, and only notes the files.
+struct t_project_cx : kiv::Object {
+    static t_project_cx* create(void* value) { return kiv::make<t_project_cx>(value); }
+    explicit t_project_cx(void* value)
+        : value(value)
+    {
+    }
+    void closed() { object_free(list); }
+
+    void add_file(int32_t flags, t_symbol* name, int32_t path) { dependencylist_addfile(list, flags, name, t_pathid(path)); }
+    void add_name(int32_t flags, t_symbol* name) { add_file(flags, name, 0); }
+    void add_typed_file(int32_t flags, t_symbol* name, int32_t path, t_symbol* type_name)
+    {
+        uint32_t type = 0;
+        fileformat_symtotype(type_name, &type);
+        dependencylist_adddependency(list, name, t_pathid(path), &type, 1, flags, nullptr);
+    }
+
+    void* value;      // its maker's
+    t_dependencylist* list = dependencylist_new();
+};
+
+}
+
+t_pathid project_categoryfolder(const t_projectcategory& category, t_project* x)
+{
+    t_pathid project_folder = project_has_path(x) ? project_getprojectfolder(x) : t_pathid(0);
+    if (project_folder == 0)
+        return 0;
+    auto root = full_name_in(project_folder, "");
+    auto name = category_folder_name(root, category);
+    if (is_plain_folder(root + '/' + name))
+        return path_newid(root + '/' + name);
+    OwnChanges changes(x);
+    return folder_named(make_subfolder(root, name).c_str());
+}
+
+t_pathid project_copyintocategory(
+    const t_projectcategory& category, t_project* x, const char* name, t_pathid folder, bool overwrites)
+{
+    t_pathid target = is_own_name(name) ? project_categoryfolder(category, x) : t_pathid(0);
+    OwnChanges changes(x);
+    if (target != 0
+        && copy_file(
+            full_name_in(project_getprojectfolder(x), ""), name, folder, TargetFolder(full_name_in(target, "")), overwrites))
+        return target;
+    error("project: %s can't be copied to the folder %s of the project %s", name, category.folder_name, x->name->name);
+    return 0;
+}
+
+void project_switchscope(t_project* x, t_projectitem* item)
+{
+    if (item->path == embedded_path)
+        return;
+    if (item->is_local)
+        take_scope(x, item, false, project_globallookup(item->name->name) ? t_pathid(0) : item->path.load());
+    else if (project_cachelookup(x, item->name->name))
+        take_scope(x, item, true, 0);
+    else
+        project_makelocalcopy(x, item);
+}
+
+void project_makelocalcopy(t_project* x, t_projectitem* item)
+{
+    auto file = item->path == embedded_path ? std::nullopt : project_locateitem(x, item);
+    if (!file)
+        return;
+    bool overwrites = !item->is_local && project_treeholds(x, file->name);
+    t_pathid folder = project_copyintocategory(*item->category, x, file->name.c_str(), file->path, overwrites);
+    if (folder == 0)
+        return;
+    auto first = project_cachelookup(x, file->name);      // may be a namesake elsewhere in the project
+    take_scope(x, item, true, first && first->path == folder ? t_pathid(0) : folder);
+}
+
+void project_addcopymessages(kiv::Class<t_project>& c)
+{
+    c.on<copy_dependency>("addfile").on<copy_dependency>("addfiletype").on<copy_named_dependency>("addfilename");
+    for (auto* name : { "addpathname", "copyfolder", "makefolder" })
+        c.on<ignore>(name);
+}
+
+void project_cx_initclass()
+{
+    kiv::Class<t_project_cx>("project_cx", sym::nobox)
+        .on<&t_project_cx::add_file>("addfile")
+        .on<&t_project_cx::add_typed_file>("addfiletype")
+        .on<&t_project_cx::add_name>("addfilename")
+        .on<&t_project_cx::add_name>("addpathname")
+        .on<ignore>("copyfolder")
+        .on<ignore>("makefolder");
+}

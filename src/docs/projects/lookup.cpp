@@ -1,0 +1,186 @@
+#include "docs/projects/lookup.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "core/object/object_range.h"
+#include "files/formats/collective.h"
+#include "files/paths/names.h"
+#include "files/search/search_path.h"
+#include "patcher/model/patcher.h"
+
+namespace {
+
+using Found = std::optional<LocatedFile>;
+
+// One lookup, which takes the reports of changed folders in once.
+class Search {
+public:
+    Search(t_project* x, Types types)
+        : m_project(x)
+        , m_types(types)
+    {
+    }
+
+    Found in_usual_order(std::string_view name, ProjectScope wanted);
+    Found item_first(std::string_view name);
+    Found in_cache(std::string_view name, bool asks_collective = true);
+    Found globally(std::string_view name);
+
+private:
+    Found as_item(const ItemList::Entry& item, bool asks_collective);
+    Found with_other_suffix(std::string_view name);
+    Found in_folder(t_pathid folder, std::string_view name);
+    Found beside_last_document(std::string_view name);
+    t_jpatcher* device() const;
+
+    t_project* m_project;
+    Types m_types;
+    uint32_t m_renewals = take_folder_reports();
+};
+
+Found Search::globally(std::string_view name)
+{
+    LocatedFile file;
+    return locatefile_globally(name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
+}
+
+Found Search::beside_last_document(std::string_view name)
+{
+    LocatedFile file { {}, true };
+    return locatefile_beside(name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
+}
+
+Found Search::in_folder(t_pathid folder, std::string_view name)
+{
+    auto own = folder == 0 ? std::string() : m_project->search_cache.name_in_folder(folder, name);
+    t_fileinfo info;
+    if (own.empty() || path_extendedfileinfo(own.c_str(), folder, &info, m_types.data(), int32_t(m_types.size()), 0) != 0)
+        return std::nullopt;
+    return LocatedFile { { folder, std::move(own), info.type }, true };
+}
+
+t_jpatcher* Search::device() const
+{
+    return project_isdevice(m_project) ? static_cast<t_jpatcher*>(m_project->device_patcher) : nullptr;
+}
+
+// A device's collective comes before the project's folders, and the folder of its file behind them.
+Found Search::in_cache(std::string_view name, bool asks_collective)
+{
+    auto* patcher = device();
+    LocatedFile file { {}, true };
+    if (patcher && asks_collective && is_object(patcher->collective)
+        && object_class(patcher->collective) == kiv::class_of<t_collective>) {
+        auto* collective = static_cast<t_collective*>(patcher->collective);
+        if (auto* packed = collective->find(name, m_types))
+            return LocatedFile { { collective->path, packed->name, packed->type }, true };
+    }
+    if (m_project->search_cache.find(name, m_types, file, m_renewals))
+        return file;
+    if (!patcher)
+        return std::nullopt;
+    if (auto found = in_folder(t_pathid(patcher->vol), name))
+        return found;
+    for (uint32_t type : m_types)
+        for (auto* format : formats_of_type(type))
+            if (auto found = in_folder(t_pathid(patcher->vol), std::string(name) + format->suffix->name))
+                return found;
+    return std::nullopt;
+}
+
+// "take.wav" stands for "take.aif" as well, when both types are wanted.
+Found Search::with_other_suffix(std::string_view name)
+{
+    auto suffix = suffix_of(name);
+    auto is_wanted = [this](auto* f) { return !(f->flags & FORMAT_HIDDEN) && std::ranges::count(m_types, f->type) != 0; };
+    if (suffix.empty() || std::ranges::none_of(formats_of_suffix(suffix), is_wanted))
+        return std::nullopt;
+    return in_cache(name.substr(0, name.size() - suffix.size()));
+}
+
+Found Search::as_item(const ItemList::Entry& item, bool asks_collective)
+{
+    if (!item.is_local)
+        return globally(item.name->name);
+    if (item.path == embedded_path)
+        return std::nullopt;
+    auto cached = in_cache(item.name->name, asks_collective);
+    return item.path == 0 || (cached && cached->path == item.path) ? cached : in_folder(item.path, item.name->name);
+}
+
+Found Search::in_usual_order(std::string_view name, ProjectScope wanted)
+{
+    Found found;
+    if (auto item = m_project->items.look_up(name, m_types);
+        item && (wanted == ProjectScope::ANY || wanted == scope_of(item->is_local)))
+        found = as_item(*item, true);
+    if (!found)
+        found = in_cache(name);
+    if (!found)
+        found = with_other_suffix(name);
+    if (!found && wanted != ProjectScope::GLOBAL)
+        found = globally(name);
+    return found ? found : beside_last_document(name);
+}
+
+Found Search::item_first(std::string_view name)
+{
+    Found found;
+    if (auto item = m_project->items.look_up(name, m_types))
+        found = Search(m_project, {}).as_item(*item, false);
+    if (!found)
+        found = in_cache(name, false);
+    if (!found)
+        found = globally(name);
+    return found ? found : beside_last_document(name);
+}
+
+// What follows the folders in a name; empty for a name without any.
+std::string_view file_part(std::string_view name)
+{
+    auto is_separator = [](char c) { return c == '/' || c == '\\' || c == ':'; };
+    auto start = size_t(std::find_if(name.rbegin(), name.rend(), is_separator).base() - name.begin());
+    return start > 1 ? name.substr(start) : std::string_view();
+}
+
+}
+
+std::optional<LocatedFile> project_locatefile_extended(
+    t_project* x, std::string_view name, Types types, ProjectScope wanted, int32_t flags)
+{
+    if (name.empty())
+        return std::nullopt;
+    Search search(x, types);
+    auto file = file_part(name);
+    if (wanted == ProjectScope::GLOBAL || !file.empty())
+        if (auto found = search.globally(name))
+            return found;
+    auto find = [&](std::string_view own) {
+        return flags & PROJECT_LOOKUP_ITEM_FIRST ? search.item_first(own) : search.in_usual_order(own, wanted);
+    };
+    if (file.empty())
+        return find(name);
+    auto whole = name.find('/') == name.npos ? find(name) : std::nullopt;      // a file's own name may hold a colon
+    return whole ? whole : find(file);
+}
+
+std::optional<LocatedFile> project_cachelookup(t_project* x, std::string_view name, Types types)
+{
+    return Search(x, types).in_cache(name);
+}
+
+std::optional<LocatedFile> project_globallookup(std::string_view name, Types types)
+{
+    return Search(nullptr, types).globally(name);
+}
+
+// The project folder's tree comes first in the cache.
+bool project_treeholds(t_project* x, std::string_view name)
+{
+    t_pathid folder = project_getprojectfolder(x);
+    FoundFile found;
+    return folder != 0 && x->search_cache.find(name, {}, found) && name_key(found.name) == name_key(name)
+        && is_in_folder(full_name_in(folder, ""), full_name_in(found.path, ""));
+}

@@ -1,0 +1,241 @@
+#include "docs/projects/opening.h"
+
+#include <kiv/binbuf.h>
+#include <kiv/filedialog.h>
+#include <kiv/post.h>
+#include <kiv/texteditor.h>
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "app/loading/loader.h"
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "docs/projects/items.h"
+#include "docs/projects/local_copies.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/search_entries.h"
+#include "files/paths/names.h"
+#include "objects/control/opened.h"
+#include "patcher/model/patcher.h"
+#include "patcher/model/project_link.h"
+
+namespace {
+
+using kiv::file_type;
+
+constexpr uint32_t openable_types[] { file_type("JSON"), file_type("kivb"), file_type("TEXT"), file_type("DwiX"),
+    file_type("mPrj"), file_type("mZip") };
+
+bool is_loaded_as_patcher(uint32_t type) { return std::count(openable_types, openable_types + 3, type) != 0; }
+
+t_object* load_patcher(const FoundFile& file, uint32_t type)
+{
+    if (type != file_type("JSON") || !is_empty_file(file))
+        return fileload_type(file.name.c_str(), file.path, type);
+    auto* empty = t_jpatcher::create({});
+    empty->set_file(file.name.c_str(), file.path, 0);
+    return empty;
+}
+
+// The item has no open patcher any more, and the project won't hear of that one's end. Answers it.
+t_object* let_go(t_project* x, t_projectitem* item)
+{
+    auto* patcher = std::exchange(item->open_patcher, nullptr);
+    if (!patcher)
+        return nullptr;
+    --x->open_patchers;
+    if (is_object(patcher))
+        object_detach_byptr(x, patcher);
+    return patcher;
+}
+
+// The user may refuse. A patcher without a window has nobody to ask.
+bool close_patcher(t_object* patcher)
+{
+    if (is_object(patcher))
+        object_method(patcher, sym::wclose);
+    if (is_object(patcher) && static_cast<t_jpatcher*>(patcher)->window_view_count() == 0)
+        object_free(patcher);
+    return !is_object(patcher);
+}
+
+t_projectitem* find_again(t_project* x, t_symbol* name) { return is_object(x) ? project_finditem(x, name->name) : nullptr; }
+
+void run_open_actions(t_project* x)
+{
+    t_pathid folder = project_has_path(x) ? project_getprojectfolder(x) : t_pathid(0);
+    if (folder == 0 || !path_fileexists(open_actions_name, folder))
+        return;
+    EventContext context(EVENTCONTEXT_QUEUE, x);
+    auto* text = binbuf_new();
+    if (binbuf_read(text, open_actions_name, folder, 0) == 0)
+        binbuf_eval(text, 0, nullptr, nullptr);
+    object_free(text);
+}
+
+// The user has confirmed the name, so a file that has it is emptied.
+bool create_file(const char* name, t_pathid folder)
+{
+    if (write_file(name, folder, "") == 0)
+        return true;
+    error("could not create file %s", name);
+    return false;
+}
+
+bool create_patcher(const char* name, t_pathid folder)
+{
+    if (path_fileexists(name, folder))
+        return create_file(name, folder);
+    auto* empty = t_jpatcher::create({});
+    bool is_made = jpatcher_saveto(empty, name, folder) == 0;
+    object_free(empty);
+    return is_made;
+}
+
+void open_for_editing(t_project* x, t_symbol* name)
+{
+    if (auto* item = find_again(x, name))
+        project_openitem(x, item);
+    auto* item = find_again(x, name);
+    if (auto* view = item && item->is_patcher_like() ? object_attr_getobj(item->open_patcher, sym::firstview) : nullptr)
+        object_attr_setlong(view, sym::locked, 0);
+}
+
+}
+
+// ---- items ----------------------------------------------------------------------------------------------------------
+
+bool is_empty_file(const FoundFile& file)
+{
+    int32_t size = 0;
+    return path_getfilesize(file.name.c_str(), file.path, &size) == 0 && size == 0;
+}
+
+void project_adoptpatcher(t_project* x, t_projectitem* item, t_object* patcher)
+{
+    jpatcher_setproject(static_cast<t_jpatcher*>(patcher), x);
+    object_attach_byptr_register(x, patcher, sym::nobox);
+    item->open_patcher = patcher;
+    ++x->open_patchers;
+}
+
+void project_forgetpatcher(t_project* x, t_object* patcher)
+{
+    if (x->device_patcher == patcher)
+        x->device_patcher = nullptr;
+    for (auto* item : x->items.all()) {
+        if (item->embedded_patcher == patcher)
+            item->embedded_patcher = nullptr;
+        if (item->open_patcher != patcher)
+            continue;
+        let_go(x, item);
+        project_freewhenunused(x);
+    }
+}
+
+void project_abandonpatcher(t_project* x, t_projectitem* item, bool closes)
+{
+    if (auto* patcher = let_go(x, item); patcher && closes && !item->embedded_patcher)
+        close_patcher(patcher);
+}
+
+bool project_closeitem(t_project* x, t_projectitem* item)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    auto* name = item->name;
+    auto* patcher = let_go(x, item);
+    if (!patcher || close_patcher(patcher))
+        return true;
+    if ((item = find_again(x, name)))
+        project_adoptpatcher(x, item, patcher);
+    return false;
+}
+
+int32_t project_openitem(t_project* x, t_projectitem* item)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, x);
+    if (item->open_patcher) {
+        object_method(item->open_patcher, sym::front);
+        return 1;
+    }
+    auto* name = item->name;
+    auto file = project_locateitem(x, item);
+    if (!file)
+        return 0;
+    t_object* made = item->embedded_patcher;
+    if (!made) {
+        t_fileinfo info;
+        if (path_extendedfileinfo(file->name.c_str(), file->path, &info, openable_types, std::size(openable_types), 0) != 0)
+            return 0;
+        if (!is_loaded_as_patcher(info.type))
+            return open_file_bytype(file->name.c_str(), file->path);
+        if (!(made = load_patcher(*file, info.type)))
+            opened_notifyfile(file->name.c_str(), file->path, info.type);
+    }
+    if (!is_object(made))
+        return 1;
+    if ((item = find_again(x, name)) && !item->open_patcher && is_patcher(made))
+        project_adoptpatcher(x, item, made);
+    if (zgetfn(made, sym::vis))
+        object_method(made, sym::vis);
+    return 1;
+}
+
+void project_openitemlater(t_project* x, t_symbol* name)
+{
+    auto open = [](void* project, t_symbol*, int32_t, t_atom* argv) {
+        auto* x = static_cast<t_project*>(project);
+        if (auto* item = project_finditem(x, atom_getsym(argv)->name))
+            project_openitem(x, item);
+    };
+    t_atom atom = as_atom(name);
+    defer_low(x, open, nullptr, 1, &atom);
+}
+
+// ---- files that the user chooses ------------------------------------------------------------------------------------
+
+void project_addexistingfile(t_project* x)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    char name[name_size] = "";
+    t_pathid folder = 0;
+    if (open_dialog(name, &folder, nullptr, nullptr, 0) == 0 && is_object(x))
+        project_addfile(name, x, folder);
+}
+
+void project_addnewfile(t_project* x, const t_projectcategory* category)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    constexpr uint32_t types[] { file_type("JSON"), file_type("TEXT") };
+    char name[name_size] = "New File.kivpat";
+    uint32_t type = types[0];
+    t_pathid folder = category ? project_categoryfolder(*category, x) : project_getprojectfolder(x);
+    dialog_setfolder(folder);
+    if (saveasdialog_extended(name, &folder, &type, types, std::size(types)) != 0 || !is_object(x))
+        return;
+    if (!(type == file_type("JSON") ? create_patcher : create_file)(name, folder))
+        return;
+    project_rebuildcache(x);
+    project_addfile(name, x, folder);
+    project_autoorganize(Organizing::ITEMS, x);
+    x->refresh.set();
+    open_for_editing(x, gensym(name));
+}
+
+// ---- open actions ---------------------------------------------------------------------------------------------------
+
+void project_runopenactionslater(t_project* x)
+{
+    auto run = [](void* project, t_symbol*, int32_t, t_atom*) { run_open_actions(static_cast<t_project*>(project)); };
+    defer_low(x, run, nullptr, 0, nullptr);
+}
+
+void project_showopenactions(t_project* x)
+{
+    t_pathid folder = project_getprojectfolder(x);
+    if (folder != 0 && (path_fileexists(open_actions_name, folder) || create_file(open_actions_name, folder)))
+        jed_openfile(open_actions_name, folder);
+}

@@ -1,0 +1,206 @@
+// A project's life, and where it lies.
+#include "docs/projects/project.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
+#include "core/object/object_range.h"
+#include "docs/projects/default_folders.h"
+#include "docs/projects/document.h"
+#include "docs/projects/document_values.h"
+#include "docs/projects/item_watcher.h"
+#include "docs/projects/items.h"
+#include "docs/projects/opening.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/search_entries.h"
+#include "files/paths/names.h"
+#include "files/paths/places.h"
+#include "patcher/model/patcher.h"
+#include "patcher/model/project_link.h"
+
+namespace {
+
+std::vector<t_project*> open_projects;      // those of project_open
+
+bool is_folder_path(t_pathid path) { return path != 0 && path != embedded_path; }
+bool is_same_folder(const std::string& a, const std::string& b) { return real_name(a) == real_name(b); }
+
+bool is_inappropriate(const std::string& folder)
+{
+    return real_name(folder) == "/" || last_component(folder) == "Desktop" || is_same_folder(folder, home_folder())
+        || is_same_folder(folder, desktop_folder());
+}
+
+// "Song" for "Song.kivproj"; empty for the name of any other file.
+t_symbol* project_name_of(const std::string& file_name)
+{
+    auto suffix = suffix_of(file_name);
+    return name_key(suffix) == project_suffix ? gensym(file_name.substr(0, file_name.size() - suffix.size()).c_str())
+                                              : sym::empty;
+}
+
+bool has_valid_name(t_project* x, const char* function)
+{
+    if (x->name == sym::empty)
+        post_warn("project has invalid name (%s()): what went wrong?", function);
+    return x->name != sym::empty;
+}
+
+}
+
+// ---- life -----------------------------------------------------------------------------------------------------------
+
+t_project::t_project(t_symbol* name, t_pathid path, ProjectUse use)
+    : name(name)
+    , path(path)
+    , use(use)
+{
+    systime_datetime(&creation_date);
+    modification_date = creation_date;
+}
+
+t_project* t_project::create(t_symbol* name, int32_t path, kiv::Optional<int32_t> does_not_open)
+{
+    return project_new(name, t_pathid(path), does_not_open != 0 ? ProjectUse::UNOPENED : ProjectUse::ORDINARY);
+}
+
+t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
+{
+    if (auto folder = path < 0 ? full_name_in(path, "") : std::string(); !folder.empty() && is_inappropriate(folder)) {
+        error("The project '%s' appears to have been moved to an inappropriate location (%s).", name_of(name), folder.c_str());
+        error("Please put the %s.kivproj file back in its original enclosing folder and try again.", name_of(name));
+        return nullptr;
+    }
+    if (!name || name == sym::empty) {
+        post_warn("a project without a name is like a day without sunshine. fatal.");
+        return nullptr;
+    }
+    auto* x = kiv::make<t_project>(name, path, use);
+    object_register(sym::nobox, symbol_unique(), x);
+    if (path != embedded_path) {
+        project_addfolderentry(x);
+        project_load(x);
+    }
+    if (!x->search_cache.is_built())
+        project_rebuildcache(x);
+    return x;
+}
+
+t_project* project_open(const char* file_name, t_pathid path)
+{
+    FilePlace place { path, file_name };
+    if (path == 0)
+        place_of(full_name_in(0, file_name), place);
+    auto* name = project_name_of(place.name);
+    auto found = std::ranges::find_if(open_projects,
+        [&](t_project* x) { return x->name == name && is_same_folder(full_name_in(x->path, ""), full_name_in(place.path, "")); });
+    if (found != open_projects.end()) {
+        object_method(*found, sym::vis);
+        return *found;
+    }
+    auto* x = project_new(name, place.path, ProjectUse::ORDINARY);
+    if (x)
+        open_projects.push_back(x);
+    return x;
+}
+
+void project_freewhenunused(t_project* x)
+{
+    auto free_unused = [](void* project, t_symbol*, int32_t, t_atom*) {
+        if (auto* x = static_cast<t_project*>(project); !x->window && x->open_patchers == 0)
+            object_free(x);
+    };
+    defer_low(x, free_unused, nullptr, 0, nullptr);
+}
+
+void t_project::notify(t_symbol*, t_symbol* message, t_object* sender, void*)
+{
+    if (message != sym::free)
+        return;
+    if (sender == search_window)
+        search_window = nullptr;
+    else if (is_patcher(sender))
+        project_forgetpatcher(this, sender);
+}
+
+void t_project::refresh_view()
+{
+    if (is_object(view_box))
+        object_method_typed(view_box, "refresh"_sym, 0, nullptr, nullptr);
+}
+
+void t_project::closed()
+{
+    autoorganize = 0;
+    project_unwatchfolders(this);
+    std::erase(open_projects, this);
+    if (auto* closing = std::exchange(search_window, nullptr)) {
+        object_detach_byptr(this, closing);
+        object_free(closing);
+    }
+    project_freeitems(this);
+    project_freeitemwatcher(this);
+    search_cache.clear();
+    jpatcher_forgetproject(this);
+}
+
+// Patchers that are still open end with the program, as all others do: it is too late to ask the user about them.
+void project_shutdown()
+{
+    while (!open_projects.empty()) {
+        auto* x = open_projects.back();
+        open_projects.pop_back();
+        for (auto* item : x->items.all())
+            project_abandonpatcher(x, item, false);
+        object_free(x);
+    }
+    project_removeemptydefaultfolders();
+}
+
+// ---- where it lies --------------------------------------------------------------------------------------------------
+
+bool project_has_path(t_project* x) { return has_valid_name(x, "project_has_path") && is_folder_path(x->path); }
+
+t_pathid project_getprojectfolder(t_project* x)
+{
+    if (!has_valid_name(x, "project_getprojectfolder"))
+        return 0;
+    t_pathid folder = x->path;
+    if (auto name = project_foldername(x); !is_folder_path(folder)) {
+        auto around = project_getprojectsfolder(project_isdevice(x) ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS);
+        folder = is_own_name(name) ? folder_named((around + '/' + name).c_str()) : t_pathid(0);
+    }
+    if (folder >= 0 || is_same_folder(full_name_in(folder, ""), project_getprojectsfolder(DefaultFolder::PROJECTS)))
+        return 0;
+    return folder;
+}
+
+std::string project_foldername(t_project* x)
+{
+    constexpr std::string_view device_suffix = ".akvd";
+    std::string name = x->name->name;
+    if (!project_isdevice(x))
+        return name;
+    if (name.ends_with(device_suffix))
+        name.resize(name.size() - device_suffix.size());
+    return name + " Project";
+}
+
+bool project_isdevice(t_project* x)
+{
+    t_object* owner = nullptr;
+    if (!is_object(x->device_patcher) || reinterpret_cast<t_word>(sym::hash_hash_is_host_Ostrin9hash_hash_->thing) != 1)
+        return false;
+    object_obex_lookup(x->device_patcher, sym::plugdevice, &owner);
+    return is_object(owner) && object_classname(owner) == "ostrinowner"_sym;
+}
+
+t_symbol* project_devicename(t_object* patcher)
+{
+    t_object* name = nullptr;
+    object_obex_lookup(patcher, "##devicename##"_sym, &name);
+    return name ? reinterpret_cast<t_symbol*>(name) : sym::empty;
+}

@@ -1,0 +1,223 @@
+// The class "project": its messages, commands and attributes, and the hooks through which the layers below reach projects.
+#include <kiv/translation.h>
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+#include <utility>
+
+#include "app/loading/loader.h"
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
+#include "docs/projects/consolidation.h"
+#include "docs/projects/context.h"
+#include "docs/projects/default_folders.h"
+#include "docs/projects/dependencies.h"
+#include "docs/projects/document.h"
+#include "docs/projects/item_watcher.h"
+#include "docs/projects/items.h"
+#include "docs/projects/local_copies.h"
+#include "docs/projects/opening.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/search_entries.h"
+#include "files/hooks.h"
+#include "files/paths/names.h"
+#include "patcher/hooks.h"
+#include "system/events/event_context.h"
+
+namespace {
+
+// ---- commands -------------------------------------------------------------------------------------------------------
+
+void reload_later(t_project* x)
+{
+    auto reload = [](void* project, t_symbol*, int32_t, t_atom*) {
+        auto* x = static_cast<t_project*>(project);
+        auto name = project_documentname(x->name);
+        t_pathid path = x->path;
+        object_free(x);
+        project_open(name.c_str(), path);
+    };
+    defer_low(x, reload, nullptr, 0, nullptr);
+}
+
+bool always(t_project*) { return true; }
+bool has_document(t_project* x) { return project_has_path(x) && !x->device_patcher; }
+
+struct Command {
+    const char* name;
+    void (*act)(t_project* x);
+    bool (*is_enabled)(t_project* x) = always;
+    int32_t answer = 0;
+};
+
+constexpr Command commands[] {
+    { "showprojectinspector", [](t_project* x) { object_new(sym::nobox, sym::singleinspector, x); } },
+    { "projectsearchpaths", project_showsearchpaths },
+    { "showopenactions", project_showopenactions, project_has_path },
+    { "consolidate", [](t_project* x) { project_consolidate(x, Consolidation::LOCAL); }, project_has_path },
+    { "deconsolidate", [](t_project* x) { project_consolidate(x, Consolidation::GLOBAL); }, project_has_path },
+    { "savecoll", [](t_project*) {}, always, 1 },
+    { "addnewfile", [](t_project* x) { project_addnewfile(x, nullptr); } },
+    { "addexistingfile", project_addexistingfile },
+    { "reloadproject", reload_later, has_document },
+};
+
+const Command* find_command(t_symbol* name)
+{
+    auto* found = std::ranges::find(commands, std::string_view(name_of(name)), &Command::name);
+    return found == std::end(commands) ? nullptr : found;
+}
+
+t_word is_command_enabled(t_project* x, t_symbol* name)
+{
+    auto* command = find_command(name);
+    return command && command->is_enabled(x);
+}
+
+t_word run_command(t_project* x, t_symbol* name, int32_t, t_atom*, t_atom* answer)
+{
+    if (!is_command_enabled(x, name))
+        return 0;
+    auto* command = find_command(name);
+    EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_COMMAND);
+    command->act(x);
+    if (answer)
+        *answer = as_atom(command->answer);
+    return 0;
+}
+
+int32_t update_command(t_project* x, t_symbol* name, int32_t* is_answered)
+{
+    if (is_answered)
+        *is_answered = 1;
+    return object_commandenabled(x, name);
+}
+
+// ---- messages -------------------------------------------------------------------------------------------------------
+
+int32_t add_file(t_project* x, const char* name, int32_t path) { return project_addfile(name, x, t_pathid(path)) ? 0 : -1; }
+int32_t add_folder(t_project* x, int32_t path) { return project_addfolder(x, t_pathid(path)); }
+
+int32_t add_top_level_patcher(t_project* x, const char* name, int32_t path)
+{
+    t_projectitem* item = nullptr;
+    if (!project_addfile(name, x, t_pathid(path), -1, &item) || !item)
+        return 0;
+    item->is_toplevel = true;
+    project_openitem(x, item);
+    return 1;
+}
+
+void set_wants_global(t_project* x, const char* name, int32_t flag)
+{
+    if (auto* item = project_finditem(x, name))
+        item->is_local = flag == 0;
+}
+
+int32_t wants_global(t_project* x, const char* name)
+{
+    auto* item = project_finditem(x, name);
+    return item && !item->is_local;
+}
+
+void update(t_project* x) { x->refresh.set(); }
+void get_folder_name(t_project* x, char* name) { put_name(name, project_foldername(x)); }
+t_word do_nothing(t_project*) { return 0; }
+
+t_symbol* inspector_title(t_project*) { return gensym_tr("Project Inspector"); }
+void customize_inspector(t_project*, t_object* inspector) { object_attr_setlong(inspector, sym::name_width, 260); }
+
+void size_inspector(t_project*, t_rect* rect)
+{
+    rect->width = 400;
+    rect->height = 280;
+}
+
+void add_messages(kiv::Class<t_project>& c)
+{
+    c.raw<add_file>("add")
+        .raw<add_folder>("addfolder")
+        .raw<add_top_level_patcher>("addtoplevelpatcher")
+        .raw<update>("update")
+        .raw<project_defaultfolder>("getdefaultpath")
+        .raw<get_folder_name>("getfoldername")
+        .raw<set_wants_global>("setfilewantsglobal")
+        .raw<wants_global>("filewantsglobal")
+        .raw<update_command>("updatecommand")
+        .raw<inspector_title>("inspector_title")
+        .raw<customize_inspector>("inspector_customize")
+        .raw<size_inspector>("inspector_rect")
+        .raw<&t_project::notify>("notify")
+        .raw<project_filechanged>("filechanged")
+        .raw<project_serialize>("serialize")
+        .raw<project_deserialize>("deserialize")
+        .raw<project_unwatchfolders>("releaseresources");
+    for (auto* name : { "vis", "buildtohandle", "parentpatcher_changed" })
+        c.raw<do_nothing>(name);
+    for (auto& command : commands)
+        class_addcommand(c.get(), t_method(run_command), t_method(is_command_enabled), nullptr, command.name);
+}
+
+// ---- attributes -----------------------------------------------------------------------------------------------------
+
+int32_t set_autoorganize(t_project* x, void*, int32_t argc, t_atom* argv)
+{
+    x->autoorganize = argc > 0 && atom_getlong(argv) != 0;
+    project_autoorganize(Organizing::ITEMS, x);
+    return 0;
+}
+
+int32_t set_showdependencies(t_project* x, void*, int32_t argc, t_atom* argv)
+{
+    project_showdependencies(x, argc > 0 && atom_getlong(argv) != 0);
+    return 0;
+}
+
+void add_attributes(kiv::Class<t_project>& c)
+{
+    auto labelled = [](const char* label) { return kiv::About { .label = label, .category = "Project", .style = "onoff" }; };
+    c.attribute<&t_project::autoorganize>("autoorganize", 0, nullptr, t_method(set_autoorganize))
+        .about(labelled("Keep Project Folder Organized"))
+        .attribute<&t_project::hideprojectwindow>("hideprojectwindow")
+        .about(labelled("Hide Project Window After Opening"))
+        .attribute<&t_project::showdependencies>("showdependencies", 0, nullptr, t_method(set_showdependencies))
+        .about(labelled("Show Patcher Dependencies"))
+        .attribute<&t_project::autolocalize>("autolocalize")
+        .about(labelled("Always Localize Project Items"))
+        .attribute<&t_project::name>("name", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
+        .about({ .marks = "invisible" });
+}
+
+// ---- hooks ----------------------------------------------------------------------------------------------------------
+
+Answer locate_in_project(std::string_view name, Types types, FoundFile& found)
+{
+    auto* x = project_getcontextproject();
+    if (!x)
+        return Answer::NONE;
+    auto file = project_locatefile_extended(x, name, types);
+    if (!file)
+        return Answer::MISSING;
+    found = std::move(*file);
+    return Answer::FOUND;
+}
+
+}
+
+void project_initclass()
+{
+    project_cx_initclass();
+    project_itemwatcher_initclass();
+    kiv::Class<t_project> c("project", sym::nobox);
+    real(c.get())->is_kept_for_senders = true;      // other threads may be looking a file up in it
+    add_messages(c);
+    add_attributes(c);
+    project_addsearchmessages(c);
+    project_addcopymessages(c);
+
+    file_hooks.locate_in_project = locate_in_project;
+    patcher_hooks.context_project = []() -> t_object* { return project_getcontextproject(); };
+    loader_hooks.open_project = [](const char* name, t_pathid path) { project_open(name, path); };
+}

@@ -1,0 +1,66 @@
+// How a project changes the disk. No function here replaces a file or goes through a link to a folder. Names are full ones, and
+// after a failure errno tells why.
+#pragma once
+
+#include <kiv/path.h>
+
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+inline constexpr const char* deleted_items_name = "_DeletedItems";
+inline constexpr const char* consolidation_folder_name = "_ConsolidateTemp";
+
+// What a folder holds, in alphabetical order and without what is hidden. A link counts as a file, wherever it leads.
+struct FolderContents {
+    explicit FolderContents(const std::string& folder);
+    std::vector<std::string> folders, files;
+};
+
+// A link is none of the first two.
+bool is_plain_folder(const std::string& name);
+bool is_plain_file(const std::string& name);
+bool is_link(const std::string& name);
+
+bool have_same_bytes(const std::string& a, const std::string& b);
+
+// The subfolder of exactly this name, made when it is missing; empty when something else has the name.
+std::string make_subfolder(const std::string& folder, const std::string& name);
+
+// A link leads to the same file afterwards.
+bool move_unless_taken(const std::string& from, const std::string& to);
+bool move_to_free_name(const std::string& from, const std::string& folder);      // "take.wav", or "take 2.wav" ...
+
+// Moves a file of the project folder's tree to the same place below "_DeletedItems". A failure is posted.
+bool set_aside(const std::string& project_folder, const std::string& file);
+
+// A whole copy of a file under a hidden name in the folder. It is deleted at the end of its scope, unless it has been moved.
+class PendingCopy {
+public:
+    PendingCopy(t_pathid source, const std::string& name, const std::string& folder);
+    ~PendingCopy();
+    PendingCopy(const PendingCopy&) = delete;
+    PendingCopy& operator=(const PendingCopy&) = delete;
+
+    bool is_whole() const { return m_is_whole; }
+    const std::string& name() const { return m_name; }
+
+private:
+    std::string m_name;
+    bool m_is_whole = false;
+};
+
+// A folder that gets many files, and is read only once to learn which names are taken.
+class TargetFolder {
+public:
+    explicit TargetFolder(std::string name);
+
+    const std::string& name() const { return m_name; }
+    std::string namesake_of(const std::string& own_name);      // what has this name there, whatever its case; or empty
+    bool receive(const std::string& file, const std::string& own_name);
+
+private:
+    std::string m_name;
+    std::optional<std::unordered_map<std::string, std::string>> m_names;      // by their keys
+};

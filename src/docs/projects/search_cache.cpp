@@ -1,0 +1,57 @@
+#include "docs/projects/search_cache.h"
+
+#include <sys/stat.h>
+
+#include <utility>
+
+#include "files/paths/names.h"
+
+bool is_skipped_project_folder(std::string_view name)
+{
+    return name.starts_with('.') || name == "_DeletedItems" || name.starts_with("discarded") || name.starts_with("duplicates");
+}
+
+void SearchCache::rebuild(const std::vector<t_projectsearchpath>& entries)
+{
+    auto index = std::make_shared<FileIndex>(is_skipped_project_folder);
+    for (auto& entry : entries)
+        if (entry.is_enabled)
+            index->add(entry.path, entry.is_recursive);
+    std::lock_guard guard(m_lock);
+    m_index.swap(index);
+}
+
+void SearchCache::clear()
+{
+    std::shared_ptr<FileIndex> index;
+    decltype(m_single_folders) single_folders;
+    std::lock_guard guard(m_lock);
+    m_index.swap(index);
+    m_single_folders.swap(single_folders);
+}
+
+bool SearchCache::find(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+{
+    std::unique_lock guard(m_lock);
+    auto index = m_index;
+    guard.unlock();
+    return index && index->find(name, types, found, renewals);
+}
+
+std::string SearchCache::name_in_folder(t_pathid folder, std::string_view name)
+{
+    if (is_collective(folder))
+        return path_fileexists(std::string(name).c_str(), folder) ? std::string(name) : std::string();
+    if (struct stat status; stat(full_name_in(folder, name).c_str(), &status) == 0)
+        return S_ISDIR(status.st_mode) ? std::string() : std::string(name);
+
+    std::unique_lock guard(m_lock);
+    auto& kept = m_single_folders[folder];
+    if (!kept)
+        kept = std::make_shared<FileIndex>();
+    auto index = kept;
+    guard.unlock();
+    FoundFile found;
+    bool is_there = index->add(folder) && index->find(name, {}, found) && name_key(found.name) == name_key(name);
+    return is_there ? found.name : std::string();
+}

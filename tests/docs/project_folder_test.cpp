@@ -1,0 +1,293 @@
+// What a project does to the disk. Whatever that is, every content is still there afterwards, and nothing outside has changed.
+#include <gtest/gtest.h>
+
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <map>
+#include <regex>
+#include <set>
+#include <string>
+
+#include "core/atoms/known_symbols.h"
+#include "docs/project_fixture.h"
+#include "docs/projects/consolidation.h"
+#include "docs/projects/local_copies.h"
+#include "docs/projects/organizing.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+using Files = std::map<std::string, std::string>;      // contents by name; those of a link are where it leads
+
+class ProjectFolder : public ProjectTest {
+protected:
+    // All files have one date, as they do out of an archive.
+    void write(const Files& files)
+    {
+        for (auto& [name, contents] : files) {
+            if (contents.starts_with("-> ")) {
+                fs::create_directories(fs::path(in_tree(name)).parent_path());
+                fs::create_symlink(contents.substr(3), in_tree(name));
+            } else {
+                tree.write(name, contents);
+                fs::last_write_time(in_tree(name), m_date);
+            }
+        }
+        m_before = all_files();
+    }
+
+    Files all_files()
+    {
+        Files files;
+        std::error_code no_target;
+        for (auto& entry : fs::recursive_directory_iterator(tree.name)) {
+            auto name = entry.path().lexically_relative(tree.name).string();
+            if (entry.is_symlink())
+                files[name] = "-> " + fs::canonical(entry, no_target).lexically_relative(tree.name).string();
+            else if (!entry.is_directory() && !name.ends_with(".kivproj"))
+                files[name] = tree.read(name);
+        }
+        return files;
+    }
+
+    // The files in the project folder, after the check that nothing was lost.
+    Files project_files()
+    {
+        Files inside, outside;
+        std::set<std::string> contents;
+        for (auto& [name, bytes] : all_files()) {
+            contents.insert(bytes);
+            if (name.starts_with("Song/"))
+                inside[std::regex_replace(name.substr(5), std::regex(R"(\d{4}(-\d\d){2}_\d\d(-\d\d){2})"), "DATE")] = bytes;
+            else
+                outside[name] = bytes;
+        }
+        auto outside_before = m_before;
+        std::erase_if(outside_before, [](auto& file) { return file.first.starts_with("Song/"); });
+        EXPECT_EQ(outside, outside_before);
+        for (auto& [name, bytes] : m_before)
+            EXPECT_TRUE(contents.contains(bytes)) << name << " is lost";
+        return inside;
+    }
+
+    const std::string main_patcher = patcher_needing({ "take.wav", "loop.wav", "linked.wav" });
+    const std::string long_sound = std::string(5000, 's');
+    const Files untidy {
+        { "Song/main.kivpat", main_patcher },
+        { "Song/openactions.txt", "" },
+        { "Song/take.wav", "take one" },
+        { "Song/Media/take.wav", "take two" },
+        { "Song/old/notes.txt", "new notes" },
+        { "Song/old/global.txt", "own version" },
+        { "Song/code/.git/HEAD", "head" },
+        { "Song/.hg/store.txt", "store" },
+        { "Song/library", "-> ../library" },
+        { "Song/old/back", "-> .." },
+        { "Song/_DeletedItems/old/notes.txt", "old notes" },
+        { "Song/_ConsolidateTemp/rest.txt", "rest" },
+        { "library/linked.wav", "linked" },
+        { "library/unused.wav", "unused" },
+        { "shared/loop.wav", long_sound },
+        { "shared/global.txt", "global version" },
+    };
+    const std::string untidy_items = contents_of({ "*main.kivpat", "~global.txt" });
+
+private:
+    Files m_before;
+    fs::file_time_type m_date = fs::file_time_type::clock::now() - std::chrono::hours(1);
+};
+
+TEST_F(ProjectFolder, IsTidiedWhenItsDocumentSaysSo)
+{
+    write(untidy);
+    write({ { "Song/same.png", "same" }, { "Song/Media/same.png", "same" }, { "Song/sounds/take.wav", "take 3.." },
+        { "Song/Data/a.js", "script" }, { "Song/other", "-> ../library" }, { "Song/tune.mid", "tune" },
+        { "Song/alias.wav", "-> ../library/unused.wav" } });
+    auto* x = open(R"("autoorganize": 1, )" + untidy_items);
+    Files tidy {
+        { "patchers/main.kivpat", main_patcher },
+        { "openactions.txt", "" },
+        { "duplicates/duplicates_DATE/take.wav", "take one" },
+        { "Media/take.wav", "take two" },
+        { "Media/same.png", "same" },
+        { "sounds/take.wav", "take 3.." },
+        { "Data/notes.txt", "new notes" },
+        { "Data/global.txt", "own version" },
+        { "code/a.js", "script" },
+        { "code/.git/HEAD", "head" },
+        { ".hg/store.txt", "store" },
+        { "library", "-> library" },
+        { "other", "-> library" },
+        { "tune.mid", "tune" },
+        { "alias.wav", "-> library/unused.wav" },
+        { "old/back", "-> Song" },
+        { "_DeletedItems/old/notes.txt", "old notes" },
+        { "_ConsolidateTemp/rest.txt", "rest" },
+    };
+    EXPECT_EQ(project_files(), tidy);
+    auto lines = posted();
+    ASSERT_EQ(lines.size(), 4u);
+    EXPECT_EQ(lines[0],
+        "Multiple files named take.wav were found in the project folder (this one in media). Please remove or rename any unused "
+        "copies.");
+    EXPECT_EQ(lines[1], "Multiple identical files named same.png were found in the project folder. Merged to media.");
+    EXPECT_TRUE(lines[2].starts_with(
+        "Multiple files named take.wav were found in the project folder. The copy in the root was disabled to duplicates_2"));
+    EXPECT_TRUE(lines[3].starts_with("project: " + in_tree("Song/tune.mid stays where it is")));
+
+    EXPECT_FALSE(project_organize(x, Organizing::ITEMS));
+    EXPECT_EQ(posted(), Lines { lines[0] });
+    EXPECT_EQ(project_files(), tidy);
+}
+
+TEST_F(ProjectFolder, TakesInItemsThatArriveAndDoesNotHearItself)
+{
+    write({ { "Song/Patchers/b.txt", "b" } });
+    auto* x = open(R"("autoorganize": 1, )" + contents_of({ "a.wav" }));
+    EXPECT_FALSE(fs::exists(in_tree("Song/Patchers")));
+    write({ { "Song/a.wav", "a" }, { "Song/no item.wav", "other" } });
+    EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav" }; }));
+    EXPECT_EQ(project_files(), (Files { { "media/a.wav", "a" }, { "data/b.txt", "b" }, { "no item.wav", "other" } }));
+    take_folder_reports();
+    EXPECT_TRUE(x->folder_watchers[0]);
+    for (auto* watcher : x->folder_watchers)
+        EXPECT_TRUE(!watcher || watcher->folder->quiet_at == 0);
+}
+
+TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
+{
+    write(untidy);
+    auto* x = open(R"("autoorganize": 0, )" + untidy_items);
+    Files consolidated {
+        { "patchers/main.kivpat", main_patcher },
+        { "openactions.txt", "" },
+        { "Media/take.wav", "take one" },
+        { "Media/loop.wav", long_sound },
+        { "Media/linked.wav", "linked" },
+        { "data/global.txt", "global version" },
+        { "code/.git/HEAD", "head" },
+        { ".hg/store.txt", "store" },
+        { "_DeletedItems/Media/take.wav", "take two" },
+        { "_DeletedItems/old/global.txt", "own version" },
+        { "_DeletedItems/old/notes.txt", "old notes" },
+        { "_DeletedItems/old/notes 2.txt", "new notes" },
+        { "_DeletedItems/old/back", "-> Song" },
+        { "_DeletedItems/library", "-> library" },
+        { "_DeletedItems/rest.txt", "rest" },
+    };
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+        settle();
+        EXPECT_EQ(project_files(), consolidated);
+    }
+    EXPECT_EQ(items(x),
+        (Lines { "patchers/main.kivpat top", "media/take.wav implicit", "media/loop.wav implicit", "media/linked.wav implicit",
+            "data/global.txt" }));
+    EXPECT_EQ(object_attr_getsym(project_finditem(x, "main.kivpat")->open_patcher, sym::filepath)->name,
+        in_tree("Song/patchers/main.kivpat"));
+    EXPECT_FALSE(fs::exists(in_tree("Song/_ConsolidateTemp")) || fs::exists(in_tree("Song/old")));
+
+    // The project's own files don't count as global ones, although the search path holds them.
+    path_build(tree.path("Song"), true);
+    EXPECT_TRUE(project_consolidate(x, Consolidation::GLOBAL));
+    path_searchlist_remove(tree.path("Song"), true);
+    for (std::string name : { "Media/loop.wav", "data/global.txt" }) {
+        consolidated["_DeletedItems/" + name] = consolidated[name];
+        consolidated.erase(name);
+    }
+    EXPECT_EQ(project_files(), consolidated);
+    EXPECT_EQ(items(x),
+        (Lines { "patchers/main.kivpat top", "media/take.wav implicit", "media/loop.wav implicit global",
+            "media/linked.wav implicit", "data/global.txt global" }));
+    EXPECT_EQ(posted(), Lines {});
+}
+
+TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)
+{
+    write({ { "shared/loop.wav", long_sound }, { "Song/media/loop.wav", "own loop" }, { "library/big.wav", long_sound + 'b' },
+        { "Song/library", "-> ../library" }, { "Song/unused.txt", "unused" }, { "Song/_DeletedItems", "-> ../library" } });
+    auto* x = open(contents_of({ "~loop.wav", "big.wav" }));
+    auto before = project_files();
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    rlimit small { 4096, usual.rlim_max };
+    auto usual_handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    bool is_done = project_consolidate(x, Consolidation::LOCAL);
+    project_makelocalcopy(x, project_finditem(x, "loop.wav"));
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, usual_handler);
+
+    EXPECT_FALSE(is_done);
+    EXPECT_EQ(project_files(), before);
+    EXPECT_EQ(items(x), (Lines { "media/loop.wav global", "media/big.wav" }));
+    EXPECT_EQ(posted(),
+        (Lines { "project: " + in_tree("shared/loop.wav stays where it is, as it can't be copied to the folder media"),
+            "project: " + in_tree("library/big.wav stays where it is, as it can't be copied to the folder media"),
+            "project: " + in_tree("Song/unused.txt stays where it is, as it can't be moved to _DeletedItems (File exists)"),
+            "project: loop.wav can't be copied to the folder media of the project Song" }));
+}
+
+TEST_F(ProjectFolder, GetsFilesOfItsOwnInPlaceOfLinks)
+{
+    write({ { "Song/media", "-> ../library" }, { "library/a.wav", "a" }, { "Song/data/b.txt", "-> ../../library/real.txt" },
+        { "library/real.txt", "b" } });
+    EXPECT_TRUE(project_consolidate(open(contents_of({ "a.wav", "b.txt" })), Consolidation::LOCAL));
+    EXPECT_EQ(project_files(),
+        (Files { { "media/a.wav", "a" }, { "data/b.txt", "b" }, { "_DeletedItems/media", "-> library" },
+            { "_DeletedItems/data/b.txt", "-> library/real.txt" } }));
+}
+
+TEST_F(ProjectFolder, IsOverwrittenOnlyWhereTheUserChoseThat)
+{
+    write({ { "shared/a.txt", "global a" }, { "far/b.txt", "far b" }, { "Song/data/b.txt", "own b" } });
+    auto* x =
+        open(R"("contents": {"data": {"a.txt": {}, "b.txt": {"local": 1, "singleton": {"projectrelativepath": "../far"}}}})");
+    auto* a = project_finditem(x, "a.txt");
+    project_switchscope(x, a);
+    EXPECT_EQ(found(x, "a.txt"), "Song/data/a.txt");
+    tree.write("Song/data/a.txt", "edited a");
+    project_switchscope(x, a);
+    EXPECT_EQ(found(x, "a.txt"), "shared/a.txt");
+    project_switchscope(x, a);
+    EXPECT_EQ(tree.read(found(x, "a.txt")), "edited a");
+    project_switchscope(x, a);
+    project_makelocalcopy(x, a);
+    project_makelocalcopy(x, project_finditem(x, "b.txt"));
+    EXPECT_EQ(project_files(),
+        (Files { { "data/a.txt", "global a" }, { "data/b.txt", "far b" }, { "_DeletedItems/data/b.txt", "own b" } }));
+    EXPECT_EQ(items(x), (Lines { "data/a.txt", "data/b.txt" }));
+}
+
+TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
+{
+    tree.write("config/user-dirs.dirs", "XDG_DESKTOP_DIR=\"$HOME/Tisch\"\nXDG_DOWNLOAD_DIR=\"$HOME/Geholt\"\n");
+    std::string usual_settings = std::getenv("XDG_CONFIG_HOME");
+    setenv("XDG_CONFIG_HOME", in_tree("config").c_str(), 1);
+    fs::create_directory_symlink("home/Documents", in_tree("papers"));
+    struct {
+        std::string folder;
+        bool opens;
+    } const cases[] { { "home", false }, { "far/Desktop", false }, { "home/Tisch", false }, { "home/Geholt", true },
+        { "home/Documents", true }, { "papers", true }, { ".", true } };
+    for (auto& [folder, opens] : cases) {
+        write({ { folder + "/inner/a.wav", "a" } });
+        auto* x = open(R"("autoorganize": 1, )" + contents_of({ "a.wav" }), folder);
+        ASSERT_EQ(x != nullptr, opens) << folder;
+        EXPECT_EQ(posted().size(), opens ? 1u : 2u) << folder;
+        if (x) {
+            EXPECT_FALSE(project_consolidate(x, Consolidation::LOCAL));
+            EXPECT_EQ(posted().size(), 1u);
+            object_free(x);
+        }
+        project_files();
+    }
+    setenv("XDG_CONFIG_HOME", usual_settings.c_str(), 1);
+}
+
+}
