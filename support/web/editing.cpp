@@ -8,6 +8,8 @@
 
 namespace {
 
+bool yields_input = false;
+
 int32_t possible_commands(WebKitEditorState* state)
 {
     return (webkit_editor_state_is_cut_available(state) ? web::CUT : 0)
@@ -22,7 +24,7 @@ void report_edit_states(WebKitEditorState* state)
         send_event(web::Kind::EDIT_STATES, possible);
 }
 
-gboolean report_unused_key(GtkWidget*, GdkEventKey* event)
+gboolean report_key(GtkWidget*, GdkEventKey* event)
 {
     if (!event->is_modifier)
         send_event(web::Kind::KEY,
@@ -88,8 +90,16 @@ void set_up_editing(WebKitWebView* view)
     connect(state, "changed", report_edit_states);
     report_edit_states(state);
     connect(view, "context-menu", fill_menu);
-    g_signal_connect_after(view, "key-press-event", G_CALLBACK(report_unused_key), nullptr);
+    connect(view, "key-press-event",
+        [](GtkWidget* page, GdkEventKey* event) -> gboolean { return yields_input && report_key(page, event); });
+    connect(view, "button-press-event", [](GtkWidget*) -> gboolean {
+        send_event(web::Kind::PRESS);
+        return yields_input;
+    });
+    g_signal_connect_after(view, "key-press-event", G_CALLBACK(report_key), nullptr);
 }
+
+void yield_input(bool flag) { yields_input = flag; }
 
 void run_edit_command(WebKitWebView* view, int32_t command)
 {

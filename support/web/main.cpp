@@ -56,6 +56,8 @@ WebKitWebView* make_view()
     auto* settings = webkit_web_view_get_settings(view);
     webkit_settings_set_enable_page_cache(settings, false);      // a page that comes from it has no response to be judged by
     webkit_settings_set_enable_fullscreen(settings, false);
+    // With OpenGL a view that was embedded after WebKit's start could stay blank for good.
+    webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     refuse_requests(view);
     return view;
 }
@@ -94,6 +96,8 @@ void obey(const web::Packet& command, WebKitWebView* view, Loading& loading, Pol
     case web::Kind::RELOAD: return loading.reload();
     case web::Kind::EDIT: return run_edit_command(view, command.value);
     case web::Kind::FIND: return find_text(view, command.text, command.value != 0);
+    case web::Kind::YIELD_INPUT:
+        return yield_input(command.value != 0);
     default: return;
     }
 }

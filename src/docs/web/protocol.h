@@ -28,6 +28,7 @@ enum class Kind : uint8_t {
     RELOAD,
     EDIT,      // value: one EditCommand
     FIND,      // value: 1 forward, 0 backward; text: what is searched for
+    YIELD_INPUT,      // value: whether all keys and clicks are for KivRT, which has a menu open
     // Events from it
     WINDOW,           // value: its X window, ready to be embedded
     NEW_PAGE,         // another document has taken the place of the one shown, and is still loading
@@ -38,6 +39,7 @@ enum class Kind : uint8_t {
     LINK,             // text: the address of a message link; value: LinkFlags
     EDIT_STATES,      // value: the EditCommands that are possible
     KEY,              // a key that the page left unused. value: its X key symbol, and KeyFlags
+    PRESS,            // a mouse button went down in the page
     COUNT
 };
 

@@ -95,6 +95,8 @@ void MyWebComponent::handleEvent(const web::Packet& event)
         m_editStates = event.value;
     } else if (event.kind == Kind::KEY) {
         passKeyToMenus(event.value);
+    } else if (event.kind == Kind::PRESS && isCurrentlyBlockedByAnotherModalComponent()) {
+        getCurrentlyModalComponent()->inputAttemptWhenModal();      // which closes a menu
     } else if (event.kind == Kind::CRASHED) {
         endProcess();
         object_error(m_box, "the process that shows the page has ended");
@@ -118,6 +120,7 @@ void MyWebComponent::endProcess()
     m_process.reset();
     m_hasPage = false;
     m_editStates = 0;
+    m_yieldsInput = false;
 }
 
 void MyWebComponent::followLink(const web::Packet& event)
@@ -161,4 +164,22 @@ void MyWebComponent::passKeyToMenus(int32_t key)
         getPeer()->handleKeyPress(press);      // to the menu that is open
     else if (auto* window = jwind_getactive())
         choose_by_key(window, press);
+}
+
+// An open menu takes the keys without taking the keyboard, and JUCE announces it to nobody. So the page that has the keyboard
+// looks out for one.
+void MyWebComponent::focusOfChildComponentChanged(FocusChangeType)
+{
+    constexpr int interval = 25;
+    if (hasKeyboardFocus(true))
+        startTimer(interval);
+}
+
+void MyWebComponent::timerCallback()
+{
+    bool isMenuOpen = hasKeyboardFocus(true) && isCurrentlyBlockedByAnotherModalComponent();
+    if (std::exchange(m_yieldsInput, isMenuOpen) != isMenuOpen)
+        send(Kind::YIELD_INPUT, isMenuOpen);
+    if (!hasKeyboardFocus(true))
+        stopTimer();
 }

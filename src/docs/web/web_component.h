@@ -13,7 +13,7 @@ class PageProcess;
 class PageWindow;
 class t_jweb;
 
-class MyWebComponent : public juce::Component {
+class MyWebComponent : public juce::Component, private juce::Timer {
 public:
     explicit MyWebComponent(t_jweb* box);
     ~MyWebComponent() override;
@@ -29,12 +29,14 @@ public:
     bool canRunEditCommand(web::EditCommand command) const { return m_hasPage && (m_editStates & command); }
 
     void focusGained(FocusChangeType) override;
+    void focusOfChildComponentChanged(FocusChangeType) override;
 
 private:
     void send(web::Kind kind, int32_t value = 0, std::string text = {});
     void handleEvent(const web::Packet& event);
     void embed(unsigned long window);
     void passKeyToMenus(int32_t key);
+    void timerCallback() override;
     void followLink(const web::Packet& event);
     void endProcess();
 
@@ -45,5 +47,6 @@ private:
     int32_t m_editStates = 0;
     int m_startError = 0;      // an errno
     bool m_hasPage = false;
+    bool m_yieldsInput = false;
     bool m_hasRefusedLink = false;      // of the page shown
 };

@@ -1,0 +1,378 @@
+// The jweb box with real pages: files, and a server on the loopback interface.
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <regex>
+#include <sstream>
+#include <thread>
+#include <utility>
+
+#include "desktop/desktop.h"
+#include "support/wire.h"
+
+using namespace desktop;
+
+namespace {
+
+constexpr uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff;
+const std::string general_failure = "error -2146697211";
+
+// Serves pages by their paths, and 404 for any other path.
+class Server {
+public:
+    explicit Server(std::map<std::string, std::string> pages)
+        : m_thread([this, pages = std::move(pages)](std::stop_token stop) {
+            while (!stop.stop_requested())
+                if (m_listener.is_readable(20))
+                    answer(m_listener.accept(), pages);
+        })
+    {
+    }
+    std::string address(const std::string& path) const { return "http://127.0.0.1:" + m_listener.port() + path; }
+
+    std::atomic<bool> has_lost_its_pages = false;
+
+private:
+    void answer(Wire client, const std::map<std::string, std::string>& pages) const
+    {
+        std::string method, path;
+        std::istringstream(client.receive("\r\n\r\n")) >> method >> path;
+        auto page = has_lost_its_pages ? pages.end() : pages.find(path);
+        client.send(page == pages.end() ? "HTTP/1.0 404 Not Found" : "HTTP/1.0 200 OK")
+            .send("\r\nContent-Type: text/html\r\nCache-Control: no-store\r\n\r\n")
+            .send(page == pages.end() ? "Not found" : page->second);
+    }
+
+    Wire m_listener = Wire::listening_at("0");
+    std::jthread m_thread;
+};
+
+struct Relative {
+    pid_t id;
+    std::string name;
+};
+
+// All processes below one that still run.
+std::vector<Relative> descendants(pid_t parent)
+{
+    std::vector<Relative> found;
+    std::error_code error;
+    for (auto& entry : std::filesystem::directory_iterator("/proc", error)) {
+        static const std::regex form(R"((\d+) \((.*)\) [^ZX] (\d+) )");
+        std::string line;
+        std::getline(std::ifstream(entry.path() / "stat"), line);
+        if (std::smatch match; std::regex_search(line, match, form) && std::stoi(match[3]) == parent) {
+            found.push_back({ std::stoi(match[1]), match[2] });
+            for (auto& below : descendants(found.back().id))
+                found.push_back(below);
+        }
+    }
+    return found;
+}
+
+bool is_running(const Relative& process)
+{
+    std::string line;
+    std::getline(std::ifstream("/proc/" + std::to_string(process.id) + "/stat"), line);
+    return !line.empty() && line.find(") Z ") == line.npos;
+}
+
+// A link that fills a band of the page, 40 pixels high.
+std::string band(int index, const std::string& address, const std::string& attributes = "")
+{
+    return "<a href='" + address + "' " + attributes + " style='position: absolute; left: 0; top: " + std::to_string(40 * index)
+        + "px; width: 100%; height: 40px; background: #0f0'></a>";
+}
+
+std::string after_loading(const std::string& script) { return "<script>onload = () => setTimeout(() => {" + script + "})</script>"; }
+
+// The patcher "pages" lies in the folder "own". Its box hears "web …", and all that the box sends is printed.
+class WebView : public DesktopTest {
+protected:
+    void start(const std::string& first_page, const std::string& box = "[0, 0, 400, 300]", const std::string& patcher = "")
+    {
+        program.start({ write("pages.kivpat", R"({"patcher": {"defrect": [100, 100, 600, 400], )" + patcher + R"("boxes": [
+            {"box": {"kivclass": "jweb", "id": "w", "enablefind": 1, "url": ")" + first_page
+                + R"(", "patching_rect": )" + box + R"(}},
+            {"box": {"kivclass": "newobj", "id": "r", "text": "r web", "patching_rect": [480, 20, 60, 22]}},
+            {"box": {"kivclass": "newobj", "id": "p", "text": "print", "patching_rect": [480, 60, 60, 22]}},
+            {"box": {"kivclass": "newobj", "id": "s", "text": "r patcher", "patching_rect": [480, 100, 70, 22]}},
+            {"box": {"kivclass": "newobj", "id": "t", "text": "thispatcher", "patching_rect": [480, 140, 80, 22]}}],
+            "lines": [{"patchline": {"source": ["r", 0], "destination": ["w", 0]}},
+                {"patchline": {"source": ["w", 0], "destination": ["p", 0]}},
+                {"patchline": {"source": ["s", 0], "destination": ["t", 0]}}]}})") });
+        patcher_window = program.window("pages");
+    }
+
+    std::string write(const std::string& name, const std::string& text) { return program.home.write("own/" + name, text); }
+    std::string address(const std::string& name) const { return "file://" + program.home.path("own/" + name); }
+    Point on_canvas(int x, int y) const { return patcher_window.at(x, y + menu_bar_height); }
+
+    void visit(const std::string& message, const std::string& line)
+    {
+        program.send("web " + message + ";");
+        program.wait_for_line(line);
+    }
+
+    void click_band(int index)
+    {
+        auto point = on_canvas(100, 40 * index + 20);
+        wait_for("the link to be drawn", [&] { return pixel(point) == green; });
+        click(point);
+    }
+
+    // The console's lines that match.
+    std::vector<std::string> lines(const std::string& pattern) const
+    {
+        std::vector<std::string> found;
+        std::istringstream console(program.console());
+        std::regex wanted(pattern);
+        for (std::string line; std::getline(console, line);)
+            if (std::regex_search(line, wanted))
+                found.push_back(line);
+        return found;
+    }
+
+    void end_process(const std::string& name)
+    {
+        for (auto& process : descendants(program.id()))
+            if (process.name.starts_with(name))
+                kill(process.id, SIGKILL);
+    }
+
+    static bool screen_shows(uint32_t color, int pixels)
+    {
+        return eventually([=] { return picture({ 0, 0, 1280, 1024 }).count(color) == pixels; });
+    }
+
+    static constexpr int menu_bar_height = 24;
+    Program program;
+    Window patcher_window {};
+};
+
+}
+
+TEST_F(WebView, ReportsItsVisitsAndKeepsThemThroughFailures)
+{
+    Server server({ { "/two", "<title>Two</title>" + band(0, "/dead") + band(1, "/three", "target=_blank") },
+        { "/three", "<title>Three</title><p id=end>" } });
+    auto one = address("one#.html"), two = server.address("/two"), three = server.address("/three");
+    write("one#.html", "<title>One</title>");
+    write("untitled.html", "");
+    start(address("one%23.html"));
+    program.wait_for_line("url " + one);
+    visit("read " + two.substr(sizeof "http://" - 1), "url " + two);
+    click_band(0);
+    program.wait_for_line("error 404");
+    click_band(1);
+    program.wait_for_line("url " + three);
+    visit("read " + three + "#end", "url " + three + "#end");
+    visit("back", "url " + three);
+    server.has_lost_its_pages = true;
+    visit("back", "error 404");
+    server.has_lost_its_pages = false;
+    visit("back", "url " + two);
+    visit("back", "url " + one);
+    visit("back; web readfile " + program.home.path("own/untitled.html"), "url " + address("untitled.html"));
+    visit("forward; web reload", "url " + address("untitled.html"));
+    visit("read " + address("missing.html"), general_failure);
+    visit("read " + two + "; web read " + three, "url " + three);
+    visit("back; web back", "url " + one);
+    visit("writehistory ../outside.xml; web writehistory _default; web gethistory", "history done");
+
+    auto untitled = "url " + address("untitled.html");
+    EXPECT_EQ(lines("^(url|error|title) "),
+        (Words { "title One", "url " + one, "title Two", "url " + two, "error 404", "title Three", "url " + three, "title Three",
+            "url " + three + "#end", "title Three", "url " + three, "error 404", "title Two", "url " + two, "title One",
+            "url " + one, untitled, untitled, general_failure, "title Three", "url " + three, "title One", "url " + one }));
+    auto history = lines("^history .* -\\d+$");
+    for (auto& line : history)
+        line.erase(line.rfind(' '));
+    EXPECT_EQ(history,
+        (Words { "history " + one + " One 3", "history " + three + " Three 3", "history " + address("untitled.html") + "  1",
+            "history " + two + " Two 2", "history " + three + "#end Three 1" }));
+    auto file = program.home.read("data/Vandrel/jweb_history.xml");
+    EXPECT_NE(file.find("<history_entry url=\"" + one + "\" title=\"One\" views=\"3\" last_access=\"-"), file.npos) << file;
+    EXPECT_EQ(lines("not a plain file name").size(), 1u);
+    EXPECT_EQ(program.home.read("data/outside.xml"), "");
+}
+
+TEST_F(WebView, TakesClicksKeysAndTheMenusCommands)
+{
+    write("form.html", band(0, "kivmessage:play/1/2.5") + R"(
+        <input style="position: absolute; top: 50px; left: 0; width: 300px" oninput="location = 'kivmessage:field/' + this.value">
+        <p style="position: absolute; top: 100px"><b id=first>needle</b> hay <b id=second>Needle</b>
+        <script>
+            alert("No dialog stops the page");
+            document.onselectionchange = () => {
+                if (String(getSelection()).toLowerCase() == "needle")
+                    location = "kivmessage:found/" + getSelection().getRangeAt(0).endContainer.parentNode.id;
+            };
+        </script>)");
+    start("form.html");
+    program.wait_for_line("url ");
+    click_band(0);
+    program.wait_for_line("kivmessage play 1 2.5");
+    click(on_canvas(100, 60));
+    type("abc");
+    program.wait_for_line("kivmessage field abc");
+    key("ctrl+a");
+    key("ctrl+c");
+    EXPECT_TRUE(eventually([] { return clipboard() == "abc"; }));
+
+    set_clipboard("pasted");
+    click(patcher_window.at(68, 12));      // the Edit menu
+    wait_for("the Edit menu", [] { return !popups().empty(); });
+    click(patcher_window.at(90, 151));      // Paste
+    program.wait_for_line("kivmessage field pasted");
+
+    auto without_bar = picture({ on_canvas(450, 10).x, on_canvas(450, 10).y, 1, 1 });
+    key("ctrl+f");
+    wait_for("the find bar", [&] { return pixel(on_canvas(450, 10)) != without_bar.at(0, 0); });
+    type("needle\n");
+    program.wait_for_line("found first");
+    key("ctrl+g");
+    program.wait_for_line("found second");
+    key("ctrl+g");
+    program.wait_for_line("found first");
+    key("ctrl+shift+g");
+    program.wait_for_line("found second");
+    keep_picture("web-find");
+
+    click(on_canvas(200, 250));
+    key("ctrl+w");
+    wait_until_gone(patcher_window);
+}
+
+TEST_F(WebView, ShowsThePageWhereTheBoxIsAndNowhereElse)
+{
+    // The blue stripe keeps its distance from the page's bottom, and so shows whether the page is cut or laid out anew.
+    write("red.html", "<body style='background: red'><div style='position: fixed; inset: auto 0 200px; height: 20px; background: blue'>");
+    start("red.html", "[0, 0, 400, 800]");
+    program.wait_for_line("url ");
+    ASSERT_TRUE(screen_shows(red, 400 * 400));
+    scroll(on_canvas(440, 200), 60);
+    ASSERT_TRUE(screen_shows(blue, 400 * 20));
+    EXPECT_NE(pixel(on_canvas(200, -2)), red);
+    keep_picture("web-scrolled");
+
+    for (auto* change : { "window flags float; patcher window exec", "window flags nofloat; patcher window exec" }) {
+        program.send(std::string("patcher ") + change + ";");
+        wait_for("a new window", [&] { return find_window("pages").value_or(patcher_window) != patcher_window; });
+        patcher_window = program.window("pages");
+        ASSERT_TRUE(screen_shows(blue, 400 * 20)) << change;
+    }
+    program.send("web hidden 1;");
+    ASSERT_TRUE(screen_shows(red, 0));
+    program.send("web hidden 0;");
+    EXPECT_TRUE(eventually([&] { return pixel(on_canvas(200, 50)) == red; }));
+    EXPECT_EQ(lines("^(url|error)").size(), 1u) << "The page has lived through all this";
+}
+
+TEST_F(WebView, ShowsAPlaceholderInAnUnlockedPatcher)
+{
+    write("red.html", "<title>Red</title><body style='background: red'>");
+    start("red.html", "[0, 0, 400, 300]", R"("locked": 0, )");
+    program.wait_for_line("url ");
+    EXPECT_TRUE(eventually([&] { return pixel(on_canvas(200, 200)) == 0xdddddd; }));
+    EXPECT_TRUE(screen_shows(red, 0));
+    keep_picture("web-unlocked");
+}
+
+TEST_F(WebView, OpensInAWindowThatItFills)
+{
+    program.start({ example("hello.kivpat") });
+    program.send("kiv openweb " + write("red.html", "<body style='background: red'>") + ";");
+    auto page = program.window("Web Page");
+    for (auto area : { Area { 100, 100, 400, 300 }, Area { 100, 100, 900, 700 } }) {
+        page.set_area(area);
+        EXPECT_TRUE(eventually([&] { return page.area().width == area.width && pixel(page.at(-2, area.height - 60)) == red; }));
+    }
+}
+
+// Each page asks the kiv object to set a mark, and then says by a link that is open to all that it has asked.
+TEST_F(WebView, LetsOnlyTrustedPagesSendToKivAndReadFiles)
+{
+    auto asking = [](const std::string& name) {
+        return "location = 'kiv:mark_" + name + "'; setTimeout(() => location = 'kiv:mark_" + name
+            + "', 50); setTimeout(() => location = 'kivmessage:asked/" + name + "', 100);";
+    };
+    auto reading = [&](const std::string& name) {
+        return after_loading("let r = new XMLHttpRequest; r.open('GET', 'file://" + program.home.write("secret.txt", "secret")
+            + "'); r.onloadend = () => { document.title = 'read-' + r.responseText + '-" + name + "';" + asking(name) + "}; r.send();");
+    };
+    Server server({ { "/served", after_loading(asking("served")) }, { "/frame", after_loading(asking("frame")) } });
+    write("own.html", reading("own"));
+    write("framing.html", "<iframe src='" + server.address("/frame") + "'></iframe>");
+    auto stranger = program.home.write("own-not/page.html", "<iframe src='../own/empty.html'></iframe>" + reading("stranger"));
+    write("empty.html", "");
+    std::filesystem::create_symlink(program.home.write("outside.html", reading("linked")), program.home.path("own/link.html"));
+    write("sheet.xsl", R"(<stylesheet version="1.0" xmlns="http://www.w3.org/1999/XSL/Transform"><output method="html"/>
+        <template match="/"><html xmlns=""><head><title>Transformed</title></head></html></template></stylesheet>)");
+    write("page.xml", R"(<?xml version="1.0"?><?xml-stylesheet type="text/xsl" href="sheet.xsl"?><page/>)");
+
+    start("own.html");
+    program.wait_for_line("asked own");
+    visit("read " + server.address("/served"), "asked served");
+    visit("read " + address("framing.html"), "asked frame");
+    visit("read " + address("page.xml"), "title Transformed");
+    visit("read " + stranger, "asked stranger");
+    visit("read " + address("link.html"), "asked linked");
+
+    EXPECT_EQ(lines("mark_").size(), lines("doesn't understand \"mark_own\"").size());
+    EXPECT_FALSE(lines("mark_own").empty());
+    EXPECT_EQ(lines("not trusted").size(), 4u);
+    EXPECT_EQ(lines("^title read-"), (Words { "title read-secret-own", "title read--stranger", "title read--linked" }));
+}
+
+TEST_F(WebView, OutlivesItsProcessesAndLeavesNoneBehind)
+{
+    write("calm.html", "<title>Calm</title>");
+    write("loop.html", after_loading("location = 'kivmessage:looping'; setTimeout(() => { for (;;); }, 100);"));
+    start("calm.html");
+    program.wait_for_line("url ");
+    for (auto* name : { "kivrt-web", "WebKitWebProc" }) {
+        end_process(name);
+        program.wait_for_line("the process that shows the page has ended");
+        program.wait_for_line(general_failure);
+        visit("reload", "url " + address("calm.html"));
+    }
+
+    auto hang = [&] {
+        visit("read " + address("loop.html"), "kivmessage looping");
+        auto busy = [&] {
+            return std::ranges::any_of(descendants(program.id()), [](auto& process) {
+                std::string line;
+                std::getline(std::ifstream("/proc/" + std::to_string(process.id) + "/stat"), line);
+                return process.name.starts_with("WebKitWebProc") && line.find(") R ") != line.npos;
+            });
+        };
+        wait_for("the page to loop", [&, times = 0]() mutable { return (times = busy() ? times + 1 : 0) == 10; });
+    };
+    hang();
+    visit("read " + address("calm.html"), "url " + address("calm.html"));
+    hang();
+    EXPECT_EQ(lines("^error").size(), 2u);
+    auto all = descendants(program.id());
+    kill(program.id(), SIGKILL);
+    program.wait_for_end();
+    EXPECT_TRUE(eventually([&] { return std::ranges::none_of(all, is_running); }));
+}
+
+TEST_F(WebView, ALinkMayCloseItsOwnPatcher)
+{
+    program.start({ example("hello.kivpat"), write("closing.kivpat", R"({"patcher": {"defrect": [300, 400, 500, 300], "boxes": [
+        {"box": {"kivclass": "jweb", "id": "w", "url": ")" + write("close.html", band(0, "kivmessage:dispose")) + R"("}},
+        {"box": {"kivclass": "newobj", "id": "r", "text": "route kivmessage", "patching_rect": [380, 20, 100, 22]}},
+        {"box": {"kivclass": "newobj", "id": "t", "text": "thispatcher", "patching_rect": [380, 60, 80, 22]}}],
+        "lines": [{"patchline": {"source": ["w", 0], "destination": ["r", 0]}},
+            {"patchline": {"source": ["r", 0], "destination": ["t", 0]}}]}})") });
+    patcher_window = program.window("closing");
+    click_band(0);
+    wait_until_gone(patcher_window);
+    EXPECT_TRUE(eventually([&] { return descendants(program.id()).empty(); }));
+    EXPECT_EQ(program.quit(), 0);
+}
