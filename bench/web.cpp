@@ -47,7 +47,8 @@ struct Stage {
 
     std::string page(const std::string& name, const std::string& script = "")
     {
-        files.write(name, "<title>A page</title><p>Some text<script>onload = () => setTimeout(() => {" + script + "}, 100)</script>");
+        files.write(
+            name, "<title>A page</title><p>Some text<script>onload = () => setTimeout(() => {" + script + "}, 100)</script>");
         return "file://" + files.name + '/' + name;
     }
 

@@ -7,6 +7,6 @@
 #include <string>
 
 void set_up_editing(WebKitWebView* view);
-void yield_input(bool flag);      // all keys and clicks go to KivRT meanwhile
+void yield_input(bool flag);                                      // all keys and clicks go to KivRT meanwhile
 void run_edit_command(WebKitWebView* view, int32_t command);      // a web::EditCommand
 void find_text(WebKitWebView* view, const std::string& text, bool is_forward);

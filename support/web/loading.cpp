@@ -25,7 +25,6 @@ Loading::Loading(WebKitWebView* view)
 
 void Loading::navigate(const std::string& address)
 {
-    constexpr unsigned longest_wait_for_start = 3000;
     m_asked = address;
     m_failure = 0;
     m_title.clear();
@@ -33,20 +32,30 @@ void Loading::navigate(const std::string& address)
     webkit_web_view_load_uri(m_view, address.c_str());
     bool is_script = g_ascii_strncasecmp(address.c_str(), "javascript:", 11) == 0;      // it runs in the page shown
     m_owes_report |= m_has_document && (is_script || (current_address(m_view) == m_shown && m_shown.find('#') != m_shown.npos));
-    if (m_has_document && !is_script && !m_start_wait.is_running())
-        m_start_wait.start<&Loading::replace_stuck_page>(longest_wait_for_start, this);
+    if (!is_script)
+        expect_start();
     state_changed(nullptr);
 }
 
 void Loading::reload()
 {
-    if (m_has_document)
+    if (m_has_document) {
+        m_asked = current_address(m_view);
         webkit_web_view_reload_bypass_cache(m_view);
-    else if (!m_asked.empty())
+        expect_start();
+    } else if (!m_asked.empty()) {
         navigate(std::string(m_asked));
+    }
 }
 
 // A page that loops for ever, or cancels every load with one of its own, never lets the next one begin.
+void Loading::expect_start()
+{
+    constexpr unsigned longest_wait = 3000;
+    if (m_has_document && !m_start_wait.is_running())
+        m_start_wait.start<&Loading::replace_stuck_page>(longest_wait, this);
+}
+
 void Loading::replace_stuck_page()
 {
     webkit_web_view_terminate_web_process(m_view);

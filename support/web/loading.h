@@ -23,6 +23,7 @@ private:
     void load_changed(WebKitLoadEvent event);
     gboolean load_failed(WebKitLoadEvent, char*, GError* error);
     void process_ended(WebKitWebProcessTerminationReason reason);
+    void expect_start();
     void replace_stuck_page();
     void apply_scrollbars();
 

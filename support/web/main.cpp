@@ -38,7 +38,7 @@ void refuse_requests(WebKitWebView* view)
         return true;
     });
     connect(view, "authenticate", [](WebKitWebView*, WebKitAuthenticationRequest* request) -> gboolean {
-        webkit_authentication_request_cancel(request);
+        webkit_authentication_request_authenticate(request, nullptr);      // without a password, so that the server says 401
         return true;
     });
     connect(view, "run-file-chooser", [](WebKitWebView*, WebKitFileChooserRequest* request) -> gboolean {
@@ -96,8 +96,7 @@ void obey(const web::Packet& command, WebKitWebView* view, Loading& loading, Pol
     case web::Kind::RELOAD: return loading.reload();
     case web::Kind::EDIT: return run_edit_command(view, command.value);
     case web::Kind::FIND: return find_text(view, command.text, command.value != 0);
-    case web::Kind::YIELD_INPUT:
-        return yield_input(command.value != 0);
+    case web::Kind::YIELD_INPUT: return yield_input(command.value != 0);
     default: return;
     }
 }

@@ -87,16 +87,20 @@ std::string band(int index, const std::string& address, const std::string& attri
         + "px; width: 100%; height: 40px; background: #0f0'></a>";
 }
 
-std::string after_loading(const std::string& script) { return "<script>onload = () => setTimeout(() => {" + script + "})</script>"; }
+std::string after_loading(const std::string& script)
+{
+    return "<script>onload = () => setTimeout(() => {" + script + "})</script>";
+}
 
 // The patcher "pages" lies in the folder "own". Its box hears "web …", and all that the box sends is printed.
 class WebView : public DesktopTest {
 protected:
     void start(const std::string& first_page, const std::string& box = "[0, 0, 400, 300]", const std::string& patcher = "")
     {
-        program.start({ write("pages.kivpat", R"({"patcher": {"defrect": [100, 100, 600, 400], )" + patcher + R"("boxes": [
-            {"box": {"kivclass": "jweb", "id": "w", "enablefind": 1, "url": ")" + first_page
-                + R"(", "patching_rect": )" + box + R"(}},
+        program.start({ write("pages.kivpat",
+            R"({"patcher": {"defrect": [100, 100, 600, 400], )" + patcher + R"("boxes": [
+            {"box": {"kivclass": "jweb", "id": "w", "enablefind": 1, "url": ")"
+                + first_page + R"(", "patching_rect": )" + box + R"(}},
             {"box": {"kivclass": "newobj", "id": "r", "text": "r web", "patching_rect": [480, 20, 60, 22]}},
             {"box": {"kivclass": "newobj", "id": "p", "text": "print", "patching_rect": [480, 60, 60, 22]}},
             {"box": {"kivclass": "newobj", "id": "s", "text": "r patcher", "patching_rect": [480, 100, 70, 22]}},
@@ -226,12 +230,15 @@ TEST_F(WebView, TakesClicksKeysAndTheMenusCommands)
     set_clipboard("pasted");
     click(patcher_window.at(68, 12));      // the Edit menu
     wait_for("the Edit menu", [] { return !popups().empty(); });
-    click(patcher_window.at(90, 151));      // Paste
-    program.wait_for_line("kivmessage field pasted");
+    wait_for("Paste to be chosen", [&] {      // a menu takes no click in its first moments
+        if (!popups().empty())
+            click(patcher_window.at(90, 151));
+        return !lines("field pasted").empty();
+    });
 
-    auto without_bar = picture({ on_canvas(450, 10).x, on_canvas(450, 10).y, 1, 1 });
+    click(on_canvas(100, 60));
     key("ctrl+f");
-    wait_for("the find bar", [&] { return pixel(on_canvas(450, 10)) != without_bar.at(0, 0); });
+    wait_for("the find bar", [&] { return pixel(on_canvas(100, 10)) != green; });
     type("needle\n");
     program.wait_for_line("found first");
     key("ctrl+g");
@@ -250,7 +257,8 @@ TEST_F(WebView, TakesClicksKeysAndTheMenusCommands)
 TEST_F(WebView, ShowsThePageWhereTheBoxIsAndNowhereElse)
 {
     // The blue stripe keeps its distance from the page's bottom, and so shows whether the page is cut or laid out anew.
-    write("red.html", "<body style='background: red'><div style='position: fixed; inset: auto 0 200px; height: 20px; background: blue'>");
+    write("red.html",
+        "<body style='background: red'><div style='position: fixed; inset: auto 0 200px; height: 20px; background: blue'>");
     start("red.html", "[0, 0, 400, 800]");
     program.wait_for_line("url ");
     ASSERT_TRUE(screen_shows(red, 400 * 400));
@@ -302,7 +310,8 @@ TEST_F(WebView, LetsOnlyTrustedPagesSendToKivAndReadFiles)
     };
     auto reading = [&](const std::string& name) {
         return after_loading("let r = new XMLHttpRequest; r.open('GET', 'file://" + program.home.write("secret.txt", "secret")
-            + "'); r.onloadend = () => { document.title = 'read-' + r.responseText + '-" + name + "';" + asking(name) + "}; r.send();");
+            + "'); r.onloadend = () => { document.title = 'read-' + r.responseText + '-" + name + "';" + asking(name)
+            + "}; r.send();");
     };
     Server server({ { "/served", after_loading(asking("served")) }, { "/frame", after_loading(asking("frame")) } });
     write("own.html", reading("own"));
@@ -364,8 +373,11 @@ TEST_F(WebView, OutlivesItsProcessesAndLeavesNoneBehind)
 
 TEST_F(WebView, ALinkMayCloseItsOwnPatcher)
 {
-    program.start({ example("hello.kivpat"), write("closing.kivpat", R"({"patcher": {"defrect": [300, 400, 500, 300], "boxes": [
-        {"box": {"kivclass": "jweb", "id": "w", "url": ")" + write("close.html", band(0, "kivmessage:dispose")) + R"("}},
+    program.start({ example("hello.kivpat"),
+        write("closing.kivpat",
+            R"({"patcher": {"defrect": [300, 400, 500, 300], "boxes": [
+        {"box": {"kivclass": "jweb", "id": "w", "url": ")"
+                + write("close.html", band(0, "kivmessage:dispose")) + R"("}},
         {"box": {"kivclass": "newobj", "id": "r", "text": "route kivmessage", "patching_rect": [380, 20, 100, 22]}},
         {"box": {"kivclass": "newobj", "id": "t", "text": "thispatcher", "patching_rect": [380, 60, 80, 22]}}],
         "lines": [{"patchline": {"source": ["w", 0], "destination": ["r", 0]}},

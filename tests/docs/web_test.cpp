@@ -103,7 +103,8 @@ TEST(WebLinks, ASearchReplacesTheOneBeforeAndKeepsItsWholeQuery)
 
 TEST(WebPackets, ArriveInAnyPiecesAndAreBounded)
 {
-    auto bytes = web::bytes_of({ web::Kind::FAILED, web::general_failure, "", 7 }) + web::bytes_of({ web::Kind::TITLE, 0, "One" });
+    auto bytes =
+        web::bytes_of({ web::Kind::FAILED, web::general_failure, "", 7 }) + web::bytes_of({ web::Kind::TITLE, 0, "One" });
     web::PacketReader reader;
     std::string seen;
     for (char& byte : bytes) {

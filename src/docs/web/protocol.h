@@ -26,8 +26,8 @@ enum class Kind : uint8_t {
     PLACE,           // text: "x y width height" of the whole page in the program's window, in pixels of the screen
     NAVIGATE,        // text: the address
     RELOAD,
-    EDIT,      // value: one EditCommand
-    FIND,      // value: 1 forward, 0 backward; text: what is searched for
+    EDIT,             // value: one EditCommand
+    FIND,             // value: 1 forward, 0 backward; text: what is searched for
     YIELD_INPUT,      // value: whether all keys and clicks are for KivRT, which has a menu open
     // Events from it
     WINDOW,           // value: its X window, ready to be embedded
