@@ -112,6 +112,20 @@ TEST_F(EditingByHand, KeysMakeBoxesThatCanBeJoinedAndPlayed)
     keep_picture("editing-scratch");
 }
 
+// The click moves the keyboard from the box to the canvas, and the program finds the keys right behind it.
+TEST_F(EditingByHand, ShortcutsThatWaitBehindAClickAreNotLost)
+{
+    open(0);
+    click(at(100, 60));
+    work.wait_until_drawn();
+    while_stopped(program.id(), [&] {
+        click(at(500, 100));
+        key("ctrl+a");
+        key("ctrl+c");
+    });
+    EXPECT_NE(clipboard().find("pack 0 0"), std::string::npos);
+}
+
 TEST_F(EditingByHand, ALockedPatcherTakesNoEdits)
 {
     open(1);

@@ -104,6 +104,7 @@ TEST_F(TypingByHand, ACompletionIsChosenWithTheMouse)
     keep_picture("typing-completion");
     click(list.at(100, 30));
     keep_picture("typing-chosen");
+    while_stopped(program.id(), [&] { click(list.at(100, -40)); });      // a short click on the description
     type(" b b\n");
     EXPECT_TRUE(popups().empty());
     EXPECT_EQ(count(copy_all(), "\"trigger b b\""), 1);
@@ -174,13 +175,22 @@ TEST_F(TypingByHand, ThousandsOfBoxesGoToAnotherProgram)
     auto source = open(program, "source", boxes);
     Program other;
     auto target = open(other, "target", "");
+    auto shows_text = [&] {
+        work.wait_until_drawn();
+        return picture({ at(20, 20).x, at(20, 20).y, 300, 200 }).count(0, 100) > 0;
+    };
     for (bool is_compressed : { false, true }) {
         (work = source).activate();
         EXPECT_EQ(count(copy_all(is_compressed), "\"newobj\""), is_compressed ? 0 : many);
         (work = target).activate();
-        key("ctrl+v");
+        // A busy machine may keep the source silent for a second, and then nothing is pasted.
+        ASSERT_TRUE(eventually([&] {
+            key("ctrl+v");
+            return shows_text();
+        }));
         EXPECT_EQ(count(copy_all(), "\"newobj\""), many) << is_compressed;
         key("ctrl+z");
+        ASSERT_TRUE(eventually([&] { return !shows_text(); }));
     }
 }
 

@@ -24,6 +24,9 @@ struct Field : kiv::Box {
             *classic = 'Q';
         return *classic < '0' || *classic > '9';
     }
+    void count_command() { ++commands; }
+
+    int commands = 0;      // those that changed its text
 };
 
 struct Tunable : kiv::Object {
@@ -36,7 +39,7 @@ protected:
     static void SetUpTestSuite()
     {
         start_core();
-        kiv::BoxClass<Field>("zz.field", JBOXCLASS_TEXT).raw<&Field::filter>("keyfilter");
+        kiv::BoxClass<Field>("zz.field", JBOXCLASS_TEXT).raw<&Field::filter>("keyfilter").raw<&Field::count_command>("textchangedfrommenu");
         kiv::Class<Tunable>("zz.tunable").attribute<&Tunable::depth>("depth").attribute<&Tunable::speed>("speed");
     }
 
@@ -139,8 +142,23 @@ TEST_F(Typing, CommandsMeanTheTextMeanwhile)
     clipboard_settext(R"({"boxes": []})");
     command(sym::paste);
     EXPECT_STREQ(reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)), "grr alsöße?");
+    EXPECT_EQ(static_cast<Field*>(b)->commands, 2);
     command(sym::dup);
     EXPECT_EQ(patcher->box_count(), 2);
+}
+
+TEST_F(Typing, CopiesAndUndoKeepTheFontOfAnOldDocument)
+{
+    patcher->fileversion = 0;
+    auto* b = box("comment @text old @fontsize 9", 20, 20, 60, 22);
+    double size = b->fontsize;
+    canvas->selectOnly(*canvas->getComponentForObject(b));
+    for (auto* name : { sym::dup, sym::copy, sym::paste, sym::selectall, sym::clr, sym::undo })
+        command(name);
+    ASSERT_EQ(patcher->box_count(), 3);
+    for (auto* each : patcher->boxes())
+        EXPECT_NEAR(each->fontsize, size, 0.001);
+    EXPECT_EQ(patcher->fileversion, 0);
 }
 
 TEST_F(Typing, NamesAreCompleted)

@@ -10,6 +10,7 @@
 #include "app/kiv/kiv_menus.h"
 #include "app/menus/menu_dispatch.h"
 #include "app/menus/navigation_keys.h"
+#include "app/menus/shortcut_watcher.h"
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -109,44 +110,12 @@ bool choose_by_key(t_object* window, const juce::KeyPress& key)
     return item && is_enabled(*item) && jmenu_process(id, window) == 0;
 }
 
-namespace {
-
-// A component's listeners are asked before the component itself, so this one goes wherever the keyboard goes.
-class KeyWatcher : juce::FocusChangeListener, juce::KeyListener, juce::DeletedAtShutdown {
-public:
-    KeyWatcher() { juce::Desktop::getInstance().addFocusChangeListener(this); }
-    ~KeyWatcher() override
-    {
-        globalFocusChanged(nullptr);
-        juce::Desktop::getInstance().removeFocusChangeListener(this);
-    }
-
-private:
-    void globalFocusChanged(juce::Component* focused) override
-    {
-        if (m_focused)
-            m_focused->removeKeyListener(this);
-        m_focused = focused;
-        if (m_focused)
-            m_focused->addKeyListener(this);
-    }
-    bool keyPressed(const juce::KeyPress& key, juce::Component*) override
-    {
-        auto* window = jwind_getactive();
-        return window && !juce::Component::getCurrentlyModalComponent() && choose_by_key(window, key);
-    }
-
-    juce::Component::SafePointer<juce::Component> m_focused;
-};
-
-}
-
 // ---- the bar -------------------------------------------------------------------------------------------------------------
 
 WindowMenuBar::WindowMenuBar(t_object* window)
     : m_window(window)
 {
-    [[maybe_unused]] static auto* keys = new KeyWatcher;
+    watch_shortcuts();
     bars.push_back(this);
 }
 

@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/font.h>
 #include <kiv/jgraphics.h>
+#include <kiv/jpatcher.h>
 #include <kiv/patcherview.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
@@ -41,8 +42,9 @@ public:
     TapDisplay(t_wiretap* w, t_jdataview* table)
         : wiretap(w)
         , m_table(table)
-        , m_title(object_attr_getsym(w->cord->patcher, sym::title))
     {
+        int32_t has_title = 0;
+        m_title = jpatcher_get_displaytitle(&has_title, w->cord->patcher);
         object_attach_byptr_register(this, w, sym::nobox);
         jdataview_addrow(table, this);
     }

@@ -8,8 +8,10 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "patcherview/canvas/canvas_event.h"
+#include "patcherview/components/box_clue.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/components/text_field_component.h"
+#include "patcherview/dragging/file_drag.h"
 #include "patcherview/gestures/cord_drag.h"
 #include "patcherview/gestures/mouse.h"
 #include "system/events/event_context.h"
@@ -194,8 +196,7 @@ void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
 
 // ---- the pointer over the box ---------------------------------------------------------------------------------------
 
-// Shows the box's hint in the clue window, which has more space than a tooltip.
-static void show_clue(t_jbox* b)
+void show_hint_as_clue(t_jbox* b)
 {
     if (!b->hint || !*b->hint)
         return;
@@ -226,7 +227,7 @@ void BoxComponent::mouseEnter(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
-    show_clue(m_box);
+    show_hint_as_clue(m_box);
     if (m_canvas.mouse->handleBoxMouseEnter() && self)
         sendMouse(sym::mouseenter, e.position, e.mods);
     if (self)
@@ -261,17 +262,33 @@ void BoxComponent::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWh
 juce::String BoxComponent::getTooltip()
 {
     bool has_tip = m_view->is_locked() && m_box->hint && !object_attr_getchar(m_box, sym::hint_disabled);
-    return has_tip ? juce::String::fromUTF8(m_box->hint) : juce::String();
+    if (!has_tip)
+        return {};
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
+    Self self(this);
+    auto tip = juce::String::fromUTF8(m_box->hint);
+    int32_t delay = 0;
+    if (auto* x = listener_for(m_box, sym::gethintdelay))
+        object_method(x, sym::gethintdelay, &delay);
+    if (self)
+        TrackingTooltipWindow::setTipDelay(*this, delay);
+    return tip;
 }
 
 // ---- files that are dropped -----------------------------------------------------------------------------------------
 
+// A box that doesn't ask for files by itself is offered them as a drag of our own.
+static bool takes_files_as_drag(t_jbox* b) { return !listener_for(b, sym::candropfiles); }
+
 bool BoxComponent::isInterestedInFileDrag(const juce::StringArray& files)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    auto* x = files.isEmpty() ? nullptr : listener_for(m_box, sym::candropfiles);
+    if (files.isEmpty())
+        return false;
+    if (takes_files_as_drag(m_box))
+        return isInterestedInDragSource(FileDrag(files).at({}));
     auto atoms = atoms_from_files(files);
-    return x && object_method(x, sym::candropfiles, m_view, int32_t(atoms.size()), atoms.data()) != 0;
+    return object_method(listener_for(m_box, sym::candropfiles), sym::candropfiles, m_view, int32_t(atoms.size()), atoms.data()) != 0;
 }
 
 void BoxComponent::showFileDrag(bool is_over, t_symbol* message)
@@ -306,8 +323,12 @@ void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
     auto atoms = atoms_from_files(files);
-    if (auto* receiver = listener_for(m_box, sym::dropfiles))
+    if (takes_files_as_drag(m_box)) {
+        if (FileDrag drag(files); isInterestedInDragSource(drag.at({ x, y })) && self)
+            itemDropped(drag.at({ x, y }));
+    } else if (auto* receiver = listener_for(m_box, sym::dropfiles)) {
         object_method(receiver, sym::dropfiles, m_view, t_pt { double(x), double(y) }, int32_t(atoms.size()), atoms.data());
+    }
     if (self)
         fileDragExit(files);
 }

@@ -8,6 +8,7 @@
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/canvas/paint_context.h"
+#include "patcherview/components/box_clue.h"
 #include "patcherview/editing/editing_in.h"
 #include "patcherview/typing/box_text_editor.h"
 #include "ui/input/pointer.h"
@@ -202,8 +203,11 @@ void TextfieldComponent::textChanged(const juce::String& text, const juce::Strin
     published->thing = nullptr;
     if (self && isEditedWhenUnlocked())
         fitBoxToText();
-    if (self)
-        m_is_writing = false;
+    if (!self)
+        return;
+    m_is_writing = false;
+    if (m_box.isMouseOver(true))
+        show_hint_as_clue(b);
 }
 
 // ---- the mouse ------------------------------------------------------------------------------------------------------

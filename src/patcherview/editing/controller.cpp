@@ -1,5 +1,4 @@
 #include "patcherview/editing/controller.h"
-#include "patcherview/editing/prototype.h"
 
 #include <kiv/convenience.h>
 #include <kiv/string.h>
@@ -13,6 +12,8 @@
 #include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
 #include "patcher/settings/labels.h"
+#include "patcherview/editing/prototype.h"
+#include "patcherview/editing/sizes_in_points.h"
 #include "patcherview/patcherview.h"
 
 t_jpatchercontroller::t_jpatchercontroller(t_jpatcher* p)
@@ -138,6 +139,7 @@ int32_t t_jpatchercontroller::replay(int32_t (t_jundo::*step)())
     if (!m_transactions.empty())
         return -1;
     object_retain(this);
+    SizesInPoints as_recorded(patcher);
     int32_t result = (history->*step)();
     if (result == 0 && is_object(patcher))
         jpatcher_dirty_propagate(patcher);

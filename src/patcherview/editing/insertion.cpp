@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "core/atoms/atom.h"
@@ -12,6 +13,7 @@
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/editing/sizes_in_points.h"
 
 // ---- arranging ------------------------------------------------------------------------------------------------------
 
@@ -225,6 +227,9 @@ int32_t t_jpatchercontroller::paste_dictionary(t_dictionary* d, int32_t flags)
     t_dictionary* contents = nullptr;
     if (dictionary_getdictionary(d, sym::patcher, &contents) != 0 || !contents)
         contents = d;
+    std::optional<SizesInPoints> as_copied;
+    if (contents == d || dictionary_hasentry(contents, sym::fileversion))
+        as_copied.emplace(patcher);
     return paste_with("pastefromdictionary", flags, [&] { return jpatcher_loadcontents(patcher, contents); });
 }
 

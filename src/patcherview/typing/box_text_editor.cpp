@@ -146,6 +146,9 @@ void TextfieldTextEditor::perform(t_symbol* command)
 {
     if (!canPerform(command))
         return;
+    CanvasEvent event(m_box.canvas(), EVENTVARIANT_COMMAND);
+    Self self(this);
+    auto before = getText();
     if (command == sym::selectall)
         select({ 0, getTotalNumChars() });
     else if (command == sym::undo)
@@ -159,6 +162,8 @@ void TextfieldTextEditor::perform(t_symbol* command)
     else if (copy_to_clipboard(getHighlightedText()) && command == sym::cut)
         insertTextAtCaret({});
     reportChange();
+    if (auto* message = "textchangedfrommenu"_sym; self && getText() != before && zgetfn(m_box.box(), message))
+        object_method(m_box.box(), message);
 }
 
 // JUCE would use a clipboard of its own for these keys.

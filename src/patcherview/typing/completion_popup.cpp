@@ -106,6 +106,9 @@ void AutoCompletionComponent::mouseUp(const juce::MouseEvent& e)
 {
     if (e.eventComponent == &m_corner)
         user_size = { getWidth(), getHeight() };
+    // After a short click JUCE has not yet heard that the editor's window has lost the keyboard, and would not ask for it.
+    if (auto* window = m_editor.getPeer())
+        window->grabFocus();
     m_editor.takeKeyboard();
 }
 

@@ -25,6 +25,7 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr size_t part_size = 200'000, largest_size = size_t(1) << 28;
+constexpr auto longest_silence = 900ms, longest_transfer = 10000ms;
 
 // A connection to the X server, with a window that is never shown.
 struct Connection {
@@ -204,13 +205,12 @@ public:
             return {};
         if (auto own = SelectionOwner::instance().bytes_if_owner(holder, kind))
             return *own;
-        m_silent_owner = None;
-        m_deadline = Clock::now() + 900ms;
+        m_has_waited_in_vain = false;
+        m_last_deadline = Clock::now() + longest_transfer;
         auto bytes = convert(kind == SelectionKind::PNG ? png : utf8);
-        if (!bytes && kind == SelectionKind::TEXT && Clock::now() < m_deadline)
+        if (!bytes && kind == SelectionKind::TEXT && !m_has_waited_in_vain)
             bytes = utf8_from_latin1(convert(XA_STRING).value_or(""));
-        if (Clock::now() >= m_deadline)
-            m_silent_owner = holder;
+        m_silent_owner = m_has_waited_in_vain ? holder : None;
         return bytes.value_or("");
     }
 
@@ -243,18 +243,23 @@ private:
         return {};
     }
 
+    // Each answer has its own time: on a busy machine a long text takes many. What has arrived counts, however late we look.
     bool wait_for(int type, XEvent& event)
     {
-        for (pollfd waited { ConnectionNumber(display), POLLIN, 0 }; Clock::now() < m_deadline;) {
-            if (XPending(display) == 0) {
-                auto left = std::chrono::ceil<std::chrono::milliseconds>(m_deadline - Clock::now());
-                poll(&waited, 1, std::max(0, int(left.count())));
-                continue;
+        m_deadline = std::min(Clock::now() + longest_silence, m_last_deadline);
+        for (pollfd waited { ConnectionNumber(display), POLLIN, 0 }; Clock::now() < m_last_deadline;) {
+            auto left = std::chrono::ceil<std::chrono::milliseconds>(m_deadline - Clock::now());
+            if (XPending(display) > 0) {
+                XNextEvent(display, &event);
+                if (event.type == type && event.xany.window == m_receiver)
+                    return true;
+            } else if (left > 0ms) {
+                poll(&waited, 1, int(left.count()));
+            } else {
+                break;
             }
-            XNextEvent(display, &event);
-            if (event.type == type && event.xany.window == m_receiver)
-                return true;
         }
+        m_has_waited_in_vain = true;
         return false;
     }
 
@@ -275,7 +280,8 @@ private:
     }
 
     Window m_receiver = None, m_silent_owner = None;
-    Clock::time_point m_deadline;
+    Clock::time_point m_deadline, m_last_deadline;      // of the next answer, and of the whole transfer
+    bool m_has_waited_in_vain = false;
 };
 
 }

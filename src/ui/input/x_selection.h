@@ -10,5 +10,5 @@ enum class SelectionKind { TEXT, PNG };      // text is UTF-8
 bool own_selection(SelectionKind kind, std::string bytes);
 bool is_selection_owned_by_juce();      // by one of its own editors; it answers only from the main thread
 
-// Empty when there is nothing of this kind, or when the owner hasn't delivered it within a second.
+// Empty when there is nothing of this kind, or when the owner is silent for a second.
 std::string read_selection(SelectionKind kind);

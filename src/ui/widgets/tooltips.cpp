@@ -108,8 +108,11 @@ juce::String TrackingTooltipWindow::wanted_tip()
 
 void TrackingTooltipWindow::timerCallback()
 {
-    constexpr double patience = 700, soon_after = 500;      // milliseconds
+    constexpr double usual_delay = 700, soon_after = 500;      // milliseconds
     auto wanted = wanted_tip();
+    auto* client = wanted.isEmpty() ? nullptr : getComponentUnderMouse();
+    int own_delay = client ? int(client->getProperties()["tip_delay"]) : 0;
+    double patience = own_delay > 0 ? own_delay : usual_delay;
     bool was_clicked = std::exchange(m_was_clicked, false) && hidesTipOnMouseButtons();
     bool is_new = wanted != m_wanted_tip;
     if (is_new || was_clicked) {

@@ -13,6 +13,9 @@ public:
     static void hideAndStopTracking() { instance().hide_and_track(false); }
     static void hideAndStartTracking() { instance().hide_and_track(true); }
 
+    // How many milliseconds the mouse must rest on a component until its tip shows; 0 for the usual time.
+    static void setTipDelay(juce::Component& c, int delay) { c.getProperties().set("tip_delay", delay); }
+
     void showTipFor(juce::Component& c);      // which is a TooltipClient
     juce::Component* getComponentUnderMouse();
     bool hidesTipOnMouseButtons() const { return !m_is_tracking; }

@@ -6,6 +6,7 @@
 
 #include <array>
 
+#include "app/menus/shortcut_watcher.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_rules.h"
 #include "core/object/object_range.h"
@@ -43,6 +44,7 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     m_focus_keeper.setWantsKeyboardFocus(true);
     m_focus_keeper.setTopLeftPosition(0, INT_MAX / 2);      // JUCE offers the keyboard from the top down, and so to it last
     Component::addAndMakeVisible(m_focus_keeper);
+    follow_focus_at_each_key(*this);
     juce::Component* limited = nullptr;
     object_method(object.owner, sym::patchercomponent, &limited);
     m_limits.track(limited);

@@ -33,6 +33,7 @@ struct Session {
     Display* display = nullptr;
     ::Window own_window = 0;      // never shown
     long pings = 0;
+    pid_t stopped = 0;      // answers no ping
     bool has_picture_of_failure = false;
 };
 std::optional<Session> session;
@@ -152,10 +153,18 @@ void close_screen()
 void settle()
 {
     wait_for_manager();
-    std::set<pid_t> asked;
+    std::set<pid_t> asked { session->stopped };
     for (auto window : windows())
         if (std::ranges::count(numbers(window.id, "WM_PROTOCOLS"), atom("_NET_WM_PING")) && asked.insert(window.process()).second)
             ping(window);
+}
+
+void while_stopped(pid_t process, const std::function<void()>& actions)
+{
+    kill(session->stopped = process, SIGSTOP);
+    actions();
+    kill(std::exchange(session->stopped, 0), SIGCONT);
+    settle();
 }
 
 // ---- windows -------------------------------------------------------------------------------------------------------------------

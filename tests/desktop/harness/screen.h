@@ -4,6 +4,7 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <ostream>
 #include <string>
@@ -29,6 +30,8 @@ void close_screen();
 void set_resources(const std::string& text);      // as xrdb does, such as "Xft.dpi: 192\n"
 // Returns when the window manager and the programs have taken all events so far. Timers and redraws may still be to come.
 void settle();
+// Keeps a program from running during the actions, as a busy machine may. Returns when it has taken their events, all at once.
+void while_stopped(pid_t process, const std::function<void()>& actions);
 
 // ---- windows -------------------------------------------------------------------------------------------------------------------
 
