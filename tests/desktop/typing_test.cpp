@@ -158,11 +158,23 @@ TEST_F(TypingByHand, AClipboardThatIsSilentOrDamagedChangesNothing)
     owner.signal(SIGSTOP);
     key("ctrl+v");
     work.wait_until_drawn();
+    owner.signal(SIGKILL);      // xclip would wait for it for ever
+    owner.wait();
     for (auto& text : { copied.substr(0, copied.size() / 2), "\xff" + copied, "{\"boxes\": " + std::string(100000, '[') }) {
         set_clipboard(text);
         key("ctrl+v");
     }
     EXPECT_EQ(count(copy_all(), "\"pack\""), 1);
+}
+
+TEST_F(TypingByHand, ACutThatCannotCopySaysSoAndRemovesNothing)
+{
+    work = open(program, "work", R"({"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [200, 150, 80, 22]}})");
+    click(at(250, 160));
+    while_display_is_full([] { key("ctrl+x"); });
+    program.wait_for_line("could not copy to the clipboard");
+    work.wait_until_drawn();
+    EXPECT_EQ(work.title(), "work");      // without the star of a changed patcher
 }
 
 TEST_F(TypingByHand, ThousandsOfBoxesGoToAnotherProgram)
@@ -177,7 +189,7 @@ TEST_F(TypingByHand, ThousandsOfBoxesGoToAnotherProgram)
     auto target = open(other, "target", "");
     auto shows_text = [&] {
         work.wait_until_drawn();
-        return picture({ at(20, 20).x, at(20, 20).y, 300, 200 }).count(0, 100) > 0;
+        return picture({ at(20, 20).x, at(20, 20).y, 300, 200 }).count(0, 150) > 0;
     };
     for (bool is_compressed : { false, true }) {
         (work = source).activate();

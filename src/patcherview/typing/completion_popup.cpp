@@ -95,7 +95,7 @@ void AutoCompletionComponent::componentMovedOrResized(juce::Component&, bool, bo
         place();
 }
 
-// A click into the popup takes the keyboard from the editor, which gets it back at the release.
+// Should a click into the popup take the keyboard from the editor, that gets it back at the release.
 void AutoCompletionComponent::editorLostFocus()
 {
     if (!isOnDesktop() || !getScreenBounds().contains(juce::Desktop::getMousePosition()))
@@ -106,9 +106,6 @@ void AutoCompletionComponent::mouseUp(const juce::MouseEvent& e)
 {
     if (e.eventComponent == &m_corner)
         user_size = { getWidth(), getHeight() };
-    // After a short click JUCE has not yet heard that the editor's window has lost the keyboard, and would not ask for it.
-    if (auto* window = m_editor.getPeer())
-        window->grabFocus();
     m_editor.takeKeyboard();
 }
 

@@ -15,13 +15,36 @@ namespace {
 
 Window window_of(const juce::ComponentPeer& peer) { return reinterpret_cast<Window>(peer.getNativeHandle()); }
 
-// Null for menus, bubbles and the like, which bypass the window manager.
-juce::ComponentPeer* managed_peer(Window window)
+juce::ComponentPeer* peer_of(Window window)
 {
     for (int i = 0; i < juce::ComponentPeer::getNumPeers(); ++i)
         if (auto* peer = juce::ComponentPeer::getPeer(i); window_of(*peer) == window)
-            return peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary ? nullptr : peer;
+            return peer;
     return nullptr;
+}
+
+// Null for menus, bubbles and the like, which bypass the window manager.
+juce::ComponentPeer* managed_peer(Window window)
+{
+    auto* peer = peer_of(window);
+    return peer && peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary ? nullptr : peer;
+}
+
+// ---- the keyboard ------------------------------------------------------------------------------------------------------------
+
+bool wants_keyboard(const juce::Component& c)
+{
+    return c.getWantsKeyboardFocus()
+        || std::ranges::any_of(c.getChildren(), [](auto* child) { return child->isVisible() && wants_keyboard(*child); });
+}
+
+// JUCE gives the keyboard to any window that is clicked, also to a menu or a bubble. The user's window would become inactive,
+// and what is typed next would be lost.
+void set_input_focus(Display* display, Window window, int revert_to, Time time)
+{
+    auto* peer = peer_of(window);
+    if (!peer || !(peer->getStyleFlags() & juce::ComponentPeer::windowIgnoresKeyPresses) || wants_keyboard(peer->getComponent()))
+        XSetInputFocus(display, window, revert_to, time);
 }
 
 // ---- places ------------------------------------------------------------------------------------------------------------------
@@ -148,5 +171,6 @@ void native_windows_init()
     xlib->xMoveResizeWindow = move_and_resize;
     xlib->xSetWMName = set_name;
     xlib->xMapWindow = map_window;
+    xlib->xSetInputFocus = set_input_focus;
     fall_back_on_xft_dpi(*juce::XWindowSystem::getInstance());
 }

@@ -77,16 +77,23 @@ void wait_for_manager()
     wait_for("the window manager", [] { return has_frame(session->own_window); });
 }
 
+// JUCE doesn't take part in _NET_WM_PING. But it refuses a request for a selection that it doesn't have, and only when it has taken
+// all events before it.
 void ping(Window window)
 {
-    long number = ++session->pings;
-    send_message(window.id, window.id, "WM_PROTOCOLS", { long(atom("_NET_WM_PING")), number, long(window.id) });
+    auto number = Time(++session->pings);
+    XEvent request { .xselectionrequest = { .type = SelectionRequest,
+                         .owner = window.id,
+                         .requestor = session->own_window,
+                         .selection = atom("KIV_PING"),
+                         .target = atom("KIV_PING"),
+                         .time = number } };
+    XSendEvent(connection(), window.id, False, NoEventMask, &request);
     wait_for("the program of \"" + window.title() + "\" to take its events", [&] {
         while (XPending(connection())) {
             XEvent event;
             XNextEvent(connection(), &event);
-            if (event.type == ClientMessage && event.xclient.data.l[0] == long(atom("_NET_WM_PING"))
-                && event.xclient.data.l[1] == number)
+            if (event.type == SelectionNotify && event.xselection.time == number)
                 return true;
         }
         return !window.is_shown();
@@ -99,7 +106,7 @@ std::string start_server()
     for (int attempt = 0; attempt < 20; ++attempt) {
         auto number = std::to_string(1000 + (getpid() + attempt * 997) % 50000);
         auto& server = session->server.emplace(
-            Words { "Xvfb", ":" + number, "-displayfd", "1", "-screen", "0", "1280x1024x24", "-nolisten", "tcp", "-noreset" },
+            Words { "Xvfb", ":" + number, "-displayfd", "1", "-screen", "0", "1280x1024x24", "-nolisten", "tcp", "-noreset", "-maxclients", "128" },
             Words {}, session->folder.write("server.log", ""));
         wait_for("Xvfb", [&] { return server.status() || session->folder.read("server.log").ends_with(number + "\n"); });
         if (!server.status())
@@ -126,7 +133,6 @@ void open_screen()
         throw std::runtime_error("The display can't be opened");
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });      // a window may go while it is asked something
     XAutoRepeatOff(connection());                                    // a busy machine would type a letter many times
-    XSelectInput(connection(), root(), SubstructureNotifyMask);      // for the answers to pings
     session->own_window = new_hidden_window();
     XWarpPointer(connection(), None, root(), 0, 0, 0, 0, whole_screen.width - 1, whole_screen.height - 1);
     auto home = session->folder.path();
@@ -155,8 +161,18 @@ void settle()
     wait_for_manager();
     std::set<pid_t> asked { session->stopped };
     for (auto window : windows())
-        if (std::ranges::count(numbers(window.id, "WM_PROTOCOLS"), atom("_NET_WM_PING")) && asked.insert(window.process()).second)
+        if (window.text_property("WM_CLASS").starts_with("kivrt") && asked.insert(window.process()).second)
             ping(window);
+}
+
+void while_display_is_full(const std::function<void()>& actions)
+{
+    std::vector<Display*> connections;
+    while (auto* another = XOpenDisplay(nullptr))
+        connections.push_back(another);
+    actions();
+    for (auto* each : connections)
+        XCloseDisplay(each);
 }
 
 void while_stopped(pid_t process, const std::function<void()>& actions)
