@@ -14,7 +14,8 @@ protected:
     {
         program.home.copy(in_build_folder("test-plugins/sign.kve"));
         program.start({ program.home.write("work.kivpat",
-            R"({"patcher": {"fileversion": 1, "defrect": [700, 100, 500, 400], "locked": )" + std::to_string(locked) + R"(, "boxes": [
+            R"({"patcher": {"fileversion": 1, "defrect": [700, 100, 500, 400], "locked": )" + std::to_string(locked)
+                + R"(, "boxes": [
             {"box": {"kivclass": "newobj", "id": "a", "text": "receive player", "patching_rect": [20, 10, 100, 22]}},
             {"box": {"kivclass": "newobj", "id": "b", "text": "wendle32~", "patching_rect": [20, 140, 120, 22]}},
             {"box": {"kivclass": "sign", "id": "c", "patching_rect": [300, 50, 100, 40]}}],

@@ -39,7 +39,9 @@ protected:
     static void SetUpTestSuite()
     {
         start_core();
-        kiv::BoxClass<Field>("zz.field", JBOXCLASS_TEXT).raw<&Field::filter>("keyfilter").raw<&Field::count_command>("textchangedfrommenu");
+        kiv::BoxClass<Field>("zz.field", JBOXCLASS_TEXT)
+            .raw<&Field::filter>("keyfilter")
+            .raw<&Field::count_command>("textchangedfrommenu");
         kiv::Class<Tunable>("zz.tunable").attribute<&Tunable::depth>("depth").attribute<&Tunable::speed>("speed");
     }
 

@@ -288,7 +288,8 @@ bool BoxComponent::isInterestedInFileDrag(const juce::StringArray& files)
     if (takes_files_as_drag(m_box))
         return isInterestedInDragSource(FileDrag(files).at({}));
     auto atoms = atoms_from_files(files);
-    return object_method(listener_for(m_box, sym::candropfiles), sym::candropfiles, m_view, int32_t(atoms.size()), atoms.data()) != 0;
+    return object_method(listener_for(m_box, sym::candropfiles), sym::candropfiles, m_view, int32_t(atoms.size()), atoms.data())
+        != 0;
 }
 
 void BoxComponent::showFileDrag(bool is_over, t_symbol* message)

@@ -54,8 +54,9 @@ void click_with(Button button, int times, Point at, const std::string& held)
         std::this_thread::sleep_for(300ms);      // a menu takes no click in its first quarter of a second
     avoid_double_click();
     for (int i = 0; i < times; ++i) {
-        send_button(unsigned(button), true);
-        XTestFakeButtonEvent(connection(), unsigned(button), false, 10);      // the server waits these milliseconds
+        // The server waits these milliseconds. A press in the same instant as a release is lost now and then.
+        XTestFakeButtonEvent(connection(), unsigned(button), true, i == 0 ? 0 : 60);
+        XTestFakeButtonEvent(connection(), unsigned(button), false, 10);
     }
     settle();
 }

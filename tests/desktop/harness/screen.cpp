@@ -105,8 +105,8 @@ std::string start_server()
 {
     for (int attempt = 0; attempt < 20; ++attempt) {
         auto number = std::to_string(1000 + (getpid() + attempt * 997) % 50000);
-        auto& server = session->server.emplace(
-            Words { "Xvfb", ":" + number, "-displayfd", "1", "-screen", "0", "1280x1024x24", "-nolisten", "tcp", "-noreset", "-maxclients", "128" },
+        auto& server = session->server.emplace(Words { "Xvfb", ":" + number, "-displayfd", "1", "-screen", "0", "1280x1024x24",
+                                                   "-nolisten", "tcp", "-noreset", "-maxclients", "128" },
             Words {}, session->folder.write("server.log", ""));
         wait_for("Xvfb", [&] { return server.status() || session->folder.read("server.log").ends_with(number + "\n"); });
         if (!server.status())
