@@ -232,10 +232,21 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
         return element;
       }
 
+      // A few words around the first hit. Results are inserted as text, never as markup: this page may send to the program.
       function addExcerpt(parent, text, query) {
-        const hit = Math.max(text.toLowerCase().indexOf(query.toLowerCase()), 0);
-        const start = hit > 50 ? text.indexOf(" ", hit - 50) + 1 : 0;
-        add(parent, "p", text.substr(Math.min(start, hit), 150) + " ...");
+        const hit = text.toLowerCase().indexOf(query.toLowerCase());
+        const start = hit > 50 ? text.lastIndexOf(" ", hit - 50) + 1 : 0;
+        const hitEnd = hit < 0 ? 0 : hit + query.length;
+        const end = (text + " ").indexOf(" ", Math.min(Math.max(start + 150, hitEnd), text.length));
+        const excerpt = add(parent, "p", (start > 0 ? "... " : "") + text.slice(start, Math.max(hit, 0)));
+        add(excerpt, "strong", text.slice(Math.max(hit, 0), hitEnd));
+        excerpt.append(text.slice(hitEnd, end) + (end < text.length ? " ..." : ""));
+      }
+
+      // A page's text begins with its name and what it is for, so an early hit is a good one.
+      function rank(entry, query) {
+        const wanted = query.toLowerCase();
+        return entry.name.toLowerCase() === wanted ? -2 : entry.text.toLowerCase().indexOf(wanted);
       }
 
       function showResults(results, query) {
@@ -247,18 +258,19 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
           const entries = [].concat(results[role] || []);
           if (entries.length === 0)
             continue;
-          entries.sort((a, b) => (b.name === query) - (a.name === query));
+          entries.sort((a, b) => rank(a, query) - rank(b, query));
           add(page, "div", title + " (" + entries.length + ")", "header2");
           const list = add(page, "ul");
           for (const entry of entries) {
             const item = add(list, "li");
-            const file = encodeURIComponent(entry.filename);
+            const file = encodeURIComponent(encodeURIComponent(entry.filename));      // a "kiv:" address is decoded twice
             add(item, "a", entry.name).href = role === "helpfile" ? "kiv:openfilefront/" + file + "/" + file : "kiv:showdoc/" + file;
             if (entry.text)
               addExcerpt(item, entry.text, query);
           }
         }
         page.hidden = false;
+        document.title = "Search Results";
         document.getElementById("page").hidden = true;
       }
 
@@ -273,7 +285,7 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
         field.value = asked.get("query") || "";
         const request = new XMLHttpRequest();
         request.onload = () => showResults(JSON.parse(request.responseText).results, field.value);
-        request.open("GET", asked.get("search_results"));
+        request.open("GET", asked.get("search_results").split("/").map(encodeURIComponent).join("/"));
         request.send();
       }
     ]]></script>

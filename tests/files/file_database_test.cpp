@@ -44,7 +44,7 @@ TEST_F(UserFiles, AreInADatabase)
     tree.write("docs/slider.kivhelp", "{ }");
     tree.write("docs/notes.txt", "slider");
     path_build(tree.path("docs"), true);
-    EXPECT_EQ(plain_text_of("<a>x</a><b"), "x");
+    EXPECT_EQ(plain_text_of("<a>x</a>, y<c/>z<b"), "x, y z");
 
     EXPECT_TRUE(path_fileexists("config/Vandrel/__kiv5db__.db3", tree.path("")));
     pathcache_update();

@@ -159,8 +159,9 @@ std::string plain_text_of(std::string_view xml)
     while (!xml.empty()) {
         size_t tag = std::min(xml.find('<'), xml.size());
         text += xml_unescaped(xml.substr(0, tag));
-        text += ' ';
         xml.remove_prefix(std::min(xml.find('>', tag), xml.size() - 1) + 1);
+        if (xml.substr(0, 1).find_first_of(",.;:)") != 0)      // a tag parts words, but not a word from its comma
+            text += ' ';
     }
     std::string result;
     for (char c : text) {
