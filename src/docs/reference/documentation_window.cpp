@@ -23,6 +23,9 @@
 #include "docs/reference/reference.h"
 #include "docs/reference/search_page.h"
 #include "docs/reference/window_parts.h"
+#include "patcherview/view/frame.h"
+#include "patcherview/view/view.h"
+#include "ui/widgets/find_bar.h"
 
 namespace {
 
@@ -200,8 +203,15 @@ void DocumentationWindow::lay_out()
 
 void DocumentationWindow::remember_place()
 {
-    if (view)
-        object_attr_getdouble_array(view, sym::rect, 4, style_named(m_style, search_style).rect);
+    auto* shown = as_view(view);
+    if (!shown)
+        return;
+    auto& rect = style_named(m_style, search_style).rect;
+    object_attr_getdouble_array(view, sym::rect, 4, rect);
+    if (shown->frame && shown->frame->isFindBarVisible()) {      // the next window begins without the bar
+        rect[1] -= FindComponent::height;
+        rect[3] += FindComponent::height;
+    }
 }
 
 // ---- commands ---------------------------------------------------------------------------------------------------------------

@@ -26,11 +26,14 @@
 #include "files/markup/xml_tree.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
+#include "patcherview/canvas/canvas.h"
+#include "patcherview/view/view.h"
 #include "ui/markup/markup.h"
+#include "ui/windows/window_shape.h"
 
 namespace {
 
-constexpr double overlay_width = 200, text_border = 8, pointer_size = 16, font_size = 11;
+constexpr double overlay_width = 200, text_border = 8, pointer_size = 16, corner_size = 7, font_size = 11;
 
 std::string_view helpover_operatorname(std::string_view name)
 {
@@ -82,6 +85,16 @@ double overlay_height_for(const std::string& text)
 
 // ---- the bubble -------------------------------------------------------------------------------------------------------------
 
+// The window is cut to the bubble, since nothing shows through a window on a desktop without a compositor.
+juce::Path bubble_outline(float height)
+{
+    constexpr auto width = float(overlay_width), pointer = float(pointer_size);
+    juce::Path outline;
+    outline.addRoundedRectangle(0, pointer, width, height - pointer, float(corner_size));
+    outline.addTriangle(width / 2, 0, (width + pointer) / 2, pointer, (width - pointer) / 2, pointer);
+    return outline;
+}
+
 class Bubble : public kiv::Box {
 public:
     static constexpr int32_t box_flags = JBOX_NOOUTLINE | JBOX_INLETSLAST | JBOX_GROWY | JBOX_BACKGROUND;
@@ -96,7 +109,7 @@ private:
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
         jgraphics_bubble(
-            g, 0.5, pointer_size, r.width - 1, r.height - pointer_size - 0.5, 7, r.width / 2, 0, top_side, 0.5, pointer_size);
+            g, 0.5, pointer_size, r.width - 1, r.height - pointer_size - 0.5, corner_size, r.width / 2, 0, top_side, 0.5, pointer_size);
         auto* shading = jgraphics_pattern_create_linear(0, 0, 0, r.height);
         for (auto [place, grey] : { std::pair(0.0, 0.47), { 0.45, 0.36 }, { 0.55, 0.26 }, { 1.0, 0.16 } })
             jgraphics_pattern_add_color_stop_rgba(shading, place, grey, grey, grey, 1);
@@ -119,6 +132,7 @@ public:
 
 private:
     void build(t_symbol* operator_name, const std::string& text);
+    void make_popup();
     void show();
     t_word is_visible() const { return m_popup && patcherview_get_visible(m_popup); }
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
@@ -179,25 +193,33 @@ void HelpOverlay::build(t_symbol* operator_name, const std::string& text)
     object_attach_byptr_register(this, m_patcher, sym::nobox);
 }
 
+void HelpOverlay::make_popup()
+{
+    auto* settings =
+        dictionary_sprintf("@autodismiss 1 @followownerview 1 @borderthickness 0. @bordercornersize 2. @candragbackground 0");
+    dictionary_appendobject_flags(settings, "ownerview"_sym, m_box_view, OBJPTR_DATA);
+    auto words = atoms_of(reinterpret_cast<t_object*>(m_patcher), "jpopupholder"_sym, reinterpret_cast<t_object*>(settings));
+    m_popup = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 3, words.data()));
+    object_free(settings);
+    object_attr_setobj(m_popup, sym::owner, this);
+    object_attach_byptr_register(this, m_popup, sym::nobox);
+}
+
 void HelpOverlay::show()
 {
-    if (!m_popup) {
-        t_rect r {};
-        int32_t x = 0, y = 0;
-        jbox_get_rect_for_view(m_box, m_box_view, &r);
-        patcherview_canvas_to_screen(m_box_view, r.x + (r.width - overlay_width) / 2, r.y + r.height + 4, &x, &y);
-        double place[4] { double(x), double(y), overlay_width, m_height };
-        object_attr_setdouble_array(m_patcher, sym::rect, 4, place);
-        auto* settings =
-            dictionary_sprintf("@autodismiss 1 @followownerview 1 @borderthickness 0. @bordercornersize 2. @candragbackground 0");
-        dictionary_appendobject_flags(settings, "ownerview"_sym, m_box_view, OBJPTR_DATA);
-        auto words = atoms_of(reinterpret_cast<t_object*>(m_patcher), "jpopupholder"_sym, reinterpret_cast<t_object*>(settings));
-        m_popup = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 3, words.data()));
-        object_free(settings);
-        object_attr_setobj(m_popup, sym::owner, this);
-        object_attach_byptr_register(this, m_popup, sym::nobox);
-    }
+    if (!has_display())
+        return;
+    if (!m_popup)
+        make_popup();
+    t_rect r {};
+    int32_t x = 0, y = 0;
+    jbox_get_rect_for_view(m_box, m_box_view, &r);
+    patcherview_canvas_to_screen(m_box_view, r.x + r.width / 2, r.y + r.height + 4, &x, &y);
+    double place[4] { x - overlay_width / 2, double(y), overlay_width, m_height };
+    object_attr_setdouble_array(m_popup, sym::rect, 4, place);
     object_attr_setlong(m_popup, sym::visible, 1);
+    if (auto* view = as_view(m_popup))
+        set_window_outline(*view->canvas->getTopLevelComponent(), bubble_outline(float(m_height)));
 }
 
 void HelpOverlay::closed()
