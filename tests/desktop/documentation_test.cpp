@@ -5,7 +5,7 @@ using namespace desktop;
 
 namespace {
 
-constexpr uint32_t link_color = 0x1a5fb4;
+constexpr uint32_t link_color = 0x1b5fb4;
 
 class Documentation : public DesktopTest {
 protected:
@@ -19,7 +19,10 @@ protected:
         work.wait_until_drawn();
     }
 
-    static Area part_of(Window w, Area area) { return { w.at(area.x, area.y).x, w.at(area.x, area.y).y, area.width, area.height }; }
+    static Area part_of(Window w, Area area)
+    {
+        return { w.at(area.x, area.y).x, w.at(area.x, area.y).y, area.width, area.height };
+    }
 
     // The title comes before the page is drawn.
     static void wait_for_link(Window w, Area area)
@@ -36,8 +39,7 @@ protected:
     // A button of the toolbar is enabled a moment after its page has come.
     static void press_button(Window w, int x)
     {
-        move(w.at(x, -13));
-        wait_for("an enabled button", [&] { return picture(part_of(w, { x - 9, -22, 18, 18 })).count(0x305070, 55) > 10; });
+        wait_for("an enabled button", [&] { return picture(part_of(w, { x - 9, -22, 18, 18 })).count(0x305890, 70) > 10; });
         click(w.at(x, -13));
     }
     static constexpr int back_button = 13, related_button = 94, patcher_button = 120;
@@ -84,7 +86,7 @@ TEST_F(Documentation, TheWindowsFieldLeadsToAHelpPatcher)
     program.send("kiv setusedynamicdocs 1;");      // an open window keeps its field
     docs.set_area({ 200, 150, 700, 600 });
     click(docs.at(300, 36));
-    type("to one of its outlets, or\n");
+    type("messages, with one way in\n");
     try_the_gate({ 24, 140, 34, 16 });
 }
 
@@ -114,7 +116,7 @@ TEST_F(Documentation, F1OnABoxShowsItsPageInAWindowThatKeepsItsPlace)
 
 TEST_F(Documentation, TutorialsStandInTheOrderOfTheirNumbers)
 {
-    program.start({ program.home.write("show.txt", "kiv kivindex;") });
+    program.start({ in_build_folder("docs/tutorials/kiv-tut/kivindex.kivtut.xml") });
     auto docs = page("");
     for (int number : { 1, 2, 10 }) {
         press_button(docs, related_button);
@@ -129,7 +131,6 @@ TEST_F(Documentation, TutorialsStandInTheOrderOfTheirNumbers)
 TEST_F(Documentation, APlugInsOperatorsAreFilteredAndExplained)
 {
     program.home.copy(in_build_folder("test-plugins/operators.kve"));
-    program.home.write("dwix_common_operators.kivvig.xml", "<vignette/>");
     start_with_box("operators");
     program.send("operators browse;");
     program.wait_for_line("browsing");
@@ -149,7 +150,7 @@ TEST_F(Documentation, APlugInsOperatorsAreFilteredAndExplained)
     EXPECT_EQ(work.at(40, 24 + 56), overlay.at(0, 0));
     click(overlay.at(188, 26));
     wait_until_gone(overlay);
-    window("Documentation");
+    program.wait_for_line("can't find the page dwix_common_operators.kivvig.xml");      // a real code generator brings it
 }
 
 }

@@ -104,6 +104,10 @@ bool choose_by_key(t_object* window, const juce::KeyPress& key)
     int32_t id = item->id;
     {
         MenuTarget target(window);
+        // The key of the documentation's home page may mean the page of what is selected.
+        if (auto* owner = MenuTarget::owner(); item->command && item->command->name == sym::docintro && owner
+            && zgetfn(owner, "helpkey"_sym) && object_method(owner, "helpkey"_sym))
+            return true;
         kiv_updatemenu(item->menu->native);
     }
     item = jcommand_menuitem_fromid(id);

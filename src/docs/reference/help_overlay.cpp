@@ -108,8 +108,8 @@ private:
         auto* g = patcherview_get_jgraphics(view);
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
-        jgraphics_bubble(
-            g, 0.5, pointer_size, r.width - 1, r.height - pointer_size - 0.5, corner_size, r.width / 2, 0, top_side, 0.5, pointer_size);
+        jgraphics_bubble(g, 0.5, pointer_size, r.width - 1, r.height - pointer_size - 0.5, corner_size, r.width / 2, 0, top_side,
+            0.5, pointer_size);
         auto* shading = jgraphics_pattern_create_linear(0, 0, 0, r.height);
         for (auto [place, grey] : { std::pair(0.0, 0.47), { 0.45, 0.36 }, { 0.55, 0.26 }, { 1.0, 0.16 } })
             jgraphics_pattern_add_color_stop_rgba(shading, place, grey, grey, grey, 1);

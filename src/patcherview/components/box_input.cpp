@@ -47,6 +47,8 @@ t_word BoxComponent::sendMouse(t_symbol* selector, juce::Point<float> place, con
 
 bool BoxComponent::hitTest(int x, int y)
 {
+    if (m_box->ignoreclick && m_view->is_locked())      // JUCE heeds setInterceptsMouseClicks only in its own hitTest
+        return false;
     t_pt p = m_canvas.componentToCanvasPoint({ float(x) + 0.5f, float(y) + 0.5f }, *this);
     BoxPart part;
     int32_t index;

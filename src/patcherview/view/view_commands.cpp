@@ -95,18 +95,22 @@ t_object* receiver_in(View* v, t_symbol* message, t_jbox** box)
     return zgetfn(x, message) ? x : nullptr;
 }
 
-// The command "help" shows the reference page of the one selected box.
-void show_reference_page(View* v)
+// The command "help" shows the reference page of the one selected box. False when not just one is selected.
+bool show_reference_page(View* v)
 {
     ReceivedAtoms selected;
     object_attr_getvalueof(v, sym::selectedboxes, &selected.argc, &selected.argv);
     if (selected.argc != 1)
-        return;
+        return false;
     char name[2048] = "";
     jbox_gethelpname(as_box(selected.argv->o), name);
     auto page = atoms_of(gensym((std::string(name) + ".kivref.xml").c_str()), sym::reference);
     object_method_typed(sym::kiv->thing, sym::showdoc, int32_t(page.size()), page.data(), nullptr);
+    return true;
 }
+
+// The menu bar hears F1 before the canvas does, and asks the window's view first.
+t_word take_help_key(View* v) { return !v->current_tab()->is_locked() && show_reference_page(v->current_tab()); }
 
 t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* result)
 {
@@ -243,6 +247,7 @@ void add_view_commands(t_class* c)
     fontpanel_addcommands(c);
     class_addmethod(c, method(run_command), "anything", ATOM_GIMMEBACK, 0);
     class_addmethod(c, method(run_named_command), "command", ATOM_CANT, 0);
+    class_addmethod(c, method(take_help_key), "helpkey", ATOM_CANT, 0);
     class_addmethod(c, method(update_command), "updatecommand", ATOM_CANT, 0);
     class_addmethod(c, method(get_type_list), "gettypelist", ATOM_CANT, 0);
     class_addmethod(c, method(get_default_type), "getdeftype", ATOM_CANT, 0);
