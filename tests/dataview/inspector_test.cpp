@@ -1,6 +1,7 @@
 // The inspector of a patcher's selection and that of a single object, read through their tables.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
+#include <kiv/dictobj.h>
 
 #include <string>
 #include <thread>
@@ -15,6 +16,7 @@
 #include "dataview/table/cells.h"
 #include "graphics/drawing/display.h"
 #include "patcher/box/box.h"
+#include "patcher/box/drag.h"
 #include "patcherview/editing/controller.h"
 #include "patcherview/view/view.h"
 #include "support/file_tree.h"
@@ -82,6 +84,13 @@ protected:
         return static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 2, words.data()));
     }
     static void settle() { sched_servicequeue(); }
+
+    static t_dictionary* parsed(const char* json)
+    {
+        t_dictionary* d = nullptr;
+        dictobj_dictionaryfromstring(&d, json, 1, nullptr);
+        return d;
+    }
 
     t_object* add(const char* attributes = "@kivclass newobj @text test.specimen")
     {
@@ -209,6 +218,7 @@ TEST_F(Inspector, InstanceAttributesNeverReplaceOthers)
     auto* box = add();
     inspect({ box });
     run("addattr");
+    EXPECT_EQ(cell(sym::value, "untitled_attr_1"), "");
     change("untitled_attr_1", "kept");
     inspect({});
     inspect({ box });
@@ -225,6 +235,63 @@ TEST_F(Inspector, InstanceAttributesNeverReplaceOthers)
     EXPECT_FALSE(run("removeattr", "hidden"));
     EXPECT_TRUE(run("removeattr", "note"));
     EXPECT_FALSE(row("note") || object_attr_get(box, gensym("note")));
+}
+
+TEST_F(Inspector, AnInstanceAttributeFromADocumentIsShownAndChanged)
+{
+    auto* d = parsed(R"({"box": {"kivclass": "toggle", "instance_attributes": {"note": [1, 2]}}})");
+    inspect({ static_cast<t_object*>(newobject_fromdictionary(patcher, d)) });
+    object_free(d);
+    ASSERT_TRUE(row("note"));
+    EXPECT_EQ(cell(sym::value, "note"), "1 2");
+    change("note", "3 4 5");
+    EXPECT_EQ(cell(sym::value, "note"), "3 4 5");
+    EXPECT_TRUE(run("undo"));
+    EXPECT_EQ(cell(sym::value, "note"), "1 2");
+    EXPECT_TRUE(run("removeattr", "note"));
+    EXPECT_FALSE(row("note"));
+}
+
+TEST_F(Inspector, OnlyTheFontSizesThatAnOldDocumentBringsAreConverted)
+{
+    object_free(patcher);
+    auto* d = parsed(R"({"locked": 0, "boxes": [{"box": {"kivclass": "comment", "text": "old", "fontsize": 9}}]})");
+    t_atom document = as_atom(reinterpret_cast<t_object*>(d));
+    patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &document));
+    object_free(d);
+    view = new_view(patcher);
+    auto* box = patcher->boxes().at(0);
+    double loaded = box->fontsize;
+    EXPECT_GT(loaded, 9.5);
+
+    inspect({ box });
+    change("fontsize", "20");
+    EXPECT_EQ(box->fontsize, 20);
+    EXPECT_TRUE(run("undo"));
+    EXPECT_FLOAT_EQ(box->fontsize, loaded);
+    t_atom original = as_atom(static_cast<t_object*>(box));
+    controller_of(patcher)->duplicate(sym::duplicate, { &original, 1 });
+    EXPECT_FLOAT_EQ(patcher->boxes().at(1)->fontsize, loaded);
+}
+
+TEST_F(Inspector, ADroppedRowMakesABoxThoughItsInspectorGoesMeanwhile)
+{
+    auto* slider = add("@kivclass slider");
+    for (auto* target : { slider, static_cast<t_object*>(patcher) }) {
+        inspect({ slider });
+        auto* drag = jdrag_new();
+        jdrag_additem(drag, row("range"));
+        ASSERT_TRUE(object_method(target, sym::acceptsdrag, drag, view));
+        jdrag_performdrop(view, 200, 300, drag, target);
+        object_free(drag);
+        settle();
+    }
+    ASSERT_EQ(patcher->box_count(), 3);
+    EXPECT_EQ(object_classname(patcher->boxes()[1]), sym::attrui);
+    EXPECT_EQ(patcher->lines().size(), 1u);
+    EXPECT_EQ(box_text(patcher->boxes()[2]), "range $1");
+    EXPECT_EQ(patcher->boxes()[2]->patching_rect.y, 300);
+    EXPECT_EQ(posted(), std::vector<std::string> {});
 }
 
 TEST_F(Inspector, FollowsTheSelectionBetweenGesturesAndOutlivesItsObjects)

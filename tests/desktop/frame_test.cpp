@@ -93,9 +93,8 @@ TEST_F(Frame, TabsAreChosenSearchedAndHidden)
 
     move(tabs.at(500, menu_bar + 13));
     press(Button::RIGHT);
-    ASSERT_TRUE(eventually([] { return !popups().empty(); }));
-    popups().back().wait_until_drawn();
-    drag_to(popups().back().area().middle());
+    popup().wait_until_drawn();
+    drag_to(popup().area().middle());
     release(Button::RIGHT);
     if (auto open = popups(); !open.empty())      // a menu ignores a release that comes very soon
         click(open.back().area().middle());

@@ -1,4 +1,7 @@
 // The sidebar's inspector, the menu at an inlet and the preferences, with the real pointer and keys.
+#include <cstdlib>
+#include <filesystem>
+
 #include "desktop/desktop.h"
 
 using namespace desktop;
@@ -86,10 +89,12 @@ TEST_F(Inspecting, ChoicesAtAnInletMakeConnectedBoxes)
     for (int item_y : { 145, 52 }) {      // the message "set", then the attribute "range"
         click(at(450, 400));
         click(at(260, 201));
-        wait_for("the menu", [] { return popups().size() == 1 && popups()[0].area().height > 200; });
-        auto menu = popups()[0];
+        auto menu = popup(200);
         click(menu.at(40, item_y));
-        wait_for("the menu to close", [&] { return popups().empty() || popups()[0] != menu; });
+        wait_for("the menu to close", [&] { return !menu.is_shown(); });
+        // The menu is gone a moment before the program acts on the choice.
+        Point inside = at(item_y == 145 ? 292 : 400, 181);
+        wait_for("the new box", [&] { return picture({ inside.x, inside.y, 4, 4 }).count(0xffffff) == 0; });
         work.wait_until_drawn();
         if (item_y == 145)
             type("99");
@@ -127,6 +132,19 @@ TEST_F(Inspecting, APreferenceAndItsPlaceUnderRecentOutlastTheProgram)
     preferences.wait_until_drawn();
     keep_picture("inspector-preferences");
     EXPECT_TRUE(eventually(is_ticked));
+}
+
+TEST_F(Inspecting, ThePreferencesShowTheirFolder)
+{
+    auto opener = program.home.write("bin/xdg-open", "#!/bin/sh\necho \"$1\" > \"$HOME/opened\"\n");
+    std::filesystem::permissions(opener, std::filesystem::perms::owner_all);
+    program.environment = { "PATH=" + program.home.path("bin") + ":" + std::getenv("PATH") };
+    open();
+    program.send("kiv preferences;");
+    auto preferences = window("Preferences");
+    preferences.wait_until_drawn();
+    click(preferences.at(-14, -14));
+    EXPECT_TRUE(eventually([&] { return program.home.read("opened").starts_with(program.home.path("config")); }));
 }
 
 }

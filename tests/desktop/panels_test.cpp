@@ -136,8 +136,7 @@ TEST_F(Panels, TheLensFollowsThePointerOverTwoPatchersAndClosesNeither)
     auto other = window("other");
     move(at(100, 30));
     program.send("kiv magnifier;");
-    ASSERT_TRUE(eventually([] { return !popups().empty(); }));
-    auto lens = popups()[0].area();
+    auto lens = popup().area();
     Point middle = lens.middle();
     move(at(90, 30));      // ten from the right edge of a green box
     EXPECT_TRUE(eventually([&] { return pixel(middle + Point { 14, 0 }) == green && pixel(middle + Point { 30, 0 }) != green; }));
@@ -150,7 +149,7 @@ TEST_F(Panels, TheLensFollowsThePointerOverTwoPatchersAndClosesNeither)
     EXPECT_EQ(program.console().find("bang"), std::string::npos);
 
     drag(middle, middle + Point { -40, -300 });
-    EXPECT_EQ(popups()[0].area().middle(), (middle + Point { -40, -300 }));
+    EXPECT_EQ(popup().area().middle(), (middle + Point { -40, -300 }));
 
     click(middle + Point { -40 + 78, -300 + 78 });      // its menu, and there "Magnify under magnifier"
     ASSERT_TRUE(eventually([] { return popups().size() == 2; }));

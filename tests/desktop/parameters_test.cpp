@@ -101,8 +101,7 @@ TEST_F(Parameters, AHostPlaysItsDeviceAndHearsIt)
     EXPECT_NE(program.wait_for_line("\"Frequency\"").find("2000"), std::string::npos);
 
     right_click(in_device(150, 220));
-    ASSERT_TRUE(eventually([] { return !popups().empty(); }));
-    auto item = popups()[0].area().middle();
+    auto item = popup().area().middle();
     EXPECT_LT(std::abs(item.y - in_device(150, 220).y), 60);      // beside its box, though the host's window has moved
     EXPECT_TRUE(eventually([&] {                                  // a menu ignores a click that comes too soon
         if (!popups().empty())

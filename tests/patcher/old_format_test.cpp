@@ -80,6 +80,7 @@ TEST(OldPatchers, SubpatchersKeepTheirBoxes)
         ASSERT_EQ(p->box_count(), 1);
         ASSERT_TRUE(is_patcher(p->first_box()->object));
         EXPECT_EQ(static_cast<t_jpatcher*>(p->first_box()->object)->box_count(), 2);
+        EXPECT_EQ(static_cast<t_jpatcher*>(p->first_box()->object)->fileversion, 1) << "later font sizes are in points";
         object_free(p);
     }
 }

@@ -3,15 +3,18 @@
 #include <kiv/convenience.h>
 #include <kiv/dialogs.h>
 #include <kiv/geometry.h>
+#include <kiv/post.h>
 #include <kiv/translation.h>
 
 #include "app/kiv/kiv_messages.h"
 #include "app/lifecycle/overdrive.h"
 #include "app/loading/extensions.h"
+#include "app/services/open_external.h"
 #include "app/services/support_info.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
+#include "files/paths/path_table.h"
 #include "files/preferences/preferences.h"
 
 namespace {
@@ -94,6 +97,13 @@ void add_attributes(kiv::Class<KivObject>& c)
         .about(hidden);
 }
 
+void show_preferences_folder(t_symbol*, kiv::Atoms)
+{
+    t_pathid folder = 0;
+    if (preferences_getfolder(nullptr, true, &folder) != 0 || open_external(full_name_in(folder, "")) != 0)
+        error("the preferences folder can't be opened");
+}
+
 // Shapes the inspector of the kiv object, which is the window of the preferences.
 void add_inspector_messages(kiv::Class<KivObject>& c)
 {
@@ -108,7 +118,8 @@ void add_inspector_messages(kiv::Class<KivObject>& c)
         .raw(
             "inspector_toolbarid", +[] { return sym::preferenceswindow; })
         .raw("inspector_rect", size)
-        .raw("inspector_customize", customize);
+        .raw("inspector_customize", customize)
+        .raw("command_enable", method_true);
 }
 
 }
@@ -148,6 +159,7 @@ void kiv_sendreply(t_symbol* receiver, double value)
 // ---- set-up ------------------------------------------------------------------------------------------------------------
 
 static constexpr KivMessage own_messages[] = {
+    on_main_thread<show_preferences_folder>("showprefsfolder"),
     on_main_thread<kiv_copysupportinfotoclipboard>("copysupportinfotoclipboard", DOCUMENTED),
 };
 

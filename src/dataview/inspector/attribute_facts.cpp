@@ -44,9 +44,10 @@ t_symbol* symbol_mark(t_attribute* a, t_symbol* mark)
     return value ? value : sym::empty;
 }
 
+// An instance attribute that was read from a document, as after an undo, is hidden from messages but not from the inspector.
 bool is_listable(t_attribute* a)
 {
-    return a && a->user_can_get() && symbol_mark(a, sym::alias) == sym::empty && !has_mark(a, sym::invisible)
+    return a && (a->user_can_get() || has_mark(a, sym::instanceattr)) && symbol_mark(a, sym::alias) == sym::empty && !has_mark(a, sym::invisible)
         && !has_mark(a, sym::dynamicattr);
 }
 
@@ -92,7 +93,7 @@ std::string jinspector_getattrtext(t_symbol* name, t_object* x, bool is_frozen)
     if (is_frozen)
         return atoms_text(frozen_value(x, name), ATOM_TEXT_TWO_DECIMALS);
     auto value = attribute_value(x, name);
-    if (value.empty())
+    if (value.empty() || value[0].type == ATOM_NONE)      // as in an instance attribute that was never set
         return {};
     int32_t length = 0;
     char* text = nullptr;

@@ -162,7 +162,7 @@ struct Editor {
 Editor editor_for(Row* row)
 {
     if (!row->can_be_set())
-        return { row->is_instance_attribute() ? CELL_LABEL : CELL_NONE, 0 };
+        return { CELL_NONE, 0 };
     constexpr int32_t large = LABEL_BUTTON | LABEL_EDITS_TEXT;
     auto* a = row->attribute();
     int32_t fonts = MENU_SELECTS_ROW | MENU_FONTS | (has_mark(a, sym::nofontpanel) ? MENU_NO_FONT_PANEL : 0)

@@ -157,6 +157,8 @@ static t_word needs_sendbox(Row* row, int32_t* answer)
     return 0;
 }
 
+static t_word leave_unselected(Row*, int32_t* selects_new_box) { return *selects_new_box = 0; }
+
 static void attreditor_makemessagebox(Row* row, t_jpatcher* p, t_jbox* target)
 {
     auto* controller = controller_of(p);
@@ -194,7 +196,7 @@ void Row::set_up()
         .raw<&Row::first>("getfirstobject")
         .raw("getrevertvalues", get_revert_values)
         .raw("sendboxattr", needs_sendbox)
-        .raw("selectdropped", method_false)
+        .raw("selectdropped", leave_unselected)
         .raw(
             "candrag", +[](Row* row) { return t_word(!has_mark(row->attribute(), sym::dragdisabled)); })
         .raw("dropaction", drop_on);

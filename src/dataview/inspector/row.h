@@ -21,7 +21,7 @@ struct t_attreditor : kiv::Object {
     t_symbol* category() const;
     t_symbol* recent_list() const;      // the class name under which it is remembered; null for a box attribute
 
-    bool can_be_set() const { return object_attr_usercanset(first(), name); }
+    bool can_be_set() const { return object_attr_usercanset(first(), name) || is_instance_attribute(); }
     bool is_instance_attribute() const { return has_mark(attribute(), sym::instanceattr); }
     bool is_frozen() const;         // on any object
     bool is_saved() const;          // by every object

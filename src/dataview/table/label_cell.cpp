@@ -68,6 +68,8 @@ public:
         m_label.setText(text_of(shown.c_str()), juce::dontSendNotification);
         m_label.setColour(juce::Label::textColourId, m_owner.cellColour(&column(), m_id));
         m_label.setFont(m_owner.cellFont(&column(), m_id));
+        m_indent = m_owner.cellIndent(&column(), m_id);
+        resized();
         repaint();
     }
 
@@ -85,6 +87,7 @@ public:
         auto area = getLocalBounds().reduced(2);
         if (m_button)
             m_button->setBounds(area.removeFromRight(m_flags & LABEL_CHOOSES_FILE ? 60 : 35));
+        area.removeFromLeft(m_indent);
         if (m_flags & LABEL_ICON)
             area.removeFromLeft(20);
         if (m_flags & (LABEL_UNIT | LABEL_MENU)) {
@@ -338,6 +341,7 @@ private:
     std::string m_unit;
     double m_editEnd = 0;
     double m_dragged = 0;
+    int m_indent = 0;
     int m_lastY = 0;
     bool m_isDragging = false;
 };

@@ -328,7 +328,8 @@ t_jbox* jdrag_createobject(t_jdrag* drag, void* view, t_dictionary* d, int32_t i
     auto place = atoms_of(x, y);
     dictionary_appendatoms(d, sym::patching_position, 2, place.data());
     auto* made = insert(static_cast<t_jpatcher*>(p), view, d, flags);
-    if (auto* item = jdrag_getobject(drag, index); made && zgetfn(item, sym::dragobjectcreated))
+    // The new box ends the selection, and with it the inspector whose row may be the item.
+    if (auto* item = jdrag_getobject(drag, index); made && is_object(item) && zgetfn(item, sym::dragobjectcreated))
         object_method(item, sym::dragobjectcreated, made);
     return made;
 }

@@ -212,7 +212,7 @@ void jbox_setrect_scalefont(t_jbox* b, t_symbol* which, t_rect rect)
     reline(b, which, 0);
 }
 
-// Old documents give the height of a line, not the size of the font.
+// Old documents give the height of a line, not the size of the font. A patcher's version is 0 only while it reads one.
 double size_in_points(t_jbox* b, double size)
 {
     if (b->patcher->fileversion != 0)

@@ -88,7 +88,7 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
     }
     auto* p = is_given ? static_cast<t_jpatcher*>(waiting) : t_jpatcher::create({});
     if (!is_given) {
-        p->fileversion = 0;
+        p->fileversion = texts == 0;      // 0, for the old font sizes, only until the patcher's text ends
         const double rect[] { double(left), double(top), std::max(0.0, double(right) - left),
             std::max(0.0, double(bottom) - top) };
         std::copy_n(rect, 4, p->defrect);
@@ -110,8 +110,10 @@ static t_object* end_patcher(t_jpatcher* p)
     auto [ended, around, is_new] = open_patchers.back();
     open_patchers.pop_back();
     p->order_iolets();
-    if (is_new)
+    if (is_new) {
+        p->fileversion = 1;
         loadbang_queueobject(p);
+    }
     sym::hash_P->thing = is_object(around) ? around : nullptr;
     if (is_new && open_patchers.size() > first_of_text)
         object_free(std::exchange(ended_patcher, p));

@@ -83,8 +83,10 @@ void t_jpatcher::build(t_dictionary* d)
         std::copy_n(rect, 4, defrect);
     if (!class_space || class_space == sym::nobox)      // "nobox" objects can't be boxes
         class_space = sym::box;
-    if (!dictionary_hasentry(d, sym::boxes))
+    if (!dictionary_hasentry(d, sym::boxes)) {
+        fileversion = std::max(fileversion, 1);
         return;
+    }
     if (!dictionary_hasentry(d, sym::fileversion))
         fileversion = 0;
     if (!is_patcher(around))
@@ -93,6 +95,7 @@ void t_jpatcher::build(t_dictionary* d)
     if (t_dictionary* names = nullptr; dictionary_getdictionary(d, sym::parameters, &names) == 0 && names)
         object_obex_store(this, sym::_parameter_names, dictionary_clone(names));
     load_contents(d);
+    fileversion = std::max(fileversion, 1);      // the old font sizes have been converted; all later ones are in points
     jpatcher_readdependencies(this, d);
     loadbang_queueobject(this);
 }

@@ -2,8 +2,11 @@
 
 #include <kiv/classic.h>
 
+#include <string>
+
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "core/messages/message_stack.h"
 #include "core/text/atom_text.h"
 #include "core/text/translation.h"
@@ -15,6 +18,10 @@ static t_word accepts_drag(t_jpatcher*, t_jdrag* drag, t_object* view)
 {
     if (!view || object_attr_getchar(view, sym::locked) || msg_stack_isactive())
         return 0;
+    if (jdrag_matchdragrole(drag, sym::attribute, 0)) {
+        jdrag_add(drag, nullptr, "drag_attr_message"_sym, translated_format("Make a message box for %s"), nullptr);
+        return 1;
+    }
     bool is_file = jdrag_matchdragrole(drag, sym::patcher, 0);
     if (!is_file && !jdrag_matchdragrole(drag, sym::object, 0))
         return 0;
@@ -47,6 +54,15 @@ static t_jbox* drop_patcher(t_jpatcher*, t_jdrag* drag, int32_t index, t_object*
     return make_box_named(jdrag_getitemfilename(index, drag), false, drag, index, view);
 }
 
+static t_jbox* drop_attribute_message(t_jpatcher*, t_jdrag* drag, int32_t index, t_object* view)
+{
+    auto* d = dictionary_fromtext("@kivclass message @fixwidth 1");
+    dictionary_appendstring(d, sym::text, (std::string(jdrag_getitemstring(drag, index, 0, 0)) + " $1").c_str());
+    auto* made = jdrag_createobject(drag, view, d, index);
+    object_free(d);
+    return made;
+}
+
 // The view shows a frame while the drag is over it.
 template<int32_t IsOver> static t_word show_drag(t_jpatcher*, t_jdrag*, t_object* view)
 {
@@ -71,4 +87,5 @@ void add_patcher_drag_messages(t_class* c)
     add("dragdrop", drop);
     add("drag_object", drop_object);
     add("drag_patcher", drop_patcher);
+    add("drag_attr_message", drop_attribute_message);
 }

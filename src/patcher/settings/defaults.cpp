@@ -317,6 +317,10 @@ static void inspector_rect(t_object*, t_rect* rect)
     rect->height = 400;
 }
 static void customize(t_object*, t_object* inspector) { object_attr_setlong(inspector, gensym("name_width"), 240); }
+static void pass_to_kiv(Defaults*, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    object_method_typed(sym::kiv->thing, selector, argc, argv, nullptr);
+}
 
 void Defaults::set_up()
 {
@@ -325,6 +329,7 @@ void Defaults::set_up()
         .on<&Defaults::load_skin>("loadskin")
         .on<&Defaults::save_skin>("saveskin")
         .on<&Defaults::reset>("defaultdefaults")
+        .on<pass_to_kiv>("showprefsfolder")
         .raw<&Defaults::init_named>("initnameddefault")
         .raw<&Defaults::overridden_prototype>("createoverridenprototype")
         .raw("command_enable", method_true)

@@ -304,6 +304,18 @@ std::vector<Window> popups()
     return shown;
 }
 
+Window popup(int least_height)
+{
+    std::optional<Window> found;
+    wait_for("a pop-up window", [&] {
+        for (auto window : popups())
+            if (window.area().height >= least_height)
+                found = window;
+        return found.has_value();
+    });
+    return *found;
+}
+
 std::optional<Window> active_window()
 {
     auto found = numbers(root(), "_NET_ACTIVE_WINDOW");

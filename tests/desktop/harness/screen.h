@@ -61,6 +61,7 @@ std::vector<Window> popups();       // those that bypass it: menus, bubbles and 
 std::optional<Window> active_window();
 std::optional<Window> find_window(const std::string& title, pid_t process = 0);      // the frontmost whose title holds the text
 Window window(const std::string& title, pid_t process = 0);                          // waits for it
+Window popup(int least_height = 0);      // waits for one; a bubble may come and go meanwhile
 void wait_until_gone(Window window);
 
 // ---- pixels --------------------------------------------------------------------------------------------------------------------
