@@ -47,8 +47,8 @@ t_symbol* symbol_mark(t_attribute* a, t_symbol* mark)
 // An instance attribute that was read from a document, as after an undo, is hidden from messages but not from the inspector.
 bool is_listable(t_attribute* a)
 {
-    return a && (a->user_can_get() || has_mark(a, sym::instanceattr)) && symbol_mark(a, sym::alias) == sym::empty && !has_mark(a, sym::invisible)
-        && !has_mark(a, sym::dynamicattr);
+    return a && (a->user_can_get() || has_mark(a, sym::instanceattr)) && symbol_mark(a, sym::alias) == sym::empty
+        && !has_mark(a, sym::invisible) && !has_mark(a, sym::dynamicattr);
 }
 
 static t_symbol* mark_or(t_attribute* a, t_symbol* mark, t_symbol* fallback)

@@ -32,9 +32,14 @@ TextfieldTextEditor::TextfieldTextEditor(BoxComponent& box)
     for (int id : { backgroundColourId, outlineColourId, focusedOutlineColourId, shadowColourId })
         setColour(id, juce::Colours::transparentWhite);
     onTextChange = [this] { reportChange(); };      // for changes that came neither by a key nor by a command
+    juce::Desktop::getInstance().addFocusChangeListener(this);
 }
 
-TextfieldTextEditor::~TextfieldTextEditor() { m_completion.reset(); }
+TextfieldTextEditor::~TextfieldTextEditor()
+{
+    juce::Desktop::getInstance().removeFocusChangeListener(this);
+    m_completion.reset();
+}
 
 // ---- the look -------------------------------------------------------------------------------------------------------
 
@@ -70,8 +75,17 @@ void TextfieldTextEditor::completeFrom(t_object* source)
 
 void TextfieldTextEditor::takeKeyboard()
 {
+    m_has_taken_keyboard = isShowing();
     if (isShowing())
         grabKeyboardFocus();
+}
+
+// An edit may begin before the window has heard that it has the keyboard back from a menu. When it hears, it gives the keyboard
+// to whoever had it before the menu, and the editor gets no focusLost.
+void TextfieldTextEditor::globalFocusChanged(Component* focused)
+{
+    if (m_has_taken_keyboard && focused && focused->getPeer() == getPeer() && !hasKeyboardFocus(true))
+        takeKeyboard();
 }
 
 void TextfieldTextEditor::select(juce::Range<int> selection)
@@ -271,6 +285,7 @@ void TextfieldTextEditor::mouseDown(const juce::MouseEvent& e)
 
 void TextfieldTextEditor::focusLost(FocusChangeType cause)
 {
+    m_has_taken_keyboard = false;
     TextEditor::focusLost(cause);
     m_held_key = 0;
     if (m_completion)

@@ -11,7 +11,7 @@
 class AutoCompletionComponent;
 class BoxComponent;
 
-class TextfieldTextEditor : public juce::TextEditor {
+class TextfieldTextEditor : public juce::TextEditor, private juce::FocusChangeListener {
 public:
     explicit TextfieldTextEditor(BoxComponent& box);
     ~TextfieldTextEditor() override;
@@ -39,6 +39,7 @@ public:
     void insertTextAtCaret(const juce::String& text) override;
 
 private:
+    void globalFocusChanged(Component* focused) override;
     std::optional<juce::KeyPress> filtered(const juce::KeyPress& key, bool is_repeat);
     bool type(const juce::KeyPress& key);
     void finish(bool selects_box);
@@ -49,4 +50,5 @@ private:
     juce::String m_reported;                     // the text as the box knows it
     std::optional<juce::String> m_inserted;      // since the last report
     int m_held_key = 0;
+    bool m_has_taken_keyboard = false;      // and has not heard of losing it
 };
