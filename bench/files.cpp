@@ -52,7 +52,7 @@ void index_folders(benchmark::State& state)
     for (auto _ : state) {
         FileIndex index;
         index.add(path, true);
-        benchmark::DoNotOptimize(index);
+        benchmark::DoNotOptimize(&index);
     }
 }
 

@@ -143,7 +143,7 @@ TEST_F(Inspecting, ThePreferencesShowTheirFolder)
     program.send("kiv preferences;");
     auto preferences = window("Preferences");
     preferences.wait_until_drawn();
-    click(preferences.at(-14, -14));
+    click(preferences.at(-30, -14));
     EXPECT_TRUE(eventually([&] { return program.home.read("opened").starts_with(program.home.path("config")); }));
 }
 
