@@ -4,13 +4,18 @@
 #include <kiv/attrargs.h>
 #include <kiv/clock.h>
 #include <kiv/dictionary.h>
+#include <kiv/dictobj.h>
 #include <kiv/linklist.h>
 #include <kiv/midi.h>
 #include <kiv/patcherview.h>
+#include <kiv/project.h>
 #include <kiv/scheduler.h>
 #include <kiv/translation.h>
 
+#include <fstream>
 #include <set>
+#include <sstream>
+#include <string>
 #include <utility>
 
 bool ReportQueue::add(const Report& report)
@@ -166,15 +171,41 @@ t_object* color_registry() { return gensym("param_global_instance")->thing; }
 
 // ---- opening and closing --------------------------------------------------------------------------------------------
 
-bool Device::open(const char* file, t_pathid folder)
+// The file of a device is a row of chunks, each with a name and a size before it; "ptch" holds the patcher.
+static t_dictionary* read_device_file(const char* file, t_pathid folder)
 {
-    t_dictionary *document = nullptr, *contents = nullptr;
-    if (dictionary_read(file, folder, &document) == 0 && dictionary_getdictionary(document, gensym("patcher"), &contents) == 0) {
+    char name[2048];
+    if (path_toabsolutesystempath(folder, file, name) != 0)
+        return nullptr;
+    std::ostringstream whole;
+    whole << std::ifstream(name, std::ios::binary).rdbuf();
+    t_dictionary* document = nullptr;
+    for (auto rest = whole.view(); rest.size() >= 8;) {
+        size_t size = 0;
+        for (size_t i = 7; i >= 4; --i)
+            size = size << 8 | uint8_t(rest[i]);
+        auto data = rest.substr(8, size);
+        if (rest.starts_with("ptch"))
+            return dictobj_dictionaryfromstring(&document, std::string(data).c_str(), 1, nullptr) == 0 ? document : nullptr;
+        rest.remove_prefix(8 + data.size());
+    }
+    return nullptr;
+}
+
+bool Device::open(const char* file, t_pathid folder, uint32_t type)
+{
+    bool is_device_file = type == kiv::file_type("akvd");
+    t_dictionary *document = is_device_file ? read_device_file(file, folder) : nullptr, *contents = nullptr;
+    if (!is_device_file)
+        dictionary_read(file, folder, &document);
+    if (document && dictionary_getdictionary(document, gensym("patcher"), &contents) == 0) {
         count_device(1);
         m_patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, gensym("jpatcher"), 0, nullptr));
         attr_dictionary_process(m_patcher, contents);
         object_attr_setsym(m_patcher, gensym("name"), gensym(file));
-        load(contents, folder);
+        object_attr_setlong(m_patcher, gensym("vol"), folder);
+        object_obex_storeflags(m_patcher, gensym("##devicename##"), gensym(file), OBJPTR_DATA);
+        load(contents, folder, is_device_file ? gensym(file) : nullptr);
         if (is_open())
             apply_initial_values();
     }
@@ -183,7 +214,8 @@ bool Device::open(const char* file, t_pathid folder)
 }
 
 // The entries must be in the patcher before its boxes are made, since those look them up at once.
-void Device::load(t_dictionary* contents, t_pathid folder)
+// A patcher that brings no project gets an empty one, when a name for that is given.
+void Device::load(t_dictionary* contents, t_pathid folder, t_symbol* project_name)
 {
     m_reports = kiv::make<ReportQueue>();
     m_interface = kiv::make<PlugInterface>(m_reports);
@@ -200,6 +232,8 @@ void Device::load(t_dictionary* contents, t_pathid folder)
         object_method(hub, gensym("restorefromdictionary"), names);
     t_pathid former = path_getdefault();
     path_setdefault(folder);      // where its abstractions lie
+    if (project_name && !dictionary_hasentry(contents, gensym("project")))
+        project_newfromdevice(project_name, m_patcher);
     jpatcher_loadcontents(m_patcher, contents);
     loadbang_dequeue();
     object_method(m_patcher, gensym("loadbang"));

@@ -39,7 +39,7 @@ public:
 
     Device() = default;
     Device(const Device&) = delete;
-    bool open(const char* file, t_pathid folder);
+    bool open(const char* file, t_pathid folder, uint32_t type);      // a patcher's document, or the file of a device
     void close();
     void forget(void* freed);      // the patcher may free itself, or lose its view
 
@@ -55,7 +55,7 @@ public:
     void show_in(t_object* host_view, const t_rect& place);
 
 private:
-    void load(t_dictionary* contents, t_pathid folder);
+    void load(t_dictionary* contents, t_pathid folder, t_symbol* project_name);
     void apply_initial_values();
 
     t_jpatcher* m_patcher = nullptr;

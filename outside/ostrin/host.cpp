@@ -1,4 +1,5 @@
 // The box "ostrin.host NAME": a small host that runs the patcher NAME as a device, and plays its parameters by their long names.
+// NAME may also be the file of a device (".akvd"), which has a project of its own.
 // Values are linear ones, before a parameter's exponent.
 //
 //     value NAME VALUE [RAMP]            modulate NAME AMOUNT [RAMP]
@@ -81,8 +82,8 @@ public:
     {
         char file[2048];
         std::snprintf(file, sizeof file, "%s", name->name);
-        uint32_t type = 0, types[] = { kiv::file_type("JSON") };
-        if (kiv::locate_file(file, &m_folder, &type, types) != 0) {
+        uint32_t types[] = { kiv::file_type("JSON"), kiv::file_type("akvd") };
+        if (kiv::locate_file(file, &m_folder, &m_type, types) != 0) {
             object_error(this, "can't find %s", name->name);
             return;
         }
@@ -103,7 +104,7 @@ private:
             object_error(this, "a device can't be a host");
             return;
         }
-        if (m_device.open(file.c_str(), m_folder))
+        if (m_device.open(file.c_str(), m_folder, m_type))
             m_clock.delay(tick_interval);
         else
             object_error(this, "%s is no patcher", file.c_str());
@@ -245,6 +246,7 @@ private:
     t_outlet* m_out;
     std::string m_file;      // until it is opened
     t_pathid m_folder = 0;
+    uint32_t m_type = 0;
     std::string m_saved;
     Device m_device;
     kiv::QueueElement m_opening { this, kiv::method<&Host::open> };

@@ -18,12 +18,6 @@
 
 namespace {
 
-// The hooks of subsystems that are still to come.
-const std::set<const void*> not_yet {
-    &patcher_hooks.read_device_project,
-    &loader_hooks.open_project_archive,
-};
-
 // Members that keep their first value in a program without a display or MIDI ports, and that is no standalone.
 const std::set<const void*> set_on_demand {
     &file_hooks.keeps_top_patchers_open,
@@ -37,7 +31,7 @@ template<class Hooks> void expect_all_set(const char* name, const Hooks& actual)
         auto* hook = reinterpret_cast<const char*>(&actual) + offset;
         bool is_set = std::memcmp(hook, reinterpret_cast<const char*>(&declared) + offset, sizeof(void*)) != 0;
         if (!set_on_demand.contains(hook)) {
-            EXPECT_EQ(is_set, !not_yet.contains(hook)) << "member " << offset / sizeof(void*) + 1 << " of " << name;
+            EXPECT_TRUE(is_set) << "member " << offset / sizeof(void*) + 1 << " of " << name;
         }
     }
 }

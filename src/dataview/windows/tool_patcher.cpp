@@ -11,7 +11,7 @@
 #include <algorithm>
 
 // The first place of a tool is meant for a large screen, and the one that was kept may be on a screen that has gone.
-static t_rect moved_onto_screen(t_rect r)
+t_rect moved_onto_screen(t_rect r)
 {
     if (!has_display())
         return r;

@@ -3,6 +3,8 @@
 
 #include <kiv/jpatcher.h>
 
+t_rect moved_onto_screen(t_rect window);
+
 t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symbol* toolbar);
 
 // The attributes are text such as "@kivclass foo @rowheight 21."; a font's name could hold anything and stands apart.

@@ -14,8 +14,8 @@
 #include "docs/projects/organizing.h"
 #include "docs/projects/relative_path.h"
 #include "docs/projects/search_entries.h"
+#include "docs/projects/window.h"
 #include "files/paths/names.h"
-#include "patcher/model/patcher.h"
 
 namespace {
 
@@ -81,13 +81,6 @@ void write_search_entries(t_project* x, t_dictionary* d, t_pathid project_folder
         dictionary_appendlong(written, "recursive"_sym, entry.is_recursive);
         dictionary_appendlong(written, "enabled"_sym, entry.is_enabled);
     }
-}
-
-void take_window_rect(t_project* x)
-{
-    auto* view = is_patcher(x->window) ? static_cast<t_jpatcher*>(x->window)->first_view() : nullptr;
-    if (int32_t r[4] {}; view && object_attr_getlong_array(view, sym::rect, 4, r) == 4)
-        x->view_rect = { double(r[0]), double(r[1]), double(r[2]), double(r[3]) };
 }
 
 // ---- reading --------------------------------------------------------------------------------------------------------
@@ -209,7 +202,7 @@ t_dictionary* project_serialize(t_project* x)
     dictionary_appendlong(d, "version"_sym, document_version);
     write_date(d, "creationdate"_sym, x->creation_date);
     write_date(d, "modificationdate"_sym, x->modification_date);
-    take_window_rect(x);
+    project_takewindowrect(x);
     dictionary_appendtrect(d, "viewrect"_sym, &x->view_rect);
     dictionary_appendlong(d, "autoorganize"_sym, x->autoorganize);
     dictionary_appendlong(d, "hideprojectwindow"_sym, x->hideprojectwindow);

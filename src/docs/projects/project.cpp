@@ -9,6 +9,7 @@
 #include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "docs/projects/default_folders.h"
+#include "docs/projects/devices.h"
 #include "docs/projects/document.h"
 #include "docs/projects/document_values.h"
 #include "docs/projects/item_watcher.h"
@@ -16,6 +17,7 @@
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/search_entries.h"
+#include "docs/projects/window.h"
 #include "files/paths/names.h"
 #include "files/paths/places.h"
 #include "patcher/model/patcher.h"
@@ -116,9 +118,9 @@ void project_freewhenunused(t_project* x)
     defer_low(x, free_unused, nullptr, 0, nullptr);
 }
 
-void t_project::notify(t_symbol*, t_symbol* message, t_object* sender, void*)
+void t_project::notify(t_symbol*, t_symbol* message, t_object* sender, void* data)
 {
-    if (message != sym::free)
+    if (project_notifywindow(this, message, sender, data) || message != sym::free)
         return;
     if (sender == search_window)
         search_window = nullptr;
@@ -137,6 +139,7 @@ void t_project::closed()
     autoorganize = 0;
     project_unwatchfolders(this);
     std::erase(open_projects, this);
+    project_closewindow(this);
     if (auto* closing = std::exchange(search_window, nullptr)) {
         object_detach_byptr(this, closing);
         object_free(closing);
@@ -180,13 +183,8 @@ t_pathid project_getprojectfolder(t_project* x)
 
 std::string project_foldername(t_project* x)
 {
-    constexpr std::string_view device_suffix = ".akvd";
     std::string name = x->name->name;
-    if (!project_isdevice(x))
-        return name;
-    if (name.ends_with(device_suffix))
-        name.resize(name.size() - device_suffix.size());
-    return name + " Project";
+    return project_isdevice(x) ? without_device_suffix(name) + " Project" : name;
 }
 
 bool project_isdevice(t_project* x)

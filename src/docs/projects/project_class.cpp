@@ -1,4 +1,5 @@
 // The class "project": its messages, commands and attributes, and the hooks through which the layers below reach projects.
+#include <kiv/menus.h>
 #include <kiv/translation.h>
 
 #include <algorithm>
@@ -10,17 +11,23 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
+#include "docs/projects/archives.h"
 #include "docs/projects/consolidation.h"
 #include "docs/projects/context.h"
 #include "docs/projects/default_folders.h"
 #include "docs/projects/dependencies.h"
+#include "docs/projects/devices.h"
 #include "docs/projects/document.h"
 #include "docs/projects/item_watcher.h"
 #include "docs/projects/items.h"
 #include "docs/projects/local_copies.h"
+#include "docs/projects/menu.h"
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/search_entries.h"
+#include "docs/projects/view_answers.h"
+#include "docs/projects/window.h"
+#include "docs/projects/workspace.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "patcher/hooks.h"
@@ -42,6 +49,21 @@ void reload_later(t_project* x)
     defer_low(x, reload, nullptr, 0, nullptr);
 }
 
+void show_folder(t_project* x)
+{
+    char name[name_size];
+    t_pathid parent = 0;
+    if (path_getname(x->path, name, &parent) == 0)
+        reveal_file(parent, name);
+}
+
+// The command can always be chosen, and its check mark shows the pane.
+bool update_details_command(t_project* x)
+{
+    jmenu_command_setstate("showitemdetails"_sym, x->detailsvisible);
+    return true;
+}
+
 bool always(t_project*) { return true; }
 bool has_document(t_project* x) { return project_has_path(x) && !x->device_patcher; }
 
@@ -53,6 +75,9 @@ struct Command {
 };
 
 constexpr Command commands[] {
+    { "showprojectfolder", show_folder, project_has_path },
+    { "showitemdetails", project_toggledetails, update_details_command },
+    { "snapshot", project_snapshot, project_has_path },
     { "showprojectinspector", [](t_project* x) { object_new(sym::nobox, sym::singleinspector, x); } },
     { "projectsearchpaths", project_showsearchpaths },
     { "showopenactions", project_showopenactions, project_has_path },
@@ -150,6 +175,7 @@ void add_messages(kiv::Class<t_project>& c)
         .raw<customize_inspector>("inspector_customize")
         .raw<size_inspector>("inspector_rect")
         .raw<&t_project::notify>("notify")
+        .raw<project_closewindow>("unvis")
         .raw<project_filechanged>("filechanged")
         .raw<project_serialize>("serialize")
         .raw<project_deserialize>("deserialize")
@@ -210,14 +236,18 @@ void project_initclass()
 {
     project_cx_initclass();
     project_itemwatcher_initclass();
+    projectmenu_initclass();
     kiv::Class<t_project> c("project", sym::nobox);
     real(c.get())->is_kept_for_senders = true;      // other threads may be looking a file up in it
     add_messages(c);
     add_attributes(c);
     project_addsearchmessages(c);
     project_addcopymessages(c);
+    project_addviewanswers(c);
 
     file_hooks.locate_in_project = locate_in_project;
     patcher_hooks.context_project = []() -> t_object* { return project_getcontextproject(); };
     loader_hooks.open_project = [](const char* name, t_pathid path) { project_open(name, path); };
+    loader_hooks.open_project_archive = [](const char* name, t_pathid path) { project_openzip(name, path); };
+    patcher_hooks.read_device_project = [](t_object* patcher, t_dictionary* d) { project_newdeviceproject(patcher, d); };
 }

@@ -104,6 +104,8 @@ void ProjectCategoryHeaderItem::paintItem(juce::Graphics& g, int width, int heig
 void ProjectCategoryHeaderItem::paintOpenCloseButton(juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool)
 {
     int height = int(area.getHeight());
+    juce::Graphics::ScopedSaveState state(g);
+    g.reduceClipRegion(area.toNearestInt());      // the title has been painted already
     KivLookAndFeel::drawHeaderGradient(g, int(area.getWidth()), height, isSelected(), true);
     KivLookAndFeel::drawDisclosureTriangle(
         g, isSelected() ? juce::Colours::white : juce::Colour(128, 128, 128), height, isOpen());

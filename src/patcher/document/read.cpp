@@ -129,6 +129,7 @@ void t_jpatcher::load_contents(t_dictionary* d)
     object_box_is_waiting = false;
     auto outer = std::exchange(m_translation, std::make_unique<SymbolMap>());
 
+    jpatcher_readproject(this, d);      // first, since the boxes find their files through it
     for (auto* box : members(d, sym::boxes, sym::box))
         make_box(box);
     order_iolets();

@@ -7,6 +7,7 @@
 #include "core/containers/dictionary.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/model/project_link.h"
 
 static void append_all(t_dictionary* d, t_symbol* array, t_symbol* key, const std::vector<t_dictionary*>& members)
 {
@@ -102,6 +103,7 @@ void t_jpatcher::write(t_dictionary* d)
     write_lines(d, lines());
     if (!dependencies.empty())
         jpatcher_appenddependencies(this, d);
+    jpatcher_writeproject(this, d);
     if (t_object* hub = nullptr; !parent() && object_obex_lookup(this, sym::_parameter_hub, &hub) == 0 && hub)
         object_method(hub, sym::appendtodictionary, d);
 }

@@ -8,6 +8,7 @@
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "patcher/box/box.h"
+#include "patcher/hooks.h"
 
 namespace {
 
@@ -46,6 +47,25 @@ void jpatcher_forgetproject(t_object* project)
         auto* expected = project;
         return std::atomic_ref(p->project).compare_exchange_strong(expected, nullptr);
     });
+}
+
+void jpatcher_embedproject(t_jpatcher* p, t_object* project)
+{
+    jpatcher_setproject(p, project);
+    object_obex_storeflags(p, "embedproject"_sym, project, OBJPTR_DATA);
+}
+
+void jpatcher_readproject(t_jpatcher* p, t_dictionary* d)
+{
+    if (t_dictionary* project = nullptr; dictionary_getdictionary(d, sym::project, &project) == 0 && project)
+        patcher_hooks.read_device_project(p, project);
+}
+
+void jpatcher_writeproject(t_jpatcher* p, t_dictionary* d)
+{
+    t_object *project = jpatcher_getproject(p), *embedded = nullptr;
+    if (project && object_obex_lookup(p, "embedproject"_sym, &embedded) == 0 && embedded == project)
+        dictionary_appenddictionary(d, sym::project, reinterpret_cast<t_dictionary*>(object_method(project, "serialize"_sym)));
 }
 
 void jpatcher_updatepathids(t_jpatcher* p)

@@ -1,0 +1,187 @@
+#include "docs/projects/archives.h"
+
+#include <kiv/filedialog.h>
+#include <kiv/post.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
+#include "docs/projects/consolidation.h"
+#include "docs/projects/default_folders.h"
+#include "docs/projects/devices.h"
+#include "docs/projects/document.h"
+#include "docs/projects/organizing.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+#include "files/paths/places.h"
+#include "system/events/event_context.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+template<class... Args> bool ask_archiver(t_symbol* message, Args... args)
+{
+    auto* archiver = object_new(sym::nobox, "kivzlib"_sym);
+    bool is_done = archiver && object_method(archiver, message, args...) == 0;
+    object_free(archiver);
+    return is_done;
+}
+
+// A folder for the length of one snapshot. It is on a disk: the temporary folder may be in memory, which sound files would fill.
+class SnapshotFolder {
+public:
+    SnapshotFolder()
+    {
+        auto name = data_folder() + "/snapshot-XXXXXX";
+        if (make_folders(data_folder()) && mkdtemp(name.data())) {
+            m_name = name;
+            place_of(name, m_place);
+        }
+    }
+    ~SnapshotFolder()
+    {
+        std::error_code ignored;
+        if (!m_name.empty())
+            fs::remove_all(m_name, ignored);
+    }
+    SnapshotFolder(const SnapshotFolder&) = delete;
+
+    t_pathid path() const { return m_place.path; }      // 0 when it could not be made
+
+private:
+    std::string m_name;
+    FilePlace m_place;
+};
+
+// ---- the copy of a project -------------------------------------------------------------------------------------------------
+
+// The copy's links lead where the original's do, also those that name their way from the folder they lie in.
+bool repair_links(const fs::path& original, const fs::path& copy)
+{
+    try {
+        std::vector<fs::path> links;
+        for (auto& entry : fs::recursive_directory_iterator(copy))
+            if (entry.is_symlink())
+                links.push_back(entry.path());
+        for (auto& link : links) {
+            auto target = fs::canonical(original / link.lexically_relative(copy));
+            fs::remove(link);
+            fs::create_symlink(target, link);
+        }
+        return true;
+    } catch (const fs::filesystem_error&) {
+        return false;
+    }
+}
+
+// Gives the copy's document its name, and the items and search folders that a project has at this moment. The project folder is
+// not among those.
+bool update_document(t_pathid copy, t_symbol* name, t_project* source)
+{
+    auto file = project_documentname(name);
+    t_dictionary *document = nullptr, *present = project_serialize(source);
+    bool is_done = dictionary_read(file.c_str(), copy, &document) == 0 && document;
+    if (is_done) {
+        t_symbol* keys[] { "contents"_sym, "searchpath"_sym, nullptr };
+        dictionary_copyentries(present, document, keys);
+        dictionary_appendsym(document, sym::name, name);
+        is_done = dictionary_write(document, file.c_str(), copy) == 0;
+    }
+    object_free(document);
+    object_free(present);
+    return is_done;
+}
+
+// The original's document won't do as it is: it lacks what was added since it was read, and its relative paths lead nowhere from here.
+t_project* copy_project(t_project* x, t_pathid destination, t_symbol* new_name)
+{
+    t_pathid original = project_getprojectfolder(x), copy = 0;
+    bool is_copied = path_copyfolderex(original, destination, new_name->name, 1, &copy, 0) == 0
+        && repair_links(path_indexlookup(original)->name, path_indexlookup(copy)->name)
+        && path_movefile(copy, project_documentname(x->name).c_str(), project_documentname(new_name).c_str(), copy) == 0
+        && update_document(copy, new_name, x);
+    return is_copied ? project_new(new_name, copy, ProjectUse::COPY) : nullptr;
+}
+
+// ---- snapshots -------------------------------------------------------------------------------------------------------------
+
+struct SnapshotName {
+    std::string archive;      // a full name
+    std::string stem;         // of what is in it
+};
+
+std::optional<SnapshotName> ask_for_name(t_project* x, bool is_device)
+{
+    std::string stem = is_device ? without_device_suffix(x->name->name) : x->name->name, suffix = is_device ? ".zip" : ".kivzip";
+    t_datetime now;
+    systime_datetime(&now);
+    char name[name_size];
+    std::snprintf(name, sizeof name, "%s_%4d%02d%02d_%02d%02d%02d%s%s", stem.c_str(), now.year, now.month, now.day, now.hour,
+        now.minute, now.second, is_device ? device_suffix : "", suffix.c_str());
+    t_pathid folder = 0;
+    uint32_t wanted = is_device ? kiv::file_type("zip ") : kiv::file_type("mZip"), type = wanted;
+    if (saveasdialog_extended(name, &folder, &type, &wanted, 1) != 0)
+        return std::nullopt;
+    stem = name;
+    if (name_key(suffix_of(stem)) == suffix)
+        return SnapshotName { full_name_in(folder, stem), stem.substr(0, stem.rfind('.')) };
+    if (path_fileexists((stem + suffix).c_str(), folder)) {      // the dialog has not asked about this name
+        error("%s%s exists already; no snapshot was written", name, suffix.c_str());
+        return std::nullopt;
+    }
+    return SnapshotName { full_name_in(folder, stem + suffix), stem };
+}
+
+// In the end the document lists every item as local, so that the snapshot uses its own files even where the originals still are.
+bool write_project_snapshot(t_project* x, t_pathid work, const SnapshotName& name)
+{
+    auto* copy = copy_project(x, work, gensym(name.stem.c_str()));
+    bool is_complete = copy && project_consolidate(copy, Consolidation::LOCAL) && update_document(copy->path, copy->name, copy);
+    object_free(copy);
+    return is_complete && ask_archiver("kivzip"_sym, full_name_in(work, name.stem).c_str(), name.archive.c_str());
+}
+
+bool write_device_snapshot(t_project* x, t_pathid work, const SnapshotName& name)
+{
+    auto file = name.stem.ends_with(device_suffix) ? name.stem : name.stem + device_suffix;
+    auto bytes = project_devicebytes(x);
+    return bytes && write_file(file.c_str(), work, *bytes) == 0
+        && ask_archiver("zip"_sym, full_name_in(work, file).c_str(), name.archive.c_str());
+}
+
+}
+
+void project_snapshot(t_project* x)
+{
+    bool is_device = project_isdevice(x);
+    if (!project_has_path(x) || (!is_device && !project_maymovefiles(x, true)))
+        return;
+    EventContext keeps_readable(EVENTCONTEXT_UI, nullptr);
+    auto name = ask_for_name(x, is_device);
+    if (!name || !is_object(x))      // the project may be closed while the dialog is open
+        return;
+    SnapshotFolder work;
+    auto write = is_device ? write_device_snapshot : write_project_snapshot;
+    if (work.path() == 0 || !is_own_name(name->stem) || !write(x, work.path(), *name))
+        error(
+            is_device ? "%s: could not create device project snapshot" : "%s: could not create project snapshot", x->name->name);
+}
+
+t_project* project_openzip(const char* name, t_pathid path)
+{
+    auto archive = existing_name_in(path, name);
+    t_pathid destination = archive.empty() ? t_pathid(0) : project_defaultfolder(nullptr);
+    char document[name_size] = "";
+    t_pathid folder = 0;
+    if (destination == 0
+        || !ask_archiver("unkivzip"_sym, archive.c_str(), path_indexlookup(destination)->name.c_str(), document, &folder))
+        return nullptr;
+    return *document && object_attr_getlong(sym::kiv->thing, "openkivzip"_sym) ? project_open(document, folder) : nullptr;
+}

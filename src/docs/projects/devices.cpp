@@ -1,0 +1,100 @@
+#include "docs/projects/devices.h"
+
+#include <kiv/post.h>
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
+#include "docs/projects/document.h"
+#include "docs/projects/items.h"
+#include "docs/projects/opening.h"
+#include "files/paths/path_table.h"
+#include "patcher/model/patcher.h"
+
+namespace {
+
+bool is_in_host() { return t_word(sym::hash_hash_is_host_Ostrin9hash_hash_->thing) == 1; }
+
+// The patcher may also have the project of whoever was at work when it was made. That one is not its own, and stays.
+void embed(t_project* x, t_object* patcher)
+{
+    auto* former = object_attr_getobj(patcher, sym::project);
+    if (is_project(former) && static_cast<t_project*>(former)->device_patcher == patcher) {
+        cpost("existing project found while embedding project in patcher. freeing, but this should be investigated.\n");
+        object_free(former);
+    }
+    object_method(patcher, "embedproject"_sym, x);
+    if (auto* namesake = project_finditem(x, x->name->name))
+        project_removeitem(x, namesake, true);
+    auto item =
+        projectitem_new({ .name = x->name, .kind = sym::patcher, .path = embedded_path, .is_local = true, .is_toplevel = true });
+    item->embedded_patcher = patcher;
+    project_adoptpatcher(x, project_fileitem(x, std::move(item)), patcher);
+}
+
+t_project* new_project_of(t_object* patcher, t_symbol* name)
+{
+    auto* x = project_new(name, embedded_path, ProjectUse::UNOPENED);
+    if (x)
+        x->device_patcher = patcher;
+    return x;
+}
+
+}
+
+std::string without_device_suffix(const std::string& name)
+{
+    return name.ends_with(device_suffix) ? name.substr(0, name.rfind('.')) : name;
+}
+
+t_object* project_newfromdevice(t_symbol* name, t_jpatcher* device_patcher) noexcept
+{
+    auto* x = is_in_host() && device_patcher ? new_project_of(device_patcher, name) : nullptr;
+    if (!x)
+        return nullptr;
+    x->hideprojectwindow = 1;
+    embed(x, device_patcher);
+    return x;
+}
+
+t_project* project_newdeviceproject(t_object* device_patcher, t_dictionary* document)
+{
+    if (!is_in_host() || !device_patcher || !document)
+        return nullptr;
+    auto* name = project_devicename(device_patcher);
+    if (name == sym::empty) {
+        post_warn("device project: device patcher has no name!");
+        return nullptr;
+    }
+    auto* x = new_project_of(device_patcher, name);
+    if (!x)
+        return nullptr;
+    project_deserialize(x, document);
+    x->refresh.set();
+    embed(x, device_patcher);
+    project_runopenactionslater(x);
+    return x;
+}
+
+// Each chunk begins with its name and its size, the lowest byte first.
+std::optional<std::string> project_devicebytes(t_project* x)
+{
+    constexpr size_t head_size = 8, longest_header = 128;
+    auto folder = t_pathid(object_attr_getlong(x->device_patcher, sym::vol));
+    std::string bytes;
+    if (folder == 0 || read_file(x->name->name, folder, bytes) != 0)
+        return std::nullopt;
+    for (size_t place = 0; place + head_size <= std::min(longest_header, bytes.size());) {
+        size_t size = 0;
+        for (size_t i = head_size - 1; i >= 4; --i)
+            size = size << 8 | uint8_t(bytes[place + i]);
+        size_t end = place + head_size + size;
+        if (end <= bytes.size() && std::string_view(bytes).substr(place).starts_with("ptch"))
+            return bytes.substr(0, end);
+        place = end;
+    }
+    return std::nullopt;
+}

@@ -1,0 +1,172 @@
+#include "docs/projects/view_answers.h"
+
+#include <kiv/dictionary.h>
+#include <kiv/string.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <string>
+#include <string_view>
+
+#include "core/atoms/known_symbols.h"
+#include "core/text/translation.h"
+#include "docs/projects/items.h"
+#include "docs/projects/opening.h"
+#include "docs/projects/view.h"
+#include "docs/projects/window.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+
+bool is_project_category(const t_projectcategory* reference)
+{
+    return std::ranges::any_of(project_categories(), [=](auto& category) { return &category == reference; });
+}
+
+t_projectitem* project_itemat(t_project* x, const t_projectcategory* reference, int32_t index)
+{
+    return is_project_category(reference) ? x->items.at(*reference, index) : nullptr;
+}
+
+namespace {
+
+using Category = const t_projectcategory;
+
+// ---- what the view shows ---------------------------------------------------------------------------------------------------
+
+int32_t count_categories(t_project*) { return project_category_count; }
+
+Category* category_at(t_project*, int32_t index)
+{
+    return index >= 0 && size_t(index) < project_category_count ? &project_categories()[size_t(index)] : nullptr;
+}
+
+int32_t count_items(t_project* x, Category* category)
+{
+    return is_project_category(category) ? int32_t(x->items.in(*category).size()) : 0;
+}
+
+void get_item(t_project* x, Category* category, int32_t index, const char** name, const char** kind, int32_t* flags)
+{
+    auto* item = project_itemat(x, category, index);
+    if (!item)
+        return;
+    *name = item->name->name;
+    *kind = item->kind->name;
+    *flags = item->is_toplevel * PROJECTVIEW_OPENS_AT_LOAD | item->is_explicit * PROJECTVIEW_EXPLICIT
+        | item->is_local * PROJECTVIEW_LOCAL | item->is_missing * PROJECTVIEW_MISSING
+        | item->has_scope_mismatch * PROJECTVIEW_SCOPE_MISMATCH | item->is_highlighted * PROJECTVIEW_HIGHLIGHTED;
+}
+
+void get_header_name(t_project*, Category* category, const char** name)
+{
+    if (!is_project_category(category))
+        return;
+    std::string title = category->folder_name;
+    title[0] = char(std::toupper(title[0]));
+    *name = gensym(title.c_str())->name;
+}
+
+void get_header_icon(t_project*, const char** icon) { *icon = ""; }
+
+// The text holds until the next item is asked for.
+void get_location(t_project* x, Category* category, int32_t index, const char** answer)
+{
+    enum { NATIVE_STYLE = 4, FROM_THE_ROOT = 3 };
+    static char text[name_size];
+    auto* item = project_itemat(x, category, index);
+    if (!item)
+        return;
+    const char* name = item->name->name;
+    if (item->is_missing || item->embedded_patcher)
+        std::snprintf(text, sizeof text, "%s", name);
+    else if (auto file = project_locateitem(x, item))
+        path_nameconform(full_name_in(file->path, name).c_str(), text, NATIVE_STYLE, FROM_THE_ROOT);
+    else
+        std::snprintf(text, sizeof text, translated_format("unable to locate %s"), name);
+    *answer = text;
+}
+
+// ---- clicks, keys and the selection ----------------------------------------------------------------------------------------
+
+void open_item(t_project* x, Category* category, int32_t index)
+{
+    if (auto* item = project_itemat(x, category, index))
+        project_openitem(x, item);
+}
+
+// The device patcher stays: the project lives inside it.
+void delete_item(t_project* x, Category* category, int32_t index)
+{
+    auto* item = project_itemat(x, category, index);
+    if (!item || !item->is_explicit || item->embedded_patcher)
+        return;
+    project_removeitem(x, item);
+    x->refresh.set();
+}
+
+void select_item(t_project* x, Category* category, int32_t index)
+{
+    if (!x->cached_selection)
+        for (auto* item : x->items.all())
+            item->is_highlighted = false;
+    project_showdetails(x, project_itemat(x, category, index));
+}
+
+void select_header(t_project* x, Category* category)
+{
+    if (is_project_category(category))
+        project_showdetails(x, nullptr, category->folder_name);
+}
+
+void cache_selection(t_project* x, Category* category, int32_t index)
+{
+    x->cached_selection = project_itemat(x, category, index);
+}
+
+void restore_selection(t_project* x)
+{
+    if (auto* item = x->cached_selection; item && x->view_box)
+        object_method(x->view_box, "restoreselection"_sym, item->category, x->items.index_of(item));
+    x->cached_selection = nullptr;
+}
+
+void follow_link(t_project* x, int32_t argc, t_atom* argv)
+{
+    if (argc < 1 || !x->view_box)
+        return;
+    std::string_view word = atomisstring(argv) ? string_getptr(reinterpret_cast<t_string*>(argv->o)) : atom_getsym(argv)->name;
+    Category* category = nullptr;
+    int32_t index = 0;
+    object_method(x->view_box, "getselection"_sym, &category, &index);
+    auto* item = project_itemat(x, category, index);
+    if (word != "showparents" || !item)
+        return;
+    for (auto* parent : item->parents)
+        parent->is_highlighted = true;
+    x->refresh.set();
+}
+
+}
+
+void project_addviewanswers(kiv::Class<t_project>& c)
+{
+    c.raw<count_categories>("getnumcategories")
+        .raw<category_at>("getcategoryreference")
+        .raw<count_items>("getnumitemsforcategory")
+        .raw<get_item>("getitemincategory")
+        .raw<get_header_name>("getcategoryheadername")
+        .raw<get_header_icon>("getcategoryheadericon")
+        .raw<get_location>("getitempathname")
+        .raw("categoryitemclicked", method_false)
+        .raw("headeritemclicked", method_false)
+        .raw<open_item>("categoryitemdoubleclicked")
+        .raw<delete_item>("deleteitem")
+        .raw<select_item>("categoryitemselected")
+        .raw<select_header>("headeritemselected")
+        .raw<cache_selection>("regenerate_cacheselection")
+        .raw<restore_selection>("regenerate_restoreselection")
+        .raw<follow_link>("linkaction");
+    project_addviewmenus(c);
+    project_addviewdrops(c);
+}

@@ -1,0 +1,138 @@
+// A project's window and its menu, with the real pointer and keys, and a snapshot that travels to another home.
+#include <filesystem>
+#include <string>
+
+#include "desktop/desktop.h"
+#include "desktop/harness/file_drop.h"
+
+using namespace desktop;
+
+namespace {
+
+constexpr int menu_bar = 24, header_height = 20, row_height = 22;
+constexpr uint32_t selection_blue = 0x4688c5, dark_red = 0x8b0000, link_blue = 0x0000ff, details_grey = 0xe8ebed;
+
+// A patcher that prints a word when it is loaded, and may hold an abstraction.
+std::string patcher_saying(const std::string& word, const std::string& abstraction = "")
+{
+    std::string box =
+        R"(, {"box": {"kivclass": "newobj", "text": ")" + abstraction + R"(", "patching_rect": [120, 20, 80, 22]}})";
+    std::string dependency = R"({"name": ")" + abstraction + R"(.kivpat", "type": "JSON"})";
+    return R"({"patcher": {"fileversion": 1, "defrect": [600, 100, 300, 200], "boxes": [
+        {"box": {"kivclass": "newobj", "id": "a", "text": "loadbang", "patching_rect": [20, 20, 80, 22]}},
+        {"box": {"kivclass": "newobj", "id": "c", "text": "print", "patching_rect": [20, 100, 80, 22]}},
+        {"box": {"kivclass": "message", "id": "b", "text": ")"
+        + word + R"(", "patching_rect": [20, 60, 80, 22]}})" + (abstraction.empty() ? "" : box) + R"(],
+        "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
+            {"patchline": {"source": ["b", 0], "destination": ["c", 0]}}],
+        "dependency_cache": [)"
+        + (abstraction.empty() ? "" : dependency) + "]}}";
+}
+
+Point first_place_of(uint32_t color, Area area)
+{
+    auto seen = picture(area);
+    for (int y = 0; y < area.height; ++y)
+        for (int x = 0; x < area.width; ++x)
+            if (Picture { 1, 1, { seen.at(x, y) } }.count(color, 60))
+                return { area.x + x, area.y + y };
+    return area.middle();
+}
+
+class Projects : public DesktopTest {
+protected:
+    // The items are "main", the abstraction "voice" that it needs from a folder beside the project, and "second".
+    void start()
+    {
+        program.home.write("library/voice.kivpat", patcher_saying("singing"));
+        program.home.write("Song/main.kivpat", patcher_saying("playing", "voice"));
+        program.home.write("Song/second.kivpat", patcher_saying("seconding"));
+        program.start({ program.home.write("Song/Song.kivproj", R"({"name": "Song", "viewrect": [100, 100, 400, 400],
+            "autoorganize": 0, "searchpath": {"0": {"projectrelativepath": "../library", "enabled": 1}},
+            "contents": {"patchers": {"main.kivpat": {"local": 1, "toplevel": 1}, "second.kivpat": {"local": 1}}}})") });
+        program.wait_for_line("playing");
+    }
+
+    // By the letter that is underlined in the entry.
+    static void choose_in_project_menu(Window in, const char* letter)
+    {
+        in.wait_until_drawn();
+        click(in.at(20, 12));
+        wait_for("the File menu", [] { return popups().size() == 1; });
+        key("p");
+        wait_for("the Project menu", [] { return popups().size() == 2; });
+        key(letter);
+    }
+
+    Program program;
+};
+
+TEST_F(Projects, TheWindowShowsOpensAddsAndRemovesItems)
+{
+    start();
+    choose_in_project_menu(window("main"), "w");
+    auto project = window("Song Project");
+    auto row = [&](int index, int x = 300) { return project.at(x, menu_bar + header_height + index * row_height + 10); };
+    auto area_of_row = [&](int index) { return Area { row(index, 0).x, row(index).y - 10, 400, row_height }; };
+    auto has_name = [&](int index) { return picture(area_of_row(index)).count(0, 100) > 20; };
+    wait_for("the rows", [&] { return has_name(2); });
+    EXPECT_GT(picture({ row(0, 25).x, project.at(0, menu_bar).y + 2, 200, header_height - 4 }).count(0, 100), 20) << "no title";
+
+    double_click(row(2));
+    program.wait_for_line("seconding");
+    auto second = window("second");
+    second.close();
+    wait_until_gone(second);
+
+    project.activate();
+    choose_in_project_menu(project, "i");
+    Area details { project.at(0, 0).x, project.at(0, menu_bar + 290).y, 400, 100 };
+    wait_for("the details pane", [&] { return picture(details).count(details_grey, 2) > 30'000; });
+    click(row(1));
+    wait_for("the link to the parents", [&] { return picture(details).count(link_blue, 60) > 20; });
+    auto link = first_place_of(link_blue, details);
+    click(link + Point { 20, 4 });
+    wait_for("the frame around the parent", [&] { return picture(area_of_row(0)).count(dark_red) > 1000; });
+    keep_picture("projects-details");
+
+    right_click(row(1));
+    wait_for("the item's menu", [] { return popups().size() == 1 && popups()[0].area().height > 100; });
+    project.wait_until_drawn();
+    keep_picture("projects-item-menu");
+    for (auto* name : { "Up", "Up", "Return" })      // "Create Project-Local Version"
+        key(name);
+    EXPECT_TRUE(eventually([&] { return program.home.read("Song/patchers/voice.kivpat") == patcher_saying("singing"); }));
+
+    drop_file(program.home.write("elsewhere/third.kivpat", patcher_saying("dropped")), project, row(8));
+    wait_for("the dropped item", [&] { return has_name(3); });
+    click(row(2));
+    wait_for("the selection", [&] { return pixel(row(2)) == selection_blue; });
+    key("Delete");
+    wait_for("a row to go", [&] { return !has_name(3); });
+    EXPECT_EQ(program.home.read("Song/second.kivpat"), patcher_saying("seconding"));
+    double_click(row(2, 200));      // elsewhere, or it would be a triple click
+    program.wait_for_line("dropped");
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(Projects, ASnapshotPlaysInAnotherHome)
+{
+    start();
+    choose_in_project_menu(window("main"), "t");
+    window("Save As");
+    key("ctrl+a");
+    type("Take.kivzip\n");
+    wait_for("the archive", [&] { return !program.home.read("Take.kivzip").empty(); });
+    EXPECT_EQ(program.quit(), 0);
+
+    Program other;
+    auto archive = other.home.copy(program.home.path("Take.kivzip"));
+    for (auto* folder : { "Song", "library" })
+        std::filesystem::remove_all(program.home.path(folder));
+    other.start({ archive });
+    other.wait_for_line("singing");
+    other.wait_for_line("playing");
+    EXPECT_EQ(other.home.read("Documents/Kiv/Projects/Take/patchers/voice.kivpat"), patcher_saying("singing"));
+}
+
+}
