@@ -16,7 +16,8 @@ static bool lies_among_examples(const std::string& full_name)
 {
     return std::ranges::any_of(search_paths().search.folders, [&](t_pathid folder) {
         auto* entry = path_indexlookup(folder);
-        return entry && (entry->name.ends_with("/examples") || entry->name.ends_with("/docs"))
+        return entry
+            && (entry->name.ends_with("/examples") || entry->name.ends_with("/docs") || entry->name.ends_with("/interfaces"))
             && full_name.starts_with(entry->name + '/');
     });
 }

@@ -34,27 +34,27 @@ constexpr double search_height = 24;
 
 // ---- styles -----------------------------------------------------------------------------------------------------------------
 
-struct Style {
+struct t_docstyle {
     std::string_view name;
     const char* preference;
     const char* label;
     double rect[4];
 };
 
-Style styles[] = {
+t_docstyle styles[] = {
     { "document", "docwindow_docrect", "Document Window Location", { 100, 100, 800, 600 } },
     { "toc", "docwindow_tocrect", "TOC Window Location", { 100, 100, 800, 600 } },
     { "tutorial", "docwindow_tutrect", "Tutorials Window Location", { 600, 100, 800, 600 } },
     { "reference", "docwindow_refrect", "Reference Window Location", { 500, 100, 800, 600 } },
     { "search", "docwindow_searchrect", "Search Window Location", { 100, 100, 800, 600 } },
 };
-Style &document_style = styles[0], &search_style = styles[4];
+t_docstyle &document_style = styles[0], &search_style = styles[4];
 
-Style& style_named(t_symbol* name, Style& for_unknown)
+t_docstyle& style_named(t_symbol* name, t_docstyle& for_unknown)
 {
     if (!name || name == sym::empty)
         return document_style;
-    auto* found = std::ranges::find(styles, name->name, &Style::name);
+    auto* found = std::ranges::find(styles, name->name, &t_docstyle::name);
     return found == std::end(styles) ? for_unknown : *found;
 }
 
@@ -77,9 +77,9 @@ template<size_t Index> void define_place_preference()
 
 // ---- the window -------------------------------------------------------------------------------------------------------------
 
-class DocumentationWindow : public kiv::Object {
+class t_docwindow : public kiv::Object {
 public:
-    static DocumentationWindow* create(t_symbol* page, t_symbol* style, t_word is_separate);
+    static t_docwindow* create(t_symbol* page, t_symbol* style, t_word is_separate);
     static void set_up();
     void closed();
 
@@ -100,14 +100,14 @@ private:
     void lay_out();
     void remember_place();
 
-    static inline DocumentationWindow* shared = nullptr;
+    static inline t_docwindow* shared = nullptr;
 
     t_jpatcher* m_patcher = nullptr;
     t_jbox* m_search_field = nullptr;
     t_symbol* m_style = nullptr;
 };
 
-DocumentationWindow* DocumentationWindow::create(t_symbol* page, t_symbol* style, t_word is_separate)
+t_docwindow* t_docwindow::create(t_symbol* page, t_symbol* style, t_word is_separate)
 {
     auto* address = address_of_page(name_of(page));
     if (!address) {
@@ -118,7 +118,7 @@ DocumentationWindow* DocumentationWindow::create(t_symbol* page, t_symbol* style
     if (x) {
         x->show(address, style);
     } else {
-        x = kiv::make<DocumentationWindow>();
+        x = kiv::make<t_docwindow>();
         x->build(address, style);
     }
     if (!is_separate)
@@ -128,7 +128,7 @@ DocumentationWindow* DocumentationWindow::create(t_symbol* page, t_symbol* style
     return x;
 }
 
-void DocumentationWindow::build(t_symbol* address, t_symbol* style)
+void t_docwindow::build(t_symbol* address, t_symbol* style)
 {
     auto& rect = style_named(style, document_style).rect;
     bool has_search_field = !object_attr_getlong(sym::kiv->thing, "usedynamicdocs"_sym);
@@ -148,14 +148,14 @@ void DocumentationWindow::build(t_symbol* address, t_symbol* style)
     view = make_owned_view(m_patcher, this, true);
 }
 
-void DocumentationWindow::show(t_symbol* address, t_symbol* style)
+void t_docwindow::show(t_symbol* address, t_symbol* style)
 {
     remember_place();
     m_style = style;
     object_method(browser, sym::read, address);
 }
 
-void DocumentationWindow::closed()
+void t_docwindow::closed()
 {
     remember_place();
     if (shared == this)
@@ -168,7 +168,7 @@ void DocumentationWindow::closed()
     }
 }
 
-void DocumentationWindow::notify(t_symbol*, t_symbol* message, void* sender, void* data)
+void t_docwindow::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
     auto* attribute = modified_attribute(message, data);
     if (message == sym::free && sender == m_patcher) {
@@ -184,13 +184,13 @@ void DocumentationWindow::notify(t_symbol*, t_symbol* message, void* sender, voi
     }
 }
 
-void DocumentationWindow::search(t_symbol* text)
+void t_docwindow::search(t_symbol* text)
 {
     if (auto* address = *name_of(text) ? address_of_file(write_search_page(text->name)) : nullptr)
         object_attr_setsym(browser, sym::url, address);
 }
 
-void DocumentationWindow::lay_out()
+void t_docwindow::lay_out()
 {
     if (!view)
         return;
@@ -201,7 +201,7 @@ void DocumentationWindow::lay_out()
     place_window_box(m_search_field, view, { 0, 0, all.width, search_height });
 }
 
-void DocumentationWindow::remember_place()
+void t_docwindow::remember_place()
 {
     auto* shown = as_view(view);
     if (!shown)
@@ -216,7 +216,7 @@ void DocumentationWindow::remember_place()
 
 // ---- commands ---------------------------------------------------------------------------------------------------------------
 
-bool DocumentationWindow::browser_answers(t_symbol* question) const
+bool t_docwindow::browser_answers(t_symbol* question) const
 {
     char answer = 0;
     if (browser)
@@ -230,7 +230,7 @@ void send_to_kiv(t_symbol* message, const std::string& text)
     object_method_typed(sym::kiv->thing, message, 1, &word, nullptr);
 }
 
-void DocumentationWindow::choose_related_page() const
+void t_docwindow::choose_related_page() const
 {
     auto* folder = folder_of_page(url());
     if (!folder)
@@ -249,20 +249,20 @@ void DocumentationWindow::choose_related_page() const
         send_to_kiv(sym::showdoc, folder->pages[size_t(chosen - 1)].name + std::string(folder->suffix));
 }
 
-void DocumentationWindow::open_patcher() const
+void t_docwindow::open_patcher() const
 {
     t_atom arguments[10];
     auto count = int32_t(crosshatch(arguments) - arguments);
     nameload_unique(patcher_of_page(url()).c_str(), count, arguments, 1, 1);
 }
 
-void DocumentationWindow::open_online_page() const
+void t_docwindow::open_online_page() const
 {
     if (auto start = url().find("docs/dynamic"); start != url().npos)
         send_to_kiv("launchbrowser"_sym, online_documentation + std::string(url().substr(url().find('/', start))));
 }
 
-using Window = DocumentationWindow;
+using Window = t_docwindow;
 
 // A command that is a message to the browser, which is asked whether it can be carried out.
 struct BrowserMessage {
@@ -300,7 +300,7 @@ constexpr WindowCommand<Window> commands[] = {
     { "browser_web", [](Window& x) { x.open_online_page(); }, [](Window& x) { return x.url().starts_with("file://"); } },
 };
 
-void DocumentationWindow::set_up()
+void t_docwindow::set_up()
 {
     kiv::Class<Window> c("docwindow", sym::nobox);
     c.raw<&Window::notify>("notify").attribute<&Window::view>("view", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
@@ -311,6 +311,6 @@ void DocumentationWindow::set_up()
 
 void docwindow_initclass()
 {
-    DocumentationWindow::set_up();
+    t_docwindow::set_up();
     define_place_preference<0>();
 }

@@ -124,7 +124,7 @@ private:
 
 // ---- the overlay ------------------------------------------------------------------------------------------------------------
 
-class HelpOverlay : public kiv::Object {
+class t_helpover : public kiv::Object {
 public:
     static t_object* create(t_object* view, t_symbol* domain, t_jbox* box, t_symbol* operator_name, const char* description);
     static void set_up();
@@ -146,16 +146,16 @@ private:
     t_jbox* m_box = nullptr;
     t_object* m_box_view = nullptr;
     double m_height = 0;
-    kiv::QueueElement m_end { this, kiv::method<&HelpOverlay::end> };
+    kiv::QueueElement m_end { this, kiv::method<&t_helpover::end> };
 };
 
-t_object* HelpOverlay::create(t_object* view, t_symbol* domain, t_jbox* box, t_symbol* operator_name, const char* description)
+t_object* t_helpover::create(t_object* view, t_symbol* domain, t_jbox* box, t_symbol* operator_name, const char* description)
 {
     if (auto* help_patcher = helpover_openhelpfile(domain, operator_name))
         return help_patcher;
     if (!is_object(view) || !is_object(box))
         return nullptr;
-    auto* x = kiv::make<HelpOverlay>();
+    auto* x = kiv::make<t_helpover>();
     x->m_box = box;
     x->m_box_view = view;
     object_attach_byptr_register(x, box, sym::nobox);
@@ -164,7 +164,7 @@ t_object* HelpOverlay::create(t_object* view, t_symbol* domain, t_jbox* box, t_s
     return x;
 }
 
-void HelpOverlay::build(t_symbol* operator_name, const std::string& text)
+void t_helpover::build(t_symbol* operator_name, const std::string& text)
 {
     constexpr t_jrgba transparent { 1, 1, 1, 0 };
     display_init();
@@ -193,7 +193,7 @@ void HelpOverlay::build(t_symbol* operator_name, const std::string& text)
     object_attach_byptr_register(this, m_patcher, sym::nobox);
 }
 
-void HelpOverlay::make_popup()
+void t_helpover::make_popup()
 {
     auto* settings =
         dictionary_sprintf("@autodismiss 1 @followownerview 1 @borderthickness 0. @bordercornersize 2. @candragbackground 0");
@@ -205,7 +205,7 @@ void HelpOverlay::make_popup()
     object_attach_byptr_register(this, m_popup, sym::nobox);
 }
 
-void HelpOverlay::show()
+void t_helpover::show()
 {
     if (!has_display())
         return;
@@ -222,7 +222,7 @@ void HelpOverlay::show()
         set_window_outline(*view->canvas->getTopLevelComponent(), bubble_outline(float(m_height)));
 }
 
-void HelpOverlay::closed()
+void t_helpover::closed()
 {
     m_popup = nullptr;
     if (auto* p = std::exchange(m_patcher, nullptr)) {
@@ -231,7 +231,7 @@ void HelpOverlay::closed()
     }
 }
 
-void HelpOverlay::notify(t_symbol*, t_symbol* message, void* sender, void*)
+void t_helpover::notify(t_symbol*, t_symbol* message, void* sender, void*)
 {
     if (message == sym::modified && sender == m_button)
         return open_documentation();
@@ -246,7 +246,7 @@ void HelpOverlay::notify(t_symbol*, t_symbol* message, void* sender, void*)
 }
 
 // The page is shown when the overlay has gone.
-void HelpOverlay::open_documentation()
+void t_helpover::open_documentation()
 {
     auto show_page = [](void* kiv, t_symbol*, int32_t, t_atom*) {
         t_atom page = as_atom("dwix_common_operators.kivvig.xml"_sym);
@@ -256,20 +256,20 @@ void HelpOverlay::open_documentation()
     defer_low(sym::kiv->thing, show_page, nullptr, 0, nullptr);
 }
 
-void HelpOverlay::set_up()
+void t_helpover::set_up()
 {
-    kiv::Class<HelpOverlay>("helpover", sym::nobox)
-        .raw<&HelpOverlay::show>("vis")
-        .raw<&HelpOverlay::end_later>("patcherview_invis")
-        .raw<&HelpOverlay::is_visible>("isvisible")
-        .raw<&HelpOverlay::notify>("notify")
-        .raw<&HelpOverlay::open_documentation>("linkaction");
+    kiv::Class<t_helpover>("helpover", sym::nobox)
+        .raw<&t_helpover::show>("vis")
+        .raw<&t_helpover::end_later>("patcherview_invis")
+        .raw<&t_helpover::is_visible>("isvisible")
+        .raw<&t_helpover::notify>("notify")
+        .raw<&t_helpover::open_documentation>("linkaction");
 }
 
 }
 
 void helpover_initclass()
 {
-    HelpOverlay::set_up();
+    t_helpover::set_up();
     Bubble::set_up();
 }

@@ -52,15 +52,17 @@ bool ask(const Question& question, DatabaseRows& rows)
         { QueryText(question.role), QueryText(question.tag), QueryText(question.other_tag) });
 }
 
-class QueryKind : public kiv::Object {
+class t_querykind : public kiv::Object {
 public:
-    explicit QueryKind(const Kind* kind)
+    explicit t_querykind(const Kind* kind)
         : m_kind(*kind)
     {
     }
     static void set_up()
     {
-        kiv::Class<QueryKind>("querykind", sym::nobox).raw<&QueryKind::execute>("execute").raw<&QueryKind::get_label>("getlabel");
+        kiv::Class<t_querykind>("querykind", sym::nobox)
+            .raw<&t_querykind::execute>("execute")
+            .raw<&t_querykind::get_label>("getlabel");
     }
 
 private:
@@ -101,7 +103,7 @@ void querylist_initkinds(t_linklist** list)
     *list = linklist_new();
     if (is_database_enabled)
         for (auto& kind : kinds)
-            linklist_append(*list, kiv::make<QueryKind>(&kind));
+            linklist_append(*list, kiv::make<t_querykind>(&kind));
 }
 
 int32_t querylist_rolequery(DatabaseRows& rows, const char* name, bool by_kind)
@@ -112,6 +114,6 @@ int32_t querylist_rolequery(DatabaseRows& rows, const char* name, bool by_kind)
 
 void querykind_initclass()
 {
-    QueryKind::set_up();
+    t_querykind::set_up();
     explorer_gather_querykinds = offer_kinds_to_explorer;
 }

@@ -62,15 +62,15 @@ private:
     void entryActivated(ListEntry entry) override { object_notify(&m_box, sym::fakedrag, m_box.drag_of(entry)); }
 };
 
-class QueryListBox : public EntryListBox {
+class t_querylist : public EntryListBox {
 public:
-    QueryListBox()
+    t_querylist()
         : EntryListBox(shared_contents())
     {
     }
     static void set_up()
     {
-        kiv::BoxClass<QueryListBox> c("querylist");
+        kiv::BoxClass<t_querylist> c("querylist");
         add_list_messages(c);
     }
 
@@ -83,4 +83,4 @@ public:
 
 }
 
-void querylist_initclass() { QueryListBox::set_up(); }
+void querylist_initclass() { t_querylist::set_up(); }

@@ -57,9 +57,9 @@ t_symbol* documented_class_of(t_jbox* box)
     return *name ? gensym(name) : object_classname(x);
 }
 
-class ReferenceBar : public kiv::Object {
+class t_refbarwindow : public kiv::Object {
 public:
-    static ReferenceBar* create(t_symbol* class_name, void*, t_object* owner_view);
+    static t_refbarwindow* create(t_symbol* class_name, void*, t_object* owner_view);
     static void set_up();
     void closed();
 
@@ -99,15 +99,15 @@ private:
 
 // ---- beginning and end ------------------------------------------------------------------------------------------------------
 
-ReferenceBar* ReferenceBar::create(t_symbol* class_name, void*, t_object* owner_view)
+t_refbarwindow* t_refbarwindow::create(t_symbol* class_name, void*, t_object* owner_view)
 {
-    auto* x = kiv::make<ReferenceBar>();
+    auto* x = kiv::make<t_refbarwindow>();
     x->m_owner_view = as_view(owner_view);
     x->open(class_name);
     return x;
 }
 
-void ReferenceBar::open(t_symbol* name)
+void t_refbarwindow::open(t_symbol* name)
 {
     constexpr t_jrgba background { 0.9, 0.9, 0.9, 1 };
     m_patcher = make_tool_patcher({ 600, 100, 250, 600 }, "Documentation", sym::refbarwindow);
@@ -129,7 +129,7 @@ void ReferenceBar::open(t_symbol* name)
     track_active_window();
 }
 
-t_object* ReferenceBar::make_view(int32_t has_no_window)
+t_object* t_refbarwindow::make_view(int32_t has_no_window)
 {
     object_free(std::exchange(m_view, nullptr));
     m_view = make_owned_view(m_patcher, this, !has_no_window);
@@ -137,7 +137,7 @@ t_object* ReferenceBar::make_view(int32_t has_no_window)
     return m_view;
 }
 
-void ReferenceBar::closed()
+void t_refbarwindow::closed()
 {
     m_view = nullptr;
     m_browser = {};
@@ -147,7 +147,7 @@ void ReferenceBar::closed()
     }
 }
 
-void ReferenceBar::notify(t_symbol*, t_symbol* message, void* sender, void* data)
+void t_refbarwindow::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
     if (message == sym::free && sender == m_patcher) {
         m_patcher = nullptr;
@@ -163,7 +163,7 @@ void ReferenceBar::notify(t_symbol*, t_symbol* message, void* sender, void* data
     }
 }
 
-void ReferenceBar::attribute_changed(void* sender, t_symbol* attribute)
+void t_refbarwindow::attribute_changed(void* sender, t_symbol* attribute)
 {
     if (sender == sym::kiv->thing && attribute == sym::activewindow)
         track_active_window();
@@ -175,7 +175,7 @@ void ReferenceBar::attribute_changed(void* sender, t_symbol* attribute)
 
 // ---- following the user -----------------------------------------------------------------------------------------------------
 
-void ReferenceBar::track_active_window()
+void t_refbarwindow::track_active_window()
 {
     auto* owner = as_view(m_owner_view);
     if (!owner || !owner->window || owner->window != object_attr_getobj(sym::kiv->thing, sym::activewindow)
@@ -189,7 +189,7 @@ void ReferenceBar::track_active_window()
     follow_selection();
 }
 
-void ReferenceBar::follow_selection()
+void t_refbarwindow::follow_selection()
 {
     if (!m_view || !patcherview_get_visible(m_view))
         return;
@@ -202,7 +202,7 @@ void ReferenceBar::follow_selection()
     }
 }
 
-void ReferenceBar::record(Step step)
+void t_refbarwindow::record(Step step)
 {
     if (m_namespace == sym::box)
         return;
@@ -213,13 +213,13 @@ void ReferenceBar::record(Step step)
 
 // ---- what it shows ----------------------------------------------------------------------------------------------------------
 
-void ReferenceBar::read_namespace()
+void t_refbarwindow::read_namespace()
 {
     auto* owner = as_view(m_owner_view);
     m_namespace = owner && *name_of(owner->patcher->class_space) ? owner->patcher->class_space : sym::box;
 }
 
-void ReferenceBar::show_class(t_symbol* name)
+void t_refbarwindow::show_class(t_symbol* name)
 {
     name = object_refpage_getdocname(name);
     if (std::exchange(class_name, name) == name)
@@ -228,7 +228,7 @@ void ReferenceBar::show_class(t_symbol* name)
     read_namespace();
 }
 
-void ReferenceBar::show_operators(Step step)
+void t_refbarwindow::show_operators(Step step)
 {
     steps_back -= step == BACK;
     steps_forward -= step == FORWARD;
@@ -238,7 +238,7 @@ void ReferenceBar::show_operators(Step step)
     lay_out();
 }
 
-void ReferenceBar::build_browser()
+void t_refbarwindow::build_browser()
 {
     read_namespace();
     if (auto* operators = m_namespace->thing;
@@ -246,7 +246,7 @@ void ReferenceBar::build_browser()
         m_browser.build(m_patcher, this, m_namespace, static_cast<t_dictionary*>(operators));
 }
 
-void ReferenceBar::lay_out()
+void t_refbarwindow::lay_out()
 {
     if (m_view)
         m_browser.lay_out(m_view, m_shows_details);
@@ -254,7 +254,7 @@ void ReferenceBar::lay_out()
 
 // ---- links and commands -----------------------------------------------------------------------------------------------------
 
-void ReferenceBar::follow_link(int32_t argc, t_atom* argv)
+void t_refbarwindow::follow_link(int32_t argc, t_atom* argv)
 {
     if (argc >= 2 && atom_getsym(argv) == sym::object) {
         show_class(atom_getsym(&argv[1]));
@@ -264,13 +264,13 @@ void ReferenceBar::follow_link(int32_t argc, t_atom* argv)
     }
 }
 
-void ReferenceBar::follow_operators_link(int32_t argc, t_atom* argv)
+void t_refbarwindow::follow_operators_link(int32_t argc, t_atom* argv)
 {
     if (argc >= 1 && atom_getsym(argv) == "operators"_sym)
         show_operators(NEW);
 }
 
-using Bar = ReferenceBar;
+using Bar = t_refbarwindow;
 
 constexpr WindowCommand<Bar> commands[] = {
     { "refbar_help", [](Bar& x) { classname_openhelp(name_of(x.class_name)); }, [](Bar& x) { return x.has_class_pages(); } },
@@ -279,7 +279,7 @@ constexpr WindowCommand<Bar> commands[] = {
     { "refbar_fwd", [](Bar& x) { x.show_operators(Bar::FORWARD); }, [](Bar& x) { return x.steps_forward > 0; } },
 };
 
-void ReferenceBar::set_up()
+void t_refbarwindow::set_up()
 {
     constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
     kiv::Class<Bar> c("refbarwindow", sym::nobox);
@@ -297,4 +297,4 @@ void ReferenceBar::set_up()
 
 }
 
-void refbarwindow_initclass() { ReferenceBar::set_up(); }
+void refbarwindow_initclass() { t_refbarwindow::set_up(); }

@@ -82,9 +82,9 @@ ListEntry read_entry(t_symbol* category, t_symbol* name, const t_atom& value)
 
 // ---- the box ----------------------------------------------------------------------------------------------------------------
 
-class ReferenceList : public EntryListBox {
+class t_refbar : public EntryListBox {
 public:
-    ReferenceList()
+    t_refbar()
         : EntryListBox(m_contents)
     {
     }
@@ -117,7 +117,7 @@ private:
 
     void entryActivated(ListEntry entry) override
     {
-        if (auto* space = static_cast<ReferenceList&>(m_box).class_namespace; space != sym::box && space != sym::empty)
+        if (auto* space = static_cast<t_refbar&>(m_box).class_namespace; space != sym::box && space != sym::empty)
             return;
         if (t_atom page = as_atom(page_of(entry)); page.s)
             object_method_typed(sym::kiv->thing, sym::showdoc, 1, &page, nullptr);
@@ -126,27 +126,27 @@ private:
     }
 };
 
-void ReferenceList::ready()
+void t_refbar::ready()
 {
     if (class_namespace == sym::empty)
         class_namespace = sym::box;
 }
 
-void ReferenceList::closed()
+void t_refbar::closed()
 {
     m_contents.views.clear();
     EntryListBox::closed();
 }
 
-void ReferenceList::add_view(t_object* view) { add_list(view, std::make_unique<ReferenceListModel>(*this)); }
+void t_refbar::add_view(t_object* view) { add_list(view, std::make_unique<ReferenceListModel>(*this)); }
 
-void ReferenceList::filter_contains(std::string_view text)
+void t_refbar::filter_contains(std::string_view text)
 {
     auto holds_text = [=](t_symbol* s) { return std::string_view(name_of(s)).find(text) != text.npos; };
     m_contents.filter([&](auto& entry) { return holds_text(entry.name) || holds_text(entry.description); });
 }
 
-void ReferenceList::take_categories(t_dictionary* categories)
+void t_refbar::take_categories(t_dictionary* categories)
 {
     std::vector<ListSection> sections;
     for (DictionaryWalk walk(categories); auto* category = walk.next();) {
@@ -161,16 +161,16 @@ void ReferenceList::take_categories(t_dictionary* categories)
     filter_contains("");
 }
 
-void ReferenceList::set_up()
+void t_refbar::set_up()
 {
-    kiv::BoxClass<ReferenceList> c("refbar");
+    kiv::BoxClass<t_refbar> c("refbar");
     add_list_messages(c);
-    c.raw<&ReferenceList::take_categories>("dictionary_categories")
-        .attribute<&ReferenceList::m_object_name>("objectname")
-        .attribute<&ReferenceList::class_namespace>("classnamespace")
-        .attribute<&ReferenceList::m_selected_item>("selecteditem");
+    c.raw<&t_refbar::take_categories>("dictionary_categories")
+        .attribute<&t_refbar::m_object_name>("objectname")
+        .attribute<&t_refbar::class_namespace>("classnamespace")
+        .attribute<&t_refbar::m_selected_item>("selecteditem");
 }
 
 }
 
-void refbar_initclass() { ReferenceList::set_up(); }
+void refbar_initclass() { t_refbar::set_up(); }

@@ -20,7 +20,7 @@ constexpr int tab_count = int(letters.size());
 
 class RolodexComponent;
 
-class Rolodex : public kiv::Box {
+class t_rolodex : public kiv::Box {
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_GROWBOTH;
 
@@ -41,7 +41,7 @@ private:
 
 class RolodexComponent : public juce::Component {
 public:
-    explicit RolodexComponent(Rolodex& box)
+    explicit RolodexComponent(t_rolodex& box)
         : m_box(box)
     {
         setRepaintsOnMouseActivity(true);
@@ -85,13 +85,13 @@ private:
             m_box.select(std::clamp(int(e.position.y / cellHeight()), 0, tab_count - 1));
     }
 
-    Rolodex& m_box;
+    t_rolodex& m_box;
     juce::Font m_font = make_font("Arial", false, false, 12);
 };
 
-void Rolodex::add_view(t_object* view) { m_views.add(this, view, std::make_unique<RolodexComponent>(*this)); }
+void t_rolodex::add_view(t_object* view) { m_views.add(this, view, std::make_unique<RolodexComponent>(*this)); }
 
-void Rolodex::select(int32_t tab)
+void t_rolodex::select(int32_t tab)
 {
     bool is_shown = false;
     if (tab != highlighted)
@@ -105,24 +105,24 @@ void Rolodex::select(int32_t tab)
     object_attr_setlong(this, "selectedtab"_sym, tab);
 }
 
-void Rolodex::take_int(int32_t tab)
+void t_rolodex::take_int(int32_t tab)
 {
     auto run = [](void* x, t_symbol*, int32_t, t_atom* argv) {
-        static_cast<Rolodex*>(static_cast<t_object*>(x))->select(argv->l);
+        static_cast<t_rolodex*>(static_cast<t_object*>(x))->select(argv->l);
     };
     t_atom number = as_atom(tab);
     defer(this, run, nullptr, 1, &number);
 }
 
-void Rolodex::set_up()
+void t_rolodex::set_up()
 {
-    kiv::BoxClass<Rolodex> c("rolodex");
+    kiv::BoxClass<t_rolodex> c("rolodex");
     add_component_messages(c);
-    c.on<&Rolodex::take_int>("int")
-        .attribute<&Rolodex::m_font_name>("fontname")
-        .attribute<&Rolodex::m_selected_tab>("selectedtab");
+    c.on<&t_rolodex::take_int>("int")
+        .attribute<&t_rolodex::m_font_name>("fontname")
+        .attribute<&t_rolodex::m_selected_tab>("selectedtab");
 }
 
 }
 
-void rolodex_initclass() { Rolodex::set_up(); }
+void rolodex_initclass() { t_rolodex::set_up(); }
