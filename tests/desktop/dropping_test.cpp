@@ -1,4 +1,4 @@
-// What is dropped on a patcher, by another program or from a panel, and the windows that only plug-ins open.
+// Files that another program drops on a patcher, and the windows that only plug-ins open.
 #include <filesystem>
 
 #include "desktop/desktop.h"
@@ -33,16 +33,17 @@ TEST_F(DroppingByHand, FilesGoToTheBoxThatTakesThem)
 {
     open(1);
     auto text = program.home.write("a + é.txt", "no sound"), sound = program.home.path("my chime.wav");
-    std::filesystem::copy_file(example("chime.wav"), sound);
-    drop_files(work, at(350, 70), { text, sound });
+    drop_files(work, at(350, 70), { text, example("chime.wav") });
     program.wait_for_line("/a + é.txt");
-    program.wait_for_line("/my chime.wav");
+    program.wait_for_line("examples/chime.wav");
 
+    // The player takes only the sound.
+    std::filesystem::copy_file(example("chime.wav"), sound);
     drop_files(work, at(90, 151), { sound });
-    drop_files(work, at(90, 151), { text });
+    drop_files(work, at(90, 151), { program.home.write("notes.txt", "no sound") });
     program.send("player print;");
     program.wait_for_line("my chime.wav");
-    EXPECT_EQ(program.console().find("wendle32~: can't"), std::string::npos) << program.console();
+    EXPECT_EQ(program.console().find("notes.txt"), std::string::npos) << program.console();
 }
 
 TEST_F(DroppingByHand, ADocumentOpensFromTheConsole)
