@@ -39,10 +39,10 @@ protected:
 
 TEST_F(UserFiles, AreInADatabase)
 {
-    tree.write("docs/slider.kivref.xml", "<ref name='x'><p>A \"slider\"\n &amp; its   range</p></ref>");
-    tree.write("docs/dial.kivtut.xml", "<t>Turning</t>");
-    tree.write("docs/slider.kivhelp", "{ }");
-    tree.write("docs/notes.txt", "slider");
+    tree.write("docs/zither.kivref.xml", "<ref name='x'><p>A \"zither\"\n &amp; its   strings</p></ref>");
+    tree.write("docs/dial.kivtut.xml", "<t>Twirling</t>");
+    tree.write("docs/zither.kivhelp", "{ }");
+    tree.write("docs/notes.txt", "zither");
     path_build(tree.path("docs"), true);
     EXPECT_EQ(plain_text_of("<a>x</a>, y<c/>z<b"), "x, y z");
 
@@ -56,12 +56,12 @@ TEST_F(UserFiles, AreInADatabase)
         return text;
     };
     std::string page =
-        R"("reffile" : [ {"name" : "slider","filename" : "slider.kivref.xml","text" : "A \"slider\" & its range"} ])";
-    EXPECT_EQ(results("'its range'"), R"({"results" : {)" + page + "}}");
-    EXPECT_EQ(results("slider\""), R"({"results" : {)" + page + "}}");
+        R"("reffile" : [ {"name" : "zither","filename" : "zither.kivref.xml","text" : "A \"zither\" & its strings"} ])";
+    EXPECT_EQ(results("'its strings'"), R"({"results" : {)" + page + "}}");
+    EXPECT_EQ(results("zither\""), R"({"results" : {)" + page + "}}");
     EXPECT_EQ(results("'; DROP TABLE docs; --"), R"({"results" : {}})");
-    EXPECT_EQ(results("SLIDER"),
-        R"({"results" : {)" + page + R"(,"helpfile" : [ {"name" : "slider","filename" : "slider.kivhelp","text" : ""} ]}})");
+    EXPECT_EQ(results("ZITHER"),
+        R"({"results" : {)" + page + R"(,"helpfile" : [ {"name" : "zither","filename" : "zither.kivhelp","text" : ""} ]}})");
 
     t_object *database = nullptr, *result = nullptr;
     ASSERT_EQ(db_open(gensym("__kiv5db__"), nullptr, &database), 0);
@@ -75,7 +75,7 @@ TEST_F(UserFiles, AreInADatabase)
         object_free(result);
         return rows;
     };
-    EXPECT_EQ(count("slider"), 1);
+    EXPECT_EQ(count("zither"), 1);
     EXPECT_EQ(count("' OR '1' = '1"), 0);
     EXPECT_EQ(db_query(database, &result, "SELECT filename FROM files WHERE filename LIKE \"%%%s%%\"", "dial"), 0);
     EXPECT_STREQ(reinterpret_cast<const char*>(object_method(result, gensym("valuebyindex"), 0, 0)), "dial.kivtut.xml");
@@ -84,24 +84,24 @@ TEST_F(UserFiles, AreInADatabase)
     EXPECT_NE(db_query(database, &result, "SELECT nothing FROM nowhere"), 0);
     EXPECT_EQ(result, nullptr);
 
-    std::filesystem::remove(tree.name + "/docs/slider.kivref.xml");
+    std::filesystem::remove(tree.name + "/docs/zither.kivref.xml");
     auto tag = atoms_of(gensym("dial"), gensym("tag"), gensym("it's"));
     pathcache_addobjectmetadata(3, tag.data());
     pathcache_exportmetadata(0, nullptr);
     pathcache_update();
     pathcache_wait();
-    EXPECT_EQ(results("its range"), R"({"results" : {}})");
+    EXPECT_EQ(results("its strings"), R"({"results" : {}})");
     pathcache_flushorphans();
-    EXPECT_EQ(count("slider"), 0);
+    EXPECT_EQ(count("zither"), 0);
     EXPECT_NE(tree.read("config/Vandrel/exported-metadata.json").find("\"it's\""), std::string::npos);
     tree.write("results.json", "{ \"mine\" : 1 }");
     posted();
-    EXPECT_EQ(results("turning"), "{ \"mine\" : 1 }");      // a message may name any file
+    EXPECT_EQ(results("twirling"), "{ \"mine\" : 1 }");      // a message may name any file
     EXPECT_EQ(posted(), std::vector<std::string> { "error with db.search: results.json - error 17 creating temp file" });
     tree.write("results.json", "");
-    EXPECT_NE(results("turning"), R"({"results" : {}})");
+    EXPECT_NE(results("twirling"), R"({"results" : {}})");
     path_searchlist_remove(tree.path("docs"), true);
-    EXPECT_EQ(results("turning"), R"({"results" : {}})");
+    EXPECT_EQ(results("twirling"), R"({"results" : {}})");
     object_free(database);
 }
 
