@@ -18,8 +18,10 @@ protected:
                 + R"(, "boxes": [
             {"box": {"kivclass": "newobj", "id": "a", "text": "receive player", "patching_rect": [20, 10, 100, 22]}},
             {"box": {"kivclass": "newobj", "id": "b", "text": "wendle32~", "patching_rect": [20, 140, 120, 22]}},
+            {"box": {"kivclass": "newobj", "id": "d", "text": "output~ 1", "patching_rect": [20, 200, 120, 22]}},
             {"box": {"kivclass": "sign", "id": "c", "patching_rect": [300, 50, 100, 40]}}],
-            "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})") });
+            "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
+                {"patchline": {"source": ["b", 0], "destination": ["d", 0]}}]}})") });
         work = window("work");
     }
 
@@ -41,8 +43,10 @@ TEST_F(DroppingByHand, FilesGoToTheBoxThatTakesThem)
     std::filesystem::copy_file(example("chime.wav"), sound);
     drop_files(work, at(90, 151), { sound });
     drop_files(work, at(90, 151), { program.home.write("notes.txt", "no sound") });
+    program.send("player 1; dsp render " + program.home.write("heard.wav", "") + " 4410;");
+    ASSERT_TRUE(eventually([&] { return !program.home.read("heard.wav").empty(); }));
     program.send("player print;");
-    program.wait_for_line("my chime.wav");
+    EXPECT_NE(program.wait_for_line("current file:").find("my chime.wav"), std::string::npos);
     EXPECT_EQ(program.console().find("notes.txt"), std::string::npos) << program.console();
 }
 
