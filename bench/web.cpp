@@ -2,9 +2,11 @@
 //     xvfb-run -a build/bench --benchmark_filter=web/
 #include <benchmark/benchmark.h>
 #include <kiv/convenience.h>
+#include <kiv/scheduler.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <string>
 
 #include "app/lifecycle/event_pump.h"
@@ -41,9 +43,16 @@ struct Stage {
             state.SkipWithError("needs a display");
         if (!kiv::class_of<Counter>)
             kiv::Class<Counter>("benchpagecounter", sym::nobox).on<&Counter::take>("anything");
+        setenv("XDG_CONFIG_HOME", files.name.c_str(), 1);      // WebKit's sandbox needs one that can exist
+        systimer_start();
         start_event_timer();
     }
-    ~Stage() { stop_event_timer(); }
+    ~Stage()
+    {
+        stop_event_timer();
+        systimer_stop();
+        setenv("XDG_CONFIG_HOME", usual_settings.c_str(), 1);
+    }
 
     std::string page(const std::string& name, const std::string& script = "")
     {
@@ -64,6 +73,7 @@ struct Stage {
 
     benchmark::State& state;
     FileTree files;
+    std::string usual_settings = getenv("XDG_CONFIG_HOME");
 };
 
 struct Document {
