@@ -200,15 +200,11 @@ static void get_draw_params(t_jweb*, t_object*, jbox_drawparams* params)
 
 // ---- editing and finding --------------------------------------------------------------------------------------------------
 
-// The page that has the keyboard, or has lent it to a menu of its window, or else the first.
+// The page that has the keyboard, or else the first.
 MyWebComponent* t_jweb::edited_component() const
 {
     auto all = components();
     auto focused = std::ranges::find_if(all, [](auto* component) { return component->hasKeyboardFocus(true); });
-    if (focused == all.end())
-        focused = std::ranges::find_if(all, [](auto* component) {
-            return component->getPeer() && component->isParentOf(component->getPeer()->getLastFocusedSubcomponent());
-        });
     return focused != all.end() ? *focused : all.empty() ? nullptr : all.front();
 }
 

@@ -4,12 +4,9 @@
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_component.h"
 
-// A click into a menu takes the keyboard from the window, and the chosen command may run before it has come back.
-static BoxComponent* box_with_keyboard(t_patcherview* v)
+static BoxComponent* box_with_keyboard()
 {
-    auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    auto* window = v->canvas ? v->canvas->getPeer() : nullptr;
-    return BoxComponent::findEnclosingBoxComponent(focused || !window ? focused : window->getLastFocusedSubcomponent());
+    return BoxComponent::findEnclosingBoxComponent(juce::Component::getCurrentlyFocusedComponent());
 }
 
 static t_jbox* focused_box(t_patcherview* v, t_symbol* command)
@@ -17,7 +14,7 @@ static t_jbox* focused_box(t_patcherview* v, t_symbol* command)
     auto is = [=](auto*... names) { return ((command == names) || ...); };
     if (!is(sym::undo, sym::redo, sym::cut, sym::copy, sym::copycompressed, sym::paste, sym::clr, sym::dup, sym::selectall))
         return nullptr;
-    auto* c = box_with_keyboard(v);
+    auto* c = box_with_keyboard();
     return c && c->view() == v && zgetfn(c->box(), sym::copy_forview) ? c->box() : nullptr;
 }
 
@@ -32,7 +29,7 @@ struct PageCommand {
 
 static PageCommand command_of_focused_page(t_patcherview* v, t_symbol* command)
 {
-    auto* c = box_with_keyboard(v);
+    auto* c = box_with_keyboard();
     if (!c || !v->canvas->isParentOf(c) || !zgetfn(c->box(), "canselectall"_sym))      // it may lie in a bpatcher
         return {};
     return command == sym::cut      ? PageCommand { c->box(), "cancut"_sym, sym::bcut }
