@@ -81,7 +81,7 @@ TEST_F(Windows, ADockCanNameAndGroupThem)
     auto shown = open_patcher("größe");
     EXPECT_EQ(shown.text_property("WM_CLASS"), std::string("kivrt\0KivRT\0", 12));
     EXPECT_EQ(shown.text_property("_NET_WM_NAME"), "größe");
-    EXPECT_TRUE(shown.has_icon());
+    EXPECT_EQ(shown.icon_width(), 64);
 }
 
 TEST_F(Windows, TheScaleFallsBackOnXftDpi)

@@ -40,8 +40,8 @@ juce::Image filekind_nametoicon(t_symbol* kind, int size)
     static auto& icons = *new std::map<std::pair<t_symbol*, int>, juce::Image>;
     if (!kind || kind == sym::empty || size < 1)
         return {};
-    auto [place, is_new] = icons.try_emplace({ kind, size });
-    if (is_new)
-        place->second = draw_icon(kind, size);
-    return place->second;
+    auto& icon = icons[{ kind, size }];
+    if (!icon.isValid())      // a miss isn't kept: the start-up window asks before any file can be found
+        icon = draw_icon(kind, size);
+    return icon;
 }

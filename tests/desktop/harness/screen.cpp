@@ -244,7 +244,11 @@ std::string Window::text_property(const char* name) const
     return { letters.begin(), letters.end() };
 }
 
-bool Window::has_icon() const { return property<long>(id, "_NET_WM_ICON").size() > 2; }      // width, height and pixels
+int Window::icon_width() const
+{
+    auto icon = property<long>(id, "_NET_WM_ICON");      // width, height and pixels
+    return icon.empty() ? 0 : int(icon[0]);
+}
 
 std::optional<Window> Window::transient_for() const
 {
