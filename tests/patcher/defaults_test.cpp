@@ -6,9 +6,11 @@
 
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 #include "core/atoms/atom.h"
 #include "files/search/search_path.h"
+#include "patcher/hooks.h"
 #include "patcher/model/patcher.h"
 #include "patcher/settings/defaults.h"
 #include "support/file_tree.h"
@@ -189,6 +191,22 @@ TEST_F(UserDefaults, AreDefinedAndKeptInFiles)
     EXPECT_EQ(b->range, 12);
     EXPECT_EQ(posted(), std::vector<std::string> {});
     path_searchlist_remove(tree.path(""), true);
+}
+
+TEST_F(UserDefaults, ASetIsSavedWithThePreferencesWhereNoFolderIsInstalled)
+{
+    FileTree tree;
+    std::string settings = std::getenv("XDG_CONFIG_HOME");
+    setenv("XDG_CONFIG_HOME", tree.name.c_str(), 1);
+    auto ask = std::exchange(patcher_hooks.ask_for_text, [](const char*, std::string&) { return true; });
+    auto* b = dial(patcher);
+    set("testdial_range", "12");
+    object_method(defaults, gensym("saveskin"));
+    set("testdial_range", "7");
+    object_method_parse(defaults, gensym("loadskin"), "untitled", nullptr);
+    EXPECT_EQ(b->range, 12);
+    patcher_hooks.ask_for_text = ask;
+    setenv("XDG_CONFIG_HOME", settings.c_str(), 1);
 }
 
 TEST_F(UserDefaults, PlugInsKeepValuesForPatchers)

@@ -153,28 +153,32 @@ void defaults_save()
 
 // ---- sets by name ---------------------------------------------------------------------------------------------------
 
-static bool find_skin(const char* name, std::string& file_name, t_pathid* folder)
+static std::string skin_file(const char* name) { return std::string(name) + ".kivdefaults"; }
+
+// Where the search path has no folder for the sets, they are kept with the user's preferences.
+static bool find_skin_folder(bool creates, t_pathid* folder)
 {
-    file_name = std::string(name) + ".kivdefaults";
-    if (!is_own_name(name) || path_sysnameinpath("default-settings", folder) != 0)
-        return false;
-    return true;
+    constexpr const char* name = "default-settings";
+    return path_sysnameinpath(name, folder) == 0 || preferences_getfolder(name, creates, folder) == 0;
 }
 
 void Defaults::load_skin(t_symbol*, kiv::Atoms atoms)
 {
-    std::string file_name;
+    const char* name = atoms.empty() ? "" : atom_string(&atoms[0]);
     t_pathid folder;
-    if (!atoms.empty() && find_skin(atom_string(&atoms[0]), file_name, &folder))
-        read(file_name.c_str(), folder);
+    if (is_own_name(name) && find_skin_folder(false, &folder))
+        read(skin_file(name).c_str(), folder);
 }
 
 void Defaults::save_skin()
 {
-    std::string name = "untitled", file_name;
-    t_pathid folder;
-    if (!patcher_hooks.ask_for_text("Settings Filename", name) || !find_skin(name.c_str(), file_name, &folder))
+    std::string name = "untitled";
+    if (!patcher_hooks.ask_for_text("Settings Filename", name))
         return;
+    auto file_name = skin_file(name.c_str());
+    t_pathid folder;
+    if (!is_own_name(name.c_str()) || !find_skin_folder(true, &folder))
+        return error("%s: could not be saved", file_name.c_str());
     preferences_writeobjectattrs(ALL_ATTRIBUTES, sym::defaults, this, file_name.c_str(), folder);
     patcher_hooks.menu_command_changed("loadskin");
 }
