@@ -30,6 +30,9 @@ t_object* nameload_unique(const char* name, int32_t argc, const t_atom* argv, in
 t_object* nameload_unique_internal(
     const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv, int32_t show, int32_t reuse) noexcept;
 
+// Spares the search for the next object that is made by its name: its file has this type and lies there. Answers the type.
+uint32_t loader_setpath(uint32_t type, t_pathid path) noexcept;
+
 // ---- current documents alone: a dictionary with a "patcher" in it ---------------------------------------------------
 // The arguments are set as they are given. The namespace is the one that the classes of the boxes are in.
 t_object* jpatcher_load(const char* name, t_pathid path, int32_t argc, const t_atom* argv) noexcept;

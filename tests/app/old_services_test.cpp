@@ -38,7 +38,7 @@ struct OldServices : testing::Test {
 TEST_F(OldServices, AreFoundByPlugIns)
 {
     for (auto* name : { "compression_compressjson", "compression_decompressjson", "compression_iscompressedjson",
-             "finder_addclass", "assist_lookup", "lowload_jpatcher_frombuffer_withobexprototype" })
+             "finder_addclass", "assist_lookup", "loader_setpath", "lowload_jpatcher_frombuffer_withobexprototype" })
         EXPECT_TRUE(dlsym(RTLD_DEFAULT, name)) << name;
     EXPECT_TRUE(class_findbyname(sym::nobox, gensym("msg_stack_stats")));
     EXPECT_TRUE(class_findbyname(sym::nobox, gensym("obfile")));

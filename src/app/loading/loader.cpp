@@ -387,7 +387,7 @@ static t_object* make_from_plugin(const SearchedFile& file, t_symbol* asked, std
 // The file that somebody has found already for the next object that is made by its name.
 static File known_file {};
 
-uint32_t loader_setpath(uint32_t type, t_pathid path)
+uint32_t loader_setpath(uint32_t type, t_pathid path) noexcept
 {
     known_file = { nullptr, path, type };
     return type;
@@ -414,7 +414,6 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
     return made;
 }
 
-// The object maker's answer to every name that it has no message for.
 t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv)
 {
     Binding patcher_around(sym::hash_P, sym::hash_P->thing);

@@ -12,11 +12,10 @@ bool open_file_bytype(const char* name, t_pathid path);
 // The dialog for the user's choice, and what opens it.
 void open_chosen_file();
 
-// For the next object that is made by its name: its file was found already. Answers the type.
-uint32_t loader_setpath(uint32_t type, t_pathid path);
+// The object maker's answer to every name that it has no message for.
 t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv);
 
-// What opens the files that are no patchers. Until there are windows for texts, they are said to be none.
+// What opens the files that are no patchers.
 struct LoaderHooks {
     void (*edit_text)(const char* name, t_pathid path) = [](const char* name, t_pathid) {
         error("%s: a text without messages to the program", name);
