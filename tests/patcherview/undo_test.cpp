@@ -301,6 +301,44 @@ TEST_F(Undo, RestoresAnAttributeOfTheObjectInABox)
     EXPECT_EQ(object_attr_getlong(b->object, s("popup")), 1);
 }
 
+// An instance attribute keeps the very object that it is given.
+TEST_F(Undo, RestoresAnAttributeThatHoldsADictionary)
+{
+    auto* b = plug(0, 0);
+    object_addattr(b, attribute_new("data", sym::atom, 0, nullptr, nullptr));
+    auto holding = [](int32_t level) {
+        auto* d = dictionary_new();
+        dictionary_appendlong(d, s("level"), level);
+        return static_cast<t_object*>(d);
+    };
+    auto level = [&] {
+        int32_t found = -1;
+        if (auto* d = object_attr_getobj(b, s("data")); is_object(d))
+            dictionary_getlong(static_cast<t_dictionary*>(d), s("level"), &found);
+        return found;
+    };
+    auto *first = holding(1), *second = holding(2);
+    object_attr_setobj(b, s("data"), first);
+    send("setattr", s("data"), 1, second, o(b));
+    object_free(first);
+    EXPECT_EQ(level(), 2);
+    EXPECT_EQ(controller->undo(), 0);
+    object_free(second);
+    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(controller->redo(), 0);
+    EXPECT_EQ(level(), 2);
+}
+
+TEST_F(Undo, FixWidthInAPresentationLeavesThePatchingSize)
+{
+    auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass inlet @patching_rect 0 0 60 60 @presentation 1"));
+    show();
+    object_attr_setchar(patcher->first_view(), sym::presentation, 1);
+    send("fixwidth", patcher->first_view(), o(b));
+    EXPECT_EQ(b->presentation_rect.width, 25);
+    EXPECT_EQ(b->patching_rect.width, 60);
+}
+
 TEST_F(Undo, KnowsWhatTheDocumentNeeds)
 {
     auto names = [&] {

@@ -160,10 +160,10 @@ static void fix_width(t_jbox* b, t_symbol* which, int32_t lines, double ratio)
     jbox_setrect(b, which, rect);
 }
 
-static t_word fix_width_message(t_jbox* b, t_word which, int32_t lines, double* ratio)
+static t_word fix_width_message(t_jbox* b, t_word which, int32_t lines, double ratio)
 {
-    if (b->textfield && ratio)
-        fix_width(b, rect_named(which), lines, *ratio);
+    if (b->textfield)
+        fix_width(b, rect_named(which), lines, ratio);
     return 0;
 }
 
@@ -230,7 +230,7 @@ static t_word set_font_number(t_jbox* b, int32_t size, int32_t number)
         b->fontname = name;
     if (size > 0)
         b->fontsize = size;
-    jbox_fontchanged(b);
+    object_method(b, sym::fontchanged);
     return 0;
 }
 
@@ -245,12 +245,20 @@ static double widest_text(t_jbox* b, void* view, t_symbol* which)
     return std::max(1.0, canvas.x + canvas.width - jbox_rect(b, which)->x - 5);
 }
 
+static t_object* view_among(int32_t argc, const t_atom* argv)
+{
+    return argc > 0 && argv->type == ATOM_OBJECT ? argv->o : nullptr;
+}
+
+// The rectangle that "bfixwidth" means: its argument is a rectangle's name, or a view that shows one.
+static t_symbol* rect_to_fit(int32_t argc, const t_atom* argv)
+{
+    return argc > 0 && argv->type != ATOM_OBJECT ? atom_getsym(argv) : rect_shown_in(view_among(argc, argv));
+}
+
 static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
-    t_atom* which_atom = argc > 0 ? argv : nullptr;
-    auto* which = !which_atom             ? sym::patching_rect
-        : which_atom->type == ATOM_OBJECT ? rect_named(reinterpret_cast<t_word>(which_atom->o))
-                                          : atom_getsym(which_atom);
+    auto* which = rect_to_fit(argc, argv);
     auto* present = jbox_rect(b, which);
     if (!present || !b->textfield)
         return 0;
@@ -260,8 +268,7 @@ static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
     if (!text || !*text)
         return 0;
     t_rect rect = *present;
-    auto* view = which_atom && which_atom->type == ATOM_OBJECT ? which_atom->o : nullptr;
-    auto layout = lay_out_text(b, widest_text(b, view, which), rect.height);
+    auto layout = lay_out_text(b, widest_text(b, view_among(argc, argv), which), rect.height);
     double size[] { rect.x, rect.y, std::max(jbox_iolet_width(b), layout.width + 2), std::max(layout.height, rect.height) };
     object_attr_setdouble_array(b, which, 4, size);
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
@@ -285,7 +292,7 @@ void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines)
 // A box without text takes the size that its class begins with.
 static t_word fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
-    auto* which = argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : sym::patching_rect;
+    auto* which = rect_to_fit(argc, argv);
     auto* prototype = dictionary_prototypefromclass(object_class(b));
     for (auto* key : { which, sym::patching_rect, sym::rect })
         if (auto rect = entry_atoms(prototype, key); rect.size() == 4 && atom_getfloat(&rect[2]) > 0) {

@@ -4,9 +4,11 @@
 
 #include <cstring>
 #include <optional>
+#include <vector>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "core/messages/message_stack.h"
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
@@ -138,6 +140,28 @@ t_word t_jpatchercontroller::remove_boxes(t_symbol*, kiv::Atoms atoms)
 
 // ---- attributes -----------------------------------------------------------------------------------------------------
 
+// An attribute may keep the objects that it is given, and those of a record end with the record. So it gets copies, which live
+// until its next value is restored or its owner ends.
+static void restore_attribute(t_object* x, t_symbol* name, kiv::Atoms values)
+{
+    std::vector<t_atom> atoms(values.begin(), values.end());
+    std::vector<t_atom> copies;
+    for (auto& atom : atoms)
+        if (atom.type == ATOM_OBJECT && atom.o) {
+            clone_object_in(atom, name, "undo");
+            copies.push_back(atom);
+        }
+    object_attr_setvalueof(x, name, int32_t(atoms.size()), atoms.data());
+    if (copies.empty())
+        return;
+    t_dictionary* kept = nullptr;
+    if (object_obex_lookup(x, "restored_values"_sym, &kept) != 0) {
+        kept = dictionary_new();
+        object_obex_store(x, "restored_values"_sym, kept);
+    }
+    dictionary_appendatoms(kept, name, int32_t(copies.size()), copies.data());
+}
+
 void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* name, kiv::Atoms values, kiv::Atoms objects)
 {
     auto named = objects_in(objects);
@@ -146,9 +170,12 @@ void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* 
         record_order(boxes_in(objects));
     record_attribute(name, named);
     RectsBefore rects(open_group(), boxes_in(objects));
-    for (auto* x : named)
-        if (is_object(x))
+    for (auto* x : named) {
+        if (is_object(x) && is_replaying())
+            restore_attribute(x, name, values);
+        else if (is_object(x))
             object_attr_setvalueof(x, name, static_cast<int32_t>(values.size()), values.data());
+    }
 }
 
 t_word t_jpatchercontroller::set_attribute(t_symbol* selector, kiv::Atoms atoms)

@@ -7,6 +7,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
@@ -29,20 +30,29 @@ void t_jpatchercontroller::record_rects(t_symbol* which, Boxes boxes)
             open_group().add(sym::setboxrect, rect_message(which, b));
 }
 
-// The attribute may be one of the object in the box. Values that hold other objects can't be kept: those may go with the attribute.
+// An object that is no data, such as a box, can't be part of a record: it may have gone when the record is sent.
+static bool is_recordable(const t_atom& a)
+{
+    return a.type != ATOM_OBJECT || !a.o || atomisstring(&a) || atomisdictionary(&a) || atomisatomarray(&a);
+}
+
+// The attribute may be one of the object in the box. The record gets copies of the objects in its value.
 void t_jpatchercontroller::record_attribute(t_symbol* name, Objects objects)
 {
     for (auto* x : objects) {
         ReceivedAtoms value;
         if (object_attr_getvalueof(x, name, &value.argc, &value.argv) != 0)
             continue;
+        if (!std::all_of(value.argv, value.argv + value.argc, is_recordable))
+            continue;
         std::vector<t_atom> atoms { as_atom(name), as_atom(value.argc) };
         atoms.insert(atoms.end(), value.argv, value.argv + value.argc);
-        for (auto& atom : atoms)
-            if (atom.type == ATOM_OBJECT && object_classname_compare(atom.o, sym::string))
+        for (auto& atom : atoms) {
+            if (atomisstring(&atom))
                 atom = as_atom(name_in(atom));
-        if (std::any_of(atoms.begin(), atoms.end(), [](auto& atom) { return atom.type == ATOM_OBJECT; }))
-            continue;
+            else if (atom.type == ATOM_OBJECT && atom.o)
+                clone_object_in(atom, name, "undo");
+        }
         atoms.push_back(reference_to(x));
         open_group().add(sym::setattr, std::move(atoms));
     }

@@ -43,7 +43,7 @@ struct Window {
     Area area() const;                 // on the screen, without the window manager's frame
     Point at(int x, int y) const;      // from the upper left corner; negative values count from the right and the bottom
     std::string text_property(const char* name) const;      // empty when the window has none
-    int icon_width() const;      // Openbox gives a window that has no icon its own, 48 wide
+    int icon_width() const;                                 // Openbox gives a window that has no icon its own, 48 wide
     std::optional<Window> transient_for() const;
     void wait_until_drawn() const;      // until the program has drawn all that it wanted to draw so far
 
