@@ -1,4 +1,5 @@
 // Filling, stroking and painting, and what is drawn without a path.
+#include "graphics/drawing/blit.h"
 #include "graphics/drawing/context.h"
 
 namespace {
@@ -211,7 +212,7 @@ void jgraphics_image_surface_draw(t_jgraphics* g, t_jsurface* s, t_rect srcrect,
     if (to.isEmpty() || from.isEmpty())
         return;
     if (from == s->image.getBounds() && to.getWidth() == from.getWidth() && to.getHeight() == from.getHeight()) {
-        target->drawImageAt(s->image, to.getX(), to.getY());
+        blit(*target, s->image, to.getPosition());
         return;
     }
     // Only a part of what is asked for may lie in the image; it stays in its place.
@@ -230,5 +231,5 @@ void jgraphics_image_surface_draw_fast(t_jgraphics* g, t_jsurface* s) noexcept
     if (!target)
         return;
     auto corner = mapped(0, 0, g->state.to_device());
-    target->drawImageAt(s->image, juce::roundToInt(corner.x), juce::roundToInt(corner.y));
+    blit(*target, s->image, { juce::roundToInt(corner.x), juce::roundToInt(corner.y) });
 }
