@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "desktop/desktop.h"
+#include "desktop/harness/file_drag.h"
 #include "support/wire.h"
 
 using namespace desktop;
@@ -387,4 +388,25 @@ TEST_F(WebView, ALinkMayCloseItsOwnPatcher)
     wait_until_gone(patcher_window);
     EXPECT_TRUE(eventually([&] { return descendants(program.id()).empty(); }));
     EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(WebView, AWindowThatIsOpenedAgainShowsTheFileDroppedOnIt)
+{
+    write("red.html", "<body style='background: red'>");
+    program.start({ write("outer.kivpat", R"({"patcher": {"defrect": [700, 100, 300, 200], "boxes": [
+        {"box": {"kivclass": "newobj", "text": "p inner", "patching_rect": [20, 20, 80, 22],
+            "patcher": {"defrect": [100, 100, 500, 300], "boxes": [{"box": {"kivclass": "jweb", "url": "red.html"}}]}}}]}})") });
+    auto outer = program.window("outer");
+    auto open_inner = [&](uint32_t color) {
+        outer.wait_until_drawn();
+        double_click(outer.at(60, 30 + menu_bar_height));
+        patcher_window = program.window("inner");
+        wait_for("the page", [&] { return pixel(on_canvas(100, 100)) == color; });
+    };
+    open_inner(red);
+    drop_files(patcher_window, on_canvas(100, 100), { write("blue.html", "<body style='background: blue'>") });
+    wait_for("the dropped page", [&] { return pixel(on_canvas(100, 100)) == blue; });
+    patcher_window.close();
+    wait_until_gone(patcher_window);
+    open_inner(blue);
 }
