@@ -48,6 +48,7 @@ public:
 private:
     bool is_inside(const FoundFile& file) const;
     bool may_move(const std::string& real_file) const;
+    void locate_items();
     void plan(t_projectitem* item, const FoundFile& file);
     void plan_local();
     void plan_global();
@@ -180,10 +181,17 @@ void Consolidator::clear(const std::string& folder)
     }
 }
 
+void Consolidator::locate_items()
+{
+    project_rebuildcache(m_project);
+    for (auto* item : m_project->items.all())
+        project_relocateitem(m_project, item);
+}
+
 bool Consolidator::run(Consolidation aim)
 {
     OwnChanges changes(m_project);
-    project_rebuildcache(m_project);
+    locate_items();      // one that was missing may be there now, and only then is its category known
     if (aim == Consolidation::LOCAL)
         plan_local();
     else
@@ -203,9 +211,7 @@ bool Consolidator::run(Consolidation aim)
         m_has_all_items = false;
     }
     clear(m_root);
-    project_rebuildcache(m_project);
-    for (auto* item : m_project->items.all())
-        project_relocateitem(m_project, item);
+    locate_items();
     return m_has_all_items && m_is_cleared;
 }
 
