@@ -67,6 +67,17 @@ protected:
     Program program;
 };
 
+TEST_F(Projects, TheProgramGoesOnWhileItsOnlyWindowIsReopened)
+{
+    start();
+    for (auto* letter : { "c", "r" }) {      // Consolidate, Reload Project
+        choose_in_project_menu(window("main"), letter);
+        program.wait_for_line("playing");
+    }
+    window("main").wait_until_drawn();
+    EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/patchers/voice.kivpat")));
+}
+
 TEST_F(Projects, TheWindowShowsOpensAddsAndRemovesItems)
 {
     start();

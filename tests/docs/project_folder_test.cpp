@@ -1,5 +1,6 @@
 // What a project does to the disk. Whatever that is, every content is still there afterwards, and nothing outside has changed.
 #include <gtest/gtest.h>
+#include <kiv/convenience.h>
 
 #include <sys/resource.h>
 
@@ -262,6 +263,20 @@ TEST_F(ProjectFolder, IsOverwrittenOnlyWhereTheUserChoseThat)
     EXPECT_EQ(project_files(),
         (Files { { "data/a.txt", "global a" }, { "data/b.txt", "far b" }, { "_DeletedItems/data/b.txt", "own b" } }));
     EXPECT_EQ(items(x), (Lines { "data/a.txt", "data/b.txt" }));
+}
+
+TEST_F(ProjectFolder, TakesCopiesFromADependencyList)
+{
+    write({ { "shared/new.wav", "new" }, { "shared/old.txt", "global" }, { "shared/ignored.js", "js" },
+        { "Song/data/OLD.txt", "own" } });
+    auto* x = open(contents_of({}));
+    auto shared = std::to_string(tree.path("shared"));
+    for (auto& [message, arguments] :
+        Files { { "addfilename", "0 new" }, { "addfile", "0 old.txt " + shared }, { "addfiletype", "1 ignored.js " + shared } })
+        object_method_parse(x, gensym(message.c_str()), arguments.c_str(), nullptr);
+    object_method_parse(x, "addfile"_sym, ("0 ../shared/new.wav " + shared).c_str(), nullptr);
+    EXPECT_EQ(project_files(), (Files { { "media/new.wav", "new" }, { "data/OLD.txt", "own" } }));
+    EXPECT_EQ(posted(), Lines { "project: error adding dataspec for ../shared/new.wav (invalid data type)" });
 }
 
 TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)

@@ -277,6 +277,30 @@ TEST_F(Project, AddsEachNameOnce)
     EXPECT_EQ(posted(), Lines {});
 }
 
+struct Listener : kiv::Object {
+    void notify(t_symbol*, t_symbol* message, void*, t_projectitemdescription* item)
+    {
+        if (message == "add"_sym || message == "delete"_sym || message == "modified"_sym)
+            heard.push_back(std::string(message->name) + ' ' + (item->path ? full_name_in(item->path, item->name) : item->name));
+    }
+    Lines heard;
+};
+
+TEST_F(Project, NotifiesItsListenersOfEachItem)
+{
+    kiv::Class<Listener>("project.listener", sym::nobox).raw<&Listener::notify>("notify");
+    tree.write("Song/a.kivpat", patcher_needing({ "gone.wav" }));
+    auto* x = open(contents_of({}));
+    auto* listener = kiv::make<Listener>();
+    object_attach_byptr(listener, x);
+    project_addfile("a.kivpat", x, tree.path("Song"));
+    object_method(x, sym::filechanged, "A.kivpat");
+    object_free(x);
+    auto a = in_tree("Song/a.kivpat");
+    EXPECT_EQ(listener->heard, (Lines { "add " + a, "add gone.wav", "modified " + a, "delete " + a, "delete gone.wav" }));
+    object_free(listener);
+}
+
 TEST_F(Project, FindsItsItemsAgainWhenItsSearchFoldersChange)
 {
     tree.write("lib/inner/a.wav", "x");

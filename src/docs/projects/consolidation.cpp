@@ -21,6 +21,7 @@
 #include "docs/projects/search_entries.h"
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
+#include "ui/windows/window_change.h"
 
 namespace {
 
@@ -218,8 +219,8 @@ bool Consolidator::run(Consolidation aim)
 void save_device(t_object* patcher)
 {
     auto* view = object_attr_getobj(patcher, sym::firstview);
-    if (object_attr_getlong(patcher, sym::dirty) && view && zgetfn(view, "rawsave"_sym))
-        object_method_typed(view, "rawsave"_sym, 0, nullptr, nullptr);
+    if (int32_t is_saved = 0; object_attr_getlong(patcher, sym::dirty) && view && zgetfn(view, sym::rawsave))
+        object_method(view, sym::rawsave, &is_saved);
 }
 
 // Closes the patchers of all items and notes their names. False when the user keeps one open, or the project has gone.
@@ -252,6 +253,7 @@ bool project_consolidate(t_project* x, Consolidation aim)
     if (!project_maymovefiles(x, true))
         return false;
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    WindowChange change;
     std::vector<t_symbol*> closed;
     bool is_done = false;
     if (close_patchers(x, closed)) {

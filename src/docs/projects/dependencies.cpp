@@ -12,6 +12,7 @@
 #include "docs/projects/opening.h"
 #include "files/paths/names.h"
 #include "patcher/model/patcher.h"
+#include "ui/windows/window_change.h"
 
 namespace {
 
@@ -196,6 +197,7 @@ void project_showdependencies(t_project* x, bool are_shown)
 void project_updatedependencies(t_project* x, t_projectitem* item)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    WindowChange change;
     auto* name = item->name;
     bool reopens = item->open_patcher && !item->embedded_patcher;
     if (!item->is_patcher_like() || (reopens && !project_closeitem(x, item)))

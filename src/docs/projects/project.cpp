@@ -22,6 +22,7 @@
 #include "files/paths/places.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
+#include "ui/windows/window_change.h"
 
 namespace {
 
@@ -82,6 +83,7 @@ t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
     }
     auto* x = kiv::make<t_project>(name, path, use);
     object_register(sym::nobox, symbol_unique(), x);
+    object_attach_byptr(x, x);
     if (path != embedded_path) {
         project_addfolderentry(x);
         project_load(x);
@@ -112,14 +114,21 @@ t_project* project_open(const char* file_name, t_pathid path)
 void project_freewhenunused(t_project* x)
 {
     auto free_unused = [](void* project, t_symbol*, int32_t, t_atom*) {
-        if (auto* x = static_cast<t_project*>(project); !x->window && x->open_patchers == 0)
-            object_free(x);
+        auto* x = static_cast<t_project*>(project);
+        if (x->window || x->open_patchers != 0)
+            return;
+        WindowChange change;      // its inspector or its search paths may be the last window
+        object_free(x);
     };
     defer_low(x, free_unused, nullptr, 0, nullptr);
 }
 
 void t_project::notify(t_symbol*, t_symbol* message, t_object* sender, void* data)
 {
+    if (message == sym::willfree && sender == this) {      // the last moment at which its listeners hear "delete"
+        project_closewindow(this);
+        return project_freeitems(this);
+    }
     if (project_notifywindow(this, message, sender, data) || message != sym::free)
         return;
     if (sender == search_window)

@@ -32,6 +32,7 @@
 #include "files/paths/names.h"
 #include "patcher/hooks.h"
 #include "system/events/event_context.h"
+#include "ui/windows/window_change.h"
 
 namespace {
 
@@ -43,8 +44,11 @@ void reload_later(t_project* x)
         auto* x = static_cast<t_project*>(project);
         auto name = project_documentname(x->name);
         t_pathid path = x->path;
+        bool had_window = x->window;
+        WindowChange change;
         object_free(x);
-        project_open(name.c_str(), path);
+        if (auto* reloaded = project_open(name.c_str(), path); reloaded && had_window)
+            project_showwindow(reloaded);
     };
     defer_low(x, reload, nullptr, 0, nullptr);
 }

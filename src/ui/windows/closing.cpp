@@ -2,6 +2,7 @@
 #include <kiv/filedialog.h>
 #include <kiv/fileformat.h>
 #include <kiv/jpatcher.h>
+#include <kiv/queue.h>
 #include <kiv/translation.h>
 
 #include "app/kiv/kiv_object.h"
@@ -10,6 +11,7 @@
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
 #include "ui/dialogs/dialogs.h"
+#include "ui/windows/window_change.h"
 #include "ui/windows/window_object.h"
 
 // The first text that isn't empty among these attributes of the owner; never null.
@@ -21,12 +23,34 @@ static const char* text_of_owner(t_object* owner, std::initializer_list<t_symbol
     return "";
 }
 
-static void quit_without_windows(const t_jwind* closed, bool counts_floating)
+static int window_changes = 0;      // those in progress
+
+static bool has_windows(const t_jwind* closed, bool counts_floating)
 {
     for (auto* x : all_windows())
         if (x != closed && x->window && x->window->isVisible() && (counts_floating || !x->window->features().is_floating))
-            return;
-    kiv_requestquit();
+            return true;
+    return false;
+}
+
+static void quit_without_windows(const t_jwind* closed, bool counts_floating)
+{
+    if (window_changes == 0 && !has_windows(closed, counts_floating))
+        kiv_requestquit();
+}
+
+WindowChange::WindowChange()
+    : m_had_windows(has_windows(nullptr, false))
+{
+    ++window_changes;
+}
+
+WindowChange::~WindowChange()
+{
+    auto look_again = [](void*, t_symbol*, int32_t, t_atom*) { quit_without_windows(nullptr, false); };
+    --window_changes;
+    if (m_had_windows)
+        defer_low(nullptr, look_again, nullptr, 0, nullptr);
 }
 
 void set_disable_quit_on_last_window_closed(int32_t is_disabled)
