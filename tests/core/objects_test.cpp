@@ -12,7 +12,6 @@
 #include "core/base/collector.h"
 #include "core/base/critical.h"
 #include "core/classes/class.h"
-#include "core/classes/method_object.h"
 #include "core/hooks.h"
 #include "core/messages/dispatch.h"
 #include "core/object/extra.h"
@@ -151,7 +150,7 @@ TEST_F(Objects, AnswerForWhomTheyStand)
 {
     t_atom atoms[] { atom(3), atom(5) };
     auto* x = object_new_typed(sym::box, gensym("test.typed"), 1, atoms);
-    auto* stand_in = object_reference_new(static_cast<t_object*>(x));
+    auto* stand_in = object_new(sym::nobox, gensym("object_reference"), x);
     double out = 0;
     object_method(stand_in, gensym("scaled"), 2.5, 3, &out);
     EXPECT_EQ(7.5, out);

@@ -10,6 +10,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "core/atoms/string.h"
 
 t_atomarray* atomarray_new(int32_t argc, const t_atom* argv) noexcept
 {
@@ -203,13 +204,8 @@ static int32_t serialize(t_atomarray* x, t_handle* text)
 // Moves the parsed atoms into x, with the ownership of the objects among them.
 static void take_atoms(t_atomarray* x, t_atomarray* parsed)
 {
-    for (auto& a : parsed->atoms) {
-        if (!atomisstring(&a))
-            continue;
-        auto* string = a.o;
-        atom_setsym(&a, atom_getsym(&a));
-        object_free(string);
-    }
+    for (auto& a : parsed->atoms)
+        atom_stringtosym(a);
     x->changed();
     std::swap(x->atoms, parsed->atoms);
     std::swap(x->flags, parsed->flags);

@@ -74,6 +74,17 @@ void string_chop(t_string* x, int32_t bytes) noexcept
     x->text[length - std::min<size_t>(length, static_cast<size_t>(bytes))] = 0;
 }
 
+bool atom_stringtosym(t_atom& atom, bool is_owned)
+{
+    if (!atomisstring(&atom))
+        return false;
+    t_object* string = atom.o;
+    atom_setsym(&atom, atom_getsym(&atom));
+    if (is_owned)
+        object_free(string);
+    return true;
+}
+
 // ---- messages ----------------------------------------------------------------------------------------------------
 
 int32_t t_string::getvalueof(int32_t* argc, t_atom** argv) { return atom_setparse(argc, argv, c_str()); }

@@ -27,4 +27,8 @@ struct t_string : kiv::Object {
     int32_t size = 0;
 };
 
+// Turns an atom that holds a string into the symbol of its text, and frees the string unless it is another's. False for any
+// other atom.
+bool atom_stringtosym(t_atom& atom, bool is_owned = true);
+
 void string_initclass();

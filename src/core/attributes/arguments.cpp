@@ -67,17 +67,6 @@ void attr_args_dictionary(t_dictionary* d, int32_t argc, const t_atom* argv) noe
 
 static bool takes_from_dictionary(const t_attribute* a) { return a && !(a->flags & ATTR_FLAG_NODICT); }
 
-// Replaces the strings among the atoms by symbols, permanently.
-static void replace_strings(int32_t argc, t_atom* argv)
-{
-    for (auto& a : std::span(argv, argc))
-        if (atomisstring(&a)) {
-            auto* text = a.o;
-            a = as_atom(atom_getsym(&a));
-            object_free(text);
-        }
-}
-
 static t_word set_from_entry(t_dictionary_entry* entry, void* x)
 {
     auto* name = dictionary_entry_getkey(entry);
@@ -89,8 +78,7 @@ static t_word set_from_entry(t_dictionary_entry* entry, void* x)
     if (atomisatomarray(&value) && !object_attr_getlong(attribute, sym::atomarray)) {
         int32_t argc = 0;
         t_atom* argv = nullptr;
-        atomarray_getatoms(reinterpret_cast<t_atomarray*>(value.o), &argc, &argv);
-        replace_strings(argc, argv);
+        dictionary_entry_getvalues(entry, &argc, &argv);
         AtomList values(argc, argv);      // copied, since a listener may change the array
         object_attr_setvalueof(x, name, values.size(), values.data());
         return 0;

@@ -33,6 +33,7 @@ namespace {
 
 class FunctionFilter : public kiv::Object {
 public:
+    static FunctionFilter* create(t_attribute_filter function) { return kiv::make<FunctionFilter>(function); }
     explicit FunctionFilter(t_attribute_filter function)
         : m_function(function)
     {
@@ -59,6 +60,7 @@ private:
 };
 
 struct ClipFilter : kiv::Object {
+    static ClipFilter* create() { return kiv::make<ClipFilter>(); }
     static void set_up()
     {
         kiv::Class<ClipFilter>("attr_filter_clip", sym::nobox)

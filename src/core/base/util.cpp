@@ -136,7 +136,10 @@ char* strncat_zero(char* destination, const char* source, int32_t size) noexcept
     if (!destination || !source || size <= 0)
         return nullptr;
     int32_t length = strnlen(destination, size);
-    return length + 1 >= size ? nullptr : (strncpy_zero(destination + length, source, size - length), destination);
+    if (length + 1 >= size)
+        return nullptr;
+    strncpy_zero(destination + length, source, size - length);
+    return destination;
 }
 
 char* strncpy_zero(char* destination, const char* source, int32_t size) noexcept

@@ -16,7 +16,15 @@ struct MethodObject : kiv::Object {
 
 MethodObject* as_method(void* x) { return static_cast<MethodObject*>(x); }
 
+// Every message that a reference does not answer goes to the object referred to.
 struct ObjectReference : kiv::Object {
+    static ObjectReference* create(t_object* referred)
+    {
+        auto* x = kiv::make<ObjectReference>();
+        if (x)
+            x->referred = referred;
+        return x;
+    }
     t_object* referred;
 };
 
@@ -39,14 +47,6 @@ void set_up_object_references()
     kiv::Class<ObjectReference>("object_reference", sym::nobox)
         .raw("decorator", referred_object)
         .raw("object_clone", object_clone_generic);
-}
-
-void* object_reference_new(t_object* referred)
-{
-    auto* x = kiv::make<ObjectReference>();
-    if (x)
-        x->referred = referred;
-    return x;
 }
 
 void* method_object_new_messlist(const t_messlist* entry) noexcept

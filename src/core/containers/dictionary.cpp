@@ -53,17 +53,6 @@ void free_entries(DictionaryEntry* first)
         object_free(std::exchange(first, first->next));
 }
 
-bool string_to_symbol(t_atom& atom, bool is_owned)
-{
-    if (!atomisstring(&atom))
-        return false;
-    t_object* string = atom.o;
-    atom_setsym(&atom, atom_getsym(&atom));
-    if (is_owned)
-        object_free(string);
-    return true;
-}
-
 t_atom object_atom(void* x)
 {
     t_atom atom;
@@ -87,11 +76,11 @@ void DictionaryEntry::convert_strings()
 {
     auto* array = atomarray_in(value);
     if (!array) {
-        string_to_symbol(value, owns_object());
+        atom_stringtosym(value, owns_object());
         return;
     }
     for (auto& atom : array->atoms)
-        if (string_to_symbol(atom, array->flags & ATOMARRAY_FLAG_OWNER))
+        if (atom_stringtosym(atom, array->flags & ATOMARRAY_FLAG_OWNER))
             array->changed();
 }
 

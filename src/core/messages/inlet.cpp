@@ -13,6 +13,7 @@
 #include "core/messages/outlet.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "core/messages/proxy.h"
 
 // ---- making ------------------------------------------------------------------------------------------------------------------
 
@@ -428,6 +429,13 @@ void proxy_delete(void* word) noexcept
     inlet_delete(proxy->present_inlet());
     proxy->inlet = nullptr;
     freeobject(proxy);
+}
+
+void free_proxies(t_object* owner)
+{
+    for (auto* i = owner->inlets; i; i = i->next)
+        if (object_class(i->receiver) == kiv::class_of<Proxy>)
+            freeobject(i->receiver);
 }
 
 void set_up_proxies()

@@ -43,9 +43,8 @@ static t_object* object_in(t_object* x, t_symbol* attribute)
 static t_object* patcher_of(t_object* x)
 {
     t_object* patcher = nullptr;
-    if (is_object(x) && object_obex_lookup(x, sym::hash_P, &patcher) != 0)
-        patcher = object_in(x, sym::patcher);
-    return patcher;
+    object_obex_lookup(x, sym::hash_P, &patcher);
+    return patcher ? patcher : object_in(x, sym::patcher);
 }
 
 // ---- the stack -------------------------------------------------------------------------------------------------------------

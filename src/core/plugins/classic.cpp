@@ -165,6 +165,7 @@ t_outlet* bangout(void* owner) noexcept { return outlet_alloc(owner, sym::bang);
 namespace {
 
 struct SymbolObject : kiv::Object {
+    static SymbolObject* create(kiv::Optional<t_symbol*> s) { return kiv::make<SymbolObject>(s.value ? s.value : sym::empty); }
     explicit SymbolObject(t_symbol* s)
         : symbol(s)
     {
@@ -176,7 +177,7 @@ struct SymbolObject : kiv::Object {
 
 void symobject_initclass() { kiv::Class<SymbolObject>("symobject", sym::nobox); }
 
-void* symobject_new(t_symbol* s) noexcept { return kiv::make<SymbolObject>(s ? s : sym::empty); }
+void* symobject_new(t_symbol* s) noexcept { return SymbolObject::create({ s }); }
 
 t_word symobject_linklist_match(void* x, void* s) noexcept { return static_cast<SymbolObject*>(x)->symbol == s; }
 

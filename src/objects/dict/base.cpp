@@ -19,6 +19,7 @@
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "objects/dict/dict.h"
+#include "core/messages/proxy.h"
 
 static t_linklist* all_dicts()
 {
@@ -51,6 +52,7 @@ void t_dict::begin(kiv::Atoms arguments)
 void t_dict::closed()
 {
     linklist_chuckobject(all_dicts(), this);
+    free_proxies(this);
     object_free(std::exchange(editor, nullptr));
     dictobj_release(std::exchange(dictionary, nullptr));
 }

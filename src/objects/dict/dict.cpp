@@ -120,6 +120,7 @@ int32_t Dict::get_value(int32_t* argc, t_atom** argv)
     char was_allocated;
     if (atom_alloc(argc, argv, &was_allocated) != 0)
         return -1;
+    *argc = 1;
     return atom_setobj(*argv, dictionary);
 }
 

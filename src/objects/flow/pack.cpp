@@ -9,6 +9,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "core/messages/proxy.h"
 
 namespace {
 
@@ -29,6 +30,7 @@ public:
         for (size_t i = m_slots.size(); --i > 0;)
             proxy_new(this, int32_t(i), nullptr);
     }
+    void closed() { free_proxies(this); }
 
     void bang()
     {

@@ -11,11 +11,15 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "core/messages/proxy.h"
 
 namespace {
 
 // The base of the matching boxes, with an outlet for each argument and one more.
 class Matcher : public kiv::Object {
+public:
+    void closed() { free_proxies(this); }
+
 protected:
     struct Match {
         t_atom atom;
