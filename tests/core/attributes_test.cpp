@@ -458,7 +458,9 @@ TEST_F(Attributes, FiltersAreMadeByTheNameOfTheirClass)
 {
     auto* a = attribute_new("level", sym::long_, 0, nullptr, nullptr);
     object_addattr(thing, a);
-    t_attribute_filter add_one = [](void*, t_attribute*, int32_t, t_atom* argv) { return atom_setlong(argv, atom_getlong(argv) + 1); };
+    t_attribute_filter add_one = [](void*, t_attribute*, int32_t, t_atom* argv) {
+        return atom_setlong(argv, atom_getlong(argv) + 1);
+    };
     object_method(a, sym::filterset, object_new(sym::nobox, gensym("attr_filter_clip")));      // from 0 to 1
     object_method(a, sym::filterget, object_new(sym::nobox, gensym("attr_filter_proc"), add_one));
     object_attr_setlong(thing, a->name, 300);

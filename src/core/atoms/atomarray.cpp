@@ -9,8 +9,8 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
-#include "core/object/object_range.h"
 #include "core/atoms/string.h"
+#include "core/object/object_range.h"
 
 t_atomarray* atomarray_new(int32_t argc, const t_atom* argv) noexcept
 {

@@ -95,17 +95,28 @@ static void add_arguments(t_dictionary* d, t_class* c, int32_t argc, t_atom* arg
     attr_args_dictionary(d, argc, argv);
 }
 
-t_word construct_from_dictionary(t_class* c, int32_t argc, t_atom* argv, int32_t flag)
+t_dictionary* object_dictionary_fromnewargs(
+    t_object* patcher, t_class* c, int32_t argc, t_atom* argv, int32_t flag, char* was_made) noexcept
 {
     auto* given = object_dictionaryarg(argc, argv);
-    auto* d = given ? given : new_arguments(sym::hash_P->thing, c);
+    auto* d = given ? given : new_arguments(patcher, c);
     if (given) {
         dictionary_prototype_withdefaults(d, c);
         --argc;
         ++argv;
     }
     add_arguments(d, c, argc, argv, flag);
+    if (was_made)
+        *was_made = !given;
+    return d;
+}
 
+t_word construct_from_dictionary(t_class* c, int32_t argc, t_atom* argv, int32_t flag)
+{
+    char was_made = 0;
+    auto* d = object_dictionary_fromnewargs(sym::hash_P->thing, c, argc, argv, flag, &was_made);
+    if (!d)
+        return 0;
     t_atom argument;
     atom_setobj(&argument, d);
     bool is_ui = c->flags & CLASS_FLAG_UI;
@@ -115,7 +126,7 @@ t_word construct_from_dictionary(t_class* c, int32_t argc, t_atom* argv, int32_t
     t_word made = call_constructor(c, 1, &argument);
     if (is_ui)
         sym::hash_D->thing = former;
-    if (!given)
+    if (was_made)
         object_free(d);
     return made;
 }

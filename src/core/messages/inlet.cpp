@@ -11,9 +11,9 @@
 #include "core/classes/class.h"
 #include "core/messages/dispatch.h"
 #include "core/messages/outlet.h"
+#include "core/messages/proxy.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/messages/proxy.h"
 
 // ---- making ------------------------------------------------------------------------------------------------------------------
 

@@ -16,10 +16,10 @@
 #include "core/containers/dictionary.h"
 #include "core/containers/dictionary_registry.h"
 #include "core/hooks.h"
+#include "core/messages/proxy.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "objects/dict/dict.h"
-#include "core/messages/proxy.h"
 
 static t_linklist* all_dicts()
 {

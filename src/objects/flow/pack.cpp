@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "core/messages/proxy.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
-#include "core/messages/proxy.h"
 
 namespace {
 
