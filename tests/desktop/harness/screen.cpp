@@ -150,8 +150,11 @@ void close_screen()
     if (testing::Test::HasFailure())
         keep_picture_of_failure();
     XCloseDisplay(connection());
-    session->server->signal(SIGTERM);      // so that it removes its socket
-    EXPECT_TRUE(eventually([] { return session->server->status().has_value(); }));
+    // Asked to end, Xvfb removes its socket. It misses a signal that comes just before it sleeps, so it is asked until it has ended.
+    EXPECT_TRUE(eventually([] {
+        session->server->signal(SIGTERM);
+        return session->server->status().has_value();
+    }));
     session.reset();
     unsetenv("DISPLAY");
 }
