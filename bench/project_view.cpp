@@ -1,4 +1,5 @@
-// Painting the rows of a project view that can be seen, at the top of a short and of a long list.
+// Painting the rows of a project view that can be seen, in a short and in a long list. The second argument is 1 for the
+// list's end, where JUCE counts the rows above each that it paints.
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 
@@ -50,11 +51,13 @@ void paint_rows(benchmark::State& state)
         auto paint = [&] { return component.createComponentSnapshot(component.getLocalBounds()); };
         if (!comes_about([&] { return paint().isValid() && client->painted > 0; }))
             state.SkipWithError("no row is painted");
+        auto& viewport = *static_cast<juce::TreeView*>(component.getChildComponent(0))->getViewport();
+        viewport.setViewPositionProportionately(0, double(state.range(1)));
         for (auto _ : state)
             benchmark::DoNotOptimize(paint());
     }
     object_free(client);
 }
-BENCHMARK(paint_rows)->Name("project/view")->Arg(50)->Arg(5000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(paint_rows)->Name("project/view")->ArgsProduct({ { 50, 5000 }, { 0, 1 } })->Unit(benchmark::kMicrosecond);
 
 }

@@ -6,6 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_fixture.h"
+#include "docs/projects/search_entries.h"
 #include "docs/projects/window.h"
 #include "graphics/drawing/display.h"
 #include "patcher/box/drag.h"
@@ -127,6 +128,27 @@ TEST_F(ProjectWindow, DropsGoToTheCategoryOfTheirKind)
     EXPECT_TRUE(drag("first.kivpat", "patcher", nullptr, -1));
     EXPECT_EQ(items(x),
         (Lines { "patchers/first.kivpat top global", "media/a.wav", "media/d.wav", "media/b.wav", "media/c.wav", "data/e.txt" }));
+}
+
+TEST_F(ProjectWindow, ItsSearchPathsWindowEditsTheFolders)
+{
+    tree.write("far/deep/far.txt", "");
+    x = open(contents_of({ "far.txt" }));
+    display_init();
+    project_showsearchpaths(x);
+    t_jpatcher* window = nullptr;
+    auto find_window = [](t_jpatcher* p, void* result) -> int32_t {
+        if (p->title == gensym("Project Search Paths"))
+            *static_cast<t_jpatcher**>(result) = p;
+        return 0;
+    };
+    patcher_eachdo(find_window, &window);
+    ASSERT_TRUE(window);
+    t_atom folder = as_atom(gensym(in_tree("far").c_str()));
+    object_method(*window->boxes().begin(), gensym("setcellvalue"), sym::path, 2, 1, &folder);      // the empty last row
+    object_method(window, sym::wclose);
+    settle();
+    EXPECT_EQ(items(x), Lines { "data/far.txt" });
 }
 
 TEST_F(ProjectWindow, ShowsDetailsAndKeepsItsProjectAlive)

@@ -139,25 +139,29 @@ juce::var ProjectViewComponent::beginDrag(ProjectViewPlace place)
     return juce::String(jdrag_tostring(m_drag));
 }
 
-void ProjectViewComponent::drop(t_jdrag* drag, ProjectViewPlace place, bool keepsSelection)
+// A drop shifts the indices, so the client notes the selected item before it.
+template<class... Args> void ProjectViewComponent::deliverDrop(t_symbol* message, Args... args)
 {
     SafePointer<ProjectViewComponent> self(this);
-    auto selected = keepsSelection ? getSelection() : std::nullopt;
+    auto selected = getSelection();
     if (selected) {
         ask("regenerate_cacheselection"_sym, selected->category, selected->index);
         deselect();
     }
-    if (ask(sym::dragdrop, place.category, place.index, drag, 0) && self)
-        rebuild();
+    if (ask(message, args...) && self)
+        rebuildRows();
     if (selected && self)
         ask("regenerate_restoreselection"_sym);
 }
 
+void ProjectViewComponent::drop(t_jdrag* drag, ProjectViewPlace place)
+{
+    deliverDrop(sym::dragdrop, place.category, place.index, drag, 0);
+}
+
 void ProjectViewComponent::dropFiles(std::vector<t_atom> files, ProjectViewPlace place)
 {
-    SafePointer<ProjectViewComponent> self(this);
-    if (ask("dropfiles"_sym, place.category, place.index, int32_t(files.size()), files.data()) && self)
-        rebuild();
+    deliverDrop("dropfiles"_sym, place.category, place.index, int32_t(files.size()), files.data());
 }
 
 bool ProjectViewComponent::keyPressed(const juce::KeyPress& key)

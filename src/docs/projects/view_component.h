@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <vector>
 
 #include "ui/input/event_scope.h"
 
@@ -43,7 +44,7 @@ public:
     }
     int32_t chooseFromMenu(int32_t count, t_symbol* const* entries, juce::Point<int> onScreen);      // -1: none
     juce::var beginDrag(ProjectViewPlace place);
-    void drop(t_jdrag* drag, ProjectViewPlace place, bool keepsSelection);
+    void drop(t_jdrag* drag, ProjectViewPlace place);
     void dropFiles(std::vector<t_atom> files, ProjectViewPlace place);
     void noteOpenness(void* category, bool isOpen);
 
@@ -53,6 +54,7 @@ public:
 
 private:
     void rebuildRows();
+    template<class... Args> void deliverDrop(t_symbol* message, Args... args);
 
     t_jbox* m_box;
     t_object* m_view;

@@ -2,7 +2,6 @@
 #include <kiv/translation.h>
 
 #include <array>
-#include <initializer_list>
 #include <string>
 #include <vector>
 

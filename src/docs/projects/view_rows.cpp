@@ -128,7 +128,7 @@ void ProjectCategoryHeaderItem::itemSelectionChanged(bool isNowSelected)
 void ProjectCategoryHeaderItem::itemDropped(const juce::DragAndDropTarget::SourceDetails& source, int insertIndex)
 {
     if (auto* drag = drag_of(source))
-        m_component.drop(drag, { m_place.category, m_place.category ? insertIndex : -1 }, false);
+        m_component.drop(drag, { m_place.category, m_place.category ? insertIndex : -1 });
 }
 
 // ---- items -----------------------------------------------------------------------------------------------------------------
@@ -193,5 +193,5 @@ juce::String ProjectItem::getTooltip()
 void ProjectItem::itemDropped(const juce::DragAndDropTarget::SourceDetails& source, int)
 {
     if (auto* drag = drag_of(source))
-        m_component.drop(drag, m_place, true);
+        m_component.drop(drag, m_place);
 }

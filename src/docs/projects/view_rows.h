@@ -3,6 +3,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <vector>
+
 #include "docs/projects/view_component.h"
 
 class ProjectViewRow : public juce::TreeViewItem {

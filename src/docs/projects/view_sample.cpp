@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <iterator>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
