@@ -148,7 +148,7 @@ bool write_project_snapshot(t_project* x, t_pathid work, const SnapshotName& nam
     return is_complete && ask_archiver("kivzip"_sym, full_name_in(work, name.stem).c_str(), name.archive.c_str());
 }
 
-bool write_device_snapshot(t_project* x, t_pathid work, const SnapshotName& name)
+bool project_devicesnapshot(t_project* x, t_pathid work, const SnapshotName& name)
 {
     auto file = name.stem.ends_with(device_suffix) ? name.stem : name.stem + device_suffix;
     auto bytes = project_devicebytes(x);
@@ -168,7 +168,7 @@ void project_snapshot(t_project* x)
     if (!name || !is_object(x))      // the project may be closed while the dialog is open
         return;
     SnapshotFolder work;
-    auto write = is_device ? write_device_snapshot : write_project_snapshot;
+    auto write = is_device ? project_devicesnapshot : write_project_snapshot;
     if (work.path() == 0 || !is_own_name(name->stem) || !write(x, work.path(), *name))
         error(
             is_device ? "%s: could not create device project snapshot" : "%s: could not create project snapshot", x->name->name);

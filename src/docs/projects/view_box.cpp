@@ -130,11 +130,11 @@ void t_projectview::set_row_height(double height)
 
 void t_projectview::refresh()
 {
-    auto rebuild = [](void* x, t_symbol*, int32_t, t_atom*) {
+    auto projectview_rebuild = [](void* x, t_symbol*, int32_t, t_atom*) {
         from(x)->m_components.each([](auto& component) { component.rebuild(); });
         jbox_redraw(from(x));
     };
-    defer(this, rebuild, nullptr, 0, nullptr);
+    defer(this, projectview_rebuild, nullptr, 0, nullptr);
 }
 
 // A drag reads the name of its item from the result.
