@@ -31,7 +31,5 @@ void globalsymbol_initclass();
 void eventreporter_init();
 void sched_stop();      // at quitting: no clock fires afterwards
 
-RGBColor box_color(int32_t index);      // 0 to 15; black outside of the table
-
 // Sets the reader that shows posted lines. They reach it on the main thread, at most every fifth of a second.
 void set_post_reader(PostReader* reader);

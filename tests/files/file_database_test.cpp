@@ -102,6 +102,9 @@ TEST_F(UserFiles, AreInADatabase)
     EXPECT_NE(results("twirling"), R"({"results" : {}})");
     path_searchlist_remove(tree.path("docs"), true);
     EXPECT_EQ(results("twirling"), R"({"results" : {}})");
+    path_build(tree.path("docs"), true);      // a folder that joins the search path is found without a new start
+    EXPECT_NE(results("twirling"), R"({"results" : {}})");
+    path_searchlist_remove(tree.path("docs"), true);
     object_free(database);
 }
 
@@ -148,6 +151,10 @@ TEST_F(UserFiles, KeepPreferences)
     EXPECT_EQ(object_attr_getfloat(x, gensym("setinterval")), 1);
     object_attr_setfloat(x, gensym("setinterval"), interval);
     EXPECT_EQ(preferences_getlong("setpollthrottle"), 30);
+    for (auto [given, kept] : { std::pair(-1, 30), { 0, 1 }, { 30, 30 } }) {
+        object_attr_setlong(x, gensym("setpollthrottle"), given);
+        EXPECT_EQ(preferences_getlong("setpollthrottle"), kept);
+    }
     preferences_defineoption(
         "later", "Later", "Tests", &option, [](int32_t value) { heard = value; }, 0);
     EXPECT_EQ(option, 3);

@@ -174,6 +174,7 @@ TEST_F(FileFormats, OfXmlAreTrees)
     std::string text = "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n<?style sheet?>\n"
                        "<doc>\n\t<t a=\"1\" b=\"two &amp; 3\">x <i>y</i> &lt;</t>\n\t<t/>\n</doc>\n";
     ASSERT_TRUE(read_xml(x, "<?style sheet?><doc><t a='1' b='two &amp; 3'>x <i>y</i> &lt;</t><t></t></doc>"));
+    xmltree_document_createheader(x, gensym("iso-8859-1"));      // the text stays UTF-8, and must say so
     EXPECT_EQ(xml_text(x), text);
     auto* found = x->getelementsbytagname(gensym("t"));
     ASSERT_EQ(linklist_getsize(found), 2);

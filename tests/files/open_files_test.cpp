@@ -285,6 +285,15 @@ TEST_F(OpenFiles, AreWatched)
     object_free(b);
     object_free(a);
     object_free(none);
+
+    tree.write("elsewhere/Song", "x");
+    auto full_name = tree.name + "/elsewhere/song";      // in no folder with an id, and in another case
+    auto* song = filewatcher_new(owner, 0, full_name.c_str());
+    filewatcher_start(song);
+    std::filesystem::remove(tree.name + "/elsewhere/Song");
+    serve(1700);
+    EXPECT_EQ(owner->heard, (Heard { { 0, full_name } }));
+    object_free(song);
     object_free(owner);
 }
 

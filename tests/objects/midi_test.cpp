@@ -664,6 +664,11 @@ TEST_F(Midi, IsSetUpInAWindow)
     ASSERT_TRUE(on);
     static_cast<juce::ToggleButton*>(on->getChildComponent(0))->setToggleState(false, juce::sendNotificationSync);
     EXPECT_FALSE(input("one")->enabled);
+
+    send_to_system("deleteinport", gensym("one"));
+    ids = jdataview_getrowids(dv);
+    ASSERT_EQ(3u, ids.size());
+    EXPECT_EQ("input: two: b: 16\r\n", jdataview_rowstotext(dv, { ids.data(), 1 }));
     object_method(table->view(), gensym("close"));
     milf_idle();
 }

@@ -65,6 +65,8 @@ TEST_F(Menus, KeepTheirTexts)
     }
     sysmenu_appendrawitem(menu, accents.c_str());
     EXPECT_EQ(accents.substr(0, 2 * 511), text(menu, sysmenu_itemcount(menu)));
+    sysmenu_settext(menu, 1, "e\u0301");
+    EXPECT_EQ("\u00e9", text(menu, 1));
 }
 
 TEST_F(Menus, KnowTheStateOfTheirItems)

@@ -302,6 +302,10 @@ TEST_F(TimeValues, FollowTempoAndSignature)
     EXPECT_DOUBLE_EQ(500, x->milliseconds);
     object_attr_setfloat(transport, sym::tempo, 60);
     EXPECT_DOUBLE_EQ(1000, x->milliseconds);
+    object_attr_setsym(transport, sym::clocksource, gensym("test.fresh"));      // a new source has the tempo 127
+    EXPECT_NEAR(60000 / 127.0, x->milliseconds, 0.001);
+    object_attr_setsym(transport, sym::clocksource, sym::empty);
+    EXPECT_DOUBLE_EQ(1000, x->milliseconds);
 
     itm_pause(transport);
     itm_seek(transport, 0, 0);

@@ -6,8 +6,10 @@
 #include <kiv/boxcolor.h>
 #include <kiv/connection.h>
 #include <kiv/fifo.h>
+#include <kiv/fileformat.h>
 #include <kiv/graph.h>
 #include <kiv/memory.h>
+#include <kiv/services.h>
 #include <kiv/util.h>
 
 #include <atomic>
@@ -25,7 +27,6 @@
 #include "core/containers/linklist.h"
 #include "support/support.h"
 #include "system/os/crash_report.h"
-#include "system/services/services.h"
 #include "system/system.h"
 
 namespace {

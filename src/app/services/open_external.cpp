@@ -6,20 +6,14 @@
 #include <cerrno>
 #include <string>
 
+#include "core/text/lower_case.h"
 #include "files/paths/names.h"
 #include "files/paths/url.h"
 #include "system/os/process.h"
 
-static std::string lower_case(std::string_view text)
-{
-    std::string result(text);
-    std::transform(result.begin(), result.end(), result.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
-    return result;
-}
-
 static bool is_remote(std::string_view address)
 {
-    auto beginning = lower_case(address.substr(0, 8));
+    auto beginning = in_lower_case(address.substr(0, 8));
     constexpr std::string_view schemes[] = { "http://", "https://", "ftp://", "mailto:" };
     return std::any_of(std::begin(schemes), std::end(schemes), [&](auto scheme) { return beginning.starts_with(scheme); });
 }
@@ -27,7 +21,7 @@ static bool is_remote(std::string_view address)
 static std::string file_name(std::string_view address)
 {
     constexpr std::string_view scheme = "file://";
-    if (!lower_case(address.substr(0, scheme.size())).starts_with(scheme))
+    if (!in_lower_case(address.substr(0, scheme.size())).starts_with(scheme))
         return with_slashes(address);
     address.remove_prefix(scheme.size());
     return percent_decoded(address.substr(std::min(address.find('/'), address.size())));      // the host is this one
@@ -38,7 +32,7 @@ static int refusal_of_file(const std::string& name)
     struct stat file;
     if (stat(name.c_str(), &file) != 0)
         return errno;
-    bool can_run = file.st_mode & 0111 || lower_case(suffix_of(name)) == ".desktop";
+    bool can_run = file.st_mode & 0111 || in_lower_case(suffix_of(name)) == ".desktop";
     return S_ISDIR(file.st_mode) || (S_ISREG(file.st_mode) && !can_run) ? 0 : EACCES;
 }
 

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
+#include "dataview/windows/window_table.h"
 
 static constexpr double alternate_shading = 0.07;
 static constexpr double rowheight_to_font = 1.33;
@@ -51,11 +52,7 @@ void KivViewer::closed() { object_free(dv); }
 
 static void add_column(t_jdataview* dv, const char* name, const char* label, int32_t width, int32_t least, int32_t most)
 {
-    auto* column = jdataview_addcolumn(dv, gensym(name), nullptr);
-    jcolumn_setlabel(column, gensym_tr(label));
-    jcolumn_setminwidth(column, least);
-    jcolumn_setmaxwidth(column, most);
-    jcolumn_setwidth(column, width);
+    auto* column = add_sized_column(dv, gensym(name), label, width, least, most);
     jcolumn_setcellcluemsg(column, gensym("cellclue"));
 }
 
@@ -68,9 +65,7 @@ void KivViewer::make_dataview()
     jdataview_setautosizeright(view, 1);
     jdataview_setautosizebottom(view, 1);
     apply_font();
-    jdataview_setrowcolor1(view, rgba(brgba));
-    jdataview_setrowcolor2(view, rgba(frgba));
-    jdataview_setselectcolor(view, rgba(frgba2));
+    set_row_colors(view, brgba, frgba, frgba2);
     jdataview_setdragenabled(view, 0);
     jdataview_setcanselect(view);
     jdataview_setusesystemfont(view, 0);

@@ -14,6 +14,7 @@
 #include "core/object/object_range.h"
 #include "dataview/table/cells.h"
 #include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_table.h"
 #include "objects/common/conversions.h"
 
 namespace {
@@ -67,13 +68,7 @@ private:
 
 void PathViewer::ready()
 {
-    m_dataview = jdataview_new();
-    jdataview_setclient(m_dataview, this);
-    jdataview_setautosizeright(m_dataview, 1);
-    jdataview_setautosizebottom(m_dataview, 1);
-    jdataview_setheight(m_dataview, 21);
-    jdataview_setfontname(m_dataview, fontname);
-    jdataview_setfontsize(m_dataview, fontsize);
+    m_dataview = make_window_table(this, 21, fontname, fontsize);
     for (auto& c : columns()) {
         auto* column = jdataview_addcolumn(m_dataview, c.name, nullptr);
         jcolumn_setlabel(column, gensym_tr(c.label));

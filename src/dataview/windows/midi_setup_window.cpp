@@ -1,5 +1,5 @@
 // The window in which the user switches MIDI ports on and off and gives them letters and channels: a locked patcher with one
-// box, whose table has a row for every port there was when the window was opened.
+// box, whose table has a row for every port there was when the window was opened, until that port goes.
 #include "dataview/windows/midi_setup_window.h"
 
 #include <kiv/post.h>
@@ -13,6 +13,7 @@
 #include "dataview/model/dataview.h"
 #include "dataview/table/cells.h"
 #include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_table.h"
 #include "objects/midi/midi_setup.h"
 #include "objects/midi/midi_system.h"
 
@@ -66,6 +67,7 @@ public:
     void getrowcolor(MidiPortRow* row, int32_t is_odd, t_jrgba* color);
     void cell_kind(t_symbol* column, MidiPortRow*, int32_t* kind, int32_t* flags);
     void set_value(t_symbol* column, MidiPortRow* row, int32_t count, t_atom* value);
+    void port_deleted(t_sysmidi_port* port);
 
     t_object* dv = nullptr;
     double rowheight = 18;
@@ -120,6 +122,8 @@ void DeviceViewer::set_up()
         .raw<&DeviceViewer::getrowcolor>("getrowcolor")
         .raw<&DeviceViewer::newpatcherview>("newpatcherview")
         .raw<&DeviceViewer::freepatcherview>("freepatcherview")
+        .raw<&DeviceViewer::port_deleted>("inportdeleted")
+        .raw<&DeviceViewer::port_deleted>("outportdeleted")
         .raw("containersizechange", jdataview_containersizechange)
         .raw("notify", jbox_notify);
     for (auto* name : { "enable_rowcomponent", "abbrev_rowcomponent", "offset_rowcomponent" })
@@ -130,24 +134,12 @@ void DeviceViewer::set_up()
 
 void DeviceViewer::ready()
 {
-    auto* view = jdataview_new();
+    auto* view = make_window_table(this, rowheight, fontname, fontsize);
     dv = view;
-    jdataview_setclient(view, this);
-    jdataview_setautosizeright(view, 1);
-    jdataview_setautosizebottom(view, 1);
     jdataview_setdragenabled(view, 0);
-    jdataview_setheight(view, int32_t(rowheight));
-    jdataview_setfontname(view, fontname);
-    jdataview_setfontsize(view, fontsize);
-    jdataview_setrowcolor1(view, rgba(instripe1));
-    jdataview_setrowcolor2(view, rgba(instripe2));
-    jdataview_setselectcolor(view, rgba(frgba2));
+    set_row_colors(view, instripe1, instripe2, frgba2);
     for (auto& c : columns()) {
-        auto* column = jdataview_addcolumn(view, c.name, nullptr);
-        jcolumn_setlabel(column, gensym_tr(c.label));
-        jcolumn_setminwidth(column, c.least);
-        jcolumn_setmaxwidth(column, c.most);
-        jcolumn_setwidth(column, c.width);
+        auto* column = add_sized_column(view, c.name, c.label, c.width, c.least, c.most);
         jcolumn_sethideable(column, c.is_hideable);
         if (c.set_message) {
             jcolumn_setvaluemsg(column, gensym(c.set_message), nullptr, nullptr);
@@ -199,6 +191,14 @@ void DeviceViewer::set_value(t_symbol* column, MidiPortRow* row, int32_t count, 
         return;
     row->set(column, int32_t(atom_getlong(value)));
     jdataview_redrawrow(dataview(), row);
+}
+
+// The row itself stays until the window closes: one of its menus may be open.
+void DeviceViewer::port_deleted(t_sysmidi_port* port)
+{
+    for (auto* row : m_rows)
+        if (row->forget(port))
+            jdataview_deleterow(dataview(), row);
 }
 
 // ---- the window ---------------------------------------------------------------------------------------------------------

@@ -24,6 +24,7 @@
 #include "dataview/model/dataview.h"
 #include "dataview/table/cells.h"
 #include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_table.h"
 #include "files/preferences/preferences.h"
 #include "patcherview/editing/controller.h"
 
@@ -227,28 +228,14 @@ void TapViewer::ready()
 {
     if (dv)
         return;
-    auto color = [](auto& c) { return t_jrgba { c[0], c[1], c[2], c[3] }; };
-    auto* table = jdataview_new();
+    auto* table = make_window_table(this, rowheight, fontname, fontsize);
     dv = table;
-    jdataview_setclient(table, this);
-    jdataview_setautosizeright(table, 1);
-    jdataview_setautosizebottom(table, 1);
     jdataview_setautosizerightcolumn(table, 1);
     jdataview_setdragenabled(table, 0);
-    jdataview_setheight(table, int32_t(rowheight));
-    jdataview_setfontname(table, fontname);
-    jdataview_setfontsize(table, fontsize);
-    jdataview_setrowcolor1(table, color(brgba));
-    jdataview_setrowcolor2(table, color(frgba));
-    jdataview_setselectcolor(table, color(frgba2));
+    set_row_colors(table, brgba, frgba, frgba2);
     jdataview_setcolumnheadercluemsg(table, sym::columnclue);
-    for (auto& c : columns) {
-        auto* column = jdataview_addcolumn(table, gensym(c.name), nullptr);
-        jcolumn_setlabel(column, gensym_tr(c.heading));
-        jcolumn_setminwidth(column, c.least);
-        jcolumn_setmaxwidth(column, c.most);
-        jcolumn_setwidth(column, c.width);
-    }
+    for (auto& c : columns)
+        add_sized_column(table, gensym(c.name), c.heading, c.width, c.least, c.most);
     for (auto* name : { sym::number, sym::action }) {
         jcolumn_setvaluemsg(jdataview_getnamedcolumn(table, name), sym::menu_setvalue, nullptr, nullptr);
         jcolumn_setrowcomponentmsg(jdataview_getnamedcolumn(table, name), sym::menu_rowcomponent);

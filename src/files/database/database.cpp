@@ -54,6 +54,7 @@ t_object* database = nullptr;
 std::thread& updater = *new std::thread;                            // never destroyed: it may still run at the very end
 std::map<std::string, std::map<t_symbol*, t_symbol*>> filters;      // by folder and key
 
+bool is_outdated = false;            // the search path or its files have changed since the last update began
 bool has_update_failed = false;      // the updater writes it; read it only after pathcache_wait
 
 bool means_damage(int32_t result)
@@ -143,6 +144,8 @@ void pathcache_new()
 
 bool pathcache_read(DatabaseRows& rows, const char* query, std::initializer_list<t_atom> values)
 {
+    if (is_outdated)
+        pathcache_update();
     pathcache_wait();
     if (is_database_enabled && (!database || has_update_failed))
         move_into_memory();
@@ -161,11 +164,14 @@ void pathcache_wait()
         updater.join();
 }
 
+void pathcache_markoutdated() { is_outdated = true; }
+
 void pathcache_update()
 {
     if (!database)
         return;
     pathcache_wait();
+    is_outdated = false;
     std::vector<std::string> folders;
     for (auto path : path_getsearchlist()->folders)
         folders.push_back(path_indexlookup(path)->name);

@@ -41,6 +41,7 @@ inline bool is_database_enabled = false;      // nothing is opened or recorded u
 void pathcache_new();
 void pathcache_update();                                                           // updates the database on a thread of its own
 void pathcache_wait();                                                             // waits for that update
+void pathcache_markoutdated();                                                     // the next read updates it first
 void pathcache_forgetfolder(const std::string& folder, bool with_subfolders);      // the folder has left the search path
 
 // Reads from the complete database: it waits for the update, makes a damaged database anew, and works with one in memory when

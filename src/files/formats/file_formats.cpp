@@ -14,6 +14,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/base/post.h"
+#include "core/text/lower_case.h"
 #include "files/formats/collective.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -48,15 +49,6 @@ template<class Change> void change_table(Change change)
 }
 
 const Table& current() { return *table.load(std::memory_order_acquire); }
-
-std::string in_lower_case(std::string_view text)
-{
-    std::string result(text);
-    for (char& c : result)
-        if (c >= 'A' && c <= 'Z')
-            c += 'a' - 'A';
-    return result;
-}
 
 bool contains(Types types, uint32_t type) { return types.empty() || std::find(types.begin(), types.end(), type) != types.end(); }
 

@@ -31,8 +31,8 @@ bool t_filewatcher::take_date()
 {
     int64_t time = 0;
     uint32_t new_date = 0;
-    if (!file_time(full_name_in(path, name), time) || path_getfilemoddate(name.c_str(), path, &new_date) != 0)
-        return false;
+    if (!file_time(existing_name_in(path, name), time) || path_getfilemoddate(name.c_str(), path, &new_date) != 0)
+        time = new_date = 0;      // the file has gone, which is a change too
     bool is_same = int32_t(new_date) == date && (date != seen_date || time == seen_time);
     date = seen_date = int32_t(new_date);
     seen_time = time;
@@ -58,7 +58,9 @@ int32_t filewatcher_start(t_filewatcher* x) noexcept
         cpost("filewatcher_start: file [%s] doesn't appear to exist\n", full_name.empty() ? x->name.c_str() : full_name.c_str());
         return 0;
     }
-    x->folder = watch_folder(full_name_in(x->path, ""), true);
+    if (!x->name.empty())      // the name may be a full one, or begin with folders
+        full_name.resize(std::max<size_t>(full_name.rfind('/'), 1));
+    x->folder = watch_folder(full_name, true);
     x->take_date();
     x->is_started = 1;
     started.push_back(x);

@@ -186,7 +186,11 @@ int32_t jsonwriter_writedictionary(t_jsonwriter* writer, t_dictionary* d)
 {
     if (!writer || !d)
         return -1;
-    return write(writer, [&](Printer& printer) { return printer.dictionary(*d) && (printer.new_line(), true); });
+    return write(writer, [&](Printer& printer) {
+        bool is_printed = printer.dictionary(*d);
+        printer.new_line();
+        return is_printed;
+    });
 }
 
 int32_t jsonwriter_writeatomarray(t_jsonwriter* writer, t_atomarray* array)

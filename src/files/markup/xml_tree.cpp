@@ -72,7 +72,7 @@ t_xmltree_document* xmltree_document_new() { return kiv::make<t_xmltree_document
 void xmltree_document_createheader(t_xmltree_document* x, t_symbol* encoding)
 {
     constexpr const char* usual = "utf-8";      // the only one that holds every text, and that every reader knows
-    x->encoding = strcmp_nocase(encoding->name, usual) ? encoding->name : usual;
+    x->encoding = strcmp_nocase(encoding->name, usual) == 0 ? encoding->name : usual;
 }
 
 t_xmltree_element* xmltree_document_createelement(t_xmltree_document* x, t_symbol* name)

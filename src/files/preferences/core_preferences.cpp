@@ -100,11 +100,12 @@ template<auto Throttle> int32_t get_throttle(int32_t* argc, t_atom** argv)
     Throttle(-1, &value);
     return answer(argc, argv, value);
 }
+// A throttle below 1 would let nothing run, and from the saved preferences it would do so at every start.
 template<auto Throttle> int32_t set_throttle(int32_t argc, t_atom* argv)
 {
     int32_t old_value = 0;
-    if (argc > 0)
-        Throttle(atom_getlong(argv), &old_value);
+    if (argc > 0 && atom_getlong(argv) != -1)
+        Throttle(std::max(atom_getlong(argv), 1), &old_value);
     return argc > 0 ? 0 : -1;
 }
 

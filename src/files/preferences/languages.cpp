@@ -17,6 +17,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/containers/dictionary.h"
+#include "files/paths/folder_walk.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
@@ -89,22 +90,11 @@ std::optional<Language> find(t_symbol* name)
 
 // ---- files --------------------------------------------------------------------------------------------------------------
 
-template<class Function> void each_in(t_pathid path, Function function)
-{
-    auto* folder = path_openfolder(path);
-    char name[name_size];
-    int32_t is_folder;
-    for (uint32_t type; path_foldernextfile(folder, &type, name, &is_folder);)
-        function(std::string(name), type, is_folder != 0);
-    path_closefolder(folder);
-}
-
 template<class Function> void each_folder_in(t_pathid path, Function function)
 {
-    each_in(path, [&](const std::string& name, uint32_t, bool is_folder) {
-        if (t_pathid inner; is_folder && path_subfolderid(path, name.c_str(), &inner) == 0)
-            function(name, inner);
-    });
+    for (auto& entry : entries_of_folder(path))
+        if (t_pathid inner; entry.is_folder && path_subfolderid(path, entry.name.c_str(), &inner) == 0)
+            function(entry.name, inner);
 }
 
 void find_installed()
@@ -142,12 +132,12 @@ void write_choice()
 Translation read_tables(t_pathid folder)
 {
     Translation translation;
-    each_in(folder, [&](const std::string& name, uint32_t type, bool) {
+    for (auto& [name, type, is_folder] : entries_of_folder(folder)) {
         bool is_csv = name.find(".csv") != name.npos;
         std::string text;
         if ((is_csv || type == kiv::file_type("TEXT")) && read_file(name.c_str(), folder, text) == 0)
             (is_csv ? translation_parsecsv : translation_parsestrings)(text, translation);
-    });
+    }
     return translation;
 }
 
@@ -203,10 +193,9 @@ void translation_initpaths()
     if (path_subfolderid(in_use->folder, "extras", &folder) == 0)
         replace_folder("extras", folder, false);
     if (path_subfolderid(in_use->folder, "interfaces", &translated_interfaces) == 0)
-        each_in(translated_interfaces, [](const std::string& name, uint32_t, bool is_folder) {
-            if (!is_folder)
-                translated_interface_files.insert(name_key(name));
-        });
+        for (auto& entry : entries_of_folder(translated_interfaces))
+            if (!entry.is_folder)
+                translated_interface_files.insert(name_key(entry.name));
 }
 
 void translation_choose(t_symbol* name)

@@ -214,7 +214,6 @@ void preferences_startup()
     notify_observers(PREFERENCES_READ);
 }
 
-t_dictionary* preferences_file() { return file; }
 void preferences_listen(PreferencesListener listener) { listeners.push_back(listener); }
 
 // Writes the preferences file. Entries of plug-ins that were not loaded in this run stay in it.

@@ -20,9 +20,6 @@ int32_t preferences_definestored(
 int32_t preferences_definealias(
     const char* name, const char* type, const char* label, const char* category, const char* attribute);
 
-// What the file held when the program started; null without one.
-t_dictionary* preferences_file();
-
 // Keeps a damaged file under another name before the program writes it again, so that the user can mend it.
 void keep_damaged_file(const char* name, t_pathid folder);
 

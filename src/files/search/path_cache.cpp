@@ -37,7 +37,12 @@ void t_pathcache_fast::watch_folders()
     if (folders.size() == present.size())
         return;
     std::unordered_set<t_pathid> wanted(present.begin(), present.end());
-    std::erase_if(folders, [&](auto& entry) { return !wanted.contains(entry.first) && (object_free(entry.second), true); });
+    std::erase_if(folders, [&](auto& entry) {
+        bool has_gone = !wanted.contains(entry.first);
+        if (has_gone)
+            object_free(entry.second);
+        return has_gone;
+    });
 }
 
 t_pathcache_fast* pathcache_fast_new() { return kiv::make<t_pathcache_fast>(); }

@@ -40,6 +40,7 @@ void folder_changed(void*, t_pathid)
 {
     cache->index.refresh();
     cache->watch_folders();
+    pathcache_markoutdated();
 }
 
 // A folder is found only when this type is asked for; its name is empty then, as the path id says it all.
@@ -205,6 +206,7 @@ void path_build(t_pathid path, bool with_subfolders)
     path_list_add(search_paths().search, path);
     if (cache && cache->index.add(path, with_subfolders))
         cache->watch_folders();
+    pathcache_markoutdated();
     file_hooks.search_path_changed();
 }
 

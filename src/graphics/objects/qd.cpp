@@ -5,7 +5,7 @@
 #include "core/base/number.h"
 #include "graphics/drawing/context.h"
 #include "graphics/graphics.h"
-#include "system/system.h"
+#include "system/desktop/box_color.h"
 
 namespace {
 
@@ -198,7 +198,7 @@ void qd_Black(t_qd* x) noexcept { qd_SetForeJColor(x, &black); }
 
 void set_jrgba_from_boxcolor_index(int32_t index, t_jrgba* color)
 {
-    RGBColor entry = box_color(index >= 1 && index <= 16 ? index - 1 : 0);
+    RGBColor entry = boxcolor_at(index - 1);
     qd_RGBColorToJRGBA(&entry, color);
 }
 

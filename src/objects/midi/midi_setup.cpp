@@ -61,6 +61,14 @@ void MidiPortRow::set(const t_symbol* column, int32_t value)
         p->offset = int16_t(value * channels);
 }
 
+bool MidiPortRow::forget(const t_sysmidi_port* deleted)
+{
+    if (m_port != deleted)
+        return false;
+    m_port = nullptr;
+    return true;
+}
+
 std::vector<MidiPortRow*> make_midi_port_rows(t_object* viewer)
 {
     std::vector<MidiPortRow*> rows;

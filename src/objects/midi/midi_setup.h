@@ -21,6 +21,7 @@ struct MidiPortRow : kiv::Object {
     std::vector<t_atom> value(const t_symbol* column) const;      // none where there is nothing to set
     std::vector<t_atom> menu(const t_symbol* column) const;
     void set(const t_symbol* column, int32_t value);
+    bool forget(const t_sysmidi_port* deleted);      // whether that was the row's port
 
     t_object* viewer;
     bool is_input;

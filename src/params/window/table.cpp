@@ -13,6 +13,7 @@
 #include "core/base/thread_state.h"
 #include "dataview/model/dataview.h"
 #include "dataview/table/cells.h"
+#include "dataview/windows/window_table.h"
 #include "params/model/values.h"
 #include "params/window/cells.h"
 #include "params/window/window.h"
@@ -88,18 +89,10 @@ private:
 
 void ParameterTable::ready()
 {
-    auto* view = jdataview_new();
+    auto* view = make_window_table(this, rowheight, fontname, fontsize);
     dv = view;
-    jdataview_setclient(view, this);
-    jdataview_setrowcolor1(view, { brgba[0], brgba[1], brgba[2], brgba[3] });
-    jdataview_setrowcolor2(view, { frgba[0], frgba[1], frgba[2], frgba[3] });
-    jdataview_setselectcolor(view, { 0.8, 0.8, 0, 0.5 });
-    jdataview_setheight(view, int32_t(rowheight));
-    jdataview_setfontname(view, fontname);
-    jdataview_setfontsize(view, fontsize);
+    set_row_colors(view, brgba, frgba, { 0.8, 0.8, 0, 0.5 });
     jdataview_setcolumnheadercluemsg(view, sym::columnclue);
-    jdataview_setautosizeright(view, 1);
-    jdataview_setautosizebottom(view, 1);
     jdataview_setautosizerightcolumn(view, 1);
     for (auto& column : parameter_columns())
         if (!(column.flags & ParameterColumn::NEVER_MADE)

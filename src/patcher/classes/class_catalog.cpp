@@ -9,21 +9,13 @@
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/classes/class_names.h"
+#include "core/text/lower_case.h"
 #include "files/search/object_names.h"
 #include "files/search/search_path.h"
 #include "patcher/classes/object_data.h"
 #include "patcher/settings/interface_file.h"
 
 static std::string_view text_of(t_symbol* name) { return name->name; }
-
-static std::string in_lower_case(std::string_view text)
-{
-    std::string lower(text);
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z')
-            c += 'a' - 'A';
-    return lower;
-}
 
 ClassCatalog& ClassCatalog::instance()
 {

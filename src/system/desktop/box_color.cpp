@@ -58,12 +58,10 @@ void boxcolor_set(int32_t index, const RGBColor* color, int32_t save) noexcept
 
 void boxcolor_save() noexcept { system_hooks.save_box_colors(box_colors); }
 
-RGBColor box_color(int32_t index) { return color_at(box_colors, int32_t(std::size(box_colors)), index); }
-
 void box_getcolor(void*, int32_t index, RGBColor* color) noexcept
 {
     post_bug("box_getcolor: we need a simple way to do this.");
-    *color = box_color(index);
+    *color = color_at(box_colors, int32_t(std::size(box_colors)), index);
 }
 
 void palette_getcolor(void*, int32_t index, RGBColor* color) noexcept

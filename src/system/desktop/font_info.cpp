@@ -9,6 +9,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/text/lower_case.h"
+
 namespace {
 
 // A font name for the numbers after the previous row's, up to this row's own.
@@ -71,14 +73,7 @@ constexpr Row built_in[] = {
 };
 // clang-format on
 
-std::string lower_case(std::string_view name)
-{
-    std::string lower(name.substr(0, 1023));
-    for (auto& c : lower)
-        if (c >= 'A' && c <= 'Z')
-            c = char(c + 'a' - 'A');
-    return lower;
-}
+std::string key_of(std::string_view name) { return in_lower_case(name.substr(0, 1023)); }
 
 struct Fonts {
     std::unordered_map<int16_t, t_symbol*> names;
@@ -96,7 +91,7 @@ struct Fonts {
     void add(int16_t number, t_symbol* name)
     {
         names[number] = name;
-        numbers[lower_case(name->name)] = number;
+        numbers[key_of(name->name)] = number;
     }
 };
 
@@ -131,7 +126,7 @@ t_symbol* fontinfo_getname(int16_t number) noexcept
 
 int32_t fontinfo_getnumber(t_symbol* font) noexcept
 {
-    auto found = fonts().numbers.find(lower_case(font->name));
+    auto found = fonts().numbers.find(key_of(font->name));
     return found == fonts().numbers.end() ? -1 : found->second;
 }
 

@@ -1,6 +1,7 @@
 #include "system/desktop/sysmenu.h"
 
 #include <kiv/charset.h>
+#include <kiv/memory.h>
 #include <kiv/post.h>
 
 #include <algorithm>
@@ -113,23 +114,33 @@ void sysmenu_appendseparator(t_sysmenu* menu) noexcept
         menu->items.push_back({ .is_separator = true });
 }
 
+static std::string composed(const std::string& text)
+{
+    char* made = nullptr;
+    int32_t size = 0;
+    std::string result = charset_utf8normalize(text.c_str(), int32_t(text.size()), &size, &made) ? made : text.c_str();
+    sysmem_freeptr(made);
+    return result;
+}
+
 // Copies at most 511 units of UTF-16, which is the capacity of the callers' buffers.
 int32_t sysmenu_gettext(t_sysmenu* menu, int32_t item, char* text) noexcept
 {
     auto* found = item_at(menu, item);
     if (!found)
         return 0;
+    auto own = composed(found->text);
     size_t units = 0, end = 0;
-    for (size_t i = 0; i < found->text.size() && units <= longest_text; ++i) {
-        auto byte = static_cast<unsigned char>(found->text[i]);
+    for (size_t i = 0; i < own.size() && units <= longest_text; ++i) {
+        auto byte = static_cast<unsigned char>(own[i]);
         if ((byte & 0xc0) == 0x80)
             continue;
         end = i;
         units += byte >= 0xf0 ? 2 : 1;
     }
     if (units <= longest_text)
-        end = found->text.size();
-    std::memcpy(text, found->text.data(), end);
+        end = own.size();
+    std::memcpy(text, own.data(), end);
     text[end] = 0;
     return 1;
 }

@@ -1,5 +1,4 @@
-#include "system/services/services.h"
-
+#include <kiv/services.h>
 #include <kiv/util.h>
 
 #include <algorithm>
@@ -10,11 +9,6 @@
 #include <mutex>
 #include <string>
 #include <vector>
-
-int16_t typelist_contains(int16_t count, const uint32_t* types, uint32_t type)
-{
-    return count < 1 || std::find(types, types + count, type) != types + count;
-}
 
 void stdinletinfo(void*, void*, int32_t index, char* is_cold) noexcept
 {

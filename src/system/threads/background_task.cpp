@@ -103,7 +103,10 @@ void Pool::start()
     m_is_started = true;
     for (int i = 0; i < 4; ++i) {
         t_systhread thread;
-        auto work = [](void* x) -> void* { return static_cast<Pool*>(x)->work(), nullptr; };
+        auto work = [](void* x) -> void* {
+            static_cast<Pool*>(x)->work();
+            return nullptr;
+        };
         if (int32_t result = systhread_create(work, this, 0, 0, 0, &thread); result != 0)
             error("backgroundtask thread could not be created: %d", result);
         else

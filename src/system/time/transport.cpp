@@ -341,6 +341,7 @@ static int32_t set_source(t_itm* x, void*, int32_t argc, t_atom* argv)
     set_tempo(x, transport_tempo(x));
     draw_line(x);      // the tempo may be the last one that was set, but not the old source's
     itm_seek(x, position, itm_getticks(x));
+    object_attr_touch(x, sym::tempo);
     return 0;
 }
 

@@ -12,6 +12,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/text/formatted_text.h"
+#include "core/text/lower_case.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "ui/markup/markup_component.h"
@@ -39,11 +40,7 @@ bool is_set(const t_jrgba& c) { return c.red != 0 || c.green != 0 || c.blue != 0
 std::string lower_case_name(std::string_view name)
 {
     constexpr size_t longest = 511;
-    std::string lowered(name.substr(0, longest));
-    for (char& c : lowered)
-        if (c >= 'A' && c <= 'Z')
-            c += 'a' - 'A';
-    return lowered;
+    return in_lower_case(name.substr(0, longest));
 }
 
 // Turns the elements and characters that Expat reports into the runs and links of a hypertext.

@@ -1,0 +1,33 @@
+#include "dataview/windows/window_table.h"
+
+#include <kiv/translation.h>
+
+t_jdataview* make_window_table(t_object* client, double row_height, t_symbol* fontname, double fontsize)
+{
+    auto* table = jdataview_new();
+    jdataview_setclient(table, client);
+    jdataview_setautosizeright(table, 1);
+    jdataview_setautosizebottom(table, 1);
+    jdataview_setheight(table, int32_t(row_height));
+    jdataview_setfontname(table, fontname);
+    jdataview_setfontsize(table, fontsize);
+    return table;
+}
+
+void set_row_colors(t_jdataview* table, const double (&first)[4], const double (&second)[4], const double (&selected)[4])
+{
+    auto rgba = [](auto& color) { return t_jrgba { color[0], color[1], color[2], color[3] }; };
+    jdataview_setrowcolor1(table, rgba(first));
+    jdataview_setrowcolor2(table, rgba(second));
+    jdataview_setselectcolor(table, rgba(selected));
+}
+
+t_jcolumn* add_sized_column(t_jdataview* table, t_symbol* name, const char* label, int32_t width, int32_t least, int32_t most)
+{
+    auto* column = jdataview_addcolumn(table, name, nullptr);
+    jcolumn_setlabel(column, gensym_tr(label));
+    jcolumn_setminwidth(column, least);
+    jcolumn_setmaxwidth(column, most);
+    jcolumn_setwidth(column, width);
+    return column;
+}
