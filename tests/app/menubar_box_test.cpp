@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/binbuf.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "app/menus/menu_dispatch.h"
@@ -48,8 +49,9 @@ TEST(MenubarBox, ShowsItsMenusWhileItIsOn)
     auto programs = bar();
     Box box("menubar 7");
     box.send(script);
-    box.send("1");
+    box.send("1.5");
     EXPECT_EQ(bar(), "&File|&Edit|Sounds|More|&Window|&Help|");
+    box.send("0; 1");
     EXPECT_EQ(menu(0).substr(menu(0).find("Play")), "Play It|Stop\tCtrl+.?|");
     EXPECT_EQ(menu(2), "Bell\tCtrl+B|A\tCtrl+B|");
     box.send("append 6 21 (Rock & Roll");
@@ -71,6 +73,27 @@ TEST(MenubarBox, ShowsItsMenusWhileItIsOn)
     box.send("1; 0");
     EXPECT_EQ(bar(), programs);
     EXPECT_EQ(saved_sysmenu_bar, nullptr);
+}
+
+TEST(MenubarBox, GreysCommandsThatWouldDoNothing)
+{
+    start_core();
+    Box box("menubar");
+    box.send("1");
+    auto is_grey = [](const char* label) {
+        jmenu_update(jmenu_lookup(sym::customfilemenu), nullptr);
+        auto& items = jmenu_lookup(sym::customfilemenu)->items;
+        return !is_enabled(**std::ranges::find(items, gensym(label), &t_jmenuitem::text));
+    };
+    EXPECT_TRUE(is_grey("New Patcher"));
+    EXPECT_TRUE(is_grey("Save"));
+    EXPECT_FALSE(is_grey("Open..."));
+    box.send("newitem 1; saveas 3");
+    EXPECT_FALSE(is_grey("New Patcher"));
+    EXPECT_FALSE(is_grey("Save"));
+    box.send("enableitem 1 1 0");
+    EXPECT_TRUE(is_grey("New Patcher"));
+    box.send("enableitem 1 1 1");
 }
 
 TEST(MenubarBox, WritesItsScript)

@@ -83,6 +83,12 @@ TEST(MessageBoxes, ReportFilesThatWereNotOpened)
     tree.write("broken.kivpat", "{ \"patcher\" : { \"boxes\" : [ ");
     EXPECT_TRUE(open_file_bytype("broken.kivpat", tree.path("")));
     EXPECT_EQ("[2] symbol JSON; [1] symbol broken.kivpat; [0] symbol " + tree.name + "/broken.kivpat", any.send("bang"));
+
+    tree.write("tune.mid", "MThd");
+    EXPECT_TRUE(open_file_bytype("tune.mid", tree.path("")));
+    EXPECT_EQ("[2] symbol Midi; [1] symbol tune.mid; [0] symbol " + tree.name + "/tune.mid", any.send("bang"));
+    EXPECT_EQ("[2] symbol TEXT; [1] symbol page.txt; [0] symbol " + tree.name + "/page.txt", text.send("bang"));
+    EXPECT_FALSE(open_file_bytype("missing.mid", tree.path("")));
 }
 
 TEST(MessageBoxes, SayWhatTheirInletsAndOutletsAreFor)

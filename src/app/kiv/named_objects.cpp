@@ -36,7 +36,8 @@ void sendtonamed(t_symbol*, kiv::Atoms atoms)
     if (atoms.size() < 2 || atoms[0].type != ATOM_SYMBOL || !is_object(atoms[0].s->thing))
         return;
     auto rest = atoms.subspan(2);
-    object_method_typed(atoms[0].s->thing, atom_getsym(&atoms[1]), count_of(rest), rest.data(), nullptr);
+    t_atom unread;      // a message that answers is only delivered with a place for that
+    object_method_typed(atoms[0].s->thing, atom_getsym(&atoms[1]), count_of(rest), rest.data(), &unread);
 }
 
 void sendattr(t_symbol* receiver, t_symbol* attribute)

@@ -321,7 +321,8 @@ bool open_file_bytype(const char* name, t_pathid path)
     std::vector types { file_type("iLaF") };
     types.insert(types.end(), all_documents.begin(), all_documents.end());
     if (path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
-        return false;
+        return path_extendedfileinfo(name, path, &info, nullptr, 0, 0) == 0 && !(info.flags & FILEINFO_FOLDER)
+            && opened_notifyfile(name, path, info.type);
     switch (info.type) {
     case file_type("kv@c"): {
         path_setdefault(path);
@@ -345,7 +346,7 @@ bool open_file_bytype(const char* name, t_pathid path)
         return true;
     case file_type("mPrj"): loader_hooks.open_project(name, path); return true;
     case file_type("mZip"): loader_hooks.open_project_archive(name, path); return true;
-    default: opened_notifyfile(name, path, info.type); return false;
+    default: return opened_notifyfile(name, path, info.type);
     }
 }
 

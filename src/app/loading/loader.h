@@ -6,7 +6,7 @@
 #include <kiv/loader.h>
 #include <kiv/post.h>
 
-// False when nothing opens this kind of file.
+// A file of a kind that the program does not open goes to the "opened" boxes. False when none of them takes it.
 bool open_file_bytype(const char* name, t_pathid path);
 
 // The dialog for the user's choice, and what opens it.

@@ -4,6 +4,7 @@
 #include <kiv/binbuf.h>
 #include <kiv/dialogs.h>
 #include <kiv/dictionary.h>
+#include <kiv/outlet.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
 
@@ -11,6 +12,7 @@
 #include <array>
 #include <cstring>
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -28,6 +30,12 @@ namespace {
 constexpr int32_t most_menus = 64, first_own_menu = 4;
 enum { HELP_MENU, FILE_MENU, EDIT_MENU, WINDOW_MENU };
 
+// Put to the box that is on: whether choosing a command would do anything.
+struct Question {
+    t_symbol* command;
+    bool has_effect = true;
+};
+
 // Gets the commands of all items, under the name "menubar", and tells the box that is on.
 struct MenubarReceiver : kiv::Object {
     void forward(t_symbol* command, kiv::Atoms atoms)
@@ -41,6 +49,19 @@ struct MenubarReceiver : kiv::Object {
             object_notify(this, command, reinterpret_cast<void*>(t_word(atom_getlong(&atoms[0]))));
     }
     void forward_item(t_symbol*, kiv::Atoms atoms) { forward_index(sym::itemchosen, atoms); }
+
+    // Greys what would do nothing, and undoes only that: an item that a patcher greyed stays grey.
+    int32_t updatecommand(t_symbol* command, int32_t*)
+    {
+        Question question { command };
+        object_notify(this, sym::updatecommand, &question);
+        if (question.has_effect)
+            return greyed.erase(command) ? 1 : -1;
+        greyed.insert(command);
+        return 0;
+    }
+
+    std::set<t_symbol*> greyed;
 };
 
 MenubarReceiver* the_receiver;
@@ -270,6 +291,8 @@ public:
         auto number = int32_t(reinterpret_cast<t_word>(data));
         if (message == sym::itemchosen)
             choose(number);
+        else if (auto* question = static_cast<Question*>(data); message == sym::updatecommand)
+            question->has_effect = has_effect(question->command);
         else if (message == sym::customabout)
             outlet_int(m_menus[HELP_MENU].out, 1);
         else if (message == sym::customnew)
@@ -485,12 +508,24 @@ private:
         if (auto choice = m_choices.find(id); choice != m_choices.end() && m_menus[choice->second.menu].is_defined)
             outlet_int(m_menus[choice->second.menu].out, choice->second.number);
     }
+    // This edition makes no new patchers, and saves only some kinds of windows.
+    bool has_effect(t_symbol* command) const
+    {
+        if (command == sym::customnew)
+            return m_new_item != 0;
+        if (m_saveas_item || (command != sym::customsave && command != sym::customsaveas))
+            return true;
+        auto* usual = jcommand_lookup(command == sym::customsave ? sym::windsave : sym::windsaveas);
+        return usual && jcommand_callupdatecommand(MenuTarget::owner(), usual) > 0;
+    }
+
     void choose_or_send(int32_t item, t_object* other, t_symbol* message)
     {
+        t_atom unread;
         if (item)
             outlet_int(m_menus[FILE_MENU].out, item);
         else if (is_object(other))
-            object_method_typed(other, message, 0, nullptr, nullptr);
+            object_method_typed(other, message, 0, nullptr, &unread);
     }
 
     std::vector<Menu> m_menus;
@@ -514,6 +549,7 @@ static void make_receiver()
         for (auto* command :
             { "customabout", "customnew", "customopen", "customclose", "customsaveas", "customsave", "backtokiv" })
             c.on<&MenubarReceiver::forward>(command);
+        c.raw<&MenubarReceiver::updatecommand>("updatecommand");
         c.on<&MenubarReceiver::forward_index>("windowmenuindex").on<&MenubarReceiver::forward_item>("anything");
     }
     the_receiver = kiv::make<MenubarReceiver>();
@@ -526,6 +562,7 @@ void menubar_initclass()
     make_receiver();
     kiv::Class<Menubar>("menubar")
         .on<&Menubar::turn>("int")
+        .on<intmethod_fromfloat>("float")
         .on<&Menubar::stop>("stop")
         .raw<&Menubar::save>("save")
         .raw<&Menubar::dblclick>("dblclick")

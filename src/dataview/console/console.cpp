@@ -25,6 +25,7 @@ void KivViewer::set_up()
         .raw<&KivViewer::getcelltooltip>("getcelltooltip")
         .raw<&KivViewer::getrowcolor>("getrowcolor")
         .raw<&KivViewer::doubleclick>("doubleclick")
+        .raw<&KivViewer::columnclue>("columnclue")
         .raw<&KivViewer::cellclue>("cellclue")
         .attribute<&KivViewer::dv>("dv")
         .attribute<&KivViewer::rowheight>("rowheight");
@@ -68,6 +69,7 @@ void KivViewer::make_dataview()
     set_row_colors(view, brgba, frgba, frgba2);
     jdataview_setdragenabled(view, 0);
     jdataview_setcanselect(view);
+    jdataview_setcolumnheadercluemsg(view, sym::columnclue);
     jdataview_setusesystemfont(view, 0);
     jdataview_setscrollvisible(view, 1, 0);
     jdataview_setautosizerightcolumn(view, 1);
@@ -189,6 +191,13 @@ void KivViewer::getrowcolor(ConsoleRow* row, int32_t is_odd, t_jrgba* color)
 }
 
 void KivViewer::doubleclick(t_symbol*, ConsoleRow* row) { show_row(row); }
+
+void KivViewer::columnclue(t_symbol* column, const char** group, const char** id, char* is_name)
+{
+    *group = "kivwindow";
+    *id = column->name;
+    *is_name = 1;
+}
 
 void KivViewer::cellclue(t_symbol* column, ConsoleRow* row, const char** headline, const char** text, char* is_name, char*)
 {

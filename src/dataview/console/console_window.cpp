@@ -63,6 +63,7 @@ public:
     void send_to_window(const char* message);
 
     t_object* target() const;
+    t_object* sidebar_owner() const;      // the view in whose sidebar the target is; null for the console's own window
 
     t_jdataview* dataview() const { return viewer->dataview(); }
 
@@ -222,11 +223,22 @@ void KivWindow::remove_selected()
     viewer->remove(rows);
 }
 
+t_object* KivWindow::sidebar_owner() const
+{
+    t_object* root = nullptr;
+    if (auto* shown = target())
+        object_method(shown, sym::rootpatcherview, &root);
+    return root == view ? nullptr : root;
+}
+
+// Without a row to inspect, the console in a sidebar gives way to the inspector of that window.
 void KivWindow::inspect()
 {
     if (auto* row = selected_row()) {
         void* object = row->object();
         object_inspect(1, &object);
+    } else if (auto* owner = sidebar_owner()) {
+        object_method_typed(owner, sym::inspector, 0, nullptr, nullptr);
     }
 }
 
@@ -256,6 +268,8 @@ struct Command {
 bool always(KivWindow&) { return true; }
 bool has_selection(KivWindow& w) { return !w.selected().empty(); }
 bool has_living_row(KivWindow& w) { return w.selected_row() != nullptr; }
+bool can_inspect(KivWindow& w) { return has_living_row(w) || w.sidebar_owner(); }
+bool has_window(KivWindow& w) { return w.view != nullptr; }
 
 constexpr Command commands[] = {
     { "cut",
@@ -267,8 +281,8 @@ constexpr Command commands[] = {
     { "copy", [](KivWindow& w) { w.copy(); }, has_selection },
     { "clr", [](KivWindow& w) { w.remove_selected(); }, has_selection },
     { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); }, always },
-    { "windsaveas", [](KivWindow& w) { w.send_to_window("saveas"); }, always },
-    { "windsave", [](KivWindow& w) { w.send_to_window("save"); }, always },
+    { "windsaveas", [](KivWindow& w) { w.send_to_window("saveas"); }, has_window },
+    { "windsave", [](KivWindow& w) { w.send_to_window("save"); }, has_window },
     { "sortbytime",
         [](KivWindow& w) {
             jdataview_sort(w.dataview(), sym::order, 1);
@@ -276,7 +290,7 @@ constexpr Command commands[] = {
         },
         always },
     { "reveal", [](KivWindow& w) { show_row(w.selected_row()); }, has_living_row },
-    { "dialog", [](KivWindow& w) { w.inspect(); }, has_living_row },
+    { "dialog", [](KivWindow& w) { w.inspect(); }, can_inspect },
     { "kivclearall", [](KivWindow& w) { w.viewer->clear(); }, always },
 };
 
@@ -333,10 +347,20 @@ int32_t get_rect(int32_t* argc, t_atom** argv)
     return atoms_copyout(argc, argv, 4, atoms.data());
 }
 
+// Shows a font that was chosen among the preferences, also in the font panel.
+void show_font()
+{
+    if (!console)
+        return;
+    fontpanel_setfont(0, console_font.size, console_font.name, console);
+    console->viewer->apply_font();
+}
+
 int32_t set_fontname(int32_t argc, t_atom* argv)
 {
     bool is_text = argc > 0 && argv->type != ATOM_LONG && argv->type != ATOM_FLOAT;
     console_font.name = is_text ? gensym(atoms_text({ argv, 1 }, ATOM_TEXT_PLAIN).c_str()) : sym::empty;
+    show_font();
     return 0;
 }
 
@@ -350,6 +374,7 @@ int32_t set_fontsize(int32_t argc, t_atom* argv)
 {
     if (int32_t size = argc > 0 ? int32_t(atom_getlong(argv)) : 0; size > 0)
         console_font.size = size;
+    show_font();
     return 0;
 }
 

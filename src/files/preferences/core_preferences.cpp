@@ -71,7 +71,7 @@ struct {
     { "setmixergbitmode", "long", "Mixer Crossfade", "Mixer" },
     { "setusedynamicdocs", "long", "Use Dynamic Documentation", "Files" },
     { "setopenkivzip", "long", "Open Unpacked Project Archives", "Files" },
-    { "setscrollbarmode", "long", "Scroll Bars", "Windows" },
+    { "setscrollbarmode", "long", "Show Scroll Bars", "Interface" },
     { "setresolvealias", "long", "Resolve Aliases", "Files" },
     { "seteventinterval", "long", "Event Interval (ms)", "Scheduler" },
 };
@@ -160,6 +160,8 @@ void preferences_definecore(t_class* kiv_class)
     for (auto* name :
         { "setmixerparallel", "setmixergbitmode", "setusedynamicdocs", "setopenkivzip", "setresolvealias", "disableschedstop" })
         class_attr_describe(kiv_class, name, { .style = "onoff" });
+    class_attr_describe(
+        kiv_class, "setscrollbarmode", { .style = "enumindex", .choices = "Dynamically Always \"System Default\"" });
 }
 
 void preferences_setdefaults()

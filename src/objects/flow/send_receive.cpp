@@ -256,8 +256,8 @@ private:
     t_outlet* m_out;
 };
 
-// A double click shows the others of the same name: the patcher does that, for methods with this label.
-void show_others(t_object*) { }
+// This edition takes the double click that is labelled "Show Others" and does nothing with it.
+void ignore_double_click(t_object*) { }
 void label_double_click(t_class* c)
 {
     object_addattr_parse(class_getmethod_object(c, sym::dblclick), "label", sym::symbol, 0, "\"Show Others\"");
@@ -269,7 +269,7 @@ template<class T> t_class* add_receive_class()
 {
     auto* c = kiv::Class<T>("receive")
                   .template on<&T::set>("set")
-                  .raw("dblclick", show_others)
+                  .raw("dblclick", ignore_double_click)
                   .template raw<&T::assist>("assist")
                   .get();
     label_double_click(c);
@@ -287,7 +287,7 @@ void sendreceive_initclass()
                   .on<&Send::send>("list")
                   .on<&Send::send>("anything")
                   .on<&Send::store_preset>("preset")
-                  .raw("dblclick", show_others)
+                  .raw("dblclick", ignore_double_click)
                   .raw<&Send::assist>("assist")
                   .raw("checkin", accept_every_cord)
                   .get();
@@ -303,6 +303,6 @@ void sendreceive_initclass()
         .on<&Value::take_symbol>("symbol")
         .on<&Value::take_list>("list")
         .on<&Value::anything>("anything")
-        .raw("dblclick", show_others)
+        .raw("dblclick", ignore_double_click)
         .raw<&Value::assist>("assist");
 }

@@ -153,6 +153,8 @@ void Sequencer::dump_file(kiv::Atoms)
         if (i % 8 == 7)
             text += '\n';
     }
-    if (auto* editor = object_new(sym::nobox, sym::jed, nullptr))
+    if (auto* editor = object_new(sym::nobox, sym::jed, nullptr)) {
+        object_attr_setsym(editor, sym::title, gensym((name + std::string(".txt")).c_str()));
         object_method(editor, sym::inserttext, text.c_str(), sym::utf_8);
+    }
 }

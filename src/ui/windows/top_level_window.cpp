@@ -6,6 +6,7 @@
 
 #include <array>
 
+#include "app/kiv/kiv_menus.h"
 #include "app/menus/shortcut_watcher.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_rules.h"
@@ -484,6 +485,7 @@ void KivTopLevelWindow::update_name()
     assert_main_thread();
     auto* title = object_attr_getsym(object.owner, sym::title);
     bool is_dirty = object_attr_getchar(object.owner, sym::dirty);
+    MenusOnHold hold;
     setName(text_of(title ? title->name : "") + (is_dirty ? "*" : ""));
 }
 
