@@ -95,7 +95,7 @@ TEST_F(Dialogs, EscapeAndTheWindowManagerCancelThem)
         auto text = type_into_new_text("new");
         key("ctrl+s");
         auto save = dialog_of(text);
-        type("old.txt\n");
+        type(by_key ? "old.txt\n" : "OLD.txt\n");      // either name would replace the file
         wait_until_gone(save);
         cancel(dialog_of(text));      // "replace it?"
         cancel(window("Save As"));

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
 
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include <algorithm>
@@ -242,6 +244,36 @@ TEST_F(ProjectFolder, GetsFilesOfItsOwnInPlaceOfLinks)
     EXPECT_EQ(project_files(),
         (Files { { "media/a.wav", "a" }, { "data/b.txt", "b" }, { "_DeletedItems/media", "-> library" },
             { "_DeletedItems/data/b.txt", "-> library/real.txt" } }));
+}
+
+TEST_F(ProjectFolder, LeavesAloneWhatIsMountedInIt)
+{
+    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "mounting is not permitted";
+    write({ { "Song/media/only.wav", "only" }, { "Song/media/both.wav", "both" }, { "library/both.wav", "both" },
+        { "library/needed.wav", "needed" }, { "Song/texts/a.txt", "a" } });
+    const Files mounted { { "Song/sounds", "Song/media" }, { "Song/library", "library" }, { "Song/data", "Song/texts" } };
+    for (auto& [place, source] : mounted) {
+        fs::create_directory(in_tree(place));
+        EXPECT_EQ(mount(in_tree(source).c_str(), in_tree(place).c_str(), nullptr, MS_BIND, nullptr), 0);
+    }
+    auto* x = open(R"("autoorganize": 1, )" + contents_of({ "only.wav", "both.wav", "needed.wav" }));
+    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    for (auto& [place, source] : mounted)
+        umount2(in_tree(place).c_str(), MNT_DETACH);
+    EXPECT_EQ(project_files(),
+        (Files { { "media/only.wav", "only" }, { "media/both.wav", "both" }, { "media/needed.wav", "needed" },
+            { "_DeletedItems/texts/a.txt", "a" } }));
+    EXPECT_EQ(posted().size(), 1u);      // a.txt could not go to "data"
+}
+
+TEST_F(ProjectFolder, IsTheOneOfItsDocumentAndNotOfALinkToThat)
+{
+    tree.write("Song/Song.kivproj", R"({"autoorganize": 1})");
+    write({ { "Song/a.wav", "a" }, { "Music/Album/b.wav", "b" }, { "Music/Song.kivproj", "-> ../Song/Song.kivproj" } });
+    auto* x = project_open("Song.kivproj", tree.path("Music"));
+    EXPECT_EQ(project_files(), (Files { { "media/a.wav", "a" } }));
+    EXPECT_EQ(project_open("Song.kivproj", tree.path("Song")), x);
 }
 
 TEST_F(ProjectFolder, IsOverwrittenOnlyWhereTheUserChoseThat)

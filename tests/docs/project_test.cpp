@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/memory.h>
 
+#include <array>
 #include <atomic>
 #include <filesystem>
 #include <string>
@@ -64,6 +65,18 @@ TEST_F(Project, GivesItsPatchersTheirOwnAbstractions)
     settle();
     EXPECT_EQ(posted(), Lines { "1" });
     object_free(project_open("Song.kivproj", tree.path("One")));
+}
+
+TEST_F(Project, SaysWhyItOpensNoWindow)
+{
+    for (auto [folder, item, reason] : { std::array { "One", "main.kivpat", R"(none of its patchers is marked "toplevel".)" },
+             { "Two", "*gone.kivpat", "its patcher gone.kivpat can't be found." } }) {
+        tree.write(folder + std::string("/main.kivpat"), patcher_needing({}));
+        tree.write(folder + std::string("/Song.kivproj"), "{" + contents_of({ item }) + "}");
+        open_file_bytype("Song.kivproj", tree.path(folder));
+        settle();
+        EXPECT_EQ(posted(), Lines { std::string("The project 'Song' opens no window: ") + reason });
+    }
 }
 
 TEST_F(Project, LooksAmongItsItemsThenInItsFoldersThenEverywhere)

@@ -76,9 +76,12 @@ bool Consolidator::is_inside(const FoundFile& file) const
 
 bool Consolidator::may_move(const std::string& real_file) const
 {
-    auto folders = std::filesystem::path(real_file).parent_path().lexically_relative(m_root);
-    return is_in_folder(m_root, real_file)
-        && std::ranges::none_of(folders, [](auto& name) { return name != "." && is_skipped_project_folder(name.native()); });
+    if (!real_file.starts_with(m_root + '/'))
+        return false;
+    for (auto folder = std::filesystem::path(real_file).parent_path(); folder != m_root; folder = folder.parent_path())
+        if (is_skipped_project_folder(folder.filename().native()) || !is_plain_folder(folder))
+            return false;
+    return true;
 }
 
 void Consolidator::plan(t_projectitem* item, const FoundFile& file)

@@ -130,7 +130,7 @@ void project_makelocalcopy(t_project* x, t_projectitem* item)
     auto file = item->path == embedded_path ? std::nullopt : project_locateitem(x, item);
     if (!file)
         return;
-    bool overwrites = !item->is_local && project_treeholds(x, file->name);
+    bool overwrites = !item->is_local && name_key(file->name) == name_key(item->name->name) && project_treeholds(x, file->name);
     t_pathid folder = project_copyintocategory(*item->category, x, file->name.c_str(), file->path, overwrites);
     if (folder == 0)
         return;

@@ -1,5 +1,5 @@
 // Keeping a project's folder in order: files go to the folder of their category, duplicates are set apart, and the folders are
-// watched for what arrives. Hidden folders and links are left alone.
+// watched for what arrives. Hidden folders, links and mount points are left alone.
 #pragma once
 
 #include <string>

@@ -16,6 +16,7 @@
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
+#include "docs/projects/safe_files.h"
 #include "docs/projects/search_entries.h"
 #include "docs/projects/window.h"
 #include "files/paths/names.h"
@@ -43,6 +44,14 @@ t_symbol* project_name_of(const std::string& file_name)
     auto suffix = suffix_of(file_name);
     return name_key(suffix) == project_suffix ? gensym(file_name.substr(0, file_name.size() - suffix.size()).c_str())
                                               : sym::empty;
+}
+
+// A link to a document is a shortcut. The folder in which it lies is not the project's, and must not be tidied.
+void follow_link_to_document(FilePlace& place)
+{
+    auto name = existing_name_in(place.path, place.name);
+    if (FilePlace target; is_link(name) && place_of(real_name(name), target) && project_name_of(target.name) != sym::empty)
+        place = target;
 }
 
 bool has_valid_name(t_project* x, const char* function)
@@ -98,6 +107,7 @@ t_project* project_open(const char* file_name, t_pathid path)
     FilePlace place { path, file_name };
     if (path == 0)
         place_of(full_name_in(0, file_name), place);
+    follow_link_to_document(place);
     auto* name = project_name_of(place.name);
     auto found = std::ranges::find_if(open_projects,
         [&](t_project* x) { return x->name == name && is_same_folder(full_name_in(x->path, ""), full_name_in(place.path, "")); });

@@ -6,10 +6,12 @@
 #include <iterator>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "app/loading/loader.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "core/classes/class.h"
 #include "docs/projects/archives.h"
 #include "docs/projects/consolidation.h"
@@ -234,6 +236,19 @@ Answer locate_in_project(std::string_view name, Types types, FoundFile& found)
     return Answer::FOUND;
 }
 
+// The user has opened the project, and would otherwise wait for a window in vain.
+void warn_if_nothing_opens(t_project* x)
+{
+    if (!x || x->window || x->open_patchers != 0)
+        return;
+    auto marked = x->items.all();
+    std::erase_if(marked, [](auto* item) { return !item->is_toplevel || !(item->is_patcher_like() || item->is_missing); });
+    if (marked.empty())
+        post_warn("The project '%s' opens no window: none of its patchers is marked \"toplevel\".", x->name->name);
+    else if (std::ranges::all_of(marked, &t_projectitem::is_missing))
+        post_warn("The project '%s' opens no window: its patcher %s can't be found.", x->name->name, marked[0]->name->name);
+}
+
 }
 
 void project_initclass()
@@ -251,7 +266,7 @@ void project_initclass()
 
     file_hooks.locate_in_project = locate_in_project;
     patcher_hooks.context_project = []() -> t_object* { return project_getcontextproject(); };
-    loader_hooks.open_project = [](const char* name, t_pathid path) { project_open(name, path); };
-    loader_hooks.open_project_archive = [](const char* name, t_pathid path) { project_openzip(name, path); };
+    loader_hooks.open_project = [](const char* name, t_pathid path) { warn_if_nothing_opens(project_open(name, path)); };
+    loader_hooks.open_project_archive = [](const char* name, t_pathid path) { warn_if_nothing_opens(project_openzip(name, path)); };
     patcher_hooks.read_device_project = [](t_object* patcher, t_dictionary* d) { project_newdeviceproject(patcher, d); };
 }

@@ -22,10 +22,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr mode_t mount_point = S_IFMT;      // the type of no file
+
 mode_t type_of(const std::string& name)      // 0 when nothing has the name
 {
-    struct stat status;
-    return lstat(name.c_str(), &status) == 0 ? status.st_mode & S_IFMT : 0;
+    struct statx status;
+    if (statx(AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_TYPE, &status) != 0)
+        return 0;
+    return status.stx_attributes & STATX_ATTR_MOUNT_ROOT ? mount_point : status.stx_mode & S_IFMT;
 }
 
 // "take.wav", "take 2.wav" ...
@@ -66,8 +70,8 @@ FolderContents::FolderContents(const std::string& folder)
     for (Directory directory(folder); auto* entry = directory.next();) {
         if (entry->d_name[0] == '.')
             continue;
-        bool is_inner = entry->d_type == DT_UNKNOWN ? is_plain_folder(folder + '/' + entry->d_name) : entry->d_type == DT_DIR;
-        (is_inner ? folders : files).emplace_back(entry->d_name);
+        if (auto type = entry->d_type == DT_REG ? S_IFREG : type_of(folder + '/' + entry->d_name); type != mount_point)
+            (type == S_IFDIR ? folders : files).emplace_back(entry->d_name);
     }
     std::ranges::sort(folders);
     std::ranges::sort(files);

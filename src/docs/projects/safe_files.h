@@ -1,4 +1,5 @@
-// How a project changes the disk. No function here replaces a file or goes through a link to a folder. Names are full ones, and
+// How a project changes the disk. No function here replaces a file or goes through a link to a folder. What is mounted inside
+// the project folder is left alone too: it may be a library, or a second way to the project's own files. Names are full ones, and
 // after a failure errno tells why.
 #pragma once
 
@@ -12,13 +13,13 @@
 inline constexpr const char* deleted_items_name = "_DeletedItems";
 inline constexpr const char* consolidation_folder_name = "_ConsolidateTemp";
 
-// What a folder holds, in alphabetical order and without what is hidden. A link counts as a file, wherever it leads.
+// What a folder holds, in alphabetical order and without what is hidden or mounted. A link counts as a file.
 struct FolderContents {
     explicit FolderContents(const std::string& folder);
     std::vector<std::string> folders, files;
 };
 
-// A link is none of the first two.
+// Neither a link nor a mount point is one of the first two.
 bool is_plain_folder(const std::string& name);
 bool is_plain_file(const std::string& name);
 bool is_link(const std::string& name);

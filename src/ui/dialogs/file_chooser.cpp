@@ -4,6 +4,7 @@
 
 #include "files/formats/file_formats.h"
 #include "files/hooks.h"
+#include "files/paths/path_table.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "ui/dialogs/dialogs.h"
@@ -69,10 +70,14 @@ private:
     juce::TextEditor* m_name = nullptr;
 };
 
+// The program finds files whatever the case of their names, so saving "notes.txt" replaces "Notes.txt".
 bool may_be_replaced(const juce::File& file)
 {
-    auto question = file.getFileName() + " " + text_of(str_tr("exists already. Do you want to replace it?"));
-    return !file.exists() || advise_explain(question.toRawUTF8(), nullptr, str_tr("Replace"), str_tr("Cancel"), nullptr) == 1;
+    auto name = file.getFullPathName().toStdString();
+    if (!correct_case(name))
+        return true;
+    auto question = juce::File(text_of(name.c_str())).getFileName() + " " + text_of(str_tr("exists already. Do you want to replace it?"));
+    return advise_explain(question.toRawUTF8(), nullptr, str_tr("Replace"), str_tr("Cancel"), nullptr) == 1;
 }
 
 bool ask_for_file(const FileQuestion& question, std::string& choice)
