@@ -267,6 +267,8 @@ void project_initclass()
     file_hooks.locate_in_project = locate_in_project;
     patcher_hooks.context_project = []() -> t_object* { return project_getcontextproject(); };
     loader_hooks.open_project = [](const char* name, t_pathid path) { warn_if_nothing_opens(project_open(name, path)); };
-    loader_hooks.open_project_archive = [](const char* name, t_pathid path) { warn_if_nothing_opens(project_openzip(name, path)); };
+    loader_hooks.open_project_archive = [](const char* name, t_pathid path) {
+        warn_if_nothing_opens(project_openzip(name, path));
+    };
     patcher_hooks.read_device_project = [](t_object* patcher, t_dictionary* d) { project_newdeviceproject(patcher, d); };
 }

@@ -76,7 +76,8 @@ bool may_be_replaced(const juce::File& file)
     auto name = file.getFullPathName().toStdString();
     if (!correct_case(name))
         return true;
-    auto question = juce::File(text_of(name.c_str())).getFileName() + " " + text_of(str_tr("exists already. Do you want to replace it?"));
+    auto question =
+        juce::File(text_of(name.c_str())).getFileName() + " " + text_of(str_tr("exists already. Do you want to replace it?"));
     return advise_explain(question.toRawUTF8(), nullptr, str_tr("Replace"), str_tr("Cancel"), nullptr) == 1;
 }
 
