@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "core/atoms/atom.h"
+#include "dataview/table/cells.h"
 #include "dataview/table/component.h"
 #include "graphics/drawing/display.h"
 #include "support/support.h"
@@ -27,6 +28,7 @@ public:
             .raw<&Client::begin>("begin")
             .raw<&Client::end>("end")
             .raw<&Client::cellkind>("cellkind")
+            .raw<&Client::draggedkind>("draggedkind")
             .raw<&Client::notify>("notify")
             .raw(
                 "backwards", +[](t_word a, t_word b) { return t_word(a > b); });
@@ -57,6 +59,11 @@ public:
     void begin(t_symbol*, t_word) { heard += "begin "; }
     void end(t_symbol*, t_word) { heard += "end "; }
     void cellkind(t_symbol*, t_word, int32_t* kind, int32_t*) { *kind = 1; }
+    void draggedkind(t_symbol*, t_word, int32_t* kind, int32_t* flags)
+    {
+        *kind = CELL_LABEL;
+        *flags = LABEL_DRAGS_INT;
+    }
     void notify(t_symbol*, t_symbol* message, t_object*, void*) { notifications.insert(message->name); }
 
     void say(const char* what, t_symbol* column, t_word row)
@@ -236,6 +243,22 @@ TEST_F(DataView, TurnsCheckBoxesOnce)
     EXPECT_TRUE(toggle->getToggleState());
     toggle->setToggleState(false, juce::sendNotificationSync);
     EXPECT_EQ("begin set on 2 =0 end selected on 2 ", client->hear());
+}
+
+TEST_F(DataView, EndsTheDragOfANumberThatIsScrolledAway)
+{
+    jcolumn_setvaluemsg(number, gensym("setvalue"), gensym("begin"), gensym("end"));
+    jcolumn_setrowcomponentmsg(number, gensym("draggedkind"));
+    for (t_word id = 10; id < 100; ++id)
+        jdataview_addrow(dv, row(id));
+    show();
+    auto* label = component->getComponentAt(60, 22 + 9);
+    auto now = juce::Time::getCurrentTime();
+    label->getParentComponent()->mouseDown({ juce::Desktop::getInstance().getMainMouseSource(), {},
+        juce::ModifierKeys::leftButtonModifier, 1, 0, 0, 0, 0, label, label, now, {}, now, 1, false });
+    EXPECT_EQ("selected number 1 begin ", client->hear());
+    jdataview_showrow(dv, row(99));
+    EXPECT_EQ("end ", client->hear());
 }
 
 TEST_F(DataView, FollowsItsColumnsInEveryView)

@@ -17,7 +17,7 @@ struct Dialogs : DesktopTest {
     Window type_into_new_text(const std::string& text)
     {
         key("ctrl+shift+n");
-        auto shown = window("Untitled");
+        auto shown = window("Untitled" + std::to_string(++new_texts));
         type(text);
         wait_for("the text to change", [&] { return shown.title().ends_with("*"); });
         return shown;
@@ -38,6 +38,7 @@ struct Dialogs : DesktopTest {
 
     Program program;
     Window old_text {};
+    int new_texts = 0;
 };
 
 }

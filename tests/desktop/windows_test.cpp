@@ -51,6 +51,27 @@ TEST_F(Windows, ComeBackFromZoom)
     EXPECT_TRUE(eventually([&] { return window("zoomed").area() == before; })) << window("zoomed").area();
 }
 
+TEST_F(Windows, AreZoomedAndRestoredByUserAndScriptInTurn)
+{
+    auto shown = open_patcher("zoomed");
+    auto before = shown.area();
+    auto comes_to = [&](bool is_zoomed) {
+        wait_for(
+            is_zoomed ? "the zoom" : "the old size", [&] { return shown.area().width == (is_zoomed ? 1280 : before.width); });
+        settle();
+    };
+    shown.set_maximized(true);
+    comes_to(true);
+    program.send("here window zoom 0, window exec;");
+    comes_to(false);
+    program.send("here window zoom 1, window exec;");
+    comes_to(true);
+    shown.set_maximized(false);
+    comes_to(false);
+    program.send("here window zoom 1, window exec;");
+    comes_to(true);
+}
+
 TEST_F(Windows, TheConsoleBeginsOnTheScreenAndComesBackWhereItStood)
 {
     auto patcher = open_patcher("beside");

@@ -163,6 +163,22 @@ TEST_F(Looks, ShowDynamicScrollBarsInUse)
     EXPECT_TRUE(viewport.getVerticalScrollBar().isVisible());
 }
 
+TEST_F(Looks, LetKeysScrollUnderDynamicScrollBars)
+{
+    juce::Component content;
+    juce::Viewport viewport;
+    content.setSize(100, 300);
+    viewport.setSize(100, 100);
+    viewport.setViewedComponent(&content, false);
+    viewport.addToDesktop(0);
+    DynamicScrollBarManager bars(viewport);
+    ASSERT_TRUE(bars.isDynamic());
+    for (auto [key, place] : { std::pair(juce::KeyPress::pageDownKey, 100), { juce::KeyPress::upKey, 84 } }) {
+        EXPECT_TRUE(viewport.getPeer()->handleKeyPress(juce::KeyPress(key)));
+        EXPECT_TRUE(comes_about([&] { return viewport.getViewPositionY() == place; })) << place;
+    }
+}
+
 TEST_F(Looks, OfPopupMenusAreTheirOwn)
 {
     auto* menu = jpopupmenu_create();

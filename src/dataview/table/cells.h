@@ -67,7 +67,6 @@ protected:
     bool change(std::span<t_atom> value) { return beginChange() && sendValue(value) && endChange(); }
 
     bool clicked();      // selects the row and notifies the client
-    void contextualClick();
 
     // Shows a menu and returns the chosen item's number: 0 for none, and when this component is gone.
     int showMenu(juce::PopupMenu& menu, juce::Component& target, int ticked = 0);

@@ -49,6 +49,13 @@ public:
             addButton();
     }
 
+    // A drag ends with its cell, which may be scrolled away under the button; the client's transaction would stay open.
+    ~LabelCustomComponent() override
+    {
+        if (m_isDragging && m_owner.dataview())
+            endChange();
+    }
+
     void refresh() override
     {
         if (m_label.isBeingEdited())
@@ -66,7 +73,8 @@ public:
             shown = text();
         }
         m_label.setText(text_of(shown.c_str()), juce::dontSendNotification);
-        m_label.setColour(juce::Label::textColourId, m_owner.cellColour(&column(), m_id));
+        bool isPaintedByClient = dataview().client_answers(column().custompaintmsg);
+        m_label.setColour(juce::Label::textColourId, isPaintedByClient ? juce::Colour() : m_owner.cellColour(&column(), m_id));
         m_label.setFont(m_owner.cellFont(&column(), m_id));
         m_indent = m_owner.cellIndent(&column(), m_id);
         resized();

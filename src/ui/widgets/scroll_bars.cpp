@@ -5,6 +5,7 @@
 
 static constexpr double hold_time = 400;      // milliseconds
 static constexpr int fade_time = 250;
+static constexpr int step_size = 16;      // pixels for an arrow key, and for the wheel over a bar
 
 static double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
@@ -26,6 +27,7 @@ DynamicScrollBarManager::DynamicScrollBarManager(juce::Viewport& viewport)
     viewport.addChildComponent(this);
     for (auto* b : { &m_horizontal, &m_vertical }) {
         b->bar.setAutoHide(false);      // this manager shows and hides the bar
+        b->bar.setSingleStepSize(step_size);
         b->bar.addListener(this);
     }
     setDynamic(wants_dynamic());
@@ -184,11 +186,12 @@ bool DynamicScrollBarManager::keyPressed(const juce::KeyPress& key, juce::Compon
     auto is = [&](auto... codes) { return (key.isKeyCode(codes) || ...); };
     bool is_upright =
         is(KeyPress::upKey, KeyPress::downKey, KeyPress::pageUpKey, KeyPress::pageDownKey, KeyPress::homeKey, KeyPress::endKey);
-    if (is_upright && m_vertical.is_needed)
-        showVerticalForKey();
-    else if ((is_upright || is(KeyPress::leftKey, KeyPress::rightKey)) && m_horizontal.is_needed)
-        showHorizontalForKey();
-    return false;      // the key is left to the viewport, which scrolls
+    bool is_vertical = is_upright && m_vertical.is_needed;
+    if (!is_vertical && !((is_upright || is(KeyPress::leftKey, KeyPress::rightKey)) && m_horizontal.is_needed))
+        return false;
+    is_vertical ? showVerticalForKey() : showHorizontalForKey();
+    // A viewport scrolls by keys only while its own bars show. That of a list leaves the keys to the list.
+    return m_viewport->getWantsKeyboardFocus() && (is_vertical ? m_vertical : m_horizontal).bar.keyPressed(key);
 }
 
 void DynamicScrollBarManager::point_at(const juce::MouseEvent& e)

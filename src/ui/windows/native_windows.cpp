@@ -4,6 +4,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
@@ -160,6 +161,22 @@ void fall_back_on_xft_dpi(juce::XWindowSystem& system)
         desktop.setGlobalScaleFactor(float(wanted / guessed));
 }
 
+}
+
+bool is_maximized(const juce::ComponentPeer& peer)
+{
+    constexpr long most_states = 64;
+    auto* display = juce::XWindowSystem::getInstance()->getDisplay();
+    juce::XWindowSystemUtilities::GetXProperty property(
+        display, window_of(peer), atom(display, "_NET_WM_STATE"), 0, most_states, false, XA_ATOM);
+    std::span states(reinterpret_cast<const Atom*>(property.data), property.success ? property.numItems : 0);
+    auto has = [&](const char* state) { return std::ranges::count(states, atom(display, state)) > 0; };
+    return has("_NET_WM_STATE_MAXIMIZED_HORZ") && has("_NET_WM_STATE_MAXIMIZED_VERT");
+}
+
+void set_maximized(const juce::ComponentPeer& peer, bool is_on)
+{
+    juce::XWindowSystem::getInstance()->setMaximised(window_of(peer), is_on);
 }
 
 void native_windows_init()

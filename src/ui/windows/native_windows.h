@@ -3,4 +3,12 @@
 // holds for every window, also for those that JUCE makes by itself, since it is added where JUCE calls Xlib.
 #pragma once
 
+namespace juce {
+class ComponentPeer;
+}
+
 void native_windows_init();      // once the display has been opened, and before the first window
+
+// Whether the window manager has maximised a window. JUCE knows only what was asked through it, and nothing of the user's doing.
+bool is_maximized(const juce::ComponentPeer& peer);
+void set_maximized(const juce::ComponentPeer& peer, bool is_on);

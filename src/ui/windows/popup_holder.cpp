@@ -194,7 +194,7 @@ void JPopupHolderComponent::show(juce::Rectangle<int> button)
 
 void JPopupHolderComponent::hide()
 {
-    if (!isVisible())
+    if (!isOnDesktop())      // not isVisible: it is also hidden with the window that it follows
         return;
     EventScope scope(EventScope::WINDOW, *this);
     if (isCurrentlyModal())

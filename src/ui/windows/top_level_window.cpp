@@ -15,6 +15,7 @@
 #include "graphics/drawing/display.h"
 #include "ui/dialogs/modality.h"
 #include "ui/menus/menu_clues.h"
+#include "ui/windows/native_windows.h"
 #include "ui/windows/window_object.h"
 
 constexpr int usual_title_height = 20;      // of a window manager's frame
@@ -147,11 +148,12 @@ void KivTopLevelWindow::recreate()
     object_method(object.owner, sym::recreate_invis);
     if (!self)
         return;
-    bool was_visible = isVisible();
+    bool was_visible = isVisible(), was_zoomed = m_is_zoomed;
     if (has_display() && was_visible)
         setFullScreen(false);      // a new native window knows nothing of it
     auto kept_area = area();
     setVisible(false);
+    m_is_zoomed = was_zoomed;
     auto& desktop = juce::Desktop::getInstance();
     bool fills_screen = desktop.getKioskModeComponent() == this;
     if (fills_screen)
@@ -304,8 +306,21 @@ void KivTopLevelWindow::set_zoomed(bool is_on)
 // Zooms the window unless it is hidden, since JUCE would show it.
 void KivTopLevelWindow::apply_zoom()
 {
-    if (has_display() && isVisible())
+    if (!has_display() || !isVisible())
+        return;
+    if (isFullScreen() != m_is_zoomed)
         setFullScreen(m_is_zoomed);
+    else if (has_frame() && is_maximized(*getPeer()) != m_is_zoomed)      // by the user's doing
+        set_maximized(*getPeer(), m_is_zoomed);
+}
+
+// The user zooms and restores a window through the window manager. Only changes count: it takes time to do as it was asked.
+void KivTopLevelWindow::follow_zoom()
+{
+    bool is_managed = has_display() && isVisible() && isOnDesktop() && has_frame();
+    bool is_on = is_managed && is_maximized(*getPeer());
+    if (std::exchange(m_was_maximized, is_on) != is_on && is_managed)
+        m_is_zoomed = is_on;
 }
 
 bool KivTopLevelWindow::is_minimized() const { return has_display() ? isMinimised() : m_is_minimized; }
@@ -361,6 +376,7 @@ void KivTopLevelWindow::hide()
 
 void KivTopLevelWindow::visibilityChanged()
 {
+    m_was_maximized = false;      // a window manager forgets the state of a hidden window
     if (!keeps_focus)
         DocumentWindow::visibilityChanged();      // this takes the keyboard focus
     else if (isVisible())
@@ -505,6 +521,7 @@ void KivTopLevelWindow::update_menu_bar()
 void KivTopLevelWindow::resized()
 {
     DocumentWindow::resized();
+    follow_zoom();
     if (auto* bar = dynamic_cast<juce::MenuBarComponent*>(getMenuBarComponent()))
         m_menu_bar->fit(*bar);
 }

@@ -92,6 +92,7 @@ private:
     void recreate();
     void apply_features();
     void apply_zoom();
+    void follow_zoom();
     void take_cascade_place();
     void leave_cascade_place();
     void restack(KivTopLevelWindow& other);
@@ -111,6 +112,7 @@ private:
     bool m_is_topmost = false;
     bool m_is_fullscreen = false;
     bool m_is_zoomed = false;
+    bool m_was_maximized = false;      // as the window manager last reported it
     bool m_is_minimized = false;
     bool m_was_active = false;      // as JUCE last reported it
     bool m_is_in_batch = false;

@@ -283,6 +283,13 @@ void Window::set_area(Area wanted) const
     settle();
 }
 
+void Window::set_maximized(bool is_on) const
+{
+    send_message(root(), id, "_NET_WM_STATE",
+        { is_on, long(atom("_NET_WM_STATE_MAXIMIZED_HORZ")), long(atom("_NET_WM_STATE_MAXIMIZED_VERT")), from_the_user });
+    settle();
+}
+
 void Window::close() const
 {
     send_message(root(), id, "_NET_CLOSE_WINDOW", { CurrentTime, from_the_user });

@@ -50,6 +50,7 @@ struct Window {
     // These ask the window manager, as the user does through the frame.
     void activate() const;
     void set_area(Area area) const;
+    void set_maximized(bool is_on) const;
     void close() const;
 
     bool operator==(const Window&) const = default;
