@@ -377,6 +377,31 @@ TEST_F(Drawing, GroupsAreAsLargeAsTheComponent)
     jgraphics_destroy(g);
 }
 
+TEST_F(Drawing, AGroupLandsWhereItsContentWouldInAZoomedBox)
+{
+    auto draw = [](bool is_grouped) {
+        juce::Image image(juce::Image::ARGB, 100, 100, true);
+        juce::Graphics graphics(image);
+        auto* g = jgraphics_create_forpaint(graphics, juce::AffineTransform::translation(2, 2).scaled(2), 40, 40);
+        jgraphics_translate(g, 3, 4);
+        if (is_grouped)
+            jgraphics_push_group(g);
+        jgraphics_rectangle(g, 5, 5, 10, 10);
+        jgraphics_fill(g);
+        if (is_grouped) {
+            jgraphics_pop_group_to_source(g);
+            jgraphics_rectangle(g, 0, 0, 30, 30);
+            jgraphics_fill(g);
+        }
+        jgraphics_destroy(g);
+        juce::RectangleList<int> painted;
+        image.createSolidAreaMask(painted, 0.5f);
+        return painted.getBounds().toString().toStdString();
+    };
+    EXPECT_EQ(draw(false), "20 22 20 20");
+    EXPECT_EQ(draw(true), "20 22 20 20");
+}
+
 TEST_F(Drawing, ArcsTurnTheWayTheyAreAskedTo)
 {
     struct {

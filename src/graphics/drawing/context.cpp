@@ -142,6 +142,7 @@ t_jpattern* jgraphics_pop_group(t_jgraphics* g) noexcept
     auto* pattern = jgraphics_pattern_create_for_surface(g->state.target.get());
     jgraphics_restore(g);
     pattern->matrix = g->state.user;
+    pattern->placement = g->state.device.inverted();
     return pattern;
 }
 

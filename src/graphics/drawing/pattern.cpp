@@ -53,7 +53,7 @@ juce::FillType t_jpattern::fill(const juce::AffineTransform& transform, float op
     else
         fill = juce::FillType(juce::Colours::transparentBlack);
     if (!fill.isColour())
-        fill.transform = matrix.inverted().followedBy(transform);
+        fill.transform = placement.followedBy(matrix.inverted()).followedBy(transform);
     if (opacity < 1.0f)
         fill.setOpacity(fill.getOpacity() * std::max(opacity, 0.0f));
     return fill;
