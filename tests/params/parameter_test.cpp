@@ -9,13 +9,18 @@
 
 namespace {
 
-// Writes down what leaves a box's first outlet.
+// Writes down what leaves a box's first outlet, and the attributes that an object says have changed.
 struct Ear : kiv::Object {
     void hear(t_symbol*, kiv::Atoms atoms) { heard += (heard.empty() ? "" : ", ") + atoms_text(atoms); }
     void hear_float(double number)
     {
         t_atom atom = as_atom(number);
         hear(nullptr, { &atom, 1 });
+    }
+    void notify(t_symbol*, t_symbol* message, void*, void* attribute)
+    {
+        if (message == sym::attr_modified)
+            heard += std::string(reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname))->name) + ' ';
     }
     std::string heard;
 };
@@ -26,6 +31,7 @@ protected:
     {
         if (!kiv::class_of<Ear>)
             kiv::Class<Ear>("parameter.ear")
+                .raw<&Ear::notify>("notify")
                 .on<&Ear::hear>("anything")
                 .on<&Ear::hear_float>("float")
                 .on<&Ear::hear_float, int32_t>("int");
@@ -236,6 +242,17 @@ TEST_F(Parameter, TheBoxPublishesTheSettingsThatItsTypeNeeds)
     send(menu, "_parameter_linknames 1");
     send(menu, "varname wave");
     EXPECT_EQ(setting(menu, "longname"), "wave");
+}
+
+TEST_F(Parameter, AnInspectorHearsOfTheNameThatTheHubGivesAnObjectBox)
+{
+    for (auto* text : { "dict", "param_tester" }) {
+        auto* x = object_of(add_object(text));
+        send(x, "parameter_enable 1");
+        object_attach_byptr_register(ear, x, sym::box);
+        load();
+        EXPECT_NE(heard().find("_parameter_longname"), std::string::npos) << text;
+    }
 }
 
 TEST_F(Parameter, ACopyOfAnObjectBoxKeepsSettingsAndContents)

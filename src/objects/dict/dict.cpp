@@ -1,6 +1,7 @@
 #include "objects/dict/dict.h"
 
 #include <kiv/dictobj.h>
+#include <kiv/parameter.h>
 #include <kiv/post.h>
 
 #include <cstring>
@@ -231,6 +232,12 @@ int32_t change_name(t_dict* x, t_attribute*, int32_t argc, t_atom* argv)
 
 }
 
+// In parameter mode, an inspector hears this way of the settings that the hub or the parameters window changes.
+static void notify_of_settings(Dict* x, t_symbol* name, t_symbol* message, void* sender, void* data)
+{
+    object_parameter_notify(x, name, message, sender, data, nullptr);
+}
+
 void dict_initclass()
 {
     auto setter = reinterpret_cast<t_method>(change_name);
@@ -260,6 +267,7 @@ void dict_initclass()
         .raw<&Dict::editor_closes>("okclose")
         .raw<&Dict::editor_syntax>("getsyntax")
         .raw<&Dict::append_to_dictionary>("appendtodictionary")
+        .raw<notify_of_settings>("notify")
         .raw<&Dict::get_value>("getvalueof")
         .raw<&Dict::set_value>("setvalueof")
         .raw<&Dict::assist>("assist")

@@ -40,6 +40,11 @@ private:
     SharedValue m_value;
 };
 
+void notify_of_settings(ParameterTester* x, t_symbol* name, t_symbol* message, void* sender, void* data)
+{
+    object_parameter_notify(x, name, message, sender, data, nullptr);
+}
+
 void test_blob(t_param_hub* hub) { object_method(hub, sym::blobtest); }
 void show_window(t_param_hub* hub) { object_method(hub, sym::show_window); }
 
@@ -55,6 +60,7 @@ void param_tester_initclass()
     class_parameter_addmethod(c.get(), nothing, "anything", 0, ATOM_GIMME, 0);
     c.raw<&ParameterTester::get_value>("getvalueof")
         .raw<&ParameterTester::set_value>("setvalueof")
+        .raw<notify_of_settings>("notify")
         .on<&ParameterTester::with_hub<test_blob>>("blobtest")
         .raw<&ParameterTester::with_hub<show_window>>("dblclick")
         .on<&ParameterTester::with_hub<post_parameter_listing>>("print")
