@@ -22,7 +22,7 @@ struct Gradient {
 
 struct t_jpattern : Counted {
     std::variant<juce::Colour, Gradient, Ref<t_jsurface>> content;
-    juce::AffineTransform matrix;      // from the user's space to the pattern's
+    juce::AffineTransform matrix;         // from the user's space to the pattern's
     juce::AffineTransform placement;      // from the pixels of a group, which are the device's, to the pattern's space
     int32_t extend = 0;
 
