@@ -26,6 +26,8 @@ Loading::Loading(WebKitWebView* view)
 void Loading::navigate(const std::string& address)
 {
     m_asked = address;
+    m_is_awaited = true;
+    m_successor_wait.stop();
     m_failure = 0;
     m_title.clear();
     m_title_wait.stop();
@@ -84,6 +86,7 @@ void Loading::load_changed(WebKitLoadEvent event)
     if (event == WEBKIT_LOAD_STARTED) {
         m_failure = 0;
         m_start_wait.stop();
+        m_successor_wait.stop();
         m_title_wait.stop();
         apply_scrollbars();
     } else if (event == WEBKIT_LOAD_COMMITTED) {
@@ -103,10 +106,19 @@ void Loading::fail(int32_t status)
 
 gboolean Loading::load_failed(WebKitLoadEvent, char*, GError* error)
 {
-    if (!g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)
-        && !g_error_matches(error, WEBKIT_PLUGIN_ERROR, WEBKIT_PLUGIN_ERROR_WILL_HANDLE_LOAD))      // a sound or a film
+    constexpr unsigned longest_wait = 3000;
+    if (g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED))
+        m_successor_wait.start<&Loading::fail_if_abandoned>(longest_wait, this);
+    else if (!g_error_matches(error, WEBKIT_PLUGIN_ERROR, WEBKIT_PLUGIN_ERROR_WILL_HANDLE_LOAD))      // a sound or a film
         fail(web::general_failure);
     return true;      // WebKit shows no error page
+}
+
+// WebKit also cancels a load that no newer one follows: when the page shown stops it, or a server redirects it to a file.
+void Loading::fail_if_abandoned()
+{
+    if (m_is_awaited && !m_owes_report && !webkit_web_view_is_loading(m_view))
+        fail(web::general_failure);
 }
 
 void Loading::process_ended(WebKitWebProcessTerminationReason reason)
@@ -131,7 +143,7 @@ void Loading::check_outcome()
     auto address = current_address(m_view);
     if (m_failure != 0) {
         m_start_wait.stop();
-        m_owes_report = false;
+        m_owes_report = m_is_awaited = false;
         m_shown = address;
         send_event(web::Kind::FAILED, std::exchange(m_failure, 0));
     } else if (m_has_document && (m_owes_report || address != m_shown)) {
@@ -147,7 +159,7 @@ void Loading::check_outcome()
 // WebKit often learns the title only after the load, and never learns that there is none. A page that is busy doesn't answer.
 void Loading::ask_for_title()
 {
-    constexpr unsigned longest_wait = 1000;
+    constexpr unsigned longest_wait = 3000;
     m_title_wait.start<&Loading::report_page>(longest_wait, this);
     auto take_answer = [](GObject*, GAsyncResult* result, void* data) {
         auto* loading = static_cast<Loading*>(data);
@@ -167,7 +179,7 @@ void Loading::report_page()
     m_title_wait.stop();
     if (webkit_web_view_is_loading(m_view))
         return;
-    m_owes_report = false;
+    m_owes_report = m_is_awaited = false;
     m_shown = current_address(m_view);
     send_event(web::Kind::LOADED, !m_title.empty(), m_shown);
 }

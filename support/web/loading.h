@@ -17,11 +17,11 @@ public:
     void reload();
     void fail(int32_t status);                                          // the load under way; the first status counts
     void show_scrollbars(bool flag) { m_wants_scrollbars = flag; }      // from the next page on
-    const std::string& shown_address() const { return m_shown; }
 
 private:
     void load_changed(WebKitLoadEvent event);
     gboolean load_failed(WebKitLoadEvent, char*, GError* error);
+    void fail_if_abandoned();
     void process_ended(WebKitWebProcessTerminationReason reason);
     void expect_start();
     void replace_stuck_page();
@@ -40,8 +40,9 @@ private:
     std::string m_title;      // as reported since then, or since the page began
     int32_t m_failure = 0;
     bool m_has_document = false;
+    bool m_is_awaited = false;       // KivRT has asked for a page and has had no report since
     bool m_owes_report = false;      // also when the address is still the same
     bool m_wants_scrollbars = false;
     bool m_has_scrollbars = true;
-    Timeout m_check, m_title_wait, m_start_wait;
+    Timeout m_check, m_title_wait, m_start_wait, m_successor_wait;
 };

@@ -92,7 +92,7 @@ void obey(const web::Packet& command, WebKitWebView* view, Loading& loading, Pol
     case web::Kind::SCROLLBARS: return loading.show_scrollbars(command.value != 0);
     case web::Kind::PLACE: return place_page(GTK_WIDGET(view), command.text);
     case web::Kind::NAVIGATE:
-        return web::is_message_link(command.text) ? policy.report_link(command.text, false) : loading.navigate(command.text);
+        return web::is_message_link(command.text) ? policy.follow_link(command.text) : loading.navigate(command.text);
     case web::Kind::RELOAD: return loading.reload();
     case web::Kind::EDIT: return run_edit_command(view, command.value);
     case web::Kind::FIND: return find_text(view, command.text, command.value != 0);
@@ -111,7 +111,8 @@ int main()
     }
     setpgid(0, 0);
     gdk_set_allowed_backends("x11");
-    g_unsetenv("GDK_BACKEND");      // KivRT's windows are X windows on every desktop
+    g_unsetenv("GDK_BACKEND");                // KivRT's windows are X windows on every desktop
+    g_setenv("GDK_GL", "disable", true);      // no page is drawn with OpenGL, and starting it costs time and many threads
     if (!gtk_init_check(nullptr, nullptr))
         return 1;
     auto* view = make_view();

@@ -26,6 +26,7 @@ Policy::Policy(WebKitWebView* view, Loading& loading)
     connect<&Policy::decide>(view, "decide-policy", this);
     connect<&Policy::open_in_same_view>(view, "create", this);
     connect<&Policy::load_changed>(view, "load-changed", this);
+    connect<&Policy::note_input>(view, "event", this);
 }
 
 // ---- trust ----------------------------------------------------------------------------------------------------------------
@@ -58,6 +59,8 @@ void Policy::load_changed(WebKitLoadEvent event)
 {
     if (event == WEBKIT_LOAD_COMMITTED) {
         m_is_trusted = m_next_is_trusted;
+        m_shows_file = g_str_has_prefix(webkit_web_view_get_uri(m_view), "file:");
+        m_has_unused_click = false;
         send_event(web::Kind::NEW_PAGE);
     }
     if (event == WEBKIT_LOAD_STARTED || event == WEBKIT_LOAD_COMMITTED)
@@ -68,9 +71,12 @@ void Policy::load_changed(WebKitLoadEvent event)
 
 // ---- decisions ------------------------------------------------------------------------------------------------------------
 
-void Policy::report_link(const std::string& address, bool is_clicked)
+void Policy::follow_link(const std::string& address) { send_event(web::Kind::LINK, m_is_trusted ? web::TRUSTED : 0, address); }
+
+gboolean Policy::note_input(GdkEvent* event)
 {
-    send_event(web::Kind::LINK, (m_is_trusted ? web::TRUSTED : 0) | (is_clicked ? web::CLICKED : 0), address);
+    m_has_unused_click |= event->type == GDK_BUTTON_PRESS || event->type == GDK_KEY_PRESS || event->type == GDK_TOUCH_BEGIN;
+    return false;
 }
 
 gboolean Policy::decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
@@ -97,7 +103,12 @@ bool Policy::allows_navigation(WebKitNavigationAction* action)
     auto address = address_of(action);
     if (!web::is_message_link(address))
         return true;
-    report_link(address, webkit_navigation_action_is_user_gesture(action));
+    // A redirection is a server's wish, and comes before any response that would end the trust in the page shown.
+    bool is_trusted = m_is_trusted && !webkit_navigation_action_is_redirect(action);
+    // WebKit lets a script follow any number of links on one click.
+    bool is_clicked = address.starts_with(web::kiv_scheme) && webkit_navigation_action_is_user_gesture(action)
+        && std::exchange(m_has_unused_click, false);
+    send_event(web::Kind::LINK, (is_trusted ? web::TRUSTED : 0) | (is_clicked ? web::CLICKED : 0), address);
     return false;
 }
 
@@ -128,7 +139,7 @@ bool Policy::allows_response(WebKitResponsePolicyDecision* decision)
 GtkWidget* Policy::open_in_same_view(WebKitNavigationAction* action)
 {
     auto address = address_of(action);
-    bool is_from_file_to_file = address.starts_with("file:") && m_loading.shown_address().starts_with("file:");
+    bool is_from_file_to_file = address.starts_with("file:") && m_shows_file;
     if (allows_navigation(action) && (is_from_file_to_file || address.starts_with("http:") || address.starts_with("https:")))
         webkit_web_view_load_uri(m_view, address.c_str());
     return nullptr;

@@ -15,7 +15,7 @@ public:
     Policy(WebKitWebView* view, Loading& loading);
 
     void set_trusted_folders(std::string_view names);      // each ended by a zero byte
-    void report_link(const std::string& address, bool is_clicked);
+    void follow_link(const std::string& address);          // a message link from KivRT, which counts as one of the page shown
 
 private:
     bool is_trusted_file(const char* address) const;
@@ -26,10 +26,13 @@ private:
     bool allows_response(WebKitResponsePolicyDecision* decision);
     GtkWidget* open_in_same_view(WebKitNavigationAction* action);
     void load_changed(WebKitLoadEvent event);
+    gboolean note_input(GdkEvent* event);
 
     WebKitWebView* m_view;
     Loading& m_loading;
     std::vector<std::string> m_folders;      // real paths, each with "/" at its end
+    bool m_shows_file = false;
+    bool m_has_unused_click = false;
     bool m_is_trusted = false;
     bool m_next_is_trusted = false;      // the page whose response has come, until it is committed
 };

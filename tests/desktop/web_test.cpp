@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <atomic>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -21,7 +22,7 @@ namespace {
 constexpr uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff;
 const std::string general_failure = "error -2146697211";
 
-// Serves pages by their paths, and 404 for any other path.
+// Serves pages by their paths, a redirection to ADDRESS for "/to/ADDRESS", and 404 for any other path.
 class Server {
 public:
     explicit Server(std::map<std::string, std::string> pages)
@@ -41,6 +42,10 @@ private:
     {
         std::string method, path;
         std::istringstream(client.receive("\r\n\r\n")) >> method >> path;
+        if (path.starts_with("/to/")) {
+            client.send("HTTP/1.0 302 Found\r\nLocation: " + path.substr(sizeof "/to/" - 1) + "\r\n\r\n");
+            return;
+        }
         auto page = has_lost_its_pages ? pages.end() : pages.find(path);
         client.send(page == pages.end() ? "HTTP/1.0 404 Not Found" : "HTTP/1.0 200 OK")
             .send("\r\nContent-Type: text/html\r\nCache-Control: no-store\r\n\r\n")
@@ -98,6 +103,8 @@ class WebView : public DesktopTest {
 protected:
     void start(const std::string& first_page, const std::string& box = "[0, 0, 400, 300]", const std::string& patcher = "")
     {
+        std::filesystem::create_directories(program.home.path("own"));
+        std::filesystem::copy_file(in_build_folder("test-plugins/floater.kve"), program.home.path("own/floater.kve"));
         program.start({ write("pages.kivpat",
             R"({"patcher": {"defrect": [100, 100, 600, 400], )" + patcher + R"("boxes": [
             {"box": {"kivclass": "jweb", "id": "w", "enablefind": 1, "url": ")"
@@ -105,6 +112,7 @@ protected:
             {"box": {"kivclass": "newobj", "id": "r", "text": "r web", "patching_rect": [480, 20, 60, 22]}},
             {"box": {"kivclass": "newobj", "id": "p", "text": "print", "patching_rect": [480, 60, 60, 22]}},
             {"box": {"kivclass": "newobj", "id": "s", "text": "r patcher", "patching_rect": [480, 100, 70, 22]}},
+            {"box": {"kivclass": "newobj", "id": "f", "text": "floater", "patching_rect": [480, 180, 70, 22]}},
             {"box": {"kivclass": "newobj", "id": "t", "text": "thispatcher", "patching_rect": [480, 140, 80, 22]}}],
             "lines": [{"patchline": {"source": ["r", 0], "destination": ["w", 0]}},
                 {"patchline": {"source": ["w", 0], "destination": ["p", 0]}},
@@ -208,7 +216,8 @@ TEST_F(WebView, ReportsItsVisitsAndKeepsThemThroughFailures)
 TEST_F(WebView, TakesClicksKeysAndTheMenusCommands)
 {
     write("form.html", band(0, "kivmessage:play/1/2.5") + R"(
-        <input style="position: absolute; top: 50px; left: 0; width: 300px" oninput="location = 'kivmessage:field/' + this.value">
+        <input style="position: absolute; top: 50px; left: 0; width: 300px" onfocus="location = 'kivmessage:focused'"
+            oninput="location = 'kivmessage:field/' + this.value">
         <p style="position: absolute; top: 100px"><b id=first>needle</b> hay <b id=second>Needle</b>
         <script>
             alert("No dialog stops the page");
@@ -222,6 +231,7 @@ TEST_F(WebView, TakesClicksKeysAndTheMenusCommands)
     click_band(0);
     program.wait_for_line("kivmessage play 1 2.5");
     click(on_canvas(100, 60));
+    program.wait_for_line("focused");      // in WebKit a key may overtake a click
     type("abc");
     program.wait_for_line("kivmessage field abc");
     key("ctrl+a");
@@ -281,6 +291,77 @@ TEST_F(WebView, ShowsThePageWhereTheBoxIsAndNowhereElse)
     EXPECT_EQ(lines("^(url|error)").size(), 1u) << "The page has lived through all this";
 }
 
+TEST_F(WebView, FollowsTheZoomStaysOnTopAndServesASecondView)
+{
+    for (std::string color : { "red", "blue" })
+        write(color + ".html", "<body style='background: " + color + "'>");
+    start("red.html", "[200, 150, 200, 100]");      // in the middle, around which a view zooms
+    program.wait_for_line("url ");
+    ASSERT_TRUE(screen_shows(red, 200 * 100));
+    program.send("floater view zoomfactor 2;");
+    ASSERT_TRUE(screen_shows(red, 400 * 200));
+    program.send("floater view zoomfactor 1;");
+    ASSERT_TRUE(screen_shows(red, 200 * 100));
+
+    for (std::string flag : { "1", "0" }) {
+        program.send("floater topmost " + flag + ";");
+        wait_for("a new window", [&] { return find_window("pages").value_or(patcher_window) != patcher_window; });
+        patcher_window = program.window("pages");
+        ASSERT_TRUE(screen_shows(red, 200 * 100)) << flag;
+    }
+    EXPECT_EQ(lines("^(url|error)").size(), 1u) << "The page has lived through all this";
+
+    program.send("floater addview;");
+    wait_for("a second window", [&] { return find_window("pages").value_or(patcher_window) != patcher_window; });
+    auto second = program.window("pages");
+    second.set_area({ 100, 560, 600, 450 });
+    program.wait_for_line("url ");
+    ASSERT_TRUE(screen_shows(red, 2 * 200 * 100));
+    program.send("web read " + address("blue.html") + ";");
+    ASSERT_TRUE(screen_shows(blue, 2 * 200 * 100));
+    wait_for("both pages to have loaded", [&] { return lines("^url .*blue").size() == 2; });
+    keep_picture("web-two-views");
+    program.send("web back;");
+    ASSERT_TRUE(screen_shows(red, 2 * 200 * 100));
+    second.close();
+    ASSERT_TRUE(screen_shows(red, 200 * 100));
+    program.send("web forward;");
+    EXPECT_TRUE(screen_shows(blue, 200 * 100));
+}
+
+TEST_F(WebView, ShowsAndSearchesThePageOfTheChosenTab)
+{
+    auto tab = [&](const std::string& color) {
+        write(color + ".html",
+            "<body style='background: " + color + "; color: transparent'>needle<script>document.onselectionchange = () => {"
+                + "if (getSelection() == 'needle') location = 'kiv:found_" + color + "'; }</script>");
+        return R"({"box": {"kivclass": "newobj", "text": "p )" + color + R"(", "patcher": {"tabbed": 1, "boxes": [
+            {"box": {"kivclass": "jweb", "enablefind": 1, "patching_rect": [10, 10, 200, 100], "url": ")"
+            + color + R"(.html"}}]}}})";
+    };
+    program.start({ write("tabs.kivpat",
+        R"({"patcher": {"defrect": [100, 100, 600, 400], "boxes": [)" + tab("blue") + ", " + tab("red") + "]}}") });
+    patcher_window = program.window("tabs");
+    patcher_window.wait_until_drawn();
+    auto choose_tab = [&](int x, uint32_t color) {
+        click(on_canvas(x, 13));
+        wait_for("the tab's page", [&] { return pixel(on_canvas(150, 120)) == color; });
+    };
+    choose_tab(100, red);
+    choose_tab(170, blue);
+    EXPECT_TRUE(screen_shows(red, 0));
+    click(on_canvas(30, 13));
+    EXPECT_TRUE(screen_shows(blue, 0));
+    choose_tab(100, red);
+    click(on_canvas(150, 120));
+    key("ctrl+f");
+    wait_for("the find bar", [&] { return pixel(on_canvas(150, 45)) != red; });
+    type("needle\n");
+    program.wait_for_line("found_red");
+    keep_picture("web-tabs");
+    EXPECT_TRUE(lines("found_blue").empty());
+}
+
 TEST_F(WebView, ShowsAPlaceholderInAnUnlockedPatcher)
 {
     write("red.html", "<title>Red</title><body style='background: red'>");
@@ -336,6 +417,44 @@ TEST_F(WebView, LetsOnlyTrustedPagesSendToKivAndReadFiles)
     EXPECT_FALSE(lines("mark_own").empty());
     EXPECT_EQ(lines("not trusted").size(), 4u);
     EXPECT_EQ(lines("^title read-"), (Words { "title read-secret-own", "title read--stranger", "title read--linked" }));
+}
+
+TEST_F(WebView, LendsNoTrustToAServerThatRedirects)
+{
+    Server server({});
+    auto own = write("own.html", "");
+    write("framing.html", "<iframe src='" + server.address("/to/kiv:mark_frame") + "'></iframe>");
+    start("own.html");
+    program.wait_for_line("url ");
+    visit("read " + server.address("/to/kiv:mark_page"), "not trusted");
+    program.wait_for_line(general_failure);
+    visit("read " + server.address("/to/file://" + own), general_failure);
+    visit("read " + address("framing.html"), "not trusted");
+    EXPECT_EQ(lines("mark_"), Words {});
+}
+
+TEST_F(WebView, LetsAStrangerOpenOneBrowserForOneClick)
+{
+    auto opener = program.home.write("bin/xdg-open", "#!/bin/sh\necho \"opened $1\" >> \"$HOME/opened\"\n");
+    std::filesystem::permissions(opener, std::filesystem::perms::owner_all);
+    program.environment = { "PATH=" + program.home.path("bin") + ":" + std::getenv("PATH") };
+    Server server(
+        { { "/", band(0, "#", "onclick='launch(`first`); launch(`second`); send(`kivmessage:asked`); return false'") + R"(
+        <script>
+            let send = link => document.body.appendChild(Object.assign(document.createElement("iframe"), { src: link, hidden: true }));
+            let launch = name => send("kiv:launchbrowser/http:%252F%252F" + name);
+            launch("unasked");
+        </script>)" } });
+    start(server.address("/"));
+    program.wait_for_line("not trusted");
+    click_band(0);
+    program.wait_for_line("kivmessage asked");
+    program.send("kiv launchbrowser http://last;");
+    wait_for("the browsers", [&] {
+        auto opened = program.home.read("opened");
+        return opened.find("first") != opened.npos && opened.find("last") != opened.npos;
+    });
+    EXPECT_EQ(std::ranges::count(program.home.read("opened"), '\n'), 2) << program.home.read("opened");
 }
 
 TEST_F(WebView, OutlivesItsProcessesAndLeavesNoneBehind)

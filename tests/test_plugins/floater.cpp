@@ -1,5 +1,5 @@
-// A box that opens what only plug-ins open: a colour popup for the selected boxes, a patcher in a holder, and its view on the
-// whole screen. It is reached under the name "floater", and posts what it hears.
+// A box that opens what only plug-ins open: a colour popup for the selected boxes, a patcher in a holder, a second view, and
+// its view on the whole screen or above all windows. It is reached under the name "floater", and posts what it hears.
 #include <kiv/box.h>
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
@@ -50,6 +50,8 @@ public:
     }
 
     void fill_screen(int32_t flag) { object_method(view(), gensym("fullscreen"), this, flag); }
+    void stay_on_top(int32_t flag) { object_method(view(), gensym("topmost"), this, flag); }
+    void add_view() { object_method(object_new_format(sym::nobox, gensym("patcherview"), "o", patcher()), gensym("vis")); }
     void set_in_view(t_symbol* attribute, int32_t value) { object_attr_setlong(view(), attribute, value); }
 
     void answer_with_name(t_symbol* question, kiv::Atoms, t_atom* answer) { atom_setsym(answer, question); }
@@ -61,12 +63,13 @@ public:
     void hidden() { post("invisaction"); }
 
 private:
-    t_object* view()
+    t_jpatcher* patcher()
     {
-        t_jpatcher* patcher = nullptr;
-        object_obex_lookup(this, gensym("#P"), &patcher);
-        return jpatcher_get_firstview(patcher);
+        t_jpatcher* own = nullptr;
+        object_obex_lookup(this, gensym("#P"), &own);
+        return own;
     }
+    t_object* view() { return jpatcher_get_firstview(patcher()); }
 
     void* m_held = nullptr;
     void* m_held_view = nullptr;
@@ -79,6 +82,7 @@ int kiv_main(void*)
     kiv::Class<Floater> c("floater");
     c.on<&Floater::recolor>("recolor").on<&Floater::hold>("hold").on<&Floater::answer_with_name>("trackaction");
     c.on<&Floater::fill_screen>("fullscreen").on<&Floater::set_in_view>("view");
+    c.on<&Floater::stay_on_top>("topmost").on<&Floater::add_view>("addview");
     for (auto* question : { "clickaction", "keyaction", "specialcount" })
         c.on<&Floater::answer_with_one>(question);
     c.raw<&Floater::hidden>("invisaction");
