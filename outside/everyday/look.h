@@ -62,6 +62,18 @@ inline void fill_sharp(t_jgraphics* g, const t_rect& rect)
     jgraphics_fill(g);
 }
 
+inline void draw_cross(t_jgraphics* g, t_pt centre, double half_side, double line_width, const t_jrgba& color)
+{
+    set_color(g, color);
+    jgraphics_set_line_width(g, line_width);
+    jgraphics_set_line_cap(g, CAP_ROUND);
+    jgraphics_move_to(g, centre.x - half_side, centre.y - half_side);
+    jgraphics_line_to(g, centre.x + half_side, centre.y + half_side);
+    jgraphics_move_to(g, centre.x + half_side, centre.y - half_side);
+    jgraphics_line_to(g, centre.x - half_side, centre.y + half_side);
+    jgraphics_stroke(g);
+}
+
 inline double width_of(t_jbox* b, const char* text)
 {
     double width = 0, height;

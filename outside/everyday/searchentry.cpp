@@ -215,18 +215,7 @@ private:
         jgraphics_line_to(g, 16, y + 4.5);
         jgraphics_stroke(g);
     }
-    static void paint_cross(t_jgraphics* g, double x, double y)
-    {
-        constexpr double half = 2.5;
-        look::set_color(g, look::mark);
-        jgraphics_set_line_width(g, 1.5);
-        jgraphics_set_line_cap(g, CAP_ROUND);
-        jgraphics_move_to(g, x - half, y - half);
-        jgraphics_line_to(g, x + half, y + half);
-        jgraphics_move_to(g, x + half, y - half);
-        jgraphics_line_to(g, x - half, y + half);
-        jgraphics_stroke(g);
-    }
+    static void paint_cross(t_jgraphics* g, double x, double y) { look::draw_cross(g, { x, y }, 2.5, 1.5, look::mark); }
 
     t_symbol* m_last_notified = gensym("");
     std::vector<t_symbol*> m_history;

@@ -42,15 +42,8 @@ private:
         auto* g = patcherview_get_jgraphics(view);
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
-        double side = std::min(r.width, r.height), half = 0.23 * side, x = r.width / 2, y = r.height / 2;
-        look::set_color(g, m_value ? look::alive : look::button);
-        jgraphics_set_line_width(g, std::max(1.5, 0.085 * side));
-        jgraphics_set_line_cap(g, CAP_ROUND);
-        jgraphics_move_to(g, x - half, y - half);
-        jgraphics_line_to(g, x + half, y + half);
-        jgraphics_move_to(g, x + half, y - half);
-        jgraphics_line_to(g, x - half, y + half);
-        jgraphics_stroke(g);
+        double side = std::min(r.width, r.height), line_width = std::max(1.5, 0.085 * side);
+        look::draw_cross(g, { r.width / 2, r.height / 2 }, 0.23 * side, line_width, m_value ? look::alive : look::button);
     }
 };
 

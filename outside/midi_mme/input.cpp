@@ -14,6 +14,7 @@ bool Input::start()
     m_stop = eventfd(0, EFD_CLOEXEC);
     if (m_stop < 0 || snd_seq_open(&m_sequencer, "default", SND_SEQ_OPEN_DUPLEX, SND_SEQ_NONBLOCK) < 0) {
         m_sequencer = nullptr;
+        stop();
         return false;
     }
     snd_seq_set_client_name(m_sequencer, "KivRT");

@@ -34,6 +34,10 @@ struct Tunable : kiv::Object {
     int32_t depth, speed;
 };
 
+template<int> struct Plain : kiv::Object {
+    static Plain* create(kiv::Atoms) { return kiv::make<Plain>(); }
+};
+
 class Typing : public EditedPatcherTest {
 protected:
     static void SetUpTestSuite()
@@ -43,6 +47,9 @@ protected:
             .raw<&Field::filter>("keyfilter")
             .raw<&Field::count_command>("textchangedfrommenu");
         kiv::Class<Tunable>("zz.tunable").attribute<&Tunable::depth>("depth").attribute<&Tunable::speed>("speed");
+        kiv::Class<Plain<0>>("zz.oboe");
+        kiv::Class<Plain<1>>("zz.organ");
+        kiv::Class<Plain<2>>("zz.organist");
     }
 
     t_jbox* edit(const std::string& what)
@@ -189,6 +196,24 @@ TEST_F(Typing, NamesAreCompleted)
     EXPECT_FALSE(editor()->completion()->isVisible());
     type("t b b\n");
     EXPECT_EQ(only_text(), "t b b");
+}
+
+TEST_F(Typing, NamesTypedBeforeAreOfferedFirst)
+{
+    auto offer_after = [&](const char* entered, const char* beginning) {
+        edit("newobj");
+        type(entered);
+        edit("newobj");
+        type(beginning);
+        auto offer = shown();
+        command(sym::selectall);
+        command(sym::clr);
+        type("\n");
+        return offer;
+    };
+    EXPECT_EQ(offer_after("zz.oboe 1\n", "zz.o"), "zz.o[boe]");
+    EXPECT_EQ(offer_after("zz.organist 1\n", "zz.o"), "zz.o[rganist]");
+    EXPECT_EQ(offer_after("zz.organist 2\n", "zz.organ"), "zz.organ");      // a whole name is not made longer
 }
 
 }

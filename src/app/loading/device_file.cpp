@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "files/io/replacing.h"
 #include "files/paths/names.h"
 
 using kiv::file_type;
@@ -72,26 +73,11 @@ std::string device_of(char kind, const std::string& patcher)
     return std::string(signature) + number(4) + std::string(4, kind) + "ptch" + number(uint32_t(patcher.size())) + patcher;
 }
 
-// A file of this name that is no device belongs to somebody else.
-bool may_replace(const char* name, t_pathid path)
-{
-    t_sysfile* file;
-    if (!path_fileexists(name, path))
-        return true;
-    if (path_opensysfile(name, path, &file, 1) != 0)
-        return false;
-    char beginning[signature.size()];
-    uint32_t count = sizeof beginning;
-    int32_t failure = sysfile_read(file, &count, beginning);
-    sysfile_close(file);
-    return failure == 0 && std::string_view(beginning, count) == signature;
-}
-
 // An existing file stays until the new one is written completely.
 bool write_file(const char* name, t_pathid path, const std::string& bytes)
 {
     t_sysfile* file;
-    if (!may_replace(name, path) || path_createsysfile(name, path, file_type("akvd"), &file) != 0)
+    if (!may_replace_file(name, path, signature) || path_createsysfile(name, path, file_type("akvd"), &file) != 0)
         return false;
     auto count = uint32_t(bytes.size());
     bool is_written = sysfile_write(file, &count, bytes.data()) == 0 && count == bytes.size();

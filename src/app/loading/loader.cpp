@@ -2,7 +2,6 @@
 
 #include <kiv/box.h>
 #include <kiv/classic.h>
-#include <kiv/filedialog.h>
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
@@ -348,22 +347,6 @@ bool open_file_bytype(const char* name, t_pathid path)
     case file_type("mZip"): loader_hooks.open_project_archive(name, path); return true;
     default: return opened_notifyfile(name, path, info.type);
     }
-}
-
-// Lets the user choose a file and opens it. The folder is remembered for the next time.
-void open_chosen_file()
-{
-    char name[name_size] = "";
-    t_pathid path = 0;
-    uint32_t type = 0;
-    auto types = all_documents;
-    dialog_setkey(file_type("mopn"));
-    if (open_dialog(name, &path, &type, types.data(), int32_t(types.size())) != 0)
-        return;
-    if (std::find(plain_documents.begin(), plain_documents.end(), type) == plain_documents.end())
-        open_file_bytype(name, path);
-    else
-        show(fileload_type(name, path, type));
 }
 
 // ---- what boxes ask for ---------------------------------------------------------------------------------------------

@@ -9,9 +9,6 @@
 // A file of a kind that the program does not open goes to the "opened" boxes. False when none of them takes it.
 bool open_file_bytype(const char* name, t_pathid path);
 
-// The dialog for the user's choice, and what opens it.
-void open_chosen_file();
-
 // The object maker's answer to every name that it has no message for.
 t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv);
 

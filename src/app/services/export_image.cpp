@@ -8,12 +8,12 @@
 
 #include <algorithm>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "core/atoms/atom.h"
 #include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
+#include "files/io/replacing.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "patcher/box/sets.h"
@@ -63,20 +63,7 @@ bool find_place(t_symbol* file, t_jpatcher* p, FilePlace& place)
 }
 
 // Any patcher may send this, so only a picture is replaced.
-bool may_replace(const FilePlace& place)
-{
-    constexpr std::string_view signature = "\x89PNG\r\n\x1a\n";
-    t_sysfile* file;
-    if (!path_fileexists(place.name.c_str(), place.path))
-        return true;
-    if (path_opensysfile(place.name.c_str(), place.path, &file, 1) != 0)
-        return false;
-    char beginning[signature.size()];
-    uint32_t count = sizeof beginning;
-    int32_t failure = sysfile_read(file, &count, beginning);
-    sysfile_close(file);
-    return failure == 0 && std::string_view(beginning, count) == signature;
-}
+bool may_replace(const FilePlace& place) { return may_replace_file(place.name.c_str(), place.path, "\x89PNG\r\n\x1a\n"); }
 
 // Empty when no box is selected.
 t_rect selection_bounds(t_object* view)

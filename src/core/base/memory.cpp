@@ -65,7 +65,7 @@ struct Bin {
 struct Cache {
     Bin bins[list_of(largest_cached) + 1];
     Piece piece;
-    int64_t got, freed;      // not yet in the pool's counters
+    int64_t got, freed;      // still to be added to the pool's counters
     enum { NEW, OPEN, CLOSED } state;
 };
 

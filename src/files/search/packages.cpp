@@ -79,8 +79,6 @@ struct PackageWatcher : kiv::Object {
 
 }
 
-const std::vector<t_pathid>& packages() { return found; }
-
 void path_initprefs()
 {
     static bool is_done = false;

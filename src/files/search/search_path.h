@@ -50,8 +50,5 @@ std::vector<std::string> searchpath_basenames(Types types);      // without thei
 inline bool searches_thoroughly = false;      // reads all folders again before a file is given up
 inline bool searches_for_missing = true;      // allows that second reading
 
-// The folders of all packages.
-const std::vector<t_pathid>& packages();
-
 // The folders of this name in all packages, as packages_getsubpathlist gives them.
 std::vector<t_pathid> folders_of_packages(const char* name, t_pathid base);

@@ -18,7 +18,7 @@ public:
     // Sends what is held and leaves OpenGL inside the primitive, so that a plug-in can add vertices of its own.
     void send(Canvas& canvas);
 
-    std::optional<float> held_alpha;      // of a colour that OpenGL has not yet been sent
+    std::optional<float> held_alpha;      // of a colour that is still to be sent to OpenGL
 
 private:
     std::optional<GLenum> m_mode;

@@ -11,6 +11,7 @@
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
 #include "patcher/classes/class_catalog.h"
+#include "patcher/settings/user_history.h"
 
 namespace {
 
@@ -63,6 +64,16 @@ std::vector<t_completion_argument> declared_arguments(t_class* c)
     return arguments;
 }
 
+// The names that the user has typed before move to the front, the latest first. A name that is the word itself stays before them.
+ClassCatalog::Names with_typed_first(ClassCatalog::Names names, std::string_view word)
+{
+    auto front = names.begin() + (!names.empty() && names.front()->name == word);
+    for (auto& typed : userhistory_getmatches(sym::newobj, word))
+        if (auto found = std::find(front, names.end(), typed.text); found != names.end())
+            std::rotate(front++, found, found + 1);
+    return names;
+}
+
 struct CompletionSource : kiv::Object {
     int32_t token_mode(const char* text, char** token)
     {
@@ -76,7 +87,7 @@ struct CompletionSource : kiv::Object {
     void query(const char* word, int32_t section, int32_t* count, const char*** names, int32_t** extras)
     {
         auto& catalog = ClassCatalog::instance();
-        auto found = section == COMPLETION_BEGINNINGS ? catalog.beginning_with(word)
+        auto found = section == COMPLETION_BEGINNINGS ? with_typed_first(catalog.beginning_with(word), word)
             : section == COMPLETION_NAMES             ? catalog.containing(word)
                                                       : catalog.described_with(word);
         std::vector<const char*> texts;

@@ -24,6 +24,7 @@
 #include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
 #include "patcher/model/domain.h"
+#include "patcher/settings/user_history.h"
 
 PatcherHooks patcher_hooks;
 
@@ -73,12 +74,15 @@ public:
             return;
         }
         bool is_empty = textatoms->count == 0;
-        if (auto* c = is_empty ? nullptr : class_findbyname(patcher->class_space, atom_getsym(textatoms->atoms));
+        auto* name = is_empty ? sym::empty : atom_getsym(textatoms->atoms);
+        if (auto* c = is_empty ? nullptr : class_findbyname(patcher->class_space, name);
             c && class_is_ui(c) && c != kiv::class_of<ObjectBox> && become_box_of(c))
-            return;
+            return remember_typed(name);
         Binding around(sym::hash_P, patcher);
         auto* made = is_empty ? nullptr : make_object(nullptr);
         bogus = !is_empty && !made;
+        if (made)
+            remember_typed(name);
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
     }
 
@@ -94,6 +98,8 @@ public:
     }
 
 private:
+    static void remember_typed(t_symbol* name) { userhistory_addentry(sym::newobj, name, sym::object, sym::empty); }
+
     bool names_subpatcher() const
     {
         auto* first = textatoms->count > 0 ? atom_getsym(textatoms->atoms) : nullptr;

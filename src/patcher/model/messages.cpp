@@ -264,6 +264,14 @@ static int32_t set_shown(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* ar
     return result;
 }
 
+// The setter for attributes that only change how the canvas is painted.
+static int32_t set_painted(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(p, a, argc, argv);
+    jpatcher_patchernotify(p, sym::redraw);
+    return result;
+}
+
 // The name is the window's title while "title" is empty.
 static int32_t set_name(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom* argv)
 {
@@ -365,7 +373,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::savetoolbarid>("savetoolbarid")
         .attribute<&P::readonlytoolbarid>("readonlytoolbarid")
         .attribute<&P::bgcolor>("bgcolor", 0, nullptr, shown)
-        .attribute<&P::editing_bgcolor>("editing_bgcolor")
+        .attribute<&P::editing_bgcolor>("editing_bgcolor", 0, nullptr, method(set_painted))
         .attribute<&P::locked_iocolor>("locked_iocolor")
         .attribute<&P::unlocked_iocolor>("unlocked_iocolor")
         .attribute<&P::edit_framecolor>("edit_framecolor")
@@ -389,7 +397,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::inlettargetwidth>("inlettargetwidth")
         .attribute<&P::inletscaleratio>("inletscaleratio")
         .attribute<&P::inletinset>("inletinset")
-        .attribute<&P::gridsize>("gridsize")
+        .attribute<&P::gridsize>("gridsize", 0, nullptr, method(set_painted))
         .attribute<&P::boxanimatetime>("boxanimatetime")
         .attribute<&P::defaultfocusbox>("defaultfocusbox")
         .attribute<&P::showrootpatcherontab>("showrootpatcherontab", 0, nullptr, method(set_tab_flag))

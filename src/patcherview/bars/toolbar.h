@@ -30,7 +30,6 @@ public:
     void updateToolbarId();
     void updateItemStates();      // does nothing in the midst of an edit
     void updateTimer();           // after the window, the toolbar or an edit has changed its state
-    bool isRefreshing() const { return isTimerRunning(); }
     std::vector<PatcherToolbarItemComponent*> items() const;
     PatcherToolbarItemComponent* itemNamed(t_symbol* name) const;
     void showHiddenItems(juce::Point<int> place_on_screen);

@@ -10,7 +10,7 @@
 #include "patcherview/gestures/editing_keys.h"
 #include "ui/input/keyboard.h"
 
-// Keys that any canvas has reported as pressed and not yet as released.
+// Keys that any canvas has reported as pressed and whose release is still to come.
 static std::vector<juce::KeyPress> keys_down;
 
 static void send_to_key_listeners(int32_t (*send)(int32_t, int32_t, int32_t, int32_t), const juce::KeyPress& key)
