@@ -28,6 +28,7 @@ struct Dialogs : DesktopTest {
         std::optional<Window> found;
         wait_for("a dialog of " + parent.title(), [&] { return (found = active_window()) && found->transient_for() == parent; });
         found->wait_until_drawn();
+        settle();
         return *found;
     }
 

@@ -52,8 +52,8 @@ protected:
         keep_picture("documentation-results");
         click(part_of(docs, first_result).middle());
         press_button(page("gate"), patcher_button);
-        wait_for("the help patcher", [] { return active_window() && active_window()->title() == "gate"; });
-        auto help = *active_window();
+        Window help {};
+        wait_for("the help patcher", [&] { return (help = active_window().value_or(docs)).title() == "gate"; });
         help.wait_until_drawn();
         auto result = part_of(help, { 34, 204, 40, 18 });
         auto before = picture(result);
@@ -120,7 +120,7 @@ TEST_F(Documentation, TutorialsStandInTheOrderOfTheirNumbers)
     auto docs = page("");
     for (int number : { 1, 2, 10 }) {
         press_button(docs, related_button);
-        wait_for("the menu", [] { return !popups().empty() && popups().back().area().height > 100; });
+        popup(100);
         for (int i = 0; i < number; ++i)
             key("Down");
         key("Return");
@@ -143,8 +143,7 @@ TEST_F(Documentation, APlugInsOperatorsAreFilteredAndExplained)
     wait_for("two operators", [&] { return icons() == of_four / 2; });
 
     program.send("operators explain;");
-    wait_for("the overlay", [] { return !popups().empty(); });
-    auto overlay = popups().back();
+    auto overlay = popup();
     overlay.wait_until_drawn();
     keep_picture("documentation-operators");
     EXPECT_EQ(work.at(40, 24 + 56), overlay.at(0, 0));

@@ -66,8 +66,7 @@ TEST_F(DroppingByHand, ACaptionOverThePointerLeavesItToTheBox)
     open(1);
     move(at(350, 70));
     press();
-    ASSERT_TRUE(eventually([] { return !popups().empty(); }));
-    auto caption = popups().at(0);
+    auto caption = popup();
     caption.wait_until_drawn();
     keep_picture("caption");
     release();

@@ -107,8 +107,7 @@ TEST_F(Frame, TabsAreChosenSearchedAndHidden)
 // Chooses an item of the menu that has just opened.
 static void choose_item(int index, int count)
 {
-    ASSERT_TRUE(eventually([] { return !popups().empty(); }));
-    auto menu = popups().back();
+    auto menu = popup();
     menu.wait_until_drawn();
     auto area = menu.area();
     click({ area.middle().x, area.y + area.height * (2 * index + 1) / (2 * count) });

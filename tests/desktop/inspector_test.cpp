@@ -60,9 +60,7 @@ TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
     click(at(735, 38));
     work.wait_until_drawn();
     click(at(580, 397));      // the row "Font Size"
-    key("Return");
-    work.wait_until_drawn();
-    type("21\n");
+    type("\n21\n");
     click(at(780, 270));
     auto colors = window("Colors");
     colors.wait_until_drawn();
@@ -86,19 +84,17 @@ TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
 TEST_F(Inspecting, ChoicesAtAnInletMakeConnectedBoxes)
 {
     open();
-    for (int item_y : { 145, 52 }) {      // the message "set", then the attribute "range"
+    auto open_menu = [&] {
         click(at(450, 400));
         click(at(260, 201));
-        auto menu = popup(200);
-        click(menu.at(40, item_y));
-        wait_for("the menu to close", [&] { return !menu.is_shown(); });
-        // The menu is gone a moment before the program acts on the choice.
-        Point inside = at(item_y == 145 ? 292 : 400, 181);
-        wait_for("the new box", [&] { return picture({ inside.x, inside.y, 4, 4 }).count(0xffffff) == 0; });
-        work.wait_until_drawn();
-        if (item_y == 145)
-            type("99");
-    }
+        return popup(200);
+    };
+    auto menu = open_menu();
+    while_stopped(program.id(), [&] {      // the keys are there before the program has acted on the choice
+        click(menu.at(40, 145));           // the message "set"
+        type("99");
+    });
+    click(open_menu().at(40, 52));      // the attribute "range"
     keep_picture("inspector-inlet");
     auto made = contents();
     EXPECT_EQ(count(made, "\"set99\""), 1) << made;

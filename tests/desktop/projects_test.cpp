@@ -107,7 +107,7 @@ TEST_F(Projects, TheWindowShowsOpensAddsAndRemovesItems)
     keep_picture("projects-details");
 
     right_click(row(1));
-    wait_for("the item's menu", [] { return popups().size() == 1 && popups()[0].area().height > 100; });
+    popup(100);
     project.wait_until_drawn();
     keep_picture("projects-item-menu");
     for (auto* name : { "Up", "Up", "Return" })      // "Create Project-Local Version"

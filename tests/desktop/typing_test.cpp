@@ -22,12 +22,6 @@ protected:
 
     Point at(int x, int y) const { return work.at(x, y + 24); }      // of the canvas, below the menu bar
 
-    Window popup()
-    {
-        EXPECT_TRUE(eventually([] { return !popups().empty(); }));
-        return popups().at(0);
-    }
-
     std::string copy_all(bool is_compressed = false)
     {
         work.wait_until_drawn();
@@ -106,7 +100,7 @@ TEST_F(TypingByHand, ACompletionIsChosenWithTheMouse)
     keep_picture("typing-chosen");
     while_stopped(program.id(), [&] { click(list.at(100, -40)); });      // a short click on the description
     type(" b b\n");
-    EXPECT_TRUE(popups().empty());
+    EXPECT_TRUE(eventually([] { return popups().empty(); }));
     EXPECT_EQ(count(copy_all(), "\"trigger b b\""), 1);
 }
 

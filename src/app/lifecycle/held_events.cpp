@@ -4,13 +4,95 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <juce_events/native/juce_linux_EventLoopInternal.h>
+#include <sys/timerfd.h>
+#include <unistd.h>
 
+#include <chrono>
+#include <cstdint>
+
+#include "app/lifecycle/event_pump.h"
 #include "graphics/drawing/display.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// The alarm rings at most once in a round of the event loop, so after two rings all that was posted before has been delivered.
+int alarm_timer = -1;
+int rings_to_wait = 0;
+int modal_count = 0;      // when the wait began
+
+void set_alarm(std::chrono::nanoseconds delay)
+{
+    itimerspec once { {}, { 0, delay.count() } };
+    timerfd_settime(alarm_timer, 0, &once, nullptr);
+}
+
+void hold_events(std::chrono::nanoseconds delay = 1ns)
+{
+    rings_to_wait = 2;
+    modal_count = juce::Component::getNumCurrentlyModalComponents();
+    set_alarm(delay);
+    request_event_service();      // for what the input defers
+}
+
+void hear_alarm(int)
+{
+    constexpr auto end_of_modal_loop = 21ms;      // JUCE's loop looks every 20 ms whether its menu or dialog has gone
+    if (uint64_t rings; read(alarm_timer, &rings, sizeof rings) != sizeof rings)
+        return;
+    if (juce::Component::getNumCurrentlyModalComponents() < modal_count)
+        hold_events(end_of_modal_loop);
+    else if (--rings_to_wait > 0)
+        set_alarm(1ns);
+    else
+        serve_held_events();
+}
+
+// Repeats of a key and notches of the wheel come in bursts, which must not pile up behind the drawing.
+bool may_act_later(const XEvent& event)
+{
+    constexpr int key_press = 2;      // JUCE takes back the name that Xlib has for it
+    static XKeyEvent released;        // a repeat is a release and a press at one time
+    switch (event.type) {
+    case KeyRelease: released = event.xkey; return false;
+    case key_press: return event.xkey.time != released.time || event.xkey.keycode != released.keycode;
+    case ButtonRelease: return event.xbutton.button <= Button3;
+    case ClientMessage: return juce::Component::getNumCurrentlyModalComponents() > 0;      // it may close a dialog
+    default: return false;
+    }
+}
+
+int next_event(Display* display, XEvent* event)
+{
+    int result = XNextEvent(display, event);
+    if (may_act_later(*event))
+        hold_events();
+    return result;
+}
+
+int count_due_events(Display* display)
+{
+    int count = XPending(display);      // this also empties the socket and sends the requests that still wait
+    return rings_to_wait > 0 ? 0 : count;
+}
+
+}
+
+void keep_input_in_order()
+{
+    alarm_timer = timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK);
+    if (alarm_timer < 0)
+        return;
+    juce::LinuxEventLoop::registerFdCallback(alarm_timer, hear_alarm);
+    juce::X11Symbols::getInstance()->xNextEvent = next_event;
+    juce::X11Symbols::getInstance()->xPending = count_due_events;
+}
 
 bool serve_held_events()
 {
     auto* display = has_display() ? juce::XWindowSystem::getInstance()->getDisplay() : nullptr;
-    if (!display || XPending(display) == 0)      // this also sends the requests that still wait
+    if (!display || count_due_events(display) == 0)
         return false;
     juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd(XConnectionNumber(display));
     return true;

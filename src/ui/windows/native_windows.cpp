@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "app/lifecycle/held_events.h"
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/file_icons.h"
@@ -189,5 +190,6 @@ void native_windows_init()
     xlib->xSetWMName = set_name;
     xlib->xMapWindow = map_window;
     xlib->xSetInputFocus = set_input_focus;
+    keep_input_in_order();
     fall_back_on_xft_dpi(*juce::XWindowSystem::getInstance());
 }

@@ -8,6 +8,7 @@
 #include <bit>
 #include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <sstream>
 #include <stdexcept>
 #include <thread>
@@ -35,13 +36,15 @@ Point pointer()
 void send_button(unsigned button, bool is_down) { XTestFakeButtonEvent(connection(), button, is_down, CurrentTime); }
 
 // Two presses near each other in place and time are a double click, so the second one waits until that time is over.
-void avoid_double_click()
+void press_apart_from_last(const std::function<void()>& send_presses)
 {
     static Point last_place;
     static std::chrono::steady_clock::time_point last_time;
     auto place = pointer();
     if (std::abs(place.x - last_place.x) < 10 && std::abs(place.y - last_place.y) < 10)
         std::this_thread::sleep_until(last_time + 600ms);
+    send_presses();
+    XSync(connection(), False);      // the time that counts is the server's
     last_place = place;
     last_time = std::chrono::steady_clock::now();
 }
@@ -52,12 +55,13 @@ void click_with(Button button, int times, Point at, const std::string& held)
     move(at);
     if (!popups().empty())
         std::this_thread::sleep_for(300ms);      // a menu takes no click in its first quarter of a second
-    avoid_double_click();
-    for (int i = 0; i < times; ++i) {
-        // The server waits these milliseconds. A press in the same instant as a release is lost now and then.
-        XTestFakeButtonEvent(connection(), unsigned(button), true, i == 0 ? 0 : 60);
-        XTestFakeButtonEvent(connection(), unsigned(button), false, 10);
-    }
+    press_apart_from_last([=] {
+        for (int i = 0; i < times; ++i) {
+            // The server waits these milliseconds. A press in the same instant as a release is lost now and then.
+            XTestFakeButtonEvent(connection(), unsigned(button), true, i == 0 ? 0 : 60);
+            XTestFakeButtonEvent(connection(), unsigned(button), false, 10);
+        }
+    });
     settle();
 }
 
@@ -144,8 +148,7 @@ void move(Point to)
 
 void press(Button button)
 {
-    avoid_double_click();
-    send_button(unsigned(button), true);
+    press_apart_from_last([=] { send_button(unsigned(button), true); });
     settle();
 }
 

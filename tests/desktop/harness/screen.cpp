@@ -161,11 +161,13 @@ void close_screen()
 
 void settle()
 {
-    wait_for_manager();
-    std::set<pid_t> asked { session->stopped };
-    for (auto window : windows())
-        if (window.text_property("WM_CLASS").starts_with("kivrt") && asked.insert(window.process()).second)
-            ping(window);
+    for (int round = 0; round < 2; ++round) {      // a program may answer with a wish of its own, such as for the keyboard
+        wait_for_manager();
+        std::set<pid_t> asked { session->stopped };
+        for (auto window : windows())
+            if (window.text_property("WM_CLASS").starts_with("kivrt") && asked.insert(window.process()).second)
+                ping(window);
+    }
 }
 
 void while_display_is_full(const std::function<void()>& actions)

@@ -28,7 +28,7 @@ std::ostream& operator<<(std::ostream& out, const Area& area);
 void open_screen();      // starts Xvfb and Openbox, and sets DISPLAY
 void close_screen();
 void set_resources(const std::string& text);      // as xrdb does, such as "Xft.dpi: 192\n"
-// Returns when the window manager and the programs have taken all events so far. Timers and redraws may still be to come.
+// Returns when the window manager and the programs have acted on all events so far. Timers and redraws may still be to come.
 void settle();
 void while_display_is_full(const std::function<void()>& actions);      // nobody can connect to it meanwhile
 // Keeps a program from running during the actions, as a busy machine may. Returns when it has taken their events, all at once.
