@@ -15,6 +15,7 @@
 #include "app/lifecycle/device_changes.h"
 #include "app/lifecycle/event_pump.h"
 #include "graphics/drawing/display.h"
+#include "support/own_process.h"
 #include "support/support.h"
 #include "system/scheduler/systimer.h"
 
@@ -106,9 +107,10 @@ TEST(EventPump, TellsOnceThatDevicesChanged)
     stop_event_timer();
 }
 
-// This test comes last, since the loop can't be run again in this process.
 TEST(EventPump, ServesTheQueueOfTheMainThreadUntilItIsToldToQuit)
 {
+    if (has_run_in_own_process())      // the loop can't be run again afterwards
+        return;
     start_core();
     start_event_timer();
     static std::atomic<int> served = 0;

@@ -18,6 +18,7 @@
 #include "core/object/object_range.h"
 #include "core/object/registry.h"
 #include "core/plugins/prastle.h"
+#include "support/own_process.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -302,6 +303,8 @@ TEST_F(Objects, GoWhenTheirLastReferenceDoes)
 
 TEST_F(Objects, OfTheVideoExtensionAnswerInItsWay)
 {
+    if (has_run_in_own_process())      // the functions are linked only once
+        return;
     struct Extension : kiv::Object { };
     auto* c = class_new("test.prastle", nullptr, nullptr, sizeof(Extension), nullptr, 0);
     auto add = [&](t_method function, const char* name) { class_addmethod(c, function, name, ATOM_CANT, 0); };

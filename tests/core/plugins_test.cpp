@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "core/plugins/plugin.h"
+#include "support/own_process.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -19,6 +20,8 @@ static bool load(const char* name) { return load_plugin(plugin_path(name).c_str(
 
 TEST(Plugins, ServeTheirClasses)
 {
+    if (has_run_in_own_process())      // a class keeps the folder from which it was first loaded
+        return;
     start_core();
     ASSERT_TRUE(load("tally.kve"));
     t_atom two { ATOM_LONG, { 2 } };

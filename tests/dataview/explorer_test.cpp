@@ -11,6 +11,7 @@
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/view/view.h"
+#include "support/own_process.h"
 #include "support/patcher_text.h"
 #include "support/support.h"
 
@@ -138,6 +139,8 @@ TEST_F(Exploring, TheChosenObjectStandsAtThePointAndIsUndoneInOneStep)
 
 TEST_F(Exploring, TextsKindsAndCategoriesNarrowWhatIsCounted)
 {
+    if (has_run_in_own_process())      // its source must be the first of all
+        return;
     kiv::Class<FileSource>("testfilesource", sym::nobox)
         .raw<&FileSource::execute>("execute")
         .raw<&FileSource::get_label>("getlabel");

@@ -12,6 +12,7 @@
 #include "files/database/database.h"
 #include "files/search/search_path.h"
 #include "support/file_tree.h"
+#include "support/own_process.h"
 #include "support/support.h"
 #include "system/os/sysfile.h"
 
@@ -124,6 +125,8 @@ TEST_F(OwnPages, AreFoundByTheirTextAndLinkedSafely)
 
 TEST_F(OwnPages, AreFoundWhenTheDatabaseWasDamaged)
 {
+    if (has_run_in_own_process())      // the database is opened at the start
+        return;
     tree.write(database_file, times(1000, "no database"));
     start();
     EXPECT_TRUE(holds(search("zebra"), " 4 total"));

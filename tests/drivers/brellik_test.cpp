@@ -7,6 +7,7 @@
 
 #include "drivers/driver_stage.h"
 #include "support/boxes.h"
+#include "support/own_process.h"
 #include "support/scripted_mixer.h"
 
 using namespace brellik;
@@ -57,6 +58,11 @@ TEST(SteppingClockSource, LosesNoPermanentEvent)
 
 class Brellik : public testing::Test, protected BrellikHome {
 protected:
+    void SetUp() override
+    {
+        if (has_run_in_own_process())      // other tests load the plug-in, whose class has the same name
+            GTEST_SKIP() << "It has run in its own process";
+    }
     ~Brellik() override
     {
         object_free(m_own);

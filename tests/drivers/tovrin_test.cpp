@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "drivers/driver_stage.h"
+#include "support/own_process.h"
 #include "support/scripted_device.h"
 
 using namespace std::chrono_literals;
@@ -16,6 +17,11 @@ auto& script = ScriptedDevice::script;
 
 class Tovrin : public testing::Test {
 protected:
+    void SetUp() override
+    {
+        if (has_run_in_own_process())      // other tests load the plug-in, whose class has the same name
+            GTEST_SKIP() << "It has run in its own process";
+    }
     Tovrin()
     {
         ScriptedDevice::install();

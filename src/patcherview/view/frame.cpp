@@ -14,6 +14,7 @@
 #include "patcherview/bars/tabs.h"
 #include "patcherview/bars/toolbar.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/components/box_component.h"
 #include "ui/widgets/find_bar.h"
 #include "ui/windows/assume_showing.h"
 #include "ui/windows/window_object.h"
@@ -35,12 +36,22 @@ public:
     void focusGained(FocusChangeType) override
     {
         bool is_still_there = isParentOf(m_last_focus) && m_last_focus->isShowing();
-        if (auto* next = is_still_there ? m_last_focus.getComponent() : m_view->current_tab()->canvas.get();
-            next && next->isShowing())
+        if (auto* next = is_still_there ? m_last_focus.getComponent() : firstFocus(); next && next->isShowing())
             next->grabKeyboardFocus();
     }
 
 private:
+    // A new window can't take the keyboard before the window manager has shown it, so the wish of its default box may be unmet.
+    Component* firstFocus() const
+    {
+        auto* tab = m_view->current_tab();
+        auto* name = tab->patcher->defaultfocusbox;
+        auto* c = name == sym::empty ? nullptr : tab->canvas->getComponentForObject(tab->patcher->box_by_name(name));
+        if (!c || !c->isShowing())
+            return tab->canvas.get();
+        return c->containedComponent() ? c->containedComponent() : c;
+    }
+
     void globalFocusChanged(juce::Component* focused) override
     {
         if (!isParentOf(focused))
