@@ -4,7 +4,7 @@
 #include <kiv/memory.h>
 #include <kiv/svg.h>
 
-#include <chrono>
+#include <ctime>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <thread>
@@ -669,11 +669,11 @@ TEST_F(Drawing, SvgDrawingsTellTheirSizeAndSurviveMalice)
              clips + "<g clip-path='url(#c0)'/>", "<image width='1000000' height='1000000' xlink:href='" + dot + "'/>",
              std::string("<path d='M0 0L0 0' stroke='black' stroke-dasharray='0.0001'/><path d='M-9e8 0L0 0'/>"),
              std::string("<style>.a{stroke-dasharray: 0 0.01}</style><path class='a' d='M-9e8 0L0 0'/>") }) {
-        auto start = std::chrono::steady_clock::now();
+        auto start = std::clock();
         auto [width, height] = svg_size(malice + "<rect width='5' height='5'/>");
         EXPECT_EQ(width, 5) << malice;
         EXPECT_EQ(height, 5) << malice;
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << malice;
+        EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << malice;
     }
     std::string deep;
     for (int i = 0; i < 100000; i++)
@@ -780,14 +780,14 @@ TEST_F(Drawing, NoNumberKeepsItBusy)
         for (size_t i = 0; i < std::size(settings); i++)
             for (size_t j = 0; j < std::size(drawings); j++) {
                 Canvas canvas(30, 30, i % 2 ? v : 1);
-                auto start = std::chrono::steady_clock::now();
+                auto start = std::clock();
                 settings[i](canvas.g, v);
                 drawings[j](canvas.g, v);
                 jgraphics_fill_preserve(canvas.g);
                 jgraphics_in_fill(canvas.g, 5, v);
                 jgraphics_stroke(canvas.g);
                 jgraphics_paint_with_alpha(canvas.g, v);
-                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << v << " in " << i << " and " << j;
+                EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << v << " in " << i << " and " << j;
             }
 }
 

@@ -21,8 +21,8 @@ static double milliseconds_until_fired(t_object* engine, const char* driver, dou
     has_fired = false;
     auto* clock = clock_new(nullptr, [](void*) { has_fired = true; });
     object_attr_setsym(engine, gensym("drivername"), gensym(driver));
+    auto begin = std::chrono::steady_clock::now();      // a driver that starts late makes up for it
     typedmess(engine, sym::start, 0, nullptr);
-    auto begin = std::chrono::steady_clock::now();
     clock_fdelay(clock, delay);
     auto taken = 0ms;
     while (!has_fired && taken < 30s) {

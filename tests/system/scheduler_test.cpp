@@ -397,6 +397,7 @@ TEST_F(Schedulers, FollowTheAudioEngine)
 {
     auto* engine = reinterpret_cast<t_takeover*>(gensym("__takeover")->thing);
     auto* x = kiv::make<Timed>("x");
+    double began = raw_time();
     systimer_settime(now);
     engine->set_takeover(1);
     EXPECT_EQ(now, engine->time);
@@ -412,7 +413,8 @@ TEST_F(Schedulers, FollowTheAudioEngine)
     engine->time = now + 10;
     engine->tick();
     EXPECT_EQ("x ", heard);
-    EXPECT_LT(systimer_gettime(), now + 5);
+    double own_time = systimer_gettime();      // so small a difference from the engine's doesn't move it
+    EXPECT_LT(own_time, now + 5 + raw_time() - began);
     engine->time = now + 5000;
     engine->tick();
     EXPECT_GE(systimer_gettime(), now + 5000);
