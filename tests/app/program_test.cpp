@@ -15,6 +15,7 @@
 #include "files/search/search_path.h"
 #include "patcher/settings/user_history.h"
 #include "support/file_tree.h"
+#include "support/own_process.h"
 #include "support/support.h"
 
 using Texts = std::vector<std::string>;
@@ -32,6 +33,8 @@ static int32_t refuse_to_close(void*) { return -1; }
 
 TEST(Program, GoesOnWhenAWindowStays)
 {
+    if (has_run_in_own_process())      // the refusal can't be taken back
+        return;
     start_core();
     auto* windows = class_findbyname(sym::nobox, sym::jwind);
     class_addmethod(windows, reinterpret_cast<t_method>(refuse_to_close), "closeall", ATOM_CANT, 0);

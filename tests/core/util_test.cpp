@@ -6,6 +6,7 @@
 #include <string>
 
 #include "core/base/util.h"
+#include "support/own_process.h"
 
 namespace {
 
@@ -19,6 +20,8 @@ void install_another(void*) { quittask_install(note, const_cast<char*>("late"));
 
 TEST(Util, QuitTasksRunLastFirst)
 {
+    if (has_run_in_own_process())      // the system's own tasks end its threads
+        return;
     char a[] = "a", b[] = "b", c[] = "c";
     order.clear();
     quittask_install(note, a);

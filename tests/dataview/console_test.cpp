@@ -6,8 +6,8 @@
 #include <kiv/scheduler.h>
 #include <kiv/window.h>
 
-#include <chrono>
 #include <algorithm>
+#include <chrono>
 #include <thread>
 
 #include "core/base/post.h"

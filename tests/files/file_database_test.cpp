@@ -19,6 +19,7 @@
 #include "files/search/dependencies.h"
 #include "files/search/search_path.h"
 #include "support/file_tree.h"
+#include "support/own_process.h"
 #include "support/support.h"
 
 namespace {
@@ -39,6 +40,8 @@ protected:
 
 TEST_F(UserFiles, AreInADatabase)
 {
+    if (has_run_in_own_process())      // the database is opened at the start
+        return;
     tree.write("docs/zither.kivref.xml", "<ref name='x'><p>A \"zither\"\n &amp; its   strings</p></ref>");
     tree.write("docs/dial.kivtut.xml", "<t>Twirling</t>");
     tree.write("docs/zither.kivhelp", "{ }");

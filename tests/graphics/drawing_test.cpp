@@ -4,8 +4,8 @@
 #include <kiv/memory.h>
 #include <kiv/svg.h>
 
-#include <ctime>
 #include <cmath>
+#include <ctime>
 #include <gtest/gtest.h>
 #include <thread>
 

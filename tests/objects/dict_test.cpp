@@ -17,6 +17,7 @@
 #include "files/hooks.h"
 #include "objects/dict/dict.h"
 #include "support/file_tree.h"
+#include "support/own_process.h"
 #include "support/probe.h"
 #include "support/support.h"
 
@@ -338,6 +339,8 @@ struct Coll : kiv::Object {
 
 TEST_F(DictObject, ExchangesItsContentsWithCollections)
 {
+    if (has_run_in_own_process())      // other tests load the real coll
+        return;
     kiv::Class<CollData>("colldata", sym::nobox);
     kiv::Class<Coll>("coll").on<&Coll::store>("store");
     auto* data = kiv::make<CollData>();

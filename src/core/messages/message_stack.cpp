@@ -199,7 +199,7 @@ void debugger_resume()
     debugger.is_stepping = false;
     debugger.is_resuming = true;
     if (auto* application = sym::kivapplication->thing)
-        object_method(application, sym::quit);
+        object_method(application, sym::quit, 0);      // only the nested run
 }
 
 // ---- sends -----------------------------------------------------------------------------------------------------------------
