@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <thread>
@@ -66,7 +67,7 @@ bool send_to(const LocalAddress& address, const std::string& message)
     char answer;
     bool is_taken = connect(connection, address.get(), sizeof address.socket) == 0 && is_own_user(connection)
         && send(connection, message.data(), message.size(), MSG_NOSIGNAL) == ssize_t(message.size())
-        && recv(connection, &answer, 1, 0) == 1;
+        && TEMP_FAILURE_RETRY(recv(connection, &answer, 1, 0)) == 1;
     close(connection);
     return is_taken;
 }
@@ -83,10 +84,10 @@ void receive(int listener)
     set_patience(connection, 200ms);
     std::string message(longest_message, 0);
     ssize_t length = is_own_user(connection) ? recv(connection, message.data(), message.size(), 0) : -1;
-    if (length >= 0)
-        send(connection, "", 1, MSG_NOSIGNAL);
+    // A sender that has gone without its answer asks again, or has reported its failure.
+    bool is_awaited = length >= 0 && send(connection, "", 1, MSG_NOSIGNAL) == 1;
     close(connection);
-    if (length > 0)
+    if (is_awaited && length > 0)
         take_arguments(unpacked({ message.data(), size_t(length) }));
 }
 

@@ -56,7 +56,12 @@ void Program::start(const Words& arguments)
 
 void Program::open(const std::string& document)
 {
-    EXPECT_EQ(Process({ in_build_folder("KivRT"), document }, whole_environment()).wait(), 0) << "Opening " << document;
+    constexpr int unanswered = 1;      // a second start waits ten seconds, and a busy machine may need longer
+    int status = 0;
+    wait_for("the program to take " + document, [&] {
+        return (status = Process({ in_build_folder("KivRT"), document }, whole_environment()).wait()) != unanswered;
+    });
+    EXPECT_EQ(status, 0) << "Opening " << document;
 }
 
 void Program::send(const std::string& messages)
