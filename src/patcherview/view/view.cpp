@@ -238,6 +238,8 @@ void t_patcherview::focus_first_box()
     auto* name = patcher->defaultfocusbox;
     auto* b = name == sym::empty ? nullptr : patcher->box_by_name(name);
     auto* c = canvas->getComponentForObject(b);
+    if (c && c->hasKeyboardFocus(true))
+        return;      // or it would take the keyboard from its own editor
     juce::Component* candidate = c && c->containedComponent() ? c->containedComponent() : c;
     if (auto* edited = candidate ? nullptr : edited_box(this))
         object_method(this, sym::insertboxtext, edited, nullptr);
