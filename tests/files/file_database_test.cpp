@@ -33,9 +33,20 @@ protected:
         setenv("XDG_CONFIG_HOME", (tree.name + "/config").c_str(), 1);
         unsetenv("XDG_DATA_HOME");
         start_core();
+        m_kiv = sym::kiv->thing;
+        m_hooks = file_hooks;
+    }
+    ~UserFiles() override
+    {
+        sym::kiv->thing = m_kiv;
+        file_hooks = m_hooks;
     }
 
     FileTree tree;
+
+private:
+    t_object* m_kiv;
+    decltype(file_hooks) m_hooks;
 };
 
 TEST_F(UserFiles, AreInADatabase)
@@ -182,7 +193,6 @@ TEST_F(UserFiles, KeepPreferences)
              "\"searchpath_1\" : \"/some/folder\"", "\"searchpath_2\" : [ \"/another\", 0 ]", "/flat\", 0 ]" })
         EXPECT_NE(text.find(line), std::string::npos) << line << text;
     object_attr_setfloat(x, gensym("setslop"), 25);      // the schedulers' tests go by it
-    sym::kiv->thing = nullptr;
 }
 
 struct Listener : kiv::Object {
@@ -204,7 +214,7 @@ TEST_F(UserFiles, KeepLinesOfMessages)
     EXPECT_EQ(textpreferences_read("lines.txt", 0, 0), 0);
     EXPECT_EQ(x->heard, "1a; b-2c");
     EXPECT_NE(textpreferences_read("none.txt", 0, 0), 0);
-    gensym("#TL")->thing = sym::kiv->thing = nullptr;
+    gensym("#TL")->thing = nullptr;
     object_free(x);
 }
 
@@ -236,7 +246,6 @@ TEST_F(UserFiles, AreChosenInDialogs)
     suppresses_dialogs = 1;
     EXPECT_EQ(open_dialog(name, &path, &type, types, 2), 1);
     suppresses_dialogs = 0;
-    file_hooks.ask_for_file = nullptr;
     EXPECT_EQ(asked, (std::vector<std::string> { "Save it||new.txt", "|" + tree.name + "|" }));
 }
 
