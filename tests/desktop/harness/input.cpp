@@ -57,9 +57,10 @@ void click_with(Button button, int times, Point at, const std::string& held)
         std::this_thread::sleep_for(300ms);      // a menu takes no click in its first quarter of a second
     press_apart_from_last([=] {
         for (int i = 0; i < times; ++i) {
-            // The server waits these milliseconds. A press in the same instant as a release is lost now and then.
-            XTestFakeButtonEvent(connection(), unsigned(button), true, i == 0 ? 0 : 60);
-            XTestFakeButtonEvent(connection(), unsigned(button), false, 10);
+            // The server waits these milliseconds. A press in the same instant as a release is lost now and then, and in a
+            // long pause a busy machine could keep the server asleep until the time for a double click is over.
+            XTestFakeButtonEvent(connection(), unsigned(button), true, i == 0 ? 0 : 3);
+            XTestFakeButtonEvent(connection(), unsigned(button), false, 3);
         }
     });
     settle();
