@@ -39,6 +39,7 @@ TEST(Engine, DrivesTheScheduler)
     start_core();
     auto* engine = gensym("dsp")->thing;
     ASSERT_NE(engine, nullptr) << "libKivAudio.so was not loaded";
+    systimer_settime(clock_gettime());      // the timer and the scheduler begin together
     kiv_setoverdrive(1);
     EXPECT_GE(milliseconds_until_fired(engine, "Null", 200), 150);
     double taken = milliseconds_until_fired(engine, "NonRealTime", 600000);      // ten minutes
