@@ -268,7 +268,12 @@ TEST_F(OpenFiles, AreWatched)
         serve(150);
     }
     EXPECT_TRUE(owner->heard.empty());
-    serve(1200);
+    auto serve_until_heard = [&](size_t count) {
+        for (int i = 0; i < 1000 && owner->heard.size() < count; ++i)
+            serve(20);
+        serve(200);      // nothing more may come
+    };
+    serve_until_heard(2);
     using Heard = std::vector<std::pair<int32_t, std::string>>;
     EXPECT_EQ(owner->heard, (Heard { { path, "a" }, { path, "" } }));
 
@@ -279,7 +284,7 @@ TEST_F(OpenFiles, AreWatched)
     for (auto text : { "again", "and again" }) {
         tree.write("watched/a", text);
         tree.write("watched/b", text);
-        serve(1700);
+        serve_until_heard(1);
         EXPECT_EQ(std::exchange(owner->heard, {}), (Heard { { path, "b" } })) << text;
     }
     object_free(b);

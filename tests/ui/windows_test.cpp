@@ -17,9 +17,9 @@
 #include "core/object/object_range.h"
 #include "files/markup/json.h"
 #include "patcher/model/patcher.h"
-#include "support/own_process.h"
 #include "support/boxes.h"
 #include "support/folders.h"
+#include "support/own_process.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 
