@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <string>
 
-#include "docs/reference/page_folders.h"
 #include "docs/reference/search_page.h"
+#include "files/markup/named_tag.h"
 #include "files/database/records.h"
 #include "support/support.h"
 

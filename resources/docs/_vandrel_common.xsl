@@ -6,7 +6,7 @@ The sheet that turns the documentation's XML into pages. A page lies two folders
     <?xml-stylesheet type="text/xsl" href="../../_vandrel_common.xsl"?>
 
 The root follows at once, because the window reads the title where the root's name first occurs in the file. The search knows
-only the text between tags, so whatever is to be found stands as text and not in an attribute.
+only that title and the text between tags, so whatever else is to be found stands as text and not in an attribute.
 
 Roots
     <vignette name="Title">              vignettes/intro/NAME.kivvig.xml
@@ -246,7 +246,7 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
       // A page's text begins with its name and what it is for, so an early hit is a good one.
       function rank(entry, query) {
         const wanted = query.toLowerCase();
-        return entry.name.toLowerCase() === wanted ? -2 : entry.text.toLowerCase().indexOf(wanted);
+        return [entry.name, entry.title].some(name => name.toLowerCase() === wanted) ? -2 : entry.text.toLowerCase().indexOf(wanted);
       }
 
       function showResults(results, query) {
@@ -264,7 +264,7 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
           for (const entry of entries) {
             const item = add(list, "li");
             const file = encodeURIComponent(encodeURIComponent(entry.filename));      // a "kiv:" address is decoded twice
-            add(item, "a", entry.name).href = role === "helpfile" ? "kiv:openfilefront/" + file + "/" + file : "kiv:showdoc/" + file;
+            add(item, "a", entry.title).href = role === "helpfile" ? "kiv:openfilefront/" + file + "/" + file : "kiv:showdoc/" + file;
             if (entry.text)
               addExcerpt(item, entry.text, query);
           }

@@ -7,9 +7,9 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "docs/reference/page_address.h"
-#include "docs/reference/page_folders.h"
 #include "docs/reference/search_page.h"
 #include "files/database/database.h"
+#include "files/markup/named_tag.h"
 #include "files/search/search_path.h"
 #include "support/file_tree.h"
 #include "support/own_process.h"
@@ -76,7 +76,7 @@ protected:
     OwnPages()
     {
         setenv("XDG_CONFIG_HOME", (tree.name + "/config").c_str(), 1);
-        tree.write("pages/zebra.kivref.xml", R"(<vandrelobject name="x">A <b>zebra</b> says "neigh"</vandrelobject>)");
+        tree.write("pages/zebra.kivref.xml", R"(<vandrelobject name="Equus &amp; kin">A <b>zebra</b> says "neigh"</vandrelobject>)");
         tree.write("pages/a<i>.kivref.xml", "<vandrelobject>No zebra</vandrelobject>");
         tree.write("pages/zoo.kivvig.xml", "<vignette>ZEBRAS</vignette>");
         tree.write("pages/c++ 100%.kivhelp",
@@ -108,10 +108,11 @@ TEST_F(OwnPages, AreFoundByTheirTextAndLinkedSafely)
     auto page = search("zebra");
     size_t place = 0;
     for (auto* text : { " 4 total search results", "Vignettes (1 results)", "/pages/zoo.kivvig.xml\">zoo</a>", "<p>ZEBRAS</p>",
-             "Reference Pages (2 results)", ">zebra</a>", "<p>A <strong>zebra</strong> says &quot;neigh&quot;</p>",
+             "Reference Pages (2 results)", ">Equus &amp; kin</a>", "<p>A <strong>zebra</strong> says &quot;neigh&quot;</p>",
              "a%3Ci%3E.kivref.xml\">a&lt;i&gt;</a>", "Help Patchers (1 results)",
              "kiv:openfilefront/c%252B%252B%2520100%2525.kivhelp/c%252B" })
         EXPECT_NE(page.npos, place = page.find(text, place)) << text << " in " << page;
+    EXPECT_TRUE(holds(search("equus"), " 1 total"));
     EXPECT_TRUE(holds(search("says \"n"), " 1 total"));
     page = search("\" OR 1 OR \"' OR 1 --");
     EXPECT_TRUE(holds(page, " 0 total") && !holds(page, "header2"));
@@ -139,6 +140,19 @@ TEST_F(OwnPages, AreFoundWhenTheDatabaseWasDamaged)
     tree.write(database_file, bytes);
     EXPECT_TRUE(holds(search("zebra"), " 4 total"));
     EXPECT_TRUE(holds(tree.read(database_file), "an inner zebra"));
+}
+
+TEST_F(OwnPages, AreReadAgainIntoADatabaseOfAnOlderVersion)
+{
+    if (has_run_in_own_process())      // the database is opened at the start
+        return;
+    start();
+    t_object* database = nullptr;
+    ASSERT_EQ(0, db_open(gensym("__kiv5db__"), nullptr, &database));
+    ASSERT_EQ(0, db_execute(database, "ALTER TABLE docs DROP COLUMN title; PRAGMA user_version = 1"));
+    object_free(database);
+    pathcache_new();
+    EXPECT_TRUE(holds(search("equus"), " 1 total"));
 }
 
 TEST_F(OwnPages, AreFoundWhenTheDatabaseCannotBeWritten)

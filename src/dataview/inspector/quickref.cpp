@@ -1,7 +1,6 @@
 #include "dataview/inspector/quickref.h"
 
 #include <kiv/convenience.h>
-#include <kiv/refpage.h>
 #include <kiv/translation.h>
 
 #include <algorithm>
@@ -52,6 +51,12 @@ static void add_item(t_jpopupmenu* menu, int32_t id, const Item& item, bool is_e
 
 enum Action { HELP = 1, REFERENCE, SEARCH, SEND };      // their ids follow those of the items
 
+// Every box takes "help" and "reference", but only one whose class has a method of its own opens anything.
+static bool has_own_method(t_jbox* b, t_symbol* message)
+{
+    return zgetfn(b, message) != class_method(class_findbyname(sym::box, sym::newobj), message);
+}
+
 static void add_actions(t_jpopupmenu* menu, t_jbox* b, int32_t last_id)
 {
     jpopupmenu_addheader(menu, str_tr("Actions:"));
@@ -64,8 +69,9 @@ static void add_actions(t_jpopupmenu* menu, t_jbox* b, int32_t last_id)
     std::snprintf(texts[1], sizeof *texts, translated_format("Open %s Reference"), name);
     std::snprintf(texts[2], sizeof *texts, translated_format("Search for %s in File Browser"), name);
     std::snprintf(texts[3], sizeof *texts, "%s", str_tr("Send Message..."));
-    for (auto* text : texts)
-        jpopupmenu_additem(menu, ++last_id, text, nullptr, 0, 0, nullptr);
+    bool is_enabled[4] { has_own_method(b, sym::help), has_own_method(b, sym::reference), false, true };      // no file browser
+    for (size_t i = 0; i < std::size(texts); ++i)
+        jpopupmenu_additem(menu, ++last_id, texts[i], nullptr, 0, !is_enabled[i], nullptr);
 }
 
 static void act(int32_t action, t_jbox* b, t_object* view)
@@ -73,8 +79,6 @@ static void act(int32_t action, t_jbox* b, t_object* view)
     t_atom unread;
     if (action == HELP || action == REFERENCE)
         object_method_typed(b, action == HELP ? sym::help : sym::reference, 0, nullptr, &unread);
-    else if (action == SEARCH)
-        classname_openquery(object_classname(object_of(b))->name);
     else if (action == SEND)
         object_method_obj(view, sym::sendboxmsg, b, &unread);
 }

@@ -3,14 +3,13 @@
 #include <kiv/path.h>
 
 #include <algorithm>
-#include <charconv>
 #include <fstream>
 #include <list>
 #include <map>
 
 #include "core/atoms/atom.h"
 #include "dataview/browsers/title_order.h"
-#include "files/markup/xml_text.h"
+#include "files/markup/named_tag.h"
 #include "files/paths/directory.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -34,18 +33,6 @@ constexpr FolderKind folder_kinds[] = {
     { "tutorials", "yrm-tut", tutorial_suffix, "chapter" },
     { "tutorials", "prastle-tut", tutorial_suffix, "chapter" },
 };
-
-// The text between the next two double quotes behind a word. `tag` then begins at the second of them.
-bool take_value(std::string_view& tag, std::string_view word, std::string_view& value)
-{
-    auto opening = tag.find('"', tag.find(word));
-    auto closing = opening == tag.npos ? tag.npos : tag.find('"', opening + 1);
-    if (closing == tag.npos)
-        return false;
-    value = tag.substr(opening + 1, closing - opening - 1);
-    tag.remove_prefix(closing);
-    return true;
-}
 
 std::string beginning_of(const std::string& file)
 {
@@ -80,20 +67,6 @@ PageFolder scan(const FolderKind& kind)
 
 std::string_view without_query(std::string_view url) { return url.substr(0, url.find_first_of("?#")); }
 
-}
-
-NamedTag read_named_tag(std::string_view text, std::string_view element)
-{
-    auto start = text.find(element), end = text.find('>', start);
-    if (end == text.npos)
-        return {};
-    std::string_view tag = text.substr(start, end - start), name, mark;
-    if (!take_value(tag, "name", name))
-        return {};
-    int is_private = 0;
-    if (take_value(tag, "private", mark))
-        std::from_chars(mark.data(), mark.data() + mark.size(), is_private);
-    return { gensym(xml_unescaped(name).c_str()), is_private != 0 };
 }
 
 const PageFolder* folder_of_page(std::string_view url)

@@ -26,10 +26,3 @@ const PageFolder* folder_of_page(std::string_view url);
 
 // The help patcher of a reference page, or the patcher of a tutorial; empty when the page has none.
 std::string patcher_of_page(std::string_view url);
-
-// What a tag says of itself: its attributes "name" and "private". The tag is where the element's name first stands in the text.
-struct NamedTag {
-    t_symbol* name = nullptr;
-    bool is_private = false;
-};
-NamedTag read_named_tag(std::string_view text, std::string_view element);

@@ -73,13 +73,13 @@ constexpr const char* page_head =
 
 // What bears the very name that was typed comes first.
 constexpr const char* query = R"(
-    SELECT DISTINCT name, filename, doc_content FROM docs
+    SELECT DISTINCT title, filename, doc_content FROM docs
         JOIN objects ON docs.object_id_ext = objects.object_id JOIN files ON objects.file_id_ext = files.file_id
         WHERE role_id_ext IN (SELECT role_id FROM roles WHERE rolename = ?2) AND validity = 1
-            AND doc_content LIKE '%' || ?1 || '%'
-        ORDER BY name NOT LIKE ?1, name
+            AND (doc_content LIKE '%' || ?1 || '%' OR title LIKE '%' || ?1 || '%')
+        ORDER BY name NOT LIKE ?1 AND title NOT LIKE ?1, name
 )";
-enum Column { NAME, FILE_NAME, TEXT };
+enum Column { TITLE, FILE_NAME, TEXT };
 
 using Row = std::vector<std::string>;
 
@@ -91,14 +91,14 @@ std::string document_item(const Row& row, std::string_view wanted)
     char url[name_size];
     if (path_tofileurl(row[FILE_NAME].c_str(), url) != 0)
         return {};
-    return "\t\t<li><a href=\"" + xml_escaped(url) + "\">" + xml_escaped(row[NAME]) + "</a>\n\t\t<p>"
+    return "\t\t<li><a href=\"" + xml_escaped(url) + "\">" + xml_escaped(row[TITLE]) + "</a>\n\t\t<p>"
         + search_excerpt(row[TEXT], wanted) + "</p></li>\n";
 }
 
 std::string patcher_item(const Row& row, std::string_view)
 {
     auto file = as_piece_of_link(row[FILE_NAME]);
-    return "\t\t<li><a href=\"kiv:openfilefront/" + file + '/' + file + "\">" + xml_escaped(row[NAME]) + "</a></li>\n";
+    return "\t\t<li><a href=\"kiv:openfilefront/" + file + '/' + file + "\">" + xml_escaped(row[TITLE]) + "</a></li>\n";
 }
 
 struct Group {

@@ -29,7 +29,7 @@ namespace {
 constexpr const char* metadata_file = "exported-metadata.json";
 constexpr const char* tables[] = { "docs", "environment", "files", "metadata", "objects", "paths", "roles", "types" };
 
-// Column names are unique where queries join their tables.
+// Column names are unique where queries join their tables. The pages of a database of another version are read again.
 constexpr const char* schema = R"(
     BEGIN;
     CREATE TABLE IF NOT EXISTS files (file_id INTEGER PRIMARY KEY, filename TEXT, folder TEXT, moddate TEXT,
@@ -40,13 +40,15 @@ constexpr const char* schema = R"(
         description TEXT,
         UNIQUE (name, file_id_ext, role_id_ext));
     CREATE TABLE IF NOT EXISTS metadata (metadata_id INTEGER PRIMARY KEY, object_id_ext INTEGER, class TEXT, data TEXT);
-    CREATE TABLE IF NOT EXISTS docs (object_id_ext INTEGER PRIMARY KEY, doc_content TEXT);
+    DROP TABLE IF EXISTS docs;
+    CREATE TABLE docs (object_id_ext INTEGER PRIMARY KEY, doc_content TEXT, title TEXT);
+    UPDATE files SET moddate = '';
     CREATE TABLE IF NOT EXISTS environment (key TEXT, value TEXT);
     CREATE TABLE IF NOT EXISTS paths (path_id INTEGER PRIMARY KEY, pathname TEXT);
     CREATE TABLE IF NOT EXISTS types (type_id INTEGER PRIMARY KEY, typename TEXT);
     INSERT OR IGNORE INTO roles (rolename) VALUES ('vignette'), ('tutorial'), ('reffile'), ('helpfile'), ('patcher'),
         ('object');
-    PRAGMA user_version = 1;
+    PRAGMA user_version = 2;
     COMMIT;
 )";
 
@@ -74,7 +76,7 @@ int32_t make_missing_tables()
 {
     DatabaseRows version;
     int32_t result = db_readrows(database, version, "PRAGMA user_version");
-    if (result == 0 && version != DatabaseRows { { "1" } })
+    if (result == 0 && version != DatabaseRows { { "2" } })
         result = db_execute(database, schema);
     return means_damage(result) ? make_anew() : result;
 }
@@ -134,7 +136,8 @@ bool place_for(int32_t argc, const t_atom* argv, FilePlace& place)
 
 void pathcache_new()
 {
-    if (!is_database_enabled || database || db_open(gensym("__kiv5db__"), nullptr, &database) != 0)
+    pathcache_wait();
+    if (!is_database_enabled || db_open(gensym("__kiv5db__"), nullptr, &database) != 0)
         return;
     if (make_missing_tables() == 0)
         pathcache_update();
@@ -380,10 +383,10 @@ t_dictionary* search_results(const std::string& query)
         DatabaseRows rows;
         is_read = is_read
             && pathcache_read(rows, R"(
-                 SELECT DISTINCT name, filename, doc_content FROM docs JOIN objects ON docs.object_id_ext = object_id
+                 SELECT DISTINCT name, filename, doc_content, title FROM docs JOIN objects ON docs.object_id_ext = object_id
                  JOIN files ON file_id_ext = file_id JOIN roles ON role_id_ext = role_id
                  WHERE rolename = ?2 AND validity = 1
-                     AND (instr(lower(doc_content), lower(?1)) OR instr(lower(name), lower(?1)))
+                     AND (instr(lower(doc_content), lower(?1)) OR instr(lower(name), lower(?1)) OR instr(lower(title), lower(?1)))
                  ORDER BY name)",
                 { wanted, as_atom(gensym(role)) });
         std::vector<t_atom> entries;
@@ -392,6 +395,7 @@ t_dictionary* search_results(const std::string& query)
             dictionary_appendstring(entry, gensym("name"), row[0].c_str());
             dictionary_appendstring(entry, gensym("filename"), row[1].c_str());
             dictionary_appendstring(entry, gensym("text"), std::strcmp(role, "helpfile") == 0 ? "" : row[2].c_str());
+            dictionary_appendstring(entry, gensym("title"), row[3].c_str());
             entries.push_back(as_atom(entry));
         }
         if (!entries.empty())

@@ -12,6 +12,7 @@
 #include "core/containers/dictionary.h"
 #include "files/database/database.h"
 #include "files/markup/json.h"
+#include "files/markup/named_tag.h"
 #include "files/markup/xml_text.h"
 #include "files/paths/directory.h"
 #include "files/paths/names.h"
@@ -59,12 +60,13 @@ struct Role {
     std::string_view suffix;
     const char* name;
     std::string (*searchable_text)(std::string_view bytes);
+    const char* title_element = nullptr;
 };
 
 constexpr Role roles[] = {
-    { ".kivref.xml", "reffile", plain_text_of },
-    { ".kivtut.xml", "tutorial", plain_text_of },
-    { ".kivvig.xml", "vignette", plain_text_of },
+    { ".kivref.xml", "reffile", plain_text_of, "vandrelobject" },
+    { ".kivtut.xml", "tutorial", plain_text_of, "chapter" },
+    { ".kivvig.xml", "vignette", plain_text_of, "vignette" },
     { ".kivhelp", "helpfile", text_of_patcher },
     { ".kivpat", "patcher", nullptr },
     { ".kve", "object", nullptr },
@@ -115,11 +117,12 @@ int32_t record(t_object* database, const File& file, const FileState& state)
     std::string bytes;
     if (result != 0 || !role.searchable_text || read_file(file.folder + '/' + file.name, bytes) != 0)
         return result;
+    auto* title = role.title_element ? read_named_tag(bytes, role.title_element).name : nullptr;
     return db_execute(database, R"(
-        INSERT OR REPLACE INTO docs (object_id_ext, doc_content) SELECT object_id, ?4 FROM files
+        INSERT OR REPLACE INTO docs (object_id_ext, doc_content, title) SELECT object_id, ?4, ?5 FROM files
             JOIN objects ON name = ?3 AND file_id_ext = file_id WHERE filename = ?1 AND folder = ?2
     )",
-        { name, folder, base_name, QueryText(role.searchable_text(bytes)) });
+        { name, folder, base_name, QueryText(role.searchable_text(bytes)), *name_of(title) ? as_atom(title) : t_atom(base_name) });
 }
 
 }
