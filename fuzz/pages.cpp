@@ -5,8 +5,8 @@
 #include <string>
 
 #include "docs/reference/search_page.h"
-#include "files/markup/named_tag.h"
 #include "files/database/records.h"
+#include "files/markup/named_tag.h"
 #include "support/support.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)

@@ -76,7 +76,8 @@ protected:
     OwnPages()
     {
         setenv("XDG_CONFIG_HOME", (tree.name + "/config").c_str(), 1);
-        tree.write("pages/zebra.kivref.xml", R"(<vandrelobject name="Equus &amp; kin">A <b>zebra</b> says "neigh"</vandrelobject>)");
+        tree.write(
+            "pages/zebra.kivref.xml", R"(<vandrelobject name="Equus &amp; kin">A <b>zebra</b> says "neigh"</vandrelobject>)");
         tree.write("pages/a<i>.kivref.xml", "<vandrelobject>No zebra</vandrelobject>");
         tree.write("pages/zoo.kivvig.xml", "<vignette>ZEBRAS</vignette>");
         tree.write("pages/c++ 100%.kivhelp",

@@ -53,7 +53,8 @@ TEST_F(UserFiles, AreInADatabase)
 {
     if (has_run_in_own_process())      // the database is opened at the start
         return;
-    tree.write("docs/zither.kivref.xml", "<vandrelobject name=\"Harp\"><p>A \"zither\"\n &amp; its   strings</p></vandrelobject>");
+    tree.write(
+        "docs/zither.kivref.xml", "<vandrelobject name=\"Harp\"><p>A \"zither\"\n &amp; its   strings</p></vandrelobject>");
     tree.write("docs/dial.kivtut.xml", "<t>Twirling</t>");
     tree.write("docs/zither.kivhelp", "{ }");
     tree.write("docs/notes.txt", "zither");
@@ -76,7 +77,8 @@ TEST_F(UserFiles, AreInADatabase)
     EXPECT_EQ(results("zither\""), R"({"results" : {)" + page + "}}");
     EXPECT_EQ(results("'; DROP TABLE docs; --"), R"({"results" : {}})");
     EXPECT_EQ(results("ZITHER"),
-        R"({"results" : {)" + page + R"(,"helpfile" : [ {"name" : "zither","filename" : "zither.kivhelp","text" : "","title" : "zither"} ]}})");
+        R"({"results" : {)" + page
+            + R"(,"helpfile" : [ {"name" : "zither","filename" : "zither.kivhelp","text" : "","title" : "zither"} ]}})");
 
     t_object *database = nullptr, *result = nullptr;
     ASSERT_EQ(db_open(gensym("__kiv5db__"), nullptr, &database), 0);

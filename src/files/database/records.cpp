@@ -122,7 +122,8 @@ int32_t record(t_object* database, const File& file, const FileState& state)
         INSERT OR REPLACE INTO docs (object_id_ext, doc_content, title) SELECT object_id, ?4, ?5 FROM files
             JOIN objects ON name = ?3 AND file_id_ext = file_id WHERE filename = ?1 AND folder = ?2
     )",
-        { name, folder, base_name, QueryText(role.searchable_text(bytes)), *name_of(title) ? as_atom(title) : t_atom(base_name) });
+        { name, folder, base_name, QueryText(role.searchable_text(bytes)),
+            *name_of(title) ? as_atom(title) : t_atom(base_name) });
 }
 
 }
