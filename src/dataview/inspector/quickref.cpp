@@ -57,7 +57,14 @@ static bool has_own_method(t_jbox* b, t_symbol* message)
     return zgetfn(b, message) != class_method(class_findbyname(sym::box, sym::newobj), message);
 }
 
-static void add_actions(t_jpopupmenu* menu, t_jbox* b, int32_t last_id)
+// A view has no dialog for sending a message: it passes the request on to its owner.
+static bool can_send_message(t_object* view)
+{
+    auto* owner = object_attr_getobj(view, sym::owner);
+    return is_object(owner) && zgetfn(owner, sym::sendboxmsg);
+}
+
+static void add_actions(t_jpopupmenu* menu, t_jbox* b, t_object* view, int32_t last_id)
 {
     jpopupmenu_addheader(menu, str_tr("Actions:"));
     auto description = attribute_value(b, sym::description);
@@ -69,7 +76,9 @@ static void add_actions(t_jpopupmenu* menu, t_jbox* b, int32_t last_id)
     std::snprintf(texts[1], sizeof *texts, translated_format("Open %s Reference"), name);
     std::snprintf(texts[2], sizeof *texts, translated_format("Search for %s in File Browser"), name);
     std::snprintf(texts[3], sizeof *texts, "%s", str_tr("Send Message..."));
-    bool is_enabled[4] { has_own_method(b, sym::help), has_own_method(b, sym::reference), false, true };      // no file browser
+    constexpr bool has_file_browser = false;
+    bool is_enabled[4] { has_own_method(b, sym::help), has_own_method(b, sym::reference), has_file_browser,
+        can_send_message(view) };
     for (size_t i = 0; i < std::size(texts); ++i)
         jpopupmenu_additem(menu, ++last_id, texts[i], nullptr, 0, !is_enabled[i], nullptr);
 }
@@ -107,7 +116,7 @@ void jbox_quickref_popup(int32_t flags, t_jbox* b, t_object* view, int32_t inlet
         else
             add_item(menu, count, item, quickref_fits_inlet(b, inlet, item));
     }
-    add_actions(menu, b, count);
+    add_actions(menu, b, view, count);
     jpopupmenu_sethighlightcallback(show_clue, &items);
     int32_t chosen = jpopupmenu_popup_forbox(view, menu, b);
     jpopupmenu_sethighlightcallback(nullptr, nullptr);
