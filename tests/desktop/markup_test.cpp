@@ -29,3 +29,15 @@ TEST_F(MarkupLinks, ShowTheirTipAndSendTheirMessageAlsoWhenThatFreesTheBox)
     click(canvas + Point { 30, 30 });
     wait_until_gone(links);
 }
+
+// The sanitizers report a window that is left at the end.
+TEST_F(MarkupLinks, TheProgramQuitsWhileATipIsShown)
+{
+    Program program;
+    program.start({ program.home.write("tip.kivpat", R"({"patcher": {"defrect": [100, 100, 500, 300], "boxes": [
+        {"box": {"kivclass": "markup", "patching_rect": [0, 0, 300, 100], "fontsize": 20,
+            "text": "<a href='foo' title='A tip'>A link</a>"}}]}})") });
+    move(window("tip").at(30, 34));
+    popup();
+    EXPECT_EQ(program.quit(), 0);
+}

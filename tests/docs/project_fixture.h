@@ -19,6 +19,7 @@
 #include "support/support.h"
 #include "system/events/event_context.h"
 #include "system/events/main_queue.h"
+#include "ui/windows/window_object.h"
 
 using Lines = std::vector<std::string>;
 
@@ -37,6 +38,9 @@ protected:
 
     void TearDown() override
     {
+        object_attr_setlong(sym::kiv->thing, sym::quitting, 1);      // or the last window would end the event loop
+        EXPECT_EQ(close_all_windows(nullptr), 0);
+        object_attr_setlong(sym::kiv->thing, sym::quitting, 0);
         project_shutdown();
         path_searchlist_remove(tree.path("shared"), true);
         setenv("HOME", m_usual_home.c_str(), 1);

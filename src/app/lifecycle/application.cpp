@@ -91,6 +91,15 @@ void show_console_if_needed(void*, t_symbol*, int32_t, t_atom*)
     jkivwindow_showfromactivewindow();
 }
 
+// A tooltip or a fading bubble would outlive the desktop that it is on.
+void remove_temporary_windows()
+{
+    using Peer = juce::ComponentPeer;
+    for (int i = Peer::getNumPeers(); --i >= 0;)
+        if (auto* peer = Peer::getPeer(i); peer && peer->getStyleFlags() & Peer::windowIsTemporary)
+            peer->getComponent().removeFromDesktop();
+}
+
 void close_documents()
 {
     for (auto* p : std::vector(shown_patchers))
@@ -148,6 +157,7 @@ int run_application(const Arguments& arguments, const Sequences& sequences)
     run_event_loop();
     stop_listening();
     close_documents();
+    remove_temporary_windows();
     stop_event_timer();
     sequences.tear_down();
     return 0;
