@@ -36,6 +36,7 @@ KIV_BEGIN
 t_class* class_new(const char* name, t_method create, t_method free, int32_t size, t_method menu, ...) noexcept;
 int32_t class_addmethod(t_class* c, t_method function, const char* selector, ...) noexcept;
 int32_t class_addtypedwrapper(t_class* c, t_method function, const char* selector, ...) noexcept;
+t_messlist* class_typedwrapper_get(t_class* c, t_symbol* selector) noexcept;
 int32_t class_register(t_symbol* name_space, t_class* c) noexcept;
 int32_t class_alias(t_class* c, t_symbol* name) noexcept;
 int32_t class_copy(t_symbol* source_space, t_symbol* source, t_symbol* space, t_symbol* name) noexcept;

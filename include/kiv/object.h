@@ -34,6 +34,10 @@ void* object_clone_generic(void* x) noexcept;      // for plain C records only
 int32_t object_clonable(void* x) noexcept;
 void object_zero(void* x) noexcept;
 t_dictionary* object_dictionaryarg(int32_t argc, const t_atom* argv) noexcept;
+// What a constructor that takes a dictionary is given: the one in the first atom with the defaults that it lacks, or a new one
+// for the caller to free (`was_made`). The other atoms are entered. With flag 1 the class's "stdargs" sees attributes too.
+t_dictionary* object_dictionary_fromnewargs(
+    t_object* patcher, t_class* c, int32_t argc, t_atom* argv, int32_t flag, char* was_made) noexcept;
 
 t_class* object_class(const void* x) noexcept;
 t_symbol* object_classname(const void* x) noexcept;      // never null
@@ -121,6 +125,7 @@ int32_t object_unregister(void* x) noexcept;
 void* object_findregistered(t_symbol* name_space, t_symbol* name) noexcept;
 int32_t object_findregisteredbyptr(t_symbol** name_space, t_symbol** name, void* x) noexcept;
 int32_t object_register_getnames(t_symbol* name_space, int32_t* count, t_symbol*** names) noexcept;
+t_hashtab* reg_object_namespace_lookup(t_symbol* name_space) noexcept;      // keyed by name; null if never used
 
 // A client's method "notify" (client, sender's name, message, sender, data) gets the sender's notifications.
 void* object_attach(t_symbol* name_space, t_symbol* name, void* client) noexcept;

@@ -21,6 +21,10 @@ struct CoreHooks {
     bool (*is_multithreaded)() = [] { return false; };
     // The message debugger has halted the program: serves events until the user lets it go on; false when it ends instead.
     bool (*wait_for_user)() = [] { return true; };
+    // Shows the patcher of the object whose message the debugger halts.
+    void (*reveal_sender)(t_object* x) = [](t_object*) {};
+    // A message that the user let go on has run to its end, and tracing is off.
+    void (*tracing_ended)() = [] {};
 
     // ---- the console ------------------------------------------------------------------------------------------------
     // Lines are waiting: drain_posts (core/base/post.h) is to be called within a fifth of a second. From any thread.

@@ -20,6 +20,7 @@
 
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/held_events.h"
+#include "app/services/tracing.h"
 #include "core/hooks.h"
 #include "graphics/drawing/display.h"
 #include "system/scheduler/systimer.h"
@@ -168,6 +169,7 @@ void kivapplication_initclass()
         .raw<&ApplicationObject::notify>("notify");
     auto* application = kiv::make<ApplicationObject>();
     sym::kivapplication->thing = application;
+    set_tracing_hooks();
     hooks.wait_for_user = [] {
         object_method(sym::kivapplication->thing, gensym("run"));
         return !juce::MessageManager::getInstance()->hasStopMessageBeenSent();

@@ -137,7 +137,7 @@ int32_t class_addtypedwrapper(t_class* c, t_method function, const char* selecto
     return class_sticky(c, sym::typedwrapper, entry.selector, method_object_new_messlist(&entry));
 }
 
-t_messlist* class_typedwrapper_get(t_class* c, t_symbol* selector)
+t_messlist* class_typedwrapper_get(t_class* c, t_symbol* selector) noexcept
 {
     auto* wrappers = static_cast<t_hashtab*>(class_extra_lookup(c, sym::typedwrapper));
     void* wrapper = nullptr;

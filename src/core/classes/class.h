@@ -89,8 +89,6 @@ inline const Class* real(const t_class* c) { return static_cast<const Class*>(c)
 // error message when the caller is named.
 t_messlist read_entry(t_symbol* selector, t_method function, va_list types, int most, const char* who = nullptr);
 
-t_messlist* class_typedwrapper_get(t_class* c, t_symbol* selector);
-
 // Names of classes; a null namespace is "nobox". A name is also found with the suffix of plug-in files behind it.
 t_class* class_namespace_lookup(t_symbol* name, t_symbol* name_space);
 t_class* class_namespace_lookup_nocase(t_symbol* name, t_symbol* name_space);

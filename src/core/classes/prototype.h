@@ -5,6 +5,4 @@
 #include <kiv/dictionary.h>
 
 void store_prototype(t_class* c);      // from the attributes that the class has now
-t_dictionary* object_dictionary_fromnewargs(
-    t_object* patcher, t_class* c, int32_t argc, t_atom* argv, int32_t flag, char* was_made) noexcept;
 t_word construct_from_dictionary(t_class* c, int32_t argc, t_atom* argv, int32_t flag);

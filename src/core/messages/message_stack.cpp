@@ -97,8 +97,10 @@ void t_msg_stack::pop()
     if (top)
         return;
     debugger.is_stepping = debugger.is_aborting = false;
-    if (debugger.is_resuming.exchange(false))
+    if (debugger.is_resuming.exchange(false) && debugger.is_tracing) {
         trace_messages(false);
+        hooks.tracing_ended();
+    }
 }
 
 void t_msg_stack::notify_clients()
@@ -170,6 +172,8 @@ static void halt(t_msg_stack* stack)
     debugger.is_stepping = debugger.is_paused = true;
     stack->notify_clients();
     auto* cord = find_cord(stack->top);
+    if (cord)
+        hooks.reveal_sender(stack->top->source);
     pulsate(cord, 1);
     if (!hooks.wait_for_user()) {
         debugger.is_stepping = false;

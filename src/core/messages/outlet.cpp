@@ -239,7 +239,7 @@ std::vector<Borrower> lend(t_object* receiver, t_outlet* lent, const t_outlet* s
 
 }
 
-void message_with_outlets(t_object* x, t_outlet* lent, const t_outlet* end, t_symbol* selector, int32_t argc, t_atom* argv)
+void object_mess_withoutlets(t_object* x, t_outlet* lent, const t_outlet* end, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     auto borrowers = lend(x, lent, end);
     typedmess(x, selector, argc, argv);
@@ -251,7 +251,7 @@ static void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, 
 {
     auto* x = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->owner : receiver;
     if (is_object(x))
-        message_with_outlets(x, lent, sending, selector, argc, argv);
+        object_mess_withoutlets(x, lent, sending, selector, argc, argv);
     else
         error("grab: can only connect to leftmost inlet");
 }

@@ -71,7 +71,7 @@ Connections* lend_connections(t_outlet* o, const t_outlet* from);
 void take_back_connections(t_outlet* o, Connections* before);
 
 // Sends x a message, during which its outlets send to the receivers of the outlets from `lent` up to `end`.
-void message_with_outlets(t_object* x, t_outlet* lent, const t_outlet* end, t_symbol* selector, int32_t argc, t_atom* argv);
+void object_mess_withoutlets(t_object* x, t_outlet* lent, const t_outlet* end, t_symbol* selector, int32_t argc, t_atom* argv);
 
 // Puts an outlet's connections in another order: the first is served first. Comparing must connect nothing.
 void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b));

@@ -372,7 +372,7 @@ int32_t object_register_getnames(t_symbol* name_space, int32_t* count, t_symbol*
     return name_space == sym::empty ? -1 : hashtab_getkeys(names_in(name_space, false), count, names);
 }
 
-t_hashtab* reg_object_namespace_lookup(t_symbol* name_space) { return names_in(name_space, false); }
+t_hashtab* reg_object_namespace_lookup(t_symbol* name_space) noexcept { return names_in(name_space, false); }
 
 // ---- attaching ----------------------------------------------------------------------------------------------------------
 

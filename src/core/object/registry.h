@@ -5,8 +5,6 @@
 
 struct Extra;
 
-t_hashtab* reg_object_namespace_lookup(t_symbol* name_space);
-
 // Finds and retains in one step, so that nobody can free the object in between.
 t_object* retain_registered(t_symbol* name_space, t_symbol* name);
 

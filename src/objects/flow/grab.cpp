@@ -51,7 +51,7 @@ public:
         if (auto* listeners = listeners_of(target))
             outlet_grabchain(listeners, outlets, selector, argc, atoms.data());
         else
-            message_with_outlets(target, outlets, nullptr, selector, argc, atoms.data());
+            object_mess_withoutlets(target, outlets, nullptr, selector, argc, atoms.data());
     }
     void set(t_symbol* name) { m_name = name; }
 
