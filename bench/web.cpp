@@ -27,7 +27,7 @@ struct Counter : kiv::Object {
     void take(t_symbol* selector, kiv::Atoms)
     {
         pages += selector == sym::url;
-        links += selector == "kivmessage"_sym;
+        links += selector == gensym("kivmessage");
     }
     int pages = 0, links = 0;
 };

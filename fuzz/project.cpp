@@ -18,10 +18,10 @@ static void keep_searches_flat(t_dictionary* document)
 {
     auto flatten = [](t_dictionary_entry* entry, void* entries) -> t_word {
         if (auto* folder = dictionary_in(static_cast<t_dictionary*>(entries), entry->key))
-            dictionary_deleteentry(folder, "recursive"_sym);
+            dictionary_deleteentry(folder, gensym("recursive"));
         return 0;
     };
-    if (auto* entries = dictionary_in(document, "searchpath"_sym))
+    if (auto* entries = dictionary_in(document, gensym("searchpath")))
         dictionary_funall(entries, flatten, entries);
 }
 

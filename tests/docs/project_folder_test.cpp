@@ -306,7 +306,7 @@ TEST_F(ProjectFolder, TakesCopiesFromADependencyList)
     for (auto& [message, arguments] :
         Files { { "addfilename", "0 new" }, { "addfile", "0 old.txt " + shared }, { "addfiletype", "1 ignored.js " + shared } })
         object_method_parse(x, gensym(message.c_str()), arguments.c_str(), nullptr);
-    object_method_parse(x, "addfile"_sym, ("0 ../shared/new.wav " + shared).c_str(), nullptr);
+    object_method_parse(x, gensym("addfile"), ("0 ../shared/new.wav " + shared).c_str(), nullptr);
     EXPECT_EQ(project_files(), (Files { { "media/new.wav", "new" }, { "data/OLD.txt", "own" } }));
     EXPECT_EQ(posted(), Lines { "project: error adding dataspec for ../shared/new.wav (invalid data type)" });
 }

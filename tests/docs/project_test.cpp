@@ -238,9 +238,9 @@ TEST_F(Project, ListsDependenciesWhileSomethingLeadsToThem)
     EXPECT_EQ(items(x), all);
     EXPECT_EQ(project_finditem(x, "b.kivpat")->parents.size(), 2u);
 
-    object_attr_setlong(x, "showdependencies"_sym, 0);
+    object_attr_setlong(x, gensym("showdependencies"), 0);
     EXPECT_EQ(items(x), (Lines { "patchers/main.kivpat", "patchers/second.kivpat" }));
-    object_attr_setlong(x, "showdependencies"_sym, 1);
+    object_attr_setlong(x, gensym("showdependencies"), 1);
     x->cached_selection = project_finditem(x, "b.kivpat");
     project_removeitem(x, project_finditem(x, "main.kivpat"));
     EXPECT_EQ(items(x), (Lines { "patchers/second.kivpat", "patchers/b.kivpat implicit", "patchers/c.kivpat implicit global" }));
@@ -268,10 +268,10 @@ TEST_F(Project, AddsEachNameOnce)
         tree.write(file, patcher_needing({}));
     std::filesystem::create_directory_symlink("..", in_tree("far/inner/back"));
     auto* x = open(contents_of({ "late.wav" }));
-    EXPECT_EQ(object_method(x, "addfolder"_sym, tree.path("far")), 0);
-    EXPECT_EQ(int32_t(object_method(x, "add"_sym, "nothing.wav", tree.path("far"))), -1);
-    object_attr_setlong(x, "autolocalize"_sym, 1);
-    EXPECT_EQ(object_method(x, "add"_sym, "late.wav", tree.path("later")), 0);
+    EXPECT_EQ(object_method(x, gensym("addfolder"), tree.path("far")), 0);
+    EXPECT_EQ(int32_t(object_method(x, gensym("add"), "nothing.wav", tree.path("far"))), -1);
+    object_attr_setlong(x, gensym("autolocalize"), 1);
+    EXPECT_EQ(object_method(x, gensym("add"), "late.wav", tree.path("later")), 0);
     EXPECT_EQ(items(x), (Lines { "patchers/a.kivpat top", "patchers/b.kivpat", "media/late.wav", "other/song.mid" }));
     EXPECT_EQ(found(x, "late.wav"), "Song/media/late.wav");
     EXPECT_EQ(found(x, "b.kivpat"), "far/inner/b.kivpat");
@@ -293,7 +293,7 @@ TEST_F(Project, AddsEachNameOnce)
 struct Listener : kiv::Object {
     void notify(t_symbol*, t_symbol* message, void*, t_projectitemdescription* item)
     {
-        if (message == "add"_sym || message == "delete"_sym || message == "modified"_sym)
+        if (message == gensym("add") || message == gensym("delete") || message == gensym("modified"))
             heard.push_back(std::string(message->name) + ' ' + (item->path ? full_name_in(item->path, item->name) : item->name));
     }
     Lines heard;
@@ -341,12 +341,12 @@ TEST_F(Project, FindsItsItemsAgainWhenItsSearchFoldersChange)
     // The window's edits count when it closes.
     send(x, "projectsearchpaths");
     auto folder = [this](const char* name) { return gensym(in_tree(name).c_str()); };
-    object_method(x, "pathslot_addslot"_sym, 2, folder("other"), 1, sym::empty);
-    object_method(x, "pathslot_addslot"_sym, 3, folder("shared"), 0, sym::empty);
-    object_method(x, "pathslot_setpath"_sym, 2, folder("lib"));
-    object_method(x, "pathslot_setpath"_sym, 2, folder("no such folder"));
-    object_method(x, "pathslot_removeslot"_sym, 1);
-    auto text = reinterpret_cast<t_handle>(object_method(x, "pathslot_listpaths"_sym));
+    object_method(x, gensym("pathslot_addslot"), 2, folder("other"), 1, sym::empty);
+    object_method(x, gensym("pathslot_addslot"), 3, folder("shared"), 0, sym::empty);
+    object_method(x, gensym("pathslot_setpath"), 2, folder("lib"));
+    object_method(x, gensym("pathslot_setpath"), 2, folder("no such folder"));
+    object_method(x, gensym("pathslot_removeslot"), 1);
+    auto text = reinterpret_cast<t_handle>(object_method(x, gensym("pathslot_listpaths")));
     EXPECT_EQ(text->data, in_tree("Song\n") + in_tree("lib\n") + in_tree("lib/inner\n") + in_tree("shared\n"));
     sysmem_freehandle(text);
     EXPECT_EQ(items(x), lost);
@@ -357,8 +357,8 @@ TEST_F(Project, FindsItsItemsAgainWhenItsSearchFoldersChange)
 TEST_F(Project, KeepsItsDefaultFolderOnlyWhenSomethingLiesThere)
 {
     auto set = [this](const char* name) {
-        object_attr_setsym(sym::kiv->thing, "defaultprojectsfolder"_sym, gensym(in_tree(name).c_str()));
-        return object_attr_getsym(sym::kiv->thing, "defaultprojectsfolder"_sym)->name + tree.name.size();
+        object_attr_setsym(sym::kiv->thing, gensym("defaultprojectsfolder"), gensym(in_tree(name).c_str()));
+        return object_attr_getsym(sym::kiv->thing, gensym("defaultprojectsfolder"))->name + tree.name.size();
     };
     EXPECT_STREQ(set("shared/Kiv 6 Projects"), "/home/Documents/Kiv/Projects");
     EXPECT_STREQ(set("no/such/folder"), "/home/Documents/Kiv/Projects");

@@ -271,7 +271,7 @@ TEST_F(Frames, ALockedViewLendsItsFindBarToItsFindMasterWhileThatIsThere)
     open();
     auto* master = Companion::make();
     auto shows_bar = [&] {
-        object_method(view, "command"_sym, sym::find, 0, nullptr);
+        object_method(view, gensym("command"), sym::find, 0, nullptr);
         return view->frame->isFindBarVisible();
     };
     EXPECT_FALSE(shows_bar());
@@ -279,7 +279,7 @@ TEST_F(Frames, ALockedViewLendsItsFindBarToItsFindMasterWhileThatIsThere)
     EXPECT_FALSE(shows_bar());
     master->allows_find = 1;
     EXPECT_TRUE(shows_bar());
-    object_method(view, "command"_sym, sym::findnext, 0, nullptr);
+    object_method(view, gensym("command"), sym::findnext, 0, nullptr);
     EXPECT_EQ(master->heard, "next ");
     object_attr_setobj(view, sym::findmaster, nullptr);
     EXPECT_FALSE(view->frame->isFindBarVisible());
@@ -308,7 +308,7 @@ TEST_F(Frames, ADialSendsItsCommandAtEachStepAndStopsAtItsEnds)
     EXPECT_EQ(owner->heard, "0 30 127 117 ");
 
     object_attr_setobj(view, sym::owner, owner);
-    EXPECT_EQ(object_method(view, "command"_sym, name, 0, nullptr), 7);
+    EXPECT_EQ(object_method(view, gensym("command"), name, 0, nullptr), 7);
     view->owner = gensym("test.turned")->thing = nullptr;
     object_free(owner);
 }
@@ -317,7 +317,7 @@ TEST_F(Frames, TemporaryWindowsFollowTheProgramUntilTheViewIsHidden)
 {
     open();
     auto* window = Companion::make();
-    object_method(view, "addtempwindow"_sym, window);
+    object_method(view, gensym("addtempwindow"), window);
     for (int32_t flag : { 0, 1 })
         object_method(view, sym::processactive, flag);
     view->invis();
@@ -332,7 +332,7 @@ TEST_F(Frames, TheImageOfABoxIsFourTimesItsSizeAndLeavesTheViewAsItWas)
     open();
     view->canvas->selectOnly(*view->canvas->getComponentForObject(b));
     t_rect area = b->patching_rect, seen = view->canvas->visibleArea();
-    auto* picture = reinterpret_cast<t_jsurface*>(object_method(view, "getboximage"_sym, b, &area));
+    auto* picture = reinterpret_cast<t_jsurface*>(object_method(view, gensym("getboximage"), b, &area));
     ASSERT_TRUE(picture);
     auto image = picture->image;
     jgraphics_surface_destroy(picture);

@@ -106,7 +106,7 @@ bool choose_by_key(t_object* window, const juce::KeyPress& key)
         MenuTarget target(window);
         // The key of the documentation's home page may mean the page of what is selected.
         if (auto* owner = MenuTarget::owner(); item->command && item->command->name == sym::docintro && owner
-            && zgetfn(owner, "helpkey"_sym) && object_method(owner, "helpkey"_sym))
+            && zgetfn(owner, sym::helpkey) && object_method(owner, sym::helpkey))
             return true;
         kiv_updatemenu(item->menu->native);
     }

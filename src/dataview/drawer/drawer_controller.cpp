@@ -145,7 +145,7 @@ void* new_explorer() { return class_findbyname(sym::box, sym::explorer) ? object
 // The one floating explorer outlives every window.
 void show_floating_explorer(t_object* view, double x, double y)
 {
-    auto*& explorer = sym::hash_hash_explorerhash_hash_->thing;
+    auto*& explorer = sym::explorer_binding->thing;
     if (!is_object(explorer))
         explorer = static_cast<t_object*>(new_explorer());
     object_method(explorer, sym::settarget, view, x, y);
@@ -205,7 +205,7 @@ void DrawerController::show_reference()
         if (auto* old = std::exchange(m_reference, nullptr); is_object(old))
             object_free(old);
         m_reference = keep(object_new(sym::nobox, sym::refbarwindow, name, sym::empty, m_owner));
-        m_reference_view = keep(object_attr_getobj(m_reference, "view"_sym));
+        m_reference_view = keep(object_attr_getobj(m_reference, sym::view));
     }
     open_with(m_reference_view);
 }

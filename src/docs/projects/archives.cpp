@@ -28,7 +28,7 @@ namespace {
 
 template<class... Args> bool ask_archiver(t_symbol* message, Args... args)
 {
-    auto* archiver = object_new(sym::nobox, "kivzlib"_sym);
+    auto* archiver = object_new(sym::nobox, sym::kivzlib);
     bool is_done = archiver && object_method(archiver, message, args...) == 0;
     object_free(archiver);
     return is_done;
@@ -89,7 +89,7 @@ bool update_document(t_pathid copy, t_symbol* name, t_project* source)
     t_dictionary *document = nullptr, *present = project_serialize(source);
     bool is_done = dictionary_read(file.c_str(), copy, &document) == 0 && document;
     if (is_done) {
-        t_symbol* keys[] { "contents"_sym, "searchpath"_sym, nullptr };
+        t_symbol* keys[] { sym::contents, sym::searchpath, nullptr };
         dictionary_copyentries(present, document, keys);
         dictionary_appendsym(document, sym::name, name);
         is_done = dictionary_write(document, file.c_str(), copy) == 0;
@@ -145,7 +145,7 @@ bool write_project_snapshot(t_project* x, t_pathid work, const SnapshotName& nam
     auto* copy = copy_project(x, work, gensym(name.stem.c_str()));
     bool is_complete = copy && project_consolidate(copy, Consolidation::LOCAL) && update_document(copy->path, copy->name, copy);
     object_free(copy);
-    return is_complete && ask_archiver("kivzip"_sym, full_name_in(work, name.stem).c_str(), name.archive.c_str());
+    return is_complete && ask_archiver(sym::kivzip, full_name_in(work, name.stem).c_str(), name.archive.c_str());
 }
 
 bool project_devicesnapshot(t_project* x, t_pathid work, const SnapshotName& name)
@@ -153,7 +153,7 @@ bool project_devicesnapshot(t_project* x, t_pathid work, const SnapshotName& nam
     auto file = name.stem.ends_with(device_suffix) ? name.stem : name.stem + device_suffix;
     auto bytes = project_devicebytes(x);
     return bytes && write_file(file.c_str(), work, *bytes) == 0
-        && ask_archiver("zip"_sym, full_name_in(work, file).c_str(), name.archive.c_str());
+        && ask_archiver(sym::zip, full_name_in(work, file).c_str(), name.archive.c_str());
 }
 
 }
@@ -181,7 +181,7 @@ t_project* project_openzip(const char* name, t_pathid path)
     char document[name_size] = "";
     t_pathid folder = 0;
     if (destination == 0
-        || !ask_archiver("unkivzip"_sym, archive.c_str(), path_indexlookup(destination)->name.c_str(), document, &folder))
+        || !ask_archiver(sym::unkivzip, archive.c_str(), path_indexlookup(destination)->name.c_str(), document, &folder))
         return nullptr;
-    return *document && object_attr_getlong(sym::kiv->thing, "openkivzip"_sym) ? project_open(document, folder) : nullptr;
+    return *document && object_attr_getlong(sym::kiv->thing, sym::openkivzip) ? project_open(document, folder) : nullptr;
 }

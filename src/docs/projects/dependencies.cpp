@@ -33,7 +33,7 @@ Dependency read_dependency(t_dictionary* entry, t_pathid parents_folder)
     auto* name = composed_text_in(entry, sym::name);
     t_symbol* kind = nullptr;
     filekind_getkind(gensym(std::string(suffix_of(name->name)).c_str()), &kind, composed_text_in(entry, sym::type));
-    t_pathid folder = folder_named(composed_text_in(entry, "bootpath"_sym)->name);
+    t_pathid folder = folder_named(composed_text_in(entry, sym::bootpath)->name);
     return { name, kind == sym::patcher ? kind : nullptr, folder != 0 ? folder : parents_folder };
 }
 
@@ -59,8 +59,8 @@ Scan begin_scan(t_project* x, t_projectitem* item)
     auto* patcher = file ? read_patcher(item, *file, document) : nullptr;
     if (!patcher)
         return scan;
-    item->lacks_dependency_cache = !dictionary_hasentry(patcher, "dependency_cache"_sym);
-    for (auto& atom : entry_atoms(patcher, "dependency_cache"_sym))
+    item->lacks_dependency_cache = !dictionary_hasentry(patcher, sym::dependency_cache);
+    for (auto& atom : entry_atoms(patcher, sym::dependency_cache))
         if (atomisdictionary(&atom))
             scan.left.push_back(read_dependency(reinterpret_cast<t_dictionary*>(atom.o), file->path < 0 ? file->path : 0));
     std::ranges::reverse(scan.left);

@@ -16,7 +16,7 @@
 
 namespace {
 
-bool is_in_host() { return t_word(sym::hash_hash_is_host_Ostrin9hash_hash_->thing) == 1; }
+bool is_in_host() { return t_word(sym::host_flag->thing) == 1; }
 
 // The patcher may also have the project of whoever was at work when it was made. That one is not its own, and stays.
 void embed(t_project* x, t_object* patcher)
@@ -26,7 +26,7 @@ void embed(t_project* x, t_object* patcher)
         cpost("existing project found while embedding project in patcher. freeing, but this should be investigated.\n");
         object_free(former);
     }
-    object_method(patcher, "embedproject"_sym, x);
+    object_method(patcher, sym::embedproject, x);
     if (auto* namesake = project_finditem(x, x->name->name))
         project_removeitem(x, namesake, true);
     auto item =

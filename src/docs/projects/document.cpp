@@ -41,21 +41,21 @@ void write_folder(t_dictionary* d, t_pathid folder, t_pathid project_folder)
     auto name = full_name_in(folder, "");
     if (name.empty())
         return;
-    dictionary_appendstring(d, "bootpath"_sym, name.c_str());
+    dictionary_appendstring(d, sym::bootpath, name.c_str());
     char relative[name_size];
     if (project_folder != 0 && project_relativepath(full_name_in(project_folder, "").c_str(), name.c_str(), relative) == 0)
-        dictionary_appendstring(d, "projectrelativepath"_sym, relative);
+        dictionary_appendstring(d, sym::projectrelativepath, relative);
 }
 
 void write_item(t_dictionary* d, const t_projectitem& item, t_pathid project_folder)
 {
-    dictionary_appendsym(d, "kind"_sym, item.kind);
+    dictionary_appendsym(d, sym::kind, item.kind);
     if (item.is_local)
-        dictionary_appendlong(d, "local"_sym, 1);
+        dictionary_appendlong(d, sym::local, 1);
     if (item.is_toplevel)
-        dictionary_appendlong(d, "toplevel"_sym, 1);
+        dictionary_appendlong(d, sym::toplevel, 1);
     if (item.path != 0)
-        write_folder(append_dictionary(d, "singleton"_sym), item.path, project_folder);
+        write_folder(append_dictionary(d, sym::singleton), item.path, project_folder);
 }
 
 void write_contents(t_project* x, t_dictionary* d, t_pathid project_folder)
@@ -77,9 +77,9 @@ void write_search_entries(t_project* x, t_dictionary* d, t_pathid project_folder
             continue;
         auto* written = append_dictionary(d, gensym(std::to_string(dictionary_getentrycount(d)).c_str()));
         write_folder(written, entry.path, project_folder);
-        dictionary_appendsym(written, "label"_sym, entry.label);
-        dictionary_appendlong(written, "recursive"_sym, entry.is_recursive);
-        dictionary_appendlong(written, "enabled"_sym, entry.is_enabled);
+        dictionary_appendsym(written, sym::label, entry.label);
+        dictionary_appendlong(written, sym::recursive, entry.is_recursive);
+        dictionary_appendlong(written, sym::enabled, entry.is_enabled);
     }
 }
 
@@ -117,7 +117,7 @@ t_pathid read_folder(t_dictionary* d, t_symbol* key, t_pathid project_folder)
 {
     if (t_pathid folder = folder_named(composed_text_in(d, key)->name); folder != 0)
         return folder;
-    auto* relative = composed_text_in(d, "projectrelativepath"_sym);
+    auto* relative = composed_text_in(d, sym::projectrelativepath);
     char file[name_size];
     t_pathid folder = 0;
     bool is_found = relative != sym::empty && project_resolverelativepath(relative->name, project_folder, file, &folder) == 0;
@@ -144,10 +144,10 @@ void read_search_entries(t_project* x, t_dictionary* entries, t_pathid project_f
     x->search_entries.clear();
     for (auto* key : keys_of(entries)) {
         auto* entry = dictionary_in(entries, key);
-        auto* folder_key = composed_text_in(entry, sym::path) != sym::empty ? sym::path : "bootpath"_sym;
+        auto* folder_key = composed_text_in(entry, sym::path) != sym::empty ? sym::path : sym::bootpath;
         if (t_pathid folder = read_folder(entry, folder_key, project_folder); folder != 0)
-            project_addsearchpath(x, gensym(full_name_in(folder, "").c_str()), is_set(entry, "recursive"_sym), -1,
-                is_set(entry, "enabled"_sym), composed_text_in(entry, "label"_sym));
+            project_addsearchpath(x, gensym(full_name_in(folder, "").c_str()), is_set(entry, sym::recursive), -1,
+                is_set(entry, sym::enabled), composed_text_in(entry, sym::label));
     }
     project_addfolderentry(x);
     project_rebuildcache(x);
@@ -156,10 +156,10 @@ void read_search_entries(t_project* x, t_dictionary* entries, t_pathid project_f
 void read_item(t_project* x, t_symbol* name, t_dictionary* d, t_pathid project_folder)
 {
     ItemSettings settings { .name = name,
-        .kind = composed_text_in(d, "kind"_sym),
-        .path = read_folder(dictionary_in(d, "singleton"_sym), "bootpath"_sym, project_folder),
-        .is_local = is_set(d, "local"_sym),
-        .is_toplevel = is_set(d, "toplevel"_sym) };
+        .kind = composed_text_in(d, sym::kind),
+        .path = read_folder(dictionary_in(d, sym::singleton), sym::bootpath, project_folder),
+        .is_local = is_set(d, sym::local),
+        .is_toplevel = is_set(d, sym::toplevel) };
     auto* item = project_finditem(x, name->name);
     bool is_new = !item || item->is_missing;
     if (is_new && item)
@@ -199,19 +199,19 @@ t_dictionary* project_serialize(t_project* x)
     t_pathid folder = project_getprojectfolder(x);
     if (!project_isdevice(x))
         dictionary_appendsym(d, sym::name, x->name);
-    dictionary_appendlong(d, "version"_sym, document_version);
-    write_date(d, "creationdate"_sym, x->creation_date);
-    write_date(d, "modificationdate"_sym, x->modification_date);
+    dictionary_appendlong(d, sym::version, document_version);
+    write_date(d, sym::creationdate, x->creation_date);
+    write_date(d, sym::modificationdate, x->modification_date);
     project_takewindowrect(x);
-    dictionary_appendtrect(d, "viewrect"_sym, &x->view_rect);
-    dictionary_appendlong(d, "autoorganize"_sym, x->autoorganize);
-    dictionary_appendlong(d, "hideprojectwindow"_sym, x->hideprojectwindow);
-    dictionary_appendlong(d, "showdependencies"_sym, x->showdependencies);
-    dictionary_appendlong(d, "autolocalize"_sym, x->autolocalize);
-    write_contents(x, append_dictionary(d, "contents"_sym), folder);
-    append_dictionary(d, "layout"_sym);
-    write_search_entries(x, append_dictionary(d, "searchpath"_sym), folder);
-    dictionary_appendlong(d, "detailsvisible"_sym, x->detailsvisible);
+    dictionary_appendtrect(d, sym::viewrect, &x->view_rect);
+    dictionary_appendlong(d, sym::autoorganize, x->autoorganize);
+    dictionary_appendlong(d, sym::hideprojectwindow, x->hideprojectwindow);
+    dictionary_appendlong(d, sym::showdependencies, x->showdependencies);
+    dictionary_appendlong(d, sym::autolocalize, x->autolocalize);
+    write_contents(x, append_dictionary(d, sym::contents), folder);
+    append_dictionary(d, sym::layout);
+    write_search_entries(x, append_dictionary(d, sym::searchpath), folder);
+    dictionary_appendlong(d, sym::detailsvisible, x->detailsvisible);
     return d;
 }
 
@@ -220,20 +220,20 @@ void project_deserialize(t_project* x, t_dictionary* d)
     if (!d || !read_name(x, d))
         return;
     t_pathid folder = x->path = project_getprojectfolder(x);
-    if (number_in(d, "version"_sym) > document_version)
+    if (number_in(d, sym::version) > document_version)
         post_warn("project %s created with a newer version of Kiv", x->name->name);
-    read_date(d, "creationdate"_sym, x->creation_date);
-    read_date(d, "modificationdate"_sym, x->modification_date);
-    dictionary_gettrect(d, "viewrect"_sym, &x->view_rect);
-    if (read_flag(d, "autoorganize"_sym, x->autoorganize))
+    read_date(d, sym::creationdate, x->creation_date);
+    read_date(d, sym::modificationdate, x->modification_date);
+    dictionary_gettrect(d, sym::viewrect, &x->view_rect);
+    if (read_flag(d, sym::autoorganize, x->autoorganize))
         project_autoorganize(Organizing::ANY_FILE, x);
-    read_flag(d, "preferlocal"_sym, x->preferlocal);
-    read_flag(d, "hideprojectwindow"_sym, x->hideprojectwindow);
-    read_flag(d, "showdependencies"_sym, x->showdependencies);
-    read_flag(d, "autolocalize"_sym, x->autolocalize);
-    read_flag(d, "detailsvisible"_sym, x->detailsvisible);
-    read_search_entries(x, dictionary_in(d, "searchpath"_sym), folder);
-    read_contents(x, dictionary_in(d, "contents"_sym), folder);
+    read_flag(d, sym::preferlocal, x->preferlocal);
+    read_flag(d, sym::hideprojectwindow, x->hideprojectwindow);
+    read_flag(d, sym::showdependencies, x->showdependencies);
+    read_flag(d, sym::autolocalize, x->autolocalize);
+    read_flag(d, sym::detailsvisible, x->detailsvisible);
+    read_search_entries(x, dictionary_in(d, sym::searchpath), folder);
+    read_contents(x, dictionary_in(d, sym::contents), folder);
 }
 
 void project_load(t_project* x)

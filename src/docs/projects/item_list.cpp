@@ -8,7 +8,7 @@
 
 static std::string base_of(const std::string& key) { return key.substr(0, key.size() - suffix_of(key).size()); }
 
-bool t_projectitem::is_patcher_like() const { return kind == sym::patcher || kind == "helpfile"_sym; }
+bool t_projectitem::is_patcher_like() const { return kind == sym::patcher || kind == sym::helpfile; }
 
 t_projectitem* ItemList::at(const t_projectcategory& category, int64_t index) const
 {

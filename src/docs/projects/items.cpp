@@ -23,7 +23,7 @@ std::vector<uint32_t> types_of_kind(t_symbol* kind)
     int32_t count = 0;
     uint32_t* types = nullptr;
     char must_free = 0;
-    if (kind != "file"_sym)
+    if (kind != sym::file)
         filekind_getfiletypes(kind, &count, &types, &must_free);
     std::vector<uint32_t> copy(types, types + count);
     if (must_free)
@@ -77,7 +77,7 @@ FilePlace place_to_add(t_project* x, const char* name, t_pathid path)
 
 bool is_factory_external(const FilePlace& file)
 {
-    if (versioninfo_getvalue(gensym(file.name.c_str()), file.path, "vandrelfactoryexternal"_sym) != "yes"_sym)
+    if (versioninfo_getvalue(gensym(file.name.c_str()), file.path, sym::vandrelfactoryexternal) != sym::yes)
         return false;
     post_warn("%s: cannot add Vandrel factory externals to projects", file.name.c_str());
     return true;
@@ -154,7 +154,7 @@ OwnedItem project_makelocateditem(t_project* x, const ItemSettings& settings)
     auto item = projectitem_new(settings);
     auto file = project_locateitem(x, item.get());
     if (!file) {
-        item->kind = settings.kind && settings.kind != sym::empty ? settings.kind : "file"_sym;
+        item->kind = settings.kind && settings.kind != sym::empty ? settings.kind : sym::file;
         item->is_missing = true;
         return item;
     }
@@ -209,7 +209,7 @@ t_projectitem* project_fileitem(t_project* x, OwnedItem owned, int32_t index)
     }
     auto* item = x->items.insert(std::move(owned), *category, index);
     project_watchitem(x, item);
-    project_notifyitem(x, "add"_sym, item);
+    project_notifyitem(x, sym::add, item);
     return project_finditem(x, name);      // a listener may have removed it
 }
 
@@ -287,7 +287,7 @@ void project_freeitems(t_project* x, const std::vector<t_projectitem*>& items)
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     for (auto item = taken.rbegin(); item != taken.rend(); ++item) {
         project_abandonpatcher(x, item->get());
-        project_notifyitem(x, "delete"_sym, item->get());
+        project_notifyitem(x, sym::delete_, item->get());
     }
 }
 

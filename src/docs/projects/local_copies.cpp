@@ -36,7 +36,7 @@ void take_scope(t_project* x, t_projectitem* item, bool is_local, t_pathid pin)
     item->path = pin;
     item->has_scope_mismatch = false;
     project_watchitem(x, item);
-    project_notifyitem(x, "modified"_sym, item);
+    project_notifyitem(x, sym::modified, item);
 }
 
 // ---- the messages of a dependency list ------------------------------------------------------------------------------

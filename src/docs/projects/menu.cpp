@@ -27,7 +27,7 @@ struct ProjectMenu : kiv::Object {
         auto* project = front_project();
         if (!project)
             jmenu_command_setstate(command, 0);
-        return project && (command == "showprojectwindow"_sym || object_method(project, sym::updatecommand, command, is_handled));
+        return project && (command == sym::showprojectwindow || object_method(project, sym::updatecommand, command, is_handled));
     }
 
     void show_window(t_symbol*, kiv::Atoms)

@@ -270,7 +270,7 @@ void project_updatepathids(t_project* x)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, x);
     if (is_object(x->device_patcher))
-        object_method(x->device_patcher, "updatepathids"_sym);
+        object_method(x->device_patcher, sym::updatepathids);
 }
 
 void project_filechanged(t_project* x, const char* name)
@@ -287,5 +287,5 @@ void project_filechanged(t_project* x, const char* name)
     x->refresh.set();
     project_rescandependencies(x, item);
     if ((item = project_finditem(x, name)))
-        project_notifyitem(x, "modified"_sym, item);
+        project_notifyitem(x, sym::modified, item);
 }

@@ -150,7 +150,7 @@ void t_project::notify(t_symbol*, t_symbol* message, t_object* sender, void* dat
 void t_project::refresh_view()
 {
     if (is_object(view_box))
-        object_method_typed(view_box, "refresh"_sym, 0, nullptr, nullptr);
+        object_method_typed(view_box, sym::refresh, 0, nullptr, nullptr);
 }
 
 void t_project::closed()
@@ -209,15 +209,15 @@ std::string project_foldername(t_project* x)
 bool project_isdevice(t_project* x)
 {
     t_object* owner = nullptr;
-    if (!is_object(x->device_patcher) || reinterpret_cast<t_word>(sym::hash_hash_is_host_Ostrin9hash_hash_->thing) != 1)
+    if (!is_object(x->device_patcher) || reinterpret_cast<t_word>(sym::host_flag->thing) != 1)
         return false;
     object_obex_lookup(x->device_patcher, sym::plugdevice, &owner);
-    return is_object(owner) && object_classname(owner) == "ostrinowner"_sym;
+    return is_object(owner) && object_classname(owner) == sym::ostrinowner;
 }
 
 t_symbol* project_devicename(t_object* patcher)
 {
     t_object* name = nullptr;
-    object_obex_lookup(patcher, "##devicename##"_sym, &name);
+    object_obex_lookup(patcher, sym::device_name_binding, &name);
     return name ? reinterpret_cast<t_symbol*>(name) : sym::empty;
 }

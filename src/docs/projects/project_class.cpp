@@ -66,7 +66,7 @@ void show_folder(t_project* x)
 // The command can always be chosen, and its check mark shows the pane.
 bool update_details_command(t_project* x)
 {
-    jmenu_command_setstate("showitemdetails"_sym, x->detailsvisible);
+    jmenu_command_setstate(sym::showitemdetails, x->detailsvisible);
     return true;
 }
 

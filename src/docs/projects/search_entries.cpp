@@ -146,7 +146,7 @@ void get_slot_name(t_project* x, int32_t slot, t_symbol** name)
 {
     auto* entry = entry_at(x, slot - 1);
     if (slot == 1)
-        *name = "project default"_sym;
+        *name = sym::project_default;
     else if (entry && entry->label != sym::empty)
         *name = entry->label;
     else
@@ -224,7 +224,7 @@ t_handle list_slot_folders(t_project* x)
 
 int32_t project_addsearchpath(t_project* x, t_symbol* folder, bool is_recursive, int32_t index, bool is_enabled, t_symbol* label)
 {
-    Entry entry { "<none>"_sym, 0, is_recursive, is_enabled, false, label ? label : sym::empty };
+    Entry entry { sym::none_mark, 0, is_recursive, is_enabled, false, label ? label : sym::empty };
     if (folder && folder != sym::empty && folder != entry.folder) {
         constexpr uint32_t folder_type[] { kiv::file_type("fold") };
         auto found = project_globallookup(folder->name, folder_type);
@@ -251,7 +251,7 @@ void project_rebuildcache(t_project* x) { x->search_cache.rebuild(x->search_entr
 void project_showsearchpaths(t_project* x)
 {
     if (!x->search_window) {
-        x->search_window = static_cast<t_object*>(object_new(sym::nobox, "filepreferences"_sym, x));
+        x->search_window = static_cast<t_object*>(object_new(sym::nobox, sym::filepreferences, x));
         object_attach_byptr_register(x, x->search_window, sym::nobox);
         object_attr_setsym(x->search_window, sym::title, gensym_tr("Project Search Paths"));
     }

@@ -127,7 +127,7 @@ void cache_selection(t_project* x, Category* category, int32_t index)
 void restore_selection(t_project* x)
 {
     if (auto* item = x->cached_selection; item && x->view_box)
-        object_method(x->view_box, "restoreselection"_sym, item->category, x->items.index_of(item));
+        object_method(x->view_box, sym::restoreselection, item->category, x->items.index_of(item));
     x->cached_selection = nullptr;
 }
 
@@ -138,7 +138,7 @@ void follow_link(t_project* x, int32_t argc, t_atom* argv)
     std::string_view word = atomisstring(argv) ? string_getptr(reinterpret_cast<t_string*>(argv->o)) : atom_getsym(argv)->name;
     Category* category = nullptr;
     int32_t index = 0;
-    object_method(x->view_box, "getselection"_sym, &category, &index);
+    object_method(x->view_box, sym::getselection, &category, &index);
     auto* item = project_itemat(x, category, index);
     if (word != "showparents" || !item)
         return;

@@ -51,7 +51,7 @@ void t_projectview::ready()
 {
     if (m_model)
         return;
-    m_sample = static_cast<t_object*>(object_new(sym::nobox, "pv_fakedata"_sym, static_cast<t_jbox*>(this)));
+    m_sample = static_cast<t_object*>(object_new(sym::nobox, sym::pv_fakedata, static_cast<t_jbox*>(this)));
     use_client(m_sample);
 }
 
@@ -68,7 +68,7 @@ void t_projectview::closed()
 // A value that is no client, such as a number from a document, changes nothing.
 int32_t t_projectview::set_model(t_projectview* x, t_attribute*, int32_t argc, t_atom* argv)
 {
-    if (argc > 0 && argv && argv->type == ATOM_OBJECT && is_object(argv->o) && zgetfn(argv->o, "getnumcategories"_sym))
+    if (argc > 0 && argv && argv->type == ATOM_OBJECT && is_object(argv->o) && zgetfn(argv->o, sym::getnumcategories))
         x->use_client(static_cast<t_object*>(atom_getobj(argv)));
     return 0;
 }

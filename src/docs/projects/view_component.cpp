@@ -68,9 +68,9 @@ void ProjectViewComponent::forgetBox()
 void ProjectViewComponent::rebuildRows()
 {
     m_root->clearSubItems();
-    for (int32_t position = 0, count = int32_t(ask("getnumcategories"_sym)); position < count; ++position) {
-        auto* category = reinterpret_cast<void*>(ask("getcategoryreference"_sym, position));
-        auto item_count = int32_t(ask("getnumitemsforcategory"_sym, category));
+    for (int32_t position = 0, count = int32_t(ask(sym::getnumcategories)); position < count; ++position) {
+        auto* category = reinterpret_cast<void*>(ask(sym::getcategoryreference, position));
+        auto item_count = int32_t(ask(sym::getnumitemsforcategory, category));
         if (item_count < 1)
             continue;
         auto* header = new ProjectCategoryHeaderItem(*this, category);
@@ -87,10 +87,10 @@ void ProjectViewComponent::rebuild()
 {
     auto selected = getSelection();
     if (selected)
-        ask("regenerate_cacheselection"_sym, selected->category, selected->index);
+        ask(sym::regenerate_cacheselection, selected->category, selected->index);
     rebuildRows();
     if (selected)
-        ask("regenerate_restoreselection"_sym);
+        ask(sym::regenerate_restoreselection);
 }
 
 void ProjectViewComponent::noteOpenness(void* category, bool isOpen)
@@ -130,10 +130,10 @@ int32_t ProjectViewComponent::chooseFromMenu(int32_t count, t_symbol* const* ent
 juce::var ProjectViewComponent::beginDrag(ProjectViewPlace place)
 {
     t_symbol *name = sym::empty, *role = sym::empty;
-    if (!ask("getdragdescription"_sym, place.category, place.index, &name, &role) || !m_box)
+    if (!ask(sym::getdragdescription, place.category, place.index, &name, &role) || !m_box)
         return {};
     object_attr_setsym(m_box, sym::dragrole, role);
-    object_method(m_box, "setname"_sym, name);
+    object_method(m_box, sym::setname, name);
     object_free(std::exchange(m_drag, jdrag_new()));
     jdrag_additem(m_drag, m_box);
     return juce::String(jdrag_tostring(m_drag));
@@ -145,13 +145,13 @@ template<class... Args> void ProjectViewComponent::deliverDrop(t_symbol* message
     SafePointer<ProjectViewComponent> self(this);
     auto selected = getSelection();
     if (selected) {
-        ask("regenerate_cacheselection"_sym, selected->category, selected->index);
+        ask(sym::regenerate_cacheselection, selected->category, selected->index);
         deselect();
     }
     if (ask(message, args...) && self)
         rebuildRows();
     if (selected && self)
-        ask("regenerate_restoreselection"_sym);
+        ask(sym::regenerate_restoreselection);
 }
 
 void ProjectViewComponent::drop(t_jdrag* drag, ProjectViewPlace place)
@@ -161,7 +161,7 @@ void ProjectViewComponent::drop(t_jdrag* drag, ProjectViewPlace place)
 
 void ProjectViewComponent::dropFiles(std::vector<t_atom> files, ProjectViewPlace place)
 {
-    deliverDrop("dropfiles"_sym, place.category, place.index, int32_t(files.size()), files.data());
+    deliverDrop(sym::dropfiles, place.category, place.index, int32_t(files.size()), files.data());
 }
 
 bool ProjectViewComponent::keyPressed(const juce::KeyPress& key)
@@ -169,7 +169,7 @@ bool ProjectViewComponent::keyPressed(const juce::KeyPress& key)
     auto selected = getSelection();
     if (selected && (key == juce::KeyPress::deleteKey || key == juce::KeyPress::backspaceKey)) {
         deselect();
-        ask("deleteitem"_sym, selected->category, selected->index);
+        ask(sym::deleteitem, selected->category, selected->index);
     }
     return false;
 }

@@ -78,7 +78,7 @@ void get_item_menu(t_project* x, Category* category, int32_t index, int32_t* cou
 void switch_membership(t_project* x, t_projectitem* item)
 {
     if (x->view_box)
-        object_method(x->view_box, "deselect"_sym);
+        object_method(x->view_box, sym::deselect);
     if (item->is_explicit)
         return project_removeitem(x, item);
     item->is_explicit = true;

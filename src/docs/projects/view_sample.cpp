@@ -144,7 +144,7 @@ void SampleClient::choose(const Category* category, int32_t index, int32_t choic
         items(category).erase(items(category).begin() + index);
     else
         item->has_revision = !item->has_revision;
-    object_method(m_box, "refresh"_sym);
+    object_method(m_box, sym::refresh);
 }
 
 bool SampleClient::accepts_files(const Category* category, int32_t, int32_t count, t_atom* files)

@@ -54,7 +54,7 @@ t_object* forget_window(t_project* x)
 
 std::string escaped(t_project* x, const std::string& text)
 {
-    auto* result = reinterpret_cast<const char*>(object_method(x->details_text, "escapedtext"_sym, text.c_str()));
+    auto* result = reinterpret_cast<const char*>(object_method(x->details_text, sym::escapedtext, text.c_str()));
     return result ? result : "";
 }
 
@@ -95,13 +95,13 @@ void project_showwindow(t_project* x)
     if (!patcher)
         return;
     x->window = patcher;
-    x->view_box = patcher->box_by_name("view"_sym);
-    x->details_text = patcher->box_by_name("details"_sym);
+    x->view_box = patcher->box_by_name(sym::view);
+    x->details_text = patcher->box_by_name(sym::details);
     x->details_background = patcher->box_by_name(sym::background);
     jpatcher_setproject(patcher, x);
     object_attach_byptr_register(x, patcher, sym::nobox);
-    object_attr_setobj(x->view_box, "model"_sym, x);
-    object_method_parse(x->details_text, "define_element"_sym, "showparents showparents 1 0 0", nullptr);
+    object_attr_setobj(x->view_box, sym::model, x);
+    object_method_parse(x->details_text, sym::define_element, "showparents showparents 1 0 0", nullptr);
 
     auto title = project_isdevice(x) ? project_foldername(x) : x->name->name + std::string(" ") + str_tr("Project");
     auto rect = moved_onto_screen(x->view_rect);
@@ -161,9 +161,9 @@ void project_showdetails(t_project* x, t_projectitem* item, const char* text)
 {
     if (!x->details_text)
         return;
-    object_attr_setobj(x->details_text, "listener"_sym, x);
-    object_attr_setsym(x->details_text, "listenermessage"_sym, "linkaction"_sym);
+    object_attr_setobj(x->details_text, sym::listener, x);
+    object_attr_setsym(x->details_text, sym::listenermessage, sym::linkaction);
     object_attr_setsym(x->details_text, sym::text, sym::empty);
     if (item || text)
-        object_method(x->details_text, "prepend2"_sym, (item ? details_of(x, item) : escaped(x, text)).c_str());
+        object_method(x->details_text, sym::prepend2, (item ? details_of(x, item) : escaped(x, text)).c_str());
 }

@@ -31,7 +31,7 @@ void workspace_initclass() { kiv::Class<Workspace>("workspace", sym::nobox).raw<
 
 void reveal_file(t_pathid path, const char* name)
 {
-    auto* workspace = object_new(sym::nobox, "workspace"_sym);
-    object_method(workspace, "revealinfinder"_sym, path, name);
+    auto* workspace = object_new(sym::nobox, sym::workspace);
+    object_method(workspace, sym::revealinfinder, path, name);
     object_free(workspace);
 }

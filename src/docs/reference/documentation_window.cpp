@@ -131,14 +131,13 @@ t_docwindow* t_docwindow::create(t_symbol* page, t_symbol* style, t_word is_sepa
 void t_docwindow::build(t_symbol* address, t_symbol* style)
 {
     auto& rect = style_named(style, document_style).rect;
-    bool has_search_field = !object_attr_getlong(sym::kiv->thing, "usedynamicdocs"_sym);
+    bool has_search_field = !object_attr_getlong(sym::kiv->thing, sym::usedynamicdocs);
     double top = has_search_field ? search_height : 0;
     m_style = style;
     m_patcher = make_tool_patcher(rect, "Documentation", sym::docwindow);
     object_attach_byptr_register(this, m_patcher, sym::nobox);
     browser = add_window_box(m_patcher, "@kivclass jweb @scrollbars 1 @patcher_title 1 @enablefind 1",
-        { 0, top, rect[2], rect[3] - top },
-        { { sym::url, address }, { "patcher_title_prefix"_sym, gensym_tr("Documentation") } });
+        { 0, top, rect[2], rect[3] - top }, { { sym::url, address }, { sym::patcher_title_prefix, gensym_tr("Documentation") } });
     if (has_search_field) {
         m_search_field = add_window_box(m_patcher, "@kivclass searchentry @fontsize 11.6 @output_on_keypress 0 @repetitious 1",
             { 1, 1, rect[2] - 2, 22 },
@@ -259,7 +258,7 @@ void t_docwindow::open_patcher() const
 void t_docwindow::open_online_page() const
 {
     if (auto start = url().find("docs/dynamic"); start != url().npos)
-        send_to_kiv("launchbrowser"_sym, online_documentation + std::string(url().substr(url().find('/', start))));
+        send_to_kiv(sym::launchbrowser, online_documentation + std::string(url().substr(url().find('/', start))));
 }
 
 using Window = t_docwindow;

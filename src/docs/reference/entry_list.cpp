@@ -17,7 +17,7 @@ namespace {
 
 struct DraggedEntry : DraggedObject { };
 
-t_symbol* general_kind(t_symbol* kind) { return kind == "pfft_patcher"_sym || kind == "poly_patcher"_sym ? sym::patcher : kind; }
+t_symbol* general_kind(t_symbol* kind) { return kind == sym::pfft_patcher || kind == sym::poly_patcher ? sym::patcher : kind; }
 
 }
 

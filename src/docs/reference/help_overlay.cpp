@@ -171,7 +171,7 @@ void t_helpover::build(t_symbol* operator_name, const std::string& text)
     m_height = overlay_height_for(text);
     m_patcher = make_tool_patcher({ 0, 0, overlay_width, m_height }, "", sym::empty);
     jpatcher_set_bgcolor(m_patcher, &transparent);
-    object_attr_setlong(m_patcher, "boxfadetime"_sym, 0);
+    object_attr_setlong(m_patcher, sym::boxfadetime, 0);
 
     add_window_box(m_patcher, "@kivclass helpoverui", { 0, 0, overlay_width, m_height });
     auto* markup = add_window_box(m_patcher,
@@ -197,8 +197,8 @@ void t_helpover::make_popup()
 {
     auto* settings =
         dictionary_sprintf("@autodismiss 1 @followownerview 1 @borderthickness 0. @bordercornersize 2. @candragbackground 0");
-    dictionary_appendobject_flags(settings, "ownerview"_sym, m_box_view, OBJPTR_DATA);
-    auto words = atoms_of(reinterpret_cast<t_object*>(m_patcher), "jpopupholder"_sym, reinterpret_cast<t_object*>(settings));
+    dictionary_appendobject_flags(settings, sym::ownerview, m_box_view, OBJPTR_DATA);
+    auto words = atoms_of(reinterpret_cast<t_object*>(m_patcher), sym::jpopupholder, reinterpret_cast<t_object*>(settings));
     m_popup = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 3, words.data()));
     object_free(settings);
     object_attr_setobj(m_popup, sym::owner, this);
@@ -249,7 +249,7 @@ void t_helpover::notify(t_symbol*, t_symbol* message, void* sender, void*)
 void t_helpover::open_documentation()
 {
     auto show_page = [](void* kiv, t_symbol*, int32_t, t_atom*) {
-        t_atom page = as_atom("dwix_common_operators.kivvig.xml"_sym);
+        t_atom page = as_atom(sym::operators_page);
         object_method_typed(kiv, sym::showdoc, 1, &page, nullptr);
     };
     end_later();

@@ -22,7 +22,7 @@ void OperatorBrowser::make_frame(t_jpatcher* p, t_object* owner)
     std::pair font(sym::fontname, system_fontname());
     title =
         add_window_box(p, "@kivclass markup @fontsize 20 @border 2 @noviewport 1 @linkcolor 0 0 0 1", before_layout, { font });
-    send_links_to(title, owner, "linkshowdescription"_sym, { R"(o "object %s" 1 0 0 0)" });
+    send_links_to(title, owner, sym::linkshowdescription, { R"(o "object %s" 1 0 0 0)" });
     object_method(title, sym::prepend2, "operators");
     caption =
         add_window_box(p, "@kivclass comment @fontsize 11", before_layout, { font, { sym::text, gensym_tr("operator list") } });
@@ -41,10 +41,10 @@ void OperatorBrowser::build(t_jpatcher* p, t_object* owner, t_symbol* class_name
     if (!title)
         make_frame(p, owner);
     object_free(std::exchange(list, nullptr));
-    list = add_window_box(p, "@kivclass refbar", before_layout, { { "classnamespace"_sym, class_namespace } });
-    object_method(list, "dictionary_categories"_sym, operators);
+    list = add_window_box(p, "@kivclass refbar", before_layout, { { sym::classnamespace, class_namespace } });
+    object_method(list, sym::dictionary_categories, operators);
     object_method_typed(details, sym::set, 0, nullptr, nullptr);
-    object_method(filter, "safeclear"_sym);      // the new list shows everything
+    object_method(filter, sym::safeclear);      // the new list shows everything
 }
 
 void OperatorBrowser::lay_out(t_object* view, bool shows_details) const

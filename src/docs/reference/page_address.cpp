@@ -47,10 +47,10 @@ bool is_listed_under(t_symbol* kind, const std::string& page)
 
 t_symbol* address_in_single_file(const std::string& page)
 {
-    if (!object_attr_getlong(sym::kiv->thing, "usedynamicdocs"_sym))
+    if (!object_attr_getlong(sym::kiv->thing, sym::usedynamicdocs))
         return nullptr;
     for (auto [suffix, kind] :
-        { std::pair(reference_suffix, "refpages"_sym), { vignette_suffix, "vignettes"_sym }, { tutorial_suffix, nullptr } }) {
+        { std::pair(reference_suffix, sym::refpages), { vignette_suffix, sym::vignettes }, { tutorial_suffix, nullptr } }) {
         auto end = page.find(suffix);
         if (end != page.npos && (!kind || is_listed_under(kind, page)))
             return address_of_file("vandrel_docs.html#" + std::string(last_component(page.substr(0, end))));

@@ -38,7 +38,7 @@ void show_linked_page(void*, int32_t argc, t_atom* argv)
     if (!type || !name)
         return;
     std::string file = name->name;
-    file += type == "tutorial"_sym ? tutorial_suffix : type == "vignette"_sym ? vignette_suffix : "";
+    file += type == sym::tutorial ? tutorial_suffix : type == sym::vignette ? vignette_suffix : "";
     char found[name_size];
     if (t_pathid path = 0; put_name(found, file) && locatefile_extended(found, &path, nullptr, nullptr, 0) == 0)
         file = full_name_in(path, found);
@@ -157,7 +157,7 @@ void t_refbarwindow::notify(t_symbol*, t_symbol* message, void* sender, void* da
             if (*view == sender)
                 *view = nullptr;
     } else if (message == sym::searchtext && m_browser.list) {
-        object_method(m_browser.list, "perform_filter_contains"_sym, data);
+        object_method(m_browser.list, sym::perform_filter_contains, data);
     } else if (auto* attribute = modified_attribute(message, data)) {
         attribute_changed(sender, attribute);
     }
@@ -266,7 +266,7 @@ void t_refbarwindow::follow_link(int32_t argc, t_atom* argv)
 
 void t_refbarwindow::follow_operators_link(int32_t argc, t_atom* argv)
 {
-    if (argc >= 1 && atom_getsym(argv) == "operators"_sym)
+    if (argc >= 1 && atom_getsym(argv) == sym::operators)
         show_operators(NEW);
 }
 

@@ -20,7 +20,7 @@ namespace {
 // The file of an entry that stands for a page; null for any other.
 t_symbol* page_of(const ListEntry& entry)
 {
-    auto suffix = entry.kind == "tutorial"_sym ? tutorial_suffix : entry.kind == "vignette"_sym ? vignette_suffix : "";
+    auto suffix = entry.kind == sym::tutorial ? tutorial_suffix : entry.kind == sym::vignette ? vignette_suffix : "";
     return suffix.empty() ? nullptr : gensym((entry.name->name + std::string(suffix)).c_str());
 }
 
@@ -29,7 +29,7 @@ t_symbol* page_of(const ListEntry& entry)
 t_symbol* kind_of_see_also(t_symbol* name)
 {
     if (std::string_view(name->name).find("chapter") != std::string_view::npos)
-        return "tutorial"_sym;
+        return sym::tutorial;
     DatabaseRows roles;
     bool is_read = pathcache_read(roles, R"(
         SELECT rolename FROM objects JOIN roles ON role_id_ext = role_id
@@ -41,13 +41,13 @@ t_symbol* kind_of_see_also(t_symbol* name)
 
 t_symbol* kind_in(t_symbol* category, t_symbol* name)
 {
-    if (category == "attributes"_sym)
+    if (category == sym::attributes)
         return sym::attribute;
-    if (category == "methods"_sym)
+    if (category == sym::methods)
         return sym::message;
-    if (category == "objargs"_sym)
-        return "argument"_sym;
-    return category == "seealsos"_sym ? kind_of_see_also(name) : sym::object;
+    if (category == sym::objargs)
+        return sym::argument;
+    return category == sym::seealsos ? kind_of_see_also(name) : sym::object;
 }
 
 t_symbol* title_of_page(t_symbol* file, t_symbol* element)
@@ -76,7 +76,7 @@ ListEntry read_entry(t_symbol* category, t_symbol* name, const t_atom& value)
     if (std::string_view digest = name_of(entry.description); digest.empty() || digest == "TEXT HERE" || digest == "TEXT_HERE")
         entry.description = nullptr;
     if (auto* page = page_of(entry); page && !entry.description)
-        entry.description = title_of_page(page, entry.kind == "tutorial"_sym ? "chapter"_sym : "vignette"_sym);
+        entry.description = title_of_page(page, entry.kind == sym::tutorial ? sym::chapter : sym::vignette);
     return entry;
 }
 
@@ -112,7 +112,7 @@ public:
 private:
     void entrySelected(t_symbol* section, ListEntry entry) override
     {
-        object_attr_setvalueof(&m_box, "selecteditem"_sym, 2, atoms_of(section, entry.name).data());
+        object_attr_setvalueof(&m_box, sym::selecteditem, 2, atoms_of(section, entry.name).data());
     }
 
     void entryActivated(ListEntry entry) override
@@ -154,7 +154,7 @@ void t_refbar::take_categories(t_dictionary* categories)
         if (!atomisdictionary(&category->value))
             continue;
         for (DictionaryWalk inner(static_cast<t_dictionary*>(category->value.o)); auto* entry = inner.next();)
-            if (entry->key != "OBJARG_NAME"_sym)
+            if (entry->key != sym::objarg_name)
                 section.entries.push_back(read_entry(category->key, entry->key, entry->value));
     }
     m_contents.sections = std::move(sections);

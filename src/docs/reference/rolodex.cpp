@@ -102,7 +102,7 @@ void t_rolodex::select(int32_t tab)
     if (!is_shown)
         return;
     highlighted = tab;
-    object_attr_setlong(this, "selectedtab"_sym, tab);
+    object_attr_setlong(this, sym::selectedtab, tab);
 }
 
 void t_rolodex::take_int(int32_t tab)

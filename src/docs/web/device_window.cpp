@@ -140,7 +140,7 @@ struct t_ostrinwind : kiv::Object {
         lay_out();
         component->embed(windowhandle);
         component->setVisible(windowhandle != nullptr);
-        object_method(assoc, "seteventcontextparam"_sym, this);
+        object_method(assoc, sym::seteventcontextparam, this);
     }
 
     void hide()

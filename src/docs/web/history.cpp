@@ -101,9 +101,9 @@ static std::string history_file(t_object* box, t_symbol* given)
     t_pathid folder = history_folder(), found_in = 0;
     if (!given)
         return saveasdialog_extended(name, &folder, &type, &text_type, 1) == 0 ? full_name_in(folder, name) : "";
-    std::string own = given == "_default"_sym ? name
-        : given == "_documentation"_sym       ? "jweb_documentation_history.xml"
-                                              : given->name;
+    std::string own = given == sym::_default ? name
+        : given == sym::_documentation       ? "jweb_documentation_history.xml"
+                                             : given->name;
     if (own == given->name && put_name(name, own) && locatefile_extended(name, &found_in, &type, &text_type, 1) == 0)
         own = name;
     if (is_own_name(own))
@@ -120,16 +120,16 @@ void WebHistory::write(t_object* box, t_symbol* name) const
     auto* document = xmltree_document_new();
     if (!document)
         return object_error(box, "could not create new XML document");
-    xmltree_document_createheader(document, "utf-8"_sym);
+    xmltree_document_createheader(document, sym::utf_8);
     auto* root = xmltree_document_createelement(document, sym::jweb_history);
     xmltree_node_appendchild(document, root);
     for (auto* entry : newest_first()) {
-        auto* element = xmltree_document_createelement(document, "history_entry"_sym);
+        auto* element = xmltree_document_createelement(document, sym::history_entry);
         auto set = [=](t_symbol* attribute, t_atom value) { xmltree_element_setattribute(element, attribute, 1, &value); };
         set(sym::url, as_atom(entry->url));
         set(sym::title, as_atom(entry->title));
-        set("views"_sym, as_atom(entry->views));
-        set("last_access"_sym, as_atom(entry->last_access));
+        set(sym::views, as_atom(entry->views));
+        set(sym::last_access, as_atom(entry->last_access));
         xmltree_node_appendchild(root, element);
     }
     auto target = as_atom(gensym(file.c_str()));

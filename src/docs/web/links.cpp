@@ -108,7 +108,7 @@ bool is_allowed(const MessageLink& link, int32_t flags)
 {
     if (link.target == MessageLink::TO_OUTLET || (flags & web::TRUSTED))
         return true;
-    if (!(flags & web::CLICKED) || link.atoms.size() < 2 || atom_getsym(&link.atoms[0]) != "launchbrowser"_sym)
+    if (!(flags & web::CLICKED) || link.atoms.size() < 2 || atom_getsym(&link.atoms[0]) != sym::launchbrowser)
         return false;
     std::string_view address = atom_getsym(&link.atoms[1])->name;
     return address.starts_with("http://") || address.starts_with("https://");

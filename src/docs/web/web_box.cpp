@@ -120,10 +120,10 @@ void t_jweb::send_history()
     auto entries = m_history.newest_first();
     for (auto* entry : entries) {
         auto atoms = atoms_of(entry->url, entry->title, entry->views, entry->last_access);
-        outlet_anything(m_out, "history"_sym, int32_t(atoms.size()), atoms.data());
+        outlet_anything(m_out, sym::history, int32_t(atoms.size()), atoms.data());
     }
-    if (auto done = as_atom("done"_sym); !entries.empty())
-        outlet_anything(m_out, "history"_sym, 1, &done);
+    if (auto done = as_atom(sym::done); !entries.empty())
+        outlet_anything(m_out, sym::history, 1, &done);
 }
 
 // ---- what the pages report ------------------------------------------------------------------------------------------------
@@ -186,7 +186,7 @@ void t_jweb::follow_link(MessageLink& link)
 {
     auto count = int32_t(link.atoms.size());
     if (link.target == MessageLink::TO_OUTLET) {
-        outlet_anything(m_out, "kivmessage"_sym, count, link.atoms.data());
+        outlet_anything(m_out, sym::kivmessage, count, link.atoms.data());
     } else if (link.target == MessageLink::SEARCH) {
         if (auto address = search_documentation(m_address, link.query); !address.empty())
             navigate(gensym(address.c_str()));
@@ -207,19 +207,19 @@ int32_t t_jweb::take_files(t_object*, t_pt, int32_t count, t_atom* atoms)
 
 int32_t t_jweb::accept_drag(t_jdrag* drag, t_object*)
 {
-    for (auto* role : { sym::patcher, "helpfile"_sym, sym::object, sym::prototype, "clipping"_sym })
+    for (auto* role : { sym::patcher, sym::helpfile, sym::object, sym::prototype, sym::clipping })
         if (jdrag_matchdragrole(drag, role, 0))
             return 0;
-    jdrag_add(drag, this, "drag_drag"_sym, str_tr("Load %s in web browser"), nullptr);
+    jdrag_add(drag, this, sym::drag_drag, str_tr("Load %s in web browser"), nullptr);
     return 1;
 }
 
 void t_jweb::take_drag(t_jdrag* drag, int32_t index)
 {
     std::string name = jdrag_getitemstring(drag, index, 0, 0);
-    if (jdrag_matchdragrole(drag, "tutorial"_sym, 0))
+    if (jdrag_matchdragrole(drag, sym::tutorial, 0))
         name += ".kivtut.xml";
-    else if (jdrag_matchdragrole(drag, "vignette"_sym, 0))
+    else if (jdrag_matchdragrole(drag, sym::vignette, 0))
         name += ".kivvig.xml";
     open_file(gensym(name.c_str()));
 }

@@ -13,7 +13,7 @@
 #include "docs/web/web_box.h"
 #include "docs/web/web_component.h"
 
-static bool is_locked(t_object* view) { return object_attr_getchar(object_attr_getobj(view, "topview"_sym), sym::locked); }
+static bool is_locked(t_object* view) { return object_attr_getchar(object_attr_getobj(view, sym::topview), sym::locked); }
 
 void t_jweb::closed()
 {
@@ -108,7 +108,7 @@ void t_jweb::apply_scrollbars()
 void t_jweb::update_bounds(t_object* view)
 {
     auto* page = page_in(view);
-    auto* top_view = page ? object_attr_getobj(view, "topview"_sym) : nullptr;
+    auto* top_view = page ? object_attr_getobj(view, sym::topview) : nullptr;
     if (!top_view)
         return;
     watch_top_view(*page, top_view);
@@ -234,7 +234,7 @@ void t_jweb::copy_find_text()
     object_method(m_find_master, sym::getfindtext, &text);
     m_find_text = text ? text : "";
     sysmem_freeptr(text);
-    object_method(m_find_master, "setfindenablement"_sym, int32_t(!m_find_text.empty()));
+    object_method(m_find_master, sym::setfindenablement, int32_t(!m_find_text.empty()));
 }
 
 template<bool is_forward> void t_jweb::find()

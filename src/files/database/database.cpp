@@ -67,7 +67,7 @@ bool means_damage(int32_t result)
 
 int32_t make_anew()
 {
-    object_method(database, "erase"_sym);
+    object_method(database, sym::erase);
     return db_execute(database, schema);
 }
 
@@ -83,7 +83,7 @@ int32_t make_missing_tables()
 
 void move_into_memory()
 {
-    auto arguments = atoms_of("@filename"_sym, ":memory:"_sym);
+    auto arguments = atoms_of(sym::at_filename, sym::database_in_memory);
     object_free(database);
     database = static_cast<t_object*>(object_new_typed(sym::nobox, sym::sqlite, 2, arguments.data()));
     db_execute(database, schema);

@@ -95,7 +95,7 @@ int32_t db_readrows(t_object* database, DatabaseRows& rows, const char* query, s
     t_object* result = nullptr;
     if (int32_t failure = db_execute(database, query, values, &result); failure != 0 || !result)
         return failure;
-    while (auto* columns = reinterpret_cast<const char**>(object_method(result, "nextrecord"_sym))) {
+    while (auto* columns = reinterpret_cast<const char**>(object_method(result, sym::nextrecord))) {
         auto& row = rows.emplace_back();
         for (; *columns; ++columns)
             row.push_back(*columns);

@@ -152,7 +152,7 @@ t_object* plug_device_of(void* x)
     return is_object(device) ? device : nullptr;
 }
 
-bool is_host_ostrin() { return reinterpret_cast<t_word>(sym::hash_hash_is_host_Ostrin9hash_hash_->thing) == 1; }
+bool is_host_ostrin() { return reinterpret_cast<t_word>(sym::host_flag->thing) == 1; }
 
 bool is_restored_before(const t_param_object* a, const t_param_object* b)
 {

@@ -125,7 +125,7 @@ double number_in(const t_atom& group)
 {
     if (group.type != ATOM_SYMBOL)
         return atom_getfloat(&group);
-    return group.s == sym::text__inf ? -HUGE_VAL : leading_float(group.s->name).value_or(0);
+    return group.s == sym::minus_infinity ? -HUGE_VAL : leading_float(group.s->name).value_or(0);
 }
 
 double read_note(const char* text)

@@ -19,7 +19,7 @@ static t_word accepts_drag(t_jpatcher*, t_jdrag* drag, t_object* view)
     if (!view || object_attr_getchar(view, sym::locked) || msg_stack_isactive())
         return 0;
     if (jdrag_matchdragrole(drag, sym::attribute, 0)) {
-        jdrag_add(drag, nullptr, "drag_attr_message"_sym, translated_format("Make a message box for %s"), nullptr);
+        jdrag_add(drag, nullptr, sym::drag_attr_message, translated_format("Make a message box for %s"), nullptr);
         return 1;
     }
     bool is_file = jdrag_matchdragrole(drag, sym::patcher, 0);

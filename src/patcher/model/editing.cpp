@@ -219,7 +219,7 @@ t_word t_jpatcher::grab_focus(t_symbol*, kiv::Atoms atoms)
 // Sends the file's path from the outlet of the object that passed "path" on.
 void t_jpatcher::send_path()
 {
-    auto* slot = reinterpret_cast<t_outlet**>("g_thispatcher_out2"_sym->thing);
+    auto* slot = reinterpret_cast<t_outlet**>(sym::g_thispatcher_out2->thing);
     if (slot && *slot && filepath != sym::empty)
         outlet_anything(*slot, filepath, 0, nullptr);
 }

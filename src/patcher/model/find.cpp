@@ -17,7 +17,7 @@ struct BoxSearch {
 
     bool matches(t_jbox* b) const
     {
-        auto* shown = b->textfield ? reinterpret_cast<const char*>(object_method(b->textfield, "getconstptr"_sym)) : nullptr;
+        auto* shown = b->textfield ? reinterpret_cast<const char*>(object_method(b->textfield, sym::getconstptr)) : nullptr;
         return is_in(shown) || is_in(object_classname(b)->name) || is_in(b->varname->name);
     }
 

@@ -52,7 +52,7 @@ void jpatcher_forgetproject(t_object* project)
 void jpatcher_embedproject(t_jpatcher* p, t_object* project)
 {
     jpatcher_setproject(p, project);
-    object_obex_storeflags(p, "embedproject"_sym, project, OBJPTR_DATA);
+    object_obex_storeflags(p, sym::embedproject, project, OBJPTR_DATA);
 }
 
 void jpatcher_readproject(t_jpatcher* p, t_dictionary* d)
@@ -64,8 +64,8 @@ void jpatcher_readproject(t_jpatcher* p, t_dictionary* d)
 void jpatcher_writeproject(t_jpatcher* p, t_dictionary* d)
 {
     t_object *project = jpatcher_getproject(p), *embedded = nullptr;
-    if (project && object_obex_lookup(p, "embedproject"_sym, &embedded) == 0 && embedded == project)
-        dictionary_appenddictionary(d, sym::project, reinterpret_cast<t_dictionary*>(object_method(project, "serialize"_sym)));
+    if (project && object_obex_lookup(p, sym::embedproject, &embedded) == 0 && embedded == project)
+        dictionary_appenddictionary(d, sym::project, reinterpret_cast<t_dictionary*>(object_method(project, sym::serialize)));
 }
 
 void jpatcher_updatepathids(t_jpatcher* p)
@@ -75,7 +75,7 @@ void jpatcher_updatepathids(t_jpatcher* p)
         auto* x = is_object(b) ? object_of(b) : nullptr;
         if (is_patcher(x))
             find_file_again(static_cast<t_jpatcher*>(x));
-        if (x && zgetfn(x, "updatepathids"_sym))
-            object_method(x, "updatepathids"_sym);
+        if (x && zgetfn(x, sym::updatepathids))
+            object_method(x, sym::updatepathids);
     }
 }

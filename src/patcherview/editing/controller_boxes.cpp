@@ -155,9 +155,9 @@ static void restore_attribute(t_object* x, t_symbol* name, kiv::Atoms values)
     if (copies.empty())
         return;
     t_dictionary* kept = nullptr;
-    if (object_obex_lookup(x, "restored_values"_sym, &kept) != 0) {
+    if (object_obex_lookup(x, sym::restored_values, &kept) != 0) {
         kept = dictionary_new();
-        object_obex_store(x, "restored_values"_sym, kept);
+        object_obex_store(x, sym::restored_values, kept);
     }
     dictionary_appendatoms(kept, name, int32_t(copies.size()), copies.data());
 }

@@ -176,7 +176,7 @@ void TextfieldTextEditor::perform(t_symbol* command)
     else if (copy_to_clipboard(getHighlightedText()) && command == sym::cut)
         insertTextAtCaret({});
     reportChange();
-    if (auto* message = "textchangedfrommenu"_sym; self && getText() != before && zgetfn(m_box.box(), message))
+    if (auto* message = sym::textchangedfrommenu; self && getText() != before && zgetfn(m_box.box(), message))
         object_method(m_box.box(), message);
 }
 

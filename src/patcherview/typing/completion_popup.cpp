@@ -169,7 +169,7 @@ static t_hashtab* description_elements()
 {
     static auto* elements = [] {
         auto* table = hashtab_new(0);
-        hashtab_storeflags(table, sym::o, markup_newrun(nullptr, sym::o, sym::object__s, 1, 0, 0, 0), OBJPTR_MEMORY);
+        hashtab_storeflags(table, sym::o, markup_newrun(nullptr, sym::o, sym::object_format, 1, 0, 0, 0), OBJPTR_MEMORY);
         return table;
     }();
     return elements;

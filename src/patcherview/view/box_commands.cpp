@@ -30,12 +30,12 @@ struct PageCommand {
 static PageCommand command_of_focused_page(t_patcherview* v, t_symbol* command)
 {
     auto* c = box_with_keyboard();
-    if (!c || !v->canvas->isParentOf(c) || !zgetfn(c->box(), "canselectall"_sym))      // it may lie in a bpatcher
+    if (!c || !v->canvas->isParentOf(c) || !zgetfn(c->box(), sym::canselectall))      // it may lie in a bpatcher
         return {};
-    return command == sym::cut      ? PageCommand { c->box(), "cancut"_sym, sym::bcut }
-        : command == sym::copy      ? PageCommand { c->box(), "cancopy"_sym, sym::bcopy }
-        : command == sym::paste     ? PageCommand { c->box(), "canpaste"_sym, sym::bpaste }
-        : command == sym::selectall ? PageCommand { c->box(), "canselectall"_sym, sym::selectall }
+    return command == sym::cut      ? PageCommand { c->box(), sym::cancut, sym::bcut }
+        : command == sym::copy      ? PageCommand { c->box(), sym::cancopy, sym::bcopy }
+        : command == sym::paste     ? PageCommand { c->box(), sym::canpaste, sym::bpaste }
+        : command == sym::selectall ? PageCommand { c->box(), sym::canselectall, sym::selectall }
                                     : PageCommand {};
 }
 

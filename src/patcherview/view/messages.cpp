@@ -351,8 +351,8 @@ t_word native_window(View* v)
 void record_window_in_peer(View* v)
 {
     juce::ComponentPeer* peer = nullptr;
-    if (is_object(v->window) && zgetfn(v->window, "getcomponentpeer"_sym))
-        object_method(v->window, "getcomponentpeer"_sym, &peer);
+    if (is_object(v->window) && zgetfn(v->window, sym::getcomponentpeer))
+        object_method(v->window, sym::getcomponentpeer, &peer);
     if (peer)
         set_event_context_parameter(*peer, v->window);
 }

@@ -132,7 +132,7 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     if (patcher->parent())
         object_method(window, sym::retain);
     object_obex_storeflags(window, sym::hash_P, patcher, OBJPTR_KEEP);
-    object_method(this, "seteventcontextparam"_sym);
+    object_method(this, sym::seteventcontextparam);
 }
 
 void t_patcherview::fill_canvas()
@@ -226,7 +226,7 @@ void t_patcherview::show_window(bool in_front)
     if (window)
         object_method(window, sym::vis, int32_t(in_front));
     if (owns_window && is_object(this))      // a native window is made when it is first shown
-        object_method(this, "seteventcontextparam"_sym);
+        object_method(this, sym::seteventcontextparam);
     if (auto* question = sym::geticon; owns_window && is_object(owner) && zgetfn(owner, question))
         if (auto* icon = reinterpret_cast<t_jsurface*>(object_method(owner, question)); icon && frame && frame->getPeer())
             frame->getPeer()->setIcon(icon->image);      // the surface stays the owner's

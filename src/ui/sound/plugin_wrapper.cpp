@@ -234,7 +234,7 @@ private:
         std::string bytes;
         if (!m_plugin || read_file(name, path, bytes) != 0)
             return;
-        if (bytes.size() > INT32_MAX || (m_format == sym::text_vst && !is_whole_vst_preset(bytes)))
+        if (bytes.size() > INT32_MAX || (m_format == sym::vst && !is_whole_vst_preset(bytes)))
             object_error(this, "%s: not a preset file, or a damaged one", name);
         else if (is_bank)
             m_plugin->instance().setStateInformation(bytes.data(), int(bytes.size()));
