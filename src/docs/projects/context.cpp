@@ -16,7 +16,7 @@ t_project* project_getcontextproject()
             auto* top = object_gettoppatcher(x);
             x = is_patcher(top) ? jpatcher_getproject(static_cast<t_jpatcher*>(top)) : nullptr;
         }
-        if (is_object(x) && is_project(x))
+        if (x && is_object(x) && is_project(x))
             return static_cast<t_project*>(x);
     }
     return nullptr;

@@ -49,21 +49,55 @@ void press_apart_from_last(const std::function<void()>& send_presses)
     last_time = std::chrono::steady_clock::now();
 }
 
-void click_with(Button button, int times, Point at, const std::string& held)
+// Answers when the server made the press and the release, by its own clock.
+std::pair<Time, Time> send_click(Button button)
+{
+    auto* display = connection();
+    auto clock = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput(display, clock, PropertyChangeMask);
+    auto send = [=](bool is_down) {
+        XTestFakeButtonEvent(display, unsigned(button), is_down, 3);      // the server waits these milliseconds
+        XStoreName(display, clock, "");
+    };
+    auto next_moment = [=] {
+        XEvent event;
+        XWindowEvent(display, clock, PropertyChangeMask, &event);
+        return event.xproperty.time;
+    };
+    send(true);
+    send(false);
+    std::pair moments { next_moment(), next_moment() };
+    XSelectInput(display, clock, NoEventMask);
+    XDestroyWindow(display, clock);
+    return moments;
+}
+
+// False when the machine was so busy that JUCE takes them for two single clicks.
+bool send_double_click(Button button)
+{
+    constexpr Time longest_pause = 400, longest_press = 300;
+    auto first_press = send_click(button).first;
+    // The window manager holds the first click for a moment. If it lets go while the button is down again, the server drops the
+    // release and the press between.
+    wait_for_manager();
+    auto [press, release] = send_click(button);
+    return press - first_press < longest_pause && release - press <= longest_press;
+}
+
+void click_with(Button button, bool is_double, Point at, const std::string& held)
 {
     Held keys(held);
     move(at);
     if (!popups().empty())
         std::this_thread::sleep_for(300ms);      // a menu takes no click in its first quarter of a second
-    press_apart_from_last([=] {
-        for (int i = 0; i < times; ++i) {
-            // The server waits these milliseconds. A press in the same instant as a release is lost now and then, and in a
-            // long pause a busy machine could keep the server asleep until the time for a double click is over.
-            XTestFakeButtonEvent(connection(), unsigned(button), true, i == 0 ? 0 : 3);
-            XTestFakeButtonEvent(connection(), unsigned(button), false, 3);
-        }
-    });
-    settle();
+    for (bool is_made = false; !is_made; settle())
+        press_apart_from_last([&] {
+            is_made = true;
+            if (is_double)
+                is_made = send_double_click(button);
+            else
+                send_click(button);
+        });
 }
 
 // A key that gives the symbol. For a symbol that the keyboard lacks, an unused key gets it and keeps it.
@@ -167,9 +201,9 @@ void drag_to(Point to)
         move({ from.x + (to.x - from.x) * step / steps, from.y + (to.y - from.y) * step / steps });
 }
 
-void click(Point at, const std::string& held) { click_with(Button::LEFT, 1, at, held); }
-void right_click(Point at, const std::string& held) { click_with(Button::RIGHT, 1, at, held); }
-void double_click(Point at, const std::string& held) { click_with(Button::LEFT, 2, at, held); }
+void click(Point at, const std::string& held) { click_with(Button::LEFT, false, at, held); }
+void right_click(Point at, const std::string& held) { click_with(Button::RIGHT, false, at, held); }
+void double_click(Point at, const std::string& held) { click_with(Button::LEFT, true, at, held); }
 
 void drag(Point from, Point to, const std::string& held)
 {

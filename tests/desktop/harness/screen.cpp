@@ -69,14 +69,6 @@ void ask_for_frame(::Window window) { send_message(root(), window, "_NET_REQUEST
 bool has_frame(::Window window) { return !numbers(window, "_NET_FRAME_EXTENTS").empty(); }
 ::Window new_hidden_window() { return XCreateSimpleWindow(connection(), root(), 0, 0, 1, 1, 0, 0, 0); }
 
-// The window manager takes requests in their order, so its answer to this one shows that it has passed on all before it.
-void wait_for_manager()
-{
-    XDeleteProperty(connection(), session->own_window, atom("_NET_FRAME_EXTENTS"));
-    ask_for_frame(session->own_window);
-    wait_for("the window manager", [] { return has_frame(session->own_window); });
-}
-
 // JUCE doesn't take part in _NET_WM_PING. But it refuses a request for a selection that it doesn't have, and only when it has taken
 // all events before it.
 void ping(Window window)
@@ -157,6 +149,14 @@ void close_screen()
     }));
     session.reset();
     unsetenv("DISPLAY");
+}
+
+// The window manager takes requests in their order, so its answer to this one shows that it has passed on all before it.
+void wait_for_manager()
+{
+    XDeleteProperty(connection(), session->own_window, atom("_NET_FRAME_EXTENTS"));
+    ask_for_frame(session->own_window);
+    wait_for("the window manager", [] { return has_frame(session->own_window); });
 }
 
 void settle()

@@ -7,5 +7,6 @@
 namespace desktop {
 
 Display* connection();
+void wait_for_manager();      // until the window manager has taken all events before
 
 }
