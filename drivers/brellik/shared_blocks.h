@@ -79,9 +79,9 @@ inline bool wait_for_post(sem_t* semaphore, int32_t milliseconds)
 class Semaphore : public Block<sem_t> {
 public:
     void reset(unsigned count) { sem_init(get(), 1, count); }
-    bool try_wait() { return is_intact() && sem_trywait(get()) == 0; }
-    bool wait(int32_t milliseconds) { return is_intact() && wait_for_post(get(), milliseconds); }
-    bool wait() { return is_intact() && sem_wait(get()) == 0; }
+    bool try_wait() { return ended(is_intact() && sem_trywait(get()) == 0); }
+    bool wait(int32_t milliseconds) { return ended(is_intact() && wait_for_post(get(), milliseconds)); }
+    bool wait() { return ended(is_intact() && sem_wait(get()) == 0); }
 
     // Ends a wait of this process, whatever the peer has written over the semaphore meanwhile.
     void break_wait()
@@ -93,6 +93,7 @@ public:
     }
     void post()
     {
+        precede_wait();
         if (is_intact())
             sem_post(get());
     }
@@ -112,6 +113,24 @@ public:
         int count = 0;
         return get() && std::memcmp(kind(get()), kind(&model), sizeof(int)) == 0 && sem_getvalue(get(), &count) == 0 && count >= 0
             && count <= most_posts;
+    }
+
+private:
+    // When both ends live in one process, each maps the semaphore at an address of its own, and the thread sanitizer takes them
+    // for two. This counter shows it that a wait ends after a post.
+#ifdef __SANITIZE_THREAD__
+    static inline std::atomic<int32_t> posts = 0;
+    static void precede_wait() { ++posts; }
+    static void follow_post() { posts.load(); }
+#else
+    static void precede_wait() { }
+    static void follow_post() { }
+#endif
+
+    static bool ended(bool was_posted)
+    {
+        follow_post();
+        return was_posted;
     }
 };
 
