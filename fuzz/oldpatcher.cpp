@@ -8,6 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "core/text/atom_text.h"
+#include "documents.h"
 #include "patcher/document/old_format.h"
 #include "patcher/model/loadbang_queue.h"
 #include "support/support.h"
@@ -22,7 +23,6 @@ static bool is_harmless(const std::vector<t_atom>& message)
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    start_core();
     bool usual = readatom_selectcompat(true);
     AtomReader reader(std::string_view(reinterpret_cast<const char*>(data), size));
     auto* text = binbuf_new();

@@ -5,13 +5,13 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "core/containers/dictionary.h"
+#include "documents.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
 #include "support/support.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    start_core();
     std::string text(reinterpret_cast<const char*>(data), size);
     auto* d = dictionary_new();
     t_dictionary* patcher = nullptr;

@@ -151,6 +151,14 @@ juce::Image image_of(const GdkPixbuf* frame, bool is_premultiplied)
     return image;
 }
 
+// gdk-pixbuf sets memory aside for a BMP file's header, and for all before its pixels, by the sizes that the file names.
+bool has_bmp_header(Bytes bytes)
+{
+    constexpr size_t pixels_place = 10, header_size = 14;
+    return bytes.size() >= header_size + 4 && juce::ByteOrder::littleEndianInt(&bytes[pixels_place]) <= bytes.size()
+        && juce::ByteOrder::littleEndianInt(&bytes[header_size]) <= bytes.size();
+}
+
 // A TGA file has no signature: its header must name a kind of picture, a depth and a size that make sense.
 bool has_tga_header(Bytes bytes)
 {
@@ -176,6 +184,8 @@ bool qtimage_checkquicktime() { return pixbuf().is_available; }
 
 Picture read_with_pixbuf(Bytes bytes, const char* type, double milliseconds)
 {
+    if (type == "bmp"sv && !has_bmp_header(bytes))
+        return {};
     Loader loader(type);
     auto* animation = loader.load(bytes);
     bool notices_cuts = type == "gif"sv || type == "tiff"sv;
