@@ -71,15 +71,15 @@ constexpr const char* page_head =
     "\t<link rel='stylesheet' href='../../../_vandrel_common.css' type='text/css' />\t</head>\t<body>\n"
     "<div class='basestyle'>\n<div class='searchresults'>\n";
 
-// What bears the very name that was typed comes first.
+// The rows are sorted by their columns, so what bears the very name that was typed comes first. SQLite doesn't sort them,
+// since it would move all the pages' texts through files.
 constexpr const char* query = R"(
-    SELECT DISTINCT title, filename, doc_content FROM docs
+    SELECT name NOT LIKE ?1 AND title NOT LIKE ?1, name, title, filename, doc_content FROM docs
         JOIN objects ON docs.object_id_ext = objects.object_id JOIN files ON objects.file_id_ext = files.file_id
         WHERE role_id_ext IN (SELECT role_id FROM roles WHERE rolename = ?2) AND validity = 1
             AND (doc_content LIKE '%' || ?1 || '%' OR title LIKE '%' || ?1 || '%')
-        ORDER BY name NOT LIKE ?1 AND title NOT LIKE ?1, name
 )";
-enum Column { TITLE, FILE_NAME, TEXT };
+enum Column { IS_OTHER_NAME, NAME, TITLE, FILE_NAME, TEXT };
 
 using Row = std::vector<std::string>;
 
@@ -125,6 +125,8 @@ std::string page_for(const std::string& wanted)
             return {};
         if (rows.empty())
             continue;
+        std::ranges::sort(rows);
+        rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
         total += rows.size();
         lists += "\t<div class='header2'>" + xml_escaped(str_tr(group.title)) + " (" + std::to_string(rows.size())
             + " results)</div>\n\t<ul>\n";
