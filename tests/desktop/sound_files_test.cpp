@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "desktop/desktop.h"
+#include "desktop/harness/file_drag.h"
 #include "support/sound_files.h"
 
 using namespace desktop;
@@ -74,6 +75,13 @@ TEST_F(SoundFiles, ACollectionIsSearchedShownAndWrittenBack)
     list.close();
     wait_until_gone(list);
     program.send(script + "sounds open;");
-    EXPECT_EQ(window("Cressel~: bells").area().width, 760);
+    list = window("Cressel~: bells");
+    EXPECT_EQ(list.area().width, 760);
+
+    list.wait_until_drawn();
+    drop_files(list, list.at(300, 150), { example("chime.wav") });
+    settle();
+    program.send(script + "sounds dump;");
+    program.wait_for_line("3 bells.3 chime.wav");
     EXPECT_EQ(program.quit(), 0);
 }
