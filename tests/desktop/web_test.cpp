@@ -347,12 +347,12 @@ TEST_F(WebView, ShowsAndSearchesThePageOfTheChosenTab)
         click(on_canvas(x, 13));
         wait_for("the tab's page", [&] { return pixel(on_canvas(150, 120)) == color; });
     };
-    choose_tab(100, red);
-    choose_tab(170, blue);
+    choose_tab(85, red);
+    choose_tab(138, blue);
     EXPECT_TRUE(screen_shows(red, 0));
     click(on_canvas(30, 13));
     EXPECT_TRUE(screen_shows(blue, 0));
-    choose_tab(100, red);
+    choose_tab(85, red);
     click(on_canvas(150, 120));
     key("ctrl+f");
     wait_for("the find bar", [&] { return pixel(on_canvas(150, 45)) != red; });
