@@ -306,6 +306,20 @@ TEST_F(Hub, TheWindowFollowsTheParameters)
     object_method(table, gensym("type_setvalue"), sym::parameter_type, parameter_object(slider), 1, choice.data());
     EXPECT_EQ(text(slider, "parameter_range"), "0. 127.");
 
+    auto can_set_to_initial = [&](t_jbox* box) {
+        int32_t count = 8, ticked = -1;
+        t_atom items[8];
+        char* enabled = nullptr;
+        object_method(table, gensym("getcellmenu"), gensym("tool"), parameter_object(box), &count, items, &enabled, &ticked);
+        bool result = count == 4 && enabled[2];
+        sysmem_freeptr(enabled);
+        return result;
+    };
+    object_attr_setparse(slider, gensym("_parameter_initial"), "7");
+    EXPECT_FALSE(can_set_to_initial(slider));      // the value isn't in use
+    object_attr_setparse(slider, gensym("_parameter_initial_enable"), "1");
+    EXPECT_TRUE(can_set_to_initial(slider));
+
     add("toggle");
     milf_idle();
     EXPECT_EQ(jdataview_getnumrows(rows), 3);

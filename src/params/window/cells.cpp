@@ -124,9 +124,12 @@ static std::vector<MenuItem> choices(const P* p, t_symbol* column)
 
 std::vector<MenuItem> cell_menu(const P* p, t_symbol* column)
 {
-    if (is_among(column, { "tool" }))
-        return { { "Reveal in Patcher" }, { "-", false }, { "Set to Initial Value", p->read(&P::initial) != nullptr },
-            { "Update Initial Value", !p->in_abstraction } };
+    if (is_among(column, { "tool" })) {
+        bool has_box = p->owner;
+        return { { "Reveal in Patcher", has_box }, { "-", false },
+            { "Set to Initial Value", has_box && p->initial_enable && p->read(&P::initial) },
+            { "Update Initial Value", has_box && !p->in_abstraction } };
+    }
     return is_among(column, { "type" }) && !p->type_enable ? std::vector<MenuItem>() : choices(p, column);
 }
 
