@@ -92,6 +92,8 @@ void ListBox::set_up()
 
 void ListBox::ready()
 {
+    if (m_table)
+        return;
     auto* made = jdataview_new();
     m_table = reinterpret_cast<t_object*>(made);
     jdataview_setclient(made, this);

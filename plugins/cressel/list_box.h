@@ -19,7 +19,11 @@ public:
     t_jdataview* table() const { return reinterpret_cast<t_jdataview*>(m_table); }
 
 private:
-    void enter_view(t_object* view) { jdataview_patchervis(table(), view, this); }
+    void enter_view(t_object* view)
+    {
+        ready();      // a view that is open already hears of the box first
+        jdataview_patchervis(table(), view, this);
+    }
     void leave_view(t_object* view) { jdataview_patcherinvis(table(), view); }
 
     void get_text(t_symbol* column, Item* item, char* text, int32_t size);

@@ -47,7 +47,11 @@ public:
     void show(t_object* client);
 
 private:
-    void show_in(t_object* view) { jdataview_patchervis(m_dataview, view, this); }
+    void show_in(t_object* view)
+    {
+        ready();      // a view that is open already hears of the box first
+        jdataview_patchervis(m_dataview, view, this);
+    }
     void leave(t_object* view) { jdataview_patcherinvis(m_dataview, view); }
     void get_text(t_symbol* column, t_word slot, char* text, int32_t size);
     void get_value(t_symbol* column, t_word slot, int32_t* count, t_atom* value);
@@ -68,6 +72,8 @@ private:
 
 void PathViewer::ready()
 {
+    if (m_dataview)
+        return;
     m_dataview = make_window_table(this, 21, fontname, fontsize);
     for (auto& c : columns()) {
         auto* column = jdataview_addcolumn(m_dataview, c.name, nullptr);

@@ -50,7 +50,11 @@ public:
     void ready();
     void closed();
 
-    void newpatcherview(t_object* view) { jdataview_patchervis(dataview(), view, this); }
+    void newpatcherview(t_object* view)
+    {
+        ready();      // a view that is open already hears of the box first
+        jdataview_patchervis(dataview(), view, this);
+    }
     void freepatcherview(t_object* view) { jdataview_patcherinvis(dataview(), view); }
 
     void getcelltext(t_symbol* column, MidiPortRow* row, char* text, int32_t size)
@@ -134,6 +138,8 @@ void DeviceViewer::set_up()
 
 void DeviceViewer::ready()
 {
+    if (dv)
+        return;
     auto* view = make_window_table(this, rowheight, fontname, fontsize);
     dv = view;
     jdataview_setdragenabled(view, 0);

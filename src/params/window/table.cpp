@@ -49,7 +49,11 @@ public:
 
 private:
     void add_column(const ParameterColumn& described);
-    void show_in(t_object* view) { jdataview_patchervis(dataview(), view, this); }
+    void show_in(t_object* view)
+    {
+        ready();      // a view that is open already hears of the box first
+        jdataview_patchervis(dataview(), view, this);
+    }
     void hide_in(t_object* view) { jdataview_patcherinvis(dataview(), view); }
 
     // ---- the hub's changes
@@ -89,6 +93,8 @@ private:
 
 void ParameterTable::ready()
 {
+    if (dv)
+        return;
     auto* view = make_window_table(this, rowheight, fontname, fontsize);
     dv = view;
     set_row_colors(view, brgba, frgba, { 0.8, 0.8, 0, 0.5 });
