@@ -69,6 +69,16 @@ TEST_F(Dialogs, WhatIsTypedGoesIntoAFreshTextAndAFreshDialog)
     window("other.txt");
 }
 
+TEST_F(Dialogs, ASearchedWordIsReplacedOnlyByTypingInTheText)
+{
+    key("ctrl+f");
+    type("old\n\n");
+    key("Escape");
+    type("new");
+    key("ctrl+s");
+    EXPECT_TRUE(comes_to_hold("old.txt", "new"));
+}
+
 TEST_F(Dialogs, ANewFolderIsNamedByTyping)
 {
     auto text = type_into_new_text("inside");

@@ -238,7 +238,8 @@ TEST_F(TextEditors, AnswerCommands)
         return object_method(x, sym::updatecommand, gensym(name), &flag) != 0;
     };
     copy_to_clipboard({});
-    EXPECT_FALSE(is_enabled("cut") || is_enabled("paste") || is_enabled("undo") || is_enabled("nonsense"));
+    EXPECT_FALSE(
+        is_enabled("cut") || is_enabled("paste") || is_enabled("undo") || is_enabled("findnext") || is_enabled("nonsense"));
     command(x, "selectall");
     EXPECT_TRUE(is_enabled("cut"));
     command(x, "cut");

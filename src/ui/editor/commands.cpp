@@ -30,6 +30,7 @@ void show_find_bar(t_jed& x) { x.frame->setFindBarVisible(true); }
 void select_all(t_jed& x) { x.editor().setHighlightedRegion({ 0, x.record().document().getNumCharacters() }); }
 
 bool always(t_jed&) { return true; }
+bool has_search_text(t_jed& x) { return x.frame->find_bar().getSearchText().isNotEmpty(); }
 bool has_selection(t_jed& x) { return !x.editor().getHighlightedRegion().isEmpty(); }
 
 struct Command {
@@ -49,8 +50,8 @@ constexpr Command commands[] = {
     { "undo", [](t_jed& x) { x.editor().undo(); }, [](t_jed& x) { return x.record().document().getUndoManager().canUndo(); } },
     { "redo", [](t_jed& x) { x.editor().redo(); }, [](t_jed& x) { return x.record().document().getUndoManager().canRedo(); } },
     { "find", show_find_bar, always },
-    { "findnext", [](t_jed& x) { x.find(false); }, always },
-    { "findprev", [](t_jed& x) { x.find(true); }, always },
+    { "findnext", [](t_jed& x) { x.find(false); }, has_search_text },
+    { "findprev", [](t_jed& x) { x.find(true); }, has_search_text },
 };
 
 const Command* find_command(t_symbol* name)

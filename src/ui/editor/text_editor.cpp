@@ -342,14 +342,19 @@ static int find_in(const juce::String& all, const juce::String& wanted, int care
     return found == std::u32string::npos ? -1 : int(found);
 }
 
-void t_jed::find(bool is_backwards)
+bool t_jed::select_match(bool is_backwards)
 {
     auto wanted = frame->find_bar().getSearchText();
     int found = find_in(record().text(), wanted, editor().getCaretPosition(), is_backwards);
     if (found < 0)
-        return;
+        return false;
     editor().setHighlightedRegion({ found, found + wanted.length() });
-    if (editor().isShowing())
+    return true;
+}
+
+void t_jed::find(bool is_backwards)
+{
+    if (select_match(is_backwards) && editor().isShowing())
         editor().grabKeyboardFocus();
 }
 
@@ -464,7 +469,7 @@ void t_jed::set_up()
         .raw<&t_jed::repaint_status>("errorstatuschanged")
         .raw<&t_jed::get_error_status>("geterrorstatus")
         .raw<&t_jed::find_next>("findnextclicked")
-        .raw<&t_jed::find_next>("findreturnkeypressed")
+        .raw<&t_jed::find_while_typing>("findreturnkeypressed")
         .raw<&t_jed::find_previous>("findprevclicked")
         .raw<&t_jed::hide_find_bar>("finddoneclicked")
         .raw<&t_jed::select_line>("selectline");

@@ -37,6 +37,7 @@ struct t_jed : kiv::Object {
 
     int32_t saveto(const char* name, t_pathid folder, int32_t);
     void find(bool is_backwards);
+    bool select_match(bool is_backwards);
     void vis();
     void invis();
 
@@ -81,6 +82,7 @@ private:
     void apply_font();
     void take_font_of_panel();
     void find_next() { find(false); }
+    void find_while_typing() { select_match(false); }      // the next Return would replace the match in the text
     void find_previous() { find(true); }
     void hide_find_bar() { frame->setFindBarVisible(false); }
     void repaint_status() { frame->status().repaint(); }
