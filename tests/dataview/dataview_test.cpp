@@ -276,7 +276,12 @@ TEST_F(DataView, FollowsItsColumnsInEveryView)
     jcolumn_setmaxwidth(number, 1000);
     jdataview_setautosizerightcolumn(dv, 1);
     component->setSize(400, 120);
+    auto width = header.getTotalWidth();
+    EXPECT_EQ(component->list().getVisibleContentWidth() - 1, width);
+    for (t_word id = 10; id < 30; ++id)
+        jdataview_addrow(dv, row(id));
     EXPECT_EQ(component->list().getVisibleContentWidth() - 1, header.getTotalWidth());
+    EXPECT_LT(header.getTotalWidth(), width) << "a scroll bar has come";
 
     jcolumn_setwidth(word, 77);
     jcolumn_setvisible(first, 0);

@@ -98,6 +98,11 @@ TEST_F(Panels, ShowFontsChangesTheConsoleAndThenTwoBoxes)
     Area rows { console.at(0, 60).x, console.at(0, 60).y, 300, 60 };
     console.wait_until_drawn();
     auto before = picture(rows);
+    click(fonts.at(100, 38));
+    key("ctrl+a");
+    type("Liberation Mono\n");
+    EXPECT_TRUE(eventually([&] { return picture(rows) != before; }));
+    before = picture(rows);
     choose_size("24\n");
     EXPECT_TRUE(eventually([&] { return picture(rows) != before; }));
 

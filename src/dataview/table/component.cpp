@@ -93,8 +93,8 @@ const DataViewComponent::Notification* DataViewComponent::find_notification(t_sy
         { sym::sortcolumn, [](C& c, const void* data) { c.setSortColumn(column(data)); }, N::RELAYOUT },
         { sym::resort, [](C& c, const void*) { c.m_list.getHeader().reSortTable(); }, N::RELAYOUT },
         { sym::rowheightchanged, [](C& c, const void*) { c.updateRowHeight(); }, N::RELAYOUT },
-        { sym::fontnamechanged, [](C& c, const void*) { c.rebuildFont(c.m_dataview->fontname); }, N::RELAYOUT },
-        { sym::fontsizechanged, [](C& c, const void*) { c.rebuildFont(c.m_dataview->fontname); }, N::RELAYOUT },
+        { sym::fontnamechanged, [](C& c, const void*) { c.rebuildFont(c.m_dataview->fontname); }, N::REPAINT },
+        { sym::fontsizechanged, [](C& c, const void*) { c.rebuildFont(c.m_dataview->fontname); }, N::REPAINT },
         { sym::usecharheight, [](C& c, const void*) { c.rebuildFont(c.m_dataview->fontname); }, N::NOTHING },
         { sym::borderchanged, [](C& c, const void*) { c.updateBorder(); }, N::NOTHING },
         { sym::canselectchanged, [](C& c, const void*) { c.m_list.setMultipleSelectionEnabled(c.m_dataview->canselect); },
@@ -129,8 +129,8 @@ void DataViewComponent::handleNotification(t_symbol* message, const void* data)
     else
         post("DataViewComponent::handleNotification: unknown notification [%s]", message->name);
     if (component && notification && notification->ending != Notification::NOTHING) {
-        autosizeLastColumn();
         m_list.updateContent();
+        autosizeLastColumn();      // a scroll bar may have come or gone
         if (notification->ending == Notification::REPAINT)
             m_list.repaint();
     }
@@ -208,8 +208,8 @@ void DataViewComponent::sortOrderChanged(int id, bool isForwards)
     jdataview_sort(m_dataview, column->name, isForwards);
     if (!component)
         return;
-    autosizeLastColumn();
     m_list.updateContent();
+    autosizeLastColumn();
     m_list.repaint();
 }
 
