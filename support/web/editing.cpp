@@ -110,10 +110,13 @@ void run_edit_command(WebKitWebView* view, int32_t command)
                                     : WEBKIT_EDITING_COMMAND_SELECT_ALL);
 }
 
-// Each search goes on from the selection, which is what the last one found.
+// Each search goes on from the selection, which is what the last one found. No text ends it.
 void find_text(WebKitWebView* view, const std::string& text, bool is_forward)
 {
-    webkit_find_controller_search(webkit_web_view_get_find_controller(view), text.c_str(),
+    auto* controller = webkit_web_view_get_find_controller(view);
+    if (text.empty())
+        return webkit_find_controller_search_finish(controller);
+    webkit_find_controller_search(controller, text.c_str(),
         WEBKIT_FIND_OPTIONS_CASE_INSENSITIVE | WEBKIT_FIND_OPTIONS_WRAP_AROUND | (is_forward ? 0 : WEBKIT_FIND_OPTIONS_BACKWARDS),
         G_MAXUINT);
 }

@@ -259,6 +259,11 @@ TEST_F(WebView, TakesClicksKeysAndTheMenusCommands)
     key("ctrl+shift+g");
     program.wait_for_line("found second");
     keep_picture("web-find");
+    auto marked = [&] { return picture({ on_canvas(0, 100).x, on_canvas(0, 100).y, 300, 100 }).count(0xffff00); };
+    EXPECT_TRUE(eventually([&] { return marked() > 0; }));
+    key("ctrl+f");
+    key("Escape");
+    EXPECT_TRUE(eventually([&] { return marked() == 0; }));
 
     click(on_canvas(200, 250));
     key("ctrl+w");

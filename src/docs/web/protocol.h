@@ -27,7 +27,7 @@ enum class Kind : uint8_t {
     NAVIGATE,        // text: the address
     RELOAD,
     EDIT,             // value: one EditCommand
-    FIND,             // value: 1 forward, 0 backward; text: what is searched for
+    FIND,             // value: 1 forward, 0 backward; text: what is searched for; empty: take the marks away
     YIELD_INPUT,      // value: whether all keys and clicks are for KivRT, which has a menu open
     // Events from it
     WINDOW,           // value: its X window, ready to be embedded

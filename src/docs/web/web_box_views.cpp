@@ -249,6 +249,8 @@ template<bool is_forward> void t_jweb::find()
 
 void t_jweb::end_find()
 {
+    for (auto* component : components())
+        component->find("", true);
     if (m_find_master)
         object_method(m_find_master, sym::finddoneclicked);
 }
