@@ -52,6 +52,7 @@ TEST_F(Browsing, AnObjectIsFoundByTypingAndAnIconIsDraggedToItsPlace)
     type("gate");
     explorer.wait_until_drawn();
     keep_picture("explorer-filtered");
+    explorer.set_area({ 300, 100, 450, 850 });
     double_click(explorer.at(28, 92));
     wait_until_gone(explorer);
     auto made = copy_all();
@@ -59,6 +60,7 @@ TEST_F(Browsing, AnObjectIsFoundByTypingAndAnIconIsDraggedToItsPlace)
     EXPECT_NE(std::string::npos, made.find(R"("patching_rect":[200,100,)")) << made;
 
     explorer = open_explorer_at(400, 150);
+    EXPECT_LE(explorer.area().y + explorer.area().height, 1024) << "its toolbar is out of reach";
     type("slider");
     explorer.wait_until_drawn();
     drag(explorer.at(28, 92), at(60, 60));

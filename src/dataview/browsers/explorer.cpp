@@ -19,6 +19,8 @@
 #include "dataview/model/dataview.h"
 #include "dataview/windows/tool_patcher.h"
 #include "patcher/classes/object_data.h"
+#include "patcherview/view/frame.h"
+#include "patcherview/view/view.h"
 #include "system/events/event_context.h"
 #include "ui/input/keyboard.h"
 
@@ -150,9 +152,11 @@ void Explorer::move_below_target()
     int32_t x = 0, y = 0;
     t_rect r {}, screen {};
     patcherview_canvas_to_screen(m_target, m_target_point.x, m_target_point.y, &x, &y);
-    patcherview_get_rect(m_view, &r);
+    patcherview_get_rect(m_view, &r);      // without the window's bars
     jmonitor_getdisplayrect_forpoint(1, { double(x), double(y) }, &screen);
-    double bottom = screen.y + screen.height, above = y - (r.height + distance + margin);
+    auto& frame = static_cast<t_patcherview*>(m_view)->frame;
+    double bars = frame ? frame->frameRectForContent({}).getHeight() : 0;
+    double bottom = screen.y + screen.height - bars, above = y - (r.height + bars + distance + margin);
     r.x = std::max(std::min(x - r.width / 2, screen.x + screen.width - r.width - margin), screen.x + margin);
     r.y = y + distance;
     if (r.y + r.height >= bottom && above > screen.y)
