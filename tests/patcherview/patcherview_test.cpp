@@ -122,6 +122,21 @@ TEST_F(PatcherViews, ShowBoxesWhereTheyAre)
     EXPECT_EQ(pixel(view, 105, 105), juce::Colours::white);
 }
 
+TEST_F(PatcherViews, DrawAGridOfAnySize)
+{
+    patcher->locked = 0;
+    auto* view = open();
+    view->grid = 1;
+    auto is_line = [&](double x, double y) { return pixel(view, x, y) != pixel(view, 33, 33); };
+    for (auto [width, height] : { std::pair(15.f, 15.f), { 15.f, 600.f }, { 1e9f, 15.f }, { 1e9f, 1e30f } }) {
+        patcher->gridsize[0] = width;
+        patcher->gridsize[1] = height;
+        EXPECT_EQ(is_line(30, 37), width == 15) << width << ' ' << height;
+        EXPECT_EQ(is_line(37, 30), height == 15) << width << ' ' << height;
+        EXPECT_TRUE(is_line(0, 37)) << width << ' ' << height;
+    }
+}
+
 TEST_F(PatcherViews, DrawLayersOnlyWhenTheyMustChange)
 {
     auto* b = square(50, 30);

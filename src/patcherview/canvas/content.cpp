@@ -61,10 +61,11 @@ void PatcherContentComponent::drawOpeningArea(juce::Graphics& g, Colour backgrou
 
 // ---- the grid -------------------------------------------------------------------------------------------------------
 
+static constexpr double tile_size = 512;      // about so many pixels
+
 void PatcherContentComponent::makeTile(juce::Point<double> steps, bool has_lines, Colour color)
 {
-    constexpr double usual_size = 512;
-    auto count = [&](double step) { return std::max(1, juce::roundToInt(usual_size / step)); };
+    auto count = [&](double step) { return juce::roundToInt(tile_size / step); };
     int columns = count(steps.x), rows = count(steps.y);
     m_tile_steps = steps;
     m_tile_has_lines = has_lines;
@@ -88,6 +89,29 @@ void PatcherContentComponent::makeTile(juce::Point<double> steps, bool has_lines
     }
 }
 
+// A grid whose steps no tile can hold. It may be wider than any picture.
+static void draw_wide_grid(juce::Graphics& g, juce::Point<int> origin, juce::Point<double> steps, bool has_lines)
+{
+    auto places = [](int first, double step, juce::Range<int> seen) {
+        std::vector<int> all;
+        for (double i = std::ceil((seen.getStart() - first) / step); first + i * step < seen.getEnd(); ++i)
+            all.push_back(juce::roundToInt(first + i * step));
+        return all;
+    };
+    auto clip = g.getClipBounds();
+    auto columns = places(origin.x, steps.x, clip.getHorizontalRange()),
+         rows = places(origin.y, steps.y, clip.getVerticalRange());
+    for (int x : columns)
+        if (has_lines)
+            g.fillRect(x, clip.getY(), 1, clip.getHeight());
+        else
+            for (int y : rows)
+                g.fillRect(x, y, 1, 1);
+    for (int y : rows)
+        if (has_lines)
+            g.fillRect(clip.getX(), y, clip.getWidth(), 1);
+}
+
 // Each tile is placed by itself: it is as wide as whole pixels allow, and the difference must not add up.
 void PatcherContentComponent::drawGrid(juce::Graphics& g, Colour background)
 {
@@ -99,11 +123,15 @@ void PatcherContentComponent::drawGrid(juce::Graphics& g, Colour background)
         return;
     bool has_lines = m_canvas.view->grid != 0;
     auto color = contrasting(background, has_lines ? 0.1f : 0.2f);
+    auto origin = m_canvas.canvasToComponentPoint({ 0, 0 }, *this);
+    if (std::max(steps.x, steps.y) > tile_size) {
+        g.setColour(color);
+        return draw_wide_grid(g, origin, steps, has_lines);
+    }
     if (m_tile.isNull() || steps != m_tile_steps || has_lines != m_tile_has_lines || color != m_tile_color)
         makeTile(steps, has_lines, color);
 
     auto clip = g.getClipBounds();
-    auto origin = m_canvas.canvasToComponentPoint({ 0, 0 }, *this);
     int first_column = int(std::floor((clip.getX() - origin.x) / m_tile_size.x)),
         first_row = int(std::floor((clip.getY() - origin.y) / m_tile_size.y));
     for (int row = first_row; origin.y + row * m_tile_size.y < clip.getBottom(); ++row)
