@@ -141,9 +141,15 @@ TEST_F(Typing, TheBoxFiltersKeys)
 TEST_F(Typing, CommandsMeanTheTextMeanwhile)
 {
     auto* b = edit("zz.field @text \"größer als\"");
+    auto can = [&](t_symbol* name) { return object_method(view, sym::updatecommand, name, nullptr) != 0; };
+    EXPECT_FALSE(can(sym::undo) || can(sym::redo));
     object_method(view, sym::seteditboxhighlightedregion, 2, 3);
     EXPECT_EQ(shown(), "gr[öße]r als");
     command(sym::cut);
+    EXPECT_TRUE(can(sym::undo) && !can(sym::redo));
+    command(sym::undo);
+    EXPECT_TRUE(!can(sym::undo) && can(sym::redo));
+    command(sym::redo);
     EXPECT_EQ(clipboard_composed_text(), "öße");
     object_method(view, sym::seteditboxcaretposition, 100);
     command(sym::paste);
@@ -151,7 +157,7 @@ TEST_F(Typing, CommandsMeanTheTextMeanwhile)
     clipboard_settext(R"({"boxes": []})");
     command(sym::paste);
     EXPECT_STREQ(reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)), "grr alsöße?");
-    EXPECT_EQ(static_cast<Field*>(b)->commands, 2);
+    EXPECT_EQ(static_cast<Field*>(b)->commands, 4);
     command(sym::dup);
     EXPECT_EQ(patcher->box_count(), 2);
 }

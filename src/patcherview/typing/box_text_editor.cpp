@@ -142,6 +142,17 @@ void TextfieldTextEditor::reportChange(bool completes_inline)
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
+// JUCE tells this only to its own menu.
+bool TextfieldTextEditor::hasStep(int id)
+{
+    juce::PopupMenu menu;
+    addPopupMenuItems(menu, nullptr);
+    for (juce::PopupMenu::MenuItemIterator each(menu); each.next();)
+        if (each.getItem().itemID == id)
+            return each.getItem().isEnabled;
+    return false;
+}
+
 bool TextfieldTextEditor::canPerform(t_symbol* command)
 {
     bool has_selection = !getHighlightedRegion().isEmpty();
@@ -153,7 +164,10 @@ bool TextfieldTextEditor::canPerform(t_symbol* command)
         return false;
     if (command == sym::paste || command == sym::contextualpaste)
         return (clipboard_getdatatypes() & (CLIPBOARD_TEXT | CLIPBOARD_PATCHER | CLIPBOARD_OLD_PATCHER)) == CLIPBOARD_TEXT;
-    return command == sym::undo || command == sym::redo || command == sym::clr || (command == sym::cut && has_selection);
+    if (command == sym::undo || command == sym::redo)
+        return hasStep(
+            command == sym::undo ? juce::StandardApplicationCommandIDs::undo : juce::StandardApplicationCommandIDs::redo);
+    return command == sym::clr || (command == sym::cut && has_selection);
 }
 
 void TextfieldTextEditor::perform(t_symbol* command)

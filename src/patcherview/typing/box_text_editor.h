@@ -41,6 +41,7 @@ public:
 private:
     void globalFocusChanged(Component* focused) override;
     std::optional<juce::KeyPress> filtered(const juce::KeyPress& key, bool is_repeat);
+    bool hasStep(int id);      // to undo or redo
     bool type(const juce::KeyPress& key);
     void finish(bool selects_box);
 
