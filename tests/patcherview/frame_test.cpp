@@ -207,8 +207,13 @@ TEST_F(Frames, ASearchWrapsAndForgetsFreedBoxes)
     auto *a = box(patcher, "pack 1"), *b = box(patcher, "pack 2");
     box(patcher, "print");
     open();
+    auto can_step = [&] { return object_method(view, sym::updatecommand, sym::findnext, nullptr) != 0; };
+    object_method(view, sym::executefind, "packet");
+    sched_servicequeue();
+    EXPECT_FALSE(can_step());
     object_method(view, sym::executefind, "pack");
     sched_servicequeue();
+    EXPECT_TRUE(can_step());
     auto after = [&](t_symbol* message) {
         object_method(view, message);
         return view->canvas->selectedBoxes();
@@ -223,6 +228,19 @@ TEST_F(Frames, ASearchWrapsAndForgetsFreedBoxes)
     EXPECT_EQ(view->canvas->getHeight(), 480 - 26);
     after(sym::finddoneclicked);
     EXPECT_EQ(view->canvas->getHeight(), 480);
+}
+
+TEST_F(Frames, AMatchInAPatcherThatItsBoxShowsSelectsThatBox)
+{
+    auto* holder = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass bpatcher @embed 1"));
+    auto* inside = static_cast<t_jpatcher*>(holder->object);
+    ASSERT_TRUE(inside);
+    box(inside, "pack 1");
+    open();
+    object_method(view, sym::executefind, "pack");
+    sched_servicequeue();
+    object_method(view, sym::findresults2clicked, 0.0, 0.0);
+    EXPECT_EQ(view->canvas->selectedBoxes(), std::vector { holder });
 }
 
 TEST_F(Frames, TheParentsMenuListsTheOutermostFirst)

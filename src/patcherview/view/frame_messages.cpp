@@ -266,7 +266,7 @@ std::optional<bool> is_frame_command_enabled(View* v, t_symbol* name)
     if (name == sym::find)
         return v->search->can_show();
     if (name == sym::findnext || name == sym::findprev)
-        return v->search->target() != nullptr;
+        return v->search->can_step();
     if (name == sym::openparents)
         return true;
     if (name == sym::opendrawerwithpatcherview)

@@ -32,6 +32,7 @@ PatcherSearch::~PatcherSearch() = default;
 PatcherFrameComponent* PatcherSearch::frame() const { return m_view->root()->frame.get(); }
 FindComponent* PatcherSearch::bar() const { return frame() ? &frame()->findBar() : nullptr; }
 t_object* PatcherSearch::target() const { return frame() && frame()->isFindBarVisible() ? bar()->target() : nullptr; }
+bool PatcherSearch::can_step() const { return target() && bar()->isNavigationEnabled(); }
 bool PatcherSearch::can_show() const { return frame() && (!m_view->is_locked() || is_object(m_view->findmaster)); }
 
 bool PatcherSearch::show_bar(bool takes_keyboard)
@@ -153,7 +154,7 @@ void PatcherSearch::tinge_matches()
                 object_method(view, sym::tinge, 1, &match, nullptr, 0, 1, 0);
 }
 
-// "vis" selects the tab of a subpatcher that has one.
+// "vis" selects the tab of a subpatcher that has one. A subpatcher that its box shows is found there.
 void PatcherSearch::choose_subpatcher(double x, double y)
 {
     EventContext context(EVENTCONTEXT_UI, m_view, EVENTVARIANT_COMMAND);
@@ -175,6 +176,10 @@ void PatcherSearch::choose_subpatcher(double x, double y)
     auto* p = chosen - 1 < results.size() ? results[chosen - 1].patcher : nullptr;
     if (is_patcher(p))
         p->vis();
+    auto* shown = is_patcher(p) && m_view->canvas ? as_view(p->first_view()) : nullptr;
+    auto* c = shown ? m_view->canvas->getComponentForObject(p->box) : nullptr;
+    if (c && c->isParentOf(shown->canvas.get()))
+        select({ as_atom(static_cast<t_object*>(p->box)) });
     if (is_patcher(p) && p->first_view() && text.isNotEmpty())
         object_method(p->first_view(), sym::executefind, text.toRawUTF8());
 }

@@ -20,6 +20,7 @@ public:
     bool show_bar(bool takes_keyboard);
     void hide_bar();
     t_object* target() const;      // of the bar; null while that is hidden
+    bool can_step() const;         // there are matches to go to
     void schedule() { m_request.set(); }
     void patcher_changed();
     void activated();

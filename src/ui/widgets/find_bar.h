@@ -35,6 +35,7 @@ public:
     t_object* target() const { return m_target; }
     void setSelectAllShown(bool is_shown);
     void setNavigationEnabled(bool is_enabled);
+    bool isNavigationEnabled() const { return m_next.isEnabled(); }
 
     juce::String getSearchText() const { return m_text.getText(); }
     void setSearchText(const juce::String& text) { m_text.setText(text, false); }
