@@ -89,7 +89,9 @@ TEST_F(MenuBar, ShowsTheMenusForItsWindow)
     EXPECT_EQ(text(bar.getMenuForIndex(1, "First")), "OftenCtrl+Shift+o|-|Never & Nowhere?F2|Last(Never & Nowhere?F2|)|");
     EXPECT_EQ(text(bar.getMenuForIndex(2, "")), "");
     add_menu("Empty", {});
-    EXPECT_EQ(bar.getMenuForIndex(2, "Empty").getNumItems(), 1) << "the bar hangs when nothing opens";
+    EXPECT_EQ(text(bar.getMenuForIndex(2, "Empty")), "(empty)?|") << "the bar hangs when nothing opens";
+    add_menu("Around", { "Empty" });
+    EXPECT_EQ(text(bar.getMenuForIndex(3, "Around")), "Empty?()|");
     sysmenu_menubar_clear();
     for (auto* menu : { menus[0], menus[1] })
         sysmenu_insert(menu->native, 0);

@@ -1,5 +1,6 @@
 #include "app/menus/menubar.h"
 
+#include <kiv/translation.h>
 #include <kiv/window.h>
 
 #include <algorithm>
@@ -38,8 +39,10 @@ juce::PopupMenu::Item shown_item(const SysmenuItem& item)
     shown.itemID = item.id;
     shown.isEnabled = item.is_enabled;
     shown.isTicked = item.is_checked;
-    if (auto submenu = item.submenu.lock())
+    if (auto submenu = item.submenu.lock()) {
         shown.subMenu = std::make_unique<juce::PopupMenu>(shown_menu(*submenu));
+        shown.isEnabled &= shown.subMenu->getNumItems() > 0;
+    }
     return shown;
 }
 
@@ -189,7 +192,7 @@ juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
         popup = popup_from(*menu);
     }
     if (popup.getNumItems() == 0)
-        popup.addItem(-1, " ", false);      // JUCE never learns that a menu without items has closed
+        popup.addItem(-1, text_of(str_tr("(empty)")), false);      // JUCE never learns that a menu without items has closed
     return popup;
 }
 
