@@ -1,4 +1,5 @@
 // Dialogs and text windows under a window manager: what is typed arrives, and no question is lost behind a window.
+#include <csignal>
 #include <filesystem>
 
 #include "desktop/desktop.h"
@@ -131,4 +132,19 @@ TEST_F(Dialogs, AWindowThatIsBeingAskedAboutTakesNoSecondClose)
     type("kept.txt\n");
     EXPECT_TRUE(comes_to_hold("kept.txt", "kept"));
     wait_until_gone(text);
+}
+
+TEST_F(Dialogs, ARequestToQuitWaitsForTheAnswer)
+{
+    auto text = type_into_new_text("kept");
+    text.close();
+    auto question = dialog_of(text);
+    kill(text.process(), SIGTERM);
+    settle();
+    EXPECT_EQ(windows().back(), question);
+    key("Return");
+    window("Save As");
+    type("kept.txt\n");
+    EXPECT_EQ(program.wait_for_end(), 0);
+    EXPECT_EQ(program.home.read("kept.txt"), "kept");
 }

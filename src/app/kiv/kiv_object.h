@@ -6,4 +6,13 @@ void kiv_initclass();      // and makes the one object
 
 // Closes all windows, any of which may refuse, and ends the program. On the main thread.
 void kiv_requestquit();
+
+// Stands while a window asks the user about its document. A request to quit waits for the answer.
+struct OpenQuestion {
+    OpenQuestion();
+    ~OpenQuestion();
+    OpenQuestion(const OpenQuestion&) = delete;
+    OpenQuestion& operator=(const OpenQuestion&) = delete;
+};
+
 inline bool is_quit_requested = false;      // the windows have agreed

@@ -1,7 +1,10 @@
 // How the program comes to its end: whoever wants that asks, and the windows may refuse.
 #include <kiv/attribute.h>
 #include <kiv/dialogs.h>
+#include <kiv/queue.h>
 #include <kiv/translation.h>
+
+#include <utility>
 
 #include "app/kiv/kiv_object.h"
 #include "core/atoms/known_symbols.h"
@@ -22,12 +25,27 @@ struct Request {
     static inline bool is_there = false;
 };
 
+int open_questions = 0;
+bool is_request_waiting = false;
+
+}
+
+OpenQuestion::OpenQuestion() { ++open_questions; }
+OpenQuestion::~OpenQuestion()
+{
+    auto request_again = [](void*, t_symbol*, int32_t, t_atom*) { kiv_requestquit(); };
+    if (--open_questions == 0 && std::exchange(is_request_waiting, false))
+        defer_low(nullptr, request_again, nullptr, 0, nullptr);
 }
 
 void kiv_requestquit()
 {
     if (Request::is_there)
         return;
+    if (open_questions > 0) {
+        is_request_waiting = true;
+        return;
+    }
     Request request;
     if (is_message_held()) {
         advise_explain(str_tr("Quitting is not possible now"), str_tr("Before you can quit, you need to finish debugging"),

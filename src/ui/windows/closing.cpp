@@ -64,6 +64,7 @@ void set_disable_quit_on_last_window_closed(int32_t is_disabled)
 t_jwind::Closing t_jwind::settle_changes()
 {
     juce::ScopedValueSetter asking(m_is_asked_about, true);
+    OpenQuestion question_is_open;
     bring_to_front();
     char question[1200];
     std::string name(text_of_owner(owner, { sym::filename, sym::name, sym::title }), 0, 1000);
@@ -182,6 +183,7 @@ int32_t t_jwind::save_as()
 {
     EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);      // keeps this readable when it is freed
     juce::ScopedValueSetter asking(m_is_asked_about, true);
+    OpenQuestion question_is_open;
     uint32_t type = 0;
     int32_t count = 0;
     uint32_t* types = nullptr;
