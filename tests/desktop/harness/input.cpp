@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "desktop/harness/waiting.h"
 #include "desktop/harness/x11.h"
 
 namespace desktop {
@@ -90,14 +91,17 @@ void click_with(Button button, bool is_double, Point at, const std::string& held
     move(at);
     if (!popups().empty())
         std::this_thread::sleep_for(300ms);      // a menu takes no click in its first quarter of a second
-    for (bool is_made = false; !is_made; settle())
+    wait_for("a double click that is quick enough", [&] {
+        bool is_made = true;
         press_apart_from_last([&] {
-            is_made = true;
             if (is_double)
                 is_made = send_double_click(button);
             else
                 send_click(button);
         });
+        settle();
+        return is_made;
+    });
 }
 
 // A key that gives the symbol. For a symbol that the keyboard lacks, an unused key gets it and keeps it.
