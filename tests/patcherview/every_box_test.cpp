@@ -13,8 +13,9 @@ using EveryBox = ViewedPatcher;
 // A view that is there already is notified of a box before the box's own class has finished it.
 TEST_F(EveryBox, CanBeMadeAndFreedInAPatcherThatIsShown)
 {
-    midisetup_open();      // whose table is a box too
+    midisetup_open();      // its table is a box, too, whose class is made now
     milf_idle();
+    object_free(shown_patchers.back());
     auto names = classes_of_the_program();
     names.push_back(gensym("deviceviewer"));
     auto* view = add_view(sym::empty);

@@ -2,6 +2,7 @@
 #include <kiv/dictionary.h>
 #include <kiv/queue.h>
 
+#include "core/object/object_range.h"
 #include "dataview/table/cells.h"
 #include "dataview/table/component.h"
 
@@ -51,9 +52,10 @@ void jdataview_patchervis(t_jdataview* dv, void* view, t_jbox* box) noexcept
     defer_low(dv, find_canvases, nullptr, 0, nullptr);
 }
 
+// A box that is freed may have freed its table before its views go.
 void jdataview_patcherinvis(t_jdataview* dv, void* view) noexcept
 {
-    if (auto* component = component_in(dv, view))
+    if (auto* component = is_object(dv) ? component_in(dv, view) : nullptr)
         component->detach();
 }
 
