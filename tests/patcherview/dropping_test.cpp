@@ -4,6 +4,7 @@
 #include "app/services/tracing.h"
 #include "app/services/wiretap.h"
 #include "core/messages/message_stack.h"
+#include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "dataview/model/dataview.h"
 #include "patcher/box/drag.h"
@@ -209,6 +210,11 @@ TEST_F(Watchpoints, AreListedChangedAndRemovedInTheirTable)
     controller->undo();
     EXPECT_EQ(jdataview_getnumrows(table), 2);
     EXPECT_EQ(object_attr_getlong(l->wiretap, sym::flags), 3);
+
+    row = jdataview_getrowids(table)[0];
+    object_method(viewer, sym::freepatcherview, view);      // a window's view goes before its boxes
+    object_free(viewer);
+    EXPECT_FALSE(is_object(row)) << "it would look for the table when its watchpoint goes";
 }
 
 }

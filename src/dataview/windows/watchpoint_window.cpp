@@ -249,7 +249,7 @@ void TapViewer::ready()
 void TapViewer::closed()
 {
     wiretap_setviewer(nullptr);
-    for (auto* row : jdataview_getrowids(dataview()))
+    for (auto* row : dataview()->sections[0]->rows.ids())
         object_free(row);
     object_free(dv);
 }
