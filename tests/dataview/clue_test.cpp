@@ -8,7 +8,10 @@
 
 #include "app/services/clues.h"
 #include "graphics/drawing/display.h"
+#include "support/events.h"
 #include "support/support.h"
+#include "ui/look/look_and_feel.h"
+#include "ui/menus/menu_clues.h"
 
 namespace {
 
@@ -65,6 +68,18 @@ TEST(Clue, EveryListenerHearsItBeforeWhileAndAfterTheWindowIsOpen)
     for (auto* listener : listeners)
         object_free(listener);
     EXPECT_TRUE(posted().empty());
+}
+
+TEST(Clue, ASubmenuIsNotExplainedAsTheCommandBeforeIt)
+{
+    start_core();
+    display_init();
+    juce::MenuBarModel::Listener& menu_bar = MenuClues::instance();
+    menu_bar.menuBarActivated(nullptr, true);
+    jclue_settext("Close", 0, "Closes this window.");
+    KivLookAndFeel::menu_item_drawn(juce::PopupMenu::Item("Project"), true);
+    EXPECT_TRUE(comes_about([] { return current_clue().text.empty(); }));
+    menu_bar.menuBarActivated(nullptr, false);
 }
 
 }

@@ -6,8 +6,10 @@
 
 static void show_clue(void*, const char*, int32_t id, char, char, char, juce::Component*)
 {
-    if (id > 0)
+    if (jcommand_fromid(id))
         jcommand_showcluebyid(id);
+    else
+        jclue_settext("", 0, "");      // a submenu, or the name of a file or window
 }
 
 void MenuClues::menuBarActivated(juce::MenuBarModel*, bool is_open)
