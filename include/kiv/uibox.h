@@ -1,11 +1,36 @@
-// The layer for authors of boxes with an appearance of their own, on top of box.h. A whole example:
+// The layer for authors of boxes with an appearance of their own, on top of box.h. A whole example, which also needs
+// patcherview.h:
 //
 //     class Lamp : public kiv::Box {
 //     public:
 //         static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_GROWBOTH;
-//         static void set_up() { kiv::BoxClass<Lamp>("lamp").on<&Lamp::set>("int").raw<&Lamp::paint>("paint"); }
+//         static void set_up()
+//         {
+//             kiv::BoxClass<Lamp> c("lamp");
+//             c.on<&Lamp::set>("int").raw<&Lamp::paint>("paint").about("patching_rect", { .default_value = "0. 0. 24. 24." });
+//         }
 //         void build(t_dictionary*) { m_out = outlet_new(this, "int"); }
-//     …
+//
+//     private:
+//         void set(int32_t brightness)
+//         {
+//             m_brightness = brightness;
+//             jbox_redraw(this);
+//             outlet_int(m_out, brightness);
+//         }
+//         void paint(void* view)
+//         {
+//             t_rect r;
+//             jbox_get_rect_for_view(this, view, &r);
+//             auto* g = patcherview_get_jgraphics(view);
+//             jgraphics_set_source_rgb(g, m_brightness / 127., 0, 0);
+//             jgraphics_rectangle(g, 0, 0, r.width, r.height);
+//             jgraphics_fill(g);
+//         }
+//
+//         int32_t m_brightness = 0;
+//         t_outlet* m_out = nullptr;
+//     };
 //
 // A box is made in one order: the constructor, which sets fields only; the header; build(dictionary), which makes
 // inlets and outlets and may refuse by answering false; the attributes in the dictionary; and when the patcher knows
