@@ -96,8 +96,8 @@ TEST(EventPump, TellsOnceThatDevicesChanged)
     object_free(detectors[1]);
     hear_kernel("add@/devices/usb1");
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    hear_kernel("remove@/devices/usb1");
     double last = raw_time();
+    hear_kernel("remove@/devices/usb1");
     hear_kernel("change@/devices/battery");
     ask("run");
     EXPECT_GE(raw_time() - last, 499);

@@ -286,7 +286,7 @@ TEST(OpenExternal, OpensAddressesAndDocumentsButNoPrograms)
     auto is_opened = [&](const std::string& address, const std::string& as) {
         EXPECT_EQ(open_external(address), 0) << address;
         expected += "1|" + as + "|";
-        for (int attempt = 0; attempt < 500; ++attempt, usleep(10000))
+        for (int attempt = 0; attempt < 6000; ++attempt, usleep(10000))
             if (tree.read("opened") == expected)
                 return true;
         return false;

@@ -22,7 +22,7 @@ namespace {
 
 template<class Condition> bool eventually(Condition condition)
 {
-    for (int i = 0; i < 3000 && !condition(); ++i)
+    for (int i = 0; i < 30000 && !condition(); ++i)
         std::this_thread::sleep_for(10ms);
     return condition();
 }

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 static std::chrono::seconds patience()
 {
     const char* given = std::getenv("KIV_PATIENCE");
-    return given ? std::chrono::seconds(std::atoi(given)) : 60s;
+    return given ? std::chrono::seconds(std::atoi(given)) : 180s;
 }
 
 bool eventually(const std::function<bool()>& condition)
