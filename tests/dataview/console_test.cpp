@@ -90,8 +90,10 @@ TEST_F(Console, NumbersItsRowsSoThatTheyCanBeSortedByTime)
     post("d");
     wait_for_rows(3);
     jdataview_sort(dataview(), sym::message, 1);
+    jdataview_setsortcolumn(dataview(), sym::message);
     EXPECT_EQ("a\r\nc\r\nd\r\n", rows());
     send("sortbytime");
+    EXPECT_EQ(component->list().getHeader().getSortColumnId(), dataview()->column(sym::order)->id);
     EXPECT_EQ("c\r\na\r\nd\r\n", rows());
     send("kivclearall");
     EXPECT_EQ("", rows());

@@ -286,6 +286,7 @@ constexpr Command commands[] = {
     { "sortbytime",
         [](KivWindow& w) {
             jdataview_sort(w.dataview(), sym::order, 1);
+            jdataview_setsortcolumn(w.dataview(), sym::order);      // or the arrow stays on another heading
             jdataview_redrawrow(w.dataview(), nullptr);
         },
         always },
