@@ -1,6 +1,7 @@
 // What a project does to the disk. Whatever that is, every content is still there afterwards, and nothing outside has changed.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
+#include <kiv/texteditor.h>
 
 #include <sched.h>
 #include <sys/mount.h>
@@ -20,6 +21,7 @@
 #include "docs/projects/consolidation.h"
 #include "docs/projects/local_copies.h"
 #include "docs/projects/organizing.h"
+#include "ui/editor/text_editor.h"
 
 namespace {
 
@@ -208,6 +210,48 @@ TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
         (Lines { "patchers/main.kivpat top", "media/take.wav implicit", "media/loop.wav implicit global",
             "media/linked.wav implicit", "data/global.txt global" }));
     EXPECT_EQ(posted(), Lines {});
+}
+
+TEST_F(ProjectFolder, TakesItsOpenTextsAlong)
+{
+    write({ { "Song/old/a.txt", "a" }, { "far/b.txt", "b" }, { "shared/c.txt", "global c" }, { "Song/old/c.txt", "own c" },
+        { "far/a.txt", "no item" } });
+    auto* x = open(R"("autoorganize": 0, "contents": {"data": {"a.txt": {"local": 1}, "c.txt": {"local": 1},)"
+                   R"("b.txt": {"local": 1, "singleton": {"projectrelativepath": "../far"}}}})");
+    for (auto& [name, folder] : Files { { "a.txt", "Song/old" }, { "b.txt", "far" }, { "c.txt", "Song/old" } })
+        jed_openfile(name.c_str(), tree.path(folder));
+    jed_openfile("a.txt", tree.path("far"));
+    auto texts = [&] {
+        Files places;
+        for (auto* window : all_windows())
+            if (object_classname_compare(window->owner, sym::jed)) {
+                auto* text = static_cast<t_jed*>(window->owner);
+                places[object_attr_getsym(text, sym::filepath)->name + tree.name.size() + 1] =
+                    text->record().text().toStdString();
+            }
+        return places;
+    };
+    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    settle();
+    EXPECT_EQ(texts(),
+        (Files { { "Song/data/a.txt", "a" }, { "Song/data/b.txt", "b" }, { "Song/data/c.txt", "own c" },
+            { "far/a.txt", "no item" } }));
+    EXPECT_TRUE(project_consolidate(x, Consolidation::GLOBAL));
+    settle();
+    EXPECT_EQ(texts(),
+        (Files { { "Song/data/a.txt", "a" }, { "Song/data/b.txt", "b" }, { "shared/c.txt", "global c" },
+            { "far/a.txt", "no item" } }));
+
+    // One that has just been saved into the project folder and added is in the middle of its work.
+    tree.write("Song/new.txt", "new");
+    jed_openfile("new.txt", tree.path("Song"));
+    auto* text = static_cast<t_jed*>(all_windows()[0]->owner);
+    project_addfile("new.txt", x, tree.path("Song"));
+    object_method(text, sym::inserttext, "re", sym::utf_8);
+    EXPECT_TRUE(project_organize(x, Organizing::ITEMS));
+    EXPECT_EQ(text->wind->save(), 0);
+    EXPECT_FALSE(fs::exists(in_tree("Song/new.txt")));
+    EXPECT_EQ(tree.read("Song/data/new.txt").size(), 5u);
 }
 
 TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)

@@ -1,6 +1,7 @@
 #include "docs/projects/consolidation.h"
 
 #include <kiv/post.h>
+#include <kiv/texteditor.h>
 
 #include <unistd.h>
 
@@ -9,6 +10,7 @@
 #include <optional>
 #include <string>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
@@ -21,6 +23,7 @@
 #include "docs/projects/search_entries.h"
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
+#include "ui/editor/text_editor.h"
 #include "ui/windows/window_change.h"
 
 namespace {
@@ -249,6 +252,32 @@ bool close_patchers(t_project* x, std::vector<t_symbol*>& closed)
     return true;
 }
 
+// Does the same with the windows in which the items' files are edited as text.
+bool close_texts(t_project* x, std::vector<t_symbol*>& closed)
+{
+    std::vector<std::pair<t_symbol*, t_jed*>> open;
+    for (auto* item : x->items.all())
+        if (auto file = project_locateitem(x, item))
+            for (auto* text : texts_of_file(full_name_in(file->path, file->name)))
+                open.emplace_back(item->name, text);
+    for (auto& [name, text] : open) {
+        if (!is_object(text))
+            continue;
+        object_method(text, sym::wclose);
+        if (is_object(text) || !is_object(x))
+            return false;
+        closed.push_back(name);
+    }
+    return true;
+}
+
+void open_text(t_project* x, t_symbol* name)
+{
+    auto* item = project_finditem(x, name->name);
+    if (auto file = item ? project_locateitem(x, item) : std::nullopt)
+        jed_openfile(file->name.c_str(), file->path);
+}
+
 }
 
 bool project_consolidate(t_project* x, Consolidation aim)
@@ -257,9 +286,9 @@ bool project_consolidate(t_project* x, Consolidation aim)
         return false;
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     WindowChange change;
-    std::vector<t_symbol*> closed;
+    std::vector<t_symbol*> closed, closed_texts;
     bool is_done = false;
-    if (close_patchers(x, closed)) {
+    if (close_patchers(x, closed) && close_texts(x, closed_texts)) {
         is_done = Consolidator(x).run(aim);
         project_autoorganize(Organizing::ITEMS, x);
         project_updatepathids(x);
@@ -268,6 +297,8 @@ bool project_consolidate(t_project* x, Consolidation aim)
         return false;
     for (auto* name : closed)
         project_openitemlater(x, name);
+    for (auto* name : closed_texts)
+        open_text(x, name);
     x->refresh.set();
     return is_done;
 }

@@ -21,6 +21,8 @@
 #include "objects/control/opened.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
+#include "ui/editor/text_editor.h"
+#include "ui/windows/window_object.h"
 
 namespace {
 
@@ -193,6 +195,19 @@ void project_openitemlater(t_project* x, t_symbol* name)
     };
     t_atom atom = as_atom(name);
     defer_low(x, open, nullptr, 1, &atom);
+}
+
+std::vector<t_jed*> texts_of_file(const std::string& full_name)
+{
+    std::vector<t_jed*> texts;
+    for (auto* window : all_windows()) {
+        if (!is_object(window) || !object_classname_compare(window->owner, sym::jed))
+            continue;
+        auto* text = static_cast<t_jed*>(window->owner);
+        if (!text->owner && text->path < 0 && real_name(full_name_in(text->path, text->filename->name)) == real_name(full_name))
+            texts.push_back(text);
+    }
+    return texts;
 }
 
 // ---- files that the user chooses ------------------------------------------------------------------------------------

@@ -1,7 +1,12 @@
 // Opening and closing a project's items, the files that the user adds through dialogs, and the open actions.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "docs/projects/project.h"
+
+struct t_jed;
 
 // Any item, and the project itself, may have been freed when these two return.
 int32_t project_openitem(t_project* x, t_projectitem* item);      // 1 when something was opened
@@ -11,6 +16,9 @@ bool project_closeitem(t_project* x, t_projectitem* item);        // false when 
 bool is_empty_file(const FoundFile& file);
 
 void project_openitemlater(t_project* x, t_symbol* name);
+
+// The text windows' editors for this file. One that belongs to a box is none of them.
+std::vector<t_jed*> texts_of_file(const std::string& full_name);
 
 // Makes the patcher the item's open one: it belongs to the project and keeps it alive. The second function hears of its end.
 void project_adoptpatcher(t_project* x, t_projectitem* item, t_object* patcher);

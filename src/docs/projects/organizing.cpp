@@ -25,6 +25,7 @@
 #include "files/paths/names.h"
 #include "files/paths/places.h"
 #include "system/events/event_context.h"
+#include "ui/editor/text_editor.h"
 
 namespace {
 
@@ -164,8 +165,14 @@ bool Pass::move(const std::string& folder, const std::string& name, const t_proj
     if (target.name().empty())
         return stays(file);
     auto namesake = target.namesake_of(name);
-    if (namesake.empty())
-        return target.receive(file, name) || stays(file);
+    if (namesake.empty()) {
+        auto texts = texts_of_file(file);
+        if (!target.receive(file, name))
+            return stays(file);
+        for (auto* text : texts)      // or they would be saved to the old place
+            text->set_file(name.c_str(), path_newid(target.name()));
+        return true;
+    }
     if (real_name(namesake) == real_name(file))      // a link to this very file
         return false;
     if (are_identical(file, namesake)) {
