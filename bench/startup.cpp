@@ -1,11 +1,12 @@
 // Runs the program's start-up sequence and prints its ten slowest steps.
+#include <kiv/lowlevel.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <vector>
 
 #include "core/base/post.h"
-#include "core/base/util.h"
 #include "startup/startup.h"
 #include "system/system.h"
 

@@ -1,7 +1,8 @@
 // What the program does before it ends, in order.
+#include <kiv/lowlevel.h>
+
 #include "app/lifecycle/engine.h"
 #include "app/lifecycle/overdrive.h"
-#include "core/base/util.h"
 #include "docs/projects/project.h"
 #include "files/io/file_dialogs.h"
 #include "files/paths/places.h"

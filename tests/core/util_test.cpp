@@ -1,11 +1,12 @@
 // Quit tasks, random numbers, and text handled with C's means.
 #include <gtest/gtest.h>
+#include <kiv/lowlevel.h>
+#include <kiv/util.h>
 
 #include <algorithm>
 #include <cstring>
 #include <string>
 
-#include "core/base/util.h"
 #include "support/own_process.h"
 
 namespace {

@@ -4,11 +4,11 @@
 #include <gtest/gtest.h>
 #include <kiv/font.h>
 #include <kiv/preferences.h>
+#include <kiv/util.h>
 
 #include <filesystem>
 
 #include "core/atoms/atom.h"
-#include "core/base/util.h"
 #include "core/text/translation.h"
 #include "files/database/records.h"
 #include "files/hooks.h"

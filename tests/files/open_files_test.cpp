@@ -4,6 +4,7 @@
 #include <kiv/binbuf.h>
 #include <kiv/filewatcher.h>
 #include <kiv/object.h>
+#include <kiv/util.h>
 
 #include <sys/resource.h>
 
@@ -13,7 +14,6 @@
 #include <thread>
 
 #include "core/atoms/known_symbols.h"
-#include "core/base/util.h"
 #include "core/text/binbuf.h"
 #include "files/io/file_watcher.h"
 #include "support/file_tree.h"

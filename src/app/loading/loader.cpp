@@ -5,6 +5,7 @@
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
+#include <kiv/util.h>
 
 #include <algorithm>
 #include <array>
@@ -14,7 +15,6 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/memory.h"
-#include "core/base/util.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"

@@ -352,7 +352,7 @@ void utils_init()
         pool = new Pool;
 }
 
-void sysmem_pool_idle()
+void sysmem_pool_idle() noexcept
 {
     if (pool)
         pool->keep_reserve();
@@ -391,6 +391,35 @@ READS_HEADERS void freebytes(void* block, t_word) noexcept
         cpost("sysmem_freeptr: trying to free bad ptr %p\n", block);
     else if (size > 0)
         cpost("freebytes: trying to free bad ptr %p\n", block);
+}
+
+void freebytes_sized(void* block, int32_t size) noexcept
+{
+    if (block && size != 0 && !give_back(header_of(block)))
+        cpost("freebytes: trying to free bad ptr %p\n", block);
+}
+
+void* sysmem_pool_alloc(int32_t size) noexcept { return size > 0 ? sysmem_newptr(size) : nullptr; }
+void sysmem_pool_free(int32_t size, void* block) noexcept { freebytes_sized(block, size); }
+
+t_sysmem_pool* sysmem_pool_new(int32_t granularity, int32_t chunk_size, int32_t class_count, int32_t shift) noexcept
+{
+    constexpr int32_t kept_back = 1024;
+    if (granularity <= 0 || chunk_size < kept_back || class_count <= 0)
+        return nullptr;
+    auto* made = static_cast<t_sysmem_pool*>(sysmem_newptrclear(sizeof(t_sysmem_pool)));
+    auto* chunk = sysmem_newptr(size_t(chunk_size) + granularity);
+    auto* lists = sysmem_newptrclear(sizeof(void*) * class_count);
+    if (!made || !chunk || !lists) {
+        sysmem_freeptr(made);
+        sysmem_freeptr(chunk);
+        sysmem_freeptr(lists);
+        return nullptr;
+    }
+    auto* bump = static_cast<char*>(chunk) + granularity - reinterpret_cast<uintptr_t>(chunk) % granularity;
+    *made = { bump, chunk, bump + chunk_size, bump + chunk_size - kept_back, nullptr, static_cast<void**>(lists), chunk_size,
+        granularity, class_count, 1 - granularity * class_count, 0, 0, shift };
+    return made;
 }
 
 void* sysmem_newptr(size_t size) noexcept { return size <= largest_small ? getbytes(size) : heap_block(size); }

@@ -4,13 +4,13 @@
 
 #include <atomic>
 
+#include <kiv/lowlevel.h>
 #include <kiv/memory.h>
 
 // 1 when the pools could not grow. Whoever loads documents clears it first and looks at it afterwards.
 inline std::atomic<int16_t> g_kiv_memislow = 0;
 
 void utils_init();
-void sysmem_pool_idle();      // keeps a chunk ready, so that no allocation has to wait for one
 
 void sysmem_pool_postcounters();
 void sysmem_pool_clearcounters();

@@ -1,4 +1,6 @@
-#include "core/base/util.h"
+#include <kiv/lowlevel.h>
+#include <kiv/services.h>
+#include <kiv/util.h>
 
 #include <algorithm>
 #include <chrono>
@@ -47,7 +49,7 @@ void quittask_remove2(void (*task)(void*), void* argument) noexcept
     remove_quit_task([=](const QuitTask& t) { return t.function == task && t.argument == argument; });
 }
 
-void quittask_runall()
+void quittask_runall() noexcept
 {
     for (;;) {
         QuitTask task;
@@ -214,3 +216,4 @@ void debug_printf(const char*, ...) noexcept { }
 void inspector_open(void) noexcept { }
 void notify_free(void) noexcept { }
 int32_t rescopy(void) noexcept { return -1; }
+int32_t kivdebug_setvalue(t_symbol*, const char*, ...) noexcept { return 0; }      // nobody keeps statistics

@@ -2,6 +2,7 @@
 
 #include <kiv/box.h>
 #include <kiv/dictionary.h>
+#include <kiv/lowlevel.h>
 #include <kiv/memory.h>
 
 #include <algorithm>
@@ -144,13 +145,15 @@ t_messlist* class_typedwrapper_get(t_class* c, t_symbol* selector) noexcept
     return wrappers && hashtab_lookup(wrappers, selector, &wrapper) == 0 ? method_object_getmesslist(wrapper) : nullptr;
 }
 
+t_messlist* class_lookupmess(t_class* c, t_symbol* selector) noexcept { return c ? real(c)->messages->find(selector) : nullptr; }
+
 t_messlist* class_mess(t_class* c, t_symbol* selector) noexcept
 {
     static t_messlist free_entry { sym::free, reinterpret_cast<t_method>(object_free), {} };
     static t_messlist nonmethod { gensym("nonmethod"), reinterpret_cast<t_method>(method_false), {} };
     if (!c)
         return &nonmethod;
-    return selector == sym::free ? &free_entry : real(c)->messages->find(selector);
+    return selector == sym::free ? &free_entry : class_lookupmess(c, selector);
 }
 
 t_method class_method(t_class* c, t_symbol* selector) noexcept

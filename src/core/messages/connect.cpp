@@ -1,6 +1,7 @@
 // Making outlets, and the cords between them and their receivers.
 #include <kiv/box.h>
 #include <kiv/cords.h>
+#include <kiv/lowlevel.h>
 #include <kiv/memory.h>
 #include <kiv/post.h>
 
@@ -454,6 +455,34 @@ void outlet_rm(t_outlet* o, void* receiver) noexcept
     if (auto* entered = chained_inlet(receiver))
         erase_one(entered->incoming, o);
     notify_signal_watcher(o);
+}
+
+void inlet_notify(t_inlet* i, t_outlet* o, const void* connection) noexcept
+{
+    if (!is_inlet(i))
+        return;
+    if (connection && !is_outlet(o)) {
+        error("inlet: can only be connected to outlets");
+        return;
+    }
+    std::vector<t_outlet*> before;
+    {
+        Guard guard(cord_lock);
+        before = i->incoming;
+        if (connection)
+            i->incoming.push_back(o);
+        else
+            erase_one(i->incoming, o);
+    }
+    bool was_known = std::find(before.begin(), before.end(), o) != before.end();
+    if (connection && was_known)
+        post_bug("inlet_notify: already in table");
+    if (connection || was_known)
+        return;
+    post_bug("disconnect: not in inlet");
+    post("inlet:");
+    for (auto* sender : before)
+        post(" %s", object_classname(sender)->name);
 }
 
 // ---- queries and monitors ------------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 // Inlets beyond the leftmost, and the proxies that let one method serve several of them.
 #include <kiv/box.h>
+#include <kiv/lowlevel.h>
 #include <kiv/post.h>
 
 #include <utility>
@@ -364,7 +365,9 @@ void Proxy::closed()
         i->receiver = nullptr;
 }
 
-Proxy* make_proxy(void* owner, int32_t number, int32_t* slot)
+}
+
+void* proxy_alloc(void* owner, int32_t number, int32_t* slot) noexcept
 {
     auto* proxy = kiv::make<Proxy>();
     if (!proxy)
@@ -377,11 +380,9 @@ Proxy* make_proxy(void* owner, int32_t number, int32_t* slot)
     return proxy;
 }
 
-}
-
 void* proxy_new(void* owner, int32_t number, int32_t* slot) noexcept
 {
-    auto* proxy = make_proxy(owner, number, slot);
+    auto* proxy = static_cast<Proxy*>(proxy_alloc(owner, number, slot));
     if (proxy)
         proxy->inlet = inlet_alloc(nullptr, owner, proxy, nullptr);
     return proxy;
@@ -389,7 +390,7 @@ void* proxy_new(void* owner, int32_t number, int32_t* slot) noexcept
 
 void* proxy_append(void* owner, int32_t number, int32_t* slot) noexcept
 {
-    auto* proxy = make_proxy(owner, number, slot);
+    auto* proxy = static_cast<Proxy*>(proxy_alloc(owner, number, slot));
     if (proxy)
         proxy->inlet = inlet_append(owner, proxy, nullptr, nullptr);
     return proxy;
@@ -397,7 +398,7 @@ void* proxy_append(void* owner, int32_t number, int32_t* slot) noexcept
 
 void* proxy_new_forinlet(void* owner, int32_t number, int32_t* slot, t_inlet* i) noexcept
 {
-    auto* proxy = make_proxy(owner, number, slot);
+    auto* proxy = static_cast<Proxy*>(proxy_alloc(owner, number, slot));
     if (proxy)
         proxy_setinletptr(proxy, i);
     return proxy;

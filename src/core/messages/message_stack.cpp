@@ -83,16 +83,23 @@ MessageNode* t_msg_stack::push(t_outlet* o, t_symbol* selector, int32_t argc, co
     return top = node;
 }
 
-void t_msg_stack::pop()
+void t_msg_stack::drop_top()
 {
     MessageNode* ended;
     {
         Locked locked(lock);
         ended = top;
+        if (!ended)
+            return;
         top = ended->previous;
         (top ? top->next : base) = nullptr;
     }
     object_free(ended);
+}
+
+void t_msg_stack::pop()
+{
+    drop_top();
     notify_clients();
     if (top)
         return;
@@ -109,7 +116,7 @@ void t_msg_stack::notify_clients()
         object_notify(this, sym::modified, nullptr);
 }
 
-t_msg_stack* msg_stack_get()
+t_msg_stack* msg_stack_get() noexcept
 {
     static auto& lock = *new std::mutex;
     static auto& stacks = *new std::map<std::thread::id, t_msg_stack*>;
@@ -122,16 +129,16 @@ t_msg_stack* msg_stack_get()
     return stack;
 }
 
-bool msg_stack_isactive() { return debugger.is_tracing && msg_stack_get()->base; }
+int32_t msg_stack_isactive() noexcept { return debugger.is_tracing && msg_stack_get()->base; }
 
-bool msg_stack_contains(t_object* x)
+int32_t msg_stack_contains(void* x) noexcept
 {
     auto* node = msg_stack_get()->base;
     if (node && node->source == x)
         return true;
     while (node && node->destination != x)
         node = node->next;
-    return node;
+    return node != nullptr;
 }
 
 // ---- halting ---------------------------------------------------------------------------------------------------------------
@@ -166,14 +173,14 @@ static void show_debugger()
         object_warn(nullptr, "method %s called on invalid object", show->name);
 }
 
-static void halt(t_msg_stack* stack)
+void t_msg_stack::halt()
 {
     show_debugger();
     debugger.is_stepping = debugger.is_paused = true;
-    stack->notify_clients();
-    auto* cord = find_cord(stack->top);
+    notify_clients();
+    auto* cord = top ? find_cord(top) : nullptr;
     if (cord)
-        hooks.reveal_sender(stack->top->source);
+        hooks.reveal_sender(top->source);
     pulsate(cord, 1);
     if (!hooks.wait_for_user()) {
         debugger.is_stepping = false;
@@ -196,7 +203,7 @@ bool is_message_held() { return debugger.is_paused; }
 
 void step_through_messages() { debugger.is_stepping = true; }
 
-void debugger_resume()
+void debugger_resume() noexcept
 {
     if (!debugger.is_stepping || !debugger.is_paused)
         return;
@@ -236,21 +243,61 @@ static int32_t inlet_index(t_object* receiver)
     return index;
 }
 
+void t_msg_stack::deliver(const Connection& connection)
+{
+    if (!top)
+        return;
+    top->destination = owner_of_receiver(connection.receiver);
+    top->inlet = inlet_index(connection.receiver);
+    notify_clients();
+    bool has_breakpoint = connection.flags & 2;
+    if (debugger.is_stepping || (has_breakpoint && !debugger.is_resuming)) {
+        halt();
+        notify_clients();
+    }
+}
+
 bool TracedMessage::may_reach(const Connection& connection)
 {
     if (!m_stack)
         return true;
-    auto* node = m_stack->top;
-    node->destination = owner_of_receiver(connection.receiver);
-    node->inlet = inlet_index(connection.receiver);
-    m_stack->notify_clients();
-    bool has_breakpoint = connection.flags & 2;
-    if (debugger.is_stepping || (has_breakpoint && !debugger.is_resuming)) {
-        halt(m_stack);
-        m_stack->notify_clients();
-    }
+    m_stack->deliver(connection);
     return !debugger.is_aborting && is_object(connection.receiver);
 }
+
+// ---- step by step ------------------------------------------------------------------------------------------------------------
+
+void msg_stack_push(const t_atom* argv, int32_t argc, t_msg_stack* stack, t_outlet* o, t_symbol* selector) noexcept
+{
+    if (stack && is_outlet(o))
+        stack->push(o, selector, argc, argv);
+}
+
+void msg_stack_deliver(t_msg_stack* stack, const void* connection) noexcept
+{
+    if (stack && connection)
+        stack->deliver(*static_cast<const Connection*>(connection));
+}
+
+void msg_stack_pop(t_msg_stack* stack) noexcept
+{
+    if (stack && stack->top)
+        stack->pop();
+}
+
+void msg_stack_popall(t_msg_stack* stack) noexcept
+{
+    while (stack && stack->top)
+        stack->drop_top();
+}
+
+void msg_stack_break(t_msg_stack* stack) noexcept
+{
+    if (stack)
+        stack->halt();
+}
+
+void debugger_idletimeout() noexcept { }
 
 // ---- classes ---------------------------------------------------------------------------------------------------------------
 

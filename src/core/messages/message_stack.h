@@ -4,6 +4,7 @@
 #pragma once
 
 #include <kiv/box.h>
+#include <kiv/lowlevel.h>
 
 #include "core/base/critical.h"
 #include "core/messages/outlet.h"
@@ -29,6 +30,9 @@ struct MessageNode : kiv::Object {
 struct t_msg_stack : kiv::Object {
     MessageNode* push(t_outlet* o, t_symbol* selector, int32_t argc, const t_atom* argv);
     void pop();
+    void drop_top();      // without what the end of a message brings about
+    void deliver(const Connection& connection);
+    void halt();
     void notify_clients();
 
     MessageNode* get_base() const { return base; }
@@ -51,9 +55,6 @@ struct t_msg_stack : kiv::Object {
 };
 
 void msg_stack_init();
-t_msg_stack* msg_stack_get();              // this thread's
-bool msg_stack_isactive();                 // whether a followed message is on its way on this thread
-bool msg_stack_contains(t_object* x);      // whether a traced message comes from x or has reached it
 
 bool is_message_halted();      // whether the debugger has halted a message
 
@@ -61,7 +62,6 @@ void trace_messages(bool is_on);
 bool is_tracing_messages();
 void step_through_messages();      // halts at the next delivery
 bool is_message_held();            // halted now: boxes are not called from outside until the user lets it go on
-void debugger_resume();            // lets the halted message run to its end, after which tracing is off
 
 // A message that is being sent, for as long as it lives.
 class TracedMessage {

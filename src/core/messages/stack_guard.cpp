@@ -70,14 +70,14 @@ static t_object* patcher_around(t_object* x)
     return receiver ? object_gettoppatcher(owner_of_receiver(receiver)) : nullptr;
 }
 
-int32_t object_overflowmarked(t_object* x)
+int32_t object_overflowmarked(void* x) noexcept
 {
     {
         std::lock_guard lock(marks_lock);
         if (marked.empty())
             return 0;
     }
-    auto* patcher = patcher_around(x);
+    auto* patcher = patcher_around(static_cast<t_object*>(x));
     std::lock_guard lock(marks_lock);
     return patcher && std::count(marked.begin(), marked.end(), patcher);
 }
@@ -157,6 +157,14 @@ static void mark_patcher_of(t_object* culprit)
     }
     if (auto* listener = kiv::make<OverflowListener>(patcher, culprit))
         hooks.call_later(listener, reinterpret_cast<t_method>(OverflowListener::report), nullptr, 0, nullptr);
+}
+
+void outlet_stackoverflow(void* x) noexcept { mark_patcher_of(static_cast<t_object*>(x)); }
+
+void outlet_guard_free() noexcept
+{
+    this_thread.stack_limit = 0;
+    this_thread.look_after_sends();
 }
 
 void end_overflow()

@@ -3,7 +3,7 @@
 // user has dismissed the message about it.
 #pragma once
 
-#include <kiv/object.h>
+#include <kiv/lowlevel.h>
 
 #include "core/base/thread_state.h"
 #include "core/messages/outlet.h"
@@ -22,7 +22,6 @@ void begin_overflow(t_object* owner);      // silences this thread
 void end_overflow();                       // as its outermost send returns; does nothing further in
 
 bool is_silenced(t_object* owner);      // while `attention` is not 0
-int32_t object_overflowmarked(t_object* x);
 t_object* object_gettoppatcher(t_object* x);
 
 void set_up_overflow_listener();

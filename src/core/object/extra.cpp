@@ -1,6 +1,6 @@
 #include "core/object/extra.h"
 
-#include <kiv/outlet.h>
+#include <kiv/lowlevel.h>
 
 #include <cstring>
 #include <new>
@@ -106,6 +106,10 @@ void release_extra(t_object* x, Extra* extra)
     extra->attributes = nullptr;
     extra->time = nullptr;
     while (auto* table = extra->table.exchange(nullptr)) {      // a value being freed may read from the object or store more
+        if (!is_object(table)) {
+            cpost("object_obex_free: %lx: bad obex object\n", reinterpret_cast<uintptr_t>(table));
+            break;
+        }
         hashtab_chuckkey(table, sym::dumpout);
         object_free(table);
     }
@@ -127,6 +131,23 @@ t_hashtab* object_obex_get(void* x) noexcept
 }
 
 t_hashtab* object_obex_enforce(void* x) noexcept { return make_extra(x) ? object_obex_get(x) : nullptr; }
+
+int32_t object_obex_set(void* x, t_hashtab* obex) noexcept
+{
+    if (!is_object(x) || !can_have_extra(static_cast<t_object*>(x)))
+        return -1;
+    auto* extra = obex ? make_extra(x) : extra_of(x);
+    if (!extra)
+        return obex ? -1 : 0;
+    t_hashtab* former = extra->table;
+    if (obex && former && former != obex && class_of(static_cast<t_object*>(x))->obex_offset == 0) {
+        error("object_obex_set_sneaky: already existing outlet object %s for %s", object_classname(former)->name,
+            object_classname(x)->name);
+        return -1;
+    }
+    extra->table = obex;
+    return 0;
+}
 
 int32_t object_obex_storeflags(void* x, t_symbol* key, void* value, int32_t flags) noexcept
 {

@@ -1,9 +1,11 @@
 #include "core/plugins/classic.h"
 
 #include <kiv/box.h>
+#include <kiv/lowlevel.h>
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "core/base/post.h"
 #include "core/messages/dispatch.h"
@@ -24,7 +26,7 @@ static Class* new_classic_class(const t_messlist& create, t_method free, int32_t
 // ---- while a plug-in's main runs -----------------------------------------------------------------------------------
 
 ClassicContext::ClassicContext(t_symbol* class_name, t_symbol* file_name, int16_t path)
-    : PluginContext { class_name, file_name, path }
+    : PluginContext { class_name ? class_name : sym::empty, file_name, path }
     , m_outer(plugin_context)
 {
     plugin_context = this;
@@ -32,13 +34,22 @@ ClassicContext::ClassicContext(t_symbol* class_name, t_symbol* file_name, int16_
 
 ClassicContext::~ClassicContext()
 {
-    if (auto* c = finished_class()) {
-        if (file_name != c->name)
-            class_alias(c, file_name);
-        for (auto* name : aliases)
-            class_alias(c, name);
-    }
+    finish(nullptr);
     plugin_context = m_outer;
+}
+
+t_class* ClassicContext::finish(t_messlist** ident)
+{
+    auto* c = std::exchange(m_is_finished, true) ? nullptr : finished_class(ident);
+    if (!c)
+        return nullptr;
+    if (file_name != c->name)
+        class_alias(c, file_name);
+    for (auto* name : aliases)
+        class_alias(c, name);
+    if (ident)
+        *ident = real(c)->messages->place() - 1;
+    return c;
 }
 
 t_messlist* ClassicContext::make_class(const t_messlist& create, t_method free, int32_t size)
@@ -57,26 +68,36 @@ void ClassicContext::set_names(t_symbol* class_name, t_symbol* file_name)
         m_class->name = m_class->create.selector = class_name;
 }
 
-t_class* ClassicContext::finished_class()
+// A main that has registered its class itself needs no other.
+t_class* ClassicContext::finished_class(bool is_wanted)
 {
     if (m_is_refused)
         return nullptr;
-    if (!m_class) {
+    if (!m_class && !is_wanted) {
+        if (!file_name)
+            return nullptr;
         auto* c = class_namespace_lookup(file_name, sym::box);
         return c ? c : class_namespace_lookup(file_name, sym::nobox);
     }
+    if (!m_class)
+        m_class = new_classic_class({ class_name, nullptr, {} }, nullptr, 0);
     for (const auto& entry : entries)
         m_class->messages->add(entry);
-    make_box_class(m_class);
-    m_class->file_name = m_class_file_name;
-    class_namespace_register(sym::box, m_class);
+    bool is_box = path != 0 || m_class->flags & CLASS_FLAG_BOX;
+    if (is_box)
+        make_box_class(m_class);
+    m_class->file_name = m_class_file_name ? m_class_file_name : m_class->name;
+    if (m_class->name != sym::empty)
+        class_namespace_register(is_box ? sym::box : sym::nobox, m_class);
     return m_class;
 }
+
+static void report_no_context() { post_bug("extern class install: no newmess defined"); }
 
 static ClassicContext* context()
 {
     if (!plugin_context)
-        post_bug("extern class install: no newmess defined");
+        report_no_context();
     return static_cast<ClassicContext*>(plugin_context);
 }
 
@@ -90,18 +111,36 @@ void setup(t_messlist** ident, t_method create, t_method free, int32_t size, t_m
         c->refuse();
         return;
     }
+    if (!c->takes_constructor)
+        return report_no_context();
     va_list types;
     va_start(types, menu);
-    *ident = c->make_class(read_entry(c->class_name, create, types, 6), free, size);
+    auto constructor = read_entry(c->class_name, create, types, 6);
     va_end(types);
+    if (c->constructor_entry)
+        *c->constructor_entry = constructor;
+    *ident = c->make_class(constructor, free, size);
+}
+
+static void add_entry(t_method function, t_symbol* selector, va_list types)
+{
+    if (auto* c = context())
+        c->entries.push_back(read_entry(selector, function, types, 8));
 }
 
 void addmess(t_method function, const char* selector, ...) noexcept
 {
     va_list types;
     va_start(types, selector);
-    if (auto* c = context())
-        c->entries.push_back(read_entry(gensym(selector), function, types, 8));
+    add_entry(function, gensym(selector), types);
+    va_end(types);
+}
+
+void addmess_sym(t_method function, t_symbol* selector, ...) noexcept
+{
+    va_list types;
+    va_start(types, selector);
+    add_entry(function, selector, types);
     va_end(types);
 }
 
@@ -140,6 +179,40 @@ t_symbol* alias(const char* name) noexcept
     if (auto* c = context())
         c->aliases.push_back(gensym(name));
     return gensym(name);
+}
+
+t_symbol* name_of_plugin_file(std::string_view path)
+{
+    auto name = path.substr(path.rfind('/') + 1);
+    if (name.ends_with(".kve"))
+        name.remove_suffix(4);
+    return gensym(std::string(name).c_str());
+}
+
+void class_aliasfromfilename(const char* file_name, const char* class_name) noexcept
+{
+    if (!file_name || !class_name)
+        return;
+    if (auto* name = name_of_plugin_file(file_name); name != gensym(class_name))
+        alias(name->name);
+}
+
+void classic_class_begin(t_messlist* entry, t_symbol* class_name, int16_t path, t_symbol* file_name) noexcept
+{
+    auto* c = new ClassicContext(class_name, file_name, path);
+    c->takes_constructor = entry;
+    c->constructor_entry = entry;
+    c->is_begun_by_call = true;
+}
+
+t_class* classic_class_finish(t_messlist** ident) noexcept
+{
+    auto* c = static_cast<ClassicContext*>(plugin_context);
+    if (!c || !c->is_begun_by_call)      // a main's own ends with it
+        return nullptr;
+    auto* made = c->finish(ident);
+    delete c;
+    return made;
 }
 
 // ---- objects -------------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 
 #include <kiv/classic.h>
 
+#include <string_view>
 #include <vector>
 
 #include "core/classes/class.h"
@@ -21,18 +22,26 @@ public:
     t_messlist* make_class(const t_messlist& create, t_method free, int32_t size);
     void set_names(t_symbol* class_name, t_symbol* file_name);
     void refuse() { m_is_refused = true; }
+    t_class* finish(t_messlist** ident);      // once; null without a class
 
     std::vector<t_messlist> entries;
     std::vector<t_symbol*> aliases;
+    bool takes_constructor = true;
+    t_messlist* constructor_entry = nullptr;      // gets the constructor too
+    bool is_begun_by_call = false;
 
 private:
-    t_class* finished_class();
+    t_class* finished_class(bool is_wanted);
 
     Class* m_class = nullptr;
     t_symbol* m_class_file_name = nullptr;
     bool m_is_refused = false;
+    bool m_is_finished = false;
     PluginContext* m_outer;
 };
+
+// The file's name without the folder and the suffix of plug-ins.
+t_symbol* name_of_plugin_file(std::string_view path);
 
 // Makes the object whose messages are the constructors of the older classes, under their names, and binds it to "#N".
 void make_object_maker();

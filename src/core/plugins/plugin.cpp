@@ -6,7 +6,6 @@
 
 #include <cerrno>
 #include <string>
-#include <string_view>
 
 #include "core/base/post.h"
 #include "core/plugins/classic.h"
@@ -26,14 +25,6 @@ static Main main_of(void* module)
         || !dladdr1(found, &info, reinterpret_cast<void**>(&actual), RTLD_DL_LINKMAP) || wanted != actual)
         return nullptr;
     return reinterpret_cast<Main>(found);
-}
-
-static t_symbol* served_name(std::string_view path)
-{
-    auto name = path.substr(path.rfind('/') + 1);
-    if (name.ends_with(".kve"))
-        name.remove_suffix(4);
-    return gensym(std::string(name).c_str());
 }
 
 // Runs code of the plug-in's. False when it crashed. Nothing that has a destructor may stand between here and there.
@@ -72,6 +63,6 @@ bool load_plugin(const char* path, t_symbol* class_name, int16_t path_id)
         error("invalid external %s, undefined main", class_name->name);
         return false;
     }
-    ClassicContext context(class_name, served_name(path), path_id);
+    ClassicContext context(class_name, name_of_plugin_file(path), path_id);
     return survive([=] { main(module); }) || report_crash(class_name);
 }

@@ -3,6 +3,7 @@
 #include <kiv/filedialog.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
+#include <kiv/util.h>
 
 #include <algorithm>
 #include <cstring>
@@ -15,7 +16,6 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/atoms/string.h"
-#include "core/base/util.h"
 #include "core/containers/dictionary.h"
 #include "files/database/records.h"
 #include "files/markup/json.h"

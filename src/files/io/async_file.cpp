@@ -3,6 +3,7 @@
 #include <kiv/memory.h>
 #include <kiv/path.h>
 #include <kiv/post.h>
+#include <kiv/util.h>
 
 #include <algorithm>
 #include <array>
@@ -12,8 +13,6 @@
 #include <thread>
 #include <unordered_set>
 #include <utility>
-
-#include "core/base/util.h"
 
 struct t_asyncfile {
     t_sysfile* file;

@@ -1,5 +1,6 @@
 #include "files/io/folder_watch.h"
 
+#include <kiv/util.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
@@ -14,7 +15,6 @@
 #include <utility>
 #include <vector>
 
-#include "core/base/util.h"
 #include "core/hooks.h"
 #include "files/io/file_watcher.h"
 

@@ -2,6 +2,7 @@
 
 #include <kiv/filedialog.h>
 #include <kiv/post.h>
+#include <kiv/util.h>
 
 #include <algorithm>
 #include <cstring>
@@ -9,7 +10,6 @@
 
 #include "core/atoms/atom.h"
 #include "core/base/critical.h"
-#include "core/base/util.h"
 #include "core/text/atom_text.h"
 #include "files/markup/xml_text.h"
 #include "files/paths/names.h"

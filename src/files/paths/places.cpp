@@ -2,6 +2,7 @@
 
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
+#include <kiv/util.h>
 
 #include <pwd.h>
 #include <sys/stat.h>
@@ -13,7 +14,6 @@
 #include <fstream>
 #include <vector>
 
-#include "core/base/util.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 

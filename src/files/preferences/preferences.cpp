@@ -4,6 +4,7 @@
 #include <kiv/convenience.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
+#include <kiv/util.h>
 
 #include <sys/stat.h>
 
@@ -16,7 +17,6 @@
 
 #include "core/atoms/atom.h"
 #include "core/attributes/attribute.h"
-#include "core/base/util.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"

@@ -2,6 +2,7 @@
 
 #include <execinfo.h>
 #include <fcntl.h>
+#include <kiv/lowlevel.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -13,7 +14,6 @@
 #include <cstring>
 #include <string>
 
-#include "core/base/util.h"
 #include "core/plugins/plugin.h"
 
 namespace {

@@ -72,4 +72,3 @@ void appbuilder_register() noexcept { }
 void finder_addclass() noexcept { }
 void startup_loadhook() noexcept { }
 int32_t recent_add() noexcept { return 0; }
-int32_t kivdebug_setvalue(t_symbol*, const char*, ...) noexcept { return 0; }
