@@ -51,6 +51,10 @@ t_object* lowload_jpatcher_frombuffer(const char* text, int32_t length) noexcept
 // The same; each box object of this load begins with the entries of a hash table in its obex. They stay the caller's.
 t_object* lowload_jpatcher_frombuffer_withobexprototype(const char* text, int32_t length, void* prototype) noexcept;
 
+// Patchers that are loaded between these two calls get their "loadbang" together, at the second.
+void loadbang_suspend(void) noexcept;
+void loadbang_resume(void) noexcept;
+
 // Holding Ctrl and Shift while a patcher loads keeps its loadbang back, unless this flag is set.
 int32_t noloadbangdisable_get(void) noexcept;
 int32_t noloadbangdisable_set(int32_t value) noexcept;

@@ -104,13 +104,13 @@ int32_t loadbang_sendtopatcher(t_jpatcher* p)
 
 static int32_t suspensions;
 
-void loadbang_suspend()
+void loadbang_suspend() noexcept
 {
     if (suspensions++ == 0)
         loadbang_clearqueue();
 }
 
-void loadbang_resume()
+void loadbang_resume() noexcept
 {
     if (suspensions > 0 && --suspensions == 0 && !Loading::is_in_progress())
         loadbang_dequeue();

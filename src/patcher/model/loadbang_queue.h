@@ -2,17 +2,13 @@
 // others; only the outermost one ends the waiting.
 #pragma once
 
-#include <kiv/jpatcher.h>
+#include <kiv/loader.h>
 
 inline char is_loadbang_always_sent = 0;      // whatever keys are down
 
 void loadbang_unqueueobject(t_object* x);
 void loadbang_clearqueue();
 int32_t loadbang_sendtopatcher(t_jpatcher* p);      // subpatchers first
-
-// While loadbangs are suspended, patchers go on waiting when their load is over.
-void loadbang_suspend();
-void loadbang_resume();
 
 // A scope around the loading of a document.
 class Loading {
