@@ -1,5 +1,7 @@
 #include "core/containers/dictionary.h"
 
+#include <kiv/services.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstdio>
@@ -84,8 +86,18 @@ void DictionaryEntry::convert_strings()
             array->changed();
 }
 
+static void count_dictionaries(int32_t change)
+{
+    static std::atomic<int32_t> count;
+    static auto* name = gensym("dictionary_instances");
+    kivdebug_setvalue(name, "l", count += change);
+}
+
+t_dictionary::t_dictionary() { count_dictionaries(1); }
+
 t_dictionary::~t_dictionary()
 {
+    count_dictionaries(-1);
     for (auto* walk = m_walks; walk; walk = walk->m_other)
         walk->m_dictionary = nullptr;
     free_entries(m_first);

@@ -31,6 +31,7 @@ struct DictionaryEntry : t_dictionary_entry {
 
 struct t_dictionary : kiv::Object {
     static t_dictionary* create() { return kiv::make<t_dictionary>(); }
+    t_dictionary();
     ~t_dictionary();
 
     // Nothing is locked once a dictionary is read-only: then one thread uses it, or nobody changes it. It holds no strings
