@@ -1,6 +1,8 @@
 #include <kiv/post.h>
 
+#include <algorithm>
 #include <cstring>
+#include <limits>
 #include <string>
 
 #include "core/hooks.h"
@@ -9,6 +11,8 @@
 #include "files/paths/path_table.h"
 
 namespace {
+
+constexpr size_t largest_text = std::numeric_limits<int32_t>::max();
 
 int32_t read_binary(t_binbuf* x, const char* name, const std::string& bytes)
 {
@@ -44,6 +48,10 @@ int32_t binbuf_read(t_binbuf* x, const char* name, int16_t path, int32_t binary)
     }
     if (binary)
         return read_binary(x, name, bytes);
+    if (bytes.size() > largest_text) {
+        error("%s: too large for binbuf to handle, truncating", name);
+        bytes.resize(largest_text);
+    }
     if (binbuf_read_text(x, bytes, true))
         return 0;
     error("%s: can't load, out of memory", name);
@@ -98,6 +106,8 @@ int32_t readtohandle(const char* name, int16_t path, t_handle* text, int32_t* si
     if (!read)
         return 1;
     *text = read;
-    *size = int32_t(sysmem_handlesize(read));
+    if (sysmem_handlesize(read) > largest_text)
+        error("readtohandle: size is being truncated reading %s", name);
+    *size = int32_t(std::min(sysmem_handlesize(read), largest_text));
     return 0;
 }
