@@ -340,12 +340,7 @@ int32_t set_rect(int32_t argc, t_atom* argv)
 
 int32_t get_rect(int32_t* argc, t_atom** argv)
 {
-    double rect[4];
-    std::copy_n(window_rect, 4, rect);
-    if (console && console->view)
-        object_attr_getdouble_array(console->view, sym::rect, 4, rect);
-    auto atoms = atoms_of(rect[0], rect[1], rect[2], rect[3]);
-    return atoms_copyout(argc, argv, 4, atoms.data());
+    return get_window_rect(console ? console->view : nullptr, window_rect, argc, argv);
 }
 
 // Shows a font that was chosen among the preferences, also in the font panel.

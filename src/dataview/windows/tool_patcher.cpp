@@ -39,6 +39,15 @@ t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symb
     return static_cast<t_jpatcher*>(p);
 }
 
+int32_t get_window_rect(t_object* view, const double (&kept)[4], int32_t* argc, t_atom** argv)
+{
+    double rect[4];
+    std::copy_n(kept, 4, rect);
+    if (view)
+        object_attr_getdouble_array(view, sym::rect, 4, rect);
+    return atoms_copyout(argc, argv, 4, atoms_of(rect[0], rect[1], rect[2], rect[3]).data());
+}
+
 t_jbox* fill_with_box(t_jpatcher* p, const char* attributes, t_symbol* fontname, double fontsize)
 {
     double rect[4] {};

@@ -383,10 +383,7 @@ void tapcontroller_show()
 
 int32_t get_rect(int32_t* argc, t_atom** argv)
 {
-    if (auto* view = open_window ? jpatcher_get_firstview(open_window->patcher) : nullptr)
-        object_attr_getdouble_array(view, sym::rect, 4, window_rect);
-    auto atoms = atoms_of(window_rect[0], window_rect[1], window_rect[2], window_rect[3]);
-    return atoms_copyout(argc, argv, 4, atoms.data());
+    return get_window_rect(open_window ? jpatcher_get_firstview(open_window->patcher) : nullptr, window_rect, argc, argv);
 }
 
 int32_t set_rect(int32_t argc, t_atom* argv) { return argc < 4 ? -1 : atom_getdouble_array(argc, argv, 4, window_rect); }
