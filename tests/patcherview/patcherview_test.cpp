@@ -11,12 +11,15 @@
 #include <cstring>
 #include <string>
 
+#include "app/services/clues.h"
 #include "core/atoms/atom.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
 #include "patcher/box/box.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/components/box_clue.h"
+#include "patcherview/components/box_component.h"
 #include "patcherview/components/box_layer.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
@@ -135,6 +138,31 @@ TEST_F(PatcherViews, DrawAGridOfAnySize)
         EXPECT_EQ(is_line(37, 30), height == 15) << width << ' ' << height;
         EXPECT_TRUE(is_line(0, 37)) << width << ' ' << height;
     }
+}
+
+TEST_F(PatcherViews, LayATintOverABox)
+{
+    auto* b = square(50, 30);
+    auto* view = open();
+    auto* component = view->canvas->getComponentForObject(b);
+    component->getProperties().set("tint", int(juce::Colours::blue.getARGB()));
+    EXPECT_EQ(pixel(view, 60, 40), juce::Colours::blue);
+    component->getProperties().remove("tint");
+    component->repaint();
+    EXPECT_EQ(pixel(view, 60, 40), juce::Colours::red);
+}
+
+TEST_F(PatcherViews, TellWhoWroteAHint)
+{
+    auto* b = square(50, 30);
+    object_attr_setsym(b, sym::hint, gensym("a red square"));
+    object_addattr_parse(b, "annotation_name", sym::symbol, 0, "Square");
+    show_hint_as_clue(b);
+    EXPECT_EQ(current_clue().headline + ": " + current_clue().text, "Square: a red square");
+    EXPECT_TRUE(current_clue().is_annotation);
+    object_attr_addattr_parse(b, sym::annotation_name, "invisible", sym::long_, 0, "1");
+    show_hint_as_clue(b);
+    EXPECT_FALSE(current_clue().is_annotation);
 }
 
 TEST_F(PatcherViews, DrawLayersOnlyWhenTheyMustChange)

@@ -202,9 +202,10 @@ void show_hint_as_clue(t_jbox* b)
 {
     if (!b->hint || !*b->hint)
         return;
-    auto* name = object_attr_getsym(object_of(b), sym::annotation_name);
+    auto* named = object_attr_get(object_of(b), sym::annotation_name);
+    auto* name = named ? object_attr_getsym(object_of(b), sym::annotation_name) : nullptr;
     if (name && name != sym::empty)
-        return jclue_settext(name->name, 1, b->hint);
+        return jclue_settext(name->name, !object_attr_getlong(named, sym::invisible), b->hint);
     if (b->varname == sym::empty)
         return jclue_settext(object_attr_getsym(b, sym::description)->name, 0, b->hint);
     auto headline = std::string(object_classname(object_of(b))->name) + " (" + b->varname->name + ')';

@@ -178,8 +178,11 @@ void BoxComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& t
 
 void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
+    static const juce::Identifier tint_property("tint");      // a colour as a whole number; it lies over the whole box
+    juce::Colour tint(uint32_t(int(getProperties()[tint_property])));
     bool is_locked = m_view->is_locked();
-    if (is_leaving || !is_object(m_box) || (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive))
+    if (is_leaving || !is_object(m_box)
+        || (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive && tint.isTransparent()))
         return;
     Frame f(m_view, m_box, inset());
     PaintContext context(m_view, g, transform.translated(float(inset()), float(inset())), f.full_width(), f.full_height());
@@ -193,6 +196,12 @@ void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::Affine
         jbox_paint_layer(m_box, m_view, sym::framelayer, -f.margin, -f.margin);
     } else if (f.is_on_top) {
         paintFrame(context, f);
+    }
+    if (!tint.isTransparent()) {
+        auto color = jrgba_from_argb(tint.getARGB());
+        jgraphics_set_source_jrgba(context, &color);
+        f.add_outline(context, 0);
+        jgraphics_fill(context);
     }
     if (m_box->dragactive) {
         jgraphics_set_source_jrgba(context, &drag_blue);
