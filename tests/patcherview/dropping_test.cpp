@@ -93,6 +93,19 @@ TEST_F(Dropping, ObjectsBecomeBoxesAndEachFileIsReadOnce)
     EXPECT_FALSE(drop(canvas->content, "object", { "pack" }));
 }
 
+TEST_F(Dropping, BoxesAreMadeAtTheControllersPlace)
+{
+    controller->view = view;
+    controller->place_point = { 70, 90 };
+    auto* made =
+        jpatchercontroller_createobject(controller, dictionary_sprintf("@kivclass slider @patching_rect 10 10 50 20"), AT_PLACE);
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->patching_rect.x, 70);
+    EXPECT_EQ(made->patching_rect.y, 90);
+    EXPECT_EQ(made->patching_rect.width, 50);
+    controller->view = nullptr;
+}
+
 TEST_F(Dropping, FilesGoToTheViewsOwner)
 {
     juce::StringArray files { "/a", "/b" };

@@ -119,6 +119,7 @@ struct t_jpatchercontroller : kiv::Object {
     t_jundo* history;
     t_object* view = nullptr;      // that hears of the transactions, and shows what is new; without one all of the patcher's hear
     bool edits_after_insert = false;      // the next new box, if one can type into it
+    t_pt place_point {};                  // where boxes go that are inserted with AT_PLACE
 
 private:
     template<class Load> int32_t paste_with(const char* title, int32_t flags, Load load);
@@ -147,7 +148,8 @@ enum {
     FIX_WIDTH = 8,
     SELECT = 16,
     AVOID_OVERLAP = 32,
-    KEEP_ON_SCREEN = 64
+    KEEP_ON_SCREEN = 64,
+    AT_PLACE = 256      // every box on its own
 };
 
 // The controller stays until the edit is over, even when the edit frees its patcher.

@@ -64,6 +64,11 @@ static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_
         move_to(c->patcher->paste_offset[0], c->patcher->paste_offset[1]);
     if (view && flags & SCROLL_TO)
         object_method(view, sym::scrollviewtoshow, &bounds, 1);
+    if (view && flags & AT_PLACE)
+        for (auto* b : boxes) {
+            t_rect r = *jbox_rect(b, which);
+            jbox_setrect(b, which, { c->place_point.x, c->place_point.y, r.width, r.height });
+        }
 }
 
 static bool is_typed_into(t_jbox* b)
@@ -105,7 +110,7 @@ void t_jpatchercontroller::arrange_new(int32_t flags, const std::vector<t_jbox*>
     if (flags & FIX_WIDTH)
         for (auto* b : boxes)
             fix_widths(b);
-    if (flags & (SCROLL_TO | AT_POINT | KEEP_ON_SCREEN))
+    if (flags & (SCROLL_TO | AT_POINT | KEEP_ON_SCREEN | AT_PLACE))
         put_in_place(this, flags, boxes, m_paste_offset);
     if (flags & AVOID_OVERLAP)
         avoid_overlap(boxes);
