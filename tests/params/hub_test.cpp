@@ -305,6 +305,10 @@ TEST_F(Hub, TheWindowFollowsTheParameters)
     auto choice = atoms_of(gensym("Float"));
     object_method(table, gensym("type_setvalue"), sym::parameter_type, parameter_object(slider), 1, choice.data());
     EXPECT_EQ(text(slider, "parameter_range"), "0. 127.");
+    posted();
+    t_atom item = as_atom(5);
+    object_method(table, gensym("tool_setvalue"), gensym("tool"), parameter_object(slider), 1, &item);
+    EXPECT_EQ(posted(), std::vector<std::string> { "reinherit: not yet implemented" });
 
     auto can_set_to_initial = [&](t_jbox* box) {
         int32_t count = 8, ticked = -1;

@@ -49,6 +49,7 @@ public:
     void check4(t_symbol*, Row row, int32_t, t_atom* value) { m_checked[row & 7] = atom_getlong(value) != 0; }
     void rowcomp5(t_symbol*, Row row, int32_t* kind, int32_t*) { *kind = int32_t(row); }
     void value5(t_symbol*, Row row, int32_t, t_atom*);
+    void getdrawparams(t_object*, jbox_drawparams*) { }      // is asked, and leaves its look as it is
 
     void addcolumn(t_symbol* name) { jcolumn_setlabel(jdataview_addcolumn(dv, name, nullptr), name); }
     void deletecolumn(t_symbol* name)
@@ -92,6 +93,7 @@ void DataTest::set_up()
         .raw<&DataTest::check4>("check4")
         .raw<&DataTest::rowcomp5>("rowcomp5")
         .raw<&DataTest::value5>("value5")
+        .raw<&DataTest::getdrawparams>("getdrawparams")
         .raw<&DataTest::newpatcherview>("newpatcherview")
         .raw<&DataTest::freepatcherview>("freepatcherview")
         .raw(

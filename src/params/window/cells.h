@@ -30,7 +30,7 @@ struct MenuItem {
     bool is_enabled = true;
 };
 
-enum { TOOL_REVEAL, TOOL_SET_TO_INITIAL = 2, TOOL_UPDATE_INITIAL };      // the items of a row's menu
+enum { TOOL_REVEAL, TOOL_SET_TO_INITIAL = 2, TOOL_UPDATE_INITIAL, TOOL_REINHERIT = 5 };      // a row's menu ends before the last
 
 bool is_cell_enabled(const t_param_object* p, t_symbol* column);
 bool is_cell_editable(const t_param_object* p, t_symbol* column);

@@ -3,6 +3,7 @@
 #include <kiv/console.h>
 #include <kiv/jgraphics.h>
 #include <kiv/patcherview.h>
+#include <kiv/post.h>
 #include <kiv/translation.h>
 #include <kiv/uibox.h>
 
@@ -245,6 +246,8 @@ void ParameterTable::use_tool(t_symbol*, P* p, int32_t count, t_atom* atoms)
         set_owner_value(p, p->read(&P::initial));
     else if (item == TOOL_UPDATE_INITIAL && p->owner)
         object_attr_setlong(p, sym::parameter_initial_enable, 1);      // takes the present value, also when it was on
+    else if (item == TOOL_REINHERIT)
+        post("reinherit: not yet implemented");
 }
 
 void ParameterTable::set_up()
