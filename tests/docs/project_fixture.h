@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -19,6 +20,7 @@
 #include "support/support.h"
 #include "system/events/event_context.h"
 #include "system/events/main_queue.h"
+#include "ui/windows/window_change.h"
 #include "ui/windows/window_object.h"
 
 using Lines = std::vector<std::string>;
@@ -28,6 +30,7 @@ protected:
     void SetUp() override
     {
         start_core();
+        m_window_change.emplace();
         tree.write("home/Documents/.there", "");
         tree.write("shared/.there", "");
         setenv("HOME", in_tree("home").c_str(), 1);
@@ -38,10 +41,10 @@ protected:
 
     void TearDown() override
     {
-        object_attr_setlong(sym::kiv->thing, sym::quitting, 1);      // or the last window would end the event loop
         EXPECT_EQ(close_all_windows(nullptr), 0);
-        object_attr_setlong(sym::kiv->thing, sym::quitting, 0);
         project_shutdown();
+        settle();
+        m_window_change.reset();
         path_searchlist_remove(tree.path("shared"), true);
         setenv("HOME", m_usual_home.c_str(), 1);
     }
@@ -95,5 +98,6 @@ protected:
     FileTree tree;
 
 private:
+    std::optional<WindowChange> m_window_change;      // or the last window to close would end the event loop for later tests
     std::string m_usual_home = home_folder();
 };

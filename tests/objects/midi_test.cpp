@@ -21,6 +21,7 @@
 #include "objects/midi/midi_setup.h"
 #include "objects/midi/midi_system.h"
 #include "patcher/hooks.h"
+#include "support/events.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 #include "system/desktop/sysmenu.h"
@@ -647,12 +648,14 @@ TEST_F(Midi, IsSetUpInAWindow)
 {
     display_init();
     midisetup_open();
-    milf_idle();
     DataViewComponent* table = nullptr;
     auto& desktop = juce::Desktop::getInstance();
-    for (int i = 0; !table && i < desktop.getNumComponents(); ++i)
-        table = find_table(*desktop.getComponent(i));
-    ASSERT_TRUE(table);
+    ASSERT_TRUE(comes_about([&] {
+        milf_idle();
+        for (int i = 0; !table && i < desktop.getNumComponents(); ++i)
+            table = find_table(*desktop.getComponent(i));
+        return table != nullptr;
+    }));
     milf_idle();
     auto* dv = table->dataview();
     ASSERT_EQ(4, jdataview_getnumrows(dv));

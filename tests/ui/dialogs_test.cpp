@@ -3,7 +3,6 @@
 #include <kiv/dialogs.h>
 #include <kiv/filedialog.h>
 #include <kiv/queue.h>
-#include <kiv/scheduler.h>
 #include <kiv/texteditor.h>
 
 #include <deque>
@@ -14,6 +13,7 @@
 #include "support/file_tree.h"
 #include "support/folders.h"
 #include "support/support.h"
+#include "system/events/main_queue.h"
 #include "ui/dialogs/name_and_password.h"
 #include "ui/editor/text_editor.h"
 #include "ui/windows/window_object.h"
@@ -42,7 +42,7 @@ TEST(Dialogs, AlertsFromOtherThreadsWaitOneAtATime)
         ouchstring("too late");
     }).join();
     EXPECT_EQ(posted(), std::vector<std::string> {});
-    milf_idle();
+    sched_servicequeue();      // alone, or the console that another test has opened would take the line
     EXPECT_EQ(posted(), std::vector<std::string> { "100 % full" });
     ouchstring("again");
     EXPECT_EQ(posted(), std::vector<std::string> { "again" });
