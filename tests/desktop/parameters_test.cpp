@@ -92,6 +92,9 @@ TEST_F(Parameters, AHostPlaysItsDeviceAndHearsIt)
     program.wait_for_line("140");
     drag(in_device(200, 60), in_device(100, 60));
     program.wait_for_line("automation Frequency 20.");
+    click(in_device(150, 140));
+    type("900\n");
+    program.wait_for_line("automation Time 900.");
     click(in_device(500, 140));      // another tempo
 
     click(in_host(640, 60));      // restore

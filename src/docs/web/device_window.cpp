@@ -7,6 +7,7 @@
 #include <kiv/geometry.h>
 
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
@@ -25,14 +26,16 @@ juce::Rectangle<int> rounded(const t_rect& r)
 }
 
 // Holds the view's component, which it only borrows.
-class OstrinDeviceComponent : public juce::Component {
+class OstrinDeviceComponent : public juce::Component, juce::FocusChangeListener {
 public:
     explicit OstrinDeviceComponent(t_object* view)
         : view(view)
     {
         setOpaque(true);
         addMouseListener(this, true);
+        juce::Desktop::getInstance().addFocusChangeListener(this);
     }
+    ~OstrinDeviceComponent() override { juce::Desktop::getInstance().removeFocusChangeListener(this); }
 
     void embed(void* window)
     {
@@ -63,9 +66,10 @@ public:
         g.fillAll(juce::Colour::fromFloatRGBA(float(color.red), float(color.green), float(color.blue), 1));
     }
 
-    void focusOfChildComponentChanged(FocusChangeType) override
+    void focusOfChildComponentChanged(FocusChangeType cause) override
     {
         EventScope scope(EventScope::WINDOW, *this);
+        m_clicked = cause == focusChangedByMouseClick && hasKeyboardFocus(true) ? getCurrentlyFocusedComponent() : nullptr;
         if (view)
             object_method(view, sym::activate, hasKeyboardFocus(true) ? -1 : 0);
     }
@@ -76,7 +80,26 @@ public:
     SafePointer<Component> child;
 
 private:
+    // A press may have moved the keyboard on, such as to a text that it opened.
+    void mouseDown(const juce::MouseEvent&) override
+    {
+        if (m_clicked && hasKeyboardFocus(true))
+            m_clicked = getCurrentlyFocusedComponent();
+    }
+
+    // The X server's focus comes only after the click that asked for it. Then JUCE gives the keyboard to the component that had it
+    // when the focus went, and not to the one that was clicked.
+    void globalFocusChanged(juce::Component* focused) override
+    {
+        auto* peer = getPeer();
+        if (!m_clicked || !peer || !focused || focused == m_clicked || focused != peer->getLastFocusedSubcomponent())
+            return;
+        EventScope scope(EventScope::WINDOW, *this);
+        std::exchange(m_clicked, nullptr)->grabKeyboardFocus();
+    }
+
     ::Window m_hostWindow = 0;
+    SafePointer<Component> m_clicked;      // what a click gave the keyboard to, when nothing here had it before
 };
 
 struct t_ostrinwind;
