@@ -94,6 +94,8 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
     bool saves = question.kind == FileQuestion::SAVE;
     WantedFiles filter(question.types);
     juce::FileBrowserComponent browser(mode.flags, start, &filter, nullptr);
+    if (question.kind == FileQuestion::FOLDER)
+        browser.setFilenameBoxLabel(text_of(str_tr("folder:")));
     juce::File chosen;
     do {
         if (!FileDialog(title, browser).show())
