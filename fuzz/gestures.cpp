@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "graphics/drawing/display.h"
 #include "support/random_gestures.h"
 #include "support/support.h"
 
@@ -11,7 +10,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     constexpr size_t most_bytes = 400;
     start_core();
-    display_init();
     if (auto* fault = RandomGestures::play({ data, std::min(size, most_bytes) })) {
         std::fprintf(stderr, "%s\n", fault);
         std::abort();

@@ -3,7 +3,6 @@
 
 #include <cstdlib>
 
-#include "graphics/drawing/display.h"
 #include "support/support.h"
 #include "ui/markup/markup_component.h"
 
@@ -19,7 +18,6 @@ static t_hashtab* make_elements()
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     start_core();
-    display_init();
     static auto* elements = make_elements();
     MarkupComponent component(nullptr, size % 2 == 0);
     component.setSize(120, 80);

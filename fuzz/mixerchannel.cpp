@@ -1,6 +1,8 @@
 // One wake-up of brellik's channel while audio runs, over blocks that the mixer has filled with anything.
 #include <kiv/scheduler.h>
 
+#include <span>
+
 #include "support/scripted_mixer.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
@@ -19,8 +21,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         data += count;
         size -= count;
     };
-    for (size_t i = 0; i < 8; ++i)
-        fill(&mixer.link.commands->codes[i], 1);
+    std::span codes(mixer.link.commands->codes);
+    for (auto& code : codes.first<8>())
+        fill(&code, 1);
+    std::ranges::fill(codes.subspan<8>(), -1);      // no command: 255 greetings would take 30 ms
     for (auto* queue : { mixer.link.commands.get(), mixer.link.answers.get() })
         fill(&queue->count, sizeof queue->count);
     fill(mixer.transport.get(), sizeof(brellik::TransportBlock));

@@ -8,7 +8,6 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "core/text/atom_text.h"
-#include "documents.h"
 #include "patcher/document/old_format.h"
 #include "patcher/model/loadbang_queue.h"
 #include "support/support.h"

@@ -5,7 +5,6 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "core/containers/dictionary.h"
-#include "documents.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
 #include "support/support.h"

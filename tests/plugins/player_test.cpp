@@ -1,6 +1,7 @@
 // The player, heard through the engine's renders: every sample must be the one that its file has at that place.
 #include <gtest/gtest.h>
 #include <kiv/soundfile.h>
+#include <kiv/thread.h>
 
 #include <bit>
 #include <cmath>

@@ -5,10 +5,11 @@
 #include <kiv/convenience.h>
 #include <kiv/path.h>
 #include <kiv/scheduler.h>
-#include <kiv/thread.h>
 
+#include <chrono>
 #include <cstring>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "support/file_tree.h"
@@ -62,9 +63,9 @@ public:
     {
         ear->result = -1;
         send_to(gensym("dsp")->thing, "render " + full_name + ' ' + std::to_string(frames) + " stage.ear");
-        for (int i = 0; i < 120000 && ear->result < 0; ++i) {
+        for (int i = 0; i < 1200000 && ear->result < 0; ++i) {
             milf_idle();
-            systhread_sleep(1);
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
         milf_idle();      // the clocks that the last vector has set
         return ear->result == 1;

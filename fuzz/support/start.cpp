@@ -1,10 +1,9 @@
-// The start of a target whose documents run, and so may leave windows open, such as the console.
-#pragma once
-
+// What every target begins with: the core, the display's stand-in, and no posted lines among the reports.
 #include <sanitizer/lsan_interface.h>
 
 #include <cstdlib>
 
+#include "core/base/post.h"
 #include "graphics/drawing/display.h"
 #include "support/support.h"
 
@@ -12,6 +11,7 @@
 extern "C" int LLVMFuzzerInitialize(int*, char***)
 {
     start_core();
+    has_debugger_output = false;
     display_init();
     return std::atexit(__lsan_do_leak_check);
 }
