@@ -1,10 +1,12 @@
 // Finding and loading plug-ins.
 #include <gtest/gtest.h>
 
+#include <kiv/dictionary.h>
 #include <kiv/object.h>
 
 #include <filesystem>
 
+#include "core/atoms/known_symbols.h"
 #include "core/plugins/plugin.h"
 #include "support/own_process.h"
 #include "support/support.h"
@@ -37,6 +39,19 @@ TEST(Plugins, ServeTheirClasses)
     typedmess(x, sym::int_, 1, &two);
     EXPECT_EQ(posted(), Texts { "111111" });
     object_free(x);
+}
+
+TEST(Plugins, MakeTheirClassOnceForAllNamespaces)
+{
+    if (has_run_in_own_process())      // the other tests load the class without the program's search
+        return;
+    start_core();
+    auto* slider = class_findbyname(sym::box, gensym("slider"));
+    ASSERT_TRUE(slider);
+    EXPECT_FALSE(class_findbyname(gensym("elsewhere"), gensym("slider")));
+    auto* patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+    EXPECT_EQ(slider, object_class(static_cast<t_object*>(newobject_sprintf(patcher, "@kivclass slider"))));
+    object_free(patcher);
 }
 
 TEST(Plugins, AreRefusedWithAReason)

@@ -276,7 +276,10 @@ template<class LookUp> static t_class* find_or_load(t_symbol* name_space, t_symb
     bool may_be_made_otherwise = !name_space || name_space == sym::box;
     if (may_be_made_otherwise && (name == sym::patcher || name == sym::p || maker_entry_of(name)))
         return nullptr;
-    return name && may_name_plugin(name) && hooks.load_class(name) ? look_up(name, name_space) : nullptr;
+    // Whoever looks in another namespace doesn't have the plug-in make its class anew.
+    if (!name || !may_name_plugin(name) || class_isexternal(name))
+        return nullptr;
+    return hooks.load_class(name) ? look_up(name, name_space) : nullptr;
 }
 
 t_class* class_findbyname(t_symbol* name_space, t_symbol* name) noexcept
