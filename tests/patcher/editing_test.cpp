@@ -39,7 +39,12 @@ struct Watcher : kiv::Object {
     }
     void patcher_notify(t_symbol*, kiv::Atoms atoms) { note("", atoms); }
     void box_notify(t_symbol*, kiv::Atoms atoms) { note("box.", atoms); }
-    void line_notify(t_symbol*, kiv::Atoms atoms) { note("line.", atoms); }
+    void line_notify(t_symbol*, kiv::Atoms atoms)
+    {
+        note("line.", atoms);
+        if (atoms[0].s == sym::free)
+            static_cast<t_jpatchline*>(atoms[1].o)->path();      // as a view does, which lets the cord fade
+    }
     void window(t_symbol*, kiv::Atoms atoms) { note("window.", atoms); }
     char visible = 1;
     char presentation = 0;

@@ -132,15 +132,15 @@ void t_jpatchline::moved()
 // While the whole patcher is being freed, a cord is neither disconnected nor reported to the views.
 void t_jpatchline::closed()
 {
-    forget_path();
     end_probe();
     if (is_object(wiretap))
         object_free(std::exchange(wiretap, nullptr));
-    if (!is_listed || patcher->is_being_freed)
-        return;
-    disconnect();
-    patcher->notify_views(sym::linenotify, sym::free, this);
-    patcher->leave_line(this);
+    if (is_listed && !patcher->is_being_freed) {
+        disconnect();
+        patcher->notify_views(sym::linenotify, sym::free, this);      // they draw it once more, to let it fade
+        patcher->leave_line(this);
+    }
+    forget_path();
 }
 
 void t_jpatchline::renumber()
