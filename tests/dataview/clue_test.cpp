@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "app/menus/menubar.h"
 #include "app/services/clues.h"
 #include "graphics/drawing/display.h"
 #include "support/events.h"
@@ -80,6 +81,18 @@ TEST(Clue, ASubmenuIsNotExplainedAsTheCommandBeforeIt)
     KivLookAndFeel::menu_item_drawn(juce::PopupMenu::Item("Project"), true);
     EXPECT_TRUE(comes_about([] { return current_clue().text.empty(); }));
     menu_bar.menuBarActivated(nullptr, false);
+}
+
+TEST(Clue, TheNextMenuOpensWithoutTheExplanationOfTheLast)
+{
+    start_core();
+    display_init();
+    WindowMenuBar bar(nullptr);
+    bar.addListener(&MenuClues::instance());
+    jclue_settext("Close", 0, "Closes this window.");
+    bar.getMenuForIndex(1, "Edit");
+    EXPECT_EQ("", current_clue().text);
+    bar.handleMenuBarActivate(false);
 }
 
 }

@@ -179,6 +179,7 @@ juce::StringArray WindowMenuBar::getMenuBarNames()
 
 juce::PopupMenu WindowMenuBar::getMenuForIndex(int index, const juce::String&)
 {
+    handleMenuBarActivate(true);      // JUCE tells the listeners only of the first menu that opens, not of one beside it
     MenuTarget target(m_window);
     auto menus = sysmenu_bar()->items;
     if (size_t(index) >= menus.size())

@@ -15,8 +15,7 @@ static void show_clue(void*, const char*, int32_t id, char, char, char, juce::Co
 void MenuClues::menuBarActivated(juce::MenuBarModel*, bool is_open)
 {
     jpopupmenu_sethighlightcallback(is_open ? show_clue : nullptr, nullptr);
-    if (!is_open)
-        jclue_settext("", 0, "");
+    jclue_settext("", 0, "");
 }
 
 MenuClues& MenuClues::instance()
