@@ -110,6 +110,15 @@ TEST_F(Documentation, F1OnABoxShowsItsPageInAWindowThatKeepsItsPlace)
     program.start({ program.home.write("show.txt", "kiv showdoc gate.kivref.xml reference;") });
     docs = page("gate");
     EXPECT_EQ(place, docs.area());
+    docs.set_area({ 300, 200, 1500, 1300 });      // as on a larger screen
+    EXPECT_EQ(0, program.quit());
+    program.start({ program.home.write("show.txt", "kiv showdoc gate.kivref.xml reference;") });
+    docs = page("gate");
+    place = docs.area();
+    EXPECT_GE(place.x, 0);
+    EXPECT_GE(place.y, 0);
+    EXPECT_LE(place.x + place.width, 1280);
+    EXPECT_LE(place.y + place.height, 1024) << "its toolbar is out of reach";
     key("ctrl+w");
     wait_until_gone(docs);
 }

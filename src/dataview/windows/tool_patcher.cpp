@@ -11,21 +11,28 @@
 #include <algorithm>
 
 // The first place of a tool is meant for a large screen, and the one that was kept may be on a screen that has gone.
-t_rect moved_onto_screen(t_rect r)
+t_rect moved_onto_screen(t_rect r, t_symbol* toolbar)
 {
+    constexpr double title_and_menus = 44, toolbar_and_status = 46;
     if (!has_display())
         return r;
     t_rect screen {};
     jmonitor_getdisplayrect_forpoint(1, { r.x + r.width / 2, r.y + r.height / 2 }, &screen);
+    double bottom = screen.y + screen.height - (toolbar == sym::empty ? 0 : toolbar_and_status);
+    if (r.y + r.height > bottom) {
+        r.height = std::min(r.height, bottom - screen.y - title_and_menus);
+        r.y = bottom - r.height;
+    }
+    r.width = std::min(r.width, screen.width);
     r.x = std::max(screen.x, std::min(r.x, screen.x + screen.width - r.width));
-    r.y = std::max(screen.y, std::min(r.y, screen.y + screen.height - r.height));
+    r.y = std::max(screen.y, r.y);
     return r;
 }
 
 t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symbol* toolbar)
 {
     display_init();
-    auto r = moved_onto_screen({ rect[0], rect[1], rect[2], rect[3] });
+    auto r = moved_onto_screen({ rect[0], rect[1], rect[2], rect[3] }, toolbar);
     auto* d =
         dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @bgcolor 1. 1. 1. 1. @presentation 0", r.x, r.y, r.width, r.height);
     dictionary_appendsym(d, sym::title, gensym_tr(title));

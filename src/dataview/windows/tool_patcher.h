@@ -3,7 +3,8 @@
 
 #include <kiv/jpatcher.h>
 
-t_rect moved_onto_screen(t_rect window);
+// Moves and shrinks the area inside a window's bars, so that these are on the screen, too.
+t_rect moved_onto_screen(t_rect inside, t_symbol* toolbar);
 
 t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symbol* toolbar);
 

@@ -104,7 +104,7 @@ void project_showwindow(t_project* x)
     object_method_parse(x->details_text, sym::define_element, "showparents showparents 1 0 0", nullptr);
 
     auto title = project_isdevice(x) ? project_foldername(x) : x->name->name + std::string(" ") + str_tr("Project");
-    auto rect = moved_onto_screen(x->view_rect);
+    auto rect = moved_onto_screen(x->view_rect, object_attr_getsym(patcher, sym::toolbarid));
     object_attr_setsym(patcher, sym::title, gensym(title.c_str()));
     object_attr_set_rect(patcher, sym::defrect, &rect);
     object_method(patcher, sym::vis);
