@@ -179,7 +179,7 @@ void BoxComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& t
 void BoxComponent::paintOverChildrenZoomed(juce::Graphics& g, const juce::AffineTransform& transform)
 {
     static const juce::Identifier tint_property("tint");      // a colour as a whole number; it lies over the whole box
-    juce::Colour tint(uint32_t(int(getProperties()[tint_property])));
+    auto tint = juce::Colour(uint32_t(int(getProperties()[tint_property])));
     bool is_locked = m_view->is_locked();
     if (is_leaving || !is_object(m_box)
         || (is_locked && !m_box->drawinlast && !m_box->paintoverchildren && !m_box->dragactive && tint.isTransparent()))
