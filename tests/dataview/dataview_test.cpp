@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/dictionary.h>
 
+#include <functional>
 #include <set>
 #include <thread>
 
@@ -306,6 +307,18 @@ TEST_F(DataView, PassesOnWhatItsComponentsHear)
     EXPECT_EQ("DataViewComponent::handleNotification: unknown notification [whatever]", posted().at(0));
     EXPECT_EQ(1u, client->notifications.count("whatever"));
     object_detach_byptr(client, dv);
+}
+
+TEST_F(DataView, TakesLittleMemoryForAHugeBox)
+{
+    show().setSize(200, 1000000);
+    std::function<int(juce::Component&)> count = [&](juce::Component& c) {
+        int sum = 1;
+        for (auto* child : c.getChildren())
+            sum += count(*child);
+        return sum;
+    };
+    EXPECT_LT(count(*component), 20000);
 }
 
 TEST_F(DataView, MayGoBeforeItsComponents)

@@ -361,7 +361,10 @@ std::vector<void*> DataViewComponent::getSelectedRowIds() const
 
 void DataViewComponent::resized()
 {
-    m_list.setBounds(getLocalBounds().reduced(m_dataview ? m_dataview->inset : 0));
+    // The list makes a component for each row that has a place, so a box that is taller than any screen shows no more of them.
+    constexpr int tallest = 16384;
+    auto bounds = getLocalBounds().reduced(m_dataview ? m_dataview->inset : 0);
+    m_list.setBounds(bounds.withHeight(std::min(bounds.getHeight(), tallest)));
     autosizeLastColumn();
 }
 
