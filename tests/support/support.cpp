@@ -53,14 +53,3 @@ std::vector<std::string> posted()
         ;
     return reader.texts;
 }
-
-// An impossible size is refused, as it is without the sanitizers.
-extern "C" {
-#define OPTIONS __attribute__((visibility("default"))) const char*
-OPTIONS __asan_default_options() { return "allocator_may_return_null=1"; }
-OPTIONS __tsan_default_options() { return "allocator_may_return_null=1"; }
-// The GL driver loses a block for each context that was in feedback mode.
-OPTIONS __lsan_default_suppressions() { return "leak:swrast_dri.so"; }
-// JUCE joins its threads by looking whether they still run.
-OPTIONS __tsan_default_suppressions() { return "race:juce::DeletedAtShutdown::deleteAll"; }
-}
