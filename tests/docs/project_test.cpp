@@ -286,6 +286,7 @@ TEST_F(Project, AddsEachNameOnce)
     auto* made = project_finditem(x, "New File.kivpat");
     ASSERT_TRUE(made && made->open_patcher);
     EXPECT_EQ(object_attr_getsym(made->open_patcher, sym::filepath)->name, in_tree("Song/patchers/New File.kivpat"));
+    EXPECT_FALSE(object_attr_getchar(made->open_patcher, sym::locked)) << "nobody could fill it";
     EXPECT_TRUE(project_closeitem(x, made));
     EXPECT_EQ(posted(), Lines {});
 }

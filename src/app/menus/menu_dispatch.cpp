@@ -232,7 +232,7 @@ void menu_proxy_initclass()
 
 int32_t jmenu_proxy_popup(int32_t count, t_symbol* const* words, t_object* view, int32_t x, int32_t y) noexcept
 {
-    static t_jcommand* invoke;      // stays until the next one, which has the same name
+    static t_jcommand* invoke;      // stays until the next question
     auto* window = is_object(view) && zgetfn(view, sym::getwind)
         ? living(reinterpret_cast<t_object*>(object_method(view, sym::getwind)))
         : nullptr;
@@ -243,14 +243,14 @@ int32_t jmenu_proxy_popup(int32_t count, t_symbol* const* words, t_object* view,
     auto* outer = name->thing;
     name->thing = proxy;
 
+    if (!outer)
+        object_free(invoke);
     auto* menu = jmenu_new(gensym("proxypop"), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);
     auto* command = jcommand_new({ .name = gensym("invoke"),
         .label = gensym("Inv"),
         .target = name,
         .enumeration_target = name,
         .enumeration_message = gensym("enumerate") });
-    if (!outer)
-        object_free(invoke);
     invoke = command;
     jmenu_appendcommand(command, menu);
     jmenu_popupandprocess(menu, window, x, y);

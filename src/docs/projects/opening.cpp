@@ -33,12 +33,14 @@ constexpr uint32_t openable_types[] { file_type("JSON"), file_type("kivb"), file
 
 bool is_loaded_as_patcher(uint32_t type) { return std::count(openable_types, openable_types + 3, type) != 0; }
 
+// A patcher file without contents is a new one, which the user is going to fill.
 t_object* load_patcher(const FoundFile& file, uint32_t type)
 {
     if (type != file_type("JSON") || !is_empty_file(file))
         return fileload_type(file.name.c_str(), file.path, type);
     auto* empty = t_jpatcher::create({});
     empty->set_file(file.name.c_str(), file.path, 0);
+    empty->locked = 0;
     return empty;
 }
 
@@ -95,15 +97,6 @@ bool create_patcher(const char* name, t_pathid folder)
     bool is_made = jpatcher_saveto(empty, name, folder) == 0;
     object_free(empty);
     return is_made;
-}
-
-void open_for_editing(t_project* x, t_symbol* name)
-{
-    if (auto* item = find_again(x, name))
-        project_openitem(x, item);
-    auto* item = find_again(x, name);
-    if (auto* view = item && item->is_patcher_like() ? object_attr_getobj(item->open_patcher, sym::firstview) : nullptr)
-        object_attr_setlong(view, sym::locked, 0);
 }
 
 }
@@ -237,7 +230,8 @@ void project_addnewfile(t_project* x, const t_projectcategory* category)
     project_addfile(name, x, folder);
     project_autoorganize(Organizing::ITEMS, x);
     x->refresh.set();
-    open_for_editing(x, gensym(name));
+    if (auto* item = find_again(x, gensym(name)))
+        project_openitem(x, item);
 }
 
 // ---- open actions ---------------------------------------------------------------------------------------------------
