@@ -126,6 +126,20 @@ TEST_F(EditingByHand, ShortcutsThatWaitBehindAClickAreNotLost)
     EXPECT_NE(clipboard().find("pack 0 0"), std::string::npos);
 }
 
+// The window is gone before it hears that Ctrl is let go. With Ctrl down, t would show the fonts.
+TEST_F(EditingByHand, AShortcutThatClosesAWindowLeavesNoKeyDown)
+{
+    open(0);
+    double_click(at(450, 60));
+    auto explorer = window("Object Explorer");
+    explorer.wait_until_drawn();
+    while_stopped(program.id(), [] { key("ctrl+w"); });
+    wait_until_gone(explorer);
+    EXPECT_TRUE(eventually([&] { return active_window() == work; }));
+    key("t");
+    EXPECT_NE(contents().find("450,60,"), std::string::npos);
+}
+
 TEST_F(EditingByHand, ALockedPatcherTakesNoEdits)
 {
     open(1);

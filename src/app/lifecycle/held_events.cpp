@@ -49,11 +49,21 @@ void hear_alarm(int)
         serve_held_events();
 }
 
+constexpr int key_press = 2;      // JUCE takes back the name that Xlib has for it
+
+// A window that Ctrl+W closes never hears that Ctrl is let go, and JUCE would take the key for held until the pointer moves.
+void follow_modifiers(const XKeyEvent& key)
+{
+    using juce::ModifierKeys;
+    int held = (key.state & ShiftMask ? ModifierKeys::shiftModifier : 0)
+        | (key.state & ControlMask ? ModifierKeys::ctrlModifier : 0) | (key.state & Mod1Mask ? ModifierKeys::altModifier : 0);
+    ModifierKeys::currentModifiers = ModifierKeys::currentModifiers.withOnlyMouseButtons().withFlags(held);
+}
+
 // Repeats of a key and notches of the wheel come in bursts, which must not pile up behind the drawing.
 bool may_act_later(const XEvent& event)
 {
-    constexpr int key_press = 2;      // JUCE takes back the name that Xlib has for it
-    static XKeyEvent released;        // a repeat is a release and a press at one time
+    static XKeyEvent released;      // a repeat is a release and a press at one time
     switch (event.type) {
     case KeyRelease: released = event.xkey; return false;
     case key_press: return event.xkey.time != released.time || event.xkey.keycode != released.keycode;
@@ -66,6 +76,8 @@ bool may_act_later(const XEvent& event)
 int next_event(Display* display, XEvent* event)
 {
     int result = XNextEvent(display, event);
+    if (event->type == key_press)
+        follow_modifiers(event->xkey);
     if (may_act_later(*event))
         hold_events();
     return result;
