@@ -24,4 +24,19 @@ template<auto Method> void on_main_thread(t_object* x, t_symbol* selector, int32
     defer(x, gimme_method<Method>, selector, argc, argv);
 }
 
+// Lets a message declare its arguments, which the function gets as atoms, without a selector:
+//
+//     .on<kiv::with_atoms<kiv::on_main_thread<&Reader::seek>, double, kiv::Optional<double>>>("seek")
+template<auto Function, class... Args> void with_atoms(t_object* x, Args... args)
+{
+    struct Word : t_atom {
+        Word() = default;
+        Word(int32_t value) { atom_setlong(this, value); }
+        Word(double value) { atom_setfloat(this, value); }
+        Word(t_symbol* value) { atom_setsym(this, value); }
+    };
+    Word atoms[] { Word(args)..., Word() };
+    Function(x, nullptr, sizeof...(Args), atoms);
+}
+
 }

@@ -80,7 +80,7 @@ static int32_t answer_number(int64_t number, int32_t* argc, t_atom** argv)
 
 void Collection::add_queries(kiv::Class<Collection>& c)
 {
-    c.on<kiv::on_main_thread<&Collection::print>>("print")
+    c.on<kiv::with_atoms<kiv::on_main_thread<&Collection::print>>>("print")
         .on<&Collection::list_items<describe_whole>>("dump")
         .on<&Collection::list_items<describe_briefly>>("getshortname")
         .on<&Collection::list_items<describe_by_name>>("getbufferlist")

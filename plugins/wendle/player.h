@@ -61,7 +61,7 @@ private:
     void set_name(kiv::Optional<t_symbol*> name);
 
     // ---- files (player_files.cpp)
-    void open(t_symbol* selector, kiv::Atoms atoms);
+    template<bool is_raw> void open(t_symbol*, kiv::Atoms atoms);
     HeldSound load_current_file(int64_t from, int64_t end);
     void load_first_cue();
     void take_new_format();
@@ -115,7 +115,6 @@ private:
 
 // The player's symbols, made when its class is.
 struct PlayerNames {
-    t_symbol* openraw = gensym("openraw");
     t_symbol* preload = gensym("preload");
     t_symbol* embed = gensym("embed");
     t_symbol* cue = gensym("cue");

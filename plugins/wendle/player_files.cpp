@@ -30,11 +30,11 @@ template<auto Method> void Player::change_file(t_symbol* selector, kiv::Atoms at
     defer(this, change, selector, int32_t(atoms.size()), atoms.data());
 }
 
-void Player::open(t_symbol* selector, kiv::Atoms atoms)
+template<bool is_raw> void Player::open(t_symbol*, kiv::Atoms atoms)
 {
     int32_t asks_user = name_in(atoms) == sym::empty;      // cues do not wait for a dialog
     m_waiting_changes -= asks_user;
-    auto* file = cues.open(name_in(atoms), selector == names->openraw);
+    auto* file = cues.open(name_in(atoms), is_raw);
     m_waiting_changes += asks_user;
     if (!file)
         return;
@@ -185,17 +185,21 @@ void Player::play_between(double start_time, double end_time)
 
 void Player::add_file_messages(kiv::Class<Player>& c)
 {
-    c.on<&Player::change_file<&Player::open>>("open")
-        .on<&Player::change_file<&Player::open>>("openraw")
-        .on<&Player::change_file<&Player::set_sample_rate>>("srate")
-        .on<&Player::change_file<&Player::set_channels>>("srcchans")
-        .on<&Player::change_file<&Player::set_offset>>("offset")
-        .on<&Player::change_file<&Player::set_sample_type>>("samptype")
-        .on<kiv::on_main_thread<&Player::close_file>>("fclose")
-        .on<kiv::on_main_thread<&Player::preload>>("preload")
-        .on<kiv::on_main_thread<&Player::clear>>("clear")
-        .on<kiv::on_main_thread<&Player::seek>>("seek")
-        .on<kiv::on_main_thread<&Player::seek_fraction>>("pos")
-        .raw<kiv::gimme_method<&Player::seek>>("seekgimme")
-        .raw<kiv::gimme_method<&Player::preload>>("dopreload");
+    using kiv::gimme_method, kiv::on_main_thread, kiv::with_atoms;
+    using Symbol = kiv::Optional<t_symbol*>;
+    using Long = kiv::Optional<int32_t>;
+    using Float = kiv::Optional<double>;
+    c.on<with_atoms<gimme_method<&Player::change_file<&Player::open<false>>>, Symbol>>("open")
+        .on<with_atoms<gimme_method<&Player::change_file<&Player::open<true>>>, Symbol>>("openraw")
+        .on<with_atoms<gimme_method<&Player::change_file<&Player::set_sample_rate>>, Float>>("srate")
+        .on<with_atoms<gimme_method<&Player::change_file<&Player::set_channels>>, Long>>("srcchans")
+        .on<with_atoms<gimme_method<&Player::change_file<&Player::set_offset>>, Long>>("offset")
+        .on<with_atoms<gimme_method<&Player::change_file<&Player::set_sample_type>>, Symbol, Long>>("samptype")
+        .on<with_atoms<on_main_thread<&Player::close_file>, Symbol>>("fclose")
+        .on<with_atoms<on_main_thread<&Player::seek>, double, Float>>("seek")
+        .on<with_atoms<on_main_thread<&Player::seek_fraction>, double>>("pos")
+        .on<on_main_thread<&Player::preload>>("preload")
+        .on<on_main_thread<&Player::clear>>("clear")
+        .raw<gimme_method<&Player::seek>>("seekgimme")
+        .raw<gimme_method<&Player::preload>>("dopreload");
 }

@@ -213,7 +213,7 @@ static void post_rewind(t_object*) { cpost("rw!\n"); }
 
 void Player::add_reporting_messages(kiv::Class<Player>& c)
 {
-    c.on<kiv::on_main_thread<&Player::print>>("print")
+    c.on<kiv::with_atoms<kiv::on_main_thread<&Player::print>>>("print")
         .raw<&Player::save>("save")
         .on<&Player::set_embeds>("embed")
         .raw<&Player::get_file_info>("getsfinfo")
