@@ -81,6 +81,10 @@ TEST_F(Quickref, ListsAttributesWithValuesAndMessagesWithTypes)
     QuickrefItem fade { QuickrefItem::MESSAGE, "", gensym("fade"), box->object };
     EXPECT_TRUE(quickref_fits_inlet(box, 0, fade));
     EXPECT_FALSE(quickref_fits_inlet(box, 1, fade));
+
+    auto* inner = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text \"p inside\""));
+    QuickrefItem color { QuickrefItem::ATTRIBUTE, "", gensym("bgcolor"), jbox_get_object(inner) };
+    EXPECT_FALSE(quickref_fits_inlet(inner, 0, color)) << "it would only reach what is inside";
 }
 
 TEST_F(Quickref, AChoiceMakesAConnectedBoxAbove)

@@ -12,6 +12,7 @@
 #include "dataview/inspector/attribute_facts.h"
 #include "dataview/model/dataview.h"
 #include "patcher/box/box.h"
+#include "patcher/model/patcher.h"
 #include "patcherview/editing/editing_in.h"
 #include "system/events/event_context.h"
 #include "ui/menus/popup_menu.h"
@@ -20,8 +21,11 @@ using Item = QuickrefItem;
 
 // ---- the menu -----------------------------------------------------------------------------------------------------------
 
+// A patcher in a box hands all that arrives to its own inlets, so nothing of the patcher itself can be reached there.
 bool quickref_fits_inlet(t_jbox* b, int32_t inlet, const Item& item)
 {
+    if (is_patcher(object_of(b)))
+        return false;
     auto* receiver = inlet != 0 ? jbox_getinlet(b, inlet) : nullptr;
     if (receiver && zgetfn(receiver, sym::checkin) && object_method(receiver, sym::checkin, item.name) != 0)
         return false;
