@@ -299,6 +299,8 @@ TEST(OpenExternal, OpensAddressesAndDocumentsButNoPrograms)
     for (auto& refused : { name("tool"), "file://" + name("tool"), name("starter.desktop"), name("nothing"),
              std::string("--version"), std::string("javascript:alert(1)"), std::string("notes.txt"), std::string() })
         EXPECT_NE(open_external(refused), 0) << refused;
+    setenv("PATH", "/nowhere", 1);
+    EXPECT_EQ(open_external(name("notes.txt")), ENOPKG) << "the file is there";
     setenv("PATH", old_path.c_str(), 1);
 }
 

@@ -46,5 +46,6 @@ int open_external(std::string_view address)
         if (int refusal = refusal_of_file(opened))
             return refusal;
     }
-    return start_process({ "xdg-open", opened });
+    int failure = start_process({ "xdg-open", opened });
+    return failure == ENOENT ? ENOPKG : failure;      // or it would read as if the file were missing
 }

@@ -4,4 +4,4 @@
 
 #include <string_view>
 
-int open_external(std::string_view address);      // 0 or an errno
+int open_external(std::string_view address);      // 0 or an errno; ENOPKG without xdg-open
