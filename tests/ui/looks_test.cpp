@@ -9,6 +9,7 @@
 #include "support/support.h"
 #include "ui/menus/popup_menu.h"
 #include "ui/widgets/scroll_bars.h"
+#include "ui/widgets/soft_shadow.h"
 
 namespace {
 
@@ -80,6 +81,21 @@ TEST_F(Looks, SizePopupItems)
     look.popupMenuItemBorder = 5;
     EXPECT_EQ(size("", false, 0).first, 10);
     look.popupMenuItemBorder = 0;
+}
+
+TEST_F(Looks, CastShadowsWithinTheirPicture)
+{
+    auto faint = juce::Colours::red.withAlpha(0.5f);
+    for (auto [width, height, has_shadow] :
+        { std::tuple(1, 1, false), { 24, 1, false }, { 24, 2, false }, { 2, 24, false }, { 3, 3, true } }) {
+        auto source = picture(width, height, [&](auto& g) { g.fillAll(faint); });
+        auto shown = picture(width, height, [&](auto& g) {
+            SoftShadow shadow;
+            shadow.setShadowProperties({ juce::Colours::black, 3, {} });
+            shadow.applyEffect(source, g, 1, 1);
+        });
+        EXPECT_EQ(shown.getPixelAt(width / 2, height / 2) != source.getPixelAt(0, 0), has_shadow) << width << " x " << height;
+    }
 }
 
 TEST_F(Looks, KeepTabsWideEnough)

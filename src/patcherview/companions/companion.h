@@ -2,6 +2,7 @@
 #pragma once
 
 #include "patcherview/canvas/canvas.h"
+#include "ui/widgets/soft_shadow.h"
 
 class Companion : public ZoomableComponent {
 public:
@@ -23,7 +24,7 @@ protected:
     PatcherComponent& m_canvas;
 
 private:
-    juce::DropShadowEffect m_shadow;
+    SoftShadow m_shadow;
 };
 
 // A companion that follows a box. It is deleted before the box's component is.

@@ -91,7 +91,7 @@ void PatchlineComponent::setHilited(bool flag)
 {
     if (flag == (m_highlight != nullptr))
         return;
-    auto effect = flag ? std::make_unique<juce::DropShadowEffect>() : nullptr;
+    auto effect = flag ? std::make_unique<SoftShadow>() : nullptr;
     if (effect)
         effect->setShadowProperties({ juce::Colours::black, 3, {} });
     setComponentEffect(effect.get());

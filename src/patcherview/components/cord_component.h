@@ -6,6 +6,7 @@
 
 #include "patcherview/components/selectable.h"
 #include "patcherview/view/view.h"
+#include "ui/widgets/soft_shadow.h"
 
 class PatchlineBadgeComponent;
 class PatchlineMessageAnimation;
@@ -40,7 +41,7 @@ public:
 private:
     PatcherComponent& m_canvas;
     t_jpatchline* m_cord;
-    std::unique_ptr<juce::DropShadowEffect> m_highlight;      // while it is highlighted
+    std::unique_ptr<SoftShadow> m_highlight;      // while it is highlighted
     std::unique_ptr<PatchlineBadgeComponent> m_badge;
     std::unique_ptr<PatchlineMessageAnimation> m_animation;
     SafePointer<PopupComponent> m_watchpoint_display;      // which removes itself after a while

@@ -5,6 +5,7 @@
 #include <kiv/atom.h>
 
 #include "patcherview/canvas/canvas.h"
+#include "ui/widgets/soft_shadow.h"
 
 class PatcherClickScreen;
 
@@ -40,7 +41,7 @@ private:
     SafePointer<BoxComponent> m_owner;
     PatcherClickScreen& m_screen;
     juce::String m_text;
-    juce::DropShadowEffect m_shadow;
+    SoftShadow m_shadow;
 };
 
 class PatcherClickScreen : public juce::Component, private juce::ComponentListener {
