@@ -405,8 +405,23 @@ TEST_F(Undo, PastesEachCopyFurtherAway)
     EXPECT_EQ(send("paste", 1), 0);
     EXPECT_EQ(patcher->box_count(), count + 2);
     EXPECT_NE(document().find("pack 7 8"), std::string::npos);
-    clipboard_settext("just words");
+
     before = document();
+    auto* font = patcher->default_fontname;
+    for (bool is_whole : { false, true }) {      // a text names, connects and changes nothing but its own boxes
+        std::string text = "#P window setfont Courier 20;\r#P objectname stranger;\r#P connect 1 0 0 0;\r"
+                           "#P newex 30 50 80 0 pack;\r#P connect 0 0 2 1;\r#P hidden connect 0 0 2 1;\r#P locked 1;\r";
+        clipboard_settext(is_whole ? "kiv v2;\r#N vpatcher 0 0 9 9;\r" + text + "#P pop;\r#P objectname stranger;\r" : text);
+        EXPECT_EQ(send("paste", 1), 0);
+        EXPECT_EQ(posted().size(), 3u);
+        EXPECT_EQ(patcher->boxes().back()->fontname, gensym("Courier"));
+        EXPECT_EQ(patcher->default_fontname, font);
+        EXPECT_EQ(patcher->locked, 0);
+        controller->undo();
+        EXPECT_EQ(document(), before);
+    }
+
+    clipboard_settext("just words");
     EXPECT_EQ(send("paste", 1), -1);
     clipboard_settext("{ \"boxes\" : [ broken");
     EXPECT_EQ(send("paste", 1), -1);

@@ -214,10 +214,14 @@ t_word binbuf_make(t_binbuf* x, int32_t argc, const t_atom* argv, void* receiver
     return binbuf_eval_atoms(x->atoms, given(argc, argv), receiver);
 }
 
+bool binbuf_is_table(const t_binbuf* x)
+{
+    return !x->atoms.empty() && x->atoms[0].type == ATOM_SYMBOL && x->atoms[0].s == sym::table;
+}
+
 t_word binbuf_eval_unlesstable(t_binbuf* x, int32_t argc, const t_atom* argv)
 {
-    bool is_table = !x->atoms.empty() && x->atoms[0].type == ATOM_SYMBOL && x->atoms[0].s == sym::table;
-    return is_table ? 0 : binbuf_make(x, argc, argv, nullptr);
+    return binbuf_is_table(x) ? 0 : binbuf_make(x, argc, argv, nullptr);
 }
 
 void binbuf_initclass() { kiv::Class<t_binbuf>("binbuf", sym::nobox).on<binbuf_set>("set").on<binbuf_append>("append"); }

@@ -25,6 +25,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "core/text/binbuf.h"
+#include "core/text/evaluate.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
@@ -43,6 +44,12 @@ int32_t texts;                  // how many texts are being read, each within th
 size_t first_of_text;           // where the innermost text's patchers begin in open_patchers
 t_jpatcher* ended_patcher;      // has ended, and no box holds it yet
 t_jpatcher* made_patcher;       // the text's top patcher
+
+// The patcher to which a text adds, if it does, and how many boxes that had before.
+struct Addition {
+    t_jpatcher* patcher = nullptr;
+    int32_t others = 0;
+} addition;
 
 // What the numbers after a box's place mean.
 enum Size { LINE, SQUARE, AREA };      // width and font size; one size; width and height
@@ -218,9 +225,12 @@ static void add_hidden(t_jpatcher* p, t_symbol*, int32_t argc, t_atom* argv)
     p->creates_hidden = outer;
 }
 
+// A text names and connects its own boxes only.
+static int32_t boxes_of_text(t_jpatcher* p) { return p->box_count() - (p == addition.patcher ? addition.others : 0); }
+
 static void name_newest_box(t_jpatcher* p, t_symbol* name)
 {
-    if (p->first_box())
+    if (boxes_of_text(p) > 0)
         object_attr_setsym(p->first_box(), sym::varname, name);
 }
 
@@ -231,7 +241,7 @@ bool connect_in_old_form(t_jpatcher* p, kiv::Atoms atoms)
     if (atoms.size() < 4 || std::any_of(atoms.begin(), atoms.begin() + 4, [](auto& a) { return a.type != ATOM_LONG; }))
         return false;
     auto box_at = [&](int32_t index) {
-        auto* b = index >= 0 ? p->first_box() : nullptr;
+        auto* b = index >= 0 && index < boxes_of_text(p) ? p->first_box() : nullptr;
         while (b && index-- > 0)
             b = b->place->before;
         return b;
@@ -268,6 +278,42 @@ bool take_old_window_message(t_jpatcher* p, kiv::Atoms words)
     return true;
 }
 
+// Whether a message to the patcher says what it holds, and not how it looks or what its window does.
+static bool is_about_contents(std::span<const t_atom> message)
+{
+    if (message.empty() || message[0].type != ATOM_SYMBOL)
+        return false;
+    auto* selector = message[0].s;
+    auto rest = message.subspan(1);
+    if (selector == sym::hidden)
+        return is_about_contents(rest);
+    if (selector == sym::connect)      // its newer form names boxes
+        return !rest.empty() && rest[0].type == ATOM_LONG;
+    if (selector == sym::window)
+        return !rest.empty() && rest[0].type == ATOM_SYMBOL && rest[0].s == sym::setfont;
+    return selector == sym::fasten || selector == sym::objectname || selector == sym::patcher || selector == sym::pop
+        || kind_of(selector);
+}
+
+// What the text makes comes to what the patcher has. The rest of the patcher stays as it was.
+static void add_contents(t_jpatcher* p, std::span<const t_atom> text)
+{
+    auto up_to = [](std::span<const t_atom> atoms, int32_t separator) {
+        return atoms.first(
+            std::find_if(atoms.begin(), atoms.end(), [=](auto& a) { return a.type == separator; }) - atoms.begin());
+    };
+    while (!text.empty()) {
+        auto message = up_to(text, ATOM_SEMICOLON);
+        text = text.subspan(std::min(message.size() + 1, text.size()));
+        if (!message.empty() && message[0].type == ATOM_SYMBOL && message[0].s->thing == p) {
+            message = up_to(message, ATOM_COMMA);
+            if (!is_about_contents(message.subspan(1)))
+                continue;
+        }
+        binbuf_eval_atoms(message, {}, nullptr);
+    }
+}
+
 int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noexcept
 {
     if (!p || !text)
@@ -277,7 +323,16 @@ int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noe
     OldPatcherText reading;
     if (!is_whole)
         open_patchers.push_back({ p, p, false });
-    binbuf_eval_unlesstable(text, 0, nullptr);
+    auto* font = p->default_fontname;
+    float font_size = p->default_fontsize;
+    auto outer = std::exchange(addition, { p, p->box_count() });
+    if (!binbuf_is_table(text))
+        add_contents(p, text->atoms);
+    addition = outer;
+    if (is_object(p)) {
+        p->default_fontname = font;
+        p->default_fontsize = font_size;
+    }
     return 0;
 }
 
