@@ -3,11 +3,13 @@
 
 #include <kiv/dictionary.h>
 #include <kiv/object.h>
+#include <kiv/path.h>
 
 #include <filesystem>
 
 #include "core/atoms/known_symbols.h"
 #include "core/plugins/plugin.h"
+#include "support/file_tree.h"
 #include "support/own_process.h"
 #include "support/support.h"
 
@@ -52,6 +54,18 @@ TEST(Plugins, MakeTheirClassOnceForAllNamespaces)
     auto* patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
     EXPECT_EQ(slider, object_class(static_cast<t_object*>(newobject_sprintf(patcher, "@kivclass slider"))));
     object_free(patcher);
+}
+
+TEST(Plugins, SetUpTheirClassesOnceWhenTheyServeOthers)
+{
+    start_core();
+    FileTree tree;
+    std::filesystem::copy(plugin_path("tally.kve"), tree.name + "/tally under another name.kve");
+    path_setdefault(tree.path(""));
+    for (auto* name : { "tally under another name", "tally under another name", "Tally Under Another Name" })
+        EXPECT_FALSE(class_findbyname(sym::box, gensym(name)));
+    EXPECT_EQ(posted().size(), 2u) << "each load tells that the plug-in is old";
+    path_setdefault(0);
 }
 
 TEST(Plugins, AreRefusedWithAReason)

@@ -4,7 +4,6 @@
 #include <kiv/path.h>
 
 #include <filesystem>
-#include <utility>
 
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
@@ -12,11 +11,9 @@
 
 std::vector<t_symbol*> classes_of_the_program()
 {
-    static bool are_loaded = false;      // a plug-in without a box of its own name would set up its classes again
-    if (!std::exchange(are_loaded, true))
-        for (auto& file : std::filesystem::directory_iterator(in_build_folder("plugins")))
-            if (file.path().extension() == ".kve")
-                class_findbyname(sym::box, gensym(file.path().stem().c_str()));
+    for (auto& file : std::filesystem::directory_iterator(in_build_folder("plugins")))
+        if (file.path().extension() == ".kve")
+            class_findbyname(sym::box, gensym(file.path().stem().c_str()));
     auto names = classes_at_start();
     t_pathid plugins = 0;
     EXPECT_EQ(0, path_sysnameinpath("plugins", &plugins));

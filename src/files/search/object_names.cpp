@@ -1,9 +1,11 @@
 #include "files/search/object_names.h"
 
 #include <mutex>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "core/hooks.h"
@@ -52,6 +54,10 @@ public:
 private:
     std::unordered_set<std::string> m_names;
 } failed_files;
+
+// Files whose main has run. Who looks for another class in one, or for the same in capitals, must not have its classes set up
+// anew.
+std::set<std::pair<t_pathid, std::string>> loaded_files;
 
 }
 
@@ -109,7 +115,7 @@ std::vector<t_symbol*> nametab_objectnames()
     return names;
 }
 
-int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* class_name)
+static int32_t load_file(const char* file_name, t_pathid path, t_symbol* class_name)
 {
     if (is_collective(path))
         return xpcoll_loadexternal(path, file_name, class_name);
@@ -123,6 +129,17 @@ int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* clas
     failed_files.insert(full_name);
     hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
     return -1;
+}
+
+int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* class_name)
+{
+    std::pair file(path, std::string(file_name));
+    if (std::lock_guard guard(lock); loaded_files.contains(file))
+        return 0;
+    int32_t result = load_file(file_name, path, class_name);
+    if (std::lock_guard guard(lock); result == 0)
+        loaded_files.insert(file);
+    return result;
 }
 
 bool load_class_from_file(t_symbol* class_name)

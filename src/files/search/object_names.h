@@ -19,7 +19,7 @@ int32_t nametab_helpname(t_symbol* name, char* help_name);      // 0 and an empt
 int32_t nametab_namesforfile(t_symbol* file_name);              // how many classes it serves
 std::vector<t_symbol*> nametab_objectnames();                   // all that are recorded
 
-// Loads a plug-in's file for the sake of a class. 0 when its main was called.
+// Loads a plug-in's file for the sake of a class, unless it is loaded. 0 when its main was called, now or before.
 int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* class_name);
 
 // Finds and loads the plug-in of a class that nobody has registered.
