@@ -789,6 +789,11 @@ TEST_F(Drawing, NoNumberKeepsItBusy)
                 jgraphics_paint_with_alpha(canvas.g, v);
                 EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << v << " in " << i << " and " << j;
             }
+
+    Canvas tall(10, 30000);
+    auto start = std::clock();
+    jgraphics_diagonal_line_fill(tall.g, 5, { 0, 0, 10, 30000 });
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << "in a tall box";
 }
 
 TEST_F(Drawing, LinesMayGoOnAfterAClosedPath)

@@ -189,17 +189,25 @@ void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double wi
 void jgraphics_diagonal_line_fill(t_jgraphics* g, double weight, t_rect rect) noexcept
 {
     constexpr int most_lines = 10000;
-    if (!g || !are_finite(weight, rect.y, rect.width, rect.height) || !(weight > 0 && rect.width > 0 && rect.height > 0))
+    auto* target = g ? g->graphics() : nullptr;
+    if (!target || !are_finite(weight, rect.y, rect.width, rect.height) || !(weight > 0 && rect.width > 0 && rect.height > 0))
         return;
+    auto clip = target->getClipBounds().toFloat().transformedBy(g->state.to_device().inverted());
     jgraphics_save(g);
     jgraphics_scale(g, rect.width, rect.width);
     jgraphics_set_line_width(g, weight / rect.width);
     double slope = rect.height / rect.width, limit = std::max(2 * slope, 2 / slope), step = 2.5 * weight / rect.width;
+    // The lines of a tall or wide rectangle are many and long: only what can be seen of them is drawn, all at once.
+    auto seen = (clip.toDouble() / rect.width).expanded(step);
     for (int i = 0; i < most_lines && i * step < limit; i++) {
-        jgraphics_move_to(g, i * step, rect.y);
-        jgraphics_rel_line_to(g, -slope, slope);
-        jgraphics_stroke(g);
+        double first = std::max({ 0.0, i * step - seen.getRight(), seen.getY() - rect.y });
+        double length = std::min({ slope, i * step - seen.getX(), seen.getBottom() - rect.y }) - first;
+        if (!(length > 0))
+            continue;
+        jgraphics_move_to(g, i * step - first, rect.y + first);
+        jgraphics_rel_line_to(g, -length, length);
     }
+    jgraphics_stroke(g);
     jgraphics_restore(g);
 }
 
