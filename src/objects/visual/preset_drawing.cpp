@@ -14,7 +14,9 @@ PresetBox::Grid PresetBox::grid(const t_rect& box) const
 {
     int32_t step = std::max(bubblesize + spacing, 1);
     auto count = [&](double length) { return std::max(int32_t(std::floor((length - margin) / step)), 0); };
-    return { count(box.width), count(box.height), margin, step, bubblesize };
+    constexpr int32_t most_lamps = 100000;      // more than a large screen holds
+    int32_t columns = std::min(count(box.width), most_lamps);
+    return { columns, std::min(count(box.height), most_lamps / std::max(columns, 1)), margin, step, bubblesize };
 }
 
 t_rect PresetBox::Grid::place(int32_t number) const
