@@ -6,6 +6,9 @@
 OPTIONS __asan_default_options() { return "allocator_may_return_null=1:intercept_tls_get_addr=0"; }
 OPTIONS __tsan_default_options() { return "allocator_may_return_null=1"; }
 
+// JUCE saves the rest of a full line with one number too many, which lies where the copy begins. That number is never used.
+OPTIONS __asan_default_suppressions() { return "interceptor_via_fun:juce::EdgeTable::intersectWithEdgeTableLine"; }
+
 // The GL driver loses a block for each context that was in feedback mode.
 OPTIONS __lsan_default_suppressions() { return "leak:swrast_dri.so"; }
 
