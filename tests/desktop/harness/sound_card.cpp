@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "desktop/harness/waiting.h"
+#include "support/folders.h"
 
 namespace desktop {
 
@@ -75,10 +76,12 @@ void FifoCard::plug_into(Program& program, const Samples& input)
 {
     auto recorded = m_folder.write("input", bytes_of(input));
     program.home.write(".asoundrc",
-        "pcm.!default { type asym\n"
-        "  playback.pcm { type file; slave.pcm null; file \""
+        "pcm_type.writer { lib \"" + in_build_folder("test-plugins/alsa_writer.so")
+            + "\" }\n"
+              "pcm.!default { type asym\n"
+              "  playback.pcm { type writer; slave.pcm null; file \""
             + m_folder.path("fifo")
-            + "\"; format raw }\n"
+            + "\" }\n"
               "  capture.pcm { type file; slave.pcm null; file \"/dev/null\"; infile \""
             + recorded
             + "\"; format raw } }\n"
