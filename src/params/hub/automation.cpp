@@ -74,12 +74,14 @@ static bool has_running_ramp(t_param_object* p)
 static void tick(t_param_hub* hub)
 {
     EventContext context(EVENTCONTEXT_REMOTE, hub);
-    auto ramping = take_ramp_list(hub);
+    std::vector<std::pair<RestoringPlace, t_param_object*>> ramping;      // the main thread may change the places meanwhile
+    for (auto* p : take_ramp_list(hub))
+        ramping.push_back({ restoring_place(p), p });
     if (ramping.empty())
         return;
-    std::ranges::stable_sort(ramping, is_restored_before);
-    double time = parameter_time(ramping.front());
-    for (auto* p : ramping) {
+    std::ranges::stable_sort(ramping, {}, [](auto& entry) { return entry.first; });
+    double time = parameter_time(ramping.front().second);
+    for (auto& [place, p] : ramping) {
         param_object_update(p, false, time);
         if (has_running_ramp(p))
             add_to_ramp_list(hub, p);

@@ -3,8 +3,6 @@
 
 #include <kiv/scheduler.h>
 
-#include <cstring>
-
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
 #include "core/object/extra.h"
@@ -154,11 +152,9 @@ t_object* plug_device_of(void* x)
 
 bool is_host_ostrin() { return reinterpret_cast<t_word>(sym::host_flag->thing) == 1; }
 
-bool is_restored_before(const t_param_object* a, const t_param_object* b)
-{
-    int32_t first = a->order, second = b->order;
-    return first != second ? first < second : std::strcmp(a->longname.load()->name, b->longname.load()->name) < 0;
-}
+RestoringPlace restoring_place(const t_param_object* p) { return { p->order, p->longname.load()->name }; }
+
+bool is_restored_before(const t_param_object* a, const t_param_object* b) { return restoring_place(a) < restoring_place(b); }
 
 void param_object_initclass()
 {

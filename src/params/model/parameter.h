@@ -12,6 +12,8 @@
 #include <atomic>
 #include <mutex>
 #include <optional>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/atoms/atom.h"
@@ -130,7 +132,9 @@ t_param_object* enabled_parameter_of(void* box_object);
 t_jpatcher* patcher_of(void* box_object);
 t_object* plug_device_of(void* box_object);      // of its top-level patcher, or null
 bool is_host_ostrin();
-bool is_restored_before(const t_param_object* a, const t_param_object* b);      // by order, then by long name
+using RestoringPlace = std::pair<int32_t, std::string_view>;      // the order, then the long name
+RestoringPlace restoring_place(const t_param_object* p);
+bool is_restored_before(const t_param_object* a, const t_param_object* b);      // for threads that can't meet a change of places
 
 // ---- settings.cpp ---------------------------------------------------------------------------------------------------
 void add_parameter_settings(t_class* c);
