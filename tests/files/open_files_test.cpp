@@ -19,6 +19,7 @@
 #include "support/file_tree.h"
 #include "support/support.h"
 #include "system/os/sysfile.h"
+#include "system/scheduler/systimer.h"
 
 namespace {
 
@@ -234,8 +235,13 @@ TEST_F(OpenFiles, AreReadAndWrittenByAThreadOfTheirOwn)
 }
 
 struct Owner : kiv::Object {
-    void filechanged(const char* name, int32_t path) { heard.push_back({ path, name }); }
+    void filechanged(const char* name, int32_t path)
+    {
+        EXPECT_GE(raw_time() - last_change, 999) << "it may still be written";
+        heard.push_back({ path, name });
+    }
     std::vector<std::pair<int32_t, std::string>> heard;
+    double last_change = 0;
 };
 
 // Serves the file watchers for a time, as the main thread does.
@@ -264,10 +270,11 @@ TEST_F(OpenFiles, AreWatched)
     EXPECT_EQ(filewatcher_start(filewatcher_new(owner, 12, "a")), 12);
 
     for (int i = 0; i < 3; ++i) {
+        owner->heard.clear();      // a machine that stands still for a second makes the folder quiet
+        owner->last_change = raw_time();
         tree.write("watched/a", "changed " + std::to_string(i));
         serve(150);
     }
-    EXPECT_TRUE(owner->heard.empty());
     auto serve_until_heard = [&](size_t count) {
         for (int i = 0; i < 1000 && owner->heard.size() < count; ++i)
             serve(20);
@@ -296,7 +303,7 @@ TEST_F(OpenFiles, AreWatched)
     auto* song = filewatcher_new(owner, 0, full_name.c_str());
     filewatcher_start(song);
     std::filesystem::remove(tree.name + "/elsewhere/Song");
-    serve(1700);
+    serve_until_heard(1);
     EXPECT_EQ(owner->heard, (Heard { { 0, full_name } }));
     object_free(song);
     object_free(owner);

@@ -13,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "system/events/event_context.h"
+#include "system/scheduler/systimer.h"
 
 namespace {
 
@@ -27,14 +28,20 @@ public:
 
     static void notice_change()
     {
-        for (auto* detector : all)
-            detector->startTimer(500);      // again from the beginning
+        for (auto* detector : all) {
+            detector->m_last_change = raw_time();
+            detector->startTimer(quiet_time);
+        }
     }
 
 private:
+    static constexpr int quiet_time = 500;
+
     void timerCallback() override
     {
         stopTimer();
+        if (double left = m_last_change + quiet_time - raw_time(); left > 0)      // JUCE's timers may come early
+            return startTimer(int(left) + 1);
         if (!is_object(m_listener))
             return;
         EventContext context(EVENTCONTEXT_UNKNOWN, m_listener);
@@ -43,6 +50,7 @@ private:
 
     static inline std::vector<Detector*> all;      // the main thread's
     t_object* m_listener;
+    double m_last_change = 0;
 };
 
 void read_messages(int socket)

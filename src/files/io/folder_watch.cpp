@@ -265,6 +265,7 @@ uint32_t take_folder_reports()
 void begin_folder_notices()
 {
     std::lock_guard guard(reports().lock);
+    reports().take();      // or a folder could pass for quiet that has just changed
     reports().is_announced = false;
 }
 
