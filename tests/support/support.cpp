@@ -1,5 +1,6 @@
 #include "support/support.h"
 
+#include <kiv/console.h>
 #include <kiv/scheduler.h>
 
 #include <cstdio>
@@ -11,6 +12,8 @@
 #include "files/database/database.h"
 #include "startup/startup.h"
 #include "support/first_classes.h"
+#include "system/os/shared_segment.h"
+#include "ui/windows/window_change.h"
 
 // No test depends on the settings of whoever runs it; some give themselves a folder of their own.
 [[maybe_unused]] static const int has_no_settings = setenv("XDG_CONFIG_HOME", "/dev/null/none", 1);
@@ -26,13 +29,16 @@ void start_core()
     static bool is_running = false;
     if (!std::exchange(is_running, true)) {
         has_debugger_output = false;
+        segment_owner = "test" + std::to_string(getpid());
         start_up();
+        new WindowChange;      // or the last window to close would end the event loop for later tests
         pathcache_wait();      // a test ends without the tasks of quitting
         for (auto* c : classes_in_namespace(sym::box))
             first_classes.push_back(c->name);
         systimer_stop();      // tests turn the clocks themselves
         has_debugger_output = true;
     }
+    jkivwindow_savepreferences();      // or the console that an earlier test has opened would take what is posted
     posted();
 }
 

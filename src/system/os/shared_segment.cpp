@@ -24,7 +24,7 @@ bool lock(int file, short form, bool is_waiting = false)
 
 std::string file_name(const char* kind, const char* name)
 {
-    std::string result = "/kiv." + std::to_string(getuid()) + '.' + kind + '.';
+    std::string result = "/kiv." + segment_owner + '.' + kind + '.';
     for (; *name; ++name) {
         if (*name == '/' || *name == '%')
             result += *name == '/' ? "%2f" : "%25";

@@ -2,10 +2,14 @@
 // killed: whoever opens a segment that nobody holds gets a fresh one.
 #pragma once
 
+#include <unistd.h>
+
 #include <cstddef>
 #include <functional>
 #include <memory>
 #include <string>
+
+inline std::string segment_owner = std::to_string(getuid());      // tests that run at the same time each have their own
 
 class SharedSegment {
 public:
