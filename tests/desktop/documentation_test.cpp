@@ -75,6 +75,10 @@ TEST_F(Documentation, ThePagesOwnFieldLeadsToAHelpPatcher)
     key("F1");
     auto docs = page("");
     click(docs.at(-140, 46));
+    wait_for("the field's frame",      // in WebKit a key may overtake a click
+        [&] {
+            return picture(part_of(docs, { -250, 24, 240, 44 })).count(0x5a99e7, 20) > 100;
+        });
     type("gate\n");
     try_the_gate({ 24, 180, 34, 16 });
 }
