@@ -8,6 +8,7 @@
 #include "app/menus/menu_dispatch.h"
 #include "core/atoms/known_symbols.h"
 #include "support/boxes.h"
+#include "support/own_process.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 
@@ -45,6 +46,8 @@ constexpr const char* script = "about My Piece; file 3 Play It; file 4 (Stop/.; 
 
 TEST(MenubarBox, ShowsItsMenusWhileItIsOn)
 {
+    if (has_run_in_own_process())      // other tests define other menus
+        return;
     start_core();
     auto programs = bar();
     Box box("menubar 7");

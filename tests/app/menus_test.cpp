@@ -251,6 +251,7 @@ TEST_F(MenuFile, AsksInAMenuOfItsOwn)
     std::vector<t_symbol*> words { gensym("A&B"), gensym("-"), gensym("(b"), gensym("c"), gensym("c") };
     static std::string shown;
     static size_t choice;
+    auto usual_hooks = sysmenu_hooks;
     sysmenu_hooks.show = [](const t_sysmenu& menu, int32_t x, int32_t y) {
         shown = text(menu_fromnative(const_cast<t_sysmenu*>(&menu))) + std::to_string(x) + ' ' + std::to_string(y);
         return menu.items[choice].id;
@@ -263,7 +264,7 @@ TEST_F(MenuFile, AsksInAMenuOfItsOwn)
     sysmenu_hooks.show = [](const t_sysmenu&, int32_t, int32_t) { return 0; };
     EXPECT_EQ(jmenu_proxy_popup(int32_t(words.size()), words.data(), window, 7, 9), -1);
     EXPECT_EQ(jmenu_proxy_popup(int32_t(words.size()), words.data(), nullptr, 7, 9), -1);
-    sysmenu_hooks = {};
+    sysmenu_hooks = usual_hooks;
 }
 
 TEST_F(MenuFile, ListsTheFilesOfAFolder)

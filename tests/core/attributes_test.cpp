@@ -310,6 +310,7 @@ TEST_F(Attributes, OfAnObjectThatIsBeingFreed)
     for (char letter = 'a'; letter < 'e'; ++letter)
         object_obex_store(owner, gensym(std::string(1, letter).c_str()),
             Probe::make(letter, [] { object_attr_setlong(owner, gensym("mine"), 6); }));
+    Probe::take_log();
     object_free(owner);
     EXPECT_EQ(Probe::take_log().size(), 4u);
 }

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/base/memory.h"
+#include "support/own_process.h"
 #include "support/support.h"
 
 namespace {
@@ -72,13 +73,15 @@ TEST(Memory, ResizingKeepsTheContents)
 
 TEST(Memory, BadPointersAreLeftAlone)
 {
+    if (has_run_in_own_process())      // nothing of a certain size may have been free before
+        return;
     start_core();
     const char *freeptr = "sysmem_freeptr: trying to free bad ptr", *freebytes_ = "freebytes: trying to free bad ptr";
 
     void* first = getbytes(999);
     void* second = getbytes(999);
     freebytes(first, 999);
-    EXPECT_EQ(complaint([&] { freebytes(first, 999); }), "");      // nothing of this size was free before
+    EXPECT_EQ(complaint([&] { freebytes(first, 999); }), "");
     EXPECT_TRUE(complaint([&] { sysmem_freeptr(first); }).starts_with(freeptr));
     freebytes(second, 999);
     EXPECT_TRUE(complaint([&] { freebytes(second, 999); }).starts_with(freeptr));

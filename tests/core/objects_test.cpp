@@ -429,8 +429,10 @@ TEST_F(Names, CarryNews)
     object_free(early);      // its subscription goes with it
     object_free(x);
     EXPECT_EQ("x foo willfree;x foo free;", take());
-    object_register(space, name, kiv::make<Hearer>("y"));
+    auto* later = kiv::make<Hearer>("later");
+    object_register(space, name, later);
     EXPECT_EQ("", take());
+    object_free(later);
 }
 
 TEST_F(Names, StandForValuesThatAnObjectCarries)

@@ -76,7 +76,7 @@ TEST_F(Symbols, GiveOutReleasedNamesAgainWhenMoreThanTenThousandWait)
     for (auto* name : others)
         release_unique_name(name);
     for (int earlier = 0; symbol_unique() != first; ++earlier)      // what other tests have released comes before
-        ASSERT_LT(earlier, 1000);
+        ASSERT_LT(earlier, 100'000);
     EXPECT_FALSE(others.contains(symbol_unique()));
 }
 

@@ -5,7 +5,6 @@
 
 #include <chrono>
 #include <cstdlib>
-#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -20,7 +19,6 @@
 #include "support/support.h"
 #include "system/events/event_context.h"
 #include "system/events/main_queue.h"
-#include "ui/windows/window_change.h"
 #include "ui/windows/window_object.h"
 
 using Lines = std::vector<std::string>;
@@ -30,7 +28,6 @@ protected:
     void SetUp() override
     {
         start_core();
-        m_window_change.emplace();
         tree.write("home/Documents/.there", "");
         tree.write("shared/.there", "");
         setenv("HOME", in_tree("home").c_str(), 1);
@@ -44,7 +41,6 @@ protected:
         EXPECT_EQ(close_all_windows(nullptr), 0);
         project_shutdown();
         settle();
-        m_window_change.reset();
         path_searchlist_remove(tree.path("shared"), true);
         setenv("HOME", m_usual_home.c_str(), 1);
     }
@@ -98,6 +94,5 @@ protected:
     FileTree tree;
 
 private:
-    std::optional<WindowChange> m_window_change;      // or the last window to close would end the event loop for later tests
     std::string m_usual_home = home_folder();
 };

@@ -7,6 +7,7 @@
 #include "docs/reference/query_kinds.h"
 #include "files/search/search_path.h"
 #include "support/file_tree.h"
+#include "support/own_process.h"
 #include "support/viewed_patcher.h"
 
 namespace {
@@ -80,6 +81,8 @@ TEST_F(ReferenceLists, EntriesHaveTheKindOfTheirCategoryAndAreFiltered)
 
 TEST_F(ReferenceLists, TagsDecideWhatAKindFindsAndListsShareTheirFilter)
 {
+    if (has_run_in_own_process())      // the first list reads the database for all
+        return;
     tag("zz-tone", "abstraction");
     tag("zz-tone", "poly");
     tag("zz-keys", "abstraction");

@@ -634,9 +634,10 @@ TEST_F(Midi, IsTakenApartAndPutTogether)
     }
 }
 
+// That of the ports; other tests may have left windows with tables.
 DataViewComponent* find_table(juce::Component& c)
 {
-    if (auto* table = dynamic_cast<DataViewComponent*>(&c))
+    if (auto* table = dynamic_cast<DataViewComponent*>(&c); table && table->dataview()->column(sym::abbrev))
         return table;
     for (auto* child : c.getChildren())
         if (auto* table = find_table(*child))

@@ -16,6 +16,7 @@
 #include "patcher/model/loadbang_queue.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
+#include "system/scheduler/systimer.h"
 
 namespace {
 
@@ -605,7 +606,8 @@ TEST_F(Patcher, ViewsHearOfChanges)
     a->redrawstate = b->redrawstate = 0;      // they were drawn
     jbox_redraw(b);
     jbox_redrawcontents(a);
-    sysqelem_service();
+    for (double end = raw_time() + 10'000; !heard.ends_with("redrawcontents ") && raw_time() < end;)
+        sysqelem_service();                                 // which leaves a pause between redraws
     EXPECT_EQ(take_heard(), "redraw redrawcontents ");      // from back to front
     object_free(b);
     EXPECT_EQ(take_heard(), "free line:free ");

@@ -37,6 +37,7 @@ protected:
         x = kiv::make<Listener>();
         Listener::first = kiv::make<Buffer>();
         Listener::second = kiv::make<Buffer>();
+        take_heard();
     }
     ~GlobalSymbols()
     {

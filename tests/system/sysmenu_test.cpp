@@ -15,6 +15,8 @@ protected:
     Menus()
     {
         start_core();
+        m_usual_hooks = sysmenu_hooks;
+        m_usual_bar = sysmenu_bar()->items;
         sysmenu_menubar_clear();
         menu = sysmenu_new(300, "File");
         sysmenu_hooks.show_bar = [](const t_sysmenu& bar) {
@@ -26,8 +28,8 @@ protected:
     ~Menus()
     {
         sysmenu_dispose(menu);
-        sysmenu_menubar_clear();
-        sysmenu_hooks = {};
+        sysmenu_bar()->items = m_usual_bar;
+        sysmenu_hooks = m_usual_hooks;
     }
     static std::string text(t_sysmenu* menu, int32_t item)
     {
@@ -42,6 +44,10 @@ protected:
         return all;
     }
     t_sysmenu* menu;
+
+private:
+    SysmenuHooks m_usual_hooks;
+    std::vector<SysmenuItem> m_usual_bar;
 };
 
 TEST_F(Menus, KeepTheirTexts)

@@ -319,7 +319,9 @@ TEST_F(Work, FindsTheCheapestWay)
 
 TEST_F(Work, IsReportedWhenItCrashes)
 {
-    auto home = std::filesystem::path(testing::TempDir()) / "crash-home";
+    auto own_home = testing::TempDir() + "crash-home-" + std::to_string(getpid());
+    setenv("CRASH_HOME", own_home.c_str(), false);      // a death test runs this test again in a process of its own
+    std::filesystem::path home = getenv("CRASH_HOME");
     std::filesystem::remove_all(home);      // that of a user who is new here
     auto crash = [&](int signal) {
         setenv("XDG_CONFIG_HOME", home.c_str(), 1);
@@ -446,7 +448,7 @@ TEST_F(Work, ConnectsServersAndClients)
 
 TEST_F(Work, KeepsTheColorsOfBoxes)
 {
-    auto home = std::filesystem::path(testing::TempDir()) / "color-home";
+    auto home = std::filesystem::path(testing::TempDir()) / ("color-home-" + std::to_string(getpid()));
     setenv("XDG_CONFIG_HOME", home.c_str(), 1);
     RGBColor before, red { 0xff00, 0x1280, 0 };
     box_getcolor(nullptr, 2, &before);

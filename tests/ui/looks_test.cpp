@@ -21,9 +21,10 @@ protected:
     {
         start_core();
         display_init();
+        m_usual_mode = object_attr_getlong(sym::kiv->thing, sym::setscrollbarmode);
         set_scroll_bars(0);
     }
-    void TearDown() override { set_scroll_bars(0); }
+    void TearDown() override { set_scroll_bars(m_usual_mode); }
     void set_scroll_bars(int32_t mode) { object_attr_setlong(sym::kiv->thing, sym::setscrollbarmode, mode); }
 
     template<class Draw> juce::Image picture(int width, int height, Draw draw)
@@ -35,6 +36,9 @@ protected:
     }
 
     KivLookAndFeel& look = KivLookAndFeel::instance();
+
+private:
+    int32_t m_usual_mode;
 };
 
 }
