@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <new>
 #include <utility>
 
 #include "core/base/post.h"
@@ -31,8 +32,9 @@ void start_core()
         has_debugger_output = false;
         segment_owner = "test" + std::to_string(getpid());
         start_up();
-        new WindowChange;      // or the last window to close would end the event loop for later tests
-        pathcache_wait();      // a test ends without the tasks of quitting
+        alignas(WindowChange) static char place[sizeof(WindowChange)];
+        new (place) WindowChange;      // for good, or the last window to close would end the event loop for later tests
+        pathcache_wait();              // a test ends without the tasks of quitting
         for (auto* c : classes_in_namespace(sym::box))
             first_classes.push_back(c->name);
         systimer_stop();      // tests turn the clocks themselves
