@@ -192,7 +192,11 @@ void jgraphics_diagonal_line_fill(t_jgraphics* g, double weight, t_rect rect) no
     auto* target = g ? g->graphics() : nullptr;
     if (!target || !are_finite(weight, rect.y, rect.width, rect.height) || !(weight > 0 && rect.width > 0 && rect.height > 0))
         return;
-    auto clip = target->getClipBounds().toFloat().transformedBy(g->state.to_device().inverted());
+    auto transform = g->state.to_device();
+    double distance = 2.5 * weight * scale_of(transform);
+    if (!(distance > 0.01 && distance < farthest))      // in pixels: such lines are no hatching
+        return;
+    auto clip = target->getClipBounds().toFloat().transformedBy(transform.inverted());
     jgraphics_save(g);
     jgraphics_scale(g, rect.width, rect.width);
     jgraphics_set_line_width(g, weight / rect.width);
