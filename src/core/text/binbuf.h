@@ -24,8 +24,8 @@ bool binbuf_read_text(t_binbuf* x, std::string_view text, bool keep_separators);
 // Whether the binbuf begins as a patcher file does.
 bool binbuf_firstsym_issystem(const t_binbuf* x);
 
-// Evaluates the binbuf, unless it holds the numbers of a table.
-bool binbuf_is_table(const t_binbuf* x);
+bool binbuf_is_table(const t_binbuf* x);      // whether it holds the numbers of a table
+// Evaluates the binbuf, unless it is a table.
 t_word binbuf_eval_unlesstable(t_binbuf* x, int32_t argc, const t_atom* argv);
 
 // The integers behind a first symbol `name`, as int32_t. 1 when the atoms begin otherwise, -1 when there is no memory.
