@@ -299,6 +299,32 @@ TEST_F(DataView, FollowsItsColumnsInEveryView)
     EXPECT_EQ(2, header.getNumColumns(false));
 }
 
+TEST_F(DataView, KeepsTheSameRowsSelectedWhereverTheyMove)
+{
+    auto& list = show().list();
+    auto selected = [&] {
+        std::string text;
+        for (auto* id : jdataview_getselectedrows(dv, nullptr))
+            text += std::to_string(t_word(id));
+        return text;
+    };
+    jdataview_setcanselect(dv);
+    list.selectRow(1);
+    list.selectRow(3, false, false);
+    EXPECT_EQ("25", selected());
+    component->sortOrderChanged(number->id, false);
+    EXPECT_EQ("5321", rows());
+    EXPECT_EQ("52", selected());
+    jdataview_deleterow(dv, row(5));
+    EXPECT_EQ("2", selected());
+    auto* above = jdataview_addsection(dv, gensym("above"), nullptr, true);
+    std::rotate(dv->sections.begin(), dv->sections.end() - 1, dv->sections.end());
+    jdataview_section_addrow(dv, above, row(7));
+    EXPECT_EQ("2", selected());
+    jdataview_section_deleterow(dv, dv->sections[1].get(), row(2));
+    EXPECT_EQ("1", selected()) << "the next takes the place of a row that is gone";
+}
+
 TEST_F(DataView, PassesOnWhatItsComponentsHear)
 {
     show();

@@ -54,7 +54,12 @@ TEST_F(Dialogs, WhatIsTypedGoesIntoAFreshTextAndAFreshDialog)
     type_into_new_text("one");
     key("ctrl+s");
     window("Save As");
-    type("notes.js\n");      // this suffix changes the syntax
+    type("nowhere/notes.js\n");
+    auto no_such_folder = window("Kiv");
+    key("Return");
+    wait_until_gone(no_such_folder);
+    window("Save As");
+    type("../notes.js\n");      // this suffix changes the syntax
     EXPECT_TRUE(comes_to_hold("notes.js", "one"));
     auto notes = window("notes.js");
     wait_for("the text to be active", [&] { return active_window() == notes; });
@@ -67,7 +72,11 @@ TEST_F(Dialogs, WhatIsTypedGoesIntoAFreshTextAndAFreshDialog)
     key("ctrl+o");
     window("Open");
     type("other.txt\n");
-    window("other.txt");
+    window("other.txt").close();
+    key("ctrl+o");
+    window("Open");
+    type(program.home.write("drafts/far.txt", "") + "\n");
+    window("far.txt");
 }
 
 TEST_F(Dialogs, ASearchedWordIsReplacedOnlyByTypingInTheText)

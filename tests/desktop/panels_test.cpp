@@ -162,6 +162,12 @@ TEST_F(Panels, TheLensFollowsThePointerOverTwoPatchersAndClosesNeither)
     click(popups()[1].at(60, -12));
     drag(middle + Point { -40, -300 }, at(60, 90));
     EXPECT_TRUE(eventually([&] { return pixel(at(120, 90)) == green; }));      // beside the box, but for the lens
+
+    key("ctrl+o");
+    window("Open");
+    EXPECT_TRUE(eventually([] { return popups().empty(); })) << "the lens would hide a dialog's buttons";
+    key("Escape");
+    EXPECT_TRUE(eventually([] { return popups().size() == 1; }));
     patcher.close();
     program.wait_for_line("bang");
 }

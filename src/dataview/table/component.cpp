@@ -129,7 +129,7 @@ void DataViewComponent::handleNotification(t_symbol* message, const void* data)
     else
         post("DataViewComponent::handleNotification: unknown notification [%s]", message->name);
     if (component && notification && notification->ending != Notification::NOTHING) {
-        m_list.updateContent();
+        updateRows();
         autosizeLastColumn();      // a scroll bar may have come or gone
         if (notification->ending == Notification::REPAINT)
             m_list.repaint();
@@ -208,7 +208,7 @@ void DataViewComponent::sortOrderChanged(int id, bool isForwards)
     jdataview_sort(m_dataview, column->name, isForwards);
     if (!component)
         return;
-    m_list.updateContent();
+    updateRows();
     autosizeLastColumn();
     m_list.repaint();
 }
@@ -346,6 +346,28 @@ void DataViewComponent::showRow(const void* id)
     auto* section = m_dataview->section_of(const_cast<void*>(id), &index);
     if (int row = section ? m_list.getRow(section, index) : -1; row >= 0)
         m_list.scrollToEnsureRowIsOnscreen(row);
+}
+
+// The list knows its selection by numbers, and other rows may have these now. What was selected stays so, unless all of it is gone.
+void DataViewComponent::updateRows()
+{
+    auto selected = m_selectedIds;
+    m_list.updateContent();
+    if (!m_dataview || getSelectedRowIds() == selected)
+        return;
+    juce::SparseSet<int> rows;
+    bool are_all_gone = true;
+    for (auto* id : selected) {
+        int index = 0;
+        auto* section = m_dataview->section_of(id, &index);
+        are_all_gone &= !section;
+        if (int row = section ? m_list.getRow(section, index) : -1; row >= 0)
+            rows.addRange({ row, row + 1 });
+    }
+    if (are_all_gone)
+        return selectionChanged();
+    m_list.setSelectedRows(rows, juce::dontSendNotification);
+    selectionChanged();
 }
 
 std::vector<void*> DataViewComponent::getSelectedRowIds() const

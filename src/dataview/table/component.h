@@ -70,6 +70,7 @@ public:
     juce::var getDragSourceDescription() override;
     void headerMouseMoved(int column) override;
     void itemSelected(Section section, int row) override;
+    void selectionChanged() override { m_selectedIds = getSelectedRowIds(); }
     void sortOrderChanged(int column, bool isForwards) override;
     void returnKeyPressed(Section section, int row) override;
     void deleteKeyPressed(Section section, int row) override;
@@ -95,6 +96,7 @@ private:
     void enableRow(const t_jdataview_cell& cell);
     void editCell(const t_jdataview_cell& cell);
     void showRow(const void* id);
+    void updateRows();
     void rebuildFont(t_symbol* name);
     void updateRowHeight();
     void updateBorder();
@@ -116,5 +118,6 @@ private:
     t_object* m_drag = nullptr;                              // of the row that was dragged last
     double m_lastKeyTime = 0;
     std::string m_typed;
+    std::vector<void*> m_selectedIds;
     HierarchicalTableListBox m_list { *this };
 };

@@ -186,6 +186,7 @@ public:
     void selectedRowsChanged(int last) override
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        m_model.selectionChanged();
         if (auto item = m_list.getItemForRow(last))
             m_model.itemSelected(item->section, item->index);
     }

@@ -30,6 +30,7 @@ public:
     virtual juce::String getCellTooltip(Section, int, int) { return {}; }
     virtual juce::var getDragSourceDescription() { return {}; }
 
+    virtual void selectionChanged() { }
     virtual void sortOrderChanged(int, bool) { }
     virtual int getColumnAutoSizeWidth(Section, int) { return 0; }
 

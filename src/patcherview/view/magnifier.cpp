@@ -11,6 +11,7 @@
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/patcherview.h"
+#include "ui/dialogs/modality.h"
 #include "ui/input/event_scope.h"
 #include "ui/look/look_and_feel.h"
 #include "ui/panels/undoable_edit.h"
@@ -167,13 +168,18 @@ PatcherMagnifierComponent::PatcherMagnifierComponent(t_magnifier& magnifier)
     setBounds(100, 100, 200, 200);
 }
 
-PatcherMagnifierComponent::~PatcherMagnifierComponent() { juce::Desktop::getInstance().removeGlobalMouseListener(&m_pointer); }
+PatcherMagnifierComponent::~PatcherMagnifierComponent()
+{
+    juce::Desktop::getInstance().removeGlobalMouseListener(&m_pointer);
+    juce::Desktop::getInstance().removeFocusChangeListener(this);
+}
 
 void PatcherMagnifierComponent::toggleShown()
 {
     auto& desktop = juce::Desktop::getInstance();
     if (isOnDesktop()) {
         desktop.removeGlobalMouseListener(&m_pointer);
+        desktop.removeFocusChangeListener(this);
         removeFromDesktop();
         setVisible(false);
         return m_magnifier.drop_view();
@@ -183,8 +189,12 @@ void PatcherMagnifierComponent::toggleShown()
     cut_window_to_painting(*this);
     setVisible(true);
     desktop.addGlobalMouseListener(&m_pointer);
+    desktop.addFocusChangeListener(this);
     magnifyAt(currentPoint());
 }
+
+// The lens lies above all windows and can't be dragged while a dialog is open, so it would hide the dialog's buttons.
+void PatcherMagnifierComponent::globalFocusChanged(juce::Component*) { setVisible(!is_dialog_open()); }
 
 // Without a display the pointer rests in the screen's corner.
 static juce::Point<int> pointer_place() { return has_display() ? juce::Desktop::getMousePosition() : juce::Point<int>(); }

@@ -9,7 +9,7 @@
 class PatcherComponent;
 struct t_magnifier;
 
-class PatcherMagnifierComponent : public juce::Component {
+class PatcherMagnifierComponent : public juce::Component, private juce::FocusChangeListener {
 public:
     enum Mode { UNDER_CURSOR = 1, UNDER_CURSOR_WITH_ALT, UNDER_MAGNIFIER };
 
@@ -42,6 +42,8 @@ private:
         PatcherMagnifierComponent& lens;
         juce::Point<int> grip;      // where the lens was pressed
     };
+
+    void globalFocusChanged(juce::Component*) override;
 
     juce::Point<int> currentPoint() const;
     void placeBesidePointer();

@@ -51,28 +51,53 @@ class FileDialog : public juce::FileChooserDialogBox {
 public:
     FileDialog(const juce::String& title, juce::FileBrowserComponent& browser)
         : FileChooserDialogBox(title, {}, browser, false, juce::Colour(0xffececec))
+        , m_browser(browser)
     {
         for (auto* child : browser.getChildren())
             if (auto* field = dynamic_cast<juce::TextEditor*>(child))
                 m_name = field;
         m_name->onEscapeKey = [this] { userTriedToCloseWindow(); };      // the field keeps that key for itself
+        m_take = std::exchange(m_name->onReturnKey, [this] { takeName(); });
         m_name->setSelectAllWhenFocused(false);
         m_name->selectAll();
     }
-    ~FileDialog() override { m_name->onEscapeKey = nullptr; }
+    ~FileDialog() override
+    {
+        m_name->onEscapeKey = nullptr;
+        m_name->onReturnKey = m_take;      // the browser may be shown again
+    }
 
 private:
+    // For a name with a path JUCE only goes to the folder, and leaves the file's own name in the field. An empty field stands for
+    // the folder shown, if a folder is wanted.
+    void takeName()
+    {
+        if (m_name->isEmpty() && m_browser.currentFileIsValid())
+            return exitModalState(1);
+        bool has_path = m_name->getText().containsChar('/');
+        m_take();
+        if (has_path && !m_name->isEmpty())
+            m_take();
+    }
+
     void userTriedToCloseWindow() override { exitModalState(0); }
 
     // A quick typist is ahead of the window manager: these keys come while the window below still has the keyboard.
     bool keyPressed(const juce::KeyPress& key) override { return !hasKeyboardFocus(true) && m_name->keyPressed(key); }
 
+    juce::FileBrowserComponent& m_browser;
     juce::TextEditor* m_name = nullptr;
+    std::function<void()> m_take;
 };
 
 // The program finds files whatever the case of their names, so saving "notes.txt" replaces "Notes.txt".
-bool may_be_replaced(const juce::File& file)
+bool may_be_written(const juce::File& file)
 {
+    if (auto folder = file.getParentDirectory(); !folder.isDirectory()) {
+        auto message = text_of(str_tr("There is no folder")) + " " + folder.getFullPathName();
+        advise_explain(message.toRawUTF8(), nullptr, str_tr("OK"), nullptr, nullptr);
+        return false;
+    }
     auto name = file.getFullPathName().toStdString();
     if (!correct_case(name))
         return true;
@@ -101,7 +126,7 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
         if (!FileDialog(title, browser).show())
             return false;
         chosen = browser.getSelectedFile(0);
-    } while (saves && !may_be_replaced(chosen));
+    } while (saves && !may_be_written(chosen));
     choice = chosen.getFullPathName().toStdString();
     return true;
 }
