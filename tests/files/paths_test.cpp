@@ -12,6 +12,7 @@
 #include "files/paths/names.h"
 #include "files/search/search_path.h"
 #include "support/file_tree.h"
+#include "support/own_process.h"
 #include "support/support.h"
 #include "system/os/sysfile.h"
 
@@ -217,6 +218,22 @@ TEST_F(Files, AreTakenApartAndPutTogether)
     EXPECT_EQ(path_topotentialname(-32768, "a", full_name, 1), -1);
     EXPECT_EQ(path_tofileurl((tree.name + "/Folder/File.txt#part").c_str(), full_name), 0);
     EXPECT_EQ(full_name, "file://" + tree.name + "/Folder/File.txt#part");
+}
+
+TEST_F(Files, CanBeChosenAfterASearchOverTooManyFolders)
+{
+    if (has_run_in_own_process())      // no folder's id is ever free again
+        return;
+    tree.write("searched/1/note.txt", "");
+    tree.write("chosen/note.txt", "");
+    for (int i = 0; path_newid("/nowhere/" + std::to_string(i), FolderUse::SEARCHED) != 0; ++i)
+        ASSERT_LT(i, 32768);
+    FileIndex search;
+    EXPECT_TRUE(search.add(tree.path("searched"), true));
+    EXPECT_EQ(search.folders().size(), 1u);
+    t_pathid path;
+    char name[name_size];
+    EXPECT_EQ(path_frompathname((tree.name + "/chosen/note.txt").c_str(), &path, name), 0);
 }
 
 TEST_F(Files, AreCopiedMovedAndDeleted)

@@ -201,7 +201,15 @@ TEST_F(Displayed, TextsAreSavedBeforeTheyClose)
     ASSERT_TRUE(is_object(x));
     EXPECT_EQ(x->dirty, 1);
 
+    // Another program has written to the file, and the user presses Return without looking, which replaces nothing.
     std::filesystem::remove_all(files.name + "/note.txt");
+    files.write("note.txt", "theirs");
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges-changed.png");
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "savechanges-elsewhere.png");
+    EXPECT_EQ(x->wind->close(), -1);
+    EXPECT_EQ(files.read("note.txt"), "theirs");
+
     files.write("note.txt", "old");
     press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
     EXPECT_EQ(x->wind->close(), 0);

@@ -20,7 +20,8 @@
 
 namespace {
 
-constexpr int last_id = 32768;      // ids are negative numbers of 16 bits
+constexpr int last_id = 32768;                    // ids are negative numbers of 16 bits
+constexpr int last_searched_id = last_id - 4096;
 
 std::atomic<const PathEntry*> entries[last_id + 1];      // by the number without its sign
 
@@ -72,15 +73,15 @@ t_pathid path_findid(std::string_view folder)
     return found == ids.end() ? 0 : found->second;
 }
 
-t_pathid path_newid(std::string_view folder)
+t_pathid path_newid(std::string_view folder, FolderUse use)
 {
     auto& [lock, ids, count] = index();
     std::lock_guard guard(lock);
     if (auto found = ids.find(folder); found != ids.end())
         return found->second;
-    if (count == last_id) {
+    if (count >= (use == FolderUse::SEARCHED ? last_searched_id : last_id)) {
         static bool is_known = false;      // once is enough: a search may meet thousands more
-        if (!std::exchange(is_known, true))
+        if (use == FolderUse::CHOSEN || !std::exchange(is_known, true))
             post_warn("too many folders: no path id is left for %.*s", int(folder.size()), folder.data());
         return 0;
     }

@@ -14,7 +14,9 @@ struct PathEntry {
 const PathEntry* path_indexlookup(t_pathid path);      // 0: the folder of the document opened last. Null when unknown
 
 // The id of an existing folder, by its full name. The first function makes one when needed; the second returns 0 then.
-t_pathid path_newid(std::string_view folder);
+// There are few ids, and none is ever free again. So a search, which may meet any number of folders, leaves some to the user.
+enum class FolderUse { CHOSEN, SEARCHED };
+t_pathid path_newid(std::string_view folder, FolderUse use = FolderUse::CHOSEN);
 t_pathid path_findid(std::string_view folder);
 
 inline bool is_collective(t_pathid path) { return path > 0; }

@@ -126,7 +126,7 @@ size_t FileIndex::add_subfolders(size_t place)
     std::string prefix = parent.entry->name + (parent.entry->name.ends_with('/') ? "" : "/");
     ++place;
     for (auto& name : names) {
-        t_pathid id = path_newid(prefix + name);
+        t_pathid id = path_newid(prefix + name, FolderUse::SEARCHED);
         if (id == 0 || m_by_id.contains(id))
             continue;
         auto folder = open(path_indexlookup(id), true);

@@ -4,6 +4,7 @@
 
 #include "files/formats/file_formats.h"
 #include "files/hooks.h"
+#include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -90,15 +91,21 @@ private:
     std::function<void()> m_take;
 };
 
+void explain(const char* reason, const juce::String& name)
+{
+    advise_explain((text_of(reason) + " " + name).toRawUTF8(), nullptr, str_tr("OK"), nullptr, nullptr);
+}
+
 // The program finds files whatever the case of their names, so saving "notes.txt" replaces "Notes.txt".
 bool may_be_written(const juce::File& file)
 {
-    if (auto folder = file.getParentDirectory(); !folder.isDirectory()) {
-        auto message = text_of(str_tr("There is no folder")) + " " + folder.getFullPathName();
-        advise_explain(message.toRawUTF8(), nullptr, str_tr("OK"), nullptr, nullptr);
-        return false;
-    }
     auto name = file.getFullPathName().toStdString();
+    auto folder = file.getParentDirectory();
+    auto own_name = file.getFileName();
+    if (!folder.isDirectory())
+        return explain(str_tr("There is no folder"), folder.getFullPathName()), false;
+    if (own_name.getNumBytesAsUTF8() > longest_own_name || name.size() >= name_size)
+        return explain(str_tr("This name is too long:"), own_name), false;
     if (!correct_case(name))
         return true;
     auto question =

@@ -6,17 +6,21 @@
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
 #include <kiv/texteditor.h>
+#include <kiv/translation.h>
 #include <kiv/window.h>
 
 #include <cstring>
 
 #include "app/kiv/kiv_messages.h"
+#include "app/kiv/kiv_object.h"
 #include "app/loading/loader.h"
 #include "core/object/object_range.h"
 #include "core/text/charset.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"
 #include "ui/ui.h"
 
@@ -101,6 +105,20 @@ static int32_t write_text(const char* name, t_pathid path, const std::string& by
     return result;
 }
 
+// Another program may have changed the file, or another window with the same text.
+bool t_jed::may_replace_file(const char* name, t_pathid folder)
+{
+    std::string present;
+    if (!bytes_in_file || gensym(name) != filename || folder != path || read_file(name, folder, present) != 0
+        || present == *bytes_in_file)
+        return true;
+    EventContext keeps_readable(EVENTCONTEXT_UI, this);
+    OpenQuestion question_is_open;
+    auto question = text_of(name) + " " + text_of(str_tr("was changed elsewhere after it was opened here. Replace it?"));
+    constexpr int32_t replace = 2;
+    return advise_explain(question.toRawUTF8(), nullptr, str_tr("Save As..."), str_tr("Replace"), nullptr) == replace && frame;
+}
+
 int32_t t_jed::saveto(const char* name, t_pathid folder, int32_t)
 {
     if (!name || !frame)
@@ -119,9 +137,13 @@ int32_t t_jed::saveto(const char* name, t_pathid folder, int32_t)
     }
     int32_t result = 0;
     if (!is_done) {
+        if (!may_replace_file(name, folder))
+            return -1;
         auto* set = charset;
         auto bytes = encode_text(with_line_breaks(text, "\r\n"), set);
         result = write_text(name, folder, bytes);
+        if (result == 0)
+            bytes_in_file = bytes;
         if (result == 0 && std::exchange(charset, set) != set)
             post("%s: saved as UTF-8", name);
     }
@@ -182,6 +204,7 @@ void jed_openfile(const char* name, t_pathid path) noexcept
     if (auto* x = new_editor()) {
         x->set_file(name, path);
         x->charset = set;
+        x->bytes_in_file = bytes;
         x->update_syntax();
         x->reset_text(with_line_breaks(text, "\r\n"));
     }

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -56,6 +57,7 @@ struct t_jed : kiv::Object {
     char dirty = 0;
     char visible = 0;
     char scratch = 0;
+    std::optional<std::string> bytes_in_file;      // as this editor read or wrote them last
 
 private:
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
@@ -92,6 +94,8 @@ private:
     void clear_errors(t_symbol*, kiv::Atoms);
     void set_error(t_symbol*, kiv::Atoms atoms);
     void ignore() { }
+
+    bool may_replace_file(const char* name, t_pathid folder);
 
     static int32_t get_syntax(t_jed* x, void*, int32_t* argc, t_atom** argv);
     static int32_t get_full_name(t_jed* x, void*, int32_t* argc, t_atom** argv);

@@ -155,6 +155,7 @@ int32_t close_all_windows(void*)
 
 int32_t t_jwind::save()
 {
+    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);      // keeps this readable when it is freed
     if (zgetfn(owner, sym::rawsave)) {
         int32_t is_saved = 0;
         t_word answer = object_method(owner, sym::rawsave, &is_saved);
@@ -170,7 +171,7 @@ int32_t t_jwind::save()
     bool has_place = *target && path_frompathname(target, &path, name) == 0 && *name;
     if (has_place && object_method(owner, sym::saveto, name, path, is_save_path) == 0)
         return 0;
-    return save_as();
+    return is_object(this) ? save_as() : -1;
 }
 
 static bool has_suffix_of(const char* name, const uint32_t* types, int32_t count)
