@@ -99,7 +99,7 @@ void Renderer::finish(const char* failure)
     if (!m_jobs.empty())
         qelem_set(m_advance);
     if (failure)
-        refuse(job.receiver, job.full_name + ": " + failure);
-    else
-        send_result(job.receiver, 1);
+        return refuse(job.receiver, job.full_name + ": " + failure);
+    object_post(m_owner, "render: %s is written", job.full_name.c_str());
+    send_result(job.receiver, 1);
 }

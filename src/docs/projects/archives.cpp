@@ -1,5 +1,6 @@
 #include "docs/projects/archives.h"
 
+#include <kiv/dialogs.h>
 #include <kiv/filedialog.h>
 #include <kiv/post.h>
 
@@ -12,15 +13,20 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "core/text/translation.h"
 #include "docs/projects/consolidation.h"
 #include "docs/projects/default_folders.h"
 #include "docs/projects/devices.h"
 #include "docs/projects/document.h"
+#include "docs/projects/items.h"
+#include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
 #include "system/events/event_context.h"
+#include "ui/editor/text_editor.h"
+#include "ui/windows/window_object.h"
 
 namespace fs = std::filesystem;
 
@@ -139,6 +145,25 @@ std::optional<SnapshotName> ask_for_name(t_project* x, bool is_device)
     return SnapshotName { full_name_in(folder, stem + suffix), stem };
 }
 
+// An archive can't hold what is only in a window. False when the user cancels, or when a text can't be saved.
+bool offer_to_save_texts(t_project* x)
+{
+    std::vector<t_jed*> changed;
+    for (auto* item : x->items.all())
+        if (auto file = project_locateitem(x, item))
+            for (auto* text : texts_of_file(full_name_in(file->path, file->name)))
+                if (text->dirty)
+                    changed.push_back(text);
+    for (auto* text : changed) {
+        constexpr int32_t save_it = 1, cancel = 3;
+        int32_t answer =
+            is_object(text) ? wind_advise(text->wind, translated_format("Save changes to %s first?"), text->filename->name) : 0;
+        if (answer == cancel || (answer == save_it && is_object(text) && text->wind->save() != 0))
+            return false;
+    }
+    return is_object(x);
+}
+
 // In the end the document lists every item as local, so that the snapshot uses its own files even where the originals still are.
 bool write_project_snapshot(t_project* x, t_pathid work, const SnapshotName& name)
 {
@@ -164,6 +189,8 @@ void project_snapshot(t_project* x)
     if (!project_has_path(x) || (!is_device && !project_maymovefiles(x, true)))
         return;
     EventContext keeps_readable(EVENTCONTEXT_UI, nullptr);
+    if (!is_device && !offer_to_save_texts(x))
+        return;
     auto name = ask_for_name(x, is_device);
     if (!name || !is_object(x))      // the project may be closed while the dialog is open
         return;

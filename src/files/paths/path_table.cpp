@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int last_id = 32768;                    // ids are negative numbers of 16 bits
+constexpr int last_id = 32768;      // ids are negative numbers of 16 bits
 constexpr int last_searched_id = last_id - 4096;
 
 std::atomic<const PathEntry*> entries[last_id + 1];      // by the number without its sign
