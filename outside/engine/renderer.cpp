@@ -100,6 +100,7 @@ void Renderer::finish(const char* failure)
         qelem_set(m_advance);
     if (failure)
         return refuse(job.receiver, job.full_name + ": " + failure);
-    object_post(m_owner, "render: %s is written", job.full_name.c_str());
+    if (!job.receiver)
+        object_post(m_owner, "render: %s is written", job.full_name.c_str());
     send_result(job.receiver, 1);
 }

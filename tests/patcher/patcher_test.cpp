@@ -709,6 +709,36 @@ TEST_F(Patcher, BoxesFitTheirText)
     object_free(p);
 }
 
+TEST_F(Patcher, SubpatchersAreLockedAsTheirPatcherIsOrAsTheySay)
+{
+    auto* p = load(document(
+        { object("new", 0, 0, "p new"), object("own", 0, 50, "p own", R"(, "patcher": {"boxes": [{"box": {"kivclass": "newobj",
+                                    "text": "p in", "id": "x", "patcher": {"boxes": []}}}]})"),
+            object("shut", 0, 90, "p shut", R"(, "patcher": {"locked": 1, "boxes": []})") },
+        {}, R"("locked": 0, )"));
+    auto locks = [&] {
+        std::string text;
+        for (auto* b : p->boxes()) {
+            auto* sub = static_cast<t_jpatcher*>(b->object);
+            text += std::string(sub->name->name) + char('0' + sub->locked) + ' ';
+            for (auto* inner : sub->boxes())
+                text += "in" + std::to_string(static_cast<t_jpatcher*>(inner->object)->locked) + ' ';
+        }
+        return text;
+    };
+    EXPECT_EQ(locks(), "shut1 own0 in0 new0 ");
+    for (auto* b : p->boxes()) {      // as undoing a deletion does
+        auto *holder = dictionary_new(), *d = dictionary_new();
+        jbox_appendtodictionary(b, d);
+        dictionary_appenddictionary(holder, sym::box, d);
+        object_free(b);
+        newobject_fromdictionary(p, holder);
+        object_free(holder);
+    }
+    EXPECT_EQ(locks(), "shut1 own0 in0 new0 ");
+    object_free(p);
+}
+
 TEST_F(Patcher, InletsLieWhereTheyAreDrawn)
 {
     auto* p = load(document({ object("a", 0, 0, "start") }, {}));

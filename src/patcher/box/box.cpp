@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/atombuf.h"
 #include "core/atoms/known_symbols.h"
 #include "core/atoms/string.h"
 #include "core/attributes/attribute.h"
@@ -169,8 +170,7 @@ void jbox_parsetext(t_jbox* b, const char* text)
         object_deleteattr(b, sym::frozen_text);
         object_free(earlier);
     }
-    auto atoms = atoms_parsetext(text, b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0);
-    atombuf_replace(&b->textatoms, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
+    atombuf_parsetext(&b->textatoms, text, b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0);
     auto& arguments = b->patcher->arguments;
     if (arguments.empty() || !std::strchr(text, '#')
         || !atombuf_replacepoundargs(b->textatoms, static_cast<int32_t>(arguments.size()), arguments.data()))
@@ -187,8 +187,7 @@ void jbox_entertext(t_jbox* b)
     if (!b->textfield || !b->textatoms)
         return;
     jbox_parsetext(b, reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)));
-    if (object_attr_getobj(b, sym::frozen_text))
-        jbox_updatetextfield(b);
+    jbox_updatetextfield(b);      // it shows the text as a document will have it
 }
 
 static void take_text(t_jbox* b, t_dictionary* d, const char* text)

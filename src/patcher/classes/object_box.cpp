@@ -112,6 +112,9 @@ private:
         for (auto* kept : { sym::varname, sym::hidden, sym::hint, sym::annotation })
             dictionary_appendattribute(d, kept, kept, this);
         attr_args_dictionary(d, textatoms->count - 1, textatoms->atoms + 1);
+        int32_t count = attr_args_offset(textatoms->count, textatoms->atoms);
+        if (count > 1 && !dictionary_hasentry(d, sym::text))      // "comment to do" is a comment that says "to do"
+            dictionary_appendstring(d, sym::text, message_text({ textatoms->atoms + 1, size_t(count - 1) }).c_str());
         dictionary_appendsym(d, sym::kivclass, c->name);
         auto* made = patcher->replace_box(this, d);
         object_free(d);
@@ -153,13 +156,18 @@ private:
         return made;
     }
 
+    // A subpatcher can be edited where its patcher can, unless its document says otherwise.
     t_object* make_subpatcher(t_dictionary* d, AtomList& words)
     {
         t_dictionary* contents = nullptr;
         if (d)
             dictionary_getdictionary(d, sym::patcher, &contents);
+        if (contents && !dictionary_hasentry(contents, sym::locked))
+            dictionary_appendlong(contents, sym::locked, patcher->locked);
         t_atom argument = as_atom(contents);
         auto* p = t_jpatcher::create({ &argument, contents ? size_t(1) : size_t(0) });
+        if (p && !contents)
+            p->locked = patcher->locked;
         if (p && p->name == sym::empty && words.size() > 1)
             p->name = atom_getsym(&words[1]);
         return p;

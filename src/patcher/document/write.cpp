@@ -109,11 +109,13 @@ void t_jpatcher::write(t_dictionary* d)
 }
 
 // Writes the patcher into the dictionary of the box that holds it, unless the patcher comes from a file.
-void t_jpatcher::save_in_box(t_jbox*, t_dictionary* d)
+void t_jpatcher::save_in_box(t_jbox* b, t_dictionary* d)
 {
     if (is_abstraction || filepath != sym::empty)
         return;
     auto* contents = dictionary_new();
     write(contents);
+    if (isnewex(b) && locked != b->patcher->locked)
+        dictionary_appendlong(contents, sym::locked, locked);
     dictionary_appenddictionary(d, sym::patcher, contents);
 }
