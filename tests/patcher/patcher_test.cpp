@@ -735,7 +735,7 @@ TEST_F(Patcher, SubpatchersAreLockedAsTheirPatcherIsOrAsTheySay)
         newobject_fromdictionary(p, holder);
         object_free(holder);
     }
-    EXPECT_EQ(locks(), "shut1 own0 in0 new0 ");
+    EXPECT_EQ(locks(), "new0 own0 in0 shut1 ");
     object_free(p);
 }
 
