@@ -2,6 +2,9 @@
 // asked from a client object by message ("getcelltext", "getcellvalue" …) whenever it is drawn or edited. A data view shows
 // itself in any number of patcher views at once. An id is any value but 0, as a rule the address of the client's own record.
 // All of it belongs to the main thread but adding and deleting rows and the two functions that redraw.
+//
+//     void getcelltext(t_symbol* column, void* id, char* text, int32_t size);
+//     void getcellvalue(t_symbol* column, void* id, int32_t* count, t_atom* value);      // by which a numeric column is sorted
 #pragma once
 
 #include <kiv/geometry.h>

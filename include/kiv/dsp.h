@@ -1,4 +1,6 @@
-// Signal boxes: what a plug-in calls in the audio engine (link to it with kiv_signal_plugin). A whole example:
+// Signal boxes: what a plug-in calls in the audio engine. Such a plug-in is linked to the engine: kiv_signal_plugin does so in
+// this tree, and "-L FOLDER/support -lKivAudio" at the end of the compiler command elsewhere, with the program's folder (that of
+// a build is build/). A whole example, which needs <kiv/box.h> and <kiv/dsp.h>:
 //
 //     class Negate : public kiv::SignalObject {
 //     public:

@@ -36,6 +36,9 @@
 // inlets and outlets and may refuse by answering false; the attributes in the dictionary; and when the patcher knows
 // the box, ready(). Only the constructor must be there. Nothing is made without a dictionary that names the patcher.
 // What box.h says of closed() holds here, too; the header is given back after it.
+//
+// The pointer arrives as "mousedown", "mousedrag", "mouseup", "mousemove", "mouseenter", "mouseleave" and "mousedoubleclick". All
+// of them are registered with raw and have the same arguments, as in void press(void* view, t_pt place, int32_t modifiers).
 #pragma once
 
 #include <kiv/attrargs.h>

@@ -111,6 +111,11 @@ TEST_F(Json, WantsOneValue)
     EXPECT_EQ(again("{} {}"), "more than one value: line=1, char=4, text='...{}'");
     EXPECT_EQ(again(std::string("{}\0", 3)), "more than one value: line=1, char=3, text='..." + std::string(1, 0) + "'");
     EXPECT_EQ(posted(), std::vector<std::string>(3, "jsonreader_parse: done but e->s_argc != 1"));
+
+    t_atom value;
+    EXPECT_NE(jsonreader_parse(reader, "{} {}", 5, &value), 0);
+    EXPECT_NE(value.type, ATOM_OBJECT) << "it has been freed";
+    posted();
 }
 
 // The deepest nesting allowed can be read and written; one level more can be neither.

@@ -108,6 +108,8 @@ static t_object* parse(const char* name, const char* text, int32_t length)
         jsonreader_errorstring(reader, text, reason);
         error(translated_format("error parsing patcher file %s"), text_of(name));
         error("%s", reason);
+    } else if (result.type != ATOM_OBJECT) {
+        error("patcher file %s missing patcher!", text_of(name));
     }
     object_free(reader);
     return result.type == ATOM_OBJECT ? result.o : nullptr;
@@ -117,7 +119,10 @@ t_object* jpatcher_load_frombuffer_namespace(const char* name, t_pathid path, co
     const t_atom* argv, t_symbol* name_space) noexcept
 {
     auto* contents = parse(name, text, length);
+    if (!contents)
+        return nullptr;
     if (!object_classname_compare(contents, sym::dictionary)) {
+        error("patcher file %s missing patcher!", text_of(name));
         object_free(contents);
         return nullptr;
     }

@@ -27,7 +27,7 @@ static Main main_of(void* module)
     return reinterpret_cast<Main>(found);
 }
 
-// Runs code of the plug-in's. False when it crashed. Nothing that has a destructor may stand between here and there.
+// Runs code of the plug-in's. False when it crashed or threw an exception. Nothing that has a destructor may stand between here and there.
 template<class Call> static bool survive(Call call)
 {
     auto* outer = crash_exit;
@@ -35,7 +35,11 @@ template<class Call> static bool survive(Call call)
     bool is_good = sigsetjmp(exit, 1) == 0;
     if (is_good) {
         crash_exit = &exit;
-        call();
+        try {
+            call();
+        } catch (...) {
+            is_good = false;
+        }
     }
     crash_exit = outer;
     return is_good;

@@ -104,6 +104,7 @@ bool Parser::parse(t_atom& result)
     post("jsonreader_parse: done but e->s_argc != 1");
     if (!is_empty)
         free_value(result);
+    atom_setlong(&result, 0);
     return fail(is_empty ? "no value" : "more than one value");
 }
 
