@@ -2,6 +2,8 @@
 #include <kiv/textfield.h>
 #include <kiv/uibox.h>
 
+#include "patcher/classes/class_catalog.h"
+#include "patcher/classes/object_data.h"
 #include "patcherview/components/text_field_component.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/typing/box_text_editor.h"
@@ -202,6 +204,29 @@ TEST_F(Typing, NamesAreCompleted)
     EXPECT_FALSE(editor()->completion()->isVisible());
     type("t b b\n");
     EXPECT_EQ(only_text(), "t b b");
+}
+
+TEST_F(Typing, EveryNameThatIsOfferedMakesABox)
+{
+    edit("newobj");
+    type("\n");
+    size_t count = 0;
+    for (char first = '!'; first <= '~'; ++first)
+        for (auto* name : ClassCatalog::instance().beginning_with({ &first, 1 })) {
+            if (name == gensym("s") || name == gensym("v"))
+                continue;      // they need an argument, like "send" and "value", whose entries have one
+            SCOPED_TRACE(name->name);
+            auto* d = dictionary_new();
+            dictionary_appenddictionary(d, sym::box, objdata_boxforname(name));
+            auto* made = static_cast<t_jbox*>(newobject_fromdictionary(patcher, d));
+            object_free(d);
+            ASSERT_TRUE(made);
+            EXPECT_FALSE(std::string_view(object_classname(object_of(made))->name).ends_with("bogus"));
+            object_free(made);
+            ++count;
+        }
+    EXPECT_GT(count, 100u);
+    posted();
 }
 
 TEST_F(Typing, NamesTypedBeforeAreOfferedFirst)
