@@ -111,6 +111,7 @@ TEST_F(Typing, AClassWithAFaceTakesTheObjectBoxesPlace)
     type("zz.field\n");
     ASSERT_EQ(patcher->box_count(), 1);
     EXPECT_EQ(object_classname(patcher->first_box()), gensym("zz.field"));
+    EXPECT_EQ(canvas->selectedBoxes(), std::vector { patcher->first_box() });
     controller->undo();
     EXPECT_EQ(only_text(), "+ 1");
 }
