@@ -207,6 +207,25 @@ TEST_F(Typing, NamesAreCompleted)
     EXPECT_EQ(only_text(), "t b b");
 }
 
+TEST_F(Typing, EachStepBackOverACompletedNameChangesTheText)
+{
+    edit("newobj");
+    type("zz.tu");
+    key(KeyPress::downKey);
+    type(" 5");
+    auto go_all_the_way = [&](t_symbol* way) {
+        while (object_method(view, sym::updatecommand, way, nullptr)) {
+            auto before = editor()->getText();
+            command(way);
+            ASSERT_NE(editor()->getText(), before);
+        }
+    };
+    go_all_the_way(sym::undo);
+    EXPECT_EQ(shown(), "");
+    go_all_the_way(sym::redo);
+    EXPECT_EQ(shown(), "zz.tunable 5");
+}
+
 TEST_F(Typing, EveryNameThatIsOfferedMakesABox)
 {
     edit("newobj");
