@@ -9,6 +9,7 @@
 #include "patcherview/typing/box_text_editor.h"
 #include "patcherview/typing/completion_popup.h"
 #include "support/edited_patcher.h"
+#include "support/own_process.h"
 
 namespace {
 
@@ -228,6 +229,8 @@ TEST_F(Typing, EachStepBackOverACompletedNameChangesTheText)
 
 TEST_F(Typing, EveryNameThatIsOfferedMakesABox)
 {
+    if (has_run_in_own_process())      // other tests add classes that need arguments
+        return;
     edit("newobj");
     type("\n");
     size_t count = 0;
