@@ -51,12 +51,27 @@ private:
             object_error(this, "%s: can't read picture", m_name->name);
     }
 
+    // Who edits the patcher must see the box to give it a picture.
+    void paint_placeholder(t_jgraphics* g, const t_rect& r)
+    {
+        look::set_color(g, look::outline);
+        jgraphics_set_line_width(g, 1);
+        jgraphics_rectangle(g, 0.5, 0.5, r.width - 1, r.height - 1);
+        jgraphics_stroke(g);
+        auto* font = jfont_create("Arial", 0, 0, 12);
+        look::draw_text(g, font, "fpic", { 0, 0, r.width, r.height }, JUSTIFY_CENTERED, look::quiet_text);
+        jfont_destroy(font);
+    }
+
     void paint(void* view)
     {
-        if (!m_surface)
-            return;
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
+        if (!m_surface) {
+            if (!patcherview_get_locked(view))
+                paint_placeholder(patcherview_get_jgraphics(view), r);
+            return;
+        }
         double width = jgraphics_image_surface_get_width(m_surface), height = jgraphics_image_surface_get_height(m_surface);
         t_rect place = m_fills_box ? t_rect { 0, 0, r.width, r.height } : t_rect { 0, 0, width, height };
         jgraphics_image_surface_draw(patcherview_get_jgraphics(view), m_surface, { 0, 0, width, height }, place);

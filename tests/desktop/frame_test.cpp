@@ -125,6 +125,15 @@ TEST_F(Frame, TheQuestionMarkOpensItsMenuAndLeavesTheTabAsItIs)
         key("ctrl+c");
         return clipboard().find("p Watch") != std::string::npos;
     }));
+
+    key("Delete");      // with the last tabbed subpatcher the tabs go, and the canvas still hears the keys
+    tabs.wait_until_drawn();
+    move(tabs.at(200, 200));
+    key("t");
+    EXPECT_TRUE(eventually([] {
+        key("ctrl+c");
+        return clipboard().find("\"toggle\"") != std::string::npos;
+    }));
 }
 
 TEST_F(Frame, FullScreenTakesTheBarsAndBringsThemBackWithTheirHiddenItems)

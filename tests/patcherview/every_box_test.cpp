@@ -32,4 +32,13 @@ TEST_F(EveryBox, CanBeMadeAndFreedInAPatcherThatIsShown)
     EXPECT_EQ(patcher->boxes().size(), 0u);
 }
 
+TEST_F(EveryBox, IsSeenWhereItIsEditedAlsoAPictureWithoutAFile)
+{
+    add_box("@kivclass fpic @patching_rect 10 10 50 50");
+    auto edge = [&] { return add_view(sym::empty)->canvas->createComponentSnapshot({ 0, 0, 100, 100 }).getPixelAt(10, 37); };
+    EXPECT_NE(edge(), juce::Colours::white);
+    object_attr_setlong(patcher, sym::locked, 1);
+    EXPECT_EQ(edge(), juce::Colours::white);
+}
+
 }

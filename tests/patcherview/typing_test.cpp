@@ -2,11 +2,14 @@
 #include <kiv/textfield.h>
 #include <kiv/uibox.h>
 
+#include "patcher/classes/class_catalog.h"
+#include "patcher/classes/object_data.h"
 #include "patcherview/components/text_field_component.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/typing/box_text_editor.h"
 #include "patcherview/typing/completion_popup.h"
 #include "support/edited_patcher.h"
+#include "support/own_process.h"
 
 namespace {
 
@@ -109,6 +112,7 @@ TEST_F(Typing, AClassWithAFaceTakesTheObjectBoxesPlace)
     type("zz.field\n");
     ASSERT_EQ(patcher->box_count(), 1);
     EXPECT_EQ(object_classname(patcher->first_box()), gensym("zz.field"));
+    EXPECT_EQ(canvas->selectedBoxes(), std::vector { patcher->first_box() });
     controller->undo();
     EXPECT_EQ(only_text(), "+ 1");
 }
@@ -202,6 +206,50 @@ TEST_F(Typing, NamesAreCompleted)
     EXPECT_FALSE(editor()->completion()->isVisible());
     type("t b b\n");
     EXPECT_EQ(only_text(), "t b b");
+}
+
+TEST_F(Typing, EachStepBackOverACompletedNameChangesTheText)
+{
+    edit("newobj");
+    type("zz.tu");
+    key(KeyPress::downKey);
+    type(" 5");
+    auto go_all_the_way = [&](t_symbol* way) {
+        while (object_method(view, sym::updatecommand, way, nullptr)) {
+            auto before = editor()->getText();
+            command(way);
+            ASSERT_NE(editor()->getText(), before);
+        }
+    };
+    go_all_the_way(sym::undo);
+    EXPECT_EQ(shown(), "");
+    go_all_the_way(sym::redo);
+    EXPECT_EQ(shown(), "zz.tunable 5");
+}
+
+TEST_F(Typing, EveryNameThatIsOfferedMakesABox)
+{
+    if (has_run_in_own_process())      // other tests add classes that need arguments
+        return;
+    edit("newobj");
+    type("\n");
+    size_t count = 0;
+    for (char first = '!'; first <= '~'; ++first)
+        for (auto* name : ClassCatalog::instance().beginning_with({ &first, 1 })) {
+            if (name == gensym("s") || name == gensym("v"))
+                continue;      // they need an argument, like "send" and "value", whose entries have one
+            SCOPED_TRACE(name->name);
+            auto* d = dictionary_new();
+            dictionary_appenddictionary(d, sym::box, objdata_boxforname(name));
+            auto* made = static_cast<t_jbox*>(newobject_fromdictionary(patcher, d));
+            object_free(d);
+            ASSERT_TRUE(made);
+            EXPECT_FALSE(std::string_view(object_classname(object_of(made))->name).ends_with("bogus"));
+            object_free(made);
+            ++count;
+        }
+    EXPECT_GT(count, 100u);
+    posted();
 }
 
 TEST_F(Typing, NamesTypedBeforeAreOfferedFirst)

@@ -254,10 +254,13 @@ std::vector<std::string> FileIndex::base_names(Types types)
 {
     std::lock_guard guard(m_lock);
     take_changes();
+    auto can_be_left_out = [=](const FileFormat* format) {
+        return !(format->flags & FORMAT_HIDDEN) && std::ranges::find(types, format->type) != types.end();
+    };
     std::vector<std::string> names;
     for (auto& folder : m_folders)
         for (auto& file : folder->files)
-            if (!file.is_folder && type_of_suffix(suffix_of(file.key), types) != 0)
+            if (!file.is_folder && std::ranges::any_of(formats_of_suffix(suffix_of(file.key)), can_be_left_out))
                 names.push_back(file.name.substr(0, file.name.size() - suffix_of(file.name).size()));
     return names;
 }

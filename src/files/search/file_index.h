@@ -40,7 +40,7 @@ public:
     // passes the answer on.
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
     std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
-    std::vector<std::string> base_names(Types types);               // of the files whose suffix is of one of the types
+    std::vector<std::string> base_names(Types types);               // of the files that are found without their suffix
 
     void refresh();                       // reads the folders that have changed
     void read_again();                    // reads all folders

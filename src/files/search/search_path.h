@@ -45,7 +45,7 @@ bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFi
 bool locatefile_globally(std::string_view name, Types types, FoundFile& found, uint32_t renewals);
 bool locatefile_beside(std::string_view name, Types types, FoundFile& found, uint32_t renewals);
 
-std::vector<std::string> searchpath_basenames(Types types);      // without their suffixes; a name may come twice
+std::vector<std::string> searchpath_basenames(Types types);      // by which files are found without a suffix; one may come twice
 
 inline bool searches_thoroughly = false;      // reads all folders again before a file is given up
 inline bool searches_for_missing = true;      // allows that second reading

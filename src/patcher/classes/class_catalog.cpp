@@ -47,22 +47,33 @@ static ClassCatalog::Names gather_names(t_symbol* name_space)
     return names;
 }
 
+static auto categories_of(t_symbol* name)
+{
+    auto* entry = objdata_dictionary(name);
+    t_dictionary* palette = nullptr;
+    if (entry)
+        dictionary_getdictionary(entry, sym::palette, &palette);
+    return entry_atoms(palette ? palette : entry, sym::category);
+}
+
+// What only the program uses stands in the category "Unlisted" alone. Much of it is no box, such as a plug-in that serves files.
+static bool is_internal(t_symbol* name)
+{
+    auto categories = categories_of(name);
+    return !categories.empty() && std::ranges::all_of(categories, [](auto& a) { return atom_getsym(&a) == sym::Unlisted; });
+}
+
 static bool is_offered(t_symbol* name)
 {
     auto is_one_of = [=](auto*... others) { return ((name == others) || ...); };
     return name && !is_one_of(sym::empty, sym::newobj, sym::jbogus, sym::vpatcher, sym::classname, sym::anything)
-        && text_of(name).find(' ') == std::string_view::npos;
+        && text_of(name).find(' ') == std::string_view::npos && !is_internal(name);
 }
 
 void ClassCatalog::index_description(t_symbol* name)
 {
-    auto* entry = objdata_dictionary(name);
-    if (!entry)
-        return;
     std::string text = digest_of(name)->name;
-    t_dictionary* palette = nullptr;
-    dictionary_getdictionary(entry, sym::palette, &palette);
-    for (auto& category : entry_atoms(palette ? palette : entry, sym::category))
+    for (auto& category : categories_of(name))
         text += ' ' + std::string(atom_string(&category));
     std::istringstream words(in_lower_case(text));
     for (std::string word; words >> word;)

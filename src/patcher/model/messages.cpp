@@ -119,7 +119,7 @@ void t_jpatcher::replace_object(t_jbox* b, t_object* x)
     jpatcher_sendboxnotify(b, sym::inletoutlet, this);
 }
 
-// The new box stands where the old one was, in the same layer, and takes over the cords that it can.
+// The new box stands where the old one was, in the same layer, and takes over its id and the cords that it can.
 t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
 {
     auto* own = dictionary_clone(d);
@@ -154,7 +154,10 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
         if (jpatcher_connectboxes(other(l->box1), this, l->outletnum, other(l->box2), l->inletnum, -1, l->hidden) == 0)
             m_last_line->look_like(*l);
     }
+    auto* id = old->id;
     object_free(old);
+    m_ids.erase(made->id);
+    set_id(made, id);
     if (has_same_name)
         jbox_set_varname(made, name);
     return made;

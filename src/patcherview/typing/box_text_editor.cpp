@@ -102,11 +102,30 @@ void TextfieldTextEditor::showText(const juce::String& text, std::optional<juce:
         select(*selection);
 }
 
+// JUCE's setText would forget all steps.
+void TextfieldTextEditor::addStep(const juce::String& text, juce::Range<int> selection)
+{
+    newTransaction();
+    if (text != getText()) {
+        select({ 0, getTotalNumChars() });
+        TextEditor::insertTextAtCaret(text);
+    }
+    newTransaction();
+    m_reported = text;
+    select(selection);
+}
+
+void TextfieldTextEditor::offerText(const juce::String& text, juce::Range<int> completion)
+{
+    addStep(text, completion);
+    m_offered = completion;
+}
+
 void TextfieldTextEditor::replaceText(const juce::String& text, juce::Range<int> selection)
 {
     CanvasEvent event(m_box.canvas());
     bool is_new = text != m_reported;
-    showText(text, selection);
+    addStep(text, selection);
     if (is_new)
         m_box.textField()->textChanged(text, {});
 }
@@ -115,8 +134,11 @@ void TextfieldTextEditor::insertTextAtCaret(const juce::String& text)
 {
     if (isReadOnly())
         return;
-    if (text.isNotEmpty())
+    if (text.isNotEmpty()) {
         m_inserted = text;
+        if (!m_offered.isEmpty() && m_offered == getHighlightedRegion())
+            undo();      // or a letter that agrees with the completion would be a step that changes nothing
+    }
     TextEditor::insertTextAtCaret(text);
 }
 
@@ -132,6 +154,7 @@ void TextfieldTextEditor::reportChange(bool completes_inline)
     auto inserted = std::exchange(m_inserted, std::nullopt);
     if (!inserted && getText() == m_reported)
         return;
+    m_offered = {};
     CanvasEvent event(m_box.canvas());
     Self self(this);
     if (m_completion)

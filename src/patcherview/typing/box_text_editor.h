@@ -22,7 +22,9 @@ public:
     AutoCompletionComponent* completion() const { return m_completion.get(); }
     void takeKeyboard();
 
-    void showText(const juce::String& text, std::optional<juce::Range<int>> selection = {});      // the box hears nothing of it
+    // The box hears nothing of the first two. The first leaves nothing to undo; the next letter takes the second back.
+    void showText(const juce::String& text, std::optional<juce::Range<int>> selection = {});
+    void offerText(const juce::String& text, juce::Range<int> completion);
     void replaceText(const juce::String& text, juce::Range<int> selection);
     void insertText(const juce::String& text);
     void select(juce::Range<int> selection);      // with the caret at its end
@@ -42,6 +44,7 @@ private:
     void globalFocusChanged(Component* focused) override;
     std::optional<juce::KeyPress> filtered(const juce::KeyPress& key, bool is_repeat);
     bool hasStep(int id);      // to undo or redo
+    void addStep(const juce::String& text, juce::Range<int> selection);
     bool type(const juce::KeyPress& key);
     void finish(bool selects_box);
 
@@ -50,6 +53,7 @@ private:
     std::unique_ptr<AutoCompletionComponent> m_completion;
     juce::String m_reported;                     // the text as the box knows it
     std::optional<juce::String> m_inserted;      // since the last report
+    juce::Range<int> m_offered;                  // the completion that was the last change, or empty
     int m_held_key = 0;
     bool m_has_taken_keyboard = false;      // and has not heard of losing it
 };

@@ -48,7 +48,7 @@ void AutoCompletionComponent::update(bool completes_inline)
     auto name = completes_inline && caret == m_typed.length() ? inlineName() : std::nullopt;
     if (auto completed = name ? withName(*name, m_typed, caret) : std::nullopt) {
         m_has_inline_completion = true;
-        m_editor.showText(completed->text, juce::Range(caret, caret + name->length() - token().length()));
+        m_editor.offerText(completed->text, juce::Range(caret, caret + name->length() - token().length()));
     }
 }
 

@@ -340,12 +340,15 @@ void Frame::removeTabs()
     if (!m_tabs)
         return;
     SafePointer<Component> self(this);
+    bool had_keyboard = m_tabs->hasKeyboardFocus(true);
     m_view->canvas->setBounds(m_tabs->getBounds());
     m_tabs.reset();
     if (!self || !m_view->canvas)
         return;
     m_container->addAndMakeVisible(*m_view->canvas, 1);
     resized();
+    if (self && had_keyboard && m_view->canvas && m_view->canvas->isShowing())
+        m_view->canvas->grabKeyboardFocus();
 }
 
 // ---- errors ---------------------------------------------------------------------------------------------------------
