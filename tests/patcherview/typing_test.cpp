@@ -1,6 +1,10 @@
 // Typing into boxes, and what completes it.
+#include <kiv/path.h>
 #include <kiv/textfield.h>
 #include <kiv/uibox.h>
+
+#include <array>
+#include <cstdio>
 
 #include "patcher/classes/class_catalog.h"
 #include "patcher/classes/object_data.h"
@@ -238,6 +242,11 @@ TEST_F(Typing, EveryNameThatIsOfferedMakesABox)
         for (auto* name : ClassCatalog::instance().beginning_with({ &first, 1 })) {
             if (name == gensym("s") || name == gensym("v"))
                 continue;      // they need an argument, like "send" and "value", whose entries have one
+            char file[2048];
+            t_pathid folder = 0;
+            std::snprintf(file, sizeof file, "%s", name->name);
+            if (kiv::locate_file(file, &folder, nullptr, std::array { kiv::file_type("JSON") }) == 0)
+                continue;      // a patcher makes a box, and may open windows
             SCOPED_TRACE(name->name);
             auto* d = dictionary_new();
             dictionary_appenddictionary(d, sym::box, objdata_boxforname(name));
