@@ -21,6 +21,26 @@ TEST_F(Playing, AClickSendsTheMessageAndClosingTheWindowQuits)
     EXPECT_EQ(program.wait_for_end(), 0);
 }
 
+TEST_F(Playing, ADisposedPatcherEndsTheProgramUnlessItHasOpenedAnother)
+{
+    Program program;
+    auto patcher = [&](const std::string& name, const std::string& message) {
+        return program.home.write(name,
+            R"({"patcher": {"defrect": [100, 100, 300, 200], "boxes": [
+            {"box": {"kivclass": "message", "id": "a", "patching_rect": [10, 10, 250, 22], "text": ")"
+                + message + R"("}},
+            {"box": {"kivclass": "newobj", "id": "b", "text": "thispatcher", "patching_rect": [10, 80, 80, 22]}}],
+            "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})");
+    };
+    auto next = patcher("next.kivpat", "dispose");
+    program.start({ patcher("first.kivpat", "dispose; kiv openfile another " + next) });
+    auto shown = program.window("first");
+    click(shown.at(20, 45));
+    wait_until_gone(shown);
+    click(program.window("next").at(20, 45));
+    EXPECT_EQ(program.wait_for_end(), 0);
+}
+
 TEST_F(Playing, ADragMovesASlider)
 {
     Program program;

@@ -21,6 +21,7 @@
 #include "patcherview/components/box_clue.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/components/box_layer.h"
+#include "support/events.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 #include "system/scheduler/systimer.h"
@@ -54,13 +55,21 @@ struct Square : kiv::Box {
         if (frees_itself)
             object_free(this);
     }
+    void enter(void*, t_pt, int32_t)
+    {
+        heard += "enter ";
+        if (frees_patcher)
+            object_free(patcher);
+        else if (frees_itself)
+            object_free(this);
+    }
     void leave(t_object* view)
     {
         EXPECT_GT(object_attr_getfloat(view, sym::zoomfactor), 0);
         EXPECT_EQ(jbox_invalidate_layer(this, view, nullptr), -1);
     }
     int32_t paints, drawings;
-    bool frees_itself;
+    bool frees_itself, frees_patcher;
 };
 
 class PatcherViews : public testing::Test {
@@ -72,6 +81,7 @@ protected:
         kiv::BoxClass<Square>("square")
             .raw<&Square::paint>("paint")
             .raw<&Square::leave>("freepatcherview")
+            .raw<&Square::enter>("mouseenter")
             .raw<&Square::mouse<'d'>>("mousedown")
             .raw<&Square::mouse<'m'>>("mousedrag")
             .raw<&Square::mouse<'u'>>("mouseup");
@@ -250,6 +260,28 @@ TEST_F(PatcherViews, SurviveBoxesThatGoWhileTheyArePainted)
     EXPECT_EQ(pixel(view, 35, 20), juce::Colours::red);
     view->canvas->updateLayout();
     EXPECT_EQ(patcher->box_count(), 1);
+}
+
+using DisplayedPatcherViews = PatcherViews;
+
+TEST_F(DisplayedPatcherViews, SurviveBoxesThatFreeThemselvesOrTheirPatcherWhenThePointerEnters)
+{
+    auto *first = square(50, 30), *second = square(150, 30);
+    patcher->vis();
+    auto* canvas = as_view(patcher->first_view())->canvas.get();
+    ASSERT_TRUE(comes_about([&] { return canvas->reallyContains(juce::Point(5, 5), true); }));
+    auto point_at = [&](double x, double y) {
+        auto* peer = canvas->getPeer();
+        peer->handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse,
+            canvas->canvasToComponentPoint({ x, y }, peer->getComponent()).toFloat(), 0, 0, 0, juce::Time::currentTimeMillis());
+        return take_heard();
+    };
+    point_at(100, 100);
+    first->frees_itself = second->frees_patcher = true;
+    EXPECT_EQ(point_at(60, 40), "enter ");
+    EXPECT_FALSE(is_object(first));
+    EXPECT_EQ(point_at(160, 40), "enter ");
+    EXPECT_FALSE(is_object(patcher));
 }
 
 TEST_F(PatcherViews, ScrollAsFarAsTheBoxesReach)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "patcherview/canvas/canvas.h"
+#include "ui/input/pointer_entry.h"
 
 class Hand {
 public:
@@ -25,6 +26,8 @@ public:
             send(&juce::Component::mouseExit, keys);
             m_component = componentUnder();
             send(&juce::Component::mouseEnter, keys);
+            if (auto* entered = dynamic_cast<PointerEntry*>(m_component.getComponent()))
+                entered->pointerEntered(event(*m_component, keys));
         }
         send(&juce::Component::mouseMove, keys);
     }
@@ -69,12 +72,16 @@ private:
     void send(void (juce::Component::*handler)(const juce::MouseEvent&), int modifiers)
     {
         juce::Component* c = m_component;
-        if (!c || !m_canvas)
-            return;
-        auto pixel = m_canvas->canvasToComponentPoint(m_place, *c).toFloat();
+        if (c && m_canvas)
+            (c->*handler)(event(*c, modifiers));
+    }
+
+    juce::MouseEvent event(juce::Component& c, int modifiers) const
+    {
+        auto pixel = m_canvas->canvasToComponentPoint(m_place, c).toFloat();
         auto now = juce::Time::getCurrentTime();
-        (c->*handler)({ juce::Desktop::getInstance().getMainMouseSource(), pixel, modifiers, 0, 0, 0, 0, 0, c, c, now, pixel, now,
-            1, false });
+        return { juce::Desktop::getInstance().getMainMouseSource(), pixel, modifiers, 0, 0, 0, 0, 0, &c, &c, now, pixel, now, 1,
+            false };
     }
 
     juce::Component::SafePointer<PatcherComponent> m_canvas;

@@ -17,7 +17,8 @@ Colour contrasting(Colour c, float amount)
 }
 
 PatcherContentComponent::PatcherContentComponent(PatcherComponent& canvas)
-    : CanvasDropTarget(canvas)
+    : PointerEntry(this)
+    , CanvasDropTarget(canvas)
     , m_canvas(canvas)
 {
     setWantsKeyboardFocus(true);
@@ -159,7 +160,7 @@ void PatcherContentComponent::paintOverChildren(juce::Graphics& g)
 // ---- the mouse ------------------------------------------------------------------------------------------------------
 
 void PatcherContentComponent::mouseMove(const juce::MouseEvent& e) { m_canvas.mouse->mouseMove(e); }
-void PatcherContentComponent::mouseEnter(const juce::MouseEvent&) { m_canvas.mouse->reportToOuterPatcher(true); }
+void PatcherContentComponent::pointerEntered(const juce::MouseEvent&) { m_canvas.mouse->reportToOuterPatcher(true); }
 void PatcherContentComponent::mouseExit(const juce::MouseEvent&) { m_canvas.mouse->reportToOuterPatcher(false); }
 void PatcherContentComponent::mouseDown(const juce::MouseEvent& e) { m_canvas.mouse->mouseDown(e); }
 void PatcherContentComponent::mouseDrag(const juce::MouseEvent& e) { m_canvas.mouse->mouseDrag(e); }

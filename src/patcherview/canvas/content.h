@@ -5,6 +5,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "patcherview/dragging/canvas_drop_target.h"
+#include "ui/input/pointer_entry.h"
 
 class PatcherComponent;
 
@@ -12,14 +13,17 @@ class PatcherComponent;
 juce::Colour contrasting(juce::Colour c, float amount);
 
 // Drags that begin in a box, such as those of a table's rows, find their container here.
-class PatcherContentComponent : public juce::Component, public CanvasDropTarget, public juce::DragAndDropContainer {
+class PatcherContentComponent : public juce::Component,
+                                public PointerEntry,
+                                public CanvasDropTarget,
+                                public juce::DragAndDropContainer {
 public:
     explicit PatcherContentComponent(PatcherComponent& canvas);
 
     void paint(juce::Graphics& g) override;
     void paintOverChildren(juce::Graphics& g) override;
     void mouseMove(const juce::MouseEvent& e) override;
-    void mouseEnter(const juce::MouseEvent& e) override;
+    void pointerEntered(const juce::MouseEvent& e) override;
     void mouseExit(const juce::MouseEvent& e) override;
     void mouseDown(const juce::MouseEvent& e) override;
     void mouseDrag(const juce::MouseEvent& e) override;

@@ -44,6 +44,7 @@ private:
 
 BoxComponent::BoxComponent(PatcherComponent& canvas, t_jbox* box)
     : SelectableComponent(canvas.transform)
+    , PointerEntry(this)
     , m_canvas(canvas)
     , m_view(canvas.view)
     , m_box(box)

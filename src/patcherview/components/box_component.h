@@ -9,11 +9,13 @@
 #include "patcherview/components/selectable.h"
 #include "patcherview/dragging/drag_recipient.h"
 #include "patcherview/view/view.h"
+#include "ui/input/pointer_entry.h"
 
 class PatcherComponent;
 class TextfieldComponent;
 
 class BoxComponent : public SelectableComponent,
+                     public PointerEntry,
                      public juce::TooltipClient,
                      public DragRecipient,
                      public juce::FileDragAndDropTarget {
@@ -72,7 +74,7 @@ public:
     void mouseDrag(const juce::MouseEvent& e) override;
     void mouseUp(const juce::MouseEvent& e) override;
     void mouseMove(const juce::MouseEvent& e) override;
-    void mouseEnter(const juce::MouseEvent& e) override;
+    void pointerEntered(const juce::MouseEvent& e) override;
     void mouseExit(const juce::MouseEvent& e) override;
     void mouseDoubleClick(const juce::MouseEvent& e) override;
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override;

@@ -226,7 +226,7 @@ void BoxComponent::mouseMove(const juce::MouseEvent& e)
         m_box->patcher->notify_box_listeners(sym::boxmousemove, m_box);
 }
 
-void BoxComponent::mouseEnter(const juce::MouseEvent& e)
+void BoxComponent::pointerEntered(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);

@@ -7,6 +7,7 @@
 #include <kiv/thread.h>
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "core/atoms/atom.h"
@@ -14,6 +15,7 @@
 #include "core/base/thread_rules.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/bars/tabs.h"
@@ -25,6 +27,7 @@
 #include "patcherview/view/search.h"
 #include "patcherview/view/typing_messages.h"
 #include "system/events/event_context.h"
+#include "ui/windows/window_change.h"
 
 t_patcherview* as_view(const void* word)
 {
@@ -152,6 +155,9 @@ void t_patcherview::closed()
 {
     assert_main_thread();
     EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
+    std::optional<WindowChange> change;      // the program ends with its last window, also when that is only freed
+    if (owns_window && has_display())
+        change.emplace();
     m_is_closing = true;
     invis();
     if (frame)

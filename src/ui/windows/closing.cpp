@@ -39,6 +39,12 @@ static void quit_without_windows(const t_jwind* closed, bool counts_floating)
         kiv_requestquit();
 }
 
+static void quit_after_last_window(const t_jwind* closed)
+{
+    if (!object_attr_getlong(sym::kiv->thing, sym::quitting))
+        quit_without_windows(closed, false);
+}
+
 WindowChange::WindowChange()
     : m_had_windows(has_windows(nullptr, false))
 {
@@ -47,7 +53,7 @@ WindowChange::WindowChange()
 
 WindowChange::~WindowChange()
 {
-    auto look_again = [](void*, t_symbol*, int32_t, t_atom*) { quit_without_windows(nullptr, false); };
+    auto look_again = [](void*, t_symbol*, int32_t, t_atom*) { quit_after_last_window(nullptr); };
     --window_changes;
     if (m_had_windows)
         defer_low(nullptr, look_again, nullptr, 0, nullptr);
@@ -136,8 +142,7 @@ int32_t t_jwind::close()
             return 0;
         object_method(owner, sym::close);
     }
-    if (!object_attr_getlong(sym::kiv->thing, sym::quitting))
-        quit_without_windows(this, false);
+    quit_after_last_window(this);
     return 0;
 }
 

@@ -17,7 +17,8 @@ static juce::Rectangle<int> rounded(double x, double y, double width, double hei
 // ---- the component --------------------------------------------------------------------------------------------------------
 
 t_jdesktopui::t_jdesktopui(t_object* owner)
-    : owner(owner)
+    : PointerEntry(this)
+    , owner(owner)
 {
     setOpaque(false);
 }
@@ -63,7 +64,7 @@ void t_jdesktopui::notify_owner(t_symbol* message, const juce::MouseEvent& e)
 }
 
 void t_jdesktopui::mouseMove(const juce::MouseEvent& e) { notify_owner(sym::mousemove, e); }
-void t_jdesktopui::mouseEnter(const juce::MouseEvent& e) { notify_owner(sym::mouseenter, e); }
+void t_jdesktopui::pointerEntered(const juce::MouseEvent& e) { notify_owner(sym::mouseenter, e); }
 void t_jdesktopui::mouseExit(const juce::MouseEvent& e) { notify_owner(sym::mouseleave, e); }
 void t_jdesktopui::mouseDown(const juce::MouseEvent& e) { notify_owner(sym::mousedown, e); }
 void t_jdesktopui::mouseDrag(const juce::MouseEvent& e) { notify_owner(sym::mousedrag, e); }

@@ -5,6 +5,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "ui/input/pointer_entry.h"
+
 // A timer that sends its selector to the owner, with the component, itself and its value. Its maker starts and stops it.
 class DesktopUITimer : public juce::Timer {
 public:
@@ -22,7 +24,7 @@ private:
     t_symbol* m_selector;
 };
 
-struct t_jdesktopui : juce::Component, private juce::Timer {
+struct t_jdesktopui : juce::Component, PointerEntry, private juce::Timer {
     t_jdesktopui(t_object* owner);
 
     DesktopUITimer* add_timer(t_symbol* selector);      // deleted with the component
@@ -38,7 +40,7 @@ private:
     void paint(juce::Graphics& g) override;
     bool hitTest(int x, int y) override;
     void mouseMove(const juce::MouseEvent& e) override;
-    void mouseEnter(const juce::MouseEvent& e) override;
+    void pointerEntered(const juce::MouseEvent& e) override;
     void mouseExit(const juce::MouseEvent& e) override;
     void mouseDown(const juce::MouseEvent& e) override;
     void mouseDrag(const juce::MouseEvent& e) override;
