@@ -12,6 +12,7 @@
 #include "graphics/drawing/display.h"
 #include "graphics/images/file_icons.h"
 #include "ui/dialogs/modality.h"
+#include "ui/windows/window_pictures.h"
 
 namespace {
 
@@ -190,6 +191,7 @@ void native_windows_init()
     xlib->xSetWMName = set_name;
     xlib->xMapWindow = map_window;
     xlib->xSetInputFocus = set_input_focus;
+    window_pictures_init();
     keep_input_in_order();
     fall_back_on_xft_dpi(*juce::XWindowSystem::getInstance());
 }
