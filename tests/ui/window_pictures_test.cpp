@@ -51,6 +51,7 @@ TEST(DisplayedWindows, AreDrawnWithAndWithoutSharedMemory)
             juce::MessageManager::getInstance()->runDispatchLoopUntil(10);
         return pixel_on_screen(60, 60) == (sheet.colour.getARGB() & 0xffffff);
     };
+    sheet.setOpaque(true);      // or its window has the depth of a picture with transparency
     sheet.setBounds(50, 50, 40, 40);
     sheet.addToDesktop(juce::ComponentPeer::windowIsTemporary);
     sheet.setVisible(true);
