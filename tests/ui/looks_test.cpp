@@ -100,6 +100,14 @@ TEST_F(Looks, CastShadowsWithinTheirPicture)
         });
         EXPECT_EQ(shown.getPixelAt(width / 2, height / 2) != source.getPixelAt(0, 0), has_shadow) << width << " x " << height;
     }
+
+    juce::ScrollBar bar(true);      // the address sanitizer watches this one, as it may be in a very small window
+    bar.setLookAndFeel(&look);
+    bar.setRangeLimits(0, 2);
+    bar.setAutoHide(false);
+    bar.setSize(2, 1);
+    EXPECT_TRUE(bar.createComponentSnapshot(bar.getLocalBounds()).isValid());
+    bar.setLookAndFeel(nullptr);
 }
 
 TEST_F(Looks, KeepTabsWideEnough)

@@ -13,6 +13,7 @@ KivLookAndFeel::KivLookAndFeel()
 {
     setColour(juce::PopupMenu::headerTextColourId, Colour(0xff808080));
     setColour(juce::PopupMenu::backgroundColourId, Colour(198, 198, 198).withAlpha(0.95f));
+    m_shadow.setShadowProperties({ juce::Colours::black.withAlpha(0.5f), 2, {} });
 }
 
 KivLookAndFeel& KivLookAndFeel::instance()

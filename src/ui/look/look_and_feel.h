@@ -4,6 +4,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "ui/widgets/soft_shadow.h"
+
 class KivLookAndFeel : public juce::LookAndFeel_V1 {
 public:
     using Graphics = juce::Graphics;
@@ -49,6 +51,8 @@ public:
     bool areScrollbarButtonsVisible() override { return false; }
     int getScrollbarButtonSize(juce::ScrollBar&) override { return 0; }
     int getDefaultScrollbarWidth() override { return useDynamicScrollbars() ? 11 : 15; }
+    juce::ImageEffectFilter* getScrollbarEffect() override { return &m_shadow; }
+    juce::ImageEffectFilter* getSliderEffect(juce::Slider&) override { return &m_shadow; }
 
     // ---- buttons, sliders, tips and windows
     juce::Typeface::Ptr getTypefaceForFont(const Font& font) override;
@@ -93,6 +97,9 @@ public:
     void drawTableHeaderBackground(Graphics& g, juce::TableHeaderComponent& header) override;
     void drawTableHeaderColumn(Graphics& g, juce::TableHeaderComponent& header, const String& name, int id, int width, int height,
         bool is_over, bool is_down, int flags) override;
+
+private:
+    SoftShadow m_shadow;      // of scroll bars and sliders
 };
 
 constexpr juce::uint32 grey_argb(int level) { return 0xff000000u | juce::uint32(level) * 0x010101u; }
