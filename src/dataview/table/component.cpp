@@ -364,9 +364,8 @@ void DataViewComponent::updateRows()
         if (int row = section ? m_list.getRow(section, index) : -1; row >= 0)
             rows.addRange({ row, row + 1 });
     }
-    if (are_all_gone)
-        return selectionChanged();
-    m_list.setSelectedRows(rows, juce::dontSendNotification);
+    if (!are_all_gone)
+        m_list.setSelectedRows(rows, juce::dontSendNotification);
     selectionChanged();
 }
 

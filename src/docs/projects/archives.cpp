@@ -18,7 +18,6 @@
 #include "docs/projects/default_folders.h"
 #include "docs/projects/devices.h"
 #include "docs/projects/document.h"
-#include "docs/projects/items.h"
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "files/paths/names.h"
@@ -148,16 +147,11 @@ std::optional<SnapshotName> ask_for_name(t_project* x, bool is_device)
 // An archive can't hold what is only in a window. False when the user cancels, or when a text can't be saved.
 bool offer_to_save_texts(t_project* x)
 {
-    std::vector<t_jed*> changed;
-    for (auto* item : x->items.all())
-        if (auto file = project_locateitem(x, item))
-            for (auto* text : texts_of_file(full_name_in(file->path, file->name)))
-                if (text->dirty)
-                    changed.push_back(text);
-    for (auto* text : changed) {
+    for (auto& [name, text] : open_texts(x)) {
+        if (!is_object(text) || !text->dirty)
+            continue;
         constexpr int32_t save_it = 1, cancel = 3;
-        int32_t answer =
-            is_object(text) ? wind_advise(text->wind, translated_format("Save changes to %s first?"), text->filename->name) : 0;
+        int32_t answer = wind_advise(text->wind, translated_format("Save changes to %s first?"), name->name);
         if (answer == cancel || (answer == save_it && is_object(text) && text->wind->save() != 0))
             return false;
     }

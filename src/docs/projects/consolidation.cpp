@@ -255,12 +255,7 @@ bool close_patchers(t_project* x, std::vector<t_symbol*>& closed)
 // Does the same with the windows in which the items' files are edited as text.
 bool close_texts(t_project* x, std::vector<t_symbol*>& closed)
 {
-    std::vector<std::pair<t_symbol*, t_jed*>> open;
-    for (auto* item : x->items.all())
-        if (auto file = project_locateitem(x, item))
-            for (auto* text : texts_of_file(full_name_in(file->path, file->name)))
-                open.emplace_back(item->name, text);
-    for (auto& [name, text] : open) {
+    for (auto& [name, text] : open_texts(x)) {
         if (!is_object(text))
             continue;
         object_method(text, sym::wclose);

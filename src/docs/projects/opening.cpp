@@ -203,6 +203,16 @@ std::vector<t_jed*> texts_of_file(const std::string& full_name)
     return texts;
 }
 
+std::vector<std::pair<t_symbol*, t_jed*>> open_texts(t_project* x)
+{
+    std::vector<std::pair<t_symbol*, t_jed*>> open;
+    for (auto* item : x->items.all())
+        if (auto file = project_locateitem(x, item))
+            for (auto* text : texts_of_file(full_name_in(file->path, file->name)))
+                open.emplace_back(item->name, text);
+    return open;
+}
+
 // ---- files that the user chooses ------------------------------------------------------------------------------------
 
 void project_addexistingfile(t_project* x)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "docs/projects/project.h"
@@ -19,6 +20,7 @@ void project_openitemlater(t_project* x, t_symbol* name);
 
 // The text windows' editors for this file. One that belongs to a box is none of them.
 std::vector<t_jed*> texts_of_file(const std::string& full_name);
+std::vector<std::pair<t_symbol*, t_jed*>> open_texts(t_project* x);      // those of all items, with the items' names
 
 // Makes the patcher the item's open one: it belongs to the project and keeps it alive. The second function hears of its end.
 void project_adoptpatcher(t_project* x, t_projectitem* item, t_object* patcher);

@@ -91,26 +91,35 @@ private:
     std::function<void()> m_take;
 };
 
-void explain(const char* reason, const juce::String& name)
+// Why no file can have this name, or nothing when one can.
+juce::String fault_of_name(const juce::File& file)
 {
-    advise_explain((text_of(reason) + " " + name).toRawUTF8(), nullptr, str_tr("OK"), nullptr, nullptr);
+    if (auto folder = file.getParentDirectory(); !folder.isDirectory())
+        return text_of(str_tr("There is no folder")) + " " + folder.getFullPathName();
+    auto name = file.getFileName();
+    if (name.getNumBytesAsUTF8() > longest_own_name || file.getFullPathName().getNumBytesAsUTF8() >= name_size)
+        return text_of(str_tr("This name is too long:")) + " " + name;
+    return {};
 }
 
 // The program finds files whatever the case of their names, so saving "notes.txt" replaces "Notes.txt".
-bool may_be_written(const juce::File& file)
+bool may_be_replaced(const juce::File& file)
 {
     auto name = file.getFullPathName().toStdString();
-    auto folder = file.getParentDirectory();
-    auto own_name = file.getFileName();
-    if (!folder.isDirectory())
-        return explain(str_tr("There is no folder"), folder.getFullPathName()), false;
-    if (own_name.getNumBytesAsUTF8() > longest_own_name || name.size() >= name_size)
-        return explain(str_tr("This name is too long:"), own_name), false;
     if (!correct_case(name))
         return true;
     auto question =
         juce::File(text_of(name.c_str())).getFileName() + " " + text_of(str_tr("exists already. Do you want to replace it?"));
     return advise_explain(question.toRawUTF8(), nullptr, str_tr("Replace"), str_tr("Cancel"), nullptr) == 1;
+}
+
+bool can_be_saved(const juce::File& file)
+{
+    auto fault = fault_of_name(file);
+    if (fault.isEmpty())
+        return may_be_replaced(file);
+    advise_explain(fault.toRawUTF8(), nullptr, str_tr("OK"), nullptr, nullptr);
+    return false;
 }
 
 bool ask_for_file(const FileQuestion& question, std::string& choice)
@@ -133,7 +142,7 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
         if (!FileDialog(title, browser).show())
             return false;
         chosen = browser.getSelectedFile(0);
-    } while (saves && !may_be_written(chosen));
+    } while (saves && !can_be_saved(chosen));
     choice = chosen.getFullPathName().toStdString();
     return true;
 }
