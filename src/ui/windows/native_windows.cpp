@@ -12,6 +12,7 @@
 #include "graphics/drawing/display.h"
 #include "graphics/images/file_icons.h"
 #include "ui/dialogs/modality.h"
+#include "ui/windows/screen_changes.h"
 #include "ui/windows/window_pictures.h"
 
 namespace {
@@ -194,4 +195,5 @@ void native_windows_init()
     window_pictures_init();
     keep_input_in_order();
     fall_back_on_xft_dpi(*juce::XWindowSystem::getInstance());
+    follow_screen_changes();
 }

@@ -194,6 +194,14 @@ void KivTopLevelWindow::set_fullscreen(bool is_on)
         desktop.setKioskModeComponent(this, false);
 }
 
+void KivTopLevelWindow::parentSizeChanged()      // the screens have changed
+{
+    DocumentWindow::parentSizeChanged();
+    auto& desktop = juce::Desktop::getInstance();
+    if (desktop.getKioskModeComponent() == this)
+        setBounds(desktop.getDisplays().getDisplayForRect(getBounds())->totalArea);
+}
+
 // ---- place and size ---------------------------------------------------------------------------------------------------------
 
 juce::Rectangle<int> KivTopLevelWindow::area() { return getContentComponentBorder().subtractedFrom(getBounds()); }

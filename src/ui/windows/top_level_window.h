@@ -76,6 +76,7 @@ public:
 
     void paint(juce::Graphics& g) override;
     void moved() override;
+    void parentSizeChanged() override;
     void resized() override;
     bool keyPressed(const juce::KeyPress& key) override;
     void broughtToFront() override;
