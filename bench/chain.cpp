@@ -40,7 +40,7 @@ public:
         start_core();
         if (!kiv::class_of<Idle>) {
             class_dspinit(kiv::Class<Idle>("idle~").raw<&Idle::dsp>("dsp").get());
-            kiv::Class<StillDriver>("stilldriver").raw("driverinfo", method_false);
+            kiv::Class<StillDriver>("stilldriver").raw<method_false>("driverinfo");
         }
         object_attr_setsym(sym::dsp->thing, gensym("drivername"), gensym("stilldriver"));
         for (int64_t i = 0; i < length; ++i) {

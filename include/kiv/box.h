@@ -21,11 +21,11 @@
 // kiv::Clock (kiv/clock.h) and kiv::QueueElement (kiv/queue.h) call it later, and never once it was freed.
 #pragma once
 
-#include <kiv/attribute.h>
+#include <kiv/accessor.h>
+#include <kiv/geometry.h>
 #include <kiv/outlet.h>
 
 #include <new>
-#include <span>
 #include <type_traits>
 
 namespace kiv {
@@ -54,8 +54,6 @@ void class_attr_describe(t_class* c, const char* attribute, const kiv::About& ab
 KIV_END
 
 namespace kiv {
-
-using Atoms = std::span<t_atom>;
 
 // An argument that a message may leave out; it is 0 or the empty symbol then.
 template<class T> struct Optional {
@@ -86,33 +84,6 @@ template<class T> struct Argument<Optional<T>> {
     static constexpr int type = Argument<T>::type + 4;
 };
 
-// The attribute type that belongs to a field of type T.
-template<class T> struct Field;
-template<> struct Field<char> {
-    static t_symbol* type() { return sym::char_; }
-};
-template<> struct Field<int16_t> {
-    static t_symbol* type() { return sym::filepath; }
-};      // a path id
-template<> struct Field<int32_t> {
-    static t_symbol* type() { return sym::long_; }
-};
-template<> struct Field<float> {
-    static t_symbol* type() { return sym::float32; }
-};
-template<> struct Field<double> {
-    static t_symbol* type() { return sym::float64; }
-};
-template<> struct Field<t_symbol*> {
-    static t_symbol* type() { return sym::symbol; }
-};
-template<> struct Field<t_object*> {
-    static t_symbol* type() { return sym::object; }
-};
-template<> struct Field<t_atom> {
-    static t_symbol* type() { return sym::atom; }
-};
-
 // The header is written before the constructor runs, so a constructor can make inlets and outlets; they belong to the
 // header and go with it.
 struct Object : t_object {
@@ -135,66 +106,67 @@ template<class T, class... Args> T* make(Args... args)
         return ::new (memory) T(args...);
 }
 
-// Describes a class and registers it when the description ends.
-template<class T> class Class {
-    static_assert(std::is_base_of_v<t_object, T>);
-    static_assert(!std::is_polymorphic_v<T>, "a virtual function would push the header away from the object's start");
-
+// Gives a class its messages and attributes. The class may be one that exists already: kiv::Members<t_jbox>(c).on<…>(…)
+template<class T> class Members {
 public:
-    explicit Class(const char* name, t_symbol* name_space = sym::box)
-        : m_space(name_space)
+    explicit Members(t_class* c)
+        : m_class(c)
     {
-        if constexpr (requires { &T::create; })
-            m_class = constructor(name, &T::create);
-        else
-            m_class = class_new(name, nullptr, nullptr, sizeof(T), nullptr, 0);
-        class_of<T> = m_class;
-        void (*closed)(void*) = nullptr;
-        if constexpr (requires(T& x) { x.closed(); })
-            closed = [](void* x) { self(x)->closed(); };
-        class_setdestructor(m_class, closed, destroy);
     }
-    ~Class() { class_register(m_space, m_class); }
-    Class(const Class&) = delete;
-    Class& operator=(const Class&) = delete;
 
     // The declared types are read off the method's own signature, or named after the method where one method serves
     // several messages: on<&Accum::add, int32_t>("in1"). A function of the interface that takes the object first serves
     // as it is: on<outlet_int>("int").
-    template<auto Method, class... Declared> Class& on(const char* selector)
+    template<auto Method, class... Declared> Members& on(const char* selector)
     {
         add<Method>(selector, Method, Types<Declared...> {});
         return *this;
     }
 
     // A message that only code sends, with bare words, floats and small structs as they are.
-    template<auto Method> Class& raw(const char* selector)
+    template<auto Method> Members& raw(const char* selector)
     {
         add_raw<Method>(selector, Method);
         return *this;
     }
-    template<class R, class... Args> Class& raw(const char* selector, R (*function)(Args...))
+    template<class R, class... Args>
+    [[deprecated("raw<function>(selector) also answers 0 where the function has no result")]] Members& raw(
+        const char* selector, R (*function)(Args...))
     {
         class_addmethod(m_class, reinterpret_cast<t_method>(function), selector, ATOM_CANT, 0);
         return *this;
     }
 
-    // A field that is read and set by name. An array is always full, unless a field counts what it holds.
-    template<auto Member>
-    Class& attribute(const char* name, int32_t flags = 0, t_method getter = nullptr, t_method setter = nullptr)
+    // A value that is read and set by name: a field, an accessor in its place, or both (accessor.h). An array is always full, unless
+    // a field counts what it holds. A computed value without a setter is read-only.
+    template<auto Member, auto... Accessors>
+        requires std::is_member_object_pointer_v<decltype(Member)>
+    Members& attribute(const char* name, int32_t flags = 0)
     {
-        using Value = std::remove_reference_t<decltype(std::declval<T&>().*Member)>;
-        using Element = std::remove_extent_t<Value>;
-        if constexpr (std::is_array_v<Value>)
-            class_addattr(m_class,
-                attr_offset_array_new(
-                    name, Field<Element>::type(), std::extent_v<Value>, flags, getter, setter, 0, offset(Member)));
+        return add_field<Member>(name, flags, getter<Accessors...>(), setter<Accessors...>());
+    }
+    template<auto... Accessors>
+        requires(sizeof...(Accessors) > 0 && (... && !std::is_member_object_pointer_v<decltype(Accessors)>))
+    Members& attribute(const char* name, int32_t flags = 0, t_symbol* type = type_of<Accessors...>())
+    {
+        t_method get = getter<Accessors...>(), set = setter<Accessors...>();
+        if (!set) {
+            flags |= ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
+            set = reinterpret_cast<t_method>(method_false);
+        }
+        if constexpr (constexpr int32_t size = size_of<Accessors...>(); size > 1)
+            class_addattr(m_class, attr_offset_array_new(name, type, size, flags, get, set, 0, 0));
         else
-            class_addattr(m_class, attr_offset_new(name, Field<Element>::type(), flags, getter, setter, offset(Member)));
+            class_addattr(m_class, attribute_new(name, type, flags, get, set));
         m_attribute = name;
         return *this;
     }
-    template<auto Member, auto Count> Class& counted_attribute(const char* name, int32_t flags = 0)
+    template<auto Member> [[deprecated("attribute<&Lamp::on, set_on>(name) checks the accessors")]] Members& attribute(
+        const char* name, int32_t flags, t_method getter, t_method setter = nullptr)
+    {
+        return add_field<Member>(name, flags, getter, setter);
+    }
+    template<auto Member, auto Count> Members& counted_attribute(const char* name, int32_t flags = 0)
     {
         using Value = std::remove_reference_t<decltype(std::declval<T&>().*Member)>;
         class_addattr(m_class,
@@ -206,8 +178,8 @@ public:
 
     // Describes the attribute declared last, or another one that the class has:
     // attribute<&Lamp::on>("on").about({ .label = "Light", .style = "onoff", .marks = "basic save" })
-    Class& about(const About& about) { return this->about(m_attribute, about); }
-    Class& about(const char* attribute, const About& about)
+    Members& about(const About& about) { return this->about(m_attribute, about); }
+    Members& about(const char* attribute, const About& about)
     {
         class_attr_describe(m_class, attribute, about);
         return *this;
@@ -216,14 +188,7 @@ public:
     t_class* get() const { return m_class; }
 
 protected:
-    Class(t_class* made, t_symbol* name_space)
-        : m_class(class_of<T> = made)
-        , m_space(name_space)
-    {
-    }
-
     static T* self(void* x) { return static_cast<T*>(static_cast<t_object*>(x)); }
-    static void destroy(void* x) { self(x)->~T(); }
 
 private:
     template<class...> struct Types { };
@@ -234,48 +199,96 @@ private:
         return static_cast<int32_t>(reinterpret_cast<char*>(&(reinterpret_cast<T*>(place)->*member)) - place);
     }
 
-    // A constructor whose arguments no message can carry takes them as bare words.
-    template<class R, class... Args>
-        requires(... || !requires { Argument<Args>::type; })
-    static t_class* constructor(const char* name, R* (*)(Args...))
+    template<auto Member> Members& add_field(const char* name, int32_t flags, t_method getter, t_method setter)
     {
-        auto create = +[](Args... args) -> void* { return static_cast<t_object*>(T::create(args...)); };
-        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_CANT, 0);
+        using Value = std::remove_reference_t<decltype(std::declval<T&>().*Member)>;
+        constexpr bool is_record = accessor::is_record<Value>;
+        using Element = std::conditional_t<is_record, double, std::remove_extent_t<Value>>;
+        constexpr int32_t size = is_record ? 4 : std::extent_v<Value>;
+        auto* type = Field<Element>::type();
+        if constexpr (size > 0)
+            class_addattr(m_class, attr_offset_array_new(name, type, size, flags, getter, setter, 0, offset(Member)));
+        else
+            class_addattr(m_class, attr_offset_new(name, type, flags, getter, setter, offset(Member)));
+        m_attribute = name;
+        return *this;
     }
-    template<class R> static t_class* constructor(const char* name, R* (*)(Atoms))
+
+    template<auto F> static constexpr bool is_setter = accessor::PlainSetter<F, T> || accessor::Setter<F, T>;
+    template<auto F> static constexpr bool is_getter = accessor::PlainGetter<F, T> || (!is_setter<F> && accessor::Getter<F, T>);
+
+    template<auto... Accessors> static t_method getter()
     {
-        auto create = +[](t_symbol*, int32_t count, t_atom* atoms) -> void* {
-            return static_cast<t_object*>(T::create(Atoms(atoms, static_cast<size_t>(count))));
-        };
-        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
+        t_method found = nullptr;
+        (add_getter<Accessors>(found), ...);
+        return found;
     }
-    template<class R> static t_class* constructor(const char* name, R* (*)(t_symbol*, Atoms))      // the name or alias first
+    template<auto... Accessors> static t_method setter()
     {
-        auto create = +[](t_symbol* name, int32_t count, t_atom* atoms) -> void* {
-            return static_cast<t_object*>(T::create(name, Atoms(atoms, static_cast<size_t>(count))));
-        };
-        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
+        t_method found = nullptr;
+        (add_setter<Accessors>(found), ...);
+        return found;
     }
-    template<class R, class... Args> static t_class* constructor(const char* name, R* (*)(Args...))
+    template<auto F> static void add_getter(t_method& found)
     {
-        static_assert(sizeof...(Args) <= 6);
-        auto create =
-            +[](typename Argument<Args>::Raw... args) -> void* { return static_cast<t_object*>(T::create(Args { args }...)); };
-        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, Argument<Args>::type..., 0);
+        static_assert(is_getter<F> || is_setter<F>, "this is no accessor of the class (see accessor.h)");
+        if constexpr (is_getter<F>)
+            found = reinterpret_cast<t_method>(+[](void* x, t_attribute* a, int32_t* argc, t_atom** argv) -> int32_t {
+                if constexpr (accessor::PlainGetter<F, T>)
+                    return std::invoke(F, self(x), a, argc, argv);
+                else
+                    return accessor::get<F>(self(x), a, argc, argv);
+            });
+    }
+    template<auto F> static void add_setter(t_method& found)
+    {
+        if constexpr (is_setter<F>)
+            found = reinterpret_cast<t_method>(+[](void* x, t_attribute* a, int32_t argc, t_atom* argv) -> int32_t {
+                if constexpr (accessor::PlainSetter<F, T>)
+                    return std::invoke(F, self(x), a, argc, argv);
+                else
+                    return accessor::set<F>(self(x), a, argc, argv);
+            });
+    }
+    // The type and the number of what the getter answers; any atoms where that can't be seen.
+    template<auto F> static constexpr bool tells_type = is_getter<F> && !accessor::PlainGetter<F, T>;
+    template<auto F> using AnswerOf =
+        accessor::Answer<std::remove_cvref_t<decltype(accessor::call<F>(std::declval<T*>(), std::declval<t_attribute*>()))>>;
+    template<auto F, auto... More> static t_symbol* type_of()
+    {
+        if constexpr (tells_type<F>)
+            return Field<typename AnswerOf<F>::Element>::type();
+        else if constexpr (sizeof...(More) > 0)
+            return type_of<More...>();
+        else
+            return sym::atom;
+    }
+    template<auto F, auto... More> static constexpr int32_t size_of()
+    {
+        if constexpr (tells_type<F>)
+            return AnswerOf<F>::size;
+        else if constexpr (sizeof...(More) > 0)
+            return size_of<More...>();
+        else
+            return 0;
     }
 
     template<auto Function, class R, class X, class... Args, class... Declared>
-    void add(const char* selector, R (*)(X*, Args...), Types<Declared...>)
+    void add(const char* selector, R (*function)(X*, Args...), Types<Declared...>)
     {
-        auto function = reinterpret_cast<t_method>(Function);
+        auto answering = answering_method<Function>(function);
         using Given = Types<Args...>;
         if constexpr (std::is_same_v<Given, Types<t_symbol*, int32_t, t_atom*>>
             || std::is_same_v<Given, Types<t_symbol*, int32_t, const t_atom*>>)
-            class_addmethod(m_class, function, selector, ATOM_GIMME, 0);
+            class_addmethod(m_class, answering, selector, ATOM_GIMME, 0);
+        else if constexpr (std::is_same_v<Given, Types<t_symbol*, int32_t, t_atom*, t_atom*>>)
+            class_addmethod(m_class, answering, selector, ATOM_GIMMEBACK, 0);
         else if constexpr (sizeof...(Declared) == 0)
-            class_addmethod(m_class, function, selector, Argument<Args>::type..., 0);
+            class_addmethod(m_class, answering, selector, Argument<Args>::type..., 0);
         else
-            class_addmethod(m_class, function, selector, Argument<Declared>::type..., 0);
+            class_addmethod(m_class, answering, selector, Argument<Declared>::type..., 0);
+        if constexpr (std::is_void_v<R>)
+            class_setoutletmethod(m_class, reinterpret_cast<t_method>(function), selector);
     }
 
     template<auto Method, class R, class C> void add(const char* selector, R (C::*)(t_symbol*, Atoms), Types<>)
@@ -323,10 +336,9 @@ private:
         }
     }
 
-    template<auto Function, class R, class... Args> void add_raw(const char* selector, R (*)(Args...))
+    template<auto Function, class R, class... Args> void add_raw(const char* selector, R (*function)(Args...))
     {
-        auto call = +[](Args... args) -> t_word { return result([&] { return Function(args...); }); };
-        class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, ATOM_CANT, 0);
+        class_addmethod(m_class, answering_method<Function>(function), selector, ATOM_CANT, 0);
     }
     template<auto Method, class R, class C, class... Args> void add_raw(const char* selector, R (C::*)(Args...))
     {
@@ -336,6 +348,15 @@ private:
     template<auto Method, class R, class C, class... Args> void add_raw(const char* selector, R (C::*)(Args...) const)
     {
         add_raw<Method>(selector, static_cast<R (C::*)(Args...)>(nullptr));
+    }
+
+    // A function that answers a word, or a double in its own register, is the method itself.
+    template<auto Function, class R, class... Args> static t_method answering_method(R (*)(Args...))
+    {
+        if constexpr (std::is_same_v<R, t_word> || std::is_same_v<R, double>)
+            return reinterpret_cast<t_method>(Function);
+        else
+            return reinterpret_cast<t_method>(+[](Args... args) -> t_word { return result([&] { return Function(args...); }); });
     }
 
     // A method without a result answers 0, not a stray register.
@@ -353,8 +374,76 @@ private:
     }
 
     t_class* m_class;
-    t_symbol* m_space;
     const char* m_attribute = "";
+};
+
+// Describes a class and registers it when the description ends.
+template<class T> class Class : public Members<T> {
+    static_assert(std::is_base_of_v<t_object, T>);
+    static_assert(!std::is_polymorphic_v<T>, "a virtual function would push the header away from the object's start");
+
+public:
+    explicit Class(const char* name, t_symbol* name_space = sym::box)
+        : Class(make_class(name), name_space)
+    {
+        void (*closed)(void*) = nullptr;
+        if constexpr (requires(T& x) { x.closed(); })
+            closed = [](void* x) { Members<T>::self(x)->closed(); };
+        class_setdestructor(this->get(), closed, destroy);
+    }
+    ~Class() { class_register(m_space, this->get()); }
+    Class(const Class&) = delete;
+    Class& operator=(const Class&) = delete;
+
+protected:
+    Class(t_class* made, t_symbol* name_space)
+        : Members<T>(class_of<T> = made)
+        , m_space(name_space)
+    {
+    }
+
+    static void destroy(void* x) { Members<T>::self(x)->~T(); }
+
+private:
+    static t_class* make_class(const char* name)
+    {
+        if constexpr (requires { &T::create; })
+            return constructor(name, &T::create);
+        else
+            return class_new(name, nullptr, nullptr, sizeof(T), nullptr, 0);
+    }
+
+    // A constructor whose arguments no message can carry takes them as bare words.
+    template<class R, class... Args>
+        requires(... || !requires { Argument<Args>::type; })
+    static t_class* constructor(const char* name, R* (*)(Args...))
+    {
+        auto create = +[](Args... args) -> void* { return static_cast<t_object*>(T::create(args...)); };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_CANT, 0);
+    }
+    template<class R> static t_class* constructor(const char* name, R* (*)(Atoms))
+    {
+        auto create = +[](t_symbol*, int32_t count, t_atom* atoms) -> void* {
+            return static_cast<t_object*>(T::create(Atoms(atoms, static_cast<size_t>(count))));
+        };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
+    }
+    template<class R> static t_class* constructor(const char* name, R* (*)(t_symbol*, Atoms))      // the name or alias first
+    {
+        auto create = +[](t_symbol* name, int32_t count, t_atom* atoms) -> void* {
+            return static_cast<t_object*>(T::create(name, Atoms(atoms, static_cast<size_t>(count))));
+        };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_GIMME, 0);
+    }
+    template<class R, class... Args> static t_class* constructor(const char* name, R* (*)(Args...))
+    {
+        static_assert(sizeof...(Args) <= 6);
+        auto create =
+            +[](typename Argument<Args>::Raw... args) -> void* { return static_cast<t_object*>(T::create(Args { args }...)); };
+        return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, Argument<Args>::type..., 0);
+    }
+
+    t_symbol* m_space;
 };
 
 }

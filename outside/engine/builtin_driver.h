@@ -32,7 +32,7 @@ protected:
             .template raw<&Self::count_options>("numoptions")
             .template on<&Self::accept_version>("version");
         for (auto* without_effect : { "defoption", "getoption", "saveprefs" })
-            c.raw(without_effect, method_false);
+            c.template raw<method_false>(without_effect);
     }
 
 public:

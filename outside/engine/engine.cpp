@@ -217,18 +217,9 @@ Engine* engine;
 // For the messages that code sends as bare calls, with nothing behind the object.
 template<auto Method> void without_arguments(Engine* x) { kiv::on_main_thread<Method>(x, nullptr, 0, nullptr); }
 
-int32_t get_driver_name(Engine* x, t_attribute*, int32_t* argc, t_atom** argv)
+void set_driver_name(Engine* x, kiv::Atoms atoms)
 {
-    int32_t result = atom_alloc(argc, argv, nullptr);
-    if (result == 0)
-        atom_setsym(*argv, x->driver_name());
-    return result;
-}
-
-int32_t set_driver_name(Engine* x, t_attribute*, int32_t argc, t_atom* argv)
-{
-    kiv::on_main_thread<&Engine::choose_driver>(x, nullptr, argc, argv);
-    return 0;
+    kiv::on_main_thread<&Engine::choose_driver>(x, nullptr, int32_t(atoms.size()), atoms.data());
 }
 
 void Engine::set_up()
@@ -246,10 +237,8 @@ void Engine::set_up()
         .on<&Engine::post_status>("status")
         .raw<&Engine::get_rate>("getsr")
         .raw<&Engine::get_load>("getcpuload")
-        .attribute<&Engine::m_vector_size>("vectorsize");
-    class_addattr(c.get(),
-        attribute_new("drivername", sym::symbol, 0, reinterpret_cast<t_method>(get_driver_name),
-            reinterpret_cast<t_method>(set_driver_name)));
+        .attribute<&Engine::m_vector_size>("vectorsize")
+        .attribute<&Engine::driver_name, set_driver_name>("drivername");
 }
 
 }

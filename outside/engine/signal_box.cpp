@@ -1,7 +1,7 @@
 // The functions that the classes of signal boxes call, and the messages that the engine answers for them.
 #include "signal_box.h"
 
-#include <kiv/outlet.h>
+#include <kiv/box.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -44,11 +44,6 @@ void end_probe(t_dspobject* x, int32_t)
         stream().probe(nullptr, 0);
 }
 
-template<class Function> void add_message(t_class* c, const char* selector, Function* function)
-{
-    class_addmethod(c, reinterpret_cast<t_method>(reinterpret_cast<void*>(function)), selector, ATOM_CANT, 0);
-}
-
 }
 
 const SignalBoxes& signal_boxes() { return boxes; }
@@ -57,16 +52,18 @@ void SignalBox::mark_in_chain(bool is_in_chain) { std::atomic_ref(object->engine
 
 void make_source_class(t_class* c)
 {
-    add_message(c, "nsiginlets", count_signal_inlets);
-    add_message(c, "signal_startprobe", start_probe);
-    add_message(c, "signal_probevalue", read_probe);
-    add_message(c, "signal_endprobe", end_probe);
+    kiv::Members<t_dspobject>(c)
+        .raw<count_signal_inlets>("nsiginlets")
+        .raw<start_probe>("signal_startprobe")
+        .raw<read_probe>("signal_probevalue")
+        .raw<end_probe>("signal_endprobe");
 }
 
 void class_dspinit(t_class* c) noexcept
 {
     make_source_class(c);
-    add_message(c, "signal", method_false);      // never sent: an outlet is only joined to an object that knows its type
+    // Never sent: an outlet is only joined to an object that knows its type.
+    kiv::Members<t_dspobject>(c).raw<method_false>("signal");
 }
 
 void z_dsp_setup(void* x, int32_t signal_inlets) noexcept

@@ -16,7 +16,7 @@ public:
     {
         kiv::BoxClass<Picture> c("fpic");
         c.raw<&Picture::paint>("paint").about("patching_rect", { .default_value = "0. 0. 100. 100." });
-        c.attribute<&Picture::m_name>("pic", 0, nullptr, reinterpret_cast<t_method>(set_file))
+        c.attribute<&Picture::m_name, &Picture::set_file>("pic")
             .about({ .label = "Picture", .category = "Appearance", .style = "file", .marks = "save basic paint" })
             .attribute<&Picture::m_fills_box>("autofit")
             .about({ .label = "Fit Picture to Box",
@@ -29,14 +29,13 @@ public:
     void closed() { jgraphics_surface_destroy(std::exchange(m_surface, nullptr)); }
 
 private:
-    static int32_t set_file(Picture* x, void*, int32_t argc, t_atom* argv)
+    void set_file(kiv::Atoms atoms)
     {
-        x->m_name = argc > 0 ? atom_getsym(argv) : gensym("");
-        jgraphics_surface_destroy(std::exchange(x->m_surface, nullptr));
-        if (*x->m_name->name)
-            x->load();
-        jbox_redraw(x);
-        return 0;
+        m_name = atoms.empty() ? gensym("") : atom_getsym(&atoms[0]);
+        jgraphics_surface_destroy(std::exchange(m_surface, nullptr));
+        if (*m_name->name)
+            load();
+        jbox_redraw(this);
     }
 
     void load()

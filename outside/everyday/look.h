@@ -38,8 +38,8 @@ inline t_jrgba color_of(const Color& c) { return { c[0], c[1], c[2], c[3] }; }
 
 template<auto Field, class T> void add_color(kiv::BoxClass<T>& c, const char* name, const char* label, const char* usual)
 {
-    c.template attribute<Field>(name, 0, nullptr, reinterpret_cast<t_method>(jgraphics_attr_setrgba))
-        .about({ .label = label, .category = "Color", .style = "rgba", .default_value = usual, .marks = "save paint" });
+    c.template attribute<Field, jgraphics_attr_setrgba>(name).about(
+        { .label = label, .category = "Color", .style = "rgba", .default_value = usual, .marks = "save paint" });
 }
 
 // With its edges on whole pixels, a rectangle is sharp at every zoom.

@@ -31,7 +31,7 @@ public:
             .about({ .label = "Text When Empty", .category = "Appearance", .marks = "save basic paint" })
             .attribute<&SearchEntry::m_is_debossed>("deboss")
             .about({ .label = "Sunken", .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "save paint" })
-            .attribute<&SearchEntry::m_indent>("indent", 0, nullptr, reinterpret_cast<t_method>(set_indent))
+            .attribute<&SearchEntry::m_indent, &SearchEntry::set_indent>("indent")
             .about({ .label = "Indent", .category = "Appearance", .default_value = "0", .marks = "save paint" })
             .attribute<&SearchEntry::m_has_history>("has_history_popup")
             .about({ .label = "Menu of Earlier Searches", .category = "Behavior", .default_value = "1", .marks = "save" })
@@ -163,11 +163,10 @@ private:
 
     double text_begin() const { return glass_width + m_indent; }
     void set_margins() { textfield_set_textmargins(textfield, text_begin(), 0, cross_width, 0); }
-    static int32_t set_indent(SearchEntry* x, void*, int32_t argc, t_atom* argv)
+    void set_indent(kiv::Atoms atoms)
     {
-        x->m_indent = argc > 0 ? atom_getfloat(argv) : 0;
-        x->set_margins();
-        return 0;
+        m_indent = atoms.empty() ? 0 : atom_getfloat(&atoms[0]);
+        set_margins();
     }
 
     void get_draw_params(void* view, jbox_drawparams* p)

@@ -28,9 +28,7 @@ public:
             .about("patching_rect", { .default_value = "0. 0. 200. 22." });
 
         c.attribute<&Tabs::m_value>("activetab", ATTR_FLAG_NOSET).about({ .label = "Chosen Tab", .category = "Items" });
-        class_addattr(
-            c.get(), attribute_new("activetabname", sym::symbol, ATTR_FLAG_NOSET, reinterpret_cast<t_method>(get_name), nullptr));
-        c.about("activetabname", { .label = "Name of the Chosen Tab", .category = "Items" });
+        c.attribute<&Tabs::get_name>("activetabname").about({ .label = "Name of the Chosen Tab", .category = "Items" });
         c.attribute<&Tabs::m_name>("annotation_name")
             .about({ .label = "Annotation Name", .category = "Description", .marks = "save" })
             .attribute<&Tabs::m_mode>("mode")
@@ -71,13 +69,7 @@ private:
     enum { BUTTONS, TABS };
     static constexpr int32_t nowhere = -1;
 
-    static int32_t get_name(Tabs* x, void*, int32_t* argc, t_atom** argv)
-    {
-        char is_new;
-        if (atom_alloc(argc, argv, &is_new) != 0)
-            return -1;
-        return atom_setsym(*argv, gensym(x->name_of(x->chosen()).c_str()));
-    }
+    t_symbol* get_name() { return gensym(name_of(chosen()).c_str()); }
 
     // ---- the mouse --------------------------------------------------------------------------------------------------
 

@@ -23,7 +23,7 @@ public:
             .raw<&Driver::delete_port>("deleteinport")
             .raw<&Driver::delete_port>("deleteoutport");
         for (auto* without_effect : { "mididriverinfo", "setup", "openports", "portenable", "setupdialog", "saveprefs", "stop" })
-            c.raw(without_effect, method_false);
+            c.raw<method_false>(without_effect);
     }
     Driver()
     {

@@ -8,6 +8,7 @@
 #include <kiv/jpatcher.h>
 #include <kiv/path.h>
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <string>
@@ -90,6 +91,8 @@ private:
     template<auto Describe> int32_t list_items(t_symbol*, kiv::Atoms, t_atom* answer);
     int32_t get_buffer_files(t_symbol*, kiv::Atoms, t_atom* answer);
     void print(t_symbol*, kiv::Atoms);
+    int32_t count_items();
+    int32_t count_bytes() { return int32_t(std::min<int64_t>(m_total_bytes, INT32_MAX)); }
 
     t_symbol* m_bound_name;
     t_symbol* m_name;      // the attribute, which begins the buffers' names

@@ -71,11 +71,10 @@ void Collection::print(t_symbol*, kiv::Atoms)
         object_post(this, "%s %s %s", item->buffer_name->name, item->path.c_str(), item->file_name.c_str());
 }
 
-static int32_t answer_number(int64_t number, int32_t* argc, t_atom** argv)
+int32_t Collection::count_items()
 {
-    char was_allocated;
-    int32_t result = atom_alloc(argc, argv, &was_allocated);
-    return result != 0 ? result : atom_setlong(*argv, int32_t(std::min<int64_t>(number, INT32_MAX)));
+    std::lock_guard guard(m_lock);
+    return int32_t(m_items.size());
 }
 
 void Collection::add_queries(kiv::Class<Collection>& c)
@@ -84,15 +83,7 @@ void Collection::add_queries(kiv::Class<Collection>& c)
         .on<&Collection::list_items<describe_whole>>("dump")
         .on<&Collection::list_items<describe_briefly>>("getshortname")
         .on<&Collection::list_items<describe_by_name>>("getbufferlist")
-        .on<&Collection::get_buffer_files>("getbufferfile");
-    auto get_count = +[](Collection* x, void*, int32_t* argc, t_atom** argv) {
-        std::lock_guard guard(x->m_lock);
-        return answer_number(int64_t(x->m_items.size()), argc, argv);
-    };
-    auto get_size =
-        +[](Collection* x, void*, int32_t* argc, t_atom** argv) { return answer_number(x->m_total_bytes, argc, argv); };
-    for (auto [name, getter] : { std::pair { "count", get_count }, std::pair { "size", get_size } })
-        class_addattr(c.get(),
-            attr_offset_new(name, sym::long_, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, reinterpret_cast<t_method>(getter),
-                reinterpret_cast<t_method>(method_false), 0));
+        .on<&Collection::get_buffer_files>("getbufferfile")
+        .attribute<&Collection::count_items>("count")
+        .attribute<&Collection::count_bytes>("size");
 }

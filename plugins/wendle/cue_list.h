@@ -4,6 +4,8 @@
 
 #include <kiv/box.h>
 
+#include <functional>
+
 #include "cue_sound.h"
 
 // Buffer sizes are multiples of a number that frames of 1 to 8 channels of 1 to 8 bytes divide.
@@ -35,7 +37,17 @@ public:
     int64_t frames_in_refill(const t_sampleformat& format) const;
 
 private:
+    // A method or field of the list as a message of its owner.
+    template<class T, auto Member, class... Args> static auto call(T* x, Args... args)
+    {
+        return std::invoke(Member, x->cues, args...);
+    }
+    t_cuefile* open_of_types(t_symbol* name, t_word path, t_word count, const uint32_t* types)
+    {
+        return open_by_type(name, t_pathid(path), { types, types && count > 0 ? size_t(count) : 0 }, false);
+    }
     t_cuefile* open_by_type(t_symbol* name, t_pathid path, std::span<const uint32_t> types, bool is_raw);
+    void release_file(t_cue*, t_cuefile* file) { close_unless_used(file); }
     void close_unless_used(t_cuefile* file);
     void set_first_cue(t_cue* cue);
 
@@ -64,24 +76,10 @@ FoundCue find_cue(const CueList& own, t_symbol* list_name, int32_t number);
 template<class T> void CueList::add_messages(kiv::Class<T>& c)
 {
     CueSound::set_up();
-    c.raw(
-        "getcurrentfile", +[](T* x) { return x->cues.m_current; });
-    c.raw(
-        "getbufsize", +[](T* x) -> t_word { return x->cues.m_refill_size; });
-    c.raw(
-        "unrefer", +[](T* x, t_cue*, t_cuefile* file) -> t_word {
-            x->cues.close_unless_used(file);
-            return 0;
-        });
-    c.raw(
-        "getcues", +[](T* x) { return x->cues.m_cues; });
-    c.raw(
-        "setcues", +[](T* x, t_cue* first) -> t_word {
-            x->cues.set_first_cue(first);
-            return 0;
-        });
-    c.raw(
-        "sfilenew", +[](T* x, t_symbol* name, t_word path, t_word count, const uint32_t* types) {
-            return x->cues.open_by_type(name, t_pathid(path), { types, types && count > 0 ? size_t(count) : 0 }, false);
-        });
+    c.template raw<call<T, &CueList::m_current>>("getcurrentfile")
+        .template raw<call<T, &CueList::m_refill_size>>("getbufsize")
+        .template raw<call<T, &CueList::release_file, t_cue*, t_cuefile*>>("unrefer")
+        .template raw<call<T, &CueList::m_cues>>("getcues")
+        .template raw<call<T, &CueList::set_first_cue, t_cue*>>("setcues")
+        .template raw<call<T, &CueList::open_of_types, t_symbol*, t_word, t_word, const uint32_t*>>("sfilenew");
 }

@@ -199,13 +199,10 @@ int32_t Player::accept_drag(t_jdrag* drag)
     return 1;
 }
 
-static int32_t get_audio_file(Player* x, void*, int32_t* argc, t_atom** argv)
+static t_symbol* get_audio_file(Player* x)
 {
-    char was_allocated;
-    if (int32_t result = atom_alloc(argc, argv, &was_allocated))
-        return result;
     auto* file = x->cues.current_file();
-    return atom_setsym(*argv, file ? file->name : sym::empty);
+    return file ? file->name : sym::empty;
 }
 
 static void post_fast_forward(t_object*) { cpost("ff!\n"); }
@@ -221,7 +218,7 @@ void Player::add_reporting_messages(kiv::Class<Player>& c)
         .raw<&Player::has_file>("getvalid")
         .raw<&Player::register_as>("register")
         .raw<&Player::report_cue>("cuereport")
-        .raw("(mouse)", method_true)
+        .raw<method_true>("(mouse)")
         .raw<&Player::accept_drag>("acceptsdrag_unlocked")
         .raw<&Player::accept_drag>("acceptsdrag_locked")
         .raw<&Player::get_play_state>("getplaystate")
@@ -229,9 +226,7 @@ void Player::add_reporting_messages(kiv::Class<Player>& c)
         .on<post_fast_forward>("ff")
         .on<post_rewind>("rw")
         .on<&Player::link_controller>("__controller__")
-        .raw("undocumented", method_true);
-    auto getter = reinterpret_cast<t_method>(get_audio_file), no_setter = reinterpret_cast<t_method>(method_false);
-    class_addattr(
-        c.get(), attr_offset_new("audiofile", sym::symbol, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, getter, no_setter, 0));
-    c.about("audiofile", { .label = "Audio File", .style = "file" });
+        .raw<method_true>("undocumented")
+        .attribute<get_audio_file>("audiofile")
+        .about({ .label = "Audio File", .style = "file" });
 }

@@ -1,6 +1,6 @@
 // The program's options, and what it reads from plug-in files.
 #include <gtest/gtest.h>
-#include <kiv/attribute.h>
+#include <kiv/box.h>
 #include <kiv/loader.h>
 #include <kiv/usergesture.h>
 
@@ -36,8 +36,7 @@ TEST(Program, GoesOnWhenAWindowStays)
     if (has_run_in_own_process())      // the refusal can't be taken back
         return;
     start_core();
-    auto* windows = class_findbyname(sym::nobox, sym::jwind);
-    class_addmethod(windows, reinterpret_cast<t_method>(refuse_to_close), "closeall", ATOM_CANT, 0);
+    kiv::Members<t_object>(class_findbyname(sym::nobox, sym::jwind)).raw<refuse_to_close>("closeall");
     for (int i = 0; i < 2; ++i)
         kiv_requestquit();
     EXPECT_FALSE(is_quit_requested);

@@ -237,12 +237,12 @@ TEST_F(Objects, InheritFromSuperclasses)
     auto method = [](auto* f) { return reinterpret_cast<t_method>(f); };
     base_class =
         class_new("test.base", method(new_base), method(+[](void*) { heard += "free base;"; }), sizeof(t_object), nullptr, 0);
-    class_addmethod(base_class, method(base_int), "int", ATOM_CANT, 0);
+    kiv::Members<t_object>(base_class).raw<base_int>("int");
     class_register(sym::nobox, base_class);
     derived_class = class_new(
         "test.derived", method(new_derived), method(+[](void*) { heard += "free derived;"; }), sizeof(t_object) + 64, nullptr, 0);
     class_subclass(base_class, derived_class);
-    class_addmethod(derived_class, method(derived_int), "int", ATOM_CANT, 0);
+    kiv::Members<t_object>(derived_class).raw<derived_int>("int");
     class_register(sym::nobox, derived_class);
 
     auto* x = object_new(sym::nobox, gensym("test.derived"), 4);
@@ -301,23 +301,24 @@ TEST_F(Objects, GoWhenTheirLastReferenceDoes)
     EXPECT_EQ("-1 scheduler", heard);
 }
 
+struct Extension : kiv::Object {
+    static t_word call(t_object*, t_symbol* s, t_word a, t_word b) { return heard = s->name, a + b; }
+};
+
 TEST_F(Objects, OfTheVideoExtensionAnswerInItsWay)
 {
     if (has_run_in_own_process())      // the functions are linked only once
         return;
-    struct Extension : kiv::Object { };
-    auto* c = class_new("test.prastle", nullptr, nullptr, sizeof(Extension), nullptr, 0);
-    auto add = [&](t_method function, const char* name) { class_addmethod(c, function, name, ATOM_CANT, 0); };
+    kiv::Class<Extension> c("test.prastle");
     EXPECT_FALSE(prastle_linkfunctions());
-    gensym("prastle")->thing = object_alloc(c);
-    add(reinterpret_cast<t_method>(+[](t_object*, t_symbol* s, t_word a, t_word b) -> t_word { return heard = s->name, a + b; }),
-        "exp_prastle_object_method");
+    gensym("prastle")->thing = kiv::make<Extension>();
+    c.raw<Extension::call>("exp_prastle_object_method");
     EXPECT_FALSE(prastle_linkfunctions());
     for (auto* name : { "exp_prastle_object_getmethod", "exp_prastle_object_findregistered", "exp_kiv_prastle_obex_prastleob_get",
              "exp_kiv_prastle_method_is_attr", "exp_kiv_prastle_method_is_undocumented",
              "exp_kiv_prastle_method_is_groupreference", "exp_kiv_prastle_obex_attrlist_get", "exp_prastle_mop_ioproc_tosym",
              "exp_kiv_prastle_classex_get", "exp_kiv_defer_method", "exp_kiv_prastle_usurp_method" })
-        add(reinterpret_cast<t_method>(nullfn), name);
+        c.raw<nullfn>(name);
     EXPECT_TRUE(prastle_linkfunctions());
 
     auto* x = object_alloc(class_new("test.matrix", nullptr, nullptr, sizeof(t_object), nullptr, 0));

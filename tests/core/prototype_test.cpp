@@ -72,7 +72,7 @@ protected:
             .attribute<&Lamp::size>("size")
             .attribute<&Lamp::on>("on")
             .about({ .style = "onoff", .user_default = "1" })
-            .raw("stdargs", &Lamp::take_arguments);
+            .raw<&Lamp::take_arguments>("stdargs");
         c.get()->flags |= CLASS_FLAG_DICTIONARY | CLASS_FLAG_UI;
     }
 

@@ -31,9 +31,10 @@ public:
             .raw<&Client::cellkind>("cellkind")
             .raw<&Client::draggedkind>("draggedkind")
             .raw<&Client::notify>("notify")
-            .raw(
-                "backwards", +[](t_word a, t_word b) { return t_word(a > b); });
+            .raw<is_greater>("backwards");
     }
+
+    static bool is_greater(t_word a, t_word b) { return a > b; }
 
     void getcelltext(t_symbol* column, t_word row, char* text, int32_t size)
     {

@@ -106,8 +106,8 @@ TEST_F(Drawing, ColorsPassThroughAtomsAndAttributes)
         char fontface = 3;
     };
     kiv::Class<Box>("drawing.box", sym::nobox)
-        .attribute<&Box::color>("color", 0, nullptr, reinterpret_cast<t_method>(jgraphics_attr_setrgba))
-        .attribute<&Box::old_color>("frgb", 0, nullptr, reinterpret_cast<t_method>(jgraphics_attr_setrgb_alias))
+        .attribute<&Box::color, jgraphics_attr_setrgba>("color")
+        .attribute<&Box::old_color, jgraphics_attr_setrgb_alias>("frgb")
         .attribute<&Box::fontname>("fontname")
         .attribute<&Box::fontsize>("fontsize")
         .attribute<&Box::fontface>("fontface");

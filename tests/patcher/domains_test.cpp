@@ -49,8 +49,8 @@ protected:
             .raw<&Stage::own_domain>("patcherdomain_getdomain")
             .raw<&Stage::own_graph>("patcherdomain_getmultigraph")
             .raw<&Stage::own_node>("patcherdomain_getmultinode")
-            .raw("connectionaccept", patcherdomain_simple_connectionaccept)
-            .raw("patchlineupdate", patcherdomain_simple_patchlineupdate);
+            .raw<patcherdomain_simple_connectionaccept>("connectionaccept")
+            .raw<patcherdomain_simple_patchlineupdate>("patchlineupdate");
     }
     void SetUp() override
     {

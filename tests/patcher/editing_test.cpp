@@ -46,6 +46,7 @@ struct Watcher : kiv::Object {
             static_cast<t_jpatchline*>(atoms[1].o)->path();      // as a view does, which lets the cord fade
     }
     void window(t_symbol*, kiv::Atoms atoms) { note("window.", atoms); }
+    void get_frame(void** frame) { *frame = this; }
     char visible = 1;
     char presentation = 0;
     char locked = 0;
@@ -92,8 +93,7 @@ protected:
             .on<&Watcher::box_notify>("boxnotify")
             .on<&Watcher::line_notify>("linenotify")
             .on<&Watcher::window>("window")
-            .raw(
-                "getframecomponent", +[](Watcher* x, void** frame) { *frame = x; })
+            .raw<&Watcher::get_frame>("getframecomponent")
             .attribute<&Watcher::visible>("visible")
             .attribute<&Watcher::presentation>("presentation")
             .attribute<&Watcher::locked>("locked")

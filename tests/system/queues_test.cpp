@@ -290,10 +290,11 @@ TEST_F(Queues, TellWhatTheyRunFor)
 
     static t_atom received[6];
     auto* reporter = static_cast<t_object*>(object_new_typed(sym::box, gensym("eventreporter"), 0, nullptr));
-    auto* hearer = class_new("test.hearer", nullptr, nullptr, sizeof(t_object), nullptr, 0);
-    auto hear = +[](void*, t_symbol*, int32_t argc, t_atom* argv) { std::copy_n(argv, argc, received); };
-    class_addmethod(hearer, reinterpret_cast<t_method>(hear), "event", ATOM_GIMME, 0);
-    outlet_add(outlet_nth(reporter, 0), object_alloc(hearer));
+    struct Hearer : kiv::Object {
+        void hear(t_symbol*, kiv::Atoms atoms) { std::ranges::copy(atoms, received); }
+    };
+    kiv::Class<Hearer>("test.hearer").on<&Hearer::hear>("event");
+    outlet_add(outlet_nth(reporter, 0), kiv::make<Hearer>());
     auto text = [] { return std::string(received[0].s->name) + " " + received[1].s->name + " " + received[3].s->name; };
     x->action = [&] { typedmess(reporter, sym::bang, 0, nullptr); };
     clock_delay(c, 0);

@@ -269,9 +269,11 @@ TEST_F(Graphs, RunOnSeveralThreadsInTheirOrder)
 
 // ---- the search for a way --------------------------------------------------------------------------------------------------
 
-class Wall : public kiv::Object {
-public:
-    int32_t cost(t_astarnode*, int32_t x, int32_t y, int32_t) { return x == 2 && y > -3 && y < 3 ? 0x7fffffff : 10; }
+struct Wall : kiv::Object {
+    static int32_t cost(t_astar*, t_astarnode*, int32_t x, int32_t y, int32_t)
+    {
+        return x == 2 && y > -3 && y < 3 ? 0x7fffffff : 10;
+    }
 };
 
 std::string way(t_astar* search, int32_t goal_x, int32_t goal_y)
@@ -295,11 +297,8 @@ TEST_F(Work, FindsTheCheapestWay)
     EXPECT_EQ(5, std::count(text.begin(), text.end(), ',') - 1) << text;
     object_free(search);
 
-    auto cost =
-        +[](t_astar*, t_astarnode*, int32_t x, int32_t y, int32_t) { return x == 2 && y > -3 && y < 3 ? 0x7fffffff : 10; };
-    auto* c = class_new("test.wall", nullptr, nullptr, sizeof(t_object), nullptr, 0);
-    class_addmethod(c, reinterpret_cast<t_method>(cost), "movementcost", ATOM_CANT, 0);
-    search = astar_new(object_alloc(c), 1500);
+    kiv::Class<Wall>("test.wall").raw<Wall::cost>("movementcost");
+    search = astar_new(kiv::make<Wall>(), 1500);
     search->straight = 1;
     text = way(search, 4, 0);
     EXPECT_NE(std::string::npos, std::min(text.find(" 2,3"), text.find(" 2,-3"))) << text;

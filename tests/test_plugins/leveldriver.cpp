@@ -18,7 +18,7 @@ public:
             .on<&LevelDriver::set_level>("level")
             .raw<&LevelDriver::save>("saveprefs")
             .raw<&LevelDriver::set_buffer_size>("setvs")
-            .raw("driverinfo", method_false);
+            .raw<method_false>("driverinfo");
     }
 
 private:

@@ -59,14 +59,14 @@ int kiv_main(void*)
     {
         kiv::Class<Extension> c("prastleobject", sym::nobox);
         c.on<&Extension::hear>("anything")
-            .raw("exp_prastle_object_method", object_method_imp)
-            .raw("exp_prastle_object_getmethod", object_getmethod)
-            .raw("exp_prastle_object_findregistered", find_registered);
+            .raw<object_method_imp>("exp_prastle_object_method")
+            .raw<object_getmethod>("exp_prastle_object_getmethod")
+            .raw<find_registered>("exp_prastle_object_findregistered");
         for (auto* name :
             { "exp_kiv_prastle_obex_prastleob_get", "exp_kiv_prastle_method_is_attr", "exp_kiv_prastle_method_is_undocumented",
                 "exp_kiv_prastle_method_is_groupreference", "exp_kiv_prastle_obex_attrlist_get", "exp_prastle_mop_ioproc_tosym",
                 "exp_kiv_prastle_classex_get", "exp_kiv_defer_method", "exp_kiv_prastle_usurp_method" })
-            c.raw(name, answer_nothing);
+            c.raw<answer_nothing>(name);
     }
     gensym("prastle")->thing = kiv::make<Extension>();
     Matrix::set_up();

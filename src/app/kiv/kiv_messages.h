@@ -28,7 +28,7 @@
 
 struct KivMessage {
     const char* selector;
-    void (*add)(t_class* kiv, const char* selector);
+    void (*add)(kiv::Members<t_object>& c, const char* selector);
     bool is_documented;      // shown where messages are listed
 };
 
@@ -63,109 +63,77 @@ template<auto Function, class Type = decltype(Function)> struct KivHandler;
 template<auto Function, class R, class... Args> struct KivHandler<Function, R (*)(Args...)> {
     template<class T> using Raw = typename kiv::Argument<T>::Raw;
 
-    static t_word call(t_object*, Raw<Args>... args)
-    {
-        Function(Args { args }...);
-        return 0;
-    }
-    static t_word call_on_main_thread(t_object* x, Raw<Args>... args)
+    static void call(t_object*, Args... args) { Function(args...); }
+    static void call_on_main_thread(t_object* x, Args... args)
     {
         if (systhread_ismainthread())
             return call(x, args...);
-        std::array<t_atom, sizeof...(Args)> atoms { as_atom(args)... };
+        std::array<t_atom, sizeof...(Args)> atoms { as_atom<Raw<Args>>(args)... };
         defer_low(x, call_later, nullptr, int32_t(atoms.size()), atoms.data());
-        return 0;
     }
     static void call_later(void*, t_symbol*, int32_t, t_atom* atoms)
     {
         [atoms]<size_t... I>(std::index_sequence<I...>) { Function(Args { atom_as<Raw<Args>>(atoms[I]) }...); }(
             std::index_sequence_for<Args...> {});
     }
-    static void add(t_class* c, t_method method, const char* selector)
-    {
-        class_addmethod(c, method, selector, kiv::Argument<Args>::type..., 0);
-    }
 };
 
 template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, kiv::Atoms)> {
-    static t_word call(t_object*, t_symbol* selector, int32_t argc, t_atom* argv)
+    static void call(t_object*, t_symbol* selector, int32_t argc, t_atom* argv)
     {
         Function(selector, kiv::Atoms(argv, size_t(argc)));
-        return 0;
     }
-    static t_word call_on_main_thread(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv)
+    static void call_on_main_thread(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv)
     {
         if (systhread_ismainthread())
             return call(x, selector, argc, argv);
         defer_low(x, call_later, selector, argc, argv);
-        return 0;
     }
     static void call_later(void*, t_symbol* selector, int32_t argc, t_atom* argv) { call(nullptr, selector, argc, argv); }
-    static void add(t_class* c, t_method method, const char* selector) { class_addmethod(c, method, selector, ATOM_GIMME, 0); }
 };
 
 // A message that has to be handed to the main thread answers 0.
 template<auto Function, class R> struct KivHandler<Function, R (*)(t_symbol*, kiv::Atoms, t_atom*)> {
-    static t_word call(t_object*, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* answer)
+    static void call(t_object*, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* answer)
     {
         *answer = as_atom(0);
         Function(selector, kiv::Atoms(argv, size_t(argc)), answer);
-        return 0;
     }
-    static t_word call_on_main_thread(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* answer)
+    static void call_on_main_thread(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* answer)
     {
         if (systhread_ismainthread())
             return call(x, selector, argc, argv, answer);
         *answer = as_atom(0);
         defer_low(x, call_later, selector, argc, argv);
-        return 0;
     }
     static void call_later(void*, t_symbol* selector, int32_t argc, t_atom* argv)
     {
         t_atom unread;
         call(nullptr, selector, argc, argv, &unread);
     }
-    static void add(t_class* c, t_method method, const char* selector)
-    {
-        class_addmethod(c, method, selector, ATOM_GIMMEBACK, 0);
-    }
 };
 
 // The function runs on the thread that sends the message.
 template<auto Function> constexpr KivMessage for_everybody(const char* selector, bool is_documented = false)
 {
-    using Handler = KivHandler<Function>;
-    auto add = [](t_class* c, const char* selector) { Handler::add(c, reinterpret_cast<t_method>(Handler::call), selector); };
+    auto add = [](kiv::Members<t_object>& c, const char* selector) { c.on<KivHandler<Function>::call>(selector); };
     return { selector, add, is_documented };
 }
 
 // For what touches windows, menus or patchers. Messages from other threads keep their order.
 template<auto Function> constexpr KivMessage on_main_thread(const char* selector, bool is_documented = false)
 {
-    using Handler = KivHandler<Function>;
-    auto add = [](t_class* c, const char* selector) {
-        Handler::add(c, reinterpret_cast<t_method>(Handler::call_on_main_thread), selector);
-    };
+    auto add = [](kiv::Members<t_object>& c, const char* selector) { c.on<KivHandler<Function>::call_on_main_thread>(selector); };
     return { selector, add, is_documented };
 }
 
 // A message with untyped arguments, which only code can send; the sender gets the function's result.
 template<auto Function, class Type = decltype(Function)> struct KivCodeHandler;
 template<auto Function, class R, class... Args> struct KivCodeHandler<Function, R (*)(Args...)> {
-    static t_word call(t_object*, Args... args)
-    {
-        if constexpr (std::is_void_v<R>) {
-            Function(args...);
-            return 0;
-        } else {
-            return kiv::to_word(Function(args...));
-        }
-    }
+    static R call(t_object*, Args... args) { return Function(args...); }
 };
 template<auto Function> constexpr KivMessage for_code(const char* selector)
 {
-    auto add = [](t_class* c, const char* selector) {
-        class_addmethod(c, reinterpret_cast<t_method>(KivCodeHandler<Function>::call), selector, ATOM_CANT, 0);
-    };
+    auto add = [](kiv::Members<t_object>& c, const char* selector) { c.raw<KivCodeHandler<Function>::call>(selector); };
     return { selector, add, false };
 }

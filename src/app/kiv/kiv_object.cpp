@@ -42,23 +42,18 @@ struct KivObject : kiv::Object {
     char isruntime = 1;
 };
 
-int32_t set_resolve_alias(KivObject* x, t_attribute*, int32_t argc, t_atom* argv)
+void set_resolve_alias(KivObject* x, kiv::Atoms atoms)
 {
-    if (argc > 0)
-        x->resolvealias = char(atom_getlong(argv));
-    return 0;
+    if (!atoms.empty())
+        x->resolvealias = char(atom_getlong(&atoms[0]));
 }
 
-int32_t set_active_window(KivObject* x, t_attribute*, int32_t argc, t_atom* argv)
-{
-    x->activewindow = argc > 0 && argv->type == ATOM_OBJECT ? argv->o : nullptr;
-    return 0;
-}
+void set_active_window(KivObject* x, kiv::Atoms atoms) { x->activewindow = atoms.empty() ? nullptr : atom_getobj(&atoms[0]); }
 
 void add_attributes(kiv::Class<KivObject>& c)
 {
     constexpr kiv::About hidden { .marks = "invisible" };
-    c.attribute<&KivObject::activewindow>("activewindow", not_by_message, nullptr, t_method(set_active_window))
+    c.attribute<&KivObject::activewindow, set_active_window>("activewindow", not_by_message)
         .about(hidden)
         .attribute<&KivObject::activenonfloatingwindow>("activenonfloatingwindow", not_by_message)
         .about(hidden)
@@ -68,8 +63,7 @@ void add_attributes(kiv::Class<KivObject>& c)
         .about({ .default_value = "12", .marks = "invisible" })
         .attribute<&KivObject::fontpanelfontface>("fontpanelfontface", not_by_message)
         .about({ .default_value = "0", .marks = "invisible" })
-        .attribute<&KivObject::fontpanelfontcolor>(
-            "fontpanelfontcolor", not_by_message, nullptr, t_method(jgraphics_attr_setrgba))
+        .attribute<&KivObject::fontpanelfontcolor, jgraphics_attr_setrgba>("fontpanelfontcolor", not_by_message)
         .about({ .default_value = "0. 0. 0. 1.", .marks = "invisible paint" })
         .attribute<&KivObject::quitting>("quitting", not_by_message)
         .about({ .default_value = "0", .marks = "invisible" })
@@ -93,7 +87,7 @@ void add_attributes(kiv::Class<KivObject>& c)
         .about(hidden)
         .attribute<&KivObject::isruntime>("isruntime")
         .about(hidden)
-        .attribute<&KivObject::resolvealias>("resolvealias", 0, nullptr, t_method(set_resolve_alias))
+        .attribute<&KivObject::resolvealias, set_resolve_alias>("resolvealias")
         .about(hidden);
 }
 
@@ -104,22 +98,26 @@ void show_preferences_folder(t_symbol*, kiv::Atoms)
         error("the preferences folder can't be opened");
 }
 
-// Shapes the inspector of the kiv object, which is the window of the preferences.
+// ---- the inspector of the kiv object, which is the window of the preferences -------------------------------------------
+
+t_symbol* inspector_title() { return gensym_tr("Preferences"); }
+t_symbol* inspector_toolbar() { return sym::preferenceswindow; }
+void get_inspector_rect(KivObject*, t_rect* rect) { *rect = { 0, 0, 560, 480 }; }
+
+void customize_inspector(KivObject* x, t_object* inspector)
+{
+    object_attr_setlong(inspector, sym::name_width, 320);
+    for (auto* name : { "overdrive", "translation", "assistance", "autocompletion", "segpatchcords", "kivatstartup" })
+        class_attr_describe(object_class(x), name, { .marks = "basic" });
+}
+
 void add_inspector_messages(kiv::Class<KivObject>& c)
 {
-    auto size = +[](t_object*, t_rect* rect) { *rect = { 0, 0, 560, 480 }; };
-    auto customize = +[](t_object* x, t_object* inspector) {
-        object_attr_setlong(inspector, sym::name_width, 320);
-        for (auto* name : { "overdrive", "translation", "assistance", "autocompletion", "segpatchcords", "kivatstartup" })
-            class_attr_describe(object_class(x), name, { .marks = "basic" });
-    };
-    c.raw(
-         "inspector_title", +[] { return gensym_tr("Preferences"); })
-        .raw(
-            "inspector_toolbarid", +[] { return sym::preferenceswindow; })
-        .raw("inspector_rect", size)
-        .raw("inspector_customize", customize)
-        .raw("command_enable", method_true);
+    c.raw<inspector_title>("inspector_title")
+        .raw<inspector_toolbar>("inspector_toolbarid")
+        .raw<get_inspector_rect>("inspector_rect")
+        .raw<customize_inspector>("inspector_customize")
+        .raw<method_true>("command_enable");
 }
 
 }
@@ -128,11 +126,11 @@ void add_inspector_messages(kiv::Class<KivObject>& c)
 
 void kiv_addmessages(std::span<const KivMessage> messages)
 {
-    auto* c = kiv::class_of<KivObject>;
+    kiv::Members<t_object> c(kiv::class_of<KivObject>);
     for (auto& m : messages) {
         m.add(c, m.selector);
         object_addattr_parse(
-            class_getmethod_object(c, gensym(m.selector)), "undocumented", sym::long_, 0, m.is_documented ? "0" : "1");
+            class_getmethod_object(c.get(), gensym(m.selector)), "undocumented", sym::long_, 0, m.is_documented ? "0" : "1");
     }
 }
 

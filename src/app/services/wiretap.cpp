@@ -132,28 +132,24 @@ void t_wiretap::show_message()
 
 // ---- the class ------------------------------------------------------------------------------------------------------
 
-static int32_t set_flags(t_wiretap* w, void*, int32_t argc, t_atom* argv)
+static void set_flags(t_wiretap* w, kiv::Atoms atoms)
 {
-    w->set_mode(argc > 0 ? atom_getlong(argv) : 0);
+    w->set_mode(atoms.empty() ? 0 : atom_getlong(&atoms[0]));
     redraw(w->cord);
-    return 0;
 }
 
-static int32_t get_last_message(t_wiretap* w, void*, int32_t* argc, t_atom** argv)
+static std::vector<t_atom> last_message(t_wiretap* w)
 {
-    auto atoms = w->with_record([](auto& r) { return r.last_message; });
-    return atoms_copyout(argc, argv, int32_t(atoms.size()), atoms.data());
+    return w->with_record([](auto& r) { return r.last_message; });
 }
 
 void t_wiretap::set_up()
 {
-    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
-    kiv::Class<t_wiretap> c("wiretap", sym::nobox);
-    c.raw<&t_wiretap::monitor>("monitor")
+    kiv::Class<t_wiretap>("wiretap", sym::nobox)
+        .raw<&t_wiretap::monitor>("monitor")
         .raw<&t_wiretap::remove_monitor>("remove")
-        .attribute<&t_wiretap::id>("id", read_only)
-        .attribute<&t_wiretap::flags>("flags", 0, nullptr, reinterpret_cast<t_method>(set_flags));
-    class_addattr(
-        c.get(), attribute_new("lastmessage", sym::atom, read_only, reinterpret_cast<t_method>(get_last_message), nullptr));
+        .attribute<&t_wiretap::id>("id", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
+        .attribute<&t_wiretap::flags, set_flags>("flags")
+        .attribute<last_message>("lastmessage");
     patcher_hooks.make_watchpoint = wiretap_new;
 }

@@ -261,51 +261,41 @@ t_attribute* attr_offset_array_new(const char* name, t_symbol* type, int32_t siz
     return kiv::make<FieldArrayAttribute>(name, type, size, flags, getter, setter, count_offset, offset);
 }
 
-static t_word resize_stored(StoredAttribute* a, int32_t size)
+static void resize_stored(StoredAttribute* a, int32_t size)
 {
     std::lock_guard lock(a->lock);
     a->atoms.resize(std::max(size, 0));
-    return 0;
 }
+static void resize_array(FieldArrayAttribute* a, int32_t size) { a->size = std::max(size, 0); }
 
-template<auto Member, class T> static void add_place(kiv::Class<T>& c, const char* set, const char* get)
-{
-    c.raw(
-        set, +[](T* a, int32_t place) {
-            a->*Member = place;
-            return t_word(0);
-        });
-    c.raw(
-        get, +[](T* a) { return t_word(a->*Member); });
-}
+template<auto Member> static void set_place(FieldAttribute* a, int32_t place) { a->*Member = place; }
+template<auto Member> static int32_t get_place(FieldAttribute* a) { return a->*Member; }
 
 void attribute_initclass()
 {
     {
         kiv::Class<StoredAttribute> stored("attribute", sym::nobox);
         add_attribute_messages(stored.get());
-        stored.raw("size", resize_stored);
+        stored.raw<resize_stored>("size");
     }
     {
         kiv::Class<ThreadAttribute> thread("attribute_threadspecific", sym::nobox);
         add_attribute_messages(thread.get());
-        thread.raw("size", method_false);
+        thread.raw<method_false>("size");
     }
     {
         kiv::Class<FieldAttribute> field("attr_offset", sym::nobox);
         add_attribute_messages(field.get());
-        add_place<&FieldAttribute::offset>(field, "offset", "getoffset");
+        field.raw<set_place<&FieldAttribute::offset>>("offset").raw<get_place<&FieldAttribute::offset>>("getoffset");
     }
     {
         kiv::Class<FieldArrayAttribute> array("attr_offset_array", sym::nobox);
         add_attribute_messages(array.get());
-        add_place<&FieldAttribute::offset>(array, "offset", "getoffset");
-        add_place<&FieldAttribute::count_offset>(array, "offsetcount", "getoffsetcount");
-        array.raw(
-            "size", +[](FieldArrayAttribute* a, int32_t size) {
-                a->size = std::max(size, 0);
-                return t_word(0);
-            });
+        array.raw<set_place<&FieldAttribute::offset>>("offset")
+            .raw<get_place<&FieldAttribute::offset>>("getoffset")
+            .raw<set_place<&FieldAttribute::count_offset>>("offsetcount")
+            .raw<get_place<&FieldAttribute::count_offset>>("getoffsetcount")
+            .raw<resize_array>("size");
     }
     make_filter_classes();
 }

@@ -45,7 +45,7 @@ public:
             .raw<&FunctionFilter::filter>("filter")
             .raw<&FunctionFilter::set_function>("setproc")
             .raw<&FunctionFilter::function>("getproc")
-            .raw("object_clone", clone_object<FunctionFilter>);
+            .raw<clone_object<FunctionFilter>>("object_clone");
     }
 
 private:
@@ -65,7 +65,7 @@ struct ClipFilter : kiv::Object {
     {
         kiv::Class<ClipFilter>("attr_filter_clip", sym::nobox)
             .raw<&ClipFilter::filter>("filter")
-            .raw("object_clone", clone_object<ClipFilter>)
+            .raw<clone_object<ClipFilter>>("object_clone")
             .attribute<&ClipFilter::type>("type")
             .attribute<&ClipFilter::scale>("scale")
             .attribute<&ClipFilter::min>("min")

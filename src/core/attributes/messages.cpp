@@ -97,13 +97,12 @@ static t_method accessor(t_attribute* a, t_symbol* which)
     return nullptr;
 }
 
-static t_word set_accessor(t_attribute* a, t_symbol* which, t_method function)
+static void set_accessor(t_attribute* a, t_symbol* which, t_method function)
 {
     if (which == sym::get)
         a->getter = function ? reinterpret_cast<AttributeGetter>(function) : a->kind->get;
     if (which == sym::set)
         a->setter = function ? reinterpret_cast<AttributeSetter>(function) : a->kind->set;
-    return 0;
 }
 
 // The old filter is not freed.
@@ -115,56 +114,52 @@ static t_word put_filter(t_object*& place, t_object* filter)
     return 0;
 }
 
-template<class... Args> static t_method method(t_word (*function)(t_attribute* a, Args...))
-{
-    return reinterpret_cast<t_method>(function);
-}
+static t_word put_get_filter(t_attribute* a, t_object* filter) { return put_filter(a->get_filter, filter); }
+static t_word put_set_filter(t_attribute* a, t_object* filter) { return put_filter(a->set_filter, filter); }
+static t_object* get_set_filter(t_attribute* a) { return a->set_filter; }
+
+static void read(t_attribute* a, void* x, int32_t* argc, t_atom** argv) { a->get(x, argc, argv); }
+static void write(t_attribute* a, void* x, int32_t argc, t_atom* argv) { a->set(x, argc, argv); }
+static AttributeGetter usual_getter(t_attribute* a) { return a->kind->get; }
+static AttributeSetter usual_setter(t_attribute* a) { return a->kind->set; }
+
+static t_symbol* get_name(t_attribute* a) { return a->name; }
+static void set_name(t_attribute* a, t_symbol* name) { a->name = name ? name : sym::empty; }
+static t_symbol* get_type(t_attribute* a) { return a->type ? a->type : sym::empty; }
+static int32_t get_flags(t_attribute* a) { return a->flags; }
+static void set_flags(t_attribute* a, int32_t flags) { a->flags = flags; }
+static bool can_get(t_attribute* a) { return !(a->flags & ATTR_FLAG_NOGET); }
+static bool can_set(t_attribute* a) { return !(a->flags & ATTR_FLAG_NOSET); }
+static int32_t get_size(t_attribute* a) { return a->kind->size(a); }
+static t_attribute* make_copy(t_attribute* a) { return a->kind->clone(a); }
 
 void add_attribute_messages(t_class* c)
 {
-    const std::pair<const char*, t_method> messages[] = {
-        { "getname", method(+[](t_attribute* a) { return kiv::widen(a->name); }) },
-        { "gettype", method(+[](t_attribute* a) { return kiv::widen(a->type ? a->type : sym::empty); }) },
-        { "getmethod", reinterpret_cast<t_method>(accessor) },
-        { "getmethodtype", method(method_type) },
-        { "canget", method(+[](t_attribute* a) { return t_word(!(a->flags & ATTR_FLAG_NOGET)); }) },
-        { "canset", method(+[](t_attribute* a) { return t_word(!(a->flags & ATTR_FLAG_NOSET)); }) },
-        { "usercanget", method(+[](t_attribute* a) { return t_word(a->user_can_get()); }) },
-        { "usercanset", method(+[](t_attribute* a) { return t_word(a->user_can_set()); }) },
-        { "filterget", method(+[](t_attribute* a, t_object* filter) { return put_filter(a->get_filter, filter); }) },
-        { "filterset", method(+[](t_attribute* a, t_object* filter) { return put_filter(a->set_filter, filter); }) },
-        { "get_filterset", method(+[](t_attribute* a) { return kiv::widen(a->set_filter); }) },
-        { "get", method(+[](t_attribute* a, void* x, int32_t* argc, t_atom** argv) {
-             a->get(x, argc, argv);
-             return t_word(0);
-         }) },
-        { "set", method(+[](t_attribute* a, void* x, int32_t argc, t_atom* argv) {
-             a->set(x, argc, argv);
-             return t_word(0);
-         }) },
-        { "gettext", method(get_text) },
-        { "setname", method(+[](t_attribute* a, t_symbol* name) {
-             a->name = name ? name : sym::empty;
-             return t_word(0);
-         }) },
-        { "settype", method(+[](t_attribute* a, t_symbol* type) {
-             a->set_type(type);
-             return t_word(0);
-         }) },
-        { "setmethod", method(set_accessor) },
-        { "setflags", method(+[](t_attribute* a, int32_t flags) {
-             a->flags = flags;
-             return t_word(0);
-         }) },
-        { "getflags", method(+[](t_attribute* a) { return t_word(a->flags); }) },
-        { "getformat", method(get_format) },
-        { "register", reinterpret_cast<t_method>(object_register) },
-        { "class_attribute", reinterpret_cast<t_method>(method_true) },
-        { "getsize", method(+[](t_attribute* a) { return t_word(a->kind->size(a)); }) },
-        { "object_clone", method(+[](t_attribute* a) { return kiv::widen(a->kind->clone(a)); }) },
-        { "get_default", method(+[](t_attribute* a) { return reinterpret_cast<t_word>(a->kind->get); }) },
-        { "set_default", method(+[](t_attribute* a) { return reinterpret_cast<t_word>(a->kind->set); }) },
-    };
-    for (auto [selector, function] : messages)
-        class_addmethod(c, function, selector, ATOM_CANT, 0);
+    kiv::Members<t_attribute>(c)
+        .raw<get_name>("getname")
+        .raw<get_type>("gettype")
+        .raw<accessor>("getmethod")
+        .raw<method_type>("getmethodtype")
+        .raw<can_get>("canget")
+        .raw<can_set>("canset")
+        .raw<&t_attribute::user_can_get>("usercanget")
+        .raw<&t_attribute::user_can_set>("usercanset")
+        .raw<put_get_filter>("filterget")
+        .raw<put_set_filter>("filterset")
+        .raw<get_set_filter>("get_filterset")
+        .raw<read>("get")
+        .raw<write>("set")
+        .raw<get_text>("gettext")
+        .raw<set_name>("setname")
+        .raw<&t_attribute::set_type>("settype")
+        .raw<set_accessor>("setmethod")
+        .raw<set_flags>("setflags")
+        .raw<get_flags>("getflags")
+        .raw<get_format>("getformat")
+        .raw<object_register>("register")
+        .raw<method_true>("class_attribute")
+        .raw<get_size>("getsize")
+        .raw<make_copy>("object_clone")
+        .raw<usual_getter>("get_default")
+        .raw<usual_setter>("set_default");
 }

@@ -402,8 +402,7 @@ int32_t class_dumpout_wrap(t_class* c) noexcept
         attributes,
         [](t_hashtab_entry* e, void* c) -> t_word {
             if (object_method(e->value, sym::usercanget))
-                class_addmethod(static_cast<t_class*>(c), reinterpret_cast<t_method>(answer_get),
-                    (std::string("get") + e->key->name).c_str(), ATOM_GIMME, 0);
+                kiv::Members<t_object>(static_cast<t_class*>(c)).on<answer_get>((std::string("get") + e->key->name).c_str());
             return 0;
         },
         c);

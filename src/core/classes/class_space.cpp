@@ -1,5 +1,5 @@
 // The namespaces in which classes are registered and found by name.
-#include <kiv/attribute.h>
+#include <kiv/box.h>
 #include <kiv/memory.h>
 #include <kiv/util.h>
 
@@ -147,7 +147,7 @@ static void prepare_box_class(t_class* c)
 void make_box_class(t_class* c)
 {
     c->flags |= CLASS_FLAG_BOX;
-    class_addmethod(c, reinterpret_cast<t_method>(send_to_box), "sendbox", ATOM_GIMME, 0);
+    kiv::Members<t_object>(c).on<send_to_box>("sendbox");
     if (plugin_context) {
         real(c)->file_name = plugin_context->file_name;
         class_setpath(c, plugin_context->path);

@@ -35,18 +35,18 @@ t_object* referred_object(ObjectReference* x, t_symbol*) { return x->referred; }
 void set_up_method_objects()
 {
     kiv::Class<MethodObject>("method_object", sym::nobox)
-        .raw("object_clone", object_clone_generic)
-        .raw("getname", method_object_getname)
-        .raw("setname", method_object_setname)
-        .raw("getmesslist", method_object_getmesslist)
-        .raw("setmesslist", method_object_setmesslist);
+        .raw<object_clone_generic>("object_clone")
+        .raw<method_object_getname>("getname")
+        .raw<method_object_setname>("setname")
+        .raw<method_object_getmesslist>("getmesslist")
+        .raw<method_object_setmesslist>("setmesslist");
 }
 
 void set_up_object_references()
 {
     kiv::Class<ObjectReference>("object_reference", sym::nobox)
-        .raw("decorator", referred_object)
-        .raw("object_clone", object_clone_generic);
+        .raw<referred_object>("decorator")
+        .raw<object_clone_generic>("object_clone");
 }
 
 void* method_object_new_messlist(const t_messlist* entry) noexcept

@@ -48,19 +48,11 @@ public:
     void bang() { post_tester_line("obex tester bang"); }
 
 private:
-    static int32_t get_char(Tester* x, void*, int32_t* argc, t_atom** argv)
+    char get_char() { return m_char; }
+    void set_char(kiv::Atoms value)
     {
-        char is_new;
-        if (int32_t error = atom_alloc(argc, argv, &is_new))
-            return error;
-        *argc = 1;
-        return atom_setlong(*argv, x->m_char);
-    }
-    static int32_t set_char(Tester* x, void*, int32_t argc, t_atom* argv)
-    {
-        if (argc > 0 && argv)
-            x->m_char = char(atom_getlong(argv));
-        return 0;
+        if (!value.empty())
+            m_char = char(atom_getlong(&value[0]));
     }
 
     void cant() { post_tester_line("obex tester CANT"); }
@@ -142,7 +134,7 @@ void Tester::set_up()
 
     describe_following_attributes(c, "anotherthing", "\"so damn sticky\"");
     describe_following_attributes(c, "category", "group1");
-    tester.attribute<&Tester::m_char>("attrchar", 0, reinterpret_cast<t_method>(get_char), reinterpret_cast<t_method>(set_char))
+    tester.attribute<&Tester::m_char, &Tester::get_char, &Tester::set_char>("attrchar")
         .about({ .default_value = "5", .marks = "save" })
         .attribute<&Tester::m_int>("attrint")
         .about({ .marks = "save" });
@@ -173,20 +165,21 @@ public:
     {
         kiv::Class<TesterSubclass> tester("obex_tester_subclass", sym::nobox);
         class_subclass(kiv::class_of<Tester>, tester.get());
-        tester.on<&TesterSubclass::fakebang>("fakebang").attribute<&TesterSubclass::m_another_int>("anotherattrint");
-        class_addmethod(tester.get(), reinterpret_cast<t_method>(integer), "int", 0);
+        tester.on<&TesterSubclass::fakebang>("fakebang")
+            .on<&TesterSubclass::integer>("int")
+            .attribute<&TesterSubclass::m_another_int>("anotherattrint");
     }
 
 private:
     void fakebang() { bang(); }
 
-    static void integer(TesterSubclass* x, t_word value)
+    void integer(int32_t value)
     {
-        post_tester_line("SUBCLASS int %d", int32_t(value));
+        post_tester_line("SUBCLASS int %d", value);
         post_tester_line("SUBCLASS calling super int");
-        object_super_method(x, sym::int_, value);
+        object_super_method(this, sym::int_, value);
         post_tester_line("SUBCLASS calling fakebang");
-        object_this_method(x, gensym("fakebang"));
+        object_this_method(this, gensym("fakebang"));
     }
 
     int32_t m_another_int;

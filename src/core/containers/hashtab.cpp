@@ -504,7 +504,7 @@ static void entry_freed(HashtabEntry* entry)
 void hashtab_initclass()
 {
     kiv::Class<t_hashtab>("hashtab", sym::nobox)
-        .raw("class_hashtab", method_true)
+        .raw<method_true>("class_hashtab")
         .raw<hashtab_store>("store")
         .raw<hashtab_storeflags>("storeflags")
         .raw<hashtab_lookup>("lookup")
@@ -531,8 +531,7 @@ void hashtab_initclass()
 
     entry_class = class_new("hashtab_entry", reinterpret_cast<t_method>(new_entry), reinterpret_cast<t_method>(entry_freed),
         sizeof(HashtabEntry), nullptr, ATOM_CANT, 0);
-    class_addmethod(entry_class, reinterpret_cast<t_method>(forward), "forward", ATOM_CANT, 0);
-    class_addmethod(entry_class, reinterpret_cast<t_method>(call_with_value), "objfun", ATOM_CANT, 0);
+    kiv::Members<HashtabEntry>(entry_class).raw<forward>("forward").raw<call_with_value>("objfun");
 }
 
 void register_container_classes()

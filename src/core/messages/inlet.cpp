@@ -238,7 +238,7 @@ void set_up_inlets()
                   .on<pass_fixfix, int32_t, int32_t>("fixfix")
                   .on<pass_list>("list")
                   .on<pass_anything>("anything")
-                  .raw("checkin", check_in)
+                  .raw<check_in>("checkin")
                   .get();
     static_cast<Class*>(c)->is_old_style = true;
     static_cast<Class*>(c)->is_kept_for_senders = true;

@@ -303,41 +303,17 @@ void debugger_idletimeout() noexcept { }
 
 namespace {
 
-int32_t answer(int32_t* argc, t_atom** argv, t_atom atom) { return atoms_copyout(argc, argv, 1, &atom); }
-
 t_symbol* class_name_of(t_object* x, t_symbol* otherwise) { return is_object(x) ? object_classname(x) : otherwise; }
+t_symbol* get_class(MessageNode* node) { return class_name_of(node->destination, gensym("<none>")); }
+t_symbol* get_sender_class(MessageNode* node) { return class_name_of(node->source, sym::empty); }
+t_atom get_watchpoint(MessageNode* node) { return node->watchpoint ? as_atom(node->watchpoint) : as_atom(sym::empty); }
+const std::vector<t_atom>& get_arguments(MessageNode* node) { return node->atoms; }
 
-int32_t get_class(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer(argc, argv, as_atom(class_name_of(node->destination, gensym("<none>"))));
-}
-
-int32_t get_sender_class(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer(argc, argv, as_atom(class_name_of(node->source, sym::empty)));
-}
-
-int32_t get_arguments(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return atoms_copyout(argc, argv, int32_t(node->atoms.size()), node->atoms.data());
-}
-
-int32_t get_patcher(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
+t_symbol* get_patcher(MessageNode* node)
 {
     auto* patcher = patcher_of(node->destination);
-    return answer(argc, argv, as_atom(patcher ? object_attr_getsym(patcher, sym::name) : gensym("<none>")));
+    return patcher ? object_attr_getsym(patcher, sym::name) : gensym("<none>");
 }
-
-int32_t get_watchpoint(MessageNode* node, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer(argc, argv, node->watchpoint ? as_atom(node->watchpoint) : as_atom(sym::empty));
-}
-
-template<class F> t_method getter(F* function) { return reinterpret_cast<t_method>(function); }
-
-}
-
-namespace {
 
 // A debugger may make one of these to hang its figures on. It has no messages of its own.
 struct StackStatistics : kiv::Object {
@@ -348,7 +324,6 @@ struct StackStatistics : kiv::Object {
 
 void msg_stack_init()
 {
-    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
     kiv::Class<t_msg_stack>("msg_stack", sym::nobox)
         .raw<&t_msg_stack::get_base>("getstackbase")
         .raw<&t_msg_stack::get_top>("getstacktop")
@@ -359,17 +334,17 @@ void msg_stack_init()
         .raw<&MessageNode::at>("getindex")
         .raw<&MessageNode::get_source>("getsrc")
         .raw<&MessageNode::get_destination>("getdst")
-        .attribute<&MessageNode::selector>("classsym", read_only, getter(get_class))
+        .attribute<get_class>("classsym")
         .about({ .label = "Target Class" })
-        .attribute<&MessageNode::selector>("messagesym", read_only)
+        .attribute<&MessageNode::selector>("messagesym", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
         .about({ .label = "Message Name" })
-        .attribute<&MessageNode::selector>("arguments", read_only, getter(get_arguments))
+        .attribute<get_arguments>("arguments", 0, sym::symbol)
         .about({ .label = "Message Arguments" })
-        .attribute<&MessageNode::selector>("patchersym", read_only, getter(get_patcher))
+        .attribute<get_patcher>("patchersym")
         .about({ .label = "Patcher Name" })
-        .attribute<&MessageNode::selector>("breakpoint", read_only, getter(get_watchpoint))
+        .attribute<get_watchpoint>("breakpoint", 0, sym::symbol)
         .about({ .label = "Watchpoint Number" })
-        .attribute<&MessageNode::selector>("senderclasssym", read_only, getter(get_sender_class))
+        .attribute<get_sender_class>("senderclasssym")
         .about({ .label = "Sender Class" });
     kiv::Class<StackStatistics>("msg_stack_stats", sym::nobox);
     gensym("msg_stack_current")->thing = reinterpret_cast<t_object*>(msg_stack_get);

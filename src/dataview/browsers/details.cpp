@@ -132,11 +132,10 @@ void t_details::show(t_symbol*, kiv::Atoms atoms)
     });
 }
 
-template<t_details::Link t_details::*Button> int32_t set_button(t_details* x, t_attribute*, int32_t argc, t_atom* argv)
+template<t_details::Link t_details::*Button> void set_button(t_details* x, kiv::Atoms atoms)
 {
-    for (int i = 0; i < 2; ++i)
-        (x->*Button)[i] = argc >= 2 ? gensym(plain_text(argv[i])) : sym::empty;
-    return 0;
+    for (size_t i = 0; i < 2; ++i)
+        (x->*Button)[i] = atoms.size() >= 2 ? gensym(plain_text(atoms[i])) : sym::empty;
 }
 
 void t_details::set_up()
@@ -150,11 +149,11 @@ void t_details::set_up()
         .attribute<&D::deftitle>("deftitle")
         .attribute<&D::defdigest>("defdigest")
         .attribute<&D::defdesc>("defdesc")
-        .attribute<&D::button1>("button1", 0, nullptr, t_method(set_button<&D::button1>))
-        .attribute<&D::button2>("button2", 0, nullptr, t_method(set_button<&D::button2>))
-        .attribute<&D::button3>("button3", 0, nullptr, t_method(set_button<&D::button3>));
+        .attribute<&D::button1, set_button<&D::button1>>("button1")
+        .attribute<&D::button2, set_button<&D::button2>>("button2")
+        .attribute<&D::button3, set_button<&D::button3>>("button3");
     auto add_color = [&]<auto Member>(const char* name) {
-        c.attribute<Member>(name, 0, nullptr, t_method(jgraphics_attr_setrgba)).about({ .style = "rgba", .marks = "paint" });
+        c.attribute<Member, jgraphics_attr_setrgba>(name).about({ .style = "rgba", .marks = "paint" });
     };
     add_color.operator()<&D::bgcolor>("bgcolor");
     add_color.operator()<&D::defaultbgcolor>("defaultbgcolor");

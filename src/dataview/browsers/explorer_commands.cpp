@@ -123,7 +123,7 @@ int32_t set_rect(int32_t argc, t_atom* argv)
 
 void add_explorer_commands(kiv::Class<Explorer>& c)
 {
-    c.raw("updatecommand", update_command);
+    c.raw<update_command>("updatecommand");
     for (auto& command : commands)
         class_addcommand(c.get(), t_method(run_command), t_method(update_state), nullptr, command.name);
 }

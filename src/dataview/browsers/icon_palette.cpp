@@ -49,14 +49,14 @@ void IconPalette::set_size(t_symbol*, kiv::Atoms atoms)
     views.each([](auto& view) { view.layoutChanged(); });
 }
 
-template<int32_t IconPalette::*Side> int32_t IconPalette::set_side(IconPalette* x, t_attribute*, int32_t argc, t_atom* argv)
+template<int32_t IconPalette::*Side> bool IconPalette::set_side(kiv::Atoms atoms)
 {
-    if (argc < 1)
-        return -1;
-    auto size = atoms_of(x->xsize, x->ysize);
-    size[Side == &IconPalette::ysize] = *argv;
-    kiv::on_main_thread<&IconPalette::set_size>(x, sym::size, 2, size.data());
-    return 0;
+    if (atoms.empty())
+        return false;
+    auto size = atoms_of(xsize, ysize);
+    size[Side == &IconPalette::ysize] = atoms[0];
+    kiv::on_main_thread<&IconPalette::set_size>(this, sym::size, 2, size.data());
+    return true;
 }
 
 void IconPalette::set_proportions(t_symbol*, kiv::Atoms atoms)
@@ -78,8 +78,8 @@ void IconPalette::set_up()
         .on<kiv::on_main_thread<&IconPalette::set_proportions>>("params")
         .raw<&IconPalette::notify_creation>("dragobjectcreated")
         .raw<&IconPalette::notify_alt_click>("iconaltclicked")
-        .attribute<&IconPalette::xsize>("xsize", 0, nullptr, t_method(set_side<&IconPalette::xsize>))
-        .attribute<&IconPalette::ysize>("ysize", 0, nullptr, t_method(set_side<&IconPalette::ysize>));
+        .attribute<&IconPalette::xsize, &IconPalette::set_side<&IconPalette::xsize>>("xsize")
+        .attribute<&IconPalette::ysize, &IconPalette::set_side<&IconPalette::ysize>>("ysize");
 }
 
 void iconpalette_initclass() { IconPalette::set_up(); }

@@ -29,7 +29,7 @@ public:
 private:
     static inline OpenStates& open_states = *new OpenStates;
 
-    template<int32_t IconPalette::*Side> static int32_t set_side(IconPalette* x, t_attribute*, int32_t argc, t_atom* argv);
+    template<int32_t IconPalette::*Side> bool set_side(kiv::Atoms atoms);
     void set_size(t_symbol*, kiv::Atoms atoms);
     void set_proportions(t_symbol*, kiv::Atoms atoms);
     void notify_creation(t_object* made) { object_notify(this, sym::dragobjectcreated, made); }

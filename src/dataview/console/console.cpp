@@ -29,13 +29,12 @@ void KivViewer::set_up()
         .raw<&KivViewer::cellclue>("cellclue")
         .attribute<&KivViewer::dv>("dv")
         .attribute<&KivViewer::rowheight>("rowheight");
-    auto set = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
-    c.attribute<&KivViewer::brgba>("brgba", 0, nullptr, set).about({ .marks = "paint" });
-    c.attribute<&KivViewer::frgba>("frgba", 0, nullptr, set).about({ .marks = "paint" });
-    c.attribute<&KivViewer::frgba2>("frgba2", 0, nullptr, set).about({ .marks = "paint" });
-    c.attribute<&KivViewer::frgba3>("frgba3", 0, nullptr, set).about({ .marks = "paint" });
-    c.attribute<&KivViewer::frgba4>("frgba4", 0, nullptr, set).about({ .marks = "paint" });
-    c.attribute<&KivViewer::frgba5>("frgba5", 0, nullptr, set).about({ .marks = "paint" });
+    c.attribute<&KivViewer::brgba, jgraphics_attr_setrgba>("brgba").about({ .marks = "paint" });
+    c.attribute<&KivViewer::frgba, jgraphics_attr_setrgba>("frgba").about({ .marks = "paint" });
+    c.attribute<&KivViewer::frgba2, jgraphics_attr_setrgba>("frgba2").about({ .marks = "paint" });
+    c.attribute<&KivViewer::frgba3, jgraphics_attr_setrgba>("frgba3").about({ .marks = "paint" });
+    c.attribute<&KivViewer::frgba4, jgraphics_attr_setrgba>("frgba4").about({ .marks = "paint" });
+    c.attribute<&KivViewer::frgba5, jgraphics_attr_setrgba>("frgba5").about({ .marks = "paint" });
 }
 
 KivViewer* KivViewer::create(kiv::Atoms atoms)

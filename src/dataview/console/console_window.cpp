@@ -52,7 +52,7 @@ public:
     void getdefext(char* extension) { std::strcpy(extension, ".txt"); }
     void dropfiles(t_object*, double, double, int32_t count, t_atom* atoms);
     void fontinfochanged();
-    int32_t selectedboxes(int32_t* argc, t_atom** argv);
+    std::vector<t_object*> selectedboxes() const;      // the box of the first selected row, if it has one
 
     // The commands, for the view that has the user's attention.
     std::vector<void*> selected() const { return jdataview_getselectedrows(dataview(), target()); }
@@ -248,15 +248,14 @@ void KivWindow::send_to_window(const char* message)
         object_method(window, gensym(message));
 }
 
-int32_t KivWindow::selectedboxes(int32_t* argc, t_atom** argv)
+std::vector<t_object*> KivWindow::selectedboxes() const
 {
     auto rows = selected();
     void* object = rows.empty() ? nullptr : static_cast<ConsoleRow*>(rows[0])->object();
     void* box = nullptr;
     if (object)
         object_obex_lookup(object, sym::hash_B, &box);
-    auto atom = as_atom(static_cast<t_object*>(box));
-    return atoms_copyout(argc, argv, box != nullptr, &atom);
+    return box ? std::vector { static_cast<t_object*>(box) } : std::vector<t_object*>();
 }
 
 struct Command {
@@ -395,16 +394,14 @@ void KivWindow::set_up()
         .raw<&KivWindow::updatecommand>("updatecommand")
         .raw<&KivWindow::saveto>("saveto")
         .raw<&KivWindow::patcherview_invis>("patcherview_invis")
-        .raw("caninspect", method_true)
+        .raw<method_true>("caninspect")
         .raw<&KivWindow::gettypelist>("gettypelist")
         .raw<&KivWindow::getdeftype>("getdeftype")
         .raw<&KivWindow::getdefext>("getdefext")
         .raw<&KivWindow::dropfiles>("dropfiles")
         .raw<&KivWindow::fontinfochanged>("fontinfochanged");
     fontpanel_addclientattrs(c.get());
-    auto selectedboxes = +[](KivWindow* w, t_attribute*, int32_t* argc, t_atom** argv) { return w->selectedboxes(argc, argv); };
-    class_addattr(c.get(),
-        attribute_new("selectedboxes", sym::object, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, t_method(selectedboxes), nullptr));
+    c.attribute<&KivWindow::selectedboxes>("selectedboxes");
     for (auto& command : commands)
         class_addcommand(c.get(), t_method(run_command), t_method(is_command_enabled), nullptr, command.name);
 }

@@ -53,6 +53,7 @@ private:
     void show_reference();
     void show_console(int32_t in_sidebar);
     void open_with(t_object* view);
+    void set_active_view(kiv::Atoms atoms) { m_active_view = atoms.empty() ? nullptr : keep(atom_getobj(&atoms[0])); }
 
     t_object* keep(void* x);      // attaches, so that the field which holds it is cleared when it is freed
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
@@ -220,37 +221,32 @@ void DrawerController::show_console(int32_t in_sidebar)
     open_with(m_console_view);
 }
 
+// All drawers have the width that the settings hold.
+int32_t get_setting(DrawerController*, t_attribute* a, int32_t* argc, t_atom** argv)
+{
+    return object_attr_getvalueof(sym::kiv->thing, a->name, argc, argv);
+}
+
+int32_t change_setting(DrawerController*, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    return object_attr_setvalueof(sym::kiv->thing, a->name, argc, argv);
+}
+
 void DrawerController::set_up()
 {
     using X = DrawerController;
-    auto get_tabs = +[](X* x, t_attribute*, int32_t* argc, t_atom** argv) {
-        auto names = x->tabs();
-        return atoms_copyout(argc, argv, int32_t(names.size()), names.data());
-    };
-    auto set_view = +[](X* x, t_attribute*, int32_t argc, t_atom* argv) {
-        x->m_active_view = argc > 0 ? x->keep(atom_getobj(argv)) : nullptr;
-        return 0;
-    };
-    auto get_width = +[](X*, t_attribute* a, int32_t* argc, t_atom** argv) {
-        return object_attr_getvalueof(sym::kiv->thing, a->name, argc, argv);
-    };
-    auto set_width = +[](X*, t_attribute* a, int32_t argc, t_atom* argv) {
-        return object_attr_setvalueof(sym::kiv->thing, a->name, argc, argv);
-    };
-
-    kiv::Class<X> c("drawercontroller", sym::nobox);
-    c.raw<&X::notify>("notify")
+    kiv::Class<X>("drawercontroller", sym::nobox)
+        .raw<&X::notify>("notify")
         .raw<&X::first_tab>("getfirsttab")
         .raw<&X::select_tab>("selecttab")
         .raw<&X::show_explorer>("showexplorer")
         .raw<&X::show_inspector>("showinspector")
         .raw<&X::show_reference>("showreference")
         .raw<&X::show_console>("showconsole")
-        .attribute<&X::m_active_view>("activeview", 0, nullptr, t_method(set_view))
-        .attribute<&X::m_active_name>("activeviewname");
-    class_addattr(
-        c.get(), attribute_new("tabs", sym::symbol, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, t_method(get_tabs), nullptr));
-    class_addattr(c.get(), attribute_new("drawerwidth", sym::long_, 0, t_method(get_width), t_method(set_width)));
+        .attribute<&X::m_active_view, &X::set_active_view>("activeview")
+        .attribute<&X::m_active_name>("activeviewname")
+        .attribute<&X::tabs>("tabs", 0, sym::symbol)
+        .attribute<get_setting, change_setting>("drawerwidth", 0, sym::long_);
 }
 
 // ---- what views ask for -------------------------------------------------------------------------------------------------
@@ -262,7 +258,7 @@ DrawerController* drawer_controller_of(t_patcherview* v)
 }
 
 // The view's message "inspector": selects the boxes, if any are named, and shows the selection in the drawer.
-t_word open_inspector(t_patcherview* v, t_symbol*, int32_t argc, t_atom* argv)
+void open_inspector(t_patcherview* v, t_symbol*, int32_t argc, t_atom* argv)
 {
     EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_COMMAND);
     std::vector<t_atom> boxes;
@@ -275,7 +271,6 @@ t_word open_inspector(t_patcherview* v, t_symbol*, int32_t argc, t_atom* argv)
         object_attr_setvalueof(v, sym::selectedboxes, int32_t(boxes.size()), boxes.data());
     if (auto* drawer = drawer_controller_of(v))
         drawer->inspect(v, boxes);
-    return 0;
 }
 
 void open_explorer(t_object* view, double x, double y)
@@ -301,7 +296,7 @@ void drawercontroller_initclass()
     class_attr_describe(object_class(sym::kiv->thing), "drawerwidth", { .marks = "invisible" });
 
     DrawerController::set_up();
-    class_addmethod(kiv::class_of<t_patcherview>, t_method(open_inspector), "inspector", ATOM_GIMME, 0);
+    kiv::Members<t_patcherview>(kiv::class_of<t_patcherview>).on<open_inspector>("inspector");
     patcherview_hooks.show_explorer = open_explorer;
     patcherview_hooks.show_quickref = [](t_jbox* b, t_object* view, int32_t inlet, int32_t flags) {
         jbox_quickref_popup(flags, b, view, inlet);

@@ -125,6 +125,7 @@ void get_file_types(X*, t_symbol*, Row* row, int32_t* count, uint32_t** types, c
     }
 }
 
+t_symbol* get_filter_value(X*, t_symbol*, Row* row) { return symbol_mark(row->attribute(), sym::filterval); }
 void get_description(X*, t_symbol*, Row* row, char* text) { std::snprintf(text, 512, "%s", row->label()->name); }
 
 // ---- how cells look -----------------------------------------------------------------------------------------------------
@@ -197,6 +198,9 @@ void get_value_editor(X*, t_symbol*, Row* row, int32_t* kind, int32_t* flags)
     *flags = editor.flags | (object_attr_getdisabled(row->first(), row->name) ? CELL_DISABLED : 0);
 }
 
+void begin_change(X* x, t_symbol*, Row* row) { x->begin_change(row); }
+void set_value(X* x, t_symbol*, Row* row, int32_t count, t_atom* value) { x->set_value(row, { value, size_t(count) }); }
+
 void get_name_editor(X*, t_symbol*, Row* row, int32_t* kind, int32_t* flags)
 {
     *kind = row->is_instance_attribute() ? CELL_LABEL : CELL_NONE;
@@ -227,6 +231,9 @@ void get_clue(X* x, t_symbol*, Row* row, const char** first, const char** second
 }
 
 t_object* first_inspected(X* x) { return x->inspected.empty() ? nullptr : x->inspected[0]; }
+t_symbol* font_name(X* x) { return object_attr_getsym(first_inspected(x), sym::fontname); }
+double font_size(X* x) { return object_attr_getfloat(first_inspected(x), sym::fontsize); }
+int32_t font_face(X* x) { return object_attr_getlong(first_inspected(x), sym::fontface); }
 
 // The caller frees the list.
 void get_font_target(X* x, int32_t* count, t_atom** list, t_object** client)
@@ -270,44 +277,35 @@ void update_font_panel(t_inspector* x)
 
 void add_cell_messages(kiv::Class<t_inspector>& c)
 {
-    c.raw("getcelltext", get_text)
-        .raw("getcelltextlength", get_text_length)
-        .raw("getcellvalue", get_value)
-        .raw("getcellunits", get_units)
-        .raw("setcellunits", set_units)
-        .raw("getcellunitsyms", get_unit_choices)
-        .raw("getcellmenu", get_menu)
-        .raw("getcellfiletypes", get_file_types)
-        .raw("getcelldescription", get_description)
-        .raw("getcellcolor", get_background)
-        .raw(
-            "getcellfilterval", +[](X*, t_symbol*, Row* row) { return symbol_mark(row->attribute(), sym::filterval); })
-        .raw("getcellindentlevel", get_indent)
-        .raw("name_textcolor", get_text_color)
-        .raw("name_textstyle", get_text_style)
-        .raw("name_rowcomponent", get_name_editor)
-        .raw("name_setvalue", set_name)
-        .raw("value_rowcomponent", get_value_editor)
-        .raw(
-            "value_beginchange", +[](X* x, t_symbol*, Row* row) { x->begin_change(row); })
-        .raw(
-            "value_setvalue",
-            +[](X* x, t_symbol*, Row* row, int32_t count, t_atom* value) {
-                x->set_value(row, { value, size_t(count) });
-            })
+    c.raw<get_text>("getcelltext")
+        .raw<get_text_length>("getcelltextlength")
+        .raw<get_value>("getcellvalue")
+        .raw<get_units>("getcellunits")
+        .raw<set_units>("setcellunits")
+        .raw<get_unit_choices>("getcellunitsyms")
+        .raw<get_menu>("getcellmenu")
+        .raw<get_file_types>("getcellfiletypes")
+        .raw<get_description>("getcelldescription")
+        .raw<get_background>("getcellcolor")
+        .raw<get_filter_value>("getcellfilterval")
+        .raw<get_indent>("getcellindentlevel")
+        .raw<get_text_color>("name_textcolor")
+        .raw<get_text_style>("name_textstyle")
+        .raw<get_name_editor>("name_rowcomponent")
+        .raw<set_name>("name_setvalue")
+        .raw<get_value_editor>("value_rowcomponent")
+        .raw<begin_change>("value_beginchange")
+        .raw<set_value>("value_setvalue")
         .raw<&X::end_change>("value_endchange")
-        .raw(
-            "clientfontname", +[](X* x) { return object_attr_getsym(first_inspected(x), sym::fontname); })
-        .raw(
-            "clientfontsize", +[](X* x) { return double(object_attr_getfloat(first_inspected(x), sym::fontsize)); })
-        .raw(
-            "clientfontface", +[](X* x) { return t_word(object_attr_getlong(first_inspected(x), sym::fontface)); })
-        .raw("getfonttarget", get_font_target)
-        .raw("columnheaderclue", get_header_clue)
-        .raw("cell_clue", get_clue)
-        .raw("editattr", edit_attribute)
-        .raw("cut", to_open_editor<&juce::TextEditor::cutToClipboard>)
-        .raw("copy", to_open_editor<&juce::TextEditor::copyToClipboard>)
-        .raw("paste", to_open_editor<&juce::TextEditor::pasteFromClipboard>)
-        .raw("textselected", is_text_selected);
+        .raw<font_name>("clientfontname")
+        .raw<font_size>("clientfontsize")
+        .raw<font_face>("clientfontface")
+        .raw<get_font_target>("getfonttarget")
+        .raw<get_header_clue>("columnheaderclue")
+        .raw<get_clue>("cell_clue")
+        .raw<edit_attribute>("editattr")
+        .raw<to_open_editor<&juce::TextEditor::cutToClipboard>>("cut")
+        .raw<to_open_editor<&juce::TextEditor::copyToClipboard>>("copy")
+        .raw<to_open_editor<&juce::TextEditor::pasteFromClipboard>>("paste")
+        .raw<is_text_selected>("textselected");
 }

@@ -176,7 +176,7 @@ std::span<const InspectorCommand> box_row_commands() { return row_commands; }
 
 void add_inspector_commands(t_class* c, std::span<const InspectorCommand> own, std::span<const InspectorCommand> more)
 {
-    class_addmethod(c, t_method(update), "updatecommand", ATOM_CANT, 0);
+    kiv::Members<Window>(c).raw<update>("updatecommand");
     for (auto table : { std::span<const InspectorCommand>(value_commands), own, more })
         for (auto& command : table) {
             all_commands()[{ c, gensym(command.name) }] = &command;

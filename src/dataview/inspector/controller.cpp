@@ -307,6 +307,10 @@ static constexpr InspectorCommand own_commands[] = {
     { "makeselectedattr", make_attribute_box, can_make_attribute_box },
 };
 
+static t_symbol* common_tab_name() { return gensym_tr("Layout"); }
+static AttributeFilter common_tab_filter() { return is_layout_attribute; }
+static t_object* get_font_view(Controller* x) { return x->target; }
+
 void Controller::set_up()
 {
     preferences_definestored("inspectorwindow_rect", "atom", "Inspector Location", "rect", "Inspector", "0. 0. 0. 0.");
@@ -317,11 +321,8 @@ void Controller::set_up()
         .raw<&Controller::view_hidden>("patcherview_invis")
         .raw<&Controller::is_inspecting>("matchinspectees")
         .raw<&Controller::use_system_font>("updatelookandfeel")
-        .raw(
-            "getcommontabname", +[] { return gensym_tr("Layout"); })
-        .raw(
-            "getcommontabfiltermethod", +[] { return AttributeFilter(is_layout_attribute); })
-        .raw(
-            "getfontview", +[](Controller* x) { return x->target; });
+        .raw<common_tab_name>("getcommontabname")
+        .raw<common_tab_filter>("getcommontabfiltermethod")
+        .raw<get_font_view>("getfontview");
     add_inspector_commands(c.get(), own_commands, box_row_commands());
 }

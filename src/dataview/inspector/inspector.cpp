@@ -32,13 +32,13 @@ bool t_inspector::build(t_dictionary* d)
     int32_t count = 0;
     t_atom* atoms = nullptr;
     dictionary_getatoms(d, sym::inspectees, &count, &atoms);
-    return set_inspectees({ atoms, size_t(count) }) == 0;
+    return set_inspectees({ atoms, size_t(count) });
 }
 
-int32_t t_inspector::set_inspectees(kiv::Atoms atoms)
+bool t_inspector::set_inspectees(kiv::Atoms atoms)
 {
     if (!are_objects(atoms))
-        return -1;
+        return false;
     drop_rows();
     for (auto& atom : atoms)
         inspected.push_back(atom.o);
@@ -46,7 +46,7 @@ int32_t t_inspector::set_inspectees(kiv::Atoms atoms)
         make_rows();
         refill();
     }
-    return 0;
+    return true;
 }
 
 // A view that is open already asks for the table before ready() is called.
@@ -351,6 +351,17 @@ void t_inspector::reconsider_row(t_symbol* name)
 
 // ---- the class ----------------------------------------------------------------------------------------------------------
 
+static void hide_in(t_inspector* x, t_object* view)
+{
+    if (x->dv)
+        jdataview_patcherinvis(x->dataview(), view);
+}
+
+static void add_row(t_inspector* x, t_symbol* name) { x->append_row(name); }
+static Row* row_object(t_inspector*, Row* row) { return row; }
+static void keep_direction(t_inspector* x, t_symbol*, t_jdataview_sort* sort) { x->sorts_ascending = sort->direction != 0; }
+static void notify_selected(t_inspector* x, t_symbol*, Row* row) { object_notify(x, sym::selectedrow, row); }
+
 static t_word get_selected(t_inspector* x, Row** row)
 {
     *row = x->selected_row();
@@ -396,32 +407,21 @@ void t_inspector::set_up()
     using X = t_inspector;
     kiv::BoxClass<X> c("inspector", JBOXCLASS_FONT | JBOXCLASS_COLOR);
     add_attributes(c);
-    auto setter = +[](X* x, t_attribute*, int32_t argc, t_atom* argv) { return x->set_inspectees({ argv, size_t(argc) }); };
     constexpr int32_t set_only = ATTR_FLAG_NOGET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
-    class_addattr(c.get(), attribute_new("inspectees", sym::atom, set_only, nullptr, t_method(setter)));
-
-    c.raw<&X::show_in>("newpatcherview")
-        .raw(
-            "freepatcherview",
-            +[](X* x, t_object* view) {
-                if (x->dv)
-                    jdataview_patcherinvis(x->dataview(), view);
-            })
-        .raw("containersizechange", jdataview_containersizechange)
+    c.attribute<&X::set_inspectees>("inspectees", set_only)
+        .raw<&X::show_in>("newpatcherview")
+        .raw<hide_in>("freepatcherview")
+        .raw<jdataview_containersizechange>("containersizechange")
         .raw<&X::notify>("notify")
         .raw<&X::select_view>("selectview")
         .raw<&X::select_category>("selectcategory")
-        .raw(
-            "attr_added", +[](X* x, t_symbol* name) { x->append_row(name); })
+        .raw<add_row>("attr_added")
         .raw<&X::remove_row>("attr_deleted")
-        .raw(
-            "getrowobject", +[](X*, Row* row) { return row; })
-        .raw(
-            "sortdata", +[](X* x, t_symbol*, t_jdataview_sort* sort) { x->sorts_ascending = sort->direction != 0; })
-        .raw("name_sort", name_sort)
-        .raw(
-            "selected", +[](X* x, t_symbol*, Row* row) { object_notify(x, sym::selectedrow, row); })
-        .raw("getselected", get_selected);
+        .raw<row_object>("getrowobject")
+        .raw<keep_direction>("sortdata")
+        .raw<name_sort>("name_sort")
+        .raw<notify_selected>("selected")
+        .raw<get_selected>("getselected");
     add_cell_messages(c);
 }
 

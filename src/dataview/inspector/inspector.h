@@ -91,7 +91,7 @@ private:
     t_attreditor* make_row(t_symbol* name, bool fromwrapped);
     void fill_in_basic();
     void drop_rows();
-    int32_t set_inspectees(kiv::Atoms atoms);
+    bool set_inspectees(kiv::Atoms atoms);
     void show_in(t_object* view);
 
     void notify(t_symbol* name, t_symbol* message, void* sender, void* data);

@@ -132,6 +132,10 @@ std::vector<t_atom> Row::frozen_value_to_restore() const
 
 // ---- as an item of a drag -----------------------------------------------------------------------------------------------
 
+static t_symbol* get_name(Row* row) { return row->name; }
+static t_symbol* get_message_name(Row* row) { return attribute_message(row->attribute(), row->name); }
+static bool can_drag(Row* row) { return !has_mark(row->attribute(), sym::dragdisabled); }
+
 static t_word get_format(Row* row, int32_t* argc, t_atom** argv)
 {
     return object_method(row->attribute(), sym::getformat, row->first(), argc, argv);
@@ -187,17 +191,14 @@ void Row::set_up()
 {
     kiv::Class<Row>("attreditor", sym::nobox)
         .attribute<&Row::dragrole>("dragrole")
-        .raw(
-            "getname", +[](Row* row) { return row->name; })
-        .raw(
-            "getmsgname", +[](Row* row) { return attribute_message(row->attribute(), row->name); })
-        .raw("getformat", get_format)
-        .raw("getcurrentvalue", get_current_value)
+        .raw<get_name>("getname")
+        .raw<get_message_name>("getmsgname")
+        .raw<get_format>("getformat")
+        .raw<get_current_value>("getcurrentvalue")
         .raw<&Row::first>("getfirstobject")
-        .raw("getrevertvalues", get_revert_values)
-        .raw("sendboxattr", needs_sendbox)
-        .raw("selectdropped", leave_unselected)
-        .raw(
-            "candrag", +[](Row* row) { return t_word(!has_mark(row->attribute(), sym::dragdisabled)); })
-        .raw("dropaction", drop_on);
+        .raw<get_revert_values>("getrevertvalues")
+        .raw<needs_sendbox>("sendboxattr")
+        .raw<leave_unselected>("selectdropped")
+        .raw<can_drag>("candrag")
+        .raw<drop_on>("dropaction");
 }

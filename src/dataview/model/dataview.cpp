@@ -84,16 +84,16 @@ bool t_jdataview::client_answers(t_symbol* message) const
     return function && function != reinterpret_cast<t_method>(method_false);
 }
 
+static void show_hidden_columns(t_jdataview* dv) { dv->notify(sym::showallcolumns); }
+static t_word row_height(t_jdataview* dv) { return t_word(dv->rowheight); }
+
 void jdataview_initclass()
 {
     kiv::Class<t_jcolumn>("jcolumn", sym::nobox);
     kiv::Class<t_jdataview>("jdataview", sym::nobox)
-        .raw(
-            "showhidden", +[](t_jdataview* dv) { dv->notify(sym::showallcolumns); })
-        .raw(
-            "notifycomponents", +[](t_jdataview* dv, t_symbol* message, void* data) { dv->notify(message, data); })
-        .raw(
-            "getheight", +[](t_jdataview* dv) { return t_word(dv->rowheight); });
+        .raw<show_hidden_columns>("showhidden")
+        .raw<&t_jdataview::notify>("notifycomponents")
+        .raw<row_height>("getheight");
 }
 
 t_jdataview* jdataview_new() noexcept { return kiv::make<t_jdataview>(); }

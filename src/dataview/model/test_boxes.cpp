@@ -50,6 +50,10 @@ public:
     void rowcomp5(t_symbol*, Row row, int32_t* kind, int32_t*) { *kind = int32_t(row); }
     void value5(t_symbol*, Row row, int32_t, t_atom*);
     void getdrawparams(t_object*, jbox_drawparams*) { }      // is asked, and leaves its look as it is
+    void key() { post("key!"); }
+    void boxmouseenter() { post("boxmouseenter %lx", address()); }
+    void boxmousemove() { post("boxmousemove %lx", address()); }
+    void boxmouseleave() { post("boxmouseleave %lx", address()); }
 
     void addcolumn(t_symbol* name) { jcolumn_setlabel(jdataview_addcolumn(dv, name, nullptr), name); }
     void deletecolumn(t_symbol* name)
@@ -72,6 +76,7 @@ public:
     void setscroll(double horizontal, double vertical);
 
 private:
+    long address() { return long(reinterpret_cast<t_word>(this)); }
     int number_of(t_symbol* column) const { return jcolumn_getid(jdataview_getnamedcolumn(dv, column)) - m_first_id + 1; }
 
     static inline t_word direction = 1;
@@ -88,7 +93,7 @@ void DataTest::set_up()
         .raw<&DataTest::getcellcolor>("getcellcolor")
         .raw<&DataTest::getcelleditable>("getcelleditable")
         .raw<&DataTest::sortdata>("sortdata")
-        .raw("sort3", DataTest::sort3)
+        .raw<DataTest::sort3>("sort3")
         .raw<&DataTest::paint3>("paint3")
         .raw<&DataTest::check4>("check4")
         .raw<&DataTest::rowcomp5>("rowcomp5")
@@ -96,14 +101,10 @@ void DataTest::set_up()
         .raw<&DataTest::getdrawparams>("getdrawparams")
         .raw<&DataTest::newpatcherview>("newpatcherview")
         .raw<&DataTest::freepatcherview>("freepatcherview")
-        .raw(
-            "key", +[](t_object*) { post("key!"); })
-        .raw(
-            "boxmouseenter", +[](t_object* x) { post("boxmouseenter %lx", long(reinterpret_cast<t_word>(x))); })
-        .raw(
-            "boxmousemove", +[](t_object* x) { post("boxmousemove %lx", long(reinterpret_cast<t_word>(x))); })
-        .raw(
-            "boxmouseleave", +[](t_object* x) { post("boxmouseleave %lx", long(reinterpret_cast<t_word>(x))); });
+        .raw<&DataTest::key>("key")
+        .raw<&DataTest::boxmouseenter>("boxmouseenter")
+        .raw<&DataTest::boxmousemove>("boxmousemove")
+        .raw<&DataTest::boxmouseleave>("boxmouseleave");
     c.on<&DataTest::addcolumn>("addcolumn")
         .on<&DataTest::deletecolumn>("deletecolumn")
         .on<&DataTest::addrow>("addrow")

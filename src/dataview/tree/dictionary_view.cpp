@@ -138,7 +138,7 @@ void DictionaryView::set_up()
         .on<take_bang>("bang")
         .raw<&DictionaryView::show_given>("setdictionary")
         .raw<&DictionaryView::notify>("notify")
-        .raw("assist", assist<texts>);
+        .raw<assist<texts>>("assist");
 }
 
 void dictionaryview_initclass()

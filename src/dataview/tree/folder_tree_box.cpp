@@ -142,7 +142,7 @@ void FolderTreeBox::set_up()
     c.raw<&FolderTreeBox::add_view>("newpatcherview")
         .raw<&FolderTreeBox::remove_view>("freepatcherview")
         .raw<&FolderTreeBox::notify>("notify")
-        .raw("paint", method_false)
+        .raw<method_false>("paint")
         .on<&FolderTreeBox::show_root>("showroot")
         .about("patching_rect", { .default_value = "0. 0. 200. 200." });
 }

@@ -39,6 +39,6 @@ template<class T> void add_component_messages(kiv::BoxClass<T>& c)
 {
     c.template raw<&T::add_view>("newpatcherview");
     for (auto* unneeded : { "freepatcherview", "patcherview_vis", "patcherview_invis" })
-        c.raw(unneeded, method_false);
+        c.template raw<method_false>(unneeded);
     c.about("patching_rect", { .default_value = "0. 0. 100. 100." });
 }

@@ -58,21 +58,16 @@ ClueWindow* window;
 
 constexpr double headline_height = 18;
 
-template<std::string Clue::*Text> int32_t get_text(t_object*, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    t_atom text = as_atom(gensym((current_clue().*Text).c_str()));
-    return atoms_copyout(argc, argv, 1, &text);
-}
-
-int32_t refuse_text(t_object*, t_attribute*, int32_t, t_atom*) { return -1; }
+template<std::string Clue::*Text> t_symbol* get_text(ClueWindow*) { return gensym((current_clue().*Text).c_str()); }
+bool refuse_text(ClueWindow*, kiv::Atoms) { return false; }
 
 void ClueWindow::set_up()
 {
-    kiv::Class<ClueWindow> c("jclue", sym::nobox);
-    c.raw<&ClueWindow::notify>("notify").raw<&ClueWindow::update_look>("updatelookandfeel");
-    for (auto [name, getter] : { std::pair("headline", &get_text<&Clue::headline>), std::pair("text", &get_text<&Clue::text>) })
-        class_addattr(c.get(),
-            attribute_new(name, sym::symbol, 0, reinterpret_cast<t_method>(getter), reinterpret_cast<t_method>(refuse_text)));
+    kiv::Class<ClueWindow>("jclue", sym::nobox)
+        .raw<&ClueWindow::notify>("notify")
+        .raw<&ClueWindow::update_look>("updatelookandfeel")
+        .attribute<get_text<&Clue::headline>, refuse_text>("headline")
+        .attribute<get_text<&Clue::text>, refuse_text>("text");
 }
 
 void ClueWindow::make_patcher()

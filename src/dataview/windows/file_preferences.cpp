@@ -173,7 +173,7 @@ void PathViewer::set_up()
         .raw<&PathViewer::get_cell>("getcellcomponent")
         .raw<&PathViewer::get_file_types>("getcellfiletypes")
         .raw<&PathViewer::set_value>("setcellvalue")
-        .raw("containersizechange", jdataview_containersizechange);
+        .raw<jdataview_containersizechange>("containersizechange");
 }
 
 class FilePreferences : public kiv::Object {

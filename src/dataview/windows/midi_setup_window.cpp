@@ -106,18 +106,17 @@ void DeviceViewer::set_up()
 {
     constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
     kiv::BoxClass<DeviceViewer> c("deviceviewer", JBOXCLASS_FONT | JBOXCLASS_COLOR);
-    auto set = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
     c.attribute<&DeviceViewer::dv>("dv", read_only);
-    c.attribute<&DeviceViewer::instripe1>("instripe1", 0, nullptr, set)
+    c.attribute<&DeviceViewer::instripe1, jgraphics_attr_setrgba>("instripe1")
         .about({ .default_value = ".96 .97 .835 1.", .marks = "paint" });
-    c.attribute<&DeviceViewer::instripe2>("instripe2", 0, nullptr, set)
+    c.attribute<&DeviceViewer::instripe2, jgraphics_attr_setrgba>("instripe2")
         .about({ .default_value = "0.99 0.99 0.878 1.", .marks = "paint" });
-    c.attribute<&DeviceViewer::outstripe1>("outstripe1", 0, nullptr, set)
+    c.attribute<&DeviceViewer::outstripe1, jgraphics_attr_setrgba>("outstripe1")
         .about({ .default_value = ".90 .95 .937 1.", .marks = "paint" });
-    c.attribute<&DeviceViewer::outstripe2>("outstripe2", 0, nullptr, set)
+    c.attribute<&DeviceViewer::outstripe2, jgraphics_attr_setrgba>("outstripe2")
         .about({ .default_value = ".933 1. 1. 1.", .marks = "paint" });
-    c.attribute<&DeviceViewer::frgba2>("frgba2", 0, nullptr, set)
-        .about({ .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
+    c.attribute<&DeviceViewer::frgba2, jgraphics_attr_setrgba>("frgba2").about(
+        { .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
     c.attribute<&DeviceViewer::rowheight>("rowheight").about({ .default_value = "18" });
     c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
     c.raw<&DeviceViewer::getcelltext>("getcelltext")
@@ -128,8 +127,8 @@ void DeviceViewer::set_up()
         .raw<&DeviceViewer::freepatcherview>("freepatcherview")
         .raw<&DeviceViewer::port_deleted>("inportdeleted")
         .raw<&DeviceViewer::port_deleted>("outportdeleted")
-        .raw("containersizechange", jdataview_containersizechange)
-        .raw("notify", jbox_notify);
+        .raw<jdataview_containersizechange>("containersizechange")
+        .raw<jbox_notify>("notify");
     for (auto* name : { "enable_rowcomponent", "abbrev_rowcomponent", "offset_rowcomponent" })
         c.raw<&DeviceViewer::cell_kind>(name);
     for (auto* name : { "enable_setvalue", "abbrev_setvalue", "offset_setvalue" })

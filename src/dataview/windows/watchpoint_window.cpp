@@ -201,11 +201,12 @@ private:
 void TapViewer::set_up()
 {
     kiv::BoxClass<TapViewer> c("tapviewer", JBOXCLASS_FONT);
-    auto set = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
     c.attribute<&TapViewer::dv>("dv", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
-    c.attribute<&TapViewer::brgba>("brgba", 0, nullptr, set).about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
-    c.attribute<&TapViewer::frgba>("frgba", 0, nullptr, set).about({ .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
-    c.attribute<&TapViewer::frgba2>("frgba2", 0, nullptr, set).about({ .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
+    c.attribute<&TapViewer::brgba, jgraphics_attr_setrgba>("brgba").about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
+    c.attribute<&TapViewer::frgba, jgraphics_attr_setrgba>("frgba").about(
+        { .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
+    c.attribute<&TapViewer::frgba2, jgraphics_attr_setrgba>("frgba2").about(
+        { .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
     c.attribute<&TapViewer::rowheight>("rowheight").about({ .default_value = "18" });
     c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
     c.raw<&TapViewer::newpatcherview>("newpatcherview")
@@ -220,8 +221,8 @@ void TapViewer::set_up()
         .raw<&TapViewer::cell_kind>("menu_rowcomponent")
         .raw<&TapViewer::set_value>("menu_setvalue")
         .raw<&TapViewer::paint_number>("number_paint")
-        .raw("containersizechange", jdataview_containersizechange)
-        .raw("notify", jbox_notify);
+        .raw<jdataview_containersizechange>("containersizechange")
+        .raw<jbox_notify>("notify");
 }
 
 void TapViewer::ready()

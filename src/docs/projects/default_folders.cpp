@@ -1,5 +1,6 @@
 #include "docs/projects/default_folders.h"
 
+#include <kiv/accessor.h>
 #include <kiv/preferences.h>
 
 #include <unistd.h>
@@ -7,7 +8,6 @@
 #include <string_view>
 #include <utility>
 
-#include "core/atoms/atom.h"
 #include "docs/projects/document_values.h"
 #include "docs/projects/project.h"
 #include "files/paths/names.h"
@@ -46,8 +46,7 @@ std::string meant_folder(const FilePlace& place, DefaultFolder which)
 
 template<DefaultFolder Which> int32_t get_preference(int32_t* argc, t_atom** argv)
 {
-    t_atom name = as_atom(gensym(project_getprojectsfolder(Which).c_str()));
-    return atoms_copyout(argc, argv, 1, &name);
+    return kiv::accessor::answer(gensym(project_getprojectsfolder(Which).c_str()), argc, argv);
 }
 
 template<DefaultFolder Which> int32_t set_preference(int32_t argc, t_atom* argv)

@@ -194,27 +194,25 @@ void add_messages(kiv::Class<t_project>& c)
 
 // ---- attributes -----------------------------------------------------------------------------------------------------
 
-int32_t set_autoorganize(t_project* x, void*, int32_t argc, t_atom* argv)
+void set_autoorganize(t_project* x, kiv::Atoms atoms)
 {
-    x->autoorganize = argc > 0 && atom_getlong(argv) != 0;
+    x->autoorganize = !atoms.empty() && atom_getlong(&atoms[0]) != 0;
     project_autoorganize(Organizing::ITEMS, x);
-    return 0;
 }
 
-int32_t set_showdependencies(t_project* x, void*, int32_t argc, t_atom* argv)
+void set_showdependencies(t_project* x, kiv::Atoms atoms)
 {
-    project_showdependencies(x, argc > 0 && atom_getlong(argv) != 0);
-    return 0;
+    project_showdependencies(x, !atoms.empty() && atom_getlong(&atoms[0]) != 0);
 }
 
 void add_attributes(kiv::Class<t_project>& c)
 {
     auto labelled = [](const char* label) { return kiv::About { .label = label, .category = "Project", .style = "onoff" }; };
-    c.attribute<&t_project::autoorganize>("autoorganize", 0, nullptr, t_method(set_autoorganize))
+    c.attribute<&t_project::autoorganize, set_autoorganize>("autoorganize")
         .about(labelled("Keep Project Folder Organized"))
         .attribute<&t_project::hideprojectwindow>("hideprojectwindow")
         .about(labelled("Hide Project Window After Opening"))
-        .attribute<&t_project::showdependencies>("showdependencies", 0, nullptr, t_method(set_showdependencies))
+        .attribute<&t_project::showdependencies, set_showdependencies>("showdependencies")
         .about(labelled("Show Patcher Dependencies"))
         .attribute<&t_project::autolocalize>("autolocalize")
         .about(labelled("Always Localize Project Items"))

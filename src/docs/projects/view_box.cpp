@@ -23,7 +23,7 @@ struct t_projectview : kiv::Box {
 
 private:
     static t_projectview* from(void* x) { return static_cast<t_projectview*>(static_cast<t_object*>(x)); }
-    static int32_t set_model(t_projectview* x, t_attribute*, int32_t argc, t_atom* argv);
+    void set_model(kiv::Atoms atoms);
     void use_client(t_object* client);
 
     void add_view(t_object* view) { m_components.add(this, view, std::make_unique<ProjectViewComponent>(this, view, m_model)); }
@@ -66,11 +66,10 @@ void t_projectview::closed()
 // ---- the client ------------------------------------------------------------------------------------------------------------
 
 // A value that is no client, such as a number from a document, changes nothing.
-int32_t t_projectview::set_model(t_projectview* x, t_attribute*, int32_t argc, t_atom* argv)
+void t_projectview::set_model(kiv::Atoms atoms)
 {
-    if (argc > 0 && argv && argv->type == ATOM_OBJECT && is_object(argv->o) && zgetfn(argv->o, sym::getnumcategories))
-        x->use_client(static_cast<t_object*>(atom_getobj(argv)));
-    return 0;
+    if (!atoms.empty() && atoms[0].type == ATOM_OBJECT && is_object(atoms[0].o) && zgetfn(atoms[0].o, sym::getnumcategories))
+        use_client(atoms[0].o);
 }
 
 void t_projectview::use_client(t_object* client)
@@ -170,7 +169,7 @@ void t_projectview::set_up()
     using View = t_projectview;
     kiv::BoxClass<View> c("projectview");
     c.raw<&View::add_view>("newpatcherview")
-        .raw("freepatcherview", method_false)
+        .raw<method_false>("freepatcherview")
         .raw<&View::watch_view>("patcherview_vis")
         .raw<&View::forget_view>("patcherview_invis")
         .raw<&View::notify>("notify")
@@ -181,8 +180,7 @@ void t_projectview::set_up()
         .raw<&View::get_selection>("getselection")
         .raw<&View::select>("restoreselection")
         .raw<&View::deselect>("deselect");
-    c.attribute<&View::m_model>("model", ATTR_FLAG_USER_NOSET, nullptr, reinterpret_cast<t_method>(set_model))
-        .about({ .marks = "invisible" });
+    c.attribute<&View::m_model, &View::set_model>("model", ATTR_FLAG_USER_NOSET).about({ .marks = "invisible" });
     c.attribute<&View::m_drag_role>("dragrole").about({ .marks = "invisible" });
     c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
 }

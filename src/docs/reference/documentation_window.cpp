@@ -60,10 +60,7 @@ t_docstyle& style_named(t_symbol* name, t_docstyle& for_unknown)
 
 template<size_t Index> void define_place_preference()
 {
-    auto get = [](int32_t* argc, t_atom** argv) {
-        auto& r = styles[Index].rect;
-        return atoms_copyout(argc, argv, 4, atoms_of(r[0], r[1], r[2], r[3]).data());
-    };
+    auto get = [](int32_t* argc, t_atom** argv) { return kiv::accessor::answer(styles[Index].rect, argc, argv); };
     auto set = [](int32_t argc, t_atom* argv) {
         if (argc < 4 || !(atom_getfloat(&argv[2]) > 0 && atom_getfloat(&argv[3]) > 0))
             return -1;

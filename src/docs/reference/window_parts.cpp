@@ -39,3 +39,10 @@ t_symbol* modified_attribute(t_symbol* message, void* data)
 {
     return message == sym::attr_modified ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr;
 }
+
+bool update_window_command(t_object* x, t_symbol* name, int32_t* is_handled)
+{
+    *is_handled = 1;
+    t_method enabler = nullptr;
+    return object_getenabler(x, name, &enabler) == 0 && object_commandenabled(x, name);
+}

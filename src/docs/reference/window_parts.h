@@ -24,6 +24,9 @@ t_object* make_owned_view(t_jpatcher* p, t_object* owner, bool has_window);
 // The name of the attribute of a notification "attr_modified"; null for any other.
 t_symbol* modified_attribute(t_symbol* message, void* data);
 
+// Answers "updatecommand": whether the object has a command of this name that can be done now.
+bool update_window_command(t_object* x, t_symbol* name, int32_t* is_handled);
+
 template<class T> struct WindowCommand {
     const char* name;
     void (*act)(T& x);
@@ -45,12 +48,7 @@ template<const auto& Commands, class T> void add_window_commands(kiv::Class<T>& 
             *is_handled = as_atom(1);
         return 0;
     };
-    auto update = +[](T* x, t_symbol* name, int32_t* is_handled) -> t_word {
-        *is_handled = 1;
-        t_method enabler = nullptr;
-        return object_getenabler(x, name, &enabler) == 0 && object_commandenabled(x, name);
-    };
-    c.raw("updatecommand", update);
+    c.template raw<update_window_command>("updatecommand");
     for (auto& command : Commands)
         class_addcommand(c.get(), t_method(run), t_method(is_enabled), nullptr, command.name);
 }

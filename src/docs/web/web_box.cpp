@@ -51,13 +51,13 @@ template<auto Method> static int32_t set_flag(t_jweb* x, t_attribute* a, int32_t
 
 // ---- navigating -----------------------------------------------------------------------------------------------------------
 
-int32_t t_jweb::set_url(t_jweb* x, t_attribute*, int32_t argc, t_atom* argv)
+void t_jweb::set_url(kiv::Atoms atoms)
 {
-    if (argc < 1 || !argv)
-        return 0;
-    if (auto* name = atomisstring(argv) ? gensym(atom_string(argv)) : atom_getsym(argv); name != sym::empty)
-        call_on_main_thread<&t_jweb::navigate>(x, name);
-    return 0;
+    if (atoms.empty())
+        return;
+    auto* a = &atoms[0];
+    if (auto* name = atomisstring(a) ? gensym(atom_string(a)) : atom_getsym(a); name != sym::empty)
+        call_on_main_thread<&t_jweb::navigate>(this, name);
 }
 
 void t_jweb::navigate(t_symbol* name)
@@ -234,17 +234,14 @@ void t_jweb::add_attributes(kiv::BoxClass<t_jweb>& c)
         };
     };
     constexpr kiv::About hidden_appearance { .category = "Appearance", .marks = "invisible" };
-    c.attribute<&t_jweb::m_autosize>("autosize", 0, nullptr, reinterpret_cast<t_method>(set_flag<&t_jweb::record_margins>))
-        .about(option("Autosize to Containing View"));
-    c.attribute<&t_jweb::m_scrollbars>("scrollbars", 0, nullptr, reinterpret_cast<t_method>(set_flag<&t_jweb::apply_scrollbars>))
-        .about(option("Enable Scrollbars"));
+    c.attribute<&t_jweb::m_autosize, set_flag<&t_jweb::record_margins>>("autosize").about(option("Autosize to Containing View"));
+    c.attribute<&t_jweb::m_scrollbars, set_flag<&t_jweb::apply_scrollbars>>("scrollbars").about(option("Enable Scrollbars"));
     c.attribute<&t_jweb::m_titles_patcher>("patcher_title").about(hidden_appearance);
     c.attribute<&t_jweb::m_title_prefix>("patcher_title_prefix").about(hidden_appearance);
     c.attribute<&t_jweb::m_reports_resources>("res_report")
         .about({ .label = "Report Resource Loading", .style = "onoff", .default_value = "0", .marks = "save" });
     c.attribute<&t_jweb::m_enables_find>("enablefind").about({ .marks = "invisible" });
-    c.attribute<&t_jweb::m_url>("url", 0, nullptr, reinterpret_cast<t_method>(set_url))
-        .about({ .label = "Current URL", .marks = "save basic" });
+    c.attribute<&t_jweb::m_url, &t_jweb::set_url>("url").about({ .label = "Current URL", .marks = "save basic" });
     c.about("patching_rect", { .default_value = "0. 0. 320. 240." });
     c.about("ignoreclick", { .marks = "invisible" });
 }
@@ -264,12 +261,12 @@ void t_jweb::set_up()
         .on<deferred_with_first_symbol<&t_jweb::write_history>>("writehistory")
         .raw<&t_jweb::can_step<WebHistory::BACK>>("canback")
         .raw<&t_jweb::can_step<WebHistory::FORWARD>>("canforward")
-        .raw("candropfiles", method_true)
+        .raw<method_true>("candropfiles")
         .raw<&t_jweb::take_files>("dropfiles")
         .raw<&t_jweb::accept_drag>("acceptsdrag_locked")
         .raw<&t_jweb::accept_drag>("acceptsdrag_unlocked")
         .raw<&t_jweb::take_drag>("drag_drag")
-        .raw("assist", assist<texts>);
+        .raw<assist<texts>>("assist");
     add_view_messages(c);
     add_attributes(c);
 }

@@ -48,7 +48,7 @@ private:
 
     // ---- navigating (web_box.cpp) -----------------------------------------------------------------------------------
     static void add_attributes(kiv::BoxClass<t_jweb>& c);
-    static int32_t set_url(t_jweb* x, t_attribute*, int32_t argc, t_atom* argv);
+    void set_url(kiv::Atoms atoms);
     void navigate(t_symbol* name);
     void go_to(t_symbol* url, std::string address);
     void open_file(t_symbol* name);

@@ -280,5 +280,5 @@ void t_jweb::add_view_messages(kiv::BoxClass<t_jweb>& c)
         .raw<&t_jweb::find<true>>("findreturnkeypressed")
         .raw<&t_jweb::find<false>>("findprevclicked")
         .raw<&t_jweb::end_find>("finddoneclicked")
-        .raw("find_enableselectall", method_false);
+        .raw<method_false>("find_enableselectall");
 }

@@ -375,7 +375,7 @@ void jsonreader_initclass()
     if (kiv::class_of<t_jsonreader>)      // the object system has asked before the step of this name
         return;
     kiv::Class<t_jsonreader>("jsonreader", sym::nobox)
-        .raw("parse", &jsonreader_parsestring)
-        .raw("parse_len", &jsonreader_parse)
-        .raw("errorstring", &jsonreader_errorstring);
+        .raw<&jsonreader_parsestring>("parse")
+        .raw<&jsonreader_parse>("parse_len")
+        .raw<&jsonreader_errorstring>("errorstring");
 }

@@ -219,8 +219,8 @@ void jsonwriter_initclass()
     if (kiv::class_of<t_jsonwriter>)      // the object system has asked before the step of this name
         return;
     kiv::Class<t_jsonwriter>("jsonwriter", sym::nobox)
-        .raw("writedictionary", &jsonwriter_writedictionary)
-        .raw("writeatomarray", &jsonwriter_writeatomarray)
-        .raw("getoutput", &jsonwriter_getoutput)
+        .raw<&jsonwriter_writedictionary>("writedictionary")
+        .raw<&jsonwriter_writeatomarray>("writeatomarray")
+        .raw<&jsonwriter_getoutput>("getoutput")
         .raw<&t_jsonwriter::detach>("detachoutput");
 }

@@ -12,6 +12,8 @@
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
 
+using kiv::accessor::answer;
+
 namespace {
 
 // The preferences whose values are stored here.
@@ -76,14 +78,8 @@ struct {
     { "seteventinterval", "long", "Event Interval (ms)", "Scheduler" },
 };
 
-template<class T> int32_t answer(int32_t* argc, t_atom** argv, T value)
-{
-    t_atom atom = as_atom(value);
-    return atoms_copyout(argc, argv, 1, &atom);
-}
-
 // A preference that is a number in a variable. As a rule -1 leaves the variable as it is, and it never goes below a minimum.
-template<auto& Variable> int32_t get_number(int32_t* argc, t_atom** argv) { return answer(argc, argv, Variable.load()); }
+template<auto& Variable> int32_t get_number(int32_t* argc, t_atom** argv) { return answer(Variable.load(), argc, argv); }
 template<auto& Variable, int Least, bool PassesMinusOne = true> int32_t set_number(int32_t argc, t_atom* argv)
 {
     if (argc < 1)
@@ -98,7 +94,7 @@ template<auto Throttle> int32_t get_throttle(int32_t* argc, t_atom** argv)
 {
     int32_t value = 0;
     Throttle(-1, &value);
-    return answer(argc, argv, value);
+    return answer(value, argc, argv);
 }
 // A throttle below 1 would let nothing run, and from the saved preferences it would do so at every start.
 template<auto Throttle> int32_t set_throttle(int32_t argc, t_atom* argv)
@@ -109,7 +105,7 @@ template<auto Throttle> int32_t set_throttle(int32_t argc, t_atom* argv)
     return argc > 0 ? 0 : -1;
 }
 
-int32_t get_refresh_rate(int32_t* argc, t_atom** argv) { return answer(argc, argv, float(1000 / redraw_interval)); }
+int32_t get_refresh_rate(int32_t* argc, t_atom** argv) { return answer(float(1000 / redraw_interval), argc, argv); }
 int32_t set_refresh_rate(int32_t argc, t_atom* argv)
 {
     float rate = argc > 0 ? atom_getfloat(argv) : 0;
@@ -118,7 +114,7 @@ int32_t set_refresh_rate(int32_t argc, t_atom* argv)
     return rate > 0 ? 0 : -1;
 }
 
-int32_t get_stopping(int32_t* argc, t_atom** argv) { return answer(argc, argv, int32_t(is_stopping_disabled)); }
+int32_t get_stopping(int32_t* argc, t_atom** argv) { return answer(is_stopping_disabled.load(), argc, argv); }
 int32_t set_stopping(int32_t argc, t_atom* argv)
 {
     is_stopping_disabled = argc > 0 && atom_getlong(argv) != 0;

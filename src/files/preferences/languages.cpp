@@ -1,5 +1,6 @@
 #include "files/preferences/languages.h"
 
+#include <kiv/accessor.h>
 #include <kiv/dictionary.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
@@ -13,7 +14,6 @@
 #include <utility>
 #include <vector>
 
-#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/containers/dictionary.h"
@@ -152,11 +152,7 @@ void replace_folder(const std::string& name, t_pathid translated, bool with_subf
 
 // ---- the preference -----------------------------------------------------------------------------------------------------
 
-int32_t get_choice(int32_t* argc, t_atom** argv)
-{
-    t_atom name = as_atom(chosen);
-    return atoms_copyout(argc, argv, 1, &name);
-}
+int32_t get_choice(int32_t* argc, t_atom** argv) { return kiv::accessor::answer(chosen, argc, argv); }
 
 int32_t set_choice(int32_t argc, t_atom* argv)
 {

@@ -1,6 +1,6 @@
 #include "files/preferences/preferences.h"
 
-#include <kiv/attribute.h>
+#include <kiv/box.h>
 #include <kiv/convenience.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
@@ -96,13 +96,17 @@ struct Description {
     const char* value = nullptr;      // the initial value
 };
 
-int32_t define(t_class* c, const Description& d, t_method getter, t_method setter)
+// The attribute either stores its value or passes it to the preference of its name.
+int32_t define(t_class* c, const Description& d, bool is_stored_here)
 {
     if (!c)
         return -1;
     t_symbol* name = gensym(d.name);
     if (!class_attr_get(c, name)) {
-        class_addattr(c, attribute_new(d.name, gensym(d.type), d.flags, getter, setter));
+        if (is_stored_here)
+            class_addattr(c, attribute_new(d.name, gensym(d.type), d.flags, nullptr, nullptr));
+        else
+            kiv::Members<t_object>(c).attribute<get_preference, set_preference>(d.name, d.flags, gensym(d.type));
         class_attr_describe(c, d.name, { .marks = "save" });
         ReceivedAtoms first([&](int32_t* argc, t_atom** argv) { atom_setparse(argc, argv, d.value ? d.value : ""); });
         if (d.value)
@@ -117,9 +121,7 @@ int32_t define(const Description& d, const Preference& preference, int32_t flags
     t_symbol* name = gensym(d.name);
     preferences.emplace(name, preference);
     bool is_stored_here = !preference.getter && !preference.setter && !preference.option && !preference.attribute;
-    if (define(owner_class, d, is_stored_here ? nullptr : reinterpret_cast<t_method>(get_preference),
-            is_stored_here ? nullptr : reinterpret_cast<t_method>(set_preference))
-        != 0)
+    if (define(owner_class, d, is_stored_here) != 0)
         return -1;
     if (flags & PREFERENCE_INVISIBLE)
         class_attr_describe(owner_class, d.name, { .marks = "invisible" });
@@ -153,7 +155,7 @@ int32_t preferences_defineoption(const char* name, const char* label, const char
 int32_t preferences_class_define(t_class* c, const char* name, const char* type, const char* label, const char* style,
     const char* category, int32_t attribute_flags) noexcept
 {
-    return define(c, { name, type, label, style, category, attribute_flags }, nullptr, nullptr);
+    return define(c, { name, type, label, style, category, attribute_flags }, true);
 }
 
 int32_t preferences_definestored(

@@ -207,14 +207,13 @@ void SketchImage::make_new_image()
         m_bitmap->fill(opaque_black);
 }
 
-int32_t SketchImage::set_size(SketchImage* x, t_attribute*, int32_t argc, t_atom* argv)
+void SketchImage::set_size(kiv::Atoms atoms)
 {
-    if (argc < 1 || !argv)
-        return 0;
-    x->m_size[0] = atom_getlong(argv);
-    x->m_size[1] = argc > 1 ? atom_getlong(argv + 1) : x->m_size[0];
-    x->make_new_image();
-    return 0;
+    if (atoms.empty())
+        return;
+    m_size[0] = atom_getlong(&atoms[0]);
+    m_size[1] = atoms.size() > 1 ? atom_getlong(&atoms[1]) : m_size[0];
+    make_new_image();
 }
 
 void SketchImage::copy_object(Arguments arguments)
@@ -312,7 +311,7 @@ t_jsurface* SketchImage::get_surface()
 void SketchImage::set_up()
 {
     kiv::Class<SketchImage>("sketch_image", sym::nobox)
-        .attribute<&SketchImage::m_size>("size", 0, nullptr, reinterpret_cast<t_method>(set_size))
+        .attribute<&SketchImage::m_size, &SketchImage::set_size>("size")
         .on<&SketchImage::read>("read")
         .on<&SketchImage::apply<clear>>("clear")
         .on<&SketchImage::apply<set_pixel>>("setpixel")

@@ -24,7 +24,7 @@ private:
     void make_new_image();
     void copy_object(Arguments arguments);
     void copy_surface(t_jsurface* surface);
-    static int32_t set_size(SketchImage* x, t_attribute*, int32_t argc, t_atom* argv);
+    void set_size(kiv::Atoms atoms);
 
     void read(t_symbol*, kiv::Atoms atoms);
     void swap_xy();

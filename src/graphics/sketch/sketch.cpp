@@ -189,14 +189,10 @@ int32_t Sketch::get_native_rowbytes()
 
 // ---- attributes --------------------------------------------------------------------------------------------------
 
-template<void (Sketch::*set)(Arguments)> t_method Sketch::setter()
+template<void (Sketch::*set)(Arguments)> void Sketch::set_if_given(kiv::Atoms atoms)
 {
-    auto function = +[](Sketch* x, t_attribute*, int32_t argc, t_atom* argv) -> int32_t {
-        if (argc > 0 && argv)
-            (x->*set)(kiv::Atoms(argv, size_t(argc)));
-        return 0;
-    };
-    return reinterpret_cast<t_method>(function);
+    if (!atoms.empty())
+        (this->*set)(atoms);
 }
 
 void Sketch::set_size(Arguments arguments)
@@ -220,12 +216,6 @@ void Sketch::set_fsaa(Arguments arguments)
         rebuild();
 }
 
-int32_t Sketch::get_fsaa(Sketch* x, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    auto value = as_atom(int32_t(x->scale() == 2));
-    return atoms_copyout(argc, argv, 1, &value);
-}
-
 void Sketch::set_nofsaa(int32_t flag)
 {
     release_lent_context();
@@ -242,11 +232,11 @@ void Sketch::set_default_mode(Arguments arguments)
 void Sketch::set_up()
 {
     kiv::Class<Sketch> c("sketch", sym::nobox);
-    c.attribute<&Sketch::m_size>("size", 0, nullptr, setter<&Sketch::set_size>())
-        .attribute<&Sketch::m_fsaa>("fsaa", 0, reinterpret_cast<t_method>(get_fsaa), setter<&Sketch::set_fsaa>())
-        .attribute<&Sketch::m_depth_buffer>("depthbuffer", 0, nullptr, setter<&Sketch::set_flag<&Sketch::m_depth_buffer>>())
-        .attribute<&Sketch::m_quality>("quality", 0, nullptr, setter<&Sketch::set_flag<&Sketch::m_quality>>())
-        .attribute<&Sketch::m_default_mode>("defaultmode", 0, nullptr, setter<&Sketch::set_default_mode>())
+    c.attribute<&Sketch::m_size, &Sketch::set_if_given<&Sketch::set_size>>("size")
+        .attribute<&Sketch::m_fsaa, &Sketch::get_fsaa, &Sketch::set_if_given<&Sketch::set_fsaa>>("fsaa")
+        .attribute<&Sketch::m_depth_buffer, &Sketch::set_if_given<&Sketch::set_flag<&Sketch::m_depth_buffer>>>("depthbuffer")
+        .attribute<&Sketch::m_quality, &Sketch::set_if_given<&Sketch::set_flag<&Sketch::m_quality>>>("quality")
+        .attribute<&Sketch::m_default_mode, &Sketch::set_if_given<&Sketch::set_default_mode>>("defaultmode")
         .raw<&Sketch::get_offscreen>("getoffscreen")
         .raw<&Sketch::get_native>("getnative")
         .raw<&Sketch::get_native_data>("getnativedata")

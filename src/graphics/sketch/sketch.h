@@ -55,8 +55,8 @@ private:
     void* get_native_data();
     int32_t get_native_rowbytes();
 
-    template<void (Sketch::*set)(Arguments)> static t_method setter();
-    static int32_t get_fsaa(Sketch* x, t_attribute*, int32_t* argc, t_atom** argv);
+    template<void (Sketch::*set)(Arguments)> void set_if_given(kiv::Atoms atoms);
+    int32_t get_fsaa() const { return scale() == 2; }
     void set_size(Arguments arguments);
     void set_fsaa(Arguments arguments);
     void set_default_mode(Arguments arguments);

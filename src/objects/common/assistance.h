@@ -1,7 +1,7 @@
 // The texts that a patcher shows for the inlets and outlets of a box. A class whose texts never change lists them from left
 // to right and answers "assist" with them:
 //     static constexpr Assistance texts { .inlets = { "Number to Add" }, .outlets = { "Sum" } };
-//     kiv::Class<Sum>("sum").raw("assist", assist<texts>)
+//     kiv::Class<Sum>("sum").raw<assist<texts>>("assist")
 // Any other writes its text with write_assistance.
 #pragma once
 

@@ -115,7 +115,10 @@ constexpr Assistance texts {
 
 void error_initclass()
 {
-    kiv::Class<Error>("error").on<&Error::listen>("int").on<&Error::listen_as_float>("float").on<&Error::hear>("error").raw(
-        "assist", assist<texts>);
+    kiv::Class<Error>("error")
+        .on<&Error::listen>("int")
+        .on<&Error::listen_as_float>("float")
+        .on<&Error::hear>("error")
+        .raw<assist<texts>>("assist");
     hooks.hear_error = notify_listeners;
 }

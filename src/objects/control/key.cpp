@@ -86,7 +86,7 @@ constexpr Assistance released_texts { .outlets = { "ASCII Code of Key Released",
 
 template<Keys& keys, const Assistance& texts> void add_class(const char* name)
 {
-    auto* c = kiv::Class<KeyBox<keys>>(name).raw("assist", assist<texts>).raw("(keyboard)", method_true).get();
+    auto* c = kiv::Class<KeyBox<keys>>(name).template raw<assist<texts>>("assist").template raw<method_true>("(keyboard)").get();
     object_addattr_parse(class_getmethod_object(c, gensym("(keyboard)")), "documentable", sym::long_, 0, "1");
     real(c)->has_no_first_inlet = true;
 }

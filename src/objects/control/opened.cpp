@@ -117,4 +117,4 @@ bool opened_notifyfile(const char* name, t_pathid path, uint32_t type)
     return !waiting.empty();
 }
 
-void opened_initclass() { kiv::Class<Opened>("opened").on<&Opened::bang>("bang").raw("assist", assist<Opened::texts>); }
+void opened_initclass() { kiv::Class<Opened>("opened").on<&Opened::bang>("bang").raw<assist<Opened::texts>>("assist"); }

@@ -141,7 +141,7 @@ void patchercontrol_initclass()
         .on<&ThisPatcher::set_saves_window>("savewindow")
         .on<&ThisPatcher::end>("end")
         .raw<&ThisPatcher::save>("save")
-        .raw("assist", assist<ThisPatcher::texts>);
+        .raw<assist<ThisPatcher::texts>>("assist");
     kiv::Class<PatcherControl>("pcontrol")
         .on<&PatcherControl::open>("open")
         .on<&PatcherControl::close>("close")
@@ -150,5 +150,5 @@ void patchercontrol_initclass()
         .on<&PatcherControl::load>("loadunique")
         .on<&PatcherControl::load>("shroud")
         .on<&PatcherControl::help>("help")
-        .raw("assist", assist<PatcherControl::texts>);
+        .raw<assist<PatcherControl::texts>>("assist");
 }

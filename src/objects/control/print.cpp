@@ -44,12 +44,11 @@ public:
     void take_list(t_symbol*, kiv::Atoms atoms) { print(text_of(atoms)); }
     void anything(t_symbol* selector, kiv::Atoms atoms) { print(std::string(selector->name) + ' ' + text_of(atoms)); }
 
-    static int32_t set_popup(Print* x, t_attribute*, int32_t argc, t_atom* argv)
+    void set_popup(kiv::Atoms atoms)
     {
-        x->popup = argc > 0 && atom_getlong(argv) != 0;
-        if (!x->popup)
-            x->m_show.set();
-        return 0;
+        popup = !atoms.empty() && atom_getlong(&atoms[0]) != 0;
+        if (!popup)
+            m_show.set();
     }
     void show_console() { object_hooks.show_console(); }
     void get_name(t_symbol** name) { *name = m_name; }
@@ -116,7 +115,7 @@ void print_initclass()
         .raw<&Print::get_name>("postname")
         .raw<&Print::show_console>("dblclick")
         .raw<&Print::assist>("assist")
-        .attribute<&Print::popup>("popup", 0, nullptr, reinterpret_cast<t_method>(&Print::set_popup))
+        .attribute<&Print::popup, &Print::set_popup>("popup")
         .about({ .label = "Popup When Message Received",
             .category = "Behavior",
             .style = "onoff",

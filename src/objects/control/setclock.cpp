@@ -58,9 +58,9 @@ void setclock_initclass()
         .on<bang>("bang")
         .on<reset, kiv::Optional<double>>("reset")
         .on<&t_setclock::follow, kiv::Optional<t_symbol*>>("clock")
-        .raw("delay", setclock_delay)
-        .raw("fdelay", setclock_fdelay)
-        .raw("unset", setclock_unset)
-        .raw("dblclick", list_clients)
-        .raw("assist", assist<texts>);
+        .raw<setclock_delay>("delay")
+        .raw<setclock_fdelay>("fdelay")
+        .raw<setclock_unset>("unset")
+        .raw<list_clients>("dblclick")
+        .raw<assist<texts>>("assist");
 }

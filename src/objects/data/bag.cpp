@@ -90,6 +90,6 @@ void bag_initclass()
         .on<&Bag::send_length>("length")
         .on<&Bag::clear>("clear")
         .on<&Bag::send>("send")
-        .raw("assist", assist<Bag::texts>)
-        .raw("inletinfo", stdinletinfo);
+        .raw<assist<Bag::texts>>("assist")
+        .raw<stdinletinfo>("inletinfo");
 }

@@ -224,10 +224,9 @@ int32_t Dictwrap::get(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     return atom_setobj(answer, wrapped);
 }
 
-int32_t change_name(t_dict* x, t_attribute*, int32_t argc, t_atom* argv)
+void change_name(t_dict* x, kiv::Atoms atoms)
 {
-    x->set_name(argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : sym::empty);
-    return 0;
+    x->set_name(!atoms.empty() && atoms[0].type == ATOM_SYMBOL ? atoms[0].s : sym::empty);
 }
 
 }
@@ -240,7 +239,6 @@ static void notify_of_settings(Dict* x, t_symbol* name, t_symbol* message, void*
 
 void dict_initclass()
 {
-    auto setter = reinterpret_cast<t_method>(change_name);
     kiv::Class<Dict>("dict")
         .on<&Dict::bang>("bang")
         .on<&Dict::clear>("clear")
@@ -271,7 +269,7 @@ void dict_initclass()
         .raw<&Dict::get_value>("getvalueof")
         .raw<&Dict::set_value>("setvalueof")
         .raw<&Dict::assist>("assist")
-        .attribute<&Dict::name>("name", 0, nullptr, setter)
+        .attribute<&Dict::name, change_name>("name")
         .about({ .label = "Name", .category = "Dictionary", .marks = "basic" })
         .attribute<&Dict::embed>("embed")
         .about({ .label = "Embed", .category = "Storage", .style = "onoff", .marks = "basic save" });
@@ -290,6 +288,6 @@ void dict_initclass()
         .on<&Dictwrap::export_json>("export_json")
         .on<&Dictwrap::with_name<&t_dict::pull_from_coll>>("pull_from_coll")
         .on<&Dictwrap::with_name<&t_dict::push_to_coll>>("push_to_coll")
-        .attribute<&Dictwrap::name>("name", 0, nullptr, setter);
+        .attribute<&Dictwrap::name, change_name>("name");
     c.get()->flags |= 2;
 }

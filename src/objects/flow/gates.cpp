@@ -159,13 +159,13 @@ void gates_initclass()
         .on<&Gate::choose>("int")
         .on<&Gate::choose_float>("float")
         .raw<&Gate::assist>("assist")
-        .raw("inletinfo", gate_inletinfo);
+        .raw<gate_inletinfo>("inletinfo");
     kiv::Class<Switch>("switch")
         .on<&Switch::bang>("bang")
         .on<&Switch::choose>("int")
         .on<&Switch::choose_float>("float")
         .raw<&Switch::assist>("assist")
-        .raw("inletinfo", gate_inletinfo);
+        .raw<gate_inletinfo>("inletinfo");
     kiv::Class<Bangbang>("bangbang")
         .on<&Bangbang::bang>("bang")
         .on<&Bangbang::take_int>("int")
@@ -173,6 +173,6 @@ void gates_initclass()
         .on<&Bangbang::anything>("list")
         .on<&Bangbang::anything>("anything")
         .raw<&Bangbang::assist>("assist");
-    kiv::Class<Active>("active").on<&Active::take_int>("int").on<intmethod_fromfloat>("float").raw(
-        "assist", assist<Active::texts>);
+    kiv::Class<Active>("active").on<&Active::take_int>("int").on<intmethod_fromfloat>("float").raw<assist<Active::texts>>(
+        "assist");
 }

@@ -156,5 +156,5 @@ void pack_initclass()
         .on<&Pack::send>("send")
         .on<&Pack::store_preset>("preset")
         .raw<&Pack::assist>("assist")
-        .raw("inletinfo", stdinletinfo);
+        .raw<stdinletinfo>("inletinfo");
 }

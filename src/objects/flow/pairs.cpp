@@ -112,13 +112,13 @@ void pairs_initclass()
         .on<&Swap::take_float>("float")
         .on<&Swap::set_right, int32_t>("in1")
         .on<&Swap::set_right>("ft1")
-        .raw("assist", assist<Swap::texts>)
-        .raw("inletinfo", stdinletinfo);
+        .raw<assist<Swap::texts>>("assist")
+        .raw<stdinletinfo>("inletinfo");
     kiv::Class<Stripnote>("stripnote")
         .on<&Stripnote::take_int>("int")
         .on<&Stripnote::take_float>("float")
         .on<&Stripnote::set_velocity>("in1")
         .on<&Stripnote::set_float_velocity>("ft1")
-        .raw("assist", assist<Stripnote::texts>)
-        .raw("inletinfo", stdinletinfo);
+        .raw<assist<Stripnote::texts>>("assist")
+        .raw<stdinletinfo>("inletinfo");
 }

@@ -344,5 +344,5 @@ void route_initclass()
         .on<&Select::anything>("anything")
         .on<&Select::take_symbol>("symbol")
         .raw<&Select::assist>("assist")
-        .raw("inletinfo", stdinletinfo);
+        .raw<stdinletinfo>("inletinfo");
 }

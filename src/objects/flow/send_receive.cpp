@@ -269,7 +269,7 @@ template<class T> t_class* add_receive_class()
 {
     auto* c = kiv::Class<T>("receive")
                   .template on<&T::set>("set")
-                  .raw("dblclick", ignore_double_click)
+                  .template raw<ignore_double_click>("dblclick")
                   .template raw<&T::assist>("assist")
                   .get();
     label_double_click(c);
@@ -287,9 +287,9 @@ void sendreceive_initclass()
                   .on<&Send::send>("list")
                   .on<&Send::send>("anything")
                   .on<&Send::store_preset>("preset")
-                  .raw("dblclick", ignore_double_click)
+                  .raw<ignore_double_click>("dblclick")
                   .raw<&Send::assist>("assist")
-                  .raw("checkin", accept_every_cord)
+                  .raw<accept_every_cord>("checkin")
                   .get();
     label_double_click(c);
 
@@ -303,6 +303,6 @@ void sendreceive_initclass()
         .on<&Value::take_symbol>("symbol")
         .on<&Value::take_list>("list")
         .on<&Value::anything>("anything")
-        .raw("dblclick", ignore_double_click)
+        .raw<ignore_double_click>("dblclick")
         .raw<&Value::assist>("assist");
 }

@@ -207,7 +207,7 @@ void expr_initclass()
         .on<&t_expr::take_symbol>("symbol")
         .on<&t_expr::set>("set")
         .raw<&t_expr::assist>("assist")
-        .raw("inletinfo", stdinletinfo);
+        .raw<stdinletinfo>("inletinfo");
     [&]<int32_t... Slot>(std::integer_sequence<int32_t, Slot...>) {
         auto numbered = [](const char* prefix, int32_t slot) { return prefix + std::to_string(slot); };
         (..., c.on<&t_expr::store_int<Slot + 1>>(numbered("in", Slot + 1).c_str()));

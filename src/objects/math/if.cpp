@@ -225,7 +225,7 @@ void If::set_up()
         .on<&If::take_symbol>("symbol")
         .on<&If::set>("set")
         .raw<&If::assist>("assist")
-        .raw("inletinfo", stdinletinfo);
+        .raw<stdinletinfo>("inletinfo");
     [&]<int32_t... Slot>(std::integer_sequence<int32_t, Slot...>) {
         auto numbered = [](const char* prefix, int32_t slot) { return prefix + std::to_string(slot); };
         (..., c.on<&If::store_int<Slot + 1>>(numbered("in", Slot + 1).c_str()));

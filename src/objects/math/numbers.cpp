@@ -256,8 +256,8 @@ void numbers_initclass()
         .on<&Int::set>("in1")
         .on<&Int::set>("set")
         .on<&Int::send>("send")
-        .raw("assist", assist<Int::texts>)
-        .raw("inletinfo", stdinletinfo);
+        .raw<assist<Int::texts>>("assist")
+        .raw<stdinletinfo>("inletinfo");
     kiv::Class<Float>("float")
         .on<&Float::bang>("bang")
         .on<&Float::take, int32_t>("int")
@@ -265,8 +265,8 @@ void numbers_initclass()
         .on<&Float::set>("in1")
         .on<&Float::set>("set")
         .on<&Float::send>("send")
-        .raw("assist", assist<Int::texts>)
-        .raw("inletinfo", stdinletinfo);
+        .raw<assist<Int::texts>>("assist")
+        .raw<stdinletinfo>("inletinfo");
     kiv::Class<Accum>("accum")
         .on<&Accum::bang>("bang")
         .on<&Accum::take, int32_t>("int")
@@ -275,13 +275,13 @@ void numbers_initclass()
         .on<&Accum::add>("ft1")
         .on<&Accum::multiply>("in2")
         .on<&Accum::set>("set")
-        .raw("assist", assist<Accum::texts>)
-        .raw("inletinfo", stdinletinfo);
-    kiv::Class<Abs>("abs").on<&Abs::take_int>("int").on<&Abs::take_float>("float").raw("assist", assist<Abs::texts>);
+        .raw<assist<Accum::texts>>("assist")
+        .raw<stdinletinfo>("inletinfo");
+    kiv::Class<Abs>("abs").on<&Abs::take_int>("int").on<&Abs::take_float>("float").raw<assist<Abs::texts>>("assist");
     kiv::Class<Change>("change")
         .on<&Change::take_int>("int")
         .on<&Change::take_float>("float")
         .on<&Change::set>("set")
         .on<&Change::set_mode>("mode")
-        .raw("assist", assist<Change::texts>);
+        .raw<assist<Change::texts>>("assist");
 }

@@ -131,7 +131,7 @@ template<auto operation, Floats floats, class Number> void add_class(const char*
                   .template on<&T::set_right>(std::is_same_v<Number, double> ? "ft1" : "in1")
                   .template raw<&T::assist>("assist")
                   .template raw<&T::get_name>("opname")
-                  .raw("inletinfo", stdinletinfo)
+                  .template raw<stdinletinfo>("inletinfo")
                   .get();
     real(c)->file_name = gensym(file_name);
 }

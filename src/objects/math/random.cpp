@@ -80,6 +80,6 @@ void random_initclass()
         .on<&Random::bang>("bang")
         .on<&Random::set_range>("in1")
         .on<&Random::seed>("seed")
-        .raw("assist", assist<Random::texts>)
-        .raw("inletinfo", stdinletinfo);
+        .raw<assist<Random::texts>>("assist")
+        .raw<stdinletinfo>("inletinfo");
 }

@@ -239,7 +239,7 @@ template<size_t row> struct Input : std::conditional_t<kinds[row].layout == RAW,
         if constexpr (kinds[row].input == MidiInput::CONTROL)
             c.template on<&Input::set_number>("set");
         if constexpr (kinds[row].layout != RAW)
-            c.raw("inletinfo", stdinletinfo);
+            c.template raw<stdinletinfo>("inletinfo");
     }
 };
 

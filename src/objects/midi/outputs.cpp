@@ -183,9 +183,10 @@ template<size_t row> struct Output : std::conditional_t<kinds[row].layout == RAW
         if constexpr (kinds[row].layout == RAW)
             c.template on<&Output::send_list>("list").template on<&Output::list_ports>("info");
         else if constexpr (has_second_inlet(kinds[row]))
-            c.template on<&Output::set_second>("in1").template on<&Output::set_channel>("in2").raw("inletinfo", stdinletinfo);
+            c.template on<&Output::set_second>("in1").template on<&Output::set_channel>("in2").template raw<stdinletinfo>(
+                "inletinfo");
         else
-            c.template on<&Output::set_channel>("in1").raw("inletinfo", stdinletinfo);
+            c.template on<&Output::set_channel>("in1").template raw<stdinletinfo>("inletinfo");
     }
 };
 

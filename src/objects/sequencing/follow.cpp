@@ -249,7 +249,7 @@ void Follow::set_up()
         .on<&Follow::follow>("follow")
         .on<&Follow::next>("next")
         .on<&Follow::parse>("in1")
-        .raw("assist", assist<texts>);
+        .raw<assist<texts>>("assist");
 }
 
 }

@@ -25,8 +25,11 @@ public:
             .outlets = { " MIDI Data Out When Playing", " bang When Sequence Done" } };
         kiv::Class<Seq> c("seq");
         describe(c);
-        c.on<&Seq::take_int>("int").on<&Seq::take_float>("float").on<&Seq::tick>("tick").on<&Seq::stretch>("hook").raw(
-            "assist", assist<texts>);
+        c.on<&Seq::take_int>("int")
+            .on<&Seq::take_float>("float")
+            .on<&Seq::tick>("tick")
+            .on<&Seq::stretch>("hook")
+            .raw<assist<texts>>("assist");
     }
 
     Seq()

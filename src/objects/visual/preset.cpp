@@ -221,12 +221,11 @@ void PresetBox::save(t_jbox*, t_dictionary* d)
         dictionary_appendsym(d, sym::pattrstorage, pattrstorage);
 }
 
-int32_t PresetBox::set_data(PresetBox* x, t_attribute*, int32_t argc, t_atom* argv)
+void PresetBox::set_data(kiv::Atoms slots)
 {
-    x->m_slots.read({ argv, size_t(std::max(argc, 0)) });
-    x->m_has_lost_targets = true;
-    jbox_redraw(x);
-    return 0;
+    m_slots.read(slots);
+    m_has_lost_targets = true;
+    jbox_redraw(this);
 }
 
 // ---- files -------------------------------------------------------------------------------------------------------
@@ -301,8 +300,7 @@ void PresetBox::read_file(kiv::Atoms atoms)
     t_dictionary* d = nullptr;
     if (dictionary_read(name, path, &d) != 0)
         return;
-    auto slots = entry_atoms(d, sym::preset_data);
-    set_data(this, nullptr, int32_t(slots.size()), slots.data());
+    set_data(entry_atoms(d, sym::preset_data));
     object_free(d);
     find_targets();
 }
@@ -317,14 +315,13 @@ bool PresetBox::send_to_storage(t_symbol* selector, kiv::Atoms atoms)
     return true;
 }
 
-int32_t PresetBox::set_storage(PresetBox* x, t_attribute*, int32_t argc, t_atom* argv)
+void PresetBox::set_storage(kiv::Atoms atoms)
 {
-    t_atom name = as_atom(argc > 0 ? symbol_from(argv[0]) : sym::empty);
+    t_atom name = as_atom(atoms.empty() ? sym::empty : symbol_from(atoms[0]));
     auto call = [](void* x, t_symbol*, int32_t, t_atom* argv) {
         static_cast<PresetBox*>(static_cast<t_object*>(x))->bind(argv->s);
     };
-    defer_low(static_cast<t_object*>(x), call, nullptr, 1, &name);
-    return 0;
+    defer_low(this, call, nullptr, 1, &name);
 }
 
 void PresetBox::unbind()
@@ -379,7 +376,7 @@ void PresetBox::set_up()
         .raw<&PresetBox::find_targets>("loadbang")
         .raw<&PresetBox::notify>("notify")
         .raw<&PresetBox::save>("jsave")
-        .raw("stdargs", read_old_arguments)
+        .raw<read_old_arguments>("stdargs")
         .raw<&PresetBox::assist>("assist")
         .raw<&PresetBox::get_draw_parameters>("getdrawparams")
         .raw<&PresetBox::paint>("paint")
@@ -397,7 +394,7 @@ void PresetBox::set_up()
         .attribute<&PresetBox::showtrack>("showtrack")
         .about(
             { .label = "Show Preset Number", .category = "Appearance", .style = "onoff", .default_value = "1", .marks = "save" })
-        .attribute<&PresetBox::pattrstorage>("pattrstorage", 0, nullptr, reinterpret_cast<t_method>(&PresetBox::set_storage))
+        .attribute<&PresetBox::pattrstorage, &PresetBox::set_storage>("pattrstorage")
         .about({ .label = "Storage Object", .category = "Behavior" });
     auto add_size = [&]<auto Field>(const char* name, const char* label, const char* value, int32_t least) {
         c.attribute<Field>(name).about(
@@ -409,8 +406,8 @@ void PresetBox::set_up()
     add_size.operator()<&PresetBox::spacing>("spacing", "Bubble Spacing", "3", 0);
 
     auto add_color = [&]<auto Field>(const char* name, const char* label, const char* value, const char* marks = "save paint") {
-        c.attribute<Field>(name, 0, nullptr, reinterpret_cast<t_method>(jgraphics_attr_setrgba))
-            .about({ .label = label, .category = "Color", .style = "rgba", .user_default = value, .marks = marks });
+        c.attribute<Field, jgraphics_attr_setrgba>(name).about(
+            { .label = label, .category = "Color", .style = "rgba", .user_default = value, .marks = marks });
     };
     add_color.operator()<&PresetBox::bgcolor>("bgcolor", "Background Color", ".94 .94 .94 1.", "save paint basic");
     add_color.operator()<&PresetBox::bordercolor>("bordercolor", "Border Color", "0.5 0.5 0.5 1.");
@@ -424,10 +421,7 @@ void PresetBox::set_up()
     add_color.operator()<&PresetBox::clicked1>("clicked1", "Clicked Preset Color 1", ".68 .937 .658 1.");
     add_color.operator()<&PresetBox::clicked2>("clicked2", "Clicked Preset Color 2", ".576 .733 .514 1.");
 
-    class_addattr(c.get(),
-        attribute_new(
-            "preset_data", sym::object, ATTR_FLAG_USER_NOSET, nullptr, reinterpret_cast<t_method>(&PresetBox::set_data)));
-    c.about("preset_data", { .marks = "invisible" });
+    c.attribute<&PresetBox::set_data>("preset_data", ATTR_FLAG_USER_NOSET, sym::object).about({ .marks = "invisible" });
     for (auto [name, value] :
         { std::pair("patching_rect", "0. 0. 100. 40."), { "fontname", "Arial" }, { "fontsize", "11." }, { "fontface", "1" } })
         c.about(name, { .default_value = value });

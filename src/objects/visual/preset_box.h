@@ -50,8 +50,8 @@ private:
     bool send_to_storage(t_symbol* selector, kiv::Atoms atoms);      // false when there is no storage object
     void bind(t_symbol* name);
     void unbind();
-    static int32_t set_storage(PresetBox* x, t_attribute*, int32_t argc, t_atom* argv);
-    static int32_t set_data(PresetBox* x, t_attribute*, int32_t argc, t_atom* argv);
+    void set_storage(kiv::Atoms atoms);
+    void set_data(kiv::Atoms slots);
 
     // ---- the grid (preset_drawing.cpp)
     enum State { CLICKED, ACTIVE, STORED, EMPTY };

@@ -109,6 +109,11 @@ void add_restore_messages(HubClass& c);
 bool collect_for_restore(t_param_hub* hub, t_param_object* p, SharedValue value);      // false when no restore collects
 int32_t save_to_json(t_param_hub* hub, t_handle* text, int32_t (*save)(t_param_hub*, t_dictionary*));
 int32_t restore_from_json(t_param_hub* hub, const char* text, int32_t (*restore)(t_param_hub*, t_dictionary*));
+template<auto Save> int32_t save_to_json(t_param_hub* hub, t_handle* text) { return save_to_json(hub, text, Save); }
+template<auto Restore> int32_t restore_from_json(t_param_hub* hub, const char* text)
+{
+    return restore_from_json(hub, text, Restore);
+}
 
 // ---- host_queries.cpp and remotes.cpp -------------------------------------------------------------------------------
 void add_host_queries(HubClass& c);

@@ -122,10 +122,7 @@ void add_remote_messages(HubClass& c)
         .raw<get_remote_index>("getremoteindex")
         .raw<resend_remotes>("resendremotes")
         .raw<save_remotes>("saveremotestodictionary")
-        .raw<restore_remotes>("restoreremotesfromdictionary");
-    c.raw(
-        "saveremotestojson", +[](t_param_hub* hub, t_handle* text) -> t_word { return save_to_json(hub, text, save_remotes); });
-    c.raw(
-        "restoreremotesfromjson",
-        +[](t_param_hub* hub, const char* text) -> t_word { return restore_from_json(hub, text, restore_remotes); });
+        .raw<restore_remotes>("restoreremotesfromdictionary")
+        .raw<save_to_json<save_remotes>>("saveremotestojson")
+        .raw<restore_from_json<restore_remotes>>("restoreremotesfromjson");
 }

@@ -288,6 +288,8 @@ static void test_blob(t_param_hub* hub)
     end_restore(hub);
 }
 
+static bool is_ending_preset_restore(t_param_hub* hub) { return is_restoring_preset(hub->plug_device); }
+
 void add_restore_messages(HubClass& c)
 {
     c.raw<begin_restore>("beginrestore")
@@ -298,12 +300,8 @@ void add_restore_messages(HubClass& c)
         .raw<restore_parameters>("restoreparamsfromdictionary")
         .raw<get_blob>("getblob")
         .raw<set_blob>("setblob")
-        .raw<test_blob>("blobtest");
-    c.raw(
-        "is_in_endrestorepreset", +[](t_param_hub* hub) -> t_word { return is_restoring_preset(hub->plug_device); });
-    c.raw(
-        "saveparamstojson", +[](t_param_hub* hub, t_handle* text) -> t_word { return save_to_json(hub, text, save_parameters); });
-    c.raw(
-        "restoreparamsfromjson",
-        +[](t_param_hub* hub, const char* text) -> t_word { return restore_from_json(hub, text, restore_parameters); });
+        .raw<test_blob>("blobtest")
+        .raw<is_ending_preset_restore>("is_in_endrestorepreset")
+        .raw<save_to_json<save_parameters>>("saveparamstojson")
+        .raw<restore_from_json<restore_parameters>>("restoreparamsfromjson");
 }

@@ -154,37 +154,34 @@ int32_t object_parameter_free(void* x) noexcept
     return 0;
 }
 
-static int32_t get_mode(t_object* x, t_attribute*, int32_t* argc, t_atom** argv)
+static int32_t get_mode(t_object* x)
 {
     auto* p = parameter_of(x);
-    t_atom mode = as_atom(p ? p->enabled.load() : 0);
-    return atoms_copyout(argc, argv, 1, &mode);
+    return p ? p->enabled.load() : 0;
 }
 
-static int32_t set_mode(t_object* x, t_attribute*, int32_t argc, t_atom* argv)
+static void set_mode(t_object* x, kiv::Atoms atoms)
 {
-    if (argc < 1 || !argv)
-        return 0;
-    int32_t mode = atom_getlong(argv);
+    if (atoms.empty())
+        return;
+    int32_t mode = atom_getlong(&atoms[0]);
     auto* p = parameter_of(x);
     if (!p && mode != 0)
         p = create_parameter(x);
     if (!p)
-        return 0;
+        return;
     p->enabled = uint8_t(mode);
     if (p->enabled)
         turn_on(x, p);
     else
         turn_off(x, p);
-    return 0;
 }
 
 int32_t class_parameter_init(t_class* c) noexcept
 {
-    auto getter = reinterpret_cast<t_method>(get_mode), setter = reinterpret_cast<t_method>(set_mode);
-    class_addattr(c, attribute_new("parameter_enable", sym::char_, 0, getter, setter));
-    class_attr_describe(c, "parameter_enable",
-        { .label = "Parameter Mode Enable", .category = "Parameter", .style = "onoff", .marks = "order save" });
+    kiv::Members<t_object>(c)
+        .attribute<get_mode, set_mode>("parameter_enable", 0, sym::char_)
+        .about({ .label = "Parameter Mode Enable", .category = "Parameter", .style = "onoff", .marks = "order save" });
     return 0;
 }
 

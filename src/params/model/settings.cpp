@@ -5,7 +5,9 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <array>
 #include <utility>
+#include <vector>
 
 #include "core/atoms/atomarray.h"
 #include "core/text/atom_text.h"
@@ -17,12 +19,11 @@
 namespace {
 
 using P = t_param_object;
-using Getter = void (*)(P* p, AtomList& atoms);
 using Setter = void (*)(P* p, kiv::Atoms atoms);      // with at least one atom
 
 constexpr double widest_int_range = 255;
 
-template<auto Field> void get_setting(P* p, AtomList& atoms) { atoms.append(as_atom((p->*Field).load())); }
+template<auto Field> auto get_setting(P* p) { return (p->*Field).load(); }
 
 template<auto Field> void set_setting(P* p, kiv::Atoms atoms)
 {
@@ -79,7 +80,7 @@ void set_shortname(P* p, kiv::Atoms atoms)
         p->shortname = name;
 }
 
-void get_scriptname(P* p, AtomList& atoms) { atoms.append(as_atom(p->box() ? p->box()->varname : sym::empty)); }
+t_symbol* get_scriptname(P* p) { return p->box() ? p->box()->varname : sym::empty; }
 
 // ---- type and range -------------------------------------------------------------------------------------------------
 
@@ -90,9 +91,9 @@ void set_invisible(P* p, kiv::Atoms atoms)
     refresh_box_attributes(p);
 }
 
-void get_invisible(P* p, AtomList& atoms)
+uint8_t get_invisible(P* p)
 {
-    atoms.append(as_atom(std::max<int32_t>(p->invisible, p->is_numeric() ? VISIBILITY_AUTOMATED : VISIBILITY_STORED_ONLY)));
+    return std::max<uint8_t>(p->invisible, p->is_numeric() ? VISIBILITY_AUTOMATED : VISIBILITY_STORED_ONLY);
 }
 
 // Makes the declared range the one in force.
@@ -148,18 +149,10 @@ void set_mmax(P* p, kiv::Atoms atoms)
     change_limits(p, p->mmin, p->type == PARAMETER_INT ? std::min(high, p->mmin + widest_int_range) : high);
 }
 
-void get_mmin(P* p, AtomList& atoms) { atoms.append(p->type == PARAMETER_ENUM ? as_atom(0) : as_atom(p->mmin.load())); }
+t_atom get_mmin(P* p) { return p->type == PARAMETER_ENUM ? as_atom(0) : as_atom(p->mmin.load()); }
+t_atom get_mmax(P* p) { return p->type == PARAMETER_ENUM ? as_atom(p->enum_count - 1) : as_atom(p->mmax.load()); }
 
-void get_mmax(P* p, AtomList& atoms)
-{
-    atoms.append(p->type == PARAMETER_ENUM ? as_atom(p->enum_count - 1) : as_atom(p->mmax.load()));
-}
-
-void get_enum(P* p, AtomList& atoms)
-{
-    auto items = p->read(&P::enum_values);
-    atoms.append(int32_t(items.size()), items.data());
-}
+std::vector<t_symbol*> get_enum(P* p) { return p->read(&P::enum_values); }
 
 void set_enum(P* p, kiv::Atoms atoms)
 {
@@ -171,13 +164,15 @@ void set_enum(P* p, kiv::Atoms atoms)
     object_attr_setlong(p, sym::parameter_type, p->type);
 }
 
-void get_range(P* p, AtomList& atoms)
+std::vector<t_atom> get_range(P* p)
 {
+    std::vector<t_atom> atoms;
     if (p->type == PARAMETER_ENUM)
-        get_enum(p, atoms);
+        std::ranges::transform(get_enum(p), std::back_inserter(atoms), as_atom<t_symbol*>);
     else if (p->is_numeric())
         for (t_atom limit : atoms_of(p->mmin.load(), p->mmax.load()))
-            atoms.append(p->type == PARAMETER_INT ? as_atom(atom_getlong(&limit)) : limit);
+            atoms.push_back(p->type == PARAMETER_INT ? as_atom(atom_getlong(&limit)) : limit);
+    return atoms;
 }
 
 void set_range(P* p, kiv::Atoms atoms)
@@ -207,10 +202,10 @@ void set_units(P* p, kiv::Atoms atoms) { p->units = joined(atoms); }
 
 // ---- values ---------------------------------------------------------------------------------------------------------
 
-void get_mval(P* p, AtomList& atoms)
+std::vector<t_atom> get_mval(P* p)
 {
     ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { object_attr_getvalueof(p->owner, sym::valueof, argc, argv); });
-    atoms.append(value.argc, value.argv);
+    return { value.argv, value.argv + value.argc };
 }
 
 void set_mval(P* p, kiv::Atoms atoms) { object_attr_setvalueof(p->owner, sym::valueof, int32_t(atoms.size()), atoms.data()); }
@@ -228,10 +223,10 @@ void set_initial_enable(P* p, kiv::Atoms atoms)
         object_parameter_current_to_initial(p->owner);
 }
 
-void get_initial(P* p, AtomList& atoms)
+std::vector<t_atom> get_initial(P* p)
 {
-    if (auto value = p->read(&P::initial))
-        atoms.append(int32_t(value->atoms().size()), value->atoms().data());
+    auto value = p->read(&P::initial);
+    return value ? std::vector(value->atoms().begin(), value->atoms().end()) : std::vector<t_atom>();
 }
 
 void set_initial(P* p, kiv::Atoms atoms)
@@ -252,7 +247,7 @@ void set_initial_editable(P* p, kiv::Atoms atoms)
     refresh_box_attributes(p);
 }
 
-template<auto Field> void get_ramp(P* p, AtomList& atoms) { atoms.append(as_atom(p->read(Field).value)); }
+template<auto Field> double get_ramp(P* p) { return p->read(Field).value; }
 
 template<auto Field> void set_ramp(P* p, kiv::Atoms atoms)
 {
@@ -264,8 +259,6 @@ template<auto Field> void set_ramp(P* p, kiv::Atoms atoms)
 
 // ---- modulation -----------------------------------------------------------------------------------------------------
 
-void get_modmode(P* p, AtomList& atoms) { atoms.append(as_atom(p->reported_modmode())); }
-
 void set_modmode(P* p, kiv::Atoms atoms)
 {
     p->modmode = std::clamp<int32_t>(atom_getlong(&atoms[0]), MODULATION_NONE, MODULATION_ABSOLUTE);
@@ -274,7 +267,7 @@ void set_modmode(P* p, kiv::Atoms atoms)
     refresh_box_attributes(p);
 }
 
-void get_modrange(P* p, AtomList& atoms) { atoms.append(2, atoms_of(p->modmin.load(), p->modmax.load()).data()); }
+std::array<t_atom, 2> get_modrange(P* p) { return atoms_of(p->modmin.load(), p->modmax.load()); }
 
 void set_modrange(P* p, kiv::Atoms atoms)
 {
@@ -286,26 +279,26 @@ void set_modrange(P* p, kiv::Atoms atoms)
 
 // ---- the host -------------------------------------------------------------------------------------------------------
 
-void get_learning_mode(P* p, AtomList& atoms)
+int32_t get_learning_mode(P* p)
 {
     t_jrgba color {};
     int32_t mode = 0;
     if (auto target = object_method_target(plug_device_of(p->owner), sym::getlearningcolor); target.function)
         kiv::call(target.function, target.object, &color, &mode);
-    atoms.append(as_atom(mode));
+    return mode;
 }
 
-int32_t set_mapping_index(P* p, t_attribute*, int32_t argc, t_atom* argv)
+bool set_mapping_index(P* p, kiv::Atoms atoms)
 {
-    if (argc < 1 || !argv || argv->type != ATOM_LONG)
-        return -1;
-    int32_t is_taken = 0;
-    if (auto* hub = p->hub.load(); hub && argv->l != 0 && argv->l != p->mapping_index)
-        object_method(hub, sym::automappingindexexists, argv->l, &is_taken);
+    if (atoms.empty() || atoms[0].type != ATOM_LONG)
+        return false;
+    int32_t index = atoms[0].l, is_taken = 0;
+    if (auto* hub = p->hub.load(); hub && index != 0 && index != p->mapping_index)
+        object_method(hub, sym::automappingindexexists, index, &is_taken);
     if (is_taken)
         object_warn(p->owner, "Automapping index exists.");
-    p->mapping_index = argv->l;
-    return 0;
+    p->mapping_index = index;
+    return true;
 }
 
 void set_fileref_path(P* p, kiv::Atoms atoms)
@@ -320,43 +313,19 @@ void set_fileref_path(P* p, kiv::Atoms atoms)
 
 // ---- the table ------------------------------------------------------------------------------------------------------
 
-template<Getter Get> int32_t get_with(P* p, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    AtomList atoms;
-    Get(p, atoms);
-    return atoms_copyout(argc, argv, atoms.size(), atoms.data());
-}
-
-template<Setter Set, size_t LeastAtoms> int32_t set_with(P* p, t_attribute*, int32_t argc, t_atom* argv)
+template<Setter Set, size_t LeastAtoms = 1> void set_with(P* p, kiv::Atoms atoms)
 {
     EventContext context(EVENTCONTEXT_REMOTE, p, parameter_context(p));      // the box may free the parameter meanwhile
-    if (kiv::Atoms atoms(argv, argv ? size_t(std::max(argc, 0)) : 0); std::cmp_greater_equal(atoms.size(), LeastAtoms))
+    if (atoms.size() >= LeastAtoms)
         Set(p, atoms);
-    return 0;
 }
 
-struct Row {
-    const char* name;
-    t_symbol* type;
-    int32_t (*get)(P*, t_attribute*, int32_t*, t_atom**);
-    int32_t (*set)(P*, t_attribute*, int32_t, t_atom*);
-    int32_t flags;
-};
+}
 
-template<Getter Get, Setter Set, size_t LeastAtoms = 1> Row computed(const char* name, t_symbol* type, int32_t flags = 0)
+template<auto Field, Setter Set = set_setting<Field>, size_t LeastAtoms = 1>
+static void add_setting(kiv::Members<P>& c, const char* name, int32_t flags = 0)
 {
-    return { name, type, get_with<Get>, set_with<Set, LeastAtoms>, flags };
-}
-
-template<auto Field, Setter Set = set_setting<Field>, size_t LeastAtoms = 1> Row field(const char* name, int32_t flags = 0)
-{
-    using Value = decltype((std::declval<P>().*Field).load());
-    auto* type = kiv::Field<std::conditional_t<std::is_same_v<Value, uint8_t>, char, Value>>::type();
-    return computed<get_setting<Field>, Set, LeastAtoms>(name, type, flags);
-}
-
-void ignore(P*, kiv::Atoms) { }
-
+    c.attribute<get_setting<Field>, set_with<Set, LeastAtoms>>(name, flags);
 }
 
 void set_parameter_range(t_param_object* p, double low, double high)
@@ -366,60 +335,55 @@ void set_parameter_range(t_param_object* p, double low, double high)
     object_attr_touch(p, sym::parameter_mmax);
 }
 
-void add_parameter_settings(t_class* c)
+void add_parameter_settings(t_class* parameter_class)
 {
     constexpr int32_t read_only = ATTR_FLAG_USER_NOSET | ATTR_FLAG_NOSET;
-    const Row rows[] = {
-        field<&P::order, set_order>("parameter_order"),
-        field<&P::index>("parameter_index", ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET),
-        field<&P::linknames>("parameter_linknames"),
-        field<&P::longname, set_longname>("parameter_longname"),
-        computed<get_scriptname, set_scripting_name, 0>("parameter_scriptname", sym::symbol),
-        field<&P::shortname, set_shortname>("parameter_shortname"),
-        field<&P::type, set_type>("parameter_type"),
-        computed<get_mmin, set_mmin>("parameter_mmin", sym::float64),
-        computed<get_mmax, set_mmax>("parameter_mmax", sym::float64),
-        computed<get_mval, set_mval>("parameter_mval", sym::atom),
-        computed<get_enum, set_enum, 0>("parameter_enum", sym::atom),
-        computed<get_range, set_range>("parameter_range", sym::atom),
-        field<&P::lmin>("parameter_lmin"),
-        field<&P::lmax>("parameter_lmax"),
-        field<&P::lval, set_lval>("parameter_lval"),
-        computed<get_modmode, set_modmode>("parameter_modmode", sym::long_),
-        field<&P::modmin>("parameter_modmin"),
-        field<&P::modmax>("parameter_modmax"),
-        computed<get_modrange, set_modrange>("parameter_modrange", sym::atom),
-        field<&P::initial_enable, set_initial_enable>("parameter_initial_enable"),
-        computed<get_initial, set_initial>("parameter_initial", sym::atom),
-        field<&P::initial_editable, set_initial_editable>("parameter_initial_editable"),
-        field<&P::unitstyle, set_unitstyle>("parameter_unitstyle"),
-        field<&P::exponent>("parameter_exponent"),
-        field<&P::steps, set_steps>("parameter_steps"),
-        field<&P::speedlim>("parameter_speedlim"),
-        field<&P::defer>("parameter_defer"),
-        field<&P::units, set_units, 0>("parameter_units"),
-        field<&P::info>("parameter_info"),
-        field<&P::bogus>("parameter_bogus"),
-        field<&P::focus>("parameter_focus"),
-        field<&P::annotation_name>("parameter_annotation_name"),
-        computed<get_invisible, set_invisible>("parameter_invisible", sym::char_),
-        field<&P::type_enable, set_type_enable, 0>("parameter_type_enable"),
-        computed<get_ramp<&P::automation>, set_ramp<&P::automation>>("parameter_automation_value", sym::float64),
-        computed<get_ramp<&P::modulation>, set_ramp<&P::modulation>>("parameter_modulation_value", sym::float64),
-        field<&P::automation_state>("parameter_automation_state"),
-        field<&P::dirty>("parameter_dirty"),
-        field<&P::assignment_text_midi>("parameter_assignment_text_midi"),
-        field<&P::assignment_text_key>("parameter_assignment_text_key"),
-        field<&P::assignment_text_macro>("parameter_assignment_text_macro"),
-        computed<get_learning_mode, ignore>("parameter_learning_mode", sym::long_, read_only),
-        { "parameter_mapping_index", sym::long_, get_with<get_setting<&P::mapping_index>>, set_mapping_index, 0 },
-        field<&P::fileref_path, set_fileref_path>("parameter_fileref_path", ATTR_FLAG_USER_NOSET),
-        field<&P::fileref_displaypath>("parameter_fileref_displaypath", read_only),
-        field<&P::fileref_displayname>("parameter_fileref_displayname", read_only),
-    };
-    for (auto& row : rows)
-        class_addattr(c,
-            attribute_new(
-                row.name, row.type, row.flags, reinterpret_cast<t_method>(row.get), reinterpret_cast<t_method>(row.set)));
-    class_attr_describe(c, "parameter_focus", { .marks = "readonly" });
+    kiv::Members<P> c(parameter_class);
+    add_setting<&P::order, set_order>(c, "parameter_order");
+    add_setting<&P::index>(c, "parameter_index", ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET);
+    add_setting<&P::linknames>(c, "parameter_linknames");
+    add_setting<&P::longname, set_longname>(c, "parameter_longname");
+    c.attribute<get_scriptname, set_with<set_scripting_name, 0>>("parameter_scriptname");
+    add_setting<&P::shortname, set_shortname>(c, "parameter_shortname");
+    add_setting<&P::type, set_type>(c, "parameter_type");
+    c.attribute<get_mmin, set_with<set_mmin>>("parameter_mmin", 0, sym::float64);
+    c.attribute<get_mmax, set_with<set_mmax>>("parameter_mmax", 0, sym::float64);
+    c.attribute<get_mval, set_with<set_mval>>("parameter_mval");
+    c.attribute<get_enum, set_with<set_enum, 0>>("parameter_enum", 0, sym::atom);
+    c.attribute<get_range, set_with<set_range>>("parameter_range");
+    add_setting<&P::lmin>(c, "parameter_lmin");
+    add_setting<&P::lmax>(c, "parameter_lmax");
+    add_setting<&P::lval, set_lval>(c, "parameter_lval");
+    c.attribute<&P::reported_modmode, set_with<set_modmode>>("parameter_modmode");
+    add_setting<&P::modmin>(c, "parameter_modmin");
+    add_setting<&P::modmax>(c, "parameter_modmax");
+    c.attribute<get_modrange, set_with<set_modrange>>("parameter_modrange");
+    add_setting<&P::initial_enable, set_initial_enable>(c, "parameter_initial_enable");
+    c.attribute<get_initial, set_with<set_initial>>("parameter_initial");
+    add_setting<&P::initial_editable, set_initial_editable>(c, "parameter_initial_editable");
+    add_setting<&P::unitstyle, set_unitstyle>(c, "parameter_unitstyle");
+    add_setting<&P::exponent>(c, "parameter_exponent");
+    add_setting<&P::steps, set_steps>(c, "parameter_steps");
+    add_setting<&P::speedlim>(c, "parameter_speedlim");
+    add_setting<&P::defer>(c, "parameter_defer");
+    add_setting<&P::units, set_units, 0>(c, "parameter_units");
+    add_setting<&P::info>(c, "parameter_info");
+    add_setting<&P::bogus>(c, "parameter_bogus");
+    add_setting<&P::focus>(c, "parameter_focus");
+    add_setting<&P::annotation_name>(c, "parameter_annotation_name");
+    c.attribute<get_invisible, set_with<set_invisible>>("parameter_invisible");
+    add_setting<&P::type_enable, set_type_enable, 0>(c, "parameter_type_enable");
+    c.attribute<get_ramp<&P::automation>, set_with<set_ramp<&P::automation>>>("parameter_automation_value");
+    c.attribute<get_ramp<&P::modulation>, set_with<set_ramp<&P::modulation>>>("parameter_modulation_value");
+    add_setting<&P::automation_state>(c, "parameter_automation_state");
+    add_setting<&P::dirty>(c, "parameter_dirty");
+    add_setting<&P::assignment_text_midi>(c, "parameter_assignment_text_midi");
+    add_setting<&P::assignment_text_key>(c, "parameter_assignment_text_key");
+    add_setting<&P::assignment_text_macro>(c, "parameter_assignment_text_macro");
+    c.attribute<get_learning_mode>("parameter_learning_mode");
+    c.attribute<get_setting<&P::mapping_index>, set_mapping_index>("parameter_mapping_index");
+    add_setting<&P::fileref_path, set_fileref_path>(c, "parameter_fileref_path", ATTR_FLAG_USER_NOSET);
+    add_setting<&P::fileref_displaypath>(c, "parameter_fileref_displaypath", read_only);
+    add_setting<&P::fileref_displayname>(c, "parameter_fileref_displayname", read_only);
+    c.about("parameter_focus", { .marks = "readonly" });
 }

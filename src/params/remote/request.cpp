@@ -237,9 +237,13 @@ int32_t kivserver_getcontent(int32_t* size, char** content) noexcept
     return x ? 0 : -1;
 }
 
+template<size_t... row> static void add_requests(kiv::Class<Context>& c, std::index_sequence<row...>)
+{
+    (c.on<requests[row].handler>(requests[row].selector.data()), ...);
+}
+
 void kivservercontext_initclass()
 {
     kiv::Class<Context> c("kivservercontext", sym::nobox);
-    for (auto& request : requests)
-        class_addmethod(c.get(), reinterpret_cast<t_method>(request.handler), request.selector.data(), ATOM_GIMMEBACK, 0);
+    add_requests(c, std::make_index_sequence<std::size(requests)>());
 }

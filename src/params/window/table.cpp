@@ -254,15 +254,14 @@ void ParameterTable::set_up()
 {
     using T = ParameterTable;
     kiv::BoxClass<T> c("param_hub_windata", JBOXCLASS_FONT);
-    auto set_color = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
     c.attribute<&T::dv>("dv", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
-    c.attribute<&T::brgba>("brgba", 0, nullptr, set_color).about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
-    c.attribute<&T::frgba>("frgba", 0, nullptr, set_color).about({ .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
+    c.attribute<&T::brgba, jgraphics_attr_setrgba>("brgba").about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
+    c.attribute<&T::frgba, jgraphics_attr_setrgba>("frgba").about({ .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
     c.attribute<&T::rowheight>("rowheight").about({ .default_value = "18" });
     c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
     c.raw<&T::show_in>("newpatcherview")
         .raw<&T::hide_in>("freepatcherview")
-        .raw("containersizechange", jdataview_containersizechange)
+        .raw<jdataview_containersizechange>("containersizechange")
         .raw<&T::notify>("notify")
         .raw<&T::get_text>("getcelltext")
         .raw<&T::get_menu>("getcellmenu")
@@ -271,7 +270,7 @@ void ParameterTable::set_up()
         .raw<&T::get_text_color>("getcelltextcolor")
         .raw<&T::row_object>("getrowobject")
         .raw<&T::select_row>("selectedrow")
-        .raw("order_sort", order_sort)
+        .raw<order_sort>("order_sort")
         .raw<&T::begin_sort>("sortdata")
         .raw<&T::get_column_clue>("columnclue")
         .raw<&T::get_cell_clue>("cellclue")

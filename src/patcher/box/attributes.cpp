@@ -2,6 +2,7 @@
 #include <kiv/convenience.h>
 #include <kiv/memory.h>
 
+#include <array>
 #include <cstring>
 
 #include "core/atoms/atom.h"
@@ -13,9 +14,6 @@
 #include "patcher/box/box.h"
 #include "system/desktop/box_color.h"
 
-// offsetof is safe here: a box has no virtual functions and one base.
-#pragma GCC diagnostic ignored "-Winvalid-offsetof"
-
 // ---- rectangles -----------------------------------------------------------------------------------------------------
 
 static t_symbol* rect_of(const t_attribute* a)
@@ -23,123 +21,128 @@ static t_symbol* rect_of(const t_attribute* a)
     return std::strncmp(a->name->name, "patching", 8) == 0 ? sym::patching_rect : sym::presentation_rect;
 }
 
-static int32_t set_rect(t_jbox* b, t_attribute* a, int32_t argc, t_atom* argv)
+static void set_rect(t_jbox* b, t_attribute* a, kiv::Atoms values)
 {
     t_rect rect = *jbox_rect(b, rect_of(a));
-    double* values[] { &rect.x, &rect.y, &rect.width, &rect.height };
-    for (int32_t i = 0; i < std::min(argc, 4); ++i)
-        *values[i] = atom_getfloat(argv + i);
+    double* sides[] { &rect.x, &rect.y, &rect.width, &rect.height };
+    for (size_t i = 0; i < std::min(values.size(), std::size(sides)); ++i)
+        *sides[i] = atom_getfloat(&values[i]);
     jbox_setrect(b, rect_of(a), rect);
-    return 0;
 }
 
-static int32_t set_position(t_jbox* b, t_attribute* a, int32_t argc, t_atom* argv)
+static std::array<double, 2> get_position(t_jbox* b, t_attribute* a)
 {
-    return set_rect(b, a, std::min(argc, 2), argv);
+    auto* rect = jbox_rect(b, rect_of(a));
+    return { rect->x, rect->y };
+}
+static void set_position(t_jbox* b, t_attribute* a, kiv::Atoms values)
+{
+    set_rect(b, a, values.first(std::min(values.size(), size_t(2))));
 }
 
-static int32_t set_size(t_jbox* b, t_attribute* a, int32_t argc, t_atom* argv)
+static std::array<double, 2> get_size(t_jbox* b, t_attribute* a)
 {
-    if (argc != 2)
-        return -1;
+    auto* rect = jbox_rect(b, rect_of(a));
+    return { rect->width, rect->height };
+}
+static bool set_size(t_jbox* b, t_attribute* a, kiv::Atoms values)
+{
+    if (values.size() != 2)
+        return false;
     t_rect rect = *jbox_rect(b, rect_of(a));
-    rect.width = atom_getfloat(argv);
-    rect.height = atom_getfloat(argv + 1);
+    rect.width = atom_getfloat(&values[0]);
+    rect.height = atom_getfloat(&values[1]);
     jbox_setrect(b, rect_of(a), rect);
-    return 0;
+    return true;
 }
 
 // Sets the presentation and the patching attribute together, and notifies the listeners of each.
-static int32_t set_both(t_jbox* b, t_symbol* in_presentation, t_symbol* in_patching, int32_t argc, t_atom* argv)
+static int32_t set_both(t_jbox* b, t_symbol* in_presentation, t_symbol* in_patching, kiv::Atoms values)
 {
-    int32_t result = object_attr_setvalueof(b, in_presentation, argc, argv);
-    return result ? result : object_attr_setvalueof(b, in_patching, argc, argv);
+    auto count = int32_t(values.size());
+    int32_t result = object_attr_setvalueof(b, in_presentation, count, values.data());
+    return result ? result : object_attr_setvalueof(b, in_patching, count, values.data());
 }
-static int32_t set_both_rects(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static int32_t set_both_rects(t_jbox* b, kiv::Atoms values)
 {
-    return set_both(b, sym::presentation_rect, sym::patching_rect, argc, argv);
+    return set_both(b, sym::presentation_rect, sym::patching_rect, values);
 }
-static int32_t set_both_positions(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static int32_t set_both_positions(t_jbox* b, kiv::Atoms values)
 {
-    return set_both(b, sym::presentation_position, sym::patching_position, argc, argv);
+    return set_both(b, sym::presentation_position, sym::patching_position, values);
 }
-static int32_t set_both_sizes(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static int32_t set_both_sizes(t_jbox* b, kiv::Atoms values)
 {
-    return set_both(b, sym::presentation_size, sym::patching_size, argc, argv);
-}
-
-static int32_t set_presentation(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
-{
-    char flag = argc > 0 && atom_getlong(argv) != 0;
-    if (flag == b->presentation)
-        return 0;
-    b->presentation = flag;
-    jbox_setrect(b, sym::presentation_rect, flag ? b->patching_rect : t_rect {});
-    jpatcher_sendboxnotify(b, sym::presentation, b->patcher);
-    return 0;
+    return set_both(b, sym::presentation_size, sym::patching_size, values);
 }
 
 // ---- flags ----------------------------------------------------------------------------------------------------------
 
-static char& flag_of(t_jbox* b, const t_attribute* a) { return *static_cast<const FieldAttribute*>(a)->field(b); }
+static char is_on(kiv::Atoms value) { return !value.empty() && atom_getlong(&value[0]) != 0; }
 
-static int32_t set_flag(t_jbox* b, t_attribute* a, int32_t argc, t_atom* argv)
+// The setter of a flag that stands in a field.
+static void set_flag(t_jbox* b, t_attribute* a, kiv::Atoms value)
 {
-    flag_of(b, a) = argc > 0 && atom_getlong(argv) != 0;
+    *static_cast<FieldAttribute*>(a)->field(b) = is_on(value);
     jpatcher_sendboxnotify(b, a->name, b->patcher);
-    return 0;
 }
 
-static int32_t set_background(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static void set_presentation(t_jbox* b, kiv::Atoms value)
 {
-    char flag = argc > 0 && atom_getlong(argv) != 0;
+    char flag = is_on(value);
+    if (flag == b->presentation)
+        return;
+    b->presentation = flag;
+    jbox_setrect(b, sym::presentation_rect, flag ? b->patching_rect : t_rect {});
+    jpatcher_sendboxnotify(b, sym::presentation, b->patcher);
+}
+
+static void set_background(t_jbox* b, kiv::Atoms value)
+{
+    char flag = is_on(value);
     if (flag == b->background)
-        return 0;
+        return;
     b->background = flag;
     jbox_sendtoback(b);
     jpatcher_sendboxnotify(b, sym::background, b->patcher);
-    return 0;
 }
 
-static int32_t set_ignoreclick(t_jbox* b, t_attribute* a, int32_t argc, t_atom* argv)
+static void set_ignoreclick(t_jbox* b, t_attribute* a, kiv::Atoms value)
 {
     char before = b->ignoreclick;
-    set_flag(b, a, argc, argv);
+    set_flag(b, a, value);
     if (b->ignoreclick || before)
         object_attr_setdisabled(b, sym::annotation, b->ignoreclick);
-    return 0;
 }
 
-static int32_t set_editactive(t_jbox* b, t_attribute* a, int32_t argc, t_atom* argv)
+static void set_editactive(t_jbox* b, kiv::Atoms value)
 {
-    char flag = argc > 0 && atom_getlong(argv) != 0;
-    if (std::exchange(flag_of(b, a), flag) != flag)
+    char flag = is_on(value);
+    if (std::exchange(b->editactive, flag) != flag)
         jbox_redraw(b);
-    return 0;
 }
 
 // ---- names and texts ------------------------------------------------------------------------------------------------
 
-static t_symbol* symbol_in(int32_t argc, const t_atom* argv)
+static t_symbol* symbol_in(kiv::Atoms value)
 {
-    return argc > 0 && (argv->type == ATOM_SYMBOL || atomisstring(argv)) ? atom_getsym(argv) : sym::empty;
+    return !value.empty() && (value[0].type == ATOM_SYMBOL || atomisstring(&value[0])) ? atom_getsym(&value[0]) : sym::empty;
 }
 
-static int32_t set_varname(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static void set_varname(t_jbox* b, kiv::Atoms value)
 {
-    auto* wanted = symbol_in(argc, argv);
+    auto* wanted = symbol_in(value);
     if (wanted == b->varname)
-        return 0;
+        return;
     auto* name = b->patcher->unique_name(wanted, b);
     if (name == b->varname)
-        return 0;
+        return;
     if (name != wanted)
         b->patcher->translate(wanted, name);
     if (b->varname != sym::empty)
         jpatcher_sendboxnotify(b, sym::varname_unset, b->patcher);
     b->patcher->set_name(b, name);
     jpatcher_sendboxnotify(b, sym::varname_set, b->patcher);
-    return 0;
 }
 
 static void keep_text(char*& place, const char* text)
@@ -159,60 +162,58 @@ int32_t jbox_set_hintstring(t_jbox* b, const char* text) noexcept
     return 0;
 }
 
-static int32_t set_hint(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static t_symbol* get_hint(t_jbox* b) { return b->hint ? gensym(b->hint) : sym::empty; }
+static int32_t set_hint(t_jbox* b, kiv::Atoms text)
 {
-    return argc > 0 && argv->type == ATOM_SYMBOL ? jbox_set_hintstring(b, argv->s->name) : -1;
+    return !text.empty() && text[0].type == ATOM_SYMBOL ? jbox_set_hintstring(b, text[0].s->name) : -1;
 }
 
-static int32_t set_annotation(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static t_symbol* get_annotation(t_jbox* b) { return b->annotation ? gensym(b->annotation) : sym::empty; }
+static bool set_annotation(t_jbox* b, kiv::Atoms text)
 {
-    if (argc < 1 || argv->type != ATOM_SYMBOL)
-        return -1;
-    keep_text(b->annotation, argv->s->name);
+    if (text.empty() || text[0].type != ATOM_SYMBOL)
+        return false;
+    keep_text(b->annotation, text[0].s->name);
     jpatcher_sendboxnotify(b, sym::annotation, b->patcher);
-    return 0;
+    return true;
 }
 
 // ---- colour and font ------------------------------------------------------------------------------------------------
 
-static int32_t set_color(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static bool set_color(t_jbox* b, kiv::Atoms color)
 {
-    if (argc == 1) {
-        RGBColor indexed = boxcolor_at(atom_getlong(argv));
+    if (color.size() == 1) {
+        RGBColor indexed = boxcolor_at(atom_getlong(&color[0]));
         b->color = { indexed.red / 65535.0, indexed.green / 65535.0, indexed.blue / 65535.0, 1 };
-    } else if (atoms_to_jrgba(argc, argv, &b->color) != 0) {
-        return -1;
+    } else if (atoms_to_jrgba(int32_t(color.size()), color.data(), &b->color) != 0) {
+        return false;
     }
     jpatcher_sendboxnotify(b, sym::color, b->patcher);
-    return 0;
+    return true;
 }
 
-static int32_t set_fontname(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
-{
-    jbox_setfont(b, symbol_in(argc, argv), b->fontsize, b->fontface);
-    return 0;
-}
+static void set_fontname(t_jbox* b, kiv::Atoms name) { jbox_setfont(b, symbol_in(name), b->fontsize, b->fontface); }
 
-static int32_t set_fontface(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static bool set_fontface(t_jbox* b, kiv::Atoms value)
 {
-    if (argc < 1)
-        return -1;
-    auto* name = argv->type == ATOM_SYMBOL ? argv->s : nullptr;
-    int32_t face = !name           ? atom_getlong(argv)
+    if (value.empty())
+        return false;
+    auto* name = value[0].type == ATOM_SYMBOL ? value[0].s : nullptr;
+    int32_t face = !name           ? atom_getlong(&value[0])
         : name == sym::bold        ? 1
         : name == sym::italic      ? 2
         : name == sym::bold_italic ? 3
                                    : 0;
     jbox_setfont(b, b->fontname, b->fontsize, static_cast<char>(std::clamp(face, 0, 3)));
-    return 0;
+    return true;
 }
 
-static int32_t set_fontsize(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static bool set_fontsize(t_jbox* b, kiv::Atoms size)
 {
-    if (argc < 1)
-        return -1;
-    jbox_setfont(b, b->fontname, size_in_points(b, atom_getfloat(argv)), b->fontface);
-    return 0;
+    if (size.empty())
+        return false;
+    jbox_setfont(b, b->fontname, size_in_points(b, atom_getfloat(&size[0])), b->fontface);
+    return true;
 }
 
 static int32_t set_textcolor(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
@@ -225,26 +226,20 @@ static int32_t get_textcolor(t_jbox* b, t_attribute*, int32_t* argc, t_atom** ar
     return b->textfield ? object_attr_getvalueof(b->textfield, sym::textcolor, argc, argv) : -1;
 }
 
-static int32_t set_justification(t_jbox* b, t_attribute*, int32_t argc, t_atom* argv)
+static bool set_justification(t_jbox* b, kiv::Atoms side)
 {
-    if (argc < 1 || (argv->type != ATOM_LONG && argv->type != ATOM_FLOAT))
-        return -1;
+    if (side.empty() || (side[0].type != ATOM_LONG && side[0].type != ATOM_FLOAT))
+        return false;
     constexpr int32_t layout_codes[] { 1, 36, 2 };
-    int32_t value = atom_getlong(argv);
+    int32_t value = atom_getlong(&side[0]);
     b->textjustification = static_cast<char>(value >= 0 && value <= 2 ? value : 0);
     if (b->textfield)
         object_attr_setlong(b->textfield, sym::justification, layout_codes[int(b->textjustification)]);
     jbox_redraw(b);
-    return 0;
+    return true;
 }
 
 // ---- what is computed -----------------------------------------------------------------------------------------------
-
-template<auto Read> static int32_t answer(t_jbox* b, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    t_atom value = as_atom(Read(b));
-    return atoms_copyout(argc, argv, 1, &value);
-}
 
 static t_symbol* class_name(t_jbox* b) { return object_classname(object_of(b)); }
 static t_symbol* file_name(t_jbox* b)
@@ -254,8 +249,6 @@ static t_symbol* file_name(t_jbox* b)
 }
 static t_object* next_object(t_jbox* b) { return b->place ? b->place->before : nullptr; }
 static t_object* previous_object(t_jbox* b) { return b->place ? b->place->behind : nullptr; }
-static t_symbol* hint_text(t_jbox* b) { return b->hint ? gensym(b->hint) : sym::empty; }
-static t_symbol* annotation_text(t_jbox* b) { return b->annotation ? gensym(b->annotation) : sym::empty; }
 
 static t_symbol* description(t_jbox* b)
 {
@@ -264,12 +257,12 @@ static t_symbol* description(t_jbox* b)
     return gensym(text);
 }
 
-static int32_t get_outlet_types(t_jbox* b, t_attribute*, int32_t* argc, t_atom** argv)
+static std::vector<t_symbol*> outlet_types(t_jbox* b)
 {
-    AtomList types;
+    std::vector<t_symbol*> types;
     for (auto* o = object_of(b)->outlets; o; o = o->next)
-        types.append(as_atom(o->type ? o->type : sym::empty));
-    return atoms_copyout(argc, argv, types.size(), types.data());
+        types.push_back(o->type ? o->type : sym::empty);
+    return types;
 }
 
 // The "droprole" attribute: the roles that the box has in a drag that starts on it.
@@ -287,189 +280,139 @@ static int32_t get_droprole(t_jbox* b, t_attribute*, int32_t* argc, t_atom** arg
     return atoms_copyout(argc, argv, all.size(), all.data());
 }
 
-// ---- the table ------------------------------------------------------------------------------------------------------
+// ---- declaring them -------------------------------------------------------------------------------------------------
 
-namespace {
-
+// None of them is taken from a dictionary as it comes: a new box sets them in an order of its own.
 enum {
-    HIDDEN = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET,
+    USUAL = ATTR_FLAG_NODICT,
+    HIDDEN = USUAL | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET,
     TOLD = HIDDEN | ATTR_FLAG_NOSET,
-    SET_ONLY = ATTR_FLAG_NOGET | ATTR_FLAG_USER_NOGET
-};
-enum Mark { PLAIN = 0, SAVE = 1, PAINT = 2, INVISIBLE = 4 };
-constexpr size_t no_field = 0;
-
-struct Row {
-    const char* name;
-    t_symbol* type;
-    int32_t size;
-    size_t field;
-    int32_t flags;
-    t_method get;
-    t_method set;
-    int marks = PLAIN;
-    const char* style = nullptr;
-    const char* label = nullptr;
-    const char* category = nullptr;
-    const char* default_value = nullptr;
+    SET_ONLY = USUAL | ATTR_FLAG_NOGET | ATTR_FLAG_USER_NOGET
 };
 
-template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
+static constexpr kiv::About plain { .marks = "jboxattr" };
+static constexpr kiv::About internal { .marks = "jboxattr invisible" };
+static constexpr kiv::About saved { .marks = "jboxattr save invisible" };
 
-void describe(t_class* c, const Row& row, const char* name, t_atom value)
+static constexpr kiv::About switch_for(const char* label)
 {
-    auto* type = value.type == ATOM_LONG ? sym::long_ : sym::symbol;
-    class_attr_addattr_atoms(c, gensym(row.name), name, type, 0, 1, &value);
+    return { .label = label, .category = "Appearance", .style = "onoff", .default_value = "0", .marks = "jboxattr save" };
 }
 
-void add(t_class* c, const Row& row)
+// The positions and sizes are other names for parts of the rectangles.
+static void add_rectangles(kiv::Members<t_jbox>& c)
 {
-    int32_t flags = row.flags | ATTR_FLAG_NODICT;
-    int32_t offset = static_cast<int32_t>(row.field);
-    class_addattr(c,
-        row.field == no_field ? attribute_new(row.name, row.type, flags, row.get, row.set)
-            : row.size > 1    ? attr_offset_array_new(row.name, row.type, row.size, flags, row.get, row.set, 0, offset)
-                              : attr_offset_new(row.name, row.type, flags, row.get, row.set, offset));
-    describe(c, row, "jboxattr", as_atom(1));
-    if (row.marks & SAVE)
-        describe(c, row, "save", as_atom(1));
-    if (row.marks & PAINT)
-        describe(c, row, "paint", as_atom(1));
-    if (row.marks & INVISIBLE)
-        describe(c, row, "invisible", as_atom(1));
-    if (row.style)
-        describe(c, row, "style", as_atom(gensym(row.style)));
-    if (row.label)
-        describe(c, row, "label", as_atom(gensym_tr(row.label)));
-    if (row.category)
-        describe(c, row, "category", as_atom(gensym_tr(row.category)));
-    if (row.default_value)
-        class_attr_addattr_parse(c, gensym(row.name), "default", row.type, 0, row.default_value);
-}
-
-void add_all(t_class* c, std::initializer_list<Row> rows)
-{
-    for (auto& row : rows)
-        add(c, row);
-}
-
-}
-
-#define FIELD(name) offsetof(t_jbox, name)
-
-static void add_font_attributes(t_class* c)
-{
-    add_all(c,
-        {
-            { "fontname", sym::symbol, 1, FIELD(fontname), 0, nullptr, method(set_fontname), SAVE | PAINT, "font", "Font Name",
-                "Font" },
-            { "fontface", sym::char_, 1, FIELD(fontface), 0, nullptr, method(set_fontface), SAVE | PAINT, "enumindex",
-                "Font Style", "Font", "0" },
-            { "fontsize", sym::float64, 1, FIELD(fontsize), 0, nullptr, method(set_fontsize), SAVE | PAINT, "enum", "Font Size",
-                "Font" },
-            { "textcolor", sym::float64, 4, no_field, 0, method(get_textcolor), method(set_textcolor), SAVE | PAINT, "rgba",
-                "Text Color", "Color" },
-        });
-    t_symbol* faces[] { gensym_tr("regular"), gensym_tr("bold"), gensym_tr("italic"), gensym_tr("bold italic") };
-    AtomList names(4, faces);
-    class_attr_addattr_atoms(c, sym::fontface, "enumvals", sym::symbol, 0, names.size(), names.data());
-    class_attr_addattr_parse(c, sym::fontsize, "enumvals", sym::atom, 0, "8 9 10 11 12 13 14 16 18 20 24 30 36 48 64 72");
-    attr_addfilterset_clip(class_attr_get(c, sym::fontsize), 4, 0, 1, 0);
-}
-
-void add_box_attributes(t_class* c, int32_t flags)
-{
-    bool ignores_clicks = flags & JBOXCLASS_IGNORECLICK;
-    // clang-format off
-    add_all(c, {
-        { "rect", sym::float64, 4, no_field, SET_ONLY, nullptr, method(set_both_rects) },
-        { "presentation_rect", sym::float64, 4, FIELD(presentation_rect), 0, nullptr, method(set_rect),
-            SAVE, "rect", "Presentation Rectangle", "Appearance", "0. 0. 0. 0." },
-        { "patching_rect", sym::float64, 4, FIELD(patching_rect), 0, nullptr, method(set_rect),
-            SAVE, "rect", "Patching Rectangle", "Appearance" },
-        { "position", sym::float64, 2, no_field, SET_ONLY, nullptr, method(set_both_positions) },
-        { "presentation_position", sym::float64, 2, FIELD(presentation_rect.x), 0, nullptr, method(set_position) },
-        { "patching_position", sym::float64, 2, FIELD(patching_rect.x), 0, nullptr, method(set_position) },
-        { "size", sym::float64, 2, no_field, SET_ONLY, nullptr, method(set_both_sizes) },
-        { "presentation_size", sym::float64, 2, FIELD(presentation_rect.width), 0, nullptr, method(set_size) },
-        { "patching_size", sym::float64, 2, FIELD(patching_rect.width), 0, nullptr, method(set_size) },
-        { "kivclass", sym::symbol, 1, no_field, TOLD, method(answer<class_name>), nullptr, INVISIBLE },
-        { "object", sym::object, 1, no_field, TOLD, method(answer<object_of>), nullptr, INVISIBLE },
-        { "patcher", sym::object, 1, FIELD(patcher), TOLD, nullptr, nullptr, INVISIBLE },
-        { "hidden", sym::char_, 1, FIELD(hidden), 0, nullptr, method(set_flag),
-            SAVE, "onoff", "Hide on Lock", "Appearance", "0" },
-    });
-    // clang-format on
-    if (flags & (JBOXCLASS_TEXT | JBOXCLASS_FONT))
-        add_font_attributes(c);
-    if (flags & JBOXCLASS_JUSTIFICATION) {
-        add(c,
-            { "textjustification", sym::char_, 1, FIELD(textjustification), 0, nullptr, method(set_justification), SAVE | PAINT,
-                "enumindex", "Text Justification", "Font", "0" });
-        t_symbol* sides[] { gensym_tr("left"), gensym_tr("center"), gensym_tr("right") };
-        AtomList names(3, sides);
-        class_attr_addattr_atoms(c, sym::textjustification, "enumvals", sym::symbol, 0, names.size(), names.data());
-    }
-    add_all(c,
-        {
-            { "hint", sym::symbol, 1, no_field, 0, method(answer<hint_text>), method(set_hint), PLAIN, "text_onesymbol", "Hint",
-                "Description" },
-            { "hinttrack", sym::char_, 1, FIELD(hinttrack), TOLD, nullptr, nullptr, INVISIBLE },
-        });
-    if (flags & JBOXCLASS_COLOR)
-        add(c, { "color", sym::float64, 4, FIELD(color), 0, nullptr, method(set_color), SAVE, "rgba", "Color", "Color" });
-    // clang-format off
-    add_all(c, {
-        { "nextobject", sym::object, 1, no_field, TOLD, method(answer<next_object>), nullptr, INVISIBLE },
-        { "prevobject", sym::object, 1, no_field, TOLD, method(answer<previous_object>), nullptr, INVISIBLE },
-        { "varname", sym::symbol, 1, FIELD(varname), 0, nullptr, method(set_varname),
-            PLAIN, "filtertext", "Scripting Name", "Name" },
-        { "id", sym::symbol, 1, FIELD(id), TOLD, nullptr, nullptr, SAVE | INVISIBLE, "text", "Object ID" },
-        { "canhilite", sym::char_, 1, FIELD(canhilite), TOLD, nullptr, nullptr, INVISIBLE },
-        { "background", sym::char_, 1, FIELD(background), 0, nullptr, method(set_background),
-            SAVE, "onoff", "Include in Background", "Appearance", "0" },
-        { "ignoreclick", sym::char_, 1, FIELD(ignoreclick), ignores_clicks ? TOLD : 0, nullptr, method(set_ignoreclick),
-            SAVE | (ignores_clicks ? INVISIBLE : PLAIN), "onoff", "Ignore Click", "Behavior", ignores_clicks ? "1" : "0" },
-        { "kivfilename", sym::symbol, 1, no_field, TOLD, method(answer<file_name>), nullptr, INVISIBLE },
-        { "description", sym::symbol, 1, no_field, TOLD, method(answer<description>), nullptr, INVISIBLE },
-        { "drawfirstin", sym::char_, 1, FIELD(drawfirstin), TOLD, nullptr, nullptr, INVISIBLE },
-        { "growy", sym::char_, 1, FIELD(growy), TOLD, nullptr, nullptr, INVISIBLE },
-        { "growboth", sym::char_, 1, FIELD(growboth), TOLD, nullptr, nullptr, INVISIBLE },
-        { "nogrow", sym::char_, 1, FIELD(nogrow), TOLD, nullptr, nullptr, INVISIBLE },
-        { "drawinlast", sym::char_, 1, FIELD(drawinlast), TOLD, nullptr, nullptr, INVISIBLE },
-        { "mousedragdelta", sym::char_, 1, FIELD(mousedragdelta), HIDDEN, nullptr, nullptr, INVISIBLE },
-        { "textfield", sym::object, 1, FIELD(textfield), TOLD, nullptr, nullptr, INVISIBLE },
-        { "opaque", sym::char_, 1, FIELD(opaque), HIDDEN, nullptr, method(set_flag), INVISIBLE },
-        { "editactive", sym::char_, 1, FIELD(editactive), HIDDEN, nullptr, method(set_editactive), INVISIBLE },
-        { "useimagebuffer", sym::char_, 1, FIELD(useimagebuffer), HIDDEN, nullptr, method(set_flag), INVISIBLE },
-        { "paintoverchildren", sym::char_, 1, FIELD(paintoverchildren), HIDDEN, nullptr, nullptr, INVISIBLE },
-        { "prototypename", sym::symbol, 1, FIELD(prototypename), HIDDEN, nullptr, nullptr, INVISIBLE },
-        { "presentation", sym::char_, 1, FIELD(presentation), 0, nullptr, method(set_presentation),
-            SAVE, "onoff", "Include in Presentation", "Appearance", "0" },
-        { "droprole", sym::atom, 1, no_field, TOLD, method(get_droprole), nullptr, INVISIBLE },
-        { "annotation", sym::symbol, 1, no_field, 0, method(answer<annotation_text>), method(set_annotation),
-            PLAIN, "text_onesymbol", "Annotation", "Description" },
-        { "numinlets", sym::long_, 1, no_field, TOLD, method(answer<jbox_countinlets>), nullptr, SAVE | INVISIBLE },
-        { "numoutlets", sym::long_, 1, no_field, TOLD, method(answer<jbox_countoutlets>), nullptr, SAVE | INVISIBLE },
-        { "outlettype", sym::symbol, 1, no_field, TOLD, method(get_outlet_types), nullptr, SAVE | INVISIBLE },
-    });
-    // clang-format on
-    t_atom one = as_atom(1);
-    for (auto [alias, name] :
+    c.attribute<set_both_rects>("rect", SET_ONLY, sym::float64).about(plain);
+    c.attribute<&t_jbox::presentation_rect, set_rect>("presentation_rect", USUAL)
+        .about({ .label = "Presentation Rectangle",
+            .category = "Appearance",
+            .style = "rect",
+            .default_value = "0. 0. 0. 0.",
+            .marks = "jboxattr save" });
+    c.attribute<&t_jbox::patching_rect, set_rect>("patching_rect", USUAL)
+        .about({ .label = "Patching Rectangle", .category = "Appearance", .style = "rect", .marks = "jboxattr save" });
+    c.attribute<set_both_positions>("position", SET_ONLY, sym::float64).about(plain);
+    c.attribute<get_position, set_position>("presentation_position", USUAL).about(plain);
+    c.attribute<get_position, set_position>("patching_position", USUAL).about(plain);
+    c.attribute<set_both_sizes>("size", SET_ONLY, sym::float64).about(plain);
+    c.attribute<get_size, set_size>("presentation_size", USUAL).about(plain);
+    c.attribute<get_size, set_size>("patching_size", USUAL).about(plain);
+    for (auto [name, rect] :
         { std::pair(sym::presentation_position, sym::presentation_rect), { sym::presentation_size, sym::presentation_rect },
             { sym::patching_position, sym::patching_rect }, { sym::patching_size, sym::patching_rect } }) {
-        t_atom target = as_atom(name);
-        class_attr_addattr_atoms(c, alias, "alias", sym::symbol, 0, 1, &target);
+        t_atom target = as_atom(rect);
+        class_attr_addattr_atoms(c.get(), name, "alias", sym::symbol, 0, 1, &target);
     }
-    class_attr_addattr_parse(c, sym::patching_size, "min", sym::float64, 0, "10. 10.");
-    t_atom separators = as_atom(gensym(".:"));
-    class_attr_addattr_atoms(c, sym::varname, "filterval", sym::symbol, 0, 1, &separators);
-    class_attr_addattr_atoms(c, sym::varname, "unique", sym::long_, 0, 1, &one);
-    if (ignores_clicks)
-        class_attr_addattr_atoms(c, sym::annotation, "disabled", sym::long_, 0, 1, &one);
+    class_attr_addattr_parse(c.get(), sym::patching_size, "min", sym::float64, 0, "10. 10.");
 }
 
-#undef FIELD
+static void add_font_attributes(kiv::Members<t_jbox>& c)
+{
+    c.attribute<&t_jbox::fontname, set_fontname>("fontname", USUAL)
+        .about({ .label = "Font Name", .category = "Font", .style = "font", .marks = "jboxattr save paint" });
+    c.attribute<&t_jbox::fontface, set_fontface>("fontface", USUAL)
+        .about({ .label = "Font Style",
+            .category = "Font",
+            .style = "enumindex",
+            .choices = "regular bold italic \"bold italic\"",
+            .default_value = "0",
+            .marks = "jboxattr save paint" });
+    c.attribute<&t_jbox::fontsize, set_fontsize>("fontsize", USUAL)
+        .about({ .label = "Font Size",
+            .category = "Font",
+            .style = "enum",
+            .choices = "8 9 10 11 12 13 14 16 18 20 24 30 36 48 64 72",
+            .marks = "jboxattr save paint" });
+    c.attribute<get_textcolor, set_textcolor>("textcolor", USUAL, sym::float64)
+        .about({ .label = "Text Color", .category = "Color", .style = "rgba", .marks = "jboxattr save paint" });
+    attr_addfilterset_clip(class_attr_get(c.get(), sym::fontsize), 4, 0, 1, 0);
+}
+
+void add_box_attributes(t_class* given, int32_t flags)
+{
+    bool ignores_clicks = flags & JBOXCLASS_IGNORECLICK;
+    kiv::Members<t_jbox> c(given);
+    add_rectangles(c);
+    c.attribute<class_name>("kivclass", TOLD).about(internal);
+    c.attribute<object_of>("object", TOLD).about(internal);
+    c.attribute<&t_jbox::patcher>("patcher", TOLD).about(internal);
+    c.attribute<&t_jbox::hidden, set_flag>("hidden", USUAL).about(switch_for("Hide on Lock"));
+    if (flags & (JBOXCLASS_TEXT | JBOXCLASS_FONT))
+        add_font_attributes(c);
+    if (flags & JBOXCLASS_JUSTIFICATION)
+        c.attribute<&t_jbox::textjustification, set_justification>("textjustification", USUAL)
+            .about({ .label = "Text Justification",
+                .category = "Font",
+                .style = "enumindex",
+                .choices = "left center right",
+                .default_value = "0",
+                .marks = "jboxattr save paint" });
+    c.attribute<get_hint, set_hint>("hint", USUAL)
+        .about({ .label = "Hint", .category = "Description", .style = "text_onesymbol", .marks = "jboxattr" });
+    c.attribute<&t_jbox::hinttrack>("hinttrack", TOLD).about(internal);
+    if (flags & JBOXCLASS_COLOR)
+        c.attribute<&t_jbox::color, set_color>("color", USUAL)
+            .about({ .label = "Color", .category = "Color", .style = "rgba", .marks = "jboxattr save" });
+    c.attribute<next_object>("nextobject", TOLD).about(internal);
+    c.attribute<previous_object>("prevobject", TOLD).about(internal);
+    c.attribute<&t_jbox::varname, set_varname>("varname", USUAL)
+        .about({ .label = "Scripting Name", .category = "Name", .style = "filtertext", .marks = "jboxattr unique" });
+    t_atom separators = as_atom(gensym(".:"));
+    class_attr_addattr_atoms(given, sym::varname, "filterval", sym::symbol, 0, 1, &separators);
+    c.attribute<&t_jbox::id>("id", TOLD).about({ .label = "Object ID", .style = "text", .marks = "jboxattr save invisible" });
+    c.attribute<&t_jbox::canhilite>("canhilite", TOLD).about(internal);
+    c.attribute<&t_jbox::background, set_background>("background", USUAL).about(switch_for("Include in Background"));
+    c.attribute<&t_jbox::ignoreclick, set_ignoreclick>("ignoreclick", ignores_clicks ? TOLD : USUAL)
+        .about({ .label = "Ignore Click",
+            .category = "Behavior",
+            .style = "onoff",
+            .default_value = ignores_clicks ? "1" : "0",
+            .marks = ignores_clicks ? "jboxattr save invisible" : "jboxattr save" });
+    c.attribute<file_name>("kivfilename", TOLD).about(internal);
+    c.attribute<description>("description", TOLD).about(internal);
+    c.attribute<&t_jbox::drawfirstin>("drawfirstin", TOLD).about(internal);
+    c.attribute<&t_jbox::growy>("growy", TOLD).about(internal);
+    c.attribute<&t_jbox::growboth>("growboth", TOLD).about(internal);
+    c.attribute<&t_jbox::nogrow>("nogrow", TOLD).about(internal);
+    c.attribute<&t_jbox::drawinlast>("drawinlast", TOLD).about(internal);
+    c.attribute<&t_jbox::mousedragdelta>("mousedragdelta", HIDDEN).about(internal);
+    c.attribute<&t_jbox::textfield>("textfield", TOLD).about(internal);
+    c.attribute<&t_jbox::opaque, set_flag>("opaque", HIDDEN).about(internal);
+    c.attribute<&t_jbox::editactive, set_editactive>("editactive", HIDDEN).about(internal);
+    c.attribute<&t_jbox::useimagebuffer, set_flag>("useimagebuffer", HIDDEN).about(internal);
+    c.attribute<&t_jbox::paintoverchildren>("paintoverchildren", HIDDEN).about(internal);
+    c.attribute<&t_jbox::prototypename>("prototypename", HIDDEN).about(internal);
+    c.attribute<&t_jbox::presentation, set_presentation>("presentation", USUAL).about(switch_for("Include in Presentation"));
+    c.attribute<get_droprole>("droprole", TOLD).about(internal);
+    c.attribute<get_annotation, set_annotation>("annotation", USUAL)
+        .about({ .label = "Annotation",
+            .category = "Description",
+            .style = "text_onesymbol",
+            .marks = ignores_clicks ? "jboxattr disabled" : "jboxattr" });
+    c.attribute<jbox_countinlets>("numinlets", TOLD).about(saved);
+    c.attribute<jbox_countoutlets>("numoutlets", TOLD).about(saved);
+    c.attribute<outlet_types>("outlettype", TOLD).about(saved);
+}
 
 // ---- the interface's functions --------------------------------------------------------------------------------------
 

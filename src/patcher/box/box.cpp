@@ -40,8 +40,7 @@ void jbox_initclass(t_class* c, int32_t flags) noexcept
     set_up_drag_messages(c);
     set_up_order_messages(c);
     set_up_iolet_messages(c);
-    class_addmethod(c, reinterpret_cast<t_method>(jbox_appendtodictionary), "appendtodictionary", ATOM_CANT, 0);
-    class_addmethod(c, reinterpret_cast<t_method>(jbox_notify), "notify", ATOM_CANT, 0);
+    kiv::Members<t_jbox>(c).raw<jbox_appendtodictionary>("appendtodictionary").raw<jbox_notify>("notify");
     set_up_text_messages(c, flags);
 }
 

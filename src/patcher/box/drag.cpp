@@ -378,8 +378,8 @@ void t_jdrag::set_up()
 {
     kiv::Class<t_jdrag>("jdrag", sym::nobox)
         .raw<&t_jdrag::set_screen_place>("setglobalcoords")
-        .raw("matchdragrole", jdrag_matchdragrole)
-        .raw("getobject", jdrag_getobject);
+        .raw<jdrag_matchdragrole>("matchdragrole")
+        .raw<jdrag_getobject>("getobject");
     kiv::Class<ColorDrag>("colordrag", sym::nobox)
         .attribute<&ColorDrag::dragrole>("dragrole")
         .attribute<&ColorDrag::color>("color")

@@ -105,25 +105,22 @@ static t_word accepts_drag(t_jbox* b, t_jdrag* drag, void* view)
 
 // ---- hovering and dropping ------------------------------------------------------------------------------------------
 
-static t_word set_hovered(t_jbox* b, bool is_hovered)
+template<bool IsHovered> static void set_hovered(t_jbox* b)
 {
-    b->dragactive = is_hovered;
+    b->dragactive = IsHovered;
     jbox_redraw(b);
-    return 0;
 }
-static t_word drag_enters(t_jbox* b) { return set_hovered(b, true); }
-static t_word drag_leaves(t_jbox* b) { return set_hovered(b, false); }
-static t_word drag_moves(t_jbox*) { return 0; }
+static void drag_moves(t_jbox*) { }
 
-static t_word drop(t_jbox* b, t_jdrag* drag, void* view, void*, double x, double y)
+static void drop(t_jbox* b, t_jdrag* drag, void* view, void*, double x, double y)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, b);
     b->dropview = static_cast<t_object*>(view);
     jdrag_performdrop(view, x, y, drag, b);
     if (!is_object(b))
-        return 0;
+        return;
     b->dropview = nullptr;
-    return set_hovered(b, false);
+    set_hovered<false>(b);
 }
 
 // ---- the actions: (box, drag, index of the item, view, data) --------------------------------------------------------
@@ -231,21 +228,19 @@ static t_word show_menu(t_jbox* b, void* view)
 
 void set_up_drag_messages(t_class* c)
 {
-    auto add = [&](const char* name, auto function) {
-        class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0);
-    };
-    add("acceptsdrag", accepts_drag);
-    add("dragenter", drag_enters);
-    add("dragexit", drag_leaves);
-    add("dragmove", drag_moves);
-    add("dragdrop", drop);
-    add("drag_connectmessage", connect_message);
-    add("drag_attr_connectmessage", connect_attribute);
-    add("drag_generic_connectmessage", connect_words);
-    add("drag_jbox_connect", connect_file);
-    add("drag_jbox_message", send_file);
-    add("drag_newobj_message", send_file_to_object);
-    add("drag_applyprototype", apply_prototype);
-    add("drag_applycolor", set_color);
-    add("boxcontextmenu", show_menu);
+    kiv::Members<t_jbox>(c)
+        .raw<accepts_drag>("acceptsdrag")
+        .raw<set_hovered<true>>("dragenter")
+        .raw<set_hovered<false>>("dragexit")
+        .raw<drag_moves>("dragmove")
+        .raw<drop>("dragdrop")
+        .raw<connect_message>("drag_connectmessage")
+        .raw<connect_attribute>("drag_attr_connectmessage")
+        .raw<connect_words>("drag_generic_connectmessage")
+        .raw<connect_file>("drag_jbox_connect")
+        .raw<send_file>("drag_jbox_message")
+        .raw<send_file_to_object>("drag_newobj_message")
+        .raw<apply_prototype>("drag_applyprototype")
+        .raw<set_color>("drag_applycolor")
+        .raw<show_menu>("boxcontextmenu");
 }

@@ -209,31 +209,18 @@ void jbox_rebind(t_jbox* b, t_object* x)
 // ---- messages -------------------------------------------------------------------------------------------------------
 // An object that changes its inlets or outlets while it lives does so between "dynlet_begin" and "dynlet_end".
 
-static t_word dynlet_begin(t_jbox*)
-{
-    critical_enter(nullptr);
-    return 0;
-}
-
-static t_word dynlet_update(t_jbox* b)
-{
-    iolets_changed(b);
-    return 0;
-}
-static t_word dynlet_end(t_jbox* b)
+static void dynlet_begin(t_jbox*) { critical_enter(nullptr); }
+static void dynlet_end(t_jbox* b)
 {
     iolets_changed(b);
     critical_exit(nullptr);
-    return 0;
 }
 
 void set_up_iolet_messages(t_class* c)
 {
-    auto add = [&](const char* name, auto function) {
-        class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0);
-    };
-    add("iosetup", jbox_iosetup);
-    add("dynlet_begin", dynlet_begin);
-    add("dynlet_end", dynlet_end);
-    add("dynlet_update", dynlet_update);
+    kiv::Members<t_jbox>(c)
+        .raw<jbox_iosetup>("iosetup")
+        .raw<dynlet_begin>("dynlet_begin")
+        .raw<dynlet_end>("dynlet_end")
+        .raw<iolets_changed>("dynlet_update");
 }

@@ -16,56 +16,50 @@
 
 // ---- typed messages -------------------------------------------------------------------------------------------------
 
-static t_word pass_on(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
+static void pass_on(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
     if (argc > 0 && b->object && b->object != b)
         object_method_typed(b->object, atom_getsym(argv), argc - 1, argv + 1, nullptr);
     else if (argc > 0 && b->object)
         typedmess(b, atom_getsym(argv), argc - 1, argv + 1);
-    return 0;
 }
 
-static t_word understands(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv, t_atom* answer)
+static void understands(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv, t_atom* answer)
 {
     *answer = as_atom(int32_t(argc > 0 && b->object && zgetfn(b->object, atom_getsym(argv)) != nullptr));
-    return 0;
 }
 
-static t_word subpatcher(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv, t_atom* answer)
+static void subpatcher(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv, t_atom* answer)
 {
     int32_t index = argc > 0 ? atom_getlong(argv) : 0;
     auto* found = b->object && b->object != b ? object_subpatcher(b->object, &index, nullptr) : nullptr;
     *answer = as_atom(static_cast<t_object*>(found));
-    return 0;
 }
 
-static t_word nothing(t_jbox*, t_symbol*, int32_t, t_atom*) { return 0; }
+static void nothing(t_jbox*, t_symbol*, int32_t, t_atom*) { }
 
 static t_word patcher_updates(t_jbox* b, t_word argument)
 {
     return b->object && zgetfn(b->object, sym::pupdate) ? object_method(b->object, sym::pupdate, argument) : 0;
 }
 
-static t_word dump(t_jbox* b)
+static void dump(t_jbox* b)
 {
     post("jbox: varname=[%s] kivclass=[%s] background=[%d]", b->varname->name, object_classname(object_of(b))->name,
         b->background);
-    return 0;
 }
 
 void set_up_box_messages(t_class* c)
 {
-    auto add = [&](const char* name, auto function, int32_t type) {
-        class_addmethod(c, reinterpret_cast<t_method>(function), name, type, 0);
-    };
-    add("message", pass_on, ATOM_GIMME);
-    add("help", nothing, ATOM_GIMME);
-    add("reference", nothing, ATOM_GIMME);
-    add("openquery", nothing, ATOM_GIMME);
-    add("subpatcher", subpatcher, ATOM_GIMMEBACK);
-    add("understands", understands, ATOM_GIMMEBACK);
-    add("bpupdate", patcher_updates, ATOM_CANT);
-    add("boxdump", dump, ATOM_CANT);
+    kiv::Members<t_jbox>(c)
+        .on<pass_on>("message")
+        .on<nothing>("help")
+        .on<nothing>("reference")
+        .on<nothing>("openquery")
+        .on<subpatcher>("subpatcher")
+        .on<understands>("understands")
+        .raw<patcher_updates>("bpupdate")
+        .raw<dump>("boxdump");
 }
 
 t_word jbox_grabfocus(t_jbox* b) noexcept

@@ -83,11 +83,10 @@ static double text_ratio(t_jbox* b, t_symbol* which)
     return rect.width > 0 ? lay_out_text(b, rect.width, rect.height).width / rect.width : 0;
 }
 
-static t_word measure_text(t_jbox* b, t_word which, t_word, double* ratio)
+static void measure_text(t_jbox* b, t_word which, t_word, double* ratio)
 {
     if (b->textfield && ratio)
         *ratio = text_ratio(b, rect_named(which));
-    return 0;
 }
 
 // Only a text of two lines is widened when nobody asked for a number of lines.
@@ -143,11 +142,10 @@ static void reline(t_jbox* b, t_symbol* which, int32_t wanted)
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
 }
 
-static t_word reline_message(t_jbox* b, t_word which, int32_t lines)
+static void reline_message(t_jbox* b, t_word which, int32_t lines)
 {
     if (b->textfield)
         reline(b, rect_named(which), lines);
-    return 0;
 }
 
 static void fix_width(t_jbox* b, t_symbol* which, int32_t lines, double ratio)
@@ -160,11 +158,10 @@ static void fix_width(t_jbox* b, t_symbol* which, int32_t lines, double ratio)
     jbox_setrect(b, which, rect);
 }
 
-static t_word fix_width_message(t_jbox* b, t_word which, int32_t lines, double ratio)
+static void fix_width_message(t_jbox* b, t_word which, int32_t lines, double ratio)
 {
     if (b->textfield)
         fix_width(b, rect_named(which), lines, ratio);
-    return 0;
 }
 
 // ---- the font -------------------------------------------------------------------------------------------------------
@@ -223,7 +220,7 @@ double size_in_points(t_jbox* b, double size)
     return size * 1.333333333333 / (ratio > 0 ? ratio : 1);
 }
 
-static t_word set_font_number(t_jbox* b, int32_t size, int32_t number)
+static void set_font_number(t_jbox* b, int32_t size, int32_t number)
 {
     auto* name = fontinfo_getname(static_cast<int16_t>(number));
     if (name && name != sym::empty)
@@ -231,7 +228,6 @@ static t_word set_font_number(t_jbox* b, int32_t size, int32_t number)
     if (size > 0)
         b->fontsize = size;
     object_method(b, sym::fontchanged);
-    return 0;
 }
 
 // ---- the size that a text needs -------------------------------------------------------------------------------------
@@ -256,23 +252,22 @@ static t_symbol* rect_to_fit(int32_t argc, const t_atom* argv)
     return argc > 0 && argv->type != ATOM_OBJECT ? atom_getsym(argv) : rect_shown_in(view_among(argc, argv));
 }
 
-static t_word fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
+static void fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
     auto* which = rect_to_fit(argc, argv);
     auto* present = jbox_rect(b, which);
     if (!present || !b->textfield)
-        return 0;
+        return;
     if (which == sym::presentation_rect && (!b->presentation || present->width == 0 || present->height == 0))
-        return 0;
+        return;
     auto* text = reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr));
     if (!text || !*text)
-        return 0;
+        return;
     t_rect rect = *present;
     auto layout = lay_out_text(b, widest_text(b, view_among(argc, argv), which), rect.height);
     double size[] { rect.x, rect.y, std::max(jbox_iolet_width(b), layout.width + 2), std::max(layout.height, rect.height) };
     object_attr_setdouble_array(b, which, 4, size);
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
-    return 0;
 }
 
 void jbox_bfixwidth(t_jbox* b)
@@ -290,7 +285,7 @@ void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines)
 }
 
 // A box without text takes the size that its class begins with.
-static t_word fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
+static void fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 {
     auto* which = rect_to_fit(argc, argv);
     auto* prototype = dictionary_prototypefromclass(object_class(b));
@@ -298,9 +293,8 @@ static t_word fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
         if (auto rect = entry_atoms(prototype, key); rect.size() == 4 && atom_getfloat(&rect[2]) > 0) {
             auto* size = which == sym::presentation_rect ? sym::presentation_size : sym::patching_size;
             object_attr_setvalueof(b, size, 2, &rect[2]);
-            return 0;
+            return;
         }
-    return 0;
 }
 
 // Fonts differ from one machine to the next: a text keeps the number of lines that it had where it was written.
@@ -324,32 +318,21 @@ void jbox_firstlayout(t_jbox* b)
 
 // ---- messages -------------------------------------------------------------------------------------------------------
 
-static t_word set_text_message(t_jbox* b, const char* text)
-{
-    set_text(b, text);
-    return 0;
-}
-
-static t_word font_changed(t_jbox* b)
-{
-    jbox_fontchanged(b);
-    return 0;
-}
-
 void set_up_text_messages(t_class* c, int32_t flags)
 {
-    auto add = [&](const char* name, auto function, int32_t type) {
-        class_addmethod(c, reinterpret_cast<t_method>(function), name, type, 0);
-    };
-    if (flags & JBOXCLASS_TEXT) {
-        add("reline", reline_message, ATOM_CANT);
-        add("settext", set_text_message, ATOM_CANT);
-        add("enter", jbox_entertext, ATOM_CANT);
-        add("bfont", set_font_number, ATOM_CANT);
-        add("fontchanged", font_changed, ATOM_CANT);
-        add("measuretext", measure_text, ATOM_CANT);
-        add("fontfixwidth", fix_width_message, ATOM_CANT);
-    }
-    if (flags & JBOXCLASS_FIXWIDTH)
-        add("bfixwidth", flags & JBOXCLASS_TEXT ? fit_to_text : fit_to_prototype, ATOM_GIMME);
+    kiv::Members<t_jbox> box(c);
+    if (flags & JBOXCLASS_TEXT)
+        box.raw<reline_message>("reline")
+            .raw<set_text>("settext")
+            .raw<jbox_entertext>("enter")
+            .raw<set_font_number>("bfont")
+            .raw<jbox_fontchanged>("fontchanged")
+            .raw<measure_text>("measuretext")
+            .raw<fix_width_message>("fontfixwidth");
+    if (!(flags & JBOXCLASS_FIXWIDTH))
+        return;
+    if (flags & JBOXCLASS_TEXT)
+        box.on<fit_to_text>("bfixwidth");
+    else
+        box.on<fit_to_prototype>("bfixwidth");
 }

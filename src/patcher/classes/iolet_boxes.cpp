@@ -138,7 +138,7 @@ public:
             .template raw<&IoletBox::assist>("assist")
             .template raw<&IoletBox::draw_parameters>("getdrawparams")
             .template raw<&IoletBox::save>("jsave")
-            .raw("stdargs", read_old_arguments);
+            .template raw<read_old_arguments>("stdargs");
         object_addattr_parse(class_getmethod_object(c.get(), gensym("dblclick")), "label", sym::symbol, 0, "\"Open Parent\"");
         t_atom one = as_atom(1);
         for (auto [mark, value] : { std::pair("style", sym::text_onesymbol), { "label", gensym_tr("Comment") },

@@ -290,84 +290,60 @@ void jpatchline_get_endpoint(t_jpatchline* l, double* x, double* y) noexcept
 
 // ---- attributes -----------------------------------------------------------------------------------------------------
 
-static int32_t answer_points(const std::vector<t_pt>& points, int32_t* argc, t_atom** argv)
+static std::vector<double> coordinates(const std::vector<t_pt>& points)
 {
-    AtomList atoms;
-    for (auto& point : points) {
-        atoms.append(as_atom(point.x));
-        atoms.append(as_atom(point.y));
-    }
-    return atoms_copyout(argc, argv, atoms.size(), atoms.data());
+    std::vector<double> numbers;
+    for (auto& point : points)
+        numbers.insert(numbers.end(), { point.x, point.y });
+    return numbers;
 }
 
-static int32_t get_midpoints(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer_points(l->midpoints, argc, argv);
-}
+static std::vector<double> get_all_points(t_jpatchline* l) { return coordinates(l->points()); }
+static std::vector<double> get_midpoints(t_jpatchline* l) { return coordinates(l->midpoints); }
+static int32_t get_midpoint_count(t_jpatchline* l) { return static_cast<int32_t>(l->midpoints.size()); }
+static t_jpatchline* get_next(t_jpatchline* l) { return l->next; }
 
-static int32_t get_all_points(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer_points(l->points(), argc, argv);
-}
-
-static int32_t set_midpoints(t_jpatchline* l, t_attribute*, int32_t argc, t_atom* argv)
+static void set_midpoints(t_jpatchline* l, kiv::Atoms numbers)
 {
     l->midpoints.clear();
-    for (int32_t i = 0; i + 1 < argc; i += 2)
-        l->midpoints.push_back({ atom_getfloat(argv + i), atom_getfloat(argv + i + 1) });
+    for (size_t i = 0; i + 1 < numbers.size(); i += 2)
+        l->midpoints.push_back({ atom_getfloat(&numbers[i]), atom_getfloat(&numbers[i + 1]) });
     l->changed();
-    return 0;
 }
 
-static int32_t get_midpoint_count(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    t_atom count = as_atom(static_cast<int32_t>(l->midpoints.size()));
-    return atoms_copyout(argc, argv, 1, &count);
-}
-
-static int32_t get_look(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
+static t_symbol* get_look(t_jpatchline* l)
 {
     auto* type = l->look ? l->look : jpatchline_outlet_resolvetype(l->outlet);
-    t_atom look = as_atom(type ? type : sym::empty);
-    return atoms_copyout(argc, argv, 1, &look);
+    return type ? type : sym::empty;
 }
 
-static int32_t set_watchpoint(t_jpatchline* l, t_attribute*, int32_t argc, t_atom* argv)
+static bool set_watchpoint(t_jpatchline* l, kiv::Atoms atoms)
 {
-    if (argc != 2)
-        return -1;
-    l->add_watchpoint(atom_getlong(argv), atom_getlong(argv + 1));
-    return 0;
-}
-
-static int32_t get_next(t_jpatchline* l, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    t_atom next = as_atom(static_cast<t_object*>(l->next));
-    return atoms_copyout(argc, argv, 1, &next);
+    if (atoms.size() != 2)
+        return false;
+    l->add_watchpoint(atom_getlong(&atoms[0]), atom_getlong(&atoms[1]));
+    return true;
 }
 
 // A disabled cord stays in the patcher, but passes no messages.
-static int32_t set_disabled(t_jpatchline* l, t_attribute*, int32_t argc, t_atom* argv)
+static bool set_disabled(t_jpatchline* l, kiv::Atoms atoms)
 {
-    char flag = argc > 0 && atom_getlong(argv) != 0;
+    char flag = !atoms.empty() && atom_getlong(&atoms[0]) != 0;
     if (flag != l->disabled && l->is_whole()) {
         if (flag)
             outlet_rm(l->outlet, l->inlet);
         else if (outlet_add(l->outlet, l->inlet) != 0)
-            return -1;
+            return false;
         l->sort();
         renew_watchpoint(l);
     }
     l->disabled = flag;
     l->changed();
-    return 0;
+    return true;
 }
 
 // "color" is empty while the cord has the default colour of its type.
-static int32_t get_color(t_jpatchline* l, t_attribute* a, int32_t* argc, t_atom** argv)
-{
-    return l->has_color ? a->kind->get(l, a, argc, argv) : atoms_copyout(argc, argv, 0, nullptr);
-}
+static std::span<const double> get_color(t_jpatchline* l) { return std::span(l->color).first(l->has_color ? 4 : 0); }
 
 // The setter for attributes that change the cord's look: it notifies the views.
 static int32_t set_shown(t_jpatchline* l, t_attribute* a, int32_t argc, t_atom* argv)
@@ -387,24 +363,25 @@ void t_jpatchline::look_like(const t_jpatchline& other)
     object_attr_setchar(this, sym::disabled, other.disabled);      // notifies the views
 }
 
-template<class Function> static t_method as_method(Function function) { return reinterpret_cast<t_method>(function); }
-
 void t_jpatchline::set_up()
 {
     constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
-    auto shown = as_method(set_shown);
     kiv::Class<t_jpatchline> c("jpatchline", sym::nobox);
     c.attribute<&t_jpatchline::box1>("box1", read_only)
         .attribute<&t_jpatchline::outletnum>("outletnum", read_only)
         .attribute<&t_jpatchline::box2>("box2", read_only)
         .attribute<&t_jpatchline::inletnum>("inletnum", read_only)
-        .attribute<&t_jpatchline::color>("color", 0, as_method(get_color), shown)
-        .attribute<&t_jpatchline::hidden>("hidden", 0, nullptr, shown)
-        .attribute<&t_jpatchline::disabled>("disabled", 0, nullptr, as_method(set_disabled))
+        .attribute<&t_jpatchline::color, get_color, set_shown>("color")
+        .attribute<&t_jpatchline::hidden, set_shown>("hidden")
+        .attribute<&t_jpatchline::disabled, set_disabled>("disabled")
         .attribute<&t_jpatchline::straightthresh>("straightthresh", ATTR_FLAG_NODICT)
-        .attribute<&t_jpatchline::look>("defpaintmethod", ATTR_FLAG_NODICT, as_method(get_look), shown)
+        .attribute<&t_jpatchline::look, get_look, set_shown>("defpaintmethod", ATTR_FLAG_NODICT)
         .attribute<&t_jpatchline::wiretap>("wiretap", read_only)
-        .attribute<&t_jpatchline::wiretap_info>("wiretap_info", ATTR_FLAG_NODICT, nullptr, as_method(set_watchpoint))
+        .attribute<&t_jpatchline::wiretap_info, set_watchpoint>("wiretap_info", ATTR_FLAG_NODICT)
+        .attribute<get_midpoints, set_midpoints>("midpoints", 0, sym::float32)
+        .attribute<get_midpoint_count>("nummidpoints", ATTR_FLAG_NODICT)
+        .attribute<get_all_points>("allpoints", ATTR_FLAG_NODICT, sym::float32)
+        .attribute<get_next>("nextline", ATTR_FLAG_NODICT)
         .raw<&t_jpatchline::paint>("paint")
         .raw<&t_jpatchline::complete>("completeconnection")
         .raw<&t_jpatchline::straighten_nearly>("straighten")
@@ -421,11 +398,7 @@ void t_jpatchline::set_up()
         .raw<&t_jpatchline::get_path>("getpath")
         .on<&t_jpatchline::hit_test>("hittest")
         .on<&t_jpatchline::route>("route")
-        .raw("getbounds", jpatchline_getbounds);
-    class_addattr(c.get(), attribute_new("midpoints", sym::float32, 0, as_method(get_midpoints), as_method(set_midpoints)));
-    class_addattr(c.get(), attribute_new("nummidpoints", sym::long_, read_only, as_method(get_midpoint_count), nullptr));
-    class_addattr(c.get(), attribute_new("allpoints", sym::float32, read_only, as_method(get_all_points), nullptr));
-    class_addattr(c.get(), attribute_new("nextline", sym::object, read_only, as_method(get_next), nullptr));
+        .raw<jpatchline_getbounds>("getbounds");
 }
 
 void jpatchline_initclass()

@@ -157,7 +157,7 @@ struct CordRouter : kiv::Object {
 
 }
 
-void cordrouter_initclass() { kiv::Class<CordRouter>("cordrouter", sym::nobox).raw("movementcost", CordRouter::cost); }
+void cordrouter_initclass() { kiv::Class<CordRouter>("cordrouter", sym::nobox).raw<CordRouter::cost>("movementcost"); }
 
 static std::vector<Cell> find_way(t_jpatcher* patcher, Cell from, Cell to)
 {

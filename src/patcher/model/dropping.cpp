@@ -69,23 +69,20 @@ template<int32_t IsOver> static t_word show_drag(t_jpatcher*, t_jdrag*, t_object
     return view && zgetfn(view, sym::dragactive) ? object_method(view, sym::dragactive, IsOver) : 0;
 }
 
-static t_word drop(t_jpatcher* p, t_jdrag* drag, t_object* view, void*, double x, double y)
+static void drop(t_jpatcher* p, t_jdrag* drag, t_object* view, void*, double x, double y)
 {
     show_drag<0>(p, drag, view);
     jdrag_performdrop(view, x, y, drag, p);
-    return 0;
 }
 
 void add_patcher_drag_messages(t_class* c)
 {
-    auto add = [&](const char* name, auto function) {
-        class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0);
-    };
-    add("acceptsdrag", accepts_drag);
-    add("dragenter", show_drag<1>);
-    add("dragexit", show_drag<0>);
-    add("dragdrop", drop);
-    add("drag_object", drop_object);
-    add("drag_patcher", drop_patcher);
-    add("drag_attr_message", drop_attribute_message);
+    kiv::Members<t_jpatcher>(c)
+        .raw<accepts_drag>("acceptsdrag")
+        .raw<show_drag<1>>("dragenter")
+        .raw<show_drag<0>>("dragexit")
+        .raw<drop>("dragdrop")
+        .raw<drop_object>("drag_object")
+        .raw<drop_patcher>("drag_patcher")
+        .raw<drop_attribute_message>("drag_attr_message");
 }

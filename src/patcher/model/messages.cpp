@@ -293,68 +293,33 @@ static int32_t set_tab_flag(t_jpatcher* p, t_attribute* a, int32_t argc, t_atom*
     return result;
 }
 
-static int32_t set_project(t_jpatcher* p, t_attribute*, int32_t argc, t_atom* argv)
+static void set_project(t_jpatcher* p, kiv::Atoms project)
 {
-    jpatcher_setproject(p, argc > 0 ? atom_getobj(argv) : nullptr);
-    return 0;
+    jpatcher_setproject(p, project.empty() ? nullptr : atom_getobj(&project[0]));
 }
 
-static int32_t get_arguments(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
+static const std::vector<t_atom>& get_arguments(t_jpatcher* p) { return p->arguments; }
+static void set_arguments(t_jpatcher* p, kiv::Atoms arguments)
 {
-    return atoms_copyout(argc, argv, static_cast<int32_t>(p->arguments.size()), p->arguments.data());
-}
-
-static int32_t set_arguments(t_jpatcher* p, t_attribute*, int32_t argc, t_atom* argv)
-{
-    p->arguments.assign(argv, argv + std::max(argc, 0));
+    p->arguments.assign(arguments.begin(), arguments.end());
     for (auto& atom : p->arguments)
         if (atom.type == ATOM_OBJECT)      // the object belongs to the document
             atom = as_atom(0);
-    return 0;
 }
-
-template<auto Read> static int32_t answer(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    t_atom value = as_atom((p->*Read)());
-    return atoms_copyout(argc, argv, 1, &value);
-}
-
-template<class Function> static t_method method(Function function) { return reinterpret_cast<t_method>(function); }
 
 // The controller is made on first use: most patchers are never edited.
-static int32_t get_controller(t_jpatcher* p, t_attribute*, int32_t* argc, t_atom** argv)
+static t_object* get_controller(t_jpatcher* p)
 {
     if (!is_object(p->controller) && class_findbyname(sym::nobox, sym::jpatchercontroller))
         p->controller = static_cast<t_object*>(object_new(sym::nobox, sym::jpatchercontroller, p));
-    t_atom value = as_atom(p->controller);
-    return atoms_copyout(argc, argv, 1, &value);
-}
-
-static void add_computed(t_class* c)
-{
-    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
-    auto add = [&](const char* name, t_symbol* type, auto getter) {
-        class_addattr(c, attribute_new(name, type, read_only, method(getter), nullptr));
-    };
-    add("firstobject", sym::object, answer<&t_jpatcher::first_object>);
-    add("lastobject", sym::object, answer<&t_jpatcher::last_object>);
-    add("firstline", sym::object, answer<&t_jpatcher::first_line>);
-    add("firstview", sym::object, answer<&t_jpatcher::first_view>);
-    add("numviews", sym::long_, answer<&t_jpatcher::view_count>);
-    add("numwindowviews", sym::long_, answer<&t_jpatcher::window_view_count>);
-    add("bgcount", sym::long_, answer<&t_jpatcher::background_count>);
-    add("count", sym::long_, answer<&t_jpatcher::box_count>);
-    add("toppatcher", sym::object, answer<&t_jpatcher::top_object>);
-    add("parentpatcher", sym::object, answer<&t_jpatcher::parent_object>);
-    class_addattr(c, attribute_new("arguments", sym::atom, 0, method(get_arguments), method(set_arguments)));
+    return p->controller;
 }
 
 static void add_attributes(kiv::Class<t_jpatcher>& c)
 {
-    auto shown = method(set_shown);
     constexpr int32_t code_only = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     using P = t_jpatcher;
-    c.attribute<&P::rect>("rect", 0, nullptr, shown)
+    c.attribute<&P::rect, set_shown>("rect")
         .attribute<&P::defrect>("defrect")
         .attribute<&P::openrect>("openrect")
         .attribute<&P::devicewidth>("devicewidth")
@@ -364,32 +329,32 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::locked>("locked")
         .attribute<&P::lockededit>("lockededit")
         .attribute<&P::noedit>("noedit")
-        .attribute<&P::bglocked>("bglocked", 0, nullptr, shown)
-        .attribute<&P::enablehscroll>("enablehscroll", 0, nullptr, shown)
-        .attribute<&P::enablevscroll>("enablevscroll", 0, nullptr, shown)
+        .attribute<&P::bglocked, set_shown>("bglocked")
+        .attribute<&P::enablehscroll, set_shown>("enablehscroll")
+        .attribute<&P::enablevscroll, set_shown>("enablevscroll")
         .attribute<&P::gridonopen>("gridonopen")
         .attribute<&P::gridsnaponopen>("gridsnaponopen")
-        .attribute<&P::toolbarvisible>("toolbarvisible", 0, nullptr, shown)
+        .attribute<&P::toolbarvisible, set_shown>("toolbarvisible")
         .attribute<&P::bookmarksbarvisible>("bookmarksbarvisible")
         .attribute<&P::statusbarvisible>("statusbarvisible")
-        .attribute<&P::toolbarid>("toolbarid", 0, nullptr, shown)
+        .attribute<&P::toolbarid, set_shown>("toolbarid")
         .attribute<&P::savetoolbarid>("savetoolbarid")
         .attribute<&P::readonlytoolbarid>("readonlytoolbarid")
-        .attribute<&P::bgcolor>("bgcolor", 0, nullptr, shown)
-        .attribute<&P::editing_bgcolor>("editing_bgcolor", 0, nullptr, method(set_painted))
+        .attribute<&P::bgcolor, set_shown>("bgcolor")
+        .attribute<&P::editing_bgcolor, set_painted>("editing_bgcolor")
         .attribute<&P::locked_iocolor>("locked_iocolor")
         .attribute<&P::unlocked_iocolor>("unlocked_iocolor")
         .attribute<&P::edit_framecolor>("edit_framecolor")
-        .attribute<&P::title>("title", 0, nullptr, method(set_name))
-        .attribute<&P::name>("name", 0, nullptr, method(set_name))
+        .attribute<&P::title, set_name>("title")
+        .attribute<&P::name, set_name>("name")
         .attribute<&P::filename>("filename")
         .attribute<&P::vol>("vol")
-        .attribute<&P::filepath>("filepath", 0, nullptr, shown)
+        .attribute<&P::filepath, set_shown>("filepath")
         .attribute<&P::savefilepath>("savefilepath")
         .attribute<&P::dirty>("dirty")
         .attribute<&P::ishelpfile>("ishelpfile")
         .attribute<&P::collective>("collective", ATTR_FLAG_NODICT)
-        .attribute<&P::project>("project", ATTR_FLAG_NODICT, nullptr, method(set_project))
+        .attribute<&P::project, set_project>("project", ATTR_FLAG_NODICT)
         .attribute<&P::class_space>("classnamespace")
         .attribute<&P::fileversion>("fileversion")
         .attribute<&P::imprint>("imprint")
@@ -400,15 +365,25 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::inlettargetwidth>("inlettargetwidth")
         .attribute<&P::inletscaleratio>("inletscaleratio")
         .attribute<&P::inletinset>("inletinset")
-        .attribute<&P::gridsize>("gridsize", 0, nullptr, method(set_painted))
+        .attribute<&P::gridsize, set_painted>("gridsize")
         .attribute<&P::boxanimatetime>("boxanimatetime")
         .attribute<&P::defaultfocusbox>("defaultfocusbox")
-        .attribute<&P::showrootpatcherontab>("showrootpatcherontab", 0, nullptr, method(set_tab_flag))
-        .attribute<&P::tabbed>("tabbed", 0, nullptr, method(set_tab_flag))
-        .attribute<&P::controller>("controller", code_only, method(get_controller))
+        .attribute<&P::showrootpatcherontab, set_tab_flag>("showrootpatcherontab")
+        .attribute<&P::tabbed, set_tab_flag>("tabbed")
+        .attribute<&P::controller, get_controller>("controller", code_only)
         .attribute<&P::owner>("owner", code_only)
-        .attribute<&P::box>("box", code_only);
-    add_computed(c.get());
+        .attribute<&P::box>("box", code_only)
+        .attribute<&P::first_object>("firstobject", code_only)
+        .attribute<&P::last_object>("lastobject", code_only)
+        .attribute<&P::first_line>("firstline", code_only)
+        .attribute<&P::first_view>("firstview", code_only)
+        .attribute<&P::view_count>("numviews", code_only)
+        .attribute<&P::window_view_count>("numwindowviews", code_only)
+        .attribute<&P::background_count>("bgcount", code_only)
+        .attribute<&P::box_count>("count", code_only)
+        .attribute<&P::top_object>("toppatcher", code_only)
+        .attribute<&P::parent_object>("parentpatcher", code_only)
+        .attribute<get_arguments, set_arguments>("arguments");
 }
 
 // ---- the class ------------------------------------------------------------------------------------------------------
@@ -454,8 +429,8 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::snap_to_grid>("snaptogrid_notify")
         .raw<&t_jpatcher::get_owner>("getassoc")
         .raw<set_owner>("setassoc")
-        .raw("drag_message", drop_message)
-        .raw("drag_attr_attrui", drop_attribute)
+        .raw<drop_message>("drag_message")
+        .raw<drop_attribute>("drag_attr_attrui")
         .raw<&t_jpatcher::get_holder>("getvnewobj")
         .raw<&t_jpatcher::get_owner_of_patcher>("getparent")
         .raw<&t_jpatcher::find_boxes>("find")
@@ -488,7 +463,7 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::set_layer>("excludebg")
         .on<&t_jpatcher::enable>("setrock")
         .raw<&t_jpatcher::set_class>("setclass")
-        .raw("assist", method_false);
+        .raw<method_false>("assist");
     add_old_messages(c);
     for (auto* order : { "bringtofront", "sendtoback", "bringforward", "sendbackward" })
         c.on<&t_jpatcher::order_boxes>(order);

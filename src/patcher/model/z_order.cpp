@@ -79,35 +79,20 @@ static int32_t order_after(t_jbox* b, t_jbox* other)
 
 static int32_t order_increment(t_jbox* b) { return b->place->before ? order_after(b, b->place->before) : -1; }
 static int32_t order_decrement(t_jbox* b) { return b->place->behind ? jbox_orderbefore(b, b->place->behind) : -1; }
-static int32_t can_move_forward(t_jbox* b) { return next_in_layer(b) != nullptr; }
-static int32_t can_move_backward(t_jbox* b) { return previous_in_layer(b) != nullptr; }
-
-template<auto Function> struct Word;
-template<class R, class... Args, R (*Function)(t_jbox*, Args...)> struct Word<Function> {
-    static t_word call(t_jbox* b, Args... args)
-    {
-        if constexpr (std::is_void_v<R>) {
-            Function(b, args...);
-            return 0;
-        } else {
-            return Function(b, args...);
-        }
-    }
-};
+static bool can_move_forward(t_jbox* b) { return next_in_layer(b) != nullptr; }
+static bool can_move_backward(t_jbox* b) { return previous_in_layer(b) != nullptr; }
 
 void set_up_order_messages(t_class* c)
 {
-    auto add = [&](const char* name, auto function) {
-        class_addmethod(c, reinterpret_cast<t_method>(function), name, ATOM_CANT, 0);
-    };
-    add("orderafter", Word<order_after>::call);
-    add("orderbefore", Word<jbox_orderbefore>::call);
-    add("orderincrement", Word<order_increment>::call);
-    add("orderdecrement", Word<order_decrement>::call);
-    add("bringtofront", Word<jbox_bringtofront>::call);
-    add("bringforward", Word<bring_forward>::call);
-    add("sendtoback", Word<jbox_sendtoback>::call);
-    add("sendbackward", Word<send_backward>::call);
-    add("canmoveforward", Word<can_move_forward>::call);
-    add("canmovebackward", Word<can_move_backward>::call);
+    kiv::Members<t_jbox>(c)
+        .raw<order_after>("orderafter")
+        .raw<jbox_orderbefore>("orderbefore")
+        .raw<order_increment>("orderincrement")
+        .raw<order_decrement>("orderdecrement")
+        .raw<jbox_bringtofront>("bringtofront")
+        .raw<bring_forward>("bringforward")
+        .raw<jbox_sendtoback>("sendtoback")
+        .raw<send_backward>("sendbackward")
+        .raw<can_move_forward>("canmoveforward")
+        .raw<can_move_backward>("canmovebackward");
 }

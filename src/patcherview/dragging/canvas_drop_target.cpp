@@ -58,9 +58,11 @@ template<const char* Message> static t_word hand_to_owner(t_patcherview* v, doub
     return selector == sym::isinterestedinfiledrag && zgetfn(v->owner, sym::dropfiles);
 }
 
-template<const char*... Messages> static void add_messages(t_class* c)
+void add_file_drag_messages(kiv::Class<t_patcherview>& c)
 {
-    (class_addmethod(c, reinterpret_cast<t_method>(hand_to_owner<Messages>), Messages, ATOM_CANT, 0), ...);
+    c.raw<hand_to_owner<interest>>(interest)
+        .raw<hand_to_owner<entry>>(entry)
+        .raw<hand_to_owner<move>>(move)
+        .raw<hand_to_owner<leaving>>(leaving)
+        .raw<hand_to_owner<drop>>(drop);
 }
-
-void add_file_drag_messages(t_class* view_class) { add_messages<interest, entry, move, leaving, drop>(view_class); }

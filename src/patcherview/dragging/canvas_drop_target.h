@@ -1,9 +1,12 @@
 // What is dropped on the canvas where no box takes it: the program's own drags go to the patcher, files to the view.
 #pragma once
 
+#include <kiv/box.h>
+
 #include "patcherview/dragging/drag_recipient.h"
 
 class PatcherComponent;
+struct t_patcherview;
 
 // A base of the canvas's content component, in whose pixels JUCE gives the places.
 class CanvasDropTarget : public DragRecipient, public juce::FileDragAndDropTarget {
@@ -29,4 +32,4 @@ private:
 };
 
 // The view hands each of its messages about files (x, y, count, atoms) to its owner, as (view, x, y, count, atoms).
-void add_file_drag_messages(t_class* view_class);
+void add_file_drag_messages(kiv::Class<t_patcherview>& c);

@@ -25,12 +25,6 @@
 static std::vector<t_object*> selected_boxes(t_patcherview* v) { return v->canvas->selected_boxes.objects(); }
 static std::vector<t_object*> selected_cords(t_patcherview* v) { return v->canvas->selected_cords.objects(); }
 
-static int32_t answer(const std::vector<t_object*>& objects, int32_t* argc, t_atom** argv)
-{
-    AtomList atoms(int32_t(objects.size()), objects.data());
-    return atoms_copyout(argc, argv, atoms.size(), atoms.data());
-}
-
 static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom** argv)
 {
     if (is_object(v->owner) && object_attr_get(v->owner, a->name))
@@ -40,25 +34,12 @@ static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom
         boxes.push_back(v->patcher);
     if (auto* edited = edited_box(v); edited && a->name == sym::fonttarget)
         boxes = { edited };
-    return answer(boxes, argc, argv);
+    AtomList atoms(int32_t(boxes.size()), boxes.data());
+    return atoms_copyout(argc, argv, atoms.size(), atoms.data());
 }
 
-static int32_t set_boxes(t_patcherview* v, t_attribute*, int32_t argc, t_atom* argv)
-{
-    v->canvas->selected_boxes.selectAtoms({ argv, size_t(argc) });
-    return 0;
-}
-
-static int32_t get_cords(t_patcherview* v, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer(selected_cords(v), argc, argv);
-}
-
-static int32_t set_cords(t_patcherview* v, t_attribute*, int32_t argc, t_atom* argv)
-{
-    v->canvas->selected_cords.selectAtoms({ argv, size_t(argc) });
-    return 0;
-}
+static void select_boxes(t_patcherview* v, kiv::Atoms boxes) { v->canvas->selected_boxes.selectAtoms(boxes); }
+static void select_cords(t_patcherview* v, kiv::Atoms cords) { v->canvas->selected_cords.selectAtoms(cords); }
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
@@ -127,7 +108,7 @@ static const std::vector<Command>& commands()
         { sym::copycompressed, [](View* v) { edit_boxes<&C::copy>(v, sym::copycompressed); }, has_boxes, false },
         { sym::paste,
             [](View* v) {
-                set_cords(v, nullptr, 0, nullptr);
+                select_cords(v, {});
                 t_atom flags = as_atom(TO_FRONT | SCROLL_TO | SELECT | KEEP_ON_SCREEN);
                 if (EditingIn editing(v); editing.controller)
                     editing.controller->paste(sym::paste, { &flags, 1 });
@@ -135,7 +116,7 @@ static const std::vector<Command>& commands()
             can_paste },
         { sym::contextualpaste,
             [](View* v) {
-                set_cords(v, nullptr, 0, nullptr);
+                select_cords(v, {});
                 if (EditingIn editing(v); editing.controller && v->canvas)
                     editing.controller->paste_at(v->canvas->mouse->pressPlace());
             },
@@ -170,14 +151,9 @@ void run_editing_command(t_patcherview* v, t_symbol* command)
         find_command(command)->act(v);
 }
 
-void add_selection(t_class* c)
+void add_selection(kiv::Class<t_patcherview>& c)
 {
-    auto method = [](auto function) { return reinterpret_cast<t_method>(function); };
-    auto add = [&](const char* name, auto getter, t_method setter) {
-        class_addattr(
-            c, attribute_new(name, sym::object, ATTR_FLAG_NODICT | (setter ? 0 : ATTR_FLAG_NOSET), method(getter), setter));
-    };
-    add("selectedboxes", get_boxes, method(set_boxes));
-    add("fonttarget", get_boxes, nullptr);
-    add("selectedlines", get_cords, method(set_cords));
+    c.attribute<get_boxes, select_boxes>("selectedboxes", ATTR_FLAG_NODICT, sym::object)
+        .attribute<get_boxes>("fonttarget", ATTR_FLAG_NODICT, sym::object)
+        .attribute<selected_cords, select_cords>("selectedlines", ATTR_FLAG_NODICT);
 }

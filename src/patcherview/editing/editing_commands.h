@@ -5,4 +5,4 @@
 
 bool can_edit(t_patcherview* v, t_symbol* command);
 void run_editing_command(t_patcherview* v, t_symbol* command);      // nothing while it can't be chosen
-void add_selection(t_class* c);
+void add_selection(kiv::Class<t_patcherview>& c);

@@ -248,10 +248,10 @@ void jpatcherholder_initclass()
     kiv::Class<PatcherHolder>("jpatcherholder", sym::nobox)
         .raw<&PatcherHolder::vis>("vis")
         .raw<&PatcherHolder::invis>("invis")
-        .raw("settitle", method_false)
+        .raw<method_false>("settitle")
         .raw<&PatcherHolder::get_rect>("getrect")
         .raw<&PatcherHolder::set_rect>("setrect")
         .raw<&PatcherHolder::get_component>("getdefaultfocuscomponent")
-        .raw("paintsbackground", method_true)
+        .raw<method_true>("paintsbackground")
         .raw<&PatcherHolder::get_peer>("getcomponentpeer");
 }

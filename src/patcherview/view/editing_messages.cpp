@@ -119,18 +119,18 @@ static void scroll_to_selection(View* v, int32_t is_animated) { v->canvas->scrol
 
 void add_editing_messages(kiv::Class<View>& c)
 {
-    c.raw("insertobj", insert_object)
+    c.raw<insert_object>("insertobj")
         .on<patcherview_insertincenter>("insertincenter")
-        .raw("dragincenter", patcherview_dragincenter)
-        .raw("tinge", tinge)
-        .raw("fadetinge", fade_tinge)
-        .raw("disableui", disable_interface)
-        .raw("showtarget", show_target)
-        .raw("dragactive", set_drag_active)
-        .raw("select", take_keyboard)
-        .raw("scrollselectedobjectsintoview", scroll_to_selection)
-        .raw("addmouselistener", add_mouse_listener)
-        .raw("removemouselistener", remove_mouse_listener);
+        .raw<patcherview_dragincenter>("dragincenter")
+        .raw<tinge>("tinge")
+        .raw<fade_tinge>("fadetinge")
+        .raw<disable_interface>("disableui")
+        .raw<show_target>("showtarget")
+        .raw<set_drag_active>("dragactive")
+        .raw<take_keyboard>("select")
+        .raw<scroll_to_selection>("scrollselectedobjectsintoview")
+        .raw<add_mouse_listener>("addmouselistener")
+        .raw<remove_mouse_listener>("removemouselistener");
     add_typing_messages(c);
-    add_file_drag_messages(c.get());
+    add_file_drag_messages(c);
 }

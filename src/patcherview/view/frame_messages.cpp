@@ -190,15 +190,15 @@ void put_in_drawer(View* v, View* tool)
         v->frame->drawer()->bar.setSelectedTab(object_attr_getsym(v->drawercontroller, sym::activeviewname));
 }
 
-// As a command it is sent with its selector in the place of the view. A view that has a window of its own is refused.
-void open_drawer(View* sender, void* word)
+// Code sends the view to show in the place of the selector, which a command sends. A view that has a window of its own is refused.
+void open_drawer(View* sender, t_symbol* view_or_selector, int32_t, t_atom*)
 {
     auto* v = sender->root();
     auto* controller = v->drawercontroller;
     if (!v->frame || !is_object(controller))
         return;
     EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
-    auto *old = view_in_drawer(v), *tool = as_view(word) ? as_view(word) : old;
+    auto *old = view_in_drawer(v), *given = as_view(view_or_selector), *tool = given ? given : old;
     if (tool && tool != v && !tool->owns_window) {
         if (tool != old)
             hide_drawer_view(v);
@@ -239,8 +239,7 @@ void show_find_bar(View* v)
     if (v->search->show_bar(true))
         v->search->schedule();
 }
-
-template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
+void find(View* v, t_symbol*, int32_t, t_atom*) { show_find_bar(v); }
 
 }
 
@@ -276,26 +275,26 @@ std::optional<bool> is_frame_command_enabled(View* v, t_symbol* name)
 
 void add_frame_messages(kiv::Class<View>& c)
 {
-    c.attribute<&View::showcpuusage>("showcpuusage", 0, nullptr, method(set_shown))
-        .attribute<&View::toolbarid>("toolbarid", 0, nullptr, method(set_shown))
-        .attribute<&View::bookmarksbarvisible>("bookmarksbarvisible", 0, nullptr, method(set_shown))
-        .attribute<&View::statusbarvisible>("statusbarvisible", 0, nullptr, method(set_shown))
-        .attribute<&View::toolbarvisible>("toolbarvisible", 0, nullptr, method(set_shown));
-    c.raw("invalidatetoolbar", refresh_toolbar)
-        .raw("gettoolbaritemscreenbounds", get_item_on_screen)
-        .raw("gettoolbaritemcanvasbounds", get_item_on_canvas)
-        .raw("rootpatcherview", reply_view<&View::root>)
-        .raw("currenttabpatcherview", reply_view<&View::current_tab>)
-        .raw("listparents", list_parents)
-        .raw("toolbarclick", prepare_toolbar_menu)
-        .raw("popupmenu", pop_up_menu)
-        .raw("tabmenu", show_tab_menu)
-        .raw("deactivatedrawerview", hide_drawer_view)
-        .raw("kivwindow", show_console)
-        .raw("addtempwindow", add_temporary_window)
-        .raw("removetempwindow", remove_temporary_window)
-        .raw("processactive", follow_program);
-    class_addmethod(c.get(), method(open_drawer), "opendrawerwithpatcherview", ATOM_GIMME, 0);
-    class_addmethod(c.get(), method(show_find_bar), "rawfind", ATOM_GIMME, 0);
+    c.attribute<&View::showcpuusage, set_shown>("showcpuusage")
+        .attribute<&View::toolbarid, set_shown>("toolbarid")
+        .attribute<&View::bookmarksbarvisible, set_shown>("bookmarksbarvisible")
+        .attribute<&View::statusbarvisible, set_shown>("statusbarvisible")
+        .attribute<&View::toolbarvisible, set_shown>("toolbarvisible");
+    c.raw<refresh_toolbar>("invalidatetoolbar")
+        .raw<get_item_on_screen>("gettoolbaritemscreenbounds")
+        .raw<get_item_on_canvas>("gettoolbaritemcanvasbounds")
+        .raw<reply_view<&View::root>>("rootpatcherview")
+        .raw<reply_view<&View::current_tab>>("currenttabpatcherview")
+        .raw<list_parents>("listparents")
+        .raw<prepare_toolbar_menu>("toolbarclick")
+        .raw<pop_up_menu>("popupmenu")
+        .raw<show_tab_menu>("tabmenu")
+        .raw<hide_drawer_view>("deactivatedrawerview")
+        .raw<show_console>("kivwindow")
+        .raw<add_temporary_window>("addtempwindow")
+        .raw<remove_temporary_window>("removetempwindow")
+        .raw<follow_program>("processactive")
+        .on<open_drawer>("opendrawerwithpatcherview")
+        .on<find>("rawfind");
     PatcherSearch::add_messages(c);
 }

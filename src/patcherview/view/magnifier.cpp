@@ -47,15 +47,15 @@ PatcherComponent* canvas_within(juce::Component& parent, juce::Point<int> point)
 }
 
 // The magnifier listens to the views that its two attributes hold.
-template<t_object* t_magnifier::*Field> int32_t set_view(t_magnifier* x, void*, int32_t argc, t_atom* argv)
+template<t_object* t_magnifier::*Field> void set_view(t_magnifier* x, kiv::Atoms atoms)
 {
-    auto* view = argc > 0 && argv->type == ATOM_OBJECT && is_object(argv->o) ? argv->o : nullptr;
+    auto* given = atoms.empty() ? nullptr : atom_getobj(&atoms[0]);
+    auto* view = is_object(given) ? given : nullptr;
     auto* old = std::exchange(x->*Field, view);
     if (old != view && is_object(old))
         object_detach_byptr(x, old);
     if (old != view && view)
         object_attach_byptr_register(x, view, sym::nobox);
-    return 0;
 }
 
 }
@@ -127,8 +127,8 @@ t_magnifier* magnifier_new()
     if (!kiv::class_of<t_magnifier>) {
         using M = t_magnifier;
         kiv::Class<M>("magnifier", sym::nobox)
-            .attribute<&M::patcherview>("patcherview", 0, nullptr, t_method(set_view<&M::patcherview>))
-            .attribute<&M::floatingpatcherview>("floatingpatcherview", 0, nullptr, t_method(set_view<&M::floatingpatcherview>))
+            .attribute<&M::patcherview, set_view<&M::patcherview>>("patcherview")
+            .attribute<&M::floatingpatcherview, set_view<&M::floatingpatcherview>>("floatingpatcherview")
             .raw<&M::notify>("notify");
     }
     display_init();

@@ -5,6 +5,7 @@
 #include <kiv/refpage.h>
 #include <kiv/translation.h>
 
+#include <array>
 #include <cstring>
 
 #include "core/atoms/atom.h"
@@ -30,23 +31,14 @@
 namespace {
 
 using View = t_patcherview;
-using Getter = int32_t (*)(View* v, t_attribute* a, int32_t* argc, t_atom** argv);
-using Setter = int32_t (*)(View* v, t_attribute* a, int32_t argc, t_atom* argv);
 
-template<class... Values> int32_t answer(int32_t* argc, t_atom** argv, Values... values)
-{
-    auto atoms = atoms_of(values...);
-    return atoms_copyout(argc, argv, int32_t(atoms.size()), atoms.data());
-}
-
-int32_t answer_rect(int32_t* argc, t_atom** argv, t_rect r) { return answer(argc, argv, r.x, r.y, r.width, r.height); }
 t_rect rect_of(juce::Rectangle<int> r)
 {
     return { double(r.getX()), double(r.getY()), double(r.getWidth()), double(r.getHeight()) };
 }
-t_rect rect_of(const t_atom* argv)
+t_rect rect_of(kiv::Atoms a)
 {
-    return { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2), atom_getfloat(argv + 3) };
+    return { atom_getfloat(&a[0]), atom_getfloat(&a[1]), atom_getfloat(&a[2]), atom_getfloat(&a[3]) };
 }
 juce::Rectangle<int> whole_pixels(t_rect r)
 {
@@ -79,7 +71,7 @@ int32_t set_of_document(View* v, t_attribute* a, int32_t argc, t_atom* argv)
 
 // ---- rectangles -----------------------------------------------------------------------------------------------------
 
-int32_t get_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+t_rect get_rect(View* v)
 {
     t_rect r {};
     if (!ask_owner(v, sym::getrect, &r)) {
@@ -88,27 +80,27 @@ int32_t get_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
         else
             jpatcher_get_defrect(&r, v->patcher);
     }
-    return answer_rect(argc, argv, r);
+    return r;
 }
 
-int32_t set_rect(View* v, t_attribute*, int32_t argc, t_atom* argv)
+bool set_rect(View* v, kiv::Atoms atoms)
 {
-    if (argc < 4)
-        return -1;
-    t_rect r = rect_of(argv);
+    if (atoms.size() < 4)
+        return false;
+    t_rect r = rect_of(atoms);
     if (ask_owner(v, sym::setrect, &r))
-        return 0;
+        return true;
     if (v->frame) {
         v->frame->finishAnimation();
         r = rect_of(v->frame->frameRectForContent(whole_pixels(r)));
     }
     if (v->window)
         object_method(v->window, sym::setrect, &r);
-    return 0;
+    return true;
 }
 
 // The window is made from this rectangle, so it must be known before there is a window.
-int32_t get_window_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+t_rect get_window_rect(View* v)
 {
     t_rect r {};
     if (!ask_owner(v, sym::getwindowrect, &r)) {
@@ -117,67 +109,59 @@ int32_t get_window_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
         if (v->window)
             object_method(v->window, sym::getrect, &r);      // without its menu bar, as "setrect" takes it
     }
-    return answer_rect(argc, argv, r);
+    return r;
 }
 
-int32_t set_window_rect(View* v, t_attribute*, int32_t argc, t_atom* argv)
+bool set_window_rect(View* v, kiv::Atoms atoms)
 {
-    if (argc < 4)
-        return -1;
-    t_rect r = rect_of(argv);
+    if (atoms.size() < 4)
+        return false;
+    t_rect r = rect_of(atoms);
     if (v->frame)
         v->frame->finishAnimation();
     if (!ask_owner(v, sym::setwindowrect, &r) && v->window)
         object_method(v->window, sym::setrect, &r);
-    return 0;
+    return true;
 }
 
-int32_t get_view_span(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+t_rect get_view_span(View* v) { return v->canvas->wholeArea(); }
+t_rect get_visible_rect(View* v) { return v->canvas->visibleArea(); }
+bool set_visible_rect(View* v, kiv::Atoms atoms)
 {
-    return answer_rect(argc, argv, v->canvas->wholeArea());
-}
-int32_t get_visible_rect(View* v, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer_rect(argc, argv, v->canvas->visibleArea());
-}
-int32_t set_visible_rect(View* v, t_attribute*, int32_t argc, t_atom* argv)
-{
-    if (argc < 4)
-        return -1;
-    v->canvas->fitInView(rect_of(argv));
-    return 0;
+    if (atoms.size() < 4)
+        return false;
+    v->canvas->fitInView(rect_of(atoms));
+    return true;
 }
 
-int32_t get_zoom(View* v, t_attribute*, int32_t* argc, t_atom** argv) { return answer(argc, argv, v->zoom()); }
-int32_t set_zoom(View* v, t_attribute*, int32_t argc, t_atom* argv)
+void set_zoom(View* v, kiv::Atoms atoms)
 {
-    if (argc > 0)
-        v->canvas->setZoom(atom_getfloat(argv));
-    return 0;
+    if (!atoms.empty())
+        v->canvas->setZoom(atom_getfloat(&atoms[0]));
 }
 
 // ---- the mode -------------------------------------------------------------------------------------------------------
 
-int32_t set_visible(View* v, t_attribute*, int32_t argc, t_atom* argv)
+bool is_on(kiv::Atoms atoms) { return !atoms.empty() && atom_getlong(&atoms[0]) != 0; }
+
+void set_visible(View* v, kiv::Atoms atoms)
 {
-    if (argc > 0 && atom_getlong(argv))
+    if (is_on(atoms))
         v->vis();
     else
         v->invis();
-    return 0;
 }
 
 // A view keeps the lock that it was made with.
-int32_t keep_lock(View*, t_attribute*, int32_t, t_atom*) { return 0; }
+void keep_lock(View*, kiv::Atoms) { }
 
-int32_t set_presentation(View* v, t_attribute*, int32_t argc, t_atom* argv)
+void set_presentation(View* v, kiv::Atoms atoms)
 {
-    char flag = argc > 0 && atom_getlong(argv);
+    char flag = is_on(atoms);
     if (std::exchange(v->presentation, flag) == flag)
-        return 0;
+        return;
     v->canvas->updateEditMode(true);
     object_attr_touch(v, sym::title);
-    return 0;
 }
 
 int32_t set_and_repaint(View* v, t_attribute* a, int32_t argc, t_atom* argv)
@@ -187,10 +171,9 @@ int32_t set_and_repaint(View* v, t_attribute* a, int32_t argc, t_atom* argv)
     return result;
 }
 
-int32_t set_explorer_target(View* v, t_attribute*, int32_t argc, t_atom* argv)
+void set_explorer_target(View* v, kiv::Atoms atoms)
 {
-    patcherview_setexplorertarget(v, argc > 0 && argv->type == ATOM_OBJECT ? argv->o : nullptr);
-    return 0;
+    patcherview_setexplorertarget(v, atoms.empty() ? nullptr : atom_getobj(&atoms[0]));
 }
 
 // The bar's buttons reach only its target, so nobody could close a bar whose target has gone.
@@ -230,29 +213,27 @@ int32_t get_title(View* v, t_attribute* a, int32_t* argc, t_atom** argv)
 {
     if (v->owner && object_attr_get(v->owner, a->name))
         return object_attr_getvalueof(v->owner, a->name, argc, argv);
-    return answer(argc, argv, v->title ? v->title : composed_title(v));
+    t_atom title = as_atom(v->title ? v->title : composed_title(v));
+    return atoms_copyout(argc, argv, 1, &title);
 }
 
-int32_t get_title_override(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+int32_t overrides_title(View* v)
 {
     int32_t has_title = 0;
     jpatcher_get_displaytitle(&has_title, v->patcher);
-    return answer(argc, argv, int32_t(has_title || v->title || (v->owner && object_attr_get(v->owner, sym::title))));
+    return has_title || v->title || (v->owner && object_attr_get(v->owner, sym::title));
 }
 
 // ---- other objects --------------------------------------------------------------------------------------------------
 
-int32_t get_patcher(View* v, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer(argc, argv, static_cast<t_object*>(v->patcher));
-}
+t_object* patcher_of(View* v) { return v->patcher; }
 
-int32_t get_next_view(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+t_object* next_view(View* v)
 {
     t_object* next = nullptr;
     for (int32_t i = v->patcher->view_count(); --i >= 0 && v->patcher->nth_view(i) != v;)
         next = v->patcher->nth_view(i);
-    return answer(argc, argv, next);
+    return next;
 }
 
 View* top_view(View* v)
@@ -262,15 +243,7 @@ View* top_view(View* v)
     return v;
 }
 
-int32_t get_top_view(View* v, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer(argc, argv, static_cast<t_object*>(top_view(v)));
-}
-
-int32_t get_owns_window(View* v, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    return answer(argc, argv, int32_t(v->owns_window && object_classname_compare(v->window, sym::jwind)));
-}
+int32_t has_own_window(View* v) { return v->owns_window && object_classname_compare(v->window, sym::jwind); }
 
 // ---- messages -------------------------------------------------------------------------------------------------------
 
@@ -451,68 +424,49 @@ t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv
     return object_method(v->window, selector, selector, argc, argv);
 }
 
-template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
-
-constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
-
-void add_computed(t_class* c)
-{
-    struct Computed {
-        const char* name;
-        t_symbol* type;
-        Getter get;
-        Setter set;
-    };
-    const Computed computed[] = {
-        { "zoomfactor", sym::float64, get_zoom, set_zoom },
-        { "rect", sym::float64, get_rect, set_rect },
-        { "windowrect", sym::float64, get_window_rect, set_window_rect },
-        { "viewspan", sym::float64, get_view_span, nullptr },
-        { "visiblecanvasrect", sym::float64, get_visible_rect, set_visible_rect },
-        { "patcher", sym::object, get_patcher, nullptr },
-        { "nextview", sym::object, get_next_view, nullptr },
-        { "topview", sym::object, get_top_view, nullptr },
-        { "viewownswindow", sym::long_, get_owns_window, nullptr },
-        { "titleoverride", sym::long_, get_title_override, nullptr },
-        { "name", sym::symbol, get_of_document, nullptr },
-        { "filename", sym::symbol, get_of_document, nullptr },
-        { "filepath", sym::symbol, get_of_document, nullptr },
-        { "savefilepath", sym::symbol, get_of_document, nullptr },
-        { "dirty", sym::char_, get_of_document, set_of_document },
-        { "bgcolor", sym::float64, get_of_document, set_of_document },
-    };
-    for (auto& a : computed)
-        class_addattr(c, attribute_new(a.name, a.type, a.set ? 0 : read_only, method(a.get), a.set ? method(a.set) : nullptr));
-}
-
 }
 
 void t_patcherview::set_up()
 {
     kiv::Class<View> c("patcherview", sym::nobox);
-    add_computed(c.get());
-    add_view_commands(c.get());
+    c.attribute<&View::zoom, set_zoom>("zoomfactor")
+        .attribute<get_rect, set_rect>("rect")
+        .attribute<get_window_rect, set_window_rect>("windowrect")
+        .attribute<get_view_span>("viewspan")
+        .attribute<get_visible_rect, set_visible_rect>("visiblecanvasrect")
+        .attribute<patcher_of>("patcher")
+        .attribute<next_view>("nextview")
+        .attribute<top_view>("topview")
+        .attribute<has_own_window>("viewownswindow")
+        .attribute<overrides_title>("titleoverride")
+        .attribute<get_of_document>("name", 0, sym::symbol)
+        .attribute<get_of_document>("filename", 0, sym::symbol)
+        .attribute<get_of_document>("filepath", 0, sym::symbol)
+        .attribute<get_of_document>("savefilepath", 0, sym::symbol)
+        .attribute<get_of_document, set_of_document>("dirty", 0, sym::char_)
+        .attribute<get_of_document, set_of_document>("bgcolor", 0, sym::float64);
+    add_view_commands(c);
     add_editing_messages(c);
     add_frame_messages(c);
-    c.attribute<&View::visible>("visible", 0, nullptr, method(set_visible))
-        .attribute<&View::locked>("locked", 0, nullptr, method(keep_lock))
+    c.attribute<&View::visible, set_visible>("visible")
+        .attribute<&View::locked, keep_lock>("locked")
         .attribute<&View::unlockedinteraction>("unlockedinteraction")
-        .attribute<&View::presentation>("presentation", 0, nullptr, method(set_presentation))
+        .attribute<&View::presentation, set_presentation>("presentation")
         .attribute<&View::minimumviewspan>("minimumviewspan")
         .attribute<&View::owner>("owner")
         .attribute<&View::listwindow>("listwindow")
-        .attribute<&View::enablehscroll>("enablehscroll", 0, nullptr, method(set_scroll_bar))
-        .attribute<&View::enablehscroll>("hashorizscroll", 0, nullptr, method(set_scroll_bar))
-        .attribute<&View::enablevscroll>("enablevscroll", 0, nullptr, method(set_scroll_bar))
-        .attribute<&View::enablevscroll>("hasvertscroll", 0, nullptr, method(set_scroll_bar))
-        .attribute<&View::title>("title", 0, method(get_title))
+        .attribute<&View::enablehscroll, set_scroll_bar>("enablehscroll")
+        .attribute<&View::enablehscroll, set_scroll_bar>("hashorizscroll")
+        .attribute<&View::enablevscroll, set_scroll_bar>("enablevscroll")
+        .attribute<&View::enablevscroll, set_scroll_bar>("hasvertscroll")
+        .attribute<&View::title, get_title>("title")
         .attribute<&View::active>("active")
-        .attribute<&View::grid>("grid", 0, nullptr, method(set_and_repaint))
+        .attribute<&View::grid, set_and_repaint>("grid")
         .attribute<&View::gridsnap>("gridsnap")
         .attribute<&View::snaptoobjects>("snaptoobjects")
         .attribute<&View::keydelegate>("keydelegate")
-        .attribute<&View::explorertarget>("explorertarget", 0, nullptr, method(set_explorer_target))
-        .attribute<&View::findmaster>("findmaster", 0, nullptr, method(set_find_master))
+        .attribute<&View::explorertarget, set_explorer_target>("explorertarget")
+        .attribute<&View::findmaster, set_find_master>("findmaster")
         .attribute<&View::drawercontroller>("drawercontroller");
 
     c.raw<&View::vis>("vis")
@@ -527,45 +481,45 @@ void t_patcherview::set_up()
         .on<&View::patcher_notify>("patchernotify")
         .on<&View::box_notify>("boxnotify")
         .on<&View::line_notify>("linenotify")
-        .raw("forbidclose", forbid_close)
-        .raw("getvisiblecanvasrect", reply_visible_area)
-        .raw("scrollto", scroll_to)
-        .raw("scrollviewtoshow", scroll_to_show)
-        .raw("screentocanvas", screen_to_canvas)
-        .raw("canvastoscreen", canvas_to_screen)
-        .raw("getdevicescalefactor", reply_device_scale)
-        .raw("resizenotify", rect_changed)
-        .raw("visiblecanvasrectnotify", visible_rect_changed)
-        .raw("patchercomponent", reply_canvas)
-        .raw("patchercontentcomponent", reply_content)
-        .raw("getframecomponent", reply_frame)
-        .raw("getcomponent", reply_component)
-        .raw("boxcomponent", reply_box_component)
-        .raw("getcontainedcomponent", reply_contained)
-        .raw("setcontainedcomponent", set_contained)
-        .raw("getimage", get_image)
-        .raw("getzoomedimage", get_zoomed_image)
-        .raw("getboximage", get_box_image)
-        .raw("triggerreference", open_reference)
-        .raw("ownerdrawsresizer", owner_draws_resizer)
-        .raw("updatelookandfeel", update_look)
-        .raw("extension", pass_extension)
-        .raw("refcountoverride", closes_despite_references)
-        .raw("getholder", reply_holder)
-        .raw("getassoc", itself)
-        .raw("getwind", wind)
-        .raw("seteventcontextparam", record_window_in_peer)
-        .raw("getsyswind", system_window)
-        .raw("nativewindow", native_window)
-        .raw("subpatcher", subpatcher)
+        .raw<forbid_close>("forbidclose")
+        .raw<reply_visible_area>("getvisiblecanvasrect")
+        .raw<scroll_to>("scrollto")
+        .raw<scroll_to_show>("scrollviewtoshow")
+        .raw<screen_to_canvas>("screentocanvas")
+        .raw<canvas_to_screen>("canvastoscreen")
+        .raw<reply_device_scale>("getdevicescalefactor")
+        .raw<rect_changed>("resizenotify")
+        .raw<visible_rect_changed>("visiblecanvasrectnotify")
+        .raw<reply_canvas>("patchercomponent")
+        .raw<reply_content>("patchercontentcomponent")
+        .raw<reply_frame>("getframecomponent")
+        .raw<reply_component>("getcomponent")
+        .raw<reply_box_component>("boxcomponent")
+        .raw<reply_contained>("getcontainedcomponent")
+        .raw<set_contained>("setcontainedcomponent")
+        .raw<get_image>("getimage")
+        .raw<get_zoomed_image>("getzoomedimage")
+        .raw<get_box_image>("getboximage")
+        .raw<open_reference>("triggerreference")
+        .raw<owner_draws_resizer>("ownerdrawsresizer")
+        .raw<update_look>("updatelookandfeel")
+        .raw<pass_extension>("extension")
+        .raw<closes_despite_references>("refcountoverride")
+        .raw<reply_holder>("getholder")
+        .raw<itself>("getassoc")
+        .raw<wind>("getwind")
+        .raw<record_window_in_peer>("seteventcontextparam")
+        .raw<system_window>("getsyswind")
+        .raw<native_window>("nativewindow")
+        .raw<subpatcher>("subpatcher")
         .on<forward_to_window>("window")
         .on<close_window>("wclose")
-        .raw("fullscreen", set_full_screen)
-        .raw("topmost", set_topmost)
-        .raw("savewindow", save_window)
-        .raw("moveifoffdisplay", move_onto_display)
-        .raw("recreate_invis", leave_window)
-        .raw("recreate_vis", enter_window)
+        .raw<set_full_screen>("fullscreen")
+        .raw<set_topmost>("topmost")
+        .raw<save_window>("savewindow")
+        .raw<move_onto_display>("moveifoffdisplay")
+        .raw<leave_window>("recreate_invis")
+        .raw<enter_window>("recreate_vis")
         .raw<&View::box_layer>("getboxlayer")
         .raw<&View::invalidate_box_layer>("invalidateboxlayer")
         .raw<&View::invalidate_all_box_layers>("invalidateallboxlayers")
@@ -573,7 +527,7 @@ void t_patcherview::set_up()
     // Menus and the find bar may send these; this edition has nothing to do for them.
     for (auto* message : { "saveboxprototype", "listprototypes", "listboxprototype", "applyboxprototype", "listboxcontextitems",
              "boxcontextitems", "atbclick", "findresults1clicked" })
-        c.raw(message, method_false);
+        c.raw<method_false>(message);
 }
 
 double t_patcherview::zoom() const { return canvas->transform.zoom(); }
@@ -646,7 +600,7 @@ static double palette_rect[4];
 
 static int32_t get_palette_rect(int32_t* argc, t_atom** argv)
 {
-    return answer(argc, argv, palette_rect[0], palette_rect[1], palette_rect[2], palette_rect[3]);
+    return atoms_copyout(argc, argv, 4, AtomList(4, palette_rect).data());
 }
 
 static int32_t set_palette_rect(int32_t argc, t_atom* argv)

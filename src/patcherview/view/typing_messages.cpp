@@ -2,9 +2,9 @@
 
 #include <kiv/convenience.h>
 
-#include "core/atoms/atom.h"
+#include <vector>
+
 #include "core/atoms/known_symbols.h"
-#include "core/attributes/attribute.h"
 #include "core/messages/message_stack.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas_event.h"
@@ -86,20 +86,20 @@ static void insert_text(View* v, t_jbox* b, const char* text)
         editor_in(v)->grabKeyboardFocus();
 }
 
-static int32_t get_edited_box(View* v, t_attribute*, int32_t* argc, t_atom** argv)
+// The one edited box, or nothing.
+static std::vector<t_object*> edited_boxes(View* v)
 {
-    t_atom box = as_atom(static_cast<t_object*>(edited_box(v)));
-    return atoms_copyout(argc, argv, box.o ? 1 : 0, &box);
+    auto* b = edited_box(v);
+    return b ? std::vector<t_object*> { b } : std::vector<t_object*>();
 }
 
 void add_typing_messages(kiv::Class<View>& c)
 {
-    auto method = [](auto function) { return reinterpret_cast<t_method>(function); };
-    c.raw("begineditbox", begin_editing).raw("insertboxtext", insert_text);
-    class_addtypedwrapper(c.get(), method(begin_editing_named), "begineditbox", ATOM_GIMME, 0);
-    class_addmethod(c.get(), method(end_editing), "endeditbox", 0);
-    class_addmethod(c.get(), method(highlight), "seteditboxhighlightedregion", ATOM_LONG, ATOM_LONG, 0);
-    class_addmethod(c.get(), method(move_caret), "seteditboxcaretposition", ATOM_LONG, 0);
-    class_addattr(
-        c.get(), attribute_new("editbox", sym::object, ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET, method(get_edited_box), nullptr));
+    c.raw<begin_editing>("begineditbox")
+        .raw<insert_text>("insertboxtext")
+        .on<end_editing>("endeditbox")
+        .on<highlight>("seteditboxhighlightedregion")
+        .on<move_caret>("seteditboxcaretposition")
+        .attribute<edited_boxes>("editbox");
+    class_addtypedwrapper(c.get(), t_method(begin_editing_named), "begineditbox", ATOM_GIMME, 0);
 }

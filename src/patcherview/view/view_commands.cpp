@@ -235,23 +235,21 @@ int32_t save_to(View* v, const char* name, int32_t path, int32_t is_save_path)
     return -1;
 }
 
-template<class Function> t_method method(Function function) { return reinterpret_cast<t_method>(function); }
-
 }
 
-void add_view_commands(t_class* c)
+void add_view_commands(kiv::Class<View>& c)
 {
     for (auto* name : { "undo", "redo", "cut", "copy", "copycompressed", "paste", "clr", "dup", "selectall" })
-        class_addcommand(c, method(run_command), method(is_enabled), nullptr, name);
+        class_addcommand(c.get(), t_method(run_command), t_method(is_enabled), nullptr, name);
     add_selection(c);
-    fontpanel_addcommands(c);
-    class_addmethod(c, method(run_command), "anything", ATOM_GIMMEBACK, 0);
-    class_addmethod(c, method(run_named_command), "command", ATOM_CANT, 0);
-    class_addmethod(c, method(take_help_key), "helpkey", ATOM_CANT, 0);
-    class_addmethod(c, method(update_command), "updatecommand", ATOM_CANT, 0);
-    class_addmethod(c, method(get_type_list), "gettypelist", ATOM_CANT, 0);
-    class_addmethod(c, method(get_default_type), "getdeftype", ATOM_CANT, 0);
-    class_addmethod(c, method(get_default_extension), "getdefext", ATOM_CANT, 0);
-    class_addmethod(c, method(save_in_own_form), "rawsave", ATOM_CANT, 0);
-    class_addmethod(c, method(save_to), "saveto", ATOM_CANT, 0);
+    fontpanel_addcommands(c.get());
+    c.on<run_command>("anything")
+        .raw<run_named_command>("command")
+        .raw<take_help_key>("helpkey")
+        .raw<update_command>("updatecommand")
+        .raw<get_type_list>("gettypelist")
+        .raw<get_default_type>("getdeftype")
+        .raw<get_default_extension>("getdefext")
+        .raw<save_in_own_form>("rawsave")
+        .raw<save_to>("saveto");
 }

@@ -1,5 +1,5 @@
 #pragma once
 
-#include <kiv/class.h>
+#include "patcherview/view/view.h"
 
-void add_view_commands(t_class* c);
+void add_view_commands(kiv::Class<t_patcherview>& c);

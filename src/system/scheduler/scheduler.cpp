@@ -77,11 +77,11 @@ void t_scheduler::closed()
 }
 
 // Moves the clocks that wait along. Only here are two queues locked at once, the main scheduler's last.
-static int32_t scheduler_setchaintoglobal(t_scheduler* x, void*, int32_t argc, t_atom* argv)
+static void chain_to_global(t_scheduler* x, kiv::Atoms flag)
 {
-    bool is_chained = argc > 0 && atom_getlong(argv) != 0;
+    bool is_chained = !flag.empty() && atom_getlong(&flag[0]) != 0;
     if (is_chained == (x->chaintoglobal != 0) || x == main_scheduler)
-        return 0;
+        return;
     Locked own(x->own_queue.region);
     Locked global(main_scheduler->own_queue.region);
     auto clocks = x->queue().take_all(x);
@@ -89,7 +89,6 @@ static int32_t scheduler_setchaintoglobal(t_scheduler* x, void*, int32_t argc, t
     count(scheduler_globals.chained_count, is_chained ? 1 : -1);
     for (auto* c : clocks)
         x->queue().insert(c, c->time);
-    return 0;
 }
 
 t_scheduler* second_scheduler()
@@ -391,8 +390,7 @@ void scheduler_init()
     set_up_clocks();
     auto* c = kiv::Class<t_scheduler>("scheduler", sym::nobox)
                   .attribute<&t_scheduler::owner>("owner", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
-                  .attribute<&t_scheduler::chaintoglobal>(
-                      "chaintoglobal", 0, nullptr, reinterpret_cast<t_method>(scheduler_setchaintoglobal))
+                  .attribute<&t_scheduler::chaintoglobal, chain_to_global>("chaintoglobal")
                   .get();
     static_cast<Class*>(c)->is_kept_for_senders = true;      // it may be running
     scheduler_globals.scheduler_class = c;

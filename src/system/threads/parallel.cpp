@@ -1,6 +1,6 @@
 #include <kiv/parallel.h>
 
-#include <kiv/attribute.h>
+#include <kiv/box.h>
 #include <kiv/memory.h>
 #include <kiv/post.h>
 #include <kiv/scheduler.h>
@@ -262,24 +262,15 @@ void sysparallel_task_benchprint(t_sysparallel_task* x) noexcept
 
 namespace {
 
-template<class F> void add_method(t_class* c, F* function, const char* selector)
-{
-    class_addmethod(c, reinterpret_cast<t_method>(function), selector, ATOM_CANT, 0);
-}
-
-void add_attribute(t_class* c, const char* name, t_symbol* type, size_t offset)
-{
-    class_addattr(c, attr_offset_new(name, type, 0, nullptr, nullptr, int32_t(offset)));
-}
-
 t_class* make_worker_class()
 {
     auto* c = class_new("sysparallel_worker", nullptr, reinterpret_cast<t_method>(sysparallel_worker_free),
         sizeof(t_sysparallel_worker), nullptr, 0);
-    add_method(c, sysparallel_worker_execute, "execute");
-    add_attribute(c, "id", sym::long_, offsetof(t_sysparallel_worker, index));
-    add_attribute(c, "begintime", sym::float64, offsetof(t_sysparallel_worker, begin_time));
-    add_attribute(c, "endtime", sym::float64, offsetof(t_sysparallel_worker, end_time));
+    kiv::Members<t_sysparallel_worker>(c)
+        .raw<sysparallel_worker_execute>("execute")
+        .attribute<&t_sysparallel_worker::index>("id")
+        .attribute<&t_sysparallel_worker::begin_time>("begintime")
+        .attribute<&t_sysparallel_worker::end_time>("endtime");
     class_register(sym::nobox, c);
     return c;
 }
@@ -287,15 +278,16 @@ t_class* make_worker_class()
 t_class* make_task_class()
 {
     auto* c = class_new("sysparallel_task", nullptr, reinterpret_cast<t_method>(sysparallel_task_free), sizeof(Task), nullptr, 0);
-    add_method(c, sysparallel_task_execute, "execute");
-    add_method(c, sysparallel_task_cancel, "cancel");
-    add_method(c, sysparallel_task_workerproc, "workerproc");
-    add_method(c, sysparallel_task_data, "data");
-    add_attribute(c, "priority", sym::char_, offsetof(t_sysparallel_task, priority));
-    add_attribute(c, "benchmark", sym::char_, offsetof(t_sysparallel_task, benchmark));
-    add_attribute(c, "iteration", sym::long_, offsetof(t_sysparallel_task, iteration));
-    add_attribute(c, "begintime", sym::float64, offsetof(t_sysparallel_task, begin_time));
-    add_attribute(c, "endtime", sym::float64, offsetof(t_sysparallel_task, end_time));
+    class_addattr(c, attr_offset_new("priority", sym::char_, 0, nullptr, nullptr, offsetof(t_sysparallel_task, priority)));
+    kiv::Members<t_sysparallel_task>(c)
+        .raw<sysparallel_task_execute>("execute")
+        .raw<sysparallel_task_cancel>("cancel")
+        .raw<sysparallel_task_workerproc>("workerproc")
+        .raw<sysparallel_task_data>("data")
+        .attribute<&t_sysparallel_task::benchmark>("benchmark")
+        .attribute<&t_sysparallel_task::iteration>("iteration")
+        .attribute<&t_sysparallel_task::begin_time>("begintime")
+        .attribute<&t_sysparallel_task::end_time>("endtime");
     class_register(sym::nobox, c);
     return c;
 }

@@ -1,7 +1,6 @@
 // The attributes through which users see an object's time values. The value itself is one; its companions ("defer",
 // "transport" …) know it by their own attribute "timeobj".
 #include <kiv/convenience.h>
-#include <kiv/translation.h>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -11,10 +10,7 @@
 
 namespace {
 
-using Getter = t_atom (*)(const t_time& time);
-using Setter = void (*)(t_time& time, int32_t argc, const t_atom* argv);
-
-int32_t get_value(void* owner, t_attribute* a, int32_t* argc, t_atom** argv)
+int32_t get_value(t_object* owner, t_attribute* a, int32_t* argc, t_atom** argv)
 {
     auto* time = time_getnamed(owner, a->name);
     if (!time)
@@ -23,68 +19,80 @@ int32_t get_value(void* owner, t_attribute* a, int32_t* argc, t_atom** argv)
     return 0;
 }
 
-int32_t set_value(void* owner, t_attribute* a, int32_t argc, t_atom* argv)
+void set_value(t_object* owner, t_attribute* a, kiv::Atoms value)
 {
     if (auto* time = time_getnamed(owner, a->name))
-        time->set(argc, argv);
-    return 0;
+        time->set(int32_t(value.size()), value.data());
 }
 
-t_time* time_of(void* owner, t_attribute* companion) { return time_getnamed(owner, object_attr_getsym(companion, sym::timeobj)); }
+// ---- its companions: empty or 0 while the owner has no such time -----------------------------------------------------------
 
-template<Getter Get> int32_t get(void* owner, t_attribute* a, int32_t* argc, t_atom** argv)
+t_time* time_of(t_object* owner, t_attribute* companion)
+{
+    return time_getnamed(owner, object_attr_getsym(companion, sym::timeobj));
+}
+
+t_symbol* symbol_in(kiv::Atoms atoms) { return atoms.empty() ? sym::empty : atom_getsym(&atoms[0]); }
+
+double lookahead(t_object* owner, t_attribute* a)
 {
     auto* time = time_of(owner, a);
-    t_atom value = time ? Get(*time) : a->type == sym::symbol ? as_atom(sym::empty) : as_atom(0);
-    return atoms_copyout(argc, argv, 1, &value);
+    return time ? -time->lookahead : 0;
 }
-
-template<Setter Set> int32_t set(void* owner, t_attribute* a, int32_t argc, t_atom* argv)
+void set_lookahead(t_object* owner, t_attribute* a, kiv::Atoms value)
 {
     if (auto* time = time_of(owner, a))
-        Set(*time, argc, argv);
-    return 0;
+        time->lookahead = value.empty() ? 0 : -atom_getfloat(&value[0]);
 }
 
-t_symbol* symbol_in(int32_t argc, const t_atom* argv) { return argc > 0 ? atom_getsym(argv) : sym::empty; }
-
-t_atom transport_name(const t_time& time)
+int32_t defers(t_object* owner, t_attribute* a)
 {
-    auto* transport = time_interface(time.owner)->transport;
-    return as_atom(transport->name == sym::master_clock ? sym::default_mark : transport->name);
+    auto* time = time_of(owner, a);
+    return time ? time->defer : 0;
+}
+void set_defers(t_object* owner, t_attribute* a, kiv::Atoms value)
+{
+    if (auto* time = time_of(owner, a))
+        time->defer = !value.empty() && atom_getlong(&value[0]) != 0;
 }
 
-struct Companion {
-    int32_t flag;
-    const char* name;
-    const char* label;
-    t_symbol* const& type;
-    AttributeGetter get;
-    AttributeSetter set;
-};
-
-const Companion companions[] = {
-    { TIMEVALUE_LOOKAHEAD, "lookahead", "Lookahead", sym::float64, get<[](const t_time& x) { return as_atom(-x.lookahead); }>,
-        set<[](t_time& x, int32_t argc, const t_atom* argv) { x.lookahead = argc ? -atom_getfloat(argv) : 0; }> },
-    { TIMEVALUE_OWNTICK, "defer", "Defer", sym::long_, get<[](const t_time& x) { return as_atom(int32_t(x.defer)); }>,
-        set<[](t_time& x, int32_t argc, const t_atom* argv) { x.defer = argc && atom_getlong(argv) != 0; }> },
-    { TIMEVALUE_TRANSPORT, "transport", "Transport", sym::symbol, get<transport_name>,
-        set<[](t_time& x, int32_t argc, const t_atom* argv) { change_transport(x.owner, symbol_in(argc, argv)); }> },
-    { TIMEVALUE_EVENTLIST, "eventlist", "Event List", sym::symbol, get<[](const t_time& x) { return as_atom(x.event_list); }>,
-        set<[](t_time& x, int32_t argc, const t_atom* argv) { x.event_list = symbol_in(argc, argv); }> },
-};
-
-void describe(t_class* c, const char* attribute, const char* name, auto value)
+t_symbol* transport_name(t_object* owner, t_attribute* a)
 {
-    t_atom atom = as_atom(value);
-    class_attr_addattr_atoms(c, gensym(attribute), name, atom.type == ATOM_SYMBOL ? sym::symbol : sym::long_, 0, 1, &atom);
+    auto* time = time_of(owner, a);
+    if (!time)
+        return sym::empty;
+    auto* name = time_interface(time->owner)->transport->name;
+    return name == sym::master_clock ? sym::default_mark : name;
+}
+void set_transport(t_object* owner, t_attribute* a, kiv::Atoms name)
+{
+    if (auto* time = time_of(owner, a))
+        change_transport(time->owner, symbol_in(name));
 }
 
-void add(t_class* c, const char* name, t_symbol* type, const char* label, AttributeGetter get, AttributeSetter set)
+t_symbol* event_list(t_object* owner, t_attribute* a)
 {
-    class_addattr(c, attribute_new(name, type, 0, reinterpret_cast<t_method>(get), reinterpret_cast<t_method>(set)));
-    if (label)
-        describe(c, name, "label", gensym_tr(label));
+    auto* time = time_of(owner, a);
+    return time ? time->event_list : sym::empty;
+}
+void set_event_list(t_object* owner, t_attribute* a, kiv::Atoms name)
+{
+    if (auto* time = time_of(owner, a))
+        time->event_list = symbol_in(name);
+}
+
+// ---- declaring them --------------------------------------------------------------------------------------------------------
+
+void describe(t_class* c, const char* attribute, const char* property, const char* text)
+{
+    t_atom value = as_atom(gensym(text));
+    class_attr_addattr_atoms(c, gensym(attribute), property, sym::symbol, 0, 1, &value);
+}
+
+template<auto Get, auto Set> void add_companion(t_class* c, const char* time, const char* name, const kiv::About& about)
+{
+    kiv::Members<t_object>(c).attribute<Get, Set>(name).about(about);
+    describe(c, name, "timeobj", time);
 }
 
 const char* units(int32_t flags)
@@ -98,21 +106,15 @@ const char* units(int32_t flags)
 
 void class_time_addattr(t_class* c, const char* name, const char* label, int32_t flags) noexcept
 {
-    auto* timing = gensym_tr("Timing");
-    add(c, name, sym::atom, label, get_value, set_value);
-    describe(c, name, "style", sym::time);
-    describe(c, name, "units", gensym(units(flags)));
-    describe(c, name, "category", timing);
-    for (auto& each : companions) {
-        if (!(flags & each.flag))
-            continue;
-        add(c, each.name, each.type, each.label, each.get, each.set);
-        describe(c, each.name, "timeobj", gensym(name));
-        if (each.flag == TIMEVALUE_LOOKAHEAD)
-            describe(c, each.name, "invisible", 1);
-        else
-            describe(c, each.name, "category", timing);
-        if (each.flag == TIMEVALUE_OWNTICK)
-            describe(c, each.name, "style", sym::onoff);
-    }
+    kiv::Members<t_object>(c).attribute<get_value, set_value>(name).about(
+        { .label = label, .category = "Timing", .style = "time" });
+    describe(c, name, "units", units(flags));
+    if (flags & TIMEVALUE_LOOKAHEAD)
+        add_companion<lookahead, set_lookahead>(c, name, "lookahead", { .label = "Lookahead", .marks = "invisible" });
+    if (flags & TIMEVALUE_OWNTICK)
+        add_companion<defers, set_defers>(c, name, "defer", { .label = "Defer", .category = "Timing", .style = "onoff" });
+    if (flags & TIMEVALUE_TRANSPORT)
+        add_companion<transport_name, set_transport>(c, name, "transport", { .label = "Transport", .category = "Timing" });
+    if (flags & TIMEVALUE_EVENTLIST)
+        add_companion<event_list, set_event_list>(c, name, "eventlist", { .label = "Event List", .category = "Timing" });
 }

@@ -324,13 +324,12 @@ int32_t itm_seek(t_itm* x, double old_ticks, double new_ticks) noexcept
 
 // ---- attributes and messages ---------------------------------------------------------------------------------------------
 
-static int32_t set_source(t_itm* x, void*, int32_t argc, t_atom* argv)
+static void set_source(t_itm* x, kiv::Atoms name)
 {
-    auto* name = argc > 0 ? atom_getsym(argv) : sym::empty;
-    auto* source = find_source(name);
+    auto* source = find_source(name.empty() ? sym::empty : atom_getsym(&name[0]));
     auto* old_source = source_of(x);
     if (source == old_source)
-        return 0;
+        return;
     double position = itm_getticks(x);
     if (!has_internal_source(x))
         object_detach_byptr(x, old_source);
@@ -342,24 +341,16 @@ static int32_t set_source(t_itm* x, void*, int32_t argc, t_atom* argv)
     draw_line(x);      // the tempo may be the last one that was set, but not the old source's
     itm_seek(x, position, itm_getticks(x));
     object_attr_touch(x, sym::tempo);
-    return 0;
 }
 
-static int32_t set_tempo_attribute(t_itm* x, void*, int32_t argc, t_atom* argv)
+static void set_tempo_attribute(t_itm* x, kiv::Atoms tempo)
 {
-    if (argc > 0)
-        set_tempo(x, atom_getfloat(argv));
-    return 0;
+    if (!tempo.empty())
+        set_tempo(x, atom_getfloat(&tempo[0]));
 }
 
-template<auto Function> static int32_t answer(t_itm* x, void*, int32_t* argc, t_atom** argv)
-{
-    t_atom value = as_atom(Function(x));
-    return atoms_copyout(argc, argv, 1, &value);
-}
-
-static int32_t is_synced_from_outside(t_itm* x) { return !has_internal_source(x); }
-static int32_t refuse(t_itm*, void*, int32_t, t_atom*) { return -1; }
+static bool is_synced_from_outside(t_itm* x) { return !has_internal_source(x); }
+static bool refuse(t_itm*, kiv::Atoms) { return false; }
 
 void t_itm::notify(t_symbol*, t_symbol* message, void*, void* data)
 {
@@ -511,16 +502,14 @@ void itm_initclass() noexcept
     set_up_time_values();
     set_up_clock_sources();
     {
-        auto method = [](auto function) { return reinterpret_cast<t_method>(function); };
         constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
         kiv::Class<t_itm> c("itm", sym::nobox);
         c.raw<&t_itm::notify>("notify")
-            .attribute<&t_itm::tempo>("tempo", 0, method(answer<transport_tempo>), method(set_tempo_attribute))
-            .attribute<&t_itm::source_name>("clocksource", 0, nullptr, method(set_source))
-            .attribute<&t_itm::resetbarcount>("resetbarcount");
-        class_addattr(c.get(), attribute_new("sr", sym::float64, read_only, method(answer<sample_rate>), method(refuse)));
-        class_addattr(c.get(),
-            attribute_new("externalsync", sym::char_, read_only, method(answer<is_synced_from_outside>), method(refuse)));
+            .attribute<&t_itm::tempo, transport_tempo, set_tempo_attribute>("tempo")
+            .attribute<&t_itm::source_name, set_source>("clocksource")
+            .attribute<&t_itm::resetbarcount>("resetbarcount")
+            .attribute<sample_rate, refuse>("sr", read_only)
+            .attribute<is_synced_from_outside, refuse>("externalsync", read_only);
         static_cast<Class*>(c.get())->is_kept_for_senders = true;      // one of its events may free it
     }
     global_transport = itm_reference(itm_reference(itm_new(sym::internal, nullptr, nullptr)));

@@ -57,8 +57,8 @@ private:
     void clear_highlights();
     void repaint();
 
-    static int32_t set_margin(CodeBox* x, void*, int32_t argc, t_atom* argv);
-    static int32_t set_inside_bar(CodeBox* x, void*, int32_t argc, t_atom* argv);
+    void set_margin(kiv::Atoms atoms);
+    void set_inside_bar(kiv::Atoms atoms);
 
     t_symbol* m_syntax = gensym(".js");
     int32_t m_margin = 4;
@@ -149,21 +149,19 @@ void CodeBox::follow_settings()
     }
 }
 
-int32_t CodeBox::set_margin(CodeBox* x, void*, int32_t argc, t_atom* argv)
+void CodeBox::set_margin(kiv::Atoms atoms)
 {
     constexpr int32_t widest = 10000;
-    if (argc > 0)
-        x->m_margin = std::clamp(atom_getlong(argv), 0, widest);
-    x->m_settings_changed.set();
-    return 0;
+    if (!atoms.empty())
+        m_margin = std::clamp(atom_getlong(&atoms[0]), 0, widest);
+    m_settings_changed.set();
 }
 
-int32_t CodeBox::set_inside_bar(CodeBox* x, void*, int32_t argc, t_atom* argv)
+void CodeBox::set_inside_bar(kiv::Atoms atoms)
 {
-    if (argc > 0)
-        x->m_insidebar = atom_getlong(argv) != 0;
-    x->m_settings_changed.set();
-    return 0;
+    if (!atoms.empty())
+        m_insidebar = atom_getlong(&atoms[0]) != 0;
+    m_settings_changed.set();
 }
 
 int32_t CodeBox::notify(t_symbol* name, t_symbol* message, t_object* sender, void* data)
@@ -299,9 +297,9 @@ void CodeBox::set_up()
     kiv::BoxClass<CodeBox> c("codebox", JBOXCLASS_FONT);
     c.attribute<&CodeBox::m_syntax>("syntax")
         .about({ .default_value = ".js" })
-        .attribute<&CodeBox::m_margin>("margin", 0, nullptr, t_method(set_margin))
+        .attribute<&CodeBox::m_margin, &CodeBox::set_margin>("margin")
         .about({ .default_value = "4" })
-        .attribute<&CodeBox::m_insidebar>("insidebar", 0, nullptr, t_method(set_inside_bar))
+        .attribute<&CodeBox::m_insidebar, &CodeBox::set_inside_bar>("insidebar")
         .about({ .default_value = "0" })
         .attribute<&CodeBox::m_dirty>("dirty")
         .attribute<&CodeBox::m_drawermode>("drawermode")
@@ -310,11 +308,11 @@ void CodeBox::set_up()
     c.raw<&CodeBox::notify>("notify")
         .raw<&CodeBox::add_view>("newpatcherview")
         .raw<&CodeBox::forget_view>("freepatcherview")
-        .raw("patcherview_vis", method_false)
-        .raw("patcherview_invis", method_false)
+        .raw<method_false>("patcherview_vis")
+        .raw<method_false>("patcherview_invis")
         .raw<&CodeBox::follow_zoom>("notifyzoom")
         .raw<&CodeBox::wants_interaction>("wantsunlockedinteraction")
-        .raw("unlockedinteraction_continuousfocus", method_true)
+        .raw<method_true>("unlockedinteraction_continuousfocus")
         .raw<&CodeBox::can_copy>("cancopy_forview")
         .raw<&CodeBox::copy>("copy_forview")
         .raw<&CodeBox::select_all>("selectall_forview")

@@ -9,7 +9,6 @@
 #include <kiv/preferences.h>
 #include <kiv/texteditor.h>
 
-#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
@@ -118,41 +117,38 @@ void t_jed::ok_close(const char* question, int16_t* answer)
     ask_owner(sym::okclose, ignored, question, answer);
 }
 
-int32_t t_jed::set_visible(t_jed* x, void*, int32_t argc, t_atom* argv)
+void t_jed::set_visible(kiv::Atoms atoms)
 {
-    if (argc > 0 && atom_getlong(argv))
-        x->vis();
+    if (!atoms.empty() && atom_getlong(&atoms[0]))
+        vis();
     else
-        x->invis();
-    return 0;
+        invis();
 }
 
 // ---- its rectangle -----------------------------------------------------------------------------------------------------------
 
-template<bool IsWindow> int32_t t_jed::get_rect(t_jed* x, void*, int32_t* argc, t_atom** argv)
+template<bool IsWindow> std::array<double, 4> t_jed::get_rect()
 {
-    t_rect r { x->rect[0], x->rect[1], x->rect[2], x->rect[3] };
-    auto* self = static_cast<t_object*>(x);
-    if (!(IsWindow && x->is_done_by_owner(sym::getwindowrect, self, &r)) && !x->is_done_by_owner(sym::getrect, self, &r)
-        && x->wind)
-        object_method(x->wind, sym::getrect, &r);
-    auto atoms = atoms_of(r.x, r.y, r.width, r.height);
-    return atoms_copyout(argc, argv, 4, atoms.data());
+    t_rect r { rect[0], rect[1], rect[2], rect[3] };
+    auto* self = static_cast<t_object*>(this);
+    if (!(IsWindow && is_done_by_owner(sym::getwindowrect, self, &r)) && !is_done_by_owner(sym::getrect, self, &r) && wind)
+        object_method(wind, sym::getrect, &r);
+    return { r.x, r.y, r.width, r.height };
 }
 
-template<bool IsWindow> int32_t t_jed::set_rect(t_jed* x, void*, int32_t argc, t_atom* argv)
+template<bool IsWindow> bool t_jed::set_rect(kiv::Atoms atoms)
 {
     double values[4];
-    if (argc < 4)
-        return -1;
-    atom_getdouble_array(argc, argv, 4, values);
+    if (atoms.size() < 4)
+        return false;
+    atom_getdouble_array(4, atoms.data(), 4, values);
     t_rect r { values[0], values[1], values[2], values[3] };
-    bool is_done = x->is_done_by_owner(IsWindow ? sym::setwindowrect : sym::setrect, static_cast<t_object*>(x), &r);
-    if (!is_done && x->wind)
-        object_method(x->wind, sym::setrect, &r);
+    bool is_done = is_done_by_owner(IsWindow ? sym::setwindowrect : sym::setrect, static_cast<t_object*>(this), &r);
+    if (!is_done && wind)
+        object_method(wind, sym::setrect, &r);
     else if (!IsWindow)
-        std::copy_n(values, 4, x->rect);
-    return 0;
+        std::copy_n(values, 4, rect);
+    return true;
 }
 
 // ---- the file ----------------------------------------------------------------------------------------------------------------
@@ -164,12 +160,11 @@ void t_jed::set_file(const char* name, t_pathid folder)
     object_attr_setsym(this, sym::title, filename);
 }
 
-int32_t t_jed::get_full_name(t_jed* x, void*, int32_t* argc, t_atom** argv)
+t_symbol* t_jed::full_name() const
 {
-    char full_name[name_size];
-    bool is_in_folder = x->path < 0 && *x->filename->name && path_topotentialname(x->path, x->filename->name, full_name, 0) == 0;
-    t_atom atom = as_atom(is_in_folder ? gensym(full_name) : x->filename);
-    return atoms_copyout(argc, argv, 1, &atom);
+    char name[name_size];
+    bool is_in_folder = path < 0 && *filename->name && path_topotentialname(path, filename->name, name, 0) == 0;
+    return is_in_folder ? gensym(name) : filename;
 }
 
 int32_t t_jed::get_default_extension(char* extension)
@@ -219,12 +214,6 @@ t_symbol* t_jed::current_syntax()
         if (std::strcmp(entry.suffix, suffix) == 0)
             return gensym(entry.syntax);
     return sym::empty;
-}
-
-int32_t t_jed::get_syntax(t_jed* x, void*, int32_t* argc, t_atom** argv)
-{
-    t_atom atom = as_atom(x->current_syntax());
-    return atoms_copyout(argc, argv, 1, &atom);
 }
 
 void t_jed::update_syntax()
@@ -398,11 +387,7 @@ void t_jed::set_error(t_symbol*, kiv::Atoms atoms)
 
 // ---- the class ---------------------------------------------------------------------------------------------------------------
 
-static int32_t get_font_name(int32_t* argc, t_atom** argv)
-{
-    t_atom atom = as_atom(editor_font().name);
-    return atoms_copyout(argc, argv, 1, &atom);
-}
+static int32_t get_font_name(int32_t* argc, t_atom** argv) { return kiv::accessor::answer(editor_font().name, argc, argv); }
 
 static int32_t set_font_name(int32_t argc, t_atom* argv)
 {
@@ -412,11 +397,7 @@ static int32_t set_font_name(int32_t argc, t_atom* argv)
     return 0;
 }
 
-static int32_t get_font_size(int32_t* argc, t_atom** argv)
-{
-    t_atom atom = as_atom(editor_font().size);
-    return atoms_copyout(argc, argv, 1, &atom);
-}
+static int32_t get_font_size(int32_t* argc, t_atom** argv) { return kiv::accessor::answer(editor_font().size, argc, argv); }
 
 static int32_t set_font_size(int32_t argc, t_atom* argv)
 {
@@ -428,25 +409,19 @@ static int32_t set_font_size(int32_t argc, t_atom* argv)
 void t_jed::set_up()
 {
     kiv::Class<t_jed> c("jed", sym::nobox);
-    auto accessor = [](auto function) { return reinterpret_cast<t_method>(function); };
-    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
     c.attribute<&t_jed::dirty>("dirty")
-        .attribute<&t_jed::visible>("visible", 0, nullptr, accessor(set_visible))
+        .attribute<&t_jed::visible, &t_jed::set_visible>("visible")
         .attribute<&t_jed::visible>("listwindow")
         .attribute<&t_jed::filename>("filename")
-        .attribute<&t_jed::syntax>("syntax", 0, accessor(get_syntax))
+        .attribute<&t_jed::syntax, &t_jed::current_syntax>("syntax")
         .attribute<&t_jed::title>("title")
         .attribute<&t_jed::scratch>("scratch")
-        .attribute<&t_jed::rect>("rect", 0, accessor(get_rect<false>), accessor(set_rect<false>))
-        .attribute<&t_jed::rect>("windowrect", 0, accessor(get_rect<true>), accessor(set_rect<true>));
+        .attribute<&t_jed::rect, &t_jed::get_rect<false>, &t_jed::set_rect<false>>("rect")
+        .attribute<&t_jed::rect, &t_jed::get_rect<true>, &t_jed::set_rect<true>>("windowrect");
     fontpanel_addclientattrs(c.get());
-    auto window = +[](t_jed* x, void*, int32_t* argc, t_atom** argv) {
-        t_atom atom = as_atom(static_cast<t_object*>(x->wind));
-        return atoms_copyout(argc, argv, 1, &atom);
-    };
-    class_addattr(c.get(), attribute_new("wind", sym::object, read_only, accessor(window), nullptr));
-    class_addattr(c.get(), attribute_new("filepath", sym::symbol, read_only, accessor(get_full_name), nullptr));
-    c.raw<&t_jed::notify>("notify")
+    c.attribute<&t_jed::wind>("wind", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
+        .attribute<&t_jed::full_name>("filepath")
+        .raw<&t_jed::notify>("notify")
         .raw<&t_jed::set_file>("filename")
         .raw<&t_jed::get_types>("gettypelist")
         .raw<&t_jed::get_default_extension>("getdefext")

@@ -7,6 +7,7 @@
 #include <kiv/path.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <memory>
 #include <optional>
@@ -97,11 +98,10 @@ private:
 
     bool may_replace_file(const char* name, t_pathid folder);
 
-    static int32_t get_syntax(t_jed* x, void*, int32_t* argc, t_atom** argv);
-    static int32_t get_full_name(t_jed* x, void*, int32_t* argc, t_atom** argv);
-    static int32_t set_visible(t_jed* x, void*, int32_t argc, t_atom* argv);
-    template<bool IsWindow> static int32_t get_rect(t_jed* x, void*, int32_t* argc, t_atom** argv);
-    template<bool IsWindow> static int32_t set_rect(t_jed* x, void*, int32_t argc, t_atom* argv);
+    t_symbol* full_name() const;
+    void set_visible(kiv::Atoms atoms);
+    template<bool IsWindow> std::array<double, 4> get_rect();
+    template<bool IsWindow> bool set_rect(kiv::Atoms atoms);
 
     std::vector<t_dictionary*> m_errors;
 };

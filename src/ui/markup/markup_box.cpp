@@ -39,9 +39,9 @@ private:
     };
 
     static void add_attributes(kiv::BoxClass<Markup>& c);
-    static int32_t get_text(Markup* x, t_attribute*, int32_t* argc, t_atom** argv);
-    static int32_t set_text(Markup* x, t_attribute*, int32_t argc, t_atom* argv);
-    static int32_t set_listener(Markup* x, t_attribute*, int32_t argc, t_atom* argv);
+    t_object* get_text() { return reinterpret_cast<t_object*>(string_new(copy_source().text.c_str())); }
+    void set_text(kiv::Atoms atoms);
+    void set_listener(kiv::Atoms atoms);
 
     void set(t_symbol*, kiv::Atoms atoms);
     void append(t_symbol*, kiv::Atoms atoms);
@@ -140,28 +140,19 @@ void Markup::prepend_text(const char* text)
     relayout();
 }
 
-int32_t Markup::get_text(Markup* x, t_attribute*, int32_t* argc, t_atom** argv)
-{
-    if (int32_t error = atoms_reserve(argc, argv, 1))
-        return error;
-    **argv = as_atom(reinterpret_cast<t_object*>(string_new(x->copy_source().text.c_str())));
-    return 0;
-}
-
 // The notification of the change lays the text out.
-int32_t Markup::set_text(Markup* x, t_attribute*, int32_t argc, t_atom* argv)
+void Markup::set_text(kiv::Atoms atoms)
 {
-    if (argc < 1 || !argv)
-        return 0;
-    if (argv->type == ATOM_OBJECT) {
-        if (auto text = is_object(argv->o) && zgetfn(argv->o, sym::getptr) ? object_method(argv->o, sym::getptr) : 0)
-            x->store_text(reinterpret_cast<const char*>(text));
-    } else if (argc == 1 && argv->type == ATOM_SYMBOL) {
-        x->store_text(name_of(argv->s));
-    } else if (auto text = atoms_text({ argv, size_t(argc) }); !text.empty()) {
-        x->store_text(text);
+    if (atoms.empty())
+        return;
+    if (auto& first = atoms[0]; first.type == ATOM_OBJECT) {
+        if (auto text = is_object(first.o) && zgetfn(first.o, sym::getptr) ? object_method(first.o, sym::getptr) : 0)
+            store_text(reinterpret_cast<const char*>(text));
+    } else if (atoms.size() == 1 && first.type == ATOM_SYMBOL) {
+        store_text(name_of(first.s));
+    } else if (auto text = atoms_text(atoms); !text.empty()) {
+        store_text(text);
     }
-    return 0;
 }
 
 void Markup::get_attribute_text(t_symbol* name, void*, int32_t* length, const char** text)
@@ -283,15 +274,14 @@ void Markup::show_test_runs()
 // ---- links ----------------------------------------------------------------------------------------------------------------
 
 // The box attaches to its listener, so as to forget it when it is freed.
-int32_t Markup::set_listener(Markup* x, t_attribute*, int32_t argc, t_atom* argv)
+void Markup::set_listener(kiv::Atoms atoms)
 {
-    auto* listener = argc > 0 && argv && argv->type == ATOM_OBJECT && is_object(argv->o) ? atom_getobj(argv) : nullptr;
-    if (x->m_listener && x->m_listener != x)
-        object_detach_byptr(x, x->m_listener);
-    x->m_listener = static_cast<t_object*>(listener);
-    if (listener && listener != x)
-        object_attach_byptr_register(x, listener, sym::nobox);
-    return 0;
+    auto* listener = !atoms.empty() && atoms[0].type == ATOM_OBJECT && is_object(atoms[0].o) ? atoms[0].o : nullptr;
+    if (m_listener && m_listener != this)
+        object_detach_byptr(this, m_listener);
+    m_listener = listener;
+    if (listener && listener != this)
+        object_attach_byptr_register(this, listener, sym::nobox);
 }
 
 void Markup::act(const char* action)
@@ -335,17 +325,15 @@ void Markup::add_attributes(kiv::BoxClass<Markup>& c)
     auto option = [](const char* label, const char* value) {
         return kiv::About { .label = label, .category = "Text", .style = "onoff", .default_value = value, .marks = "save paint" };
     };
-    auto set_color = reinterpret_cast<t_method>(jgraphics_attr_setrgba);
-    class_addattr(
-        c.get(), attribute_new("text", sym::atom, 0, reinterpret_cast<t_method>(get_text), reinterpret_cast<t_method>(set_text)));
+    c.attribute<&Markup::get_text, &Markup::set_text>("text", 0, sym::atom);
     c.about(
         "text", { .label = "Source Text", .category = "Text", .style = "text_large_stringobject", .marks = "save paint basic" });
     c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
     c.attribute<&Markup::m_border>("border");
     c.about({ .label = "Border Size", .category = "Appearance", .default_value = "0", .marks = "save paint" });
-    c.attribute<&Markup::m_background>("bgcolor", 0, nullptr, set_color).about(color("Background Color", "0. 0. 0. 0."));
-    c.attribute<&Markup::m_text_color>("textcolor", 0, nullptr, set_color).about(color("Text Color", "0. 0. 0. 1."));
-    c.attribute<&Markup::m_link_color>("linkcolor", 0, nullptr, set_color).about(color("Link Color", "0. 0. 1. 1."));
+    c.attribute<&Markup::m_background, jgraphics_attr_setrgba>("bgcolor").about(color("Background Color", "0. 0. 0. 0."));
+    c.attribute<&Markup::m_text_color, jgraphics_attr_setrgba>("textcolor").about(color("Text Color", "0. 0. 0. 1."));
+    c.attribute<&Markup::m_link_color, jgraphics_attr_setrgba>("linkcolor").about(color("Link Color", "0. 0. 1. 1."));
     c.attribute<&Markup::m_link_is_underlined>("linkunderline").about(option("Underline Links", "1"));
     c.attribute<&Markup::m_link_is_bold>("linkbold").about(option("Links in Boldface", "0"));
     c.attribute<&Markup::m_preserves_href>("preservehref").about(option("Output HREFs as Symbols", "0"));
@@ -357,8 +345,7 @@ void Markup::add_attributes(kiv::BoxClass<Markup>& c)
             .default_value = "0",
             .marks = "save paint" });
     c.attribute<&Markup::m_has_no_viewport>("noviewport").about({ .default_value = "0", .marks = "save invisible" });
-    c.attribute<&Markup::m_listener>("listener", ATTR_FLAG_USER_NOSET, nullptr, reinterpret_cast<t_method>(set_listener))
-        .about({ .marks = "invisible" });
+    c.attribute<&Markup::m_listener, &Markup::set_listener>("listener", ATTR_FLAG_USER_NOSET).about({ .marks = "invisible" });
     c.attribute<&Markup::m_listener_message>("listenermessage").about({ .marks = "invisible" });
 }
 
@@ -382,7 +369,7 @@ void Markup::set_up()
         .raw<&Markup::ignore_view>("freepatcherview")
         .raw<&Markup::ignore_view>("patcherview_vis")
         .raw<&Markup::ignore_view>("patcherview_invis")
-        .raw("assist", assist<texts>);
+        .raw<assist<texts>>("assist");
     object_addattr_parse(class_getmethod_object(c.get(), gensym("__test")), "undocumented", sym::long_, 0, "1");
     add_attributes(c);
 }

@@ -52,8 +52,8 @@ public:
     void report_pending_changes();
 
 private:
-    static int32_t set_color(ColorSelectorBox* x, void*, int32_t argc, t_atom* argv);
-    void list(t_symbol*, kiv::Atoms atoms) { set_color(this, nullptr, int32_t(atoms.size()), atoms.data()); }
+    bool set_color(kiv::Atoms atoms);
+    void list(t_symbol*, kiv::Atoms atoms) { set_color(atoms); }
     void set_panel(t_object* panel) { m_panel = panel; }
     void add_view(t_object* view);
     int32_t notify(t_symbol* name, t_symbol* message, void* sender, void* data);
@@ -67,28 +67,29 @@ private:
 void ColorSelectorBox::set_up()
 {
     kiv::BoxClass<ColorSelectorBox> c("colorselector");
-    c.attribute<&ColorSelectorBox::m_color>("color", 0, nullptr, t_method(set_color))
+    c.attribute<&ColorSelectorBox::m_color, &ColorSelectorBox::set_color>("color")
         .about({ .marks = "paint" })
         .on<&ColorSelectorBox::list>("list")
         .raw<&ColorSelectorBox::set_panel>("setpanel")
         .raw<&ColorSelectorBox::add_view>("newpatcherview")
-        .raw<&ColorSelectorBox::notify>("notify");
-    for (auto* message : { "freepatcherview", "patcherview_vis", "patcherview_invis" })
-        c.raw(message, method_false);
+        .raw<&ColorSelectorBox::notify>("notify")
+        .raw<method_false>("freepatcherview")
+        .raw<method_false>("patcherview_vis")
+        .raw<method_false>("patcherview_invis");
 }
 
-int32_t ColorSelectorBox::set_color(ColorSelectorBox* x, void*, int32_t argc, t_atom* argv)
+bool ColorSelectorBox::set_color(kiv::Atoms atoms)
 {
-    if (argc < 4)
-        return -1;
+    if (atoms.size() < 4)
+        return false;
     if (!systhread_ismainthread()) {
-        defer_low(x, kiv::gimme_method<&ColorSelectorBox::list>, sym::list, 4, argv);
-        return 0;
+        defer_low(this, kiv::gimme_method<&ColorSelectorBox::list>, sym::list, 4, atoms.data());
+        return true;
     }
     t_jrgba color;
-    atomstojrgba(4, argv, &color);
-    x->show_color(color);
-    return 0;
+    atomstojrgba(4, atoms.data(), &color);
+    show_color(color);
+    return true;
 }
 
 void ColorSelectorBox::show_color(const t_jrgba& color)

@@ -303,9 +303,8 @@ t_word enable_command(t_object*, t_symbol*)
     return 1;
 }
 
-int32_t answer(t_atom value, int32_t* argc, t_atom** argv) { return atoms_copyout(argc, argv, 1, &value); }
-int32_t get_itself(t_object* x, void*, int32_t* argc, t_atom** argv) { return answer(as_atom(x), argc, argv); }
-int32_t get_one(t_object*, void*, int32_t* argc, t_atom** argv) { return answer(as_atom(1), argc, argv); }
+t_object* get_itself(t_object* x) { return x; }
+bool is_client_window(t_object*) { return true; }
 
 }
 
@@ -317,9 +316,10 @@ void fontpanel_addcommands(t_class* c)
 
 void fontpanel_addclientattrs(t_class* c)
 {
+    kiv::Members<t_object> members(c);
     if (!class_attr_get(c, sym::fonttarget))
-        class_addattr(c, attribute_new("fonttarget", sym::object, ATTR_FLAG_NOSET, t_method(get_itself), nullptr));
-    class_addattr(c, attribute_new("fontpanel_isclientwindow", sym::char_, ATTR_FLAG_NOSET, t_method(get_one), nullptr));
+        members.attribute<get_itself>("fonttarget");
+    members.attribute<is_client_window>("fontpanel_isclientwindow");
     const std::pair<const char*, t_symbol*> shared[] { { "fontname", sym::symbol }, { "fontface", sym::char_ },
         { "fontsize", sym::float64 }, { "fontcolor", sym::float64 }, { "fontpanel_isfixedwidth", sym::char_ } };
     for (auto [name, type] : shared)

@@ -7,11 +7,11 @@
 #include <kiv/translation.h>
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <mutex>
 #include <string>
 
-#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "files/paths/names.h"
@@ -261,21 +261,16 @@ private:
     void close(t_symbol*, kiv::Atoms) { close_editor(); }
     void get_component(juce::Component** component) { *component = m_window ? m_window->getContentComponent() : nullptr; }
 
-    static int32_t get_window_rect(PluginWrapper* x, t_attribute*, int32_t* argc, t_atom** argv)
+    std::array<double, 4> get_window_rect()
     {
-        auto r = x->m_window ? x->m_window->getBounds().toDouble() : juce::Rectangle<double>();
+        auto r = m_window ? m_window->getBounds().toDouble() : juce::Rectangle<double>();
         if (r.getWidth() <= 1 && r.getHeight() <= 1)
             r.setSize(500, 200);
-        auto atoms = atoms_of(r.getX(), r.getY(), r.getWidth(), r.getHeight());
-        return atoms_copyout(argc, argv, int32_t(atoms.size()), atoms.data());
+        return { r.getX(), r.getY(), r.getWidth(), r.getHeight() };
     }
-    static int32_t set_window_rect(PluginWrapper*, t_attribute*, int32_t argc, t_atom*) { return argc < 4 ? -1 : 0; }
+    bool set_window_rect(kiv::Atoms atoms) { return atoms.size() >= 4; }      // the window stays where it is
 
-    template<auto Question> static int32_t ask_instance(PluginWrapper* x, t_attribute*, int32_t* argc, t_atom** argv)
-    {
-        t_atom answer = as_atom(int32_t(x->m_plugin ? (x->m_plugin->instance().*Question)() : 0));
-        return atoms_copyout(argc, argv, 1, &answer);
-    }
+    template<auto Question> int32_t ask_instance() { return m_plugin ? (m_plugin->instance().*Question)() : 0; }
     static void add_attributes(kiv::Class<PluginWrapper>& c);
 
     t_symbol* m_format;
@@ -304,16 +299,12 @@ void PluginWrapper::add_attributes(kiv::Class<PluginWrapper>& c)
         .attribute<&PluginWrapper::m_has_editor>("haseditor", read_only)
         .attribute<&PluginWrapper::m_is_synth>("issynth", read_only)
         .attribute<&PluginWrapper::m_unique_id>("uniqueid", read_only)
-        .attribute<&PluginWrapper::m_saves_user_presets>("savesuserpresets", read_only);
-    auto add_question = [&](const char* name, t_symbol* type, auto* getter) {
-        class_addattr(c.get(), attribute_new(name, type, read_only, t_method(getter), nullptr));
-    };
-    add_question("acceptsmidi", sym::char_, ask_instance<&Instance::acceptsMidi>);
-    add_question("initialdelay", sym::long_, ask_instance<&Instance::getLatencySamples>);
-    add_question("numinputs", sym::long_, ask_instance<&Instance::getTotalNumInputChannels>);
-    add_question("numoutputs", sym::long_, ask_instance<&Instance::getTotalNumOutputChannels>);
-    class_addattr(c.get(),
-        attr_offset_array_new("windowrect", sym::float64, 4, 0, t_method(get_window_rect), t_method(set_window_rect), 0, 0));
+        .attribute<&PluginWrapper::m_saves_user_presets>("savesuserpresets", read_only)
+        .attribute<&PluginWrapper::ask_instance<&Instance::acceptsMidi>>("acceptsmidi", 0, sym::char_)
+        .attribute<&PluginWrapper::ask_instance<&Instance::getLatencySamples>>("initialdelay")
+        .attribute<&PluginWrapper::ask_instance<&Instance::getTotalNumInputChannels>>("numinputs")
+        .attribute<&PluginWrapper::ask_instance<&Instance::getTotalNumOutputChannels>>("numoutputs")
+        .attribute<&PluginWrapper::get_window_rect, &PluginWrapper::set_window_rect>("windowrect");
 }
 
 void PluginWrapper::set_up()
@@ -339,9 +330,9 @@ void PluginWrapper::set_up()
         .raw<&PluginWrapper::save_preset>("savepresetfile")
         .raw<&PluginWrapper::load_preset>("loadpresetfile")
         .raw<&PluginWrapper::get_preset_types>("presetfiletypes")
-        .raw("updatecommand", method_false)
-        .raw("setpower", method_false)
-        .raw("canclose", method_true);
+        .raw<method_false>("updatecommand")
+        .raw<method_false>("setpower")
+        .raw<method_true>("canclose");
     add_attributes(c);
     static_cast<Class*>(c.get())->is_kept_for_senders = true;      // the audio thread may be on its way into "perform"
 }

@@ -288,19 +288,17 @@ static int32_t set_and_lay_out(t_jpopupholder* x, t_attribute* a, int32_t argc, 
     return result;
 }
 
-static int32_t set_color(t_jpopupholder* x, t_attribute*, int32_t argc, t_atom* argv)
+static void set_color(t_jpopupholder* x, kiv::Atoms atoms)
 {
-    auto channel = [&](int32_t i, float otherwise) { return i < argc ? atom_getfloat(argv + i) : otherwise; };
+    auto channel = [&](size_t i, float otherwise) { return i < atoms.size() ? atom_getfloat(&atoms[i]) : otherwise; };
     float color[] { channel(0, 0), channel(1, 0), channel(2, 0), channel(3, 1) };
     std::copy(std::begin(color), std::end(color), x->bordercolor);
     if (x->component)
         x->component->repaint();
-    return 0;
 }
 
 void t_jpopupholder::set_up()
 {
-    auto laid_out = reinterpret_cast<t_method>(set_and_lay_out);
     using X = t_jpopupholder;
     kiv::Class<X>("jpopupholder", sym::nobox)
         .attribute<&X::ownerview>("ownerview")
@@ -309,18 +307,18 @@ void t_jpopupholder::set_up()
         .attribute<&X::followownerview>("followownerview")
         .attribute<&X::cliptopath>("cliptopath")
         .attribute<&X::candragbackground>("candragbackground")
-        .attribute<&X::clickscreenshouldblockmouse>("clickscreenshouldblockmouse", 0, nullptr, laid_out)
-        .attribute<&X::borderthickness>("borderthickness", 0, nullptr, laid_out)
-        .attribute<&X::bordercornersize>("bordercornersize", 0, nullptr, laid_out)
-        .attribute<&X::bordercolor>("bordercolor", 0, nullptr, reinterpret_cast<t_method>(set_color))
+        .attribute<&X::clickscreenshouldblockmouse, set_and_lay_out>("clickscreenshouldblockmouse")
+        .attribute<&X::borderthickness, set_and_lay_out>("borderthickness")
+        .attribute<&X::bordercornersize, set_and_lay_out>("bordercornersize")
+        .attribute<&X::bordercolor, set_color>("bordercolor")
         .raw<&X::vis>("vis")
         .raw<&X::invis>("invis")
         .raw<&X::get_rect>("getrect")
         .raw<&X::set_rect>("setrect")
         .raw<&X::get_focus_component>("getdefaultfocuscomponent")
         .raw<&X::get_peer>("getcomponentpeer")
-        .raw("paintsbackground", method_true)
-        .raw("notify", method_false)
+        .raw<method_true>("paintsbackground")
+        .raw<method_false>("notify")
         .raw<&X::help_ok>("helpok");
 }
 

@@ -1,5 +1,8 @@
 // The attributes of windows. The owner keeps those of its document: they are read and set there.
-#include "core/atoms/atom.h"
+#include <array>
+#include <optional>
+#include <vector>
+
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
@@ -18,20 +21,17 @@ static int32_t set_in_owner(t_jwind* x, t_attribute* a, int32_t argc, t_atom* ar
 }
 
 // Accessors of flags. Read and Write are functions of the native window.
-template<auto Read> static int32_t get_flag(t_jwind* x, t_attribute*, int32_t* argc, t_atom** argv)
+template<auto Read> static std::optional<bool> get_flag(t_jwind* x)
 {
-    if (!x->window)
-        return -1;
-    t_atom value = as_atom(int32_t(Read(*x->window)));
-    return atoms_copyout(argc, argv, 1, &value);
+    return x->window ? std::optional(Read(*x->window)) : std::nullopt;
 }
 
-template<auto Write> static int32_t set_flag(t_jwind* x, t_attribute*, int32_t argc, t_atom* argv)
+template<auto Write> static bool set_flag(t_jwind* x, kiv::Atoms atoms)
 {
-    if (!x->window || argc < 1 || !argv)
-        return -1;
-    Write(*x->window, atom_getlong(argv) != 0);
-    return 0;
+    if (!x->window || atoms.empty())
+        return false;
+    Write(*x->window, atom_getlong(&atoms[0]) != 0);
+    return true;
 }
 
 template<int Bit> static bool has_style(KivTopLevelWindow& w) { return w.style() & Bit; }
@@ -69,76 +69,64 @@ static void want_menu_bar(KivTopLevelWindow& w, bool is_on)
 }
 
 // Gets the window's width and height; with a Count of four, its place comes before them.
-template<int32_t Count> static int32_t get_area(t_jwind* x, t_attribute*, int32_t* argc, t_atom** argv)
+template<size_t Count> static std::optional<std::vector<double>> get_area(t_jwind* x)
 {
     if (!x->window)
-        return -1;
-    auto area = x->window->area().toFloat();
-    auto values = atoms_of(area.getX(), area.getY(), area.getWidth(), area.getHeight());
-    return atoms_copyout(argc, argv, Count, values.end() - Count);
+        return std::nullopt;
+    auto area = x->window->area().toDouble();
+    std::array values { area.getX(), area.getY(), area.getWidth(), area.getHeight() };
+    return std::vector(values.end() - Count, values.end());
 }
 
-template<int32_t Count> static int32_t set_area(t_jwind* x, t_attribute*, int32_t argc, t_atom* argv)
+template<size_t Count> static bool set_area(t_jwind* x, kiv::Atoms atoms)
 {
-    if (argc < Count || !argv)
-        return -1;
+    if (atoms.size() < Count)
+        return false;
     if (!x->window)
-        return 0;
-    auto value = [&](int32_t i) { return jgraphics_round(atom_getfloat(argv + i)); };
+        return true;
+    auto value = [&](size_t i) { return jgraphics_round(atom_getfloat(&atoms[i])); };
     auto area = x->window->area();
     if constexpr (Count == 4)
         area.setPosition(value(0), value(1));
     x->window->set_area(area.withSize(value(Count - 2), value(Count - 1)));
-    return 0;
+    return true;
 }
 
-template<auto Next> static int32_t get_neighbour(t_jwind* x, t_attribute*, int32_t* argc, t_atom** argv)
+template<auto Next> static std::optional<t_jwind*> get_neighbour(t_jwind* x)
 {
-    if (!x->window)
-        return -1;
-    auto* next = Next(x);
-    t_atom value = as_atom(static_cast<t_object*>(next));
-    int32_t result = atoms_copyout(argc, argv, 1, &value);
-    return next ? result : -1;
+    auto* next = x->window ? Next(x) : nullptr;
+    return next ? std::optional(next) : std::nullopt;
 }
-
-template<class Function> static t_method method(Function function) { return reinterpret_cast<t_method>(function); }
 
 void t_jwind::add_attributes(kiv::Class<t_jwind>& c)
 {
     constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
-    auto add = [&](const char* name, t_symbol* type, int32_t flags, t_method getter, t_method setter) {
-        class_addattr(c.get(), attribute_new(name, type, flags, getter, setter));
-    };
-    auto forward = [&](const char* name, t_symbol* type, int32_t flags = 0) {
-        add(name, type, flags, method(get_from_owner), method(set_in_owner));
-    };
-    auto flag = [&](const char* name, auto getter, auto setter) { add(name, sym::char_, 0, method(getter), method(setter)); };
     using W = KivTopLevelWindow;
-
-    c.attribute<&t_jwind::refcount>("refcount").attribute<&t_jwind::active>("active");
-    forward("hashorizscroll", sym::char_);
-    forward("hasvertscroll", sym::char_);
-    flag("hasgrow", get_flag<has_style<W::RESIZABLE>>, set_flag<change<&Features::is_resizable>>);
-    flag("hastitlebar", get_flag<has_title>, set_flag<set_title>);
-    flag("haszoom", get_flag<has<&Features::has_zoom>>, set_flag<set<&Features::has_zoom>>);
-    flag("hasminimize", get_flag<has<&Features::has_minimize>>, set_flag<set<&Features::has_minimize>>);
-    flag("hasclose", get_flag<has<&Features::has_close>>, set_flag<set<&Features::has_close>>);
-    flag("floating", get_flag<has_style<W::FLOATING>>, set_flag<change<&Features::is_floating>>);
-    flag("fullscreen", get_flag<is_fullscreen>, set_flag<::set_fullscreen>);
-    flag("zoomed", get_flag<is_zoomed>, set_flag<set_zoomed>);
-    flag("minimized", get_flag<is_minimized>, set_flag<set_minimized>);
-    add("size", sym::float64, 0, method(get_area<2>), method(set_area<2>));
-    add("rect", sym::float64, 0, method(get_area<4>), method(set_area<4>));
-    forward("visible", sym::char_);
-    forward("title", sym::symbol);
-    c.attribute<&t_jwind::owner>("assoc", read_only).attribute<&t_jwind::commandtarget>("commandtarget");
-    forward("dirty", sym::char_);
-    add("next", sym::object, read_only, method(get_neighbour<window_below>), nullptr);
-    add("prev", sym::object, read_only, method(get_neighbour<window_above>), nullptr);
-    forward("listwindow", sym::char_);
-    forward("filepath", sym::symbol, read_only);
-    flag("hasmenu", get_flag<wants_menu_bar>, set_flag<want_menu_bar>);
-    add("reallyhasmenu", sym::char_, read_only, method(get_flag<has_menu_bar>), nullptr);
-    flag("ishud", get_flag<has_style<W::HUD>>, set_flag<set<&Features::is_hud>>);
+    c.attribute<&t_jwind::refcount>("refcount")
+        .attribute<&t_jwind::active>("active")
+        .attribute<get_from_owner, set_in_owner>("hashorizscroll", 0, sym::char_)
+        .attribute<get_from_owner, set_in_owner>("hasvertscroll", 0, sym::char_)
+        .attribute<get_flag<has_style<W::RESIZABLE>>, set_flag<change<&Features::is_resizable>>>("hasgrow")
+        .attribute<get_flag<has_title>, set_flag<set_title>>("hastitlebar")
+        .attribute<get_flag<has<&Features::has_zoom>>, set_flag<set<&Features::has_zoom>>>("haszoom")
+        .attribute<get_flag<has<&Features::has_minimize>>, set_flag<set<&Features::has_minimize>>>("hasminimize")
+        .attribute<get_flag<has<&Features::has_close>>, set_flag<set<&Features::has_close>>>("hasclose")
+        .attribute<get_flag<has_style<W::FLOATING>>, set_flag<change<&Features::is_floating>>>("floating")
+        .attribute<get_flag<is_fullscreen>, set_flag<::set_fullscreen>>("fullscreen")
+        .attribute<get_flag<is_zoomed>, set_flag<set_zoomed>>("zoomed")
+        .attribute<get_flag<is_minimized>, set_flag<set_minimized>>("minimized")
+        .attribute<get_area<2>, set_area<2>>("size")
+        .attribute<get_area<4>, set_area<4>>("rect")
+        .attribute<get_from_owner, set_in_owner>("visible", 0, sym::char_)
+        .attribute<get_from_owner, set_in_owner>("title", 0, sym::symbol)
+        .attribute<&t_jwind::owner>("assoc", read_only)
+        .attribute<&t_jwind::commandtarget>("commandtarget")
+        .attribute<get_from_owner, set_in_owner>("dirty", 0, sym::char_)
+        .attribute<get_neighbour<window_below>>("next")
+        .attribute<get_neighbour<window_above>>("prev")
+        .attribute<get_from_owner, set_in_owner>("listwindow", 0, sym::char_)
+        .attribute<get_from_owner, set_in_owner>("filepath", read_only, sym::symbol)
+        .attribute<get_flag<wants_menu_bar>, set_flag<want_menu_bar>>("hasmenu")
+        .attribute<get_flag<has_menu_bar>>("reallyhasmenu")
+        .attribute<get_flag<has_style<W::HUD>>, set_flag<set<&Features::is_hud>>>("ishud");
 }
