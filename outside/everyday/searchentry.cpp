@@ -25,7 +25,8 @@ public:
             .raw<&SearchEntry::lose_focus>("focuslost")
             .raw<&SearchEntry::get_draw_params>("getdrawparams")
             .raw<&SearchEntry::paint>("paint")
-            .about("patching_rect", { .default_value = "0. 0. 160. 22." });
+            .about("patching_rect", { .default_value = "0. 0. 160. 22." })
+            .about("textcolor", { .default_value = "0.13 0.15 0.19 1." });
 
         c.attribute<&SearchEntry::m_empty_text>("emptytext")
             .about({ .label = "Text When Empty", .category = "Appearance", .marks = "save basic paint" })
@@ -55,7 +56,6 @@ public:
         textfield_set_autoscroll(textfield, 1);
         textfield_set_wantsreturn(textfield, 0);
         textfield_set_justification(textfield, JUSTIFY_LEFT | JUSTIFY_MIDDLE);
-        textfield_set_textcolor(textfield, &look::text);
         set_margins();
     }
 
