@@ -1,4 +1,4 @@
-// Making patchers from documents: what a box with its cord costs in time and memory, however many there are, and one
+// Making patchers from documents, and documents from them: what a box with its cord costs in time and memory, however many there are, and one
 // outlet joined to many boxes against as many single cords, and one file that many boxes ask for.
 #include <benchmark/benchmark.h>
 #include <kiv/loader.h>
@@ -107,6 +107,24 @@ template<bool is_fan> void load(benchmark::State& state)
 }
 BENCHMARK(load<false>)->Name("patcher/load")->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK(load<true>)->Name("patcher/fan")->Arg(1000)->Unit(benchmark::kMillisecond);
+
+void save(benchmark::State& state)
+{
+    set_up();
+    auto* d = document(state.range(0), false);
+    auto* p = load(d);
+    object_free(d);
+    for (auto _ : state) {
+        auto* written = dictionary_new();
+        object_method(p, sym::appendtodictionary, written);
+        state.PauseTiming();
+        object_free(written);
+        state.ResumeTiming();
+    }
+    object_free(p);
+    object_collect();
+}
+BENCHMARK(save)->Name("patcher/save")->Arg(10000)->Unit(benchmark::kMillisecond);
 
 // How often a file was opened, as the kernel reports it.
 class Openings {
