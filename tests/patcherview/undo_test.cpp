@@ -22,6 +22,7 @@
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
+#include "support/file_tree.h"
 #include "support/patcher_text.h"
 #include "support/support.h"
 
@@ -248,6 +249,53 @@ TEST_F(Undo, KeepsASubpatcherThatIsRenamed)
     expect_one_step_from(before);
     controller->undo();
     EXPECT_EQ(inner->name, s("one"));
+}
+
+// Also once the panel is embedded, and its file has gone.
+TEST_F(Undo, AndCopiesKeepWhatIsInPanelsAndSubpatchers)
+{
+    FileTree tree;
+    tree.write("knob.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "pack #1 #2"}}]}})");
+    path_setdefault(tree.path(""));
+    newobject_sprintf(patcher, "@kivclass bpatcher @name knob.kivpat @args 5 six @offset 5 6");
+    auto* inner = object_box("p inner")->object;
+    newobject_fromboxtext("pack 7", inner);
+    object_attr_setlong(inner, s("noedit"), 1);
+    object_attr_setfloat(inner, s("inletinset"), 9);
+    auto seen = [&] {
+        std::vector<std::string> all;
+        for (auto* b : patcher->boxes()) {
+            auto* p = is_patcher(b->object) ? static_cast<t_jpatcher*>(b->object) : nullptr;
+            all.push_back((p && p->first_box() ? box_text(p->first_box()) : "nothing") + " in " + object_classname(b)->name);
+            all.back() += p && p->noedit && p->inletinset == 9 ? ", as set" : "";
+            if (float offset[2] {}; object_attr_getfloat_array(b, s("offset"), 2, offset) == 2 && offset[1] == 6)
+                all.back() += ", moved";
+        }
+        std::ranges::sort(all);
+        return all;
+    };
+    const std::vector<std::string> once { "pack 5 six in bpatcher, moved", "pack 7 in newobj, as set" };
+    const std::vector<std::string> twice { once[0], once[0], once[1], once[1] };
+    for (bool is_embedded : { false, true }) {
+        ASSERT_EQ(seen(), once);
+        auto both = [&] { return std::array { patcher->boxes()[0], patcher->boxes()[1] }; };
+        send("removeobjects", o(both()[0]), o(both()[1]));
+        controller->undo();
+        EXPECT_EQ(seen(), once);
+        send("duplicate", o(both()[0]), o(both()[1]));
+        EXPECT_EQ(seen(), twice);
+        controller->undo();
+        send("cut", o(both()[0]), o(both()[1]));
+        EXPECT_EQ(send("paste", 1), 0);
+        EXPECT_EQ(seen(), once);
+        if (is_embedded)
+            break;
+        for (auto* b : both())
+            if (object_classname(b) == s("bpatcher"))
+                object_attr_setlong(b, s("embed"), 1);
+        path_deletefile("knob.kivpat", tree.path(""));
+    }
+    path_setdefault(0);
 }
 
 TEST_F(Undo, TypingMakesBoxesWithALookOfTheirOwn)

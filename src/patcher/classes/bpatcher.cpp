@@ -21,7 +21,8 @@ public:
         object = nullptr;
         dictionary_getdefsym(d, sym::name, &name, sym::empty);
         dictionary_getdeflong(d, sym::embed, &embed, 0);
-        auto* made = embed || name == sym::empty ? make_embedded(d) : load_file(d);
+        set_arguments(entry_atoms(d, sym::args));
+        auto* made = embed || name == sym::empty ? make_embedded(d) : patcher_hooks.load_abstraction(name, arguments);
         if (!made) {
             bogus = 1;
             object_error(this, "%s: No such object", name->name);
@@ -36,7 +37,17 @@ public:
         object = nullptr;
     }
 
+    const std::vector<t_atom>& get_arguments() const { return arguments; }
+    void set_arguments(kiv::Atoms atoms)
+    {
+        arguments.assign(atoms.begin(), atoms.end());
+        for (auto& atom : arguments)
+            if (atom.type == ATOM_OBJECT)      // a string belongs to the document
+                atom = as_atom(atom_getsym(&atom));
+    }
+
     t_symbol* name = sym::empty;
+    std::vector<t_atom> arguments;
     int32_t embed = 0;
     float offset[2] {};      // the point of the patcher at the box's top left corner
 
@@ -48,12 +59,6 @@ private:
         t_atom argument = as_atom(static_cast<t_object*>(contents));
         return t_jpatcher::create({ &argument, contents ? size_t(1) : size_t(0) });
     }
-    t_object* load_file(t_dictionary* d)
-    {
-        auto arguments = entry_atoms(d, sym::args);
-        AtomList words(static_cast<int32_t>(arguments.size()), arguments.data());
-        return patcher_hooks.load_abstraction(name, words);
-    }
 };
 
 }
@@ -62,9 +67,19 @@ void jbpatcher_initclass()
 {
     kiv::BoxClass<PatcherBox>("bpatcher")
         .attribute<&PatcherBox::name>("name")
-        .about({ .label = "Patcher File", .category = "Patcher", .style = "patcher", .marks = "basic" })
+        .about({ .label = "Patcher File",
+            .category = "Patcher",
+            .style = "patcher",
+            .default_value = "\"\"",
+            .marks = "basic save" })
+        .attribute<&PatcherBox::get_arguments, &PatcherBox::set_arguments>("args")
+        .about({ .marks = "invisible save" })
         .attribute<&PatcherBox::embed>("embed")
-        .about({ .label = "Embed Patcher in Parent", .category = "Patcher", .style = "onoff", .marks = "basic" })
+        .about({ .label = "Embed Patcher in Parent",
+            .category = "Patcher",
+            .style = "onoff",
+            .default_value = "0",
+            .marks = "basic save" })
         .attribute<&PatcherBox::offset>("offset")
-        .about({ .label = "Offset", .category = "Patcher", .marks = "basic paint" });
+        .about({ .label = "Offset", .category = "Patcher", .default_value = "0. 0.", .marks = "basic paint save" });
 }

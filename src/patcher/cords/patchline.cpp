@@ -1,15 +1,19 @@
 // The patch cord: its connection, its points and its attributes.
 #include "patcher/cords/patchline.h"
 
+#include <kiv/attrargs.h>
+
 #include <algorithm>
 #include <cmath>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
+#include "core/containers/dictionary.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
+#include "patcher/document/saved_attributes.h"
 
 t_jpatchline* t_jpatchline::create(kiv::Atoms atoms)
 {
@@ -355,12 +359,12 @@ static int32_t set_shown(t_jpatchline* l, t_attribute* a, int32_t argc, t_atom* 
     return result;
 }
 
-void t_jpatchline::look_like(const t_jpatchline& other)
+void t_jpatchline::look_like(t_jpatchline& other)
 {
-    midpoints = other.midpoints;
-    std::ranges::copy(other.color, color);
-    has_color = other.has_color;
-    object_attr_setchar(this, sym::disabled, other.disabled);      // notifies the views
+    auto* d = dictionary_new();
+    write_marked(&other, shared_attributes_of(&other), sym::save, d);
+    attr_dictionary_process(this, d);
+    object_free(d);
 }
 
 void t_jpatchline::set_up()
@@ -372,13 +376,17 @@ void t_jpatchline::set_up()
         .attribute<&t_jpatchline::box2>("box2", read_only)
         .attribute<&t_jpatchline::inletnum>("inletnum", read_only)
         .attribute<&t_jpatchline::color, get_color, set_shown>("color")
+        .about({ .marks = "save" })
         .attribute<&t_jpatchline::hidden, set_shown>("hidden")
+        .about({ .default_value = "0", .marks = "save" })
         .attribute<&t_jpatchline::disabled, set_disabled>("disabled")
+        .about({ .default_value = "0", .marks = "save" })
         .attribute<&t_jpatchline::straightthresh>("straightthresh", ATTR_FLAG_NODICT)
         .attribute<&t_jpatchline::look, get_look, set_shown>("defpaintmethod", ATTR_FLAG_NODICT)
         .attribute<&t_jpatchline::wiretap>("wiretap", read_only)
         .attribute<&t_jpatchline::wiretap_info, set_watchpoint>("wiretap_info", ATTR_FLAG_NODICT)
         .attribute<get_midpoints, set_midpoints>("midpoints", 0, sym::float32)
+        .about({ .marks = "save" })
         .attribute<get_midpoint_count>("nummidpoints", ATTR_FLAG_NODICT)
         .attribute<get_all_points>("allpoints", ATTR_FLAG_NODICT, sym::float32)
         .attribute<get_next>("nextline", ATTR_FLAG_NODICT)

@@ -30,7 +30,7 @@ struct t_jpatchline : kiv::Object {
     t_pt end() const;
     std::vector<t_pt> points() const;      // with both ends
     void changed();
-    void look_like(const t_jpatchline& other);      // copies corners, colour and "disabled"
+    void look_like(t_jpatchline& other);      // takes over what a document keeps of it, but for its ends
     void write(t_dictionary* d);
     void write_ends(t_dictionary* d);
 

@@ -1,5 +1,4 @@
-// The dictionary that stands for a box in a document, on the clipboard and in the undo history. An attribute is written
-// when it is marked to be saved and differs from its default; a frozen one is written as it was when it was frozen.
+// The dictionary that stands for a box in a document, on the clipboard and in the undo history.
 #include <kiv/attrargs.h>
 #include <kiv/convenience.h>
 #include <kiv/string.h>
@@ -12,59 +11,9 @@
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
-#include "patcher/settings/defaults.h"
-
-// ---- defaults -------------------------------------------------------------------------------------------------------
-
-static bool same_value(const t_atom& a, const t_atom& b)
-{
-    if (a.type == ATOM_OBJECT || b.type == ATOM_OBJECT)
-        return a.type == b.type && a.o == b.o;
-    if (a.type == ATOM_SYMBOL || b.type == ATOM_SYMBOL)
-        return a.type == b.type && a.s == b.s;
-    return atom_getfloat(&a) == atom_getfloat(&b);
-}
-
-static bool has_default_value(t_object* x, t_attribute* a)
-{
-    if (object_attr_get(a, sym::defaultname))
-        return defaults_isdefault(x, a->name);
-    if (!object_attr_get(a, sym::default_))
-        return false;
-    ReceivedAtoms usual, present;
-    object_attr_getvalueof(a, sym::default_, &usual.argc, &usual.argv);
-    object_attr_getvalueof(x, a->name, &present.argc, &present.argv);
-    return std::equal(usual.argv, usual.argv + usual.argc, present.argv, present.argv + present.argc, same_value);
-}
+#include "patcher/document/saved_attributes.h"
 
 // ---- writing --------------------------------------------------------------------------------------------------------
-
-static std::vector<t_attribute*> attributes_of(t_object* b)
-{
-    int32_t count = 0;
-    t_symbol** names = nullptr;
-    object_attr_getnames(b, &count, &names);
-    std::vector<t_attribute*> found;
-    for (int32_t i = 0; i < count; ++i)
-        if (auto* a = object_attr_get(b, names[i]))
-            found.push_back(a);
-    sysmem_freeptr(names);
-    return found;
-}
-
-static bool is_own(t_jbox* b, t_attribute* a) { return class_attr_get(object_class(b), a->name) == nullptr; }
-
-static bool must_write(t_jbox* b, t_attribute* a, t_symbol* mark)
-{
-    if (object_attr_getlong(a, sym::frozen))
-        return true;
-    return object_attr_getlong(a, mark) && (b->patcher->imprint || !has_default_value(b, a));
-}
-
-static void write(t_jbox* b, t_attribute* a, t_dictionary* d)
-{
-    dictionary_appendattribute_ex(b, a->name, d, a->name, object_attr_getlong(a, sym::frozen) != 0);
-}
 
 static void write_text(t_jbox* b, t_dictionary* d)
 {
@@ -113,15 +62,38 @@ static void write_line_counts(t_jbox* b, t_dictionary* d)
         dictionary_appendlong(d, sym::presentation_linecount, counts.presentation_lines);
 }
 
-// The objects among the values are copied: the dictionary may outlive the box, in the undo history.
-static void write_copy(t_object* x, t_symbol* attribute, t_dictionary* d)
+// Takes over a part of the dictionary, unless nothing is in it.
+static void append_part(t_dictionary* d, t_symbol* key, t_dictionary* part)
 {
-    ReceivedAtoms value([&](int32_t* argc, t_atom** argv) { object_attr_getvalueof(x, attribute, argc, argv); });
-    kiv::Atoms atoms(value.argv, size_t(value.argc));
-    for (auto& atom : atoms)
-        clone_object_in(atom, attribute, "jbox_appendtodictionary");
-    if (!atoms.empty())
-        put_atoms(d, attribute, atoms);
+    if (dictionary_getentrycount(part) > 0)
+        dictionary_appenddictionary(d, key, part);
+    else
+        object_free(part);
+}
+
+// The attributes that the user has given to this box, and what a placeholder keeps for the box that it stands for.
+static void write_own_attributes(t_jbox* b, t_dictionary* d)
+{
+    if (!own_attributes(b))
+        return;
+    auto own = own_attributes_of(b);
+    auto* given = dictionary_new();
+    write_marked(b, own, sym::instanceattr, given, b->patcher->imprint);
+    append_part(d, sym::instance_attributes, given);
+    if (b->bogus)
+        write_marked(b, own, sym::bogus, d);
+}
+
+static void write_frozen_names(t_jbox* b, t_dictionary* d)
+{
+    if (!own_attributes(b))
+        return;
+    AtomList names;
+    for (auto* a : shared_attributes_of(b))
+        if (object_attr_getlong(a, sym::frozen) && !object_attr_getlong(a, sym::autofrozen))
+            names.append(as_atom(a->name));
+    if (names.size() > 0)
+        dictionary_appendatoms(d, sym::frozen_box_attributes, names.size(), names.data());
 }
 
 // The object in an object box saves its own attributes, and may add to the box's dictionary. A patcher saves itself.
@@ -131,13 +103,8 @@ static void write_held_object(t_jbox* b, t_dictionary* d)
     if (!isnewex(b) || !x || b->bogus || is_patcher(x))
         return;
     auto* saved = dictionary_new();
-    for (auto* a : attributes_of(x))
-        if (class_attr_get(object_class(x), a->name) && object_attr_getlong(a, sym::save) && !has_default_value(x, a))
-            write_copy(x, a->name, saved);
-    if (dictionary_getentrycount(saved) > 0)
-        dictionary_appenddictionary(d, sym::saved_object_attributes, saved);
-    else
-        object_free(saved);
+    write_marked(x, shared_attributes_of(x), sym::save, saved);
+    append_part(d, sym::saved_object_attributes, saved);
     if (zgetfn(x, sym::appendtodictionary))
         object_method(x, sym::appendtodictionary, d);
 }
@@ -148,22 +115,15 @@ static void write_marks(t_object* x, t_dictionary* d)
     if (!object_attr_get(x, sym::valueof))
         return;
     auto* all = dictionary_new();
-    for (auto* a : attributes_of(x)) {
-        if (!object_attr_getlong(a, sym::attr_attr_save))
-            continue;
-        auto* marks = dictionary_new();
-        for (auto* mark : attributes_of(a))
-            if (object_attr_getlong(mark, sym::save) && !has_default_value(a, mark))
-                write_copy(a, mark->name, marks);
-        if (dictionary_getentrycount(marks) > 0)
-            dictionary_appenddictionary(all, a->name, marks);
-        else
-            object_free(marks);
-    }
-    if (dictionary_getentrycount(all) > 0)
-        dictionary_appenddictionary(d, sym::saved_attribute_attributes, all);
-    else
-        object_free(all);
+    for (auto& attributes : { shared_attributes_of(x), own_attributes_of(x) })
+        for (auto* a : attributes) {
+            if (!object_attr_getlong(a, sym::attr_attr_save))
+                continue;
+            auto* marks = dictionary_new();
+            write_marked(a, own_attributes_of(a), sym::save, marks);
+            append_part(all, a->name, marks);
+        }
+    append_part(d, sym::saved_attribute_attributes, all);
 }
 
 static void write_symbol(t_dictionary* d, t_symbol* key, t_symbol* value)
@@ -187,28 +147,9 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
     write_line_counts(b, d);
     write_messages(b, d);
 
-    std::vector<t_symbol*> frozen_by_user;
-    t_dictionary* own = nullptr;
-    for (auto* a : attributes_of(b)) {
-        if (is_own(b, a)) {
-            if (must_write(b, a, sym::instanceattr) && object_attr_getlong(a, sym::instanceattr)) {
-                own = own ? own : dictionary_new();
-                write(b, a, own);
-            } else if (b->bogus && object_attr_getlong(a, sym::bogus)) {
-                write(b, a, d);
-            }
-        } else if (must_write(b, a, sym::save)) {
-            write(b, a, d);
-            if (object_attr_getlong(a, sym::frozen) && !object_attr_getlong(a, sym::autofrozen))
-                frozen_by_user.push_back(a->name);
-        }
-    }
-    if (own)
-        dictionary_appenddictionary(d, sym::instance_attributes, own);
-    if (!frozen_by_user.empty()) {
-        AtomList names(static_cast<int32_t>(frozen_by_user.size()), frozen_by_user.data());
-        dictionary_appendatoms(d, sym::frozen_box_attributes, names.size(), names.data());
-    }
+    write_marked(b, shared_attributes_of(b), sym::save, d, b->patcher->imprint);
+    write_own_attributes(b, d);
+    write_frozen_names(b, d);
     write_held_object(b, d);
     write_marks(object_of(b), d);
     if (auto* x = object_of(b); zgetfn(x, sym::jsave))

@@ -1,4 +1,87 @@
 // Writing a patcher as a document: for the clipboard, undo, and patchers embedded in others.
+//
+// A .kivpat file is JSON, {"patcher": P}. P and what lies in it have the keys below. All but "kivclass", "source" and
+// "destination" may be left out for their defaults, and unknown ones do no harm. A flag is 0 or 1; a rectangle is x, y, width and
+// height; a color is red, green, blue and alpha, from 0 to 1.
+//
+// key                       value        default
+//
+// A patcher, P:
+// "boxes"                   list                                     of {"box": B}, the topmost first
+// "lines"                   list                                     of {"patchline": L}
+// "fileversion"             integer      0                           1 in a new document; 0 has the font sizes of old ones
+// "appversion"              dictionary                               "major", "minor", "revision" of the program that wrote it
+// "locked"                  flag         1                           its boxes are used, not edited; or as the patcher around it
+// "classnamespace"          symbol       box                         where the classes of its boxes are looked up
+// "defrect"                 rectangle    100. 100. 640. 480.         its window
+// "title"                   symbol                                   the window's, in place of the name
+// "openrect"                rectangle    0. 0. 0. 0.                 the area that its window is meant to show first
+// "devicewidth"             number       0.                          the same for the width of a device
+// "deviceheight"            number       0.
+// "presentation"            flag         0                           it shows only what belongs to the presentation
+// "openinpresentation"      flag         0                           the same, where the document is opened
+// "bgcolor"                 color        1. 1. 1. 1.
+// "editing_bgcolor"         color        1. 1. 1. 1.
+// "locked_iocolor"          color        0.572549 0.572549 0.572549 1.      of inlets and outlets
+// "unlocked_iocolor"        color        0.572549 0.572549 0.572549 1.
+// "edit_framecolor"         color        0.2 0.5 0.9 0.35            of selected boxes
+// "inlettargetwidth"        number       9.                          of an inlet or outlet with enough room
+// "inletscaleratio"         number       0.85                        how much of a narrow box they take
+// "inletinset"              number       5.                          their distance from the corners
+// "default_fontname"        symbol       Arial                       for boxes without a font of their own
+// "default_fontsize"        number       12.
+// "default_fontface"        0 to 3       0                           regular, bold, italic, bold italic
+// "gridsize"                2 numbers    15. 15.
+// "gridonopen"              0 to 2       0                           as the user likes, hidden, shown
+// "gridsnaponopen"          0 to 2       0                           as the user likes, off, on
+// "bglocked"                flag         0                           boxes in the background can't be selected
+// "noedit"                  flag         0                           a mark for scripts, like the next
+// "lockededit"              flag         0
+// "enablehscroll"           flag         1
+// "enablevscroll"           flag         1
+// "toolbarvisible"          flag         1
+// "toolbarid"               symbol       patcherwindow               the buttons in the toolbar; "" for none
+// "readonlytoolbarid"       symbol       patcherwindow               the same for the window of an abstraction
+// "savetoolbarid"           symbol                                   what "toolbarid" was before that
+// "bookmarksbarvisible"     flag         0
+// "statusbarvisible"        0 to 2       2                           hidden, shown, as the toolbar is
+// "tabbed"                  flag         0                           it is a tab in the window of the patcher around it
+// "showrootpatcherontab"    flag         1                           it is a tab beside its tabbed subpatchers
+// "defaultfocusbox"         symbol                                   the "varname" of the box that gets the keyboard
+// "boxanimatetime"          integer      200                         milliseconds
+// "imprint"                 flag         0                           its documents hold the defaults, too
+// "save_frozen_text"        flag         0                           its documents hold "#1" for the first argument, and so on
+// "dependencies"            list                                     pairs: the name of a file that it needs, its type code
+// "parameters"              dictionary                               by the path of a box: long name, short name, index
+// "project"                 dictionary                               the project of a device
+//
+// A box, B, which also has the attributes of its class, each under its name:
+// "kivclass"                symbol                                   the class; "newobj" for an object box
+// "text"                    string                                   what is typed in it
+// "id"                      symbol                                   the name that cords use
+// "patching_rect"           rectangle                                where it stands; the class has a size for it
+// "presentation"            flag         0                           it belongs to the presentation
+// "presentation_rect"       rectangle    0. 0. 0. 0.                 where it stands there
+// "hidden"                  flag         0                           in a locked patcher
+// "background"              flag         0                           behind all that are not
+// "ignoreclick"             flag         0
+// "varname"                 symbol                                   its name for scripts
+// "hint", "annotation"      symbol                                   what is shown for it under the mouse
+// "linecount"               integer      1                           lines of text, also "presentation_linecount"
+// "patcher"                 P                                        the patcher in it, unless that has a file
+// "save"                    list                                     messages for the object in an object box, "#X"
+// "saved_object_attributes" dictionary                               of that object
+// "instance_attributes"     dictionary                               attributes that only this box has
+// "frozen_box_attributes"   list                                     attributes that keep the document's value
+// "saved_attribute_attributes"   dictionary                          by attribute; under "valueof", the settings of a parameter
+//
+// A cord, L:
+// "source"                  list                                     the "id" of a box, the number of its outlet from 0
+// "destination"             list                                     the "id" of a box, the number of its inlet from 0
+// "midpoints"               numbers                                  x and y of each corner
+// "color"                   color                                    that of its type
+// "hidden"                  flag         0                           in a locked patcher
+// "disabled"                flag         0                           it passes no messages
 #include <kiv/atomarray.h>
 #include <kiv/classic.h>
 
@@ -7,6 +90,7 @@
 #include "core/containers/dictionary.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/saved_attributes.h"
 #include "patcher/model/project_link.h"
 
 static void append_all(t_dictionary* d, t_symbol* array, t_symbol* key, const std::vector<t_dictionary*>& members)
@@ -48,40 +132,7 @@ void t_jpatchline::write_ends(t_dictionary* d)
 void t_jpatchline::write(t_dictionary* d)
 {
     write_ends(d);
-    if (!midpoints.empty())
-        dictionary_appendattribute(d, sym::midpoints, sym::midpoints, this);
-    if (hidden)
-        dictionary_appendlong(d, sym::hidden, 1);
-    if (disabled)
-        dictionary_appendlong(d, sym::disabled, 1);
-    if (has_color)
-        dictionary_appendattribute(d, sym::color, sym::color, this);
-}
-
-// An attribute is written when it is not what an empty patcher has.
-static void write_attributes(t_jpatcher* p, t_dictionary* d)
-{
-    // clang-format off
-    constexpr const char* saved[] {
-        "defrect", "openrect", "devicewidth", "deviceheight", "openinpresentation", "bglocked", "enablehscroll", "enablevscroll",
-        "gridonopen", "gridsnaponopen", "gridsize", "toolbarvisible", "bookmarksbarvisible", "statusbarvisible", "toolbarid",
-        "savetoolbarid", "bgcolor", "editing_bgcolor", "locked_iocolor", "unlocked_iocolor", "edit_framecolor", "title", "imprint",
-        "default_fontname", "default_fontsize", "default_fontface", "boxanimatetime", "defaultfocusbox", "showrootpatcherontab",
-        "tabbed",
-    };
-    // clang-format on
-    auto* empty = kiv::make<t_jpatcher>();
-    for (auto* text : saved) {
-        auto* name = gensym(text);
-        ReceivedAtoms present, usual;
-        object_attr_getvalueof(p, name, &present.argc, &present.argv);
-        object_attr_getvalueof(empty, name, &usual.argc, &usual.argv);
-        if (p->imprint
-            || !std::equal(present.argv, present.argv + present.argc, usual.argv, usual.argv + usual.argc,
-                [](auto& a, auto& b) { return atom_isequal(&a, &b); }))
-            dictionary_appendattribute(d, name, name, p);
-    }
-    object_free(empty);
+    write_marked(this, shared_attributes_of(this), sym::save, d);
 }
 
 // Writes the program's version, whose number has one digit for each part.
@@ -98,7 +149,7 @@ void jpatcher_appendappversion(t_dictionary* d)
 void t_jpatcher::write(t_dictionary* d)
 {
     dictionary_appendlong(d, sym::fileversion, 1);
-    write_attributes(this, d);
+    write_marked(this, shared_attributes_of(this), sym::save, d, imprint);
     write_boxes(d, boxes());
     write_lines(d, lines());
     if (!dependencies.empty())
@@ -108,14 +159,16 @@ void t_jpatcher::write(t_dictionary* d)
         object_method(hub, sym::appendtodictionary, d);
 }
 
-// Writes the patcher into the dictionary of the box that holds it, unless the patcher comes from a file.
+// Writes the patcher into the dictionary of the box that holds it, unless it comes from a file and that isn't to be embedded.
 void t_jpatcher::save_in_box(t_jbox* b, t_dictionary* d)
 {
-    if (is_abstraction || filepath != sym::empty)
+    bool is_panel = !isnewex(b);
+    bool is_from_file = is_abstraction || filepath != sym::empty;
+    if (is_from_file && !(is_panel && object_attr_getlong(b, sym::embed)))
         return;
     auto* contents = dictionary_new();
     write(contents);
-    if (isnewex(b) && locked != b->patcher->locked)
+    if (locked != (is_panel ? 1 : b->patcher->locked))
         dictionary_appendlong(contents, sym::locked, locked);
     dictionary_appenddictionary(d, sym::patcher, contents);
 }

@@ -13,6 +13,7 @@
 #include "patcher/box/drag.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
+#include "patcher/document/saved_attributes.h"
 #include "patcher/model/dropping.h"
 #include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
@@ -315,37 +316,73 @@ static t_object* get_controller(t_jpatcher* p)
     return p->controller;
 }
 
-static void add_attributes(kiv::Class<t_jpatcher>& c)
+// What a patcher's document keeps.
+static void add_saved_attributes(kiv::Class<t_jpatcher>& c)
+{
+    constexpr kiv::About saved { .marks = "save" };
+    using P = t_jpatcher;
+    c.attribute<&P::class_space>("classnamespace").about(saved);
+    c.attribute<&P::defrect>("defrect").about(saved);
+    c.attribute<&P::openrect>("openrect").about(saved);
+    c.attribute<&P::devicewidth>("devicewidth").about(saved);
+    c.attribute<&P::deviceheight>("deviceheight").about(saved);
+    c.attribute<&P::presentation>("presentation").about(saved);
+    c.attribute<&P::openinpresentation>("openinpresentation").about(saved);
+    c.attribute<&P::lockededit>("lockededit").about(saved);
+    c.attribute<&P::noedit>("noedit").about(saved);
+    c.attribute<&P::bglocked, set_shown>("bglocked").about(saved);
+    c.attribute<&P::enablehscroll, set_shown>("enablehscroll").about(saved);
+    c.attribute<&P::enablevscroll, set_shown>("enablevscroll").about(saved);
+    c.attribute<&P::gridonopen>("gridonopen").about(saved);
+    c.attribute<&P::gridsnaponopen>("gridsnaponopen").about(saved);
+    c.attribute<&P::gridsize, set_painted>("gridsize").about(saved);
+    c.attribute<&P::toolbarvisible, set_shown>("toolbarvisible").about(saved);
+    c.attribute<&P::bookmarksbarvisible>("bookmarksbarvisible").about(saved);
+    c.attribute<&P::statusbarvisible>("statusbarvisible").about(saved);
+    c.attribute<&P::toolbarid, set_shown>("toolbarid").about(saved);
+    c.attribute<&P::savetoolbarid>("savetoolbarid").about(saved);
+    c.attribute<&P::readonlytoolbarid>("readonlytoolbarid").about(saved);
+    c.attribute<&P::bgcolor, set_shown>("bgcolor").about(saved);
+    c.attribute<&P::editing_bgcolor, set_painted>("editing_bgcolor").about(saved);
+    c.attribute<&P::locked_iocolor>("locked_iocolor").about(saved);
+    c.attribute<&P::unlocked_iocolor>("unlocked_iocolor").about(saved);
+    c.attribute<&P::edit_framecolor>("edit_framecolor").about(saved);
+    c.attribute<&P::title, set_name>("title").about(saved);
+    c.attribute<&P::imprint>("imprint").about(saved);
+    c.attribute<&P::save_frozen_text>("save_frozen_text").about(saved);
+    c.attribute<&P::default_fontname>("default_fontname").about(saved);
+    c.attribute<&P::default_fontsize>("default_fontsize").about(saved);
+    c.attribute<&P::default_fontface>("default_fontface").about(saved);
+    c.attribute<&P::inlettargetwidth>("inlettargetwidth").about(saved);
+    c.attribute<&P::inletscaleratio>("inletscaleratio").about(saved);
+    c.attribute<&P::inletinset>("inletinset").about(saved);
+    c.attribute<&P::boxanimatetime>("boxanimatetime").about(saved);
+    c.attribute<&P::defaultfocusbox>("defaultfocusbox").about(saved);
+    c.attribute<&P::showrootpatcherontab, set_tab_flag>("showrootpatcherontab").about(saved);
+    c.attribute<&P::tabbed, set_tab_flag>("tabbed").about(saved);
+}
+
+// What an empty patcher has is the default, which documents leave out.
+static void take_defaults_of_empty_patcher()
+{
+    auto* empty = kiv::make<t_jpatcher>();
+    for (auto* a : shared_attributes_of(empty)) {
+        if (!object_attr_getlong(a, sym::save))
+            continue;
+        ReceivedAtoms usual;
+        object_attr_getvalueof(empty, a->name, &usual.argc, &usual.argv);
+        object_addattr_atoms(a, "default", a->type, 0, usual.argc, usual.argv);
+    }
+    object_free(empty);
+}
+
+// Where the patcher and its file are, and how it is at present.
+static void add_passing_attributes(kiv::Class<t_jpatcher>& c)
 {
     constexpr int32_t code_only = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     using P = t_jpatcher;
     c.attribute<&P::rect, set_shown>("rect")
-        .attribute<&P::defrect>("defrect")
-        .attribute<&P::openrect>("openrect")
-        .attribute<&P::devicewidth>("devicewidth")
-        .attribute<&P::deviceheight>("deviceheight")
-        .attribute<&P::openinpresentation>("openinpresentation")
-        .attribute<&P::presentation>("presentation")
         .attribute<&P::locked>("locked")
-        .attribute<&P::lockededit>("lockededit")
-        .attribute<&P::noedit>("noedit")
-        .attribute<&P::bglocked, set_shown>("bglocked")
-        .attribute<&P::enablehscroll, set_shown>("enablehscroll")
-        .attribute<&P::enablevscroll, set_shown>("enablevscroll")
-        .attribute<&P::gridonopen>("gridonopen")
-        .attribute<&P::gridsnaponopen>("gridsnaponopen")
-        .attribute<&P::toolbarvisible, set_shown>("toolbarvisible")
-        .attribute<&P::bookmarksbarvisible>("bookmarksbarvisible")
-        .attribute<&P::statusbarvisible>("statusbarvisible")
-        .attribute<&P::toolbarid, set_shown>("toolbarid")
-        .attribute<&P::savetoolbarid>("savetoolbarid")
-        .attribute<&P::readonlytoolbarid>("readonlytoolbarid")
-        .attribute<&P::bgcolor, set_shown>("bgcolor")
-        .attribute<&P::editing_bgcolor, set_painted>("editing_bgcolor")
-        .attribute<&P::locked_iocolor>("locked_iocolor")
-        .attribute<&P::unlocked_iocolor>("unlocked_iocolor")
-        .attribute<&P::edit_framecolor>("edit_framecolor")
-        .attribute<&P::title, set_name>("title")
         .attribute<&P::name, set_name>("name")
         .attribute<&P::filename>("filename")
         .attribute<&P::vol>("vol")
@@ -355,21 +392,7 @@ static void add_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::ishelpfile>("ishelpfile")
         .attribute<&P::collective>("collective", ATTR_FLAG_NODICT)
         .attribute<&P::project, set_project>("project", ATTR_FLAG_NODICT)
-        .attribute<&P::class_space>("classnamespace")
         .attribute<&P::fileversion>("fileversion")
-        .attribute<&P::imprint>("imprint")
-        .attribute<&P::save_frozen_text>("save_frozen_text")
-        .attribute<&P::default_fontname>("default_fontname")
-        .attribute<&P::default_fontsize>("default_fontsize")
-        .attribute<&P::default_fontface>("default_fontface")
-        .attribute<&P::inlettargetwidth>("inlettargetwidth")
-        .attribute<&P::inletscaleratio>("inletscaleratio")
-        .attribute<&P::inletinset>("inletinset")
-        .attribute<&P::gridsize, set_painted>("gridsize")
-        .attribute<&P::boxanimatetime>("boxanimatetime")
-        .attribute<&P::defaultfocusbox>("defaultfocusbox")
-        .attribute<&P::showrootpatcherontab, set_tab_flag>("showrootpatcherontab")
-        .attribute<&P::tabbed, set_tab_flag>("tabbed")
         .attribute<&P::controller, get_controller>("controller", code_only)
         .attribute<&P::owner>("owner", code_only)
         .attribute<&P::box>("box", code_only)
@@ -405,7 +428,8 @@ void t_jpatcher::set_up()
 {
     kiv::Class<t_jpatcher> c("jpatcher", sym::nobox);
     add_patcher_drag_messages(c.get());
-    add_attributes(c);
+    add_saved_attributes(c);
+    add_passing_attributes(c);
     c.raw<&t_jpatcher::loadbang>("loadbang")
         .raw<&t_jpatcher::closebang>("closebang")
         .on<mark_clean>("clean")
@@ -476,6 +500,7 @@ void jpatcher_initclass()
 {
     defaults_sethooks();
     t_jpatcher::set_up();
+    take_defaults_of_empty_patcher();
     hooks.top_patcher = [](t_object* patcher) -> t_object* {
         return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher)->top() : patcher;
     };

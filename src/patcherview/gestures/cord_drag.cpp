@@ -50,7 +50,6 @@ void CordDrag::replaceByTemporary(t_jpatchline* old, PatchlineHandleComponent& h
     if (!c)
         return;
     l->look = jpatchline_outlet_resolvetype(old->outlet);
-    l->hidden = old->hidden;
     l->look_like(*old);
     if (!m_moves_cords)
         l->midpoints.clear();

@@ -1,0 +1,15 @@
+// What documents, the clipboard and the undo history keep of an object is said by marks on its attributes: "save", or one of those
+// below. What bears none is lost when the object is made again, unless the object writes it itself ("jsave", "appendtodictionary").
+#pragma once
+
+#include <kiv/dictionary.h>
+
+#include <vector>
+
+std::vector<t_attribute*> shared_attributes_of(t_object* x);      // those of its class, or the object's own copies of them
+std::vector<t_attribute*> own_attributes_of(t_object* x);         // those that its class doesn't have
+
+// Writes those of the attributes that bear the mark, each under its own name: where it differs from its default, or also where it
+// doesn't. One that was frozen is written as it was then.
+void write_marked(
+    t_object* x, const std::vector<t_attribute*>& attributes, t_symbol* mark, t_dictionary* d, bool also_defaults = false);
