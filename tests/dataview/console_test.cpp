@@ -193,6 +193,7 @@ TEST_F(Console, LeadsBackToTheObjectThatPosted)
     EXPECT_TRUE(object_attr_getchar(view, gensym("visible")));
     object_free(patcher);
     EXPECT_EQ(0, object_commandenabled(jkivwindow_get(), gensym("reveal")));
+    send("reveal");
     EXPECT_EQ("print: here\r\n", rows());
 }
 

@@ -90,6 +90,10 @@ TEST_F(Documentation, TheWindowsFieldLeadsToAHelpPatcher)
     program.send("kiv setusedynamicdocs 1;");      // an open window keeps its field
     docs.set_area({ 200, 150, 700, 600 });
     click(docs.at(300, 36));
+    type("gone");
+    key("ctrl+a");
+    key("ctrl+x");
+    EXPECT_EQ(clipboard(), "gone") << "the page has taken the keys";
     type("messages, with one way in\n");
     try_the_gate({ 24, 140, 34, 16 });
 }

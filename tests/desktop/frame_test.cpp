@@ -119,7 +119,9 @@ TEST_F(Frame, TheQuestionMarkOpensItsMenuAndLeavesTheTabAsItIs)
     program.start({ example("tabs.kivpat") });
     auto tabs = window("tabs");
     tabs.wait_until_drawn();
-    click(tabs.at(199, menu_bar + 13));
+    constexpr int find_bar = 26;
+    key("ctrl+f");
+    click(tabs.at(199, menu_bar + find_bar + 13));
     choose_item(1, 2);      // Select All
     EXPECT_TRUE(eventually([] {
         key("ctrl+c");

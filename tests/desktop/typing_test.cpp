@@ -20,7 +20,7 @@ protected:
         return opened;
     }
 
-    Point at(int x, int y) const { return work.at(x, y + 24); }      // of the canvas, below the menu bar
+    Point at(int x, int y) const { return work.at(x, y + bars); }      // of the canvas
 
     std::string copy_all(bool is_compressed = false)
     {
@@ -53,6 +53,7 @@ protected:
 
     Program program;
     Window work {};
+    int bars = 24;      // above the canvas
 };
 
 TEST_F(TypingByHand, AMessageIsTypedJoinedAndPlayed)
@@ -108,7 +109,9 @@ TEST_F(TypingByHand, TheCircleMenuDuplicatesAndClearsItsBox)
 {
     work = open(program, "work", R"({"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [200, 150, 80, 22]}})");
     auto is_menu_open = [] { return std::ranges::any_of(popups(), [](auto& w) { return w.area().height > 50; }); };
+    bars += 26;
     for (auto [ups, boxes] : { std::pair(2, 2), { 1, 1 } }) {
+        key("ctrl+f");      // the menu means the box all the same
         for (int x : { 215, 203, 202, 180 })
             move(at(x, x > 200 ? 160 : 149));
         popup();
@@ -140,6 +143,40 @@ TEST_F(TypingByHand, ASearchFieldIsTypedIntoWhileLocked)
     for (auto* keys : { "ctrl+v", "ctrl+v", "ctrl+a", "ctrl+c" })
         key(keys);
     EXPECT_EQ(clipboard(), "pastedpasted");
+}
+
+// Cuts a typed word in the find bar, by key and from the Edit menu. Both would take the selected boxes, or the found word.
+static void cut_in_find_bar(const Window& w)
+{
+    key("ctrl+f");
+    type("beta\n");
+    for (auto* keys : { "ctrl+d", "ctrl+a", "ctrl+x" })
+        key(keys);
+    EXPECT_EQ(clipboard(), "beta");
+    for (auto* keys : { "ctrl+v", "ctrl+v", "ctrl+v", "ctrl+z", "ctrl+a" })
+        key(keys);
+    click(w.at(65, 12));
+    popup().wait_until_drawn();
+    key("t");
+    EXPECT_TRUE(eventually([] { return clipboard() == "betabeta"; })) << clipboard();
+}
+
+TEST_F(TypingByHand, EditingCommandsAreForTheFindBarThatHasTheKeyboard)
+{
+    work = open(program, "work", R"({"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [200, 150, 80, 22]}})");
+    copy_all();      // with the box selected
+    cut_in_find_bar(work);
+    EXPECT_EQ(count(copy_all(), "\"pack\""), 1);
+    EXPECT_EQ(work.title(), "work");
+
+    program.open(program.home.write("notes.txt", "alpha beta"));
+    auto notes = program.window("notes");
+    notes.wait_until_drawn();
+    cut_in_find_bar(notes);
+    click(notes.at(200, 200));
+    key("ctrl+a");
+    key("ctrl+c");
+    EXPECT_EQ(clipboard(), "alpha beta");
 }
 
 TEST_F(TypingByHand, AClipboardThatIsSilentOrDamagedChangesNothing)

@@ -10,6 +10,7 @@
 
 #include "app/kiv/kiv_messages.h"
 #include "app/lifecycle/identity.h"
+#include "app/menus/command_table.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 
@@ -36,11 +37,6 @@ public:
     void closed();
     void show();
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
-    int32_t updatecommand(t_symbol* command, int32_t* state)
-    {
-        *state = 1;
-        return object_commandenabled(this, command);
-    }
 
 private:
     void build();
@@ -128,7 +124,7 @@ void SysAbout::add_boxes()
 
 void sysabout_initclass()
 {
-    kiv::Class<SysAbout>("sysabout", sym::nobox).raw<&SysAbout::notify>("notify").raw<&SysAbout::updatecommand>("updatecommand");
+    kiv::Class<SysAbout>("sysabout", sym::nobox).raw<&SysAbout::notify>("notify").raw<update_own_command>("updatecommand");
 }
 
 void sysabout_show()

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "app/menus/command_table.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "dataview/browsers/explorer.h"
@@ -30,23 +31,15 @@ Option options[] = {
     { "explorer_startup", "Explorer Window at Startup", 0 },
 };
 
-struct Command {
-    const char* name;
-    void (*act)(Explorer& x);
-    bool (*is_enabled)(Explorer& x) = [](Explorer&) { return true; };
-    bool (*is_checked)(Explorer& x) = nullptr;
-};
-
-bool always(Explorer&) { return true; }
 bool has_selection(Explorer& x) { return x.selected_name() != sym::empty; }
 int32_t icon_width() { return preferences_getlong("explorer_iconwidth"); }
 
-template<Explorer::Browser Which> constexpr Command view_command(const char* name)
+template<Explorer::Browser Which> constexpr Command<Explorer> view_command(const char* name)
 {
     return { name, [](Explorer& x) { x.show_browser(Which); }, always, [](Explorer& x) { return x.browser == Which; } };
 }
 
-template<size_t Index> constexpr Command option_command(const char* name)
+template<size_t Index> constexpr Command<Explorer> option_command(const char* name)
 {
     auto toggle = [](Explorer& x) {
         object_attr_setlong(sym::kiv->thing, gensym(options[Index].name), !options[Index].value);
@@ -56,7 +49,7 @@ template<size_t Index> constexpr Command option_command(const char* name)
     return { name, toggle, always, [](Explorer&) { return options[Index].value != 0; } };
 }
 
-constexpr Command commands[] = {
+constexpr Command<Explorer> commands[] = {
     { "makeone", [](Explorer& x) { x.make_selected(); }, [](Explorer& x) { return has_selection(x) && x.view_for_insertion(); } },
     { "help", [](Explorer& x) { classname_openhelp(x.selected_name()->name); }, has_selection },
     { "reference", [](Explorer& x) { classname_openrefpage(x.selected_name()->name); }, has_selection },
@@ -72,36 +65,6 @@ constexpr Command commands[] = {
     option_command<2>("explorer_option_movebelowtarget"),
     option_command<3>("explorer_option_listexamples"),
 };
-
-const Command* find_command(t_symbol* name)
-{
-    auto found = std::ranges::find(commands, std::string_view(name->name), [](auto& c) { return std::string_view(c.name); });
-    return found == std::end(commands) ? nullptr : found;
-}
-
-// The command's buttons show its state from now on.
-t_word update_state(Explorer* x, t_symbol* name)
-{
-    auto* command = find_command(name);
-    if (command && command->is_checked)
-        jmenu_command_setstate(name, command->is_checked(*x));
-    return command && command->is_enabled(*x);
-}
-
-t_word run_command(Explorer* x, t_symbol* name, int32_t, t_atom*, t_atom* is_handled)
-{
-    if (auto* command = find_command(name); command && command->is_enabled(*x))
-        command->act(*x);
-    if (is_handled)
-        *is_handled = as_atom(1);
-    return 0;
-}
-
-t_word update_command(Explorer* x, t_symbol* name, int32_t* is_handled)
-{
-    *is_handled = find_command(name) != nullptr;
-    return object_commandenabled(x, name);
-}
 
 int32_t window_rect[4] { 100, 100, 450, 450 };
 
@@ -121,12 +84,7 @@ int32_t set_rect(int32_t argc, t_atom* argv)
 
 }
 
-void add_explorer_commands(kiv::Class<Explorer>& c)
-{
-    c.raw<update_command>("updatecommand");
-    for (auto& command : commands)
-        class_addcommand(c.get(), t_method(run_command), t_method(update_state), nullptr, command.name);
-}
+void add_explorer_commands(kiv::Class<Explorer>& c) { add_commands<commands>(c, OtherCommands::PASSED_ON); }
 
 void define_explorer_preferences()
 {

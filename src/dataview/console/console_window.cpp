@@ -15,6 +15,7 @@
 #include "app/kiv/kiv_menus.h"
 #include "app/kiv/kiv_messages.h"
 #include "app/loading/loader.h"
+#include "app/menus/command_table.h"
 #include "core/atoms/atom.h"
 #include "core/text/atom_text.h"
 #include "dataview/console/console.h"
@@ -41,11 +42,6 @@ public:
     void show();
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
     void patcherview_invis(t_object* view);
-    int32_t updatecommand(t_symbol* command, int32_t* state)
-    {
-        *state = 1;
-        return object_commandenabled(this, command);
-    }
     int32_t saveto(const char* name, int32_t path, int32_t);
     void gettypelist(int32_t* count, uint32_t** types);
     void getdeftype(uint32_t* type) { *type = kiv::file_type("TEXT"); }
@@ -258,19 +254,12 @@ std::vector<t_object*> KivWindow::selectedboxes() const
     return box ? std::vector { static_cast<t_object*>(box) } : std::vector<t_object*>();
 }
 
-struct Command {
-    const char* name;
-    void (*act)(KivWindow& w);
-    bool (*is_enabled)(KivWindow& w);
-};
-
-bool always(KivWindow&) { return true; }
 bool has_selection(KivWindow& w) { return !w.selected().empty(); }
 bool has_living_row(KivWindow& w) { return w.selected_row() != nullptr; }
 bool can_inspect(KivWindow& w) { return has_living_row(w) || w.sidebar_owner(); }
 bool has_window(KivWindow& w) { return w.view != nullptr; }
 
-constexpr Command commands[] = {
+constexpr Command<KivWindow> commands[] = {
     { "cut",
         [](KivWindow& w) {
             if (w.copy())
@@ -279,7 +268,7 @@ constexpr Command commands[] = {
         has_selection },
     { "copy", [](KivWindow& w) { w.copy(); }, has_selection },
     { "clr", [](KivWindow& w) { w.remove_selected(); }, has_selection },
-    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); }, always },
+    { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); } },
     { "windsaveas", [](KivWindow& w) { w.send_to_window("saveas"); }, has_window },
     { "windsave", [](KivWindow& w) { w.send_to_window("save"); }, has_window },
     { "sortbytime",
@@ -287,34 +276,11 @@ constexpr Command commands[] = {
             jdataview_sort(w.dataview(), sym::order, 1);
             jdataview_setsortcolumn(w.dataview(), sym::order);      // or the arrow stays on another heading
             jdataview_redrawrow(w.dataview(), nullptr);
-        },
-        always },
+        } },
     { "reveal", [](KivWindow& w) { show_row(w.selected_row()); }, has_living_row },
     { "dialog", [](KivWindow& w) { w.inspect(); }, can_inspect },
-    { "kivclearall", [](KivWindow& w) { w.viewer->clear(); }, always },
+    { "kivclearall", [](KivWindow& w) { w.viewer->clear(); } },
 };
-
-const Command* find_command(t_symbol* name)
-{
-    auto* found =
-        std::find_if(std::begin(commands), std::end(commands), [&](auto& c) { return !std::strcmp(c.name, name->name); });
-    return found == std::end(commands) ? nullptr : found;
-}
-
-t_word run_command(KivWindow* w, t_symbol* name, int32_t, t_atom*, t_atom* state)
-{
-    if (auto* command = find_command(name))
-        command->act(*w);
-    if (state)
-        *state = as_atom(1);
-    return 0;
-}
-
-t_word is_command_enabled(KivWindow* w, t_symbol* name)
-{
-    auto* command = find_command(name);
-    return command && command->is_enabled(*w);
-}
 
 // ---- the user's settings ------------------------------------------------------------------------------------------------
 
@@ -391,7 +357,6 @@ void KivWindow::set_up()
 {
     kiv::Class<KivWindow> c("jkivwindow", sym::nobox);
     c.raw<&KivWindow::notify>("notify")
-        .raw<&KivWindow::updatecommand>("updatecommand")
         .raw<&KivWindow::saveto>("saveto")
         .raw<&KivWindow::patcherview_invis>("patcherview_invis")
         .raw<method_true>("caninspect")
@@ -402,8 +367,7 @@ void KivWindow::set_up()
         .raw<&KivWindow::fontinfochanged>("fontinfochanged");
     fontpanel_addclientattrs(c.get());
     c.attribute<&KivWindow::selectedboxes>("selectedboxes");
-    for (auto& command : commands)
-        class_addcommand(c.get(), t_method(run_command), t_method(is_command_enabled), nullptr, command.name);
+    add_commands<commands>(c);
 }
 
 }

@@ -5,7 +5,6 @@
 
 #include <cstdio>
 #include <functional>
-#include <map>
 
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
@@ -14,7 +13,6 @@
 #include "patcher/box/box.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
-#include "system/events/event_context.h"
 
 t_attreditor* selected_row(const InspectorWindow& w) { return w.inspector ? w.inspector->selected_row() : nullptr; }
 
@@ -31,9 +29,9 @@ namespace {
 using Row = t_attreditor;
 using Window = InspectorWindow;
 
-bool has_inspector(Window& w, t_symbol*) { return w.inspector && !w.inspector->inspected.empty(); }
+bool has_inspector(Window& w) { return w.inspector && !w.inspector->inspected.empty(); }
 
-template<auto Test> bool row_passes(Window& w, t_symbol*)
+template<auto Test> bool row_passes(Window& w)
 {
     auto* row = selected_row(w);
     return row && std::invoke(Test, *row);
@@ -42,7 +40,7 @@ template<auto Test> bool row_passes(Window& w, t_symbol*)
 // A command that gives the selected row one of the values that it can go back to.
 template<std::vector<t_atom> (Row::*Value)() const> constexpr InspectorCommand restoring(const char* name)
 {
-    return { name, [](Window& w, t_symbol*) { w.inspector->change(selected_row(w), (selected_row(w)->*Value)()); },
+    return { name, [](Window& w) { w.inspector->change(selected_row(w), (selected_row(w)->*Value)()); },
         row_passes<[](Row& row) { return row.can_be_set() && !(row.*Value)().empty(); }> };
 }
 
@@ -58,7 +56,7 @@ void name_after_attribute(t_symbol* command)
     jmenu_command_settext(command, text);
 }
 
-void copy(Window& w, t_symbol*)
+void copy(Window& w)
 {
     if (has_selected_text(w))
         object_method(w.inspector, sym::copy);
@@ -66,32 +64,32 @@ void copy(Window& w, t_symbol*)
         copy_attribute(selected_row(w));
 }
 
-bool can_copy(Window& w, t_symbol* name)
+bool can_copy(Window& w)
 {
     if (selected_row(w) && !has_selected_text(w))
-        name_after_attribute(name);
+        name_after_attribute(sym::copy);
     return selected_row(w);
 }
 
-void paste(Window& w, t_symbol* name)
+void paste(Window& w)
 {
     if (clipboard_getdatatypes() & CLIPBOARD_ATTRIBUTES)
         paste_attribute(selected_row(w));
     else
-        object_method(w.inspector, name);
+        object_method(w.inspector, sym::paste);
 }
 
-bool can_paste(Window& w, t_symbol* name)
+bool can_paste(Window& w)
 {
     int32_t types = selected_row(w) ? clipboard_getdatatypes() : 0;
     if (types & CLIPBOARD_ATTRIBUTES)
-        name_after_attribute(name);
+        name_after_attribute(sym::paste);
     return (types & CLIPBOARD_ATTRIBUTES) || ((types & CLIPBOARD_TEXT) && has_open_editor(w));
 }
 
 // ---- showing what a row belongs to --------------------------------------------------------------------------------------
 
-void show_reference(Window& w, t_symbol*)
+void show_reference(Window& w)
 {
     auto* row = selected_row(w);
     char help[2048] = "";
@@ -101,7 +99,7 @@ void show_reference(Window& w, t_symbol*)
     object_method_typed(sym::kiv->thing, sym::showdoc, int32_t(page.size()), page.data(), nullptr);
 }
 
-void reveal(Window& w, t_symbol*)
+void reveal(Window& w)
 {
     std::vector<void*> objects(w.inspector->inspected.begin(), w.inspector->inspected.end());
     object_show(int32_t(objects.size()), objects.data(), nullptr);
@@ -117,69 +115,30 @@ constexpr InspectorCommand value_commands[] = {
 
 constexpr InspectorCommand row_commands[] = {
     restoring<&Row::frozen_value_to_restore>("setfrozen"),
-    { "freeze", [](Window& w, t_symbol*) { jinspector_freeze(selected_row(w), true); }, row_passes<can_freeze> },
-    { "unfreeze", [](Window& w, t_symbol*) { jinspector_freeze(selected_row(w), false); }, row_passes<&Row::is_frozen> },
-    { "addattr", [](Window& w, t_symbol*) { add_instance_attribute(w.inspector); }, has_inspector },
-    { "removeattr", [](Window& w, t_symbol*) { remove_instance_attribute(selected_row(w)); },
-        row_passes<&Row::is_instance_attribute> },
-    { "cut", [](Window& w, t_symbol* name) { object_method(w.inspector, name); },
-        [](Window& w, t_symbol*) { return selected_row(w) && has_selected_text(w); } },
+    { "freeze", [](Window& w) { jinspector_freeze(selected_row(w), true); }, row_passes<can_freeze> },
+    { "unfreeze", [](Window& w) { jinspector_freeze(selected_row(w), false); }, row_passes<&Row::is_frozen> },
+    { "addattr", [](Window& w) { add_instance_attribute(w.inspector); }, has_inspector },
+    { "removeattr", [](Window& w) { remove_instance_attribute(selected_row(w)); }, row_passes<&Row::is_instance_attribute> },
+    { "cut", [](Window& w) { object_method(w.inspector, sym::cut); },
+        [](Window& w) { return selected_row(w) && has_selected_text(w); } },
     { "copy", copy, can_copy },
     { "paste", paste, can_paste },
     { "copyattribute", copy, row_passes<&Row::first> },
     { "attr_ref", show_reference, row_passes<&Row::first> },
     { "attr_reveal", reveal, has_inspector },
-    { "showattrdetails", [](Window&, t_symbol*) {}, has_inspector },
+    { "showattrdetails", [](Window&) {}, has_inspector },
 };
 
-// ---- dispatch -----------------------------------------------------------------------------------------------------------
-
-std::map<std::pair<t_class*, t_symbol*>, const InspectorCommand*>& all_commands()
-{
-    static auto& all = *new std::map<std::pair<t_class*, t_symbol*>, const InspectorCommand*>;
-    return all;
 }
 
-const InspectorCommand* find_command(Window* w, t_symbol* name)
+void add_value_commands(t_class* c)
 {
-    auto found = all_commands().find({ object_class(w), name });
-    return found == all_commands().end() ? nullptr : found->second;
+    kiv::Members<InspectorWindow> members(c);
+    add_more_commands<value_commands>(members);
 }
 
-t_word is_enabled(Window* w, t_symbol* name)
+void add_row_commands(t_class* c)
 {
-    auto* command = find_command(w, name);
-    return command && command->is_enabled(*w, name);
-}
-
-t_word run(Window* w, t_symbol* name, int32_t, t_atom*, t_atom* is_handled)
-{
-    EventContext context(EVENTCONTEXT_UI, w, EVENTVARIANT_COMMAND);
-    if (is_enabled(w, name))
-        find_command(w, name)->act(*w, name);
-    if (is_handled)
-        *is_handled = as_atom(1);
-    return 0;
-}
-
-t_word update(Window* w, t_symbol* name, int32_t* is_handled)
-{
-    *is_handled = find_command(w, name) != nullptr;
-    if (name == sym::showattrs)
-        jmenu_command_setstate(name, w->shows_attribute_column());
-    return is_enabled(w, name);
-}
-
-}
-
-std::span<const InspectorCommand> box_row_commands() { return row_commands; }
-
-void add_inspector_commands(t_class* c, std::span<const InspectorCommand> own, std::span<const InspectorCommand> more)
-{
-    kiv::Members<Window>(c).raw<update>("updatecommand");
-    for (auto table : { std::span<const InspectorCommand>(value_commands), own, more })
-        for (auto& command : table) {
-            all_commands()[{ c, gensym(command.name) }] = &command;
-            class_addcommand(c, t_method(run), t_method(is_enabled), nullptr, command.name);
-        }
+    kiv::Members<InspectorWindow> members(c);
+    add_more_commands<row_commands>(members);
 }

@@ -276,13 +276,15 @@ static t_word is_layout_attribute(t_object* x, t_symbol* name)
         && name != sym::hint && name != sym::annotation;
 }
 
-static void toggle_names(InspectorWindow& w, t_symbol*)
+static bool shows_names(InspectorWindow& w) { return w.shows_attribute_column(); }
+
+static void toggle_names(InspectorWindow& w)
 {
     w.toggle_attribute_column();
     object_attr_setlong(sym::kiv->thing, sym::inspector_showattrs, w.shows_attribute_column());
 }
 
-static void make_attribute_box(InspectorWindow& w, t_symbol*)
+static void make_attribute_box(InspectorWindow& w)
 {
     auto* row = selected_row(w);
     auto* box = box_around(row->first());
@@ -291,19 +293,16 @@ static void make_attribute_box(InspectorWindow& w, t_symbol*)
         object_attr_setobj(target_of(w), sym::selectedboxes, box);
 }
 
-static bool can_make_attribute_box(InspectorWindow& w, t_symbol*)
+static bool can_make_attribute_box(InspectorWindow& w)
 {
     auto* v = as_view(target_of(w));
     return v && !v->is_locked() && selected_row(w) && box_around(selected_row(w)->first());
 }
 
-static void forward(InspectorWindow& w, t_symbol* name) { forward_command(target_of(w), name); }
-static bool can_forward(InspectorWindow& w, t_symbol* name) { return is_enabled_in(target_of(w), name); }
-
 static constexpr InspectorCommand own_commands[] = {
-    { "undo", forward, can_forward },
-    { "redo", forward, can_forward },
-    { "showattrs", toggle_names, [](InspectorWindow& w, t_symbol*) { return w.inspector != nullptr; } },
+    forwarded<"undo", target_of>,
+    forwarded<"redo", target_of>,
+    { "showattrs", toggle_names, [](InspectorWindow& w) { return w.inspector != nullptr; }, shows_names },
     { "makeselectedattr", make_attribute_box, can_make_attribute_box },
 };
 
@@ -324,5 +323,7 @@ void Controller::set_up()
         .raw<common_tab_name>("getcommontabname")
         .raw<common_tab_filter>("getcommontabfiltermethod")
         .raw<get_font_view>("getfontview");
-    add_inspector_commands(c.get(), own_commands, box_row_commands());
+    add_commands<own_commands>(c, OtherCommands::PASSED_ON);
+    add_value_commands(c.get());
+    add_row_commands(c.get());
 }

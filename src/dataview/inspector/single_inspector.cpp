@@ -210,7 +210,7 @@ using Window = InspectorWindow;
 Single& single(Window& w) { return static_cast<Single&>(w); }
 t_symbol* selected_name(Window& w) { return selected_row(w) ? selected_row(w)->name : nullptr; }
 
-void add_attribute(Window& w, t_symbol*)
+void add_attribute(Window& w)
 {
     t_atom name = as_atom(0);
     object_method_typed(single(w).inspectee, sym::addattr, 0, nullptr, &name);
@@ -218,7 +218,7 @@ void add_attribute(Window& w, t_symbol*)
         w.inspector->append_row(name.s);
 }
 
-void remove_attribute(Window& w, t_symbol*)
+void remove_attribute(Window& w)
 {
     auto* name = selected_name(w);
     t_atom is_removed = as_atom(0);
@@ -227,43 +227,45 @@ void remove_attribute(Window& w, t_symbol*)
         w.inspector->remove_row(name);
 }
 
-void pass_on(Window& w, t_symbol* command)
+void ask_inspectee(Window& w, t_symbol* command)
 {
     t_atom unread;
     object_method_sym(single(w).inspectee, command, selected_name(w) ? selected_name(w) : sym::empty, &unread);
 }
 
-bool can_pass_on(Window& w, t_symbol* command)
+bool can_ask_inspectee(Window& w, t_symbol* command)
 {
     return object_method_target(single(w).inspectee, command).function
         && int32_t(single(w).ask(sym::command_enable, command, selected_name(w)));
 }
+
+template<CommandName Name> constexpr InspectorCommand done_by_inspectee {
+    Name.text,
+    [](Window& w) { ask_inspectee(w, Name.symbol()); },
+    [](Window& w) { return can_ask_inspectee(w, Name.symbol()); },
+};
 
 t_object* view_with_history(Window& w)
 {
     auto* x = single(w).inspectee;
     return is_patcher(x) ? jpatcher_get_firstview(static_cast<t_jpatcher*>(x)) : nullptr;
 }
-void forward(Window& w, t_symbol* name) { forward_command(view_with_history(w), name); }
-bool can_forward(Window& w, t_symbol* name) { return is_enabled_in(view_with_history(w), name); }
 
 constexpr InspectorCommand own_commands[] = {
-    { "undo", forward, can_forward },
-    { "redo", forward, can_forward },
-    { "addattr_single", add_attribute, [](Window& w, t_symbol*) { return int32_t(single(w).ask(sym::addattr_enable)) != 0; } },
+    forwarded<"undo", view_with_history>,
+    forwarded<"redo", view_with_history>,
+    { "addattr_single", add_attribute, [](Window& w) { return int32_t(single(w).ask(sym::addattr_enable)) != 0; } },
     { "removeattr_single", remove_attribute,
-        [](Window& w, t_symbol*) {
-            return selected_name(w) && int32_t(single(w).ask(sym::removeattr_enable, selected_name(w)));
-        } },
-    { "loadskin", pass_on, can_pass_on },
-    { "saveskin", pass_on, can_pass_on },
-    { "listpaths", pass_on, can_pass_on },
-    { "defaultdefaults", pass_on, can_pass_on },
-    { "showprefsfolder", pass_on, can_pass_on },
-    { "copyattribute", [](Window& w, t_symbol*) { copy_attribute(selected_row(w)); },
-        [](Window& w, t_symbol*) { return selected_row(w) && !selected_row(w)->revertvalues.empty(); } },
-    { "showattrs", [](Window& w, t_symbol*) { w.toggle_attribute_column(); },
-        [](Window& w, t_symbol*) { return w.inspector && single(w).canshowattrs; } },
+        [](Window& w) { return selected_name(w) && int32_t(single(w).ask(sym::removeattr_enable, selected_name(w))); } },
+    done_by_inspectee<"loadskin">,
+    done_by_inspectee<"saveskin">,
+    done_by_inspectee<"listpaths">,
+    done_by_inspectee<"defaultdefaults">,
+    done_by_inspectee<"showprefsfolder">,
+    { "copyattribute", [](Window& w) { copy_attribute(selected_row(w)); },
+        [](Window& w) { return selected_row(w) && !selected_row(w)->revertvalues.empty(); } },
+    { "showattrs", [](Window& w) { w.toggle_attribute_column(); },
+        [](Window& w) { return w.inspector && single(w).canshowattrs; }, [](Window& w) { return w.shows_attribute_column(); } },
 };
 
 Single* get_font_view(Single* x, t_atom* targets)
@@ -288,6 +290,7 @@ void Single::set_up()
         .attribute<&Single::inspectee>("inspectee", ATTR_FLAG_USER_NOSET)
         .attribute<&Single::inspector_patcher>("inspector_patcher", ATTR_FLAG_USER_NOSET | ATTR_FLAG_NOSET)
         .attribute<&Single::canshowattrs>("canshowattrs");
-    add_inspector_commands(c.get(), own_commands);
+    add_commands<own_commands>(c, OtherCommands::PASSED_ON);
+    add_value_commands(c.get());
     fontpanel_addclientattrs(c.get());
 }

@@ -3,12 +3,12 @@
 #include <kiv/translation.h>
 
 #include <algorithm>
-#include <iterator>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "app/loading/loader.h"
+#include "app/menus/command_table.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
@@ -33,14 +33,13 @@
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "patcher/hooks.h"
-#include "system/events/event_context.h"
 #include "ui/windows/window_change.h"
 
 namespace {
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
-void reload_later(t_project* x)
+void reload_later(t_project& project)
 {
     auto reload = [](void* project, t_symbol*, int32_t, t_atom*) {
         auto* x = static_cast<t_project*>(project);
@@ -52,79 +51,35 @@ void reload_later(t_project* x)
         if (auto* reloaded = project_open(name.c_str(), path); reloaded && had_window)
             project_showwindow(reloaded);
     };
-    defer_low(x, reload, nullptr, 0, nullptr);
+    defer_low(&project, reload, nullptr, 0, nullptr);
 }
 
-void show_folder(t_project* x)
+void show_folder(t_project& x)
 {
     char name[name_size];
     t_pathid parent = 0;
-    if (path_getname(x->path, name, &parent) == 0)
+    if (path_getname(x.path, name, &parent) == 0)
         reveal_file(parent, name);
 }
 
-// The command can always be chosen, and its check mark shows the pane.
-bool update_details_command(t_project* x)
-{
-    jmenu_command_setstate(sym::showitemdetails, x->detailsvisible);
-    return true;
-}
+bool has_folder(t_project& x) { return project_has_path(&x); }
+bool has_document(t_project& x) { return has_folder(x) && !x.device_patcher; }
 
-bool always(t_project*) { return true; }
-bool has_document(t_project* x) { return project_has_path(x) && !x->device_patcher; }
-
-struct Command {
-    const char* name;
-    void (*act)(t_project* x);
-    bool (*is_enabled)(t_project* x) = always;
-    int32_t answer = 0;
-};
-
-constexpr Command commands[] {
-    { "showprojectfolder", show_folder, project_has_path },
-    { "showitemdetails", project_toggledetails, update_details_command },
-    { "snapshot", project_snapshot, project_has_path },
-    { "showprojectinspector", [](t_project* x) { object_new(sym::nobox, sym::singleinspector, x); } },
-    { "projectsearchpaths", project_showsearchpaths },
-    { "showopenactions", project_showopenactions, project_has_path },
-    { "consolidate", [](t_project* x) { project_consolidate(x, Consolidation::LOCAL); }, project_has_path },
-    { "deconsolidate", [](t_project* x) { project_consolidate(x, Consolidation::GLOBAL); }, project_has_path },
-    { "savecoll", [](t_project*) {}, always, 1 },
-    { "addnewfile", [](t_project* x) { project_addnewfile(x, nullptr); } },
-    { "addexistingfile", project_addexistingfile },
+constexpr Command<t_project> commands[] {
+    { "showprojectfolder", show_folder, has_folder },
+    { "showitemdetails", [](t_project& x) { project_toggledetails(&x); }, always,
+        [](t_project& x) { return x.detailsvisible != 0; } },
+    { "snapshot", [](t_project& x) { project_snapshot(&x); }, has_folder },
+    { "showprojectinspector", [](t_project& x) { object_new(sym::nobox, sym::singleinspector, &x); } },
+    { "projectsearchpaths", [](t_project& x) { project_showsearchpaths(&x); } },
+    { "showopenactions", [](t_project& x) { project_showopenactions(&x); }, has_folder },
+    { "consolidate", [](t_project& x) { project_consolidate(&x, Consolidation::LOCAL); }, has_folder },
+    { "deconsolidate", [](t_project& x) { project_consolidate(&x, Consolidation::GLOBAL); }, has_folder },
+    { "savecoll", [](t_project&) {} },
+    { "addnewfile", [](t_project& x) { project_addnewfile(&x, nullptr); } },
+    { "addexistingfile", [](t_project& x) { project_addexistingfile(&x); } },
     { "reloadproject", reload_later, has_document },
 };
-
-const Command* find_command(t_symbol* name)
-{
-    auto* found = std::ranges::find(commands, std::string_view(name_of(name)), &Command::name);
-    return found == std::end(commands) ? nullptr : found;
-}
-
-t_word is_command_enabled(t_project* x, t_symbol* name)
-{
-    auto* command = find_command(name);
-    return command && command->is_enabled(x);
-}
-
-t_word run_command(t_project* x, t_symbol* name, int32_t, t_atom*, t_atom* answer)
-{
-    if (!is_command_enabled(x, name))
-        return 0;
-    auto* command = find_command(name);
-    EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_COMMAND);
-    command->act(x);
-    if (answer)
-        *answer = as_atom(command->answer);
-    return 0;
-}
-
-int32_t update_command(t_project* x, t_symbol* name, int32_t* is_answered)
-{
-    if (is_answered)
-        *is_answered = 1;
-    return object_commandenabled(x, name);
-}
 
 // ---- messages -------------------------------------------------------------------------------------------------------
 
@@ -176,7 +131,6 @@ void add_messages(kiv::Class<t_project>& c)
         .raw<get_folder_name>("getfoldername")
         .raw<set_wants_global>("setfilewantsglobal")
         .raw<wants_global>("filewantsglobal")
-        .raw<update_command>("updatecommand")
         .raw<inspector_title>("inspector_title")
         .raw<customize_inspector>("inspector_customize")
         .raw<size_inspector>("inspector_rect")
@@ -188,8 +142,7 @@ void add_messages(kiv::Class<t_project>& c)
         .raw<project_unwatchfolders>("releaseresources");
     for (auto* name : { "vis", "buildtohandle", "parentpatcher_changed" })
         c.raw<do_nothing>(name);
-    for (auto& command : commands)
-        class_addcommand(c.get(), t_method(run_command), t_method(is_command_enabled), nullptr, command.name);
+    add_commands<commands>(c);
 }
 
 // ---- attributes -----------------------------------------------------------------------------------------------------

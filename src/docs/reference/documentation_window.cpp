@@ -15,6 +15,7 @@
 #include <string_view>
 #include <utility>
 
+#include "app/menus/command_table.h"
 #include "core/atoms/known_symbols.h"
 #include "dataview/model/dataview.h"
 #include "dataview/windows/tool_patcher.h"
@@ -273,13 +274,13 @@ constexpr BrowserMessage browser_messages[] = {
     { "selectall", "selectall", "canselectall" },
 };
 
-template<size_t Index> constexpr WindowCommand<Window> for_browser {
+template<size_t Index> constexpr Command<Window> for_browser {
     browser_messages[Index].command,
     [](Window& x) { object_method(x.browser, gensym(browser_messages[Index].message)); },
     [](Window& x) { return x.browser_answers(gensym(browser_messages[Index].question)); },
 };
 
-constexpr WindowCommand<Window> commands[] = {
+constexpr Command<Window> commands[] = {
     for_browser<0>,
     for_browser<1>,
     for_browser<2>,
@@ -300,7 +301,7 @@ void t_docwindow::set_up()
 {
     kiv::Class<Window> c("docwindow", sym::nobox);
     c.raw<&Window::notify>("notify").attribute<&Window::view>("view", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
-    add_window_commands<commands>(c);
+    add_commands<commands>(c);
 }
 
 }

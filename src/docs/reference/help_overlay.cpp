@@ -17,6 +17,7 @@
 #include <string_view>
 #include <utility>
 
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "dataview/model/dataview.h"

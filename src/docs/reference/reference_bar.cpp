@@ -8,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "app/menus/command_table.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
@@ -272,7 +273,7 @@ void t_refbarwindow::follow_operators_link(int32_t argc, t_atom* argv)
 
 using Bar = t_refbarwindow;
 
-constexpr WindowCommand<Bar> commands[] = {
+constexpr Command<Bar> commands[] = {
     { "refbar_help", [](Bar& x) { classname_openhelp(name_of(x.class_name)); }, [](Bar& x) { return x.has_class_pages(); } },
     { "refbar_ref", [](Bar& x) { classname_openrefpage(name_of(x.class_name)); }, [](Bar& x) { return x.has_class_pages(); } },
     { "refbar_back", [](Bar& x) { x.show_operators(Bar::BACK); }, [](Bar& x) { return x.steps_back > 0; } },
@@ -292,7 +293,7 @@ void t_refbarwindow::set_up()
         .attribute<&Bar::m_view>("view", read_only)
         .attribute<&Bar::m_owner_view>("ownerpatcherview", read_only)
         .attribute<&Bar::m_shows_details>("showdetails");
-    add_window_commands<commands>(c);
+    add_commands<commands>(c);
 }
 
 }

@@ -3,6 +3,9 @@
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
 
+#include <algorithm>
+
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 
 t_jbox* add_window_box(
@@ -38,11 +41,4 @@ t_object* make_owned_view(t_jpatcher* p, t_object* owner, bool has_window)
 t_symbol* modified_attribute(t_symbol* message, void* data)
 {
     return message == sym::attr_modified ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr;
-}
-
-bool update_window_command(t_object* x, t_symbol* name, int32_t* is_handled)
-{
-    *is_handled = 1;
-    t_method enabler = nullptr;
-    return object_getenabler(x, name, &enabler) == 0 && object_commandenabled(x, name);
 }

@@ -6,6 +6,7 @@
 
 #include <cstdio>
 
+#include "app/menus/command_table.h"
 #include "core/text/translation.h"
 #include "dataview/windows/tool_patcher.h"
 #include "patcher/model/patcher.h"
@@ -24,7 +25,7 @@ public:
             .raw<&HubWindow::notify>("notify")
             .raw<&HubWindow::get_viewer>("getviewer")
             .raw<&HubWindow::view>("getpatcherview")
-            .raw<&HubWindow::update_command>("updatecommand");
+            .raw<update_own_command>("updatecommand");
     }
 
     explicit HubWindow(t_param_hub* hub)
@@ -72,12 +73,6 @@ private:
     }
 
     void get_viewer(t_object** viewer) { *viewer = view(); }
-
-    int32_t update_command(t_symbol* command, int32_t* state)
-    {
-        *state = 1;
-        return object_commandenabled(this, command);
-    }
 
     t_jpatcher* m_patcher;
 };

@@ -11,6 +11,7 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/images/file_icons.h"
+#include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
 #include "ui/menus/popup_menu.h"
 
@@ -82,6 +83,8 @@ void patcherview_showtabactionmenu(t_patcherview* view, double x, double y)
     auto index = size_t(jpopupmenu_popup(&menu.popup, x, y, 0)) - 1;
     if (index >= menu.choices.size() || !is_object(view))
         return;
+    if (view->canvas && view->canvas->isShowing())
+        view->canvas->grabKeyboardFocus();      // or "Select All" would be for a search text
     auto& choice = menu.choices[index];
     t_atom unread;
     object_method_typed(view, choice.message, int32_t(choice.arguments.size()), choice.arguments.data(), &unread);

@@ -157,6 +157,8 @@ private:
         m_canvas.endEditingBox();
         if (self)
             m_canvas.selectOnly(m_box);
+        if (self && m_canvas.content.isShowing())
+            m_canvas.content.grabKeyboardFocus();      // or its commands would be for the text field that has the keyboard
         if (self && !m_has_popup)
             runMenus();
     }

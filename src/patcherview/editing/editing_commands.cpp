@@ -4,8 +4,6 @@
 #include <kiv/convenience.h>
 #include <kiv/menus.h>
 
-#include <algorithm>
-
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/messages/message_stack.h"
@@ -45,110 +43,102 @@ static void select_cords(t_patcherview* v, kiv::Atoms cords) { v->canvas->select
 
 namespace {
 
-struct Command {
-    t_symbol* name;
-    void (*act)(t_patcherview* v);
-    bool (*is_enabled)(t_patcherview* v);
-    bool waits_for_debugger = true;
-};
+using Controller = t_jpatchercontroller;
+using View = t_patcherview;
 
-}
+// While the debugger holds a message, what it works on stays as it is.
+template<bool (*Can)(View&)> bool may_change(View& v) { return !msg_stack_isactive() && Can(v); }
 
-static bool has_boxes(t_patcherview* v) { return !v->canvas->selected_boxes.isEmpty(); }
-static bool has_selection(t_patcherview* v) { return has_boxes(v) || !v->canvas->selected_cords.isEmpty(); }
-static bool can_paste(t_patcherview*) { return (clipboard_getdatatypes() & (CLIPBOARD_OLD_PATCHER | CLIPBOARD_PATCHER)) != 0; }
-
-static void select_all(t_patcherview* v)
-{
-    SelectedComponentSet::Batch batch(v->canvas->selected_boxes);
-    for (auto* b : v->patcher->boxes())
-        if (auto* c = v->canvas->getComponentForObject(b))
-            v->canvas->selected_boxes.setSelected(*c, c->isVisible() && !(b->background && v->patcher->bglocked));
-}
+bool has_boxes(View& v) { return !v.canvas->selected_boxes.isEmpty(); }
+bool has_selection(View& v) { return has_boxes(v) || !v.canvas->selected_cords.isEmpty(); }
+bool can_paste(View&) { return (clipboard_getdatatypes() & (CLIPBOARD_OLD_PATCHER | CLIPBOARD_PATCHER)) != 0; }
 
 // Puts the name of the step that would be undone or redone into the menu item.
-static bool shows_step(t_symbol* command, const char* step)
+bool shows_step(t_symbol* command, const char* step)
 {
     if (step && *step)
         jmenu_command_settext(command, (command_label(command) + ' ' + step).c_str());
     return step != nullptr;
 }
 
-template<auto Message> static void edit_boxes(t_patcherview* v, t_symbol* selector)
+bool can_undo(View& v)
 {
-    auto boxes = selected_boxes(v);
-    EditingIn(v).send(Message, selector, boxes);
+    auto* c = controller_of(v.patcher);
+    return c && shows_step(sym::undo, c->undo_name());
 }
 
-static const std::vector<Command>& commands()
+bool can_redo(View& v)
 {
-    using C = t_jpatchercontroller;
-    using View = t_patcherview;
-    static const std::vector<Command> all {
-        { sym::undo,
-            [](View* v) {
-                if (EditingIn editing(v); editing.controller)
-                    editing.controller->undo();
-            },
-            [](View* v) {
-                auto* c = controller_of(v->patcher);
-                return c && shows_step(sym::undo, c->undo_name());
-            } },
-        { sym::redo,
-            [](View* v) {
-                if (EditingIn editing(v); editing.controller)
-                    editing.controller->redo();
-            },
-            [](View* v) {
-                auto* c = controller_of(v->patcher);
-                return c && shows_step(sym::redo, c->redo_name());
-            } },
-        { sym::cut, [](View* v) { edit_boxes<&C::cut>(v, sym::cut); }, has_boxes },
-        { sym::copy, [](View* v) { edit_boxes<&C::copy>(v, sym::copy); }, has_boxes, false },
-        { sym::copycompressed, [](View* v) { edit_boxes<&C::copy>(v, sym::copycompressed); }, has_boxes, false },
-        { sym::paste,
-            [](View* v) {
-                select_cords(v, {});
-                t_atom flags = as_atom(TO_FRONT | SCROLL_TO | SELECT | KEEP_ON_SCREEN);
-                if (EditingIn editing(v); editing.controller)
-                    editing.controller->paste(sym::paste, { &flags, 1 });
-            },
-            can_paste },
-        { sym::contextualpaste,
-            [](View* v) {
-                select_cords(v, {});
-                if (EditingIn editing(v); editing.controller && v->canvas)
-                    editing.controller->paste_at(v->canvas->mouse->pressPlace());
-            },
-            can_paste },
-        { sym::clr, [](View* v) { v->canvas->box_gesture->deleteSelection(); }, has_selection },
-        { sym::dup, [](View* v) { v->canvas->box_gesture->duplicateSelection(); }, has_boxes },
-        { sym::selectall, select_all, [](View* v) { return v->patcher->box_count() > 0; }, false },
-    };
-    return all;
+    auto* c = controller_of(v.patcher);
+    return c && shows_step(sym::redo, c->redo_name());
 }
 
-static const Command* find_command(t_symbol* name)
+template<auto Step> void take_step(View& v)
 {
-    auto found = std::ranges::find(commands(), name, &Command::name);
-    return found == commands().end() ? nullptr : &*found;
+    if (EditingIn editing(&v); editing.controller)
+        (editing.controller->*Step)();
 }
+
+template<auto Message> void edit_boxes(View& v, t_symbol* selector)
+{
+    auto boxes = selected_boxes(&v);
+    EditingIn(&v).send(Message, selector, boxes);
+}
+
+void paste(View& v)
+{
+    select_cords(&v, {});
+    t_atom flags = as_atom(TO_FRONT | SCROLL_TO | SELECT | KEEP_ON_SCREEN);
+    if (EditingIn editing(&v); editing.controller)
+        editing.controller->paste(sym::paste, { &flags, 1 });
+}
+
+void paste_where_pressed(View& v)
+{
+    select_cords(&v, {});
+    if (EditingIn editing(&v); editing.controller && v.canvas)
+        editing.controller->paste_at(v.canvas->mouse->pressPlace());
+}
+
+void select_all(View& v)
+{
+    SelectedComponentSet::Batch batch(v.canvas->selected_boxes);
+    for (auto* b : v.patcher->boxes())
+        if (auto* c = v.canvas->getComponentForObject(b))
+            v.canvas->selected_boxes.setSelected(*c, c->isVisible() && !(b->background && v.patcher->bglocked));
+}
+
+constexpr Command<View> commands[] = {
+    { "undo", take_step<&Controller::undo>, may_change<can_undo> },
+    { "redo", take_step<&Controller::redo>, may_change<can_redo> },
+    { "cut", [](View& v) { edit_boxes<&Controller::cut>(v, sym::cut); }, may_change<has_boxes> },
+    { "copy", [](View& v) { edit_boxes<&Controller::copy>(v, sym::copy); }, has_boxes },
+    { "copycompressed", [](View& v) { edit_boxes<&Controller::copy>(v, sym::copycompressed); }, has_boxes },
+    { "paste", paste, may_change<can_paste> },
+    { "contextualpaste", paste_where_pressed, may_change<can_paste> },
+    { "clr", [](View& v) { v.canvas->box_gesture->deleteSelection(); }, may_change<has_selection> },
+    { "dup", [](View& v) { v.canvas->box_gesture->duplicateSelection(); }, may_change<has_boxes> },
+    { "selectall", select_all, [](View& v) { return v.patcher->box_count() > 0; } },
+};
+
+}
+
+std::span<const Command<View>> editing_commands() { return commands; }
 
 // In the middle of a gesture nothing can be chosen.
-bool can_edit(t_patcherview* v, t_symbol* command)
+std::optional<bool> can_edit_selection(View* v, t_symbol* command)
 {
-    auto* c = find_command(command);
+    if (v->is_locked())
+        return {};
     auto* controller = as_controller(v->patcher->controller);
-    bool is_busy = v->canvas->cord_drag->isRunning() || (controller && controller->is_editing())
-        || (c && c->waits_for_debugger && msg_stack_isactive());
-    return c && !is_busy && c->is_enabled(v);
+    bool is_busy = v->canvas->cord_drag->isRunning() || (controller && controller->is_editing());
+    return !is_busy && can_run(commands, *v, command) == true;
 }
 
-void run_editing_command(t_patcherview* v, t_symbol* command)
+void edit_selection(View* v, t_symbol* command, kiv::Atoms)
 {
     CanvasEvent event(*v->canvas, EVENTVARIANT_COMMAND);
-    if (can_edit(v, command))
-        find_command(command)->act(v);
+    run_command(commands, *v, command);
 }
 
 void add_selection(kiv::Class<t_patcherview>& c)

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/atoms/known_symbols.h"
+#include "core/messages/message_stack.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "patcherview/canvas/canvas_event.h"
@@ -12,7 +13,7 @@
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/typing/completion_popup.h"
 #include "ui/input/keyboard.h"
-#include "ui/input/text_clipboard.h"
+#include "ui/input/text_commands.h"
 
 using juce::KeyPress;
 using juce::ModifierKeys;
@@ -165,53 +166,29 @@ void TextfieldTextEditor::reportChange(bool completes_inline)
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
-// JUCE tells this only to its own menu.
-bool TextfieldTextEditor::hasStep(int id)
+std::optional<bool> TextfieldTextEditor::canPerform(t_symbol* command)
 {
-    juce::PopupMenu menu;
-    addPopupMenuItems(menu, nullptr);
-    for (juce::PopupMenu::MenuItemIterator each(menu); each.next();)
-        if (each.getItem().itemID == id)
-            return each.getItem().isEnabled;
-    return false;
-}
-
-bool TextfieldTextEditor::canPerform(t_symbol* command)
-{
-    bool has_selection = !getHighlightedRegion().isEmpty();
-    if (command == sym::copy || command == sym::copycompressed)
-        return has_selection;
-    if (command == sym::selectall)
-        return true;
-    if (isReadOnly())
-        return false;
+    if (command == sym::dup)
+        return {};      // it means the box
     if (command == sym::paste || command == sym::contextualpaste)
-        return (clipboard_getdatatypes() & (CLIPBOARD_TEXT | CLIPBOARD_PATCHER | CLIPBOARD_OLD_PATCHER)) == CLIPBOARD_TEXT;
-    if (command == sym::undo || command == sym::redo)
-        return hasStep(
-            command == sym::undo ? juce::StandardApplicationCommandIDs::undo : juce::StandardApplicationCommandIDs::redo);
-    return command == sym::clr || (command == sym::cut && has_selection);
+        return !isReadOnly()
+            && (clipboard_getdatatypes() & (CLIPBOARD_TEXT | CLIPBOARD_PATCHER | CLIPBOARD_OLD_PATCHER)) == CLIPBOARD_TEXT;
+    if (msg_stack_isactive() && (command == sym::cut || command == sym::clr))
+        return false;
+    return can_edit_text(this, command);
 }
 
 void TextfieldTextEditor::perform(t_symbol* command)
 {
-    if (!canPerform(command))
+    if (canPerform(command) != true)
         return;
     CanvasEvent event(m_box.canvas(), EVENTVARIANT_COMMAND);
     Self self(this);
     auto before = getText();
-    if (command == sym::selectall)
-        select({ 0, getTotalNumChars() });
-    else if (command == sym::undo)
-        undo();
-    else if (command == sym::redo)
-        redo();
-    else if (command == sym::clr)
-        deleteForwards(false);
-    else if (command == sym::paste || command == sym::contextualpaste)
+    if (command == sym::paste || command == sym::contextualpaste)
         insertTextAtCaret(text_of(clipboard_composed_text().c_str()));
-    else if (copy_to_clipboard(getHighlightedText()) && command == sym::cut)
-        insertTextAtCaret({});
+    else
+        edit_text(*this, command);
     reportChange();
     if (auto* message = sym::textchangedfrommenu; self && getText() != before && zgetfn(m_box.box(), message))
         object_method(m_box.box(), message);

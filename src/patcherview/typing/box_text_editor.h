@@ -30,8 +30,8 @@ public:
     void select(juce::Range<int> selection);      // with the caret at its end
     void reportChange(bool completes_inline = false);
 
-    // The commands of the Edit menu.
-    bool canPerform(t_symbol* command);
+    // The commands of the Edit menu. Empty when it is none that edits a text.
+    std::optional<bool> canPerform(t_symbol* command);
     void perform(t_symbol* command);
 
     bool keyPressed(const juce::KeyPress& key) override;
@@ -43,7 +43,6 @@ public:
 private:
     void globalFocusChanged(Component* focused) override;
     std::optional<juce::KeyPress> filtered(const juce::KeyPress& key, bool is_repeat);
-    bool hasStep(int id);      // to undo or redo
     void addStep(const juce::String& text, juce::Range<int> selection);
     bool type(const juce::KeyPress& key);
     void finish(bool selects_box);

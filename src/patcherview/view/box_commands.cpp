@@ -3,22 +3,15 @@
 #include "core/atoms/known_symbols.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_component.h"
+#include "ui/input/text_commands.h"
 
-static BoxComponent* box_with_keyboard()
+static BoxComponent* box_around_keyboard()
 {
     return BoxComponent::findEnclosingBoxComponent(juce::Component::getCurrentlyFocusedComponent());
 }
 
-static t_jbox* focused_box(t_patcherview* v, t_symbol* command)
-{
-    auto is = [=](auto*... names) { return ((command == names) || ...); };
-    if (!is(sym::undo, sym::redo, sym::cut, sym::copy, sym::copycompressed, sym::paste, sym::clr, sym::dup, sym::selectall))
-        return nullptr;
-    auto* c = box_with_keyboard();
-    return c && c->view() == v && zgetfn(c->box(), sym::copy_forview) ? c->box() : nullptr;
-}
+// ---- a page ---------------------------------------------------------------------------------------------------------
 
-// A box that shows a page is asked for each command whether that is possible.
 namespace {
 struct PageCommand {
     t_jbox* box = nullptr;
@@ -27,9 +20,9 @@ struct PageCommand {
 };
 }
 
-static PageCommand command_of_focused_page(t_patcherview* v, t_symbol* command)
+static PageCommand page_command(t_patcherview* v, t_symbol* command)
 {
-    auto* c = box_with_keyboard();
+    auto* c = box_around_keyboard();
     if (!c || !v->canvas->isParentOf(c) || !zgetfn(c->box(), sym::canselectall))      // it may lie in a bpatcher
         return {};
     return command == sym::cut      ? PageCommand { c->box(), sym::cancut, sym::bcut }
@@ -39,15 +32,34 @@ static PageCommand command_of_focused_page(t_patcherview* v, t_symbol* command)
                                     : PageCommand {};
 }
 
-std::optional<bool> is_enabled_in_focused_box(t_patcherview* v, t_symbol* command)
+std::optional<bool> can_edit_page(t_patcherview* v, t_symbol* command)
 {
-    if (auto page = command_of_focused_page(v, command); page.box) {
-        char is_possible = 0;
-        object_method(page.box, page.question, &is_possible);
-        return is_possible != 0;
-    }
-    auto* b = focused_box(v, command);
-    if (!b)
+    auto page = page_command(v, command);
+    if (!page.box)
+        return {};
+    char is_possible = 0;
+    object_method(page.box, page.question, &is_possible);
+    return is_possible != 0;
+}
+
+void edit_page(t_patcherview* v, t_symbol* command, kiv::Atoms)
+{
+    auto page = page_command(v, command);
+    object_method(page.box, page.message);
+}
+
+// ---- program text ---------------------------------------------------------------------------------------------------
+
+static t_jbox* code_box(t_patcherview* v)
+{
+    auto* c = box_around_keyboard();
+    return c && c->view() == v && zgetfn(c->box(), sym::copy_forview) ? c->box() : nullptr;
+}
+
+std::optional<bool> can_edit_code(t_patcherview* v, t_symbol* command)
+{
+    auto* b = code_box(v);
+    if (!b || !is_editing_command(command))
         return {};
     int32_t can_copy = 0;
     if (command == sym::copy)
@@ -55,18 +67,44 @@ std::optional<bool> is_enabled_in_focused_box(t_patcherview* v, t_symbol* comman
     return can_copy || command == sym::selectall || (command == sym::paste && zgetfn(b, command));
 }
 
-bool run_in_focused_box(t_patcherview* v, t_symbol* command)
+void edit_code(t_patcherview* v, t_symbol* command, kiv::Atoms)
 {
-    if (auto page = command_of_focused_page(v, command); page.box) {
-        object_method(page.box, page.message);
-        return true;
-    }
-    auto* b = focused_box(v, command);
-    if (b && command == sym::copy)
-        object_method(b, sym::copy_forview, v);
-    else if (b && command == sym::selectall)
-        object_method(b, sym::selectall_forview, v);
-    else if (b && command == sym::paste)
+    auto* b = code_box(v);
+    if (command == sym::paste)
         object_method_typed(b, command, 0, nullptr, nullptr);
-    return b != nullptr;
+    else
+        object_method(b, command == sym::copy ? sym::copy_forview : sym::selectall_forview, v);
+}
+
+// ---- any box of a locked patcher ------------------------------------------------------------------------------------
+
+static t_jbox* focused_box(t_patcherview* v)
+{
+    auto* c = dynamic_cast<BoxComponent*>(juce::Component::getCurrentlyFocusedComponent());
+    c = c ? c : box_around_keyboard();
+    return c && c->view() == v ? c->box() : nullptr;
+}
+
+static t_symbol* message_for_box(t_symbol* command)
+{
+    return command == sym::cut  ? sym::bcut
+        : command == sym::copy  ? sym::bcopy
+        : command == sym::paste ? sym::bpaste
+        : command == sym::clr   ? sym::bclear
+                                : nullptr;
+}
+
+std::optional<bool> can_edit_locked_box(t_patcherview* v, t_symbol* command)
+{
+    if (!v->is_locked())
+        return {};
+    auto* b = focused_box(v);
+    auto* message = message_for_box(command);
+    return b && message && zgetfn(object_of(b), message);
+}
+
+void edit_locked_box(t_patcherview* v, t_symbol* command, kiv::Atoms)
+{
+    auto* b = focused_box(v);
+    object_method(object_of(b), message_for_box(command), b);
 }

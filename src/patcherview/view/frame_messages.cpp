@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "app/menus/command_table.h"
 #include "app/menus/menu_dispatch.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -241,36 +242,36 @@ void show_find_bar(View* v)
 }
 void find(View* v, t_symbol*, int32_t, t_atom*) { show_find_bar(v); }
 
+void go_to_match(View& v, t_symbol* message)
+{
+    if (auto* target = v.search->target(); is_object(target))
+        object_method(target, message);
+}
+bool has_matches(View& v) { return v.search->can_step(); }
+
+constexpr Command<View> commands[] = {
+    { "find", [](View& v) { show_find_bar(&v); }, [](View& v) { return v.search->can_show(); } },
+    { "findnext", [](View& v) { go_to_match(v, sym::findnextclicked); }, has_matches },
+    { "findprev", [](View& v) { go_to_match(v, sym::findprevclicked); }, has_matches },
+    { "opendrawerwithpatcherview", [](View& v) { open_drawer(&v, nullptr, 0, nullptr); },
+        [](View& v) { return v.root()->frame && is_object(v.root()->drawercontroller); } },
+};
+
 }
 
-bool run_frame_command(View* v, t_symbol* name, kiv::Atoms arguments)
+std::optional<bool> can_run_frame_command(View* v, t_symbol* name) { return can_run(commands, *v, name); }
+void run_frame_command(View* v, t_symbol* name, kiv::Atoms) { run_command(commands, *v, name); }
+
+std::optional<bool> can_open_parent(View*, t_symbol* name)
 {
-    if (name == sym::find) {
-        show_find_bar(v);
-    } else if (name == sym::findnext || name == sym::findprev) {
-        if (auto* target = v->search->target(); is_object(target))
-            object_method(target, name == sym::findnext ? sym::findnextclicked : sym::findprevclicked);
-    } else if (name == sym::openparents) {      // an entry's text, its id and its level
-        auto chain = patcher_and_parents(v);
-        if (auto level = arguments.size() > 2 ? size_t(atom_getlong(&arguments[2])) : chain.size(); level < chain.size())
-            chain[level]->vis();
-    } else {
-        return false;
-    }
-    return true;
+    return name == sym::openparents ? std::optional(true) : std::nullopt;
 }
 
-std::optional<bool> is_frame_command_enabled(View* v, t_symbol* name)
+void open_parent(View* v, t_symbol*, kiv::Atoms entry)
 {
-    if (name == sym::find)
-        return v->search->can_show();
-    if (name == sym::findnext || name == sym::findprev)
-        return v->search->can_step();
-    if (name == sym::openparents)
-        return true;
-    if (name == sym::opendrawerwithpatcherview)
-        return v->root()->frame && is_object(v->root()->drawercontroller);
-    return std::nullopt;
+    auto chain = patcher_and_parents(v);
+    if (auto level = entry.size() > 2 ? size_t(atom_getlong(&entry[2])) : chain.size(); level < chain.size())
+        chain[level]->vis();
 }
 
 void add_frame_messages(kiv::Class<View>& c)

@@ -13,5 +13,9 @@ void add_frame_messages(kiv::Class<t_patcherview>& c);
 // "activeview" and reads its "activeviewname".
 void make_frame(t_patcherview* v);
 
-bool run_frame_command(t_patcherview* v, t_symbol* name, kiv::Atoms arguments);      // false when it is none of these
-std::optional<bool> is_frame_command_enabled(t_patcherview* v, t_symbol* name);
+std::optional<bool> can_run_frame_command(t_patcherview* v, t_symbol* name);      // empty when it is none of these
+void run_frame_command(t_patcherview* v, t_symbol* name, kiv::Atoms);
+
+// "openparents" comes with the text, the id and the level of the menu's entry.
+std::optional<bool> can_open_parent(t_patcherview* v, t_symbol* name);
+void open_parent(t_patcherview* v, t_symbol* name, kiv::Atoms entry);

@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
-#include "core/messages/message_stack.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/text_field_component.h"
 #include "patcherview/gestures/box_gesture.h"
 #include "patcherview/typing/box_text_editor.h"
+#include "ui/input/text_commands.h"
 
 using View = t_patcherview;
 
@@ -24,20 +24,43 @@ t_jbox* edited_box(View* v) { return editor_in(v) ? v->canvas->editingBox()->box
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
-bool can_run_text_command(View* v, t_symbol* command)
+// The inspector cuts, copies and pastes attributes as well as text, so it decides about its open cell itself.
+static bool decides_itself(juce::TextEditor* text, t_symbol* command)
 {
-    if (msg_stack_isactive() && (command == sym::cut || command == sym::clr))
-        return false;
-    return command == sym::dup ? !v->is_locked() : editor_in(v)->canPerform(command);
+    auto* c = BoxComponent::findEnclosingBoxComponent(text);
+    return c && zgetfn(c->box(), sym::textselected) && zgetfn(c->box(), command);
+}
+
+std::optional<bool> can_edit_field(View*, t_symbol* command)
+{
+    auto* text = text_with_keyboard();
+    if (auto* in_box = dynamic_cast<TextfieldTextEditor*>(text))
+        return in_box->canPerform(command);
+    return decides_itself(text, command) ? std::nullopt : can_edit_text(text, command);
+}
+
+void edit_field(View*, t_symbol* command, kiv::Atoms)
+{
+    auto* text = text_with_keyboard();
+    if (auto* in_box = dynamic_cast<TextfieldTextEditor*>(text))
+        in_box->perform(command);
+    else
+        edit_text(*text, command);
+}
+
+std::optional<bool> can_edit_box_text(View* v, t_symbol* command)
+{
+    auto* editor = editor_in(v);
+    if (!editor)
+        return {};
+    return command == sym::dup ? !v->is_locked() : editor->canPerform(command) == true;
 }
 
 // Duplicate ends the edit, and then means the box.
-void run_text_command(View* v, t_symbol* command)
+void edit_box_text(View* v, t_symbol* command, kiv::Atoms)
 {
     auto& canvas = *v->canvas;
     CanvasEvent event(canvas, EVENTVARIANT_COMMAND);
-    if (!can_run_text_command(v, command))
-        return;
     if (command != sym::dup)
         return editor_in(v)->perform(command);
     if (auto* edited = canvas.endEditingBox()) {

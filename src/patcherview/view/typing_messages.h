@@ -1,10 +1,18 @@
 // The view's part in editing the text of a box: its messages for that, and the Edit menu's commands meanwhile.
 #pragma once
 
+#include <optional>
+
 #include "patcherview/view/view.h"
 
 void add_typing_messages(kiv::Class<t_patcherview>& c);
 
-t_jbox* edited_box(t_patcherview* v);      // null unless a text is being edited; the next two need one
-bool can_run_text_command(t_patcherview* v, t_symbol* command);
-void run_text_command(t_patcherview* v, t_symbol* command);
+t_jbox* edited_box(t_patcherview* v);      // null unless a text is being edited
+
+// The text field that has the keyboard: in the find bar, in a table, or in a box.
+std::optional<bool> can_edit_field(t_patcherview* v, t_symbol* command);
+void edit_field(t_patcherview* v, t_symbol* command, kiv::Atoms);
+
+// The box whose text is being edited, also while a menu has the keyboard.
+std::optional<bool> can_edit_box_text(t_patcherview* v, t_symbol* command);
+void edit_box_text(t_patcherview* v, t_symbol* command, kiv::Atoms);

@@ -1,5 +1,5 @@
 // What menus and the window ask a view: whether a command can be chosen, what shall be done with it, how the document is
-// saved. The view's owner has the first word; in a locked patcher the box that has the keyboard is meant.
+// saved. A text field that has the keyboard comes first, then the view's owner, then the view.
 #include "patcherview/view/view_commands.h"
 
 #include <kiv/fileformat.h>
@@ -63,58 +63,67 @@ bool is_in_transaction(View* v)
     return true;
 }
 
-// ---- editing commands -----------------------------------------------------------------------------------------------
-
-t_symbol* message_for_box(t_symbol* command)
-{
-    struct Pair {
-        t_symbol *command, *message;
-    };
-    static const Pair pairs[] = {
-        { sym::cut, sym::bcut },
-        { sym::copy, sym::bcopy },
-        { gensym("paste"), sym::bpaste },
-        { gensym("clr"), sym::bclear },
-    };
-    for (auto& pair : pairs)
-        if (pair.command == command)
-            return pair.message;
-    return nullptr;
-}
-
-// The object that takes the command, null for none.
-t_object* receiver_in(View* v, t_symbol* message, t_jbox** box)
-{
-    auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    auto* c = dynamic_cast<BoxComponent*>(focused);
-    c = c ? c : BoxComponent::findEnclosingBoxComponent(focused);
-    if (!message || !v->is_locked() || !c || c->view() != v)
-        return nullptr;
-    *box = c->box();
-    auto* x = object_of(c->box());
-    return zgetfn(x, message) ? x : nullptr;
-}
-
-// The command "help" shows the reference page of the one selected box. False when not just one is selected.
-bool show_reference_page(View* v)
+// The command "help" shows the reference page of the one selected box.
+t_object* only_selected_box(View* v)
 {
     ReceivedAtoms selected;
     object_attr_getvalueof(v, sym::selectedboxes, &selected.argc, &selected.argv);
-    if (selected.argc != 1)
-        return false;
-    char name[2048] = "";
-    jbox_gethelpname(as_box(selected.argv->o), name);
-    auto page = atoms_of(gensym((std::string(name) + ".kivref.xml").c_str()), sym::reference);
-    object_method_typed(sym::kiv->thing, sym::showdoc, int32_t(page.size()), page.data(), nullptr);
-    return true;
+    return selected.argc == 1 ? selected.argv->o : nullptr;
 }
 
-// The menu bar hears F1 before the canvas does, and asks the window's view first.
-t_word take_help_key(View* v) { return !v->current_tab()->is_locked() && show_reference_page(v->current_tab()); }
-
-t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* result)
+std::optional<bool> can_show_reference(View* v, t_symbol* name)
 {
-    if (auto* owner = owner_with(v, name)) {
+    return name == sym::help ? std::optional(only_selected_box(v) != nullptr) : std::nullopt;
+}
+
+void show_reference(View* v, t_symbol*, kiv::Atoms)
+{
+    char name[2048] = "";
+    jbox_gethelpname(as_box(only_selected_box(v)), name);
+    auto page = atoms_of(gensym((std::string(name) + ".kivref.xml").c_str()), sym::reference);
+    object_method_typed(sym::kiv->thing, sym::showdoc, int32_t(page.size()), page.data(), nullptr);
+}
+
+// ---- who takes a command --------------------------------------------------------------------------------------------
+
+// The first that knows the command has it, whether it can be done now or not. So what is enabled is what runs.
+struct Taker {
+    std::optional<bool> (*can)(View* v, t_symbol* command);      // empty when it doesn't know the command
+    void (*run)(View* v, t_symbol* command, kiv::Atoms arguments);
+};
+
+constexpr Taker takers[] = {
+    { can_edit_field, edit_field },
+    { can_edit_page, edit_page },
+    { can_edit_code, edit_code },
+    { can_run_frame_command, run_frame_command },
+    { can_open_parent, open_parent },
+    { can_show_reference, show_reference },
+    { can_edit_box_text, edit_box_text },
+    { can_edit_locked_box, edit_locked_box },
+    { can_edit_selection, edit_selection },
+};
+
+// Null when nobody can do the command now.
+const Taker* taker_of(View* v, t_symbol* command)
+{
+    for (auto& taker : takers)
+        if (auto can = taker.can(v, command))
+            return *can ? &taker : nullptr;
+    return nullptr;
+}
+
+t_word is_enabled(View* v, t_symbol* name) { return taker_of(v, name) != nullptr; }
+
+// The owner comes before all takers but a text field that has the keyboard. Null when it has no such message.
+t_object* owner_to_ask(View* v, t_symbol* command, t_symbol* message)
+{
+    return can_edit_field(v, command) ? nullptr : owner_with(v, message);
+}
+
+t_word take_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* result)
+{
+    if (auto* owner = owner_to_ask(v, name, name)) {
         ActiveView active(owner, v);
         t_atom answer = as_atom(0);
         object_method_typed(owner, name, argc, argv, &answer);
@@ -124,20 +133,8 @@ t_word run_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* 
             return 0;
         }
     }
-    if (is_object(v) && run_in_focused_box(v, name))
-        return 0;
-    if (is_object(v) && run_frame_command(v, name, { argv, size_t(argc) }))
-        return 0;
-    t_jbox* box = nullptr;
-    auto* message = is_object(v) ? message_for_box(name) : nullptr;
-    if (is_object(v) && name == sym::help)
-        show_reference_page(v);
-    else if (is_object(v) && edited_box(v))
-        run_text_command(v, name);
-    else if (auto* x = receiver_in(v, message, &box))
-        object_method(x, message, box);
-    else if (is_object(v) && !v->is_locked())
-        run_editing_command(v, name);
+    if (auto* taker = is_object(v) ? taker_of(v, name) : nullptr)
+        taker->run(v, name, { argv, size_t(argc) });
     return 0;
 }
 
@@ -146,22 +143,8 @@ t_word run_named_command(View* v, t_symbol* name, int32_t argc, t_atom* argv)
 {
     t_atom answer = as_atom(0);
     if (name)
-        run_command(v, name, argc, argv, &answer);
+        take_command(v, name, argc, argv, &answer);
     return atom_getlong(&answer);
-}
-
-t_word is_enabled(View* v, t_symbol* name)
-{
-    if (auto answer = is_enabled_in_focused_box(v, name))
-        return *answer;
-    if (auto answer = is_frame_command_enabled(v, name))
-        return *answer;
-    if (edited_box(v))
-        return can_run_text_command(v, name);
-    if (!v->is_locked())
-        return can_edit(v, name);
-    t_jbox* box = nullptr;
-    return receiver_in(v, message_for_box(name), &box) != nullptr;
 }
 
 t_word update_command(View* v, t_symbol* name, int32_t*)
@@ -171,13 +154,23 @@ t_word update_command(View* v, t_symbol* name, int32_t*)
     if (is_in_transaction(v))
         return 0;
     int32_t is_handled = 0;
-    if (auto* owner = owner_with(v, sym::updatecommand)) {
+    if (auto* owner = owner_to_ask(v, name, sym::updatecommand)) {
         ActiveView active(owner, v);
         auto answer = object_method(owner, sym::updatecommand, name, &is_handled);
         if (is_handled)
             return answer;
     }
     return is_enabled(v, name);
+}
+
+// The menu bar hears F1 before the canvas does, and asks the window's view first.
+t_word take_help_key(View* v)
+{
+    auto* shown = v->current_tab();
+    bool takes_it = !shown->is_locked() && only_selected_box(shown);
+    if (takes_it)
+        show_reference(shown, sym::help, {});
+    return takes_it;
 }
 
 // ---- saving ---------------------------------------------------------------------------------------------------------
@@ -239,11 +232,11 @@ int32_t save_to(View* v, const char* name, int32_t path, int32_t is_save_path)
 
 void add_view_commands(kiv::Class<View>& c)
 {
-    for (auto* name : { "undo", "redo", "cut", "copy", "copycompressed", "paste", "clr", "dup", "selectall" })
-        class_addcommand(c.get(), t_method(run_command), t_method(is_enabled), nullptr, name);
+    for (auto& command : editing_commands())
+        class_addcommand(c.get(), t_method(take_command), t_method(is_enabled), nullptr, command.name);
     add_selection(c);
     fontpanel_addcommands(c.get());
-    c.on<run_command>("anything")
+    c.on<take_command>("anything")
         .raw<run_named_command>("command")
         .raw<take_help_key>("helpkey")
         .raw<update_command>("updatecommand")

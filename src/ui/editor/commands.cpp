@@ -1,8 +1,7 @@
 // The commands that menus and keys send to a text window.
-#include <algorithm>
-#include <cstring>
 #include <optional>
 
+#include "app/menus/command_table.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -10,6 +9,7 @@
 #include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"
 #include "ui/input/text_clipboard.h"
+#include "ui/input/text_commands.h"
 #include "ui/windows/window_object.h"
 
 void jed_paste(JedCodeEditorComponent& editor)
@@ -29,36 +29,23 @@ void paste(t_jed& x) { jed_paste(x.editor()); }
 void show_find_bar(t_jed& x) { x.frame->setFindBarVisible(true); }
 void select_all(t_jed& x) { x.editor().setHighlightedRegion({ 0, x.record().document().getNumCharacters() }); }
 
-bool always(t_jed&) { return true; }
 bool has_search_text(t_jed& x) { return x.frame->find_bar().getSearchText().isNotEmpty(); }
 bool has_selection(t_jed& x) { return !x.editor().getHighlightedRegion().isEmpty(); }
 
-struct Command {
-    const char* name;
-    void (*act)(t_jed& x);
-    bool (*is_enabled)(t_jed& x);
-};
-
-constexpr Command commands[] = {
+constexpr Command<t_jed> commands[] = {
     { "cut", [](t_jed& x) { x.editor().cutToClipboard(); }, has_selection },
     { "copy", [](t_jed& x) { x.editor().copyToClipboard(); }, has_selection },
     { "paste", paste, [](t_jed&) { return clipboard_text().isNotEmpty(); } },
     { "clr", [](t_jed& x) { x.editor().insert_as_typed({}); }, has_selection },
-    { "selectall", select_all, always },
-    { "windsave", [](t_jed& x) { x.wind->save(); }, always },
-    { "windsaveas", [](t_jed& x) { x.wind->save_as(); }, always },
+    { "selectall", select_all },
+    { "windsave", [](t_jed& x) { x.wind->save(); } },
+    { "windsaveas", [](t_jed& x) { x.wind->save_as(); } },
     { "undo", [](t_jed& x) { x.editor().undo(); }, [](t_jed& x) { return x.record().document().getUndoManager().canUndo(); } },
     { "redo", [](t_jed& x) { x.editor().redo(); }, [](t_jed& x) { return x.record().document().getUndoManager().canRedo(); } },
-    { "find", show_find_bar, always },
+    { "find", show_find_bar },
     { "findnext", [](t_jed& x) { x.find(false); }, has_search_text },
     { "findprev", [](t_jed& x) { x.find(true); }, has_search_text },
 };
-
-const Command* find_command(t_symbol* name)
-{
-    auto* found = std::ranges::find_if(commands, [&](auto& c) { return !std::strcmp(c.name, name->name); });
-    return found == std::end(commands) ? nullptr : found;
-}
 
 // Offers a command to the editor's owner, which does it for the patcher that it is in.
 bool is_done_by_owner(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom* answer)
@@ -76,7 +63,7 @@ t_object* patcher_of(t_object* owner)
     return patcher ? object_attr_getobj(patcher, sym::toppatcher) : nullptr;
 }
 
-t_word run_command(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom* answer)
+t_word take_command(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom* answer)
 {
     t_atom own_answer;
     if (!answer)
@@ -85,23 +72,27 @@ t_word run_command(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom*
     std::optional<EventContext> context;
     if (auto* patcher = patcher_of(x->owner))
         context.emplace(EVENTCONTEXT_UI, patcher, EVENTVARIANT_COMMAND);
-    if (!is_done_by_owner(x, name, argc, argv, answer) && x->frame)
-        find_command(name)->act(*x);
+    if (auto* text = text_with_keyboard(); can_edit_text(text, name).has_value())
+        edit_text(*text, name);
+    else if (!is_done_by_owner(x, name, argc, argv, answer) && x->frame)
+        run_command(commands, *x, name);
     return 0;
 }
 
-t_word is_command_enabled(t_jed* x, t_symbol* name) { return x->frame && find_command(name)->is_enabled(*x); }
+t_word is_command_enabled(t_jed* x, t_symbol* name) { return x->frame && can_run(commands, *x, name) == true; }
 
 }
 
 void jed_addcommands(t_class* c)
 {
     for (auto& command : commands)
-        class_addcommand(c, t_method(run_command), t_method(is_command_enabled), nullptr, command.name);
+        class_addcommand(c, t_method(take_command), t_method(is_command_enabled), nullptr, command.name);
 }
 
 int32_t t_jed::update_command(t_symbol* command, int32_t* is_answered)
 {
+    if (auto can = can_edit_text(text_with_keyboard(), command))      // in the find bar
+        return *can;
     int32_t own_flag = 0;
     auto* flag = is_answered ? is_answered : &own_flag;
     t_word answer = 0;

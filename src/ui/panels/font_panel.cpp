@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "app/kiv/kiv_messages.h"
+#include "app/menus/command_table.h"
 #include "app/menus/menu_dispatch.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
@@ -282,26 +283,30 @@ void FontPanel::apply(t_symbol* attribute, kiv::Atoms values)
 
 // ---- what clients get --------------------------------------------------------------------------------------------------------
 
-t_word run_command(t_object* client, t_symbol* name, int32_t, t_atom*, t_atom* result)
+void show_for(t_object& client)
 {
-    if (name == sym::showfontpanel) {
-        AttributeValues targets(client, sym::fonttarget);
-        get_panel().set(targets.argc, targets.argv, client);
-        panel->show();
-    } else if (panel) {
+    AttributeValues targets(&client, sym::fonttarget);
+    get_panel().set(targets.argc, targets.argv, &client);
+    panel->show();
+}
+
+void hide(t_object&)
+{
+    if (panel)
         panel->hide();
-    }
-    if (result)
-        *result = as_atom(1);
-    return 0;
 }
 
 // The menu's item offers to hide the dialog while that is open.
-t_word enable_command(t_object*, t_symbol*)
+bool can_toggle(t_object&)
 {
     jmenu_command_invert(sym::showfontpanel, panel && panel->is_shown());
-    return 1;
+    return true;
 }
+
+constexpr Command<t_object> commands[] = {
+    { "showfontpanel", show_for, can_toggle },
+    { "hidefontpanel", hide, can_toggle },
+};
 
 t_object* get_itself(t_object* x) { return x; }
 bool is_client_window(t_object*) { return true; }
@@ -310,8 +315,8 @@ bool is_client_window(t_object*) { return true; }
 
 void fontpanel_addcommands(t_class* c)
 {
-    for (auto* name : { "showfontpanel", "hidefontpanel" })
-        class_addcommand(c, t_method(run_command), t_method(enable_command), nullptr, name);
+    kiv::Members<t_object> members(c);
+    add_more_commands<commands>(members);
 }
 
 void fontpanel_addclientattrs(t_class* c)
