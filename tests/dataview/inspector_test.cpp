@@ -130,7 +130,7 @@ protected:
         }
         bool is_enabled = object_commandenabled(controller, gensym(command));
         t_atom answer;
-        object_method_typed(controller->view, gensym(command), 0, nullptr, &answer);
+        object_method_typed(controller->window.view(), gensym(command), 0, nullptr, &answer);
         settle();
         return is_enabled;
     }
@@ -387,10 +387,10 @@ TEST_F(Inspector, AnObjectHasOneWindowThatGoesWithIt)
     single->inspector->change(single->inspector->row_named(gensym("mode")), atoms_parsetext("1"));
     EXPECT_EQ(x->mode, 1);
 
-    as_view(single->view)->close();
+    as_view(single->window.view())->close();
     EXPECT_FALSE(is_object(single));
     single = static_cast<t_singleinspector*>(object_new(sym::nobox, sym::singleinspector, x));
-    auto* window = single->window;
+    t_jpatcher* window = single->window;
     object_free(x);
     EXPECT_FALSE(is_object(single) || is_object(window));
 }

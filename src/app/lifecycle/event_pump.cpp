@@ -21,6 +21,7 @@
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/held_events.h"
 #include "app/services/tracing.h"
+#include "core/attributes/access.h"
 #include "core/hooks.h"
 #include "graphics/drawing/display.h"
 #include "system/scheduler/systimer.h"
@@ -125,8 +126,7 @@ public:
 
     int32_t notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute)
     {
-        if (message == sym::attr_modified && sender == sym::kiv->thing
-            && reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname)) == sym::eventinterval)
+        if (sender == sym::kiv->thing && changed_attribute(message, attribute) == sym::eventinterval)
             defer(
                 this, [](void*, t_symbol*, int32_t, t_atom*) { start_event_timer(); }, nullptr, 0,
                 nullptr);      // from any thread

@@ -1,6 +1,5 @@
 #include "app/services/about.h"
 
-#include <kiv/attrargs.h>
 #include <kiv/attribute.h>
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
@@ -11,8 +10,8 @@
 #include "app/kiv/kiv_messages.h"
 #include "app/lifecycle/identity.h"
 #include "app/menus/command_table.h"
+#include "app/services/tool_patcher.h"
 #include "core/atoms/known_symbols.h"
-#include "core/object/object_range.h"
 
 std::string sysabout_versiontext() { return std::string(str_tr("Version")) + ' ' + version_text; }
 
@@ -36,13 +35,13 @@ public:
     SysAbout();
     void closed();
     void show();
-    void notify(t_symbol*, t_symbol* message, void* sender, void*);
+    void notify(t_symbol*, t_symbol* message, void* sender, void*) { m_window.was_freed(message, sender); }
 
 private:
     void build();
     void add_boxes();
 
-    t_jpatcher* m_patcher = nullptr;      // while its window is open
+    ToolPatcher m_window { this };
 };
 
 SysAbout* about;      // the only one, from the first "about" on
@@ -55,71 +54,52 @@ SysAbout::SysAbout()
 
 void SysAbout::closed()
 {
-    if (auto* p = std::exchange(m_patcher, nullptr)) {
-        object_detach_byptr(this, p);
-        object_free(p);
-    }
+    m_window.close();
     about = nullptr;
-}
-
-void SysAbout::notify(t_symbol*, t_symbol* message, void* sender, void*)
-{
-    if (message == sym::free && sender == m_patcher)
-        m_patcher = nullptr;
 }
 
 void SysAbout::show()
 {
-    if (!m_patcher)
+    if (!m_window)
         build();
-    object_method(m_patcher, sym::vis);
-    if (m_patcher)
-        object_attr_setobj(jpatcher_get_firstview(m_patcher), sym::owner, this);
+    m_window.show();
 }
 
 void SysAbout::build()
 {
     t_rect display {};
     jmonitor_getdisplayrect(1, 0, &display);
-    auto* d = dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @presentation 0 @noedit 1 @toolbarid \"\"",
-        display.x + display.width * 0.5 - 272, display.y + display.height * 0.5 - 249, width, height);
-    t_atom attributes = as_atom(reinterpret_cast<t_object*>(d));
-    m_patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &attributes));
-    object_free(d);
-    if (!m_patcher)
-        return;
-    object_attr_setlong(m_patcher, sym::locked, 1);
-    object_attr_setsym(m_patcher, sym::title, gensym_tr("About Kiv 6"));
-    object_attr_setlong(m_patcher, sym::noedit, 1);
+    double x = display.x + display.width * 0.5 - 272, y = display.y + display.height * 0.5 - 249;
+    m_window.open(make_tool_patcher({ x, y, width, height }, "About Kiv 6", sym::empty));
+    object_attr_setlong(m_window, sym::noedit, 1);
     for (auto* words : { "flags nozoom", "flags nominimize", "flags nogrow", "nomenu", "exec" })
-        object_method_parse(m_patcher, sym::window, words, nullptr);
-    object_attach_byptr_register(this, m_patcher, sym::nobox);
+        object_method_parse(m_window, sym::window, words, nullptr);
     add_boxes();
 }
 
 // Each box lies behind the one before it, the picture behind them all.
 void SysAbout::add_boxes()
 {
-    newobject_sprintf(m_patcher,
+    newobject_sprintf(m_window,
         "@kivclass comment @patching_rect 17 0 220 12 @fixwidth 1 @text \"%s (64-bit)\" "
         "@textcolor .96 .96 .96 1. @bgcolor 1. 1. 1. 0.",
         sysabout_versiontext().c_str());
-    newobject_sprintf(m_patcher,
+    newobject_sprintf(m_window,
         "@kivclass textbutton @varname about_tb @patching_rect 255. 3. 240. 12. "
         "@text \"Copy support information to clipboard\" @bgovercolor 0. 0. 0. 0. @bgoncolor 0. 0. 0. 0. @bgoveroncolor 0. 0. 0. "
         "0. "
         "@textcolor 0.96 0.96 0.96 1. @textovercolor 1. 1. 1. 1. @textoncolor 0.196 0.81 .976 1. @bgcolor 0. 0. 0. 0. "
         "@underline 1 @border 0");
-    newobject_sprintf(m_patcher,
+    newobject_sprintf(m_window,
         "@kivclass message @hidden 1 @varname about_mm @patching_rect 301. 239. 180. 32. "
         "@text \";kiv copysupportinfotoclipboard\"");
     for (auto [top, text] : { std::pair(294, credits), std::pair(385, legal_notice) })
-        newobject_sprintf(m_patcher,
+        newobject_sprintf(m_window,
             "@kivclass comment @patching_position 17 %d @fixwidth 1 @text \"%s\" @fontname Arial "
             "@fontsize 11.6 @textcolor .9 .9 .9 1. @bgcolor 1. 1. 1. 0.",
             top, text);
-    newobject_sprintf(m_patcher, "@kivclass fpic @patching_rect 0. 0. 545 499 @pic \"kiv6about.png\" @autofit 1");
-    object_method_parse(m_patcher, sym::script, "hidden connect about_tb 0 about_mm 0", nullptr);
+    newobject_sprintf(m_window, "@kivclass fpic @patching_rect 0. 0. 545 499 @pic \"kiv6about.png\" @autofit 1");
+    object_method_parse(m_window, sym::script, "hidden connect about_tb 0 about_mm 0", nullptr);
 }
 
 void sysabout_initclass()

@@ -150,6 +150,11 @@ FoundAttribute find_attribute(void* x, t_symbol* name)
     return target ? FoundAttribute { attribute, owner, target } : FoundAttribute {};
 }
 
+t_symbol* changed_attribute(t_symbol* message, void* data)
+{
+    return message == sym::attr_modified && data ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr;
+}
+
 // The attribute that a selector reads or sets. The text after "get" need not be anybody's name.
 static t_symbol* attribute_name(t_symbol* selector, int32_t* is_get)
 {

@@ -13,6 +13,9 @@ FoundAttribute find_attribute(void* x, t_symbol* name);
 
 t_object* object_attr_gettarget(void* x, t_symbol* name);
 
+// The name of the attribute that a notification reports as changed; null for any other notification.
+t_symbol* changed_attribute(t_symbol* message, void* data);
+
 // A frozen attribute keeps, in an attribute of its own, the value that is saved in place of the present one.
 int32_t object_attr_freeze(void* x, t_symbol* name, int32_t flag);
 int32_t object_attr_getvalueof_frozen(t_symbol* name, void* x, int32_t frozen, int32_t* argc, t_atom** argv);

@@ -14,10 +14,10 @@
 #include "app/kiv/kiv_messages.h"
 #include "app/menus/menu_dispatch.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "dataview/browsers/browsers.h"
 #include "dataview/model/dataview.h"
-#include "dataview/windows/tool_patcher.h"
 #include "patcher/classes/object_data.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/view.h"
@@ -51,31 +51,26 @@ Explorer::Explorer()
 {
 }
 
-void Explorer::closed()
-{
-    auto* p = m_patcher;
-    forget_patcher();
-    object_free(p);
-}
+void Explorer::closed() { object_free(release_patcher()); }
 
 // ---- the patcher and its window ---------------------------------------------------------------------------------------------
 
 t_object* Explorer::show(int32_t is_in_sidebar)
 {
     auto* active = object_attr_getobj(kiv_object(), sym::activewindow);
-    if (!m_patcher)
+    if (!m_window)
         make_patcher(is_in_sidebar);
-    if (is_in_sidebar || !m_view)
-        return m_view;
+    if (is_in_sidebar || !m_window.view())
+        return m_window.view();
     if (preferences_getlong("explorer_movebelowtarget"))
         move_below_target();
-    object_method(m_patcher, sym::vis);
+    m_window.show();
     lay_out();
     // After a double click the keys are for the search field, unless it has opened a box for typing.
     bool is_searching = (m_target_point.x != 0 || m_target_point.y != 0) && !preferences_getlong("explorer_createobjectbox");
     if (!is_searching && is_object(active))
         object_method(active, sym::bringtofront);
-    return m_view;
+    return m_window.view();
 }
 
 void Explorer::make_patcher(bool is_in_sidebar)
@@ -84,12 +79,11 @@ void Explorer::make_patcher(bool is_in_sidebar)
     constexpr t_jrgba background { 0.9098039, 0.9098039, 0.9098039, 1 };
     double rect[4] {};
     object_attr_getdouble_array(kiv_object(), sym::explorer_rect, 4, rect);
-    m_patcher = make_tool_patcher(rect[2] > 0 && rect[3] > 0 ? rect : usual_rect, "Object Explorer", sym::explorerwindow);
-    jpatcher_set_bgcolor(m_patcher, &background);
-    object_attr_setsym(m_patcher, sym::defaultfocusbox, sym::search);
-    object_attach_byptr_register(this, m_patcher, sym::nobox);
+    m_window.open(make_tool_patcher(rect[2] > 0 && rect[3] > 0 ? rect : usual_rect, "Object Explorer", sym::explorerwindow));
+    jpatcher_set_bgcolor(m_window, &background);
+    object_attr_setsym(m_window, sym::defaultfocusbox, sym::search);
 
-    m_boxes.make(m_patcher);
+    m_boxes.make(m_window);
     m_boxes.name_source(label_of(m_source));
     object_attr_setobj(m_boxes.details, sym::listener, this);
     object_attr_setsym(m_boxes.details, sym::listenermessage, sym::linkaction);
@@ -98,34 +92,28 @@ void Explorer::make_patcher(bool is_in_sidebar)
     for (auto* button : m_boxes.kind_buttons)
         object_attach_byptr_register(this, button, sym::box);
 
-    auto words = atoms_of(reinterpret_cast<t_object*>(m_patcher), sym::empty);
-    m_view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, is_in_sidebar ? 2 : 1, words.data()));
+    m_window.make_view(is_in_sidebar ? sym::empty : sym::jwind);
     if (!is_in_sidebar)
         for (auto* script : { "flags float", "exec", "constraincontent 300 280 3000 3000" })
-            object_method_parse(m_patcher, sym::window, script, nullptr);
-    object_attr_setobj(m_view, sym::owner, this);
-    object_attach_byptr_register(this, m_view, sym::nobox);
+            object_method_parse(m_window, sym::window, script, nullptr);
     show_kinds();
     make_browser();
 }
 
-void Explorer::forget_patcher()
+t_jpatcher* Explorer::release_patcher()
 {
     if (is_object(m_target))
         object_attr_setobj(m_target, sym::explorertarget, nullptr);
     set_target(nullptr, 0, 0);
-    if (auto* view = std::exchange(m_view, nullptr))
-        object_detach_byptr(this, view);
-    if (auto* p = std::exchange(m_patcher, nullptr))
-        object_detach_byptr(this, p);
     m_boxes = {};
     m_filter.text.clear();
+    return m_window.release();
 }
 
 void Explorer::lay_out()
 {
-    if (m_view)
-        m_boxes.lay_out(m_view, shows_details);
+    if (m_window.view())
+        m_boxes.lay_out(m_window.view(), shows_details);
 }
 
 void Explorer::toggle_details()
@@ -138,7 +126,7 @@ void Explorer::toggle_details()
 void Explorer::remember_place()
 {
     t_rect r {};
-    if (m_owner_view || !patcherview_get_visible(m_view) || patcherview_get_rect(m_view, &r) != 0)
+    if (m_owner_view || !patcherview_get_visible(m_window.view()) || patcherview_get_rect(m_window.view(), &r) != 0)
         return;
     auto place = atoms_of(to_int(r.x), to_int(r.y), to_int(r.width), to_int(r.height));
     object_attr_setvalueof(kiv_object(), sym::explorer_rect, 4, place.data());
@@ -152,9 +140,9 @@ void Explorer::move_below_target()
     int32_t x = 0, y = 0;
     t_rect r {}, screen {};
     patcherview_canvas_to_screen(m_target, m_target_point.x, m_target_point.y, &x, &y);
-    patcherview_get_rect(m_view, &r);      // without the window's bars
+    patcherview_get_rect(m_window.view(), &r);      // without the window's bars
     jmonitor_getdisplayrect_forpoint(1, { double(x), double(y) }, &screen);
-    auto& frame = static_cast<t_patcherview*>(m_view)->frame;
+    auto& frame = static_cast<t_patcherview*>(m_window.view())->frame;
     double bars = frame ? frame->frameRectForContent({}).getHeight() : 0;
     double bottom = screen.y + screen.height - bars, above = y - (r.height + bars + distance + margin);
     r.x = std::max(std::min(x - r.width / 2, screen.x + screen.width - r.width - margin), screen.x + margin);
@@ -164,7 +152,7 @@ void Explorer::move_below_target()
     else if (r.y + r.height >= bottom)
         r.height = bottom - margin - r.y;
     double place[4] { r.x, r.y, r.width, r.height };
-    object_attr_setdouble_array(m_view, sym::rect, 4, place);
+    object_attr_setdouble_array(m_window.view(), sym::rect, 4, place);
 }
 
 // ---- the browser ------------------------------------------------------------------------------------------------------------
@@ -172,7 +160,7 @@ void Explorer::move_below_target()
 void Explorer::make_browser()
 {
     object_free(std::exchange(m_boxes.browser, nullptr));
-    m_boxes.make_browser(m_patcher, browser == ICONS);
+    m_boxes.make_browser(m_window, browser == ICONS);
     object_attach_byptr_register(this, m_boxes.browser, sym::box);
     grow_icons(0);
     lay_out();
@@ -183,7 +171,7 @@ void Explorer::make_browser()
 void Explorer::show_browser(Browser wanted)
 {
     object_attr_setlong(kiv_object(), sym::explorer_tab, wanted);
-    if (std::exchange(browser, wanted) != wanted && m_patcher)
+    if (std::exchange(browser, wanted) != wanted && m_window)
         make_browser();
 }
 
@@ -267,27 +255,25 @@ void Explorer::make_selected()
 void Explorer::close_after_creation()
 {
     auto close = [](void* view, t_symbol*, int32_t, t_atom*) { object_method(view, sym::close); };
-    if (m_view && !m_owner_view && preferences_getlong("explorer_hideaftercreate"))
-        defer_low(m_view, close, nullptr, 0, nullptr);
+    if (m_window.view() && !m_owner_view && preferences_getlong("explorer_hideaftercreate"))
+        defer_low(m_window.view(), close, nullptr, 0, nullptr);
 }
 
 // ---- what the boxes say -----------------------------------------------------------------------------------------------------
 
 void Explorer::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
-    if (message == sym::free && sender == m_patcher) {
-        forget_patcher();
-    } else if (message == sym::free && sender == m_view) {
-        auto* p = m_patcher;      // nobody can see it any more
-        forget_patcher();
+    if (message == sym::free && sender == m_window.view()) {      // nobody can see the patcher any more
         defer_low(
-            p, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
+            release_patcher(), [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
+    } else if (m_window.was_freed(message, sender)) {
+        release_patcher();
     } else if (message == sym::free && sender == m_target) {
         set_target(nullptr, 0, 0);
-    } else if (!m_patcher) {
+    } else if (!m_window) {
         return;
     } else if (message == sym::attr_modified) {
-        attribute_changed(sender, reinterpret_cast<t_symbol*>(object_method(data, sym::getname)));
+        attribute_changed(sender, changed_attribute(message, data));
     } else if (message == sym::searchtext) {
         m_filter.text = name_of(static_cast<t_symbol*>(data));
         refilter();
@@ -308,7 +294,7 @@ void Explorer::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 
 void Explorer::attribute_changed(void* sender, t_symbol* name)
 {
-    if (sender == m_view && name == sym::rect) {
+    if (sender == m_window.view() && name == sym::rect) {
         remember_place();
         lay_out();
     }
@@ -342,7 +328,7 @@ void Explorer::button_released(void* button)
 
 void Explorer::show_kinds()
 {
-    if (m_patcher)
+    if (m_window)
         m_boxes.show_kinds(m_filter);
 }
 
@@ -379,7 +365,7 @@ void Explorer::choose_category()
     std::vector labels { sym::Show_All };
     labels.insert(labels.end(), names, names + count);
     sysmem_freeptr(names);
-    int32_t chosen = choose_under(m_boxes.category_button, m_view, labels, -1);
+    int32_t chosen = choose_under(m_boxes.category_button, m_window.view(), labels, -1);
     if (chosen >= 0 && is_object(this) && m_boxes.browser)
         object_method(m_boxes.browser, sym::disclosecategory, chosen == 0 ? sym::empty : labels[size_t(chosen)]);
 }
@@ -387,16 +373,16 @@ void Explorer::choose_category()
 void Explorer::choose_source()
 {
     auto sources = query_kinds;
-    if (!std::exchange(m_is_holding, false) || !m_patcher || sources.empty())
+    if (!std::exchange(m_is_holding, false) || !m_window || sources.empty())
         return;
     std::vector<t_symbol*> labels;
     std::ranges::transform(sources, std::back_inserter(labels), label_of);
     EventContext context(EVENTCONTEXT_UI, this);
     m_is_in_menu = true;
     auto current = int32_t(std::ranges::find(sources, m_source) - sources.begin());
-    int32_t chosen = choose_under(m_boxes.kind_buttons.back(), m_view, labels, current);
+    int32_t chosen = choose_under(m_boxes.kind_buttons.back(), m_window.view(), labels, current);
     m_is_in_menu = false;
-    if (chosen < 0 || !is_object(this) || !m_patcher)
+    if (chosen < 0 || !is_object(this) || !m_window)
         return;
     m_source = sources[size_t(chosen)];
     m_filter.choose(ExplorerFilter::PATCHERS, false);

@@ -7,6 +7,7 @@
 #include <kiv/clock.h>
 #include <kiv/queue.h>
 
+#include "app/services/tool_patcher.h"
 #include "dataview/browsers/explorer_boxes.h"
 
 // Adds a source of files to those of the button "Patchers"; objdata_filtercategories says what a source is asked.
@@ -39,7 +40,7 @@ private:
     void set_target(t_object* view, double x, double y);
     void make_patcher(bool is_in_sidebar);
     void make_browser();
-    void forget_patcher();
+    t_jpatcher* release_patcher();
     void remember_place();
     void move_below_target();
     void focus_search();
@@ -56,8 +57,7 @@ private:
     void choose_source();
     void show_kinds();
 
-    t_jpatcher* m_patcher = nullptr;
-    t_object* m_view = nullptr;
+    ToolPatcher m_window { this };
     t_object* m_owner_view = nullptr;      // whose sidebar holds the explorer
     ExplorerBoxes m_boxes;
     ExplorerFilter m_filter;

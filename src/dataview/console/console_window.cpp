@@ -5,6 +5,7 @@
 #include <kiv/console.h>
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
+#include <kiv/patcherview.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
 #include <kiv/translation.h>
@@ -16,10 +17,11 @@
 #include "app/kiv/kiv_messages.h"
 #include "app/loading/loader.h"
 #include "app/menus/command_table.h"
+#include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/text/atom_text.h"
 #include "dataview/console/console.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "objects/hooks.h"
@@ -40,7 +42,7 @@ public:
     void closed();
 
     void show();
-    void notify(t_symbol*, t_symbol* message, void* sender, void*);
+    void notify(t_symbol*, t_symbol* message, void* sender, void*) { window.was_freed(message, sender); }
     void patcherview_invis(t_object* view);
     int32_t saveto(const char* name, int32_t path, int32_t);
     void gettypelist(int32_t* count, uint32_t** types);
@@ -62,12 +64,11 @@ public:
     t_object* sidebar_owner() const;      // the view in whose sidebar the target is; null for the console's own window
 
     t_jdataview* dataview() const { return viewer->dataview(); }
+    bool is_visible() const { return window.view() && patcherview_get_visible(window.view()); }
 
     KivViewer* viewer;
-    t_jpatcher* patcher = nullptr;
-    t_object* view = nullptr;            // the console's own, while its window is open
+    ToolPatcher window { this };
     t_dictionary* widths = nullptr;      // of the columns
-    bool is_imbedded = false;
 };
 
 KivWindow* console;
@@ -77,8 +78,6 @@ struct Reader : PostReader {
     bool add_to_last_row(const std::string& text) override { return console->viewer->add_to_last_row(text); }
     void rows_end() override { console->viewer->show_new_rows(); }
 } reader;
-
-t_object* view_of(t_jpatcher* p) { return p ? jpatcher_get_firstview(p) : nullptr; }
 
 KivWindow* get_console()
 {
@@ -101,12 +100,7 @@ KivWindow::KivWindow()
 void KivWindow::closed()
 {
     set_post_reader(nullptr);
-    if (view)
-        object_detach_byptr(this, view);
-    if (auto* p = std::exchange(patcher, nullptr)) {
-        object_detach_byptr(this, p);
-        object_free(p);
-    }
+    window.close();
     object_free(viewer);
     object_free(widths);
 }
@@ -115,45 +109,28 @@ void KivWindow::closed()
 
 void KivWindow::show()
 {
-    if (!patcher) {
-        patcher = jkivwindow_newpatcher();
-        object_attach_byptr_register(this, patcher, sym::nobox);
-    }
-    if (!view_of(patcher)) {
+    if (!window)
+        window.open(jkivwindow_newpatcher());
+    if (!window.view()) {
         if (widths)
             jdataview_restorecolumnwidths(dataview(), widths);
-        jkivwindow_makeview(patcher, nullptr);
+        object_attr_setlong(window.make_view(), sym::listwindow, 0);
+        jpatcher_patchernotify(window, sym::imbed);
     }
-    object_method(patcher, sym::vis);
-    if (auto* shown = view_of(patcher); shown && shown != view) {
-        view = shown;
-        object_attach_byptr_register(this, view, sym::nobox);
-    }
+    window.show();
     object_attr_setlong(sym::kiv->thing, sym::kivatstartup, 1);
 }
 
 void KivWindow::patcherview_invis(t_object* closing)
 {
-    if (closing != view || !view)
+    if (closing != window.view())
         return;
-    is_imbedded = false;
-    object_detach_byptr(this, std::exchange(view, nullptr));
-    object_attr_getdouble_array(closing, sym::rect, 4, window_rect);
-    object_attr_setdouble_array(patcher, sym::defrect, 4, window_rect);
+    window.keep_rect(window_rect);
+    object_attr_setdouble_array(window, sym::defrect, 4, window_rect);
     object_free(widths);
     jdataview_savecolumnwidths(dataview(), &widths);
     if (!object_attr_getlong(sym::kiv->thing, sym::quitting))
         object_attr_setlong(sym::kiv->thing, sym::kivatstartup, 0);
-}
-
-void KivWindow::notify(t_symbol*, t_symbol* message, void* sender, void*)
-{
-    if (message != sym::free)
-        return;
-    if (sender == patcher)
-        patcher = nullptr;
-    if (sender == view)
-        view = nullptr;
 }
 
 // ---- files --------------------------------------------------------------------------------------------------------------
@@ -224,7 +201,7 @@ t_object* KivWindow::sidebar_owner() const
     t_object* root = nullptr;
     if (auto* shown = target())
         object_method(shown, sym::rootpatcherview, &root);
-    return root == view ? nullptr : root;
+    return root == window.view() ? nullptr : root;
 }
 
 // Without a row to inspect, the console in a sidebar gives way to the inspector of that window.
@@ -240,8 +217,7 @@ void KivWindow::inspect()
 
 void KivWindow::send_to_window(const char* message)
 {
-    if (auto* window = view ? reinterpret_cast<t_object*>(object_method(view, sym::getwind)) : nullptr)
-        object_method(window, gensym(message));
+    object_method(reinterpret_cast<t_object*>(object_method(window.view(), sym::getwind)), gensym(message));
 }
 
 std::vector<t_object*> KivWindow::selectedboxes() const
@@ -257,7 +233,7 @@ std::vector<t_object*> KivWindow::selectedboxes() const
 bool has_selection(KivWindow& w) { return !w.selected().empty(); }
 bool has_living_row(KivWindow& w) { return w.selected_row() != nullptr; }
 bool can_inspect(KivWindow& w) { return has_living_row(w) || w.sidebar_owner(); }
-bool has_window(KivWindow& w) { return w.view != nullptr; }
+bool has_window(KivWindow& w) { return w.window.view() != nullptr; }
 
 constexpr Command<KivWindow> commands[] = {
     { "cut",
@@ -305,7 +281,7 @@ int32_t set_rect(int32_t argc, t_atom* argv)
 
 int32_t get_rect(int32_t* argc, t_atom** argv)
 {
-    return get_window_rect(console ? console->view : nullptr, window_rect, argc, argv);
+    return get_window_rect(console ? console->window.view() : nullptr, window_rect, argc, argv);
 }
 
 // Shows a font that was chosen among the preferences, also in the font panel.
@@ -386,20 +362,13 @@ t_jpatcher* jkivwindow_newpatcher() noexcept
 
 t_object* jkivwindow_makeview(t_jpatcher* p, t_symbol* window_kind) noexcept
 {
-    auto* console = get_console();
-    auto words = atoms_of(reinterpret_cast<t_object*>(p), window_kind);
-    auto* view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, window_kind ? 2 : 1, words.data()));
-    if (!view)
-        return nullptr;
-    if (p == console->patcher && !std::exchange(console->is_imbedded, true))
-        jpatcher_patchernotify(p, sym::imbed);
-    object_attr_setobj(view, sym::owner, console);
+    auto* view = make_tool_view(p, get_console(), window_kind ? window_kind : sym::jwind);
     object_attr_setlong(view, sym::listwindow, 0);
     return view;
 }
 
 void jkivwindow_show() noexcept { get_console()->show(); }
-int32_t jkivwindow_isvisible() noexcept { return console && console->view; }
+int32_t jkivwindow_isvisible() noexcept { return console && console->is_visible(); }
 
 void jkivwindow_showfromactivewindow() noexcept
 {
@@ -416,8 +385,8 @@ void jkivwindow_savepreferences() noexcept
     if (!console)
         return;
     t_pathid folder = 0;
-    if (console->view)
-        console->patcherview_invis(console->view);
+    if (console->is_visible())
+        console->patcherview_invis(console->window.view());
     if (console->widths && preferences_getfolder(nullptr, 1, &folder) == 0)
         dictionary_write(console->widths, state_file, folder);
     object_free(console);      // first, because its patcher's boxes still ask for the console while they are freed

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "app/services/clues.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "core/text/translation.h"
 #include "dataview/inspector/commands.h"
@@ -44,9 +45,9 @@ void Controller::closed()
 {
     std::erase(controllers(), this);
     set_target(nullptr);
-    if (view)
-        object_attr_setattrval(sym::kiv->thing, sym::inspectorwindow_rect, sym::rect, view);
-    free_patcher();
+    if (window.view())
+        object_attr_setattrval(sym::kiv->thing, sym::inspectorwindow_rect, sym::rect, window.view());
+    InspectorWindow::closed();
     object_free(std::exchange(m_column_widths, nullptr));
 }
 
@@ -132,7 +133,7 @@ void Controller::show_tab(int32_t index)
 // A locked view has no selection: what the user has asked to inspect there stays as long as it lives.
 void Controller::refresh(bool is_forced)
 {
-    if (holder && !(view && object_attr_getlong(view, sym::visible)))
+    if (holder && !(window.view() && object_attr_getlong(window.view(), sym::visible)))
         return;
     std::vector<t_object*> boxes;
     for (auto& atom : attribute_value(target, sym::selectedboxes))
@@ -165,7 +166,7 @@ void Controller::notify(t_symbol*, t_symbol* message, void* sender, void* data)
         hear_target(message, attribute);
     } else if (sender == holder && attribute == sym::commandtarget) {      // another tab of the window
         follow_window(holder);
-    } else if (sender == view && (attribute == sym::rect || attribute == sym::visible)) {
+    } else if (sender == window.view() && (attribute == sym::rect || attribute == sym::visible)) {
         if (attribute == sym::visible)
             refresh(false);
         lay_out();
@@ -183,9 +184,8 @@ void Controller::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 
 void Controller::hear_free(void* sender)
 {
+    window.was_freed(sym::free, sender);
     forget(sender);
-    if (sender == window)
-        window = nullptr;
     if (sender != target && sender != holder)
         return;
     if (holder)
@@ -220,7 +220,7 @@ void Controller::follow_window(t_object* active)
         return;
     if (active && inspector && inspector->is_editing())
         return inspector->end_change();
-    if (shown == view || shown == target || (inspector && inspector->modal))
+    if (shown == window.view() || shown == target || (inspector && inspector->modal))
         return;
     auto* v = as_view(shown);
     void* color_panel = nullptr;
@@ -251,19 +251,15 @@ t_object* jinspector_show(Controller* c)
     EventContext context(EVENTCONTEXT_UI, c);
     if (!c->window || !c->target)
         return nullptr;
-    if (!c->view) {
-        auto words = atoms_of(static_cast<t_object*>(c->window), sym::empty);
-        c->view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 2, words.data()));
-        object_attr_setobj(c->view, sym::owner, c);
-        object_attach_byptr_register(c, c->view, sym::nobox);
-    }
+    if (!c->window.view())
+        c->window.make_view(sym::empty);
     t_object* root = nullptr;
     object_method(c->target, sym::rootpatcherview, &root);
-    object_method(root, sym::opendrawerwithpatcherview, c->view);
+    object_method(root, sym::opendrawerwithpatcherview, c->window.view());
     c->lay_out();
     if (c->inspector)
         object_method_obj(c->window, sym::grabfocus, c->inspector, nullptr);
-    return c->view;
+    return c->window.view();
 }
 
 // ---- the class ----------------------------------------------------------------------------------------------------------

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "dataview/inspector/commands.h"
 #include "dataview/inspector/editing.h"
@@ -94,13 +95,10 @@ void Single::open(t_object* x)
 
 void Single::show()
 {
-    object_method(window, sym::vis);
-    auto* shown = jpatcher_get_firstview(window);
-    if (shown && shown != std::exchange(view, shown)) {
-        object_attr_setobj(view, sym::owner, this);
-        object_attr_setlong(view, sym::statusbarvisible, 1);
-        object_attach_byptr_register(this, view, sym::nobox);
-    }
+    bool is_new = !window.view();
+    window.show();
+    if (is_new)
+        object_attr_setlong(window.view(), sym::statusbarvisible, 1);
     lay_out();
 }
 
@@ -109,7 +107,7 @@ void Single::view_hidden()
     if (!inspectee)
         return;
     save_column_widths(memory_for(inspectee).column_widths);
-    if (auto rect = attribute_value(view, sym::rect); !rect.empty())
+    if (auto rect = attribute_value(window.view(), sym::rect); !rect.empty())
         object_obex_store(inspectee, sym::inspector_rect, atomarray_new(int32_t(rect.size()), rect.data()));
 }
 
@@ -119,7 +117,7 @@ void Single::closed()
     if (auto* x = std::exchange(inspectee, nullptr))
         object_obex_chuck(x, sym::singleinspector);
     inspector_patcher = nullptr;
-    free_patcher();
+    InspectorWindow::closed();
 }
 
 // ---- what is shown ------------------------------------------------------------------------------------------------------
@@ -128,18 +126,17 @@ void Single::closed()
 void Single::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
     auto* attribute = changed_attribute(message, data);
-    if (message == sym::free && (sender == window || sender == inspectee)) {
-        if (sender == window)
-            window = nullptr;
-        else
-            inspectee = nullptr;
+    if (window.was_freed(message, sender)) {
+        object_free(this);
+    } else if (message == sym::free && sender == inspectee) {
+        inspectee = nullptr;
         object_free(this);
     } else if (message == sym::free) {
         forget(sender);
     } else if (sender == inspectee) {
         if (attribute && zgetfn(inspectee, sym::inspector_fontattr))
             m_take_font.set();
-    } else if (sender == view && attribute == sym::rect) {
+    } else if (sender == window.view() && attribute == sym::rect) {
         lay_out();
     } else if (inspector && sender == tabs && attribute == sym::activetab) {
         show_category(memory_for(inspectee).category = object_attr_getsym(tabs, sym::activetabname));

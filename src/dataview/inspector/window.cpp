@@ -10,37 +10,28 @@
 
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "ui/menus/popup_menu.h"
 
 static constexpr double band = 23;      // the height of the tabs and the search field
 static constexpr const char* background = "0.91328 0.91328 0.91328 1.";
 
-t_symbol* changed_attribute(t_symbol* message, void* data)
-{
-    return message == sym::attr_modified ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr;
-}
-
 // ---- making and freeing -------------------------------------------------------------------------------------------------
 
 void InspectorWindow::make_patcher(const t_rect& rect, t_symbol* toolbar)
 {
-    window = make_tool_patcher({ rect.x, rect.y, rect.width, rect.height }, "inspector", toolbar);
+    window.open(make_tool_patcher({ rect.x, rect.y, rect.width, rect.height }, "inspector", toolbar));
     object_attr_setparse(window, sym::bgcolor, background);
     object_attr_setsym(window, sym::defaultfocusbox, sym::insp);
     for (auto* word : { "nomenu", "exec" })
         object_method_parse(window, sym::window, word, nullptr);
-    object_attach_byptr_register(this, window, sym::nobox);
 }
 
 // The dictionary is freed.
 t_jbox* InspectorWindow::add_box(t_dictionary* attributes)
 {
     dictionary_appendsym(attributes, sym::fontname, system_fontname());
-    auto* d = dictionary_new();
-    dictionary_appenddictionary(d, sym::box, attributes);
-    auto* box = static_cast<t_jbox*>(newobject_fromdictionary(window, d));
-    object_free(d);
+    auto* box = add_window_box(window, attributes);
     if (box)
         object_attach_byptr_register(this, box, sym::box);
     return box;
@@ -50,8 +41,8 @@ bool InspectorWindow::make_boxes(Inspectees objects, const char* settings, t_sym
 {
     t_rect rect {};
     jpatcher_get_defrect(&rect, window);
-    if (view)
-        object_attr_get_rect(view, sym::rect, &rect);
+    if (window.view())
+        object_attr_get_rect(window.view(), sym::rect, &rect);
     auto* d = dictionary_sprintf("@kivclass inspector @varname insp @patching_rect 0. %.6f %.6f %.6f @autosize 1 @fontsize 14. "
                                  "@rowheight 21. @frgba 1. 1. 1. 1. @brgba 1. 1. 1. 1. %s",
         band, rect.width, std::max(rect.height - band, 1.0), settings);
@@ -105,13 +96,11 @@ void InspectorWindow::free_boxes()
             object_free(box);
 }
 
-void InspectorWindow::free_patcher()
+void InspectorWindow::closed()
 {
-    if (auto* patcher = std::exchange(window, nullptr))
-        object_free(patcher);
+    window.close();
     inspector = nullptr;
     tabs = search = nullptr;
-    view = nullptr;
 }
 
 void InspectorWindow::forget(void* freed)
@@ -122,8 +111,6 @@ void InspectorWindow::forget(void* freed)
         tabs = nullptr;
     else if (freed == search)
         search = nullptr;
-    else if (freed == view)
-        view = nullptr;
 }
 
 // ---- the band -----------------------------------------------------------------------------------------------------------
@@ -145,7 +132,7 @@ void InspectorWindow::choose_tab(int32_t index)
 void InspectorWindow::lay_out()
 {
     t_rect all {};
-    if (!view || object_attr_get_rect(view, sym::rect, &all) != 0)
+    if (!window.view() || object_attr_get_rect(window.view(), sym::rect, &all) != 0)
         return;
     auto place = [](t_jbox* box, t_rect rect) {
         if (box)
@@ -168,7 +155,7 @@ void InspectorWindow::pop_up_categories(t_symbol* tab, double offset)
 {
     if (!tab)
         m_menu_end = 0;
-    if (tab != inspector_view_name(VIEW_ALL) || !inspector || !view
+    if (tab != inspector_view_name(VIEW_ALL) || !inspector || !window.view()
         || juce::Time::getMillisecondCounterHiRes() - m_menu_end <= 1000)
         return;
     auto categories = inspector->categories();
@@ -180,8 +167,8 @@ void InspectorWindow::pop_up_categories(t_symbol* tab, double offset)
     }
     t_rect rect {};
     int32_t x = 0, y = 0;
-    jbox_get_rect_for_view(tabs, view, &rect);
-    object_method(view, sym::canvastoscreen, rect.x, rect.y, &x, &y);
+    jbox_get_rect_for_view(tabs, window.view(), &rect);
+    object_method(window.view(), sym::canvastoscreen, rect.x, rect.y, &x, &y);
     int32_t chosen = jpopupmenu_popup_atrect(menu, x + offset, y, rect.width - offset, rect.height);
     jpopupmenu_destroy(menu);
     m_menu_end = juce::Time::getMillisecondCounterHiRes();

@@ -2,6 +2,7 @@
 // owner is attached to all of them and to the view that shows the patcher.
 #pragma once
 
+#include "app/services/tool_patcher.h"
 #include "dataview/inspector/inspector.h"
 
 struct InspectorWindow : kiv::Object {
@@ -9,8 +10,8 @@ struct InspectorWindow : kiv::Object {
     // Makes the three boxes. The settings are text for the inspector box, such as "@boxtarget 1". False, with an error, for none.
     bool make_boxes(Inspectees objects, const char* settings, t_symbol* clue_class = nullptr);
     void free_boxes();
-    void free_patcher();
-    void forget(void* freed);      // one of the boxes, or the view
+    void closed();
+    void forget(void* freed);      // one of the boxes
 
     void choose_tab(t_symbol* name);      // "Basic" when there is no such tab
     void choose_tab(int32_t index);
@@ -20,8 +21,7 @@ struct InspectorWindow : kiv::Object {
     void toggle_attribute_column();
     bool shows_attribute_column() const;
 
-    t_jpatcher* window = nullptr;
-    t_object* view = nullptr;
+    ToolPatcher window { this };
     t_inspector* inspector = nullptr;
     t_jbox* tabs = nullptr;
     t_jbox* search = nullptr;
@@ -33,5 +33,3 @@ private:
 
     double m_menu_end = 0;      // when the menu of categories closed
 };
-
-t_symbol* changed_attribute(t_symbol* message, void* data);      // null unless the notification is "attr_modified"

@@ -1,17 +1,17 @@
 // The box "dvwindow": a double click opens a window with a "dict.view" on the box's own dictionary, a sample or one from a file.
-#include <kiv/convenience.h>
 #include <kiv/deferred.h>
 #include <kiv/dictobj.h>
 #include <kiv/filedialog.h>
-#include <kiv/patcherview.h>
 
 #include <utility>
 
+#include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "dataview/model/dataview.h"
 #include "dataview/tree/dictionary_view.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "files/paths/names.h"
 
 namespace {
@@ -41,56 +41,43 @@ private:
 
     t_dictionary* m_dictionary = nullptr;
     t_dictionary* m_shown = nullptr;      // held while the window is open
-    t_jpatcher* m_patcher = nullptr;
-    t_object* m_view = nullptr;
+    ToolPatcher m_window { this };
     t_jbox* m_box = nullptr;
 };
 
 void DictionaryWindow::closed()
 {
-    if (m_view)
-        object_detach_byptr(this, m_view);
-    if (m_patcher)
-        object_detach_byptr(this, m_patcher);
-    object_free(m_patcher);
+    m_window.close();
     object_free(m_shown);
     object_free(m_dictionary);
 }
 
 void DictionaryWindow::open()
 {
-    if (m_patcher) {
-        object_method(m_patcher, sym::front);
-        return;
+    if (!m_window) {
+        m_window.open(make_tool_patcher(window_rect, "Dictionary", sym::empty));
+        m_box = fill_with_box(m_window, "@kivclass dictionaryview", system_fontname(), 13);
+        object_retain(m_shown = m_dictionary);
+        object_method(m_box, sym::setdictionary, m_shown);
     }
-    m_patcher = make_tool_patcher(window_rect, "Dictionary", sym::empty);
-    object_attach_byptr_register(this, m_patcher, sym::nobox);
-    m_box = fill_with_box(m_patcher, "@kivclass dictionaryview", system_fontname(), 13);
-    object_retain(m_shown = m_dictionary);
-    object_method(m_box, sym::setdictionary, m_shown);
-    object_method(m_patcher, sym::vis);
-    if ((m_view = jpatcher_get_firstview(m_patcher))) {
-        object_attach_byptr_register(this, m_view, sym::nobox);
-        fit_box();
-    }
+    m_window.show();
+    fit_box();
 }
 
 void DictionaryWindow::fit_box()
 {
-    object_attr_getdouble_array(m_view, sym::rect, 4, window_rect);
-    t_rect all { 0, 0, window_rect[2], window_rect[3] };
-    jbox_set_rect_for_view(m_box, m_view, &all);
+    auto* view = m_window.view();
+    if (!view)
+        return;
+    object_attr_getdouble_array(view, sym::rect, 4, window_rect);
+    place_window_box(m_box, view, { 0, 0, window_rect[2], window_rect[3] });
 }
 
 void DictionaryWindow::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
-    if (message == sym::free && (sender == m_view || sender == m_patcher))
-        m_view = nullptr;
-    if (message == sym::free && sender == m_patcher) {
-        m_patcher = nullptr;
+    if (m_window.was_freed(message, sender))
         object_free(std::exchange(m_shown, nullptr));
-    }
-    if (message == sym::attr_modified && sender == m_view && object_method(data, sym::getname) == t_word(sym::rect))
+    else if (sender == m_window.view() && changed_attribute(message, data) == sym::rect)
         fit_box();
 }
 

@@ -9,16 +9,17 @@
 #include <kiv/textlayout.h>
 
 #include <cmath>
-#include <utility>
 
 #include "app/kiv/kiv_menus.h"
 #include "app/kiv/kiv_messages.h"
 #include "app/services/clues.h"
+#include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "dataview/model/dataview.h"
 #include "dataview/windows/clue_window.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 
 namespace {
 
@@ -40,7 +41,7 @@ public:
     void notify_listeners();
     void color_text();
 
-    t_object* view = nullptr;
+    t_object* view() const { return m_window.view(); }
 
 private:
     void notify(t_symbol*, t_symbol* message, void* sender, t_object* data);
@@ -49,7 +50,7 @@ private:
     void set_text(t_jbox* box, const std::string& text);
     void lay_out();
 
-    t_jpatcher* m_patcher = nullptr;
+    ToolPatcher m_window { this };
     t_jbox* m_headline = nullptr;
     t_jbox* m_text = nullptr;
 };
@@ -73,47 +74,35 @@ void ClueWindow::set_up()
 void ClueWindow::make_patcher()
 {
     constexpr double font_size = 12.76;
-    m_patcher = make_tool_patcher(window_rect, "Clue", sym::empty);
-    m_headline = fill_with_box(m_patcher, "@kivclass comment @fontface 1 @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
-    m_text = fill_with_box(m_patcher, "@kivclass comment @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
+    m_window.open(make_tool_patcher(window_rect, "Clue", sym::empty));
+    m_headline = fill_with_box(m_window, "@kivclass comment @fontface 1 @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
+    m_text = fill_with_box(m_window, "@kivclass comment @bgcolor 1. 1. 1. 0.", system_fontname(), font_size);
     if (m_text)
         textfield_set_justification(jbox_get_textfield(m_text), JUSTIFY_LEFT | JUSTIFY_TOP);
     for (auto* words : { "flags float nomenu", "exec" })      // the window stays above the others
-        object_method_parse(m_patcher, sym::window, words, nullptr);
-    object_attr_setlong(m_patcher, sym::noedit, 1);
-    object_attach_byptr_register(this, m_patcher, sym::nobox);
+        object_method_parse(m_window, sym::window, words, nullptr);
+    object_attr_setlong(m_window, sym::noedit, 1);
     color_text();
 }
 
 void ClueWindow::closed()
 {
-    if (view)
-        object_detach_byptr(this, view);
-    if (auto* p = std::exchange(m_patcher, nullptr)) {
-        object_detach_byptr(this, p);
-        object_free(p);
-    }
+    m_window.close();
     if (window == this)
         window = nullptr;
 }
 
 void ClueWindow::notify(t_symbol*, t_symbol* message, void* sender, t_object* data)
 {
-    if (message == sym::free && sender == view)
-        view = nullptr;
-    if (message == sym::free && sender == m_patcher) {
-        m_patcher = nullptr;
+    if (m_window.was_freed(message, sender))
         m_headline = m_text = nullptr;
-    }
-    if (message != sym::attr_modified || sender != view)
-        return;
-    auto* attribute = reinterpret_cast<t_symbol*>(object_method(data, sym::getname));
+    auto* attribute = sender == view() ? changed_attribute(message, data) : nullptr;
     if (attribute == sym::rect)
         lay_out();
     if (attribute == sym::visible) {
-        bool is_visible = object_attr_getchar(view, sym::visible);
+        bool is_visible = object_attr_getchar(view(), sym::visible);
         if (!is_visible)
-            object_attr_getdouble_array(view, sym::rect, 4, window_rect);
+            m_window.keep_rect(window_rect);
         if (is_visible || !object_attr_getlong(sym::kiv->thing, sym::quitting))
             opens_at_startup = is_visible;
     }
@@ -122,16 +111,13 @@ void ClueWindow::notify(t_symbol*, t_symbol* message, void* sender, t_object* da
 void ClueWindow::show()
 {
     auto* active = object_attr_getobj(sym::kiv->thing, sym::activewindow);
-    if (!m_patcher)
+    if (!m_window)
         make_patcher();
-    object_method(m_patcher, sym::vis);
-    if (auto* shown = jpatcher_get_firstview(m_patcher); shown && shown != view) {
-        view = shown;
-        object_attr_setobj(view, sym::owner, this);
-        object_attr_setlong(view, sym::listwindow, 0);
-        object_attach_byptr_register(this, view, sym::nobox);
-        jpatcher_patchernotify(m_patcher, sym::imbed);
+    if (!view()) {
+        object_attr_setlong(m_window.make_view(), sym::listwindow, 0);
+        jpatcher_patchernotify(m_window, sym::imbed);
     }
+    m_window.show();
     if (active)
         object_method(active, sym::bringtofront);
     opens_at_startup = 1;
@@ -168,10 +154,10 @@ void ClueWindow::set_text(t_jbox* box, const std::string& text)
 
 void ClueWindow::update()
 {
-    if (!m_patcher)
+    if (!m_window)
         return;
     auto& clue = current_clue();
-    jpatcher_set_bgcolor(m_patcher, clue.is_annotation ? &annotation_color : &plain_color);
+    jpatcher_set_bgcolor(m_window, clue.is_annotation ? &annotation_color : &plain_color);
     set_text(m_headline, clue.headline);
     set_text(m_text, clue.text);
     lay_out();
@@ -180,14 +166,14 @@ void ClueWindow::update()
 void ClueWindow::lay_out()
 {
     double rect[4] {};
-    if (!view || !m_headline || !m_text)
+    if (!view() || !m_headline || !m_text)
         return;
-    object_attr_getdouble_array(view, sym::rect, 4, rect);
+    object_attr_getdouble_array(view(), sym::rect, 4, rect);
     t_rect headline { 0, 0, rect[2], headline_height };
-    jbox_set_rect_for_view(m_headline, view, &headline);
-    jbox_get_rect_for_view(m_headline, view, &headline);
+    jbox_set_rect_for_view(m_headline, view(), &headline);
+    jbox_get_rect_for_view(m_headline, view(), &headline);
     t_rect text { headline.x, headline.y + headline.height + 2, headline.width, rect[3] };
-    jbox_set_rect_for_view(m_text, view, &text);
+    jbox_set_rect_for_view(m_text, view(), &text);
 }
 
 void show(t_symbol*, kiv::Atoms atoms)
@@ -201,7 +187,7 @@ void show(t_symbol*, kiv::Atoms atoms)
 
 int32_t get_rect(int32_t* argc, t_atom** argv)
 {
-    return get_window_rect(window ? window->view : nullptr, window_rect, argc, argv);
+    return get_window_rect(window ? window->view() : nullptr, window_rect, argc, argv);
 }
 
 int32_t set_rect(int32_t argc, t_atom* argv)

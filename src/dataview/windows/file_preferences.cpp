@@ -4,16 +4,15 @@
 #include <kiv/path.h>
 #include <kiv/queue.h>
 #include <kiv/translation.h>
-#include <kiv/uibox.h>
 
-#include <cstdio>
 #include <utility>
 
+#include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "dataview/table/cells.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "dataview/windows/window_table.h"
 #include "objects/common/conversions.h"
 
@@ -37,24 +36,16 @@ std::span<const Column> columns()
 }
 
 // A row's id is the slot's number. Behind the last one stands an empty row: a folder that is put there makes a new slot.
-class PathViewer : public kiv::Box {
+class PathViewer : public TableBox<PathViewer, t_word> {
 public:
-    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_INLETSLAST | JBOX_GROWBOTH;
-
     static void set_up();
-    void ready();
-    void closed() { object_free(m_dataview); }
+    void fill(t_jdataview* table);
     void show(t_object* client);
 
+    std::string text(t_symbol* column, t_word slot);
+    std::vector<t_atom> value(t_symbol* column, t_word slot);
+
 private:
-    void show_in(t_object* view)
-    {
-        ready();      // a view that is open already hears of the box first
-        jdataview_patchervis(m_dataview, view, this);
-    }
-    void leave(t_object* view) { jdataview_patcherinvis(m_dataview, view); }
-    void get_text(t_symbol* column, t_word slot, char* text, int32_t size);
-    void get_value(t_symbol* column, t_word slot, int32_t* count, t_atom* value);
     void get_cell(t_symbol* column, t_word slot, int32_t* kind, int32_t* flags);
     void get_file_types(t_symbol* column, t_word slot, int32_t* count, uint32_t** types, char* must_free);
     void set_value(t_symbol* column, t_word slot, int32_t count, t_atom* value);
@@ -66,17 +57,13 @@ private:
     }
     t_word slot_count() const { return int32_t(ask("pathslot_getprefsize")); }
 
-    t_jdataview* m_dataview = nullptr;
     t_object* m_client = nullptr;
 };
 
-void PathViewer::ready()
+void PathViewer::fill(t_jdataview* table)
 {
-    if (m_dataview)
-        return;
-    m_dataview = make_window_table(this, 21, fontname, fontsize);
     for (auto& c : columns()) {
-        auto* column = jdataview_addcolumn(m_dataview, c.name, nullptr);
+        auto* column = jdataview_addcolumn(table, c.name, nullptr);
         jcolumn_setlabel(column, gensym_tr(c.label));
         jcolumn_setwidth(column, c.width);
         jcolumn_setsortable(column, 0);
@@ -88,26 +75,25 @@ void PathViewer::ready()
 void PathViewer::show(t_object* client)
 {
     m_client = client;
-    jdataview_clear(m_dataview);
+    jdataview_clear(dataview());
     for (t_word slot = 1; slot <= slot_count() + 1; ++slot)
-        jdataview_addrow(m_dataview, reinterpret_cast<void*>(slot));
+        jdataview_addrow(dataview(), reinterpret_cast<void*>(slot));
 }
 
-void PathViewer::get_text(t_symbol* column, t_word slot, char* text, int32_t size)
+std::string PathViewer::text(t_symbol* column, t_word slot)
 {
     t_symbol* found = sym::empty;
     if (slot <= slot_count())
         ask(column == sym::name ? "pathslot_getname" : "pathslot_getpath", slot, &found);
-    std::snprintf(text, size_t(size), "%s", name_of(found));
+    return name_of(found);
 }
 
-void PathViewer::get_value(t_symbol*, t_word slot, int32_t* count, t_atom* value)
+std::vector<t_atom> PathViewer::value(t_symbol*, t_word slot)
 {
     int32_t flags = 0;
     if (slot <= slot_count())
         ask("pathslot_getflags", slot, &flags);
-    *value = as_atom(flags & 1);
-    *count = 1;
+    return { as_atom(flags & 1) };
 }
 
 void PathViewer::get_cell(t_symbol* name, t_word slot, int32_t* kind, int32_t* flags)
@@ -141,7 +127,7 @@ void PathViewer::set_value(t_symbol* column, t_word slot, int32_t count, t_atom*
         ask("pathslot_setname", slot, symbol_from(*value));
     else
         ask("pathslot_setflags", slot, int_from(*value));
-    jdataview_redrawrow(m_dataview, reinterpret_cast<void*>(slot));
+    jdataview_redrawrow(dataview(), reinterpret_cast<void*>(slot));
 }
 
 // Sets a slot's folder. A slot that is given no folder is removed.
@@ -165,15 +151,10 @@ void PathViewer::set_path(t_word slot, t_symbol* folder)
 
 void PathViewer::set_up()
 {
-    kiv::BoxClass<PathViewer> c("pathviewer", JBOXCLASS_FONT);
-    c.raw<&PathViewer::show_in>("newpatcherview")
-        .raw<&PathViewer::leave>("freepatcherview")
-        .raw<&PathViewer::get_text>("getcelltext")
-        .raw<&PathViewer::get_value>("getcellvalue")
+    TableClass<PathViewer>("pathviewer")
         .raw<&PathViewer::get_cell>("getcellcomponent")
         .raw<&PathViewer::get_file_types>("getcellfiletypes")
-        .raw<&PathViewer::set_value>("setcellvalue")
-        .raw<jdataview_containersizechange>("containersizechange");
+        .raw<&PathViewer::set_value>("setcellvalue");
 }
 
 class FilePreferences : public kiv::Object {
@@ -183,7 +164,7 @@ public:
         : m_client(client)
     {
     }
-    void closed();
+    void closed() { m_window.close(); }
     void open();
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
 
@@ -191,38 +172,24 @@ public:
 
 private:
     t_object* m_client;
-    t_jpatcher* m_patcher = nullptr;
+    ToolPatcher m_window { this };
 };
 
 void FilePreferences::open()
 {
-    if (!m_patcher) {
+    if (!m_window) {
         constexpr double rect[4] { 200, 120, 600, 300 };
-        m_patcher = make_tool_patcher(rect, title == sym::empty ? "File Preferences" : title->name, sym::empty);
-        object_attach_byptr_register(this, m_patcher, sym::nobox);
-        if (auto* viewer = fill_with_box(m_patcher, "@kivclass pathviewer", gensym("Arial"), 12))
+        m_window.open(make_tool_patcher(rect, title == sym::empty ? "File Preferences" : title->name, sym::empty));
+        if (auto* viewer = fill_with_box(m_window, "@kivclass pathviewer @rowheight 21.", sym::Arial, 12))
             static_cast<PathViewer*>(viewer)->show(m_client);
     }
-    object_method(m_patcher, sym::vis);
-    if (auto* view = jpatcher_get_firstview(m_patcher))
-        object_attr_setobj(view, sym::owner, this);
+    m_window.show();
 }
 
 void FilePreferences::notify(t_symbol*, t_symbol* message, void* sender, void*)
 {
-    if (message != sym::free || sender != m_patcher)
-        return;
-    m_patcher = nullptr;
-    if (is_object(m_client) && zgetfn(m_client, sym::wclose))
+    if (m_window.was_freed(message, sender) && is_object(m_client) && zgetfn(m_client, sym::wclose))
         object_method(m_client, sym::wclose);
-}
-
-void FilePreferences::closed()
-{
-    if (auto* patcher = std::exchange(m_patcher, nullptr)) {
-        object_detach_byptr(this, patcher);
-        object_free(patcher);
-    }
 }
 
 }

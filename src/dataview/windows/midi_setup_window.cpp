@@ -5,14 +5,14 @@
 #include <kiv/post.h>
 #include <kiv/queue.h>
 #include <kiv/translation.h>
-#include <kiv/uibox.h>
 
 #include "app/kiv/kiv_messages.h"
+#include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "dataview/model/dataview.h"
 #include "dataview/table/cells.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "dataview/windows/window_table.h"
 #include "objects/midi/midi_setup.h"
 #include "objects/midi/midi_system.h"
@@ -42,39 +42,20 @@ std::span<const Column> columns()
     return columns;
 }
 
-class DeviceViewer : public kiv::Box {
+class DeviceViewer : public TableBox<DeviceViewer, MidiPortRow*> {
 public:
-    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_INLETSLAST | JBOX_GROWBOTH;
-
     static void set_up();
-    void ready();
+    void fill(t_jdataview* table);
     void closed();
 
-    void newpatcherview(t_object* view)
-    {
-        ready();      // a view that is open already hears of the box first
-        jdataview_patchervis(dataview(), view, this);
-    }
-    void freepatcherview(t_object* view) { jdataview_patcherinvis(dataview(), view); }
-
-    void getcelltext(t_symbol* column, MidiPortRow* row, char* text, int32_t size)
-    {
-        std::snprintf(text, size_t(size), "%s", row->text(column).c_str());
-    }
-    void getcellvalue(t_symbol* column, MidiPortRow* row, int32_t* count, t_atom* value)
-    {
-        auto atoms = row->value(column);
-        *count = int32_t(atoms.size());
-        std::copy(atoms.begin(), atoms.end(), value);
-    }
-    void getcellmenu(t_symbol* column, MidiPortRow* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked);
+    std::string text(t_symbol* column, MidiPortRow* row) { return row->text(column); }
+    std::vector<t_atom> value(t_symbol* column, MidiPortRow* row) { return row->value(column); }
+    CellMenu menu(t_symbol* column, MidiPortRow* row);
     void getrowcolor(MidiPortRow* row, int32_t is_odd, t_jrgba* color);
     void cell_kind(t_symbol* column, MidiPortRow*, int32_t* kind, int32_t* flags);
     void set_value(t_symbol* column, MidiPortRow* row, int32_t count, t_atom* value);
     void port_deleted(t_sysmidi_port* port);
 
-    t_object* dv = nullptr;
-    double rowheight = 18;
     double instripe1[4] { .96, .97, .835, 1 };
     double instripe2[4] { 0.99, 0.99, 0.878, 1 };
     double outstripe1[4] { .90, .95, .937, 1 };
@@ -82,20 +63,18 @@ public:
     double frgba2[4] { 0.65, 0.67, 0.75, 1 };
 
 private:
-    t_jdataview* dataview() const { return static_cast<t_jdataview*>(dv); }
-
     std::vector<MidiPortRow*> m_rows;
 };
 
-// The object that owns the MIDI Setup window's patcher; it is freed with that patcher.
+// It is freed with its window.
 class MidiSetup : public kiv::Object {
 public:
     MidiSetup();
     void closed();
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
 
-    t_jpatcher* patcher = nullptr;
-    DeviceViewer* viewer = nullptr;
+    ToolPatcher window { this };
+    t_jbox* viewer = nullptr;
 };
 
 MidiSetup* open_window;
@@ -104,9 +83,7 @@ t_jrgba rgba(const double (&color)[4]) { return { color[0], color[1], color[2], 
 
 void DeviceViewer::set_up()
 {
-    constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
-    kiv::BoxClass<DeviceViewer> c("deviceviewer", JBOXCLASS_FONT | JBOXCLASS_COLOR);
-    c.attribute<&DeviceViewer::dv>("dv", read_only);
+    TableClass<DeviceViewer> c("deviceviewer", JBOXCLASS_FONT | JBOXCLASS_COLOR);
     c.attribute<&DeviceViewer::instripe1, jgraphics_attr_setrgba>("instripe1")
         .about({ .default_value = ".96 .97 .835 1.", .marks = "paint" });
     c.attribute<&DeviceViewer::instripe2, jgraphics_attr_setrgba>("instripe2")
@@ -117,34 +94,21 @@ void DeviceViewer::set_up()
         .about({ .default_value = ".933 1. 1. 1.", .marks = "paint" });
     c.attribute<&DeviceViewer::frgba2, jgraphics_attr_setrgba>("frgba2").about(
         { .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
-    c.attribute<&DeviceViewer::rowheight>("rowheight").about({ .default_value = "18" });
-    c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
-    c.raw<&DeviceViewer::getcelltext>("getcelltext")
-        .raw<&DeviceViewer::getcellvalue>("getcellvalue")
-        .raw<&DeviceViewer::getcellmenu>("getcellmenu")
-        .raw<&DeviceViewer::getrowcolor>("getrowcolor")
-        .raw<&DeviceViewer::newpatcherview>("newpatcherview")
-        .raw<&DeviceViewer::freepatcherview>("freepatcherview")
+    c.raw<&DeviceViewer::getrowcolor>("getrowcolor")
         .raw<&DeviceViewer::port_deleted>("inportdeleted")
-        .raw<&DeviceViewer::port_deleted>("outportdeleted")
-        .raw<jdataview_containersizechange>("containersizechange")
-        .raw<jbox_notify>("notify");
+        .raw<&DeviceViewer::port_deleted>("outportdeleted");
     for (auto* name : { "enable_rowcomponent", "abbrev_rowcomponent", "offset_rowcomponent" })
         c.raw<&DeviceViewer::cell_kind>(name);
     for (auto* name : { "enable_setvalue", "abbrev_setvalue", "offset_setvalue" })
         c.raw<&DeviceViewer::set_value>(name);
 }
 
-void DeviceViewer::ready()
+void DeviceViewer::fill(t_jdataview* table)
 {
-    if (dv)
-        return;
-    auto* view = make_window_table(this, rowheight, fontname, fontsize);
-    dv = view;
-    jdataview_setdragenabled(view, 0);
-    set_row_colors(view, instripe1, instripe2, frgba2);
+    jdataview_setdragenabled(table, 0);
+    set_row_colors(table, instripe1, instripe2, frgba2);
     for (auto& c : columns()) {
-        auto* column = add_sized_column(view, c.name, c.label, c.width, c.least, c.most);
+        auto* column = add_sized_column(table, c.name, c.label, c.width, c.least, c.most);
         jcolumn_sethideable(column, c.is_hideable);
         if (c.set_message) {
             jcolumn_setvaluemsg(column, gensym(c.set_message), nullptr, nullptr);
@@ -153,25 +117,21 @@ void DeviceViewer::ready()
     }
     m_rows = make_midi_port_rows(this);
     for (auto* row : m_rows)
-        jdataview_addrow(view, row);
+        jdataview_addrow(table, row);
 }
 
 void DeviceViewer::closed()
 {
-    object_free(dv);
+    TableBox::closed();
     for (auto* row : m_rows)
         object_free(row);
 }
 
-void DeviceViewer::getcellmenu(t_symbol* column, MidiPortRow* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked)
+CellMenu DeviceViewer::menu(t_symbol* column, MidiPortRow* row)
 {
-    auto menu = row->menu(column);
+    auto items = row->menu(column);
     auto value = row->value(column);
-    *count = std::min(*count, int32_t(menu.size()));
-    std::copy_n(menu.begin(), *count, items);
-    *enabled = static_cast<char*>(sysmem_newptr(menu.size()));
-    std::fill_n(*enabled, menu.size(), 1);
-    *ticked = value.empty() ? -1 : int32_t(atom_getlong(&value[0]));
+    return { std::vector<CellMenu::Item>(items.begin(), items.end()), value.empty() ? -1 : atom_getlong(&value[0]) };
 }
 
 void DeviceViewer::getrowcolor(MidiPortRow* row, int32_t is_odd, t_jrgba* color)
@@ -208,40 +168,25 @@ void DeviceViewer::port_deleted(t_sysmidi_port* port)
 
 // ---- the window ---------------------------------------------------------------------------------------------------------
 
-DeviceViewer* make_viewer(t_jpatcher* patcher)
+MidiSetup::MidiSetup()
 {
-    auto* viewer = fill_with_box(patcher, "@kivclass deviceviewer @rowheight 21.", system_fontname(), 14);
+    window.open(make_tool_patcher(window_rect, "MIDI Setup", sym::empty));
+    viewer = fill_with_box(window, "@kivclass deviceviewer @rowheight 21.", system_fontname(), 14);
     if (!viewer)
         post("could not make deviceviewer");
-    return static_cast<DeviceViewer*>(viewer);
-}
-
-MidiSetup::MidiSetup()
-    : patcher(make_tool_patcher(window_rect, "MIDI Setup", sym::empty))
-    , viewer(make_viewer(patcher))
-{
-    object_attach_byptr_register(this, patcher, sym::nobox);
 }
 
 void MidiSetup::closed()
 {
     open_window = nullptr;
-    if (auto* p = std::exchange(patcher, nullptr)) {
-        object_detach_byptr(this, p);
-        object_free(p);
-    }
+    window.keep_rect(window_rect);
+    window.close();
 }
 
 void MidiSetup::notify(t_symbol*, t_symbol* message, void* sender, void*)
 {
-    if (message != sym::free || sender != patcher)
-        return;
-    if (auto* view = jpatcher_get_firstview(patcher))
-        object_attr_getdouble_array(view, sym::rect, 4, window_rect);
-    else
-        object_attr_getdouble_array(patcher, sym::defrect, 4, window_rect);
-    patcher = nullptr;
-    object_free(this);
+    if (window.was_freed(message, sender))
+        object_free(this);
 }
 
 void open(t_symbol*, kiv::Atoms) { midisetup_open(); }
@@ -255,7 +200,7 @@ void open_now()
     }
     if (!open_window)
         open_window = kiv::make<MidiSetup>();
-    object_method(open_window->patcher, sym::front);
+    open_window->window.show();
 }
 
 }

@@ -10,10 +10,10 @@
 #include <kiv/texteditor.h>
 #include <kiv/textlayout.h>
 #include <kiv/translation.h>
-#include <kiv/uibox.h>
 
 #include <algorithm>
 
+#include "app/services/tool_patcher.h"
 #include "app/services/wiretap.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -23,7 +23,7 @@
 #include "core/text/atom_text.h"
 #include "dataview/model/dataview.h"
 #include "dataview/table/cells.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "dataview/windows/window_table.h"
 #include "files/preferences/preferences.h"
 #include "patcherview/editing/controller.h"
@@ -146,41 +146,24 @@ constexpr struct {
     { "history", "History", 100, 30, 350 },
 };
 
-class TapViewer : public kiv::Box {
+class TapViewer : public TableBox<TapViewer, TapDisplay*> {
 public:
-    static constexpr int32_t box_flags = JBOX_NOOUTLINE | JBOX_GROWBOTH;
-
     static void set_up();
-    void ready();
+    void fill(t_jdataview* table);
     void closed();
-    t_jdataview* dataview() const { return static_cast<t_jdataview*>(dv); }
 
-    t_object* dv = nullptr;
-    double rowheight = 18;
+    std::string text(t_symbol* column, TapDisplay* row) { return row->text(column); }
+    std::vector<t_atom> value(t_symbol* column, TapDisplay* row);
+    CellMenu menu(t_symbol* column, TapDisplay* row);
+
     double brgba[4] { 1, 1, 1, 1 };
     double frgba[4] { 0.95, 0.95, 0.95, 1 };
     double frgba2[4] { 0.65, 0.67, 0.75, 1 };
 
 private:
-    void newpatcherview(t_object* view)
-    {
-        ready();      // a view that is open already hears of the box first
-        jdataview_patchervis(dataview(), view, this);
-    }
-    void freepatcherview(t_object* view) { jdataview_patcherinvis(dataview(), view); }
     void add_row(t_wiretap* w) { kiv::make<TapDisplay>(w, dataview()); }
     void redraw_rows() { jdataview_redrawrow(dataview(), nullptr); }
 
-    void getcelltext(t_symbol* column, TapDisplay* row, char* text, int32_t size)
-    {
-        text[cut_text(row->text(column), size_t(size) - 1).copy(text, size_t(size) - 1)] = 0;
-    }
-    void getcellvalue(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* value)
-    {
-        *count = column == sym::action;
-        if (*count)
-            *value = as_atom(row->wiretap->flags);
-    }
     t_object* getrowobject(TapDisplay* row) { return row; }
     void columnclue(t_symbol* column, const char** group, const char** id, char* is_name)
     {
@@ -193,44 +176,29 @@ private:
         *kind = CELL_MENU;
         *flags = MENU_INDEX | MENU_SELECTS_ROW | (column == sym::number ? MENU_CUSTOM_PAINT : 0);
     }
-    void getcellmenu(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked);
     void set_value(t_symbol* column, TapDisplay* row, int32_t count, t_atom* value);
     void paint_number(t_object* view, t_symbol*, TapDisplay* row, double width, double, int32_t);
 };
 
 void TapViewer::set_up()
 {
-    kiv::BoxClass<TapViewer> c("tapviewer", JBOXCLASS_FONT);
-    c.attribute<&TapViewer::dv>("dv", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
+    TableClass<TapViewer> c("tapviewer");
     c.attribute<&TapViewer::brgba, jgraphics_attr_setrgba>("brgba").about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
     c.attribute<&TapViewer::frgba, jgraphics_attr_setrgba>("frgba").about(
         { .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
     c.attribute<&TapViewer::frgba2, jgraphics_attr_setrgba>("frgba2").about(
         { .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
-    c.attribute<&TapViewer::rowheight>("rowheight").about({ .default_value = "18" });
-    c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
-    c.raw<&TapViewer::newpatcherview>("newpatcherview")
-        .raw<&TapViewer::freepatcherview>("freepatcherview")
-        .raw<&TapViewer::add_row>("addwiretap")
+    c.raw<&TapViewer::add_row>("addwiretap")
         .raw<&TapViewer::redraw_rows>("redrawrows")
-        .raw<&TapViewer::getcelltext>("getcelltext")
-        .raw<&TapViewer::getcellvalue>("getcellvalue")
-        .raw<&TapViewer::getcellmenu>("getcellmenu")
         .raw<&TapViewer::getrowobject>("getrowobject")
         .raw<&TapViewer::columnclue>("columnclue")
         .raw<&TapViewer::cell_kind>("menu_rowcomponent")
         .raw<&TapViewer::set_value>("menu_setvalue")
-        .raw<&TapViewer::paint_number>("number_paint")
-        .raw<jdataview_containersizechange>("containersizechange")
-        .raw<jbox_notify>("notify");
+        .raw<&TapViewer::paint_number>("number_paint");
 }
 
-void TapViewer::ready()
+void TapViewer::fill(t_jdataview* table)
 {
-    if (dv)
-        return;
-    auto* table = make_window_table(this, rowheight, fontname, fontsize);
-    dv = table;
     jdataview_setautosizerightcolumn(table, 1);
     jdataview_setdragenabled(table, 0);
     set_row_colors(table, brgba, frgba, frgba2);
@@ -252,27 +220,23 @@ void TapViewer::closed()
     wiretap_setviewer(nullptr);
     for (auto* row : dataview()->sections[0]->rows.ids())
         object_free(row);
-    object_free(dv);
+    TableBox::closed();
 }
 
-void TapViewer::getcellmenu(t_symbol* column, TapDisplay* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked)
+std::vector<t_atom> TapViewer::value(t_symbol* column, TapDisplay* row)
 {
+    return column == sym::action ? std::vector { as_atom(row->wiretap->flags) } : std::vector<t_atom>();
+}
+
+CellMenu TapViewer::menu(t_symbol* column, TapDisplay* row)
+{
+    if (column == sym::action)
+        return { { { "none" }, { "watch" }, { "break" }, { "break/watch" } }, row->wiretap->flags };
     auto [keeps_history, has_history] =
         row->wiretap->with_record([](auto& r) { return std::pair(r.keeps_history, !r.history.empty()); });
-    using Menu = std::vector<std::pair<const char*, bool>>;
-    bool is_action = column == sym::action;
-    auto menu = is_action
-        ? Menu { { "none", true }, { "watch", true }, { "break", true }, { "break/watch", true } }
-        : Menu { { "Remove Watchpoint", !is_message_held() }, { "Show in Patcher", true }, { "Reset Count", true },
-              { "-", false }, { keeps_history ? "Disable History" : "Enable History", true }, { "Clear History", has_history },
-              { "Open History in Text Window", has_history } };
-    *count = std::min(*count, int32_t(menu.size()));
-    *enabled = static_cast<char*>(sysmem_newptr(menu.size()));
-    *ticked = is_action ? row->wiretap->flags : -1;
-    for (size_t i = 0; i < size_t(*count); ++i) {
-        items[i] = as_atom(gensym_tr(menu[i].first));
-        (*enabled)[i] = menu[i].second;
-    }
+    return { { { "Remove Watchpoint", !is_message_held() }, { "Show in Patcher" }, { "Reset Count" }, { "-" },
+        { keeps_history ? "Disable History" : "Enable History" }, { "Clear History", has_history },
+        { "Open History in Text Window", has_history } } };
 }
 
 void TapViewer::set_value(t_symbol* column, TapDisplay* row, int32_t count, t_atom* value)
@@ -316,26 +280,26 @@ void TapViewer::paint_number(t_object* view, t_symbol*, TapDisplay* row, double 
 
 // ---- the window -----------------------------------------------------------------------------------------------------
 
-// It owns the window's patcher, and is freed with it.
+// It is freed with its window.
 struct TapController : kiv::Object {
     TapController();
-    void show();
-    void save_columns(t_object* view);
+    void closed();
+    void save_columns();
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
 
-    t_jpatcher* patcher = make_tool_patcher(window_rect, "Watchpoints", sym::empty);
-    TapViewer* viewer;
+    ToolPatcher window { this };
+    TapViewer* viewer = nullptr;
 };
 
 TapController* open_window;
 
 TapController::TapController()
-    : viewer(static_cast<TapViewer*>(fill_with_box(
-        patcher, "@kivclass tapviewer @rowheight 21. @frgba .97 .97 .89 1.0 @brgba 1.0 1.0 1.0 1.0", system_fontname(), 14)))
 {
+    constexpr const char* box = "@kivclass tapviewer @rowheight 21. @frgba .97 .97 .89 1.0 @brgba 1.0 1.0 1.0 1.0";
+    window.open(make_tool_patcher(window_rect, "Watchpoints", sym::empty));
+    viewer = static_cast<TapViewer*>(fill_with_box(window, box, system_fontname(), 14));
     if (!viewer)
         post("could not make tapviewer");
-    object_attach_byptr_register(this, patcher, sym::nobox);
     t_pathid folder = 0;
     t_dictionary* widths = nullptr;
     if (viewer && preferences_getfolder(nullptr, 0, &folder) == 0 && path_fileexists(columns_file, folder)
@@ -344,16 +308,17 @@ TapController::TapController()
     object_free(widths);
 }
 
-void TapController::show()
+void TapController::closed()
 {
-    object_method(patcher, sym::vis);
-    if (auto* view = jpatcher_get_firstview(patcher))
-        object_attr_setobj(view, sym::owner, this);
+    open_window = nullptr;
+    if (window.view())
+        save_columns();
+    window.keep_rect(window_rect);
+    window.close();
 }
 
-void TapController::save_columns(t_object* view)
+void TapController::save_columns()
 {
-    object_attr_getdouble_array(view, sym::rect, 4, window_rect);
     t_pathid folder = 0;
     t_dictionary* widths = nullptr;
     if (is_object(viewer))
@@ -365,26 +330,20 @@ void TapController::save_columns(t_object* view)
 
 void TapController::notify(t_symbol*, t_symbol* message, void* sender, void*)
 {
-    if (message != sym::free || sender != patcher)
-        return;
-    if (auto* view = jpatcher_get_firstview(patcher)) {
-        save_columns(view);
-        object_attr_setobj(view, sym::owner, nullptr);
-    }
-    open_window = nullptr;
-    object_free(this);
+    if (window.was_freed(message, sender))
+        object_free(this);
 }
 
 void tapcontroller_show()
 {
     if (!open_window)
         open_window = kiv::make<TapController>();
-    open_window->show();
+    open_window->window.show();
 }
 
 int32_t get_rect(int32_t* argc, t_atom** argv)
 {
-    return get_window_rect(open_window ? jpatcher_get_firstview(open_window->patcher) : nullptr, window_rect, argc, argv);
+    return get_window_rect(open_window ? open_window->window.view() : nullptr, window_rect, argc, argv);
 }
 
 int32_t set_rect(int32_t argc, t_atom* argv) { return argc < 4 ? -1 : atom_getdouble_array(argc, argv, 4, window_rect); }

@@ -31,3 +31,14 @@ t_jcolumn* add_sized_column(t_jdataview* table, t_symbol* name, const char* labe
     jcolumn_setwidth(column, width);
     return column;
 }
+
+void CellMenu::copy_to(int32_t* count, t_atom* texts, char** enabled, int32_t* ticked_item) const
+{
+    *count = std::min(*count, int32_t(items.size()));
+    *enabled = static_cast<char*>(sysmem_newptr(items.size()));
+    *ticked_item = ticked;
+    for (size_t i = 0; i < size_t(*count); ++i) {
+        texts[i] = items[i].text;
+        (*enabled)[i] = items[i].is_enabled;
+    }
+}

@@ -7,6 +7,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "dataview/windows/box_components.h"
 #include "docs/projects/view.h"
@@ -105,8 +106,7 @@ int32_t t_projectview::notify(t_symbol* name, t_symbol* message, void* sender, v
         use_client(nullptr);
     if (message == sym::free && sender == m_watched_view)
         m_watched_view = nullptr;
-    if (message == sym::attr_modified && sender == m_watched_view
-        && reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) == sym::visiblecanvasrect) {
+    if (sender == m_watched_view && changed_attribute(message, data) == sym::visiblecanvasrect) {
         t_rect seen {};
         object_attr_get_rect(m_watched_view, sym::visiblecanvasrect, &seen);
         seen.x = seen.y = 0;

@@ -11,10 +11,11 @@
 #include <string>
 #include <utility>
 
+#include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
-#include "dataview/windows/tool_patcher.h"
 #include "docs/projects/items.h"
 #include "files/paths/path_table.h"
 #include "files/preferences/languages.h"
@@ -122,7 +123,7 @@ bool project_notifywindow(t_project* x, t_symbol* message, t_object* sender, voi
     if (message == sym::free && sender == x->window) {
         forget_window(x);
         project_freewhenunused(x);
-    } else if (message == sym::attr_modified && sender != x->window && object_method(data, sym::getname) == t_word(sym::rect)) {
+    } else if (sender != x->window && changed_attribute(message, data) == sym::rect) {
         project_layoutwindow(x);
     }
     return true;

@@ -13,17 +13,17 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
-#include <utility>
 
 #include "app/menus/command_table.h"
+#include "app/services/tool_patcher.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "dataview/model/dataview.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "docs/reference/page_address.h"
 #include "docs/reference/page_folders.h"
 #include "docs/reference/reference.h"
 #include "docs/reference/search_page.h"
-#include "docs/reference/window_parts.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/view.h"
 #include "ui/widgets/find_bar.h"
@@ -82,13 +82,13 @@ public:
     void closed();
 
     std::string_view url() const { return browser ? name_of(object_attr_getsym(browser, sym::url)) : ""; }
+    t_object* view() const { return m_window.view(); }
     bool browser_answers(t_symbol* question) const;
     void choose_related_page() const;
     void open_patcher() const;
     void open_online_page() const;
 
     t_jbox* browser = nullptr;
-    t_object* view = nullptr;
 
 private:
     void build(t_symbol* address, t_symbol* style);
@@ -100,7 +100,7 @@ private:
 
     static inline t_docwindow* shared = nullptr;
 
-    t_jpatcher* m_patcher = nullptr;
+    ToolPatcher m_window { this };
     t_jbox* m_search_field = nullptr;
     t_symbol* m_style = nullptr;
 };
@@ -121,7 +121,7 @@ t_docwindow* t_docwindow::create(t_symbol* page, t_symbol* style, t_word is_sepa
     }
     if (!is_separate)
         shared = x;
-    object_method(x->m_patcher, sym::vis);
+    x->m_window.show();
     x->lay_out();
     return x;
 }
@@ -132,17 +132,15 @@ void t_docwindow::build(t_symbol* address, t_symbol* style)
     bool has_search_field = !object_attr_getlong(sym::kiv->thing, sym::usedynamicdocs);
     double top = has_search_field ? search_height : 0;
     m_style = style;
-    m_patcher = make_tool_patcher(rect, "Documentation", sym::docwindow);
-    object_attach_byptr_register(this, m_patcher, sym::nobox);
-    browser = add_window_box(m_patcher, "@kivclass jweb @scrollbars 1 @patcher_title 1 @enablefind 1",
+    m_window.open(make_tool_patcher(rect, "Documentation", sym::docwindow));
+    browser = add_window_box(m_window, "@kivclass jweb @scrollbars 1 @patcher_title 1 @enablefind 1",
         { 0, top, rect[2], rect[3] - top }, { { sym::url, address }, { sym::patcher_title_prefix, gensym_tr("Documentation") } });
     if (has_search_field) {
-        m_search_field = add_window_box(m_patcher, "@kivclass searchentry @fontsize 11.6 @output_on_keypress 0 @repetitious 1",
+        m_search_field = add_window_box(m_window, "@kivclass searchentry @fontsize 11.6 @output_on_keypress 0 @repetitious 1",
             { 1, 1, rect[2] - 2, 22 },
             { { sym::emptytext, gensym_tr("Search Documentation") }, { sym::fontname, system_fontname() } });
         object_attach_byptr_register(this, m_search_field, sym::box);
     }
-    view = make_owned_view(m_patcher, this, true);
 }
 
 void t_docwindow::show(t_symbol* address, t_symbol* style)
@@ -157,23 +155,16 @@ void t_docwindow::closed()
     remember_place();
     if (shared == this)
         shared = nullptr;
-    view = nullptr;
     browser = m_search_field = nullptr;
-    if (auto* p = std::exchange(m_patcher, nullptr)) {
-        object_detach_byptr(this, p);
-        object_free(p);
-    }
+    m_window.close();
 }
 
 void t_docwindow::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
-    auto* attribute = modified_attribute(message, data);
-    if (message == sym::free && sender == m_patcher) {
-        m_patcher = nullptr;
+    auto* attribute = changed_attribute(message, data);
+    if (m_window.was_freed(message, sender)) {
         object_free(this);
-    } else if (message == sym::free && sender == view) {
-        view = nullptr;
-    } else if (sender == view && (attribute == sym::rect || attribute == sym::visiblecanvasrect)) {
+    } else if (sender == view() && (attribute == sym::rect || attribute == sym::visiblecanvasrect)) {
         remember_place();      // the preferences may be written while the window is still open
         lay_out();
     } else if (message == sym::searchtext && sender == m_search_field) {
@@ -189,22 +180,22 @@ void t_docwindow::search(t_symbol* text)
 
 void t_docwindow::lay_out()
 {
-    if (!view)
+    if (!view())
         return;
     t_rect all {};
-    object_method(view, sym::getvisiblecanvasrect, &all);
+    object_method(view(), sym::getvisiblecanvasrect, &all);
     double top = m_search_field ? search_height : 0;
-    place_window_box(browser, view, { 0, top, all.width, all.height - top });
-    place_window_box(m_search_field, view, { 0, 0, all.width, search_height });
+    place_window_box(browser, view(), { 0, top, all.width, all.height - top });
+    place_window_box(m_search_field, view(), { 0, 0, all.width, search_height });
 }
 
 void t_docwindow::remember_place()
 {
-    auto* shown = as_view(view);
+    auto* shown = as_view(view());
     if (!shown)
         return;
     auto& rect = style_named(m_style, search_style).rect;
-    object_attr_getdouble_array(view, sym::rect, 4, rect);
+    object_attr_getdouble_array(shown, sym::rect, 4, rect);
     if (shown->frame && shown->frame->isFindBarVisible()) {      // the next window begins without the bar
         rect[1] -= FindComponent::height;
         rect[3] += FindComponent::height;
@@ -287,8 +278,8 @@ constexpr Command<Window> commands[] = {
     for_browser<3>,
     for_browser<4>,
     for_browser<5>,
-    { "find", [](Window& x) { object_method_typed(x.view, sym::rawfind, 0, nullptr, nullptr); },
-        [](Window& x) { return x.view != nullptr; } },
+    { "find", [](Window& x) { object_method_typed(x.view(), sym::rawfind, 0, nullptr, nullptr); },
+        [](Window& x) { return x.view() != nullptr; } },
     { "browser_home", [](Window&) { object_method_typed(sym::kiv->thing, sym::docintro, 0, nullptr, nullptr); },
         [](Window& x) { return x.browser != nullptr; } },
     { "browser_related", [](Window& x) { x.choose_related_page(); },
@@ -300,7 +291,7 @@ constexpr Command<Window> commands[] = {
 void t_docwindow::set_up()
 {
     kiv::Class<Window> c("docwindow", sym::nobox);
-    c.raw<&Window::notify>("notify").attribute<&Window::view>("view", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
+    c.raw<&Window::notify>("notify").attribute<&Window::view>("view");
     add_commands<commands>(c);
 }
 

@@ -17,13 +17,13 @@
 #include <string_view>
 #include <utility>
 
+#include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "dataview/model/dataview.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "docs/reference/reference.h"
-#include "docs/reference/window_parts.h"
 #include "files/markup/xml_tree.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
@@ -129,20 +129,19 @@ class t_helpover : public kiv::Object {
 public:
     static t_object* create(t_object* view, t_symbol* domain, t_jbox* box, t_symbol* operator_name, const char* description);
     static void set_up();
-    void closed();
+    void closed() { m_window.close(); }
 
 private:
     void build(t_symbol* operator_name, const std::string& text);
     void make_popup();
     void show();
-    t_word is_visible() const { return m_popup && patcherview_get_visible(m_popup); }
+    t_word is_visible() const { return m_window.view() && patcherview_get_visible(m_window.view()); }
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
     void open_documentation();
     void end_later() { m_end.set(); }
     void end() { object_free(this); }
 
-    t_jpatcher* m_patcher = nullptr;
-    t_object* m_popup = nullptr;
+    ToolPatcher m_window { this };
     t_jbox* m_button = nullptr;
     t_jbox* m_box = nullptr;
     t_object* m_box_view = nullptr;
@@ -170,12 +169,12 @@ void t_helpover::build(t_symbol* operator_name, const std::string& text)
     constexpr t_jrgba transparent { 1, 1, 1, 0 };
     display_init();
     m_height = overlay_height_for(text);
-    m_patcher = make_tool_patcher({ 0, 0, overlay_width, m_height }, "", sym::empty);
-    jpatcher_set_bgcolor(m_patcher, &transparent);
-    object_attr_setlong(m_patcher, sym::boxfadetime, 0);
+    m_window.open(make_tool_patcher({ 0, 0, overlay_width, m_height }, "", sym::empty));
+    jpatcher_set_bgcolor(m_window, &transparent);
+    object_attr_setlong(m_window, sym::boxfadetime, 0);
 
-    add_window_box(m_patcher, "@kivclass helpoverui", { 0, 0, overlay_width, m_height });
-    auto* markup = add_window_box(m_patcher,
+    add_window_box(m_window, "@kivclass helpoverui", { 0, 0, overlay_width, m_height });
+    auto* markup = add_window_box(m_window,
         "@kivclass markup @border 8 @fontsize 11 @textcolor 1. 1. 1. 1. @linkcolor .43 .82 1. 1. @linkunderline 0 @linkbold 1",
         { 0, pointer_size, overlay_width, m_height - pointer_size }, { { sym::fontname, system_fontname() } });
     auto heading = "<a href=\"doc\" title=\"" + markup_escape(str_tr("Open Operator Documentation")) + "\">"
@@ -183,15 +182,14 @@ void t_helpover::build(t_symbol* operator_name, const std::string& text)
     object_method(markup, sym::prepend2, (heading + markup_escape(text) + "<br />").c_str());
     object_attr_setobj(markup, sym::listener, this);
     object_attr_setsym(markup, sym::listenermessage, sym::linkaction);
-    m_button = add_window_box(m_patcher, "@kivclass ostrin.button @activebgcolor .62 .66 .74 1.", { 182, 20, 13, 13 },
+    m_button = add_window_box(m_window, "@kivclass ostrin.button @activebgcolor .62 .66 .74 1.", { 182, 20, 13, 13 },
         { { sym::hint, gensym_tr("Open Dwix Documentation") } });
-    auto* letter = add_window_box(m_patcher,
+    auto* letter = add_window_box(m_window,
         R"(@kivclass comment @fontname "Times New Roman bold italic" @fontsize 10 @textcolor 1. 1. 1. 1. @ignoreclick 1 @text i)",
         { 183, 18, 13, 13 });
     for (auto* box : { markup, m_button, letter })
         object_method(box, sym::bringtofront);
     object_attach_byptr_register(this, m_button, sym::box);
-    object_attach_byptr_register(this, m_patcher, sym::nobox);
 }
 
 void t_helpover::make_popup()
@@ -199,50 +197,34 @@ void t_helpover::make_popup()
     auto* settings =
         dictionary_sprintf("@autodismiss 1 @followownerview 1 @borderthickness 0. @bordercornersize 2. @candragbackground 0");
     dictionary_appendobject_flags(settings, sym::ownerview, m_box_view, OBJPTR_DATA);
-    auto words = atoms_of(reinterpret_cast<t_object*>(m_patcher), sym::jpopupholder, reinterpret_cast<t_object*>(settings));
-    m_popup = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 3, words.data()));
+    m_window.make_view(sym::jpopupholder, settings);
     object_free(settings);
-    object_attr_setobj(m_popup, sym::owner, this);
-    object_attach_byptr_register(this, m_popup, sym::nobox);
 }
 
 void t_helpover::show()
 {
     if (!has_display())
         return;
-    if (!m_popup)
+    if (!m_window.view())
         make_popup();
+    auto* popup = as_view(m_window.view());
+    if (!popup)
+        return;
     t_rect r {};
     int32_t x = 0, y = 0;
     jbox_get_rect_for_view(m_box, m_box_view, &r);
     patcherview_canvas_to_screen(m_box_view, r.x + r.width / 2, r.y + r.height + 4, &x, &y);
     double place[4] { x - overlay_width / 2, double(y), overlay_width, m_height };
-    object_attr_setdouble_array(m_popup, sym::rect, 4, place);
-    object_attr_setlong(m_popup, sym::visible, 1);
-    if (auto* view = as_view(m_popup))
-        set_window_outline(*view->canvas->getTopLevelComponent(), bubble_outline(float(m_height)));
-}
-
-void t_helpover::closed()
-{
-    m_popup = nullptr;
-    if (auto* p = std::exchange(m_patcher, nullptr)) {
-        object_detach_byptr(this, p);
-        object_free(p);
-    }
+    object_attr_setdouble_array(popup, sym::rect, 4, place);
+    object_attr_setlong(popup, sym::visible, 1);
+    set_window_outline(*popup->canvas->getTopLevelComponent(), bubble_outline(float(m_height)));
 }
 
 void t_helpover::notify(t_symbol*, t_symbol* message, void* sender, void*)
 {
     if (message == sym::modified && sender == m_button)
         return open_documentation();
-    if (message != sym::free || !m_patcher)
-        return;
-    if (sender == m_popup)
-        m_popup = nullptr;
-    if (sender == m_patcher)
-        m_patcher = nullptr;
-    if (!m_patcher || sender == m_box || sender == m_box_view)
+    if (m_window.was_freed(message, sender) || (message == sym::free && (sender == m_box || sender == m_box_view)))
         end();
 }
 

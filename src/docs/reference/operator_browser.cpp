@@ -5,7 +5,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "dataview/model/dataview.h"
-#include "docs/reference/window_parts.h"
+#include "dataview/windows/window_boxes.h"
 
 constexpr t_rect before_layout { 0, 0, 100, 24 };
 

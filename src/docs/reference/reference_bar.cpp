@@ -9,15 +9,15 @@
 #include <utility>
 
 #include "app/menus/command_table.h"
+#include "app/services/tool_patcher.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "dataview/inspector/attribute_facts.h"
-#include "dataview/windows/tool_patcher.h"
 #include "docs/reference/operator_browser.h"
 #include "docs/reference/page_folders.h"
 #include "docs/reference/reference.h"
-#include "docs/reference/window_parts.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/search/class_reference.h"
@@ -74,6 +74,7 @@ public:
 
 private:
     void open(t_symbol* name);
+    t_object* view() const { return m_window.view(); }
     t_object* make_view(int32_t has_no_window);
     void notify(t_symbol*, t_symbol* message, void* sender, void* data);
     void attribute_changed(void* sender, t_symbol* attribute);
@@ -89,8 +90,7 @@ private:
     void follow_link(int32_t argc, t_atom* argv);
     void follow_operators_link(int32_t argc, t_atom* argv);
 
-    t_jpatcher* m_patcher = nullptr;
-    t_object* m_view = nullptr;
+    ToolPatcher m_window { this };
     t_object* m_owner_view = nullptr;
     t_object* m_tracked_view = nullptr;
     OperatorBrowser m_browser;
@@ -111,9 +111,8 @@ t_refbarwindow* t_refbarwindow::create(t_symbol* class_name, void*, t_object* ow
 void t_refbarwindow::open(t_symbol* name)
 {
     constexpr t_jrgba background { 0.9, 0.9, 0.9, 1 };
-    m_patcher = make_tool_patcher({ 600, 100, 250, 600 }, "Documentation", sym::refbarwindow);
-    jpatcher_set_bgcolor(m_patcher, &background);
-    object_attach_byptr_register(this, m_patcher, sym::nobox);
+    m_window.open(make_tool_patcher({ 600, 100, 250, 600 }, "Documentation", sym::refbarwindow));
+    jpatcher_set_bgcolor(m_window, &background);
     if (*name_of(name))
         show_class(name);
     else
@@ -121,9 +120,9 @@ void t_refbarwindow::open(t_symbol* name)
     make_view(m_owner_view != nullptr);
     if (m_owner_view) {
         object_attach_byptr_register(this, m_owner_view, sym::nobox);
-        object_method(m_owner_view, sym::opendrawerwithpatcherview, m_view);
+        object_method(m_owner_view, sym::opendrawerwithpatcherview, view());
     } else {
-        object_method(m_patcher, sym::vis);
+        m_window.show();
     }
     lay_out();
     object_attach_byptr_register(this, sym::kiv->thing, sym::nobox);
@@ -132,34 +131,28 @@ void t_refbarwindow::open(t_symbol* name)
 
 t_object* t_refbarwindow::make_view(int32_t has_no_window)
 {
-    object_free(std::exchange(m_view, nullptr));
-    m_view = make_owned_view(m_patcher, this, !has_no_window);
+    m_window.make_view(has_no_window ? sym::empty : sym::jwind);
     lay_out();
-    return m_view;
+    return view();
 }
 
 void t_refbarwindow::closed()
 {
-    m_view = nullptr;
     m_browser = {};
-    if (auto* p = std::exchange(m_patcher, nullptr)) {
-        object_detach_byptr(this, p);
-        object_free(p);
-    }
+    m_window.close();
 }
 
 void t_refbarwindow::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
-    if (message == sym::free && sender == m_patcher) {
-        m_patcher = nullptr;
+    if (m_window.was_freed(message, sender)) {
         object_free(this);
     } else if (message == sym::free) {
-        for (auto* view : { &m_view, &m_owner_view, &m_tracked_view })
+        for (auto* view : { &m_owner_view, &m_tracked_view })
             if (*view == sender)
                 *view = nullptr;
     } else if (message == sym::searchtext && m_browser.list) {
         object_method(m_browser.list, sym::perform_filter_contains, data);
-    } else if (auto* attribute = modified_attribute(message, data)) {
+    } else if (auto* attribute = changed_attribute(message, data)) {
         attribute_changed(sender, attribute);
     }
 }
@@ -170,7 +163,7 @@ void t_refbarwindow::attribute_changed(void* sender, t_symbol* attribute)
         track_active_window();
     else if (sender == m_tracked_view && attribute == sym::selectedboxes)
         follow_selection();
-    else if (sender == m_view && (attribute == sym::rect || attribute == sym::visiblecanvasrect))
+    else if (sender == view() && (attribute == sym::rect || attribute == sym::visiblecanvasrect))
         lay_out();
 }
 
@@ -192,7 +185,7 @@ void t_refbarwindow::track_active_window()
 
 void t_refbarwindow::follow_selection()
 {
-    if (!m_view || !patcherview_get_visible(m_view))
+    if (!view() || !patcherview_get_visible(view()))
         return;
     auto selected = attribute_value(m_tracked_view, sym::selectedboxes);
     if (selected.size() == 1) {
@@ -244,13 +237,13 @@ void t_refbarwindow::build_browser()
     read_namespace();
     if (auto* operators = m_namespace->thing;
         m_namespace != sym::box && is_object(operators) && object_classname(operators) == sym::dictionary)
-        m_browser.build(m_patcher, this, m_namespace, static_cast<t_dictionary*>(operators));
+        m_browser.build(m_window, this, m_namespace, static_cast<t_dictionary*>(operators));
 }
 
 void t_refbarwindow::lay_out()
 {
-    if (m_view)
-        m_browser.lay_out(m_view, m_shows_details);
+    if (view())
+        m_browser.lay_out(view(), m_shows_details);
 }
 
 // ---- links and commands -----------------------------------------------------------------------------------------------------
@@ -290,7 +283,7 @@ void t_refbarwindow::set_up()
         .raw<&Bar::follow_operators_link>("linkshowoperators")
         .raw<method_false>("linkshowdescription")
         .raw<show_linked_page>("showdoc")
-        .attribute<&Bar::m_view>("view", read_only)
+        .attribute<&Bar::view>("view")
         .attribute<&Bar::m_owner_view>("ownerpatcherview", read_only)
         .attribute<&Bar::m_shows_details>("showdetails");
     add_commands<commands>(c);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "dataview/model/dataview.h"
 #include "docs/web/web_box.h"
@@ -133,7 +134,7 @@ void t_jweb::watch_top_view(ViewedPage& page, t_object* top_view)
 
 int32_t t_jweb::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
 {
-    auto* attribute = message == sym::attr_modified ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr;
+    auto* attribute = changed_attribute(message, data);
     if (sender != this && (attribute == sym::locked || attribute == sym::visiblecanvasrect || attribute == sym::visible)) {
         for (auto& page : std::vector(m_pages))
             if (page.top_view == sender && (attribute != sym::visiblecanvasrect || is_locked(page.view)))

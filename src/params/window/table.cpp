@@ -5,10 +5,8 @@
 #include <kiv/patcherview.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
-#include <kiv/uibox.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <limits>
 
 #include "core/base/thread_state.h"
@@ -39,23 +37,17 @@ void reveal(P* p, bool opens)
         object_tingeobjects(1, &box, view, nullptr);
 }
 
-class ParameterTable : public kiv::Box {
+class ParameterTable : public TableBox<ParameterTable, P*> {
 public:
-    static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_INLETSLAST | JBOX_GROWBOTH;
     static void set_up();
+    void fill(t_jdataview* table);
 
-    void ready();
-    void closed() { object_free(std::exchange(dv, nullptr)); }
-    t_jdataview* dataview() const { return static_cast<t_jdataview*>(dv); }
+    std::string text(t_symbol* column, P* p) { return cell_text(p, column); }
+    std::vector<t_atom> value(t_symbol* column, P* p) { return cell_value(p, column); }
+    CellMenu menu(t_symbol* column, P* p);
 
 private:
     void add_column(const ParameterColumn& described);
-    void show_in(t_object* view)
-    {
-        ready();      // a view that is open already hears of the box first
-        jdataview_patchervis(dataview(), view, this);
-    }
-    void hide_in(t_object* view) { jdataview_patcherinvis(dataview(), view); }
 
     // ---- the hub's changes
     void notify(t_symbol* name, t_symbol* message, void* sender, void* data);
@@ -64,12 +56,6 @@ private:
     void redraw_all() { jdataview_redrawrow(dataview(), nullptr); }
 
     // ---- the data view's questions
-    void get_text(t_symbol* column, P* p, char* text, int32_t size)
-    {
-        std::snprintf(text, size_t(size), "%s", cell_text(p, column).c_str());
-    }
-    void get_value(t_symbol* column, P* p, int32_t* count, t_atom* atoms);
-    void get_menu(t_symbol* column, P* p, int32_t* count, t_atom* items, char** enabled, int32_t* ticked);
     void get_text_color(t_symbol* column, P* p, t_jrgba* color);
     void get_component(t_symbol* column, P* p, int32_t* kind, int32_t* flags);
     int32_t is_editable(t_symbol* column, P* p) { return is_cell_editable(p, column); }
@@ -85,32 +71,26 @@ private:
     void use_tool(t_symbol*, P* p, int32_t count, t_atom* atoms);
     void set_value(t_symbol* column, P* p, int32_t count, t_atom* atoms) { set_cell(p, column, { atoms, size_t(count) }); }
 
-    t_object* dv = nullptr;
     double brgba[4] { 1, 1, 1, 1 };
     double frgba[4] { 0.95, 0.95, 0.95, 1 };
-    double rowheight = 18;
     kiv::QueueElement m_redraw { this, kiv::method<&ParameterTable::redraw_all> };
 };
 
-void ParameterTable::ready()
+void ParameterTable::fill(t_jdataview* table)
 {
-    if (dv)
-        return;
-    auto* view = make_window_table(this, rowheight, fontname, fontsize);
-    dv = view;
-    set_row_colors(view, brgba, frgba, { 0.8, 0.8, 0, 0.5 });
-    jdataview_setcolumnheadercluemsg(view, sym::columnclue);
-    jdataview_setautosizerightcolumn(view, 1);
+    set_row_colors(table, brgba, frgba, { 0.8, 0.8, 0, 0.5 });
+    jdataview_setcolumnheadercluemsg(table, sym::columnclue);
+    jdataview_setautosizerightcolumn(table, 1);
     for (auto& column : parameter_columns())
         if (!(column.flags & ParameterColumn::NEVER_MADE)
             && (is_host_ostrin() || !(column.flags & ParameterColumn::ONLY_IN_OSTRIN)))
             add_column(column);
-    auto* tool = dataview()->column(sym::tool);
+    auto* tool = table->column(sym::tool);
     jcolumn_setsortable(tool, 0);
     jcolumn_setcustompaint(tool, sym::tool_paint);
-    jcolumn_setcustomsort(dataview()->column(sym::parameter_order), sym::order_sort);
-    jcolumn_setmaxwidth(dataview()->column(sym::parameter_longname), 200);
-    jcolumn_setmaxwidth(dataview()->column(sym::parameter_mval), std::numeric_limits<int16_t>::max());
+    jcolumn_setcustomsort(table->column(sym::parameter_order), sym::order_sort);
+    jcolumn_setmaxwidth(table->column(sym::parameter_longname), 200);
+    jcolumn_setmaxwidth(table->column(sym::parameter_mval), std::numeric_limits<int16_t>::max());
 }
 
 void ParameterTable::add_column(const ParameterColumn& described)
@@ -174,23 +154,12 @@ void ParameterTable::enable_cells(P* p)
 
 // ---- the data view's questions --------------------------------------------------------------------------------------
 
-void ParameterTable::get_value(t_symbol* column, P* p, int32_t* count, t_atom* atoms)
+CellMenu ParameterTable::menu(t_symbol* column, P* p)
 {
-    auto value = cell_value(p, column);
-    *count = std::min(*count, int32_t(value.size()));
-    std::copy_n(value.begin(), *count, atoms);
-}
-
-void ParameterTable::get_menu(t_symbol* column, P* p, int32_t* count, t_atom* items, char** enabled, int32_t* ticked)
-{
-    auto menu = cell_menu(p, column);
-    *count = std::min(*count, int32_t(menu.size()));
-    *enabled = static_cast<char*>(sysmem_newptr(menu.size()));
-    for (size_t i = 0; i < size_t(*count); ++i) {
-        items[i] = as_atom(gensym_tr(menu[i].label));
-        (*enabled)[i] = menu[i].is_enabled;
-    }
-    *ticked = object_attr_get(p, column) ? object_attr_getlong(p, column) : -1;
+    CellMenu menu { {}, object_attr_get(p, column) ? object_attr_getlong(p, column) : -1 };
+    for (auto& item : cell_menu(p, column))
+        menu.items.emplace_back(item.label, item.is_enabled);
+    return menu;
 }
 
 void ParameterTable::get_text_color(t_symbol* column, P* p, t_jrgba* color)
@@ -253,19 +222,10 @@ void ParameterTable::use_tool(t_symbol*, P* p, int32_t count, t_atom* atoms)
 void ParameterTable::set_up()
 {
     using T = ParameterTable;
-    kiv::BoxClass<T> c("param_hub_windata", JBOXCLASS_FONT);
-    c.attribute<&T::dv>("dv", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
+    TableClass<T> c("param_hub_windata");
     c.attribute<&T::brgba, jgraphics_attr_setrgba>("brgba").about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
     c.attribute<&T::frgba, jgraphics_attr_setrgba>("frgba").about({ .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
-    c.attribute<&T::rowheight>("rowheight").about({ .default_value = "18" });
-    c.about("patching_rect", { .default_value = "0. 0. 200. 200." });
-    c.raw<&T::show_in>("newpatcherview")
-        .raw<&T::hide_in>("freepatcherview")
-        .raw<jdataview_containersizechange>("containersizechange")
-        .raw<&T::notify>("notify")
-        .raw<&T::get_text>("getcelltext")
-        .raw<&T::get_menu>("getcellmenu")
-        .raw<&T::get_value>("getcellvalue")
+    c.raw<&T::notify>("notify")
         .raw<&T::is_editable>("getcelleditable")
         .raw<&T::get_text_color>("getcelltextcolor")
         .raw<&T::row_object>("getrowobject")

@@ -2,13 +2,13 @@
 #include "params/window/window.h"
 
 #include <kiv/jpatcher.h>
-#include <kiv/patcherview.h>
 
 #include <cstdio>
 
 #include "app/menus/command_table.h"
+#include "app/services/tool_patcher.h"
 #include "core/text/translation.h"
-#include "dataview/windows/tool_patcher.h"
+#include "dataview/windows/window_boxes.h"
 #include "patcher/model/patcher.h"
 
 namespace {
@@ -29,52 +29,36 @@ public:
     }
 
     explicit HubWindow(t_param_hub* hub)
-        : m_patcher(make_tool_patcher(window_rect, "", sym::empty))
     {
         char title[2048];
         std::snprintf(title, sizeof title, translated_format("Parameter Objects in %s"), hub->patcher->name->name);
-        jpatcher_set_title(m_patcher, gensym(title));
-        object_attach_byptr_register(this, m_patcher, sym::nobox);
-        if (auto* table = fill_with_box(m_patcher, "@kivclass param_hub_windata @rowheight 18.", sym::Arial, 12)) {
+        m_window.open(make_tool_patcher(window_rect, title, sym::empty));
+        if (auto* table = fill_with_box(m_window, "@kivclass param_hub_windata @rowheight 18.", sym::Arial, 12)) {
             object_attach_byptr_register(table, hub, sym::nobox);
             add_parameter_rows(table, hub->copy_of(&t_param_set::params));
         }
-        m_patcher->vis();
-        object_attr_setobj(view(), sym::owner, this);
+        show();
     }
 
     void closed()
     {
-        if (!m_patcher)
-            return;
-        auto* patcher = m_patcher;
-        leave_patcher();
-        object_free(patcher);
+        m_window.keep_rect(window_rect);
+        m_window.close();
     }
 
-    t_object* view() { return jpatcher_get_firstview(m_patcher); }
+    void show() { m_window.show(); }
+    t_object* view() { return m_window.view(); }
 
 private:
-    void leave_patcher()
-    {
-        if (view()) {
-            object_attr_getdouble_array(view(), sym::rect, 4, window_rect);
-            object_attr_setobj(view(), sym::owner, nullptr);
-        }
-        object_detach_byptr(this, std::exchange(m_patcher, nullptr));
-    }
-
     void notify(t_symbol*, t_symbol* message, void* sender, void*)
     {
-        if (message != sym::free || sender != m_patcher)
-            return;
-        leave_patcher();
-        object_free(this);
+        if (m_window.was_freed(message, sender))
+            object_free(this);
     }
 
     void get_viewer(t_object** viewer) { *viewer = view(); }
 
-    t_jpatcher* m_patcher;
+    ToolPatcher m_window { this };
 };
 
 void show_now(void* x, t_symbol*, int32_t, t_atom*)
@@ -85,7 +69,7 @@ void show_now(void* x, t_symbol*, int32_t, t_atom*)
         HubWindow::set_up();
     }
     if (hub->window) {
-        object_method(static_cast<HubWindow*>(hub->window)->view(), sym::vis);
+        static_cast<HubWindow*>(hub->window)->show();
     } else if (hub->patcher) {
         hub->window = HubWindow::create(hub);
         object_attach_byptr_register(hub, hub->window, sym::nobox);

@@ -5,6 +5,7 @@
 #include <kiv/translation.h>
 
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "ui/look/look_and_feel.h"
@@ -20,8 +21,7 @@ struct ClueListener : kiv::Object {
 
     void notify(t_symbol*, t_symbol* message, t_object* clue, t_object* attribute)
     {
-        if (message != sym::attr_modified || !attribute
-            || reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname)) != sym::text)
+        if (changed_attribute(message, attribute) != sym::text)
             return;
         auto* text = object_attr_getsym(clue, sym::text);
         bar->setStatusText(text_of(text ? text->name : nullptr));

@@ -6,7 +6,9 @@
 #include <numbers>
 
 #include "app/kiv/kiv_messages.h"
-#include "core/attributes/attribute.h"
+#include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
+#include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
@@ -14,7 +16,6 @@
 #include "ui/dialogs/modality.h"
 #include "ui/input/event_scope.h"
 #include "ui/look/look_and_feel.h"
-#include "ui/panels/undoable_edit.h"
 #include "ui/windows/window_shape.h"
 
 namespace {

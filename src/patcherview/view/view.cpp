@@ -12,6 +12,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/base/thread_rules.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
@@ -432,7 +433,6 @@ void t_patcherview::notify(t_symbol*, t_symbol* message, void* sender, t_object*
     if (message == sym::endtransaction && canvas && systhread_ismainthread())
         object_method(this, sym::invalidatetoolbar);
     // The window shows by its title whether there is something to save.
-    if (message == sym::attr_modified && sender == patcher
-        && reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) == sym::dirty)
+    if (sender == patcher && changed_attribute(message, data) == sym::dirty)
         object_attr_touch(this, sym::dirty);
 }

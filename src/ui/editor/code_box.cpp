@@ -8,10 +8,10 @@
 #include <optional>
 
 #include "core/atoms/atom.h"
+#include "core/attributes/access.h"
 #include "graphics/drawing/convert.h"
 #include "ui/editor/code_box_component.h"
 #include "ui/editor/text_editor.h"
-#include "ui/panels/undoable_edit.h"
 #include "ui/ui.h"
 
 namespace {

@@ -7,6 +7,8 @@
 #include <kiv/translation.h>
 #include <kiv/uibox.h>
 
+#include "app/services/tool_patcher.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "files/io/file_dialogs.h"
 #include "graphics/drawing/convert.h"
@@ -14,7 +16,6 @@
 #include "ui/input/event_scope.h"
 #include "ui/panels/color_popup.h"
 #include "ui/panels/swatches.h"
-#include "ui/panels/undoable_edit.h"
 
 namespace {
 
@@ -132,11 +133,12 @@ class ColorPanel : public kiv::Object {
 public:
     static void set_up();
 
+    void closed() { m_window.close(); }
     void attach(t_object* client, const t_jrgba& color);
     void detach();
     void show_color(const t_jrgba& color);
     void wait_for_release();
-    t_object* view() const { return m_patcher ? jpatcher_get_firstview(m_patcher) : nullptr; }
+    t_object* view() const { return m_window.view(); }
 
     t_object* target = nullptr;
 
@@ -150,7 +152,7 @@ private:
     void window_closes(void* patcher);
     void notify(t_symbol*, t_symbol* message, t_object* sender, void* data);
 
-    t_jpatcher* m_patcher = nullptr;
+    ToolPatcher m_window { this };
     ColorSelectorBox* m_box = nullptr;
     ColorPanelMouseTrackTimer* m_timer = nullptr;      // made on first use; lives as long as the program
 };
@@ -175,14 +177,12 @@ void ColorPanel::attach(t_object* client, const t_jrgba& color)
         object_attach_byptr(client, this);
         object_notify(this, sym::panelattaching, nullptr);
     }
-    if (!m_patcher)
+    if (!m_window)
         make_window();
     show_color(color);
-    object_method(m_patcher, sym::vis);
-    if (auto* shown = view()) {
-        object_attr_setlong(shown, sym::listwindow, 0);
-        object_attach_byptr_register(this, shown, sym::nobox);
-    }
+    if (!view())
+        object_attr_setlong(m_window.make_view(), sym::listwindow, 0);
+    m_window.show();
 }
 
 // The target is forgotten first: it may be freed when it hears of this.
@@ -206,32 +206,21 @@ void ColorPanel::show_color(const t_jrgba& color)
 
 void ColorPanel::make_window()
 {
-    display_init();
-    auto* d = dictionary_fromtext("@defrect 100. 100. 300. 400. @presentation 0");
-    dictionary_appendsym(d, sym::title, gensym_tr("Colors"));
-    dictionary_appendsym(d, sym::toolbarid, sym::empty);
-    t_atom attributes = as_atom(reinterpret_cast<t_object*>(d));
-    m_patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &attributes));
-    object_free(d);
-    object_attr_setlong(m_patcher, sym::locked, 1);
-    for (auto* name : { sym::enablehscroll, sym::enablevscroll })
-        object_attr_setlong(m_patcher, name, 0);
-    object_attach_byptr_register(this, m_patcher, sym::nobox);
+    m_window.open(make_tool_patcher({ 100, 100, 300, 400 }, "Colors", sym::empty));
     for (auto* words : { "flags float", "flags nozoom", "exec" })
-        object_method_parse(m_patcher, sym::window, words, nullptr);
-    object_attr_setlong(m_patcher, sym::noedit, 1);
+        object_method_parse(m_window, sym::window, words, nullptr);
+    object_attr_setlong(m_window, sym::noedit, 1);
     m_box = static_cast<ColorSelectorBox*>(
-        static_cast<t_jbox*>(newobject_sprintf(m_patcher, "@kivclass colorselector @patching_rect 0 0 300 400")));
+        static_cast<t_jbox*>(newobject_sprintf(m_window, "@kivclass colorselector @patching_rect 0 0 300 400")));
     object_method(m_box, sym::setpanel, this);
     object_attach_byptr_register(this, m_box, sym::box);
-    object_obex_storeflags(m_patcher, sym::colorpanel, this, OBJPTR_KEEP);
+    object_obex_storeflags(m_window, sym::colorpanel, this, OBJPTR_KEEP);
 }
 
 void ColorPanel::window_closes(void* patcher)
 {
-    if (patcher != m_patcher)
+    if (!m_window.was_freed(sym::free, patcher))
         return;
-    m_patcher = nullptr;
     m_box = nullptr;
     detach();
 }

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "ui/panels/color_panel.h"
 #include "ui/panels/undoable_edit.h"

@@ -10,6 +10,7 @@
 #include "app/kiv/kiv_messages.h"
 #include "app/menus/command_table.h"
 #include "app/menus/menu_dispatch.h"
+#include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
 #include "ui/panels/font_dialog.h"

@@ -31,9 +31,3 @@ inline void set_with_undo(t_object* controller, t_symbol* attribute, kiv::Atoms 
     words.append(int32_t(targets.size()), targets.data());
     object_method_typed(controller, sym::setattr, words.size(), words.data(), nullptr);
 }
-
-// The name of the attribute that a notification reports as changed; null for any other notification.
-inline t_symbol* changed_attribute(t_symbol* message, void* data)
-{
-    return message == sym::attr_modified && data ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr;
-}

@@ -8,6 +8,7 @@
 #include "app/kiv/kiv_menus.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
@@ -274,8 +275,7 @@ void t_jwind::notify(t_symbol*, t_symbol* message, t_object* sender, t_object* a
         if (commandtarget == owner)
             commandtarget = nullptr;
         owner = nullptr;
-    } else if (message == sym::attr_modified) {
-        auto* name = reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname));
+    } else if (auto* name = changed_attribute(message, attribute)) {
         bool is_title = sender == owner && (name == sym::dirty || name == sym::title);
         bool is_setting = sender == sym::kiv->thing && name == sym::allwindowsactive;
         if (!systhread_ismainthread() && (is_title || is_setting))

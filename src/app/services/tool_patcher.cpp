@@ -1,14 +1,17 @@
-#include "dataview/windows/tool_patcher.h"
+#include "app/services/tool_patcher.h"
 
 #include <kiv/attribute.h>
 #include <kiv/dictionary.h>
 #include <kiv/screen.h>
 #include <kiv/translation.h>
 
+#include <algorithm>
+#include <utility>
+
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/display.h"
-#include <algorithm>
+#include "patcher/model/patcher.h"
 
 // The first place of a tool is meant for a large screen, and the one that was kept may be on a screen that has gone.
 t_rect moved_onto_screen(t_rect r, t_symbol* toolbar)
@@ -55,19 +58,59 @@ int32_t get_window_rect(t_object* view, const double (&kept)[4], int32_t* argc, 
     return atoms_copyout(argc, argv, 4, atoms_of(rect[0], rect[1], rect[2], rect[3]).data());
 }
 
-t_jbox* fill_with_box(t_jpatcher* p, const char* attributes, t_symbol* fontname, double fontsize)
+t_object* make_tool_view(t_jpatcher* p, t_object* owner, t_symbol* window_class, t_dictionary* settings)
 {
-    double rect[4] {};
-    object_attr_getdouble_array(p, sym::rect, 4, rect);
-    rect[0] = rect[1] = 0;
-    auto* box = dictionary_fromtext(attributes);
-    auto place = atoms_of(rect[0], rect[1], rect[2], rect[3]);
-    dictionary_appendatoms(box, sym::patching_rect, 4, place.data());
-    dictionary_appendsym(box, sym::fontname, fontname);
-    dictionary_appendfloat(box, sym::fontsize, fontsize);
-    auto* d = dictionary_new();
-    dictionary_appenddictionary(d, sym::box, box);
-    void* made = newobject_fromdictionary(p, d);
-    object_free(d);
-    return static_cast<t_jbox*>(made);
+    auto words = atoms_of(static_cast<t_object*>(p), window_class, reinterpret_cast<t_object*>(settings));
+    auto* view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, settings ? 3 : 2, words.data()));
+    object_attr_setobj(view, sym::owner, owner);
+    return view;
+}
+
+void ToolPatcher::open(t_jpatcher* made)
+{
+    close();      // the view of an older patcher may still be on its way out
+    m_patcher = made;
+    object_attach_byptr_register(m_owner, made, sym::nobox);
+}
+
+t_object* ToolPatcher::make_view(t_symbol* window_class, t_dictionary* settings)
+{
+    object_free(std::exchange(m_view, nullptr));
+    m_view = make_tool_view(m_patcher, m_owner, window_class, settings);
+    object_attach_byptr_register(m_owner, m_view, sym::nobox);
+    return m_view;
+}
+
+void ToolPatcher::show()
+{
+    if (!m_view)
+        make_view();
+    m_patcher->vis();
+}
+
+bool ToolPatcher::was_freed(t_symbol* message, void* sender)
+{
+    if (message != sym::free || !sender)
+        return false;
+    if (sender == m_view)
+        m_view = nullptr;
+    return sender == m_patcher && std::exchange(m_patcher, nullptr);
+}
+
+void ToolPatcher::keep_rect(double (&rect)[4]) const
+{
+    if (m_view)
+        object_attr_getdouble_array(m_view, sym::rect, 4, rect);
+}
+
+// The view may outlive its owner for a moment, and must not ask it any more.
+t_jpatcher* ToolPatcher::release()
+{
+    if (auto* view = std::exchange(m_view, nullptr)) {
+        object_attr_setobj(view, sym::owner, nullptr);
+        object_detach_byptr(m_owner, view);
+    }
+    if (m_patcher)
+        object_detach_byptr(m_owner, m_patcher);
+    return std::exchange(m_patcher, nullptr);
 }
