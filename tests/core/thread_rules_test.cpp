@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "core/base/nesting.h"
 #include "support/support.h"
 
 namespace {
@@ -32,6 +33,14 @@ TEST_F(ThreadRules, LocksComeInTheirOrder)
     ASSERT_EQ(critical_tryenter(&queue), 0);
     take_both(&queue, &leaf);
     critical_exit(&queue);
+}
+
+TEST_F(ThreadRules, DictionariesAreHeldOneByOneOrFromTheOutsideIn)
+{
+    CriticalRegion outer(LockRank::DICTIONARY), inner(LockRank::DICTIONARY);
+    EXPECT_DEATH(take_both(&outer, &inner), "holding another that it is not nested in");
+    Nesting nesting;
+    take_both(&outer, &inner);
 }
 
 TEST_F(ThreadRules, OnlyTheMainThreadPasses)

@@ -4,6 +4,7 @@
 #include <kiv/dictobj.h>
 #include <kiv/linklist.h>
 
+#include <atomic>
 #include <thread>
 
 #include "core/object/object_range.h"
@@ -76,6 +77,23 @@ TEST_F(DictView, FollowsANamedDictionaryFromAnyThreadAndKeepsItsBranchesOpen)
     auto lines = posted();
     ASSERT_EQ(1u, lines.size());
     EXPECT_TRUE(lines[0].ends_with("no dictionary named unheard"));
+}
+
+TEST_F(DictView, IsFilledWhileAnotherThreadRemovesWhatItShows)
+{
+    Box dict("dict changing");
+    auto* d = dictobj_findregistered_retain(gensym("changing"));
+    std::atomic<bool> is_over = false;
+    std::thread other([&] {
+        for (int i = 0; i < 10000; ++i)
+            dict.send("replace tone::pitch::high 60; remove tone");
+        is_over = true;
+    });
+    while (!is_over)
+        for (auto& row : rows_of_dictionary(d))
+            EXPECT_EQ(row.name, row.depth == 0 ? "tone" : row.depth == 1 ? "pitch" : "high");
+    other.join();
+    dictobj_release(d);
 }
 
 TEST(DataTree, ItemsGoWithTheirParentAndTheTreeWithoutItsComponent)

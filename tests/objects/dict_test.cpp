@@ -5,6 +5,7 @@
 #include <kiv/dictobj.h>
 #include <kiv/memory.h>
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <thread>
@@ -74,21 +75,23 @@ protected:
         return static_cast<t_object*>(object_new_typed(space, gensym(name), int32_t(atoms.size()), atoms.data()));
     }
 
-    // What the object sends and posts when it gets the messages, which semicolons part.
+    // Sends the messages, which semicolons part.
+    static void deliver(t_object* receiver, kiv::Atoms atoms)
+    {
+        while (!atoms.empty()) {
+            auto end = std::ranges::find_if(atoms, [](auto& atom) { return atom.type == ATOM_SEMICOLON; });
+            auto size = size_t(end - atoms.begin());
+            typedmess(receiver, atoms[0].s, int32_t(size) - 1, atoms.data() + 1);
+            atoms = atoms.subspan(std::min(size + 1, atoms.size()));
+        }
+    }
+
+    // What the object sends and posts when it gets the messages.
     static std::string send(t_object* receiver, const char* messages)
     {
         log.clear();
-        std::vector<t_atom> message;
         auto atoms = atoms_parsetext(messages);
-        atoms.push_back({ ATOM_SEMICOLON, { .l = 0 } });
-        for (auto& atom : atoms) {
-            if (atom.type != ATOM_SEMICOLON) {
-                message.push_back(atom);
-                continue;
-            }
-            typedmess(receiver, message[0].s, int32_t(message.size()) - 1, message.data() + 1);
-            message.clear();
-        }
+        deliver(receiver, atoms);
         for (auto& line : posted())
             log += line + "\n";
         return std::exchange(log, "");
@@ -98,7 +101,7 @@ protected:
     {
         int32_t argc = 0;
         t_atom* argv = nullptr;
-        if (dictobj_dictionarytoatoms(static_cast<t_dict*>(dict)->dictionary, &argc, &argv) != 0)
+        if (dictobj_dictionarytoatoms(static_cast<t_dict*>(dict)->reference().get(), &argc, &argv) != 0)
             return "";
         auto text = atoms_text({ argv, size_t(argc) }, ATOM_TEXT_PLAIN);
         sysmem_freeptr(argv);
@@ -419,7 +422,7 @@ TEST_F(DictObject, HasATwinThatAnswers)
 TEST_F(DictObject, IsUnlockedWhenOthersAreTold)
 {
     static t_dictionary* used;
-    used = static_cast<t_dict*>(x)->dictionary;
+    used = static_cast<t_dict*>(x)->reference().get();
     static constexpr auto look_from_elsewhere = [] { std::thread([] { dictionary_hasentry(used, sym::name); }).join(); };
     auto before = std::exchange(hooks.hear_error, [](t_object*, const char*) { look_from_elsewhere(); });
     for (auto* key : { "a", "b", "c" })
@@ -436,6 +439,41 @@ TEST_F(DictObject, IsUnlockedWhenOthersAreTold)
     EXPECT_EQ(contents(x), "b : 1 c : { x : 1 } list : 1 foreign : 1");
     hooks.hear_error = before;
     object_free(kept);
+}
+
+// On two threads a dictionary is copied into another and back, used by its path and by its name, and replaced by a new name.
+TEST_F(DictObject, SharesWithAnotherThreadAllThatItHolds)
+{
+    send(x, "replace inner::a 1");
+    auto* inner = make("dict", send(x, "get inner").substr(20, 10).c_str());
+    auto* two = make("dict", "two");
+    ASSERT_EQ(contents(inner), "a : 1");
+    struct {
+        t_object* here;
+        const char* messages;
+        t_object* there;
+        const char* others;
+    } cases[] = {
+        { x, "set inner::a 1 2 3; getsize inner::a; set inner::b y", inner, "clear; set b 1; append b 2; set a 3" },
+        { x, "replace a::b::c 1; set k dictionary two; remove k", two, "replace a::b::c 1; set k dictionary one; remove k" },
+        { x, "set k 1 2 3; getsize k; append k 4", x, "name three; name one" },
+    };
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.messages);
+        auto repeat = [](t_object* dict, const char* messages) {
+            auto atoms = atoms_parsetext(messages);
+            for (int i = 0; i < 5000; ++i)
+                deliver(dict, atoms);
+        };
+        std::thread other(repeat, c.there, c.others);
+        repeat(c.here, c.messages);
+        other.join();
+        EXPECT_EQ(posted(), std::vector<std::string>());
+    }
+    EXPECT_EQ(send(x, "clear; set a 1"), "");
+    EXPECT_EQ(contents(x), "a : 1");
+    object_free(inner);
+    object_free(two);
 }
 
 // Boxes on several threads change one dictionary, each its own key and all of them one more.

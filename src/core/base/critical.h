@@ -9,7 +9,7 @@
 
 // The order in which locks are taken: a thread never waits for one while it holds one of a later rank (see thread_rules.h).
 // The rank of the locks that plug-ins make is unknown.
-enum class LockRank { MAIN_RUN, PRIVATE_RUN, CLOCK_OWNERS, QUEUE, LEAF, UNKNOWN };
+enum class LockRank { MAIN_RUN, PRIVATE_RUN, CLOCK_OWNERS, QUEUE, DICTIONARY, LEAF, UNKNOWN };
 
 struct t_critical_region {
     pthread_mutex_t mutex;

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <span>
 
+#include "core/base/nesting.h"
 #include "core/base/thread_state.h"
 
 extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();
@@ -37,7 +38,7 @@ struct HeldLocks {
 constinit thread_local HeldLocks held {};
 
 constexpr const char* rank_names[] = { "the main run lock", "a private run lock", "the lock of the clocks' owners",
-    "a queue lock", "a leaf lock" };
+    "a queue lock", "a dictionary", "a leaf lock" };
 
 [[noreturn]] void report(const char* text)
 {
@@ -66,6 +67,9 @@ void assert_may_wait_for(const t_critical_region& region)
                 text, sizeof text, "waiting for %s while holding %s", rank_names[int(region.rank)], rank_names[int(entry.rank)]);
             report(text);
         }
+    if (region.rank == LockRank::DICTIONARY
+        && std::ranges::count(held.all(), region.rank, &HeldLocks::Entry::rank) > Nesting::depth())
+        report("waiting for a dictionary while holding another that it is not nested in");
 }
 
 void note_lock_taken(const t_critical_region& region)

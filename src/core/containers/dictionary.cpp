@@ -14,6 +14,7 @@
 #include "core/atoms/atomarray.h"
 #include "core/atoms/string.h"
 #include "core/base/number.h"
+#include "core/containers/held_dictionary.h"
 
 namespace {
 
@@ -246,6 +247,8 @@ void dictionary_entry_getvalues(t_dictionary_entry* entry, int32_t* argc, t_atom
 }
 
 // ---- whole dictionaries ------------------------------------------------------------------------------------------
+OwnedDictionary reference_to(t_dictionary* d) { return OwnedDictionary(d && object_retain(d) == 0 ? d : nullptr); }
+
 t_dictionary* dictionary_new() noexcept { return t_dictionary::create(); }
 
 int32_t dictionary_clear(t_dictionary* d) noexcept
@@ -613,10 +616,22 @@ int32_t dictionary_copyatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_at
 }
 
 // ---- paths -------------------------------------------------------------------------------------------------------
+static t_symbol* name_in(const t_atom& atom)
+{
+    if (atom.type == ATOM_LONG)
+        return gensym(std::to_string(atom.l).c_str());
+    return atom.type == ATOM_SYMBOL ? atom_getsym(&atom) : nullptr;
+}
+
+KeyPath::KeyPath(const t_atom& name)
+    : KeyPath(name_in(name))
+{
+}
+
 KeyPath::KeyPath(t_symbol* name)
     : key(name)
 {
-    std::string_view rest = name->name;
+    std::string_view rest = name_of(name);
     size_t end = rest.find("::");
     if (end == std::string_view::npos)
         return;
@@ -629,7 +644,7 @@ KeyPath::KeyPath(t_symbol* name)
 
 void KeyPath::take_index()
 {
-    std::string_view name = key->name;
+    std::string_view name = name_of(key);
     size_t bracket = name.find('[');
     if (!name.ends_with(']') || bracket == std::string_view::npos)
         return;
@@ -642,21 +657,22 @@ int32_t dictionary_get_ex(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom*
 {
     if (!d || !key || !argc || !argv)
         return -1;
+    auto reference = reference_to(d);
+    if (!reference)
+        return -1;
     KeyPath path(key);
     path.take_index();
-    Access access(d);      // this lock also keeps the inner dictionaries alive
-    for (auto* name : path.dictionaries) {
-        if (dictionary_getdictionary(d, name, &d) == 0)
-            continue;
+    HeldDictionary held(nullptr, std::move(reference));
+    if (auto* missing = held.enter(path)) {
         if (error_text)
-            std::snprintf(error_text, error_capacity, "no dictionary named %s, cannot get value", name->name);
+            std::snprintf(error_text, error_capacity, "no dictionary named %s, cannot get value", missing->name);
         return -1;
     }
-    if (dictionary_getatoms(d, path.key, argc, argv) != 0 || path.index < 0)
+    if (!held->find(path.key))
         return 0;
-    bool is_there = path.index < *argc;
-    *argv = is_there ? *argv + path.index : nullptr;
-    *argc = is_there;
+    auto atoms = held.atoms_at(path);
+    *argc = static_cast<int32_t>(atoms.size());
+    *argv = atoms.data();
     return 0;
 }
 

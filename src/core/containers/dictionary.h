@@ -11,10 +11,8 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
+#include "core/base/nesting.h"
 #include "core/containers/linklist.h"
-
-// Deeper nesting is refused wherever values are read, copied or written.
-constexpr int deepest_nesting = 512;
 
 struct DictionaryEntry : t_dictionary_entry {
     DictionaryEntry* next;
@@ -34,9 +32,14 @@ struct t_dictionary : kiv::Object {
     t_dictionary();
     ~t_dictionary();
 
+    // Guards the entries and the arrays in them, but no dictionary among the values: that may be shared by a name of its own, and
+    // has its own lock. So whoever needs one inside gets a reference to it under this lock, and gives this one back before taking
+    // the other (HeldDictionary). Only who goes through all that is nested here, and counts that with Nesting, holds both, the
+    // outer one first. Values are copied before the lock is taken, so no thread holds two that have nothing to do with each other.
+    //
     // Nothing is locked once a dictionary is read-only: then one thread uses it, or nobody changes it. It holds no strings
     // either, since reading one would change it.
-    CriticalRegion lock;
+    CriticalRegion lock { LockRank::DICTIONARY };
     std::atomic<bool> is_read_only = false;
 
     // All of these are called with the lock held, or while nobody else knows the dictionary.
@@ -63,6 +66,14 @@ private:
     class DictionaryWalk* m_walks = nullptr;
 };
 
+// A dictionary with a reference that ends with this.
+struct FreeDictionary {
+    void operator()(t_dictionary* d) const { object_free(d); }
+};
+using OwnedDictionary = std::unique_ptr<t_dictionary, FreeDictionary>;
+
+OwnedDictionary reference_to(t_dictionary* d);      // null for null, and for one that is being freed
+
 // Goes through the entries without the lock. Any of them may be removed meanwhile, or the dictionary freed.
 class DictionaryWalk {
 public:
@@ -84,25 +95,12 @@ private:
 // A key such as patcher::box::rect[2], taken apart.
 struct KeyPath {
     explicit KeyPath(t_symbol* name);
-    void take_index();      // what stands in brackets at the end of the key
+    explicit KeyPath(const t_atom& name);      // a number stands for its digits; the key is null when it is no name at all
+    void take_index();                         // what stands in brackets at the end of the key
 
     std::vector<t_symbol*> dictionaries;      // from the outermost
     t_symbol* key;
     int32_t index = -1;
-};
-
-// Counts how deep the values are nested that this thread is just copying or writing.
-class Nesting {
-public:
-    Nesting() { ++s_depth; }
-    ~Nesting() { --s_depth; }
-    Nesting(const Nesting&) = delete;
-    Nesting& operator=(const Nesting&) = delete;
-
-    bool is_too_deep() const { return s_depth > deepest_nesting; }
-
-private:
-    static inline constinit thread_local int s_depth = 0;
 };
 
 // Replaces an object in the value by its clone, or by null when it can't be cloned, which is logged with cpost.

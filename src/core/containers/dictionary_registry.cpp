@@ -3,14 +3,12 @@
 #include <kiv/memory.h>
 #include <kiv/post.h>
 
-#include <cstdarg>
-#include <cstdio>
 #include <cstring>
 #include <string>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
-#include "core/containers/dictionary.h"
+#include "core/containers/held_dictionary.h"
 #include "core/object/object_range.h"
 #include "core/object/registry.h"
 
@@ -83,19 +81,27 @@ OutgoingAtoms::OutgoingAtoms(int32_t argc, const t_atom* argv)
             dictobj_atom_safety(&atom);
         return;
     }
-    m_dictionary = static_cast<t_dictionary*>(argv->o);
-    object_retain(m_dictionary);
-    t_symbol* name = dictobj_namefromptr(m_dictionary);
+    m_dictionary = reference_to(static_cast<t_dictionary*>(argv->o));
+    if (m_dictionary)
+        m_atoms.append(as_atom(sym::dictionary));
+}
+
+// Looking for a name and giving one is one step, or two threads would each give their own.
+static t_symbol* name_or_new_name(t_dictionary* d)
+{
+    Locked locked(d->lock);
+    t_symbol* name = dictobj_namefromptr(d);
     if (!name)
-        object_register(sym::dictionary, name = symbol_unique(), m_dictionary);
-    m_atoms.append(as_atom(sym::dictionary));
-    m_atoms.append(as_atom(name));
+        object_register(sym::dictionary, name = symbol_unique(), d);
+    return name;
 }
 
 t_word OutgoingAtoms::send(t_outlet* o, t_symbol* selector)
 {
     if (empty())
         return 0;
+    if (m_dictionary)
+        m_atoms.append(as_atom(name_or_new_name(m_dictionary.get())));
     t_word result = selector && selector != sym::empty ? outlet_anything(o, selector, m_atoms.size(), m_atoms.data())
                                                        : outlet_atoms(o, m_atoms.size(), m_atoms.data());
     return m_dictionary ? 0 : result;
@@ -104,68 +110,21 @@ t_word OutgoingAtoms::send(t_outlet* o, t_symbol* selector)
 t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept { return OutgoingAtoms(argc, argv).send(o); }
 
 // ---- writing through a path --------------------------------------------------------------------------------------
-AfterLock::~AfterLock()
-{
-    for (auto& text : m_errors)
-        object_error(m_owner, "%s", text.c_str());
-    for (auto* x : m_kept)
-        object_release(x);
-}
-
-void AfterLock::error(const char* format, ...)
-{
-    char text[2048];
-    va_list values;
-    va_start(values, format);
-    std::vsnprintf(text, sizeof text, format, values);
-    va_end(values);
-    m_errors.push_back(text);
-}
-
-void AfterLock::keep(const t_atom& value)
-{
-    if (value.type == ATOM_OBJECT && is_object(value.o) && object_retain(value.o) == 0)
-        m_kept.push_back(value.o);
-}
-
 int32_t dictobj_key_parse(void* owner, t_dictionary* d, const t_atom* key, int32_t create, t_dictionary** found,
     t_symbol** last_key, int32_t* index) noexcept
 {
-    if (!d || !key || !found || !last_key)
+    auto reference = reference_to(d);
+    if (!reference || !key || !found || !last_key)
         return -1;
-    AfterLock after(owner);
-    Access access(d);      // this lock also keeps the inner dictionaries alive
-    return find_place(after, d, *key, create, found, last_key, index);
-}
-
-int32_t find_place(
-    AfterLock& after, t_dictionary* d, const t_atom& key, bool creates, t_dictionary** found, t_symbol** last_key, int32_t* index)
-{
-    if (key.type != ATOM_SYMBOL && key.type != ATOM_LONG)
-        return -1;
-    KeyPath path(key.type == ATOM_LONG ? gensym(std::to_string(key.l).c_str()) : atom_getsym(&key));
-    if (path.dictionaries.size() > deepest_nesting)
-        return -1;
-    for (auto* name : path.dictionaries) {
-        t_dictionary* inner = nullptr;
-        if (dictionary_getdictionary(d, name, &inner) != 0) {
-            if (!creates) {
-                after.error("no dictionary named %s, cannot set value", name->name);
-                return -1;
-            }
-            if (auto* entry = d->find(name))
-                after.keep(entry->value);
-            inner = dictionary_new();
-            if (dictionary_appenddictionary(d, name, inner) != 0)
-                return -1;
-        }
-        d = inner;
-    }
+    KeyPath path(*key);
     if (index)
         path.take_index();
+    HeldDictionary place(owner, std::move(reference));
+    if (!place.find_place(path, create))
+        return -1;
     if (index && path.index >= 0)
         *index = path.index;
-    *found = d;
+    *found = place.get();
     *last_key = path.key;
     return 0;
 }

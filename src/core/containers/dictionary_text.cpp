@@ -258,9 +258,6 @@ static void append_symbol(std::vector<t_atom>& atoms, t_symbol* s) { atom_setsym
 
 static void append_atoms(std::vector<t_atom>& atoms, t_dictionary* d)
 {
-    Nesting nesting;
-    if (nesting.is_too_deep())
-        return;
     Access access(d);
     for (auto* entry = d->first(); entry; entry = entry->next) {
         entry->convert_strings();
@@ -270,8 +267,10 @@ static void append_atoms(std::vector<t_atom>& atoms, t_dictionary* d)
         append_symbol(atoms, entry->key);
         append_symbol(atoms, sym::colon);
         if (value.size() == 1 && atomisdictionary(&value[0])) {
+            Nesting nesting;
             append_symbol(atoms, sym::open_brace);
-            append_atoms(atoms, static_cast<t_dictionary*>(value[0].o));
+            if (!nesting.is_too_deep())
+                append_atoms(atoms, static_cast<t_dictionary*>(value[0].o));
             append_symbol(atoms, sym::close_brace);
         } else {
             atoms.insert(atoms.end(), value.begin(), value.end());

@@ -39,6 +39,7 @@ template<class Fill> void RowWriter::add_branch(std::string name, const void* co
     size_t index = rows.size();
     add_leaf(std::move(name), {});
     if (way_down.size() < deepest_nesting && std::ranges::find(way_down, container) == way_down.end()) {
+        Nesting nesting;
         way_down.push_back(container);
         fill();
         way_down.pop_back();
@@ -84,6 +85,7 @@ void RowWriter::add_element(std::string name, const t_atom& atom)
 
 void RowWriter::add_entries(t_dictionary* d)
 {
+    Access access(d);      // others may remove the inner dictionaries
     int32_t count = 0;
     t_symbol** keys = nullptr;
     dictionary_getkeys_ordered(d, &count, &keys);

@@ -1,16 +1,11 @@
 // Values in the documents that a project reads. Those may come from anywhere, so a value of the wrong type counts as absent.
 #pragma once
 
-#include <kiv/dictionary.h>
 #include <kiv/path.h>
 
-#include <memory>
 #include <optional>
 
-struct FreeDictionary {
-    void operator()(t_dictionary* d) const { object_free(d); }
-};
-using OwnedDictionary = std::unique_ptr<t_dictionary, FreeDictionary>;
+#include "core/containers/dictionary.h"
 
 t_symbol* composed(t_symbol* text);      // with each accent joined to its letter
 

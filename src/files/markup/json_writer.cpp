@@ -96,8 +96,10 @@ bool Printer::array(t_atomarray& array)
 
 bool Printer::value(const t_atom& value, const t_symbol* class_name)
 {
-    if (class_name == sym::dictionary)
+    if (class_name == sym::dictionary) {
+        Nesting nesting;
         return dictionary(*static_cast<t_dictionary*>(value.o));
+    }
     if (class_name == sym::atomarray)
         return array(*static_cast<t_atomarray*>(value.o));
     if (class_name == sym::string)

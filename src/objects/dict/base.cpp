@@ -13,8 +13,6 @@
 #include "core/atoms/atomarray.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
-#include "core/containers/dictionary.h"
-#include "core/containers/dictionary_registry.h"
 #include "core/hooks.h"
 #include "core/messages/proxy.h"
 #include "core/object/object.h"
@@ -37,13 +35,13 @@ void t_dict::begin(kiv::Atoms arguments)
     auto leading = arguments.first(attr_args_offset(static_cast<int32_t>(arguments.size()), arguments.data()));
     t_symbol* chosen = leading.empty() ? sym::empty : atom_getsym(&leading[0]);
     attr_args_process(this, static_cast<int32_t>(arguments.size()), arguments.data());
-    if (!dictionary)
+    if (!m_dictionary)
         set_name(chosen);
 
     auto* saved = reinterpret_cast<t_dictionary*>(sym::hash_D->thing);
     t_dictionary* data = nullptr;
     if (object_classname_compare(saved, sym::dictionary) && dictionary_getdictionary(saved, sym::data, &data) == 0)
-        dictionary_clone_to_existing(data, dictionary);
+        dictionary_clone_to_existing(data, reference().get());
     if (leading.size() > 1)
         read(atom_getsym(&leading[1]));
     linklist_append(all_dicts(), this);
@@ -54,150 +52,165 @@ void t_dict::closed()
     linklist_chuckobject(all_dicts(), this);
     free_proxies(this);
     object_free(std::exchange(editor, nullptr));
-    dictobj_release(std::exchange(dictionary, nullptr));
+    take(nullptr, name());
+}
+
+t_symbol* t_dict::name() const
+{
+    Locked locked(m_lock);
+    return m_name;
+}
+
+OwnedDictionary t_dict::reference() const
+{
+    OwnedDictionary d;
+    {
+        Locked locked(m_lock);
+        d = reference_to(m_dictionary.get());
+    }
+    return d ? std::move(d) : OwnedDictionary(dictionary_new());
+}
+
+void t_dict::take(OwnedDictionary d, t_symbol* new_name)
+{
+    Locked locked(m_lock);
+    m_name = new_name;
+    m_dictionary.swap(d);
 }
 
 void t_dict::set_name(t_symbol* new_name)
 {
-    if (dictionary && new_name == name)
+    auto* former = name();
+    if (new_name == former)
         return;
-    auto* shared = dictobj_register(dictionary_new(), &new_name);
+    OwnedDictionary shared(dictobj_register(dictionary_new(), &new_name));
     if (!shared) {
         object_error(this, "%s is not the name of a dictionary", new_name->name);
-        if (dictionary)
+        if (former)
             return;
         new_name = nullptr;
-        shared = dictobj_register(dictionary_new(), &new_name);
+        shared.reset(dictobj_register(dictionary_new(), &new_name));
     }
-    name = new_name;
-    dictobj_release(std::exchange(dictionary, shared));
+    take(std::move(shared), new_name);
 }
 
 void t_dict::notify_modified()
 {
-    object_notify(dictionary, sym::modified, nullptr);
+    object_notify(reference().get(), sym::modified, nullptr);
     object_notify(this, sym::modified, nullptr);
 }
 
 // ---- contents ----------------------------------------------------------------------------------------------------
 void t_dict::clear()
 {
-    dictionary_clear(dictionary);
+    dictionary_clear(reference().get());
     notify_modified();
 }
 
 void t_dict::clone(t_symbol* other)
 {
-    if (other == name) {
-        object_warn(this, "cannot clone dictionary '%s' to itself.", name->name);
+    if (other == name()) {
+        object_warn(this, "cannot clone dictionary '%s' to itself.", other->name);
         return;
     }
-    if (auto* source = dictobj_findregistered_retain(other)) {
-        dictionary_clone_to_existing(source, dictionary);
-        dictobj_release(source);
-    }
+    if (OwnedDictionary source(dictobj_findregistered_retain(other)); source)
+        dictionary_clone_to_existing(source.get(), reference().get());
 }
 
-// A value to store. A dictionary is copied, since the one in a message belongs to the sender.
-static t_atom own_value(const t_atom& value)
+// A copy of the dictionary that the values mean: the one in a message belongs to its sender, and a name to all who use it.
+// Null when they mean something else.
+static OwnedDictionary copy_of_dictionary(kiv::Atoms values)
 {
-    if (value.type != ATOM_OBJECT)
-        return value;
-    t_dictionary* source = nullptr;
-    if (object_classname_compare(value.o, sym::dictwrap))
-        source = static_cast<t_dict*>(value.o)->dictionary;
-    else if (atomisdictionary(&value))
-        source = static_cast<t_dictionary*>(value.o);
-    return source ? as_atom(static_cast<t_object*>(dictionary_clone(source))) : value;
+    if (values.size() > 1 && atom_getsym(&values[0]) == sym::dictionary)
+        return OwnedDictionary(dictobj_findregistered_clone(atom_getsym(&values[1])));
+    if (values.size() != 1 || values[0].type != ATOM_OBJECT)
+        return nullptr;
+    if (object_classname_compare(values[0].o, sym::dictwrap))
+        return OwnedDictionary(dictionary_clone(static_cast<t_dict*>(values[0].o)->reference().get()));
+    return OwnedDictionary(atomisdictionary(&values[0]) ? dictionary_clone(static_cast<t_dictionary*>(values[0].o)) : nullptr);
 }
 
-// Stores values under a key. False when the objects that share the dictionary need no notification.
-bool t_dict::store(AfterLock& after, t_dictionary* d, t_symbol* key, kiv::Atoms values)
+// Stores values, or the copy that was made of them, under a key.
+static void store(HeldDictionary& d, t_symbol* key, kiv::Atoms values, OwnedDictionary copy)
 {
     if (auto* entry = d->find(key))
-        after.keep(entry->value);
-    if (values.empty()) {
-        dictionary_appendsym(d, key, sym::empty);
-        return true;
-    }
-    if (values.size() > 1) {
-        bool is_named = atom_getsym(&values[0]) == sym::dictionary;
-        auto* named = is_named ? dictobj_findregistered_clone(atom_getsym(&values[1])) : nullptr;
-        if (named)
-            dictionary_appenddictionary(d, key, named);
-        else
-            dictionary_appendatoms(d, key, static_cast<int32_t>(values.size()), values.data());
-        return !named;
-    }
-    t_atom value = own_value(values[0]);
-    if (value.type >= ATOM_LONG && value.type <= ATOM_OBJECT)
-        dictionary_appendatom(d, key, &value);
+        d.keep(entry->value);
+    if (copy)
+        dictionary_appenddictionary(d.get(), key, copy.release());
+    else if (values.empty())
+        dictionary_appendsym(d.get(), key, sym::empty);
+    else if (values.size() > 1)
+        dictionary_appendatoms(d.get(), key, static_cast<int32_t>(values.size()), values.data());
+    else if (values[0].type >= ATOM_LONG && values[0].type <= ATOM_OBJECT)
+        dictionary_appendatom(d.get(), key, &values[0]);
     else
-        after.error("can't set key with this data type");
-    return true;
+        d.error("can't set key with this data type");
 }
 
-bool t_dict::store_member(AfterLock& after, t_dictionary* d, t_symbol* key, int32_t index, kiv::Atoms values)
+// Puts one value in the place of one that is there. False, with an error, when that can't be.
+static bool store_member(HeldDictionary& d, const KeyPath& path, kiv::Atoms values, OwnedDictionary copy)
 {
     if (values.size() != 1) {
-        after.error("wrong number of values for setting array member %s", key->name);
+        d.error("wrong number of values for setting array member %s", path.key->name);
         return false;
     }
-    auto* entry = d->find(key);
+    auto* entry = d->find(path.key);
     if (!entry)
         return true;
-    entry->convert_strings();
-    auto atoms = entry->atoms();
-    if (static_cast<size_t>(index) >= atoms.size()) {
-        after.error("index out of range for key %s", key->name);
+    auto atoms = d.atoms_at(path);
+    if (atoms.empty()) {
+        d.error("index out of range for key %s", path.key->name);
         return false;
     }
     auto* array = atomisatomarray(&entry->value) ? static_cast<t_atomarray*>(entry->value.o) : nullptr;
-    if (!array)
-        return store(after, d, key, values);
+    if (!array) {
+        store(d, path.key, values, std::move(copy));
+        return true;
+    }
     array->changed();
-    t_atom former = std::exchange(atoms[index], own_value(values[0]));
-    after.keep(former);
+    t_atom former = std::exchange(atoms[0], copy ? as_atom<t_object*>(copy.release()) : values[0]);
+    d.keep(former);
     if (former.type == ATOM_OBJECT && array->flags & ATOMARRAY_FLAG_OWNER)
         object_free(former.o);
     return true;
 }
 
-// The dictionary that was changed, with a reference for the caller, or null.
-t_dictionary* t_dict::change(bool creates, kiv::Atoms atoms)
+// The dictionary that was changed, or null when nobody is to hear of it.
+OwnedDictionary t_dict::change(bool creates, kiv::Atoms atoms)
 {
-    t_dictionary* d;
-    t_symbol* key;
-    int32_t index = -1;
-    AfterLock after(this);
-    Access access(dictionary);
-    if (atoms.empty() || find_place(after, dictionary, atoms[0], creates, &d, &key, &index) != 0)
+    if (atoms.empty())
         return nullptr;
+    KeyPath path(atoms[0]);
+    path.take_index();
     auto values = atoms.subspan(1);
-    if (!(index < 0 ? store(after, d, key, values) : store_member(after, d, key, index, values)))
+    auto copy = copy_of_dictionary(values);
+    bool is_quiet = copy && values.size() > 1;
+    auto d = hold();
+    if (!d.find_place(path, creates))
         return nullptr;
-    object_retain(d);
-    return d;
+    if (path.index >= 0)
+        is_quiet = !store_member(d, path, values, std::move(copy));
+    else
+        store(d, path.key, values, std::move(copy));
+    return is_quiet ? nullptr : reference_to(d.get());
 }
 
 void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
 {
-    auto* d = change(selector == sym::replace, atoms);
-    if (!d)
+    auto changed = change(selector == sym::replace, atoms);
+    if (!changed)
         return;
-    object_notify(d, sym::modified, nullptr);
-    if (d != dictionary)
-        object_notify(dictionary, sym::modified, nullptr);
+    object_notify(changed.get(), sym::modified, nullptr);
+    if (auto own = reference(); own != changed)
+        object_notify(own.get(), sym::modified, nullptr);
     for (auto* x : elements<t_dict>(all_dicts()))
-        if (x->name == name)
+        if (x->name() == name())
             object_notify(x, sym::modified, nullptr);
-    dictobj_release(d);
 }
 
 // Appends values to an entry, whose single value becomes the first of an array. False when there is no such entry.
-static bool append_values(t_dictionary* d, t_symbol* key, kiv::Atoms values)
+static bool append_values(HeldDictionary d, t_symbol* key, kiv::Atoms values)
 {
-    Access access(d);
     auto* entry = d->find(key);
     if (!entry || entry->atoms().empty())
         return false;
@@ -215,45 +228,41 @@ void t_dict::append(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.empty() || atoms[0].type != ATOM_SYMBOL)
         return;
-    if (append_values(dictionary, atoms[0].s, atoms.subspan(1)))
+    if (append_values(hold(), atoms[0].s, atoms.subspan(1)))
         notify_modified();
     else
         set(sym::set, atoms);
 }
 
-void t_dict::remove(t_symbol* path)
+void t_dict::remove(t_symbol* name)
 {
     {
-        AfterLock after(this);
-        Access access(dictionary);
-        t_dictionary* d;
-        t_symbol* key;
-        if (find_place(after, dictionary, as_atom(path), false, &d, &key, nullptr) != 0)
+        KeyPath path(name);
+        auto d = hold();
+        if (!d.find_place(path))
             return;
-        auto* entry = d->find(key);
+        auto* entry = d->find(path.key);
         if (!entry)
-            return after.error("failed to remove key named '%s'", path->name);
-        after.keep(entry->value);
-        dictionary_deleteentry(d, key);
+            return d.error("failed to remove key named '%s'", name->name);
+        d.keep(entry->value);
+        dictionary_deleteentry(d.get(), path.key);
     }
-    object_notify(dictionary, sym::modified, nullptr);
+    object_notify(reference().get(), sym::modified, nullptr);
 }
 
-bool t_dict::contains(const t_atom& path)
+bool t_dict::contains(const t_atom& name)
 {
-    AfterLock after(this);
-    Access access(dictionary);
-    t_dictionary* d;
-    t_symbol* key;
-    return find_place(after, dictionary, path, false, &d, &key, nullptr) == 0 && dictionary_hasentry(d, key);
+    KeyPath path(name);
+    auto d = hold();
+    return d.find_place(path) && d->find(path.key);
 }
 
 std::vector<t_symbol*> t_dict::keys(bool is_sorted)
 {
     std::vector<t_symbol*> keys;
     {
-        Access access(dictionary);
-        for (auto* entry = dictionary->first(); entry; entry = entry->next)
+        auto d = hold();
+        for (auto* entry = d->first(); entry; entry = entry->next)
             keys.push_back(entry->key);
     }
     if (is_sorted)
@@ -308,24 +317,24 @@ void t_dict::pull_from_coll(t_symbol* coll)
     t_coll_data* data;
     if (is_deferred(reinterpret_cast<t_method>(again), coll) || !find_coll(coll, data))
         return;
+    auto d = reference();
     for (auto* entry : elements<t_coll_entry>(data->entries)) {
         t_symbol* key = entry->flags & COLL_INDEX_SYMBOL ? entry->name
             : entry->flags & COLL_INDEX_INT              ? gensym(std::to_string(entry->index).c_str())
                                                          : nullptr;
         if (!key)
             continue;
-        dictionary_deleteentry(dictionary, key);
-        dictionary_appendatoms(dictionary, key, entry->count, entry->atoms);
+        dictionary_deleteentry(d.get(), key);
+        dictionary_appendatoms(d.get(), key, entry->count, entry->atoms);
     }
     notify_modified();
 }
 
 // Adds an entry's values to a message. A dictionary goes as the word "dictionary" and its name.
-static void add_values(AtomList& message, t_dictionary* d, t_symbol* key)
+static void add_values(AtomList& message, HeldDictionary d, t_symbol* key)
 {
-    Access access(d);
     AtomList atoms;
-    read_atoms(d, key, atoms);
+    read_atoms(d.get(), key, atoms);
     for (auto& atom : atoms) {
         if (!atomisdictionary(&atom)) {
             message.append(atom);
@@ -350,7 +359,7 @@ void t_dict::push_to_coll(t_symbol* coll)
     for (auto* key : keys(false)) {
         AtomList message;
         message.append(as_atom(key));
-        add_values(message, dictionary, key);
+        add_values(message, hold(), key);
         if (message.size() > 1)
             object_method_typed(object, sym::store, message.size(), message.data(), nullptr);
     }

@@ -9,7 +9,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/atomarray.h"
 #include "core/atoms/known_symbols.h"
-#include "core/containers/dictionary.h"
+#include "core/classes/class.h"
 #include "core/containers/dictionary_registry.h"
 
 namespace {
@@ -55,7 +55,7 @@ struct Dict : t_dict {
 
 void Dict::bang()
 {
-    t_atom message = as_atom(name);
+    t_atom message = as_atom(name());
     outlet_anything(dictionary_out, sym::dictionary, 1, &message);
 }
 
@@ -68,37 +68,34 @@ void Dict::take_dictionary(t_symbol* other)
     notify_modified();
 }
 
-void Dict::get(t_symbol* path)
+void Dict::get(t_symbol* name)
 {
+    KeyPath path(name);
+    path.take_index();
     auto values = [&] {
-        int32_t argc = 0;
-        t_atom* argv = nullptr;
-        char error_text[2048];
-        AfterLock after(this);
-        Access access(dictionary);
-        if (dictionary_get_ex(dictionary, path, &argc, &argv, error_text) != 0)
-            after.error("%s", error_text);
-        if (argc == 0)
-            after.error("index out of range for key %s", path->name);
-        return OutgoingAtoms(argc, argv);
+        auto d = hold();
+        auto* missing = d.enter(path);
+        if (missing)
+            d.error("no dictionary named %s, cannot get value", missing->name);
+        auto atoms = missing ? std::span<t_atom>() : d.atoms_at(path);
+        if (atoms.empty())
+            d.error("index out of range for key %s", name->name);
+        return OutgoingAtoms(static_cast<int32_t>(atoms.size()), atoms.data());
     }();
-    values.send(values_out, path);
+    values.send(values_out, name);
 }
 
-void Dict::get_size(t_symbol* path)
+void Dict::get_size(t_symbol* name)
 {
-    t_atom key_path = as_atom(path), size = as_atom(0);
+    t_atom size;
     {
-        AfterLock after(this);
-        Access access(dictionary);
-        t_dictionary* d;
-        t_symbol* key;
-        t_atom* atoms;
-        if (find_place(after, dictionary, key_path, false, &d, &key, nullptr) != 0)
+        KeyPath path(name);
+        auto d = hold();
+        if (!d.find_place(path))
             return;
-        dictionary_getatoms(d, key, &size.l, &atoms);
+        size = as_atom(static_cast<int32_t>(d.atoms_at(path).size()));
     }
-    outlet_anything(values_out, path, 1, &size);
+    outlet_anything(values_out, name, 1, &size);
 }
 
 // Sends names as the message that they form.
@@ -113,22 +110,23 @@ void Dict::send_names(t_outlet* o, const std::vector<t_symbol*>& names)
 void Dict::append_to_dictionary(t_dictionary* box)
 {
     if (embed)
-        dictionary_appenddictionary(box, sym::data, dictionary_clone(dictionary));
+        dictionary_appenddictionary(box, sym::data, dictionary_clone(reference().get()));
 }
 
+// The answer carries no reference, so whoever asks copies it at once.
 int32_t Dict::get_value(int32_t* argc, t_atom** argv)
 {
     char was_allocated;
     if (atom_alloc(argc, argv, &was_allocated) != 0)
         return -1;
     *argc = 1;
-    return atom_setobj(*argv, dictionary);
+    return atom_setobj(*argv, reference().get());
 }
 
 int32_t Dict::set_value(int32_t argc, t_atom* argv)
 {
     if (auto* given = object_dictionaryarg(argc, argv)) {
-        dictionary_clone_to_existing(given, dictionary);
+        dictionary_clone_to_existing(given, reference().get());
         bang();
     }
     return 0;
@@ -203,24 +201,27 @@ int32_t Dictwrap::answer_names(t_atom* answer, const std::vector<t_symbol*>& nam
 // Gets a value. A dictionary comes wrapped, as a copy of its own; several atoms come as an array.
 int32_t Dictwrap::get(t_symbol*, kiv::Atoms atoms, t_atom* answer)
 {
-    t_dictionary* d;
-    t_symbol* key;
-    int32_t index = -1, count = 0;
-    t_atom* values;
-    AfterLock after(this);
-    Access access(dictionary);
-    if (atoms.empty() || find_place(after, dictionary, atoms[0], false, &d, &key, &index) != 0
-        || dictionary_getatoms(d, key, &count, &values) != 0 || count == 0 || index >= count)
+    if (atoms.empty())
         return -1;
-    if (index < 0 && count > 1)
-        return atom_setobj(answer, atomarray_new(count, values));
-    *answer = values[index < 0 ? 0 : index];
-    if (!atomisdictionary(answer)) {
-        dictobj_atom_safety(answer);
-        return 0;
+    KeyPath path(atoms[0]);
+    path.take_index();
+    OwnedDictionary inner;
+    {
+        auto d = hold();
+        auto values = d.find_place(path) ? d.atoms_at(path) : std::span<t_atom>();
+        if (values.empty())
+            return -1;
+        if (values.size() > 1)
+            return atom_setobj(answer, atomarray_new(static_cast<int32_t>(values.size()), values.data()));
+        *answer = values[0];
+        if (!atomisdictionary(answer)) {
+            dictobj_atom_safety(answer);
+            return 0;
+        }
+        inner = reference_to(static_cast<t_dictionary*>(answer->o));
     }
     auto* wrapped = create({});
-    dictionary_clone_to_existing(static_cast<t_dictionary*>(answer->o), wrapped->dictionary);
+    dictionary_clone_to_existing(inner.get(), wrapped->reference().get());
     return atom_setobj(answer, wrapped);
 }
 
@@ -269,7 +270,7 @@ void dict_initclass()
         .raw<&Dict::get_value>("getvalueof")
         .raw<&Dict::set_value>("setvalueof")
         .raw<&Dict::assist>("assist")
-        .attribute<&Dict::name, change_name>("name")
+        .attribute<&t_dict::name, change_name>("name")
         .about({ .label = "Name", .category = "Dictionary", .marks = "basic" })
         .attribute<&Dict::embed>("embed")
         .about({ .label = "Embed", .category = "Storage", .style = "onoff", .marks = "basic save" });
@@ -288,6 +289,7 @@ void dict_initclass()
         .on<&Dictwrap::export_json>("export_json")
         .on<&Dictwrap::with_name<&t_dict::pull_from_coll>>("pull_from_coll")
         .on<&Dictwrap::with_name<&t_dict::push_to_coll>>("push_to_coll")
-        .attribute<&Dictwrap::name, change_name>("name");
+        .attribute<&t_dict::name, change_name>("name");
     c.get()->flags |= 2;
+    real(c.get())->is_kept_for_senders = true;      // set() may be notifying it
 }

@@ -1,7 +1,7 @@
 // A named dictionary as an object: "dict" in patchers, and "dictwrap" for code that sends messages and wants the answers
-// returned. All that have the same name hold the same dictionary, each with a reference of its own, and may use it from
-// several threads. So every operation holds the lock of that dictionary, which also guards the dictionaries inside it, and
-// sends its output and notifications afterwards.
+// returned. All that have the same name share a dictionary, each with a reference of its own, and may use it from several
+// threads, or get another name meanwhile. So an operation gets the dictionary from hold(), and sends its output and
+// notifications when it has let go of it.
 #pragma once
 
 #include <kiv/box.h>
@@ -10,7 +10,7 @@
 
 #include <vector>
 
-class AfterLock;
+#include "core/containers/held_dictionary.h"
 
 struct t_dict : kiv::Object {
     // Sets the object up: the name from the leading arguments or a new one, then the attributes, then the contents saved with
@@ -18,8 +18,17 @@ struct t_dict : kiv::Object {
     void begin(kiv::Atoms arguments);
     void closed();
 
+    t_symbol* name() const;
     void set_name(t_symbol* new_name);      // empty: a name that nobody has
     void notify_modified();
+
+    // The dictionary, to read or change its entries. What goes into it is copied before: it may come from another dictionary,
+    // and nobody holds two that have nothing to do with each other.
+    HeldDictionary hold() { return { this, reference() }; }
+
+    // The dictionary without its lock, for notifications and for functions that take the lock themselves. An object that was
+    // freed meanwhile has a new, empty one.
+    OwnedDictionary reference() const;
 
     void clear();
     void clone(t_symbol* other);
@@ -42,16 +51,17 @@ struct t_dict : kiv::Object {
     void editor_closed(t_handle text, int32_t length, t_object* closed);
     void editor_syntax(t_symbol** syntax, t_object*);
 
-    t_symbol* name = nullptr;
-    t_dictionary* dictionary = nullptr;
     t_object* editor = nullptr;      // while it is open
 
 private:
-    t_dictionary* change(bool creates, kiv::Atoms atoms);
-    static bool store(AfterLock& after, t_dictionary* d, t_symbol* key, kiv::Atoms values);
-    static bool store_member(AfterLock& after, t_dictionary* d, t_symbol* key, int32_t index, kiv::Atoms values);
+    void take(OwnedDictionary d, t_symbol* new_name);
+    OwnedDictionary change(bool creates, kiv::Atoms atoms);
     bool find_coll(t_symbol* coll, struct t_coll_data*& data);
     bool is_deferred(t_method method, t_symbol* argument);
+
+    mutable CriticalRegion m_lock;      // for the two that change together
+    t_symbol* m_name = nullptr;
+    OwnedDictionary m_dictionary;
 };
 
 // The names of all dictionaries, without those that nobody chose unless all are wanted.

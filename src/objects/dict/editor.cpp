@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
-#include "core/containers/dictionary.h"
 #include "objects/dict/dict.h"
 
 static std::string json_of(t_dictionary* d)
@@ -37,7 +36,7 @@ void t_dict::edit()
     object_attr_setsym(editor, sym::title, title);
     static auto* scratch = gensym("scratch");
     object_attr_setchar(editor, scratch, 1);
-    if (auto text = json_of(dictionary); !text.empty())
+    if (auto text = json_of(reference().get()); !text.empty())
         object_method(editor, sym::settext, text.c_str(), sym::utf_8);
 }
 
@@ -59,7 +58,7 @@ void t_dict::editor_closes(const char*, int16_t* answer)
         t_dictionary* changed = nullptr;
         *answer = CLOSE;
         if (dictobj_dictionaryfromstring(&changed, text, 1, reason) == 0 && changed)
-            dictionary_clone_to_existing(changed, dictionary);
+            dictionary_clone_to_existing(changed, reference().get());
         else if (advise_explain("Cannot Parse JSON: Please Fix The Errors", reason, "Fix", "Discard", nullptr) == fix_it)
             *answer = STAY;
         else
@@ -73,6 +72,6 @@ void t_dict::editor_closed(t_handle, int32_t, t_object*)
 {
     editor = nullptr;
     static auto* editor_closed = gensym("editor_closed");
-    object_notify(this, editor_closed, name);
+    object_notify(this, editor_closed, name());
     notify_modified();
 }

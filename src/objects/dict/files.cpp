@@ -4,6 +4,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/containers/yaml_bridge.h"
+#include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "objects/dict/dict.h"
 
@@ -32,7 +33,7 @@ int32_t t_dict::read(t_symbol* file)
     t_pathid path = 0;
     uint32_t type = 0;
     if (file == sym::empty) {
-        if (int32_t result = open_dialog(name, &path, &type, nullptr, 0); result != 0 || !dictionary)      // freed meanwhile
+        if (int32_t result = open_dialog(name, &path, &type, nullptr, 0); result != 0 || !is_object(this))      // freed meanwhile
             return result != 0 ? result : -1;
     } else {
         put_name(name, file->name);
@@ -49,7 +50,7 @@ int32_t t_dict::read(t_symbol* file)
         object_error(this, "cannot read dictionary: %d", result);
         return -1;
     }
-    dictionary_clone_to_existing(contents, dictionary);
+    dictionary_clone_to_existing(contents, reference().get());
     object_free(contents);
     notify_modified();
     return 0;
@@ -66,14 +67,14 @@ int32_t t_dict::write(t_symbol* file)
     if (file == sym::empty) {
         constexpr uint32_t types[] = { json_file, yaml_file };
         saveas_promptset("Export as file...");
-        if (int32_t result = saveasdialog_extended(name, &path, &type, types, 2); result != 0 || !dictionary)
+        if (int32_t result = saveasdialog_extended(name, &path, &type, types, 2); result != 0 || !is_object(this))
             return result != 0 ? result : -1;
     } else {
         put_name(name, file->name);
     }
     dictfile_fixname(name, &type);
 
-    auto* contents = dictionary_clone(dictionary);      // others may change it meanwhile
+    auto* contents = dictionary_clone(reference().get());      // others may change it meanwhile
     int32_t result = type == yaml_file ? yaml_bridge_write(contents, name, path) : dictionary_write(contents, name, path);
     if (result != 0 && type == yaml_file)      // dictionary_write posts its own errors
         object_error(this, "error %d writing %s", result, name);
