@@ -3,8 +3,8 @@
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 
-#include "docs/projects/view.h"
-#include "docs/projects/view_component.h"
+#include "docs/project_window/view.h"
+#include "docs/project_window/view_component.h"
 #include "graphics/drawing/display.h"
 #include "support/events.h"
 #include "support/support.h"

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "docs/projects/organizing.h"
+#include "docs/project_files/organizing.h"
 #include "files/paths/names.h"
 #include "files/search/search_path.h"
 #include "support/project_files.h"

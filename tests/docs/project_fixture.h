@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "docs/projects/default_folders.h"
+#include "docs/project_files/default_folders.h"
 #include "docs/projects/items.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"

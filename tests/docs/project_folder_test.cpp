@@ -17,10 +17,10 @@
 #include <string>
 
 #include "core/atoms/known_symbols.h"
+#include "docs/project_files/consolidation.h"
+#include "docs/project_files/local_copies.h"
+#include "docs/project_files/organizing.h"
 #include "docs/project_fixture.h"
-#include "docs/projects/consolidation.h"
-#include "docs/projects/local_copies.h"
-#include "docs/projects/organizing.h"
 #include "ui/editor/text_editor.h"
 
 namespace {

@@ -13,12 +13,12 @@
 #include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/relative_path.h"
 #include "docs/project_fixture.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/document.h"
 #include "docs/projects/document_values.h"
 #include "docs/projects/opening.h"
-#include "docs/projects/relative_path.h"
 #include "files/hooks.h"
 #include "patcher/model/patcher.h"
 

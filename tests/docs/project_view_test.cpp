@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "docs/projects/view_rows.h"
+#include "docs/project_window/view_rows.h"
 #include "patcher/box/drag.h"
 #include "support/viewed_patcher.h"
 

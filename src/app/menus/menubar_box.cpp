@@ -1,6 +1,5 @@
 #include "app/menus/menubar_box.h"
 
-#include <kiv/atomtext.h>
 #include <kiv/binbuf.h>
 #include <kiv/dialogs.h>
 #include <kiv/dictionary.h>
@@ -19,16 +18,13 @@
 #include "app/keys/accelerators.h"
 #include "app/kiv/kiv_settings.h"
 #include "app/menus/menu_dispatch.h"
+#include "app/menus/menubar_script.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
-#include "core/text/atom_text.h"
 #include "objects/common/assistance.h"
 
 namespace {
-
-constexpr int32_t most_menus = 64, first_own_menu = 4;
-enum { HELP_MENU, FILE_MENU, EDIT_MENU, WINDOW_MENU };
 
 // Put to the box that is on: whether choosing a command would do anything.
 struct Question {
@@ -66,36 +62,14 @@ struct MenubarReceiver : kiv::Object {
 
 MenubarReceiver* the_receiver;
 
-// As a script says it: "(" before an item that can't be chosen, "/" and a character behind one with a shortcut.
-struct Item {
-    Item(int32_t number, std::string words, bool is_appended)
-        : number(number)
-        , is_enabled(!words.starts_with('('))
-        , is_appended(is_appended)
-    {
-        text = words.substr(!is_enabled);
-        if (size_t size = text.size(); size >= 3 && text[size - 2] == '/' && text[size - 1] > ' ' && text[size - 1] < 127) {
-            shortcut = text.substr(size - 1);
-            text.resize(size - 2);
-        }
-    }
-    std::string words() const { return (is_enabled ? "" : "(") + text + (shortcut.empty() ? "" : "/" + shortcut); }
-
-    int32_t number;
-    std::string text, shortcut;
-    bool is_enabled, is_appended;
-};
-
-struct Menu {
-    bool is_defined = false;
+// How a menu of the script is shown.
+struct ShownMenu {
     t_symbol* name;
-    std::string title;
-    std::vector<Item> items;
     std::vector<t_jcommand*> commands;      // of the items, while they stand in the menu
-    t_outlet* out = nullptr;
+    t_outlet* out;
 };
 
-class Menubar : public kiv::Object {
+class Menubar : public MenubarScript {
 public:
     static Menubar* create(kiv::Optional<int32_t> menus, kiv::Optional<int32_t> flags)
     {
@@ -103,14 +77,13 @@ public:
     }
 
     Menubar(int32_t menus, int32_t flags)
-        : m_menus(size_t(std::clamp(menus, first_own_menu, most_menus)))
-        , m_flags(flags)
+        : MenubarScript(menus, flags)
+        , m_shown(m_menus.size())
     {
-        for (size_t i = m_menus.size(); i-- > 0;) {
-            m_menus[i].out = outlet_new(this, "int");
-            m_menus[i].name = i == FILE_MENU ? sym::customfilemenu : i == EDIT_MENU ? sym::customeditmenu : symbol_unique();
+        for (size_t i = m_shown.size(); i-- > 0;) {
+            m_shown[i].out = outlet_new(this, "int");
+            m_shown[i].name = i == FILE_MENU ? sym::customfilemenu : i == EDIT_MENU ? sym::customeditmenu : symbol_unique();
         }
-        reset();
         sym::hash_X->thing = this;
     }
     void closed()
@@ -149,69 +122,24 @@ public:
         on_main_thread<Method>(nullptr, atoms);
     }
 
-    // ---- the script ------------------------------------------------------------------------------------------------------
-    void about(t_symbol* s, kiv::Atoms atoms)
-    {
-        m_is_reading = true;
-        if (atoms.empty())
-            return complain(s);
-        m_about = atoms_text(atoms, ATOM_TEXT_PLAIN);
-    }
-    void open(int32_t number) { m_open_item = number; }
-    void newitem(int32_t number) { m_new_item = number; }
-    void saveas(int32_t number) { m_saveas_item = number; }
-    void closeitem() { m_can_close = true; }
-
-    void add_to_fixed_menu(t_symbol* s, kiv::Atoms atoms)
-    {
-        if (!is_reading(s))
-            return;
-        if (atoms.size() < 2 || atoms[0].type != ATOM_LONG)
-            return complain(s);
-        m_menus[s == sym::file ? FILE_MENU : EDIT_MENU].items.emplace_back(atoms[0].l, rest(atoms, 1), false);
-    }
+    // ---- the script's messages that change a menu ------------------------------------------------------------------------
     void menutitle(t_symbol* s, kiv::Atoms atoms)
     {
-        if (!is_reading(s))
+        auto* menu = define_menu(s, atoms);
+        if (!menu)
             return;
-        if (atoms.size() < 2 || atoms[0].type != ATOM_LONG)
-            return complain(s);
-        int32_t n = atoms[0].l;
-        if (n <= first_own_menu)
-            return object_error(this, "menutitle: index must be >= 5 (was %d)", n);
-        if (n > count())
-            return object_error(this, "menutitle: index must be <= %d (was %d)", count(), n);
-        auto& menu = m_menus[size_t(n) - 1];
-        menu.is_defined = true;
-        menu.title = rest(atoms, 1);
-        free_commands(menu);
-        object_free(jmenu_lookup(menu.name));
-        jmenu_new(menu.name, gensym(menu.title.c_str()), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);
-    }
-    void item(t_symbol* s, kiv::Atoms atoms)
-    {
-        if (!is_reading(s) || !names_item(s, atoms))
-            return;
-        int32_t n = atom_getlong(&atoms[0]);
-        if (!is_own(n))
-            return object_error(this, "item: %d illegal as item number", n);
-        if (!m_menus[size_t(n) - 1].is_defined)
-            return object_error(this, "item: menu %d not initialized with menutitle message", n);
-        m_menus[size_t(n) - 1].items.emplace_back(atom_getlong(&atoms[1]), rest(atoms, 2), false);
+        auto& shown = shown_as(*menu);
+        free_commands(shown);
+        object_free(jmenu_lookup(shown.name));
+        jmenu_new(shown.name, gensym(menu->title.c_str()), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);
     }
     void append(t_symbol* s, kiv::Atoms atoms)
     {
-        if (!names_item(s, atoms))
+        auto* menu = append_item(s, atoms);
+        if (!menu)
             return;
-        int32_t n = atom_getlong(&atoms[0]);
-        if (!is_own(n))
-            return object_error(this, "append: %d illegal as item number", n);
-        auto& menu = m_menus[size_t(n) - 1];
-        if (!menu.is_defined)
-            return object_error(this, "append: menu %d not initialized", n);
-        menu.items.emplace_back(atom_getlong(&atoms[1]), rest(atoms, 2), true);
-        if (auto* shown = jmenu_lookup(menu.name))
-            show(menu, menu.items.back(), shown);
+        if (auto* shown = jmenu_lookup(shown_as(*menu).name))
+            show(*menu, menu->items.back(), shown);
         jcommand_buildaccelerators();
     }
     void end() { on_main_thread<&Menubar::end_script>(nullptr, {}); }
@@ -220,33 +148,6 @@ public:
         if (m_is_reading && sym::hash_X->thing == this)
             sym::hash_X->thing = nullptr;
         m_is_reading = false;
-    }
-
-    void save(t_binbuf* script)
-    {
-        if (!m_is_edited) {
-            auto atoms = atoms_of(sym::hash_N, sym::menubar, count(), m_flags);
-            binbuf_insert(script, nullptr, int32_t(atoms.size()), atoms.data());
-        }
-        write(script, "about", {}, m_about);
-        for (auto& [word, number] : { std::pair("open", m_open_item), { "newitem", m_new_item }, { "saveas", m_saveas_item } })
-            if (number)
-                write(script, word, { number });
-        if (m_can_close)
-            write(script, "closeitem", {});
-        for (auto& item : m_menus[FILE_MENU].items)
-            write(script, "file", { item.number }, item.words());
-        for (auto& item : m_menus[EDIT_MENU].items)
-            write(script, "edit", { item.number }, item.words());
-        for (int32_t n = first_own_menu + 1; n <= count(); ++n) {
-            auto& menu = m_menus[size_t(n) - 1];
-            if (!menu.is_defined)
-                continue;
-            write(script, "menutitle", { n }, menu.title);
-            for (auto& item : menu.items)
-                write(script, "item", { n, item.number }, item.words());
-        }
-        write(script, "end", {});
     }
 
     void dblclick()
@@ -263,7 +164,7 @@ public:
         bool was_installed = m_is_installed;
         turn(0);
         free_menus();
-        reset();
+        reset_script();
         auto* messages = binbuf_new();
         binbuf_parsetext(messages, script, int32_t(std::strlen(script)), 1);
         auto* outer = std::exchange(sym::hash_X->thing, this);
@@ -294,7 +195,7 @@ public:
         else if (auto* question = static_cast<Question*>(data); message == sym::updatecommand)
             question->has_effect = has_effect(question->command);
         else if (message == sym::customabout)
-            outlet_int(m_menus[HELP_MENU].out, 1);
+            outlet_int(m_shown[HELP_MENU].out, 1);
         else if (message == sym::customnew)
             choose_or_send(m_new_item, sym::kiv->thing, sym::newjpatcher);
         else if (message == sym::customopen)
@@ -304,7 +205,7 @@ public:
         else if (message == sym::customsave)
             choose_or_send(m_saveas_item ? m_saveas_item - 1 : 0, MenuTarget::owner(), sym::windsave);
         else if (message == sym::windowmenuindex)
-            outlet_int(m_menus[WINDOW_MENU].out, number);
+            outlet_int(m_shown[WINDOW_MENU].out, number);
         else if (message == sym::backtokiv)
             defer_low(
                 this, [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(0); },
@@ -327,63 +228,9 @@ private:
         int32_t number;
     };
 
-    int32_t count() const { return int32_t(m_menus.size()); }
-    bool is_own(int32_t n) const { return n > first_own_menu && n <= count(); }
-    static std::string rest(kiv::Atoms atoms, size_t first) { return atoms_text(atoms.subspan(first), ATOM_TEXT_PLAIN); }
-    void complain(t_symbol* s) { object_error(this, "%s: bad or missing arguments", s->name); }
+    ShownMenu& shown_as(const MenubarMenu& menu) { return m_shown[size_t(&menu - m_menus.data())]; }
 
-    bool is_reading(t_symbol* s)
-    {
-        if (!m_is_reading)
-            object_error(this, "%s: not reading a script", s->name);
-        return m_is_reading;
-    }
-    bool names_item(t_symbol* s, kiv::Atoms atoms)
-    {
-        bool is_right = atoms.size() >= 3 && (atoms[0].type == ATOM_LONG || atoms[1].type == ATOM_LONG);
-        if (!is_right)
-            complain(s);
-        return is_right;
-    }
-
-    std::string script_for_user()
-    {
-        auto* messages = binbuf_new();
-        auto text = sysmem_newhandle(0);
-        int32_t size = 0;
-        m_is_edited = true;
-        save(messages);
-        m_is_edited = false;
-        binbuf_totext(messages, text, &size);
-        std::string script(text->data, size_t(size));
-        sysmem_freehandle(text);
-        object_free(messages);
-        return script;
-    }
-    static void write(t_binbuf* script, const char* word, std::initializer_list<int32_t> numbers, const std::string& text = {})
-    {
-        AtomList atoms;
-        atoms.append(as_atom(sym::hash_X));
-        atoms.append(as_atom(gensym(word)));
-        atoms.append(int32_t(numbers.size()), numbers.begin());
-        auto words = atoms_parsetext(text, KEEP_COMMAS | KEEP_SEMICOLONS);
-        atoms.append(int32_t(words.size()), words.data());
-        binbuf_insert(script, nullptr, atoms.size(), atoms.data());
-    }
-
-    void reset()
-    {
-        m_about = "About Kiv";
-        m_open_item = m_new_item = m_saveas_item = 0;
-        m_can_close = true;
-        constexpr const char* titles[] { "Help", "File", "Edit", "Windows" };
-        for (size_t i = 0; i < m_menus.size(); ++i) {
-            m_menus[i].is_defined = i < first_own_menu;
-            m_menus[i].title = i < first_own_menu ? titles[i] : "";
-        }
-        m_choices.clear();
-    }
-    void free_commands(Menu& menu)
+    void free_commands(ShownMenu& menu)
     {
         for (auto* command : std::exchange(menu.commands, {}))
             object_free(command);
@@ -391,16 +238,16 @@ private:
     void free_menus()
     {
         for (size_t i = 0; i < m_menus.size(); ++i) {
-            free_commands(m_menus[i]);
-            if (i >= first_own_menu)
-                object_free(jmenu_lookup(m_menus[i].name));
+            free_commands(m_shown[i]);
+            if (i >= FIRST_OWN_MENU)
+                object_free(jmenu_lookup(m_shown[i].name));
             m_menus[i].items.clear();
             m_menus[i].is_defined = false;
         }
         m_choices.clear();
     }
 
-    void show(Menu& menu, const Item& item, t_jmenu* shown)
+    void show(const MenubarMenu& menu, const MenubarItem& item, t_jmenu* shown)
     {
         auto* command = jcommand_new({ .name = symbol_unique(),
             .label = gensym(item.text.c_str()),
@@ -410,16 +257,16 @@ private:
         auto* entry = shown->items.back();
         if (!item.is_enabled)
             enable_entry(*entry, false);
-        menu.commands.push_back(command);
+        shown_as(menu).commands.push_back(command);
         m_choices[entry->id] = { size_t(&menu - m_menus.data()), item.number };
     }
     t_jmenu* rebuild(size_t index)
     {
         auto& menu = m_menus[index];
-        auto* shown = menu.is_defined ? jmenu_lookup(menu.name) : nullptr;
+        auto* shown = menu.is_defined ? jmenu_lookup(m_shown[index].name) : nullptr;
         if (!shown)
             return nullptr;
-        free_commands(menu);
+        free_commands(m_shown[index]);
         for (auto& item : menu.items)
             if (!item.is_appended)
                 show(menu, item, shown);
@@ -462,7 +309,7 @@ private:
         if (rebuild(FILE_MENU))
             jmenu_command_enable(sym::close, m_can_close);
         rebuild(EDIT_MENU);
-        for (size_t i = first_own_menu; i < m_menus.size(); ++i)
+        for (size_t i = FIRST_OWN_MENU; i < m_menus.size(); ++i)
             if (auto* shown = rebuild(i); shown && m_bar)
                 menubar_append(m_bar, shown);
         if (m_bar) {
@@ -499,14 +346,14 @@ private:
     {
         if (n == 1 || n == 2) {
             auto* other = jmenu_lookup(n == 1 ? sym::customfile : sym::customedit);
-            return other ? other : jmenu_lookup(m_menus[size_t(n)].name);
+            return other ? other : jmenu_lookup(m_shown[size_t(n)].name);
         }
-        return is_own(n) ? jmenu_lookup(m_menus[size_t(n) - 1].name) : nullptr;
+        return is_own(n) ? jmenu_lookup(m_shown[size_t(n) - 1].name) : nullptr;
     }
     void choose(int32_t id)
     {
         if (auto choice = m_choices.find(id); choice != m_choices.end() && m_menus[choice->second.menu].is_defined)
-            outlet_int(m_menus[choice->second.menu].out, choice->second.number);
+            outlet_int(m_shown[choice->second.menu].out, choice->second.number);
     }
     // This edition makes no new patchers, and saves only some kinds of windows.
     bool has_effect(t_symbol* command) const
@@ -523,19 +370,13 @@ private:
     {
         t_atom unread;
         if (item)
-            outlet_int(m_menus[FILE_MENU].out, item);
+            outlet_int(m_shown[FILE_MENU].out, item);
         else if (is_object(other))
             object_method_typed(other, message, 0, nullptr, &unread);
     }
 
-    std::vector<Menu> m_menus;
+    std::vector<ShownMenu> m_shown;           // by their places in the script
     std::map<int32_t, Choice> m_choices;      // by the ids of the entries
-    int32_t m_flags;
-    std::string m_about;
-    int32_t m_open_item = 0, m_new_item = 0, m_saveas_item = 0;
-    bool m_can_close = true;
-    bool m_is_reading = false;
-    bool m_is_edited = false;      // its script is written for the user, not for a document
     bool m_is_installed = false;
     t_jmenubar* m_bar = nullptr;
 };

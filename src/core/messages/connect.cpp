@@ -2,149 +2,23 @@
 #include <kiv/box.h>
 #include <kiv/cords.h>
 #include <kiv/lowlevel.h>
-#include <kiv/memory.h>
 #include <kiv/post.h>
 
 #include <algorithm>
-#include <mutex>
-#include <new>
 #include <unordered_set>
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
-#include "core/base/collector.h"
 #include "core/base/critical.h"
 #include "core/base/number.h"
 #include "core/base/post.h"
 #include "core/classes/class.h"
 #include "core/hooks.h"
+#include "core/messages/connection_blocks.h"
 #include "core/messages/dispatch.h"
-#include "core/messages/outlet.h"
 #include "core/messages/stack_guard.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-
-// ---- blocks of connections --------------------------------------------------------------------------------------------------
-
-// Guards every outlet's own connections and the lists of what enters an object. A leaf: nothing foreign is called.
-static std::mutex& cord_lock = *new std::mutex;
-using Guard = std::lock_guard<std::mutex>;
-
-static Connections no_connections {};      // shared by all outlets without a cord
-
-static Connections* make_block(int32_t capacity, t_symbol* type)
-{
-    auto* memory = sysmem_newptr(sizeof(Connections) + capacity * sizeof(Connection));
-    return memory ? new (memory) Connections { 0, capacity, type } : nullptr;
-}
-
-static Connections* copy_block(const t_outlet* o, int32_t capacity)
-{
-    auto* copy = make_block(capacity, o->type);
-    if (copy) {
-        copy->count = int32_t(o->own->count);
-        std::copy_n(o->own->at, int32_t(o->own->count), copy->at);
-    }
-    return copy;
-}
-
-static void replace_block(t_outlet* o, Connections* block)
-{
-    auto* old = std::exchange(o->own, block);
-    auto* expected = old;
-    o->connections.compare_exchange_strong(expected, block, std::memory_order_release);      // unless it borrows others
-    if (old != &no_connections)
-        discard(old, sysmem_freeptr);
-}
-
-static bool append_connection(t_outlet* o, const Connection& connection)
-{
-    int32_t count = o->own->count;
-    if (count == o->own->capacity) {
-        auto* larger = copy_block(o, std::max(1, count * 2));
-        if (!larger)
-            return false;
-        replace_block(o, larger);
-    }
-    o->own->at[count] = connection;
-    o->own->count.store(count + 1, std::memory_order_release);
-    return true;
-}
-
-static int32_t place_of(const t_outlet* o, const void* receiver)
-{
-    for (int32_t i = o->own->count; i-- > 0;)
-        if (o->own->at[i].receiver == receiver)
-            return i;
-    return -1;
-}
-
-static void discard_monitors(const std::vector<Monitor>* monitors)
-{
-    if (!monitors)
-        return;
-    --attention;
-    discard(
-        const_cast<std::vector<Monitor>*>(monitors), [](void* monitors) { delete static_cast<std::vector<Monitor>*>(monitors); });
-}
-
-static void remove_connection_at(t_outlet* o, int32_t place)
-{
-    auto* block = o->own;
-    auto* smaller = block->count == 1 ? &no_connections : make_block(block->count - 1, o->type);
-    if (!smaller)
-        return;
-    auto* monitors = block->at[place].monitors;
-    if (smaller != &no_connections) {
-        std::copy_n(block->at, place, smaller->at);
-        std::copy_n(block->at + place + 1, block->count - place - 1, smaller->at + place);
-        smaller->count = block->count - 1;
-    }
-    replace_block(o, smaller);
-    discard_monitors(monitors);
-}
-
-// Changes an outlet's connections in a copy.
-template<class Change> static void change_connections(t_outlet* o, Change change)
-{
-    if (auto* changed = copy_block(o, o->own->count)) {
-        change(changed->at);
-        replace_block(o, changed);
-    }
-}
-
-void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b))
-{
-    Guard guard(cord_lock);
-    int32_t count = o->own->count;
-    if (count > 1)
-        change_connections(o, [&](Connection* first) {
-            std::stable_sort(first, first + count, [&](auto& a, auto& b) { return comes_before(b.receiver, a.receiver); });
-        });
-}
-
-static std::vector<t_object*> receivers_of(const t_outlet* o)      // the first is served first
-{
-    Guard guard(cord_lock);
-    std::vector<t_object*> receivers;
-    for (int32_t i = o->own->count; i-- > 0;)
-        receivers.push_back(o->own->at[i].receiver);
-    return receivers;
-}
-
-Connections* lend_connections(t_outlet* o, const t_outlet* from)
-{
-    Guard guard(cord_lock);
-    auto* before = o->connections.exchange(from->connections);
-    return before == o->own ? nullptr : before;
-}
-
-void take_back_connections(t_outlet* o, Connections* before)
-{
-    Guard guard(cord_lock);
-    if (is_object(o))
-        o->connections = before ? before : o->own;
-}
 
 // ---- outlets ------------------------------------------------------------------------------------------------------------
 
@@ -396,7 +270,7 @@ static std::vector<t_outlet*>* incoming_of(t_object* receiver, bool make)
 static int16_t connect(t_outlet* o, void* word)
 {
     auto* receiver = static_cast<t_object*>(word);
-    Guard guard(cord_lock);
+    CordGuard guard(cord_lock);
     auto* incoming = incoming_of(receiver, true);
     if (is_dying(receiver) || !append_connection(o, { receiver, method_for(receiver, o->type), 0, nullptr }))
         return 1;
@@ -408,10 +282,8 @@ static int16_t connect(t_outlet* o, void* word)
 // Removes a connection without a notification. The caller holds the lock.
 static bool disconnect_quietly(t_outlet* o, t_object* receiver)
 {
-    int32_t place = place_of(o, receiver);
-    if (place < 0)
+    if (!remove_connection(o, receiver))
         return false;
-    remove_connection_at(o, place);
     if (auto* incoming = incoming_of(receiver, false))
         erase_one(*incoming, o);
     return true;
@@ -421,7 +293,7 @@ static int16_t disconnect(t_outlet* o, void* receiver)
 {
     bool was_connected;
     {
-        Guard guard(cord_lock);
+        CordGuard guard(cord_lock);
         was_connected = disconnect_quietly(o, static_cast<t_object*>(receiver));
     }
     if (!was_connected)
@@ -467,7 +339,7 @@ void inlet_notify(t_inlet* i, t_outlet* o, const void* connection) noexcept
     }
     std::vector<t_outlet*> before;
     {
-        Guard guard(cord_lock);
+        CordGuard guard(cord_lock);
         before = i->incoming;
         if (connection)
             i->incoming.push_back(o);
@@ -485,7 +357,7 @@ void inlet_notify(t_inlet* i, t_outlet* o, const void* connection) noexcept
         post(" %s", object_classname(sender)->name);
 }
 
-// ---- queries and monitors ------------------------------------------------------------------------------------------
+// ---- queries -------------------------------------------------------------------------------------------------------
 
 int32_t outlet_isconnectedto(void* x, t_outlet* o) noexcept
 {
@@ -512,44 +384,6 @@ void outlet_msg(t_outlet* o, t_symbol* class_name, t_symbol* selector, t_word a,
                 object_method(owner, selector, a, b);
 }
 
-// Gives a connection new flags and monitors. The old list of monitors is not changed, since a send may be notifying them.
-template<class Change> static void change_monitors(t_outlet* o, void* receiver, Change change)
-{
-    Guard guard(cord_lock);
-    int32_t place = place_of(o, receiver);
-    if (place < 0)
-        return;
-    change_connections(o, [&](Connection* first) {
-        auto& connection = first[place];
-        auto* before = connection.monitors;
-        auto monitors = before ? *before : std::vector<Monitor> {};
-        change(connection.flags, monitors);
-        connection.monitors = nullptr;
-        if (!monitors.empty()) {
-            connection.monitors = new std::vector(std::move(monitors));
-            ++attention;
-        }
-        discard_monitors(before);
-    });
-}
-
-void outlet_addmonitor(t_outlet* o, void* monitor, void* receiver, t_symbol* key, int32_t new_flags) noexcept
-{
-    change_monitors(o, receiver, [&](uint32_t& flags, std::vector<Monitor>& monitors) {
-        flags = new_flags;
-        std::erase_if(monitors, [&](auto& m) { return m.key == key; });
-        monitors.push_back({ key, static_cast<t_object*>(monitor) });
-    });
-}
-
-void outlet_removemonitor(t_outlet* o, void* receiver, t_symbol* key, int32_t old_flags) noexcept
-{
-    change_monitors(o, receiver, [&](uint32_t& flags, std::vector<Monitor>& monitors) {
-        flags &= ~old_flags;
-        std::erase_if(monitors, [&](auto& m) { return m.key == key; });
-    });
-}
-
 // ---- ends ---------------------------------------------------------------------------------------------------------------
 
 static void end_incoming(t_object* receiver)
@@ -557,7 +391,7 @@ static void end_incoming(t_object* receiver)
     auto* incoming = incoming_of(receiver, false);
     if (!incoming)
         return;
-    Guard guard(cord_lock);
+    CordGuard guard(cord_lock);
     while (!incoming->empty())
         if (!disconnect_quietly(incoming->back(), receiver))
             incoming->pop_back();
@@ -599,15 +433,11 @@ template<class End> static bool unlink(End* end, End* t_object::*first)
 
 static void end_outgoing(t_outlet* o)
 {
-    Guard guard(cord_lock);
-    for (int32_t i = o->own->count; i-- > 0;) {
-        auto& connection = o->own->at[i];
-        discard_monitors(connection.monitors);
-        if (auto* incoming = incoming_of(connection.receiver, false))
+    CordGuard guard(cord_lock);
+    for (int32_t i = o->own->count; i-- > 0;)
+        if (auto* incoming = incoming_of(o->own->at[i].receiver, false))
             erase_one(*incoming, o);
-    }
-    replace_block(o, &no_connections);
-    o->connections = &no_connections;      // also when the outlet has borrowed connections
+    remove_all_connections(o);
 }
 
 void t_outlet::closed()

@@ -7,14 +7,14 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
+#include "docs/project_files/organizing.h"
+#include "docs/project_files/relative_path.h"
+#include "docs/project_files/search_entries.h"
+#include "docs/project_window/window.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/document_values.h"
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
-#include "docs/projects/organizing.h"
-#include "docs/projects/relative_path.h"
-#include "docs/projects/search_entries.h"
-#include "docs/projects/window.h"
 #include "files/paths/names.h"
 
 namespace {

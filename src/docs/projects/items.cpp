@@ -7,9 +7,9 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
+#include "docs/project_files/item_watcher.h"
+#include "docs/project_files/local_copies.h"
 #include "docs/projects/dependencies.h"
-#include "docs/projects/item_watcher.h"
-#include "docs/projects/local_copies.h"
 #include "docs/projects/opening.h"
 #include "files/formats/plugin_properties.h"
 #include "files/paths/folder_walk.h"

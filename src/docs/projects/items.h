@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "docs/projects/lookup.h"
+#include "docs/project_files/lookup.h"
 #include "docs/projects/project.h"
 
 struct t_projectitemdescription {

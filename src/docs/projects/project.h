@@ -13,8 +13,8 @@
 #include <string>
 #include <vector>
 
+#include "docs/project_files/search_cache.h"
 #include "docs/projects/item_list.h"
-#include "docs/projects/search_cache.h"
 
 // What a project does by itself once it is read.
 enum class ProjectUse {

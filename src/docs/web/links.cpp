@@ -10,7 +10,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
-#include "docs/projects/relative_path.h"
+#include "docs/project_files/relative_path.h"
 #include "docs/web/protocol.h"
 #include "files/database/database.h"
 #include "files/paths/names.h"

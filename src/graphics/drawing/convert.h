@@ -37,4 +37,14 @@ inline juce::Point<float> mapped(double x, double y, const juce::AffineTransform
 // The same path, or a copy of it in `copy` that has been transformed and brought within reach.
 const juce::Path& path_within_reach(const juce::Path& path, juce::AffineTransform& transform, juce::Path& copy);
 
+// Each number by itself, so that a size doesn't change with the place.
+inline juce::Rectangle<int> rounded(const t_rect& r)
+{
+    return { jgraphics_round(r.x), jgraphics_round(r.y), jgraphics_round(r.width), jgraphics_round(r.height) };
+}
+inline t_rect rect_of(juce::Rectangle<int> r)
+{
+    return { double(r.getX()), double(r.getY()), double(r.getWidth()), double(r.getHeight()) };
+}
+
 inline juce::String text_of(const char* text) { return text ? juce::String::fromUTF8(text) : juce::String(); }

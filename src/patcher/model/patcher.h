@@ -154,7 +154,7 @@ struct t_jpatcher : kiv::Object {
     t_jbox* named_box(t_symbol* name) { return box_by_name(name); }
     void dispose();
 
-    // ---- for scripts, loaders and the editor (editing.cpp) ---------------------------------------------------
+    // ---- for scripts, loaders and the editor (scripting.cpp, file.cpp) --------------------------------------------
     void set_class() { is_abstraction = true; }
     void set_file(const char* file, int32_t path, int32_t format);
     void connect(t_symbol*, kiv::Atoms words);

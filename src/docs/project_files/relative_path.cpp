@@ -1,4 +1,4 @@
-#include "docs/projects/relative_path.h"
+#include "docs/project_files/relative_path.h"
 
 #include <algorithm>
 #include <string>

@@ -1,12 +1,12 @@
-#include "docs/projects/menu.h"
+#include "docs/project_window/menu.h"
 
 #include <kiv/menus.h>
 
 #include "app/menus/menu_dispatch.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_window/window.h"
 #include "docs/projects/project.h"
-#include "docs/projects/window.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
 

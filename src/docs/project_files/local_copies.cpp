@@ -1,4 +1,4 @@
-#include "docs/projects/local_copies.h"
+#include "docs/project_files/local_copies.h"
 
 #include <kiv/post.h>
 
@@ -6,11 +6,11 @@
 #include <string>
 
 #include "core/atoms/known_symbols.h"
+#include "docs/project_files/item_watcher.h"
+#include "docs/project_files/organizing.h"
+#include "docs/project_files/safe_files.h"
 #include "docs/projects/document_values.h"
-#include "docs/projects/item_watcher.h"
 #include "docs/projects/items.h"
-#include "docs/projects/organizing.h"
-#include "docs/projects/safe_files.h"
 #include "files/paths/names.h"
 #include "files/search/dependencies.h"
 

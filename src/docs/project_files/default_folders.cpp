@@ -1,4 +1,4 @@
-#include "docs/projects/default_folders.h"
+#include "docs/project_files/default_folders.h"
 
 #include <kiv/accessor.h>
 #include <kiv/preferences.h>

@@ -7,12 +7,12 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/local_copies.h"
+#include "docs/project_window/view_answers.h"
+#include "docs/project_window/workspace.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/items.h"
-#include "docs/projects/local_copies.h"
 #include "docs/projects/opening.h"
-#include "docs/projects/view_answers.h"
-#include "docs/projects/workspace.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "dataview/windows/box_components.h"
-#include "docs/projects/view.h"
-#include "docs/projects/view_component.h"
+#include "docs/project_window/view.h"
+#include "docs/project_window/view_component.h"
 
 namespace {
 

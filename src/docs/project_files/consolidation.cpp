@@ -1,4 +1,4 @@
-#include "docs/projects/consolidation.h"
+#include "docs/project_files/consolidation.h"
 
 #include <kiv/post.h>
 #include <kiv/texteditor.h>
@@ -15,12 +15,12 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/organizing.h"
+#include "docs/project_files/safe_files.h"
+#include "docs/project_files/search_entries.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
-#include "docs/projects/organizing.h"
-#include "docs/projects/safe_files.h"
-#include "docs/projects/search_entries.h"
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"

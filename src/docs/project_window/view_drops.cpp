@@ -10,9 +10,9 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "docs/project_window/view_answers.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/items.h"
-#include "docs/projects/view_answers.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 

@@ -1,4 +1,4 @@
-#include "docs/projects/workspace.h"
+#include "docs/project_window/workspace.h"
 
 #include <kiv/box.h>
 #include <kiv/post.h>

@@ -1,4 +1,4 @@
-#include "docs/projects/search_cache.h"
+#include "docs/project_files/search_cache.h"
 
 #include <sys/stat.h>
 

@@ -1,4 +1,4 @@
-#include "docs/projects/view_answers.h"
+#include "docs/project_window/view_answers.h"
 
 #include <kiv/dictionary.h>
 #include <kiv/string.h>
@@ -11,10 +11,10 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/text/translation.h"
+#include "docs/project_window/view.h"
+#include "docs/project_window/window.h"
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
-#include "docs/projects/view.h"
-#include "docs/projects/window.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 

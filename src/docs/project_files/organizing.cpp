@@ -1,4 +1,4 @@
-#include "docs/projects/organizing.h"
+#include "docs/project_files/organizing.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -14,13 +14,13 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/object/object_range.h"
-#include "docs/projects/default_folders.h"
+#include "docs/project_files/default_folders.h"
+#include "docs/project_files/safe_files.h"
+#include "docs/project_files/search_entries.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/document.h"
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
-#include "docs/projects/safe_files.h"
-#include "docs/projects/search_entries.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
 #include "files/paths/places.h"

@@ -1,11 +1,11 @@
-#include "docs/projects/view_rows.h"
+#include "docs/project_window/view_rows.h"
 
 #include <string>
 #include <vector>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
-#include "docs/projects/view.h"
+#include "docs/project_window/view.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/images/file_icons.h"
 #include "graphics/text/typeface.h"

@@ -1,4 +1,4 @@
-#include "docs/projects/lookup.h"
+#include "docs/project_files/lookup.h"
 
 #include <algorithm>
 #include <string>

@@ -1,4 +1,4 @@
-#include "docs/projects/view_component.h"
+#include "docs/project_window/view_component.h"
 
 #include <kiv/menus.h>
 
@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
-#include "docs/projects/view_rows.h"
+#include "docs/project_window/view_rows.h"
 #include "graphics/text/typeface.h"
 #include "patcher/box/drag.h"
 

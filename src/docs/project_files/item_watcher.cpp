@@ -1,4 +1,4 @@
-#include "docs/projects/item_watcher.h"
+#include "docs/project_files/item_watcher.h"
 
 #include <string>
 #include <unordered_map>

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
-#include "docs/projects/view.h"
+#include "docs/project_window/view.h"
 #include "files/paths/names.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "docs/projects/search_entries.h"
+#include "docs/project_files/search_entries.h"
 
 #include <kiv/memory.h>
 #include <kiv/post.h>

@@ -1,4 +1,4 @@
-#include "docs/projects/window.h"
+#include "docs/project_window/window.h"
 
 #include <kiv/convenience.h>
 #include <kiv/jpatcher.h>

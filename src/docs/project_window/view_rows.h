@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "docs/projects/view_component.h"
+#include "docs/project_window/view_component.h"
 
 class ProjectViewRow : public juce::TreeViewItem {
 public:

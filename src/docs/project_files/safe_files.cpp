@@ -1,4 +1,4 @@
-#include "docs/projects/safe_files.h"
+#include "docs/project_files/safe_files.h"
 
 #include <kiv/post.h>
 

@@ -1,55 +1,13 @@
-// What scripts, loaders and the editor ask of a patcher: cords between named boxes, boxes moved in groups, its file's
-// name.
+// What scripts do to a patcher: they join boxes that they call by name, and change boxes in groups.
 #include <kiv/post.h>
-
-#include <cstring>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/hooks.h"
-#include "core/messages/outlet.h"
 #include "core/object/object_range.h"
-#include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
-
-// ---- the patcher's file ---------------------------------------------------------------------------------------------
-
-void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
-{
-    std::string plain = file ? file : "";
-    filename = gensym(plain.c_str());
-    if (auto dot = plain.rfind('.'); dot != plain.npos && dot > 0)
-        plain.resize(dot);
-    name = gensym(plain.c_str());
-    vol = path;
-    char full_name[2048] = "";
-    if (path_topathname(static_cast<t_pathid>(path), filename->name, full_name) == 0)
-        filepath = gensym(full_name);
-    jpatcher_patchernotify(this, sym::filepath);
-    jpatcher_patchernotify(this, sym::title);
-}
-
-// This build saves no documents. It can create a new, empty one; an existing file is left alone, and is not reported as
-// saved.
-int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path)
-{
-    int32_t size = 0;
-    if (!p || !name || (path_getfilesize(name, path, &size) == 0 && size != 0))
-        return -1;
-    t_sysfile* file = nullptr;
-    int32_t result = path_createsysfile(name, path, kiv::file_type("JSON"), &file);
-    if (result == 0)
-        result = sysfile_close(file);
-    if (result != 0) {
-        error("jpatcher_saveto: error %d writing %s", result, name);
-        return result;
-    }
-    p->set_file(name, path, 0);
-    p->clean();
-    return 0;
-}
 
 // ---- cords by name --------------------------------------------------------------------------------------------------
 
@@ -173,53 +131,4 @@ void t_jpatcher::enable(int32_t flag, int32_t is_deep)
         else if (x && !is_patcher(x) && zgetfn(x, sym::enable))
             object_method(x, sym::enable, flag);
     }
-}
-
-// ---- the patcher's window -------------------------------------------------------------------------------------------
-
-// The view closes the window, so that it can ask the user first.
-void t_jpatcher::close_window()
-{
-    for (auto* view : std::vector(m_views))
-        if (is_object(view) && zgetfn(view, sym::wclose))
-            object_method_typed(view, sym::wclose, 0, nullptr, nullptr);
-}
-
-// Sends a message, which may be one symbol with blanks, to the window. Without a window the message waits for one.
-void t_jpatcher::window(t_symbol*, kiv::Atoms words)
-{
-    if (take_old_window_message(this, words))
-        return;
-    std::vector<t_atom> atoms(words.begin(), words.end());
-    if (atoms.size() == 1 && atoms[0].type == ATOM_SYMBOL)
-        atoms = atoms_parsetext(atoms[0].s->name);
-    if (m_views.empty()) {
-        m_window_messages.push_back(std::move(atoms));
-        return;
-    }
-    for (auto* view : std::vector(m_views))
-        if (is_object(view) && zgetfn(view, sym::window))
-            object_method_typed(view, sym::window, static_cast<int32_t>(atoms.size()), atoms.data(), nullptr);
-}
-
-void t_jpatcher::save_window(t_object* text, t_object* receiver)
-{
-    if (auto* view = first_view(); view && zgetfn(view, sym::savewindow))
-        object_method(view, sym::savewindow, text, receiver);
-}
-
-t_word t_jpatcher::grab_focus(t_symbol*, kiv::Atoms atoms)
-{
-    if (atoms.empty() || !is_box(atom_getobj(&atoms[0])) || m_views.empty())
-        return 0;
-    notify_views(sym::boxnotify, sym::grabfocus, atoms[0].o);
-    return 1;
-}
-
-// Sends the file's path from the outlet of the object that passed "path" on.
-void t_jpatcher::send_path()
-{
-    auto* slot = reinterpret_cast<t_outlet**>(sym::g_thispatcher_out2->thing);
-    if (slot && *slot && filepath != sym::empty)
-        outlet_anything(*slot, filepath, 0, nullptr);
 }
