@@ -17,6 +17,7 @@
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
 #include "files/paths/names.h"
+#include "patcher/model/patcher.h"
 
 namespace {
 
@@ -71,7 +72,7 @@ void openweb(t_symbol*, kiv::Atoms atoms)
         return error("kiv showweb needs URL/filename");
     auto contents = as_atom(
         dictionary_sprintf("@defrect 50.0 50.0 600.0 700.0 @title \"Web Page\" @bgcolor 1.0 1.0 1.0 1.0 @presentation 0"));
-    auto* patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &contents));
+    auto* patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &contents));
     object_free(contents.o);
     object_attr_setchar(patcher, sym::locked, 1);
     // The address goes in as a value: as a part of a text it could set other attributes of the box.
@@ -81,7 +82,7 @@ void openweb(t_symbol*, kiv::Atoms atoms)
     dictionary_appenddictionary(d, sym::box, box);
     newobject_fromdictionary(patcher, d);
     object_free(d);
-    object_method(patcher, sym::vis);
+    patcher->vis();
 }
 
 // ---- words that the documentation explains ------------------------------------------------------------------------------------

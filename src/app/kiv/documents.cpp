@@ -18,6 +18,7 @@
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "files/preferences/languages.h"
+#include "patcher/model/patcher.h"
 
 using kiv::file_type;
 
@@ -25,13 +26,13 @@ namespace {
 
 // ---- patchers under names ---------------------------------------------------------------------------------------------------
 
-std::map<t_symbol*, t_object*> named;              // the things of their names, until they are closed
-std::map<t_symbol*, t_object*> kept_in_front;      // found by "openfilefront" alone
+std::map<t_symbol*, t_jpatcher*> named;              // the things of their names, until they are closed
+std::map<t_symbol*, t_jpatcher*> kept_in_front;      // found by "openfilefront" alone
 
 void watch(t_object* patcher) { object_attach_byptr_register(sym::kiv->thing, patcher, sym::nobox); }
 
 // Opens the file in the folder, or without one looks for it. A project has no patcher of its own.
-t_object* open_file(t_symbol* file, t_pathid path)
+t_jpatcher* open_file(t_symbol* file, t_pathid path)
 {
     constexpr uint32_t types[] = { file_type("kivb"), file_type("TEXT"), file_type("JSON"), file_type("mPrj"),
         file_type("mZip") };
@@ -47,10 +48,10 @@ t_object* open_file(t_symbol* file, t_pathid path)
         return nullptr;
     }
     auto* opened = fileload(name, path);
-    return ispatcher(opened) ? opened : nullptr;
+    return is_patcher(opened) ? static_cast<t_jpatcher*>(opened) : nullptr;
 }
 
-t_object* open_under_name(t_symbol* name, t_symbol* file, int32_t path)
+t_jpatcher* open_under_name(t_symbol* name, t_symbol* file, int32_t path)
 {
     static std::set<t_symbol*> names_in_progress;      // a patcher may ask for itself while it loads
     if (name->thing || !names_in_progress.insert(name).second) {
@@ -61,7 +62,7 @@ t_object* open_under_name(t_symbol* name, t_symbol* file, int32_t path)
     names_in_progress.erase(name);
     if (!patcher)
         return nullptr;
-    object_method(patcher, sym::front);
+    patcher->vis();
     return is_object(patcher) ? patcher : nullptr;
 }
 
@@ -77,7 +78,7 @@ void openfile(t_symbol* name, t_symbol* file, kiv::Optional<int32_t> path)
 void openfilefront(t_symbol* name, t_symbol* file, kiv::Optional<int32_t> path)
 {
     if (auto found = kept_in_front.find(name); found != kept_in_front.end()) {
-        object_method(found->second, sym::vis);
+        found->second->vis();
         return;
     }
     auto* patcher = open_under_name(name, file, path);
@@ -94,7 +95,7 @@ void closefile(t_symbol* name)
     auto* patcher = name->thing;
     if (!is_object(patcher) || !ispatcher(patcher))
         return error("closefile: no patcher associated with %s", name->name);
-    object_method(patcher, sym::clean);
+    jpatcher_set_dirty(static_cast<t_jpatcher*>(patcher), 0);
     object_free(patcher);
     if (name->thing == patcher)
         name->thing = nullptr;
@@ -123,7 +124,7 @@ std::vector<void*> named_boxes(kiv::Atoms atoms)
         return boxes;
     for (auto& name : atoms.subspan(1))
         if (name.type == ATOM_SYMBOL)
-            if (auto* box = reinterpret_cast<void*>(object_method(found->second, sym::getnamedbox, name.s)))
+            if (auto* box = found->second->box_by_name(name.s))
                 boxes.push_back(box);
     return boxes;
 }

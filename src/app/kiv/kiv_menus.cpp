@@ -20,6 +20,7 @@
 #include "files/hooks.h"
 #include "files/preferences/languages.h"
 #include "patcher/hooks.h"
+#include "patcher/model/patcher.h"
 #include "system/scheduler/scheduler.h"
 
 namespace {
@@ -133,7 +134,7 @@ void snap_to_grid(int32_t on)
     snaps_to_grid = on != 0;
     jmenu_command_setstate(sym::snaptogrid, on != 0);
     auto notify = [](t_jpatcher* p, void*) -> int32_t {
-        object_method(p, sym::snaptogrid_notify);
+        p->snap_to_grid();
         return 0;
     };
     patcher_eachdo(notify, nullptr);

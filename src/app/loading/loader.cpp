@@ -273,7 +273,7 @@ t_object* nameload_unique_internal(
 {
     if (auto* p = reuse ? shown_patcher_of(name, path) : nullptr) {
         if (is_shown)
-            object_method(p, sym::front);
+            p->vis();
         return p;
     }
     if (type == file_type("kv@c")) {
@@ -394,7 +394,7 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
         return make_from_plugin(file, name, arguments);
     auto* made = load({ file.name, file.path, file.type }, argpad(arguments));
     if (is_patcher(made))
-        object_method(made, sym::setclass);
+        static_cast<t_jpatcher*>(made)->set_class();
     return made;
 }
 

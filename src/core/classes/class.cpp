@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
 #include "core/base/post.h"
 #include "core/base/thread_state.h"
 #include "core/classes/prototype.h"
@@ -401,7 +402,7 @@ int32_t class_dumpout_wrap(t_class* c) noexcept
     hashtab_funall(
         attributes,
         [](t_hashtab_entry* e, void* c) -> t_word {
-            if (object_method(e->value, sym::usercanget))
+            if (static_cast<t_attribute*>(e->value)->user_can_get())
                 kiv::Members<t_object>(static_cast<t_class*>(c)).on<answer_get>((std::string("get") + e->key->name).c_str());
             return 0;
         },

@@ -16,6 +16,8 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "patcher/classes/object_data.h"
+#include "patcherview/canvas/canvas.h"
+#include "patcherview/view/view.h"
 #include "ui/markup/markup.h"
 
 constexpr double font_size = 11.6;
@@ -88,8 +90,7 @@ static double width_of(const char* text, bool is_bold = true)
 void ExplorerBoxes::lay_out(t_object* view, bool shows_details)
 {
     constexpr double row_height = 24, details_height = 90;
-    t_rect all {};
-    object_method(view, sym::getvisiblecanvasrect, &all);
+    t_rect all = as_view(view)->canvas->visibleArea();
     auto place = [view](t_jbox* box, t_rect rect) {
         if (box)
             jbox_set_rect_for_view(box, view, &rect);

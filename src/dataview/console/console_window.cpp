@@ -25,6 +25,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "objects/hooks.h"
+#include "patcherview/view/view.h"
 #include "system/system.h"
 #include "ui/input/text_clipboard.h"
 #include "ui/panels/font_panel.h"
@@ -198,9 +199,8 @@ void KivWindow::remove_selected()
 
 t_object* KivWindow::sidebar_owner() const
 {
-    t_object* root = nullptr;
-    if (auto* shown = target())
-        object_method(shown, sym::rootpatcherview, &root);
+    auto* shown = as_view(target());
+    auto* root = shown ? shown->root() : nullptr;
     return root == window.view() ? nullptr : root;
 }
 

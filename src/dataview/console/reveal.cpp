@@ -4,6 +4,8 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "patcher/model/patcher.h"
+#include "patcherview/view/view.h"
 
 static t_jpatcher* patcher_entry(void* x)
 {
@@ -24,7 +26,7 @@ static t_jpatcher* patcher_of(void* x)
 
 static t_object* ask_for_view(t_jpatcher* p)
 {
-    object_method(p, sym::vis);
+    p->vis();
     return jpatcher_get_firstview(p);
 }
 
@@ -38,28 +40,18 @@ static bool ask_owner(t_jpatcher* p, t_object** view)
     return true;
 }
 
-static bool is_within_bpatcher(t_jpatcher* p)
-{
-    auto* box = object_attr_getobj(p, sym::box);
-    return box && isbpatcher(box);
-}
+static bool is_within_bpatcher(t_jpatcher* p) { return p->box && isbpatcher(p->box); }
 
 // Finds a view of the patcher. One that is embedded in a box of another patcher serves only when there is no other.
 static t_object* view_outside_bpatcher(t_jpatcher* p)
 {
-    int32_t count = object_attr_getlong(p, sym::numviews);
-    for (int32_t i = 0; i < count; ++i) {
-        auto* view = reinterpret_cast<t_object*>(object_method(p, sym::getnthview, i));
-        t_object* holder = nullptr;
-        if (view)
-            object_method(view, sym::getholder, &holder);
-        if (view && object_classname(holder) != sym::bpatcher_holder)
+    for (int32_t i = 0; i < p->view_count(); ++i)
+        if (auto* view = as_view(p->nth_view(i)); view && object_classname(view->window) != sym::bpatcher_holder)
             return view;
-    }
     t_object* view = nullptr;
     if (ask_owner(p, &view) && view)
         return view;
-    t_atom patcher = as_atom(reinterpret_cast<t_object*>(p));
+    t_atom patcher = as_atom(static_cast<t_object*>(p));
     view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 1, &patcher));
     return view ? view : jpatcher_get_firstview(p);
 }

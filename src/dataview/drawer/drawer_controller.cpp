@@ -134,9 +134,9 @@ void DrawerController::select_tab(t_symbol* name)
 void DrawerController::open_with(t_object* view)
 {
     if (view)
-        object_method(m_owner, sym::opendrawerwithpatcherview, view);
+        m_owner->open_drawer(as_view(view));
     else
-        object_method(m_owner, sym::deactivatedrawerview, m_owner);
+        m_owner->hide_drawer_view();
 }
 
 // ---- what they show -----------------------------------------------------------------------------------------------------

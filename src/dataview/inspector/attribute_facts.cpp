@@ -4,6 +4,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 
@@ -62,7 +63,7 @@ t_symbol* attribute_message(t_attribute* a, t_symbol* name) { return mark_or(a, 
 
 NumericKind numeric_kind(t_attribute* a)
 {
-    if (!a || int32_t(object_method(a, sym::getsize)) > 1)
+    if (!a || a->kind->size(a) > 1)
         return NumericKind::NONE;
     if (a->type == sym::float32 || a->type == sym::float64)
         return NumericKind::FLOAT;

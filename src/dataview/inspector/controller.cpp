@@ -30,9 +30,8 @@ static std::vector<Controller*>& controllers()
 // A view without a window stands for itself.
 static t_object* holder_of(t_object* view)
 {
-    t_object* holder = nullptr;
-    object_method(view, sym::getholder, &holder);
-    return holder ? holder : view;
+    auto* shown = as_view(view);
+    return shown && shown->window ? shown->window : view;
 }
 
 Controller::t_inspectorcontroller()
@@ -253,9 +252,8 @@ t_object* jinspector_show(Controller* c)
         return nullptr;
     if (!c->window.view())
         c->window.make_view(sym::empty);
-    t_object* root = nullptr;
-    object_method(c->target, sym::rootpatcherview, &root);
-    object_method(root, sym::opendrawerwithpatcherview, c->window.view());
+    if (auto* shown = as_view(c->target))
+        shown->open_drawer(as_view(c->window.view()));
     c->lay_out();
     if (c->inspector)
         object_method_obj(c->window, sym::grabfocus, c->inspector, nullptr);

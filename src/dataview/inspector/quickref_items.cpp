@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/attribute.h"
 #include "core/text/atom_text.h"
 #include "dataview/inspector/attribute_facts.h"
 #include "dataview/inspector/quickref.h"
@@ -24,7 +25,7 @@ static std::string type_text(t_attribute* a)
     std::string name = a->type == sym::char_ || a->type == sym::long_ ? "int"
         : a->type == sym::float32 || a->type == sym::float64          ? "float"
                                                                       : name_of(a->type);
-    auto size = int32_t(object_method(a, sym::getsize));
+    auto size = a->kind->size(a);
     return " [" + name + (size < 2 ? "]" : " array[" + std::to_string(size) + "]]");
 }
 

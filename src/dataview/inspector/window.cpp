@@ -2,6 +2,7 @@
 
 #include <kiv/convenience.h>
 #include <kiv/linklist.h>
+#include <kiv/patcherview.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
 
@@ -168,7 +169,7 @@ void InspectorWindow::pop_up_categories(t_symbol* tab, double offset)
     t_rect rect {};
     int32_t x = 0, y = 0;
     jbox_get_rect_for_view(tabs, window.view(), &rect);
-    object_method(window.view(), sym::canvastoscreen, rect.x, rect.y, &x, &y);
+    patcherview_canvas_to_screen(window.view(), rect.x, rect.y, &x, &y);
     int32_t chosen = jpopupmenu_popup_atrect(menu, x + offset, y, rect.width - offset, rect.height);
     jpopupmenu_destroy(menu);
     m_menu_end = juce::Time::getMillisecondCounterHiRes();

@@ -8,6 +8,7 @@
 #include "dataview/table/cells.h"
 #include "graphics/images/surface.h"
 #include "graphics/text/typeface.h"
+#include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
 
 static t_jdataview_section* section_of(DataViewComponent::Section section) { return static_cast<t_jdataview_section*>(section); }
@@ -422,7 +423,8 @@ void DataViewComponent::listenToCanvas()
 {
     if (!m_dataview || !m_view || m_canvas)
         return;
-    object_method(m_view, sym::patchercomponent, &m_canvas);
+    if (auto* view = as_view(m_view))
+        m_canvas = view->canvas.get();
     if (!m_canvas)
         return;
     m_canvas->addComponentListener(this);

@@ -20,7 +20,7 @@ public:
     ~DataTreeItemComponent() override
     {
         if (item)
-            object_method(item, sym::free_cb);
+            item->free_for_component();
     }
 
     bool mightContainSubItems() override

@@ -123,7 +123,7 @@ void TapDisplay::choose(int32_t item)
 {
     switch (item) {
     case REMOVE: m_removal.set(); break;
-    case SHOW: object_method(wiretap->cord->patcher, sym::vis); break;
+    case SHOW: wiretap->cord->patcher->vis(); break;
     case RESET: wiretap->with_record([](auto& r) { r.count = 0; }); break;
     case TOGGLE_HISTORY: wiretap->with_record([](auto& r) { r.keeps_history = !r.keeps_history; }); break;
     case CLEAR_HISTORY: wiretap->with_record([](auto& r) { r.history.clear(); }); break;

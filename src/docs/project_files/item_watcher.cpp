@@ -7,6 +7,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/organizing.h"
 #include "docs/projects/items.h"
 #include "files/io/file_watcher.h"
 #include "system/events/event_context.h"
@@ -82,7 +83,7 @@ void ItemWatcher::folder_changed(const char*, int32_t path)
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     for (auto* name : changed)
         if (is_object(project))
-            object_method(project, sym::filechanged, name->name);
+            project_filechanged(project, name->name);
 }
 
 void project_watchitem(t_project* x, t_projectitem* item)

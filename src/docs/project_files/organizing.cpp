@@ -24,6 +24,8 @@
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
 #include "files/paths/places.h"
+#include "patcher/model/patcher.h"
+#include "patcher/model/project_link.h"
 #include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"
 
@@ -277,7 +279,7 @@ void project_updatepathids(t_project* x)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, x);
     if (is_object(x->device_patcher))
-        object_method(x->device_patcher, sym::updatepathids);
+        jpatcher_updatepathids(static_cast<t_jpatcher*>(x->device_patcher));
 }
 
 void project_filechanged(t_project* x, const char* name)

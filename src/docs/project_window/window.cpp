@@ -89,7 +89,7 @@ std::string details_of(t_project* x, t_projectitem* item)
 void project_showwindow(t_project* x)
 {
     if (x->window) {
-        object_method(x->window, sym::front);
+        static_cast<t_jpatcher*>(x->window)->vis();
         return;
     }
     auto* patcher = load_window();
@@ -108,7 +108,7 @@ void project_showwindow(t_project* x)
     auto rect = moved_onto_screen(x->view_rect, object_attr_getsym(patcher, sym::toolbarid));
     object_attr_setsym(patcher, sym::title, gensym(title.c_str()));
     object_attr_set_rect(patcher, sym::defrect, &rect);
-    object_method(patcher, sym::vis);
+    patcher->vis();
     if (auto* view = view_of(x))
         object_attach_byptr_register(x, view, sym::nobox);
     project_layoutwindow(x);

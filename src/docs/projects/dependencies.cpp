@@ -42,7 +42,9 @@ t_dictionary* read_patcher(t_projectitem* item, const FoundFile& file, OwnedDict
 {
     if (file.path == embedded_path) {
         document.reset(dictionary_new());
-        return object_method(item->embedded_patcher, sym::appendtodictionary, document.get()) == 0 ? document.get() : nullptr;
+        if (item->embedded_patcher)
+            static_cast<t_jpatcher*>(item->embedded_patcher)->write(document.get());
+        return document.get();
     }
     t_dictionary* read = nullptr;
     if (!is_empty_file(file))

@@ -13,20 +13,21 @@
 #include "docs/projects/opening.h"
 #include "files/paths/path_table.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/project_link.h"
 
 namespace {
 
 bool is_in_host() { return t_word(sym::host_flag->thing) == 1; }
 
 // The patcher may also have the project of whoever was at work when it was made. That one is not its own, and stays.
-void embed(t_project* x, t_object* patcher)
+void embed(t_project* x, t_jpatcher* patcher)
 {
     auto* former = object_attr_getobj(patcher, sym::project);
     if (is_project(former) && static_cast<t_project*>(former)->device_patcher == patcher) {
         cpost("existing project found while embedding project in patcher. freeing, but this should be investigated.\n");
         object_free(former);
     }
-    object_method(patcher, sym::embedproject, x);
+    jpatcher_embedproject(patcher, x);
     if (auto* namesake = project_finditem(x, x->name->name))
         project_removeitem(x, namesake, true);
     auto item =
@@ -74,7 +75,7 @@ t_project* project_newdeviceproject(t_object* device_patcher, t_dictionary* docu
         return nullptr;
     project_deserialize(x, document);
     x->refresh.set();
-    embed(x, device_patcher);
+    embed(x, static_cast<t_jpatcher*>(device_patcher));
     project_runopenactionslater(x);
     return x;
 }

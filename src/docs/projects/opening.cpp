@@ -60,7 +60,7 @@ t_object* let_go(t_project* x, t_projectitem* item)
 bool close_patcher(t_object* patcher)
 {
     if (is_object(patcher))
-        object_method(patcher, sym::wclose);
+        static_cast<t_jpatcher*>(patcher)->close_window();
     if (is_object(patcher) && static_cast<t_jpatcher*>(patcher)->window_view_count() == 0)
         object_free(patcher);
     return !is_object(patcher);
@@ -153,7 +153,7 @@ int32_t project_openitem(t_project* x, t_projectitem* item)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, x);
     if (item->open_patcher) {
-        object_method(item->open_patcher, sym::front);
+        static_cast<t_jpatcher*>(item->open_patcher)->vis();
         return 1;
     }
     auto* name = item->name;

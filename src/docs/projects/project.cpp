@@ -111,10 +111,8 @@ t_project* project_open(const char* file_name, t_pathid path)
     auto* name = project_name_of(place.name);
     auto found = std::ranges::find_if(open_projects,
         [&](t_project* x) { return x->name == name && is_same_folder(full_name_in(x->path, ""), full_name_in(place.path, "")); });
-    if (found != open_projects.end()) {
-        object_method(*found, sym::vis);
+    if (found != open_projects.end())
         return *found;
-    }
     auto* x = project_new(name, place.path, ProjectUse::ORDINARY);
     if (x)
         open_projects.push_back(x);

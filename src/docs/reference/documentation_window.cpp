@@ -24,6 +24,7 @@
 #include "docs/reference/page_folders.h"
 #include "docs/reference/reference.h"
 #include "docs/reference/search_page.h"
+#include "patcherview/canvas/canvas.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/view.h"
 #include "ui/widgets/find_bar.h"
@@ -182,8 +183,7 @@ void t_docwindow::lay_out()
 {
     if (!view())
         return;
-    t_rect all {};
-    object_method(view(), sym::getvisiblecanvasrect, &all);
+    t_rect all = as_view(view())->canvas->visibleArea();
     double top = m_search_field ? search_height : 0;
     place_window_box(browser, view(), { 0, top, all.width, all.height - top });
     place_window_box(m_search_field, view(), { 0, 0, all.width, search_height });

@@ -6,6 +6,8 @@
 #include "core/atoms/known_symbols.h"
 #include "dataview/model/dataview.h"
 #include "dataview/windows/window_boxes.h"
+#include "patcherview/canvas/canvas.h"
+#include "patcherview/view/view.h"
 
 constexpr t_rect before_layout { 0, 0, 100, 24 };
 
@@ -52,8 +54,7 @@ void OperatorBrowser::lay_out(t_object* view, bool shows_details) const
     constexpr double details_height = 120;
     if (!list)
         return;
-    t_rect all {}, heading { 0, 26, 0, 24 };
-    object_method(view, sym::getvisiblecanvasrect, &all);
+    t_rect all = as_view(view)->canvas->visibleArea(), heading { 0, 26, 0, 24 };
     double width = all.width, height = all.height;
     place_window_box(title, view, { 3, 0, 2 * width / 3 - 3, 24 });
     place_window_box(filter, view, { 2 * width / 3, 1, width / 3, 22 });

@@ -120,7 +120,7 @@ void t_refbarwindow::open(t_symbol* name)
     make_view(m_owner_view != nullptr);
     if (m_owner_view) {
         object_attach_byptr_register(this, m_owner_view, sym::nobox);
-        object_method(m_owner_view, sym::opendrawerwithpatcherview, view());
+        as_view(m_owner_view)->open_drawer(as_view(view()));
     } else {
         m_window.show();
     }

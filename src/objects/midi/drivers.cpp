@@ -16,6 +16,7 @@
 #include "core/plugins/plugin.h"
 #include "files/paths/names.h"
 #include "objects/midi/midi_system.h"
+#include "patcher/model/patcher.h"
 #include "system/system.h"
 
 namespace {
@@ -110,7 +111,7 @@ void notify_boxes(t_symbol* message, t_object* port)
     constexpr int32_t objects = 2;      // not their boxes, and not those of inner patchers
     News news { message, port };
     auto notify_patcher = [](t_jpatcher* patcher, void* news) -> int32_t {
-        object_method(patcher, sym::iterate, notify_box, news, objects, nullptr);
+        patcher->iterate(notify_box, news, objects, nullptr);
         return 0;
     };
     patcher_eachdo(notify_patcher, &news);

@@ -142,7 +142,7 @@ static void set_device_state(t_param_hub* hub, int32_t bits, int32_t are_set)
         object_notify(p, sym::devicestatechanged, reinterpret_cast<void*>(t_word(state)));
 }
 
-static int32_t get_device_state(t_param_hub* hub)
+int32_t get_device_state(t_param_hub* hub)
 {
     auto* question = sym::getdevicestate;
     if (t_atom answer = as_atom(0); hub->device() && object_method_typed(hub->device(), question, 0, nullptr, &answer) == 0)
@@ -171,7 +171,7 @@ static void get_highest_mapping(t_param_hub* hub, int32_t* highest)
         *highest = std::max(*highest, p->mapping_index.load());
 }
 
-static void has_mapping(t_param_hub* hub, int32_t key, int32_t* exists)
+void has_mapping(t_param_hub* hub, int32_t key, int32_t* exists)
 {
     std::lock_guard hold(hub->lock);
     *exists = std::ranges::any_of(hub->current.params, [&](P* p) { return p->mapping_index == key; });

@@ -80,7 +80,7 @@ t_param_hub::t_param_hub(t_jpatcher* patcher)
         object_obex_lookup(patcher, sym::plugdevice, &plug_device);
     }
     if (t_dictionary* names = nullptr; object_obex_lookup(patcher, sym::_parameter_names, &names) == 0 && names)
-        object_method(this, sym::restorefromdictionary, names);
+        keep_saved_names(this, names);
     make_parameter_registry(this);
     defer_low(
         this, [](void* x, t_symbol*, int32_t, t_atom*) { free_inner_hubs(as_hub(x)); }, nullptr, 0, nullptr);
@@ -300,7 +300,7 @@ static void clear_focus(t_param_hub* hub)
         object_attr_setlong(p, sym::parameter_focus, 0);
 }
 
-static void give_focus(t_param_hub* hub, t_object* x)
+void give_focus(t_param_hub* hub, t_object* x)
 {
     clear_focus(hub);
     auto* p = as_parameter(x);

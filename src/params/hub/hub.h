@@ -88,9 +88,11 @@ void gather_and_swap(t_param_hub* hub);
 void gather_if_needed(t_param_hub* hub);
 void read_automation_state(t_param_hub* hub, t_param_object* p);
 void post_parameter_listing(t_param_hub* hub);
+void give_focus(t_param_hub* hub, t_object* parameter);
 
 // ---- registration.cpp -----------------------------------------------------------------------------------------------
 void add_registration_messages(HubClass& c);
+void keep_saved_names(t_param_hub* hub, t_dictionary* names);
 void make_parameter_registry(t_param_hub* hub);
 void dissolve_parameter_registry(t_param_hub* hub);
 void unregister_name(t_param_hub* hub, t_param_object* p);
@@ -106,6 +108,7 @@ int32_t report_to_host(t_param_hub* hub, t_param_object* p);
 
 // ---- restore.cpp ----------------------------------------------------------------------------------------------------
 void add_restore_messages(HubClass& c);
+void test_blob(t_param_hub* hub);
 bool collect_for_restore(t_param_hub* hub, t_param_object* p, SharedValue value);      // false when no restore collects
 int32_t save_to_json(t_param_hub* hub, t_handle* text, int32_t (*save)(t_param_hub*, t_dictionary*));
 int32_t restore_from_json(t_param_hub* hub, const char* text, int32_t (*restore)(t_param_hub*, t_dictionary*));
@@ -117,6 +120,8 @@ template<auto Restore> int32_t restore_from_json(t_param_hub* hub, const char* t
 
 // ---- host_queries.cpp and remotes.cpp -------------------------------------------------------------------------------
 void add_host_queries(HubClass& c);
+int32_t get_device_state(t_param_hub* hub);
+void has_mapping(t_param_hub* hub, int32_t key, int32_t* exists);
 void add_remote_messages(HubClass& c);
 std::vector<t_object*> gather_remotes(t_param_hub* hub, bool keeps_own);
 void number_remotes(const std::vector<t_object*>& remotes);

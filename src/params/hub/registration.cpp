@@ -117,7 +117,7 @@ static t_atomarray* names_for_box_path(t_param_hub* hub, t_symbol* path)
     return found == hub->placeholders.end() ? nullptr : atomarray_new(3, names_of(*found).data());
 }
 
-static void keep_saved_names(t_param_hub* hub, t_dictionary* names)
+void keep_saved_names(t_param_hub* hub, t_dictionary* names)
 {
     object_free(std::exchange(hub->saved_names, names ? dictionary_clone(names) : nullptr));
 }

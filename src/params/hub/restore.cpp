@@ -278,7 +278,7 @@ static void set_blob(t_param_hub* hub, const char* bytes, int32_t size)
     object_free(values);
 }
 
-static void test_blob(t_param_hub* hub)
+void test_blob(t_param_hub* hub)
 {
     const void* bytes = nullptr;
     int32_t size = 0;

@@ -41,7 +41,7 @@ static t_symbol* info_name(int32_t code) { return size_t(code) < info_names().si
 int32_t object_parameter_getinfo(void* x, int32_t code, int32_t* argc, t_atom** argv) noexcept
 {
     if (auto* hub = code == PARAMETER_INFO_DEVICE_STATE ? hub_of(x) : nullptr) {
-        t_atom state = as_atom(int32_t(object_method(hub, sym::getdevicestate)));
+        t_atom state = as_atom(get_device_state(hub));
         return atoms_copyout(argc, argv, 1, &state);
     }
     auto* p = enabled_parameter_of(x);
@@ -131,7 +131,7 @@ int32_t object_parameter_wants_focus(void* x) noexcept
     auto* p = enabled_parameter_of(x);
     if (!p || !p->hub)
         return -1;
-    object_method(p->hub, sym::wantsfocus, p);
+    give_focus(p->hub, p);
     return 0;
 }
 

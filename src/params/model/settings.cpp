@@ -294,7 +294,7 @@ bool set_mapping_index(P* p, kiv::Atoms atoms)
         return false;
     int32_t index = atoms[0].l, is_taken = 0;
     if (auto* hub = p->hub.load(); hub && index != 0 && index != p->mapping_index)
-        object_method(hub, sym::automappingindexexists, index, &is_taken);
+        has_mapping(hub, index, &is_taken);
     if (is_taken)
         object_warn(p->owner, "Automapping index exists.");
     p->mapping_index = index;

@@ -4,6 +4,7 @@
 #include <kiv/post.h>
 
 #include "params/hub/hub.h"
+#include "params/window/window.h"
 
 namespace {
 
@@ -45,9 +46,6 @@ void notify_of_settings(ParameterTester* x, t_symbol* name, t_symbol* message, v
     object_parameter_notify(x, name, message, sender, data, nullptr);
 }
 
-void test_blob(t_param_hub* hub) { object_method(hub, sym::blobtest); }
-void show_window(t_param_hub* hub) { object_method(hub, sym::show_window); }
-
 }
 
 void param_tester_initclass()
@@ -62,7 +60,7 @@ void param_tester_initclass()
         .raw<&ParameterTester::set_value>("setvalueof")
         .raw<notify_of_settings>("notify")
         .on<&ParameterTester::with_hub<test_blob>>("blobtest")
-        .raw<&ParameterTester::with_hub<show_window>>("dblclick")
+        .raw<&ParameterTester::with_hub<show_parameters_window>>("dblclick")
         .on<&ParameterTester::with_hub<post_parameter_listing>>("print")
         .on<&ParameterTester::with_hub<gather_and_swap>>("gather");
     class_parameter_init(c.get());

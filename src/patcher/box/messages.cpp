@@ -64,7 +64,8 @@ t_word jbox_grabfocus(t_jbox* b) noexcept
     if (!b || !b->patcher)
         return 0;
     t_atom box = as_atom(static_cast<t_object*>(b));
-    return object_method_typed(b->patcher, sym::grabfocus, 1, &box, nullptr);
+    b->patcher->grab_focus(sym::grabfocus, { &box, 1 });
+    return 0;
 }
 
 int32_t jbox_show_caption(t_jbox* b) noexcept { return b ? jpatcher_sendboxnotify(b, sym::showcaption, b->patcher) : -1; }

@@ -85,7 +85,7 @@ public:
         auto* outer = holder();
         if (!outer)
             return;
-        object_method(outer->patcher, sym::vis);
+        outer->patcher->vis();
         if (auto* view = outer->patcher->first_view(); view && zgetfn(view, sym::tinge)) {
             t_atom box = as_atom(static_cast<t_object*>(outer));
             object_method(view, sym::tinge, 1, &box, nullptr, 0, 0, 0);

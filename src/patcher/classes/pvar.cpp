@@ -59,7 +59,7 @@ Pvar* Pvar::create(kiv::Atoms atoms)
     if (!x)
         return nullptr;
     if (x->m_patcher)
-        object_method(x->m_patcher, gensym("addpvar"), x);
+        x->m_patcher->add_pvar(x);
     if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL) {
         x->m_name = atoms[0].s;
         atoms = atoms.subspan(1);
@@ -84,7 +84,7 @@ void Pvar::closed()
 {
     disconnect();
     if (is_object(m_patcher))
-        object_method(m_patcher, gensym("deletepvar"), this);
+        m_patcher->delete_pvar(this);
 }
 
 // The object with pvar's name. Never the pvar itself, whose messages would loop for ever.

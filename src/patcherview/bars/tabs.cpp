@@ -8,6 +8,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/convert.h"
+#include "patcherview/bars/tab_action_menu.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/editing/editing_in.h"
 #include "ui/input/event_scope.h"
@@ -183,7 +184,7 @@ void PatcherTabbedComponent::popupMenuClickOnTab(int index, const juce::String& 
     EventScope scope(EventScope::MOUSE, *this);
     SafePointer<Component> self(this);
     auto corner = getTabbedButtonBar().getTabButton(index)->getScreenBounds().getBottomLeft().toDouble();
-    object_method(m_view, sym::tabmenu, gensym(menu_tab), corner.x, corner.y);
+    patcherview_showtabactionmenu(m_view->current_tab(), corner.x, corner.y);
     if (self)
         m_is_in_tab_menu = false;
 }

@@ -8,6 +8,7 @@
 #include "core/messages/message_stack.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/gestures/editing_keys.h"
+#include "patcherview/view/search.h"
 #include "ui/input/keyboard.h"
 
 // Keys that any canvas has reported as pressed and whose release is still to come.
@@ -37,8 +38,8 @@ bool PatcherComponent::handleKey(const juce::KeyPress& key)
         keys_down.push_back(key);
         send_to_key_listeners(kiv_unicodekeydown, key);
     }
-    if (!is_used && !m_is_closed && key.isKeyCode(juce::KeyPress::escapeKey) && zgetfn(view, sym::finddoneclicked))
-        object_method(view, sym::finddoneclicked);
+    if (!is_used && !m_is_closed && key.isKeyCode(juce::KeyPress::escapeKey))
+        view->search->hide_bar();
     return is_used;
 }
 

@@ -130,7 +130,7 @@ void PatcherComponent::resized()
 {
     m_viewport.setBounds(getLocalBounds());
     updateLayout();
-    object_method(view, sym::resizenotify);
+    object_attr_touch(view, sym::rect);
 }
 
 // ---- scrolling ------------------------------------------------------------------------------------------------------
@@ -184,7 +184,7 @@ void PatcherComponent::visibleAreaChanged()
     if (companions && !selected_cords.isEmpty())
         companions->requestCordHandles();
     if (view->canvas)
-        object_method(view, sym::visiblecanvasrectnotify);
+        object_attr_touch(view, sym::visiblecanvasrect);
 }
 
 // ---- zoom -----------------------------------------------------------------------------------------------------------

@@ -60,7 +60,7 @@ int32_t PatchlineComponent::hitTestRect(juce::Rectangle<int> area) const
         return 0;
     t_pt from = m_transform.to_canvas(area.getTopLeft().toFloat()), to = m_transform.to_canvas(area.getBottomRight().toFloat());
     t_atom corners[] { as_atom(from.x), as_atom(from.y), as_atom(to.x - from.x), as_atom(to.y - from.y) }, answer = as_atom(-1);
-    object_method_typed(m_cord, sym::hittest, 4, corners, &answer);
+    m_cord->hit_test(sym::hittest, corners, &answer);
     return atom_getlong(&answer);
 }
 

@@ -281,7 +281,7 @@ struct Clipboard : kiv::Object {
         auto* p = static_cast<t_jpatcher*>(made);
         object_attr_setsym(p, sym::name, jwind_nextuntitled());
         object_attr_setchar(p, sym::locked, 0);
-        object_method(p, sym::vis);
+        p->vis();
         if (!is_object(p))
             return;
         loadbang_sendtopatcher(p);

@@ -153,7 +153,7 @@ t_word t_jpatchercontroller::insert(t_symbol*, kiv::Atoms atoms)
     NewBoxes captured(patcher);
     for (auto& atom : atoms.subspan(1)) {
         t_atom made;
-        object_method_typed(patcher, sym::newobject, 1, &atom, &made);
+        patcher->new_object(sym::newobject, { &atom, 1 }, &made);
     }
     arrange_new(atom_getlong(&atoms[0]), captured.boxes());
     return transaction.end();

@@ -66,7 +66,7 @@ void patcherview_newobjectatpoint(View* v, double x, double y)
 // ---- marks ----------------------------------------------------------------------------------------------------------
 
 // A box may answer "tingeaction" to show itself in its own way. The result is the tinge when that is persistent.
-static void* tinge(
+void* tinge_boxes(
     View* v, int32_t count, t_atom* named, t_atom* colors, int32_t scrolls, int32_t is_animated, int32_t is_persistent)
 {
     auto& canvas = *v->canvas;
@@ -122,7 +122,7 @@ void add_editing_messages(kiv::Class<View>& c)
     c.raw<insert_object>("insertobj")
         .on<patcherview_insertincenter>("insertincenter")
         .raw<patcherview_dragincenter>("dragincenter")
-        .raw<tinge>("tinge")
+        .raw<tinge_boxes>("tinge")
         .raw<fade_tinge>("fadetinge")
         .raw<disable_interface>("disableui")
         .raw<show_target>("showtarget")

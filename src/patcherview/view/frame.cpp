@@ -15,6 +15,7 @@
 #include "patcherview/bars/toolbar.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_component.h"
+#include "patcherview/view/editing_messages.h"
 #include "ui/widgets/find_bar.h"
 #include "ui/windows/assume_showing.h"
 #include "ui/windows/window_object.h"
@@ -381,7 +382,7 @@ void Frame::messageBarClicked(MessageBarComponent&)
     auto* view = m_view;
     if (m_tabs && m_tabs->indexOf(view) >= 0)
         m_tabs->setCurrentTabIndex(m_tabs->indexOf(view));
-    object_method(view, sym::tinge, 1, &named, nullptr, 1, 1, 0);
+    tinge_boxes(view, 1, &named, nullptr, 1, 1, 0);
 }
 
 void Frame::messageBarCloseClicked(MessageBarComponent&) { jpatcher_dismisserror(m_view->patcher); }

@@ -76,12 +76,6 @@ int32_t set_shown(View* v, t_attribute* a, int32_t argc, t_atom* argv)
     return result;
 }
 
-void refresh_toolbar(View* v)
-{
-    if (auto* toolbar = toolbar_of(v->frame ? v : v->root()))
-        toolbar->updateTimer();
-}
-
 int32_t get_item_on_screen(View* v, t_symbol* name, t_rect* r)
 {
     if (!r)
@@ -161,18 +155,6 @@ View* view_in_drawer(View* v)
     return is_object(v->drawercontroller) ? as_view(object_attr_getobj(v->drawercontroller, sym::activeview)) : nullptr;
 }
 
-void hide_drawer_view(View* v)
-{
-    auto* shown = view_in_drawer(v);
-    if (!shown || !shown->visible)
-        return;
-    shown->activate(0);
-    if (is_object(shown))
-        shown->invis();
-    if (is_object(v->window) && object_attr_getobj(v->window, sym::commandtarget) == shown)
-        object_attr_setobj(v->window, sym::commandtarget, v->current_tab());
-}
-
 void put_in_drawer(View* v, View* tool)
 {
     if (!tool->frame) {
@@ -191,26 +173,8 @@ void put_in_drawer(View* v, View* tool)
         v->frame->drawer()->bar.setSelectedTab(object_attr_getsym(v->drawercontroller, sym::activeviewname));
 }
 
-// Code sends the view to show in the place of the selector, which a command sends. A view that has a window of its own is refused.
-void open_drawer(View* sender, t_symbol* view_or_selector, int32_t, t_atom*)
-{
-    auto* v = sender->root();
-    auto* controller = v->drawercontroller;
-    if (!v->frame || !is_object(controller))
-        return;
-    EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
-    auto *old = view_in_drawer(v), *given = as_view(view_or_selector), *tool = given ? given : old;
-    if (tool && tool != v && !tool->owns_window) {
-        if (tool != old)
-            hide_drawer_view(v);
-        if (is_object(v) && is_object(tool))
-            put_in_drawer(v, tool);
-    } else if (!tool && v->patcher->ishelpfile) {
-        object_method(controller, sym::showreference);
-    } else if (!tool) {
-        object_method(controller, sym::selecttab, object_method(controller, sym::getfirsttab));
-    }
-}
+// Plug-ins send the view to show in the place of the selector, which a command sends.
+void open_drawer_by_message(View* v, t_symbol* view_or_selector, int32_t, t_atom*) { v->open_drawer(as_view(view_or_selector)); }
 
 void show_console(View* sender)
 {
@@ -253,10 +217,48 @@ constexpr Command<View> commands[] = {
     { "find", [](View& v) { show_find_bar(&v); }, [](View& v) { return v.search->can_show(); } },
     { "findnext", [](View& v) { go_to_match(v, sym::findnextclicked); }, has_matches },
     { "findprev", [](View& v) { go_to_match(v, sym::findprevclicked); }, has_matches },
-    { "opendrawerwithpatcherview", [](View& v) { open_drawer(&v, nullptr, 0, nullptr); },
+    { "opendrawerwithpatcherview", [](View& v) { v.open_drawer(nullptr); },
         [](View& v) { return v.root()->frame && is_object(v.root()->drawercontroller); } },
 };
 
+}
+
+void View::refresh_toolbar()
+{
+    if (auto* toolbar = toolbar_of(frame ? this : root()))
+        toolbar->updateTimer();
+}
+
+void View::open_drawer(View* given)
+{
+    auto* v = root();
+    auto* controller = v->drawercontroller;
+    if (!v->frame || !is_object(controller))
+        return;
+    EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
+    auto *old = view_in_drawer(v), *tool = given ? given : old;
+    if (tool && tool != v && !tool->owns_window) {
+        if (tool != old)
+            v->hide_drawer_view();
+        if (is_object(v) && is_object(tool))
+            put_in_drawer(v, tool);
+    } else if (!tool && v->patcher->ishelpfile) {
+        object_method(controller, sym::showreference);
+    } else if (!tool) {
+        object_method(controller, sym::selecttab, object_method(controller, sym::getfirsttab));
+    }
+}
+
+void View::hide_drawer_view()
+{
+    auto* shown = view_in_drawer(this);
+    if (!shown || !shown->visible)
+        return;
+    shown->activate(0);
+    if (is_object(shown))
+        shown->invis();
+    if (is_object(window) && object_attr_getobj(window, sym::commandtarget) == shown)
+        object_attr_setobj(window, sym::commandtarget, current_tab());
 }
 
 std::optional<bool> can_run_frame_command(View* v, t_symbol* name) { return can_run(commands, *v, name); }
@@ -281,7 +283,7 @@ void add_frame_messages(kiv::Class<View>& c)
         .attribute<&View::bookmarksbarvisible, set_shown>("bookmarksbarvisible")
         .attribute<&View::statusbarvisible, set_shown>("statusbarvisible")
         .attribute<&View::toolbarvisible, set_shown>("toolbarvisible");
-    c.raw<refresh_toolbar>("invalidatetoolbar")
+    c.raw<&View::refresh_toolbar>("invalidatetoolbar")
         .raw<get_item_on_screen>("gettoolbaritemscreenbounds")
         .raw<get_item_on_canvas>("gettoolbaritemcanvasbounds")
         .raw<reply_view<&View::root>>("rootpatcherview")
@@ -290,12 +292,12 @@ void add_frame_messages(kiv::Class<View>& c)
         .raw<prepare_toolbar_menu>("toolbarclick")
         .raw<pop_up_menu>("popupmenu")
         .raw<show_tab_menu>("tabmenu")
-        .raw<hide_drawer_view>("deactivatedrawerview")
+        .raw<&View::hide_drawer_view>("deactivatedrawerview")
         .raw<show_console>("kivwindow")
         .raw<add_temporary_window>("addtempwindow")
         .raw<remove_temporary_window>("removetempwindow")
         .raw<follow_program>("processactive")
-        .on<open_drawer>("opendrawerwithpatcherview")
+        .on<open_drawer_by_message>("opendrawerwithpatcherview")
         .on<find>("rawfind");
     PatcherSearch::add_messages(c);
 }

@@ -102,15 +102,6 @@ t_word native_window(View* v)
     return own ? own : reinterpret_cast<t_word>(v->canvas->getWindowHandle());
 }
 
-void record_window_in_peer(View* v)
-{
-    juce::ComponentPeer* peer = nullptr;
-    if (is_object(v->window) && zgetfn(v->window, sym::getcomponentpeer))
-        object_method(v->window, sym::getcomponentpeer, &peer);
-    if (peer)
-        set_event_context_parameter(*peer, v->window);
-}
-
 // While a box is typed in, the first word of its text names the class.
 void open_reference(View* v)
 {
@@ -174,6 +165,15 @@ t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv
 
 }
 
+void View::record_window_in_peer()
+{
+    juce::ComponentPeer* peer = nullptr;
+    if (is_object(window) && zgetfn(window, sym::getcomponentpeer))
+        object_method(window, sym::getcomponentpeer, &peer);
+    if (peer)
+        set_event_context_parameter(*peer, window);
+}
+
 void t_patcherview::set_up()
 {
     kiv::Class<View> c("patcherview", sym::nobox);
@@ -219,7 +219,7 @@ void t_patcherview::set_up()
         .raw<reply_holder>("getholder")
         .raw<itself>("getassoc")
         .raw<wind>("getwind")
-        .raw<record_window_in_peer>("seteventcontextparam")
+        .raw<&View::record_window_in_peer>("seteventcontextparam")
         .raw<system_window>("getsyswind")
         .raw<native_window>("nativewindow")
         .raw<subpatcher>("subpatcher")

@@ -13,6 +13,7 @@
 #include "core/text/translation.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas_event.h"
+#include "patcherview/view/editing_messages.h"
 #include "patcherview/view/frame.h"
 #include "ui/menus/popup_menu.h"
 #include "ui/widgets/find_bar.h"
@@ -93,8 +94,7 @@ void PatcherSearch::run()
     if (auto text = shown->getSearchText(); std::exchange(m_text, text) != text)
         m_current = -1;
     ReceivedAtoms here, within;
-    object_method(
-        m_view->patcher, sym::find, m_text.toRawUTF8(), shown->flags, &here.argc, &here.argv, &within.argc, &within.argv);
+    m_view->patcher->find_boxes(m_text.toRawUTF8(), shown->flags, &here.argc, &here.argv, &within.argc, &within.argv);
     m_matches.assign(here.argv, here.argv + here.argc);
     m_subpatchers.clear();
     for (int32_t i = 0; i < within.argc; ++i)      // the count is one of pairs
@@ -151,7 +151,7 @@ void PatcherSearch::tinge_matches()
     for (auto match : std::vector(m_matches))
         if (auto* c = view->canvas ? view->canvas->getComponentForObject(match.o) : nullptr)
             if (view->canvas->getLocalArea(c, c->getLocalBounds()).intersects(view->canvas->getLocalBounds()))
-                object_method(view, sym::tinge, 1, &match, nullptr, 0, 1, 0);
+                tinge_boxes(view, 1, &match, nullptr, 0, 1, 0);
 }
 
 // "vis" selects the tab of a subpatcher that has one. A subpatcher that its box shows is found there.

@@ -95,8 +95,7 @@ static void highlight(View* v, int32_t start, int32_t length)
 
 static void move_caret(View* v, int32_t position) { highlight(v, position, 0); }
 
-// Without a text the editing only goes on.
-static void insert_text(View* v, t_jbox* b, const char* text)
+void insert_box_text(View* v, t_jbox* b, const char* text)
 {
     CanvasEvent event(*v->canvas);
     if (edited_box(v) != b)
@@ -119,7 +118,7 @@ static std::vector<t_object*> edited_boxes(View* v)
 void add_typing_messages(kiv::Class<View>& c)
 {
     c.raw<begin_editing>("begineditbox")
-        .raw<insert_text>("insertboxtext")
+        .raw<insert_box_text>("insertboxtext")
         .on<end_editing>("endeditbox")
         .on<highlight>("seteditboxhighlightedregion")
         .on<move_caret>("seteditboxcaretposition")

@@ -136,7 +136,7 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     if (patcher->parent())
         object_method(window, sym::retain);
     object_obex_storeflags(window, sym::hash_P, patcher, OBJPTR_KEEP);
-    object_method(this, sym::seteventcontextparam);
+    record_window_in_peer();
 }
 
 void t_patcherview::fill_canvas()
@@ -233,7 +233,7 @@ void t_patcherview::show_window(bool in_front)
     if (window)
         object_method(window, sym::vis, int32_t(in_front));
     if (owns_window && is_object(this))      // a native window is made when it is first shown
-        object_method(this, sym::seteventcontextparam);
+        record_window_in_peer();
     if (auto* question = sym::geticon; owns_window && is_object(owner) && zgetfn(owner, question))
         if (auto* icon = reinterpret_cast<t_jsurface*>(object_method(owner, question)); icon && frame && frame->getPeer())
             frame->getPeer()->setIcon(icon->image);      // the surface stays the owner's
@@ -249,7 +249,7 @@ void t_patcherview::focus_first_box()
         return;      // or it would take the keyboard from its own editor
     juce::Component* candidate = c && c->containedComponent() ? c->containedComponent() : c;
     if (auto* edited = candidate ? nullptr : edited_box(this))
-        object_method(this, sym::insertboxtext, edited, nullptr);
+        insert_box_text(this, edited, nullptr);
     else if (!candidate)
         candidate = canvas.get();
     if (candidate && candidate->isShowing())
@@ -431,7 +431,7 @@ void t_patcherview::notify(t_symbol*, t_symbol* message, void* sender, t_object*
     if (message == sym::free && sender == explorertarget)
         explorertarget = nullptr;
     if (message == sym::endtransaction && canvas && systhread_ismainthread())
-        object_method(this, sym::invalidatetoolbar);
+        refresh_toolbar();
     // The window shows by its title whether there is something to save.
     if (sender == patcher && changed_attribute(message, data) == sym::dirty)
         object_attr_touch(this, sym::dirty);

@@ -30,6 +30,11 @@ struct t_patcherview : kiv::Object {
     t_patcherview* root();             // the view whose window this one shares as a tab or in the drawer; else itself
     t_patcherview* current_tab();      // the view that its window shows; without tabs, itself
 
+    // ---- the frame around its window's views (frame_messages.cpp) ---------------------------------------------------
+    void refresh_toolbar();
+    void open_drawer(t_patcherview* tool);      // null: with what it showed last; a view with a window of its own is refused
+    void hide_drawer_view();
+
     // ---- layers, for patcherview/components/box_layer.cpp -----------------------------------------------------------
     t_boxlayer* box_layer(t_jbox* b, t_symbol* name);
     int32_t invalidate_box_layer(t_jbox* b, t_symbol* name);
@@ -43,6 +48,7 @@ struct t_patcherview : kiv::Object {
     void invis();
     void close();
     void hide_window();
+    void record_window_in_peer();      // where event contexts find it; a native window is made when it is first shown
     void send_to_boxes(t_symbol* message);      // sends it, with the view, to the boxes that understand it
     int32_t ok_close(const char* prompt, int16_t* answer);
     void activate(int32_t flag);

@@ -1,5 +1,6 @@
 // The mouse pointer's place and shape, and the rectangles of the displays.
 #include <kiv/jbox.h>
+#include <kiv/patcherview.h>
 #include <kiv/screen.h>
 
 #include "core/atoms/known_symbols.h"
@@ -38,7 +39,7 @@ int32_t jmouse_setposition_view(t_object* view, double x, double y) noexcept
     if (!view)
         return 0;
     int32_t screen_x = 0, screen_y = 0;
-    object_method(view, sym::canvastoscreen, x, y, &screen_x, &screen_y);
+    patcherview_canvas_to_screen(view, x, y, &screen_x, &screen_y);
     jmouse_setposition_global(screen_x, screen_y);
     return 0;
 }

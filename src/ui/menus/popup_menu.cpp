@@ -1,6 +1,7 @@
 #include "ui/menus/popup_menu.h"
 
 #include <kiv/jbox.h>
+#include <kiv/patcherview.h>
 
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/context.h"
@@ -183,7 +184,7 @@ static juce::Rectangle<int> screen_area_of(t_object* box, t_object* view)
     t_rect rect {};
     jbox_get_rect_for_view(reinterpret_cast<t_jbox*>(box), view, &rect);
     int32_t x = 0, y = 0;
-    object_method(view, sym::canvastoscreen, rect.x, rect.y, &x, &y);
+    patcherview_canvas_to_screen(view, rect.x, rect.y, &x, &y);
     return { x, y, int(rect.width), int(rect.height) };
 }
 
