@@ -191,7 +191,7 @@ TEST_F(ByHand, ClicksAndBandsSelect)
     EXPECT_EQ(canvas->selectedBoxes(), Boxes {});
     EXPECT_EQ(canvas->selected_cords.size(), 1u);
     hand->drag({ 10, 10 }, { 49, 60 });      // touches only the margin
-    EXPECT_TRUE(canvas->selected_boxes.isEmpty() && canvas->selected_cords.isEmpty());
+    EXPECT_TRUE(canvas->selected_boxes.is_empty() && canvas->selected_cords.is_empty());
     hand->drag({ 10, 10 }, { 220, 170 }, Hand::alt);
     EXPECT_EQ(canvas->selected_boxes.size() + canvas->selected_cords.size(), 3u);
     hand->drag({ 500, 300 }, { 250, 60 }, Hand::shift);
@@ -238,7 +238,7 @@ TEST_F(ByHand, BoxesMoveWithTheCornersOfTheirCords)
     canvas->setZoom(2);
     canvas->scrollToCanvasPoint({ 0, 0 }, false);
     auto ids = atoms_of(a->id, b->id);
-    canvas->selected_boxes.selectAtoms(ids);
+    canvas->selected_boxes.select_atoms(ids);
     in_one_step([&] { hand->drag(body(a), body(a, 30, 20)); });
     EXPECT_EQ(rect(a) + ", " + rect(b), "80 70 100 50, 230 220 100 50");
     EXPECT_EQ(inner->midpoints[1].x, 240);
@@ -528,7 +528,7 @@ TEST_F(ByHand, TingesFadeAndTheScreenTakesClicks)
     for (int32_t is_disabled : { 1, 0 }) {
         object_method(view, gensym("disableui"), is_disabled);
         hand->click(body(a));
-        EXPECT_EQ(canvas->selected_boxes.isEmpty(), bool(is_disabled));
+        EXPECT_EQ(canvas->selected_boxes.is_empty(), bool(is_disabled));
     }
 }
 
@@ -596,11 +596,11 @@ TEST_F(ByHand, GesturesEndWhenTheirBoxOrTheirViewGoes)
     sched_servicequeue();
     hand->press(along(cord, 7));
     hand->move({ 300, 300 });
-    ASSERT_TRUE(canvas->cord_drag->isRunning());
+    ASSERT_TRUE(canvas->cord_drag->is_running());
     object_free(a);
     hand->move(inlet(b, 1));
     sched_servicequeue();
-    EXPECT_FALSE(controller->is_editing() || canvas->cord_drag->isRunning());
+    EXPECT_FALSE(controller->is_editing() || canvas->cord_drag->is_running());
     posted();      // the cord can't come back without its box
 
     hand->press(body(b));

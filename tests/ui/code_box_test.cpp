@@ -37,7 +37,7 @@ TEST_F(CodeBoxes, WhatIsTypedOutlivesTheLastViewAndErrorsReachLaterViews)
     auto* box = add_box("@kivclass codebox");
     EXPECT_EQ(saved_code(patcher), "none");
     auto* view = add_view(sym::empty);
-    shown(view, box).record.editor().insert_as_typed("out = 1;");
+    shown(view, box).record.editor().insertAsTyped("out = 1;");
     object_free(view);
     EXPECT_EQ(saved_code(patcher), "out = 1;");
 
@@ -46,9 +46,9 @@ TEST_F(CodeBoxes, WhatIsTypedOutlivesTheLastViewAndErrorsReachLaterViews)
     object_free(error);
     auto *first = add_view(sym::empty), *second = add_view(sym::empty);
     EXPECT_EQ(shown(second, box).record.text(), "out = 1;");
-    EXPECT_EQ(shown(second, box).record.component().annotation_count(), 1u);
-    shown(first, box).record.editor().insert_as_typed("a");
-    shown(second, box).record.editor().insert_as_typed("b");
+    EXPECT_EQ(shown(second, box).record.component().annotationCount(), 1u);
+    shown(first, box).record.editor().insertAsTyped("a");
+    shown(second, box).record.editor().insertAsTyped("b");
     EXPECT_EQ(saved_code(patcher), "aout = 1;");
 
     auto* text = string_new("new");

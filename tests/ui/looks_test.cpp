@@ -140,7 +140,7 @@ TEST_F(Looks, JoinButtonsWithoutCorners)
 
 TEST_F(Looks, CountTheItemsOfOpenSections)
 {
-    juce::Font font = KivLookAndFeel::system_font(12, false);
+    juce::Font font = KivLookAndFeel::systemFont(12, false);
     auto draw = [&](int width, bool is_open, const char* count) {
         return picture(width, 20, [&](auto& g) {
             KivLookAndFeel::drawListSectionHeader(g, width, 20, false, "Title", true, is_open, count, true, font);
@@ -172,7 +172,7 @@ TEST_F(Looks, ShowDynamicScrollBarsInUse)
     content.setSize(100, 80);
     viewport.setViewedComponent(&content, false);
     DynamicScrollBarManager bars(viewport);
-    auto shown = [&] { return bars.vertical_bar().isVisible(); };
+    auto shown = [&] { return bars.verticalBar().isVisible(); };
     EXPECT_TRUE(bars.isDynamic());
     EXPECT_FALSE(shown());
     content.setSize(100, 300);      // more than fits: the bar appears
@@ -181,7 +181,7 @@ TEST_F(Looks, ShowDynamicScrollBarsInUse)
     EXPECT_TRUE(comes_about([&] { return !shown(); }));
     bars.showVerticalForKey();
     EXPECT_TRUE(shown());
-    EXPECT_FALSE(bars.horizontal_bar().isVisible());
+    EXPECT_FALSE(bars.horizontalBar().isVisible());
     viewport.setSize(100, 90);
     EXPECT_FALSE(shown());
 

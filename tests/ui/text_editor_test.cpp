@@ -254,8 +254,8 @@ TEST_F(TextEditors, AnswerCommands)
     EXPECT_TRUE(is_enabled("redo"));
 
     command(x, "find");
-    EXPECT_TRUE(x->frame->find_bar().isVisible());
-    x->frame->find_bar().setSearchText("ONE");
+    EXPECT_TRUE(x->frame->findBar().isVisible());
+    x->frame->findBar().setSearchText("ONE");
     x->editor().moveCaretTo({ x->record().document(), 3 }, false);
     auto found = [&](const char* name) {
         command(x, name);
@@ -265,10 +265,10 @@ TEST_F(TextEditors, AnswerCommands)
     EXPECT_EQ(found("findnext"), 0);
     EXPECT_EQ(found("findnext"), 8);
     EXPECT_EQ(found("findprev"), 0);
-    x->frame->find_bar().setSearchText("three");
+    x->frame->findBar().setSearchText("three");
     EXPECT_EQ(found("findnext"), 0);
     x->editor().keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
-    EXPECT_FALSE(x->frame->find_bar().isVisible());
+    EXPECT_FALSE(x->frame->findBar().isVisible());
 }
 
 TEST_F(TextEditors, AreMadeFromPlainWordsOnTheClipboard)
@@ -347,9 +347,9 @@ TEST_F(TextEditors, ShowErrorsAgainWhenTheSyntaxChanges)
     x->update_syntax();
     EXPECT_EQ(text(x), "xone\ntwo");
     EXPECT_TRUE(is_dirty(x));
-    EXPECT_EQ(x->record().component().annotation_count(), 1u);
+    EXPECT_EQ(x->record().component().annotationCount(), 1u);
     object_method_typed(x, gensym("clearerrors"), 0, nullptr, nullptr);
-    EXPECT_EQ(x->record().component().annotation_count(), 0u);
+    EXPECT_EQ(x->record().component().annotationCount(), 0u);
 }
 
 // One letter for each token: what it is, in the order of the types.

@@ -26,7 +26,7 @@ public:
     }
     ~Detector() override { std::erase(all, this); }
 
-    static void notice_change()
+    static void noticeChange()
     {
         for (auto* detector : all) {
             detector->m_last_change = raw_time();
@@ -63,7 +63,7 @@ void read_messages(int socket)
         if (length >= 0 && sender.nl_pid == 0)      // other programs may send here, too
             hear_kernel({ message, size_t(length) });
         else if (length < 0 && errno == ENOBUFS)      // there were more than the socket could hold
-            Detector::notice_change();
+            Detector::noticeChange();
         else if (length < 0 && errno != EINTR)
             return;
     }
@@ -109,7 +109,7 @@ private:
 void hear_kernel(std::string_view message)
 {
     if (message.starts_with("add@") || message.starts_with("remove@"))
-        Detector::notice_change();
+        Detector::noticeChange();
 }
 
 void jdevicechangedetector_initclass() { kiv::Class<DetectorObject>("jdevicechangedetector", sym::nobox); }

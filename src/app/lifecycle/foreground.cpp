@@ -16,10 +16,10 @@ struct Watcher : juce::FocusChangeListener {
     {
         bool was_active = std::exchange(is_active, !has_display() || juce::Process::isForegroundProcess());
         if (was_active != is_active)
-            notify_windows();
+            notifyWindows();
     }
 
-    void notify_windows() const
+    void notifyWindows() const
     {
         std::vector<t_object*> windows;
         for (int32_t i = 0; i < jwind_getcount(); ++i)

@@ -67,7 +67,7 @@ int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y)
 void show_bar(const t_sysmenu&)
 {
     for (auto* bar : bars)
-        bar->menus_changed();
+        bar->menusChanged();
 }
 
 t_sysmenu* help_menu()
@@ -103,7 +103,7 @@ bool choose_by_key(t_object* window, const juce::KeyPress& key)
 {
     auto* item = accelerated_entry(pressed(key));
     if (!item)
-        return std::ranges::any_of(bars, [&](auto* bar) { return bar->open_by_key(window, key); });
+        return std::ranges::any_of(bars, [&](auto* bar) { return bar->openByKey(window, key); });
     int32_t id = item->id;
     {
         MenuTarget target(window);
@@ -128,7 +128,7 @@ WindowMenuBar::WindowMenuBar(t_object* window)
 
 WindowMenuBar::~WindowMenuBar() { std::erase(bars, this); }
 
-void WindowMenuBar::menus_changed()
+void WindowMenuBar::menusChanged()
 {
     menuItemsChanged();
     if (m_bar)
@@ -152,7 +152,7 @@ void WindowMenuBar::fit(juce::MenuBarComponent& bar)
         menuItemsChanged();
 }
 
-bool WindowMenuBar::open_by_key(t_object* window, const juce::KeyPress& key)
+bool WindowMenuBar::openByKey(t_object* window, const juce::KeyPress& key)
 {
     if (window != m_window || !m_bar || !key.getModifiers().isAltDown())
         return false;

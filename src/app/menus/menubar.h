@@ -16,8 +16,8 @@ public:
     ~WindowMenuBar() override;
 
     void fit(juce::MenuBarComponent& bar);
-    void menus_changed();
-    bool open_by_key(t_object* window, const juce::KeyPress& key);      // Alt and a menu's letter, if this is that window's bar
+    void menusChanged();
+    bool openByKey(t_object* window, const juce::KeyPress& key);      // Alt and a menu's letter, if this is that window's bar
 
     juce::StringArray getMenuBarNames() override;
     juce::PopupMenu getMenuForIndex(int index, const juce::String& name) override;

@@ -85,7 +85,7 @@ public:
 
     bool isInterestedInDragSource(const SourceDetails& details) override
     {
-        return isEnabled() && (drag_with(details, sym::color) || drag_with(details, sym::attribute));
+        return isEnabled() && (dragWith(details, sym::color) || dragWith(details, sym::attribute));
     }
     void itemDragEnter(const SourceDetails&) override { showDraggedOver(true); }
     void itemDragExit(const SourceDetails&) override { showDraggedOver(false); }
@@ -93,7 +93,7 @@ public:
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
         showDraggedOver(false);
-        auto* drag = drag_with(details, sym::attribute) ? nullptr : drag_with(details, sym::color);
+        auto* drag = dragWith(details, sym::attribute) ? nullptr : dragWith(details, sym::color);
         double c[4] { 0, 0, 0, 1 };
         if (!drag || object_attr_getdouble_array(jdrag_getobject(drag, 0), sym::color, 4, c) < 3)
             return;
@@ -103,7 +103,7 @@ public:
     }
 
 private:
-    static t_jdrag* drag_with(const SourceDetails& details, t_symbol* role)
+    static t_jdrag* dragWith(const SourceDetails& details, t_symbol* role)
     {
         auto* drag = jdrag_fromstring(details.description.toString().toStdString());
         return drag && jdrag_matchdragrole(drag, role, 0) ? drag : nullptr;

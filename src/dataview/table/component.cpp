@@ -57,7 +57,7 @@ struct DataViewComponent::Notification {
     Ending ending;
 };
 
-const DataViewComponent::Notification* DataViewComponent::find_notification(t_symbol* message)
+const DataViewComponent::Notification* DataViewComponent::findNotification(t_symbol* message)
 {
     using C = DataViewComponent;
     using N = Notification;
@@ -124,7 +124,7 @@ const DataViewComponent::Notification* DataViewComponent::find_notification(t_sy
 void DataViewComponent::handleNotification(t_symbol* message, const void* data)
 {
     SafePointer component(this);
-    auto* notification = find_notification(message);
+    auto* notification = findNotification(message);
     if (notification)
         notification->act(*this, data);
     else
@@ -404,7 +404,7 @@ void DataViewComponent::rebuildFont(t_symbol* name)
     m_font = make_font(text_of(name->name), false, false, float(m_dataview->fontsize));
     auto* typeface = dynamic_cast<KivTypeface*>(m_font.getTypefacePtr().get());
     if (m_dataview->usecharheightfont && typeface)
-        m_font.setHeight(m_font.getHeight() * float(typeface->line_height_ratio()));
+        m_font.setHeight(m_font.getHeight() * float(typeface->lineHeightRatio()));
 }
 
 void DataViewComponent::lookAndFeelChanged()

@@ -78,7 +78,7 @@ public:
 
 private:
     struct Notification;
-    static const Notification* find_notification(t_symbol* message);
+    static const Notification* findNotification(t_symbol* message);
 
     void componentMovedOrResized(juce::Component& canvas, bool wasMoved, bool wasResized) override;
     void componentBeingDeleted(juce::Component& canvas) override;

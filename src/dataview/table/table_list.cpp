@@ -136,7 +136,7 @@ public:
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_PAINT);
         auto place = m_list.getSectionForRow(row);
-        bool isItem = place && !place->isHeader();
+        bool isItem = place && !place->is_header();
         if (existing && (!isItem || dynamic_cast<HTLBSectionHeaderComponent*>(existing)))
             delete std::exchange(existing, nullptr);
         if (isItem)

@@ -34,11 +34,11 @@ PageProcess::~PageProcess()
 
 void PageProcess::listen()
 {
-    juce::LinuxEventLoop::registerFdCallback(m_channel, [this](int) { read_events(); });
+    juce::LinuxEventLoop::registerFdCallback(m_channel, [this](int) { readEvents(); });
 }
 
 // A listener may run the event loop, for a dialog. The next events wait meanwhile, so that they keep their order.
-void PageProcess::read_events()
+void PageProcess::readEvents()
 {
     char bytes[1024];
     ssize_t count = recv(m_channel, bytes, sizeof bytes, MSG_DONTWAIT);
@@ -69,17 +69,17 @@ void PageProcess::send(const web::Packet& command)
         return;
     }
     m_unsent += bytes_of(command);
-    write_commands();
+    writeCommands();
 }
 
-void PageProcess::write_commands()
+void PageProcess::writeCommands()
 {
     constexpr int retry_time = 10;
     ssize_t count = ::send(m_channel, m_unsent.data(), m_unsent.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
     if (count >= 0)
         m_unsent.erase(0, size_t(count));
     else if (errno != EAGAIN && errno != EINTR)
-        m_unsent.clear();      // the program has ended, which read_events will report
+        m_unsent.clear();      // the program has ended, which readEvents will report
     if (m_unsent.empty())
         stopTimer();
     else if (!isTimerRunning())

@@ -26,9 +26,9 @@ private:
     PageProcess(int channel, Listener listener);
 
     void listen();
-    void read_events();
-    void write_commands();
-    void timerCallback() override { write_commands(); }
+    void readEvents();
+    void writeCommands();
+    void timerCallback() override { writeCommands(); }
 
     int m_channel;
     Listener m_listener;

@@ -39,7 +39,7 @@ PageWindow::~PageWindow()
     juce::MessageManager::callAsync([embedded = m_embedded] { delete embedded.getComponent(); });
 }
 
-void PageWindow::take_keyboard()
+void PageWindow::takeKeyboard()
 {
     if (m_embedded && m_embedded->isShowing())
         m_embedded->grabKeyboardFocus();

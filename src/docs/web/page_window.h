@@ -13,7 +13,7 @@ public:
     PageWindow(juce::Component& holder, unsigned long window, std::function<void(juce::Rectangle<int>)> place_page);
     ~PageWindow() override;
 
-    void take_keyboard();
+    void takeKeyboard();
 
 private:
     struct Embedded;

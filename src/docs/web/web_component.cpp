@@ -68,7 +68,7 @@ void MyWebComponent::runEditCommand(web::EditCommand command) { send(Kind::EDIT,
 void MyWebComponent::focusGained(FocusChangeType)
 {
     if (m_window)
-        m_window->take_keyboard();
+        m_window->takeKeyboard();
 }
 
 // ---- events ---------------------------------------------------------------------------------------------------------------
@@ -111,7 +111,7 @@ void MyWebComponent::embed(unsigned long window)
     m_window =
         std::make_unique<PageWindow>(*this, window, [this](auto place) { send(Kind::PLACE, 0, place.toString().toStdString()); });
     if (hasKeyboardFocus(false))
-        m_window->take_keyboard();
+        m_window->takeKeyboard();
 }
 
 void MyWebComponent::endProcess()

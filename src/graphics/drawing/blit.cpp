@@ -10,7 +10,7 @@ using RendererState = juce::RenderingHelpers::SoftwareRendererSavedState;
 
 // JUCE shows the renderer's image and clip only to classes derived from it.
 struct Renderer : juce::LowLevelGraphicsSoftwareRenderer {
-    static RendererState* state_of(juce::Graphics& graphics)
+    static RendererState* stateOf(juce::Graphics& graphics)
     {
         auto* renderer = dynamic_cast<LowLevelGraphicsSoftwareRenderer*>(&graphics.getInternalContext());
         return renderer ? &*(renderer->*&Renderer::stack) : nullptr;
@@ -57,7 +57,7 @@ void prefetch(const juce::Image::BitmapData& picture)
 
 void blit(juce::Graphics& target, const juce::Image& image, juce::Point<int> place)
 {
-    auto* state = Renderer::state_of(target);
+    auto* state = Renderer::stateOf(target);
     auto* clip = state ? dynamic_cast<RendererState::RectangleListRegionType*>(state->clip.get()) : nullptr;
     if (!clip || !state->transform.isOnlyTranslated || !state->fillType.colour.isOpaque() || !image.isARGB()
         || !state->image.isARGB() || image == state->image)

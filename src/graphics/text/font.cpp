@@ -58,7 +58,7 @@ void jfont_extents(const t_jfont* f, t_jfont_extents* extents) noexcept
 double jfont_get_heighttocharheightratio(const t_jfont* f) noexcept
 {
     auto* typeface = f ? dynamic_cast<KivTypeface*>(f->font.getTypefacePtr().get()) : nullptr;
-    return typeface ? typeface->line_height_ratio() : 1.0;
+    return typeface ? typeface->lineHeightRatio() : 1.0;
 }
 
 void jfont_text_measure(const t_jfont* f, const char* text, double* width, double* height) noexcept
@@ -92,7 +92,7 @@ juce::String jfont_default_fixedwidth_name()
     return find_typeface(juce::Font::getDefaultMonospacedFontName(), false, false)->getName();
 }
 
-bool jfont_name_isfixedwidth(const char* name) { return find_typeface(text_of(name), false, false)->is_fixed_width(); }
+bool jfont_name_isfixedwidth(const char* name) { return find_typeface(text_of(name), false, false)->isFixedWidth(); }
 bool jfont_isarial(const char* name) { return std::string_view(name) == "Arial"; }
 
 void jfont_cachedefaultfontname()

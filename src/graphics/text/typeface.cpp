@@ -259,13 +259,13 @@ KivTypeface::Glyph& KivTypeface::glyph(juce::juce_wchar character)
 
     auto [entry, is_new] = m_glyphs.try_emplace(character);
     if (is_new)
-        entry->second = load_glyph(character == '\t' ? ' ' : character);
+        entry->second = loadGlyph(character == '\t' ? ' ' : character);
     if (is_latin)
         m_latin[character] = &entry->second;
     return entry->second;
 }
 
-KivTypeface::Glyph KivTypeface::load_glyph(juce::juce_wchar character) const
+KivTypeface::Glyph KivTypeface::loadGlyph(juce::juce_wchar character) const
 {
     if (character < ' ')
         return { nullptr, 0, 0.0f, true, {} };      // the ends of lines

@@ -19,8 +19,8 @@ public:
     bool getOutlineForGlyph(int glyph, juce::Path& outline) override;
 
     // What a line needs in relation to the size of the letters.
-    double line_height_ratio() const { return m_line_height; }
-    bool is_fixed_width() const { return m_is_fixed_width; }
+    double lineHeightRatio() const { return m_line_height; }
+    bool isFixedWidth() const { return m_is_fixed_width; }
 
 private:
     struct Glyph {
@@ -32,7 +32,7 @@ private:
     };
 
     Glyph& glyph(juce::juce_wchar character);
-    Glyph load_glyph(juce::juce_wchar character) const;
+    Glyph loadGlyph(juce::juce_wchar character) const;
     float advance(juce::juce_wchar character, juce::juce_wchar next);
 
     TypefaceFile* m_file;

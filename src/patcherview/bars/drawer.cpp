@@ -15,7 +15,7 @@
 
 void paint_bar_background(juce::Graphics& g, const juce::Component& bar)
 {
-    KivLookAndFeel::drawBarBackground(g, bar.getWidth(), bar.getHeight(), false, KivLookAndFeel::is_in_active_window(bar));
+    KivLookAndFeel::drawBarBackground(g, bar.getWidth(), bar.getHeight(), false, KivLookAndFeel::isInActiveWindow(bar));
 }
 
 // ---- the buttons ----------------------------------------------------------------------------------------------------

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int bar_height = 26;
 
-juce::Font bar_font(bool is_bold = false) { return KivLookAndFeel::system_font(14, is_bold); }
+juce::Font bar_font(bool is_bold = false) { return KivLookAndFeel::systemFont(14, is_bold); }
 
 // JUCE's HyperlinkButton hands the address to a shell, where a part of it may run as a command.
 class LinkButton : public juce::Button {

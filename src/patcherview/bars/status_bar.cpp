@@ -52,7 +52,7 @@ StatusBarComponent::~StatusBarComponent() { object_free(m_listener); }
 
 void StatusBarComponent::setStatusText(const juce::String& text)
 {
-    auto shown = KivLookAndFeel::is_in_active_window(*this) ? text : juce::String();
+    auto shown = KivLookAndFeel::isInActiveWindow(*this) ? text : juce::String();
     if (std::exchange(m_text, shown) != shown)
         repaint();
 }
@@ -82,10 +82,10 @@ void StatusBarComponent::timerCallback()
 void StatusBarComponent::paint(juce::Graphics& g)
 {
     constexpr int margin = 6;
-    KivLookAndFeel::drawStatusBarBackground(g, getWidth(), getHeight(), KivLookAndFeel::is_in_active_window(*this));
+    KivLookAndFeel::drawStatusBarBackground(g, getWidth(), getHeight(), KivLookAndFeel::isInActiveWindow(*this));
     if (m_text.isEmpty() && m_load.isEmpty())
         return;
-    auto font = KivLookAndFeel::system_font(float(getHeight() - margin), false);
+    auto font = KivLookAndFeel::systemFont(float(getHeight() - margin), false);
     auto area = getLocalBounds().reduced(margin, 0);
     g.setColour(juce::Colours::black);
     g.setFont(font);

@@ -73,7 +73,7 @@ juce::TabBarButton* PatcherTabbedComponent::createTabButton(const juce::String& 
 
 void PatcherTabbedComponent::paint(juce::Graphics& g)
 {
-    KivLookAndFeel::drawBarBackground(g, getWidth(), getTabBarDepth(), false, KivLookAndFeel::is_in_active_window(*this));
+    KivLookAndFeel::drawBarBackground(g, getWidth(), getTabBarDepth(), false, KivLookAndFeel::isInActiveWindow(*this));
 }
 
 // ---- the list -------------------------------------------------------------------------------------------------------

@@ -202,7 +202,7 @@ void PatcherToolbarComponent::updateItemStates()
 void PatcherToolbarComponent::updateTimer()
 {
     constexpr int interval = 333;
-    m_is_window_active = KivLookAndFeel::is_in_active_window(*this);
+    m_is_window_active = KivLookAndFeel::isInActiveWindow(*this);
     if (!isVisible() || !m_is_window_active)
         stopTimer();
     else if (!isTimerRunning())
@@ -227,6 +227,6 @@ void PatcherToolbarComponent::lookAndFeelChanged()
 void PatcherToolbarComponent::paint(juce::Graphics& g)
 {
     Toolbar::paint(g);
-    if (!std::exchange(m_has_been_painted, true) || m_is_window_active != KivLookAndFeel::is_in_active_window(*this))
+    if (!std::exchange(m_has_been_painted, true) || m_is_window_active != KivLookAndFeel::isInActiveWindow(*this))
         updateTimer();
 }

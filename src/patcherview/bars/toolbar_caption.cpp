@@ -7,7 +7,7 @@
 constexpr float corner_size = 4;
 
 ToolbarCaptionComponent::ToolbarCaptionComponent(juce::Rectangle<int> item_on_screen, bool clears_status_bar)
-    : m_font(KivLookAndFeel::system_font(14, true))
+    : m_font(KivLookAndFeel::systemFont(14, true))
     , m_item(item_on_screen)
     , m_clears_status_bar(clears_status_bar)
 {

@@ -17,7 +17,7 @@
 #include "ui/input/event_scope.h"
 #include "ui/look/look_and_feel.h"
 
-static juce::Font text_font() { return KivLookAndFeel::system_font(12, false); }
+static juce::Font text_font() { return KivLookAndFeel::systemFont(12, false); }
 static bool is_given(t_symbol* word) { return word && word != sym::empty; }
 
 static std::unique_ptr<juce::Drawable> read_picture(t_symbol* name)

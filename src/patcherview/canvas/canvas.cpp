@@ -79,7 +79,7 @@ void PatcherComponent::removeAll()
     setHover({});
     notifyListeners(&PatcherComponentListener::patcherComponentDeleted);
     deselectAll();
-    companions->removeAll();
+    companions->remove_all();
     for (auto which : { BACKGROUND_BOXES, BOXES, CORDS })
         m_layers[which].removeAllChildren();
     auto cords = std::exchange(m_cords, {});
@@ -307,7 +307,7 @@ void PatcherComponent::cordChanged(t_symbol* what, t_object* cord)
         countChange();
         c->shapeChanged();
         if (c->isSelected())
-            companions->requestCordHandles();
+            companions->request_cord_handles();
         requestLayout();
     } else if (what == sym::hidden) {
         showCord(*c);
@@ -389,7 +389,7 @@ void PatcherComponent::updateEditMode(bool is_animated)
     for (auto& [cord, c] : m_cords)
         showCord(*c);
     transform.animation_time = 0;
-    companions->modeChanged();
+    companions->mode_changed();
     content.setMouseCursor(juce::MouseCursor::NormalCursor);
     updateLayout();
     scrollToCanvasPoint({ corner.x, corner.y }, false);

@@ -35,7 +35,7 @@ struct Hover {
 
     BoxComponent* box() const { return dynamic_cast<BoxComponent*>(component); }
     PatchlineComponent* cord() const { return dynamic_cast<PatchlineComponent*>(component); }
-    bool isPort() const { return part == CanvasPart::INLET || part == CanvasPart::OUTLET; }
+    bool is_port() const { return part == CanvasPart::INLET || part == CanvasPart::OUTLET; }
     bool operator==(const Hover&) const = default;
 };
 

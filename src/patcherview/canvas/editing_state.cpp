@@ -30,8 +30,8 @@ std::vector<t_jbox*> PatcherComponent::selectedBoxes() const
 void PatcherComponent::deselectAll()
 {
     CanvasEvent event(*this);
-    selected_boxes.deselectAll();
-    selected_cords.deselectAll();
+    selected_boxes.deselect_all();
+    selected_cords.deselect_all();
 }
 
 void PatcherComponent::selectOnly(SelectableComponent& c)
@@ -46,11 +46,11 @@ void PatcherComponent::selectOnly(SelectableComponent& c)
 
 void PatcherComponent::selectionChanged(t_symbol* attribute)
 {
-    box_gesture->forgetLastDuplicate();
+    box_gesture->forget_last_duplicate();
     mouse->noteSelectionChange();
-    companions->removeScalingTool();
+    companions->remove_scaling_tool();
     if (attribute == sym::selectedlines)
-        companions->requestCordHandles();
+        companions->request_cord_handles();
     if (!m_is_closed)
         object_attr_touch(view, attribute);
 }
@@ -62,7 +62,7 @@ void PatcherComponent::pruneSelection()
     {
         SelectedComponentSet::Batch boxes(selected_boxes), cords(selected_cords);
         if (view->presentation)
-            selected_cords.deselectAll();
+            selected_cords.deselect_all();
         for (auto* c : std::vector(selected_boxes.begin(), selected_boxes.end()))
             if (jbox_hiddeninview(view, as_box(c->getObject())))
                 selected_boxes.deselect(*c);

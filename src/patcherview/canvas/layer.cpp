@@ -61,14 +61,14 @@ public:
     void paint(juce::Graphics& g) override
     {
         float scale = g.getInternalContext().getPhysicalPixelScaleFactor();
-        place_image(scale);
+        placeImage(scale);
         if (m_image.isNull())
             return m_layer.paintChildren(g);
         if (!m_valid.containsRectangle(m_area))
-            draw_missing(scale);
+            drawMissing(scale);
         juce::Graphics::ScopedSaveState state(g);
         g.addTransform(juce::AffineTransform::scale(1 / scale).translated(m_area.getPosition().toFloat()));
-        g.reduceClipRegion(drawn_tiles(g.getClipBounds()));
+        g.reduceClipRegion(drawnTiles(g.getClipBounds()));
         g.setOpacity(1);
         g.drawImageAt(m_image, 0, 0);
     }
@@ -93,7 +93,7 @@ public:
 
 private:
     // Scrolling moves the view within the margin for a while before anything must be drawn again.
-    void place_image(float scale)
+    void placeImage(float scale)
     {
         auto seen = m_layer.areaInSight();
         if (seen.isEmpty())
@@ -111,7 +111,7 @@ private:
         m_valid.clear();
     }
 
-    void draw_missing(float scale)
+    void drawMissing(float scale)
     {
         juce::Graphics g(m_image);
         g.addTransform(juce::AffineTransform::scale(scale));
@@ -126,14 +126,14 @@ private:
 
         juce::RectangleList<int> missing(m_area);
         missing.subtract(m_valid);
-        find_drawn_tiles((missing.getBounds() - m_area.getPosition()).toFloat() * scale);
+        findDrawnTiles((missing.getBounds() - m_area.getPosition()).toFloat() * scale);
         m_valid = m_area;
     }
 
     // ---- tiles: most of the layer is empty, and only the tiles with something on them are copied
     static constexpr int tile_width = 32, tile_height = 8;      // in pixels
 
-    juce::Rectangle<int> tiles_in(juce::Rectangle<int> pixels) const
+    juce::Rectangle<int> tilesIn(juce::Rectangle<int> pixels) const
     {
         auto [left, top] = pixels.getTopLeft();
         int right = (pixels.getRight() + tile_width - 1) / tile_width,
@@ -142,13 +142,13 @@ private:
             .getIntersection({ m_columns, m_rows });
     }
 
-    void find_drawn_tiles(juce::Rectangle<float> changed)
+    void findDrawnTiles(juce::Rectangle<float> changed)
     {
         juce::Image::BitmapData pixels(m_image, juce::Image::BitmapData::readOnly);
-        auto tiles = tiles_in(changed.getSmallestIntegerContainer());
+        auto tiles = tilesIn(changed.getSmallestIntegerContainer());
         for (int row = tiles.getY(); row < tiles.getBottom(); ++row)
             for (int column = tiles.getX(); column < tiles.getRight(); ++column) {
-                auto tile = tile_at(column, row).getIntersection(m_image.getBounds());
+                auto tile = tileAt(column, row).getIntersection(m_image.getBounds());
                 bool is_drawn = false;
                 for (int y = tile.getY(); y < tile.getBottom() && !is_drawn; ++y) {
                     auto* line = reinterpret_cast<const uint32_t*>(pixels.getPixelPointer(tile.getX(), y));
@@ -158,21 +158,21 @@ private:
             }
     }
 
-    juce::RectangleList<int> drawn_tiles(juce::Rectangle<int> within) const
+    juce::RectangleList<int> drawnTiles(juce::Rectangle<int> within) const
     {
         juce::RectangleList<int> drawn;
-        auto tiles = tiles_in(within.getIntersection(m_image.getBounds()));
+        auto tiles = tilesIn(within.getIntersection(m_image.getBounds()));
         for (int row = tiles.getY(); row < tiles.getBottom(); ++row)
             for (int column = tiles.getX(), first = column; column < tiles.getRight(); first = ++column) {
                 while (column < tiles.getRight() && m_is_drawn[size_t(row * m_columns + column)])
                     ++column;
                 if (column > first)
-                    drawn.addWithoutMerging(tile_at(first, row).withWidth((column - first) * tile_width));
+                    drawn.addWithoutMerging(tileAt(first, row).withWidth((column - first) * tile_width));
             }
         return drawn;
     }
 
-    static juce::Rectangle<int> tile_at(int column, int row)
+    static juce::Rectangle<int> tileAt(int column, int row)
     {
         return { column * tile_width, row * tile_height, tile_width, tile_height };
     }

@@ -84,9 +84,9 @@ void PatcherComponent::updateLayout()
 {
     m_retired.clear();
     qelem_unset(m_layout_request);
-    if (m_is_closed || box_gesture->isRunning())
+    if (m_is_closed || box_gesture->is_running())
         return;
-    companions->placeScalingTool();
+    companions->place_scaling_tool();
     t_rect seen = visibleArea();
     Extent extent;
     extent.include(boundsOfContents());
@@ -162,7 +162,7 @@ void PatcherComponent::scrollToShowRect(t_rect r, bool is_animated)
 
 void PatcherComponent::scrollToShowSelection(bool is_animated)
 {
-    if (!selected_boxes.isEmpty())
+    if (!selected_boxes.is_empty())
         scrollToShowRect(jpatcher_getboundsofobjects(view, selectedBoxes()), is_animated);
 }
 
@@ -181,8 +181,8 @@ void PatcherComponent::scrollTowards(const juce::MouseEvent& e)
 
 void PatcherComponent::visibleAreaChanged()
 {
-    if (companions && !selected_cords.isEmpty())
-        companions->requestCordHandles();
+    if (companions && !selected_cords.is_empty())
+        companions->request_cord_handles();
     if (view->canvas)
         object_attr_touch(view, sym::visiblecanvasrect);
 }
@@ -197,7 +197,7 @@ void PatcherComponent::setZoom(double zoom)
     if (!(std::abs(zoom - transform.zoom()) >= 0.001))
         return;
     t_rect seen = visibleArea();
-    t_rect anchor = selected_boxes.isEmpty() ? seen : jpatcher_getboundsofobjects(view, selectedBoxes());
+    t_rect anchor = selected_boxes.is_empty() ? seen : jpatcher_getboundsofobjects(view, selectedBoxes());
     t_pt middle { anchor.x + anchor.width / 2, anchor.y + anchor.height / 2 };
     AssumeShowing assumed;
     repaint();

@@ -25,7 +25,7 @@ void SelectedComponentSet::select(SelectableComponent& c)
     if (m_places.contains(&c) || !c.canBeSelected() || m_canvas.view->is_locked())
         return;
     m_places[&c] = m_items.insert(m_items.end(), &c);
-    itemChanged(c, true);
+    item_changed(c, true);
 }
 
 void SelectedComponentSet::deselect(SelectableComponent& c)
@@ -34,17 +34,17 @@ void SelectedComponentSet::deselect(SelectableComponent& c)
     if (node.empty())
         return;
     m_items.erase(node.mapped());
-    itemChanged(c, false);
+    item_changed(c, false);
 }
 
-void SelectedComponentSet::deselectAll()
+void SelectedComponentSet::deselect_all()
 {
     Batch batch(*this);
     while (!m_items.empty())
         deselect(*m_items.back());
 }
 
-void SelectedComponentSet::itemChanged(SelectableComponent& c, bool is_selected)
+void SelectedComponentSet::item_changed(SelectableComponent& c, bool is_selected)
 {
     Batch batch(*this);
     AssumeShowing assumed;
@@ -55,11 +55,11 @@ void SelectedComponentSet::itemChanged(SelectableComponent& c, bool is_selected)
     c.repaint();
 }
 
-void SelectedComponentSet::selectAtoms(kiv::Atoms atoms)
+void SelectedComponentSet::select_atoms(kiv::Atoms atoms)
 {
     CanvasEvent event(m_canvas);
     Batch batch(*this);
-    deselectAll();
+    deselect_all();
     for (auto& atom : atoms) {
         auto* c = m_canvas.findComponent(atom);
         if (c && &m_canvas.selectionFor(*c) == this && (c->isVisible() || !m_canvas.view->presentation))

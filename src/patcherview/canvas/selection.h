@@ -21,11 +21,11 @@ public:
 
     void select(SelectableComponent& c);
     void deselect(SelectableComponent& c);
-    void setSelected(SelectableComponent& c, bool flag) { flag ? select(c) : deselect(c); }
-    void deselectAll();
-    void selectAtoms(kiv::Atoms atoms);      // and nothing else: objects, references, or boxes by their ids
+    void set_selected(SelectableComponent& c, bool flag) { flag ? select(c) : deselect(c); }
+    void deselect_all();
+    void select_atoms(kiv::Atoms atoms);      // and nothing else: objects, references, or boxes by their ids
 
-    bool isEmpty() const { return m_items.empty(); }
+    bool is_empty() const { return m_items.empty(); }
     size_t size() const { return m_items.size(); }
     auto begin() const { return m_items.begin(); }
     auto end() const { return m_items.end(); }
@@ -44,7 +44,7 @@ public:
     };
 
 private:
-    void itemChanged(SelectableComponent& c, bool is_selected);
+    void item_changed(SelectableComponent& c, bool is_selected);
 
     PatcherComponent& m_canvas;
     t_symbol* m_attribute;

@@ -65,12 +65,12 @@ void BoxScalingComponent::mouseDrag(const juce::MouseEvent& e)
     t_pt from = m_canvas.mouse->pressPlace(), to = m_canvas.canvasPointOf(e), offset { to.x - from.x, to.y - from.y };
     if (!m_handle || !m_canvas.mouse->isButtonDown())
         return;
-    if (!gesture.isMoving())
-        gesture.startMoveBoxes(m_canvas.selectedBoxes(), "Scale", true);
+    if (!gesture.is_moving())
+        gesture.start_move_boxes(m_canvas.selectedBoxes(), "Scale", true);
     if (self && m_handle == Handle::WHOLE)
-        gesture.moveBoxesBy(offset, e.mods);
+        gesture.move_boxes_by(offset, e.mods);
     else if (self)
-        gesture.scaleBoxes(m_start, dragged_rect(m_start, *m_handle, offset, e.mods.isShiftDown()), !e.mods.isCtrlDown());
+        gesture.scale_boxes(m_start, dragged_rect(m_start, *m_handle, offset, e.mods.isShiftDown()), !e.mods.isCtrlDown());
     if (!self)
         return;
     updateZoomedBounds();
@@ -88,7 +88,7 @@ void BoxScalingComponent::report(bool scales_sizes)
         ? text_of("Δx=") + String(juce::roundToInt(m_bounds.x - m_start.x)) + text_of(" Δy=")
             + String(juce::roundToInt(m_bounds.y - m_start.y))
         : percent("width", m_start.width, m_bounds.width) + ' ' + percent("height", m_start.height, m_bounds.height);
-    if (LayoutReport::usesBubble())
+    if (LayoutReport::uses_bubble())
         text = text_of(str_tr(is_move ? "move" : scales_sizes ? "scale" : "scale spacing")) + ": " + text;
     m_report.show(is_move ? "Move Objects" : scales_sizes ? "Scale Objects" : "Scale Object Spacing", text, m_bounds);
 }

@@ -46,7 +46,7 @@ void BoxSizingComponent::mouseEnter(const juce::MouseEvent&)
 void BoxSizingComponent::mouseExit(const juce::MouseEvent&)
 {
     jclue_settext("", -1, "");
-    m_canvas.companions->removeHoverHandle(*this);
+    m_canvas.companions->remove_hover_handle(*this);
 }
 
 void BoxSizingComponent::mouseDown(const juce::MouseEvent& e)

@@ -24,7 +24,7 @@ public:
     {
         g.fillAll(grey(56));
         g.setColour(juce::Colours::white);
-        g.setFont(KivLookAndFeel::system_font(14, true));
+        g.setFont(KivLookAndFeel::systemFont(14, true));
         g.drawFittedText(text, getLocalBounds().reduced(2, 0), juce::Justification::centred, 1);
     }
 

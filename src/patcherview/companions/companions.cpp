@@ -22,7 +22,7 @@ constexpr auto companion_layer = PatcherComponent::COMPANIONS;
 
 Companions::Companions(PatcherComponent& canvas)
     : m_canvas(canvas)
-    , m_handles_request(qelem_new(this, [](void* companions) { static_cast<Companions*>(companions)->rebuildCordHandles(); }))
+    , m_handles_request(qelem_new(this, [](void* companions) { static_cast<Companions*>(companions)->rebuild_cord_handles(); }))
 {
 }
 
@@ -37,15 +37,15 @@ void Companions::forget(SelectableComponent& c)
     remove_caption_of(c);
 }
 
-void Companions::modeChanged()
+void Companions::mode_changed()
 {
-    removeBoxCompanions();
-    removeScalingTool();
+    remove_box_companions();
+    remove_scaling_tool();
     for (auto* c : m_canvas.selected_boxes)
-        refreshSizingHandles(static_cast<BoxComponent&>(*c));
+        refresh_sizing_handles(static_cast<BoxComponent&>(*c));
 }
 
-void Companions::removeAll()
+void Companions::remove_all()
 {
     m_hover_handle.reset();
     m_box_menu.reset();
@@ -58,7 +58,7 @@ void Companions::removeAll()
 
 // ---- at the box under the pointer -----------------------------------------------------------------------------------
 
-void Companions::showBoxCompanions(BoxComponent& box, t_pt place)
+void Companions::show_box_companions(BoxComponent& box, t_pt place)
 {
     auto* b = box.box();
     auto kind = b->growy || b->growboth ? Handle::BOTTOM_RIGHT : Handle::RIGHT;
@@ -79,26 +79,26 @@ void Companions::showBoxCompanions(BoxComponent& box, t_pt place)
     if (m_box_menu && &m_box_menu->box() == &box)
         return;
     if (!preferences_getlong("buttonfirst"))
-        return openCircleMenu(box);
+        return open_circle_menu(box);
     m_box_menu = std::make_unique<InspectorButtonComponent>(box);
     m_box_menu->showIn(m_canvas.layer(companion_layer));
 }
 
-void Companions::openCircleMenu(BoxComponent& box)
+void Companions::open_circle_menu(BoxComponent& box)
 {
     m_box_menu = jpatcher_is_boxnamespace(m_canvas.patcher) ? make_circle_menu(box) : nullptr;
     if (m_box_menu)
         m_box_menu->showIn(m_canvas.layer(companion_layer));
 }
 
-void Companions::removeBoxCompanions()
+void Companions::remove_box_companions()
 {
     m_hover_handle.reset();
     if (m_box_menu && !m_box_menu->isBusy())
         m_box_menu.reset();
 }
 
-void Companions::removeHoverHandle(const juce::Component& handle)
+void Companions::remove_hover_handle(const juce::Component& handle)
 {
     if (m_hover_handle.get() == &handle)
         m_hover_handle.reset();
@@ -106,7 +106,7 @@ void Companions::removeHoverHandle(const juce::Component& handle)
 
 // ---- for the selection ----------------------------------------------------------------------------------------------
 
-void Companions::refreshSizingHandles(BoxComponent& box)
+void Companions::refresh_sizing_handles(BoxComponent& box)
 {
     using enum Handle;
     m_sizing_handles.erase(&box);
@@ -122,15 +122,15 @@ void Companions::refreshSizingHandles(BoxComponent& box)
     }
 }
 
-void Companions::setActiveCordHandle(PatchlineHandleComponent* handle)
+void Companions::set_active_cord_handle(PatchlineHandleComponent* handle)
 {
     m_active_handle = handle;
     if (!handle)
-        requestCordHandles();
+        request_cord_handles();
 }
 
 // Only cords in sight get handles. The active handle stays, since it hears the drag.
-void Companions::rebuildCordHandles()
+void Companions::rebuild_cord_handles()
 {
     CanvasEvent event(m_canvas);
     AssumeShowing assumed;
@@ -139,7 +139,7 @@ void Companions::rebuildCordHandles()
     std::erase_if(m_cord_handles, [&](auto& handle) { return handle.get() != m_active_handle; });
     if (m_active_handle)
         m_active_handle->follow(m_active_handle->cord());
-    if (m_canvas.cord_drag->isRunning())
+    if (m_canvas.cord_drag->is_running())
         return;
     auto seen = m_canvas.transform.to_world(m_canvas.visibleArea());
     for (auto* selected : m_canvas.selected_cords)
@@ -152,32 +152,32 @@ void Companions::rebuildCordHandles()
         }
 }
 
-void Companions::toggleScalingTool()
+void Companions::toggle_scaling_tool()
 {
-    if (m_scaling_tool || m_canvas.selected_boxes.isEmpty())
-        return removeScalingTool();
+    if (m_scaling_tool || m_canvas.selected_boxes.is_empty())
+        return remove_scaling_tool();
     m_scaling_tool = std::make_unique<BoxScalingComponent>(m_canvas);
     m_scaling_tool->showIn(m_canvas.layer(companion_layer));
 }
 
-void Companions::placeScalingTool()
+void Companions::place_scaling_tool()
 {
     if (m_scaling_tool)
         m_scaling_tool->updateZoomedBounds();
 }
 
-void Companions::removeScalingTool() { m_scaling_tool.reset(); }
+void Companions::remove_scaling_tool() { m_scaling_tool.reset(); }
 
 // ---- on request -----------------------------------------------------------------------------------------------------
 
-void Companions::showPaletteTarget(t_pt place)
+void Companions::show_palette_target(t_pt place)
 {
     auto target = std::make_unique<PaletteTargetComponent>(m_canvas, place);
     target->showIn(m_canvas.layer(companion_layer));
     m_palette_target = std::move(target);
 }
 
-TingeComponent* Companions::showTinge(t_rect r, bool scrolls_first, bool is_animated, bool is_persistent)
+TingeComponent* Companions::show_tinge(t_rect r, bool scrolls_first, bool is_animated, bool is_persistent)
 {
     if (scrolls_first && m_canvas.view->enablehscroll && m_canvas.view->enablevscroll)
         m_canvas.scrollToShowRect(r, is_animated);
@@ -188,19 +188,19 @@ TingeComponent* Companions::showTinge(t_rect r, bool scrolls_first, bool is_anim
     return tinge;
 }
 
-void Companions::fadeTinge(const void* wanted)
+void Companions::fade_tinge(const void* wanted)
 {
     for (auto& tinge : m_tinges)
         if (tinge.get() == wanted)
             tinge->fade();
 }
 
-void Companions::removeTinge(TingeComponent& tinge)
+void Companions::remove_tinge(TingeComponent& tinge)
 {
     std::erase_if(m_tinges, [&](auto& each) { return each.get() == &tinge; });
 }
 
-void Companions::setDisabledScreen(bool is_on)
+void Companions::set_disabled_screen(bool is_on)
 {
     m_disable_screen = is_on ? std::make_unique<PatcherComponentDisableScreen>(m_canvas) : nullptr;
 }

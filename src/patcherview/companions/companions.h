@@ -16,35 +16,35 @@ public:
     explicit Companions(PatcherComponent& canvas);
     ~Companions();
     void forget(SelectableComponent& c);
-    void modeChanged();
-    void removeAll();
+    void mode_changed();
+    void remove_all();
 
     // ---- at the box under the pointer: its sizing handle, and its circle menu or the button before that -------------
-    void showBoxCompanions(BoxComponent& box, t_pt place);
-    void removeBoxCompanions();
-    void removeHoverHandle(const juce::Component& handle);
-    void openCircleMenu(BoxComponent& box);
-    bool hasBoxMenu() const { return m_box_menu != nullptr; }
+    void show_box_companions(BoxComponent& box, t_pt place);
+    void remove_box_companions();
+    void remove_hover_handle(const juce::Component& handle);
+    void open_circle_menu(BoxComponent& box);
+    bool has_box_menu() const { return m_box_menu != nullptr; }
 
     // ---- for the selection ------------------------------------------------------------------------------------------
-    void refreshSizingHandles(BoxComponent& box);
-    void requestCordHandles() { qelem_set(m_handles_request); }
-    PatchlineHandleComponent* activeCordHandle() const { return m_active_handle; }      // the one under the pointer
-    void setActiveCordHandle(PatchlineHandleComponent* handle);
-    void toggleScalingTool();
-    void placeScalingTool();
-    void removeScalingTool();
+    void refresh_sizing_handles(BoxComponent& box);
+    void request_cord_handles() { qelem_set(m_handles_request); }
+    PatchlineHandleComponent* active_cord_handle() const { return m_active_handle; }      // the one under the pointer
+    void set_active_cord_handle(PatchlineHandleComponent* handle);
+    void toggle_scaling_tool();
+    void place_scaling_tool();
+    void remove_scaling_tool();
 
     // ---- on request -------------------------------------------------------------------------------------------------
-    void showPaletteTarget(t_pt place);
-    void hidePaletteTarget() { m_palette_target.reset(); }
-    TingeComponent* showTinge(t_rect r, bool scrolls_first, bool is_animated, bool is_persistent);
-    void fadeTinge(const void* tinge);      // one that showTinge has returned; it may have gone since
-    void removeTinge(TingeComponent& tinge);
-    void setDisabledScreen(bool is_on);
+    void show_palette_target(t_pt place);
+    void hide_palette_target() { m_palette_target.reset(); }
+    TingeComponent* show_tinge(t_rect r, bool scrolls_first, bool is_animated, bool is_persistent);
+    void fade_tinge(const void* tinge);      // one that show_tinge has returned; it may have gone since
+    void remove_tinge(TingeComponent& tinge);
+    void set_disabled_screen(bool is_on);
 
 private:
-    void rebuildCordHandles();
+    void rebuild_cord_handles();
 
     PatcherComponent& m_canvas;
     std::unique_ptr<BoxCompanion> m_hover_handle, m_box_menu;

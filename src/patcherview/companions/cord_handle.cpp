@@ -65,21 +65,21 @@ bool PatchlineHandleComponent::hitTest(int x, int y)
 void PatchlineHandleComponent::mouseEnter(const juce::MouseEvent& e)
 {
     setMouseCursor(e.mods.isAltDown() ? juce::MouseCursor::CopyingCursor : juce::MouseCursor::UpDownLeftRightResizeCursor);
-    m_canvas.companions->setActiveCordHandle(this);
+    m_canvas.companions->set_active_cord_handle(this);
 }
 
-void PatchlineHandleComponent::mouseExit(const juce::MouseEvent&) { m_canvas.companions->setActiveCordHandle(nullptr); }
+void PatchlineHandleComponent::mouseExit(const juce::MouseEvent&) { m_canvas.companions->set_active_cord_handle(nullptr); }
 void PatchlineHandleComponent::mouseMove(const juce::MouseEvent& e) { m_canvas.mouse->mouseMove(e); }
 void PatchlineHandleComponent::mouseDrag(const juce::MouseEvent& e) { m_canvas.mouse->mouseDrag(e); }
 
 void PatchlineHandleComponent::mouseDown(const juce::MouseEvent& e)
 {
-    m_canvas.companions->setActiveCordHandle(this);
+    m_canvas.companions->set_active_cord_handle(this);
     m_canvas.mouse->mouseDown(e);
 }
 
 void PatchlineHandleComponent::mouseUp(const juce::MouseEvent& e)
 {
-    m_canvas.companions->requestCordHandles();
+    m_canvas.companions->request_cord_handles();
     m_canvas.mouse->mouseUp(e);
 }

@@ -42,5 +42,5 @@ void InspectorButtonComponent::mouseUp(const juce::MouseEvent& e)
 {
     CanvasEvent event(m_canvas, EVENTVARIANT_MOUSE);
     if (getLocalBounds().contains(e.getPosition()) && !listsObjects())
-        m_canvas.companions->openCircleMenu(m_box);      // in the place of this button
+        m_canvas.companions->open_circle_menu(m_box);      // in the place of this button
 }

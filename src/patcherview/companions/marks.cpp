@@ -51,7 +51,7 @@ void TingeComponent::timerCallback()
     fade();
     repaint();
     if (--m_twentieths <= 0)
-        m_canvas.companions->removeTinge(*this);
+        m_canvas.companions->remove_tinge(*this);
 }
 
 // ---- the badge of a drag --------------------------------------------------------------------------------------------

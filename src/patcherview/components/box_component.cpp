@@ -85,7 +85,7 @@ bool BoxComponent::canBeSelected() const { return m_canvas.editingBox() != this;
 void BoxComponent::selectionChanged(bool flag)
 {
     SelectableComponent::selectionChanged(flag);
-    m_canvas.companions->refreshSizingHandles(*this);
+    m_canvas.companions->refresh_sizing_handles(*this);
 }
 
 bool BoxComponent::beginEditing(const juce::KeyPress* key)

@@ -69,7 +69,7 @@ juce::MouseCursor BoxComponent::getMouseCursor()
 bool BoxComponent::askForInteraction(const juce::MouseEvent& e)
 {
     Self self(this);
-    if (m_view->is_locked() || isSelected() || m_canvas.cord_drag->isRunning()
+    if (m_view->is_locked() || isSelected() || m_canvas.cord_drag->is_running()
         || !sendMouse(sym::wantsunlockedinteraction, e.position, e.mods) || !self)
         return false;
     if (m_canvas.mouse->partAt(*this, m_canvas.canvasPointOf(e)).part != CanvasPart::BOX)

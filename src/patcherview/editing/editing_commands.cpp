@@ -36,8 +36,8 @@ static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom
     return atoms_copyout(argc, argv, atoms.size(), atoms.data());
 }
 
-static void select_boxes(t_patcherview* v, kiv::Atoms boxes) { v->canvas->selected_boxes.selectAtoms(boxes); }
-static void select_cords(t_patcherview* v, kiv::Atoms cords) { v->canvas->selected_cords.selectAtoms(cords); }
+static void select_boxes(t_patcherview* v, kiv::Atoms boxes) { v->canvas->selected_boxes.select_atoms(boxes); }
+static void select_cords(t_patcherview* v, kiv::Atoms cords) { v->canvas->selected_cords.select_atoms(cords); }
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
@@ -49,8 +49,8 @@ using View = t_patcherview;
 // While the debugger holds a message, what it works on stays as it is.
 template<bool (*Can)(View&)> bool may_change(View& v) { return !msg_stack_isactive() && Can(v); }
 
-bool has_boxes(View& v) { return !v.canvas->selected_boxes.isEmpty(); }
-bool has_selection(View& v) { return has_boxes(v) || !v.canvas->selected_cords.isEmpty(); }
+bool has_boxes(View& v) { return !v.canvas->selected_boxes.is_empty(); }
+bool has_selection(View& v) { return has_boxes(v) || !v.canvas->selected_cords.is_empty(); }
 bool can_paste(View&) { return (clipboard_getdatatypes() & (CLIPBOARD_OLD_PATCHER | CLIPBOARD_PATCHER)) != 0; }
 
 // Puts the name of the step that would be undone or redone into the menu item.
@@ -105,7 +105,7 @@ void select_all(View& v)
     SelectedComponentSet::Batch batch(v.canvas->selected_boxes);
     for (auto* b : v.patcher->boxes())
         if (auto* c = v.canvas->getComponentForObject(b))
-            v.canvas->selected_boxes.setSelected(*c, c->isVisible() && !(b->background && v.patcher->bglocked));
+            v.canvas->selected_boxes.set_selected(*c, c->isVisible() && !(b->background && v.patcher->bglocked));
 }
 
 constexpr Command<View> commands[] = {
@@ -116,8 +116,8 @@ constexpr Command<View> commands[] = {
     { "copycompressed", [](View& v) { edit_boxes<&Controller::copy>(v, sym::copycompressed); }, has_boxes },
     { "paste", paste, may_change<can_paste> },
     { "contextualpaste", paste_where_pressed, may_change<can_paste> },
-    { "clr", [](View& v) { v.canvas->box_gesture->deleteSelection(); }, may_change<has_selection> },
-    { "dup", [](View& v) { v.canvas->box_gesture->duplicateSelection(); }, may_change<has_boxes> },
+    { "clr", [](View& v) { v.canvas->box_gesture->delete_selection(); }, may_change<has_selection> },
+    { "dup", [](View& v) { v.canvas->box_gesture->duplicate_selection(); }, may_change<has_boxes> },
     { "selectall", select_all, [](View& v) { return v.patcher->box_count() > 0; } },
 };
 
@@ -131,7 +131,7 @@ std::optional<bool> can_edit_selection(View* v, t_symbol* command)
     if (v->is_locked())
         return {};
     auto* controller = as_controller(v->patcher->controller);
-    bool is_busy = v->canvas->cord_drag->isRunning() || (controller && controller->is_editing());
+    bool is_busy = v->canvas->cord_drag->is_running() || (controller && controller->is_editing());
     return !is_busy && can_run(commands, *v, command) == true;
 }
 

@@ -41,7 +41,7 @@ void BoxGesture::start(Boxes boxes)
         editing.controller->save_rects(m_rect_name, this->boxes());
 }
 
-void BoxGesture::finishGesture()
+void BoxGesture::finish_gesture()
 {
     t_rect bounds = jpatcher_getboundsofobjects(m_canvas.view, boxes());
     m_members.clear();
@@ -74,14 +74,14 @@ std::vector<t_jbox*> BoxGesture::boxes() const
     return all;
 }
 
-t_rect BoxGesture::startRect(t_jbox* b) const
+t_rect BoxGesture::start_rect(t_jbox* b) const
 {
     auto found = std::ranges::find(m_members, b, &Member::box);
     return found == m_members.end() ? t_rect {} : found->start;
 }
 
 // A box that gets a new rectangle may free boxes or end the gesture, so each step works on a copy of its member.
-void BoxGesture::forEachMember(const std::function<void(Member&)>& step)
+void BoxGesture::for_each_member(const std::function<void(Member&)>& step)
 {
     AssumeShowing assumed;
     GatheredMoves moves(m_canvas.patcher);
@@ -94,7 +94,7 @@ void BoxGesture::forEachMember(const std::function<void(Member&)>& step)
     }
 }
 
-void BoxGesture::mapMidpoints(const std::function<t_pt(t_pt)>& map)
+void BoxGesture::map_midpoints(const std::function<t_pt(t_pt)>& map)
 {
     if (m_bent_cords.empty() || (m_rect_name != sym::patching_rect && !m_moves_copies))
         return;
@@ -113,7 +113,7 @@ void BoxGesture::mapMidpoints(const std::function<t_pt(t_pt)>& map)
         }
 }
 
-void BoxGesture::setRect(t_jbox* b, t_rect r)
+void BoxGesture::set_rect(t_jbox* b, t_rect r)
 {
     if (is_object(b))
         object_attr_set_rect(b, m_rect_name, &r);
@@ -123,7 +123,7 @@ void BoxGesture::setRect(t_jbox* b, t_rect r)
 
 static bool has_scalable_font(t_jbox* b) { return !b->growy && !b->growboth && object_attr_get(b, sym::fontsize); }
 
-void BoxGesture::setRectWithFont(Member& m, t_rect r)
+void BoxGesture::set_rect_with_font(Member& m, t_rect r)
 {
     constexpr double smallest_font = 1, largest_font = 1000;
     if (EditingIn editing(m_canvas.view); editing.controller && m.start_fontsize <= 0) {
@@ -132,23 +132,23 @@ void BoxGesture::setRectWithFont(Member& m, t_rect r)
         editing.controller->record_attribute(sym::fontsize, { &x, 1 });
     }
     jbox_set_fontsize(m.box, std::clamp(m.start_fontsize * scale_between(m.start.height, r.height), smallest_font, largest_font));
-    setRect(m.box, r);
+    set_rect(m.box, r);
 }
 
-void BoxGesture::setRectWithStartFont(Member& m, t_rect r)
+void BoxGesture::set_rect_with_start_font(Member& m, t_rect r)
 {
     if (m.start_fontsize > 0 && jbox_get_fontsize(m.box) != m.start_fontsize)
         jbox_set_fontsize(m.box, m.start_fontsize);
-    setRect(m.box, r);
+    set_rect(m.box, r);
 }
 
 // ---- moving ---------------------------------------------------------------------------------------------------------
 
-void BoxGesture::startMoveBoxes(Boxes boxes, const char* verb, bool by_mouse)
+void BoxGesture::start_move_boxes(Boxes boxes, const char* verb, bool by_mouse)
 {
     if (m_is_moving)
-        return endMoveBoxes();
-    endResizeBoxes();
+        return end_move_boxes();
+    end_resize_boxes();
     const char* things = nullptr;
     localize_lookup(sym::things, boxes.size() == 1 ? sym::box : sym::boxes, &things);
     m_transaction.open(std::string(str_tr(verb)) + ' ' + (things ? things : ""));
@@ -158,18 +158,18 @@ void BoxGesture::startMoveBoxes(Boxes boxes, const char* verb, bool by_mouse)
     object_notify(m_canvas.view, sym::startmoveboxes, nullptr);
 }
 
-void BoxGesture::startMoveSelection(bool by_mouse) { startMoveBoxes(m_canvas.selectedBoxes(), "Move", by_mouse); }
+void BoxGesture::start_move_selection(bool by_mouse) { start_move_boxes(m_canvas.selectedBoxes(), "Move", by_mouse); }
 
-void BoxGesture::startMoveCopies()
+void BoxGesture::start_move_copies()
 {
     constexpr t_pt in_place {};
     m_transaction.open(command_label(sym::dup));
-    duplicateBy(&in_place);
-    startMoveSelection(true);
+    duplicate_by(&in_place);
+    start_move_selection(true);
     m_moves_copies = true;
 }
 
-void BoxGesture::moveBoxesBy(t_pt offset, juce::ModifierKeys modifiers)
+void BoxGesture::move_boxes_by(t_pt offset, juce::ModifierKeys modifiers)
 {
     constexpr double slack = 10;
     if (!m_is_moving)
@@ -179,14 +179,14 @@ void BoxGesture::moveBoxesBy(t_pt offset, juce::ModifierKeys modifiers)
         modifiers.isShiftDown() && std::abs(lesser) < slack)
         lesser = 0;
     auto* other_name = m_rect_name == sym::patching_rect ? sym::presentation_rect : sym::patching_rect;
-    forEachMember([&](Member& m) {
+    for_each_member([&](Member& m) {
         auto moved = [&](t_symbol* which) {
             t_rect r = *jbox_rect(m.box, which);
             return t_rect { m.start.x + offset.x, m.start.y + offset.y, r.width, r.height };
         };
         if (t_rect other = moved(other_name); m_moves_copies && m.box->presentation)
             object_attr_set_rect(m.box, other_name, &other);
-        setRect(m.box, moved(m_rect_name));
+        set_rect(m.box, moved(m_rect_name));
     });
     m_canvas.notifyListeners(&Listener::moveChanged);
 
@@ -194,46 +194,46 @@ void BoxGesture::moveBoxesBy(t_pt offset, juce::ModifierKeys modifiers)
     if (auto m = std::ranges::find_if(m_members, &Member::box); m != m_members.end()) {
         t_rect now = *jbox_rect(m->box, m_rect_name);
         t_pt way { now.x - m->start.x, now.y - m->start.y };
-        mapMidpoints([&](t_pt p) { return t_pt { p.x + way.x, p.y + way.y }; });
+        map_midpoints([&](t_pt p) { return t_pt { p.x + way.x, p.y + way.y }; });
     }
 }
 
-void BoxGesture::scaleBoxes(t_rect from, t_rect to, bool scales_sizes)
+void BoxGesture::scale_boxes(t_rect from, t_rect to, bool scales_sizes)
 {
     if (!m_is_moving)
         return;
     double x_scale = scale_between(from.width, to.width), y_scale = scale_between(from.height, to.height);
     auto map = [&](t_pt p) { return t_pt { to.x + (p.x - from.x) * x_scale, to.y + (p.y - from.y) * y_scale }; };
-    forEachMember([&](Member& m) {
+    for_each_member([&](Member& m) {
         t_pt corner = map({ m.start.x, m.start.y });
         t_rect r { corner.x, corner.y, m.start.width, m.start.height };
         if (!scales_sizes || m.box->nogrow)
-            return setRectWithStartFont(m, r);
+            return set_rect_with_start_font(m, r);
         r.width *= x_scale;
         r.height = m.box->growboth ? r.height * y_scale : m.box->growy ? r.width : r.height * x_scale;
         if (has_scalable_font(m.box))
-            setRectWithFont(m, r);
+            set_rect_with_font(m, r);
         else
-            setRect(m.box, r);
+            set_rect(m.box, r);
     });
-    mapMidpoints(map);
+    map_midpoints(map);
 }
 
-void BoxGesture::endMoveBoxes()
+void BoxGesture::end_move_boxes()
 {
     if (!std::exchange(m_is_moving, false))
         return;
     m_canvas.notifyListeners(&Listener::moveEnded);
     object_notify(m_canvas.view, sym::endmoveboxes, nullptr);
-    finishGesture();
+    finish_gesture();
 }
 
 // ---- resizing -------------------------------------------------------------------------------------------------------
 
-void BoxGesture::startResizeBoxes(Boxes boxes, Handle handle)
+void BoxGesture::start_resize_boxes(Boxes boxes, Handle handle)
 {
-    endMoveBoxes();
-    endResizeBoxes();
+    end_move_boxes();
+    end_resize_boxes();
     m_transaction.open(transaction_label(boxes.size() == 1 ? sym::sizebox : sym::sizeboxes));
     start(boxes);
     m_handle = handle;
@@ -245,7 +245,7 @@ void BoxGesture::resize(Member& m, t_pt offset)
     auto* b = m.box;
     bool keeps_proportions = m_modifiers.isShiftDown() || (b->growy && !b->growboth);
     if (m_modifiers.isShiftDown() && has_scalable_font(b))
-        return setRectWithFont(m, dragged_rect(m.start, m_handle, offset, true));
+        return set_rect_with_font(m, dragged_rect(m.start, m_handle, offset, true));
 
     // Where the box refuses the size, the handle stops at the size that it takes, and the other edges follow from that.
     t_rect r {};
@@ -262,35 +262,35 @@ void BoxGesture::resize(Member& m, t_pt offset)
         offset = { (r.width - m.start.width) * (moves_left_edge(m_handle) ? -1 : 1),
             (r.height - m.start.height) * (moves_top_edge(m_handle) ? -1 : 1) };
     }
-    setRectWithStartFont(m, r);
+    set_rect_with_start_font(m, r);
 }
 
-void BoxGesture::resizeBoxesBy(t_pt offset, juce::ModifierKeys modifiers)
+void BoxGesture::resize_boxes_by(t_pt offset, juce::ModifierKeys modifiers)
 {
-    if (!isResizing())
+    if (!is_resizing())
         return;
     m_modifiers = modifiers;
-    forEachMember([&](Member& m) {
+    for_each_member([&](Member& m) {
         if (!m.box->nogrow)
             resize(m, offset);
     });
     m_canvas.notifyListeners(&Listener::resizeChanged);
 }
 
-void BoxGesture::endResizeBoxes()
+void BoxGesture::end_resize_boxes()
 {
     if (std::exchange(m_handle, Handle::WHOLE) == Handle::WHOLE)
         return;
     m_canvas.notifyListeners(&Listener::resizeEnded);
-    finishGesture();
+    finish_gesture();
 }
 
 // ---- duplicating and deleting ---------------------------------------------------------------------------------------
 
 // Without an offset the controller chooses one.
-void BoxGesture::duplicateBy(const t_pt* offset)
+void BoxGesture::duplicate_by(const t_pt* offset)
 {
-    m_canvas.selected_cords.deselectAll();
+    m_canvas.selected_cords.deselect_all();
     EditingIn editing(m_canvas.view);
     if (!editing.controller)
         return;
@@ -305,20 +305,20 @@ void BoxGesture::duplicateBy(const t_pt* offset)
 }
 
 // A copy of a copy is placed as far from it as the user has put that from its original.
-void BoxGesture::duplicateSelection()
+void BoxGesture::duplicate_selection()
 {
     CanvasEvent event(m_canvas);
     if (auto* edited = m_canvas.endEditingBox())
         m_canvas.selected_boxes.select(*edited);
-    if (m_canvas.selected_boxes.isEmpty())
+    if (m_canvas.selected_boxes.is_empty())
         return;
     t_rect bounds = jpatcher_getboundsofobjects(m_canvas.view, m_canvas.selectedBoxes());
     t_pt offset { bounds.x - m_last_duplicate.x, bounds.y - m_last_duplicate.y };
-    duplicateBy(m_last_duplicate.width != 0 || m_last_duplicate.height != 0 ? &offset : nullptr);
+    duplicate_by(m_last_duplicate.width != 0 || m_last_duplicate.height != 0 ? &offset : nullptr);
     m_last_duplicate = bounds;
 }
 
-void BoxGesture::deleteSelection()
+void BoxGesture::delete_selection()
 {
     CanvasEvent event(m_canvas);
     EditingIn editing(m_canvas.view);

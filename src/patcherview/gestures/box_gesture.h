@@ -17,30 +17,30 @@ class BoxGesture {
 public:
     explicit BoxGesture(PatcherComponent& canvas);
 
-    void startMoveBoxes(Boxes boxes, const char* verb, bool by_mouse);      // while a move runs, it only ends that
-    void startMoveSelection(bool by_mouse);
-    void startMoveCopies();      // of the selection; making and moving them is one step to undo
-    void moveBoxesBy(t_pt offset, juce::ModifierKeys modifiers);
-    void scaleBoxes(t_rect from, t_rect to, bool scales_sizes);      // a step of a move
-    void endMoveBoxes();
+    void start_move_boxes(Boxes boxes, const char* verb, bool by_mouse);      // while a move runs, it only ends that
+    void start_move_selection(bool by_mouse);
+    void start_move_copies();      // of the selection; making and moving them is one step to undo
+    void move_boxes_by(t_pt offset, juce::ModifierKeys modifiers);
+    void scale_boxes(t_rect from, t_rect to, bool scales_sizes);      // a step of a move
+    void end_move_boxes();
 
-    void startResizeBoxes(Boxes boxes, Handle handle);
-    void resizeBoxesBy(t_pt offset, juce::ModifierKeys modifiers);
-    void endResizeBoxes();
+    void start_resize_boxes(Boxes boxes, Handle handle);
+    void resize_boxes_by(t_pt offset, juce::ModifierKeys modifiers);
+    void end_resize_boxes();
 
-    void duplicateSelection();
-    void deleteSelection();
-    void forgetLastDuplicate() { m_last_duplicate = {}; }
+    void duplicate_selection();
+    void delete_selection();
+    void forget_last_duplicate() { m_last_duplicate = {}; }
     void forget(SelectableComponent& c);
 
-    bool isMoving() const { return m_is_moving; }
-    bool isResizing() const { return m_handle != Handle::WHOLE; }
-    bool isRunning() const { return isMoving() || isResizing(); }
+    bool is_moving() const { return m_is_moving; }
+    bool is_resizing() const { return m_handle != Handle::WHOLE; }
+    bool is_running() const { return is_moving() || is_resizing(); }
     Handle handle() const { return m_handle; }
     juce::ModifierKeys modifiers() const { return m_modifiers; }      // of the present step
     std::vector<t_jbox*> boxes() const;
-    t_rect startRect(t_jbox* b) const;
-    void setRect(t_jbox* b, t_rect r);      // the one that the view shows
+    t_rect start_rect(t_jbox* b) const;
+    void set_rect(t_jbox* b, t_rect r);      // the one that the view shows
 
 private:
     struct Member {
@@ -54,13 +54,13 @@ private:
     };
 
     void start(Boxes boxes);
-    void finishGesture();
-    void forEachMember(const std::function<void(Member&)>& step);
-    void mapMidpoints(const std::function<t_pt(t_pt)>& map);
+    void finish_gesture();
+    void for_each_member(const std::function<void(Member&)>& step);
+    void map_midpoints(const std::function<t_pt(t_pt)>& map);
     void resize(Member& m, t_pt offset);
-    void setRectWithFont(Member& m, t_rect r);
-    void setRectWithStartFont(Member& m, t_rect r);
-    void duplicateBy(const t_pt* offset);
+    void set_rect_with_font(Member& m, t_rect r);
+    void set_rect_with_start_font(Member& m, t_rect r);
+    void duplicate_by(const t_pt* offset);
 
     PatcherComponent& m_canvas;
     GestureTransaction m_transaction;

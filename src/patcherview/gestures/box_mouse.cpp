@@ -52,20 +52,20 @@ bool CanvasMouse::handleBoxMouseMove(const juce::MouseEvent& e, BoxComponent& bo
         m_canvas.setHover({});
         return true;
     }
-    if (m_canvas.cord_drag->isRunning()) {
-        m_canvas.cord_drag->dragCordEnds(m_last_place);
+    if (m_canvas.cord_drag->is_running()) {
+        m_canvas.cord_drag->drag_cord_ends(m_last_place);
         return false;
     }
     auto hit = partAt(box, m_last_place);
-    if (auto cord = hit.isPort() ? Hover() : cordAt(m_last_place); cord.component)
+    if (auto cord = hit.is_port() ? Hover() : cordAt(m_last_place); cord.component)
         hit = cord;
     m_canvas.setHover(hit);
     if (m_canvas.hover().part == CanvasPart::BOX)
         m_canvas.notifyListeners(&Listener::boxMouseMoved);
     if (m_canvas.hover().part == CanvasPart::BOX && !e.mods.isAnyModifierKeyDown() && !m_canvas.view->presentation)
-        m_canvas.companions->showBoxCompanions(*m_canvas.hover().box(), m_last_place);
+        m_canvas.companions->show_box_companions(*m_canvas.hover().box(), m_last_place);
     else
-        m_canvas.companions->removeBoxCompanions();
+        m_canvas.companions->remove_box_companions();
     return false;
 }
 
@@ -74,9 +74,9 @@ bool CanvasMouse::handleBoxMouseMove(const juce::MouseEvent& e, BoxComponent& bo
 bool CanvasMouse::isForObject(BoxComponent& box, CanvasPart part)
 {
     auto* view = m_canvas.view;
-    if (part == CanvasPart::SIZING_HANDLE || m_canvas.cord_drag->isRunning())
+    if (part == CanvasPart::SIZING_HANDLE || m_canvas.cord_drag->is_running())
         return false;
-    bool is_interacting = m_canvas.interactingBox() == &box && !partAt(box, m_press_place).isPort();
+    bool is_interacting = m_canvas.interactingBox() == &box && !partAt(box, m_press_place).is_port();
     if (!(view->is_locked() || m_press.modifiers.isCtrlDown() || is_interacting))
         return false;
     view->unlockedinteraction = 1;
@@ -102,7 +102,7 @@ void CanvasMouse::pressPort(BoxComponent& box)
     auto* b = box.box();
     m_canvas.deselectAll();
     if ((preferences_getlong("segpatchcords") != 0) != m_press.modifiers.isShiftDown())
-        m_canvas.cord_drag->startNewCord(b, m_press.port, is_outlet, true, m_press_place);
+        m_canvas.cord_drag->start_new_cord(b, m_press.port, is_outlet, true, m_press_place);
     else
         m_press.has_pending_cord = true;
 }
@@ -141,13 +141,13 @@ bool CanvasMouse::handleBoxMouseDown(const juce::MouseEvent& e, BoxComponent& pr
 
     Hover hit { part, box, port };
     if (part == CanvasPart::NOTHING) {
-        m_canvas.companions->removeBoxCompanions();
-        if (m_canvas.cord_drag->isRunning()) {
+        m_canvas.companions->remove_box_companions();
+        if (m_canvas.cord_drag->is_running()) {
             pressWithCord(e);
             return false;
         }
         hit = partAt(pressed, m_press_place);
-        if (auto cord = hit.isPort() ? Hover() : cordAt(m_press_place); cord.component) {
+        if (auto cord = hit.is_port() ? Hover() : cordAt(m_press_place); cord.component) {
             pressCord(cord);
             return false;
         }
@@ -155,7 +155,7 @@ bool CanvasMouse::handleBoxMouseDown(const juce::MouseEvent& e, BoxComponent& pr
     m_press.part = hit.part;
     m_press.port = hit.index;
     m_canvas.setHover(hit);
-    if (box && hit.isPort()) {
+    if (box && hit.is_port()) {
         pressPort(pressed);
     } else if (box && hit.part != CanvasPart::NOTHING) {
         m_canvas.notifyListeners(&Listener::boxMouseDown);
@@ -173,15 +173,15 @@ void CanvasMouse::dragBoxes(juce::ModifierKeys modifiers)
     t_pt offset { m_last_place.x - m_press_place.x, m_last_place.y - m_press_place.y };
     if (m_press.part == CanvasPart::SIZING_HANDLE) {
         auto* edited = m_canvas.editingBox();
-        if (!gesture.isResizing())
-            gesture.startResizeBoxes(edited ? std::vector { edited->box() } : m_canvas.selectedBoxes(), Handle(m_press.port));
-        return gesture.resizeBoxesBy(offset, modifiers);
+        if (!gesture.is_resizing())
+            gesture.start_resize_boxes(edited ? std::vector { edited->box() } : m_canvas.selectedBoxes(), Handle(m_press.port));
+        return gesture.resize_boxes_by(offset, modifiers);
     }
-    if (!gesture.isMoving() && !m_press.modifiers.isAltDown())
-        gesture.startMoveSelection(true);
-    else if (!gesture.isMoving() && std::hypot(offset.x, offset.y) * m_canvas.transform.zoom() >= duplicating_distance)
-        gesture.startMoveCopies();
-    gesture.moveBoxesBy(offset, modifiers);
+    if (!gesture.is_moving() && !m_press.modifiers.isAltDown())
+        gesture.start_move_selection(true);
+    else if (!gesture.is_moving() && std::hypot(offset.x, offset.y) * m_canvas.transform.zoom() >= duplicating_distance)
+        gesture.start_move_copies();
+    gesture.move_boxes_by(offset, modifiers);
 }
 
 bool CanvasMouse::handleBoxMouseDrag(const juce::MouseEvent& e)
@@ -196,9 +196,9 @@ bool CanvasMouse::handleBoxMouseDrag(const juce::MouseEvent& e)
     auto& cords = *m_canvas.cord_drag;
     if (std::exchange(m_press.has_pending_cord, false) && m_press.component) {
         auto* b = as_box(m_press.component->getObject());
-        cords.startNewCord(b, m_press.port, m_press.part == CanvasPart::OUTLET, false, m_last_place);
-    } else if (cords.isRunning()) {
-        cords.dragCordEnds(m_last_place);
+        cords.start_new_cord(b, m_press.port, m_press.part == CanvasPart::OUTLET, false, m_last_place);
+    } else if (cords.is_running()) {
+        cords.drag_cord_ends(m_last_place);
     } else if (m_press.drags_segment) {
         dragSegment(from);
     } else if (m_press.component && (m_press.part == CanvasPart::BOX || m_press.part == CanvasPart::SIZING_HANDLE)) {
@@ -231,15 +231,15 @@ bool CanvasMouse::handleBoxMouseUp(const juce::MouseEvent& e)
     auto& cords = *m_canvas.cord_drag;
     bool is_for_object = m_canvas.view->unlockedinteraction, was_editing = m_press.is_down && !is_for_object;
     auto* box = was_editing ? dynamic_cast<BoxComponent*>(m_press.component.getComponent()) : nullptr;
-    if (was_editing && cords.isRunning()) {
+    if (was_editing && cords.is_running()) {
         releaseCord(e);
-    } else if (box && m_press.part == CanvasPart::BOX && !m_canvas.box_gesture->isRunning()) {
+    } else if (box && m_press.part == CanvasPart::BOX && !m_canvas.box_gesture->is_running()) {
         clickBox(*box);
     } else if (box && m_press.part == CanvasPart::INLET && !m_press.has_moved) {
         showQuickReference(*box);
     }
     finishPress();
-    if (was_editing && !cords.isRunning())
+    if (was_editing && !cords.is_running())
         m_canvas.notifyListeners(&Listener::boxMouseUp);
     return is_for_object;
 }

@@ -16,7 +16,7 @@ CordDrag::CordDrag(PatcherComponent& canvas)
 
 // ---- starting -------------------------------------------------------------------------------------------------------
 
-t_jpatchline* CordDrag::makeTemporaryCord(t_jbox* b, int32_t port, int32_t port_offset, t_pt place)
+t_jpatchline* CordDrag::make_temporary_cord(t_jbox* b, int32_t port, int32_t port_offset, t_pt place)
 {
     constexpr float straightening = 5;
     t_object *patcher = m_canvas.patcher, *fixed = b, *loose = nullptr;
@@ -26,26 +26,26 @@ t_jpatchline* CordDrag::makeTemporaryCord(t_jbox* b, int32_t port, int32_t port_
         return nullptr;
     m_cords.push_back({ l, port_offset });
     l->straightthresh = m_is_segmented ? straightening : 0;
-    l->insert_segment(looseEnd(), place.x, place.y);
+    l->insert_segment(loose_end(), place.x, place.y);
     m_canvas.notifyListeners(&PatcherComponentListener::connectionStarted);
     return l;
 }
 
-void CordDrag::startNewCord(t_jbox* b, int32_t port, bool is_from_outlet, bool is_segmented, t_pt place)
+void CordDrag::start_new_cord(t_jbox* b, int32_t port, bool is_from_outlet, bool is_segmented, t_pt place)
 {
     m_is_from_outlet = is_from_outlet;
     m_is_segmented = is_segmented;
-    auto* l = makeTemporaryCord(b, port, 0, place);
+    auto* l = make_temporary_cord(b, port, 0, place);
     if (l && is_from_outlet)
         l->look = jpatchline_outlet_resolvetype(static_cast<t_outlet*>(jbox_getoutlet(b, port)));
-    dragCordEnds(place);
+    drag_cord_ends(place);
 }
 
-void CordDrag::replaceByTemporary(t_jpatchline* old, PatchlineHandleComponent& handle, t_pt place)
+void CordDrag::replace_by_temporary(t_jpatchline* old, PatchlineHandleComponent& handle, t_pt place)
 {
     int32_t port_offset = (m_is_from_outlet ? old->inletnum : old->outletnum) - m_former_port;
-    auto* l = m_is_from_outlet ? makeTemporaryCord(as_box(old->box1), old->outletnum, port_offset, place)
-                               : makeTemporaryCord(as_box(old->box2), old->inletnum, port_offset, place);
+    auto* l = m_is_from_outlet ? make_temporary_cord(as_box(old->box1), old->outletnum, port_offset, place)
+                               : make_temporary_cord(as_box(old->box2), old->inletnum, port_offset, place);
     auto* c = m_canvas.getComponentForPatchline(l);
     if (!c)
         return;
@@ -55,16 +55,16 @@ void CordDrag::replaceByTemporary(t_jpatchline* old, PatchlineHandleComponent& h
         l->midpoints.clear();
     else if (old->wiretap)
         l->add_watchpoint(old->wiretap_info[0], old->wiretap_info[1]);
-    l->insert_segment(looseEnd(), place.x, place.y);
+    l->insert_segment(loose_end(), place.x, place.y);
     if (port_offset == 0)
         handle.follow(c);
     m_canvas.selected_cords.select(*c);
 }
 
-void CordDrag::startConnectionDrag(PatchlineHandleComponent& handle, t_pt place, bool makes_copies)
+void CordDrag::start_connection_drag(PatchlineHandleComponent& handle, t_pt place, bool makes_copies)
 {
     auto* held = handle.cord() ? handle.cord()->cord() : nullptr;
-    if (!held || !held->is_whole() || isRunning())
+    if (!held || !held->is_whole() || is_running())
         return;
     m_is_from_outlet = handle.isAtInlet();
     m_is_segmented = false;
@@ -80,21 +80,21 @@ void CordDrag::startConnectionDrag(PatchlineHandleComponent& handle, t_pt place,
     m_transaction.open(transaction_label(makes_copies ? sym::dupconnection : sym::moveconnection));
     juce::Component::SafePointer<PatchlineHandleComponent> safe_handle(&handle);
     SelectedComponentSet::Batch batch(m_canvas.selected_cords);
-    m_canvas.selected_cords.deselectAll();
+    m_canvas.selected_cords.deselect_all();
     for (auto* l : cords)
         if (is_object(l) && safe_handle)
-            replaceByTemporary(static_cast<t_jpatchline*>(l), handle, place);
-    if (!isRunning())
-        return endCordDrag();
+            replace_by_temporary(static_cast<t_jpatchline*>(l), handle, place);
+    if (!is_running())
+        return end_cord_drag();
     if (m_moves_cords)
         EditingIn(m_canvas.view).send(&t_jpatchercontroller::remove_cords, sym::removelines, cords);
-    dragCordEnds(place);
+    drag_cord_ends(place);
 }
 
 // ---- dragging -------------------------------------------------------------------------------------------------------
 
 // The distance between neighbouring ports, by which several loose ends fan out.
-double CordDrag::portSpread() const
+double CordDrag::port_spread() const
 {
     constexpr double usual = 40;
     auto* b = m_canvas.hover().box() ? m_canvas.hover().box()->box() : m_former_box;
@@ -104,21 +104,21 @@ double CordDrag::portSpread() const
     return has_two ? second.x - first.x : usual;
 }
 
-void CordDrag::dragCordEnds(t_pt place)
+void CordDrag::drag_cord_ends(t_pt place)
 {
-    if (!isRunning() || m_is_broken)
+    if (!is_running() || m_is_broken)
         return;
     m_place = place;
-    double spread = portSpread();
+    double spread = port_spread();
     for (auto& [l, port_offset] : m_cords) {
-        l->set_midpoint(looseEnd(), { place.x + port_offset * spread, place.y });
+        l->set_midpoint(loose_end(), { place.x + port_offset * spread, place.y });
         if (m_moves_cords && l->midpoints.size() > 1)
             l->straighten_nearly(1);
     }
-    findConnectionTarget(place);
+    find_connection_target(place);
 }
 
-bool CordDrag::canConnect(const Temporary& t, t_jbox* b, int32_t port) const
+bool CordDrag::can_connect(const Temporary& t, t_jbox* b, int32_t port) const
 {
     auto* l = t.cord;
     if (!l || port < 0 || b == l->box1 || b == l->box2)
@@ -128,13 +128,13 @@ bool CordDrag::canConnect(const Temporary& t, t_jbox* b, int32_t port) const
     return port < jbox_countoutlets(b) && jbox_canconnect(as_box(l->box2), b, port, l->inletnum);
 }
 
-void CordDrag::findConnectionTarget(t_pt place)
+void CordDrag::find_connection_target(t_pt place)
 {
     auto boxes = m_canvas.patcher->boxes();
     jpatcher_filterboxes_inrect(boxes, sym::patching_rect, grown({ place.x, place.y, 0, 0 }, m_is_segmented ? 1 : 24));
     auto takes_any = [&](t_jbox* b, const Temporary& t) {
         int32_t port = m_is_from_outlet ? jbox_countinlets(b) : jbox_countoutlets(b);
-        while (--port >= 0 && !canConnect(t, b, port)) { }
+        while (--port >= 0 && !can_connect(t, b, port)) { }
         return port >= 0;
     };
     std::erase_if(boxes, [&](auto* b) {
@@ -143,55 +143,55 @@ void CordDrag::findConnectionTarget(t_pt place)
     });
     auto* b = jpatcher_nearestbox(boxes, place, m_canvas.view);
     int32_t port = b ? jbox_nearestiolet(b, m_canvas.view, !m_is_from_outlet, place) : -1;
-    if (port >= 0 && std::ranges::all_of(m_cords, [&](auto& t) { return canConnect(t, b, port + t.port_offset); }))
+    if (port >= 0 && std::ranges::all_of(m_cords, [&](auto& t) { return can_connect(t, b, port + t.port_offset); }))
         m_canvas.setHover({ m_is_from_outlet ? CanvasPart::INLET : CanvasPart::OUTLET, m_canvas.getComponentForObject(b), port });
     else
         m_canvas.setHover({});
 }
 
-void CordDrag::addCorner(t_pt place)
+void CordDrag::add_corner(t_pt place)
 {
-    if (isRunning() && !m_is_broken)
-        m_cords[0].cord->insert_segment(looseEnd(), place.x, place.y);
+    if (is_running() && !m_is_broken)
+        m_cords[0].cord->insert_segment(loose_end(), place.x, place.y);
 }
 
-void CordDrag::removeCorner()
+void CordDrag::remove_corner()
 {
-    auto* l = isRunning() ? m_cords[0].cord : nullptr;
+    auto* l = is_running() ? m_cords[0].cord : nullptr;
     if (l && l->midpoints.size() >= 2)
         l->remove_segment(m_is_from_outlet ? int32_t(l->midpoints.size()) - 2 : 1);
 }
 
 // ---- ending ---------------------------------------------------------------------------------------------------------
 
-void CordDrag::completeConnection(bool starts_next)
+void CordDrag::complete_connection(bool starts_next)
 {
     auto target = m_canvas.hover();
-    auto* b = target.isPort() ? target.box()->box() : nullptr;
-    if (!b || !isRunning() || m_is_broken || (m_moves_cords && b == m_former_box && target.index == m_former_port))
-        return endCordDrag();
+    auto* b = target.is_port() ? target.box()->box() : nullptr;
+    if (!b || !is_running() || m_is_broken || (m_moves_cords && b == m_former_box && target.index == m_former_port))
+        return end_cord_drag();
     auto* first = m_cords[0].cord;
     auto* fixed_box = as_box(m_is_from_outlet ? first->box1 : first->box2);
     int32_t fixed_port = m_is_from_outlet ? first->outletnum : first->inletnum;
 
-    for (EditingIn editing(m_canvas.view); editing.controller && isRunning() && !m_is_broken && is_object(b);) {
+    for (EditingIn editing(m_canvas.view); editing.controller && is_running() && !m_is_broken && is_object(b);) {
         auto [l, port_offset] = m_cords.front();
-        l->remove_segment(looseEnd());
+        l->remove_segment(loose_end());
         l->look = nullptr;
         l->straightthresh = 0;
         auto atoms = atoms_of(static_cast<t_object*>(l), static_cast<t_object*>(b), target.index + port_offset);
-        if (editing.controller->complete_connection(sym::completeconnection, atoms) != 0 || !isRunning())
+        if (editing.controller->complete_connection(sym::completeconnection, atoms) != 0 || !is_running())
             break;
         m_cords.erase(m_cords.begin());
         if (auto* c = m_canvas.getComponentForPatchline(l))
-            m_canvas.selected_cords.setSelected(*c, !starts_next);
+            m_canvas.selected_cords.set_selected(*c, !starts_next);
     }
-    endCordDrag();
+    end_cord_drag();
     if (starts_next)
-        startNewCord(fixed_box, fixed_port, m_is_from_outlet, true, m_place);
+        start_new_cord(fixed_box, fixed_port, m_is_from_outlet, true, m_place);
 }
 
-void CordDrag::endCordDrag()
+void CordDrag::end_cord_drag()
 {
     auto left = std::exchange(m_cords, {});
     for (auto& t : left)

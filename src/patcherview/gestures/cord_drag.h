@@ -17,18 +17,18 @@ public:
     explicit CordDrag(PatcherComponent& canvas);
 
     // A segmented cord stays on the pointer when the button is released, and gets a corner at each press.
-    void startNewCord(t_jbox* b, int32_t port, bool is_from_outlet, bool is_segmented, t_pt place);
-    void startConnectionDrag(PatchlineHandleComponent& handle, t_pt place, bool makes_copies);
-    void dragCordEnds(t_pt place);      // the canvas then hovers over the port that they would connect to
-    void addCorner(t_pt place);
-    void removeCorner();
-    void completeConnection(bool starts_next);
-    void endCordDrag();
+    void start_new_cord(t_jbox* b, int32_t port, bool is_from_outlet, bool is_segmented, t_pt place);
+    void start_connection_drag(PatchlineHandleComponent& handle, t_pt place, bool makes_copies);
+    void drag_cord_ends(t_pt place);      // the canvas then hovers over the port that they would connect to
+    void add_corner(t_pt place);
+    void remove_corner();
+    void complete_connection(bool starts_next);
+    void end_cord_drag();
     void forget(SelectableComponent& c);
 
-    bool isRunning() const { return !m_cords.empty(); }
-    bool isSegmented() const { return m_is_segmented; }
-    bool isBroken() const { return m_is_broken; }      // one of its cords was freed: it can only be ended
+    bool is_running() const { return !m_cords.empty(); }
+    bool is_segmented() const { return m_is_segmented; }
+    bool is_broken() const { return m_is_broken; }      // one of its cords was freed: it can only be ended
 
 private:
     struct Temporary {
@@ -36,12 +36,12 @@ private:
         int32_t port_offset;      // from the port that the pointer aims at
     };
 
-    t_jpatchline* makeTemporaryCord(t_jbox* b, int32_t port, int32_t port_offset, t_pt place);
-    void replaceByTemporary(t_jpatchline* old, PatchlineHandleComponent& handle, t_pt place);
-    void findConnectionTarget(t_pt place);
-    bool canConnect(const Temporary& t, t_jbox* b, int32_t port) const;
-    double portSpread() const;
-    int32_t looseEnd() const { return m_is_from_outlet ? -1 : 0; }
+    t_jpatchline* make_temporary_cord(t_jbox* b, int32_t port, int32_t port_offset, t_pt place);
+    void replace_by_temporary(t_jpatchline* old, PatchlineHandleComponent& handle, t_pt place);
+    void find_connection_target(t_pt place);
+    bool can_connect(const Temporary& t, t_jbox* b, int32_t port) const;
+    double port_spread() const;
+    int32_t loose_end() const { return m_is_from_outlet ? -1 : 0; }
 
     PatcherComponent& m_canvas;
     GestureTransaction m_transaction;

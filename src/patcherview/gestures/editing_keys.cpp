@@ -49,9 +49,9 @@ static void nudge(PatcherComponent& canvas, Direction direction, bool has_shift)
         jpatcher_get_gridsize(canvas.patcher, &step.x, &step.y);
     step.x *= (direction == Direction::RIGHT) - (direction == Direction::LEFT);
     step.y *= (direction == Direction::DOWN) - (direction == Direction::UP);
-    canvas.box_gesture->startMoveSelection(false);
-    canvas.box_gesture->moveBoxesBy(step, {});
-    canvas.box_gesture->endMoveBoxes();
+    canvas.box_gesture->start_move_selection(false);
+    canvas.box_gesture->move_boxes_by(step, {});
+    canvas.box_gesture->end_move_boxes();
 }
 
 // ---- typing and key commands ----------------------------------------------------------------------------------------
@@ -59,12 +59,12 @@ static void nudge(PatcherComponent& canvas, Direction direction, bool has_shift)
 static bool type_into_selected_box(PatcherComponent& canvas, const KeyPress& key)
 {
     auto* preference = canvas.view->presentation ? "autoboxedit_presentation" : "autoboxedit_patching";
-    if (canvas.selected_boxes.size() != 1 || !canvas.selected_cords.isEmpty() || key.isKeyCode(KeyPress::escapeKey)
+    if (canvas.selected_boxes.size() != 1 || !canvas.selected_cords.is_empty() || key.isKeyCode(KeyPress::escapeKey)
         || key.getModifiers().isAltDown() || msg_stack_isactive()
         || !(key.isKeyCode(KeyPress::returnKey) || preferences_getlong(preference))
         || !static_cast<BoxComponent*>(*canvas.selected_boxes.begin())->beginEditing(&key))
         return false;
-    canvas.selected_boxes.deselectAll();
+    canvas.selected_boxes.deselect_all();
     return true;
 }
 
@@ -117,15 +117,15 @@ static void show_help(PatcherComponent& canvas)
 
 bool handle_editing_key(PatcherComponent& canvas, const KeyPress& key, bool is_repeat)
 {
-    if (canvas.cord_drag->isRunning()) {
+    if (canvas.cord_drag->is_running()) {
         if (key.isKeyCode(KeyPress::escapeKey))
-            canvas.cord_drag->endCordDrag();
+            canvas.cord_drag->end_cord_drag();
         return true;
     }
     if (canvas.view->is_locked() || canvas.mouse->isButtonDown() || canvas.editingBox())
         return false;
     auto direction = direction_of(key);
-    bool has_boxes = !canvas.selected_boxes.isEmpty();
+    bool has_boxes = !canvas.selected_boxes.is_empty();
     if (key.getModifiers().isCtrlDown())
         return direction && select_neighbour(canvas, *direction);
 
@@ -136,12 +136,12 @@ bool handle_editing_key(PatcherComponent& canvas, const KeyPress& key, bool is_r
     } else if (direction && has_boxes) {
         nudge(canvas, *direction, key.getModifiers().isShiftDown());
     } else if ((key.isKeyCode(KeyPress::deleteKey) || key.isKeyCode(KeyPress::backspaceKey))
-        && (has_boxes || !canvas.selected_cords.isEmpty())) {
-        canvas.box_gesture->deleteSelection();
+        && (has_boxes || !canvas.selected_cords.is_empty())) {
+        canvas.box_gesture->delete_selection();
     } else if (key.isKeyCode(KeyPress::F1Key)) {
         show_help(canvas);
-    } else if (key.isKeyCode(KeyPress::escapeKey) && canvas.companions->hasBoxMenu()) {
-        canvas.companions->removeBoxCompanions();
+    } else if (key.isKeyCode(KeyPress::escapeKey) && canvas.companions->has_box_menu()) {
+        canvas.companions->remove_box_companions();
     } else {
         return type_into_selected_box(canvas, key) || (!is_repeat && run_key_command(canvas, key.getTextCharacter()));
     }

@@ -51,24 +51,24 @@ void CanvasMouse::finishPress()
     auto press = std::exchange(m_press, {});
     if (press.receiver)
         press.receiver->removeComponentListener(this);
-    if (cords.isRunning() && (cords.isBroken() || !cords.isSegmented()))
-        cords.endCordDrag();
+    if (cords.is_running() && (cords.is_broken() || !cords.is_segmented()))
+        cords.end_cord_drag();
     if (!press.is_down)
         return;
     m_previous_part = press.part;
     m_band.reset();
     m_opening_area_drag.reset();
     m_transaction.close();
-    m_canvas.box_gesture->endResizeBoxes();
-    m_canvas.box_gesture->endMoveBoxes();
+    m_canvas.box_gesture->end_resize_boxes();
+    m_canvas.box_gesture->end_move_boxes();
     m_canvas.view->unlockedinteraction = 0;
     object_notify(m_canvas.view, sym::enddrag, nullptr);
 }
 
 void CanvasMouse::abandon()
 {
-    if (m_canvas.cord_drag->isRunning())
-        m_canvas.cord_drag->endCordDrag();
+    if (m_canvas.cord_drag->is_running())
+        m_canvas.cord_drag->end_cord_drag();
     finishPress();
 }
 
@@ -101,7 +101,7 @@ bool CanvasMouse::dragTo(const juce::MouseEvent& e)
 Hover CanvasMouse::cordAt(t_pt place) const
 {
     auto part = m_canvas.view->is_locked() ? CanvasPart::LOCKED_CORD : CanvasPart::CORD;
-    if (auto* handle = m_canvas.companions->activeCordHandle(); handle && handle->cord())
+    if (auto* handle = m_canvas.companions->active_cord_handle(); handle && handle->cord())
         return { part, handle->cord() };
     auto pixel = m_canvas.transform.to_world(place);
     Hover found;
@@ -126,7 +126,7 @@ void CanvasMouse::pressCord(Hover hit)
         if (EditingIn editing(m_canvas.view); editing.controller)
             editing.controller->remove_segment(l, hit.index - 1);
     } else if (m_press.modifiers.isShiftDown()) {
-        m_canvas.selected_cords.setSelected(c, !c.isSelected());
+        m_canvas.selected_cords.set_selected(c, !c.isSelected());
     } else {
         m_press.drags_segment =
             !m_press.modifiers.isRightButtonDown() && hit.index >= 1 && size_t(hit.index) < l->midpoints.size();
@@ -157,23 +157,23 @@ void CanvasMouse::pressWithCord(const juce::MouseEvent& e)
 {
     auto& cords = *m_canvas.cord_drag;
     if (e.mods.isCtrlDown())
-        return cords.endCordDrag();
+        return cords.end_cord_drag();
     if (e.mods.isAltDown())
-        return cords.removeCorner();
-    cords.dragCordEnds(m_last_place);
-    if (m_canvas.hover().isPort())
-        cords.completeConnection(e.mods.isShiftDown());
+        return cords.remove_corner();
+    cords.drag_cord_ends(m_last_place);
+    if (m_canvas.hover().is_port())
+        cords.complete_connection(e.mods.isShiftDown());
     else
-        cords.addCorner(m_last_place);
+        cords.add_corner(m_last_place);
 }
 
 void CanvasMouse::releaseCord(const juce::MouseEvent& e)
 {
     auto& cords = *m_canvas.cord_drag;
     if (e.mods.isCtrlDown())
-        cords.endCordDrag();
-    else if (!cords.isSegmented())
-        cords.completeConnection(e.mods.isShiftDown());
+        cords.end_cord_drag();
+    else if (!cords.is_segmented())
+        cords.complete_connection(e.mods.isShiftDown());
 }
 
 // ---- events of the content ------------------------------------------------------------------------------------------
@@ -182,9 +182,9 @@ void CanvasMouse::mouseMove(const juce::MouseEvent& e)
 {
     CanvasEvent event(m_canvas, EVENTVARIANT_MOUSE);
     m_last_place = m_canvas.canvasPointOf(e);
-    m_canvas.companions->removeBoxCompanions();
-    if (m_canvas.cord_drag->isRunning())
-        return m_canvas.cord_drag->dragCordEnds(m_last_place);
+    m_canvas.companions->remove_box_companions();
+    if (m_canvas.cord_drag->is_running())
+        return m_canvas.cord_drag->drag_cord_ends(m_last_place);
     m_canvas.setHover(cordAt(m_last_place));
     if (m_canvas.view->is_locked())
         return;
@@ -206,19 +206,19 @@ void CanvasMouse::mouseDown(const juce::MouseEvent& e)
     if (m_canvas.content.isShowing())
         m_canvas.content.grabKeyboardFocus();
     m_canvas.setInteractingBox(nullptr);
-    if (m_canvas.cord_drag->isRunning()) {
+    if (m_canvas.cord_drag->is_running()) {
         m_press.part = CanvasPart::CORD;
         return pressWithCord(e);
     }
     bool keeps_selection = e.mods.isShiftDown() || e.mods.isRightButtonDown();
     if (!keeps_selection)
-        m_canvas.selected_boxes.deselectAll();
+        m_canvas.selected_boxes.deselect_all();
     if (auto hit = cordAt(m_last_place); hit.component)
         pressCord(hit);
-    else if (OpeningAreaDrag edges(m_canvas.view, m_last_place); edges.isOnEdge())
+    else if (OpeningAreaDrag edges(m_canvas.view, m_last_place); edges.is_on_edge())
         m_opening_area_drag = std::make_unique<OpeningAreaDrag>(edges);
     else if (!keeps_selection)
-        m_canvas.selected_cords.deselectAll();
+        m_canvas.selected_cords.deselect_all();
 }
 
 void CanvasMouse::mouseDrag(const juce::MouseEvent& e)
@@ -228,20 +228,20 @@ void CanvasMouse::mouseDrag(const juce::MouseEvent& e)
     auto modifiers = e.mods;
     if (!dragTo(e))
         return;
-    auto* handle = m_canvas.companions->activeCordHandle();
-    if (m_canvas.cord_drag->isRunning()) {
-        m_canvas.cord_drag->dragCordEnds(m_last_place);
+    auto* handle = m_canvas.companions->active_cord_handle();
+    if (m_canvas.cord_drag->is_running()) {
+        m_canvas.cord_drag->drag_cord_ends(m_last_place);
     } else if (m_press.drags_segment) {
         dragSegment(from);
     } else if (m_press.part == CanvasPart::CORD) {
         if (handle && handle->cord() && handle->cord() == std::exchange(m_press.component, nullptr).getComponent())
-            m_canvas.cord_drag->startConnectionDrag(*handle, m_last_place, m_press.modifiers.isAltDown());
+            m_canvas.cord_drag->start_connection_drag(*handle, m_last_place, m_press.modifiers.isAltDown());
     } else if (m_opening_area_drag) {
-        m_opening_area_drag->dragBy({ m_last_place.x - m_press_place.x, m_last_place.y - m_press_place.y }, m_transaction);
+        m_opening_area_drag->drag_by({ m_last_place.x - m_press_place.x, m_last_place.y - m_press_place.y }, m_transaction);
     } else {
         if (!m_band)
             m_band = std::make_unique<RubberBand>(m_canvas, m_press_place);
-        m_band->dragTo(m_last_place, modifiers);
+        m_band->drag_to(m_last_place, modifiers);
     }
 }
 
@@ -260,7 +260,7 @@ void CanvasMouse::mouseUp(const juce::MouseEvent& e)
         return;
     auto& cords = *m_canvas.cord_drag;
     t_pt place = m_canvas.canvasPointOf(e);
-    if (cords.isRunning()) {
+    if (cords.is_running()) {
         releaseCord(e);
         return finishPress();
     }
@@ -268,7 +268,7 @@ void CanvasMouse::mouseUp(const juce::MouseEvent& e)
     bool keeps_hover = e.mods.isRightButtonDown() || (e.mods.isCtrlDown() && !m_press.has_changed_selection);
     finishPress();
     if (wants_scaling_tool)
-        m_canvas.companions->toggleScalingTool();
+        m_canvas.companions->toggle_scaling_tool();
     if (!keeps_hover)
         m_canvas.setHover(cordAt(place));
     if (!keeps_hover && m_canvas.hover().cord())

@@ -33,7 +33,7 @@ juce::MouseCursor OpeningAreaDrag::cursor() const
     return m_is_bottom ? Cursor::BottomEdgeResizeCursor : Cursor::NormalCursor;
 }
 
-void OpeningAreaDrag::dragBy(t_pt offset, GestureTransaction& transaction)
+void OpeningAreaDrag::drag_by(t_pt offset, GestureTransaction& transaction)
 {
     double width = m_is_right ? std::max(m_start.width + offset.x, smallest_side) : m_start.width;
     double height = m_is_bottom ? std::max(m_start.height + offset.y, smallest_side) : m_start.height;

@@ -9,9 +9,9 @@ class OpeningAreaDrag {
 public:
     OpeningAreaDrag(t_patcherview* view, t_pt place);      // finds the edges at this point of the canvas
 
-    bool isOnEdge() const { return m_is_right || m_is_bottom; }
+    bool is_on_edge() const { return m_is_right || m_is_bottom; }
     juce::MouseCursor cursor() const;
-    void dragBy(t_pt offset, GestureTransaction& transaction);
+    void drag_by(t_pt offset, GestureTransaction& transaction);
 
 private:
     t_patcherview* m_view;

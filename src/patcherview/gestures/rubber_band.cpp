@@ -16,7 +16,7 @@ juce::Rectangle<int> RubberBand::area() const
         m_canvas.canvasToComponentPoint(m_corner, m_canvas.content) };
 }
 
-void RubberBand::dragTo(t_pt place, juce::ModifierKeys modifiers)
+void RubberBand::drag_to(t_pt place, juce::ModifierKeys modifiers)
 {
     repaint();
     m_corner = place;
@@ -26,7 +26,7 @@ void RubberBand::dragTo(t_pt place, juce::ModifierKeys modifiers)
     SelectedComponentSet::Batch box_batch(m_canvas.selected_boxes), cord_batch(m_canvas.selected_cords);
     auto apply = [&](SelectedComponentSet& set, SelectableComponent& c, bool is_hit, bool was_selected) {
         if (bool is_wanted = is_hit != (modifiers.isShiftDown() && was_selected); is_wanted != c.isSelected())
-            set.setSelected(c, is_wanted);
+            set.set_selected(c, is_wanted);
     };
     for (auto& [safe, was_selected] : m_boxes)
         if (BoxComponent* c = safe)

@@ -11,7 +11,7 @@ public:
     ~RubberBand() { repaint(); }
 
     // With Alt it selects cords, too; with Shift it inverts what was selected at its start.
-    void dragTo(t_pt place, juce::ModifierKeys modifiers);
+    void drag_to(t_pt place, juce::ModifierKeys modifiers);
     juce::Rectangle<int> area() const;      // in the content
 
 private:

@@ -30,7 +30,7 @@ public:
             jclue_settext(is_object(b) ? object_classname(object_of(b))->name : "", 0, text);
         } else if (m_canvas.getPeer() && *text) {
             m_bubble.reset(new MyBubbleMessageComponent);
-            m_bubble->set_times(200, 250, 0);
+            m_bubble->setTimes(200, 250, 0);
             // JUCE drops the clicks within the rectangle of the bubble's window, so that must not reach the port.
             auto tip = m_canvas.canvasToScreen(m_centre).getPosition().translated(0, is_outlet ? 8 : -8);
             m_bubble->showAtPoint(text_of(text), tip, m_canvas.canvasToScreen(box_rect));

@@ -6,11 +6,11 @@
 #include "app/services/clues.h"
 #include "patcherview/canvas/canvas.h"
 
-bool LayoutReport::usesBubble() { return preferences_getlong("layoutbubbles") != 0; }
+bool LayoutReport::uses_bubble() { return preferences_getlong("layoutbubbles") != 0; }
 
 void LayoutReport::show(const char* headline, const juce::String& text, t_rect bounds)
 {
-    if (!usesBubble()) {
+    if (!uses_bubble()) {
         m_has_clue = true;
         return jclue_settext(str_tr(headline), 0, text.toRawUTF8());
     }

@@ -15,7 +15,7 @@ public:
     }
     ~LayoutReport() { end(); }
 
-    static bool usesBubble();
+    static bool uses_bubble();
     void show(const char* headline, const juce::String& text, t_rect bounds);
     void end();
 

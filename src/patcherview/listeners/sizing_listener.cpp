@@ -120,9 +120,9 @@ class SizingPatcherComponentListener : public PatcherComponentListener, private 
         if (!hovered || !is_object(reference) || !m_report)      // the scaling tool reports for itself
             return;
         bool is_alone = boxes.size() == 1;
-        t_rect start = gesture.startRect(reference), now = *jbox_rect(reference, rect_shown_in(canvas.view));
+        t_rect start = gesture.start_rect(reference), now = *jbox_rect(reference, rect_shown_in(canvas.view));
         t_rect bounds = jpatcher_getboundsofobjects(canvas.view, boxes);
-        if (gesture.isMoving())
+        if (gesture.is_moving())
             m_report->show(is_alone ? "Move Object" : "Move Objects", move_text(reference, start, now, is_alone), bounds);
         else
             m_report->show(is_alone ? "Size Object" : "Size Objects", resize_text(reference, start, now, is_alone), bounds);
@@ -149,8 +149,8 @@ class SizingPatcherComponentListener : public PatcherComponentListener, private 
         GatheredMoves moves(canvas.patcher);
         auto* which = rect_shown_in(view);
         for (auto* b : boxes)
-            if (is_object(b) && !(b->nogrow && gesture.isResizing()))
-                gesture.setRect(b, snapped_rect(*b, *jbox_rect(b, which), found));
+            if (is_object(b) && !(b->nogrow && gesture.is_resizing()))
+                gesture.set_rect(b, snapped_rect(*b, *jbox_rect(b, which), found));
     }
 
     // The boxes in sight that stay are gathered at the first step, and again after scrolling.

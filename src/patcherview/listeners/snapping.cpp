@@ -40,11 +40,11 @@ public:
         auto cord = m_request.to_objects && m_which == sym::patching_rect ? jpatcher_findcordalignment(
                         m_request.view->patcher, m_request.reference, m_request.moving, !m_is_move, m_request.tolerance)
                                                                           : CordAlignment();
-        auto x = cord.port >= 0 ? straighten(cord) : snapAlong(across), y = snapAlong(down);
+        auto x = cord.port >= 0 ? straighten(cord) : snap_along(across), y = snap_along(down);
         Snap result { x.first, y.first, x.last, y.last, {}, {} };
         t_rect now { m_rect.x + x.first, m_rect.y + y.first, m_rect.width + x.last - x.first, m_rect.height + y.last - y.first };
         if (cord.port >= 0)
-            result.vertical_guide = guideAlong(cord, y.first);
+            result.vertical_guide = guide_along(cord, y.first);
         if (x.box)
             result.vertical_guide = t_rect { x.line, span(now, x.box).y, 0, span(now, x.box).height };
         if (y.box)
@@ -72,9 +72,9 @@ private:
         return limited(across, m_is_move ? AxisSnap { way } : AxisSnap { 0, way * (ports - 1) / cord.port });
     }
 
-    AxisSnap snapAlong(const Axis& axis) const
+    AxisSnap snap_along(const Axis& axis) const
     {
-        if (auto s = m_request.to_objects ? snapToBoxes(axis) : AxisSnap(); s.box)
+        if (auto s = m_request.to_objects ? snap_to_boxes(axis) : AxisSnap(); s.box)
             return limited(axis, s);
         if (!m_request.to_grid)
             return {};
@@ -87,7 +87,7 @@ private:
     }
 
     // The first rule that finds a box holds. A rule for an edge that doesn't follow the pointer would only get in the way.
-    AxisSnap snapToBoxes(const Axis& axis) const
+    AxisSnap snap_to_boxes(const Axis& axis) const
     {
         bool has_first = m_is_move || axis.moves_first(m_request.handle),
              has_last = m_is_move || axis.moves_last(m_request.handle);
@@ -126,7 +126,7 @@ private:
     }
 
     // The guide runs beside the cord, and keeps clear of both boxes.
-    static std::optional<t_rect> guideAlong(const CordAlignment& cord, double way_down)
+    static std::optional<t_rect> guide_along(const CordAlignment& cord, double way_down)
     {
         double clearance = std::clamp((std::abs(cord.here.y - cord.there.y) - 6) / 2, 0.0, 4.0), here = cord.here.y + way_down;
         double top = (cord.is_inlet ? cord.there.y : here) + clearance,

@@ -86,19 +86,19 @@ void* tinge_boxes(
     t_rect bounds = jpatcher_getboundsofobjects(v, boxes);
     if (!(bounds.width > 0 && bounds.height > 0))
         return nullptr;
-    auto* made = canvas.companions->showTinge(bounds, scrolls, is_animated, is_persistent);
+    auto* made = canvas.companions->show_tinge(bounds, scrolls, is_animated, is_persistent);
     return is_persistent ? made : nullptr;
 }
 
-static void fade_tinge(View* v, void* tinge) { v->canvas->companions->fadeTinge(tinge); }
-static void disable_interface(View* v, int32_t flag) { v->canvas->companions->setDisabledScreen(flag != 0); }
+static void fade_tinge(View* v, void* tinge) { v->canvas->companions->fade_tinge(tinge); }
+static void disable_interface(View* v, int32_t flag) { v->canvas->companions->set_disabled_screen(flag != 0); }
 
 static void show_target(View* v, int32_t flag, double x, double y)
 {
     if (flag)
-        v->canvas->companions->showPaletteTarget({ x, y });
+        v->canvas->companions->show_palette_target({ x, y });
     else
-        v->canvas->companions->hidePaletteTarget();
+        v->canvas->companions->hide_palette_target();
 }
 
 static void set_drag_active(View* v, int32_t flag)

@@ -158,7 +158,7 @@ void Frame::resized()
     AssumeShowing assume_showing;
     m_is_laying_out = true;
     auto* window = ownWindow();
-    if (bool is_full = window && window->is_fullscreen(); std::exchange(m_is_full_screen, is_full) != is_full)
+    if (bool is_full = window && window->fillsScreen(); std::exchange(m_is_full_screen, is_full) != is_full)
         updateVisibility();
 
     int bookmarks = m_bookmarks.height(), message = m_message_bar.getHeight(),
@@ -212,7 +212,7 @@ void Frame::setBarVisible(Bar& bar, bool is_visible)
 void Frame::resizeWindow(juce::BorderSize<int> growth)
 {
     auto* window = ownWindow();
-    bool can_resize = window && !window->is_fullscreen() && !window->is_zoomed() && !window->isFullScreen();
+    bool can_resize = window && !window->fillsScreen() && !window->isZoomed() && !window->isFullScreen();
     if (can_resize && has_display() && isShowing()) {
         m_is_clamped = false;
         updateVisibility();

@@ -34,11 +34,11 @@ static t_jsurface* get_box_image(View* v, t_object* box, t_rect* area)
     t_rect seen = canvas.visibleArea();
     double usual = v->zoom();
     auto selected = canvas.selected_boxes.objects();
-    canvas.selected_boxes.deselectAll();
+    canvas.selected_boxes.deselect_all();
     canvas.setZoom(zoom);
     auto image = c->createComponentSnapshot(rounded({ margin, margin, zoom * area->width, zoom * area->height }));
     canvas.setZoom(usual);
-    canvas.selected_boxes.selectAtoms(AtomList(int32_t(selected.size()), selected.data()));
+    canvas.selected_boxes.select_atoms(AtomList(int32_t(selected.size()), selected.data()));
     canvas.scrollToCanvasPoint({ seen.x, seen.y }, false);
     return jgraphics_surface_from_juceimage(image);
 }

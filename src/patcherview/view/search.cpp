@@ -50,7 +50,7 @@ bool PatcherSearch::show_bar(bool takes_keyboard)
     bar()->setTarget(searcher);
     frame()->setFindBarVisible(true, zgetfn(searcher, question) && object_method(searcher, question));
     if (takes_keyboard && frame())
-        bar()->take_focus();
+        bar()->takeFocus();
     return true;
 }
 
@@ -124,7 +124,7 @@ void PatcherSearch::select(std::vector<t_atom> boxes)
 {
     auto& canvas = *m_view->canvas;
     CanvasEvent event(canvas, EVENTVARIANT_COMMAND);
-    canvas.selected_boxes.selectAtoms(boxes);
+    canvas.selected_boxes.select_atoms(boxes);
     if (canvas.isClosed())
         return;
     canvas.scrollToShowSelection(true);
@@ -164,7 +164,7 @@ void PatcherSearch::choose_subpatcher(double x, double y)
     size_t chosen = 1;
     if (results.size() > 1) {
         t_jpopupmenu menu;
-        menu.own_look().menu_font = KivLookAndFeel::system_font(11.5f, false);
+        menu.own_look().menu_font = KivLookAndFeel::systemFont(11.5f, false);
         for (int id = 0; auto& [patcher, matches] : results) {
             char description[512];
             jpatcher_getboxdescription(patcher, description);

@@ -65,7 +65,7 @@ void edit_box_text(View* v, t_symbol* command, kiv::Atoms)
         return editor_in(v)->perform(command);
     if (auto* edited = canvas.endEditingBox()) {
         canvas.selectOnly(*edited);
-        canvas.box_gesture->duplicateSelection();
+        canvas.box_gesture->duplicate_selection();
     }
 }
 

@@ -336,7 +336,7 @@ void t_patcherview::activate(int32_t flag)
     if (now)
         search->activated();
     else
-        canvas->companions->removeBoxCompanions();
+        canvas->companions->remove_box_companions();
     if (!std::exchange(skips_activation_notice, false) && !m_is_closing)
         notify_active_objects(now);
 }

@@ -12,7 +12,7 @@ ModalEditorComponent::ModalEditorComponent(
     , m_cancel(text_of(str_tr("Cancel")))
     , m_prompt({}, prompt)
 {
-    m_editor.setFont(KivLookAndFeel::system_font(13, false));
+    m_editor.setFont(KivLookAndFeel::systemFont(13, false));
     m_editor.setMultiLine(true, true);
     m_editor.setReturnKeyStartsNewLine(!return_confirms);
     m_editor.setBorder(juce::BorderSize<int>(1));

@@ -11,7 +11,7 @@ int JedLineNumberComponent::digits() const
     return std::max(4, digits_of(m_editor.getFirstLineOnScreen() + m_editor.getNumLinesOnScreen() + 2));
 }
 
-int JedLineNumberComponent::wanted_width() const { return juce::roundToInt(m_editor.getCharWidth() * float(digits()) + 8); }
+int JedLineNumberComponent::wantedWidth() const { return juce::roundToInt(m_editor.getCharWidth() * float(digits()) + 8); }
 
 void JedLineNumberComponent::paint(juce::Graphics& g)
 {
@@ -119,14 +119,14 @@ JedCodeAnnotationComponent::JedCodeAnnotationComponent(
     editor.view_changed = [this] { update(); };
 }
 
-void JedCodeAnnotationComponent::set_font(const juce::Font& font)
+void JedCodeAnnotationComponent::setFont(const juce::Font& font)
 {
     editor.setFont(font);
     resized();
     repaint();
 }
 
-void JedCodeAnnotationComponent::add_annotation(int line, const juce::String& text)
+void JedCodeAnnotationComponent::addAnnotation(int line, const juce::String& text)
 {
     m_annotations.push_back(std::make_unique<JedCodeAnnotation>(*this, line, text));
 }
@@ -134,7 +134,7 @@ void JedCodeAnnotationComponent::add_annotation(int line, const juce::String& te
 void JedCodeAnnotationComponent::update()
 {
     line_numbers.repaint();
-    if (line_numbers.getWidth() != line_numbers.wanted_width())
+    if (line_numbers.getWidth() != line_numbers.wantedWidth())
         return resized();
     for (auto& annotation : m_annotations)
         annotation->place();
@@ -144,7 +144,7 @@ void JedCodeAnnotationComponent::resized()
 {
     // The width of the line numbers depends on how many lines fit into the height.
     editor.setSize(editor.getWidth(), getHeight());
-    int left = line_numbers.wanted_width();
+    int left = line_numbers.wantedWidth();
     line_numbers.setBounds(0, 0, left, getHeight());
     editor.setBounds(left, 0, std::max(0, getWidth() - left), getHeight());
     for (auto& annotation : m_annotations)

@@ -15,7 +15,7 @@ public:
         : m_editor(editor)
     {
     }
-    int wanted_width() const;
+    int wantedWidth() const;
     void paint(juce::Graphics& g) override;
 
 private:
@@ -63,10 +63,10 @@ class JedCodeAnnotationComponent : public juce::Component {
 public:
     JedCodeAnnotationComponent(juce::CodeDocument& document, juce::CodeTokeniser* tokeniser, t_object* owner);
 
-    void set_font(const juce::Font& font);
-    void add_annotation(int line, const juce::String& text);
-    void remove_annotations() { m_annotations.clear(); }
-    size_t annotation_count() const { return m_annotations.size(); }
+    void setFont(const juce::Font& font);
+    void addAnnotation(int line, const juce::String& text);
+    void removeAnnotations() { m_annotations.clear(); }
+    size_t annotationCount() const { return m_annotations.size(); }
     void update();      // the text changed or scrolled
     void resized() override;
 

@@ -113,7 +113,7 @@ void CodeBox::add_view(t_object* view)
     follow_zoom(view);
     follow_lock(view);
     for (auto* error : m_errors)
-        c->record.show_error(error);
+        c->record.showError(error);
     if (m_code)
         c->record.replace(text_of(m_code->c_str()));
 }
@@ -253,7 +253,7 @@ void CodeBox::compile()
 void CodeBox::clear_errors(t_symbol*, kiv::Atoms)
 {
     for (auto* c : components())
-        c->record.component().remove_annotations();
+        c->record.component().removeAnnotations();
     for (auto* error : std::exchange(m_errors, {}))
         object_free(error);
 }
@@ -264,7 +264,7 @@ void CodeBox::set_error(t_symbol*, kiv::Atoms atoms)
         return;
     m_errors.push_back(dictionary_clone(reinterpret_cast<t_dictionary*>(atoms[0].o)));
     for (auto* c : components())
-        c->record.show_error(m_errors.back());
+        c->record.showError(m_errors.back());
 }
 
 void CodeBox::highlight(t_symbol*, kiv::Atoms atoms)
@@ -276,13 +276,13 @@ void CodeBox::highlight(t_symbol*, kiv::Atoms atoms)
         return juce::CodeDocument::Position(
             all[0]->record.document(), std::max(atom_getlong(&atoms[i]), 0), std::max(atom_getlong(&atoms[i + 1]), 0));
     };
-    all[0]->record.editor().add_highlight(juce::Range<int>::between(position(0).getPosition(), position(2).getPosition()));
+    all[0]->record.editor().addHighlight(juce::Range<int>::between(position(0).getPosition(), position(2).getPosition()));
 }
 
 void CodeBox::clear_highlights()
 {
     for (auto* c : components())
-        c->record.editor().clear_highlights();
+        c->record.editor().clearHighlights();
 }
 
 void CodeBox::repaint()

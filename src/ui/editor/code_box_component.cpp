@@ -16,7 +16,7 @@ CodeBoxComponent::CodeBoxComponent(t_object* box, t_symbol* syntax)
     , m_unzoomed_font(make_font(jfont_default_fixedwidth_name(), false, false, 13))
 {
     record.editor().compile_key_pressed = [this] { compile(); };
-    record.component().set_font(m_unzoomed_font);
+    record.component().setFont(m_unzoomed_font);
     addAndMakeVisible(record.component());
 }
 
@@ -30,7 +30,7 @@ void CodeBoxComponent::setZoom(double zoom)
 {
     if (std::exchange(m_zoom, float(zoom)) == float(zoom))
         return;
-    record.component().set_font(m_unzoomed_font.withHeight(std::max(m_unzoomed_font.getHeight() * m_zoom, 2.0f)));
+    record.component().setFont(m_unzoomed_font.withHeight(std::max(m_unzoomed_font.getHeight() * m_zoom, 2.0f)));
     resized();
 }
 

@@ -25,24 +25,24 @@ void JedCodeEditorComponent::paint(juce::Graphics& g)
     }
     int side = getScrollbarThickness();
     KivLookAndFeel::instance().drawScrollbarCorner(g, getWidth() - side, getHeight() - side, side, side);
-    paint_highlights(g);
+    paintHighlights(g);
 }
 
 // ---- highlights --------------------------------------------------------------------------------------------------------------
 
-void JedCodeEditorComponent::add_highlight(juce::Range<int> range)
+void JedCodeEditorComponent::addHighlight(juce::Range<int> range)
 {
     m_highlights.push_back(range);
     repaint();
 }
 
-void JedCodeEditorComponent::clear_highlights()
+void JedCodeEditorComponent::clearHighlights()
 {
     m_highlights.clear();
     repaint();
 }
 
-void JedCodeEditorComponent::paint_highlights(juce::Graphics& g)
+void JedCodeEditorComponent::paintHighlights(juce::Graphics& g)
 {
     g.setColour(findColour(highlightColourId));
     auto corner_of = [this](int character) { return getCharacterBounds({ getDocument(), character }).getTopLeft(); };
@@ -73,7 +73,7 @@ bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
         return true;
     }
     if (key.isKeyCode(KeyPress::tabKey) && !modifiers.isCtrlDown() && !modifiers.isAltDown())
-        press_tab(modifiers.isShiftDown());
+        pressTab(modifiers.isShiftDown());
     else if (!CodeEditorComponent::keyPressed(key))
         return false;
     if (key.isKeyCode(KeyPress::escapeKey))
@@ -97,7 +97,7 @@ bool JedCodeEditorComponent::pasteFromClipboard()
     return true;
 }
 
-void JedCodeEditorComponent::insert_as_typed(const juce::String& text)
+void JedCodeEditorComponent::insertAsTyped(const juce::String& text)
 {
     getDocument().newTransaction();
     insertTextAtCaret(text);
@@ -126,7 +126,7 @@ void JedCodeEditorComponent::insertNewLine(const juce::String& text)
 
 // ---- whole lines -------------------------------------------------------------------------------------------------------------
 
-void JedCodeEditorComponent::press_tab(bool is_shift_down)
+void JedCodeEditorComponent::pressTab(bool is_shift_down)
 {
     if (blocks_tab)
         return;
@@ -139,7 +139,7 @@ void JedCodeEditorComponent::press_tab(bool is_shift_down)
 }
 
 // Changes the selected lines in one step of the undo history, and selects the same characters afterwards.
-template<class Change> void JedCodeEditorComponent::change_selected_lines(Change change)
+template<class Change> void JedCodeEditorComponent::changeSelectedLines(Change change)
 {
     auto& document = getDocument();
     Position start = getSelectionStart(), end = getSelectionEnd();
@@ -154,12 +154,12 @@ template<class Change> void JedCodeEditorComponent::change_selected_lines(Change
 
 void JedCodeEditorComponent::indentSelectedLines()
 {
-    change_selected_lines([](auto& document, int line) { document.insertText(Position(document, line, 0), "\t"); });
+    changeSelectedLines([](auto& document, int line) { document.insertText(Position(document, line, 0), "\t"); });
 }
 
 void JedCodeEditorComponent::unindentSelectedLines()
 {
-    change_selected_lines([](auto& document, int line) {
+    changeSelectedLines([](auto& document, int line) {
         if (document.getLine(line).startsWithChar('\t'))
             document.deleteSection(Position(document, line, 0), Position(document, line, 1));
     });

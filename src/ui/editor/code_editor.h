@@ -13,7 +13,7 @@ class JedCodeEditorComponent : public juce::CodeEditorComponent, public juce::Ch
 public:
     JedCodeEditorComponent(juce::CodeDocument& document, juce::CodeTokeniser* tokeniser, t_object* owner);
 
-    void insert_as_typed(const juce::String& text);
+    void insertAsTyped(const juce::String& text);
     void insertNewLine(const juce::String& text);
     void findWordAt(juce::CodeDocument::Position& start, juce::CodeDocument::Position& end) const;
     void indentSelectedLines();
@@ -24,8 +24,8 @@ public:
     bool blocks_tab = false;
 
     // Ranges of characters that are shown as if they were selected.
-    void add_highlight(juce::Range<int> range);
-    void clear_highlights();
+    void addHighlight(juce::Range<int> range);
+    void clearHighlights();
 
     void paint(juce::Graphics& g) override;
     bool keyPressed(const juce::KeyPress& key) override;
@@ -37,9 +37,9 @@ public:
     void caretPositionMoved() override { sendSynchronousChangeMessage(); }
 
 private:
-    template<class Change> void change_selected_lines(Change change);
-    void press_tab(bool is_shift_down);
-    void paint_highlights(juce::Graphics& g);
+    template<class Change> void changeSelectedLines(Change change);
+    void pressTab(bool is_shift_down);
+    void paintHighlights(juce::Graphics& g);
 
     t_object* m_owner;
     bool m_indents;

@@ -20,7 +20,7 @@ void jed_paste(JedCodeEditorComponent& editor)
         if (auto unpacked = decompressed(bytes))
             text = juce::String::fromUTF8(unpacked->c_str());
     if (text.isNotEmpty())
-        editor.insert_as_typed(text);
+        editor.insertAsTyped(text);
 }
 
 namespace {
@@ -29,14 +29,14 @@ void paste(t_jed& x) { jed_paste(x.editor()); }
 void show_find_bar(t_jed& x) { x.frame->setFindBarVisible(true); }
 void select_all(t_jed& x) { x.editor().setHighlightedRegion({ 0, x.record().document().getNumCharacters() }); }
 
-bool has_search_text(t_jed& x) { return x.frame->find_bar().getSearchText().isNotEmpty(); }
+bool has_search_text(t_jed& x) { return x.frame->findBar().getSearchText().isNotEmpty(); }
 bool has_selection(t_jed& x) { return !x.editor().getHighlightedRegion().isEmpty(); }
 
 constexpr Command<t_jed> commands[] = {
     { "cut", [](t_jed& x) { x.editor().cutToClipboard(); }, has_selection },
     { "copy", [](t_jed& x) { x.editor().copyToClipboard(); }, has_selection },
     { "paste", paste, [](t_jed&) { return clipboard_text().isNotEmpty(); } },
-    { "clr", [](t_jed& x) { x.editor().insert_as_typed({}); }, has_selection },
+    { "clr", [](t_jed& x) { x.editor().insertAsTyped({}); }, has_selection },
     { "selectall", select_all },
     { "windsave", [](t_jed& x) { x.wind->save(); } },
     { "windsaveas", [](t_jed& x) { x.wind->save_as(); } },

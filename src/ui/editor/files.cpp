@@ -149,7 +149,7 @@ int32_t t_jed::saveto(const char* name, t_pathid folder, int32_t)
     }
     set_file(name, folder);
     if (result == 0)
-        record().mark_saved();
+        record().markSaved();
     update_syntax();
     return result;
 }

@@ -227,9 +227,9 @@ void t_jed::update_syntax()
     apply_font();
     reset_text(text);
     if (was_dirty)
-        record().mark_changed();
+        record().markChanged();
     for (auto* shown : m_errors)
-        record().show_error(shown);
+        record().showError(shown);
 }
 
 // ---- the text ----------------------------------------------------------------------------------------------------------------
@@ -280,7 +280,7 @@ int32_t t_jed::insert_text(const char* given, t_symbol* set)
     juce::String text;
     if (!given || !frame || !to_text(given, set ? set : sym::utf_8, text))
         return -1;
-    editor().insert_as_typed(text);
+    editor().insertAsTyped(text);
     return 0;
 }
 
@@ -291,7 +291,7 @@ void t_jed::apply_font()
 {
     auto name = jfont_name_isfixedwidth(fontname->name) ? text_of(fontname->name) : jfont_default_fixedwidth_name();
     bool is_bold = fontface & 1, is_italic = fontface & 2;
-    record().component().set_font(
+    record().component().setFont(
         make_font(name, is_bold, is_italic, float(std::clamp(fontsize, 1.0, 500.0) * jgraphics_getfontscale())));
     editor_font() = { fontname, fontsize };
     fontpanel_setfont(fontface, fontsize, fontname, this);
@@ -333,7 +333,7 @@ static int find_in(const juce::String& all, const juce::String& wanted, int care
 
 bool t_jed::select_match(bool is_backwards)
 {
-    auto wanted = frame->find_bar().getSearchText();
+    auto wanted = frame->findBar().getSearchText();
     int found = find_in(record().text(), wanted, editor().getCaretPosition(), is_backwards);
     if (found < 0)
         return false;
@@ -371,7 +371,7 @@ void t_jed::get_error_status(char* text)
 
 void t_jed::clear_errors(t_symbol*, kiv::Atoms)
 {
-    record().component().remove_annotations();
+    record().component().removeAnnotations();
     for (auto* shown : m_errors)
         object_free(shown);
     m_errors.clear();
@@ -382,7 +382,7 @@ void t_jed::set_error(t_symbol*, kiv::Atoms atoms)
     if (atoms.size() != 1 || atoms[0].type != ATOM_OBJECT || !object_classname_compare(atoms[0].o, sym::dictionary))
         return;
     m_errors.push_back(dictionary_clone(reinterpret_cast<t_dictionary*>(atoms[0].o)));
-    record().show_error(m_errors.back());
+    record().showError(m_errors.back());
 }
 
 // ---- the class ---------------------------------------------------------------------------------------------------------------

@@ -26,7 +26,7 @@ void JedTextEditor::reset(const juce::String& text)
 {
     m_document.replaceAllContent(text);
     m_document.clearUndoHistory();
-    mark_saved();
+    markSaved();
     editor().moveCaretTo({ m_document, 0 }, false);
 }
 
@@ -38,27 +38,27 @@ void JedTextEditor::replace(const juce::String& text)
     editor().moveCaretTo({ m_document, 0 }, false);
 }
 
-void JedTextEditor::show_error(t_dictionary* error)
+void JedTextEditor::showError(t_dictionary* error)
 {
     int32_t line = 1;
     const char *message = "", *description = "";
     dictionary_getlong(error, sym::line, &line);
     dictionary_getstring(error, sym::msg, &message);
     dictionary_getstring(error, sym::description, &description);
-    m_component->add_annotation(line, juce::String::fromUTF8(description && *description ? description : message));
+    m_component->addAnnotation(line, juce::String::fromUTF8(description && *description ? description : message));
 }
 
-void JedTextEditor::mark_saved()
+void JedTextEditor::markSaved()
 {
     m_document.setSavePoint();
     m_is_saved_lost = false;
-    update_dirty();
+    updateDirty();
 }
 
-void JedTextEditor::mark_changed()
+void JedTextEditor::markChanged()
 {
     m_is_saved_lost = true;
-    update_dirty();
+    updateDirty();
 }
 
 // JUCE's document only counts its undo steps. A new step that arrives at the count of the saved text has come another way,
@@ -68,10 +68,10 @@ void JedTextEditor::changed()
     if (!m_document.getUndoManager().isPerformingUndoRedo() && !m_document.hasChangedSinceSavePoint())
         m_is_saved_lost = true;
     m_component->update();
-    update_dirty();
+    updateDirty();
 }
 
-void JedTextEditor::update_dirty()
+void JedTextEditor::updateDirty()
 {
     char is_dirty = m_is_saved_lost || m_document.hasChangedSinceSavePoint();
     if (object_attr_getchar(m_object, sym::dirty) != is_dirty)
@@ -97,14 +97,14 @@ JedLineComponent::~JedLineComponent()
     m_record.editor().removeChangeListener(this);
 }
 
-juce::String JedLineComponent::error_text() const
+juce::String JedLineComponent::errorText() const
 {
     char text[1024] = "";
     object_method(m_object, sym::geterrorstatus, text);
     return juce::String::fromUTF8(text);
 }
 
-int JedLineComponent::error_width(const juce::String& text) const
+int JedLineComponent::errorWidth(const juce::String& text) const
 {
     int width = strip_font().getStringWidth(text) + 15;
     return width > getWidth() / 2 ? getWidth() : width;
@@ -128,15 +128,15 @@ void JedLineComponent::paint(juce::Graphics& g)
         lines << describe("Insertion Point Line", m_caret_line);
     g.drawText(lines, 10, 0, font.getStringWidth(lines) + 5, getHeight(), juce::Justification::centredLeft, true);
 
-    if (auto error = error_text(); error.isNotEmpty()) {
-        int width = error_width(error);
+    if (auto error = errorText(); error.isNotEmpty()) {
+        int width = errorWidth(error);
         font.setUnderline(m_is_over_error);
         g.setFont(font);
         g.drawText(error, getWidth() - width, 0, width - 15, getHeight(), juce::Justification::centredRight, true);
     }
 }
 
-void JedLineComponent::point_at(int line, bool is_over_error)
+void JedLineComponent::pointAt(int line, bool is_over_error)
 {
     if (line == m_pointer_line && is_over_error == m_is_over_error)
         return;
@@ -149,24 +149,24 @@ void JedLineComponent::point_at(int line, bool is_over_error)
 void JedLineComponent::mouseMove(const juce::MouseEvent& e)
 {
     if (e.eventComponent != this)
-        return point_at(m_record.editor().getPositionAt(e.x, e.y).getLineNumber(), false);
-    auto error = error_text();
-    point_at(-1, error.containsIgnoreCase("line") && e.x > getWidth() - error_width(error));
+        return pointAt(m_record.editor().getPositionAt(e.x, e.y).getLineNumber(), false);
+    auto error = errorText();
+    pointAt(-1, error.containsIgnoreCase("line") && e.x > getWidth() - errorWidth(error));
 }
 
 void JedLineComponent::mouseUp(const juce::MouseEvent& e)
 {
     if (e.eventComponent != this)
-        return update_caret();
+        return updateCaret();
     constexpr int word_and_space = 5;
-    auto error = error_text();
+    auto error = errorText();
     int found = error.indexOf("line");
     auto number = error.substring(found + word_and_space).trimStart();
     if (m_is_over_error && found >= 0 && juce::CharacterFunctions::isDigit(number[0]))
         object_method(m_object, sym::selectline, number.getIntValue());
 }
 
-void JedLineComponent::update_caret()
+void JedLineComponent::updateCaret()
 {
     int line = m_record.editor().getCaretPos().getLineNumber();
     if (std::exchange(m_caret_line, line) != line)
@@ -203,7 +203,7 @@ void JedFrameComponent::setFindBarVisible(bool is_visible)
     m_find_bar->setVisible(is_visible);
     resized();
     if (is_visible)
-        m_find_bar->take_focus();
+        m_find_bar->takeFocus();
     else if (m_record->editor().isShowing())
         m_record->editor().grabKeyboardFocus();
 }

@@ -15,9 +15,9 @@ public:
     juce::String text() const { return m_document.getAllContent(); }
     void reset(const juce::String& text);        // without a history
     void replace(const juce::String& text);      // as one step of the history
-    void show_error(t_dictionary* error);        // beside its "line"
-    void mark_saved();
-    void mark_changed();      // the text counts as changed until it is saved
+    void showError(t_dictionary* error);         // beside its "line"
+    void markSaved();
+    void markChanged();      // the text counts as changed until it is saved
 
     juce::CodeDocument& document() { return m_document; }
     JedCodeEditorComponent& editor() { return m_component->editor; }
@@ -27,7 +27,7 @@ private:
     void codeDocumentTextInserted(const juce::String&, int) override { changed(); }
     void codeDocumentTextDeleted(int, int) override { changed(); }
     void changed();
-    void update_dirty();
+    void updateDirty();
 
     t_object* m_object;
     bool m_is_saved_lost = false;      // no undoing leads back to what was saved
@@ -46,13 +46,13 @@ public:
 
 private:
     void mouseMove(const juce::MouseEvent& e) override;
-    void mouseExit(const juce::MouseEvent&) override { point_at(-1, false); }
+    void mouseExit(const juce::MouseEvent&) override { pointAt(-1, false); }
     void mouseUp(const juce::MouseEvent& e) override;
-    void changeListenerCallback(juce::ChangeBroadcaster*) override { update_caret(); }
-    void update_caret();
-    void point_at(int line, bool is_over_error);
-    juce::String error_text() const;
-    int error_width(const juce::String& text) const;
+    void changeListenerCallback(juce::ChangeBroadcaster*) override { updateCaret(); }
+    void updateCaret();
+    void pointAt(int line, bool is_over_error);
+    juce::String errorText() const;
+    int errorWidth(const juce::String& text) const;
 
     t_object* m_object;
     JedTextEditor& m_record;
@@ -67,7 +67,7 @@ public:
 
     void rebuild(t_symbol* syntax);      // with an empty text
     JedTextEditor& record() { return *m_record; }
-    FindComponent& find_bar() { return *m_find_bar; }
+    FindComponent& findBar() { return *m_find_bar; }
     JedLineComponent& status() { return *m_status; }
     void setFindBarVisible(bool is_visible);
 

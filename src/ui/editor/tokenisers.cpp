@@ -118,7 +118,7 @@ juce::CodeEditorComponent::ColourScheme KivCodeTokeniser::getDefaultColourScheme
 
 static bool begins_word(juce::juce_wchar c) { return juce::CharacterFunctions::isLetter(c) || c == '_' || c == '@'; }
 
-int KivCodeTokeniser::read_word(Source& source) const
+int KivCodeTokeniser::readWord(Source& source) const
 {
     constexpr int longest = 16;
     int length = 0;
@@ -184,7 +184,7 @@ int JSCodeTokeniser::readNextToken(Source& source)
     source.skipWhitespace();
     auto c = source.peekNextChar();
     if (begins_word(c))
-        return read_word(source);
+        return readWord(source);
     switch (c) {
     case '"':
     case '\'': Reading::skipQuotedString(source); return STRING;
@@ -263,7 +263,7 @@ int LuaCodeTokeniser::readNextToken(Source& source)
     source.skipWhitespace();
     auto c = source.peekNextChar();
     if (begins_word(c))
-        return read_word(source);
+        return readWord(source);
     switch (c) {
     case '"':
     case '\'': Reading::skipQuotedString(source); return STRING;

@@ -23,7 +23,7 @@ public:
     juce::CodeEditorComponent::ColourScheme getDefaultColourScheme() override;
 
 protected:
-    int read_word(juce::CodeDocument::Iterator& source) const;
+    int readWord(juce::CodeDocument::Iterator& source) const;
 
 private:
     const Language& m_language;

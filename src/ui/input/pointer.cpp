@@ -19,7 +19,7 @@ namespace {
 
 class MouseHider : public juce::MouseListener {
 public:
-    void set_resting(bool is_resting)
+    void setResting(bool is_resting)
     {
         if (std::exchange(is_pointer_resting, is_resting) == is_resting)
             return;
@@ -35,10 +35,10 @@ public:
 private:
     void mouseMove(const juce::MouseEvent& e) override
     {
-        set_resting(e.getScreenPosition().toFloat().getDistanceFrom(m_place.toFloat()) <= 3);
+        setResting(e.getScreenPosition().toFloat().getDistanceFrom(m_place.toFloat()) <= 3);
     }
-    void mouseDown(const juce::MouseEvent&) override { set_resting(false); }
-    void mouseDrag(const juce::MouseEvent&) override { set_resting(false); }
+    void mouseDown(const juce::MouseEvent&) override { setResting(false); }
+    void mouseDrag(const juce::MouseEvent&) override { setResting(false); }
 
     juce::Point<int> m_place;
 };
@@ -48,7 +48,7 @@ private:
 void hide_pointer_until_used()
 {
     static auto& hider = *new MouseHider;
-    hider.set_resting(true);
+    hider.setResting(true);
 }
 
 static void hidecursor() { set_hidden(true); }

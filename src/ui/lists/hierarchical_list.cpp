@@ -109,7 +109,7 @@ public:
     {
         EventScope scope(EventScope::PAINT, m_list);
         auto place = m_list.getSectionForRow(row);
-        if (place && place->isHeader())
+        if (place && place->is_header())
             paint_header(m_model, place->section, g, width, height, isSelected);
         else if (place)
             paint_item(m_model, *place, g, width, height, isSelected);
@@ -128,7 +128,7 @@ public:
     {
         EventScope scope(EventScope::MOUSE, m_list);
         auto place = m_list.getSectionForRow(row);
-        if (place && place->isHeader())
+        if (place && place->is_header())
             headerClicked(place->section, e);
         else if (place)
             m_model.itemClicked(place->section, place->index, e);
@@ -138,7 +138,7 @@ public:
     {
         EventScope scope(EventScope::MOUSE, m_list);
         auto place = m_list.getSectionForRow(row);
-        if (place && place->isHeader())
+        if (place && place->is_header())
             m_list.toggleOpen(place->section);
         else if (place)
             m_model.itemDoubleClicked(place->section, place->index, e);

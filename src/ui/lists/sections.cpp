@@ -46,7 +46,7 @@ std::optional<SectionedRows::Place> SectionedRows::getSectionForRow(int row) con
 std::optional<SectionedRows::Place> SectionedRows::getItemForRow(int row) const
 {
     auto place = getSectionForRow(row);
-    return place && !place->isHeader() ? place : std::nullopt;
+    return place && !place->is_header() ? place : std::nullopt;
 }
 
 int SectionedRows::getRow(Section wanted, int index) const
@@ -106,7 +106,7 @@ void SectionedRows::selectNeighbour(int step, bool wraps, bool deselectsAtEnds)
         auto place = getSectionForRow(row);
         if (row == start || !place)
             return;
-        if (!place->isHeader() || m_sections.canSelectSectionHeader(place->section)) {
+        if (!place->is_header() || m_sections.canSelectSectionHeader(place->section)) {
             m_list.selectRow(row);
             return;
         }

@@ -50,7 +50,7 @@ public:
     struct Place {
         Section section;
         int index;      // of the item, -1 for the section's header
-        bool isHeader() const { return index < 0; }
+        bool is_header() const { return index < 0; }
     };
 
     int countRows() const;

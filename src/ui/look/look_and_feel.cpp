@@ -28,7 +28,7 @@ juce::Typeface::Ptr KivLookAndFeel::getTypefaceForFont(const Font& font)
     return find_typeface(name == "Sans Serif" ? Font::getDefaultSansSerifFontName() : name, font.isBold(), font.isItalic());
 }
 
-juce::Font KivLookAndFeel::system_font(float size, bool is_bold)
+juce::Font KivLookAndFeel::systemFont(float size, bool is_bold)
 {
     auto* name = object_attr_getsym(sym::kiv->thing, sym::system_fontname);
     return make_font(name && *name->name ? text_of(name->name) : String("Arial"), is_bold, false, size);
@@ -39,7 +39,7 @@ juce::MouseCursor KivLookAndFeel::getMouseCursorFor(juce::Component& component)
     return is_pointer_hidden || is_pointer_resting ? juce::MouseCursor::NoCursor : LookAndFeel_V1::getMouseCursorFor(component);
 }
 
-bool KivLookAndFeel::is_in_active_window(const juce::Component& component)
+bool KivLookAndFeel::isInActiveWindow(const juce::Component& component)
 {
     auto* window = component.findParentComponentOfClass<juce::TopLevelWindow>();
     return window && window->isActiveWindow();
@@ -75,7 +75,7 @@ void KivLookAndFeel::drawButtonBackground(Graphics& g, juce::Button& button, con
     auto bottom = top.darker(0.3f);
     if (is_down)
         std::swap(top, bottom);
-    if (!is_in_active_window(button)) {
+    if (!isInActiveWindow(button)) {
         top = top.brighter(0.4f);
         bottom = bottom.brighter(0.4f);
     }
@@ -166,7 +166,7 @@ static juce::TextLayout layout_tip(const juce::String& text, juce::Colour color)
 {
     juce::AttributedString words;
     words.setJustification(Justification::left);
-    words.append(text, KivLookAndFeel::system_font(13, false), color);
+    words.append(text, KivLookAndFeel::systemFont(13, false), color);
     juce::TextLayout layout;
     layout.createLayoutWithBalancedLineLengths(words, 400);
     return layout;

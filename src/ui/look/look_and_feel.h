@@ -20,7 +20,7 @@ public:
     int popupMenuItemBorder = 0;        // space for a tick or an image; 0: the item's height
     bool toolbarMenuStyle = false;      // while the menu of a toolbar's hidden items is shown
 
-    static Font system_font(float size, bool is_bold);
+    static Font systemFont(float size, bool is_bold);
 
     // Section headers and rows of lists.
     static void drawHeaderGradient(Graphics& g, int width, int height, bool is_highlighted, bool has_bottom_line);
@@ -40,7 +40,7 @@ public:
     enum Corner { TOP_LEFT = 1, TOP_RIGHT = 2, BOTTOM_LEFT = 4, BOTTOM_RIGHT = 8 };
     static void addRoundedRectangleWithCorners(juce::Path& path, juce::Rectangle<float> area, float corner_size, int corners);
 
-    static bool is_in_active_window(const juce::Component& component);
+    static bool isInActiveWindow(const juce::Component& component);
 
     // ---- scroll bars: dynamic ones lie over the content and are shown while they are used
     virtual bool useDynamicScrollbars();

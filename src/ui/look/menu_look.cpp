@@ -7,7 +7,7 @@
 using juce::Justification;
 using juce::PopupMenu;
 
-juce::Font KivLookAndFeel::getPopupMenuFont() { return system_font(14, true); }
+juce::Font KivLookAndFeel::getPopupMenuFont() { return systemFont(14, true); }
 
 int KivLookAndFeel::getMenuWindowFlags()
 {
@@ -120,7 +120,7 @@ void KivLookAndFeel::getIdealPopupMenuItemSize(
 
 void KivLookAndFeel::drawMenuBarBackground(Graphics& g, int width, int height, bool, juce::MenuBarComponent& bar)
 {
-    drawBarBackground(g, width, height, false, is_in_active_window(bar));
+    drawBarBackground(g, width, height, false, isInActiveWindow(bar));
 }
 
-juce::Font KivLookAndFeel::getMenuBarFont(juce::MenuBarComponent&, int, const String&) { return system_font(14, false); }
+juce::Font KivLookAndFeel::getMenuBarFont(juce::MenuBarComponent&, int, const String&) { return systemFont(14, false); }

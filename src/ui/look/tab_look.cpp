@@ -61,7 +61,7 @@ void KivLookAndFeel::createTabButtonShape(juce::TabBarButton& button, juce::Path
 
 void KivLookAndFeel::fillTabButtonShape(juce::TabBarButton& button, Graphics& g, const juce::Path& path, bool, bool)
 {
-    bool is_front = button.isFrontTab(), is_active = is_in_active_window(button);
+    bool is_front = button.isFrontTab(), is_active = isInActiveWindow(button);
     auto bounds = path.getBounds();
     float x = bounds.getX(), y = bounds.getY(), right = bounds.getRight(), bottom = bounds.getBottom();
     bool is_dark = !is_front && is_active;
@@ -111,7 +111,7 @@ void KivLookAndFeel::drawTabButtonText(juce::TabBarButton& button, Graphics& g, 
     }
     g.setColour(grey(215));
     text.draw(g, place);
-    g.setColour(is_in_active_window(button) ? juce::Colours::black : grey(120));
+    g.setColour(isInActiveWindow(button) ? juce::Colours::black : grey(120));
     text.draw(g, place.translated(0, -1));
 }
 
@@ -181,7 +181,7 @@ juce::Button* KivLookAndFeel::createTabBarExtrasButton()
 
 void KivLookAndFeel::paintToolbarBackground(Graphics& g, int width, int height, juce::Toolbar& toolbar)
 {
-    drawBarBackground(g, width, height, toolbar.isVertical(), is_in_active_window(toolbar));
+    drawBarBackground(g, width, height, toolbar.isVertical(), isInActiveWindow(toolbar));
 }
 
 void KivLookAndFeel::paintToolbarButtonBackground(

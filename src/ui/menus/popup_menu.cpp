@@ -27,7 +27,7 @@ public:
         m_lit = m_notified = {};
         cancelPendingUpdate();
     }
-    void item_drawn(const PopupMenu::Item& item, bool is_lit)
+    void itemDrawn(const PopupMenu::Item& item, bool is_lit)
     {
         if (!m_callback || is_lit == (item.itemID == m_lit.itemID && item.text == m_lit.text))
             return;
@@ -57,7 +57,7 @@ void jpopupmenu_sethighlightcallback(HighlightCallback callback, void* data)
 {
     static auto& notifier = *new HighlightNotifier;
     notifier.set(callback, data);
-    KivLookAndFeel::menu_item_drawn = [](const PopupMenu::Item& item, bool is_lit) { notifier.item_drawn(item, is_lit); };
+    KivLookAndFeel::menu_item_drawn = [](const PopupMenu::Item& item, bool is_lit) { notifier.itemDrawn(item, is_lit); };
 }
 
 // ---- looks ----------------------------------------------------------------------------------------------------------------
@@ -73,7 +73,7 @@ JPopupMenuLookAndFeel& t_jpopupmenu::own_look()
 
 static juce::Font usual_font(double size)
 {
-    return KivLookAndFeel::system_font(float((size == 0 ? 10.5 : size) * jgraphics_getfontscale()), true);
+    return KivLookAndFeel::systemFont(float((size == 0 ? 10.5 : size) * jgraphics_getfontscale()), true);
 }
 
 void jpopupmenu_setfont(t_jpopupmenu* menu, t_jfont* font) noexcept

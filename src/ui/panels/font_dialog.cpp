@@ -16,7 +16,7 @@ namespace {
 
 constexpr int title_height = 18, field_height = 22, sample_height = 64, margin = 10;
 
-juce::Font list_font() { return KivLookAndFeel::system_font(14, false); }
+juce::Font list_font() { return KivLookAndFeel::systemFont(14, false); }
 
 // In the order of the values of "fontface".
 juce::StringArray style_names()

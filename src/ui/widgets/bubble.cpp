@@ -30,17 +30,17 @@ void MyBubbleComponent::setPortMarker(float radius, float line_width, bool, bool
     m_marker_color = juce::Colour(is_cold ? 0xff0000ff : 0xffff0000).withAlpha(0.3f);
 }
 
-juce::Point<int> MyBubbleComponent::body_size()
+juce::Point<int> MyBubbleComponent::bodySize()
 {
-    auto size = content_size() + m_margin;
+    auto size = contentSize() + m_margin;
     return { std::max(size.x, m_minimum_width), size.y };
 }
 
-void MyBubbleComponent::place_beside(juce::Rectangle<int> target)
+void MyBubbleComponent::placeBeside(juce::Rectangle<int> target)
 {
     constexpr int gap = 6;
     m_has_marker = false;
-    auto size = body_size();
+    auto size = bodySize();
     auto screen = work_area_at(target.getCentre());
     int left = target.getX() - screen.getX(), right = screen.getRight() - target.getRight();
     int above = target.getY() - screen.getY(), below = screen.getBottom() - target.getBottom();
@@ -59,10 +59,10 @@ void MyBubbleComponent::place_beside(juce::Rectangle<int> target)
 
 // The arrow ends a little short of the point. The pointer is there as a rule, and JUCE takes it away from a component wherever the
 // rectangle of another window lies above, whatever that window's shape.
-void MyBubbleComponent::place_at(juce::Point<int> tip, juce::Rectangle<int> clear_of)
+void MyBubbleComponent::placeAt(juce::Point<int> tip, juce::Rectangle<int> clear_of)
 {
     constexpr int beside = 75, gap = 10, short_of = 12;
-    auto size = body_size();
+    auto size = bodySize();
     auto screen = work_area_at(tip);
     int y = clear_of.getY() - size.y - gap;
     if ((tip.y > clear_of.getCentreY() || screen.getY() >= y) && screen.getBottom() >= tip.y + size.y + gap)
@@ -90,14 +90,14 @@ void MyBubbleComponent::shape(juce::Rectangle<int> body, juce::Point<int> tip, S
     auto to_local = juce::AffineTransform::translation(-area.getPosition().toFloat());
     m_body.applyTransform(to_local);
     m_marker.applyTransform(to_local);
-    auto content = content_size();
+    auto content = contentSize();
     m_content = body.translated(-area.getX(), -area.getY()).withSizeKeepingCentre(content.x, content.y);
-    cut_window();
+    cutWindow();
     repaint();
 }
 
 // Without a compositor, what isn't painted would be black.
-void MyBubbleComponent::cut_window()
+void MyBubbleComponent::cutWindow()
 {
     if (!isOnDesktop() || has_compositor())
         return;
@@ -108,7 +108,7 @@ void MyBubbleComponent::cut_window()
     set_window_outline(*this, outline);
 }
 
-void MyBubbleComponent::show_on_desktop()
+void MyBubbleComponent::showOnDesktop()
 {
     using Peer = juce::ComponentPeer;
     bool takes_clicks, children_take_clicks;
@@ -118,7 +118,7 @@ void MyBubbleComponent::show_on_desktop()
         addToDesktop(
             Peer::windowIsTemporary | Peer::windowIgnoresKeyPresses | (takes_clicks ? 0 : Peer::windowIgnoresMouseClicks));
         set_window_ignores_pointer(*this, !takes_clicks);
-        cut_window();
+        cutWindow();
     }
     setVisible(true);
 }
@@ -146,7 +146,7 @@ void MyBubbleComponent::paint(juce::Graphics& g)
         g.strokePath(m_marker, juce::PathStrokeType(m_marker_width));
     }
     if (m_is_body_shown)
-        paint_content(g, m_content);
+        paintContent(g, m_content);
 }
 
 // ---- the text -------------------------------------------------------------------------------------------------------------
@@ -171,19 +171,19 @@ void MyBubbleMessageComponent::setBubbleText(const juce::String& text)
 {
     juce::AttributedString words;
     words.setJustification(juce::Justification::centredLeft);
-    words.append(text, KivLookAndFeel::system_font(13, false), text_color());
+    words.append(text, KivLookAndFeel::systemFont(13, false), text_color());
     m_text.createLayoutWithBalancedLineLengths(words, 250);
     if (m_indicator)
-        m_indicator->light_up();
+        m_indicator->lightUp();
     repaint();
 }
 
-juce::Point<int> MyBubbleMessageComponent::content_size()
+juce::Point<int> MyBubbleMessageComponent::contentSize()
 {
     return { int(std::ceil(m_text.getWidth())) + (m_indicator ? indicator_width : 0), int(std::ceil(m_text.getHeight())) };
 }
 
-void MyBubbleMessageComponent::paint_content(juce::Graphics& g, juce::Rectangle<int> area)
+void MyBubbleMessageComponent::paintContent(juce::Graphics& g, juce::Rectangle<int> area)
 {
     if (m_indicator) {
         juce::Graphics::ScopedSaveState saved(g);
@@ -216,23 +216,23 @@ void MyBubbleMessageComponent::follow(juce::Component* target)
 void MyBubbleMessageComponent::showAroundRect(const juce::String& text, juce::Rectangle<int> target)
 {
     setBubbleText(text);
-    place_beside(target);
-    fade_in();
+    placeBeside(target);
+    fadeIn();
 }
 
 void MyBubbleMessageComponent::showAtPoint(const juce::String& text, juce::Point<int> tip, juce::Rectangle<int> clear_of)
 {
     setBubbleText(text);
-    place_at(tip, clear_of);
-    fade_in();
+    placeAt(tip, clear_of);
+    fadeIn();
 }
 
 // Places the bubble at its target; false when a corner lies outside of the target's window.
-bool MyBubbleMessageComponent::place_at_target()
+bool MyBubbleMessageComponent::placeAtTarget()
 {
     if (!m_target)
         return false;
-    place_beside(m_target->getScreenBounds());
+    placeBeside(m_target->getScreenBounds());
     return m_target->getTopLevelComponent()->getScreenBounds().contains(getScreenBounds());
 }
 
@@ -241,14 +241,14 @@ void MyBubbleMessageComponent::showForComponent(juce::Component& target, const j
     follow(nullptr);
     setBubbleText(text);
     follow(&target);
-    if (place_at_target())
-        fade_in();
+    if (placeAtTarget())
+        fadeIn();
     else
         setVisible(false);
-    start_removal();
+    startRemoval();
 }
 
-void MyBubbleMessageComponent::start_removal()
+void MyBubbleMessageComponent::startRemoval()
 {
     if (m_shown_time > 0 && !m_is_mouse_over)
         startTimer(REMOVAL, m_shown_time);
@@ -263,13 +263,13 @@ void MyBubbleMessageComponent::mouseEnter(const juce::MouseEvent&)
 void MyBubbleMessageComponent::mouseExit(const juce::MouseEvent&)
 {
     m_is_mouse_over = false;
-    start_removal();
+    startRemoval();
 }
 
 // ---- fading ---------------------------------------------------------------------------------------------------------------
 
 // Only a compositor can blend a window with what lies below it.
-void MyBubbleMessageComponent::fade_in()
+void MyBubbleMessageComponent::fadeIn()
 {
     m_is_leaving = false;
     m_picture = {};
@@ -279,12 +279,12 @@ void MyBubbleMessageComponent::fade_in()
     } else {
         m_picture = createComponentSnapshot(getLocalBounds());
         m_alpha = 0;
-        start_fade(1, m_fade_in_time);
+        startFade(1, m_fade_in_time);
     }
-    show_on_desktop();
+    showOnDesktop();
 }
 
-void MyBubbleMessageComponent::start_fade(float goal, int milliseconds)
+void MyBubbleMessageComponent::startFade(float goal, int milliseconds)
 {
     m_goal = goal;
     m_fade_end = now() + milliseconds;
@@ -301,7 +301,7 @@ void MyBubbleMessageComponent::fadeOutAndDelete()
         return;
     if (m_picture.isNull())
         m_picture = createComponentSnapshot(getLocalBounds());
-    start_fade(0, m_fade_out_time);
+    startFade(0, m_fade_out_time);
 }
 
 void MyBubbleMessageComponent::timerCallback(int timer)
@@ -325,7 +325,7 @@ void MyBubbleMessageComponent::timerCallback(int timer)
 
 // ---- what objects say -----------------------------------------------------------------------------------------------------
 
-void ActivityIndicator::light_up()
+void ActivityIndicator::lightUp()
 {
     m_is_active = true;
     m_owner.repaint();
@@ -350,7 +350,7 @@ PopupComponent::PopupComponent(juce::Component& target)
 {
     setInterceptsMouseClicks(true, true);
     m_indicator = std::make_unique<ActivityIndicator>(*this);
-    set_times(0, 250, 1500);
+    setTimes(0, 250, 1500);
 }
 
 void PopupComponent::show(const juce::String& text)

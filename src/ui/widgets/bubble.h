@@ -9,29 +9,29 @@ class MyBubbleComponent : public juce::Component {
 public:
     MyBubbleComponent();
 
-    void set_body_shown(bool is_shown) { m_is_body_shown = is_shown; }
-    void set_corner_size(float size) { m_corner_size = size; }
-    void set_minimum_width(int width) { m_minimum_width = width; }
-    void set_margins(int across, int down, int extra_height) { m_margin = { across, down }, m_extra_height = extra_height; }
+    void setBodyShown(bool is_shown) { m_is_body_shown = is_shown; }
+    void setCornerSize(float size) { m_corner_size = size; }
+    void setMinimumWidth(int width) { m_minimum_width = width; }
+    void setMargins(int across, int down, int extra_height) { m_margin = { across, down }, m_extra_height = extra_height; }
     void setPortMarker(float radius, float line_width, bool is_outlet, bool is_cold);
 
 protected:
     enum Side { TOP, LEFT, BOTTOM, RIGHT };
 
-    virtual juce::Point<int> content_size() = 0;
-    virtual void paint_content(juce::Graphics& g, juce::Rectangle<int> area) = 0;
+    virtual juce::Point<int> contentSize() = 0;
+    virtual void paintContent(juce::Graphics& g, juce::Rectangle<int> area) = 0;
 
     // These place the bubble in screen coordinates.
-    void place_beside(juce::Rectangle<int> target);
-    void place_at(juce::Point<int> tip, juce::Rectangle<int> clear_of);
-    void show_on_desktop();      // the pointer passes through unless the bubble takes clicks
+    void placeBeside(juce::Rectangle<int> target);
+    void placeAt(juce::Point<int> tip, juce::Rectangle<int> clear_of);
+    void showOnDesktop();      // the pointer passes through unless the bubble takes clicks
 
     void paint(juce::Graphics& g) override;
 
 private:
-    juce::Point<int> body_size();
+    juce::Point<int> bodySize();
     void shape(juce::Rectangle<int> body, juce::Point<int> tip, Side side);
-    void cut_window();
+    void cutWindow();
 
     juce::Path m_body;
     juce::Path m_marker;
@@ -54,8 +54,8 @@ public:
         : m_owner(owner)
     {
     }
-    void light_up();
-    bool is_active() const { return m_is_active; }
+    void lightUp();
+    bool isActive() const { return m_is_active; }
     void paintStatusDot(juce::Graphics& g, int height) const;
 
 private:
@@ -70,7 +70,7 @@ public:
     MyBubbleMessageComponent();
     ~MyBubbleMessageComponent() override;
 
-    void set_times(int fade_in, int fade_out, int shown)
+    void setTimes(int fade_in, int fade_out, int shown)
     {
         m_fade_in_time = fade_in;
         m_fade_out_time = fade_out;
@@ -83,8 +83,8 @@ public:
     void fadeOutAndDelete();      // at once when there is nothing to fade
 
 protected:
-    juce::Point<int> content_size() override;
-    void paint_content(juce::Graphics& g, juce::Rectangle<int> area) override;
+    juce::Point<int> contentSize() override;
+    void paintContent(juce::Graphics& g, juce::Rectangle<int> area) override;
     std::unique_ptr<ActivityIndicator> m_indicator;
 
 private:
@@ -92,15 +92,15 @@ private:
     static constexpr int indicator_width = 11;
 
     void follow(juce::Component* target);
-    bool place_at_target();
-    void fade_in();
-    void start_fade(float goal, int milliseconds);
-    void start_removal();
+    bool placeAtTarget();
+    void fadeIn();
+    void startFade(float goal, int milliseconds);
+    void startRemoval();
     void timerCallback(int timer) override;
     void paint(juce::Graphics& g) override;
     void mouseEnter(const juce::MouseEvent&) override;
     void mouseExit(const juce::MouseEvent&) override;
-    void componentMovedOrResized(juce::Component&, bool, bool) override { place_at_target(); }
+    void componentMovedOrResized(juce::Component&, bool, bool) override { placeAtTarget(); }
 
     juce::TextLayout m_text;
     SafePointer<juce::Component> m_target;

@@ -14,7 +14,7 @@ FadeInOutProxyComponent* FadeInOutProxyComponent::of(juce::Component& c)
 void FadeInOutProxyComponent::startFadeOut(juce::Component& c, int milliseconds, float final_scale)
 {
     if (auto* running = of(c))
-        running->set_goal(0, milliseconds, final_scale);
+        running->setGoal(0, milliseconds, final_scale);
     else if (c.isShowing() && milliseconds > 0)
         new FadeInOutProxyComponent(c, 0, milliseconds, final_scale);
     c.setVisible(false);
@@ -23,7 +23,7 @@ void FadeInOutProxyComponent::startFadeOut(juce::Component& c, int milliseconds,
 void FadeInOutProxyComponent::startFadeIn(juce::Component& c, int milliseconds, float final_scale)
 {
     if (auto* running = of(c))
-        running->set_goal(1, milliseconds, final_scale);
+        running->setGoal(1, milliseconds, final_scale);
     else if (c.isShowing() || milliseconds < 1)
         c.setVisible(true);
     else
@@ -52,7 +52,7 @@ FadeInOutProxyComponent::FadeInOutProxyComponent(juce::Component& c, float goal,
     }
     m_has_place = true;
     c.getProperties().set(property(), juce::int64(intptr_t(this)));
-    set_goal(goal, milliseconds, final_scale);
+    setGoal(goal, milliseconds, final_scale);
     startTimer(33);
 }
 
@@ -73,7 +73,7 @@ void FadeInOutProxyComponent::parentHierarchyChanged()
 }
 
 // A fade without a duration has reached its goal.
-void FadeInOutProxyComponent::set_goal(float goal, int milliseconds, float final_scale)
+void FadeInOutProxyComponent::setGoal(float goal, int milliseconds, float final_scale)
 {
     m_goal = goal;
     if (milliseconds < 1) {

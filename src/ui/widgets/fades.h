@@ -15,7 +15,7 @@ public:
 
 private:
     FadeInOutProxyComponent(juce::Component& c, float goal, int milliseconds, float final_scale);
-    void set_goal(float goal, int milliseconds, float final_scale);
+    void setGoal(float goal, int milliseconds, float final_scale);
     void timerCallback() override;
     void parentHierarchyChanged() override;
     void paint(juce::Graphics& g) override;

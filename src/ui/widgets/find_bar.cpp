@@ -80,7 +80,7 @@ void FindComponent::setNavigationEnabled(bool is_enabled)
         button->setEnabled(is_enabled);
 }
 
-void FindComponent::take_focus()
+void FindComponent::takeFocus()
 {
     m_text.selectAll();
     if (isShowing())
@@ -100,7 +100,7 @@ void FindComponent::setSubpatcherResultsText(const juce::String& text)
 }
 
 // Sends a message to the bar's target, which may close the window that the bar is in.
-void FindComponent::notify_target(t_symbol* message)
+void FindComponent::notifyTarget(t_symbol* message)
 {
     EventScope scope(EventScope::COMMAND, *this);
     if (m_target)
@@ -109,10 +109,10 @@ void FindComponent::notify_target(t_symbol* message)
 
 void FindComponent::buttonClicked(juce::Button* button)
 {
-    notify_target(button == &m_select_all ? sym::findselectallclicked
-            : button == &m_previous       ? sym::findprevclicked
-            : button == &m_next           ? sym::findnextclicked
-                                          : sym::finddoneclicked);
+    notifyTarget(button == &m_select_all ? sym::findselectallclicked
+            : button == &m_previous      ? sym::findprevclicked
+            : button == &m_next          ? sym::findnextclicked
+                                         : sym::finddoneclicked);
 }
 
 void FindComponent::paint(juce::Graphics& g)

@@ -39,7 +39,7 @@ public:
 
     juce::String getSearchText() const { return m_text.getText(); }
     void setSearchText(const juce::String& text) { m_text.setText(text, false); }
-    void take_focus();      // with all of the text selected
+    void takeFocus();      // with all of the text selected
 
     // A click on a results text sends "findresults1clicked" or "findresults2clicked", with the place on the screen below it.
     void setTopResultsText(const juce::String& text);
@@ -51,10 +51,10 @@ public:
     void resized() override;
 
 private:
-    void notify_target(t_symbol* message);
-    void textEditorTextChanged(juce::TextEditor&) override { notify_target(sym::findtextchanged); }
-    void textEditorReturnKeyPressed(juce::TextEditor&) override { notify_target(sym::findreturnkeypressed); }
-    void textEditorEscapeKeyPressed(juce::TextEditor&) override { notify_target(sym::finddoneclicked); }
+    void notifyTarget(t_symbol* message);
+    void textEditorTextChanged(juce::TextEditor&) override { notifyTarget(sym::findtextchanged); }
+    void textEditorReturnKeyPressed(juce::TextEditor&) override { notifyTarget(sym::findreturnkeypressed); }
+    void textEditorEscapeKeyPressed(juce::TextEditor&) override { notifyTarget(sym::finddoneclicked); }
     void buttonClicked(juce::Button* button) override;
 
     t_object* m_target = nullptr;

@@ -38,7 +38,7 @@ DynamicScrollBarManager::~DynamicScrollBarManager() { setDynamic(false); }
 void DynamicScrollBarManager::lookAndFeelChanged()
 {
     setDynamic(wants_dynamic());
-    lay_out();
+    layOut();
 }
 
 void DynamicScrollBarManager::setDynamic(bool is_on)
@@ -58,7 +58,7 @@ void DynamicScrollBarManager::setDynamic(bool is_on)
             m_viewport->addChildComponent(b->bar);
         m_viewport->addMouseListener(&m_mouse, true);
         m_viewport->addKeyListener(this);
-        lay_out();
+        layOut();
     } else {
         m_viewport->removeMouseListener(&m_mouse);
         m_viewport->removeKeyListener(this);
@@ -82,7 +82,7 @@ void DynamicScrollBarManager::follow(juce::Component* content)
         m_content->addComponentListener(this);
 }
 
-void DynamicScrollBarManager::lay_out()
+void DynamicScrollBarManager::layOut()
 {
     if (!m_is_dynamic || !m_viewport)
         return;
@@ -96,7 +96,7 @@ void DynamicScrollBarManager::lay_out()
     m_horizontal.bar.setRangeLimits(0, std::max(width, content.getWidth()), juce::dontSendNotification);
     m_horizontal.bar.setCurrentRange(-content.getX(), width, juce::dontSendNotification);
     if (m_is_held && m_held_size != juce::Point(width, height))
-        end_hold();
+        endHold();
     updateBars(m_horizontal.was_shown && content.getWidth() > width, m_vertical.was_shown && content.getHeight() > height);
 }
 
@@ -111,13 +111,13 @@ void DynamicScrollBarManager::scrollBarMoved(juce::ScrollBar* bar, double start)
 
 // ---- showing and hiding ---------------------------------------------------------------------------------------------------
 
-bool DynamicScrollBarManager::is_active() const
+bool DynamicScrollBarManager::isActive() const
 {
     return m_is_dynamic && (m_mouse.is_down || now() - m_last_activity <= hold_time);
 }
 
 // A bar that is held stays as it is, but the vertical one may still be shown.
-void DynamicScrollBarManager::set_visible(Bar& b, bool is_visible, int fade)
+void DynamicScrollBarManager::showBar(Bar& b, bool is_visible, int fade)
 {
     if (m_is_held && (&b == &m_horizontal || !is_visible))
         return;
@@ -131,20 +131,20 @@ void DynamicScrollBarManager::set_visible(Bar& b, bool is_visible, int fade)
 
 void DynamicScrollBarManager::updateBars(bool needs_horizontal, bool needs_vertical)
 {
-    if (!is_active()) {
-        set_visible(m_horizontal, !m_is_dynamic && needs_horizontal);
-        set_visible(m_vertical, !m_is_dynamic && needs_vertical);
+    if (!isActive()) {
+        showBar(m_horizontal, !m_is_dynamic && needs_horizontal);
+        showBar(m_vertical, !m_is_dynamic && needs_vertical);
     }
     if (!m_is_dynamic)
         return;
     for (auto [b, is_needed] : { std::pair(&m_horizontal, needs_horizontal), std::pair(&m_vertical, needs_vertical) })
         if (!std::exchange(b->is_needed, is_needed) && is_needed && can_scroll(b->bar)) {
-            set_visible(*b, true);      // so that one sees that there is more
-            start_hold();
+            showBar(*b, true);      // so that one sees that there is more
+            startHold();
         }
 }
 
-void DynamicScrollBarManager::start_hold()
+void DynamicScrollBarManager::startHold()
 {
     m_held_size = { m_viewport->getWidth(), m_viewport->getHeight() };
     m_last_activity = now();
@@ -152,13 +152,13 @@ void DynamicScrollBarManager::start_hold()
     startTimer(100);
 }
 
-void DynamicScrollBarManager::end_hold()
+void DynamicScrollBarManager::endHold()
 {
     bool is_same_size = m_viewport && m_held_size == juce::Point(m_viewport->getWidth(), m_viewport->getHeight());
     stopTimer();
     m_is_held = false;
     for (auto* b : { &m_vertical, &m_horizontal })
-        set_visible(*b, false, b->is_needed && is_same_size ? fade_time : 0);
+        showBar(*b, false, b->is_needed && is_same_size ? fade_time : 0);
     if (m_viewport)
         m_viewport->repaint();
 }
@@ -166,18 +166,18 @@ void DynamicScrollBarManager::end_hold()
 void DynamicScrollBarManager::timerCallback()
 {
     if (now() - m_last_activity > hold_time)
-        end_hold();
+        endHold();
 }
 
 // ---- what the user does ---------------------------------------------------------------------------------------------------
 
-void DynamicScrollBarManager::show_for_key(Bar& b)
+void DynamicScrollBarManager::showForKey(Bar& b)
 {
     if (!m_is_dynamic)
         return;
     m_is_held = false;
-    set_visible(b, true);
-    start_hold();
+    showBar(b, true);
+    startHold();
 }
 
 bool DynamicScrollBarManager::keyPressed(const juce::KeyPress& key, juce::Component*)
@@ -194,17 +194,17 @@ bool DynamicScrollBarManager::keyPressed(const juce::KeyPress& key, juce::Compon
     return m_viewport->getWantsKeyboardFocus() && (is_vertical ? m_vertical : m_horizontal).bar.keyPressed(key);
 }
 
-void DynamicScrollBarManager::point_at(const juce::MouseEvent& e)
+void DynamicScrollBarManager::pointAt(const juce::MouseEvent& e)
 {
     auto place = e.getEventRelativeTo(m_viewport).getPosition();
     for (auto* b : { &m_horizontal, &m_vertical })
-        set_visible(*b, b->is_needed && b->bar.getBounds().contains(place));
+        showBar(*b, b->is_needed && b->bar.getBounds().contains(place));
 }
 
 void DynamicScrollBarManager::Mouse::mouseExit(const juce::MouseEvent&)
 {
-    manager.set_visible(manager.m_horizontal, false);
-    manager.set_visible(manager.m_vertical, false);
+    manager.showBar(manager.m_horizontal, false);
+    manager.showBar(manager.m_vertical, false);
 }
 
 void DynamicScrollBarManager::Mouse::mouseUp(const juce::MouseEvent& e)
@@ -220,11 +220,11 @@ void DynamicScrollBarManager::Mouse::mouseWheelMove(const juce::MouseEvent&, con
         if (delta == 0 || !b.is_needed)
             return;
         manager.m_is_held = false;
-        manager.set_visible(b, true);
+        manager.showBar(b, true);
         is_shown = true;
     };
     show(manager.m_horizontal, wheel.deltaX);
     show(manager.m_vertical, wheel.deltaY);
     if (is_shown)
-        manager.start_hold();
+        manager.startHold();
 }

@@ -17,11 +17,11 @@ public:
     void setDynamic(bool is_on);
     bool isDynamic() const { return m_is_dynamic; }
     void updateBars(bool needs_horizontal, bool needs_vertical);
-    void showVerticalForKey() { show_for_key(m_vertical); }
-    void showHorizontalForKey() { show_for_key(m_horizontal); }
+    void showVerticalForKey() { showForKey(m_vertical); }
+    void showHorizontalForKey() { showForKey(m_horizontal); }
 
-    const juce::ScrollBar& horizontal_bar() const { return m_horizontal.bar; }
-    const juce::ScrollBar& vertical_bar() const { return m_vertical.bar; }
+    const juce::ScrollBar& horizontalBar() const { return m_horizontal.bar; }
+    const juce::ScrollBar& verticalBar() const { return m_vertical.bar; }
 
 private:
     struct Bar {
@@ -30,19 +30,19 @@ private:
         bool was_shown = true;      // whether the viewport showed its own bar before
     };
 
-    bool is_active() const;
-    void set_visible(Bar& bar, bool is_visible, int fade_time = 0);
-    void show_for_key(Bar& bar);
-    void start_hold();
-    void end_hold();
-    void lay_out();
+    bool isActive() const;
+    void showBar(Bar& bar, bool is_visible, int fade_time = 0);
+    void showForKey(Bar& bar);
+    void startHold();
+    void endHold();
+    void layOut();
     void follow(juce::Component* content);
-    void point_at(const juce::MouseEvent& e);
+    void pointAt(const juce::MouseEvent& e);
 
     // The manager is an invisible child of the viewport, and so hears of its changes.
-    void parentSizeChanged() override { lay_out(); }
+    void parentSizeChanged() override { layOut(); }
     void lookAndFeelChanged() override;
-    void componentMovedOrResized(juce::Component&, bool, bool) override { lay_out(); }
+    void componentMovedOrResized(juce::Component&, bool, bool) override { layOut(); }
     using juce::Component::keyPressed;
     bool keyPressed(const juce::KeyPress& key, juce::Component*) override;
     void scrollBarMoved(juce::ScrollBar* bar, double start) override;
@@ -54,8 +54,8 @@ private:
             : manager(manager)
         {
         }
-        void mouseMove(const juce::MouseEvent& e) override { manager.point_at(e); }
-        void mouseEnter(const juce::MouseEvent& e) override { manager.point_at(e); }
+        void mouseMove(const juce::MouseEvent& e) override { manager.pointAt(e); }
+        void mouseEnter(const juce::MouseEvent& e) override { manager.pointAt(e); }
         void mouseExit(const juce::MouseEvent& e) override;
         void mouseDown(const juce::MouseEvent&) override { is_down = true; }
         void mouseUp(const juce::MouseEvent& e) override;

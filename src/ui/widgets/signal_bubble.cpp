@@ -5,10 +5,10 @@
 
 SignalBubbleMessageComponent::SignalBubbleMessageComponent()
 {
-    set_times(250, 250, 0);
-    set_corner_size(8);
-    set_margins(12, 8, 10);
-    set_minimum_width(53);
+    setTimes(250, 250, 0);
+    setCornerSize(8);
+    setMargins(12, 8, 10);
+    setMinimumWidth(53);
 }
 
 void SignalBubbleMessageComponent::setLevel(double level)
@@ -18,11 +18,11 @@ void SignalBubbleMessageComponent::setLevel(double level)
 }
 
 // Each segment stands for 3 dB; one more behind them shows clipping.
-void SignalBubbleMessageComponent::paint_content(juce::Graphics& g, juce::Rectangle<int> area)
+void SignalBubbleMessageComponent::paintContent(juce::Graphics& g, juce::Rectangle<int> area)
 {
     using juce::Colour;
     constexpr int segments = 12, least_width = 39;
-    MyBubbleMessageComponent::paint_content(g, area);
+    MyBubbleMessageComponent::paintContent(g, area);
     auto meter = area.withSizeKeepingCentre(std::max(area.getWidth(), least_width), area.getHeight()).toFloat();
     float step = meter.getWidth() / (segments + 1);
     int lit = std::clamp(juce::roundToInt(20 * std::log10(std::max(m_level, 1e-6)) / 3 + segments + 0.5), 0, segments);

@@ -9,7 +9,7 @@ public:
     void setLevel(double level);      // 1 is full scale
 
 private:
-    void paint_content(juce::Graphics& g, juce::Rectangle<int> area) override;
+    void paintContent(juce::Graphics& g, juce::Rectangle<int> area) override;
 
     double m_level = 0;
 };

@@ -85,7 +85,7 @@ void TrackingTooltipWindow::hide()
     m_hidden_since = now();
 }
 
-void TrackingTooltipWindow::hide_and_track(bool is_tracking)
+void TrackingTooltipWindow::hideAndTrack(bool is_tracking)
 {
     hide();
     m_is_tracking = is_tracking;
@@ -97,7 +97,7 @@ void TrackingTooltipWindow::showTipFor(juce::Component& c)
         show(tip);
 }
 
-juce::String TrackingTooltipWindow::wanted_tip()
+juce::String TrackingTooltipWindow::wantedTip()
 {
     bool is_button_down = juce::ModifierKeys::getCurrentModifiers().isAnyMouseButtonDown();
     if (!juce::Process::isForegroundProcess() || (is_button_down && hidesTipOnMouseButtons()))
@@ -109,7 +109,7 @@ juce::String TrackingTooltipWindow::wanted_tip()
 void TrackingTooltipWindow::timerCallback()
 {
     constexpr double usual_delay = 700, soon_after = 500;      // milliseconds
-    auto wanted = wanted_tip();
+    auto wanted = wantedTip();
     auto* client = wanted.isEmpty() ? nullptr : getComponentUnderMouse();
     int own_delay = client ? int(client->getProperties()["tip_delay"]) : 0;
     double patience = own_delay > 0 ? own_delay : usual_delay;

@@ -10,8 +10,8 @@ public:
 
     static bool isTracking() { return instance().m_is_tracking; }
     static void setTracking(bool is_on) { instance().m_is_tracking = is_on; }
-    static void hideAndStopTracking() { instance().hide_and_track(false); }
-    static void hideAndStartTracking() { instance().hide_and_track(true); }
+    static void hideAndStopTracking() { instance().hideAndTrack(false); }
+    static void hideAndStartTracking() { instance().hideAndTrack(true); }
 
     // How many milliseconds the mouse must rest on a component until its tip shows; 0 for the usual time.
     static void setTipDelay(juce::Component& c, int delay) { c.getProperties().set("tip_delay", delay); }
@@ -28,8 +28,8 @@ private:
     TrackingTooltipWindow();
     void show(const juce::String& tip);
     void hide();
-    void hide_and_track(bool is_tracking);
-    juce::String wanted_tip();
+    void hideAndTrack(bool is_tracking);
+    juce::String wantedTip();
     void timerCallback() override;
     void paint(juce::Graphics& g) override;
     void mouseDown(const juce::MouseEvent&) override { m_was_clicked = true; }

@@ -23,7 +23,7 @@ t_jdesktopui::t_jdesktopui(t_object* owner)
     setOpaque(false);
 }
 
-DesktopUITimer* t_jdesktopui::add_timer(t_symbol* selector)
+DesktopUITimer* t_jdesktopui::addTimer(t_symbol* selector)
 {
     return m_timers.emplace_back(std::make_unique<DesktopUITimer>(*this, selector)).get();
 }
@@ -56,20 +56,20 @@ bool t_jdesktopui::hitTest(int x, int y)
     return object_method(owner, sym::hittest, this, x, y) != 0;
 }
 
-void t_jdesktopui::notify_owner(t_symbol* message, const juce::MouseEvent& e)
+void t_jdesktopui::notifyOwner(t_symbol* message, const juce::MouseEvent& e)
 {
     EventScope scope(EventScope::MOUSE, *this);
     if (is_object(owner) && zgetfn(owner, message))
         object_method(owner, message, this, double(e.x), double(e.y), modifiers_of(e.mods));
 }
 
-void t_jdesktopui::mouseMove(const juce::MouseEvent& e) { notify_owner(sym::mousemove, e); }
-void t_jdesktopui::pointerEntered(const juce::MouseEvent& e) { notify_owner(sym::mouseenter, e); }
-void t_jdesktopui::mouseExit(const juce::MouseEvent& e) { notify_owner(sym::mouseleave, e); }
-void t_jdesktopui::mouseDown(const juce::MouseEvent& e) { notify_owner(sym::mousedown, e); }
-void t_jdesktopui::mouseDrag(const juce::MouseEvent& e) { notify_owner(sym::mousedrag, e); }
-void t_jdesktopui::mouseUp(const juce::MouseEvent& e) { notify_owner(sym::mouseup, e); }
-void t_jdesktopui::mouseDoubleClick(const juce::MouseEvent& e) { notify_owner(sym::mousedoubleclick, e); }
+void t_jdesktopui::mouseMove(const juce::MouseEvent& e) { notifyOwner(sym::mousemove, e); }
+void t_jdesktopui::pointerEntered(const juce::MouseEvent& e) { notifyOwner(sym::mouseenter, e); }
+void t_jdesktopui::mouseExit(const juce::MouseEvent& e) { notifyOwner(sym::mouseleave, e); }
+void t_jdesktopui::mouseDown(const juce::MouseEvent& e) { notifyOwner(sym::mousedown, e); }
+void t_jdesktopui::mouseDrag(const juce::MouseEvent& e) { notifyOwner(sym::mousedrag, e); }
+void t_jdesktopui::mouseUp(const juce::MouseEvent& e) { notifyOwner(sym::mouseup, e); }
+void t_jdesktopui::mouseDoubleClick(const juce::MouseEvent& e) { notifyOwner(sym::mousedoubleclick, e); }
 
 void t_jdesktopui::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel)
 {
@@ -81,7 +81,7 @@ void t_jdesktopui::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWh
 
 // ---- fading ---------------------------------------------------------------------------------------------------------------
 
-void t_jdesktopui::start_fade(double milliseconds)
+void t_jdesktopui::startFade(double milliseconds)
 {
     m_fade_end = now() + milliseconds;
     startTimer(33);
@@ -103,7 +103,7 @@ void t_jdesktopui::show()
         setVisible(true);
     }
     repaint();
-    start_fade(fade_in_time * (1 - m_opacity));
+    startFade(fade_in_time * (1 - m_opacity));
 }
 
 void t_jdesktopui::hide()
@@ -111,7 +111,7 @@ void t_jdesktopui::hide()
     if (fade_out_time <= 0)
         return setVisible(false);
     m_is_fading_in = false;
-    start_fade(fade_out_time);
+    startFade(fade_out_time);
     repaint();
 }
 

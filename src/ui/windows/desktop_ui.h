@@ -27,7 +27,7 @@ private:
 struct t_jdesktopui : juce::Component, PointerEntry, private juce::Timer {
     t_jdesktopui(t_object* owner);
 
-    DesktopUITimer* add_timer(t_symbol* selector);      // deleted with the component
+    DesktopUITimer* addTimer(t_symbol* selector);      // deleted with the component
     void show();
     void hide();
 
@@ -49,8 +49,8 @@ private:
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override;
     void timerCallback() override;
 
-    void notify_owner(t_symbol* message, const juce::MouseEvent& e);
-    void start_fade(double milliseconds);
+    void notifyOwner(t_symbol* message, const juce::MouseEvent& e);
+    void startFade(double milliseconds);
 
     float m_opacity = 1;
     bool m_is_fading_in = false;

@@ -58,7 +58,7 @@ JPopupHolderComponent::JPopupHolderComponent(t_jpopupholder& holder)
     , m_background(ask_for_component(holder.popupview, sym::patchercontentcomponent))
 {
     setWantsKeyboardFocus(false);
-    hold_content();
+    holdContent();
     if (m_background)
         m_background->addMouseListener(this, false);
 }
@@ -71,7 +71,7 @@ JPopupHolderComponent::~JPopupHolderComponent()
         m_content->getParentComponent()->removeChildComponent(m_content);
 }
 
-void JPopupHolderComponent::hold_content()
+void JPopupHolderComponent::holdContent()
 {
     if (!m_content)
         return;
@@ -86,7 +86,7 @@ void JPopupHolderComponent::hold_content()
     resized();
 }
 
-void JPopupHolderComponent::block_clicks()
+void JPopupHolderComponent::blockClicks()
 {
     if (!m_blocker) {
         m_blocker = std::make_unique<Component>();
@@ -110,11 +110,11 @@ void JPopupHolderComponent::resized()
     }
     if (m_blocker)
         m_blocker->setBounds(inside);
-    shape_window();
+    shapeWindow();
 }
 
 // Cuts the native window to the ellipse with its rim, or to the rounded body.
-void JPopupHolderComponent::shape_window()
+void JPopupHolderComponent::shapeWindow()
 {
     juce::Path outline;
     if (m_clip) {
@@ -169,7 +169,7 @@ void JPopupHolderComponent::follow(juce::Component& window)
     m_follower = std::make_unique<WindowFollower>(*this, window, WindowFollower::LEFT);
 }
 
-void JPopupHolderComponent::place_on_display(juce::Rectangle<int> button)
+void JPopupHolderComponent::placeOnDisplay(juce::Rectangle<int> button)
 {
     auto screen = juce::Desktop::getInstance().getDisplays().getDisplayForPoint(getBounds().getCentre())->userArea;
     if (getBounds().reduced(20).intersects(screen))
@@ -184,9 +184,9 @@ void JPopupHolderComponent::place_on_display(juce::Rectangle<int> button)
 
 void JPopupHolderComponent::show(juce::Rectangle<int> button)
 {
-    place_on_display(button);
+    placeOnDisplay(button);
     addToDesktop(juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses);
-    shape_window();
+    shapeWindow();
     setVisible(true);
     if (m_holder.autodismiss)
         enterModalState(true);
@@ -246,7 +246,7 @@ void t_jpopupholder::vis()
             component->setTopLeftPosition(button.getX() + button.getWidth() / 2 - component->getWidth() / 2, button.getBottom());
         if (auto* owner = followownerview ? ask_for_component(ownerview, sym::getcomponent) : nullptr)
             component->follow(*owner->getTopLevelComponent());
-        component->hold_content();
+        component->holdContent();
     }
     component->show(button);
 }
@@ -282,7 +282,7 @@ static int32_t set_and_lay_out(t_jpopupholder* x, t_attribute* a, int32_t argc, 
     if (!x->component)
         return result;
     if (x->clickscreenshouldblockmouse)
-        x->component->block_clicks();
+        x->component->blockClicks();
     x->component->resized();
     x->component->repaint();
     return result;

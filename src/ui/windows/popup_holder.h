@@ -39,8 +39,8 @@ public:
     void show(juce::Rectangle<int> button);
     void hide();
     void follow(juce::Component& window);
-    void hold_content();      // takes the content anew, after the clipping was switched on or off
-    void block_clicks();
+    void holdContent();      // takes the content anew, after the clipping was switched on or off
+    void blockClicks();
     void resized() override;
 
 private:
@@ -49,8 +49,8 @@ private:
     bool hitTest(int x, int y) override;
     void paint(juce::Graphics& g) override;
     void inputAttemptWhenModal() override { hide(); }
-    void place_on_display(juce::Rectangle<int> button);
-    void shape_window();
+    void placeOnDisplay(juce::Rectangle<int> button);
+    void shapeWindow();
 
     t_jpopupholder& m_holder;
     SafePointer<juce::Component> m_content;

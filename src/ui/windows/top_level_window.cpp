@@ -46,12 +46,12 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     m_limits.setSizeLimits(50, 50, 32768, 32768);
     setConstrainer(&m_limits);
     setBounds(0, 0, 800, 600);
-    update_name();
-    update_background();
-    apply_features();
+    updateName();
+    updateBackground();
+    applyFeatures();
     addToDesktop();
-    update_menu_bar();
-    take_cascade_place();
+    updateMenuBar();
+    takeCascadePlace();
 }
 
 KivTopLevelWindow::~KivTopLevelWindow()
@@ -69,7 +69,7 @@ KivTopLevelWindow::~KivTopLevelWindow()
 
 // ---- features -------------------------------------------------------------------------------------------------------------
 
-void KivTopLevelWindow::set_feature(bool Features::*feature, bool is_on)
+void KivTopLevelWindow::setFeature(bool Features::*feature, bool is_on)
 {
     m_features.*feature = is_on;
     recreate();
@@ -79,17 +79,17 @@ int KivTopLevelWindow::style() const
 {
     int style = 0;
     auto add = [&](bool has, int bit) { style |= has ? bit : 0; };
-    add(has_frame() && m_features.is_resizable, RESIZABLE);
-    add(has_frame() && m_features.has_minimize, MINIMIZE_BUTTON);
-    add(has_frame() && m_features.has_zoom, ZOOM_BUTTON);
-    add(has_frame() && m_features.has_close, CLOSE_BUTTON);
+    add(hasFrame() && m_features.is_resizable, RESIZABLE);
+    add(hasFrame() && m_features.has_minimize, MINIMIZE_BUTTON);
+    add(hasFrame() && m_features.has_zoom, ZOOM_BUTTON);
+    add(hasFrame() && m_features.has_close, CLOSE_BUTTON);
     add(m_features.is_floating, FLOATING);
     add(!m_features.has_title, NO_TITLE);
     add(m_features.is_hud, HUD);
     return style;
 }
 
-void KivTopLevelWindow::end_batch()
+void KivTopLevelWindow::endBatch()
 {
     m_is_in_batch = false;
     if (std::exchange(m_needs_recreation, false))
@@ -97,10 +97,10 @@ void KivTopLevelWindow::end_batch()
 }
 
 // Applies the window's features. They take effect when the window is next put on the desktop.
-void KivTopLevelWindow::apply_features()
+void KivTopLevelWindow::applyFeatures()
 {
     int buttons = style() & (MINIMIZE_BUTTON | ZOOM_BUTTON | CLOSE_BUTTON);
-    setUsingNativeTitleBar(has_frame());
+    setUsingNativeTitleBar(hasFrame());
     setTitleBarButtonsRequired((buttons & MINIMIZE_BUTTON ? minimiseButton : 0) | (buttons & ZOOM_BUTTON ? maximiseButton : 0)
             | (buttons & CLOSE_BUTTON ? closeButton : 0),
         false);
@@ -108,7 +108,7 @@ void KivTopLevelWindow::apply_features()
     setAlwaysOnTop(m_features.is_floating || m_is_topmost);
 }
 
-void KivTopLevelWindow::set_topmost(bool is_on)
+void KivTopLevelWindow::setTopmost(bool is_on)
 {
     m_is_topmost = is_on;
     if (isAlwaysOnTop() == (m_features.is_floating || is_on))
@@ -152,30 +152,30 @@ void KivTopLevelWindow::recreate()
     if (fills_screen)
         desktop.setKioskModeComponent(nullptr);      // JUCE requires this before the window leaves the desktop
     removeFromDesktop();
-    update_background();
-    apply_features();
+    updateBackground();
+    applyFeatures();
     addToDesktop();
-    update_menu_bar();
-    set_area(kept_area);
+    updateMenuBar();
+    setArea(kept_area);
     if (fills_screen)
         desktop.setKioskModeComponent(this, false);
     setVisible(was_visible);
     if (self)
-        apply_zoom();
+        applyZoom();
     if (self)
         object_method(object.owner, sym::recreate_vis);
     if (self)
         resized();
 }
 
-void KivTopLevelWindow::set_fullscreen(bool is_on)
+void KivTopLevelWindow::setFillsScreen(bool is_on)
 {
     if (is_on == m_is_fullscreen)
         return;
     SafePointer<KivTopLevelWindow> self(this);
     auto& desktop = juce::Desktop::getInstance();
     if (auto* other = as_kiv_window(desktop.getKioskModeComponent()); other && other != this)
-        other->set_fullscreen(false);      // one window at a time can fill the screen
+        other->setFillsScreen(false);      // one window at a time can fill the screen
     if (!self)
         return;
     if (!is_on)
@@ -197,7 +197,7 @@ void KivTopLevelWindow::parentSizeChanged()      // the screens have changed
 
 // ---- showing, order and activation ------------------------------------------------------------------------------------------
 
-void KivTopLevelWindow::update_content()
+void KivTopLevelWindow::updateContent()
 {
     juce::Component* content = nullptr;
     object_method(object.owner, sym::getcomponent, &content);
@@ -209,17 +209,17 @@ void KivTopLevelWindow::show()
 {
     assert_main_thread();
     SafePointer<KivTopLevelWindow> self(this);
-    update_content();
-    if (self && has_display() && has_frame() && !isVisible())
-        return_to_display();
+    updateContent();
+    if (self && has_display() && hasFrame() && !isVisible())
+        returnToDisplay();
     if (self)
         setVisible(true);
     if (self)
-        apply_zoom();
+        applyZoom();
     if (self)
-        bring_to_front();
+        bringToFront();
     if (self)
-        update_click_order();
+        updateClickOrder();
 }
 
 void KivTopLevelWindow::hide()
@@ -228,12 +228,12 @@ void KivTopLevelWindow::hide()
     SafePointer<KivTopLevelWindow> self(this);
     setVisible(false);
     if (active == this)
-        announce_deactivation();
+        announceDeactivation();
     if (!self)
         return;
     forget_as(sym::activewindow, object);
     clearContentComponent();
-    leave_cascade_place();
+    leaveCascadePlace();
 }
 
 void KivTopLevelWindow::visibilityChanged()
@@ -246,7 +246,7 @@ void KivTopLevelWindow::visibilityChanged()
 }
 
 // A hidden window is not brought to the front, since JUCE would show it.
-void KivTopLevelWindow::bring_to_front()
+void KivTopLevelWindow::bringToFront()
 {
     if (!isVisible())
         return;
@@ -254,7 +254,7 @@ void KivTopLevelWindow::bring_to_front()
     toFront(!keeps_focus);
 }
 
-void KivTopLevelWindow::put_behind(KivTopLevelWindow& other)
+void KivTopLevelWindow::putBehind(KivTopLevelWindow& other)
 {
     if (&other == this || !isOnDesktop() || !other.isOnDesktop())
         return;
@@ -286,7 +286,7 @@ void KivTopLevelWindow::broughtToFront()
     if (is_restacking || keeps_focus || !isVisible())
         return;
     if (active != this || object_attr_getobj(sym::kiv->thing, sym::activewindow) != &object)
-        announce_activation();
+        announceActivation();
 }
 
 // Notes whether one of the program's windows is active.
@@ -309,16 +309,16 @@ void KivTopLevelWindow::activeWindowStatusChanged()
     repaint();      // bars and tabs show whether the window is active
     follow_application();
     if (isActiveWindow() && active != this)
-        announce_activation();
+        announceActivation();
     else if (!isActiveWindow() && active == this)
-        announce_deactivation();
+        announceDeactivation();
 }
 
-void KivTopLevelWindow::announce_activation()
+void KivTopLevelWindow::announceActivation()
 {
     SafePointer<KivTopLevelWindow> self(this);
     if (active && active != this)
-        active->announce_deactivation();
+        active->announceDeactivation();
     if (!self)
         return;
     active = this;
@@ -332,7 +332,7 @@ void KivTopLevelWindow::announce_activation()
         repaint();
 }
 
-void KivTopLevelWindow::announce_deactivation()
+void KivTopLevelWindow::announceDeactivation()
 {
     active = nullptr;
     object.active = 0;
@@ -341,9 +341,9 @@ void KivTopLevelWindow::announce_deactivation()
         object_method(object.commandtarget, sym::activate, 0);
 }
 
-t_jwind* KivTopLevelWindow::active_object() { return active ? &active->object : nullptr; }
+t_jwind* KivTopLevelWindow::activeObject() { return active ? &active->object : nullptr; }
 
-void KivTopLevelWindow::update_click_order()
+void KivTopLevelWindow::updateClickOrder()
 {
     setBroughtToFrontOnMouseClick(!object_attr_getchar(sym::kiv->thing, sym::allwindowsactive));
 }
@@ -358,7 +358,7 @@ void KivTopLevelWindow::closeButtonPressed()
 
 // ---- title, menu bar and background -----------------------------------------------------------------------------------------
 
-void KivTopLevelWindow::update_name()
+void KivTopLevelWindow::updateName()
 {
     assert_main_thread();
     auto* title = object_attr_getsym(object.owner, sym::title);
@@ -367,23 +367,23 @@ void KivTopLevelWindow::update_name()
     setName(text_of(title ? title->name : "") + (is_dirty ? "*" : ""));
 }
 
-void KivTopLevelWindow::update_menu_bar()
+void KivTopLevelWindow::updateMenuBar()
 {
     auto kept_area = area();
     setMenuBar(nullptr);
     m_menu_bar.reset();
-    if (object.hasmenu && has_frame() && !m_features.is_floating) {
+    if (object.hasmenu && hasFrame() && !m_features.is_floating) {
         m_menu_bar = std::make_unique<WindowMenuBar>(&object);
         m_menu_bar->addListener(&MenuClues::instance());
     }
     setMenuBar(m_menu_bar.get());
-    set_area(kept_area);
+    setArea(kept_area);
 }
 
 void KivTopLevelWindow::resized()
 {
     DocumentWindow::resized();
-    follow_zoom();
+    followZoom();
     if (auto* bar = dynamic_cast<juce::MenuBarComponent*>(getMenuBarComponent()))
         m_menu_bar->fit(*bar);
 }
@@ -401,10 +401,10 @@ juce::Colour KivTopLevelWindow::background() const
     if (is_object(target) && object_attr_get(target, sym::bgcolor))
         object_attr_getjrgba(target, sym::bgcolor, &color);
     auto found = color_of(color);
-    return has_frame() || !juce::Desktop::canUseSemiTransparentWindows() ? found.withAlpha(1.0f) : found;
+    return hasFrame() || !juce::Desktop::canUseSemiTransparentWindows() ? found.withAlpha(1.0f) : found;
 }
 
-void KivTopLevelWindow::update_background()
+void KivTopLevelWindow::updateBackground()
 {
     auto color = background();
     auto& desktop = juce::Desktop::getInstance();

@@ -36,40 +36,40 @@ public:
     ~KivTopLevelWindow() override;
 
     const Features& features() const { return m_features; }
-    void set_feature(bool Features::*feature, bool is_on);
+    void setFeature(bool Features::*feature, bool is_on);
     int style() const;
-    void set_topmost(bool is_on);      // like a floating window, but no tool
+    void setTopmost(bool is_on);      // like a floating window, but no tool
 
     // Changes of features within a batch make the native window again once, at its end.
-    void begin_batch() { m_is_in_batch = true; }
-    void end_batch();
+    void beginBatch() { m_is_in_batch = true; }
+    void endBatch();
 
     void show();      // with the owner's component, in front
     void hide();
-    void update_content();
-    void bring_to_front();
-    void put_behind(KivTopLevelWindow& other);
-    static t_jwind* active_object();      // of the window that is in use, or null
+    void updateContent();
+    void bringToFront();
+    void putBehind(KivTopLevelWindow& other);
+    static t_jwind* activeObject();      // of the window that is in use, or null
 
     juce::Rectangle<int> area();
-    void set_area(juce::Rectangle<int> area);
-    void return_to_display();      // when no display shows the title bar
+    void setArea(juce::Rectangle<int> area);
+    void returnToDisplay();      // when no display shows the title bar
 
-    bool is_fullscreen() const { return m_is_fullscreen; }
-    void set_fullscreen(bool is_on);
-    bool is_zoomed() const { return m_is_zoomed; }
-    void set_zoomed(bool is_on);
-    bool is_minimized() const;
-    void set_minimized(bool is_on);
+    bool fillsScreen() const { return m_is_fullscreen; }
+    void setFillsScreen(bool is_on);
+    bool isZoomed() const { return m_is_zoomed; }
+    void setZoomed(bool is_on);
+    bool isIconified() const;
+    void setIconified(bool is_on);
 
-    bool has_menu_bar() const { return m_menu_bar != nullptr; }
-    void update_menu_bar();      // as the window's object wants it
-    void update_name();
-    void update_background();
-    void update_click_order();      // whether a click brings the window to the front
+    bool hasMenuBar() const { return m_menu_bar != nullptr; }
+    void updateMenuBar();      // as the window's object wants it
+    void updateName();
+    void updateBackground();
+    void updateClickOrder();      // whether a click brings the window to the front
 
     ChildComponentBoundsConstrainer& limits() { return m_limits; }
-    void set_limits(int least_width, int least_height, int most_width, int most_height);
+    void setLimits(int least_width, int least_height, int most_width, int most_height);
     juce::BorderSize<int> frame() const;      // the system's, around the area
 
     t_jwind& object;
@@ -87,18 +87,18 @@ public:
 
 private:
     int getDesktopWindowStyleFlags() const override;
-    void handleAsyncUpdate() override { update_background(); }
+    void handleAsyncUpdate() override { updateBackground(); }
 
-    bool has_frame() const { return m_features.has_title && !m_is_fullscreen; }
+    bool hasFrame() const { return m_features.has_title && !m_is_fullscreen; }
     void recreate();
-    void apply_features();
-    void apply_zoom();
-    void follow_zoom();
-    void take_cascade_place();
-    void leave_cascade_place();
+    void applyFeatures();
+    void applyZoom();
+    void followZoom();
+    void takeCascadePlace();
+    void leaveCascadePlace();
     void restack(KivTopLevelWindow& other);
-    void announce_activation();
-    void announce_deactivation();
+    void announceActivation();
+    void announceDeactivation();
     juce::Colour background() const;
 
     static inline KivTopLevelWindow* active = nullptr;

@@ -36,11 +36,11 @@ template<auto Write> static bool set_flag(t_jwind* x, kiv::Atoms atoms)
 
 template<int Bit> static bool has_style(KivTopLevelWindow& w) { return w.style() & Bit; }
 template<auto Feature> static bool has(KivTopLevelWindow& w) { return w.features().*Feature; }
-template<auto Feature> static void set(KivTopLevelWindow& w, bool is_on) { w.set_feature(Feature, is_on); }
+template<auto Feature> static void set(KivTopLevelWindow& w, bool is_on) { w.setFeature(Feature, is_on); }
 template<auto Feature> static void change(KivTopLevelWindow& w, bool is_on)
 {
     if (w.features().*Feature != is_on)
-        w.set_feature(Feature, is_on);
+        w.setFeature(Feature, is_on);
 }
 
 static bool has_title(KivTopLevelWindow& w) { return !(w.style() & KivTopLevelWindow::NO_TITLE); }
@@ -53,19 +53,19 @@ static void set_title(KivTopLevelWindow& w, bool is_on)
         object_method(active, sym::bringtofront);
 }
 
-static bool is_fullscreen(KivTopLevelWindow& w) { return w.is_fullscreen(); }
-static void set_fullscreen(KivTopLevelWindow& w, bool is_on) { w.set_fullscreen(is_on); }
-static bool is_zoomed(KivTopLevelWindow& w) { return w.is_zoomed(); }
-static void set_zoomed(KivTopLevelWindow& w, bool is_on) { w.set_zoomed(is_on); }
-static bool is_minimized(KivTopLevelWindow& w) { return w.is_minimized(); }
-static void set_minimized(KivTopLevelWindow& w, bool is_on) { w.set_minimized(is_on); }
-static bool has_menu_bar(KivTopLevelWindow& w) { return w.has_menu_bar(); }
+static bool is_fullscreen(KivTopLevelWindow& w) { return w.fillsScreen(); }
+static void set_fullscreen(KivTopLevelWindow& w, bool is_on) { w.setFillsScreen(is_on); }
+static bool is_zoomed(KivTopLevelWindow& w) { return w.isZoomed(); }
+static void set_zoomed(KivTopLevelWindow& w, bool is_on) { w.setZoomed(is_on); }
+static bool is_minimized(KivTopLevelWindow& w) { return w.isIconified(); }
+static void set_minimized(KivTopLevelWindow& w, bool is_on) { w.setIconified(is_on); }
+static bool has_menu_bar(KivTopLevelWindow& w) { return w.hasMenuBar(); }
 static bool wants_menu_bar(KivTopLevelWindow& w) { return w.object.hasmenu; }
 static void want_menu_bar(KivTopLevelWindow& w, bool is_on)
 {
     w.object.hasmenu = is_on;
-    if (is_on != w.has_menu_bar())
-        w.update_menu_bar();
+    if (is_on != w.hasMenuBar())
+        w.updateMenuBar();
 }
 
 // Gets the window's width and height; with a Count of four, its place comes before them.
@@ -88,7 +88,7 @@ template<size_t Count> static bool set_area(t_jwind* x, kiv::Atoms atoms)
     auto area = x->window->area();
     if constexpr (Count == 4)
         area.setPosition(value(0), value(1));
-    x->window->set_area(area.withSize(value(Count - 2), value(Count - 1)));
+    x->window->setArea(area.withSize(value(Count - 2), value(Count - 1)));
     return true;
 }
 

@@ -53,7 +53,7 @@ t_jwind* t_jwind::create(t_object* owner)
     if (read_rect(owner, sym::windowrect, wanted) && wanted.width > 0 && wanted.height > 0) {
         auto area = rounded(wanted);
         bool has_place = wanted.x != 0 || wanted.y != 0;
-        x->window->set_area(has_place ? area : area.withPosition(x->window->area().getPosition()));
+        x->window->setArea(has_place ? area : area.withPosition(x->window->area().getPosition()));
     }
     return x;
 }
@@ -117,7 +117,7 @@ t_object* jwind_getat(int32_t index) noexcept
 {
     return index >= 0 && index < jwind_getcount() ? as_jwind(juce::TopLevelWindow::getTopLevelWindow(index)) : nullptr;
 }
-t_object* jwind_getactive() noexcept { return KivTopLevelWindow::active_object(); }
+t_object* jwind_getactive() noexcept { return KivTopLevelWindow::activeObject(); }
 t_object* jwind_gettopmost() noexcept { return last_window(window_above); }
 t_object* jwind_getbottommost() noexcept { return last_window(window_below); }
 
@@ -168,13 +168,13 @@ static void notify_window_menu(kiv::Atoms command)
 void t_jwind::minimize(t_symbol*, kiv::Atoms command)
 {
     if (!window->features().is_floating)
-        window->set_minimized(true);
+        window->setIconified(true);
     notify_window_menu(command);
 }
 
 void t_jwind::restore(t_symbol*, kiv::Atoms command)
 {
-    window->set_minimized(false);
+    window->setIconified(false);
     notify_window_menu(command);
 }
 
@@ -230,7 +230,7 @@ int32_t t_jwind::set_rect(const t_rect* rect)
 {
     if (!rect)
         return 0;
-    window->set_area(rounded(*rect));
+    window->setArea(rounded(*rect));
     return -1;
 }
 
@@ -246,13 +246,13 @@ void t_jwind::send_to_back()
 void t_jwind::send_behind(t_object* other)
 {
     if (auto* x = is_object(other) ? as_jwind(other) : nullptr)
-        window->put_behind(*x->window);
+        window->putBehind(*x->window);
 }
 
 void t_jwind::move_to_main_screen()
 {
     auto corner = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea.getPosition();
-    window->set_area(window->area().withPosition(corner.translated(100, 100)));
+    window->setArea(window->area().withPosition(corner.translated(100, 100)));
 }
 
 void t_jwind::canvas_to_screen(double x, double y, int32_t* screen_x, int32_t* screen_y)
@@ -290,14 +290,14 @@ void t_jwind::notify(t_symbol*, t_symbol* message, t_object* sender, t_object* a
 void t_jwind::update_title()
 {
     if (window && owner)
-        window->update_name();
+        window->updateName();
 }
 
 void t_jwind::update_activity()
 {
     if (!window || !owner)
         return;
-    window->update_click_order();
+    window->updateClickOrder();
     object_method(owner, sym::invalidatetoolbar);
 }
 

@@ -62,16 +62,16 @@ private:
 
     void show() { window->show(); }
     void hide() { window->hide(); }
-    void update_component() { window->update_content(); }
+    void update_component() { window->updateContent(); }
     int32_t get_rect(t_rect* rect);
     int32_t set_rect(const t_rect* rect);
-    void set_fullscreen(t_object*, int32_t is_on) { window->set_fullscreen(is_on != 0); }
-    void set_topmost(t_object*, int32_t is_on) { window->set_topmost(is_on != 0); }
-    void bring_to_front() { window->bring_to_front(); }
+    void set_fullscreen(t_object*, int32_t is_on) { window->setFillsScreen(is_on != 0); }
+    void set_topmost(t_object*, int32_t is_on) { window->setTopmost(is_on != 0); }
+    void bring_to_front() { window->bringToFront(); }
     void send_to_back();
     void send_behind(t_object* other);
     void move_to_main_screen();
-    void move_if_off_display() { window->return_to_display(); }
+    void move_if_off_display() { window->returnToDisplay(); }
     void canvas_to_screen(double x, double y, int32_t* screen_x, int32_t* screen_y);
     void screen_to_canvas(int32_t x, int32_t y, double* canvas_x, double* canvas_y);
     void scroll_to(t_word x, t_word y) { object_method(owner, sym::scrollto, x, y); }

@@ -13,7 +13,7 @@ static juce::Rectangle<int> main_work_area() { return juce::Desktop::getInstance
 juce::Rectangle<int> KivTopLevelWindow::area() { return getContentComponentBorder().subtractedFrom(getBounds()); }
 
 // A window is painted as one picture: with a size that a damaged document gives, that would take more than all memory.
-void KivTopLevelWindow::set_area(juce::Rectangle<int> area)
+void KivTopLevelWindow::setArea(juce::Rectangle<int> area)
 {
     assert_main_thread();
     constexpr int always_possible = 8192;
@@ -30,7 +30,7 @@ juce::BorderSize<int> KivTopLevelWindow::frame() const
     return frame ? *frame : juce::BorderSize<int>();
 }
 
-void KivTopLevelWindow::set_limits(int least_width, int least_height, int most_width, int most_height)
+void KivTopLevelWindow::setLimits(int least_width, int least_height, int most_width, int most_height)
 {
     m_limits.setSizeLimits(least_width, least_height, most_width, most_height);
     if (auto* peer = getPeer())
@@ -40,7 +40,7 @@ void KivTopLevelWindow::set_limits(int least_width, int least_height, int most_w
 // New windows stand in steps from the corner, each on the place that fewest others have.
 static std::array<int, 6> cascade_places;
 
-void KivTopLevelWindow::take_cascade_place()
+void KivTopLevelWindow::takeCascadePlace()
 {
     auto place = std::min_element(cascade_places.begin(), cascade_places.end()) - cascade_places.begin();
     auto corner = main_work_area().getPosition();
@@ -48,13 +48,13 @@ void KivTopLevelWindow::take_cascade_place()
     if (has_display())
         setTopLeftPosition(corner.translated(step, step + usual_title_height));      // the frame is not known yet
     else
-        set_area(area().withPosition(corner.translated(step, step)));
+        setArea(area().withPosition(corner.translated(step, step)));
     ++cascade_places[place];
     m_cascade_place = int(place);
     m_cascade_corner = getPosition();
 }
 
-void KivTopLevelWindow::leave_cascade_place()
+void KivTopLevelWindow::leaveCascadePlace()
 {
     if (m_cascade_place >= 0)
         --cascade_places[std::exchange(m_cascade_place, -1)];
@@ -64,13 +64,13 @@ void KivTopLevelWindow::moved()
 {
     DocumentWindow::moved();
     if (!has_display() || getPosition() != m_cascade_corner)
-        leave_cascade_place();
+        leaveCascadePlace();
 }
 
-void KivTopLevelWindow::return_to_display()
+void KivTopLevelWindow::returnToDisplay()
 {
     auto border = frame();
-    int title_height = has_frame() && border.getTop() == 0 ? usual_title_height : border.getTop();
+    int title_height = hasFrame() && border.getTop() == 0 ? usual_title_height : border.getTop();
     auto title = getBounds().withTrimmedLeft(-border.getLeft()).withTrimmedRight(-border.getRight());
     title = title.withY(getY() - title_height).withHeight(title_height);
 
@@ -101,47 +101,47 @@ void KivTopLevelWindow::return_to_display()
 }
 
 // Without a window manager the zoomed state is only kept here.
-void KivTopLevelWindow::set_zoomed(bool is_on)
+void KivTopLevelWindow::setZoomed(bool is_on)
 {
     if (is_on == m_is_zoomed)
         return;
-    set_minimized(false);
+    setIconified(false);
     m_is_zoomed = is_on;
     if (has_display()) {
-        apply_zoom();
+        applyZoom();
     } else if (is_on) {
         m_unzoomed_area = area();
         setBounds(main_work_area());
     } else {
-        set_area(m_unzoomed_area);
+        setArea(m_unzoomed_area);
     }
 }
 
 // Zooms the window unless it is hidden, since JUCE would show it.
-void KivTopLevelWindow::apply_zoom()
+void KivTopLevelWindow::applyZoom()
 {
     if (!has_display() || !isVisible())
         return;
     if (isFullScreen() != m_is_zoomed)
         setFullScreen(m_is_zoomed);
-    else if (has_frame() && is_maximized(*getPeer()) != m_is_zoomed)      // by the user's doing
+    else if (hasFrame() && is_maximized(*getPeer()) != m_is_zoomed)      // by the user's doing
         set_maximized(*getPeer(), m_is_zoomed);
 }
 
 // The user zooms and restores a window through the window manager. Only changes count: it takes time to do as it was asked.
-void KivTopLevelWindow::follow_zoom()
+void KivTopLevelWindow::followZoom()
 {
-    bool is_managed = has_display() && isVisible() && isOnDesktop() && has_frame();
+    bool is_managed = has_display() && isVisible() && isOnDesktop() && hasFrame();
     bool is_on = is_managed && is_maximized(*getPeer());
     if (std::exchange(m_was_maximized, is_on) != is_on && is_managed)
         m_is_zoomed = is_on;
 }
 
-bool KivTopLevelWindow::is_minimized() const { return has_display() ? isMinimised() : m_is_minimized; }
+bool KivTopLevelWindow::isIconified() const { return has_display() ? isMinimised() : m_is_minimized; }
 
-void KivTopLevelWindow::set_minimized(bool is_on)
+void KivTopLevelWindow::setIconified(bool is_on)
 {
-    if (!isVisible() || is_on == is_minimized())
+    if (!isVisible() || is_on == isIconified())
         return;
     m_is_minimized = is_on;
     setMinimised(is_on);

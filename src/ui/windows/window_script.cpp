@@ -92,7 +92,7 @@ static std::array<int32_t, 4> read_limits(int32_t argc, const t_atom* argv)
 void t_jwind::constrain(t_symbol*, int32_t argc, t_atom* argv)
 {
     auto [width, height, most_width, most_height] = read_limits(argc, argv);
-    window->set_limits(width, height, most_width, most_height);
+    window->setLimits(width, height, most_width, most_height);
     contentlimits = {};
 }
 
@@ -102,7 +102,7 @@ void t_jwind::constrain_content(t_symbol*, int32_t argc, t_atom* argv)
     auto [width, height, most_width, most_height] = contentlimits;
     auto frame = window->frame();
     int x = frame.getLeftAndRight(), y = frame.getTopAndBottom();
-    window->set_limits(width + x, height + y, most_width + x, most_height + y);
+    window->setLimits(width + x, height + y, most_width + x, most_height + y);
 }
 
 void t_jwind::execute(t_symbol*, int32_t, t_atom*)
@@ -112,14 +112,14 @@ void t_jwind::execute(t_symbol*, int32_t, t_atom*)
     auto words = std::exchange(pendingwords, {});
     if (!window)
         return;
-    window->begin_batch();
+    window->beginBatch();
     for (auto* name : words)
         if (auto* word = find_word(name))
             for (auto* attribute : word->attributes)
                 if (window)
                     object_attr_setchar(this, attribute, char(word->value));
     if (window)
-        window->end_batch();
+        window->endBatch();
 }
 
 // ---- replies ---------------------------------------------------------------------------------------------------------------
