@@ -14,7 +14,9 @@
 #include "patcher/model/loadbang_queue.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
+#include "support/fault.h"
 #include "support/parameters.h"
+#include "support/patcher_check.h"
 
 // The classes of the program and of its everyday plug-ins.
 static const std::vector<t_symbol*>& all_classes()
@@ -55,8 +57,11 @@ public:
 
     void play()
     {
-        while (!m_bytes.empty() && is_object(m_patcher))
+        while (!m_bytes.empty() && is_object(m_patcher)) {
             step();
+            if (is_object(m_patcher))
+                stop_at(check(*m_patcher));
+        }
     }
 
 private:

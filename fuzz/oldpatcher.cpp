@@ -10,6 +10,8 @@
 #include "core/text/atom_text.h"
 #include "patcher/document/old_format.h"
 #include "patcher/model/loadbang_queue.h"
+#include "support/fault.h"
+#include "support/patcher_check.h"
 #include "support/support.h"
 
 static bool is_harmless(const std::vector<t_atom>& message)
@@ -40,6 +42,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     jpatcher_evalbinbuf(p, text, size & 1);
     object_free(text);
     loadbang_sendtopatcher(p);
+    stop_at(check(*p));
     object_free(p);
     loadbang_clearqueue();
     object_collect();

@@ -1,13 +1,12 @@
 // Bytes on the clipboard are pasted into a patcher: afterwards no transaction is open, and undoing gives the first patcher again.
 #include <kiv/convenience.h>
 
-#include <cstdio>
-#include <cstdlib>
-
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
+#include "support/fault.h"
+#include "support/patcher_check.h"
 #include "support/patcher_text.h"
 #include "support/support.h"
 
@@ -21,13 +20,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     auto* controller = controller_of(patcher);
     clipboard_settext({ reinterpret_cast<const char*>(data), size });
     controller->paste(sym::paste, {});
-    bool is_open = controller->is_editing();
-    while (!is_open && controller->can_undo())
+    stop_at(controller->is_editing() ? "a transaction is still open" : check(*patcher));
+    while (controller->can_undo())
         controller->undo();
-    if (is_open || contents_as_text(patcher) != before) {
-        std::fputs(is_open ? "a transaction is still open\n" : "undoing the paste gave another patcher\n", stderr);
-        std::abort();
-    }
+    stop_at(contents_as_text(patcher) == before ? check(*patcher) : "undoing the paste gave another patcher");
     object_free(patcher);
     object_collect();
     posted();

@@ -818,10 +818,14 @@ TEST_F(Patcher, TheBackgroundStaysBehind)
     EXPECT_EQ(object_method(mid, gensym("canmovebackward")), 0);
     object_method(mid, gensym("bringforward"));
     EXPECT_EQ(order(), "top low mid ");
+    object_method(mid, sym::orderbefore, top);
+    EXPECT_EQ(order(), "top mid low ");
+    object_method(top, gensym("orderafter"), mid);
+    EXPECT_EQ(order(), "top mid low ");
     object_attr_setlong(top, sym::background, 0);
-    EXPECT_EQ(order(), "top low mid ");
+    EXPECT_EQ(order(), "top mid low ");
     object_method(top, sym::bringtofront);
-    EXPECT_EQ(order(), "low mid top ");
+    EXPECT_EQ(order(), "mid low top ");
     object_free(p);
 }
 

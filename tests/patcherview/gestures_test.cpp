@@ -614,7 +614,7 @@ TEST_F(ByHand, GesturesAtRandomCanAllBeUndone)
         std::mt19937 random(seed);
         std::vector<uint8_t> bytes(400);
         std::ranges::generate(bytes, random);
-        EXPECT_STREQ(RandomGestures::play(bytes), nullptr) << "seed " << seed;
+        EXPECT_EQ(RandomGestures::play(bytes), "") << "seed " << seed;
     }
     posted();
 }

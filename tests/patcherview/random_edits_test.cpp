@@ -14,6 +14,7 @@
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/editing/controller.h"
+#include "support/patcher_check.h"
 #include "support/patcher_text.h"
 #include "support/support.h"
 
@@ -143,7 +144,11 @@ protected:
         }
     }
 
-    std::string document() { return contents_as_text(patcher) + cords_outside(); }
+    std::string document()
+    {
+        EXPECT_EQ(check(*outer), "");
+        return contents_as_text(patcher) + cords_outside();
+    }
     std::string cords_outside()
     {
         int into = 0, out_of = 0;

@@ -10,13 +10,14 @@
 #include "patcherview/editing/controller.h"
 #include "patcherview/gestures/cord_drag.h"
 #include "support/hand.h"
+#include "support/patcher_check.h"
 #include "support/patcher_text.h"
 #include "system/events/main_queue.h"
 
 class RandomGestures {
 public:
-    // Returns what has gone wrong, or null.
-    static const char* play(std::span<const uint8_t> bytes)
+    // Answers what has gone wrong, or an empty text.
+    static std::string play(std::span<const uint8_t> bytes)
     {
         RandomGestures session;
         auto before = contents_as_text(session.m_patcher);
@@ -24,6 +25,8 @@ public:
         for (; bytes.size() >= 4; bytes = bytes.subspan(4)) {
             session.step(hand, bytes[0], bytes[1], bytes[2], bytes[3]);
             object_collect();
+            if (auto fault = check(*session.m_patcher); !fault.empty())
+                return fault;
         }
         hand.release();
         sched_servicequeue();
@@ -35,7 +38,9 @@ public:
         while (controller->can_undo())
             controller->undo();
         session.free_stranger();
-        return contents_as_text(session.m_patcher) == before ? nullptr : "undoing everything gave another patcher";
+        if (contents_as_text(session.m_patcher) != before)
+            return "undoing everything gave another patcher";
+        return check(*session.m_patcher);
     }
 
 private:

@@ -177,8 +177,6 @@ void box_moved(t_jbox* b)
 void sort_iolet(t_jbox* b)
 {
     b->patcher->order_iolets();
-    if (b->patcher->box)
-        iolets_changed(as_box(b->patcher->box));
     for (auto* other : b->patcher->boxes())
         if (object_class(other) == object_class(b))
             jbox_redraw(other);

@@ -276,7 +276,7 @@ template<class End> static void order(End*& first, const Places& places)
     *link = nullptr;
 }
 
-// Orders the patcher's inlets and outlets as their boxes stand, from left to right.
+// Orders the patcher's inlets and outlets as their boxes stand, from left to right. The cords outside follow.
 void t_jpatcher::order_iolets()
 {
     Places places;
@@ -285,4 +285,6 @@ void t_jpatcher::order_iolets()
             places[object_attr_getobj(b, name)] = b->patching_rect.x;
     order(inlets, places);
     order(outlets, places);
+    if (box)
+        iolets_changed(as_box(box));
 }

@@ -11,8 +11,12 @@ static t_jbox* foreground_without(const t_jbox* b)
     return first;
 }
 
+// Right behind the other box, or in front of all; where the other layer begins it stops.
 static void move(t_jbox* b, t_jbox* other)
 {
+    bool is_in_background = other && other->background;
+    if (is_in_background != bool(b->background))
+        other = foreground_without(b);
     b->patcher->move_before(b, other);
     jpatcher_sendboxnotify(b, sym::zorder, b->patcher);
 }
@@ -32,7 +36,7 @@ static t_jbox* previous_in_layer(t_jbox* b)
 void jbox_bringtofront(t_jbox* b)
 {
     if (b->place)
-        move(b, b->background ? foreground_without(b) : nullptr);
+        move(b, nullptr);
 }
 
 void jbox_sendtoback(t_jbox* b)
