@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "allocations.h"
 #include "core/base/collector.h"
+#include "support/allocations.h"
 #include "support/parameters.h"
 
 namespace {
@@ -63,10 +63,10 @@ void automate(benchmark::State& state)
     double value = 0, time = p.now();
     auto send = [&] { object_method(hub, gensym("setautomationvalue"), 0, value = 100 - value, time += 2, 0.0, 0); };
     send();      // the hub makes its ramp list
-    size_t before = allocations;
+    size_t before = allocations();
     for (auto _ : state)
         send();
-    state.counters["allocations"] = double(allocations - before);
+    state.counters["allocations"] = double(allocations() - before);
     if (object_attr_getfloat(box, sym::valueof) != value)
         state.SkipWithError("the value didn't reach the box");
 }

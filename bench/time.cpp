@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "allocations.h"
+#include "support/allocations.h"
 #include "support/support.h"
 #include "system/scheduler/scheduler.h"
 
@@ -44,11 +44,11 @@ public:
         : m_state(state)
     {
     }
-    ~Allocations() { m_state.counters["allocations"] = double(allocations - m_before); }
+    ~Allocations() { m_state.counters["allocations"] = double(allocations() - m_before); }
 
 private:
     benchmark::State& m_state;
-    size_t m_before = allocations;
+    size_t m_before = allocations();
 };
 
 void clock_set_and_unset(benchmark::State& state)

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "allocations.h"
+#include "support/allocations.h"
 #include "support/scripted_device.h"
 
 namespace {
@@ -45,10 +45,10 @@ void switch_buffers(benchmark::State& state)
     object_attr_setsym(engine, gensym("drivername"), gensym("tovrin"));
     object_method(engine, gensym("start"));
     script.switch_buffers(0);
-    size_t before = allocations;
+    size_t before = allocations();
     for (int32_t half = 0; auto _ : state)
         script.switch_buffers(half ^= 1);
-    state.counters["allocations"] = double(allocations - before);
+    state.counters["allocations"] = double(allocations() - before);
     object_method(engine, gensym("stop"));
     object_attr_setsym(engine, gensym("drivername"), gensym("Null"));
 }

@@ -19,8 +19,11 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/memory.h"
 #include "core/object/object_range.h"
+#include "support/allocations.h"
 #include "support/file_tree.h"
+#include "support/sound_files.h"
 #include "support/support.h"
 
 namespace {
@@ -399,6 +402,45 @@ TEST_F(Signals, BuffersOfAnySizeLoseAndRepeatNothing)
     EXPECT_EQ(Samples(passed.begin(), passed.begin() + 192), ramp(1, 192));      // in time while whole vectors come
     EXPECT_EQ(std::erase(passed, 0), 64u);
     EXPECT_EQ(passed, ramp(1, passed.size()));
+}
+
+// Plays a file from the disk, while boxes go and the chain is built anew between the buffers.
+TEST_F(Signals, TheAudioThreadTakesNoMemoryAndPostsNothing)
+{
+    files.write("a.wav", sound_files::wave(sound_files::counting(100000)));
+    auto *player = make("wendle32~"), *count = make("count~"), *minus = make("minus~"), *cycle = make("cycle~"),
+         *out = make("output~"), *last = make("output~", "3");
+    join(player, 0, out, 0);
+    join(count, 0, minus, 0);
+    join(cycle, 0, minus, 0);
+    join(minus, 1, out, 0);
+    join(make("input~"), 0, out, 1);
+    join(player, 0, last, 0);
+    dsp("start");
+    object_method_parse(player, gensym("open"), (files.name + "/a.wav").c_str(), nullptr);
+    object_method(player, sym::int_, 1);
+    ASSERT_TRUE(serve_until([] { return run(64, 2).back() != 0; }));
+
+    auto* driver = HandDriver::active;
+    auto expect_none_for = [&](int32_t frames) {
+        sysmem_pool_clearcounters();
+        size_t before = allocations();
+        driver->callback(driver, frames);
+        EXPECT_EQ(allocations(), before);
+        EXPECT_EQ(posted(), Lines {});
+        sysmem_pool_postcounters();      // the system's own pools
+        EXPECT_EQ(posted().at(0), "s_util_heap_max_mem: gb 0, fb 0");
+    };
+    for (int32_t frames : { 64, 256, 100, 27 })
+        expect_none_for(frames);
+    free(cycle);
+    expect_none_for(64);
+    milf_idle();
+    expect_none_for(64);
+    EXPECT_NE(driver->outvecs[2][0], 0) << "the player has stopped";
+    size_t before = allocations();
+    EXPECT_FALSE(run(64).empty());
+    EXPECT_GT(allocations(), before) << "nothing is counted";
 }
 
 TEST_F(Signals, TheDeviceOpensTheChannelsThatBoxesUse)
