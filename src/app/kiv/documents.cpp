@@ -146,13 +146,11 @@ void tinge(t_symbol*, kiv::Atoms atoms)
 
 void open_chosen(t_symbol*, kiv::Atoms)
 {
-    constexpr uint32_t types[] = { file_type("JSON"), file_type("kivb"), file_type("TEXT"), file_type("DwiX"), file_type("mPrj"),
-        file_type("mZip"), file_type("kv@c") };
     char name[name_size] = "";
     t_pathid path = 0;
     uint32_t type = 0;
     dialog_setkey(file_type("mopn"));
-    if (open_dialog(name, &path, &type, types, std::size(types)) == 0)
+    if (open_dialog(name, &path, &type, document_types, std::size(document_types)) == 0)
         open_file_bytype(name, path);
 }
 

@@ -36,8 +36,6 @@ namespace {
 
 using kiv::file_type;
 
-constexpr uint32_t document_types[] = { file_type("JSON"), file_type("kivb"), file_type("TEXT"), file_type("DwiX"),
-    file_type("mPrj"), file_type("mZip"), file_type("kv@c") };
 constexpr Types all_documents = document_types;
 constexpr Types loadable_documents = all_documents.first(6);
 constexpr Types plain_documents = all_documents.first(4);

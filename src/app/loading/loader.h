@@ -4,7 +4,12 @@
 
 #include <kiv/binbuf.h>
 #include <kiv/loader.h>
+#include <kiv/path.h>
 #include <kiv/post.h>
+
+// What the user can open as a document: patchers in all their forms first.
+inline constexpr uint32_t document_types[] = { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"),
+    kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip"), kiv::file_type("kv@c") };
 
 // A file of a kind that the program does not open goes to the "opened" boxes. False when none of them takes it.
 bool open_file_bytype(const char* name, t_pathid path);
