@@ -254,6 +254,7 @@ TEST_F(Drawing, GifPicturesAreReadHoweverBroken)
     ASSERT_TRUE(image.isValid());
     EXPECT_EQ(image.getPixelAt(0, 0).toDisplayString(false), "FF0000");
     EXPECT_EQ(image.getPixelAt(1, 0).toDisplayString(false), "00FF00");
+    EXPECT_EQ(read_image(gif.data(), gif.size() - 1).getPixelAt(0, 0).toDisplayString(false), "FF0000");
 
     uint32_t random = 1;
     for (int i = 0; i < 20000; i++) {

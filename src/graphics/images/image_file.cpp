@@ -11,7 +11,6 @@
 #include <png.h>
 #include <zlib.h>
 
-#include "graphics/images/gif.h"
 #include "graphics/images/picture.h"
 #include "graphics/images/surface.h"
 
@@ -130,8 +129,8 @@ juce::Image read_image(const void* data, size_t size)
     Bytes bytes(static_cast<const uint8_t*>(data), data ? size : 0);
     if (auto picture = read_png_or_jpeg(bytes))
         return premultiplied(picture->image);
-    if (begins_with(bytes, "GIF8"))
-        return read_gif(bytes);
+    if (begins_with(bytes, "GIF8") && qtimage_checkquicktime())
+        return premultiplied(read_with_pixbuf(bytes, "gif", 0).image);
     return {};
 }
 

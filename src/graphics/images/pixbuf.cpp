@@ -72,7 +72,7 @@ public:
             pixbuf().error_free(m_error);
     }
 
-    // Null when the file can't be read. The animation belongs to the loader; a still picture is one of a single frame.
+    // Null when not even a part could be read. The animation belongs to the loader; a still picture is one of a single frame.
     GdkPixbufAnimation* load(Bytes bytes)
     {
         if (!m_loader)
@@ -81,10 +81,11 @@ public:
         connect("area-updated", G_CALLBACK(note_rows));
         bool is_written = pixbuf().loader_write(m_loader.get(), bytes.data(), bytes.size(), &m_error);
         m_has_all_rows = m_top <= 0 && m_bottom >= m_height;      // closing fills in what is missing
-        bool is_closed = pixbuf().loader_close(m_loader.get(), is_written ? &m_error : nullptr);
-        return is_written && is_closed && !m_is_refused ? pixbuf().loader_get_animation(m_loader.get()) : nullptr;
+        m_has_failed = !pixbuf().loader_close(m_loader.get(), is_written ? &m_error : nullptr) || !is_written;
+        return m_is_refused ? nullptr : pixbuf().loader_get_animation(m_loader.get());
     }
 
+    bool has_failed() const { return m_has_failed; }
     bool has_all_rows() const { return m_has_all_rows; }
 
 private:
@@ -113,6 +114,7 @@ private:
     int m_top = INT_MAX;
     int m_bottom = 0;
     bool m_is_refused = false;
+    bool m_has_failed = false;
     bool m_has_all_rows = false;
 };
 
@@ -189,11 +191,12 @@ Picture read_with_pixbuf(Bytes bytes, const char* type, double milliseconds)
     Loader loader(type);
     auto* animation = loader.load(bytes);
     bool notices_cuts = type == "gif"sv || type == "tiff"sv;
-    if (!animation || !(notices_cuts || loader.has_all_rows()))
+    if (!animation)
         return {};
     GTimeVal start = {};
     Owned<GdkPixbufAnimationIter> frames(pixbuf().animation_get_iter(animation, &start));
     advance_to(frames.get(), milliseconds);
     auto* frame = pixbuf().animation_iter_get_pixbuf(frames.get());
-    return { frame ? image_of(frame, type == "tiff"sv) : juce::Image() };
+    bool is_complete = !loader.has_failed() && (notices_cuts || loader.has_all_rows());
+    return { frame ? image_of(frame, type == "tiff"sv) : juce::Image(), is_complete };
 }

@@ -34,6 +34,7 @@ bool read_drawing_file(const char* function, const char* name, t_pathid path, st
 // The image as a PNG file, with its resolution when dpi is above 0.
 juce::MemoryBlock png_data(const juce::Image& image, double dpi);
 
-// Decodes PNG, JPEG or GIF. No image when the data is none of these, or the picture is too large to be held.
+// Decodes PNG, JPEG or, where gdk-pixbuf is installed, GIF: of an animation the first frame, of a cut file the part that is there.
+// No image when the data is none of these, or the picture is too large to be held.
 juce::Image read_image(const void* data, size_t size);
 bool can_be_held(int64_t width, int64_t height);
