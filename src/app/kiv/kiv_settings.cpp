@@ -123,24 +123,21 @@ void send_application_path(t_symbol* receiver)
 
 // ---- files and names ----------------------------------------------------------------------------------------------------
 
-int32_t count_of(kiv::Atoms atoms) { return int32_t(atoms.size()); }
-
-void set_search_path(t_symbol*, kiv::Atoms atoms) { searchpath_setfrommessage(true, count_of(atoms), atoms.data()); }
-void set_flat_search_path(t_symbol*, kiv::Atoms atoms) { searchpath_setfrommessage(false, count_of(atoms), atoms.data()); }
+void set_search_path(t_symbol*, kiv::Atoms atoms) { searchpath_setfrommessage(true, int32_t(atoms.size()), atoms.data()); }
+void set_flat_search_path(t_symbol*, kiv::Atoms atoms) { searchpath_setfrommessage(false, int32_t(atoms.size()), atoms.data()); }
 void set_help_path(kiv::Optional<t_symbol*> folder) { helppath_set(folder); }
 
-void define_sniffer(t_symbol*, kiv::Atoms atoms) { sniffer_define(count_of(atoms), atoms.data()); }
-void define_kind(t_symbol*, kiv::Atoms atoms) { filekind_define(count_of(atoms), atoms.data()); }
+void define_sniffer(t_symbol*, kiv::Atoms atoms) { sniffer_define(int32_t(atoms.size()), atoms.data()); }
+void define_kind(t_symbol*, kiv::Atoms atoms) { filekind_define(int32_t(atoms.size()), atoms.data()); }
 
 void add_file_format(t_symbol*, kiv::Atoms atoms)
 {
-    auto symbol_at = [&](size_t i) { return i < atoms.size() && atoms[i].type == ATOM_SYMBOL ? atoms[i].s : sym::empty; };
     if (atoms.size() < 2 || atoms[0].type != ATOM_SYMBOL || atoms[1].type != ATOM_SYMBOL)
         return;
     uint32_t type;
     fileformat_symtotype(atoms[1].s, &type);
     int32_t flags = atoms.size() > 2 ? atom_getlong(&atoms[2]) : 0;
-    fileformat_addsuffix(atoms[0].s, type, flags, symbol_at(3)->name, symbol_at(4));
+    fileformat_addsuffix(atoms[0].s, type, flags, symbol_at(atoms, 3)->name, symbol_at(atoms, 4));
 }
 
 void add_object_file(t_symbol* name, t_symbol* file, kiv::Optional<t_symbol*> help) { nametab_add(help, name, file); }

@@ -27,8 +27,6 @@
 
 namespace {
 
-int32_t count_of(kiv::Atoms atoms) { return int32_t(atoms.size()); }
-
 // ---- objects --------------------------------------------------------------------------------------------------------------
 
 void sendtonamed(t_symbol*, kiv::Atoms atoms)
@@ -37,7 +35,7 @@ void sendtonamed(t_symbol*, kiv::Atoms atoms)
         return;
     auto rest = atoms.subspan(2);
     t_atom unread;      // a message that answers is only delivered with a place for that
-    object_method_typed(atoms[0].s->thing, atom_getsym(&atoms[1]), count_of(rest), rest.data(), &unread);
+    object_method_typed(atoms[0].s->thing, atom_getsym(&atoms[1]), int32_t(rest.size()), rest.data(), &unread);
 }
 
 void sendattr(t_symbol* receiver, t_symbol* attribute)
@@ -54,7 +52,8 @@ void handleremotesend(t_symbol*, kiv::Atoms atoms)
     if (!is_object(thing) || class_of(thing) != kiv::class_of<t_through>)
         return;
     auto rest = atoms.subspan(2);
-    through_sendit(static_cast<t_through*>(thing), { atom_getsym(&atoms[1]), count_of(rest), rest.data() }, nullptr, nullptr);
+    through_sendit(
+        static_cast<t_through*>(thing), { atom_getsym(&atoms[1]), int32_t(rest.size()), rest.data() }, nullptr, nullptr);
 }
 
 void midi(t_symbol*, kiv::Atoms atoms)

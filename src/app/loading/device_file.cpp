@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/atoms/atom.h"
 #include "files/io/replacing.h"
 #include "files/paths/names.h"
 
@@ -26,15 +27,14 @@ struct Request {
 
 Request read_request(kiv::Atoms atoms)
 {
-    auto symbol_at = [&](size_t i) { return i < atoms.size() && atoms[i].type == ATOM_SYMBOL ? atoms[i].s : sym::empty; };
-    std::string_view first = symbol_at(0)->name;
+    std::string_view first = symbol_at(atoms, 0)->name;
     if (first == "audio" || first == "a" || first.empty())
-        return { 'a', symbol_at(1) };
+        return { 'a', symbol_at(atoms, 1) };
     if (first == "midi" || first == "m")
-        return { 'm', symbol_at(1) };
+        return { 'm', symbol_at(atoms, 1) };
     if (first == "instrument" || first == "i")
-        return { 'i', symbol_at(1) };
-    return { 'a', symbol_at(0) };
+        return { 'i', symbol_at(atoms, 1) };
+    return { 'a', symbol_at(atoms, 0) };
 }
 
 bool find_patcher(t_symbol* wanted, char* name, t_pathid* path)

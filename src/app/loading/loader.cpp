@@ -55,8 +55,6 @@ TenAtoms unreplaced_arguments()
     return atoms;
 }
 
-std::span<const t_atom> given(int32_t argc, const t_atom* argv) { return { argv, size_t(std::max(argc, 0)) }; }
-
 // The files that are being loaded, the innermost last.
 std::vector<t_symbol*> names_in_progress;
 
@@ -202,7 +200,7 @@ struct SearchedFile {
 
 void argpad(int32_t argc, const t_atom* argv, int32_t* padded_argc, t_atom* padded) noexcept
 {
-    auto atoms = argpad(given(argc, argv));
+    auto atoms = argpad(atoms_given(argc, argv));
     std::copy(atoms.begin(), atoms.end(), padded);
     *padded_argc = int32_t(atoms.size());
 }
@@ -227,7 +225,7 @@ t_object* fileload_extended(
     t_fileinfo info { type, 0 };
     if (type == 0 && path_extendedfileinfo(name, path, &info, plain_documents.data(), int32_t(plain_documents.size()), 0) != 0)
         return nullptr;
-    return load({ name, path, info.type }, given(argc, argv), true);
+    return load({ name, path, info.type }, atoms_given(argc, argv), true);
 }
 
 t_object* fileload(const char* name, t_pathid path) noexcept { return fileload_type(name, path, 0); }
@@ -244,7 +242,7 @@ t_object* intload(const char* name, t_pathid path, t_word, int32_t argc, const t
     auto types = loadable_documents;
     if (g_kiv_memislow || path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
         return nullptr;
-    return load({ name, path, info.type }, argpad(given(argc, argv)), shows_text);
+    return load({ name, path, info.type }, argpad(atoms_given(argc, argv)), shows_text);
 }
 
 t_object* stringload(const char* name) noexcept
@@ -280,7 +278,7 @@ t_object* nameload_unique_internal(
     }
     if (g_kiv_memislow || type == file_type("DwiX"))
         return nullptr;
-    auto* made = load({ name, path, type }, argpad(given(argc, argv)));
+    auto* made = load({ name, path, type }, argpad(atoms_given(argc, argv)));
     if (is_shown && is_patcher(made)) {
         if (strcmp_nocase(std::string(suffix_of(name)).c_str(), ".kivhelp") == 0)
             object_attr_setchar(made, sym::ishelpfile, 1);
@@ -433,6 +431,6 @@ void loader_init()
     patcher_hooks.load_file = fileload;
     patcher_hooks.load_named = nameload_unique;
     file_hooks.load_file = [](const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv) {
-        return load({ name, path, type }, given(argc, argv));
+        return load({ name, path, type }, atoms_given(argc, argv));
     };
 }

@@ -21,6 +21,7 @@
 #include "app/menus/menubar_script.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 
@@ -303,7 +304,7 @@ private:
         name_about_item();
         object_free(m_bar);
         m_bar = nullptr;
-        if (t_dictionary * d; dictionary_getdictionary(interface_definition(), sym::menubar, &d) == 0 && d)
+        if (auto* d = dictionary_in(interface_definition(), sym::menubar))
             m_bar = jmenubar_newfromdictionary(symbol_unique(), sym::menus_menubar, d);
         m_choices.clear();
         if (rebuild(FILE_MENU))

@@ -16,6 +16,7 @@
 #include "files/io/replacing.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "graphics/drawing/convert.h"
 #include "patcher/box/sets.h"
 
 namespace {
@@ -38,7 +39,7 @@ Request read_request(kiv::Atoms atoms)
         atoms = atoms.subspan(1);
     }
     if (atoms.size() >= 4)
-        request.area = { atom_getfloat(&atoms[0]), atom_getfloat(&atoms[1]), atom_getfloat(&atoms[2]), atom_getfloat(&atoms[3]) };
+        request.area = rect_in(atoms.data());
     return request;
 }
 

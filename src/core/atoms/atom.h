@@ -45,6 +45,25 @@ template<class T> T atom_as(const t_atom& a)
         return static_cast<T>(atom_getlong(&a));
 }
 
+// The atoms of a caller; none where it counts less than one.
+inline std::span<const t_atom> atoms_given(int32_t argc, const t_atom* argv) { return { argv, size_t(std::max(argc, 0)) }; }
+
+// What a message or a setter was given: the symbol (or the text of a string) at this place, and whether it means "on".
+inline t_symbol* symbol_at(std::span<const t_atom> atoms, size_t index)
+{
+    return index < atoms.size() ? atom_getsym(&atoms[index]) : sym::empty;
+}
+inline bool is_on(std::span<const t_atom> atoms) { return !atoms.empty() && atom_getlong(&atoms[0]) != 0; }
+
+// The numbers that the atoms begin with; those that are missing stay as they are given.
+template<size_t Count, class Number = double>
+std::array<Number, Count> numbers_in(std::span<const t_atom> atoms, std::array<Number, Count> numbers = {})
+{
+    for (size_t i = 0; i < std::min(Count, atoms.size()); ++i)
+        numbers[i] = atom_getfloat(&atoms[i]);
+    return numbers;
+}
+
 // Whether both hold the same value. Objects never do; an integer equals a float with less than a thousandth behind it.
 bool atom_isequal(const t_atom* a, const t_atom* b);
 

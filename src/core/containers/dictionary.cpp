@@ -465,18 +465,24 @@ int32_t dictionary_deleteentry(t_dictionary* d, t_symbol* key) noexcept { return
 int32_t dictionary_chuckentry(t_dictionary* d, t_symbol* key) noexcept { return end_entry(d, key, false); }
 
 // ---- reading -----------------------------------------------------------------------------------------------------
-int32_t dictionary_getatom(t_dictionary* d, t_symbol* key, t_atom* atom) noexcept
+// Answers what `read` makes of the entry, under the dictionary's lock; -1 when there is no such entry.
+template<class Read> static int32_t read_entry(t_dictionary* d, t_symbol* key, Read read)
 {
-    if (!d || !atom)
+    if (!d)
         return -1;
     Access access(d);
     auto* entry = d->find(key);
-    if (!entry)
-        return -1;
-    if (entry->value.type == ATOM_OBJECT)
-        entry->convert_strings();
-    *atom = entry->value;
-    return 0;
+    return entry ? read(*entry) : -1;
+}
+
+int32_t dictionary_getatom(t_dictionary* d, t_symbol* key, t_atom* atom) noexcept
+{
+    return !atom ? -1 : read_entry(d, key, [=](DictionaryEntry& entry) {
+        if (entry.value.type == ATOM_OBJECT)
+            entry.convert_strings();
+        *atom = entry.value;
+        return 0;
+    });
 }
 
 int32_t dictionary_getlong(t_dictionary* d, t_symbol* key, int32_t* value) noexcept
@@ -521,68 +527,57 @@ const char* plain_text(const t_atom& atom)
 
 int32_t dictionary_getstring(t_dictionary* d, t_symbol* key, const char** text) noexcept
 {
-    if (!d || !text)
-        return -1;
-    Access access(d);
-    auto* entry = d->find(key);
-    if (!entry)
-        return -1;
-    *text = plain_text(entry->value);
-    return 0;
+    return !text ? -1 : read_entry(d, key, [=](DictionaryEntry& entry) {
+        *text = plain_text(entry.value);
+        return 0;
+    });
 }
 
 int32_t dictionary_getobject(t_dictionary* d, t_symbol* key, t_object** value) noexcept
 {
-    if (!d || !value)
-        return -1;
-    Access access(d);
-    auto* entry = d->find(key);
-    if (!entry)
-        return -1;
-    bool is_object = entry->value.type == ATOM_OBJECT;
-    *value = is_object ? entry->value.o : nullptr;
-    return is_object ? 0 : -1;
+    return !value ? -1 : read_entry(d, key, [=](DictionaryEntry& entry) {
+        bool is_object = entry.value.type == ATOM_OBJECT;
+        *value = is_object ? entry.value.o : nullptr;
+        return is_object ? 0 : -1;
+    });
 }
 
 // Another kind of value gives null, so that nobody takes a number for an address.
 int32_t dictionary_getatomarray(t_dictionary* d, t_symbol* key, t_atomarray** value) noexcept
 {
-    if (!d || !value)
-        return -1;
-    Access access(d);
-    auto* entry = d->find(key);
-    if (!entry)
-        return -1;
-    *value = atomarray_in(entry->value);
-    return *value ? 0 : -1;
+    return !value ? -1 : read_entry(d, key, [=](DictionaryEntry& entry) {
+        *value = atomarray_in(entry.value);
+        return *value ? 0 : -1;
+    });
 }
 
 int32_t dictionary_getdictionary(t_dictionary* d, t_symbol* key, t_dictionary** value) noexcept
 {
-    if (!d || !value)
-        return -1;
-    Access access(d);
-    auto* entry = d->find(key);
-    if (!entry || !atomisdictionary(&entry->value))
-        return -1;
-    *value = static_cast<t_dictionary*>(entry->value.o);
-    return 0;
+    return !value ? -1 : read_entry(d, key, [=](DictionaryEntry& entry) {
+        if (!atomisdictionary(&entry.value))
+            return -1;
+        *value = static_cast<t_dictionary*>(entry.value.o);
+        return 0;
+    });
+}
+
+t_dictionary* dictionary_in(t_dictionary* d, t_symbol* key)
+{
+    t_dictionary* inner = nullptr;
+    dictionary_getdictionary(d, key, &inner);
+    return inner;
 }
 
 int32_t dictionary_getatoms_ext(t_dictionary* d, t_symbol* key, int32_t convert_strings, int32_t* argc, t_atom** argv) noexcept
 {
-    if (!d || !argc || !argv)
-        return -1;
-    Access access(d);
-    auto* entry = d->find(key);
-    if (!entry)
-        return -1;
-    if (convert_strings)
-        entry->convert_strings();
-    auto atoms = entry->atoms();
-    *argc = static_cast<int32_t>(atoms.size());
-    *argv = atoms.data();
-    return 0;
+    return !argc || !argv ? -1 : read_entry(d, key, [=](DictionaryEntry& entry) {
+        if (convert_strings)
+            entry.convert_strings();
+        auto atoms = entry.atoms();
+        *argc = static_cast<int32_t>(atoms.size());
+        *argv = atoms.data();
+        return 0;
+    });
 }
 
 int32_t dictionary_getatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_atom** argv) noexcept
@@ -732,11 +727,7 @@ int32_t dictionary_hasentry(t_dictionary* d, t_symbol* key) noexcept
 
 int32_t dictionary_entryisstring(t_dictionary* d, t_symbol* key) noexcept
 {
-    if (!d)
-        return 0;
-    Access access(d);
-    auto* entry = d->find(key);
-    return entry && atomisstring(&entry->value);
+    return read_entry(d, key, [](DictionaryEntry& entry) { return int32_t(atomisstring(&entry.value)); }) == 1;
 }
 
 int32_t dictionary_entryisatomarray(t_dictionary* d, t_symbol* key) noexcept

@@ -109,6 +109,9 @@ void clone_object_in(t_atom& value, t_symbol* key, const char* who);
 // Appends a copy of the entry's atoms, made under the lock. False when there is no such entry.
 bool read_atoms(t_dictionary* d, t_symbol* key, AtomList& atoms);
 
+// Null when there is no dictionary under this key, or none to look in.
+t_dictionary* dictionary_in(t_dictionary* d, t_symbol* key);
+
 std::vector<t_symbol*> keys_lacking(t_dictionary* source, t_dictionary* destination);
 
 // The text of an atom that is no number: a string's or a symbol's own, "$1", ";"; empty for other objects.

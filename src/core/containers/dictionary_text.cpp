@@ -17,6 +17,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
+#include "core/text/characters.h"
 
 // ---- the short form ----------------------------------------------------------------------------------------------
 namespace {
@@ -30,7 +31,6 @@ struct Token {
 using Tokens = std::span<const Token>;
 
 bool is_sign(char c) { return c == ':' || c == '{' || c == '}'; }
-bool is_space(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 // Splits text into words at white space; each brace and colon is a token of its own.
 void split(std::vector<Token>& tokens, std::string_view text, bool knows_quotes)

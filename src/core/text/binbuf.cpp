@@ -16,8 +16,6 @@ namespace {
 
 constexpr int32_t longest_message = 4096;
 
-std::span<const t_atom> given(int32_t argc, const t_atom* argv) { return { argv, size_t(std::max(argc, 0)) }; }
-
 // False, and nothing appended, when there is no memory.
 bool append(t_binbuf* x, std::span<const t_atom> atoms)
 {
@@ -206,12 +204,12 @@ int32_t binbuf_inshandle(t_binbuf* x, t_handle integers, int32_t count) noexcept
 // ---- running it --------------------------------------------------------------------------------------------------
 t_word binbuf_eval(t_binbuf* x, int32_t argc, const t_atom* argv, void* receiver) noexcept
 {
-    return binbuf_eval_atoms(x->atoms, argpad(given(argc, argv)), receiver);
+    return binbuf_eval_atoms(x->atoms, argpad(atoms_given(argc, argv)), receiver);
 }
 
 t_word binbuf_make(t_binbuf* x, int32_t argc, const t_atom* argv, void* receiver) noexcept
 {
-    return binbuf_eval_atoms(x->atoms, given(argc, argv), receiver);
+    return binbuf_eval_atoms(x->atoms, atoms_given(argc, argv), receiver);
 }
 
 bool binbuf_is_table(const t_binbuf* x)

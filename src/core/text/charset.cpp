@@ -17,6 +17,7 @@
 #include <kiv/post.h>
 
 #include "core/atoms/known_symbols.h"
+#include "core/text/characters.h"
 
 namespace {
 
@@ -355,8 +356,6 @@ int32_t charset_utf8normalize(const char* text, int32_t length, int32_t* size, c
 // ---- walking through text ------------------------------------------------------------------------------------------
 namespace {
 
-bool is_continuation(char c) { return (c & 0xc0) == 0x80; }
-
 // How many bytes a character has that begins with this one; 0 when none does.
 int character_size(unsigned char first)
 {
@@ -388,7 +387,7 @@ int32_t charset_isvalidutf8(const char* text, int32_t length, int32_t* is_ascii)
         if (text[i] & 0x80)
             is_plain = 0;
         size_t size = character_size(text[i]);
-        if (size == 0 || size > end - i || !std::all_of(text + i + 1, text + i + size, is_continuation))
+        if (size == 0 || size > end - i || !std::all_of(text + i + 1, text + i + size, continues_character))
             return 0;
         i += size;
     }
@@ -414,7 +413,7 @@ char* charset_utf8_offset(const char* text, int32_t characters, int32_t* bytes) 
     for (; characters < 0; ++characters)
         do
             --place;
-        while (is_continuation(*place));
+        while (continues_character(*place));
     if (bytes)
         *bytes = int32_t(place - text);
     return const_cast<char*>(place);

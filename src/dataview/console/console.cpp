@@ -15,8 +15,6 @@
 static constexpr double alternate_shading = 0.07;
 static constexpr double rowheight_to_font = 1.33;
 
-static t_jrgba rgba(const double (&color)[4]) { return { color[0], color[1], color[2], color[3] }; }
-
 void KivViewer::set_up()
 {
     kiv::Class<KivViewer> c("kivviewer", sym::nobox);
@@ -179,10 +177,10 @@ void KivViewer::getcelltooltip(t_symbol* column, ConsoleRow* row, const t_rect* 
 void KivViewer::getrowcolor(ConsoleRow* row, int32_t is_odd, t_jrgba* color)
 {
     switch (row->post.kind) {
-    case POST_ERROR: *color = rgba(frgba3); break;
-    case POST_WARNING: *color = rgba(frgba4); break;
-    case POST_BUG: *color = rgba(frgba5); break;
-    default: *color = rgba(is_odd ? frgba : brgba); return;
+    case POST_ERROR: *color = frgba3; break;
+    case POST_WARNING: *color = frgba4; break;
+    case POST_BUG: *color = frgba5; break;
+    default: *color = is_odd ? frgba : brgba; return;
     }
     if (is_odd)
         for (auto* channel : { &color->red, &color->green, &color->blue })

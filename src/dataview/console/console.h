@@ -39,12 +39,12 @@ public:
 
     t_object* dv = nullptr;
     double rowheight = 14;
-    double brgba[4] { 1, 1, 1, 1 };
-    double frgba[4] { 0.96, 0.96, 0.96, 1 };
-    double frgba2[4] { 0.65, 0.67, 0.75, 1 };
-    double frgba3[4] { 1, 0.75, 0.74, 1 };
-    double frgba4[4] { 1, 0.87, 0.70, 1 };
-    double frgba5[4] { 0.76, 0.87, 1, 1 };
+    t_jrgba brgba { 1, 1, 1, 1 };
+    t_jrgba frgba { 0.96, 0.96, 0.96, 1 };
+    t_jrgba frgba2 { 0.65, 0.67, 0.75, 1 };
+    t_jrgba frgba3 { 1, 0.75, 0.74, 1 };
+    t_jrgba frgba4 { 1, 0.87, 0.70, 1 };
+    t_jrgba frgba5 { 0.76, 0.87, 1, 1 };
 
     t_jdataview* dataview() const { return static_cast<t_jdataview*>(dv); }
 

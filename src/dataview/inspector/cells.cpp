@@ -130,11 +130,7 @@ void get_description(X*, t_symbol*, Row* row, char* text) { std::snprintf(text, 
 
 // ---- how cells look -----------------------------------------------------------------------------------------------------
 
-void get_background(X* x, t_symbol*, Row*, int32_t is_odd, t_jrgba* color)
-{
-    auto& c = is_odd ? x->frgba : x->brgba;
-    *color = { c[0], c[1], c[2], c[3] };
-}
+void get_background(X* x, t_symbol*, Row*, int32_t is_odd, t_jrgba* color) { *color = is_odd ? x->frgba : x->brgba; }
 
 t_word get_indent(X* x, t_symbol* column, Row*)
 {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcherview/editing/clipboard.h"
@@ -212,8 +213,8 @@ void copy_attribute(Row* row)
 void paste_attribute(Row* row)
 {
     auto* d = clipboard_dictionary();
-    t_dictionary* attributes = nullptr;
-    if (d && dictionary_getdictionary(d, sym::attributes, &attributes) == 0 && is_object(row) && row->can_be_set()) {
+    auto* attributes = dictionary_in(d, sym::attributes);
+    if (attributes && is_object(row) && row->can_be_set()) {
         auto* name = row->name;
         auto objects = objects_of(row);
         std::optional<Transaction> transaction;

@@ -74,8 +74,6 @@ void t_inspector::closed()
     drop_rows();
 }
 
-static t_jrgba color_in(const double (&c)[4]) { return { c[0], c[1], c[2], c[3] }; }
-
 static t_jcolumn* add_column(t_jdataview* dv, t_symbol* name, const char* label, double width, double least, double most)
 {
     auto* column = jdataview_addcolumn(dv, name, nullptr);
@@ -96,9 +94,9 @@ void t_inspector::make_table()
     table->rowheight = rowheight;
     table->fontname = fontname;
     table->fontsize = fontsize;
-    table->rowcolor1 = color_in(brgba);
-    table->rowcolor2 = color_in(frgba);
-    table->selectcolor = color_in(frgba2);
+    table->rowcolor1 = brgba;
+    table->rowcolor2 = frgba;
+    table->selectcolor = frgba2;
     table->rowinset = top_inset;
     table->headercluemsg = sym::columnheaderclue;
 

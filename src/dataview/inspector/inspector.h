@@ -62,9 +62,9 @@ struct t_inspector : kiv::Box {
     // ---- attributes, under their own names --------------------------------------------------------------------------
     t_object* dv = nullptr;
     t_object* controller = nullptr;      // the object whose window holds the box
-    double brgba[4] { 1, 1, 1, 1 };
-    double frgba[4] { 0.95, 0.95, 0.95, 1 };
-    double frgba2[4] { 0.65, 0.67, 0.75, 1 };
+    t_jrgba brgba { 1, 1, 1, 1 };
+    t_jrgba frgba { 0.95, 0.95, 0.95, 1 };
+    t_jrgba frgba2 { 0.65, 0.67, 0.75, 1 };
     double name_width = 160, name_minwidth = 100, name_maxwidth = 550;
     double attrname_width = 120, attrname_minwidth = 60, attrname_maxwidth = 450;
     double value_width = 180, value_minwidth = 100, value_maxwidth = 450;

@@ -14,6 +14,7 @@
 #include "core/object/object_range.h"
 #include "dataview/inspector/commands.h"
 #include "dataview/inspector/editing.h"
+#include "graphics/drawing/convert.h"
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
 #include "ui/panels/font_panel.h"
@@ -64,7 +65,7 @@ t_rect Single::first_rect() const
     t_atom* atoms = nullptr;
     object_obex_lookup(inspectee, sym::inspector_rect, &kept);
     if (kept && atomarray_getatoms(kept, &count, &atoms) == 0 && count == 4)
-        return { atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2), atom_getfloat(atoms + 3) };
+        return rect_in(atoms);
     ask(sym::inspector_rect, &rect);
     auto or_else = [](double value, double usual) { return value != 0 ? value : usual; };
     return { or_else(rect.x, 100), or_else(rect.y, 100), or_else(rect.width, 300), or_else(rect.height, 400) };

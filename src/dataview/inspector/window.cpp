@@ -12,6 +12,7 @@
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
 #include "dataview/windows/window_boxes.h"
+#include "system/scheduler/systimer.h"
 #include "ui/menus/popup_menu.h"
 
 static constexpr double band = 23;      // the height of the tabs and the search field
@@ -156,8 +157,7 @@ void InspectorWindow::pop_up_categories(t_symbol* tab, double offset)
 {
     if (!tab)
         m_menu_end = 0;
-    if (tab != inspector_view_name(VIEW_ALL) || !inspector || !window.view()
-        || juce::Time::getMillisecondCounterHiRes() - m_menu_end <= 1000)
+    if (tab != inspector_view_name(VIEW_ALL) || !inspector || !window.view() || raw_time() - m_menu_end <= 1000)
         return;
     auto categories = inspector->categories();
     auto* menu = jpopupmenu_create();
@@ -172,7 +172,7 @@ void InspectorWindow::pop_up_categories(t_symbol* tab, double offset)
     patcherview_canvas_to_screen(window.view(), rect.x, rect.y, &x, &y);
     int32_t chosen = jpopupmenu_popup_atrect(menu, x + offset, y, rect.width - offset, rect.height);
     jpopupmenu_destroy(menu);
-    m_menu_end = juce::Time::getMillisecondCounterHiRes();
+    m_menu_end = raw_time();
     auto open = [](void* box, t_symbol* category, int32_t, t_atom*) { static_cast<t_inspector*>(box)->open_only(category); };
     if (chosen > 0 && inspector)
         defer_low(inspector, open, categories[size_t(chosen) - 1], 0, nullptr);

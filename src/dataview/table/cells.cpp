@@ -150,7 +150,7 @@ public:
     void refresh() override
     {
         auto atoms = value(1);
-        m_isOn = !atoms.empty() && atom_getlong(&atoms[0]) != 0;
+        m_isOn = is_on(atoms);
         m_toggle.setToggleState(m_isOn, juce::dontSendNotification);
     }
     bool beginEdit() override

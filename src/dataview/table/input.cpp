@@ -9,6 +9,7 @@
 #include "dataview/table/component.h"
 #include "graphics/drawing/convert.h"
 #include "patcher/box/drag.h"
+#include "system/scheduler/systimer.h"
 
 static constexpr double typing_pause = 1000;      // milliseconds after which typed letters begin a new word
 
@@ -181,7 +182,7 @@ bool DataViewComponent::keyPressedOnItem(const juce::KeyPress& key, Section, int
     auto modifiers = key.getModifiers();
     if (!m_dataview->searchcolumn || character < ' ' || character == 127 || modifiers.isCtrlDown() || modifiers.isAltDown())
         return false;
-    double now = juce::Time::getMillisecondCounterHiRes();
+    double now = raw_time();
     if (now - std::exchange(m_lastKeyTime, now) > typing_pause) {
         m_typed.clear();
         jdataview_typeahead(m_dataview, m_typed);

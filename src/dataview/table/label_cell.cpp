@@ -15,6 +15,7 @@
 #include "graphics/images/surface.h"
 #include "graphics/text/typeface.h"
 #include "system/events/event_context.h"
+#include "system/scheduler/systimer.h"
 #include "ui/dialogs/modal_editor.h"
 
 namespace {
@@ -43,7 +44,7 @@ public:
         m_label.addMouseListener(this, false);
         m_label.onTextChange = [this] { textChanged(); };
         m_label.onEditorShow = [this] { editorShown(); };
-        m_label.onEditorHide = [this] { m_editEnd = juce::Time::getMillisecondCounterHiRes(); };
+        m_label.onEditorHide = [this] { m_editEnd = raw_time(); };
         addAndMakeVisible(m_label);
         if (m_flags & LABEL_BUTTON)
             addButton();
@@ -226,7 +227,7 @@ private:
 
     void openMenu()
     {
-        if (m_owner.isMenuShowing || juce::Time::getMillisecondCounterHiRes() - m_editEnd < 50)
+        if (m_owner.isMenuShowing || raw_time() - m_editEnd < 50)
             return;
         if (m_flags & LABEL_MENU)
             openCellMenu();

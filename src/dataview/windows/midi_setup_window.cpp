@@ -56,11 +56,11 @@ public:
     void set_value(t_symbol* column, MidiPortRow* row, int32_t count, t_atom* value);
     void port_deleted(t_sysmidi_port* port);
 
-    double instripe1[4] { .96, .97, .835, 1 };
-    double instripe2[4] { 0.99, 0.99, 0.878, 1 };
-    double outstripe1[4] { .90, .95, .937, 1 };
-    double outstripe2[4] { .933, 1, 1, 1 };
-    double frgba2[4] { 0.65, 0.67, 0.75, 1 };
+    t_jrgba instripe1 { .96, .97, .835, 1 };
+    t_jrgba instripe2 { 0.99, 0.99, 0.878, 1 };
+    t_jrgba outstripe1 { .90, .95, .937, 1 };
+    t_jrgba outstripe2 { .933, 1, 1, 1 };
+    t_jrgba frgba2 { 0.65, 0.67, 0.75, 1 };
 
 private:
     std::vector<MidiPortRow*> m_rows;
@@ -78,8 +78,6 @@ public:
 };
 
 MidiSetup* open_window;
-
-t_jrgba rgba(const double (&color)[4]) { return { color[0], color[1], color[2], color[3] }; }
 
 void DeviceViewer::set_up()
 {
@@ -137,9 +135,9 @@ CellMenu DeviceViewer::menu(t_symbol* column, MidiPortRow* row)
 void DeviceViewer::getrowcolor(MidiPortRow* row, int32_t is_odd, t_jrgba* color)
 {
     if (row->is_input)
-        *color = rgba(is_odd ? instripe1 : instripe2);
+        *color = is_odd ? instripe1 : instripe2;
     else
-        *color = rgba(is_odd ? outstripe1 : outstripe2);
+        *color = is_odd ? outstripe1 : outstripe2;
 }
 
 void DeviceViewer::cell_kind(t_symbol* name, MidiPortRow*, int32_t* kind, int32_t* flags)

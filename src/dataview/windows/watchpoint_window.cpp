@@ -156,9 +156,9 @@ public:
     std::vector<t_atom> value(t_symbol* column, TapDisplay* row);
     CellMenu menu(t_symbol* column, TapDisplay* row);
 
-    double brgba[4] { 1, 1, 1, 1 };
-    double frgba[4] { 0.95, 0.95, 0.95, 1 };
-    double frgba2[4] { 0.65, 0.67, 0.75, 1 };
+    t_jrgba brgba { 1, 1, 1, 1 };
+    t_jrgba frgba { 0.95, 0.95, 0.95, 1 };
+    t_jrgba frgba2 { 0.65, 0.67, 0.75, 1 };
 
 private:
     void add_row(t_wiretap* w) { kiv::make<TapDisplay>(w, dataview()); }

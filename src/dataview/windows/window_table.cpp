@@ -14,12 +14,11 @@ t_jdataview* make_window_table(t_object* client, double row_height, t_symbol* fo
     return table;
 }
 
-void set_row_colors(t_jdataview* table, const double (&first)[4], const double (&second)[4], const double (&selected)[4])
+void set_row_colors(t_jdataview* table, const t_jrgba& first, const t_jrgba& second, const t_jrgba& selected)
 {
-    auto rgba = [](auto& color) { return t_jrgba { color[0], color[1], color[2], color[3] }; };
-    jdataview_setrowcolor1(table, rgba(first));
-    jdataview_setrowcolor2(table, rgba(second));
-    jdataview_setselectcolor(table, rgba(selected));
+    jdataview_setrowcolor1(table, first);
+    jdataview_setrowcolor2(table, second);
+    jdataview_setselectcolor(table, selected);
 }
 
 t_jcolumn* add_sized_column(t_jdataview* table, t_symbol* name, const char* label, int32_t width, int32_t least, int32_t most)

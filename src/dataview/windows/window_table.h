@@ -23,7 +23,7 @@
 t_jdataview* make_window_table(t_object* client, double row_height, t_symbol* fontname, double fontsize);
 
 // Each colour is red, green, blue and alpha, as a colour attribute keeps it.
-void set_row_colors(t_jdataview* table, const double (&first)[4], const double (&second)[4], const double (&selected)[4]);
+void set_row_colors(t_jdataview* table, const t_jrgba& first, const t_jrgba& second, const t_jrgba& selected);
 
 // The label is translated. The user can drag the column to any width from `least` to `most`.
 t_jcolumn* add_sized_column(t_jdataview* table, t_symbol* name, const char* label, int32_t width, int32_t least, int32_t most);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "docs/projects/document_values.h"
 #include "docs/projects/items.h"

@@ -7,6 +7,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
+#include "core/containers/dictionary.h"
 #include "docs/project_files/organizing.h"
 #include "docs/project_files/relative_path.h"
 #include "docs/project_files/search_entries.h"

@@ -34,12 +34,6 @@ std::optional<double> number_in(t_dictionary* d, t_symbol* key)
     return value.type == ATOM_LONG ? double(value.l) : double(value.f);
 }
 
-t_dictionary* dictionary_in(t_dictionary* d, t_symbol* key)
-{
-    t_dictionary* inner = nullptr;
-    return d && dictionary_getdictionary(d, key, &inner) == 0 ? inner : nullptr;
-}
-
 t_pathid folder_named(const char* full_name)
 {
     auto name = with_slashes(full_name);

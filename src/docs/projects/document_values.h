@@ -12,6 +12,5 @@ t_symbol* composed(t_symbol* text);      // with each accent joined to its lette
 // These take a null dictionary as an empty one.
 t_symbol* composed_text_in(t_dictionary* d, t_symbol* key);      // empty when absent
 std::optional<double> number_in(t_dictionary* d, t_symbol* key);
-t_dictionary* dictionary_in(t_dictionary* d, t_symbol* key);
 
 t_pathid folder_named(const char* full_name);      // 0 unless the whole name is that of a folder

@@ -149,14 +149,11 @@ void add_messages(kiv::Class<t_project>& c)
 
 void set_autoorganize(t_project* x, kiv::Atoms atoms)
 {
-    x->autoorganize = !atoms.empty() && atom_getlong(&atoms[0]) != 0;
+    x->autoorganize = is_on(atoms);
     project_autoorganize(Organizing::ITEMS, x);
 }
 
-void set_showdependencies(t_project* x, kiv::Atoms atoms)
-{
-    project_showdependencies(x, !atoms.empty() && atom_getlong(&atoms[0]) != 0);
-}
+void set_showdependencies(t_project* x, kiv::Atoms atoms) { project_showdependencies(x, is_on(atoms)); }
 
 void add_attributes(kiv::Class<t_project>& c)
 {

@@ -34,10 +34,7 @@ t_dictionary* quick_lookup()
 
 bool is_listed_under(t_symbol* kind, const std::string& page)
 {
-    t_dictionary* groups = nullptr;
-    if (!quick_lookup() || dictionary_getdictionary(quick_lookup(), kind, &groups) != 0)
-        return false;
-    DictionaryWalk walk(groups);
+    DictionaryWalk walk(dictionary_in(quick_lookup(), kind));
     while (auto* group = walk.next())
         if (atomisdictionary(&group->value)
             && dictionary_entryisdictionary(static_cast<t_dictionary*>(group->value.o), gensym(page.c_str())))

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/text/characters.h"
 #include "core/text/formatted_text.h"
 #include "files/database/database.h"
 #include "files/markup/xml_text.h"
@@ -24,8 +25,6 @@ namespace {
 
 constexpr size_t excerpt_length = 150, look_back = 50;      // in characters
 constexpr size_t longest_excerpt = 4000;                    // in bytes, for a text without blanks
-
-bool continues_character(char c) { return (c & 0xc0) == 0x80; }
 
 // Old pages are in Mac Roman. Its dashes, quotes and fixed blank become the plain ones.
 std::string as_utf8(std::string text)

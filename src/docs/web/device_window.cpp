@@ -15,15 +15,11 @@
 #include "core/classes/class.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "ui/input/event_scope.h"
 
 namespace {
-
-juce::Rectangle<int> rounded(const t_rect& r)
-{
-    return { juce::roundToInt(r.x), juce::roundToInt(r.y), juce::roundToInt(r.width), juce::roundToInt(r.height) };
-}
 
 // Holds the view's component, which it only borrows.
 class OstrinDeviceComponent : public juce::Component, juce::FocusChangeListener {

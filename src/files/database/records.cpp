@@ -10,6 +10,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
+#include "core/text/characters.h"
 #include "files/database/database.h"
 #include "files/markup/json.h"
 #include "files/markup/named_tag.h"
@@ -169,8 +170,7 @@ std::string plain_text_of(std::string_view xml)
     }
     std::string result;
     for (char c : text) {
-        bool is_space = c == ' ' || c == '\t' || c == '\r' || c == '\n';
-        if (!is_space)
+        if (!is_space(c))
             result += c;
         else if (!result.empty() && result.back() != ' ')
             result += ' ';

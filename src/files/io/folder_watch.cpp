@@ -17,6 +17,7 @@
 
 #include "core/hooks.h"
 #include "files/io/file_watcher.h"
+#include "system/scheduler/systimer.h"
 
 namespace {
 
@@ -26,11 +27,7 @@ constexpr uint32_t name_changes =
 constexpr uint32_t watched_changes = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE_SELF | IN_MOVE_SELF
     | IN_MODIFY | IN_ATTRIB | IN_CLOSE_WRITE | IN_ONLYDIR;
 
-int64_t now()
-{
-    using namespace std::chrono;
-    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-}
+int64_t now() { return int64_t(raw_time()); }
 
 int64_t date_of(const std::string& name)
 {

@@ -10,11 +10,10 @@
 #include "core/atoms/string.h"
 #include "core/base/number.h"
 #include "core/containers/dictionary.h"
+#include "core/text/characters.h"
 #include "files/markup/json.h"
 
 namespace {
-
-constexpr bool is_space(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 void free_value(const t_atom& value)
 {

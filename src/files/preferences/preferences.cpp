@@ -17,6 +17,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/attributes/attribute.h"
+#include "core/containers/dictionary.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
@@ -44,13 +45,7 @@ std::vector<PreferencesListener> listeners;
 
 t_object* owner() { return sym::kiv->thing; }
 
-t_dictionary* read_values()
-{
-    t_dictionary* values = nullptr;
-    if (file)
-        dictionary_getdictionary(file, sym::preferences, &values);
-    return values;
-}
+t_dictionary* read_values() { return dictionary_in(file, sym::preferences); }
 
 int32_t get_preference(void* x, t_attribute* a, int32_t* argc, t_atom** argv)
 {

@@ -2,6 +2,7 @@
 // or without end where coordinates are infinite or enormous, so none of those gets past here.
 #pragma once
 
+#include <kiv/atom.h>
 #include <kiv/pattern.h>
 
 #include <juce_graphics/juce_graphics.h>
@@ -45,6 +46,11 @@ inline juce::Rectangle<int> rounded(const t_rect& r)
 inline t_rect rect_of(juce::Rectangle<int> r)
 {
     return { double(r.getX()), double(r.getY()), double(r.getWidth()), double(r.getHeight()) };
+}
+
+inline t_rect rect_in(const t_atom* four)
+{
+    return { atom_getfloat(&four[0]), atom_getfloat(&four[1]), atom_getfloat(&four[2]), atom_getfloat(&four[3]) };
 }
 
 inline juce::String text_of(const char* text) { return text ? juce::String::fromUTF8(text) : juce::String(); }

@@ -198,7 +198,7 @@ int32_t dictionary_gettrect(t_dictionary* d, t_symbol* key, t_rect* rect) noexce
         return result;
     if (argc < 4)
         return -1;
-    *rect = { atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2), atom_getfloat(argv + 3) };
+    *rect = rect_in(argv);
     return 0;
 }
 

@@ -55,7 +55,7 @@ void set_source(t_jgraphics* g, const Given& given)
 void set_source_surface(t_jgraphics* g, const Given& given)
 {
     SurfaceArgument surface(given.atoms);
-    auto [x, y] = numbers_in<2>(surface.numbers());
+    auto [x, y] = finite_numbers_in<2>(surface.numbers());
     jgraphics_set_source_surface(g, surface.get(), x, y);
 }
 
@@ -137,7 +137,7 @@ void Mgraphics::draw(t_symbol* name, kiv::Atoms atoms)
     Given given = { atoms, {} };
     for (size_t i = 0; i < arguments.size(); i++)
         if (arguments[i] != 's')
-            given.numbers[i] = to_device(arguments[i], number_in(atoms[i]));
+            given.numbers[i] = to_device(arguments[i], finite_or_zero(atom_getfloat(&atoms[i])));
     drawing.draw(g.get(), given);
     if (drawing.is_shape && m_autofill)
         jgraphics_fill(g.get());
@@ -201,7 +201,7 @@ void Mgraphics::draw_image(t_symbol*, kiv::Atoms atoms)
     if (!surface.get())
         return;
     auto rectangle = [](kiv::Atoms numbers) {
-        auto [x, y, width, height] = numbers_in<4>(numbers);
+        auto [x, y, width, height] = finite_numbers_in<4>(numbers);
         return t_rect { x, y, width, height };
     };
     auto numbers = surface.numbers();

@@ -6,6 +6,7 @@
 #include <kiv/box.h>
 #include <kiv/svg.h>
 
+#include "core/atoms/atom.h"
 #include "graphics/drawing/context.h"
 
 class PatternObject : public kiv::Object {
@@ -99,13 +100,14 @@ std::span<const Question> mgraphics_questions();
 
 // ---- what the messages have in common ----------------------------------------------------------------------------
 
-double number_in(const t_atom& atom);      // always finite
+inline double finite_or_zero(double number) { return std::isfinite(number) ? number : 0; }
 
-// The numbers that a message begins with; what is missing stays as it is given.
-template<size_t Count> std::array<double, Count> numbers_in(kiv::Atoms atoms, std::array<double, Count> numbers = {})
+// As numbers_in, with 0 for what is not finite.
+template<size_t Count> std::array<double, Count> finite_numbers_in(kiv::Atoms atoms, std::array<double, Count> usual = {})
 {
-    for (size_t i = 0; i < std::min(Count, atoms.size()); i++)
-        numbers[i] = number_in(atoms[i]);
+    auto numbers = numbers_in(atoms, usual);
+    for (auto& number : numbers)
+        number = finite_or_zero(number);
     return numbers;
 }
 

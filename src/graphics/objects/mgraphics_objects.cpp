@@ -7,12 +7,6 @@
 #include "files/paths/names.h"
 #include "graphics/objects/mgraphics.h"
 
-double number_in(const t_atom& atom)
-{
-    double number = atom_getfloat(&atom);
-    return std::isfinite(number) ? number : 0;
-}
-
 int32_t named_value(Names names, const t_atom& atom)
 {
     std::string_view wanted = atom_getsym(&atom)->name;
@@ -79,7 +73,7 @@ static constexpr const char* extend_names[] = { "none", "repeat", "reflect", "pa
 
 void PatternObject::add_color_stop(t_symbol*, kiv::Atoms atoms)
 {
-    auto n = numbers_in<5>(atoms, { 0, 0, 0, 0, 1 });
+    auto n = finite_numbers_in<5>(atoms, { 0, 0, 0, 0, 1 });
     if (!atoms.empty())
         jgraphics_pattern_add_color_stop_rgba(pattern.get(), n[0], n[1], n[2], n[3], n[4]);
 }
@@ -92,24 +86,27 @@ void PatternObject::set_extend(t_symbol*, kiv::Atoms atoms)
 
 void PatternObject::set_matrix(t_symbol*, kiv::Atoms atoms)
 {
-    auto n = numbers_in<6>(atoms, { 1, 0, 0, 1, 0, 0 });
+    auto n = finite_numbers_in<6>(atoms, { 1, 0, 0, 1, 0, 0 });
     t_jmatrix matrix = { n[0], n[1], n[2], n[3], n[4], n[5] };
     jgraphics_pattern_set_matrix(pattern.get(), &matrix);
 }
 
 void PatternObject::translate(t_symbol*, kiv::Atoms atoms)
 {
-    auto [x, y] = numbers_in<2>(atoms);
+    auto [x, y] = finite_numbers_in<2>(atoms);
     jgraphics_pattern_translate(pattern.get(), x, y);
 }
 
 void PatternObject::scale(t_symbol*, kiv::Atoms atoms)
 {
-    auto [x, y] = numbers_in<2>(atoms, { 1, 1 });
+    auto [x, y] = finite_numbers_in<2>(atoms, { 1, 1 });
     jgraphics_pattern_scale(pattern.get(), x, y);
 }
 
-void PatternObject::rotate(t_symbol*, kiv::Atoms atoms) { jgraphics_pattern_rotate(pattern.get(), numbers_in<1>(atoms)[0]); }
+void PatternObject::rotate(t_symbol*, kiv::Atoms atoms)
+{
+    jgraphics_pattern_rotate(pattern.get(), finite_numbers_in<1>(atoms)[0]);
+}
 
 int32_t PatternObject::get_type(t_symbol*, kiv::Atoms, t_atom* answer)
 {

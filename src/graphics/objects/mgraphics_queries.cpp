@@ -63,19 +63,19 @@ static int32_t get_font_list(Mgraphics& x, Atoms, t_atom* answer)
 
 static int32_t create_rgba(Mgraphics&, Atoms atoms, t_atom* answer)
 {
-    auto n = numbers_in<4>(atoms, { 0, 0, 0, 1 });
+    auto n = finite_numbers_in<4>(atoms, { 0, 0, 0, 1 });
     return answer_pattern(answer, jgraphics_pattern_create_rgba(n[0], n[1], n[2], n[3]));
 }
 
 static int32_t create_linear(Mgraphics&, Atoms atoms, t_atom* answer)
 {
-    auto n = numbers_in<4>(atoms);
+    auto n = finite_numbers_in<4>(atoms);
     return answer_pattern(answer, jgraphics_pattern_create_linear(n[0], n[1], n[2], n[3]));
 }
 
 static int32_t create_radial(Mgraphics&, Atoms atoms, t_atom* answer)
 {
-    auto n = numbers_in<6>(atoms);
+    auto n = finite_numbers_in<6>(atoms);
     return answer_pattern(answer, jgraphics_pattern_create_radial(n[0], n[1], n[2], n[3], n[4], n[5]));
 }
 
@@ -94,7 +94,7 @@ static int32_t answer_point(Mgraphics& x, t_atom* answer, double px, double py)
 
 static std::array<double, 2> point_in(Mgraphics& x, Atoms atoms)
 {
-    auto [px, py] = numbers_in<2>(atoms);
+    auto [px, py] = finite_numbers_in<2>(atoms);
     return { x.to_device('x', px), x.to_device('y', py) };
 }
 

@@ -39,9 +39,7 @@ public:
     // The numbers that the atoms begin with; those that are missing stay as they are given.
     template<size_t Count, class Number = float> std::array<Number, Count> numbers(std::array<Number, Count> values = {}) const
     {
-        for (size_t i = 0; i < std::min(Count, m_atoms.size()); i++)
-            values[i] = number(i);
-        return values;
+        return numbers_in(m_atoms, values);
     }
 
     // The object at that index when it is alive and of class T, else null.

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <string>
 
+#include "core/atoms/atom.h"
 #include "core/text/atom_text.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
@@ -46,7 +47,7 @@ public:
 
     void set_popup(kiv::Atoms atoms)
     {
-        popup = !atoms.empty() && atom_getlong(&atoms[0]) != 0;
+        popup = is_on(atoms);
         if (!popup)
             m_show.set();
     }

@@ -154,12 +154,9 @@ struct Dictwrap : t_dict {
         return x;
     }
 
-    // Names may also come as strings.
-    static t_symbol* name_in(kiv::Atoms atoms) { return atoms.empty() ? sym::empty : atom_getsym(&atoms[0]); }
-
     template<auto Method> int32_t with_name(t_symbol*, kiv::Atoms atoms, t_atom*)
     {
-        (this->*Method)(name_in(atoms));
+        (this->*Method)(symbol_at(atoms, 0));
         return 0;
     }
     template<auto Method> int32_t with_atoms(t_symbol* selector, kiv::Atoms atoms, t_atom*)
@@ -172,21 +169,20 @@ struct Dictwrap : t_dict {
         clear();
         return 0;
     }
-    int32_t import_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return read(name_in(atoms)); }
-    int32_t export_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return write(name_in(atoms)); }
+    int32_t import_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return read(symbol_at(atoms, 0)); }
+    int32_t export_json(t_symbol*, kiv::Atoms atoms, t_atom*) { return write(symbol_at(atoms, 0)); }
 
     int32_t reply_contains(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     {
         return atom_setlong(answer, !atoms.empty() && contains(atoms[0]));
     }
-    int32_t get_keys(t_symbol*, kiv::Atoms atoms, t_atom* answer) { return answer_names(answer, keys(has_flag(atoms))); }
+    int32_t get_keys(t_symbol*, kiv::Atoms atoms, t_atom* answer) { return answer_names(answer, keys(is_on(atoms))); }
     int32_t get_names(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     {
-        return answer_names(answer, dictionary_names(has_flag(atoms)));
+        return answer_names(answer, dictionary_names(is_on(atoms)));
     }
     int32_t get(t_symbol*, kiv::Atoms atoms, t_atom* answer);
 
-    static bool has_flag(kiv::Atoms atoms) { return !atoms.empty() && atom_getlong(&atoms[0]); }
     static int32_t answer_names(t_atom* answer, const std::vector<t_symbol*>& names);
 };
 

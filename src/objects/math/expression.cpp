@@ -70,19 +70,17 @@ int32_t whole_value(const ExpressionValue& v)
     }
 }
 
-double real_value(const ExpressionValue& v) { return v.kind == ValueKind::FLOAT ? v.f : whole_value(v); }
+double real_value(const ExpressionValue& v) { return v.is_float() ? v.f : whole_value(v); }
 
 // ---- operators ---------------------------------------------------------------------------------------------------
 using Value = ExpressionValue;
-
-static bool is_float(const Value& v) { return v.kind == ValueKind::FLOAT; }
 
 // Applies an operator to two values. A comparison's result has the type that the values were compared in.
 template<class Operation> static Value calculate(const Value& a, const Value& b, Operation operation)
 {
     if (a.kind == ValueKind::INT && b.kind == ValueKind::INT) [[likely]]
         return Value::of(static_cast<int32_t>(operation(a.i, b.i)));
-    if (is_float(a) || is_float(b))
+    if (a.is_float() || b.is_float())
         return Value::of(static_cast<double>(operation(real_value(a), real_value(b))));
     return Value::of(static_cast<int32_t>(operation(whole_value(a), whole_value(b))));
 }
@@ -97,10 +95,10 @@ static void complain_of_zero(t_object* x) { object_error(x, "divide by zero dete
 // Divides two values. A divisor of 0 counts as 1.
 static Value divide(const Value& a, const Value& b, t_object* x)
 {
-    bool is_zero = is_float(b) ? b.f == 0 : whole_value(b) == 0;
-    if (is_zero && !is_float(a))
+    bool is_zero = b.is_float() ? b.f == 0 : whole_value(b) == 0;
+    if (is_zero && !a.is_float())
         complain_of_zero(x);
-    if (is_float(a) || is_float(b))
+    if (a.is_float() || b.is_float())
         return Value::of(is_zero ? real_value(a) : real_value(a) / real_value(b));
     return Value::of(quotient_of(whole_value(a), whole_value(b)));
 }
@@ -163,7 +161,7 @@ bool Expression::find_element(Value& name, const Value& index, t_object* x)
     if (i < 0)
         i += size;
     int32_t element = elements[i];
-    if (is_float(index) && i < size - 1) {
+    if (index.is_float() && i < size - 1) {
         auto step = static_cast<float>(double(element) - elements[i + 1]);
         element += to_int(step * (index.f - std::trunc(index.f)));
     }
@@ -182,7 +180,7 @@ std::optional<Value> Expression::evaluate(t_object* x) const
             continue;
         }
         switch (node.step) {
-        case Step::NEGATE: top[-1] = is_float(top[-1]) ? Value::of(-top[-1].f) : Value::of(-whole_value(top[-1])); break;
+        case Step::NEGATE: top[-1] = top[-1].is_float() ? Value::of(-top[-1].f) : Value::of(-whole_value(top[-1])); break;
         case Step::COMPLEMENT: top[-1] = Value::of(~whole_value(top[-1])); break;
         case Step::NOT: top[-1] = Value::of(int32_t(real_value(top[-1]) == 0)); break;
         case Step::CONSTANT: *top++ = node.value; break;

@@ -19,6 +19,8 @@ struct ExpressionValue {
     static ExpressionValue of(double value) { return { ValueKind::FLOAT, { .f = value } }; }
     static ExpressionValue of(t_symbol* value) { return { ValueKind::SYMBOL, { .s = value } }; }
 
+    bool is_float() const { return kind == ValueKind::FLOAT; }
+
     ValueKind kind;
     union {
         int32_t i;

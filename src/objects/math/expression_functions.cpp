@@ -27,22 +27,20 @@ constexpr auto nothing = [](const char* complaint, t_object* x) {
     return Value::of(0);
 };
 
-bool is_float(const Value& v) { return v.kind == ValueKind::FLOAT; }
-
 template<auto Function> Value real_function(const Value* a, t_object*) { return Value::of(Function(real_value(a[0]))); }
 
 // The first argument as it is when it comes before the second in this order, else the second.
 template<class Order> Value choose(const Value* a, t_object*)
 {
-    bool is_first = is_float(a[0]) || is_float(a[1]) ? Order()(real_value(a[0]), real_value(a[1]))
-                                                     : Order()(whole_value(a[0]), whole_value(a[1]));
+    bool is_first = a[0].is_float() || a[1].is_float() ? Order()(real_value(a[0]), real_value(a[1]))
+                                                       : Order()(whole_value(a[0]), whole_value(a[1]));
     return a[is_first ? 0 : 1];
 }
 
 Value power(const Value* a, t_object*)
 {
     double result = std::pow(real_value(a[0]), real_value(a[1]));
-    return is_float(a[0]) || is_float(a[1]) ? Value::of(result) : Value::of(to_int(result));
+    return a[0].is_float() || a[1].is_float() ? Value::of(result) : Value::of(to_int(result));
 }
 
 Value factorial(const Value* a, t_object*)
@@ -64,7 +62,7 @@ Value random_between(const Value* a, t_object*)
 
 Value absolute(const Value* a, t_object*)
 {
-    if (is_float(a[0]))
+    if (a[0].is_float())
         return Value::of(std::fabs(a[0].f));
     int32_t value = whole_value(a[0]);
     return Value::of(value < 0 ? -value : value);

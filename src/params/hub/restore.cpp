@@ -204,9 +204,9 @@ static int32_t restore_parameters(t_param_hub* hub, t_dictionary* d)
             set_automation_value(hub, index, atom_getfloat(&value), 0, 0, 0);
         ++index;
     }
-    if (t_dictionary* values = nullptr; dictionary_getdictionary(d, sym::blob, &values) == 0 && values)
+    if (auto* values = dictionary_in(d, sym::blob))
         restore_stored_values(hub, values);
-    if (t_dictionary* files = nullptr; dictionary_getdictionary(d, sym::fileref, &files) == 0 && files)
+    if (auto* files = dictionary_in(d, sym::fileref))
         restore_file_references(hub, files);
     end_restore(hub);
     return 0;

@@ -12,12 +12,6 @@
 #include "params/model/box_attributes.h"
 #include "patcher/model/patcher.h"
 
-static t_dictionary* inner_dictionary(t_dictionary* d, t_symbol* key)
-{
-    t_dictionary* inner = nullptr;
-    return d && dictionary_getdictionary(d, key, &inner) == 0 ? inner : nullptr;
-}
-
 // ---- the settings that a parameter starts with ----------------------------------------------------------------------
 
 // A copy of the settings in the dictionary of the box that is being made, or null.
@@ -27,9 +21,9 @@ static t_dictionary* copy_saved_settings()
     if (!object_classname_compare(thing, sym::dictionary))
         return nullptr;
     auto* box = static_cast<t_dictionary*>(thing);
-    auto* of_object = inner_dictionary(box, sym::saved_object_attributes);
+    auto* of_object = dictionary_in(box, sym::saved_object_attributes);
     dictionary_deleteentry(of_object ? of_object : box, sym::valueof);
-    auto* saved = inner_dictionary(inner_dictionary(box, sym::saved_attribute_attributes), sym::valueof);
+    auto* saved = dictionary_in(dictionary_in(box, sym::saved_attribute_attributes), sym::valueof);
     if (!saved)
         return nullptr;
     auto* copy = dictionary_clone(saved);

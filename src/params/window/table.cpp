@@ -71,8 +71,8 @@ private:
     void use_tool(t_symbol*, P* p, int32_t count, t_atom* atoms);
     void set_value(t_symbol* column, P* p, int32_t count, t_atom* atoms) { set_cell(p, column, { atoms, size_t(count) }); }
 
-    double brgba[4] { 1, 1, 1, 1 };
-    double frgba[4] { 0.95, 0.95, 0.95, 1 };
+    t_jrgba brgba { 1, 1, 1, 1 };
+    t_jrgba frgba { 0.95, 0.95, 0.95, 1 };
     kiv::QueueElement m_redraw { this, kiv::method<&ParameterTable::redraw_all> };
 };
 

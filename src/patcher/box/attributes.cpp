@@ -78,8 +78,6 @@ static int32_t set_both_sizes(t_jbox* b, kiv::Atoms values)
 
 // ---- flags ----------------------------------------------------------------------------------------------------------
 
-static char is_on(kiv::Atoms value) { return !value.empty() && atom_getlong(&value[0]) != 0; }
-
 // The setter of a flag that stands in a field.
 static void set_flag(t_jbox* b, t_attribute* a, kiv::Atoms value)
 {

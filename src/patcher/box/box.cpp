@@ -93,8 +93,8 @@ static void replace_arguments(t_jbox* b, t_dictionary* d)
 
 void restore_replaced_arguments(t_dictionary* d)
 {
-    t_dictionary* replaced = nullptr;
-    if (dictionary_getdictionary(d, sym::replaced_args, &replaced) != 0 || !replaced)
+    auto* replaced = dictionary_in(d, sym::replaced_args);
+    if (!replaced)
         return;
     DictionaryWalk walk(replaced);
     while (auto* entry = walk.next()) {
@@ -156,8 +156,7 @@ static const char* text_in(t_dictionary* d)
     const char* text = nullptr;
     if (dictionary_getstring(d, sym::text, &text) == 0 && text)
         return text;
-    t_dictionary* field = nullptr;
-    if (dictionary_getdictionary(d, sym::textfield, &field) == 0 && field)
+    if (auto* field = dictionary_in(d, sym::textfield))
         dictionary_getstring(field, sym::text, &text);
     return text;
 }

@@ -54,8 +54,7 @@ public:
 private:
     t_object* make_embedded(t_dictionary* d)
     {
-        t_dictionary* contents = nullptr;
-        dictionary_getdictionary(d, sym::patcher, &contents);
+        auto* contents = dictionary_in(d, sym::patcher);
         t_atom argument = as_atom(static_cast<t_object*>(contents));
         return t_jpatcher::create({ &argument, contents ? size_t(1) : size_t(0) });
     }

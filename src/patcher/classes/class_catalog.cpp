@@ -9,6 +9,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/classes/class_names.h"
+#include "core/containers/dictionary.h"
 #include "core/text/lower_case.h"
 #include "files/search/object_names.h"
 #include "files/search/search_path.h"
@@ -50,9 +51,7 @@ static ClassCatalog::Names gather_names(t_symbol* name_space)
 static auto categories_of(t_symbol* name)
 {
     auto* entry = objdata_dictionary(name);
-    t_dictionary* palette = nullptr;
-    if (entry)
-        dictionary_getdictionary(entry, sym::palette, &palette);
+    auto* palette = dictionary_in(entry, sym::palette);
     return entry_atoms(palette ? palette : entry, sym::category);
 }
 

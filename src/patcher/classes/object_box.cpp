@@ -46,8 +46,7 @@ public:
         jbox_rebind(this, made ? made : make_typed(sym::jbogus, {}));
         if (!made)
             return;
-        if (t_dictionary* saved = nullptr;
-            dictionary_getdictionary(d, sym::saved_object_attributes, &saved) == 0 && !is_patcher(made))
+        if (auto* saved = dictionary_in(d, sym::saved_object_attributes); saved && !is_patcher(made))
             attr_dictionary_process(made, saved);
         send_saved_messages(d);
     }
@@ -159,9 +158,7 @@ private:
     // A subpatcher can be edited where its patcher can, unless its document says otherwise.
     t_object* make_subpatcher(t_dictionary* d, AtomList& words)
     {
-        t_dictionary* contents = nullptr;
-        if (d)
-            dictionary_getdictionary(d, sym::patcher, &contents);
+        auto* contents = dictionary_in(d, sym::patcher);
         if (contents && !dictionary_hasentry(contents, sym::locked))
             dictionary_appendlong(contents, sym::locked, patcher->locked);
         t_atom argument = as_atom(contents);

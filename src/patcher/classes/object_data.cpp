@@ -86,8 +86,7 @@ void copy_symbol(t_dictionary* from, t_symbol* key, t_dictionary* to, t_symbol* 
 
 Record read_record(t_symbol* name, t_dictionary* d)
 {
-    t_dictionary* palette = nullptr;
-    dictionary_getdictionary(d, sym::palette, &palette);
+    auto* palette = dictionary_in(d, sym::palette);
     dictionary_appendsym(d, sym::name, name);
     if (palette) {
         copy_symbol(palette, sym::action, d, sym::palette_action);
@@ -177,13 +176,7 @@ const ObjectEntry* objdata_entry(t_symbol* name)
     return record ? &record->entry : nullptr;
 }
 
-t_dictionary* objdata_dictionary(t_symbol* name)
-{
-    t_dictionary* entry = nullptr;
-    if (record_of(name))
-        dictionary_getdictionary(known.all, name, &entry);
-    return entry;
-}
+t_dictionary* objdata_dictionary(t_symbol* name) { return record_of(name) ? dictionary_in(known.all, name) : nullptr; }
 
 bool objdata_comparecategories(const t_objdata_category& a, const t_objdata_category& b)
 {

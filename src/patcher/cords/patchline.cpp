@@ -332,7 +332,7 @@ static bool set_watchpoint(t_jpatchline* l, kiv::Atoms atoms)
 // A disabled cord stays in the patcher, but passes no messages.
 static bool set_disabled(t_jpatchline* l, kiv::Atoms atoms)
 {
-    char flag = !atoms.empty() && atom_getlong(&atoms[0]) != 0;
+    char flag = is_on(atoms);
     if (flag != l->disabled && l->is_whole()) {
         if (flag)
             outlet_rm(l->outlet, l->inlet);

@@ -178,8 +178,7 @@ static void add_own_attributes(t_jbox* b, t_dictionary* document)
 // Settings that must wait until the box has all its attribute values are kept with the box, in a dictionary of their own.
 void take_saved_attributes(t_jbox* b, t_dictionary* d)
 {
-    t_dictionary* own = nullptr;
-    if (dictionary_getdictionary(d, sym::instance_attributes, &own) == 0 && own)
+    if (auto* own = dictionary_in(d, sym::instance_attributes))
         add_own_attributes(b, own);
     if (auto names = entry_atoms(d, sym::frozen_box_attributes); !names.empty()) {
         AtomList symbols;
@@ -189,12 +188,10 @@ void take_saved_attributes(t_jbox* b, t_dictionary* d)
         dictionary_appendatoms(pending, sym::frozen_box_attributes, symbols.size(), symbols.data());
         object_obex_store(b, sym::frozen_pendingattrs, pending);
     }
-    t_dictionary* marks = nullptr;
-    if (dictionary_getdictionary(d, sym::saved_attribute_attributes, &marks) == 0 && marks) {
+    if (auto* marks = dictionary_in(d, sym::saved_attribute_attributes)) {
         auto* copy = dictionary_clone(marks);
-        t_dictionary* value = nullptr;
         auto& arguments = b->patcher->arguments;
-        if (dictionary_getdictionary(copy, sym::valueof, &value) == 0 && value) {
+        if (auto* value = dictionary_in(copy, sym::valueof)) {
             DictionaryWalk walk(value);
             while (auto* entry = walk.next())
                 dictionary_getatoms_poundargs(value, entry->key, int32_t(arguments.size()), arguments.data(), nullptr, nullptr);

@@ -92,7 +92,7 @@ void t_jpatcher::build(t_dictionary* d)
     if (!is_patcher(around))
         check_version(d);
     // The hub takes these names when it is made. Only then is it known whether this patcher is a top-level one.
-    if (t_dictionary* names = nullptr; dictionary_getdictionary(d, sym::parameters, &names) == 0 && names)
+    if (auto* names = dictionary_in(d, sym::parameters))
         object_obex_store(this, sym::_parameter_names, dictionary_clone(names));
     load_contents(d);
     fileversion = std::max(fileversion, 1);      // the old font sizes have been converted; all later ones are in points

@@ -6,6 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
+#include "core/containers/dictionary.h"
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
@@ -64,10 +65,7 @@ void t_jpatcher::dispose()
 
 static t_dictionary* member_of(kiv::Atoms atoms, t_symbol* key)
 {
-    t_dictionary* member = nullptr;
-    if (auto* d = object_dictionaryarg(static_cast<int32_t>(atoms.size()), atoms.data()))
-        dictionary_getdictionary(d, key, &member);
-    return member;
+    return dictionary_in(object_dictionaryarg(static_cast<int32_t>(atoms.size()), atoms.data()), key);
 }
 
 int32_t t_jpatcher::new_object(t_symbol*, kiv::Atoms atoms, t_atom* answer)
@@ -167,13 +165,13 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
 // The dictionary of a box: `d` itself, or the first box of a document.
 static t_dictionary* box_in(t_dictionary* d)
 {
-    t_dictionary* found = nullptr;
-    if (!dictionary_hasentry(d, sym::kivclass) && dictionary_getdictionary(d, sym::patcher, &found) == 0 && found)
-        d = found;
+    if (auto* contents = dictionary_in(d, sym::patcher); contents && !dictionary_hasentry(d, sym::kivclass))
+        d = contents;
     auto boxes = entry_atoms(d, sym::boxes);
     if (!boxes.empty() && atomisdictionary(&boxes[0]))
         d = reinterpret_cast<t_dictionary*>(boxes[0].o);
-    return dictionary_getdictionary(d, sym::box, &found) == 0 && found ? found : d;
+    auto* box = dictionary_in(d, sym::box);
+    return box ? box : d;
 }
 
 // "replace" takes a box and its new object, or a dictionary and the boxes that its contents replace.

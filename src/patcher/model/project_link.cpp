@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "patcher/box/box.h"
@@ -57,7 +58,7 @@ void jpatcher_embedproject(t_jpatcher* p, t_object* project)
 
 void jpatcher_readproject(t_jpatcher* p, t_dictionary* d)
 {
-    if (t_dictionary* project = nullptr; dictionary_getdictionary(d, sym::project, &project) == 0 && project)
+    if (auto* project = dictionary_in(d, sym::project))
         patcher_hooks.read_device_project(p, project);
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "patcherview/canvas/canvas_event.h"
@@ -59,8 +60,7 @@ public:
     explicit CircleMenuComponent(BoxComponent& box)
         : BoxCompanion(box)
     {
-        t_dictionary* bars = nullptr;
-        if (auto* all = interface_definition(); all && dictionary_getdictionary(all, sym::menubar, &bars) == 0 && bars) {
+        if (auto* bars = dictionary_in(interface_definition(), sym::menubar)) {
             auto* name = gensym(jbox_getcirclemenuquery(box.box()));
             m_bar = jmenubar_newfromdictionary(name, name, bars);
         }

@@ -314,10 +314,10 @@ private:
     t_object* patcher_from_json()
     {
         auto* d = clipboard_dictionary();
-        t_dictionary* contents = nullptr;
         if (!d)
             return nullptr;
-        if (dictionary_getdictionary(d, sym::patcher, &contents) != 0 || !contents)
+        auto* contents = dictionary_in(d, sym::patcher);
+        if (!contents)
             contents = d;
         if (!dictionary_hasentry(contents, sym::fileversion))
             dictionary_appendlong(contents, sym::fileversion, 1);

@@ -4,6 +4,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/containers/dictionary.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
@@ -22,9 +23,10 @@ static void notify_source(t_outlet* o)
 static void make_outer_cord(t_jbox* iolet, t_atom record)
 {
     auto* holder = iolet ? as_box(iolet->patcher->box) : nullptr;
-    t_dictionary* cord = nullptr;
-    if (!holder || !zgetfn(iolet, sym::getindex)
-        || dictionary_getdictionary(reinterpret_cast<t_dictionary*>(record.o), sym::patchline, &cord) != 0)
+    if (!holder || !zgetfn(iolet, sym::getindex))
+        return;
+    auto* cord = dictionary_in(reinterpret_cast<t_dictionary*>(record.o), sym::patchline);
+    if (!cord)
         return;
     bool is_inlet = object_classname(iolet) == sym::inlet;
     auto far_end = entry_atoms(cord, is_inlet ? sym::source : sym::destination);

@@ -229,8 +229,8 @@ template<class Load> int32_t t_jpatchercontroller::paste_with(const char* title,
 // Whole documents have what they hold in an entry of its own.
 int32_t t_jpatchercontroller::paste_dictionary(t_dictionary* d, int32_t flags)
 {
-    t_dictionary* contents = nullptr;
-    if (dictionary_getdictionary(d, sym::patcher, &contents) != 0 || !contents)
+    auto* contents = dictionary_in(d, sym::patcher);
+    if (!contents)
         contents = d;
     std::optional<SizesInPoints> as_copied;
     if (contents == d || dictionary_hasentry(contents, sym::fileversion))

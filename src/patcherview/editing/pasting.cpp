@@ -73,7 +73,7 @@ t_word t_jpatchercontroller::paste_replace(t_symbol*, kiv::Atoms atoms)
 
 t_word t_jpatchercontroller::disable_offset(t_symbol*, kiv::Atoms atoms)
 {
-    return std::exchange(m_is_offset_given, !atoms.empty() && atom_getlong(&atoms[0]) != 0);
+    return std::exchange(m_is_offset_given, is_on(atoms));
 }
 
 // ---- at a point -----------------------------------------------------------------------------------------------------

@@ -17,11 +17,6 @@ namespace {
 
 using View = t_patcherview;
 
-t_rect rect_in(kiv::Atoms a)
-{
-    return { atom_getfloat(&a[0]), atom_getfloat(&a[1]), atom_getfloat(&a[2]), atom_getfloat(&a[3]) };
-}
-
 // ---- what the owner answers before the view -------------------------------------------------------------------------
 
 // Gets or sets a rectangle by a message to the view's owner: true when the owner has dealt with it.
@@ -64,7 +59,7 @@ bool set_rect(View* v, kiv::Atoms atoms)
 {
     if (atoms.size() < 4)
         return false;
-    t_rect r = rect_in(atoms);
+    t_rect r = rect_in(atoms.data());
     if (ask_owner(v, sym::setrect, &r))
         return true;
     if (v->frame) {
@@ -93,7 +88,7 @@ bool set_window_rect(View* v, kiv::Atoms atoms)
 {
     if (atoms.size() < 4)
         return false;
-    t_rect r = rect_in(atoms);
+    t_rect r = rect_in(atoms.data());
     if (v->frame)
         v->frame->finishAnimation();
     if (!ask_owner(v, sym::setwindowrect, &r) && v->window)
@@ -107,7 +102,7 @@ bool set_visible_rect(View* v, kiv::Atoms atoms)
 {
     if (atoms.size() < 4)
         return false;
-    v->canvas->fitInView(rect_in(atoms));
+    v->canvas->fitInView(rect_in(atoms.data()));
     return true;
 }
 
@@ -118,8 +113,6 @@ void set_zoom(View* v, kiv::Atoms atoms)
 }
 
 // ---- the mode -------------------------------------------------------------------------------------------------------
-
-bool is_on(kiv::Atoms atoms) { return !atoms.empty() && atom_getlong(&atoms[0]) != 0; }
 
 void set_visible(View* v, kiv::Atoms atoms)
 {

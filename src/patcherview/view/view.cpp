@@ -16,6 +16,7 @@
 #include "core/base/thread_rules.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
 #include "patcher/cords/patchline.h"
@@ -109,7 +110,7 @@ void t_patcherview::place_canvas()
     jpatcher_get_defrect(&r, patcher);
     if (patcher->ishelpfile)
         r.x = r.y = help_place;
-    canvas->setBounds(jgraphics_round(r.x), jgraphics_round(r.y), jgraphics_round(r.width), jgraphics_round(r.height));
+    canvas->setBounds(rounded(r));
 }
 
 // An existing window (for a tab) is used, not owned. A class that isn't there leaves the view without a window.

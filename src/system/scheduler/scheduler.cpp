@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/extra.h"
@@ -79,7 +80,7 @@ void t_scheduler::closed()
 // Moves the clocks that wait along. Only here are two queues locked at once, the main scheduler's last.
 static void chain_to_global(t_scheduler* x, kiv::Atoms flag)
 {
-    bool is_chained = !flag.empty() && atom_getlong(&flag[0]) != 0;
+    bool is_chained = is_on(flag);
     if (is_chained == (x->chaintoglobal != 0) || x == main_scheduler)
         return;
     Locked own(x->own_queue.region);

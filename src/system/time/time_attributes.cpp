@@ -32,8 +32,6 @@ t_time* time_of(t_object* owner, t_attribute* companion)
     return time_getnamed(owner, object_attr_getsym(companion, sym::timeobj));
 }
 
-t_symbol* symbol_in(kiv::Atoms atoms) { return atoms.empty() ? sym::empty : atom_getsym(&atoms[0]); }
-
 double lookahead(t_object* owner, t_attribute* a)
 {
     auto* time = time_of(owner, a);
@@ -53,7 +51,7 @@ int32_t defers(t_object* owner, t_attribute* a)
 void set_defers(t_object* owner, t_attribute* a, kiv::Atoms value)
 {
     if (auto* time = time_of(owner, a))
-        time->defer = !value.empty() && atom_getlong(&value[0]) != 0;
+        time->defer = is_on(value);
 }
 
 t_symbol* transport_name(t_object* owner, t_attribute* a)
@@ -67,7 +65,7 @@ t_symbol* transport_name(t_object* owner, t_attribute* a)
 void set_transport(t_object* owner, t_attribute* a, kiv::Atoms name)
 {
     if (auto* time = time_of(owner, a))
-        change_transport(time->owner, symbol_in(name));
+        change_transport(time->owner, symbol_at(name, 0));
 }
 
 t_symbol* event_list(t_object* owner, t_attribute* a)
@@ -78,7 +76,7 @@ t_symbol* event_list(t_object* owner, t_attribute* a)
 void set_event_list(t_object* owner, t_attribute* a, kiv::Atoms name)
 {
     if (auto* time = time_of(owner, a))
-        time->event_list = symbol_in(name);
+        time->event_list = symbol_at(name, 0);
 }
 
 // ---- declaring them --------------------------------------------------------------------------------------------------------

@@ -9,6 +9,7 @@
 #include <kiv/preferences.h>
 #include <kiv/texteditor.h>
 
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
@@ -119,7 +120,7 @@ void t_jed::ok_close(const char* question, int16_t* answer)
 
 void t_jed::set_visible(kiv::Atoms atoms)
 {
-    if (!atoms.empty() && atom_getlong(&atoms[0]))
+    if (is_on(atoms))
         vis();
     else
         invis();

@@ -91,11 +91,6 @@ void jmouse_setcursor_surface(t_object* view, t_object* box, t_jsurface* surface
 
 // ---- displays -------------------------------------------------------------------------------------------------------------
 
-static t_rect rect_of(juce::Rectangle<int> r)
-{
-    return { double(r.getX()), double(r.getY()), double(r.getWidth()), double(r.getHeight()) };
-}
-
 static juce::Rectangle<int> area_of(const juce::Displays::Display* display, int32_t is_work_area)
 {
     return !display ? juce::Rectangle<int>() : is_work_area ? display->userArea : display->totalArea;

@@ -73,9 +73,9 @@ private:
 
     int32_t m_border = 0;
     int32_t m_justification = 0;
-    double m_background[4] = {};
-    double m_text_color[4] = { 0, 0, 0, 1 };
-    double m_link_color[4] = { 0, 0, 1, 1 };
+    t_jrgba m_background = {};
+    t_jrgba m_text_color = { 0, 0, 0, 1 };
+    t_jrgba m_link_color = { 0, 0, 1, 1 };
     char m_link_is_underlined = 1;
     char m_link_is_bold = 0;
     char m_preserves_href = 0;
@@ -83,8 +83,6 @@ private:
     t_object* m_listener = nullptr;
     t_symbol* m_listener_message = nullptr;
 };
-
-t_jrgba as_color(const double (&c)[4]) { return { c[0], c[1], c[2], c[3] }; }
 
 // The text of a symbol or a string; empty for any other atom.
 const char* text_in(const t_atom& a)
@@ -239,12 +237,11 @@ void Markup::show()
     auto* elements = hashtab_new(0);
     for (auto& [name, element] : source.elements)
         hashtab_storeflags(elements, name, &element, OBJPTR_DATA);
-    MarkupStyle style { fontname, to_int(fontsize), as_color(m_text_color), m_link_is_bold != 0, m_link_is_underlined != 0,
-        as_color(m_link_color) };
+    MarkupStyle style { fontname, to_int(fontsize), m_text_color, m_link_is_bold != 0, m_link_is_underlined != 0, m_link_color };
     std::optional<MarkupError> error;
     for (auto& component : m_components) {
         component->setBorder(m_border);
-        component->setBackgroundColour(color_of(as_color(m_background)));
+        component->setBackgroundColour(color_of(m_background));
         markup_setjustification(*component, m_justification);
         error = markup_layout(component, source.text, style, elements);
     }

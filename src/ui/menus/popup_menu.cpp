@@ -5,6 +5,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/context.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
 
@@ -200,7 +201,7 @@ int32_t jpopupmenu_popup_nearbox(t_jpopupmenu* menu, t_object* box, t_object* vi
 
 int32_t jpopupmenu_popup_atrect(t_jpopupmenu* menu, double x, double y, double width, double height)
 {
-    return show(menu, { jgraphics_round(x), jgraphics_round(y), jgraphics_round(width), jgraphics_round(height) });
+    return show(menu, rounded({ x, y, width, height }));
 }
 
 int32_t jpopupmenu_popup_forbox(t_object* view, t_jpopupmenu* menu, t_object* box)

@@ -5,12 +5,11 @@
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/context.h"
 #include "graphics/drawing/display.h"
+#include "system/scheduler/systimer.h"
 #include "ui/look/look_and_feel.h"
 #include "ui/windows/window_shape.h"
 
 static constexpr int frame_time = 33;      // milliseconds
-
-static double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
 static juce::Rectangle<int> work_area_at(juce::Point<int> place)
 {
@@ -287,7 +286,7 @@ void MyBubbleMessageComponent::fadeIn()
 void MyBubbleMessageComponent::startFade(float goal, int milliseconds)
 {
     m_goal = goal;
-    m_fade_end = now() + milliseconds;
+    m_fade_end = raw_time() + milliseconds;
     startTimer(FADE, frame_time);
 }
 
@@ -310,7 +309,7 @@ void MyBubbleMessageComponent::timerCallback(int timer)
         stopTimer(REMOVAL);
         return fadeOutAndDelete();
     }
-    if (double remaining = m_fade_end - now(); remaining > 0) {
+    if (double remaining = m_fade_end - raw_time(); remaining > 0) {
         m_alpha = juce::jlimit(0.0f, 1.0f, m_alpha + (m_goal - m_alpha) / float(std::max(1.0, remaining / frame_time)));
         return repaint();
     }

@@ -1,5 +1,7 @@
 #include "ui/widgets/fades.h"
 
+#include "system/scheduler/systimer.h"
+
 static const juce::Identifier& property()
 {
     static const juce::Identifier name("fade proxy");
@@ -87,7 +89,7 @@ void FadeInOutProxyComponent::setGoal(float goal, int milliseconds, float final_
 
 void FadeInOutProxyComponent::timerCallback()
 {
-    double now = juce::Time::getMillisecondCounterHiRes();
+    double now = raw_time();
     float elapsed = m_last_tick ? float(now - m_last_tick) : 0;
     m_last_tick = now;
     m_alpha += elapsed * m_alpha_speed;

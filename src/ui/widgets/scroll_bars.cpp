@@ -1,13 +1,12 @@
 #include "ui/widgets/scroll_bars.h"
 
+#include "system/scheduler/systimer.h"
 #include "ui/look/look_and_feel.h"
 #include "ui/widgets/fades.h"
 
 static constexpr double hold_time = 400;      // milliseconds
 static constexpr int fade_time = 250;
 static constexpr int step_size = 16;      // pixels for an arrow key, and for the wheel over a bar
-
-static double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
 static bool wants_dynamic()
 {
@@ -113,7 +112,7 @@ void DynamicScrollBarManager::scrollBarMoved(juce::ScrollBar* bar, double start)
 
 bool DynamicScrollBarManager::isActive() const
 {
-    return m_is_dynamic && (m_mouse.is_down || now() - m_last_activity <= hold_time);
+    return m_is_dynamic && (m_mouse.is_down || raw_time() - m_last_activity <= hold_time);
 }
 
 // A bar that is held stays as it is, but the vertical one may still be shown.
@@ -147,7 +146,7 @@ void DynamicScrollBarManager::updateBars(bool needs_horizontal, bool needs_verti
 void DynamicScrollBarManager::startHold()
 {
     m_held_size = { m_viewport->getWidth(), m_viewport->getHeight() };
-    m_last_activity = now();
+    m_last_activity = raw_time();
     m_is_held = true;
     startTimer(100);
 }
@@ -165,7 +164,7 @@ void DynamicScrollBarManager::endHold()
 
 void DynamicScrollBarManager::timerCallback()
 {
-    if (now() - m_last_activity > hold_time)
+    if (raw_time() - m_last_activity > hold_time)
         endHold();
 }
 

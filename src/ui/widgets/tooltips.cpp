@@ -1,10 +1,9 @@
 #include "ui/widgets/tooltips.h"
 
 #include "graphics/drawing/display.h"
+#include "system/scheduler/systimer.h"
 #include "ui/look/look_and_feel.h"
 #include "ui/windows/window_shape.h"
-
-static double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
 TrackingTooltipWindow& TrackingTooltipWindow::instance()
 {
@@ -82,7 +81,7 @@ void TrackingTooltipWindow::hide()
     m_tip = {};
     removeFromDesktop();
     setVisible(false);
-    m_hidden_since = now();
+    m_hidden_since = raw_time();
 }
 
 void TrackingTooltipWindow::hideAndTrack(bool is_tracking)
@@ -117,11 +116,12 @@ void TrackingTooltipWindow::timerCallback()
     bool is_new = wanted != m_wanted_tip;
     if (is_new || was_clicked) {
         m_wanted_tip = wanted;
-        m_wanted_since = now();
+        m_wanted_since = raw_time();
     }
     if (wanted.isEmpty() || was_clicked)
         hide();
-    else if (isVisible() || now() < m_hidden_since + soon_after ? is_new : wanted != m_tip && now() > m_wanted_since + patience)
+    else if (isVisible() || raw_time() < m_hidden_since + soon_after ? is_new
+                                                                     : wanted != m_tip && raw_time() > m_wanted_since + patience)
         show(wanted);
 }
 

@@ -3,16 +3,11 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/context.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "system/scheduler/systimer.h"
 #include "ui/input/event_scope.h"
 #include "ui/input/keyboard.h"
-
-static double now() { return juce::Time::getMillisecondCounterHiRes(); }
-
-static juce::Rectangle<int> rounded(double x, double y, double width, double height)
-{
-    return { jgraphics_round(x), jgraphics_round(y), jgraphics_round(width), jgraphics_round(height) };
-}
 
 // ---- the component --------------------------------------------------------------------------------------------------------
 
@@ -83,7 +78,7 @@ void t_jdesktopui::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWh
 
 void t_jdesktopui::startFade(double milliseconds)
 {
-    m_fade_end = now() + milliseconds;
+    m_fade_end = raw_time() + milliseconds;
     startTimer(33);
 }
 
@@ -117,7 +112,7 @@ void t_jdesktopui::hide()
 
 void t_jdesktopui::timerCallback()
 {
-    double remaining = std::max(0.0, m_fade_end - now());
+    double remaining = std::max(0.0, m_fade_end - raw_time());
     m_opacity = float(m_is_fading_in ? 1 - remaining / fade_in_time : remaining / fade_out_time);
     if (remaining == 0)
         stopTimer();
@@ -136,7 +131,7 @@ t_jdesktopui* jdesktopui_new(t_object* owner, int32_t, double x, double y, doubl
     if (!ui)
         return nullptr;
     ui->addToDesktop(juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses);
-    ui->setBounds(rounded(x, y, width, height));
+    ui->setBounds(rounded({ x, y, width, height }));
     return ui;
 }
 
@@ -157,7 +152,7 @@ void jdesktopui_setalwaysontop(t_jdesktopui* ui, int32_t flag) noexcept
 void jdesktopui_setrect(t_jdesktopui* ui, double x, double y, double width, double height) noexcept
 {
     if (ui)
-        ui->setBounds(rounded(x, y, width, height));
+        ui->setBounds(rounded({ x, y, width, height }));
 }
 
 void jdesktopui_setposition(t_jdesktopui* ui, double x, double y) noexcept
@@ -192,5 +187,5 @@ void jdesktopui_redraw(t_jdesktopui* ui) noexcept
 void jdesktopui_redrawrect(t_jdesktopui* ui, double x, double y, double width, double height) noexcept
 {
     if (ui)
-        ui->repaint(rounded(x, y, width, height));
+        ui->repaint(rounded({ x, y, width, height }));
 }

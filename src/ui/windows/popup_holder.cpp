@@ -11,11 +11,6 @@
 #include "ui/ui.h"
 #include "ui/windows/window_shape.h"
 
-static juce::Rectangle<int> rounded(const t_rect& r)
-{
-    return { jgraphics_round(r.x), jgraphics_round(r.y), jgraphics_round(r.width), jgraphics_round(r.height) };
-}
-
 static juce::Component* ask_for_component(t_object* view, t_symbol* message)
 {
     juce::Component* component = nullptr;

@@ -11,6 +11,7 @@
 #include "core/attributes/access.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/graphics.h"
 #include "graphics/text/font.h"
@@ -29,11 +30,6 @@ static bool read_rect(t_object* x, t_symbol* name, t_rect& rect)
         return false;
     rect = { values[0], values[1], values[2], values[3] };
     return true;
-}
-
-static juce::Rectangle<int> rounded(const t_rect& r)
-{
-    return { jgraphics_round(r.x), jgraphics_round(r.y), jgraphics_round(r.width), jgraphics_round(r.height) };
 }
 
 t_jwind* t_jwind::create(t_object* owner)
