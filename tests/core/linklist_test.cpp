@@ -132,7 +132,6 @@ TEST_F(Lists, SortByWhatMayStandFirst)
         }
         linklist_sort(list, compare);
         EXPECT_EQ(text_of(list), sorted);
-        EXPECT_TRUE(linklist_issorted(list, up_to));
         EXPECT_EQ(text_of(inserted), "aabBcCd");
         object_free(list);
         object_free(inserted);

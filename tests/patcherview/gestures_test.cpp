@@ -16,6 +16,7 @@
 #include "patcherview/companions/cord_badge.h"
 #include "patcherview/gestures/mouse.h"
 #include "patcherview/hooks.h"
+#include "support/edited_patcher.h"
 #include "support/events.h"
 #include "support/random_gestures.h"
 #include "support/support.h"
@@ -66,7 +67,7 @@ struct Part : kiv::Box {
     bool wants_presses, closes_view;
 };
 
-class ByHand : public testing::Test {
+class ByHand : public EditedPatcherTest {
 protected:
     static void SetUpTestSuite()
     {
@@ -83,30 +84,11 @@ protected:
     }
     void SetUp() override
     {
-        posted();
-        patcher = t_jpatcher::create({});
-        patcher->locked = 0;
-        controller = controller_of(patcher);
-        auto arguments = atoms_of(static_cast<t_object*>(patcher), sym::empty);
-        view = static_cast<t_patcherview*>(object_new_typed(sym::nobox, sym::patcherview, 2, arguments.data()));
-        view->snaptoobjects = 0;
-        canvas = view->canvas.get();
+        EditedPatcherTest::SetUp();
         hand.emplace(*canvas);
         take_heard();
     }
-    void TearDown() override
-    {
-        EXPECT_FALSE(controller->is_editing());
-        object_free(patcher);
-        EXPECT_EQ(posted(), std::vector<std::string> {});
-    }
 
-    t_jbox* box(const std::string& what, int x, int y, int width, int height)
-    {
-        std::ostringstream text;
-        text << "@kivclass " << what << " @patching_rect " << x << ' ' << y << ' ' << width << ' ' << height;
-        return static_cast<t_jbox*>(newobject_sprintf(patcher, "%s", text.str().c_str()));
-    }
     Part* part(int x, int y) { return static_cast<Part*>(box("gestures.part", x, y, 100, 50)); }
     t_jpatchline* join(t_jbox* from, int outlet, t_jbox* to, int inlet)
     {
@@ -168,10 +150,6 @@ protected:
         EXPECT_EQ(contents_as_text(patcher), after);
     }
 
-    t_jpatcher* patcher;
-    t_jpatchercontroller* controller;
-    t_patcherview* view;
-    PatcherComponent* canvas;
     std::optional<Hand> hand;
 };
 

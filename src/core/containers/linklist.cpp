@@ -531,18 +531,6 @@ void linklist_sort(t_linklist* x, t_linklist_compare compare) noexcept
     x->indexed = nullptr;
 }
 
-bool linklist_issorted(t_linklist* x, t_linklist_compare compare)
-{
-    if (!x)
-        return true;
-    Access access(x);
-    for (auto* node = x->head; node && node->next; node = node->next) {
-        if (!compare(node->element, node->next->element))
-            return false;
-    }
-    return true;
-}
-
 void linklist_swap(t_linklist* x, int32_t i, int32_t j) noexcept
 {
     if (!x)

@@ -128,7 +128,6 @@ inline void write_word(void* place, const void* word) { std::memcpy(place, &word
 // List functions that are not exported to plug-ins.
 void linklist_appendunique(t_linklist* x, void* element);
 void linklist_deleteobjects(t_linklist* x, void* const* elements);      // ended by null; stops at one that is not there
-bool linklist_issorted(t_linklist* x, t_linklist_compare compare);
 int32_t linklist_objflags(t_linklist* x, void* element, int32_t flags);
 int32_t linklist_getobjflags(t_linklist* x, void* element);
 int32_t linklist_isiterating(t_linklist* x);
