@@ -3,7 +3,8 @@
 //
 //     void fill(t_jdataview* table);                             adds the columns and the first rows
 //     std::string text(t_symbol* column, Row row);
-//     std::vector<t_atom> value(t_symbol* column, Row row);      for cells that are set, and columns that hold numbers
+//     std::vector<t_atom> value(t_symbol* column, Row row);      used for cells that are set and columns that hold numbers; a
+//                                                                table of mere text needs it, too, and answers { as_atom(0) }
 //     CellMenu menu(t_symbol* column, Row row);                  only where cells are menus
 #pragma once
 
