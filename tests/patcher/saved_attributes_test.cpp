@@ -194,7 +194,7 @@ TEST(SavedAttributes, OfPatchersAndCordsAreDescribedWithTheirDefaults)
             auto usual = text_of(a, sym::default_);
             auto& row = rows[a->name->name];
             EXPECT_NE(row.find(usual.empty() || usual == "\"\"" ? a->name->name : "  " + usual + "  "), row.npos)
-                << a->name->name << ' ' << usual;
+                << "The head of src/patcher/document/write.cpp lacks " << a->name->name << " with its default " << usual;
         }
     object_free(p);
 }

@@ -3,8 +3,7 @@
 //
 //     void fill(t_jdataview* table);                             adds the columns and the first rows
 //     std::string text(t_symbol* column, Row row);
-//     std::vector<t_atom> value(t_symbol* column, Row row);      used for cells that are set and columns that hold numbers; a
-//                                                                table of mere text needs it, too, and answers { as_atom(0) }
+//     std::vector<t_atom> value(t_symbol* column, Row row);      only for cells that are set and columns that hold numbers
 //     CellMenu menu(t_symbol* column, Row row);                  only where cells are menus
 #pragma once
 
@@ -109,7 +108,8 @@ public:
         this->template raw<&T::hide_in>("freepatcherview");
         this->template raw<jdataview_containersizechange>("containersizechange");
         this->template raw<&T::get_text>("getcelltext");
-        this->template raw<&T::get_value>("getcellvalue");
+        if constexpr (requires { &T::value; })
+            this->template raw<&T::get_value>("getcellvalue");
         if constexpr (requires { &T::menu; })
             this->template raw<&T::get_menu>("getcellmenu");
     }
