@@ -133,7 +133,7 @@ int32_t chainapply(t_outlet* o, void* receiver, int16_t (*function)(t_outlet* o,
         auto* entered = chained_inlet(receiver);
         if (!entered)
             return function(o, receiver) != 0;
-        for (auto* relayed : receivers_of(static_cast<t_outlet*>(entered->receiver)))
+        for (auto* relayed : receivers_of(static_cast<t_outlet*>(entered->receiver.load())))
             if (chainapply(o, relayed, function))
                 return 1;
         return 0;
@@ -154,7 +154,7 @@ static bool visit_receivers(
 {
     bool has_circle = false;
     for (auto* receiver : receivers_of(o)) {
-        auto* relay = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->receiver : receiver;
+        auto* relay = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->receiver.load() : receiver;
         if (!is_outlet(relay)) {
             function(data, receiver);
         } else if (relays_on_way.insert(relay).second) {

@@ -128,92 +128,98 @@ t_word refuse(t_inlet* i, const char* what)
 }
 
 // Calls the method that the inlet is bound to with what it declares.
-t_word call_bound(t_inlet* i, t_symbol* selector, int32_t argc, t_atom* argv)
+t_word call_bound(t_inlet* i, t_object* receiver, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     if (!i->entry)
         return 0;
     if (i->entry->types[0] == ATOM_CANT)
-        return kiv::call(i->entry->function, i->receiver, selector, t_word(argc), argv);
-    return typedmess_callmethod(argv, argc, i->entry, selector, i->receiver);
+        return kiv::call(i->entry->function, receiver, selector, t_word(argc), argv);
+    return typedmess_callmethod(argv, argc, i->entry, selector, receiver);
 }
 
 t_word pass_int(t_inlet* i, t_word value);
 
 t_word pass_float(t_inlet* i, double value)
 {
-    if (!is_object(i->receiver))
+    t_object* receiver = i->receiver;
+    if (!is_object(receiver))
         return 0;
     if (!i->type)
-        return launder<t_word (*)(t_object*, double)>(direct_methods(i->receiver).float_)(i->receiver, value);
+        return launder<t_word (*)(t_object*, double)>(direct_methods(receiver).float_)(receiver, value);
     if (i->type == sym::int_)
         return pass_int(i, to_int(value));
     if (i->type != sym::float_)
         return refuse(i, "float");
     if (i->entry && takes_directly(*i->entry, ATOM_FLOAT))
-        return launder<t_word (*)(t_object*, double)>(i->entry->function)(i->receiver, value);
+        return launder<t_word (*)(t_object*, double)>(i->entry->function)(receiver, value);
     t_atom atom { ATOM_FLOAT, { .f = static_cast<float>(value) } };
-    return call_bound(i, sym::float_, 1, &atom);
+    return call_bound(i, receiver, sym::float_, 1, &atom);
 }
 
 t_word pass_int(t_inlet* i, t_word value)
 {
-    if (!is_object(i->receiver))
+    t_object* receiver = i->receiver;
+    if (!is_object(receiver))
         return 0;
     if (!i->type)
-        return launder<t_word (*)(t_object*, t_word)>(direct_methods(i->receiver).int_)(i->receiver, value);
+        return launder<t_word (*)(t_object*, t_word)>(direct_methods(receiver).int_)(receiver, value);
     if (i->type == sym::float_)
         return pass_float(i, double(int32_t(value)));
     if (i->type != sym::int_)
         return refuse(i, "int");
     if (i->entry && takes_directly(*i->entry, ATOM_LONG))
-        return launder<t_word (*)(t_object*, t_word)>(i->entry->function)(i->receiver, value);
+        return launder<t_word (*)(t_object*, t_word)>(i->entry->function)(receiver, value);
     t_atom atom { ATOM_LONG, { .l = int32_t(value) } };
-    return call_bound(i, sym::int_, 1, &atom);
+    return call_bound(i, receiver, sym::int_, 1, &atom);
 }
 
 t_word pass_bang(t_inlet* i)
 {
-    if (!is_object(i->receiver))
+    t_object* receiver = i->receiver;
+    if (!is_object(receiver))
         return 0;
     if (!i->type)
-        return launder<t_word (*)(t_object*)>(direct_methods(i->receiver).bang)(i->receiver);
+        return launder<t_word (*)(t_object*)>(direct_methods(receiver).bang)(receiver);
     if (i->type == sym::bang)
-        return call_bound(i, sym::bang, 0, nullptr);
+        return call_bound(i, receiver, sym::bang, 0, nullptr);
     object_error(i->owner, "inlet: bang: wrong message %s", i->type->name);
     return 0;
 }
 
 t_word pass_fixfix(t_inlet* i, t_word a, t_word b)
 {
-    if (!is_object(i->receiver))
+    t_object* receiver = i->receiver;
+    if (!is_object(receiver))
         return 0;
     if (!i->type)
-        return kiv::call(getfn(i->receiver, sym::fixfix), i->receiver, a, b);
+        return kiv::call(getfn(receiver, sym::fixfix), receiver, a, b);
     if (i->type != sym::fixfix)
         return refuse(i, "fixfix");
-    return i->entry ? kiv::call(i->entry->function, i->receiver, a, b) : 0;
+    return i->entry ? kiv::call(i->entry->function, receiver, a, b) : 0;
 }
 
 t_word pass_list(t_inlet* i, t_symbol*, int32_t argc, t_atom* argv)
 {
-    if (!is_object(i->receiver))
+    t_object* receiver = i->receiver;
+    if (!is_object(receiver))
         return 0;
     if (!i->type)
-        return typedmess(i->receiver, sym::list, argc, argv);
+        return typedmess(receiver, sym::list, argc, argv);
     if (i->type == sym::list)
-        return call_bound(i, sym::list, argc, argv);
+        return call_bound(i, receiver, sym::list, argc, argv);
     object_error(i->owner, "inlet: list: wrong message or type");
     return 0;
 }
 
 t_word pass_anything(t_inlet* i, t_symbol* selector, int32_t argc, t_atom* argv)
 {
-    if (!is_object(i->receiver))
+    t_object* receiver = i->receiver;
+    if (!is_object(receiver))
         return 0;
     if (!i->type)
-        return typedmess(i->receiver, selector, argc, argv);
+        return typedmess(receiver, selector, argc, argv);
     if (i->type == selector)
-        return call_bound(i, selector, argc, argv);
+        return call_bound(i, receiver, selector, argc, argv);
     object_error(i->owner, "inlet: wrong message or type");
     return 0;
 }

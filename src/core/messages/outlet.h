@@ -49,7 +49,7 @@ struct t_outlet : t_object {
 struct t_inlet : t_object {
     void closed();
 
-    t_object* receiver;
+    std::atomic<t_object*> receiver;      // may be changed while another thread sends: whoever delivers reads it once
     t_object* owner;
     t_symbol* type;
     t_messlist* entry;      // the receiver's method for a typed inlet, or null

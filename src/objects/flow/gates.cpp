@@ -3,6 +3,8 @@
 #include <kiv/services.h>
 
 #include <algorithm>
+#include <atomic>
+#include <mutex>
 #include <vector>
 
 #include "objects/common/assistance.h"
@@ -10,6 +12,9 @@
 #include "objects/objects.h"
 
 namespace {
+
+// Two threads may choose at once: held while what was open is closed and another way opens.
+std::mutex& opening = *new std::mutex;
 
 std::vector<t_outlet*> make_outlets(t_object* x, int32_t count, const char* type)      // from left to right
 {
@@ -35,6 +40,7 @@ public:
     void bang() { outlet_int(m_outlets[0], m_open); }
     void choose(int32_t number)
     {
+        std::lock_guard lock(opening);
         m_open = number == 0 ? 0 : std::clamp(number, 1, int32_t(m_outlets.size()));
         inlet_to(m_inlet, m_open == 0 ? nullptr : m_outlets[m_open - 1]);
     }
@@ -52,7 +58,7 @@ public:
 private:
     std::vector<t_outlet*> m_outlets;
     t_inlet* m_inlet;
-    int32_t m_open;
+    std::atomic<int32_t> m_open;
 };
 
 class Switch : public kiv::Object {
@@ -73,6 +79,7 @@ public:
     void bang() { outlet_int(m_out, m_open); }
     void choose(int32_t number)
     {
+        std::lock_guard lock(opening);
         if (m_open > 0)
             inlet_to(m_inlets[m_open - 1], nullptr);
         uint32_t magnitude = number < 0 ? 0u - uint32_t(number) : uint32_t(number);
@@ -97,7 +104,7 @@ public:
 private:
     std::vector<t_inlet*> m_inlets;
     t_outlet* m_out;
-    int32_t m_open;
+    std::atomic<int32_t> m_open;
 };
 
 // The left inlet of a gate is cold: it only chooses the outlet.
