@@ -1,5 +1,9 @@
 // Attributes: named, typed values of a class's objects, or of one object alone, read and written as atoms. Whoever is
 // attached to an object hears "attr_modified" when one is set. In C++ the layer of box.h declares them from fields.
+//
+// A clock may set an attribute on its own thread while the main one reads it. Fields take no lock, so a list that is sent or drawn
+// needs accessors of its own, which copy it under a lock; and what follows from a value (a picture, a layout, a cord) is made by the
+// main thread, which a kiv::QueueElement or jbox_redraw asks for it.
 #pragma once
 
 #include <kiv/object.h>

@@ -64,6 +64,7 @@ struct t_jbox {
     char textjustification;      // 0: left, 1: centre, 2: right
     t_object* dropview;
     t_boxplace* place;
+    char* newtext;      // set by another thread than the main one, for the text field
 };
 
 // How a view draws what all boxes have. A box that answers "getdrawparams" (view, jbox_drawparams*) changes it to its taste.
@@ -128,7 +129,8 @@ void jbox_validaterects(t_jbox* b) noexcept;
 void* jbox_getinlet(t_jbox* b, int32_t index) noexcept;
 void* jbox_getoutlet(t_jbox* b, int32_t index) noexcept;
 
-// These functions show the typed words in the text field, under a lock where other threads may be changing them.
+// These functions show the typed words in the text field, under a lock where other threads may be changing them. On another thread
+// than the main one they only ask for it, without a lock: replace the words as a whole there, as the functions of atombuf.h do.
 void jbox_updatetextfield(t_jbox* b) noexcept;
 void jbox_updatetextfield_safe(t_jbox* b, int32_t lock) noexcept;
 void jbox_updatetextfield_lockmutex(t_jbox* b, t_systhread_mutex mutex) noexcept;

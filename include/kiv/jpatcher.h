@@ -1,6 +1,6 @@
 // Patchers: the boxes of one document or subpatcher, and the cords between them. A patcher is made from a dictionary
 // and reached through its attributes and messages; these functions stand for the ones that are used most. All of it
-// belongs to the main thread, but jpatcher_sendboxnotify.
+// belongs to the main thread, but finding boxes, jpatcher_patchernotify and jpatcher_sendboxnotify.
 #pragma once
 
 #include <kiv/jbox.h>

@@ -1,22 +1,22 @@
 #include "core/atoms/atombuf.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "core/atoms/atom.h"
+#include "core/base/collector.h"
 #include "core/text/evaluate.h"
 
 namespace {
 
 // Replaces the buffer by one that holds `first` and then `second`, either of which may point into the old buffer. When
-// memory runs out, the old buffer stays.
+// memory runs out, the old buffer stays. Another thread may just be sending the old words.
 int32_t replace(t_atombuf** x, std::span<const t_atom> first, std::span<const t_atom> second = {})
 {
     auto* fresh = atombuf_new(int32_t(first.size() + second.size()), nullptr);
     if (!fresh)
         return -1;
     std::copy(second.begin(), second.end(), std::copy(first.begin(), first.end(), fresh->atoms));
-    atombuf_free(std::exchange(*x, fresh));
+    replace_shared(*x, fresh);
     return 0;
 }
 

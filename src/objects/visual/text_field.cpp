@@ -1,5 +1,5 @@
 // The text of a box: kept, measured and drawn here, edited in the patcher's view. Whoever asks for the buffer may write
-// into it, so a measure never outlives that.
+// into it, so a measure never outlives that. All of it is for the main thread, but the attributes, which any thread may set.
 #include "objects/visual/text_field.h"
 
 #include <kiv/font.h>
@@ -18,6 +18,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
+#include "core/base/thread_rules.h"
 #include "core/object/extra.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
@@ -35,7 +36,16 @@ struct FontLook {
     char is_underlined;
 
     bool operator==(const FontLook&) const = default;
+    t_jfont* create() const;
 };
+
+t_jfont* FontLook::create() const
+{
+    auto* font = jfont_create(name->name, face == 2 || face == 3, face == 1 || face == 3, size);
+    if (is_underlined)
+        jfont_set_underline(font, 1);
+    return font;
+}
 
 // All that a measure depends on, but the text.
 struct MeasureQuestion {
@@ -81,11 +91,20 @@ struct TextField : kiv::Object {
         return isediting;
     }
 
-    t_jfont* create_font();
+    t_jfont* create_font() { return font().create(); }
     int32_t new_layout(void* view, t_jtextlayout** layout);
     void paint(void* view);
     void get_layout_info(
-        int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width, double* line_height);
+        int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width, double* line_height)
+    {
+        lay_out(font(), with_spaces, width, height, lines, line_width, line_height);
+    }
+    // The same in the font of the last layout, after another thread has set the box's font.
+    void get_former_layout_info(
+        int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width, double* line_height)
+    {
+        lay_out(m_letter_font.name ? m_letter_font : font(), with_spaces, width, height, lines, line_width, line_height);
+    }
     void write(t_dictionary* d) { dictionary_appendstring(d, sym::text, text); }
     void notify(t_symbol*, t_symbol* message, void* sender, t_attribute* attribute);
 
@@ -122,7 +141,9 @@ private:
     void text_changed();
     const char* frozen_text() const;
     FontLook font() const;
-    void measure_letters();
+    void measure_letters(const FontLook& look);
+    void lay_out(const FontLook& look, int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width,
+        double* line_height);
 
     FontLook m_letter_font {};
     Size m_letter {};      // an "M" in that font, and a line
@@ -152,6 +173,7 @@ TextField* TextField::create(kiv::Atoms atoms)
 
 int32_t TextField::resize(int32_t wanted)
 {
+    assert_main_thread();
     auto* larger = wanted < 0 ? nullptr : static_cast<char*>(sysmem_newptr(size_t(wanted) + 1));
     if (!larger)
         return -1;
@@ -180,6 +202,7 @@ void TextField::text_changed()
 
 int32_t TextField::change(const std::string& whole)
 {
+    assert_main_thread();
     auto length = static_cast<int32_t>(whole.size());
     if (length > capacity && resize(length) != 0)
         return -1;
@@ -205,6 +228,7 @@ int32_t TextField::prepend_text(const char* words) { return words ? change(std::
 
 char* TextField::buffer()
 {
+    assert_main_thread();
     measure.reset();
     return text;
 }
@@ -234,16 +258,9 @@ const char* TextField::text_for_view(void* view)
 
 // ---- drawing --------------------------------------------------------------------------------------------------------
 
-t_jfont* TextField::create_font()
-{
-    auto* font = jbox_createfont(owner);
-    if (underline)
-        jfont_set_underline(font, 1);
-    return font;
-}
-
 int32_t TextField::new_layout(void* view, t_jtextlayout** layout)
 {
+    assert_main_thread();
     if (!layout)
         return -1;
     auto* words = zgetfn(owner, sym::getptr_forview)
@@ -290,11 +307,11 @@ FontLook TextField::font() const
     return { b->fontname, b->fontsize, b->fontface, underline };
 }
 
-void TextField::measure_letters()
+void TextField::measure_letters(const FontLook& look)
 {
-    if (std::exchange(m_letter_font, font()) == font())
+    if (std::exchange(m_letter_font, look) == look)
         return;
-    auto* measured = create_font();
+    auto* measured = look.create();
     t_jfont_extents extents;
     double width = 0, height;
     jfont_text_measure(measured, "M", &width, &height);
@@ -306,27 +323,28 @@ void TextField::measure_letters()
 // An empty last line counts while it is typed into.
 static bool ends_with_line(std::string_view words) { return words.ends_with('\n') || words.ends_with('\r'); }
 
-void TextField::get_layout_info(
-    int32_t with_spaces, double* width, double* height, int32_t* lines, double* line_width, double* line_height)
+void TextField::lay_out(const FontLook& look, int32_t with_spaces, double* width, double* height, int32_t* lines,
+    double* line_width, double* line_height)
 {
+    assert_main_thread();
     constexpr double endless = 1e9;
     std::string_view words = text;
     if (auto* frozen = frozen_text(); frozen && std::strlen(frozen) > words.size()) {
         words = frozen;
         measure.reset();
     }
-    measure_letters();
+    measure_letters(look);
     auto [left, top, right, bottom] = textmargins;
     *width = std::max(*width, m_letter.width);
     *height = std::max(*height, m_letter.height);
     double wrap_width = wordwrap ? *width - right - left : endless;
 
-    MeasureQuestion asked { font(), with_spaces != 0, isediting && ends_with_line(words), wrap_width };
+    MeasureQuestion asked { look, with_spaces != 0, isediting && ends_with_line(words), wrap_width };
     if (!measure || measure->question != asked) {
         auto whole = std::string(words) + (asked.has_open_line ? "M" : "");
         measure = { asked, {}, 0 };
         auto& size = measure->text;
-        auto* font = create_font();
+        auto* font = look.create();
         jfont_text_measuretext_wrapped(font, whole.c_str(), wrap_width, with_spaces, &size.width, &size.height, &measure->lines);
         jfont_destroy(font);
     }
@@ -342,24 +360,17 @@ void TextField::get_layout_info(
 
 // ---- what the patcher hears -----------------------------------------------------------------------------------------
 
+// A measure belongs to its question, and needs no notice of changed attributes.
 void TextField::notify(t_symbol*, t_symbol* message, void* sender, t_attribute* attribute)
 {
-    if (!ready)
-        return measure.reset();
-    if (message != sym::attr_modified || sender != this || !attribute)
+    if (!ready || message != sym::attr_modified || sender != this || !attribute)
         return;
     auto* b = as_box(owner);
     if (!b->patcher)
         return error("textfield_notify: no patcher.");
-    auto is_one_of = [&](std::initializer_list<t_symbol*> names) {
-        return std::find(names.begin(), names.end(), attribute->name) != names.end();
-    };
-    bool changes_size = is_one_of({ sym::textmargins, sym::wordwrap, sym::useellipsis, sym::justification });
-    if (changes_size)
-        measure.reset();
-    if (changes_size
-        || is_one_of({ sym::textcolor, sym::noactivate, sym::readonly, sym::autoscroll, sym::wantsreturn, sym::wantstab,
-            sym::underline, sym::editonclick }))
+    auto shown = { sym::textmargins, sym::wordwrap, sym::useellipsis, sym::justification, sym::textcolor, sym::noactivate,
+        sym::readonly, sym::autoscroll, sym::wantsreturn, sym::wantstab, sym::underline, sym::editonclick };
+    if (std::ranges::count(shown, attribute->name))
         jpatcher_sendboxnotify(b, attribute->name, b->patcher);
 }
 
@@ -379,6 +390,7 @@ void TextField::set_up()
         .raw<&TextField::new_layout>("newtextlayout")
         .raw<&TextField::paint>("paint")
         .raw<&TextField::get_layout_info>("getlayoutinfo")
+        .raw<&TextField::get_former_layout_info>("getformerlayoutinfo")
         .raw<&TextField::write>("appendtodictionary")
         .raw<&TextField::notify>("notify")
         .attribute<&TextField::owner>("owner", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)

@@ -13,6 +13,7 @@
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "system/desktop/box_color.h"
+#include "system/events/main_queue.h"
 
 // ---- rectangles -----------------------------------------------------------------------------------------------------
 
@@ -95,14 +96,19 @@ static void set_presentation(t_jbox* b, kiv::Atoms value)
     jpatcher_sendboxnotify(b, sym::presentation, b->patcher);
 }
 
+static void layer_changed(t_jbox* b, t_symbol*)
+{
+    jbox_sendtoback(b);
+    jpatcher_sendboxnotify(b, sym::background, b->patcher);
+}
+
 static void set_background(t_jbox* b, kiv::Atoms value)
 {
     char flag = is_on(value);
     if (flag == b->background)
         return;
     b->background = flag;
-    jbox_sendtoback(b);
-    jpatcher_sendboxnotify(b, sym::background, b->patcher);
+    follow<layer_changed>(b);
 }
 
 static void set_ignoreclick(t_jbox* b, t_attribute* a, kiv::Atoms value)
@@ -129,28 +135,15 @@ static t_symbol* symbol_in(kiv::Atoms value)
 
 static void set_varname(t_jbox* b, kiv::Atoms value)
 {
-    auto* wanted = symbol_in(value);
-    if (wanted == b->varname)
+    bool was_named = b->varname != sym::empty;
+    if (!b->patcher->set_name(b, symbol_in(value)))
         return;
-    auto* name = b->patcher->unique_name(wanted, b);
-    if (name == b->varname)
-        return;
-    if (name != wanted)
-        b->patcher->translate(wanted, name);
-    if (b->varname != sym::empty)
+    if (was_named)
         jpatcher_sendboxnotify(b, sym::varname_unset, b->patcher);
-    b->patcher->set_name(b, name);
     jpatcher_sendboxnotify(b, sym::varname_set, b->patcher);
 }
 
-static void keep_text(char*& place, const char* text)
-{
-    size_t size = std::strlen(text) + 1;
-    auto* copy = size > 1 ? static_cast<char*>(sysmem_newptr(size)) : nullptr;
-    if (copy)
-        std::memcpy(copy, text, size);
-    sysmem_freeptr(std::exchange(place, copy));
-}
+static void keep_text(char*& place, const char* text) { replace_shared(place, *text ? copied_text(text) : nullptr); }
 
 int32_t jbox_set_hintstring(t_jbox* b, const char* text) noexcept
 {
@@ -160,13 +153,13 @@ int32_t jbox_set_hintstring(t_jbox* b, const char* text) noexcept
     return 0;
 }
 
-static t_symbol* get_hint(t_jbox* b) { return b->hint ? gensym(b->hint) : sym::empty; }
+static t_symbol* get_hint(t_jbox* b) { return gensym(text_at(b->hint)); }
 static int32_t set_hint(t_jbox* b, kiv::Atoms text)
 {
     return !text.empty() && text[0].type == ATOM_SYMBOL ? jbox_set_hintstring(b, text[0].s->name) : -1;
 }
 
-static t_symbol* get_annotation(t_jbox* b) { return b->annotation ? gensym(b->annotation) : sym::empty; }
+static t_symbol* get_annotation(t_jbox* b) { return gensym(text_at(b->annotation)); }
 static bool set_annotation(t_jbox* b, kiv::Atoms text)
 {
     if (text.empty() || text[0].type != ATOM_SYMBOL)

@@ -13,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/atoms/string.h"
 #include "core/attributes/attribute.h"
+#include "core/base/collector.h"
 #include "core/containers/dictionary.h"
 #include "core/messages/dispatch.h"
 #include "core/object/extra.h"
@@ -168,10 +169,14 @@ void jbox_parsetext(t_jbox* b, const char* text)
         object_deleteattr(b, sym::frozen_text);
         object_free(earlier);
     }
-    atombuf_parsetext(&b->textatoms, text, b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0);
+    t_atombuf* words = nullptr;
+    if (!atombuf_parsetext(&words, text, b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0))
+        return;
     auto& arguments = b->patcher->arguments;
-    if (arguments.empty() || !std::strchr(text, '#')
-        || !atombuf_replacepoundargs(b->textatoms, static_cast<int32_t>(arguments.size()), arguments.data()))
+    bool has_references = !arguments.empty() && std::strchr(text, '#')
+        && atombuf_replacepoundargs(words, static_cast<int32_t>(arguments.size()), arguments.data());
+    replace_shared(b->textatoms, words);
+    if (!has_references)
         return;
     auto* frozen = attribute_new("frozen_text", sym::object, 0, nullptr, nullptr);
     object_addattr(b, frozen);
@@ -364,10 +369,9 @@ void jbox_free(t_jbox* b) noexcept
     }
     if (is_object(b->textfield))
         object_free(std::exchange(b->textfield, nullptr));
-    if (b->textatoms)
-        atombuf_free(std::exchange(b->textatoms, nullptr));
-    sysmem_freeptr(std::exchange(b->annotation, nullptr));
-    sysmem_freeptr(std::exchange(b->hint, nullptr));
+    replace_shared<t_atombuf>(b->textatoms, nullptr);
+    for (auto* text : { &b->annotation, &b->hint, &b->newtext })
+        replace_shared<char>(*text, nullptr);
     if (b->object != b) {      // the inlets and outlets belonged to the held object
         b->inlets = nullptr;
         b->outlets = nullptr;

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "core/base/collector.h"
 #include "patcher/model/patcher.h"
 
 bool is_box(const void* x);                // has a header of kiv/jbox.h
@@ -10,6 +11,8 @@ t_object* object_of(const t_jbox* b);      // the object that the box holds, or 
 
 // ---- rectangles and measures (geometry.cpp): `which` is sym::patching_rect or sym::presentation_rect -------------
 void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect);
+// For a rectangle that was worked out from the one that was seen: what another thread has set meanwhile stays.
+void jbox_fitrect(t_jbox* b, t_symbol* which, const t_rect& seen, const t_rect& rect);
 void jbox_setrect_scalefont(t_jbox* b, t_symbol* which, t_rect rect);
 void jbox_constrainsize(t_rect& rect, t_jbox* b, t_symbol* which);
 t_rect* jbox_rect(t_jbox* b, t_symbol* which);
@@ -71,6 +74,14 @@ SavedTextLayout saved_layout(t_jbox* b);
 void jbox_firstlayout(t_jbox* b);      // called by the view; no size is checked before that
 
 std::string box_text(const t_jbox* b);      // the typed words
+char* copied_text(const char* text);        // in the interface's memory
+
+// A box's hint or annotation; "" for none.
+inline const char* text_at(char* const& place)
+{
+    auto* text = shared_at(place);
+    return text ? text : "";
+}
 
 void jbox_gethelpname(t_jbox* b, char (&text)[2048]);
 const char* jbox_getcirclemenuquery(t_jbox* b);

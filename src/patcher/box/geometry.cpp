@@ -4,11 +4,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
+#include "core/base/thread_state.h"
 #include "patcher/box/box.h"
+#include "system/events/main_queue.h"
 
 enum { NOT_LAID_OUT = 2 };      // in `boxstate`
 
@@ -47,8 +50,52 @@ void jbox_constrainsize(t_rect& rect, t_jbox* b, t_symbol* which)
         return;
     limit(b, sym::min, rect, std::max<double>);
     limit(b, sym::max, rect, std::min<double>);
-    if (b->textfield && !b->growboth)
+    if (b->textfield && !b->growboth && on_main_thread())
         fit_text(b, rect);
+}
+
+// Guards the boxes' rectangles while they are written. Whoever reads one takes no lock, as plug-ins don't.
+static std::mutex& rect_lock = *new std::mutex;
+
+// Stores the sides that are still as they were seen, or all of them; whether that changes anything.
+static bool store(t_rect& place, const t_rect& rect, const t_rect* seen = nullptr)
+{
+    std::lock_guard lock(rect_lock);
+    t_rect before = place;
+    for (auto side : { &t_rect::x, &t_rect::y, &t_rect::width, &t_rect::height })
+        if (!seen || place.*side == seen->*side)
+            place.*side = rect.*side;
+    return std::memcmp(&place, &before, sizeof before) != 0;
+}
+
+static void rect_changed(t_jbox* b, t_symbol* which)
+{
+    bool moves_cords = which == sym::patching_rect && b->boxstate & 1;
+    if (moves_cords)
+        refresh_iolets(b);
+    jpatcher_sendboxnotify(b, which, b->patcher);
+    if (moves_cords)
+        box_moved(b);
+}
+
+static bool fit(t_jbox* b, t_symbol* which, const t_rect& seen, t_rect rect)
+{
+    jbox_constrainsize(rect, b, which);
+    return store(*jbox_rect(b, which), rect, &seen);
+}
+
+void jbox_fitrect(t_jbox* b, t_symbol* which, const t_rect& seen, const t_rect& rect)
+{
+    if (fit(b, which, seen, rect))
+        rect_changed(b, which);
+}
+
+// The text of a box that another thread has sized has not had its say yet.
+static void rect_changed_elsewhere(t_jbox* b, t_symbol* which)
+{
+    t_rect rect = *jbox_rect(b, which);
+    fit(b, which, rect, rect);
+    rect_changed(b, which);
 }
 
 void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect)
@@ -57,24 +104,25 @@ void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect)
     if (!present)
         return;
     jbox_constrainsize(rect, b, which);
-    if (std::memcmp(&rect, present, sizeof rect) == 0)
+    if (!store(*present, rect))
         return;
-    *present = rect;
-    bool is_ready = b->boxstate & 1;
-    if (which == sym::patching_rect && is_ready)
-        refresh_iolets(b);
-    jpatcher_sendboxnotify(b, which, b->patcher);
-    if (which == sym::patching_rect && is_ready)
-        box_moved(b);
+    if (on_main_thread())
+        rect_changed(b, which);
+    else
+        follow<rect_changed_elsewhere>(b, which);
+}
+
+static void validate_rects(t_jbox* b, t_symbol*)
+{
+    for (auto* which : { sym::patching_rect, sym::presentation_rect })
+        if (t_rect rect = *jbox_rect(b, which); which == sym::patching_rect || b->presentation)
+            jbox_fitrect(b, which, rect, rect);
 }
 
 void jbox_validaterects(t_jbox* b) noexcept
 {
-    if (!b || b->boxstate & NOT_LAID_OUT)
-        return;
-    jbox_setrect(b, sym::patching_rect, b->patching_rect);
-    if (b->presentation)
-        jbox_setrect(b, sym::presentation_rect, b->presentation_rect);
+    if (b && !(b->boxstate & NOT_LAID_OUT))
+        follow<validate_rects>(b);
 }
 
 t_symbol* rect_shown_in(void* view)

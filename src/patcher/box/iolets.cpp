@@ -10,6 +10,7 @@
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
+#include "system/events/main_queue.h"
 
 static constexpr int32_t most_iolets = 4096;      // the most that a document can ask for
 
@@ -53,7 +54,7 @@ void refresh_iolets(t_jbox* b)
         o->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, true) ? 0 : to_int(rect.x);
 }
 
-void iolets_changed(t_jbox* b)
+static void renumber_cords(t_jbox* b, t_symbol*)
 {
     refresh_iolets(b);
     if (!b->place)
@@ -63,6 +64,8 @@ void iolets_changed(t_jbox* b)
     jpatcher_sendboxnotify(b, sym::inletoutlet, b->patcher);
     jbox_redraw(b);
 }
+
+void iolets_changed(t_jbox* b) { follow<renumber_cords>(b); }
 
 template<class Get, class Append> static void* ensure(t_jbox* b, int32_t index, Get get, Append append)
 {

@@ -5,28 +5,60 @@
 #include <kiv/fontinfo.h>
 
 #include <cmath>
+#include <cstring>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/atombuf.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/collector.h"
 #include "core/base/critical.h"
+#include "core/base/thread_state.h"
 #include "core/hooks.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/box/typed_text.h"
+#include "system/events/main_queue.h"
 
 std::string box_text(const t_jbox* b)
 {
-    int flags = b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0;
-    return b->textatoms ? message_text({ b->textatoms->atoms, size_t(b->textatoms->count) }, flags) : std::string();
+    return message_text(atoms_in(shared_at(b->textatoms)), b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0);
 }
 
-static void set_text(t_jbox* b, const char* text)
+char* copied_text(const char* text)
+{
+    size_t size = std::strlen(text) + 1;
+    auto* copy = sysmem_newptr(size);
+    return copy ? static_cast<char*>(std::memcpy(copy, text, size)) : nullptr;
+}
+
+static void show_text(t_jbox* b, const char* text)
 {
     if (!b->textfield)
         return;
     object_method(b->textfield, sym::settext, text);
     if (b->useimagebuffer)
         jbox_redraw(b);
+}
+
+static void show_words(t_jbox* b, t_symbol*) { show_text(b, box_text(b).c_str()); }
+
+// The text that another thread has given the box, unless this one has given it a later one.
+static void show_new_text(t_jbox* b, t_symbol*)
+{
+    if (auto* text = __atomic_exchange_n(&b->newtext, nullptr, __ATOMIC_ACQ_REL)) {
+        show_text(b, text);
+        sysmem_freeptr(text);
+    }
+}
+
+static void set_text(t_jbox* b, const char* text)
+{
+    bool is_direct = on_main_thread();
+    sysmem_freeptr(__atomic_exchange_n(&b->newtext, is_direct ? nullptr : copied_text(text), __ATOMIC_ACQ_REL));
+    if (is_direct)
+        show_text(b, text);
+    else
+        follow<show_new_text>(b);
 }
 
 static std::string locked_text(t_jbox* b, t_critical lock)
@@ -38,7 +70,7 @@ static std::string locked_text(t_jbox* b, t_critical lock)
 void jbox_updatetextfield(t_jbox* b) noexcept
 {
     if (b && b->textatoms)
-        set_text(b, box_text(b).c_str());
+        follow<show_words>(b);
 }
 
 void jbox_updatetextfield_safe(t_jbox* b, int32_t lock) noexcept
@@ -51,20 +83,23 @@ void jbox_updatetextfield_safe(t_jbox* b, int32_t lock) noexcept
 
 void jbox_updatetextfield_lockmutex(t_jbox* b, t_systhread_mutex mutex) noexcept
 {
-    if (b && b->textatoms)
-        set_text(b, locked_text(b, mutex ? mutex : hooks.run_lock(b)).c_str());
+    if (!on_main_thread())
+        jbox_updatetextfield(b);
+    else if (b && b->textatoms)
+        show_text(b, locked_text(b, mutex ? mutex : hooks.run_lock(b)).c_str());
 }
 
 // ---- measuring ------------------------------------------------------------------------------------------------------
 
-TextLayout lay_out_text(t_jbox* b, double width, double height)
+static TextLayout ask_layout(t_jbox* b, double width, double height, t_symbol* question)
 {
     TextLayout layout { width, height };
     double least_height;
-    object_method(
-        b->textfield, sym::getlayoutinfo, 1, &layout.width, &layout.height, &layout.lines, &layout.least_width, &least_height);
+    object_method(b->textfield, question, 1, &layout.width, &layout.height, &layout.lines, &layout.least_width, &least_height);
     return layout;
 }
+
+TextLayout lay_out_text(t_jbox* b, double width, double height) { return ask_layout(b, width, height, sym::getlayoutinfo); }
 
 // The rectangle that a message's argument means: the argument is a rectangle's name, or a view that shows one.
 static t_symbol* rect_named(t_word argument)
@@ -77,10 +112,10 @@ static t_symbol* rect_named(t_word argument)
     return object_attr_getchar(word, sym::presentation) ? sym::presentation_rect : sym::patching_rect;
 }
 
-static double text_ratio(t_jbox* b, t_symbol* which)
+static double text_ratio(t_jbox* b, t_symbol* which, t_symbol* question = sym::getlayoutinfo)
 {
     t_rect rect = *jbox_rect(b, which);
-    return rect.width > 0 ? lay_out_text(b, rect.width, rect.height).width / rect.width : 0;
+    return rect.width > 0 ? ask_layout(b, rect.width, rect.height, question).width / rect.width : 0;
 }
 
 static void measure_text(t_jbox* b, t_word which, t_word, double* ratio)
@@ -90,13 +125,14 @@ static void measure_text(t_jbox* b, t_word which, t_word, double* ratio)
 }
 
 // Only a text of two lines is widened when nobody asked for a number of lines.
-static void reline_as_usual(t_jbox* b, t_symbol* which, t_rect rect, int32_t lines)
+static void reline_as_usual(t_jbox* b, t_symbol* which, const t_rect& seen, int32_t lines)
 {
     if (lines != 2)
         return;
+    t_rect rect = seen;
     rect.width *= 1.2;
     if (lay_out_text(b, rect.width, rect.height).lines != 2)
-        jbox_setrect(b, which, rect);
+        jbox_fitrect(b, which, seen, rect);
 }
 
 // The nearest width, in steps from `start`, at which the text takes the wanted lines; `start` when there is none. A wider text
@@ -124,21 +160,21 @@ static double width_for_lines(t_jbox* b, double start, double least, double step
 static void reline(t_jbox* b, t_symbol* which, int32_t wanted)
 {
     constexpr double step = 2;
-    t_rect rect = *jbox_rect(b, which);
+    t_rect seen = *jbox_rect(b, which), rect = seen;
     auto layout = lay_out_text(b, rect.width, rect.height);
     if (layout.lines == 0 || layout.lines == std::max(wanted, 1)) {
         if (layout.height > rect.height) {
             rect.height = layout.height;
-            jbox_setrect(b, which, rect);
+            jbox_fitrect(b, which, seen, rect);
         }
         return;
     }
     if (wanted == 0)
-        return reline_as_usual(b, which, rect, layout.lines);
+        return reline_as_usual(b, which, seen, layout.lines);
     double least = layout.least_width;
     rect.width = width_for_lines(b, std::max(least, rect.width), least, layout.lines > wanted ? step : -step, wanted);
     rect.height = lay_out_text(b, rect.width, rect.height).height;
-    jbox_setrect(b, which, rect);
+    jbox_fitrect(b, which, seen, rect);
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
 }
 
@@ -151,11 +187,11 @@ static void reline_message(t_jbox* b, t_word which, int32_t lines)
 static void fix_width(t_jbox* b, t_symbol* which, int32_t lines, double ratio)
 {
     reline(b, which, lines);
-    t_rect rect = *jbox_rect(b, which);
+    t_rect seen = *jbox_rect(b, which), rect = seen;
     if (ratio == 0)
         return;
     rect.width = std::ceil(lay_out_text(b, rect.width, rect.height).width / ratio);
-    jbox_setrect(b, which, rect);
+    jbox_fitrect(b, which, seen, rect);
 }
 
 static void fix_width_message(t_jbox* b, t_word which, int32_t lines, double ratio)
@@ -181,19 +217,44 @@ static bool follows_font()
         || object_attr_getlong(preferences, sym::fixwidthonfontchange);
 }
 
-void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face)
+namespace {
+
+// How much of its rectangles a box's text takes; 0 where the width stays.
+struct TextRatios {
+    double patching, presentation;
+};
+
+}
+
+static TextRatios text_ratios(t_jbox* b, t_symbol* question)
 {
     bool is_shown = b->textfield && !(b->boxstate & 2) && follows_font();
-    double patching = is_shown ? text_ratio(b, sym::patching_rect) : 0;
-    double presentation = is_shown && b->presentation ? text_ratio(b, sym::presentation_rect) : 0;
+    return { is_shown ? text_ratio(b, sym::patching_rect, question) : 0,
+        is_shown && b->presentation ? text_ratio(b, sym::presentation_rect, question) : 0 };
+}
+
+static void fit_to_font(t_jbox* b, TextRatios before)
+{
+    if (before.patching > 0)
+        fix_width(b, sym::patching_rect, 0, before.patching);
+    if (before.presentation > 0)
+        fix_width(b, sym::presentation_rect, 0, before.presentation);
+    jbox_fontchanged(b);
+}
+
+static void font_set_elsewhere(t_jbox* b, t_symbol*) { fit_to_font(b, text_ratios(b, sym::getformerlayoutinfo)); }
+
+void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face)
+{
+    bool is_direct = on_main_thread();
+    auto before = is_direct ? text_ratios(b, sym::getlayoutinfo) : TextRatios {};
     b->fontname = name;
     b->fontsize = size;
     b->fontface = face;
-    if (patching > 0)
-        fix_width(b, sym::patching_rect, 0, patching);
-    if (presentation > 0)
-        fix_width(b, sym::presentation_rect, 0, presentation);
-    jbox_fontchanged(b);
+    if (is_direct)
+        fit_to_font(b, before);
+    else
+        follow<font_set_elsewhere>(b);
 }
 
 // A text box that is made higher gets larger letters.
@@ -252,9 +313,8 @@ static t_symbol* rect_to_fit(int32_t argc, const t_atom* argv)
     return argc > 0 && argv->type != ATOM_OBJECT ? atom_getsym(argv) : rect_shown_in(view_among(argc, argv));
 }
 
-static void fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
+static void fit_to_text(t_jbox* b, t_symbol* which, void* view)
 {
-    auto* which = rect_to_fit(argc, argv);
     auto* present = jbox_rect(b, which);
     if (!present || !b->textfield)
         return;
@@ -263,19 +323,28 @@ static void fit_to_text(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
     auto* text = reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr));
     if (!text || !*text)
         return;
-    t_rect rect = *present;
-    auto layout = lay_out_text(b, widest_text(b, view_among(argc, argv), which), rect.height);
-    double size[] { rect.x, rect.y, std::max(jbox_iolet_width(b), layout.width + 2), std::max(layout.height, rect.height) };
-    object_attr_setdouble_array(b, which, 4, size);
+    auto layout = lay_out_text(b, widest_text(b, view, which), present->height);
+    double width = std::max(jbox_iolet_width(b), layout.width + 2), height = std::max(layout.height, present->height);
+    const double rect[] { present->x, present->y, width, height };
+    object_attr_setdouble_array(b, which, 4, rect);
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
+}
+
+static void fit_to_text_anywhere(t_jbox* b, t_symbol* which) { fit_to_text(b, which, nullptr); }
+
+static void fit_to_text_message(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
+{
+    auto* which = rect_to_fit(argc, argv);
+    if (on_main_thread())
+        fit_to_text(b, which, view_among(argc, argv));
+    else
+        follow<fit_to_text_anywhere>(b, which);
 }
 
 void jbox_bfixwidth(t_jbox* b)
 {
-    for (auto* which : { sym::patching_rect, sym::presentation_rect }) {
-        t_atom rect = as_atom(which);
-        fit_to_text(b, nullptr, 1, &rect);
-    }
+    for (auto* which : { sym::patching_rect, sym::presentation_rect })
+        fit_to_text_anywhere(b, which);
 }
 
 void jbox_fittextheight(t_jbox* b, t_symbol* which, int32_t lines)
@@ -332,7 +401,7 @@ void set_up_text_messages(t_class* c, int32_t flags)
     if (!(flags & JBOXCLASS_FIXWIDTH))
         return;
     if (flags & JBOXCLASS_TEXT)
-        box.on<fit_to_text>("bfixwidth");
+        box.on<fit_to_text_message>("bfixwidth");
     else
         box.on<fit_to_prototype>("bfixwidth");
 }

@@ -15,6 +15,7 @@
 #include "core/messages/stack_guard.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
+#include "system/events/main_queue.h"
 
 namespace {
 
@@ -36,6 +37,7 @@ struct Pvar : kiv::Object {
 
     void box_named(t_symbol* name);
     void box_unnamed(t_symbol* name);
+    void find_target(t_symbol*);
 
 private:
     t_object* named_object() const;
@@ -118,11 +120,9 @@ void Pvar::set_name(t_symbol* name)
 {
     if (name == m_name)
         return;
-    disconnect();
     m_name = name;
     m_is_pending = false;
-    if (auto* target = named_object())
-        connect(target);
+    follow<&Pvar::find_target>(this);
 }
 
 void Pvar::assist(t_object*, int32_t kind, int32_t index, char* text)
@@ -179,6 +179,17 @@ void Pvar::box_unnamed(t_symbol* name)
         disconnect();
 }
 
+void Pvar::find_target(t_symbol*)
+{
+    auto* target = named_object();
+    if (target == m_target)
+        return;
+    if (target)
+        connect(target);
+    else
+        disconnect();
+}
+
 }
 
 void pvar_boxnamed(t_object* pvar, t_symbol* name)
@@ -191,6 +202,12 @@ void pvar_boxunnamed(t_object* pvar, t_symbol* name)
 {
     if (is_object(pvar))
         static_cast<Pvar*>(pvar)->box_unnamed(name);
+}
+
+void pvar_findtarget(t_object* pvar)
+{
+    if (is_object(pvar))
+        static_cast<Pvar*>(pvar)->find_target(nullptr);
 }
 
 void pvar_initclass()

@@ -9,6 +9,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
+#include "core/base/thread_rules.h"
 #include "core/containers/dictionary.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
@@ -198,6 +199,7 @@ std::vector<t_pt> t_jpatchline::points() const
 
 void t_jpatchline::changed()
 {
+    assert_main_thread();
     forget_path();
     patcher->notify_views(sym::linenotify, sym::linechanged, this);
 }

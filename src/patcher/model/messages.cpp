@@ -155,7 +155,6 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
     }
     auto* id = old->id;
     object_free(old);
-    m_ids.erase(made->id);
     set_id(made, id);
     if (has_same_name)
         jbox_set_varname(made, name);

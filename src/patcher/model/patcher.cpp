@@ -2,7 +2,6 @@
 #include "patcher/model/patcher.h"
 
 #include <kiv/post.h>
-#include <kiv/queue.h>
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +10,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
-#include "core/base/thread_state.h"
+#include "core/base/thread_rules.h"
 #include "core/messages/message_stack.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
@@ -21,6 +20,7 @@
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
+#include "system/events/main_queue.h"
 
 t_jpatcher::t_jpatcher()
     : default_fontname(gensym("Arial"))
@@ -55,6 +55,10 @@ void t_jpatcher::closed()
     is_being_freed = true;
     auto all = boxes();
     notify_views(sym::patchernotify, sym::free, nullptr);
+    {
+        Locked lock(m_boxes_lock);
+        m_backmost = m_frontmost = nullptr;
+    }
     for (auto* b : all)
         b->place->cords.clear();
     for (auto* l : lines())
@@ -62,7 +66,6 @@ void t_jpatcher::closed()
     for (auto* b : all)
         if (is_object(b))
             object_free(b);
-    m_backmost = m_frontmost = nullptr;
     m_first_line = m_last_line = nullptr;
     m_views.clear();
     patcher_forgetdefaults(this);
@@ -78,6 +81,7 @@ void t_jpatcher::closed()
 
 std::vector<t_jbox*> t_jpatcher::boxes() const
 {
+    Locked lock(m_boxes_lock);
     std::vector<t_jbox*> all;
     all.reserve(m_box_count);
     for (auto* b = m_backmost; b; b = b->place->before)
@@ -95,12 +99,26 @@ int32_t t_jpatcher::background_count() const
 
 void t_jpatcher::enter_box(t_jbox* b)
 {
+    assert_main_thread();
     if (new_boxes)
         new_boxes->push_back(b);
+    Locked lock(m_boxes_lock);
     b->place = new t_boxplace { .before = m_backmost };
     (m_backmost ? m_backmost->place->behind : m_frontmost) = b;
     m_backmost = b;
     ++m_box_count;
+}
+
+static t_jbox* find(const BoxMap& boxes, t_symbol* key)
+{
+    auto found = boxes.find(key);
+    return found == boxes.end() ? nullptr : found->second;
+}
+
+static void forget(BoxMap& boxes, t_symbol* key, const t_jbox* b)
+{
+    if (find(boxes, key) == b)
+        boxes.erase(key);
 }
 
 static void unlink(t_jbox* b, t_jbox*& backmost, t_jbox*& frontmost)
@@ -114,46 +132,53 @@ void t_jpatcher::leave_box(t_jbox* b)
 {
     if (!b->place)
         return;
+    assert_main_thread();
     if (!is_being_freed) {
         if (new_boxes)
             std::erase(*new_boxes, b);
         notify_pvars(b, false);
         for (auto* l : std::vector(b->place->cords))
             object_free(l);
+        Locked lock(m_boxes_lock);
         unlink(b, m_backmost, m_frontmost);
         --m_box_count;
-        if (box_by_id(b->id) == b)
-            m_ids.erase(b->id);
-        if (box_by_name(b->varname) == b)
-            m_names.erase(b->varname);
+        forget(m_ids, b->id, b);
+        forget(m_names, b->varname, b);
     }
     delete std::exchange(b->place, nullptr);
 }
 
 void t_jpatcher::move_before(t_jbox* b, t_jbox* other)
 {
+    assert_main_thread();
     if (b == other)
         return;
-    unlink(b, m_backmost, m_frontmost);
-    auto* behind = other ? other->place->behind : m_frontmost;
-    b->place->before = other;
-    b->place->behind = behind;
-    (other ? other->place->behind : m_frontmost) = b;
-    (behind ? behind->place->before : m_backmost) = b;
+    {
+        Locked lock(m_boxes_lock);
+        unlink(b, m_backmost, m_frontmost);
+        auto* behind = other ? other->place->behind : m_frontmost;
+        b->place->before = other;
+        b->place->behind = behind;
+        (other ? other->place->behind : m_frontmost) = b;
+        (behind ? behind->place->before : m_backmost) = b;
+    }
     if (!m_views.empty() && is_patcher(b->object))
         static_cast<t_jpatcher*>(b->object)->tab_changed();
 }
 
 // ---- ids and names --------------------------------------------------------------------------------------------------
 
-static t_jbox* find(const BoxMap& boxes, t_symbol* key)
+t_jbox* t_jpatcher::box_by_id(t_symbol* id) const
 {
-    auto found = boxes.find(key);
-    return found == boxes.end() ? nullptr : found->second;
+    Locked lock(m_boxes_lock);
+    return find(m_ids, id);
 }
 
-t_jbox* t_jpatcher::box_by_id(t_symbol* id) const { return find(m_ids, id); }
-t_jbox* t_jpatcher::box_by_name(t_symbol* name) const { return find(m_names, name); }
+t_jbox* t_jpatcher::box_by_name(t_symbol* name) const
+{
+    Locked lock(m_boxes_lock);
+    return find(m_names, name);
+}
 
 t_symbol* t_jpatcher::new_id()
 {
@@ -168,8 +193,13 @@ t_symbol* t_jpatcher::new_id()
 void t_jpatcher::set_id(t_jbox* b, t_symbol* wanted)
 {
     bool is_taken = wanted == sym::empty || box_by_id(wanted);
-    b->id = is_taken ? new_id() : wanted;
-    m_ids[b->id] = b;
+    auto* id = is_taken ? new_id() : wanted;
+    {
+        Locked lock(m_boxes_lock);
+        forget(m_ids, b->id, b);
+        b->id = id;
+        m_ids[id] = b;
+    }
     if (is_taken && wanted != sym::empty)
         translate(wanted, b->id);
 }
@@ -180,33 +210,54 @@ void t_jpatcher::translate(t_symbol* old_name, t_symbol* new_name)
         (*m_translation)[old_name] = new_name;
 }
 
-// A taken name gets the first free number, in the place of one that it has.
-t_symbol* t_jpatcher::unique_name(t_symbol* wanted, const t_jbox* for_whom) const
+// The wanted name, or else the first that is accepted with a number, which takes the place of one that it has.
+template<class Accept> static t_symbol* first_accepted(t_symbol* wanted, Accept accepts)
 {
-    auto is_free = [&](t_symbol* name) {
-        auto* holder = box_by_name(name);
-        return !holder || holder == for_whom;
-    };
-    if (wanted == sym::empty || is_free(wanted))
+    if (accepts(wanted))
         return wanted;
     std::string stem = wanted->name;
     if (auto bracket = stem.rfind('['); stem.ends_with(']') && bracket != stem.npos)
         stem.resize(bracket);
     for (int32_t number = 1;; ++number)
-        if (auto* name = gensym((stem + '[' + std::to_string(number) + ']').c_str()); is_free(name))
+        if (auto* name = gensym((stem + '[' + std::to_string(number) + ']').c_str()); accepts(name))
             return name;
 }
 
-void t_jpatcher::set_name(t_jbox* b, t_symbol* name)
+t_symbol* t_jpatcher::unique_name(t_symbol* wanted) const
 {
-    notify_pvars(b, false);
-    if (box_by_name(b->varname) == b)
-        m_names.erase(b->varname);
+    return first_accepted(wanted, [this](t_symbol* name) { return !box_by_name(name); });
+}
+
+// Another thread may want the same name, so finding it free and taking it is one step.
+bool t_jpatcher::take_name(t_jbox* b, t_symbol* name)
+{
+    Locked lock(m_boxes_lock);
+    if (auto* holder = find(m_names, name); holder && holder != b)
+        return false;
+    forget(m_names, b->varname, b);
     b->varname = name;
     if (name != sym::empty)
         m_names[name] = b;
-    if (b->boxstate & 1)      // a box that is still being made has no outlets yet: jbox_ready reports it
-        notify_pvars(b, true);
+    return true;
+}
+
+bool t_jpatcher::set_name(t_jbox* b, t_symbol* wanted)
+{
+    auto* before = b->varname;
+    auto* name = wanted == before ? before : first_accepted(wanted, [=, this](t_symbol* name) { return take_name(b, name); });
+    if (name == before)
+        return false;
+    if (b->boxstate & 1)
+        follow<&t_jpatcher::names_changed>(this);
+    else if (name != wanted)      // the box is still being made, and has no outlets yet: jbox_ready reports it
+        translate(wanted, name);
+    return true;
+}
+
+void t_jpatcher::names_changed(t_symbol*)
+{
+    for (auto* pvar : std::vector(m_pvars))
+        pvar_findtarget(pvar);
 }
 
 void t_jpatcher::notify_pvars(const t_jbox* b, bool is_there)
@@ -231,6 +282,7 @@ t_object* t_jpatcher::first_line() const { return m_first_line; }
 
 void t_jpatcher::enter_line(t_jpatchline* l)
 {
+    assert_main_thread();
     l->is_listed = true;
     l->previous = std::exchange(m_last_line, l);
     (l->previous ? l->previous->next : m_first_line) = l;
@@ -241,6 +293,7 @@ void t_jpatcher::enter_line(t_jpatchline* l)
 
 void t_jpatcher::leave_line(t_jpatchline* l)
 {
+    assert_main_thread();
     (l->previous ? l->previous->next : m_first_line) = l->next;
     (l->next ? l->next->previous : m_last_line) = l->previous;
     for (auto* end : { l->box1, l->box2 })
@@ -411,6 +464,7 @@ t_object* t_jpatcher::nth_view(int32_t index) const { return index >= 0 && index
 
 void t_jpatcher::notify_views(t_symbol* kind, t_symbol* message, t_object* x)
 {
+    assert_main_thread();
     if (m_views.empty())
         return;
     for (auto* view : std::vector(m_views))
@@ -420,29 +474,22 @@ void t_jpatcher::notify_views(t_symbol* kind, t_symbol* message, t_object* x)
         }
 }
 
+static void patcher_changed(t_jpatcher* p, t_symbol* message) { p->notify_views(sym::patchernotify, message, nullptr); }
+static void box_changed(t_jbox* b, t_symbol* message) { b->patcher->notify_views(sym::boxnotify, message, b); }
+
 int32_t jpatcher_patchernotify(t_jpatcher* p, t_symbol* message) noexcept
 {
     if (!p)
         return -1;
-    p->notify_views(sym::patchernotify, message, nullptr);
+    follow<patcher_changed>(p, message);
     return 0;
 }
 
-// A notification from another thread is deferred to the main thread, and dropped if the box is freed first.
 int32_t jpatcher_sendboxnotify(t_jbox* b, t_symbol* message, t_jpatcher* p) noexcept
 {
     if (!b || !p)
         return -1;
-    if (on_main_thread())
-        p->notify_views(sym::boxnotify, message, b);
-    else
-        defer_low(
-            b,
-            [](void* word, t_symbol* message, int32_t, t_atom*) {
-                auto* b = as_box(static_cast<t_object*>(word));
-                b->patcher->notify_views(sym::boxnotify, message, b);
-            },
-            message, 0, nullptr);
+    follow<box_changed>(b, message);
     return 0;
 }
 
@@ -590,7 +637,7 @@ int32_t jpatcher_uniqueboxname(t_jpatcher* p, t_symbol** name) noexcept
 {
     if (!p || !name || !*name)
         return 0;
-    auto* unique = p->unique_name(*name, nullptr);
+    auto* unique = p->unique_name(*name);
     return std::exchange(*name, unique) != unique;
 }
 

@@ -1,6 +1,8 @@
 // The patcher behind t_jpatcher: it owns its boxes, from back to front, and the cords between them, and finds boxes by
 // id and by name. The views are notified of every change at once. Boxes and patchers may be freed by any message
 // that is sent: loops that send walk a copy, in an event context, and skip what is no longer there.
+//
+// Only the main thread makes, orders and frees boxes and cords. Any thread may name a box, find one, and ask for all.
 #pragma once
 
 #include <kiv/box.h>
@@ -17,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/critical.h"
 #include "system/events/event_context.h"
 
 struct t_boxplace {
@@ -65,13 +68,14 @@ struct t_jpatcher : kiv::Object {
     t_symbol* new_id();
     void set_id(t_jbox* b, t_symbol* wanted);      // the empty symbol for any
     t_jbox* box_by_name(t_symbol* name) const;
-    t_symbol* unique_name(t_symbol* wanted, const t_jbox* for_whom) const;
-    void set_name(t_jbox* b, t_symbol* name);      // the name must be unique already
+    t_symbol* unique_name(t_symbol* wanted) const;
+    bool set_name(t_jbox* b, t_symbol* wanted);      // with a number when it is taken; false when the box keeps its name
 
     // Each pvar follows a name. It is notified when the named object appears, and before that object goes.
     void add_pvar(t_object* pvar) { m_pvars.push_back(pvar); }
     void delete_pvar(t_object* pvar) { std::erase(m_pvars, pvar); }
     void notify_pvars(const t_jbox* b, bool is_there);
+    void names_changed(t_symbol*);      // boxes that were there already have new names
 
     // ---- contents (patcher/document/read.cpp) -----------------------------------------------------------------------
     void load_contents(t_dictionary* d);
@@ -242,6 +246,9 @@ private:
     void build(t_dictionary* d);
     static void redraw(void* x, void* task);
 
+    bool take_name(t_jbox* b, t_symbol* name);
+
+    mutable CriticalRegion m_boxes_lock;      // guards the order of boxes, their ids and their names; a leaf
     t_jbox* m_backmost = nullptr;
     t_jbox* m_frontmost = nullptr;
     int32_t m_box_count = 0;

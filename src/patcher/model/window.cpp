@@ -41,6 +41,6 @@ t_word t_jpatcher::grab_focus(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.empty() || !is_box(atom_getobj(&atoms[0])) || m_views.empty())
         return 0;
-    notify_views(sym::boxnotify, sym::grabfocus, atoms[0].o);
+    jpatcher_sendboxnotify(as_box(atoms[0].o), sym::grabfocus, this);
     return 1;
 }

@@ -200,16 +200,17 @@ void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
 
 void show_hint_as_clue(t_jbox* b)
 {
-    if (!b->hint || !*b->hint)
+    auto* hint = text_at(b->hint);
+    if (!*hint)
         return;
     auto* named = object_attr_get(object_of(b), sym::annotation_name);
     auto* name = named ? object_attr_getsym(object_of(b), sym::annotation_name) : nullptr;
     if (name && name != sym::empty)
-        return jclue_settext(name->name, !object_attr_getlong(named, sym::invisible), b->hint);
+        return jclue_settext(name->name, !object_attr_getlong(named, sym::invisible), hint);
     if (b->varname == sym::empty)
-        return jclue_settext(object_attr_getsym(b, sym::description)->name, 0, b->hint);
+        return jclue_settext(object_attr_getsym(b, sym::description)->name, 0, hint);
     auto headline = std::string(object_classname(object_of(b))->name) + " (" + b->varname->name + ')';
-    jclue_settext(headline.c_str(), 1, b->hint);
+    jclue_settext(headline.c_str(), 1, hint);
 }
 
 void BoxComponent::mouseMove(const juce::MouseEvent& e)
@@ -241,7 +242,7 @@ void BoxComponent::mouseExit(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
-    if (m_box->hint && *m_box->hint)
+    if (*text_at(m_box->hint))
         jclue_settext("", -1, "");
     if (m_view->is_locked() && m_box->hinttrack)
         TrackingTooltipWindow::hideAndStopTracking();
@@ -264,12 +265,11 @@ void BoxComponent::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWh
 
 juce::String BoxComponent::getTooltip()
 {
-    bool has_tip = m_view->is_locked() && m_box->hint && !object_attr_getchar(m_box, sym::hint_disabled);
-    if (!has_tip)
+    auto tip = juce::String::fromUTF8(text_at(m_box->hint));
+    if (!m_view->is_locked() || tip.isEmpty() || object_attr_getchar(m_box, sym::hint_disabled))
         return {};
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
-    auto tip = juce::String::fromUTF8(m_box->hint);
     int32_t delay = 0;
     if (auto* x = listener_for(m_box, sym::gethintdelay))
         object_method(x, sym::gethintdelay, &delay);

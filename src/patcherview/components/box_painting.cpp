@@ -223,7 +223,7 @@ void BoxComponent::paintEditingMarks(t_jgraphics* g, const Frame& f)
         f.stroke_outline(g, { edit[0], edit[1], edit[2], edit[3] }, 5);
     if (m_canvas.interactingBox() == this)
         f.stroke_outline(g, interaction_green, 7);
-    if (m_box->hint && *m_box->hint) {
+    if (*text_at(m_box->hint)) {
         jgraphics_set_source_jrgba(g, &pale_goldenrod);
         jgraphics_ellipse(g, f.rect.width - 9, 3, 6, 6);
         jgraphics_fill(g);

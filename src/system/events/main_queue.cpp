@@ -203,6 +203,31 @@ t_defer_element* defer_medium(void* x, t_gimme_function function, t_symbol* s, i
     return defer(x, function, s, argc, argv);
 }
 
+// ---- what follows from a change --------------------------------------------------------------------------------------
+
+static bool is_waiting(const Extra* owner, t_gimme_function function, const t_symbol* what)
+{
+    for (auto* q = owner->queue_elements; q; q = q->owned.next())
+        if (q->function == call_deferred) {
+            auto* call = static_cast<t_defer_element*>(q->argument);
+            if (call->function == function && call->selector == what)
+                return true;
+        }
+    return false;
+}
+
+void follow(t_object* x, t_gimme_function function, t_symbol* what)
+{
+    if (on_main_thread())
+        return function(x, what, 0, nullptr);
+    if (auto* owner = make_extra(x)) {
+        Locked lock(region);
+        if (is_waiting(owner, function, what))
+            return;
+    }
+    defer_to(redraw_queue, Place::END, x, function, what, 0, nullptr);
+}
+
 // ---- elements for redraws, which are objects ---------------------------------------------------------------------------
 
 struct t_sysqelem : t_object {

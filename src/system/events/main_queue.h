@@ -6,6 +6,7 @@
 #include <kiv/queue.h>
 
 #include <atomic>
+#include <functional>
 
 #include "system/events/owned.h"
 
@@ -30,6 +31,19 @@ inline std::atomic<bool> is_stopping_disabled = false;      // Ctrl and the peri
 
 void sched_servicequeue();
 void sysqelem_service();
+
+// What follows from a change of x is the main thread's: cords, the order of boxes, text fields, pictures, views. There it is done at
+// once. From another thread it waits for the queue for redraws, and is done once, however often x has changed by then: the function
+// must go by what x is when it is called.
+void follow(t_object* x, t_gimme_function function, t_symbol* what);
+
+template<auto Function, class T> void follow(T* x, t_symbol* what = nullptr)
+{
+    auto call = [](void* x, t_symbol* what, int32_t, t_atom*) {
+        std::invoke(Function, static_cast<T*>(static_cast<t_object*>(x)), what);
+    };
+    follow(x, call, what);
+}
 
 void unset_queue_elements(t_object* owner);
 void set_up_queues();

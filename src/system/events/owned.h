@@ -22,6 +22,7 @@ public:
             m_next->owned.m_link = m_link;
         m_link = nullptr;
     }
+    T* next() const { return m_next; }
 
 private:
     T* m_next = nullptr;
