@@ -64,7 +64,6 @@ struct t_jbox {
     char textjustification;      // 0: left, 1: centre, 2: right
     t_object* dropview;
     t_boxplace* place;
-    char* newtext;      // set by another thread than the main one, for the text field
 };
 
 // How a view draws what all boxes have. A box that answers "getdrawparams" (view, jbox_drawparams*) changes it to its taste.

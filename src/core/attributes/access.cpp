@@ -55,13 +55,10 @@ int32_t object_addattr(void* x, t_attribute* attribute) noexcept
 {
     if (!x || !has_name(attribute))
         return -2;
-    if (!own_attributes(x)) {
-        auto* table = make_extra(x) ? hashtab_new(3) : nullptr;
-        if (!table)
-            return -1;
-        object_obex_store(x, sym::attributes, table);
-    }
-    hashtab_store(own_attributes(x), attribute->name, attribute);
+    auto* table = table_in_extra(x, sym::attributes);
+    if (!table)
+        return -1;
+    hashtab_store(table, attribute->name, attribute);
     object_notify(x, sym::attr_added, attribute);
     return 0;
 }
@@ -313,14 +310,7 @@ int32_t object_attr_setdisabled(void* x, t_symbol* name, int32_t flag) noexcept
     auto* attribute = object_attr_get(x, name);
     if (!attribute)
         return -1;
-    t_hashtab* marks = nullptr;
-    object_obex_lookup(x, sym::disabledattrs, &marks);
-    if (!marks) {
-        marks = hashtab_new(3);
-        hashtab_flags(marks, OBJPTR_DATA);
-        object_obex_store(x, sym::disabledattrs, marks);
-    }
-    hashtab_storelong(marks, name, flag != 0);
+    hashtab_storelong(table_in_extra(x, sym::disabledattrs, OBJPTR_DATA), name, flag != 0);
     object_notify(x, sym::attr_setdisabled, attribute);
     return 0;
 }

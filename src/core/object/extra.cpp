@@ -3,6 +3,7 @@
 #include <kiv/lowlevel.h>
 
 #include <cstring>
+#include <mutex>
 #include <new>
 #include <utility>
 
@@ -218,18 +219,29 @@ t_word object_obex_dumpout(void* x, t_symbol* selector, int32_t argc, t_atom* ar
 void object_obex_free(void*) noexcept { }
 void object_obex_quickref(void*) noexcept { post_warn("object_obex_quickref obsolete"); }
 
+t_hashtab* table_in_extra(void* x, t_symbol* key, int32_t flags)
+{
+    t_hashtab* table = nullptr;
+    object_obex_lookup(x, key, &table);
+    if (table || !make_extra(x))
+        return table;
+    static auto& making = *new std::mutex;      // another thread may miss the same one
+    std::lock_guard lock(making);
+    object_obex_lookup(x, key, &table);
+    if (!table && (table = hashtab_new(3))) {
+        hashtab_flags(table, flags);
+        object_obex_store(x, key, table);
+    }
+    return table;
+}
+
 int32_t object_sticky(void* x, t_symbol* key, t_symbol* name, void* value) noexcept
 {
     if (!x || !key || !name || !value)
         return -2;
-    t_hashtab* table = nullptr;
-    object_obex_lookup(x, key, &table);
-    if (!table) {
-        table = make_extra(x) ? hashtab_new(0) : nullptr;
-        if (!table)
-            return -1;
-        object_obex_store(x, key, table);
-    }
+    auto* table = table_in_extra(x, key);
+    if (!table)
+        return -1;
     hashtab_store(table, name, value);
     return 0;
 }

@@ -51,6 +51,10 @@ uint32_t extra_flags(const void* x);
 void set_extra_flags(void* x, uint32_t flags);
 void clear_extra_flags(void* x, uint32_t flags);
 
+// The table that an object has under this name, made when it is missing; null only when there can be none. The flags are those of its
+// values.
+t_hashtab* table_in_extra(void* x, t_symbol* key, int32_t flags = 0);
+
 // Frees the extra data's contents and detaches the object from everything. The caller frees the record itself.
 void release_extra(t_object* x, Extra* extra);
 

@@ -143,7 +143,14 @@ static void set_varname(t_jbox* b, kiv::Atoms value)
     jpatcher_sendboxnotify(b, sym::varname_set, b->patcher);
 }
 
-static void keep_text(char*& place, const char* text) { replace_shared(place, *text ? copied_text(text) : nullptr); }
+static void keep_text(char*& place, const char* text)
+{
+    size_t size = std::strlen(text) + 1;
+    auto* copy = size > 1 ? static_cast<char*>(sysmem_newptr(size)) : nullptr;
+    if (copy)
+        std::memcpy(copy, text, size);
+    replace_shared(place, copy);
+}
 
 int32_t jbox_set_hintstring(t_jbox* b, const char* text) noexcept
 {

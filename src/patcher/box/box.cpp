@@ -370,7 +370,7 @@ void jbox_free(t_jbox* b) noexcept
     if (is_object(b->textfield))
         object_free(std::exchange(b->textfield, nullptr));
     replace_shared<t_atombuf>(b->textatoms, nullptr);
-    for (auto* text : { &b->annotation, &b->hint, &b->newtext })
+    for (auto* text : { &b->annotation, &b->hint })
         replace_shared<char>(*text, nullptr);
     if (b->object != b) {      // the inlets and outlets belonged to the held object
         b->inlets = nullptr;

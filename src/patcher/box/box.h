@@ -74,7 +74,6 @@ SavedTextLayout saved_layout(t_jbox* b);
 void jbox_firstlayout(t_jbox* b);      // called by the view; no size is checked before that
 
 std::string box_text(const t_jbox* b);      // the typed words
-char* copied_text(const char* text);        // in the interface's memory
 
 // A box's hint or annotation; "" for none.
 inline const char* text_at(char* const& place)

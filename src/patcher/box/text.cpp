@@ -5,7 +5,6 @@
 #include <kiv/fontinfo.h>
 
 #include <cmath>
-#include <cstring>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/atombuf.h"
@@ -24,13 +23,6 @@ std::string box_text(const t_jbox* b)
     return message_text(atoms_in(shared_at(b->textatoms)), b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0);
 }
 
-char* copied_text(const char* text)
-{
-    size_t size = std::strlen(text) + 1;
-    auto* copy = sysmem_newptr(size);
-    return copy ? static_cast<char*>(std::memcpy(copy, text, size)) : nullptr;
-}
-
 static void show_text(t_jbox* b, const char* text)
 {
     if (!b->textfield)
@@ -45,20 +37,19 @@ static void show_words(t_jbox* b, t_symbol*) { show_text(b, box_text(b).c_str())
 // The text that another thread has given the box, unless this one has given it a later one.
 static void show_new_text(t_jbox* b, t_symbol*)
 {
-    if (auto* text = __atomic_exchange_n(&b->newtext, nullptr, __ATOMIC_ACQ_REL)) {
-        show_text(b, text);
-        sysmem_freeptr(text);
-    }
+    if (auto text = b->patcher->exchange_new_text(b, std::nullopt))
+        show_text(b, text->c_str());
 }
 
 static void set_text(t_jbox* b, const char* text)
 {
-    bool is_direct = on_main_thread();
-    sysmem_freeptr(__atomic_exchange_n(&b->newtext, is_direct ? nullptr : copied_text(text), __ATOMIC_ACQ_REL));
-    if (is_direct)
+    if (on_main_thread()) {
+        b->patcher->exchange_new_text(b, std::nullopt);
         show_text(b, text);
-    else
+    } else {
+        b->patcher->exchange_new_text(b, text);
         follow<show_new_text>(b);
+    }
 }
 
 static std::string locked_text(t_jbox* b, t_critical lock)

@@ -139,7 +139,9 @@ void t_jpatcher::leave_box(t_jbox* b)
         notify_pvars(b, false);
         for (auto* l : std::vector(b->place->cords))
             object_free(l);
-        Locked lock(m_boxes_lock);
+    }
+    Locked lock(m_boxes_lock);
+    if (!is_being_freed) {
         unlink(b, m_backmost, m_frontmost);
         --m_box_count;
         forget(m_ids, b->id, b);
@@ -164,6 +166,12 @@ void t_jpatcher::move_before(t_jbox* b, t_jbox* other)
     }
     if (!m_views.empty() && is_patcher(b->object))
         static_cast<t_jpatcher*>(b->object)->tab_changed();
+}
+
+std::optional<std::string> t_jpatcher::exchange_new_text(t_jbox* b, std::optional<std::string> text)
+{
+    Locked lock(m_boxes_lock);
+    return b->place ? std::exchange(b->place->new_text, std::move(text)) : std::nullopt;
 }
 
 // ---- ids and names --------------------------------------------------------------------------------------------------
@@ -236,7 +244,7 @@ bool t_jpatcher::take_name(t_jbox* b, t_symbol* name)
         return false;
     forget(m_names, b->varname, b);
     b->varname = name;
-    if (name != sym::empty)
+    if (name != sym::empty && b->place)      // the main thread may just have freed the box
         m_names[name] = b;
     return true;
 }
@@ -304,7 +312,7 @@ void t_jpatcher::leave_line(t_jpatchline* l)
         }
 }
 
-static void follow(t_jpatchline* l, bool has_moved_end)
+static void end_moved(t_jpatchline* l, bool has_moved_end)
 {
     if (has_moved_end)
         l->moved();
@@ -318,7 +326,7 @@ void t_jpatcher::cords_moved(t_jbox* b)
     else
         for (auto* l : std::vector(b->place->cords))
             if (is_object(l))
-                follow(l, l->box2 == b);
+                end_moved(l, l->box2 == b);
 }
 
 GatheredMoves::GatheredMoves(t_jpatcher* p)
@@ -342,7 +350,7 @@ GatheredMoves::~GatheredMoves()
                 cords[l] |= l->box2 == b;
     for (auto [l, has_moved_end] : cords)
         if (is_object(l))
-            follow(l, has_moved_end);
+            end_moved(l, has_moved_end);
 }
 
 // ---- surroundings ---------------------------------------------------------------------------------------------------

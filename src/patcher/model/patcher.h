@@ -24,8 +24,9 @@
 
 struct t_boxplace {
     t_jbox* behind = nullptr;
-    t_jbox* before = nullptr;              // nearer to the front
-    std::vector<t_jpatchline*> cords;      // those that leave or enter the box
+    t_jbox* before = nullptr;                      // nearer to the front
+    std::vector<t_jpatchline*> cords;              // those that leave or enter the box
+    std::optional<std::string> new_text = {};      // given by another thread, for the text field
 };
 
 struct PatcherError {
@@ -63,6 +64,9 @@ struct t_jpatcher : kiv::Object {
     void enter_box(t_jbox* b);                       // at the back
     void leave_box(t_jbox* b);                       // with its cords
     void move_before(t_jbox* b, t_jbox* other);      // nearer to the back than the other; null: to the front
+
+    // What another thread has given a box for its text field. Answers what was waiting there.
+    std::optional<std::string> exchange_new_text(t_jbox* b, std::optional<std::string> text);
 
     t_jbox* box_by_id(t_symbol* id) const;
     t_symbol* new_id();
