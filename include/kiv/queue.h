@@ -4,6 +4,7 @@
 #pragma once
 
 #include <kiv/object.h>
+#include <kiv/thread.h>
 
 typedef struct t_qelem t_qelem;      // no object: only these functions take it
 typedef struct t_defer_element t_defer_element;
@@ -58,7 +59,9 @@ template<auto Method> inline constexpr void (*method)(void* x) = Callback<Method
 class QueueElement {
 public:
     QueueElement(t_object* x, void (*function)(void* x))
-        : m_element(qelem_new(x, function))
+        : m_object(x)
+        , m_function(function)
+        , m_element(qelem_new(x, function))
     {
         qelem_setowner(m_element, x);
     }
@@ -69,7 +72,13 @@ public:
     void set() { qelem_set(m_element); }
     void unset() { qelem_unset(m_element); }
 
+    // For what follows from a value that any thread may set, such as the picture of a file's name: on the main thread the method
+    // is called at once, from another soon. It reads the value as it then is.
+    void follow() { systhread_ismainthread() ? m_function(m_object) : set(); }
+
 private:
+    t_object* m_object;
+    void (*m_function)(void* x);
     t_qelem* m_element;
 };
 

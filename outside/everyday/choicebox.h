@@ -1,12 +1,16 @@
 // The base of boxes that choose one of several names, by index, by name or with the mouse. The index leaves the left outlet, and
-// before it the name leaves the right one. What ValueBox says of its classes holds here, too.
+// before it the name leaves the right one. What ValueBox says of its classes holds here, too. The list of names may change on one
+// thread while another sends or draws, so it is only reached under its lock.
 #pragma once
 
 #include <kiv/atomtext.h>
 
 #include <algorithm>
 #include <array>
+#include <mutex>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "valuebox.h"
 
@@ -21,7 +25,11 @@ public:
     }
 
     static constexpr int32_t parameter_type = PARAMETER_ENUM;
-    void describe_parameter() { this->set_parameter_setting("parameter_enum", { m_items, size_t(m_count) }); }
+    void describe_parameter()
+    {
+        auto items = this->items();
+        this->set_parameter_setting("parameter_enum", items);
+    }
 
     void attribute_changed(t_symbol* name)
     {
@@ -33,15 +41,15 @@ public:
     void send()
     {
         m_value = chosen();      // the list of names may have changed
-        if (m_count == 0)
+        auto item = this->item(m_value);
+        if (!item)
             return;
-        auto& item = m_items[size_t(m_value)];
-        if (item.type == ATOM_LONG)
-            outlet_int(m_name_out, atom_getlong(&item));
-        else if (item.type == ATOM_FLOAT)
-            outlet_float(m_name_out, atom_getfloat(&item));
+        if (item->type == ATOM_LONG)
+            outlet_int(m_name_out, atom_getlong(&*item));
+        else if (item->type == ATOM_FLOAT)
+            outlet_float(m_name_out, atom_getfloat(&*item));
         else
-            outlet_anything(m_name_out, atom_getsym(&item), 0, nullptr);
+            outlet_anything(m_name_out, atom_getsym(&*item), 0, nullptr);
         Base::send();
     }
 
@@ -53,19 +61,35 @@ protected:
         s_items_name = gensym(items);
         Base::add_value_messages(c);
         c.template on<&Self::send>("bang").template on<&ChoiceBox::take_name>("symbol");
-        c.template counted_attribute<&ChoiceBox::m_items, &ChoiceBox::m_count>(items);
+        c.template attribute<&ChoiceBox::m_items, &ChoiceBox::items, &ChoiceBox::set_items>(items);
     }
 
     int32_t chosen() const { return fit(m_value); }
+    int32_t count() const { return m_count; }
     std::string name_of(int32_t index) const
     {
-        return index >= 0 && index < m_count ? text_of(1, &m_items[size_t(index)]) : std::string();
+        auto item = this->item(index);
+        return item ? text_of(1, &*item) : std::string();
     }
 
-    t_atom m_items[256] {};
-    int32_t m_count = 0;
-
 private:
+    std::vector<t_atom> items() const
+    {
+        std::lock_guard guard(m_lock);
+        return { m_items, m_items + m_count };
+    }
+    std::optional<t_atom> item(int32_t index) const
+    {
+        std::lock_guard guard(m_lock);
+        return index >= 0 && index < m_count ? std::optional(m_items[index]) : std::nullopt;
+    }
+    void set_items(kiv::Atoms atoms)
+    {
+        std::lock_guard guard(m_lock);
+        m_count = int32_t(std::min(atoms.size(), std::size(m_items)));
+        std::copy_n(atoms.begin(), m_count, m_items);
+    }
+
     static std::string text_of(int32_t argc, const t_atom* argv)
     {
         int32_t size = 0;
@@ -79,11 +103,16 @@ private:
     void take_name(t_symbol*, kiv::Atoms atoms)
     {
         auto name = text_of(int32_t(atoms.size()), atoms.data());
-        for (int32_t i = 0; i < m_count; ++i)
-            if (name_of(i) == name)
+        for (int32_t i = 0; auto& item : items()) {
+            if (text_of(1, &item) == name)
                 return this->take(i);
+            ++i;
+        }
     }
 
     static inline t_symbol* s_items_name = nullptr;
     t_outlet* m_name_out = nullptr;
+    mutable std::mutex m_lock;      // guards the next two
+    t_atom m_items[256] {};
+    int32_t m_count = 0;
 };

@@ -26,14 +26,11 @@ public:
 private:
     void set(t_symbol*, kiv::Atoms atoms)
     {
-        if (!textfield)
-            return;
         int32_t size = 0;
         char* text = nullptr;
         atom_gettext(int32_t(atoms.size()), atoms.data(), &size, &text, ATOM_TEXT_PLAIN);
-        object_method(textfield, sym::settext, text ? text : "");
+        object_method(this, sym::settext, text ? text : "");
         sysmem_freeptr(text);
-        jbox_redraw(this);
     }
 };
 

@@ -1,6 +1,7 @@
 // The box "fpic": a picture from a file, in its own size or as large as the box.
 #include <kiv/path.h>
 #include <kiv/post.h>
+#include <kiv/queue.h>
 
 #include <cstring>
 
@@ -32,22 +33,27 @@ private:
     void set_file(kiv::Atoms atoms)
     {
         m_name = atoms.empty() ? gensym("") : atom_getsym(&atoms[0]);
+        m_load.follow();
+    }
+
+    void show_file()      // on the main thread, which draws the surface
+    {
         jgraphics_surface_destroy(std::exchange(m_surface, nullptr));
-        if (*m_name->name)
-            load();
+        if (auto* name = m_name; *name->name)
+            load(name->name);
         jbox_redraw(this);
     }
 
-    void load()
+    void load(const char* file_name)
     {
         char name[2048];
-        std::snprintf(name, sizeof name, "%s", m_name->name);
+        std::snprintf(name, sizeof name, "%s", file_name);
         t_pathid path = 0;
         uint32_t type = 0;
         if (locatefile_extended(name, &path, &type, nullptr, 0) != 0)
-            object_error(this, "%s: can't find file", m_name->name);
+            object_error(this, "%s: can't find file", file_name);
         else if (m_surface = jgraphics_image_surface_create_referenced(name, path); !m_surface)
-            object_error(this, "%s: can't read picture", m_name->name);
+            object_error(this, "%s: can't read picture", file_name);
     }
 
     // Who edits the patcher must see the box to give it a picture.
@@ -78,6 +84,7 @@ private:
 
     t_symbol* m_name = gensym("");
     t_jsurface* m_surface = nullptr;
+    kiv::QueueElement m_load { this, kiv::method<&Picture::show_file> };
     char m_fills_box = 0;
 };
 

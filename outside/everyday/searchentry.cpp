@@ -1,5 +1,6 @@
 // The box "searchentry", a search field. Whoever is attached to it hears "searchtext" and the text, a t_symbol*: with every key,
 // or when the user presses Return. The magnifying glass brings back what was searched for before.
+#include <kiv/queue.h>
 #include <kiv/screen.h>
 #include <kiv/textfield.h>
 
@@ -17,7 +18,7 @@ public:
     static void set_up()
     {
         kiv::BoxClass<SearchEntry> c("searchentry", JBOXCLASS_FONT);
-        c.on<&SearchEntry::clear_quietly>("safeclear")
+        c.on<&SearchEntry::ask_to_clear>("safeclear")
             .raw<&SearchEntry::press>("mousedown")
             .raw<&SearchEntry::take_typed>("settext")
             .raw<&SearchEntry::filter_key>("keyfilter")
@@ -87,6 +88,7 @@ private:
         else
             notify_if_new();
     }
+    void ask_to_clear() { m_clear.follow(); }
     void clear_quietly()
     {
         set_text("");
@@ -216,6 +218,7 @@ private:
     }
     static void paint_cross(t_jgraphics* g, double x, double y) { look::draw_cross(g, { x, y }, 2.5, 1.5, look::mark); }
 
+    kiv::QueueElement m_clear { this, kiv::method<&SearchEntry::clear_quietly> };
     t_symbol* m_last_notified = gensym("");
     std::vector<t_symbol*> m_history;
 

@@ -27,7 +27,11 @@ public:
             { .label = "Range", .category = "Value", .default_value = "0 127", .marks = "save basic paint" });
     }
 
-    int32_t fit(int32_t value) const { return std::clamp(value, least(), most()); }
+    int32_t fit(int32_t value) const
+    {
+        auto [least, most] = limits();
+        return std::clamp(value, least, most);
+    }
 
     void describe_parameter()
     {
@@ -35,14 +39,17 @@ public:
         t_atom type[1], range[2];
         atom_setlong(type, std::abs(span()) < most_whole_values ? PARAMETER_INT : PARAMETER_FLOAT);
         set_parameter_setting("parameter_type", type);
-        atom_setlong(&range[0], least());
-        atom_setlong(&range[1], most());
+        atom_setlong(&range[0], limits().first);
+        atom_setlong(&range[1], limits().second);
         set_parameter_setting("parameter_range", range);
     }
 
 private:
-    int32_t least() const { return std::min(m_range[0], m_range[1]); }
-    int32_t most() const { return std::max(m_range[0], m_range[1]); }
+    std::pair<int32_t, int32_t> limits() const
+    {
+        int32_t a = m_range[0], b = m_range[1];      // read once: another thread may set them meanwhile
+        return std::minmax({ a, b });
+    }
     double span() const { return double(m_range[1]) - m_range[0]; }
 
     // ---- the mouse --------------------------------------------------------------------------------------------------
@@ -105,7 +112,8 @@ private:
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
         auto track = track_in(view);
-        double part = span() == 0 ? 0 : std::clamp((double(m_value) - m_range[0]) / span(), 0.0, 1.0), way = part * track.length;
+        double whole = span(), part = whole == 0 ? 0 : std::clamp((double(m_value) - m_range[0]) / whole, 0.0, 1.0);
+        double way = part * track.length;
         auto fill = [&](const t_jrgba& color, double from, double length) {
             look::set_color(g, color);
             if (track.is_upright)

@@ -107,7 +107,7 @@ private:
 
     int32_t tab_at(void* view, t_pt place)
     {
-        for (int32_t i = 0; i < m_count; ++i)
+        for (int32_t i = 0; i < count(); ++i)
             if (jgraphics_ptinrect(place, rect_of(view, i)))
                 return i;
         return nowhere;
@@ -116,7 +116,7 @@ private:
     {
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
-        double gap = m_is_segmented ? 0 : 3, step = (r.width + gap) / std::max(m_count, 1);
+        double gap = m_is_segmented ? 0 : 3, step = (r.width + gap) / std::max(count(), 1);
         return { tab * step, 0, step - gap, r.height };
     }
 
@@ -126,11 +126,11 @@ private:
     {
         constexpr int32_t justifications[] = { JUSTIFY_TOP, JUSTIFY_MIDDLE, JUSTIFY_BOTTOM };
         auto* g = patcherview_get_jgraphics(view);
-        for (int32_t i = 0; i < m_count; ++i) {
+        for (int32_t i = 0; i < count(); ++i) {
             auto [color, text_color] = colors_of(i);
             auto r = rect_of(view, i);
             look::set_color(g, color);
-            add_shape(g, look::on_pixels(g, r), !m_is_segmented || i == 0, !m_is_segmented || i == m_count - 1);
+            add_shape(g, look::on_pixels(g, r), !m_is_segmented || i == 0, !m_is_segmented || i == count() - 1);
             jgraphics_fill(g);
             if (m_is_segmented && i > 0) {
                 look::set_color(g, look::color_of(m_border_color));

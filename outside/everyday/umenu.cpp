@@ -25,7 +25,7 @@ private:
     {
         want_focus();
         BoxMenu menu(this);
-        for (int32_t i = 0; i < m_count; ++i)
+        for (int32_t i = 0; i < count(); ++i)
             menu.add(name_of(i).c_str(), i == chosen());
         show_open(true);
         int32_t index = menu.ask(view);

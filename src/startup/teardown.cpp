@@ -3,6 +3,7 @@
 
 #include "app/lifecycle/engine.h"
 #include "app/lifecycle/overdrive.h"
+#include "core/base/post.h"
 #include "docs/projects/project.h"
 #include "files/io/file_dialogs.h"
 #include "files/paths/places.h"
@@ -18,6 +19,7 @@
 // First what the user has set is written; the engine goes before the scheduler that it drives. Plug-ins stay loaded: the
 // exit handlers of JUCE and the C library, which run later, may call them.
 static constexpr void (*steps[])() = {
+    [] { is_console_mirrored = true; },      // its window has gone, and what can't be written must be told
     object_refpage_shutdown,
     overdrive_forgetlocks,
     parameter_colors_free,

@@ -14,6 +14,7 @@
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/event_pump.h"
 #include "app/lifecycle/foreground.h"
+#include "app/lifecycle/lost_display.h"
 #include "app/loading/loader.h"
 #include "core/base/post.h"
 #include "core/object/object_range.h"
@@ -149,6 +150,12 @@ int run_application(const Arguments& arguments, const Sequences& sequences)
     start_event_timer();
     watch_foreground();
     is_console_mirrored = !has_display();
+    static auto* tear_down = sequences.tear_down;
+    if (has_display())
+        save_when_display_is_lost([] {
+            stop_listening();
+            tear_down();
+        });
     heed_quit_signals();      // a document may ask the user something at once
     listen_to_later_starts(open_documents);
     open_documents(arguments);

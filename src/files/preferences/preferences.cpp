@@ -217,8 +217,12 @@ void preferences_listen(PreferencesListener listener) { listeners.push_back(list
 int32_t preferences_write()
 {
     t_pathid folder;
-    if (!owner() || preferences_getfolder(nullptr, 1, &folder) != 0)
+    if (!owner())
         return -1;
+    if (preferences_getfolder(nullptr, 1, &folder) != 0) {
+        error("the settings can't be saved: %s is no folder", configuration_folder().c_str());
+        return -1;
+    }
     auto* written = dictionary_new();
     auto* values = dictionary_new();
     dictionary_appenddictionary(written, sym::preferences, values);

@@ -91,18 +91,19 @@ public:
 
     void listen(int32_t flag)
     {
+        std::lock_guard lock(region);
         bool is_on = flag != 0;
         if (is_on && !m_is_on)
-            error_subscribe(this);
+            listeners.push_back(this);
         else if (!is_on && m_is_on)
-            error_unsubscribe(this);
+            std::erase(listeners, this);
         m_is_on = is_on;
     }
     void listen_as_float(double flag) { listen(int32_t(flag)); }
     void hear(t_symbol* selector, kiv::Atoms atoms) { outlet_anything(m_out, selector, int32_t(atoms.size()), atoms.data()); }
 
 private:
-    bool m_is_on = false;
+    bool m_is_on = false;      // guarded as the listeners are
     t_outlet* m_out = outlet_new(this, nullptr);
 };
 

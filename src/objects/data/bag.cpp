@@ -2,9 +2,11 @@
 #include <kiv/services.h>
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/critical.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
@@ -24,13 +26,14 @@ public:
     // Sends all numbers, the newest first. A receiver may change the bag meanwhile.
     void bang()
     {
-        auto items = m_items;
+        auto items = this->items();
         for (size_t i = items.size(); i-- > 0;)
             if (!outlet_int(m_out, items[i]))
                 return;
     }
     void take_int(int32_t value)
     {
+        Locked lock(m_region);
         auto newest = std::find(m_items.rbegin(), m_items.rend(), value);
         bool is_there = newest != m_items.rend();
         if (m_is_adding && (m_has_duplicates || !is_there))
@@ -42,14 +45,15 @@ public:
     void set_mode(int32_t is_adding) { m_is_adding = is_adding != 0; }
     void cut()
     {
-        if (m_items.empty())
-            return;
-        int32_t oldest = m_items.front();
-        m_items.erase(m_items.begin());
-        outlet_int(m_out, oldest);
+        if (auto oldest = take_oldest())
+            outlet_int(m_out, *oldest);
     }
-    void send_length() { outlet_int(m_out, int32_t(m_items.size())); }
-    void clear() { m_items.clear(); }
+    void send_length() { outlet_int(m_out, int32_t(items().size())); }
+    void clear()
+    {
+        Locked lock(m_region);
+        m_items.clear();
+    }
     void send(t_symbol*, kiv::Atoms arguments)
     {
         auto* receiver = receiver_named(this, arguments);
@@ -57,10 +61,10 @@ public:
             return;
         if (arguments.size() > 1) {
             if (is_symbol(arguments[1], sym::length))
-                send_number_to(receiver, as_atom(int32_t(m_items.size())));
+                send_number_to(receiver, as_atom(int32_t(items().size())));
             return;
         }
-        auto items = m_items;
+        auto items = this->items();
         for (size_t i = items.size(); i-- > 0 && arguments[0].s->thing == receiver;)
             send_number_to(receiver, as_atom(items[i]));
     }
@@ -71,6 +75,22 @@ public:
     };
 
 private:
+    std::vector<int32_t> items()
+    {
+        Locked lock(m_region);
+        return m_items;
+    }
+    std::optional<int32_t> take_oldest()
+    {
+        Locked lock(m_region);
+        if (m_items.empty())
+            return std::nullopt;
+        int32_t oldest = m_items.front();
+        m_items.erase(m_items.begin());
+        return oldest;
+    }
+
+    CriticalRegion m_region;           // guards the next
     std::vector<int32_t> m_items;      // the oldest first
     bool m_is_adding;
     bool m_has_duplicates;

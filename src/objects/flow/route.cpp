@@ -8,12 +8,17 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/critical.h"
 #include "core/messages/proxy.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
 
 namespace {
+
+// For what the boxes match, which any thread may change. Messages are compared without it: an atom that is half written matches
+// nothing.
+CriticalRegion& match_region = *new CriticalRegion;
 
 // The base of the matching boxes, with an outlet for each argument and one more.
 class Matcher : public kiv::Object {
@@ -43,12 +48,27 @@ protected:
     {
         int32_t inlet = proxy_getinlet(this);
         if (inlet > 0)
-            m_matches[inlet - 1].atom = atom;
+            set_match(size_t(inlet) - 1, atom);
         return inlet > 0;
+    }
+    void set_match(size_t index, const t_atom& atom)
+    {
+        Locked lock(match_region);
+        m_matches[index].atom = atom;
     }
 
     bool is_match(int32_t outlet) const { return outlet >= 0 && outlet < int32_t(m_matches.size()); }
-    const char* text_of(int32_t index) const { return is_match(index) ? atom_string(&m_matches[index].atom) : ""; }
+    const char* text_of(int32_t index) const
+    {
+        if (!is_match(index))
+            return "";
+        t_atom match;
+        {
+            Locked lock(match_region);
+            match = m_matches[index].atom;
+        }
+        return atom_string(&match);
+    }
 
     std::vector<Match> m_matches;
     t_outlet* m_rejected;
@@ -311,7 +331,7 @@ private:
         m_is_loose |= is_changed;
         return is_changed;
     }
-    void set_first(t_atom value) { m_matches[0].atom = value; }
+    void set_first(t_atom value) { set_match(0, value); }
 
     bool m_is_loose;      // numbers match when their whole parts do; once that is so, it stays
 };

@@ -171,15 +171,15 @@ public:
         auto two_ints = atoms_of(0, 0);
         for (auto& argument : arguments.empty() ? kiv::Atoms(two_ints) : arguments) {
             if (is_symbol(argument, sym::i))
-                m_elements.push_back({ ATOM_LONG, as_atom(0) });
+                m_elements.push_back({ as_atom(0) });
             else if (is_symbol(argument, sym::f))
-                m_elements.push_back({ ATOM_FLOAT, as_atom(0.0) });
+                m_elements.push_back({ as_atom(0.0) });
             else
-                m_elements.push_back({ is_number(argument) ? argument.type : int16_t(ATOM_SYMBOL), argument });
+                m_elements.push_back({ is_number(argument) ? argument : as_atom(symbol_in(argument)) });
         }
         for (size_t i = m_elements.size(); i-- > 0;) {
-            auto& [kind, value, out] = m_elements[i];
-            out = outlet_new(this, kind == ATOM_LONG ? "int" : kind == ATOM_FLOAT ? "float" : nullptr);
+            auto& [value, out] = m_elements[i];
+            out = outlet_new(this, value.type == ATOM_LONG ? "int" : value.type == ATOM_FLOAT ? "float" : nullptr);
         }
     }
 
@@ -211,25 +211,33 @@ public:
     }
 
 private:
+    // The value never changes its type, so other threads can read it while it is set.
     struct Element {
-        int16_t kind;
-        t_atom value;      // of whatever type came last
+        t_atom value;
         t_outlet* out = nullptr;
     };
+    static t_symbol* symbol_in(const t_atom& a) { return a.type == ATOM_SYMBOL ? symbol_from(a) : nullptr; }
 
-    void take(size_t index, t_atom value)
+    void take(size_t index, t_atom given)
     {
-        m_elements[index].value = value;
+        auto& value = m_elements[index].value;
+        if (value.type == ATOM_LONG)
+            value.l = int_from(given);
+        else if (value.type == ATOM_FLOAT)
+            value.f = float_from(given);
+        else
+            value.s = symbol_in(given);
         send(m_elements[index]);
     }
     static void send(const Element& element)
     {
-        if (element.kind == ATOM_LONG)
-            outlet_int(element.out, int_from(element.value));
-        else if (element.kind == ATOM_FLOAT)
-            outlet_float(element.out, float_from(element.value));
-        else if (element.value.type == ATOM_SYMBOL)
-            send_message(element.out, symbol_from(element.value));
+        auto& value = element.value;
+        if (value.type == ATOM_LONG)
+            outlet_int(element.out, value.l);
+        else if (value.type == ATOM_FLOAT)
+            outlet_float(element.out, value.f);
+        else if (auto* word = value.s)
+            send_message(element.out, word);
     }
 
     std::vector<Element> m_elements;

@@ -10,7 +10,9 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/critical.h"
 #include "core/classes/class.h"
+#include "core/hooks.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "core/text/binbuf.h"
@@ -128,9 +130,11 @@ void PresetBox::store(int32_t number)
     jbox_redraw(this);
 }
 
-// Fills a slot: all objects that `ask` reaches write their messages into one binbuf.
+// Fills a slot: all objects that `ask` reaches write their messages into one binbuf. They find it by a name that all presets share,
+// so clocks and the main thread take turns.
 template<class Ask> void PresetBox::collect(int32_t number, Ask ask)
 {
+    Locked running(hooks.run_lock(this));
     auto* messages = binbuf_new();
     {
         Binding preset(sym::_preset, messages);

@@ -159,6 +159,7 @@ static void set_mode(t_object* x, kiv::Atoms atoms)
     if (atoms.empty())
         return;
     int32_t mode = atom_getlong(&atoms[0]);
+    Locked run_lock(hooks.run_lock(x));      // a clock may be changing it, too
     auto* p = parameter_of(x);
     if (!p && mode != 0)
         p = create_parameter(x);
