@@ -18,7 +18,9 @@ protected:
             {"box": {"kivclass": "comment", "id": "a", "text": "one", "patching_rect": [50, 50, 100, 22]}},
             {"box": {"kivclass": "comment", "id": "b", "text": "two", "patching_rect": [50, 90, 100, 22]}},
             {"box": {"kivclass": "comment", "id": "c", "text": "three", "patching_rect": [50, 130, 100, 22]}},
-            {"box": {"kivclass": "slider", "id": "s", "patching_rect": [250, 200, 140, 30]}}]}})") });
+            {"box": {"kivclass": "attrui", "id": "u", "attr": "hint", "patching_rect": [180, 238, 200, 22]}},
+            {"box": {"kivclass": "slider", "id": "s", "patching_rect": [250, 200, 140, 30]}}],
+            "lines": [{"patchline": {"source": ["u", 0], "destination": ["a", 0]}}]}})") });
         work = window("work");
         work.wait_until_drawn();
     }
@@ -81,6 +83,35 @@ TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
     EXPECT_EQ(count(contents(), "comment"), 0);
 }
 
+TEST_F(Inspecting, ATableIsFilledFromTheKeyboard)
+{
+    open();
+    click(at(100, 60));
+    click(at(471, 533));
+    wait_for("the sidebar", [&] { return work.area().width > 900; });
+    click(at(677, 12));
+    click(at(735, 38));
+    work.wait_until_drawn();
+    click(at(580, 313));      // the row "Annotation", with "Hint" below it
+    type("\nfirst\n");
+    key("Down");
+    type("\nsecond one\n");
+    keep_picture("inspector-keys");
+    auto made = contents();
+    EXPECT_EQ(count(made, "\"annotation\":\"first\""), 1) << made;
+    EXPECT_EQ(count(made, "\"hint\":\"secondone\""), 1) << made;
+}
+
+TEST_F(Inspecting, AnAttributeBoxTakesTheKeysWhileThePatcherIsUnlocked)
+{
+    open();
+    click(at(320, 250), "ctrl");
+    type("typed here\n");
+    keep_picture("inspector-attrui");
+    auto made = contents();
+    EXPECT_EQ(count(made, "\"hint\":\"typedhere\""), 1) << made;
+}
+
 TEST_F(Inspecting, ChoicesAtAnInletMakeConnectedBoxes)
 {
     open();
@@ -98,8 +129,8 @@ TEST_F(Inspecting, ChoicesAtAnInletMakeConnectedBoxes)
     keep_picture("inspector-inlet");
     auto made = contents();
     EXPECT_EQ(count(made, "\"set99\""), 1) << made;
-    EXPECT_EQ(count(made, "\"attrui\""), 1) << made;
-    EXPECT_EQ(count(made, "\"patchline\""), 2) << made;
+    EXPECT_EQ(count(made, "\"attrui\""), 2) << made;
+    EXPECT_EQ(count(made, "\"patchline\""), 3) << made;
 }
 
 TEST_F(Inspecting, APreferenceAndItsPlaceUnderRecentOutlastTheProgram)

@@ -62,6 +62,7 @@ BoxComponent::~BoxComponent()
 {
     m_movement_watcher.reset();
     if (m_mouse_is_down) {      // nobody will hear the release
+        end_unbounded_drag();
         m_view->unlockedinteraction = 0;
         usergesture_end();
     }
@@ -175,10 +176,13 @@ void BoxComponent::invalidateFrame()
             l->invalidate();
 }
 
+// The press that makes a box ask may have given it the keyboard already, before it was known to be meant for the object.
 void BoxComponent::grabFocus()
 {
     if (!hasKeyboardFocus(true))
         grabKeyboardFocus();
+    else if (m_view->unlockedinteraction)
+        focusOfChildComponentChanged(focusChangedDirectly);
 }
 
 void BoxComponent::setContainedComponent(juce::Component* c)

@@ -352,9 +352,10 @@ bool BoxComponent::sendKey(t_symbol* selector, const juce::KeyPress& key)
         != 0;
 }
 
+// In an unlocked patcher the keys are for editing, unless the object was pressed and asked for them.
 bool BoxComponent::keyPressed(const juce::KeyPress& key)
 {
-    if (!m_view->is_locked() && !m_view->unlockedinteraction)
+    if (!m_view->is_locked() && !m_view->unlockedinteraction && !m_has_focus)
         return false;
     if (std::find(held_keys.begin(), held_keys.end(), key) == held_keys.end())
         held_keys.push_back(key);
