@@ -151,8 +151,10 @@ TEST_F(Exploring, TextsKindsAndCategoriesNarrowWhatIsCounted)
     auto all = count();
     object_notify(box("searchentry"), sym::searchtext, gensym("loadb"));
     EXPECT_EQ(1, count());
+    object_attr_setsym(box("obc"), sym::selectedname, gensym("loadbang"));
     object_notify(box("searchentry"), sym::searchtext, gensym("nothing like it"));
     EXPECT_EQ(0, count());
+    EXPECT_EQ(sym::empty, explorer->selected_name());
     object_notify(box("searchentry"), sym::searchtext, sym::empty);
     object_method(box("obc"), sym::disclosecategory, gensym("Timing"));
     auto timing = count();

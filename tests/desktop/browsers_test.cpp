@@ -61,6 +61,15 @@ TEST_F(Browsing, AnObjectIsFoundByTypingAndAnIconIsDraggedToItsPlace)
 
     explorer = open_explorer_at(400, 150);
     EXPECT_LE(explorer.area().y + explorer.area().height, 1024) << "its toolbar is out of reach";
+    explorer.close();
+    wait_until_gone(explorer);
+    work.set_area({ 100, 560, 600, 420 });
+    explorer = open_explorer_at(400, 320);
+    EXPECT_GE(explorer.area().y, 20) << "its title is out of reach";
+    explorer.close();
+    wait_until_gone(explorer);
+    work.set_area({ 100, 100, 600, 420 });
+    explorer = open_explorer_at(400, 150);
     type("slider");
     explorer.wait_until_drawn();
     drag(explorer.at(28, 92), at(60, 60));

@@ -48,6 +48,7 @@ void CategoryBrowser::perform_filter(
     }
     categories = std::move(found);
     views.each([](auto& view) { view.categoriesReplaced(); });
+    select(sym::empty);      // the views show no selection either
 }
 
 void CategoryBrowser::get_categories(int32_t* count, t_symbol*** names)

@@ -132,9 +132,10 @@ void Explorer::remember_place()
     object_attr_setvalueof(kiv_object(), sym::explorer_rect, 4, place.data());
 }
 
+// Or above it, where there is more room.
 void Explorer::move_below_target()
 {
-    constexpr double margin = 10, distance = 40;
+    constexpr double margin = 10, distance = 40, title_height = 30;
     if (!m_target || m_owner_view || (m_target_point.x == 0 && m_target_point.y == 0))
         return;
     int32_t x = 0, y = 0;
@@ -144,13 +145,12 @@ void Explorer::move_below_target()
     jmonitor_getdisplayrect_forpoint(1, { double(x), double(y) }, &screen);
     auto& frame = static_cast<t_patcherview*>(m_window.view())->frame;
     double bars = frame ? frame->frameRectForContent({}).getHeight() : 0;
-    double bottom = screen.y + screen.height - bars, above = y - (r.height + bars + distance + margin);
+    double start_below = y + distance, below = screen.y + screen.height - bars - margin - start_below;
+    double end_above = y - distance - margin - bars, above = end_above - (screen.y + title_height);
+    bool is_below = r.height <= below || below >= above;
     r.x = std::max(std::min(x - r.width / 2, screen.x + screen.width - r.width - margin), screen.x + margin);
-    r.y = y + distance;
-    if (r.y + r.height >= bottom && above > screen.y)
-        r.y = above;
-    else if (r.y + r.height >= bottom)
-        r.height = bottom - margin - r.y;
+    r.height = std::min(r.height, is_below ? below : above);
+    r.y = is_below ? start_below : end_above - r.height;
     double place[4] { r.x, r.y, r.width, r.height };
     object_attr_setdouble_array(m_window.view(), sym::rect, 4, place);
 }

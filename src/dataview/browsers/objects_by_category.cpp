@@ -100,7 +100,8 @@ private:
 class ObjectsByCategoryComponent : public CategoryView {
 public:
     explicit ObjectsByCategoryComponent(ObjectList& box)
-        : m_model(box)
+        : m_box(box)
+        , m_model(box)
     {
         m_list.setColour(juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
         addAndMakeVisible(m_list);
@@ -112,12 +113,14 @@ public:
     void layoutChanged() override
     {
         m_list.setSelectedRows({}, juce::dontSendNotification);
+        m_box.select(sym::empty);
         m_list.updateContent();
         m_list.repaint();
     }
     void scrollToCategory(ShownCategory& category) override { m_list.scrollToSection(&category); }
 
 private:
+    ObjectList& m_box;
     ObjectsByCategory m_model;
     HierarchicalListBox m_list { m_model };
 };
