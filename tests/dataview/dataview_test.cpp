@@ -30,6 +30,7 @@ public:
             .raw<&Client::end>("end")
             .raw<&Client::cellkind>("cellkind")
             .raw<&Client::draggedkind>("draggedkind")
+            .raw<&Client::getcelleditable>("getcelleditable")
             .raw<&Client::notify>("notify")
             .raw<is_greater>("backwards");
     }
@@ -66,6 +67,7 @@ public:
         *kind = CELL_LABEL;
         *flags = LABEL_DRAGS_INT;
     }
+    int32_t getcelleditable(t_symbol*, t_word row) { return row != 2; }
     void notify(t_symbol*, t_symbol* message, t_object*, void*) { notifications.insert(message->name); }
 
     void say(const char* what, t_symbol* column, t_word row)
@@ -130,9 +132,13 @@ protected:
         auto now = juce::Time::getCurrentTime();
         juce::MouseEvent e(juce::Desktop::getInstance().getMainMouseSource(), position, juce::ModifierKeys::leftButtonModifier, 1,
             0, 0, 0, 0, target, target, now, position, now, count, false);
-        target->mouseDown(e);
-        if (count == 2)
-            target->mouseDoubleClick(e);
+        bool is_label = dynamic_cast<juce::Label*>(target);      // its cell listens
+        for (auto* c : { target, is_label ? target->getParentComponent() : nullptr }) {
+            if (c)
+                c->mouseDown(e);
+            if (c && count == 2)
+                c->mouseDoubleClick(e);
+        }
     }
 
     Client* client;
@@ -261,6 +267,18 @@ TEST_F(DataView, EndsTheDragOfANumberThatIsScrolledAway)
     EXPECT_EQ("selected number 1 begin ", client->hear());
     jdataview_showrow(dv, row(99));
     EXPECT_EQ("end ", client->hear());
+}
+
+TEST_F(DataView, EditsOnlyWhatTheClientAllows)
+{
+    jcolumn_setrowcomponentmsg(number, gensym("draggedkind"));
+    show();
+    auto is_edited = [&](t_word id) {
+        click(60, 22 + 18 * int(id) - 9, 2);
+        return bool(dynamic_cast<juce::TextEditor*>(component->getComponentAt(60, 22 + 18 * int(id) - 9)));
+    };
+    EXPECT_FALSE(is_edited(2));
+    EXPECT_TRUE(is_edited(1));
 }
 
 TEST_F(DataView, FollowsItsColumnsInEveryView)

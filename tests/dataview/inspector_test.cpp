@@ -121,6 +121,23 @@ protected:
         return text;
     }
 
+    // Puts a text into the row's field as an editor does, and returns what the field then shows.
+    std::string type(const char* name, const char* text)
+    {
+        auto* dv = controller->inspector->dataview();
+        controller->inspector->searchtext = gensym(name);
+        controller->inspector->select_category(inspector_view_name(VIEW_ALL));
+        int index = 0;
+        auto* section = dv->section_of(row(name), &index);
+        auto* cell = dv->components.at(0)->cellComponent({ index, dv->column(sym::value)->id, section, 0 });
+        for (auto* part : cell->getChildren())
+            if (auto* label = dynamic_cast<juce::Label*>(part)) {
+                label->setText(juce::String::fromUTF8(text), juce::sendNotificationSync);
+                return label->getText().toStdString();
+            }
+        return "no field";
+    }
+
     // Runs the command on the row, if it is enabled.
     bool run(const char* command, const char* name = nullptr)
     {
@@ -185,6 +202,36 @@ TEST_F(Inspector, AChangeOfSeveralObjectsIsOneStepToUndo)
     EXPECT_TRUE(run("undo"));
     EXPECT_EQ(values("mode"), "0 0 0 ");
     EXPECT_FALSE(run("undo"));
+}
+
+TEST_F(Inspector, TextArrivesAsTyped)
+{
+    struct {
+        const char *box, *attribute, *typed;
+        bool is_list = false;
+    } cases[] = {
+        { "@kivclass textbutton", "text", "1" },
+        { "@kivclass textbutton", "text", "hit me" },
+        { "@kivclass textbutton", "text", "$5 off, \"now\"" },
+        { "@kivclass searchentry", "emptytext", "Find a sound" },
+        { "@kivclass fpic", "pic", "my picture.png" },
+        { "@kivclass toggle", "hint", "it's 2; or 3" },
+        { "@kivclass toggle", "varname", "12" },
+        { "@kivclass toggle", "patching_rect", "10. 20. 30. 40.", true },
+    };
+    for (auto& c : cases) {
+        auto* box = add(c.box);
+        inspect({ box });
+        EXPECT_EQ(type(c.attribute, c.typed), c.typed);
+        auto value = attribute_value(box, gensym(c.attribute));
+        if (c.is_list)
+            EXPECT_EQ(value.size(), 4u);
+        else
+            EXPECT_STREQ(value.size() == 1 ? atom_getsym(&value[0])->name : "", c.typed);
+    }
+
+    inspect({ add("@kivclass markup @text \"<b>loud</b>\"") });
+    EXPECT_EQ(cell(sym::value, "text"), "<b>loud</b>");
 }
 
 TEST_F(Inspector, RowsGoBackToEarlierValues)

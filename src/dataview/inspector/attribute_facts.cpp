@@ -70,6 +70,8 @@ NumericKind numeric_kind(t_attribute* a)
     return a->type == sym::char_ || a->type == sym::long_ ? NumericKind::WHOLE : NumericKind::NONE;
 }
 
+bool holds_one_symbol(t_attribute* a) { return a && a->type == sym::symbol && a->kind->size(a) <= 1; }
+
 t_symbol* jinspector_getattrstyle(t_attribute* a)
 {
     auto* style = symbol_mark(a, sym::style);
@@ -89,26 +91,32 @@ static std::string take_text(char* text)
     return taken;
 }
 
-std::string jinspector_getattrtext(t_symbol* name, t_object* x, bool is_frozen)
+// An object that describes its own value keeps the text.
+static std::string text_of_object(t_symbol* name, t_object* x, std::vector<t_atom>& value)
 {
-    if (is_frozen)
-        return atoms_text(frozen_value(x, name), ATOM_TEXT_TWO_DECIMALS);
+    if (!zgetfn(x, sym::getattrtext))
+        return atoms_text({ value.data(), 1 });
+    int32_t length = 0;
+    const char* text = nullptr;
+    object_method(x, sym::getattrtext, name, value.data(), &length, &text);
+    return text ? std::string(text, size_t(std::max(length, 0))) : std::string();
+}
+
+std::string jinspector_getattrtext(t_symbol* name, t_object* x, int32_t flags)
+{
     auto value = attribute_value(x, name);
     if (value.empty() || value[0].type == ATOM_NONE)      // as in an instance attribute that was never set
         return {};
+    if (value[0].type == ATOM_OBJECT)
+        return text_of_object(name, x, value);
+    auto found = find_attribute(x, name);
     int32_t length = 0;
     char* text = nullptr;
-    if (value[0].type == ATOM_OBJECT) {
-        if (!zgetfn(x, sym::getattrtext))
-            return atoms_text({ value.data(), 1 });
-        object_method(x, sym::getattrtext, name, int32_t(value.size()), value.data(), &length, &text);
-        return take_text(text);
-    }
-    auto found = find_attribute(x, name);
-    int32_t flags = jinspector_getattrstyle(found.attribute) == sym::text_onesymbol ? ATOM_TEXT_PLAIN : 0;
     object_method(found.attribute, sym::gettext, found.target, &length, &text, 0, 0, flags);
     return text ? take_text(text) : atoms_text(value, flags);
 }
+
+std::string frozen_text(t_symbol* name, t_object* x) { return atoms_text(frozen_value(x, name), ATOM_TEXT_TWO_DECIMALS); }
 
 bool are_of_one_class(Inspectees objects)
 {

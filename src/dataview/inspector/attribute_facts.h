@@ -29,7 +29,10 @@ t_symbol* jinspector_getattrstyle(t_attribute* a);                // how it is e
 enum class NumericKind { NONE, WHOLE, FLOAT };
 NumericKind numeric_kind(t_attribute* a);      // an array is no number
 
-std::string jinspector_getattrtext(t_symbol* name, t_object* x, bool is_frozen);
+bool holds_one_symbol(t_attribute* a);
+
+std::string jinspector_getattrtext(t_symbol* name, t_object* x, int32_t flags);      // those of atoms_text
+std::string frozen_text(t_symbol* name, t_object* x);
 
 // Whether the attribute of each object passes the test. Objects of one class mostly share it, and it is then tested once.
 template<class Test> bool every_attribute(Inspectees objects, t_symbol* name, Test test)

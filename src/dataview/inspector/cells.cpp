@@ -20,19 +20,78 @@ namespace {
 using Row = t_attreditor;
 using X = t_inspector;
 
+// ---- how a value is shown and changed -----------------------------------------------------------------------------------
+
+struct Editor {
+    int32_t kind, flags;
+};
+
+bool names_a_file(t_symbol* style) { return std::strstr(style->name, "file") || std::strstr(style->name, "patcher"); }
+
+Editor text_editor_for(t_attribute* a)
+{
+    constexpr int32_t large = LABEL_BUTTON | LABEL_EDITS_TEXT;
+    const std::pair<t_symbol*, int32_t> labels[] = {
+        { sym::fontsize, LABEL_MENU },
+        { sym::text_onesymbol, LABEL_SYMBOL },
+        { sym::text_large, large },
+        { sym::text_large_stringobject, large | LABEL_READONLY | LABEL_STRING },
+        { sym::time, LABEL_UNIT },
+        { sym::filtertext, LABEL_FILTERED },
+    };
+    auto* style = jinspector_getattrstyle(a);
+    int32_t whole_text = holds_one_symbol(a) ? LABEL_SYMBOL : 0;
+    for (auto& [name, flags] : labels)
+        if (name == style)
+            return { CELL_LABEL, flags | (flags & (LABEL_UNIT | LABEL_STRING) ? 0 : whole_text) };
+    if (names_a_file(style))
+        return { CELL_LABEL, LABEL_SYMBOL | LABEL_BUTTON | LABEL_CHOOSES_FILE };
+    auto kind = numeric_kind(a);
+    return { CELL_LABEL,
+        kind == NumericKind::FLOAT       ? LABEL_DRAGS_FLOAT
+            : kind == NumericKind::WHOLE ? LABEL_DRAGS_INT
+                                         : whole_text };
+}
+
+// The editor's flags also say how the value is written: as it is, where the typed text becomes one symbol, and as a message elsewhere.
+Editor editor_for(t_attribute* a)
+{
+    int32_t fonts = MENU_SELECTS_ROW | MENU_FONTS | (has_mark(a, sym::nofontpanel) ? MENU_NO_FONT_PANEL : 0)
+        | (has_mark(a, sym::clearitem) ? MENU_CLEARS : 0);
+    const std::pair<t_symbol*, Editor> editors[] = {
+        { sym::rgba, { CELL_COLOR, 0 } },
+        { sym::onoff, { CELL_CHECKBOX, 0 } },
+        { sym::enum_, { CELL_MENU, MENU_SELECTS_ROW } },
+        { sym::enumindex, { CELL_MENU, MENU_SELECTS_ROW | MENU_INDEX } },
+        { sym::font, { CELL_MENU, fonts } },
+    };
+    auto* style = jinspector_getattrstyle(a);
+    for (auto& [name, editor] : editors)
+        if (name == style)
+            return editor;
+    return text_editor_for(a);
+}
+
+std::string value_text(Row* row)
+{
+    auto editor = editor_for(row->attribute());
+    bool is_plain = editor.kind == CELL_LABEL && editor.flags & LABEL_SYMBOL;
+    return jinspector_getattrtext(row->name, row->first(), is_plain ? ATOM_TEXT_PLAIN : 0);
+}
+
 // ---- texts and values ---------------------------------------------------------------------------------------------------
 
 std::string text_in(t_symbol* column, Row* row)
 {
     if (column == sym::value)
-        return jinspector_getattrtext(row->name, row->first(), false);
+        return value_text(row);
     if (column == sym::attrname)
         return row->name->name[0] == '_' ? str_tr("(hidden)") : row->name->name;
     if (column != sym::name)
         return {};
     std::string label = row->label()->name;
     if (has_mark(row->attribute(), sym::frozen))
-        label += " {" + jinspector_getattrtext(row->name, row->first(), true) + "}";
+        label += " {" + frozen_text(row->name, row->first()) + "}";
     return label;
 }
 
@@ -106,8 +165,6 @@ void get_menu(X*, t_symbol* column, Row* row, int32_t* count, t_atom* items, cha
         (*enabled)[i] = i >= flags.size() || atom_getlong(&flags[i]) != 0;
 }
 
-bool names_a_file(t_symbol* style) { return std::strstr(style->name, "file") || std::strstr(style->name, "patcher"); }
-
 void get_file_types(X*, t_symbol*, Row* row, int32_t* count, uint32_t** types, char* must_free)
 {
     static uint32_t folder = kiv::file_type("fold");
@@ -152,44 +209,9 @@ void get_text_style(X* x, t_symbol*, Row* row, int32_t* style)
         *style = juce::Font::italic;
 }
 
-struct Editor {
-    int32_t kind, flags;
-};
-
-Editor editor_for(Row* row)
-{
-    if (!row->can_be_set())
-        return { CELL_NONE, 0 };
-    constexpr int32_t large = LABEL_BUTTON | LABEL_EDITS_TEXT;
-    auto* a = row->attribute();
-    int32_t fonts = MENU_SELECTS_ROW | MENU_FONTS | (has_mark(a, sym::nofontpanel) ? MENU_NO_FONT_PANEL : 0)
-        | (has_mark(a, sym::clearitem) ? MENU_CLEARS : 0);
-    const std::pair<t_symbol*, Editor> editors[] = {
-        { sym::rgba, { CELL_COLOR, 0 } },
-        { sym::onoff, { CELL_CHECKBOX, 0 } },
-        { sym::enum_, { CELL_MENU, MENU_SELECTS_ROW } },
-        { sym::enumindex, { CELL_MENU, MENU_SELECTS_ROW | MENU_INDEX } },
-        { sym::font, { CELL_MENU, fonts } },
-        { sym::fontsize, { CELL_LABEL, LABEL_MENU } },
-        { sym::text_onesymbol, { CELL_LABEL, LABEL_SYMBOL } },
-        { sym::text_large, { CELL_LABEL, large } },
-        { sym::text_large_stringobject, { CELL_LABEL, large | LABEL_READONLY | LABEL_STRING } },
-        { sym::time, { CELL_LABEL, LABEL_UNIT } },
-        { sym::filtertext, { CELL_LABEL, LABEL_FILTERED } },
-    };
-    auto* style = row->style();
-    for (auto& [name, editor] : editors)
-        if (name == style)
-            return editor;
-    if (names_a_file(style))
-        return { CELL_LABEL, LABEL_SYMBOL | LABEL_BUTTON | LABEL_CHOOSES_FILE };
-    auto kind = numeric_kind(a);
-    return { CELL_LABEL, kind == NumericKind::FLOAT ? LABEL_DRAGS_FLOAT : kind == NumericKind::WHOLE ? LABEL_DRAGS_INT : 0 };
-}
-
 void get_value_editor(X*, t_symbol*, Row* row, int32_t* kind, int32_t* flags)
 {
-    auto editor = editor_for(row);
+    auto editor = row->can_be_set() ? editor_for(row->attribute()) : Editor { CELL_NONE, 0 };
     *kind = editor.kind;
     *flags = editor.flags | (object_attr_getdisabled(row->first(), row->name) ? CELL_DISABLED : 0);
 }

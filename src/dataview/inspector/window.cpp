@@ -161,7 +161,6 @@ void InspectorWindow::pop_up_categories(t_symbol* tab, double offset)
         return;
     auto categories = inspector->categories();
     auto* menu = jpopupmenu_create();
-    jpopupmenu_setdefaultlook(menu, 0, 0);
     for (int32_t id = 1; auto* category : categories) {
         auto look = category_look(category);
         jpopupmenu_additem(menu, id++, look.title->name, nullptr, 0, 0, look.icon);

@@ -17,6 +17,7 @@
 #include "system/events/event_context.h"
 #include "system/scheduler/systimer.h"
 #include "ui/dialogs/modal_editor.h"
+#include "ui/input/pointer.h"
 
 namespace {
 
@@ -39,12 +40,10 @@ public:
         : DataTableComponent(args...)
     {
         m_label.setFont(m_owner.cellFont(&column(), m_id));
-        m_label.setEditable(false, !(m_flags & LABEL_READONLY), false);
         m_label.setBorderSize({ 0, 2, 0, 2 });
         m_label.addMouseListener(this, false);
         m_label.onTextChange = [this] { textChanged(); };
-        m_label.onEditorShow = [this] { editorShown(); };
-        m_label.onEditorHide = [this] { m_editEnd = raw_time(); };
+        m_label.onEditorHide = [this] { editorHidden(); };
         addAndMakeVisible(m_label);
         if (m_flags & LABEL_BUTTON)
             addButton();
@@ -53,7 +52,10 @@ public:
     // A drag ends with its cell, which may be scrolled away under the button; the client's transaction would stay open.
     ~LabelCustomComponent() override
     {
-        if (m_isDragging && m_owner.dataview())
+        if (!m_isDragging)
+            return;
+        end_unbounded_drag();
+        if (m_owner.dataview())
             endChange();
     }
 
@@ -83,12 +85,19 @@ public:
     }
 
     bool isBeingEdited() const override { return m_label.isBeingEdited(); }
+
+    // The client is asked first: JUCE can't close an editor while it opens it.
     bool beginEdit() override
     {
-        if (!isEnabled() || (m_flags & LABEL_READONLY) || !isEditable())
+        SafePointer cell(this);
+        if (!isEnabled() || m_label.isBeingEdited() || (m_flags & LABEL_READONLY) || !isEditable() || !cell)
             return false;
         m_label.showEditor();
-        return true;
+        auto* editor = cell ? m_label.getCurrentTextEditor() : nullptr;
+        auto* allowed = editor && m_flags & LABEL_FILTERED ? reinterpret_cast<t_symbol*>(ask(sym::getcellfilterval)) : nullptr;
+        if (allowed)
+            editor->setInputRestrictions(0, text_of(allowed->name));
+        return editor;
     }
 
     void resized() override
@@ -170,8 +179,11 @@ public:
 
     void mouseDoubleClick(const juce::MouseEvent& e) override
     {
+        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_KEYBOARD);
         if (e.eventComponent != &m_label || (m_flags & LABEL_READONLY))
             DataTableComponent::mouseDoubleClick(e);
+        else if (!e.mods.isPopupMenu())
+            beginEdit();
     }
 
 private:
@@ -180,16 +192,12 @@ private:
         return !dataview().client_answers(sym::getcelleditable) || int32_t(ask(sym::getcelleditable)) != 0;
     }
 
-    void editorShown()
+    // The arrow keys and Return belong to the table again.
+    void editorHidden()
     {
-        EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_KEYBOARD);
-        if (!isEditable()) {
-            m_label.hideEditor(true);
-            return;
-        }
-        auto* allowed = m_flags & LABEL_FILTERED ? reinterpret_cast<t_symbol*>(ask(sym::getcellfilterval)) : nullptr;
-        if (allowed && m_label.getCurrentTextEditor())
-            m_label.getCurrentTextEditor()->setInputRestrictions(0, text_of(allowed->name));
+        m_editEnd = raw_time();
+        if (m_label.hasKeyboardFocus(true))
+            m_owner.list().grabKeyboardFocus();
     }
 
     void textChanged()

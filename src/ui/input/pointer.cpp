@@ -51,6 +51,13 @@ void hide_pointer_until_used()
     hider.setResting(true);
 }
 
+void end_unbounded_drag()
+{
+    auto source = juce::Desktop::getInstance().getMainMouseSource();
+    if (source.isUnboundedMouseMovementEnabled())
+        source.enableUnboundedMouseMovement(false);
+}
+
 static void hidecursor() { set_hidden(true); }
 static void showcursor() { set_hidden(false); }
 
