@@ -44,6 +44,24 @@ Random& random_of_thread()
     return random;
 }
 
+// Some boxes leave each of their messages to the main thread, and a hundred clocks send more of them than it can take. So this object
+// goes round in its queue, and the clocks rest when that takes long.
+class Pace : public kiv::Object {
+public:
+    Pace() { pass(); }
+    static bool is_main_thread_behind() { return Clock::now() - s_last_pass.load() > std::chrono::milliseconds(200); }
+
+private:
+    void pass()
+    {
+        s_last_pass = Clock::now();
+        m_next.set();
+    }
+
+    static inline std::atomic<Clock::time_point> s_last_pass;
+    kiv::QueueElement m_next { this, kiv::method<&Pace::pass> };
+};
+
 // ---- who plays ------------------------------------------------------------------------------------------------------
 
 struct Part {
@@ -77,7 +95,7 @@ public:
 private:
     void tick()
     {
-        if (!is_pause)
+        if (!is_pause && !Pace::is_main_thread_behind())
             play();
         m_clock.delay(1 + below(random_of_thread(), 8));
     }
@@ -161,6 +179,7 @@ protected:
         suppresses_dialogs = 1;
         kiv::Class<Performer>("performer");
         kiv::Class<Reader>("test.reader", sym::nobox);
+        kiv::Class<Pace>("test.pace", sym::nobox);
         learn_parts();
         start_event_timer();
     }
@@ -172,9 +191,7 @@ protected:
         std::set<t_symbol*> names;
         for (auto& category : objdata_filtercategories(nullptr, nullptr, 0, {}))
             for (auto& entry : category.entries)
-                if (entry.name != gensym("jweb")
-                    && !(getenv("TEMP_NOBOX") && strstr("comment message newobj searchentry", entry.name->name))
-                    && names.insert(entry.name).second)
+                if (entry.name != gensym("jweb") && names.insert(entry.name).second)
                     parts.push_back({ entry.name, Vocabulary(make_box(p, objdata_boxforname(entry.name), 0, 0)) });
         object_free(p);
     }
@@ -224,23 +241,11 @@ protected:
             for (auto* b : patcher->boxes())
                 if (editor.below(4) == 0 && object_class(b->object) == kiv::class_of<Performer>)
                     static_cast<Performer*>(b->object)->play();
-            if (getenv("TEMP_NOBOX"))
-                continue;
             editor.edit();
             if (editor.below(100) == 0)
                 while (controller->can_undo())
                     controller->undo();
         }
-    }
-
-    // However much the clocks leave to the main thread, it is done soon.
-    static bool is_main_thread_served()
-    {
-        static bool is_served;
-        is_served = false;
-        defer_low(
-            nullptr, [](void*, t_symbol*, int32_t, t_atom*) { is_served = true; }, nullptr, 0, nullptr);
-        return comes_about([] { return is_served; });
     }
 
     void play()
@@ -249,22 +254,22 @@ protected:
         auto* wanted = std::getenv("KIV_STAGE_SECONDS");
         auto end = Clock::now() + seconds(wanted ? std::atoi(wanted) : 60);
         kiv_setoverdrive(1);
+        auto* pace = kiv::make<Pace>();
         auto* read_patcher = t_jpatcher::create({});
-        auto* reader = getenv("TEMP_NOBOX") ? nullptr : kiv::make<Reader>(read_patcher);
+        auto* reader = kiv::make<Reader>(read_patcher);
         read_patcher->vis();
         while (Clock::now() < end) {
             open_patcher();
             play_until(std::min(end, Clock::now() + seconds(10)));
-            ASSERT_TRUE(is_main_thread_served());
             Performer::is_pause = true;
             ASSERT_TRUE(comes_about([&] { return check(*patcher).empty(); })) << check(*patcher);
             Performer::is_pause = false;
             object_free(patcher);      // while the clocks go on
-            if (reader)
-                ASSERT_EQ(reader->first_loss(), "");
+            ASSERT_EQ(reader->first_loss(), "");
             posted();
         }
         kiv_setoverdrive(0);
+        object_free(pace);
         object_free(reader);
         object_free(read_patcher);
     }

@@ -119,8 +119,6 @@ void Vocabulary::learn_attributes(t_object* x, bool is_of_holder)
     object_attr_getnames(x, &count, &names);
     for (auto* name : std::span(names, size_t(count))) {
         auto* attribute = object_attr_get(x, name);
-        if (getenv("TEMP_NOBOX") && object_attr_getlong(attribute, gensym("jboxattr")))
-            continue;
         auto* type = reinterpret_cast<t_symbol*>(object_method(attribute, sym::gettype));
         if (object_attr_usercanset(x, name) && type != sym::object)
             m_attributes.push_back({ name, type, int32_t(object_method(attribute, sym::getsize)), is_of_holder });

@@ -12,6 +12,7 @@
 #include "core/messages/outlet.h"
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
+#include "patcher/model/layers.h"
 #include "system/desktop/box_color.h"
 #include "system/events/main_queue.h"
 
@@ -98,6 +99,9 @@ static void set_presentation(t_jbox* b, kiv::Atoms value)
 
 static void layer_changed(t_jbox* b, t_symbol*)
 {
+    if (!b->place)
+        return;
+    enter_layer(b);
     jbox_sendtoback(b);
     jpatcher_sendboxnotify(b, sym::background, b->patcher);
 }

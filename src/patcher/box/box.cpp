@@ -20,6 +20,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/typed_text.h"
+#include "patcher/model/layers.h"
 
 // offsetof is safe here: a box has no virtual functions and one base.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
@@ -295,7 +296,7 @@ static void take_order(t_jbox* b, t_dictionary* d)
         jbox_orderbefore(b, other);
     else if (is_in_front)
         jbox_bringtofront(b);
-    else if (auto* next = b->place->before; next && next->background && !b->background)
+    else if (auto* next = b->place->before; next && stands_in_background(next) && !stands_in_background(b))
         jbox_sendtoback(b);
 }
 

@@ -17,6 +17,7 @@
 #include "patcher/classes/pvar.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
+#include "patcher/model/layers.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
@@ -92,6 +93,7 @@ std::vector<t_jbox*> t_jpatcher::boxes() const
 int32_t t_jpatcher::background_count() const
 {
     int32_t count = 0;
+    Locked lock(m_boxes_lock);
     for (auto* b = m_backmost; b; b = b->place->before)
         count += b->background;
     return count;
@@ -104,6 +106,7 @@ void t_jpatcher::enter_box(t_jbox* b)
         new_boxes->push_back(b);
     Locked lock(m_boxes_lock);
     b->place = new t_boxplace { .before = m_backmost };
+    enter_layer(b);
     (m_backmost ? m_backmost->place->behind : m_frontmost) = b;
     m_backmost = b;
     ++m_box_count;

@@ -1,12 +1,13 @@
 // The place of a box between back and front. Boxes of the background lie behind all others, whatever moves.
 #include "core/atoms/known_symbols.h"
 #include "patcher/box/box.h"
+#include "patcher/model/layers.h"
 
 // Where the foreground begins without this box; null when there is none.
 static t_jbox* foreground_without(const t_jbox* b)
 {
     auto* first = b->patcher->first_box();
-    while (first && (first->background || first == b))
+    while (first && (stands_in_background(first) || first == b))
         first = first->place->before;
     return first;
 }
@@ -14,8 +15,7 @@ static t_jbox* foreground_without(const t_jbox* b)
 // Right behind the other box, or in front of all; where the other layer begins it stops.
 static void move(t_jbox* b, t_jbox* other)
 {
-    bool is_in_background = other && other->background;
-    if (is_in_background != bool(b->background))
+    if (stands_in_background(b) != (other && stands_in_background(other)))
         other = foreground_without(b);
     b->patcher->move_before(b, other);
     jpatcher_sendboxnotify(b, sym::zorder, b->patcher);
@@ -25,12 +25,12 @@ static void move(t_jbox* b, t_jbox* other)
 static t_jbox* next_in_layer(t_jbox* b)
 {
     auto* next = b->place->before;
-    return next && next->background == b->background ? next : nullptr;
+    return next && stands_in_background(next) == stands_in_background(b) ? next : nullptr;
 }
 static t_jbox* previous_in_layer(t_jbox* b)
 {
     auto* previous = b->place->behind;
-    return previous && previous->background == b->background ? previous : nullptr;
+    return previous && stands_in_background(previous) == stands_in_background(b) ? previous : nullptr;
 }
 
 void jbox_bringtofront(t_jbox* b)
@@ -42,7 +42,7 @@ void jbox_bringtofront(t_jbox* b)
 void jbox_sendtoback(t_jbox* b)
 {
     if (b->place)
-        move(b, b->background ? b->patcher->first_box() : foreground_without(b));
+        move(b, stands_in_background(b) ? b->patcher->first_box() : foreground_without(b));
 }
 
 static void bring_forward(t_jbox* b)

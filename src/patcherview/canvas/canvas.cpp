@@ -8,6 +8,7 @@
 #include "core/object/object_range.h"
 #include "patcher/box/sets.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/model/layers.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/canvas/paint_context.h"
 #include "patcherview/companions/caption.h"
@@ -191,11 +192,11 @@ void PatcherComponent::retire(std::unique_ptr<juce::Component> c)
 void PatcherComponent::placeBox(BoxComponent& c)
 {
     auto* b = c.box();
-    auto& layer = m_layers[b->background ? BACKGROUND_BOXES : BOXES];
+    auto& layer = m_layers[stands_in_background(b) ? BACKGROUND_BOXES : BOXES];
     if (c.getParentComponent() != &layer)
         layer.addChildComponent(c);
     auto* next = b->place->before;
-    while (next && next->background != b->background)
+    while (next && stands_in_background(next) != stands_in_background(b))
         next = next->place->before;
     if (auto* above = next ? getComponentForObject(next) : nullptr; above && above->getParentComponent() == &layer)
         c.toBehind(above);
