@@ -27,6 +27,7 @@ struct t_sysmidi_port {
     char dynamic;      // made on request
     char saved;        // its settings are kept in the preferences
     char deleted;      // goes with the next sysmidi_deletemarked
+    char chosen;       // the user has set its letter and channels, maybe long ago: a driver leaves them as they are
     t_word data1;      // for the driver's own use; a port is found by data1
     t_word data2;
     t_word data3;
@@ -35,7 +36,8 @@ struct t_sysmidi_port {
 // What a driver's object begins with. Its class answers "mididriverinfo", where it sets `available`, and "setup" (the
 // MIDI system's object), where it makes its ports; then "openports", "portenable" (port, whether it was enabled),
 // "setupdialog", "saveprefs" (symbol, text) and "stop". One that makes ports on request answers "createinport",
-// "createoutport" (name, driver's name) and "deleteinport", "deleteoutport" (port, is_input, int32_t* agreed).
+// "createoutport" (name, driver's name) and "deleteinport", "deleteoutport" (port, is_input, int32_t* agreed). A port can be made
+// at any time. What the user has set for one of the same name is then set already.
 #ifdef __cplusplus
 struct t_sysmidi_driver : t_object {
 #else

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 bool Input::start()
 {
@@ -27,15 +28,19 @@ bool Input::start()
     snd_midi_event_no_status(m_coder, 1);      // each message comes with its own status byte
     snd_seq_connect_from(m_sequencer, m_port, SND_SEQ_CLIENT_SYSTEM, SND_SEQ_PORT_SYSTEM_ANNOUNCE);
     reconnect();
-    m_thread = std::thread([this] { run(); });
-    return true;
+    auto work = [](void* x) -> void* { return static_cast<Input*>(x)->run(), nullptr; };
+    if (systhread_create(work, this, 0, 0, 0, &m_thread) == 0)
+        return true;
+    m_thread = 0;
+    stop();
+    return false;
 }
 
 void Input::stop()
 {
-    if (m_thread.joinable()) {
+    if (m_thread) {
         eventfd_write(m_stop, 1);
-        m_thread.join();
+        systhread_join(std::exchange(m_thread, 0), nullptr);
     }
     if (m_coder)
         snd_midi_event_free(m_coder);

@@ -3,10 +3,10 @@
 
 #include <alsa/asoundlib.h>
 #include <kiv/midi.h>
+#include <kiv/thread.h>
 
 #include <functional>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 class Input {
@@ -40,9 +40,9 @@ private:
     std::function<void()> m_devices_changed;
     std::mutex m_lock;      // for the sources
     std::vector<Source> m_sources;
-    snd_seq_t* m_sequencer = nullptr;      // null until the first input port is opened
+    snd_seq_t* m_sequencer = nullptr;      // null until it is started
     snd_midi_event_t* m_coder = nullptr;
     int m_port = -1;
     int m_stop = -1;      // an eventfd
-    std::thread m_thread;
+    t_systhread m_thread = 0;
 };

@@ -59,7 +59,7 @@ public:
         kiv::Class<Driver>("midi_mme")
             .raw<&Driver::open_sequencer>("mididriverinfo")
             .raw<&Driver::set_up_ports>("setup")
-            .raw<&Driver::open_ports>("openports")
+            .raw<method_false>("openports")      // a port is open from the moment that its device is there
             .raw<&Driver::port_enabled>("portenable")
             .raw<&Driver::show_setup>("setupdialog")
             .raw<&Driver::save_preferences>("saveprefs")
@@ -75,8 +75,7 @@ private:
     };
 
     void open_sequencer();
-    void set_up_ports(t_object*) { find_ports(); }
-    void open_ports();
+    void set_up_ports(t_object*);
     void port_enabled(t_sysmidi_port*, int32_t) { }      // whoever reads and writes looks at the port itself
     void show_setup() { }
     void save_preferences(t_symbol*, t_object*) { }
@@ -114,10 +113,12 @@ void Driver::open_sequencer()
         snd_seq_set_client_name(m_sequencer, "KivRT");
 }
 
-void Driver::open_ports()
+// It hears of devices from now on, so it looks for those that are there afterwards.
+void Driver::set_up_ports(t_object*)
 {
     if (!m_input.start())
         error("midi_mme: can't read MIDI");
+    find_ports();
 }
 
 void Driver::stop()
@@ -192,8 +193,10 @@ void Driver::add_port(const Device& device, bool is_input)
         MIDI_PORT_ENABLED | MIDI_PORT_SAVED);
     if (!port)
         return;
-    port->offset = offset;
-    port->abbreviation = int16_t(offset / 16 + 1);
+    if (!port->chosen) {
+        port->offset = offset;
+        port->abbreviation = int16_t(offset / 16 + 1);
+    }
     m_ports[is_input].push_back({ port, device.address });
     if (is_input)
         return m_input.add(port, device.address);

@@ -369,6 +369,57 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
     EXPECT_EQ("", tick());
 }
 
+// The port "two" goes and comes again; its letter is b, and its channels are 17 to 32.
+TEST_F(Midi, GoesWithThePortThatABoxWasGiven)
+{
+    make("midiin one");
+    for (auto* text : { "notein two", "notein b", "midiin two", "midiin 1", "notein", "noteout two", "noteout b", "noteout 17",
+             "midiout two", "noteout" })
+        for (bool is_there_first : { true, false }) {
+            auto replace_ports = [&](bool is_there) {
+                for (auto* message : { "deleteinport", "deleteoutport" })
+                    if (!is_there)
+                        send_to_system(message, gensym("two"));
+                if (is_there)
+                    add_port("two");
+                send_to_system("autosetup");
+            };
+            if (!is_there_first && std::string_view(text).ends_with("17"))      // there are only 16 channels then
+                continue;
+            if (!is_there_first)
+                replace_ports(false);
+            auto* x = make(text);
+            if (!strchr(text, ' ')) {
+                if (!is_there_first)
+                    replace_ports(true);
+                object_method(x, gensym("objectspecific_itemchosen"), 4);
+                if (!is_there_first)
+                    replace_ports(false);
+            }
+            if (is_there_first)
+                replace_ports(false);
+            receive("one", { 0xD0, 1 });
+            send(x, "int", { 60 });
+            tick();
+            replace_ports(true);
+            if (strstr(text, "in")) {
+                EXPECT_NE("", receive("two", { 0x90, 60, 100 })) << text;
+                EXPECT_EQ("a144 a61 a100 ", receive("one", { 0x90, 61, 100 })) << text;      // heard by the first box alone
+            } else {
+                send(x, "int", { 60 });
+                EXPECT_EQ("", tick()) << text;
+            }
+            object_free(x);
+        }
+
+    auto* x = make("notein two 1");
+    send_to_system("deleteinport", gensym("two"));
+    typedmess(x, gensym("one"), 0, nullptr);
+    add_port("two");
+    EXPECT_EQ("", receive("two", { 0x90, 60, 100 }));
+    EXPECT_EQ("a144 a61 a100 b100 a61 ", receive("one", { 0x90, 61, 100 }));
+}
+
 TEST_F(Midi, PassesThroughAPatcher)
 {
     struct PortListener : kiv::Object {
@@ -504,6 +555,28 @@ TEST_F(Midi, RefusesWhatItCannotDoToPorts)
     EXPECT_TRUE(input("kept"));
 }
 
+TEST_F(Midi, IsChangedOnTheMainThreadInTheOrderOfTheMessages)
+{
+    struct Receiver : kiv::Object {
+        void take(t_symbol*, kiv::Atoms atoms) { heard = atom_getsym(&atoms[0])->name + std::to_string(atom_getlong(&atoms[4])); }
+    };
+    if (!kiv::class_of<Receiver>)
+        kiv::Class<Receiver>("test.portinfo", sym::nobox).on<&Receiver::take>("infolist");
+    auto* receiver = kiv::make<Receiver>();
+    gensym("test.receiver")->thing = receiver;
+    std::thread([] {
+        send_to_system("createinport", gensym("guest"), gensym("midi_loop"));
+        send_to_system("portoffset", sym::innum, gensym("guest"), 48);
+        send_to_system("inportinfo", gensym("guest"), gensym("test.receiver"));
+    }).join();
+    EXPECT_FALSE(input("guest"));
+    for (int message = 0; message < 3; ++message)
+        milf_idle();
+    EXPECT_EQ("guest48", heard);
+    object_free(receiver);
+    gensym("test.receiver")->thing = nullptr;
+}
+
 TEST_F(Midi, OffersItsPortsInMenus)
 {
     auto items = [](PortMenu menu, const MidiPort* current) {
@@ -594,6 +667,54 @@ TEST_F(Midi, KeepsItsPortsFromOneRunToTheNext)
     EXPECT_EQ(48, midi_port_with_name(gensym("two"), false)->offset);
     EXPECT_FALSE(input("one")->enabled);
     EXPECT_TRUE(midi_port_with_name(gensym("one"), false)->enabled);
+}
+
+// What the driver of a device does: a port that the user has not set up gets the first free channels.
+std::string plug_in(const char* name, int16_t free_offset)
+{
+    auto* driver = linklist_getindex(sysmidi->drivers, linklist_getsize(sysmidi->drivers) - 1);
+    auto* port = sysmidi_createport(sysmidi_uniqueid(), 0, gensym(name), driver, 1, MIDI_PORT_ENABLED | MIDI_PORT_SAVED);
+    if (!port->chosen) {
+        port->offset = free_offset;
+        port->abbreviation = int16_t(free_offset / 16 + 1);
+    }
+    return { char('a' + port->abbreviation - 1), ' ', char('0' + port->offset / 16), port->enabled ? ' ' : '-' };
+}
+
+void pull_out(const char* name)
+{
+    sysmidi_nametoport(gensym(name), 1)->deleted = 1;
+    sysmidi_deletemarked(1);
+}
+
+TEST_F(Midi, KeepsWhatWasSetForAnAbsentDevice)
+{
+    FileTree tree;
+    setenv("XDG_CONFIG_HOME", tree.name.c_str(), 1);
+    remove_ports();
+    EXPECT_EQ("a 0 ", plug_in("Piano", 0));
+    send_to_system("portabbrev", sym::innum, gensym("Piano"), 11);
+    send_to_system("portoffset", sym::innum, gensym("Piano"), 64);
+    send_to_system("portenable", gensym("Piano"), 0);
+    pull_out("Piano");
+    EXPECT_EQ("k 4-", plug_in("Piano", 0));
+    pull_out("Piano");
+
+    EXPECT_EQ("a 0 ", plug_in("Pad", 0));
+    pull_out("Pad");
+    EXPECT_EQ("a 0 ", plug_in("Organ", 0));      // has never been there together with the pad
+    system_hooks.stop_midi();
+    auto* driver = static_cast<t_object*>(linklist_getindex(sysmidi->drivers, linklist_getsize(sysmidi->drivers) - 1));
+    for (int run = 0; run < 2; ++run) {
+        pull_out("Organ");
+        linklist_chuckobject(sysmidi->drivers, driver);
+        object_method(sysmidi, gensym("adddriver"), gensym("midi_loop"), driver);
+        EXPECT_EQ("a 0 ", plug_in("Organ", 0));
+        EXPECT_EQ("k 4-", plug_in("Piano", 16));
+        EXPECT_EQ("b 1 ", plug_in("Pad", 16));
+        pull_out("Piano");
+        pull_out("Pad");
+    }
 }
 
 // ---- bytes within a patcher -------------------------------------------------------------------------------------------------

@@ -1,8 +1,8 @@
 // The MIDI system's object, "#SM": it finds the drivers, keeps the settings of their ports, and passes messages on to them.
+#include <kiv/deferred.h>
 #include <kiv/jpatcher.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
-#include <kiv/queue.h>
 #include <kiv/util.h>
 
 #include <array>
@@ -17,6 +17,7 @@
 #include "files/paths/names.h"
 #include "objects/midi/midi_system.h"
 #include "patcher/model/patcher.h"
+#include "system/midi/port_settings.h"
 #include "system/system.h"
 
 namespace {
@@ -52,20 +53,38 @@ void read_preferences(t_sysmidi_driver* driver)
     if (!is_own_name(name) || (textpreferences_read(name.c_str(), 0, 0) != 0 && driver->name == sym::midi_mme))
         textpreferences_read("kivmidiprefs.txt", 0, 0);
     sym::hash_MD->thing = nullptr;
+    tell_midi_ports_apart();
+}
+
+void write_number(t_binbuf* text, t_symbol* message, bool is_input, t_symbol* port, int32_t value)
+{
+    textpreferences_addraw(text, "ssssl", sym::hash_SM, message, is_input ? sym::innum : sym::outnum, port, value);
+}
+
+void write_is_enabled(t_binbuf* text, bool is_input, t_symbol* port, bool is_enabled)
+{
+    textpreferences_addraw(text, "sssll", sym::hash_SM, sym::portenable, port, int32_t(is_enabled), int32_t(!is_input));
 }
 
 void write_ports(t_binbuf* text, const t_sysmidi_driver* driver, bool is_input)
 {
-    auto* list = is_input ? sym::innum : sym::outnum;
     for (int32_t i = 0; auto* port = midi_port_at(i, is_input); ++i) {
         if (port->driver != driver || !port->saved)
             continue;
         if (port->dynamic)
-            textpreferences_addraw(text, "ssss", sym::hash_SM, sym::createport, list, port->name);
-        textpreferences_addraw(text, "ssssl", sym::hash_SM, sym::portabbrev, list, port->name, int32_t(port->abbreviation));
-        textpreferences_addraw(text, "ssssl", sym::hash_SM, sym::portoffset, list, port->name, int32_t(port->offset));
-        textpreferences_addraw(
-            text, "sssll", sym::hash_SM, sym::portenable, port->name, int32_t(port->enabled), int32_t(!is_input));
+            textpreferences_addraw(text, "ssss", sym::hash_SM, sym::createport, is_input ? sym::innum : sym::outnum, port->name);
+        write_number(text, sym::portabbrev, is_input, port->name, port->abbreviation);
+        write_number(text, sym::portoffset, is_input, port->name, port->offset);
+        write_is_enabled(text, is_input, port->name, port->enabled);
+    }
+    for (auto& port : settings_of_absent_midi_ports()) {
+        if (port.driver != driver || port.is_input != is_input)
+            continue;
+        if (port.abbreviation)
+            write_number(text, sym::portabbrev, is_input, port.name, *port.abbreviation);
+        if (port.offset)
+            write_number(text, sym::portoffset, is_input, port.name, *port.offset);
+        write_is_enabled(text, is_input, port.name, port.enabled);
     }
 }
 
@@ -126,11 +145,8 @@ struct MidiSystem : t_sysmidi {
     void open();
 
     template<auto field> void set(t_symbol* list, int32_t index, int32_t value);
-    template<auto field> void set_named(t_symbol* list, t_symbol* name, int32_t value);
-    void enable_port(t_symbol* name, int32_t is_on, kiv::Optional<int32_t> is_output)
-    {
-        enable(midi_port_with_name(name, !is_output), is_on);
-    }
+    template<auto field, auto kept_field> void set_named(t_symbol* list, t_symbol* name, int32_t value);
+    void enable_port(t_symbol* name, int32_t is_on, kiv::Optional<int32_t> is_output);
     void enable_input(int32_t index, int32_t is_on) { enable(midi_port_at(index, true), is_on); }
     void enable_output(int32_t index, int32_t is_on) { enable(midi_port_at(index, false), is_on); }
     void select_driver(kiv::Optional<t_symbol*>) { }
@@ -151,12 +167,20 @@ struct MidiSystem : t_sysmidi {
     static void send_port_info(bool is_input, t_symbol* name, t_symbol* receiver);
 };
 
+template<auto field> void choose(MidiPort* port, int32_t value)
+{
+    if (!port)
+        return;
+    port->*field = int16_t(value);
+    port->chosen = 1;
+}
+
 void MidiSystem::set_up_automatically()
 {
     for (bool is_input : { true, false })
         for (int32_t i = 0; auto* port = midi_port_at(i, is_input); ++i) {
-            port->abbreviation = int16_t(i + 1);
-            port->offset = int16_t(i * 16);
+            choose<&MidiPort::abbreviation>(port, i + 1);
+            choose<&MidiPort::offset>(port, i * 16);
         }
     midi_hooks.ports_changed();
 }
@@ -175,14 +199,29 @@ void MidiSystem::open()
 
 template<auto field> void MidiSystem::set(t_symbol* list, int32_t index, int32_t value)
 {
-    if (auto* port = midi_port_at(index, is_input(list)))
-        port->*field = int16_t(value);
+    choose<field>(midi_port_at(index, is_input(list)), value);
 }
 
-template<auto field> void MidiSystem::set_named(t_symbol* list, t_symbol* name, int32_t value)
+// The settings of a port that isn't there; those of one that the preferences name are made.
+MidiPortSettings* absent_port(t_symbol* name, bool is_input)
+{
+    return settings_of_absent_midi_port(name, is_input, static_cast<t_sysmidi_driver*>(sym::hash_MD->thing));
+}
+
+template<auto field, auto kept_field> void MidiSystem::set_named(t_symbol* list, t_symbol* name, int32_t value)
 {
     if (auto* port = midi_port_with_name(name, is_input(list)))
-        port->*field = int16_t(value);
+        choose<field>(port, value);
+    else if (auto* kept = absent_port(name, is_input(list)))
+        kept->*kept_field = int16_t(value);
+}
+
+void MidiSystem::enable_port(t_symbol* name, int32_t is_on, kiv::Optional<int32_t> is_output)
+{
+    if (auto* port = midi_port_with_name(name, !is_output))
+        enable(port, is_on);
+    else if (auto* kept = absent_port(name, !is_output))
+        kept->enabled = is_on;
 }
 
 void MidiSystem::enable(MidiPort* port, bool is_on)
@@ -259,12 +298,11 @@ void MidiSystem::send_to_drivers(t_symbol*, kiv::Atoms atoms)
         return;
     if (atoms[0].type != ATOM_SYMBOL)
         return error("sysmidi_driver: bad message");
-    auto call = [](void* driver, t_symbol* message, int32_t argc, t_atom* argv) { typedmess(driver, message, argc, argv); };
     auto* message = atom_getsym(&atoms[0]);
     sysmidi_openports();
     for (auto* driver : all_drivers())
         if (answers(driver, message))
-            defer(driver, call, message, int32_t(atoms.size()) - 1, atoms.data() + 1);
+            typedmess(driver, message, int32_t(atoms.size()) - 1, atoms.data() + 1);
 }
 
 void MidiSystem::send_port_info(bool is_input, t_symbol* name, t_symbol* receiver)
@@ -352,31 +390,33 @@ bool sysmidi_loaddrivers(t_pathid path)
 
 void sysmidi_init()
 {
-    kiv::Class<MidiSystem>("sysmidi", sym::nobox)
-        .on<&MidiSystem::set_up_automatically>("autosetup")
-        .on<&MidiSystem::revert>("revert")
-        .on<&MidiSystem::set_up_drivers>("systemsetup")
+    using System = MidiSystem;
+    using kiv::on_main_thread;
+    kiv::Class<System>("sysmidi", sym::nobox)
+        .on<on_main_thread<&System::set_up_automatically>>("autosetup")
+        .on<on_main_thread<&System::revert>>("revert")
+        .on<on_main_thread<&System::set_up_drivers>>("systemsetup")
         .raw<method_false>("pclose")
-        .on<&MidiSystem::open>("open")
-        .on<&MidiSystem::set<&MidiPort::abbreviation>>("abbrev")
-        .on<&MidiSystem::set<&MidiPort::offset>>("offset")
-        .on<&MidiSystem::set_named<&MidiPort::abbreviation>>("portabbrev")
-        .on<&MidiSystem::set_named<&MidiPort::offset>>("portoffset")
-        .on<&MidiSystem::enable_port>("portenable")
-        .on<&MidiSystem::enable_input>("enable")
-        .on<&MidiSystem::enable_output>("outenable")
-        .on<&MidiSystem::select_driver>("driverselect")
-        .on<&MidiSystem::create_port>("createinport")
-        .on<&MidiSystem::create_port>("createoutport")
-        .on<&MidiSystem::create_port_again>("createport")
-        .on<&MidiSystem::delete_port>("deleteinport")
-        .on<&MidiSystem::delete_port>("deleteoutport")
-        .on<&MidiSystem::send_to_drivers>("driver")
-        .on<&MidiSystem::send_input_info>("inportinfo")
-        .on<&MidiSystem::send_output_info>("outportinfo")
-        .raw<&MidiSystem::get_inputs>("getinports")
-        .raw<&MidiSystem::get_outputs>("getoutports")
-        .raw<&MidiSystem::add_driver>("adddriver");
+        .on<on_main_thread<&System::open>>("open")
+        .on<on_main_thread<&System::set<&MidiPort::abbreviation>>>("abbrev")
+        .on<on_main_thread<&System::set<&MidiPort::offset>>>("offset")
+        .on<on_main_thread<&System::set_named<&MidiPort::abbreviation, &MidiPortSettings::abbreviation>>>("portabbrev")
+        .on<on_main_thread<&System::set_named<&MidiPort::offset, &MidiPortSettings::offset>>>("portoffset")
+        .on<on_main_thread<&System::enable_port>>("portenable")
+        .on<on_main_thread<&System::enable_input>>("enable")
+        .on<on_main_thread<&System::enable_output>>("outenable")
+        .on<on_main_thread<&System::select_driver>>("driverselect")
+        .on<on_main_thread<&System::create_port>>("createinport")
+        .on<on_main_thread<&System::create_port>>("createoutport")
+        .on<on_main_thread<&System::create_port_again>>("createport")
+        .on<on_main_thread<&System::delete_port>>("deleteinport")
+        .on<on_main_thread<&System::delete_port>>("deleteoutport")
+        .on<on_main_thread<&System::send_to_drivers>>("driver")
+        .on<on_main_thread<&System::send_input_info>>("inportinfo")
+        .on<on_main_thread<&System::send_output_info>>("outportinfo")
+        .raw<&System::get_inputs>("getinports")
+        .raw<&System::get_outputs>("getoutports")
+        .raw<&System::add_driver>("adddriver");
     set_up_midi(kiv::make<MidiSystem>());
     system_hooks.stop_midi = stop_drivers;
     system_hooks.send_to_boxes = notify_boxes;

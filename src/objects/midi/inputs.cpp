@@ -44,8 +44,8 @@ constexpr Kind kinds[] = {
 
 class InputBox : public MidiBox {
 public:
-    InputBox(const Kind& kind, PortMenu menu)
-        : MidiBox(true, menu)
+    InputBox(const Kind& kind, PortMenu menu, const MidiArguments& arguments)
+        : MidiBox(true, menu, arguments)
         , m_kind(kind)
         , m_scheduler(scheduler_fromobject(this))
     {
@@ -98,16 +98,14 @@ private:
 };
 
 ChannelInput::ChannelInput(const Kind& kind, const MidiArguments& arguments)
-    : InputBox(kind, PortMenu::ALL)
+    : InputBox(kind, PortMenu::ALL, arguments)
     , m_channel(arguments.numbers[kind.layout == NUMBERED])
 {
     if (int32_t number = arguments.numbers[0]; kind.layout == NUMBERED && arguments.count > 0 && number >= 0 && number <= 128)
         m_number = number % 128;      // 128 stands for 0, which older patchers could not say
     bool is_one_channel = m_channel >= 1 && m_channel <= midi_channel_count(true);
-    if (arguments.port.is_found && !has_host()) {
-        set_port(arguments.port.port, arguments.port.abbreviation, true);
+    if (arguments.port.is_found && !has_host())
         m_channel = is_one_channel ? arguments.port.port->offset + (m_channel - 1) % 16 + 1 : 0;
-    }
     if (!is_one_channel)
         m_channel_out = outlet_new(this, "int");
     if (kind.layout == PAIR || (kind.layout == NUMBERED && m_number == any))
@@ -187,13 +185,10 @@ private:
 };
 
 RawInput::RawInput(const Kind& kind, const MidiArguments& arguments)
-    : InputBox(kind, PortMenu::ONLY_PORTS)
+    : InputBox(kind, PortMenu::ONLY_PORTS, arguments)
 {
-    auto& named = arguments.port;
-    if (named.is_found)
-        set_port(named.port, named.abbreviation, true);
-    else if (int32_t number = arguments.numbers[0]; number >= 0 && number < 4096)
-        set_port(midi_port_with_offset(16 * number, true), 0, false);
+    if (int32_t number = arguments.numbers[0]; number >= 0 && number < 4096)
+        give_offset(16 * number);
     listen();
 }
 

@@ -10,10 +10,11 @@ static bool is_unfilled(const t_atom& a) { return a.type == ATOM_SYMBOL && name_
 
 bool read_midi_arguments(kiv::Atoms atoms, bool is_input, const char* class_name, MidiArguments& arguments)
 {
+    sysmidi_openports();
     if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL) {
         bool is_name = !is_unfilled(atoms[0]);
         if (is_name)
-            arguments.port = find_midi_port(atom_getsym(&atoms[0]), is_input);
+            arguments.port = find_midi_port(arguments.name = atom_getsym(&atoms[0]), is_input);
         else if (atoms.size() >= 3)
             arguments.port.port = midi_port_with_id(1, is_input);
         if (is_name || atoms.size() >= 3)
@@ -40,47 +41,99 @@ static t_object* host_of(t_object* x)
     return is_object(host) && object_attr_getlong(host, sym::plugcontext) == 1 ? host : nullptr;
 }
 
-MidiBox::MidiBox(bool is_input, PortMenu menu)
+MidiBox::MidiBox(bool is_input, PortMenu menu, const MidiArguments& arguments)
     : m_is_input(is_input)
     , m_menu(menu)
+    , m_abbreviation(arguments.port.abbreviation)
     , m_host(host_of(this))
 {
-    sysmidi_openports();
+    give({ .name = arguments.name }, nullptr);
 }
 
 MidiPort* MidiBox::port()
 {
-    auto* port = m_port.load(std::memory_order_acquire);
-    if (port && !is_midi_port(port)) [[unlikely]]      // the port has gone; a box outside a patcher gets no notice
-        port_deleted(port);
-    else if (port || !is_object(m_host)) [[likely]]
-        return port;
-    else if (auto* found = reinterpret_cast<t_object*>(object_method(m_host, m_is_input ? sym::midiinport : sym::midioutport));
-             is_midi_port(found))
-        m_port = static_cast<MidiPort*>(found);
+    if (auto* port = m_port.load(std::memory_order_acquire); port && !is_midi_port(port)) [[unlikely]]
+        port_deleted(port);      // a box outside a patcher gets no notice
+    if (m_is_away.load(std::memory_order_relaxed)) [[unlikely]]
+        look_again();
+    if (!m_port && is_object(m_host)) [[unlikely]]
+        if (auto* found = reinterpret_cast<t_object*>(object_method(m_host, m_is_input ? sym::midiinport : sym::midioutport));
+            is_midi_port(found))
+            m_port = static_cast<MidiPort*>(found);
     return m_port;
 }
 
-void MidiBox::set_port(MidiPort* port, int32_t abbreviation, bool is_named)
+// ---- the port that was given ---------------------------------------------------------------------------------------------
+
+MidiBox::Given MidiBox::given()
+{
+    Locked lock(m_region);
+    return m_given;
+}
+
+MidiBox::Found MidiBox::find(const Given& given) const
+{
+    if (given.name)
+        if (auto named = find_midi_port(given.name, m_is_input); named.is_found)
+            return { named.port, true };
+    auto* port = given.offset == none ? nullptr : midi_port_with_offset(given.offset, m_is_input);
+    return { port, !given.name && (port || given.offset == none) };
+}
+
+// Within the region.
+void MidiBox::take(const Found& found, MidiPort* meanwhile)
+{
+    m_port = found.is_given || !meanwhile ? found.port : meanwhile;
+    m_is_away = !found.is_given;
+}
+
+void MidiBox::give(const Given& given, MidiPort* meanwhile)
 {
     if (m_host)
         return;
-    m_abbreviation = abbreviation;
-    m_has_named_port = is_named;
-    m_port.store(port, std::memory_order_release);
+    auto found = find(given);
+    Locked lock(m_region);
+    m_given = given;
+    take(found, meanwhile);
 }
+
+void MidiBox::look_again()
+{
+    auto wanted = given();
+    auto found = find(wanted);
+    Locked lock(m_region);
+    if (wanted == m_given)
+        take(found, m_port);
+}
+
+void MidiBox::give_offset(int32_t offset, MidiPort* meanwhile) { give({ given().name, offset }, meanwhile); }
+
+void MidiBox::port_deleted(t_sysmidi_port* port)
+{
+    if (!port || m_port != port)
+        return;
+    auto* other = m_abbreviation ? midi_port_with_abbreviation(m_abbreviation, m_is_input) : nullptr;
+    Locked lock(m_region);
+    m_port = m_host ? nullptr : other ? other : midi_port_at(0, m_is_input);
+    m_is_away = !m_host && m_given != Given {};
+}
+
+// ---- what the user chooses -----------------------------------------------------------------------------------------------
 
 void MidiBox::choose_port(t_symbol* name)
 {
-    if (auto found = find_midi_port(name, m_is_input); found.is_found)
-        set_port(found.port, found.abbreviation, true);
+    auto found = find_midi_port(name, m_is_input);
+    if (!found.is_found || m_host)
+        return;
+    m_abbreviation = found.abbreviation;
+    give({ name, given().offset }, nullptr);
 }
 
 void MidiBox::show_menu()
 {
     auto* chosen = port();
     if (!m_host && sysmidi_portpopup(m_menu, chosen, m_is_input))
-        set_port(chosen, m_abbreviation, chosen != nullptr);
+        give({ chosen ? chosen->name : nullptr, given().offset }, nullptr);
 }
 
 void MidiBox::enumerate(int32_t* count, t_symbol*** items) { sysmidi_portmenuitems(m_menu, port(), m_is_input, count, items); }
@@ -89,13 +142,5 @@ void MidiBox::choose_item(int32_t item)
 {
     auto* chosen = midi_port_of_item(m_menu, item, m_is_input);
     if (chosen || (m_menu == PortMenu::ALL && item == 1))
-        set_port(chosen, m_abbreviation, chosen != nullptr);
-}
-
-void MidiBox::port_deleted(t_sysmidi_port* port)
-{
-    if (!port || m_port != port)
-        return;
-    auto* other = m_abbreviation ? midi_port_with_abbreviation(m_abbreviation, m_is_input) : nullptr;
-    m_port = m_host ? nullptr : other ? other : midi_port_at(0, m_is_input);
+        give({ chosen ? chosen->name : nullptr, given().offset }, nullptr);
 }

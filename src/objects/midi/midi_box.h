@@ -1,13 +1,16 @@
-// What all boxes for MIDI ports have in common: how their arguments name a port, and how they come to another one. In the
-// patcher of a plug-in host the host's interface chooses the port, and nothing else does.
+// What all boxes for MIDI ports have in common: how their arguments name a port, and how they come to another one. A box keeps in
+// mind which port it was given. While that is away it has another or none, and takes the right one as soon as it is there.
+// In the patcher of a plug-in host the host's interface chooses the port, and nothing else does.
 #pragma once
 
 #include <kiv/box.h>
 
+#include "core/base/critical.h"
 #include "objects/common/assistance.h"
 #include "objects/midi/midi_system.h"
 
 struct MidiArguments {
+    t_symbol* name = nullptr;      // of a port, or its letter
     NamedMidiPort port {};
     int32_t numbers[2] {};
     size_t count = 0;      // of the arguments behind the port
@@ -18,7 +21,7 @@ bool read_midi_arguments(kiv::Atoms atoms, bool is_input, const char* class_name
 
 class MidiBox : public kiv::Object {
 public:
-    MidiBox(bool is_input, PortMenu menu);
+    MidiBox(bool is_input, PortMenu menu, const MidiArguments& arguments);
 
     void enable(int32_t is_on) { m_is_enabled = is_on != 0; }
     void choose_port(t_symbol* name);
@@ -42,17 +45,35 @@ public:
 
 protected:
     MidiPort* port();      // null: none, or with PortMenu::ALL that of the channel
-    void set_port(MidiPort* port, int32_t abbreviation, bool is_named);
+    void give_offset(int32_t offset, MidiPort* meanwhile = nullptr);
     bool has_host() const { return m_host; }
-    bool has_named_port() const { return m_has_named_port; }
 
     bool m_is_enabled = true;
 
 private:
+    static constexpr int32_t none = -1;
+    struct Given {
+        t_symbol* name = nullptr;      // of a port, or its letter; this comes first
+        int32_t offset = none;         // of a port's channels
+        bool operator==(const Given&) const = default;
+    };
+    struct Found {
+        MidiPort* port;
+        bool is_given;      // or only what there is until then
+    };
+
+    Given given();
+    Found find(const Given& given) const;
+    void give(const Given& given, MidiPort* meanwhile);
+    void take(const Found& found, MidiPort* meanwhile);
+    void look_again();
+
     const bool m_is_input;
     const PortMenu m_menu;
-    bool m_has_named_port = false;
-    int32_t m_abbreviation = 0;
+    std::atomic<int32_t> m_abbreviation;
     std::atomic<MidiPort*> m_port = nullptr;
+    std::atomic<bool> m_is_away = false;      // the port that was given
     t_object* m_host = nullptr;
+    CriticalRegion m_region;      // for what was given, together with the port taken for it
+    Given m_given;
 };

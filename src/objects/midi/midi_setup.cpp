@@ -54,8 +54,9 @@ void MidiPortRow::set(const t_symbol* column, int32_t value)
     if (!p)
         return;
     if (column == sym::enable)
-        p->enabled = value != 0;
-    else if (column == sym::abbrev)
+        return void(p->enabled = value != 0);
+    p->chosen = 1;
+    if (column == sym::abbrev)
         p->abbreviation = int16_t(value);
     else if (column == sym::offset)
         p->offset = int16_t(value * channels);

@@ -44,8 +44,8 @@ constexpr bool has_second_inlet(const Kind& kind) { return kind.layout == PAIR |
 
 class OutputBox : public MidiBox {
 public:
-    OutputBox(const Kind& kind, PortMenu menu)
-        : MidiBox(false, menu)
+    OutputBox(const Kind& kind, PortMenu menu, const MidiArguments& arguments)
+        : MidiBox(false, menu, arguments)
         , m_kind(kind)
     {
     }
@@ -79,17 +79,13 @@ public:
     void set_channel(int32_t channel);
 
 private:
-    MidiPort* find_port();
-
     int32_t m_second = 0;
     int32_t m_channel = 1;      // over all ports
 };
 
 ChannelOutput::ChannelOutput(const Kind& kind, const MidiArguments& arguments)
-    : OutputBox(kind, PortMenu::ALL)
+    : OutputBox(kind, PortMenu::ALL, arguments)
 {
-    if (arguments.port.is_found)
-        set_port(arguments.port.port, arguments.port.abbreviation, true);
     for (int32_t inlet = 1 + has_second_inlet(kind); inlet > 0; --inlet)
         intin(this, inlet);
     if (kind.layout == NUMBERED)
@@ -100,25 +96,14 @@ ChannelOutput::ChannelOutput(const Kind& kind, const MidiArguments& arguments)
 void ChannelOutput::set_channel(int32_t channel)
 {
     m_channel = std::clamp(channel, 1, midi_channel_count(false));
-    if (!has_named_port())
-        set_port(midi_port_with_offset((m_channel - 1) / 16 * 16, false), 0, false);
-}
-
-MidiPort* ChannelOutput::find_port()
-{
-    auto* own = port();
-    if (!own && !has_named_port() && !has_host()) {
-        set_channel(m_channel);
-        own = port();
-    }
-    return own;
+    give_offset((m_channel - 1) / 16 * 16);
 }
 
 void ChannelOutput::send(int32_t value)
 {
     if (!m_is_enabled)
         return;
-    auto* port = find_port();
+    auto* port = this->port();
     int32_t status = m_kind.status + (m_channel - 1) % 16;
     int32_t first = data_byte(value == INT32_MIN ? value : value - m_kind.lowest);
     if (m_kind.layout == SINGLE)
@@ -154,10 +139,9 @@ public:
 };
 
 RawOutput::RawOutput(const Kind& kind, const MidiArguments& arguments)
-    : OutputBox(kind, PortMenu::ONLY_PORTS)
+    : OutputBox(kind, PortMenu::ONLY_PORTS, arguments)
 {
-    auto& named = arguments.port;
-    set_port(named.port ? named.port : midi_port_with_offset(0, false), named.abbreviation, named.is_found);
+    give_offset(0, arguments.port.port);
 }
 
 // ---- the classes -----------------------------------------------------------------------------------------------------------

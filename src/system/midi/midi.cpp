@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "core/atoms/known_symbols.h"
+#include "system/midi/port_settings.h"
 #include "system/system.h"
 
 // ---- looking ports up ----------------------------------------------------------------------------------------------------
@@ -97,6 +98,7 @@ t_sysmidi_port* sysmidi_createport(
     port->enabled = (flags & MIDI_PORT_ENABLED) != 0;
     port->dynamic = (flags & MIDI_PORT_DYNAMIC) != 0;
     port->saved = (flags & MIDI_PORT_SAVED) != 0;
+    restore_midi_port_settings(*port, is_input);
     linklist_append(sysmidi->ports(is_input), port);
     return port;
 }
@@ -107,6 +109,7 @@ static void delete_port(MidiPort* port, bool is_input)
     Locked no_ticks(nullptr);
     if (is_input)
         release_midi_notes(port);
+    keep_midi_port_settings(*port, is_input);
     linklist_chuckobject(sysmidi->ports(is_input), port);
     system_hooks.send_to_boxes(is_input ? sym::inportdeleted : sym::outportdeleted, port);
     object_free(port);
