@@ -213,6 +213,22 @@ TEST_F(Transports, CountOnWhenTheSignatureChanges)
     }
 }
 
+TEST_F(Transports, CountFromTheStartBeforeTheLastChangeOfMetre)
+{
+    itm_seek(x, 0, 960);
+    itm_settimesignature(x, 3, 4);
+    itm_seek(x, 960, 2000);
+    itm_seek(x, 2000, 0);
+    EXPECT_EQ("1.1.0", place());
+    for (double ticks = 0; ticks < 4000; ticks += 0.25) {
+        int32_t bars, beats;
+        double units, again;
+        itm_tickstobarbeatunits(x, ticks, &bars, &beats, &units, 1);
+        itm_barbeatunitstoticks(x, bars, beats, units, &again, 1);
+        ASSERT_DOUBLE_EQ(ticks, again);
+    }
+}
+
 TEST_F(Transports, HaveOneForEachNameAndScheduler)
 {
     auto* name = itm_getname(x);

@@ -57,9 +57,18 @@ double ticks_from_position(const Meter& meter, const BarBeatUnits& position)
 
 // ---- from an origin ------------------------------------------------------------------------------------------------------
 
+static BarBeatUnits position_before_origin(const Meter& meter, double ticks)
+{
+    auto result = position_from_ticks(meter, std::floor(ticks));
+    result.units += ticks - std::floor(ticks);
+    return result;
+}
+
 BarBeatUnits position_from_ticks(const Meter& meter, const BarOrigin& origin, double ticks)
 {
     double distance = ticks - origin.position;
+    if (distance < 0)
+        return position_before_origin(meter, ticks);
     auto result = duration_from_ticks(meter, distance);
     result.units += distance - std::trunc(distance) + origin.at.units;
     if (result.units >= meter.beat()) {

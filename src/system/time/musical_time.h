@@ -1,6 +1,6 @@
 // Bars, beats and units against ticks: plain arithmetic that knows no transport. A duration counts bars and beats from 0; a
-// position counts them from 1, and from where the transport last restarted its count. A position that is converted there and
-// back is the same, unless it lies before that place.
+// position counts them from 1, and from where the transport last restarted its count; before that place it counts from the
+// start of the piece. There the same bar and beat can stand for two places, of which the later one is found.
 #pragma once
 
 #include <cstdint>
