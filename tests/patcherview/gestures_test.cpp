@@ -503,6 +503,13 @@ TEST_F(ByHand, TingesFadeAndTheScreenTakesClicks)
     EXPECT_TRUE(comes_about([&] { return marks.getNumChildComponents() == 0; }));
     object_method(view, sym::fadetinge, tinge);
 
+    auto* holder =
+        static_cast<t_jbox*>(newobject_sprintf(view->patcher, "@kivclass newobj @text \"int 5\" @patching_rect 200 50 60 22"));
+    named = as_atom(object_of(holder));      // as in the console's lines
+    object_method(view, sym::tinge, 1, &named, nullptr, 1, 1, 0);
+    ASSERT_EQ(marks.getNumChildComponents(), 1);
+    EXPECT_EQ(marks.getChildComponent(0)->getWidth(), 68);
+
     for (int32_t is_disabled : { 1, 0 }) {
         object_method(view, gensym("disableui"), is_disabled);
         hand->click(body(a));

@@ -65,6 +65,19 @@ void patcherview_newobjectatpoint(View* v, double x, double y)
 
 // ---- marks ----------------------------------------------------------------------------------------------------------
 
+// A box may be given by its name or id, by itself, or by the object that it holds.
+static t_jbox* find_box(View* v, const t_atom& a)
+{
+    if (auto* named = a.type == ATOM_SYMBOL ? v->patcher->box_by_name(a.s) : nullptr)
+        return named;
+    if (auto* c = dynamic_cast<BoxComponent*>(v->canvas->findComponent(a)))
+        return c->box();
+    void* holder = nullptr;
+    if (a.type == ATOM_OBJECT && is_object(a.o))
+        object_obex_lookup(a.o, sym::hash_B, &holder);
+    return static_cast<t_jbox*>(holder);
+}
+
 // A box may answer "tingeaction" to show itself in its own way. The result is the tinge when that is persistent.
 void* tinge_boxes(
     View* v, int32_t count, t_atom* named, t_atom* colors, int32_t scrolls, int32_t is_animated, int32_t is_persistent)
@@ -73,9 +86,7 @@ void* tinge_boxes(
     CanvasEvent event(canvas);
     std::vector<t_jbox*> boxes;
     for (int32_t i = 0; i < count && named; ++i) {
-        auto* b = named[i].type == ATOM_SYMBOL ? v->patcher->box_by_name(named[i].s) : nullptr;
-        if (auto* c = b ? nullptr : dynamic_cast<BoxComponent*>(canvas.findComponent(named[i])))
-            b = c->box();
+        auto* b = find_box(v, named[i]);
         t_atom answer = as_atom(0);
         if (auto* action = sym::tingeaction; b && zgetfn(object_of(b), action))
             object_method_typed(object_of(b), action, colors ? 1 : 0, colors ? &colors[i] : nullptr, &answer);
