@@ -93,11 +93,16 @@ std::optional<Sound> read_packed(const char* name, t_pathid path)
 bool write_bytes(const std::string& bytes, const char* name, t_pathid path)
 {
     t_sysfile* file;
+    int32_t old_size;
+    bool is_new = path_getfilesize(name, path, &old_size) != 0;
     if (bytes.size() > UINT32_MAX || path_createsysfile(name, path, 0, &file) != 0)
         return false;
     auto count = uint32_t(bytes.size());
     int32_t result = sysfile_write(file, &count, bytes.data());
-    return sysfile_close(file) == 0 && result == 0;
+    bool is_written = sysfile_close(file) == 0 && result == 0;
+    if (!is_written && is_new)      // an old file has stayed as it was
+        path_deletefile(name, path);
+    return is_written;
 }
 
 std::string as_next_file(const Sound& sound)

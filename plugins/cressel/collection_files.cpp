@@ -2,6 +2,7 @@
 #include <kiv/filedialog.h>
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
+#include <kiv/soundfile.h>
 #include <kiv/util.h>
 
 #include <algorithm>
@@ -40,7 +41,18 @@ static bool find_folder(const t_atom& name, t_pathid& folder)
 
 // ---- reading -----------------------------------------------------------------------------------------------------------
 
-// Whether a file of no audio type holds a sound all the same. Any bytes pass for raw data, so that does not count.
+// A file of an audio type may still be packed in a way that no buffer can read.
+static bool is_plain_sound(const std::string& full_name, uint32_t type)
+{
+    t_sndfile_info info;
+    if (sndfile_info(full_name.c_str(), 0, 0, &info) != 0)
+        return type == file_type("DATA");
+    sysmem_freehandle(info.instrument);
+    sysmem_freehandle(info.markers);
+    return true;
+}
+
+// Whether a decoder finds a sound in the file. Any bytes pass for raw data, so that does not count.
 bool Collection::can_import(const std::string& full_name)
 {
     void* decoder = object_new(sym::nobox, names->jsoundfile);
@@ -114,7 +126,7 @@ std::vector<Collection::SoundFile> Collection::sound_files_in(t_pathfolder* entr
         if (is_folder || type == file_type("fold"))
             continue;
         SoundFile file { full_name_of(name, folder), !types.empty() && std::ranges::find(types, type) == types.end() };
-        if (!file.is_imported || can_import(file.path))
+        if ((!file.is_imported && is_plain_sound(file.path, type)) || can_import(file.path))
             files.push_back(std::move(file));
     }
     return files;

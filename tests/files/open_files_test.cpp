@@ -163,6 +163,7 @@ TEST_F(OpenFiles, LeaveTheOldFileWhenWritingFails)
     small.rlim_cur = 50000;
     setrlimit(RLIMIT_FSIZE, &small);
     EXPECT_NE(write_file(tree.name + "/file", fresh), 0);
+    EXPECT_NE(write_file(tree.name + "/new", fresh), 0);
     setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_EQ(tree.read("file"), old);
     EXPECT_EQ(write_file(tree.name + "/file", fresh), 0);

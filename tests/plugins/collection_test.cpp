@@ -6,8 +6,11 @@
 #include <kiv/dataview.h>
 #include <kiv/globalsymbol.h>
 #include <kiv/jpatcher.h>
+#include <sys/resource.h>
 
+#include <algorithm>
 #include <bit>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <optional>
@@ -51,10 +54,17 @@ protected:
 TEST_F(Collections, ReadAFolderAndAnswerAboutIt)
 {
     files.write("in/notes.txt", "no sound at all");
+    for (int coding : { 2, 17, 49 })      // packed in ways that nothing here reads
+        files.write("in/packed" + std::to_string(coding) + ".wav", wave(counting(441), 1, 4, coding));
     files.write("in/inner/deep.wav", wave(counting(1)));
     Box drums("cressel~ drums");
     EXPECT_EQ(drums.send("readfolder " + in), "[1] bang");
-    EXPECT_EQ(posted(), Lines { in + "/notes.txt: can't import this file" });
+    auto lines = posted();
+    std::ranges::sort(lines);
+    Lines expected;
+    for (auto* name : { "notes.txt", "packed17.wav", "packed2.wav", "packed49.wav" })
+        expected.push_back(in + '/' + name + ": can't import this file");
+    EXPECT_EQ(lines, expected);
     EXPECT_EQ(drums.send("appendempty 500 8"), "[1] bang");
     EXPECT_EQ(drums.send("dump"),
         "[0] dump 1 drums.1 kick.wav 10. 1 44100. 2 drums.2 snare.aif 20. 1 44100. 3 drums.3 (undefined) 500. 4 44100.");
@@ -89,6 +99,27 @@ TEST_F(Collections, WriteEveryTypeAndReadItAgain)
     files.write("lying.flac", files.read("out/c.flac").replace(22, 4, big(2000000000, 4)));      // its length
     drums.send("send 1 write " + out + "/e.xyz; send 1 replace " + files.name + "/lying.flac");
     EXPECT_EQ(posted(), (Lines { "can't write " + out + "/e.xyz", "can't read lying.flac" }));
+}
+
+// A limit on the size of files stands in for a full disk.
+TEST_F(Collections, LeaveNoPartOfASoundOnAFullDisk)
+{
+    Box drums("cressel~ drums");
+    drums.send("appendempty 1000");
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit usual, small;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    small = usual;
+    small.rlim_cur = 50000;
+    setrlimit(RLIMIT_FSIZE, &small);
+    Lines expected;
+    for (auto* name : { "a.wav", "b.aif", "c.au", "d.raw" }) {
+        drums.send("send 1 write " + out + '/' + name);
+        expected.push_back("can't write " + out + '/' + name);
+    }
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_EQ(posted(), expected);
+    EXPECT_EQ(files_in(out), Names {});
 }
 
 TEST_F(Collections, WriteEachBufferUnderANameOfItsOwnInsideTheFolder)

@@ -572,8 +572,10 @@ int32_t read_file(const std::string& name, std::string& bytes)
     return result;
 }
 
+// A new file that doesn't fit on the disk is removed again; an old one has stayed as it was.
 int32_t write_file(const std::string& name, std::string_view bytes)
 {
+    bool is_new = access(name.c_str(), F_OK) != 0;
     t_sysfile* f;
     if (int32_t result = sysfile_create(name, &f); result != 0)
         return result;
@@ -583,6 +585,9 @@ int32_t write_file(const std::string& name, std::string_view bytes)
         result = sysfile_write(f, &count, bytes.data());
         bytes.remove_prefix(count);
     }
-    int32_t closed = sysfile_close(f);
-    return result != 0 ? result : closed;
+    if (int32_t closed = sysfile_close(f); result == 0)
+        result = closed;
+    if (result != 0 && is_new)
+        unlink(name.c_str());
+    return result;
 }
