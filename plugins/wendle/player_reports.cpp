@@ -157,6 +157,17 @@ void Player::print(t_symbol*, kiv::Atoms)
     object_post(this, "sampsize:   %d", sound->format.sample_size);
 }
 
+// The file's own name, unless that leads to another file or none; then with its folder.
+static t_symbol* name_to_save(const t_cuefile& file)
+{
+    char found[2048], full_name[2048];
+    t_pathid path;
+    uint32_t type;
+    strncpy_zero(found, file.name->name, sizeof found);
+    bool is_found = locatefile_extended(found, &path, &type, nullptr, 0) == 0 && path == file.path;
+    return is_found || path_topathname(file.path, file.name->name, full_name) != 0 ? file.name : gensym(full_name);
+}
+
 void Player::save(t_binbuf* text)
 {
     t_symbol* list = nullptr;
@@ -167,11 +178,11 @@ void Player::save(t_binbuf* text)
         return;
     for (auto* cue = cues.first_cue(); cue; cue = cue->next) {
         auto& s = newest_sound(cue);
-        binbuf_vinsert(text, "sslsfflf", sym::hash_X, names->preload, cue->number, s.file->name, double(s.start_time),
+        binbuf_vinsert(text, "sslsfflf", sym::hash_X, names->preload, cue->number, name_to_save(*s.file), double(s.start_time),
             double(s.end_time), s.direction_mode, s.speed);
     }
     if (auto* file = cues.current_file())
-        binbuf_vinsert(text, "sss", sym::hash_X, sym::open, file->name);
+        binbuf_vinsert(text, "sss", sym::hash_X, sym::open, name_to_save(*file));
     binbuf_vinsert(text, "ssl", sym::hash_X, names->embed, 1);
 }
 

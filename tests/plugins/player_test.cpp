@@ -332,6 +332,15 @@ TEST(Player, ReadsItsArgumentsAndSavesThemWithItsCues)
     EXPECT_EQ(object_method(stage.player, gensym("getsfinfo"), &info), 0);
     EXPECT_EQ(info.frames, 25000);
     EXPECT_EQ(object_attr_getsym(stage.player, gensym("audiofile")), gensym("a.raw"));
+
+    FileTree elsewhere;      // in no folder that is searched
+    stage.files.write("both.wav", wave(counting(100)));
+    for (auto* name : { "far.wav", "both.wav" })
+        elsewhere.write(name, wave(counting(500)));
+    stage.send("clear, open both.wav, preload 3, open " + elsewhere.name + "/both.wav, preload 2 " + elsewhere.name + "/far.wav");
+    EXPECT_EQ(saved_text(stage.player),
+        "#N wendle32~  1 120960 0  ; #X preload 2 " + elsewhere.name + "/far.wav 0. 0. 0 1. ; #X preload 3 both.wav 0. 0. 0 1. ; "
+            + "#X open " + elsewhere.name + "/both.wav ; #X embed 1 ;");
 }
 
 struct Controller : kiv::Object {
