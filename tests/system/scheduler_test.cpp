@@ -424,16 +424,23 @@ TEST_F(Schedulers, FollowTheAudioEngine)
     engine->set_takeover(0);
 }
 
-// Objects that are no boxes are destroyed at once, so whoever frees one waits for its clock.
+// Objects that are no boxes are destroyed at once, so whoever frees one waits for its clock. None is called once it is closed.
 TEST_F(Schedulers, SurviveObjectsThatGoOnAnotherThread)
 {
     struct Plain : kiv::Object {
         void tick()
         {
+            EXPECT_FALSE(is_closed);
             value = value + 1;
             clock.delay(0);
         }
+        void closed()
+        {
+            is_closed = true;
+            std::this_thread::sleep_for(std::chrono::microseconds(100));      // many ticks
+        }
         std::atomic<int> value = 1;
+        std::atomic<bool> is_closed = false;
         kiv::Clock clock { this, kiv::method<&Plain::tick> };
         ~Plain() { value = -1000; }
     };

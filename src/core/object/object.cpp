@@ -186,6 +186,12 @@ static void destroy(t_object* x)
     give_back_object_memory(x, c->size);
 }
 
+static void unset_clocks(t_object* x)
+{
+    if (extra_flags(x) & Extra::OWNS_CLOCKS)
+        hooks.unset_clocks(x);
+}
+
 static void end_life(t_object* x, Class* c)
 {
     object_notify(x, sym::willfree, nullptr);
@@ -198,11 +204,11 @@ static void end_life(t_object* x, Class* c)
     }
     ++frees_in_progress;
     end_registration(x);
+    if (!is_box)      // without the lock a clock could still call what has been closed
+        unset_clocks(x);
     call_free_functions(x);
-    auto flags = extra_flags(x);
-    if (flags & Extra::OWNS_CLOCKS)
-        hooks.unset_clocks(x);
-    if (flags & Extra::OWNS_QUEUE_ELEMENTS)
+    unset_clocks(x);
+    if (extra_flags(x) & Extra::OWNS_QUEUE_ELEMENTS)
         hooks.unset_queue_elements(x);
     end_connections(x);
     auto* extra = extra_of(x);
