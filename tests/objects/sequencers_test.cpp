@@ -158,8 +158,10 @@ TEST_F(Sequencers, ReadMidiFiles)
              { "tempo", "\0\xFF\x51\x03\x0F\x42\x40\x60\x90\1\2\x60\3\4"_bytes, 96,
                  { "(0)-> ", "(1000) 144 1 2", "(1000) 144 3 4" } },
              { "frames", "\0\xFF\x51\x03\x0F\x42\x40\x28\x90\1\2"_bytes, -25 * 256 + 40, { "(0)-> ", "(40) 144 1 2" } },
-             { "slow", "\0\xFF\x51\x03\xFF\xFF\xFF\1\x90\1\2"_bytes, 1, { "(0)-> ", "(1000) 144 1 2" } },
+             { "slow", "\0\xFF\x51\x03\xFF\xFF\xFF\1\x90\1\2"_bytes, 1, { "(0)-> ", "(16777) 144 1 2" } },
              { "no tempo", "\0\xFF\x51\x03\0\0\0\x60\x90\1\2"_bytes, 96, { "(0)-> ", "(500) 144 1 2" } },
+             { "90 beats a minute", "\0\xFF\x51\x03\x0A\x2C\x2B\x81\xB4\0\x90\1\2"_bytes, 96,
+                 { "(0)-> ", "(65535)-> ", "(65535)-> ", "(28930) 144 1 2" } },      // 240 beats
              { "sysex", "\x60\xF0\3\1\2\3\x60\xF7\2\4\xF7\0\x90\1\2"_bytes, 96,
                  { "(500) 240 1 2 3 ", "(500)-> 4 247 ", "(0) 144 1 2" } },
              { "open sysex", "\0\xF0\1\1\0\x90\1\2"_bytes, 96, { "(0) 240 1 247 ", "(0) 144 1 2" } },
@@ -188,6 +190,23 @@ TEST_F(Sequencers, ReadMidiFiles)
     EXPECT_EQ(Lines { "bad.mid: bad midi file" }, read("MThd\0\0\0\6"_bytes));
     EXPECT_EQ(Lines { "bad.mid: bad midi file" }, read(midi_file("", 0)));
     EXPECT_EQ(Lines { "bad.mid: sorry, I take single-track files only" }, read(midi_file("", 96, 1)));
+
+    static std::string chosen;
+    chosen = tree.name + "/picture.png";
+    tree.write("picture.png", "\x89PNG\r\n\x1A\n\0\0\0\rIHDR"_bytes);
+    auto ask = std::exchange(file_hooks.ask_for_file, [](const FileQuestion&, std::string& choice) {
+        choice = chosen;
+        return true;
+    });
+    posted();
+    seq.send("read");
+    EXPECT_EQ(Lines { "picture.png: not a MIDI file" }, posted());
+    EXPECT_EQ("(0) 144 1 1", print(seq)[1]);
+    file_hooks.ask_for_file = ask;
+    Box other("seq");
+    seq.send("write " + tree.name + "/tune");
+    other.send("read " + tree.name + "/tune");
+    EXPECT_EQ("(0) 144 1 1", print(other).at(1));
 }
 
 TEST_F(Sequencers, WriteWhatTheyRead)

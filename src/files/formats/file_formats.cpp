@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <memory>
@@ -209,6 +210,7 @@ void fileformat_init()
     for (auto& f : formats)
         fileformat_addsuffix(gensym(f.suffix), type_from(f.type), f.flags, f.description, gensym(f.kind));
     fileformat_installsniffer(kiv::file_type("JSON"), is_json, {});
+    fileformat_installsniffer(kiv::file_type("Midi"), nullptr, std::array<int16_t, 4> { 'M', 'T', 'h', 'd' });
     fileformat_installsniffer(kiv::file_type("TEXT"), is_text, {});
 }
 

@@ -1,6 +1,7 @@
 #include "objects/sequencing/midi_sequence.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "files/io/bytes.h"
 #include "objects/common/conversions.h"
@@ -117,7 +118,10 @@ public:
         , m_division(division)
     {
         // Frames in a second and ticks in a frame, or ticks in a quarter note, of which a second has two at first.
-        m_ticks_per_second = division < 0 ? -(division >> 8) * (division & 0xFF) : division * 2;
+        if (division < 0)
+            m_tick = { 1000, -(division >> 8) * (division & 0xFF) };
+        else
+            m_tick = { 500000, division * 1000 };
     }
 
     void read()
@@ -139,17 +143,14 @@ private:
         return false;
     }
 
-    // Reads a delta time, in 1024ths of a millisecond so that rounding loses nothing.
+    // Reads a delta time. What is left of a millisecond is added to the next one.
     bool read_time()
     {
         uint32_t ticks;
         if (!read_length(ticks))
             return false;
-        int64_t time =
-            ticks < 1024 ? ticks * int64_t(1024000) / m_ticks_per_second : ticks * int64_t(1000) / m_ticks_per_second * 1024;
-        time += m_fraction;
-        m_fraction = time & 0x3FF;
-        return m_sequence.wait(time >> 10);
+        m_rest += ticks * m_tick.milliseconds;
+        return m_sequence.wait(std::exchange(m_rest, m_rest % m_tick.divisor) / m_tick.divisor);
     }
 
     bool read_event()
@@ -210,22 +211,19 @@ private:
         if (type == tempo && data.size() >= 3 && m_division > 0) {
             ByteReader numbers(data);
             int64_t upper = numbers.big16();
-            set_tempo(upper << 8 | numbers.byte());
+            if (int64_t microseconds_per_quarter = upper << 8 | numbers.byte(); microseconds_per_quarter > 0)
+                m_tick.milliseconds = microseconds_per_quarter;
         }
         return type != end_of_track && m_in.is_good();
-    }
-
-    void set_tempo(int64_t microseconds_per_quarter)
-    {
-        if (microseconds_per_quarter > 0)
-            m_ticks_per_second = std::max<int64_t>(60000000 / microseconds_per_quarter * m_division / 60, 1);
     }
 
     ByteReader& m_in;
     MidiSequence& m_sequence;
     int16_t m_division;
-    int64_t m_ticks_per_second;
-    int64_t m_fraction = 0;
+    struct {
+        int64_t milliseconds, divisor;      // together an exact fraction; only the first follows the tempo
+    } m_tick;
+    int64_t m_rest = 0;      // of a millisecond, over the same divisor
     uint8_t m_status = 0;
 };
 

@@ -3,6 +3,7 @@
 #include <kiv/post.h>
 #include <kiv/queue.h>
 
+#include <algorithm>
 #include <string>
 
 #include "core/atoms/known_symbols.h"
@@ -54,6 +55,10 @@ bool Sequencer::read_named(t_symbol* file)
 
 bool Sequencer::read_found(const char* name, t_pathid path, uint32_t type)
 {
+    if (std::ranges::find(readable, type) == std::end(readable)) {
+        object_post(this, "%s: not a MIDI file", name);
+        return false;
+    }
     MidiSequence sequence;
     bool is_read = type == text_file ? read_text(sequence, name, path) : read_midi(sequence, name, path, type == midi_file);
     if (!is_read)
