@@ -1,16 +1,22 @@
 // Threads, the locks between them, and semaphores shared with other processes.
 #include <gtest/gtest.h>
+#include <kiv/asyncfile.h>
 #include <kiv/memory.h>
+#include <kiv/object.h>
+#include <kiv/sysprocess.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <xmmintrin.h>
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
+#include <semaphore>
 #include <thread>
 #include <vector>
 
 #include "core/base/critical.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 #include "system/threads/threads.h"
 
@@ -188,6 +194,42 @@ TEST(Threads, JoiningAThread)
     for (t_systhread nobody : { first, 0, systhread_self() })
         EXPECT_EQ(systhread_join(nobody, nullptr), -1);
     EXPECT_TRUE(systhread_ismainthread());
+}
+
+TEST(Threads, OfAllWorkersFlushDenormalsAndCanReportACrash)
+{
+    start_core();
+    struct Look {
+        void at_this_thread()
+        {
+            stack_t crash_stack;
+            sigaltstack(nullptr, &crash_stack);
+            EXPECT_EQ(_mm_getcsr() & 0x8040, 0x8040u);
+            EXPECT_EQ(crash_stack.ss_flags & SS_DISABLE, 0);
+            is_done.release();
+        }
+        std::binary_semaphore is_done { 0 };
+    };
+    Look of_systhread, of_file, of_process;
+    t_systhread thread = 0;
+    auto work = [](void* look) -> void* { return static_cast<Look*>(look)->at_this_thread(), nullptr; };
+    systhread_create(work, &of_systhread, 0, 0, 0, &thread);
+    of_systhread.is_done.acquire();
+    systhread_join(thread, nullptr);
+
+    FileTree files;
+    t_asyncfile* file;
+    asyncfile_create("file", files.path(""), 2, 0, &file, 0);
+    t_asyncfile_params request { .file = file, .count = 1, .buffer = &file, .user_data = &of_file };
+    request.callback = [](auto* request) { static_cast<Look*>(request->user_data)->at_this_thread(); };
+    asyncfile_write(&request);
+    of_file.is_done.acquire();
+    asyncfile_close(file);
+
+    auto* watcher = sysprocesswatcher_new(
+        0, [](void* look) { static_cast<Look*>(look)->at_this_thread(); }, &of_process);
+    of_process.is_done.acquire();
+    object_free(watcher);
 }
 
 TEST(Threads, SchedulersMarkAllThreadsButMain)

@@ -25,6 +25,7 @@
 #include "core/hooks.h"
 #include "graphics/drawing/display.h"
 #include "system/scheduler/systimer.h"
+#include "system/threads/threads.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ public:
     EventTimer(int wake, int32_t milliseconds)
         : m_wake(wake)
         , m_timer(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC))
-        , m_thread([this] { run(); })
+        , m_thread(start_thread([this] { run(); }))
     {
         timespec period { milliseconds / 1000, milliseconds % 1000 * 1000000 };
         itimerspec times { period, period };

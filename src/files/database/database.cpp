@@ -23,6 +23,7 @@
 #include "files/paths/path_table.h"
 #include "files/search/search_path.h"
 #include "system/os/sysfile.h"
+#include "system/threads/threads.h"
 
 namespace {
 
@@ -181,7 +182,7 @@ void pathcache_update()
     static bool is_installed = false;
     if (!std::exchange(is_installed, true))
         quittask_install([](void*) { pathcache_wait(); }, nullptr);
-    updater = std::thread([folders = std::move(folders)] {
+    updater = start_thread([folders = std::move(folders)] {
         int32_t result = record_files(database, folders);
         if (means_damage(result) && make_anew() == 0)
             result = record_files(database, folders);

@@ -14,6 +14,8 @@
 #include <unordered_set>
 #include <utility>
 
+#include "system/threads/threads.h"
+
 struct t_asyncfile {
     t_sysfile* file;
     t_word value;
@@ -114,7 +116,7 @@ bool FileThread::start()
     if (m_thread.joinable() || m_is_stopping)
         return !m_is_stopping;
     try {
-        m_thread = std::thread([this] { serve(); });
+        m_thread = start_thread([this] { serve(); });
     } catch (const std::system_error& problem) {
         error("asyncfile thread could not be created: %d", problem.code().value());
         return false;

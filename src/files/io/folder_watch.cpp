@@ -18,6 +18,7 @@
 #include "core/hooks.h"
 #include "files/io/file_watcher.h"
 #include "system/scheduler/systimer.h"
+#include "system/threads/threads.h"
 
 namespace {
 
@@ -92,7 +93,7 @@ void Reports::begin(WatchedFolder* folder)
     m_with_notices.push_back(folder);
     if (!m_has_thread) {
         m_has_thread = true;
-        m_thread = std::thread([this] { serve(); });
+        m_thread = start_thread([this] { serve(); });
         quittask_install([](void*) { reports().stop(); }, nullptr);
     }
 }

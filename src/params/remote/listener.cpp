@@ -8,6 +8,8 @@
 #include <system_error>
 #include <utility>
 
+#include "system/threads/threads.h"
+
 using namespace std::chrono_literals;
 
 struct Listener::State {
@@ -61,7 +63,7 @@ void add_threads(const SharedState& state, int wanted)
         auto worker = working.emplace(working.end());
         worker->owner = state->job.owner;
         try {
-            worker->thread = std::thread(work, state, worker);
+            worker->thread = start_thread([=] { work(state, worker); });
         } catch (const std::system_error& failure) {
             working.erase(worker);
             state->job.thread_failed(failure.code().value());

@@ -30,6 +30,7 @@
 
 #include "system/desktop/other_windows.h"
 #include "system/os/process.h"
+#include "system/threads/threads.h"
 
 static std::string file_of(int32_t id, const char* name) { return "/proc/" + std::to_string(id) + '/' + name; }
 
@@ -265,7 +266,7 @@ t_object* sysprocesswatcher_new(int32_t id, void (*function)(void*), void* argum
     if (!x)
         return nullptr;
     try {
-        x->thread = std::thread([=, stop = x->stop] {
+        x->thread = start_thread([=, stop = x->stop] {
             if (wait_for_end(id, *stop))
                 function(argument);
         });

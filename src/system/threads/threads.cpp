@@ -66,7 +66,7 @@ struct ThreadEnd {
 void* run_thread(void* given)
 {
     static thread_local ThreadEnd end { *static_cast<std::shared_ptr<Thread>*>(given) };
-    static thread_local CrashStack crash_stack;
+    prepare_thread();
     Thread& thread = *end.thread;
     t_systhread id = systhread_self();
     {
@@ -78,7 +78,6 @@ void* run_thread(void* given)
     thread.id = id;      // lets systhread_create return
     thread.id.notify_one();
     own_thread = &thread;
-    systhread_eliminatedenormals();
     thread.status = int32_t(reinterpret_cast<intptr_t>(thread.function(thread.argument)));
     return nullptr;
 }
@@ -101,6 +100,12 @@ void apply_priority(t_systhread id, int32_t priority)
     setpriority(PRIO_PROCESS, id, -priority);
 }
 
+}
+
+void prepare_thread()
+{
+    static thread_local CrashStack crash_stack;
+    systhread_eliminatedenormals();
 }
 
 int32_t systhread_create(

@@ -11,6 +11,8 @@
 #include <thread>
 #include <vector>
 
+#include "system/threads/threads.h"
+
 // Xlib's macros would spoil other headers, so these come last.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
@@ -92,7 +94,7 @@ private:
     {
         static XErrorHandler others =
             XSetErrorHandler([](Display* d, XErrorEvent* e) { return d == instance().display || !others ? 0 : others(d, e); });
-        std::thread([this] {
+        start_thread([this] {
             for (pollfd waited[] { { ConnectionNumber(display), POLLIN, 0 }, { m_wake, POLLIN, 0 } };;) {
                 if (poll(waited, 2, -1) > 0 && waited[0].revents & (POLLHUP | POLLERR))
                     return;

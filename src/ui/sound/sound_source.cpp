@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "system/threads/threads.h"
+
 bool SoundReader::read(juce::AudioSampleBuffer& buffer, int offset, int64_t start, int count)
 {
     buffer.clear(offset, count);
@@ -32,7 +34,7 @@ ReadAhead::ReadAhead(SoundReader& reader, int channels, int frames_ahead)
 {
     for (auto& block : m_blocks)
         block.samples.setSize(channels, block_size);
-    m_thread = std::thread([this] {
+    m_thread = start_thread([this] {
         for (std::unique_lock lock(m_lock); !m_is_ending;)
             if (!load_one(lock))
                 m_has_moved.wait(lock);
