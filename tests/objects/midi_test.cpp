@@ -412,11 +412,34 @@ TEST_F(Midi, GoesWithThePortThatABoxWasGiven)
             object_free(x);
         }
 
+    make("midiin two");
+    for (auto* text : { "noteout two", "midiout two" }) {
+        auto* x = make(text);
+        for (auto* message : { "deleteinport", "deleteoutport" })
+            send_to_system(message, gensym("two"));
+        auto play = [&](int32_t key) {
+            if (strstr(text, "note"))
+                send(x, "in1", { 100 });
+            for (int32_t byte : { 144, key, 100 })
+                if (byte == key || strstr(text, "midi"))
+                    send(x, "int", { byte });
+            return tick();
+        };
+        EXPECT_EQ("a144 a60 a100 a144 a60 a100 ", play(60)) << text;      // which the other box hears, too
+        add_port("two");
+        EXPECT_EQ("a128 a60 a64 a144 a61 a100 ", play(61)) << text;      // no note goes on at the port that is left
+        object_free(x);
+    }
+
     auto* x = make("notein two 1");
+    send_to_system("deleteinport", gensym("two"));
+    EXPECT_EQ("a144 a62 a100 a144 a62 a100 b100 a62 ", receive("one", { 0x90, 62, 100 }));
+    add_port("two");
+    EXPECT_EQ("a128 a62 a0 b0 a62 ", receive("one", { 0x80, 62, 0 }));
     send_to_system("deleteinport", gensym("two"));
     typedmess(x, gensym("one"), 0, nullptr);
     add_port("two");
-    EXPECT_EQ("", receive("two", { 0x90, 60, 100 }));
+    EXPECT_EQ("a144 a60 a100 ", receive("two", { 0x90, 60, 100 }));
     EXPECT_EQ("a144 a61 a100 b100 a61 ", receive("one", { 0x90, 61, 100 }));
 }
 

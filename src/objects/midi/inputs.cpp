@@ -7,6 +7,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "objects/midi/held_notes.h"
 #include "objects/midi/midi_box.h"
 #include "objects/objects.h"
 #include "system/events/event_context.h"
@@ -88,13 +89,15 @@ public:
 private:
     static constexpr int32_t any = -1;
 
-    bool begin(const t_sysmidi_port* from, int32_t channel);
+    bool begin(const t_sysmidi_port* from, int32_t& channel);
+    void end_note(const HeldNotes::Note& note);
 
     int32_t m_channel;           // over all ports; 0: any
     int32_t m_number = any;      // key or controller
     t_outlet* m_channel_out = nullptr;
     t_outlet* m_second_out = nullptr;
     t_outlet* m_out;
+    HeldNotes m_notes;      // with the channel as it was sent
 };
 
 ChannelInput::ChannelInput(const Kind& kind, const MidiArguments& arguments)
@@ -129,8 +132,8 @@ void ChannelInput::input(t_symbol*, kiv::Atoms atoms)
         input1(port, atoms[1].l, atoms[2].l);
 }
 
-// Whether the box listens to this port and channel. If so, it has sent the channel number.
-bool ChannelInput::begin(const t_sysmidi_port* from, int32_t channel)
+// Whether the box listens to this port and channel. If so, it has sent the channel number, which then counts from the port's.
+bool ChannelInput::begin(const t_sysmidi_port* from, int32_t& channel)
 {
     if (!m_is_enabled)
         return false;
@@ -152,12 +155,25 @@ void ChannelInput::input1(t_sysmidi_port* port, int32_t value, int32_t channel)
         outlet_int(m_out, value + m_kind.lowest);
 }
 
-void ChannelInput::input2(t_sysmidi_port* port, int32_t first, int32_t second, int32_t channel)
+void ChannelInput::end_note(const HeldNotes::Note& note)
 {
-    if (m_kind.layout == NUMBERED)
+    if (m_channel_out)
+        outlet_int(m_channel_out, note.channel);
+    outlet_int(m_second_out, 0);
+    outlet_int(m_out, note.key);
+}
+
+void ChannelInput::input2(t_sysmidi_port* from, int32_t first, int32_t second, int32_t channel)
+{
+    bool is_note = m_kind.layout == PAIR;
+    if (auto* own = port(); is_note)
+        m_notes.go_to(own, has_moved_by_itself(), [this](MidiPort*, const HeldNotes::Note& note) { end_note(note); });
+    else
         std::swap(first, second);
-    if ((m_number != any && second != m_number) || !begin(port, channel))
+    if ((m_number != any && second != m_number) || !begin(from, channel))
         return;
+    if (is_note)
+        m_notes.set({ channel, first }, second > 0);
     if (m_second_out && m_number == any)
         outlet_int(m_second_out, second);
     outlet_int(m_out, first);

@@ -93,6 +93,7 @@ void MidiBox::give(const Given& given, MidiPort* meanwhile)
         return;
     auto found = find(given);
     Locked lock(m_region);
+    m_has_moved_by_itself = given.name && given.name == m_given.name;      // whatever its channel
     m_given = given;
     take(found, meanwhile);
 }
@@ -102,8 +103,10 @@ void MidiBox::look_again()
     auto wanted = given();
     auto found = find(wanted);
     Locked lock(m_region);
-    if (wanted == m_given)
-        take(found, m_port);
+    if (wanted != m_given)
+        return;
+    take(found, m_port);
+    m_has_moved_by_itself = true;
 }
 
 void MidiBox::give_offset(int32_t offset, MidiPort* meanwhile) { give({ given().name, offset }, meanwhile); }

@@ -47,6 +47,7 @@ protected:
     MidiPort* port();      // null: none, or with PortMenu::ALL that of the channel
     void give_offset(int32_t offset, MidiPort* meanwhile = nullptr);
     bool has_host() const { return m_host; }
+    bool has_moved_by_itself() const { return m_has_moved_by_itself.load(std::memory_order_relaxed); }
 
     bool m_is_enabled = true;
 
@@ -73,6 +74,7 @@ private:
     std::atomic<int32_t> m_abbreviation;
     std::atomic<MidiPort*> m_port = nullptr;
     std::atomic<bool> m_is_away = false;      // the port that was given
+    std::atomic<bool> m_has_moved_by_itself = false;
     t_object* m_host = nullptr;
     CriticalRegion m_region;      // for what was given, together with the port taken for it
     Given m_given;

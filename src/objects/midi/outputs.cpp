@@ -8,6 +8,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/number.h"
+#include "objects/midi/held_notes.h"
 #include "objects/midi/midi_box.h"
 #include "objects/objects.h"
 
@@ -57,14 +58,61 @@ public:
     }
 
 protected:
-    static void write(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3)
-    {
-        if (auto* driver = port ? port->driver : nullptr; is_object(driver) && driver->write)
-            driver->write(driver, port, count, byte1, byte2, byte3);
-    }
+    void write(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3);
 
     const Kind& m_kind;
+
+private:
+    void follow_message(int32_t status, int32_t key, int32_t velocity);
+    void follow_byte(int32_t byte);
+
+    HeldNotes m_notes;
+    std::atomic<int32_t> m_status = 0;      // of the message that is sent byte by byte
+    std::atomic<int32_t> m_first = -1;      // its first data byte; -1 before that
 };
+
+void send_to_driver(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3)
+{
+    if (auto* driver = port ? port->driver : nullptr; is_object(driver) && driver->write)
+        driver->write(driver, port, count, byte1, byte2, byte3);
+}
+
+void OutputBox::write(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3)
+{
+    m_notes.go_to(port, has_moved_by_itself(), [](MidiPort* left, const HeldNotes::Note& note) {
+        constexpr int32_t note_off = 0x80, usual_velocity = 64;
+        if (is_midi_port(left))
+            send_to_driver(left, 3, note_off + note.channel, note.key, usual_velocity);
+    });
+    if (count == 3)
+        follow_message(byte1, byte2, byte3);
+    else if (count == 1)
+        follow_byte(byte1);
+    send_to_driver(port, count, byte1, byte2, byte3);
+}
+
+void OutputBox::follow_message(int32_t status, int32_t key, int32_t velocity)
+{
+    constexpr int32_t note_off = 0x80, note_on = 0x90;
+    if (int32_t kind = status & 0xF0; kind == note_off || kind == note_on)
+        m_notes.set({ status & 0x0F, key }, kind == note_on && velocity > 0);
+}
+
+void OutputBox::follow_byte(int32_t byte)
+{
+    constexpr int32_t first_status = 0x80, first_real_time = 0xF8;
+    if (byte >= first_real_time)
+        return;
+    if (byte >= first_status) {
+        m_status = byte;
+        m_first = -1;
+    } else if (m_first < 0) {
+        m_first = byte;
+    } else {
+        follow_message(m_status, m_first, byte);
+        m_first = -1;
+    }
+}
 
 int32_t data_byte(int32_t value) { return std::clamp(value, 0, 127); }
 
