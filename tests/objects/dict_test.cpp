@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/box.h>
 #include <kiv/coll.h>
+#include <kiv/convenience.h>
 #include <kiv/dictobj.h>
 #include <kiv/memory.h>
 
@@ -17,6 +18,7 @@
 #include "core/text/atom_text.h"
 #include "files/hooks.h"
 #include "objects/dict/dict.h"
+#include "patcher/box/box.h"
 #include "support/file_tree.h"
 #include "support/own_process.h"
 #include "support/probe.h"
@@ -229,6 +231,32 @@ TEST_F(DictObject, IsSavedWithItsBox)
     sysmem_freeptr(argv);
     object_free(restored);
     object_free(box);
+}
+
+// Those who share a dictionary still do after Undo and Duplicate. A name that was drawn is drawn again.
+TEST_F(DictObject, KeepsTheNameThatWasChosen)
+{
+    auto* p = t_jpatcher::create({});
+    auto again = [&](t_jbox* b) {
+        auto* d = dictionary_new();
+        jbox_appendtodictionary(b, d);
+        object_free(b);
+        auto* made = p->make_box(d);
+        object_free(d);
+        return made;
+    };
+    auto name = [](t_jbox* b) { return object_attr_getsym(b->object, sym::name); };
+    auto* b = static_cast<t_jbox*>(newobject_fromboxtext("dict", p));
+    auto* drawn = name(b);
+    b = again(b);
+    EXPECT_NE(name(b), drawn);
+    object_attr_setsym(b->object, sym::name, gensym("win"));
+    object_attr_setlong(b->object, sym::embed, 1);
+    send(b->object, "replace a 1");
+    b = again(b);
+    EXPECT_STREQ(name(b)->name, "win");
+    EXPECT_EQ(contents(b->object), "a : 1");
+    object_free(p);
 }
 
 // ---- files -------------------------------------------------------------------------------------------------------

@@ -18,61 +18,12 @@
 #include "patcher/box/box.h"
 #include "patcher/classes/object_data.h"
 #include "patcher/cords/patchline.h"
+#include "support/changed_boxes.h"
 #include "support/first_classes.h"
 #include "support/folders.h"
 #include "support/support.h"
 
 namespace {
-
-std::vector<t_atom> values_of(t_object* x, t_symbol* name)
-{
-    ReceivedAtoms value;
-    object_attr_getvalueof(x, name, &value.argc, &value.argv);
-    return { value.argv, value.argv + std::max(value.argc, 0) };
-}
-
-std::string text_of(t_object* x, t_symbol* name)
-{
-    auto values = values_of(x, name);
-    return atoms_text(values);
-}
-
-// All that users can set, but for other names of the same value.
-std::vector<t_symbol*> settable_attributes(t_object* x)
-{
-    std::vector<t_symbol*> names;
-    for (auto& attributes : { shared_attributes_of(x), own_attributes_of(x) })
-        for (auto* a : attributes) {
-            constexpr int32_t closed = ATTR_FLAG_NOSET | ATTR_FLAG_NOGET | ATTR_FLAG_USER_NOSET;
-            if (!(a->flags & closed) && a->type != sym::object && !object_attr_get(a, sym::alias))
-                names.push_back(a->name);
-        }
-    return names;
-}
-
-// Tries one value after the other, since an attribute may refuse some. It may refuse all only while it has none, such as the color of
-// a text that isn't there.
-void change(t_object* x, t_symbol* name)
-{
-    auto before = text_of(x, name);
-    for (double step : { 1., -1., 0.25, 7. }) {
-        auto values = values_of(x, name);
-        if (values.empty())
-            values.resize(step == 1 ? 1 : 4, step == 1 ? as_atom(sym::empty) : as_atom(0.5));
-        for (auto& value : values) {
-            if (value.type == ATOM_LONG)
-                value.l += int32_t(step);
-            else if (value.type == ATOM_FLOAT)
-                value.f += float(step);
-            else
-                value = as_atom(gensym(("other" + std::to_string(int(step))).c_str()));
-        }
-        object_attr_setvalueof(x, name, int32_t(values.size()), values.data());
-        if (text_of(x, name) != before)
-            return;
-    }
-    EXPECT_EQ(before, "") << object_classname(x)->name << ' ' << name->name;
-}
 
 using Texts = std::map<std::string, std::string>;
 
@@ -107,22 +58,6 @@ std::string lost(const Texts& values, t_object* x)
     return names;
 }
 
-// What the boxes of tool windows show is set by those windows.
-bool is_for_tool_windows(t_symbol* name)
-{
-    auto categories = entry_atoms(objdata_dictionary(name), sym::category);
-    return !categories.empty() && atom_getsym(&categories[0]) == sym::Unlisted;
-}
-
-t_jbox* add_box(t_jpatcher* p, t_symbol* class_name)
-{
-    auto* d = dictionary_new();
-    dictionary_appenddictionary(d, sym::box, objdata_boxforname(class_name));
-    auto* made = newobject_fromdictionary(p, d);
-    object_free(d);
-    return static_cast<t_jbox*>(made);
-}
-
 t_jpatcher* patcher_with_a_cord()
 {
     auto* p = t_jpatcher::create({});
@@ -132,7 +67,6 @@ t_jpatcher* patcher_with_a_cord()
 }
 
 const Texts meant_to_be_lost {
-    { "dict", "name" },      // most are drawn, and a copy would share the dictionary
     // Where it comes from, and how it stands at present.
     { "jpatcher", "arguments dirty filename filepath fileversion ishelpfile name rect savefilepath vol" },
     { "jpatchline", "defpaintmethod straightthresh wiretap_info" },      // how it is edited and watched at present

@@ -9,6 +9,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "objects/dict/dict.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 #include "ui/editor/text_editor.h"
@@ -91,6 +92,38 @@ protected:
     FileTree files;
 };
 
+}
+
+// The text of a dictionary is taken over also when the object goes whose editor it is: others may have the same dictionary.
+TEST_F(TextEditors, OfADictionaryLoseNothingWithTheirBox)
+{
+    struct Case {
+        const char *what, *typed;
+        int32_t level;      // as it is then; 2 was set meanwhile
+        size_t complaints;
+    };
+    for (auto& c : { Case { "changed", "{\"level\" : 5}", 5, 0 }, { "only opened", "", 2, 0 }, { "broken", "{\"level\" :", 2, 1 } }) {
+        SCOPED_TRACE(c.what);
+        auto atoms = atoms_of(gensym("edited.twice"));
+        auto *one = static_cast<t_dict*>(object_new_typed(sym::box, gensym("dict"), 1, atoms.data())),
+             *other = static_cast<t_dict*>(object_new_typed(sym::box, gensym("dict"), 1, atoms.data()));
+        one->edit();
+        ASSERT_TRUE(one->editor);
+        auto* editor = static_cast<t_jed*>(one->editor);
+        dictionary_appendlong(other->reference().get(), gensym("level"), 2);
+        if (*c.typed) {
+            command(editor, "selectall");
+            type(editor, c.typed);
+        }
+        posted();
+        object_free(one);
+        EXPECT_FALSE(is_object(editor));
+        int32_t level = 0;
+        dictionary_getlong(other->reference().get(), gensym("level"), &level);
+        EXPECT_EQ(level, c.level);
+        EXPECT_EQ(posted().size(), c.complaints);
+        object_free(other);
+    }
 }
 
 TEST_F(TextEditors, EditFiles)

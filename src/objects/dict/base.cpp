@@ -33,14 +33,16 @@ static t_linklist* all_dicts()
 void t_dict::begin(kiv::Atoms arguments)
 {
     auto leading = arguments.first(attr_args_offset(static_cast<int32_t>(arguments.size()), arguments.data()));
+    auto* box = sym::hash_D->thing;
+    auto* saved = object_classname_compare(box, sym::dictionary) ? reinterpret_cast<t_dictionary*>(box) : nullptr;
     t_symbol* chosen = leading.empty() ? sym::empty : atom_getsym(&leading[0]);
+    dictionary_getsym(
+        dictionary_in(saved, sym::saved_object_attributes), sym::name, &chosen);      // the saved entries are its own
     attr_args_process(this, static_cast<int32_t>(arguments.size()), arguments.data());
     if (!m_dictionary)
         set_name(chosen);
 
-    auto* saved = reinterpret_cast<t_dictionary*>(sym::hash_D->thing);
-    t_dictionary* data = nullptr;
-    if (object_classname_compare(saved, sym::dictionary) && dictionary_getdictionary(saved, sym::data, &data) == 0)
+    if (auto* data = dictionary_in(saved, sym::data))
         dictionary_clone_to_existing(data, reference().get());
     if (leading.size() > 1)
         read(atom_getsym(&leading[1]));
@@ -51,7 +53,7 @@ void t_dict::closed()
 {
     linklist_chuckobject(all_dicts(), this);
     free_proxies(this);
-    object_free(std::exchange(editor, nullptr));
+    end_editing();
     take(nullptr, name());
 }
 
@@ -270,7 +272,7 @@ std::vector<t_symbol*> t_dict::keys(bool is_sorted)
     return keys;
 }
 
-static bool is_chosen(const t_symbol* name)
+bool is_chosen(const t_symbol* name)
 {
     std::string_view text = name->name;
     return text.size() != 10 || text[0] != 'u' || text.find_first_not_of("0123456789", 1) != text.npos;

@@ -107,8 +107,11 @@ void Dict::send_names(t_outlet* o, const std::vector<t_symbol*>& names)
     outlet_anything(o, names[0], atoms.size(), atoms.data());
 }
 
+// A name that nobody chose isn't kept, or a copy would share the dictionary; one that was typed stands in the box's text.
 void Dict::append_to_dictionary(t_dictionary* box)
 {
+    if (auto* saved = dictionary_in(box, sym::saved_object_attributes); saved && !(has_given_name && is_chosen(name())))
+        dictionary_deleteentry(saved, sym::name);
     if (embed)
         dictionary_appenddictionary(box, sym::data, dictionary_clone(reference().get()));
 }
@@ -224,6 +227,7 @@ int32_t Dictwrap::get(t_symbol*, kiv::Atoms atoms, t_atom* answer)
 void change_name(t_dict* x, kiv::Atoms atoms)
 {
     x->set_name(!atoms.empty() && atoms[0].type == ATOM_SYMBOL ? atoms[0].s : sym::empty);
+    x->has_given_name = true;
 }
 
 }
@@ -267,7 +271,7 @@ void dict_initclass()
         .raw<&Dict::set_value>("setvalueof")
         .raw<&Dict::assist>("assist")
         .attribute<&t_dict::name, change_name>("name")
-        .about({ .label = "Name", .category = "Dictionary", .marks = "basic" })
+        .about({ .label = "Name", .category = "Dictionary", .marks = "basic save" })
         .attribute<&Dict::embed>("embed")
         .about({ .label = "Embed", .category = "Storage", .style = "onoff", .marks = "basic save" });
     kiv::Class<Dictwrap> c("dictwrap", sym::nobox);

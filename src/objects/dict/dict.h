@@ -8,6 +8,7 @@
 #include <kiv/dictionary.h>
 #include <kiv/memory.h>
 
+#include <atomic>
 #include <vector>
 
 #include "core/containers/held_dictionary.h"
@@ -51,10 +52,13 @@ struct t_dict : kiv::Object {
     void editor_closed(t_handle text, int32_t length, t_object* closed);
     void editor_syntax(t_symbol** syntax, t_object*);
 
-    t_object* editor = nullptr;      // while it is open
+    t_object* editor = nullptr;                    // while it is open
+    std::atomic<bool> has_given_name = false;      // by its attribute, not by the text that made it
 
 private:
     void take(OwnedDictionary d, t_symbol* new_name);
+    bool take_edited_text(char* reason);
+    void end_editing();
     OwnedDictionary change(bool creates, kiv::Atoms atoms);
     bool find_coll(t_symbol* coll, struct t_coll_data*& data);
     bool is_deferred(t_method method, t_symbol* argument);
@@ -63,6 +67,8 @@ private:
     t_symbol* m_name = nullptr;
     OwnedDictionary m_dictionary;
 };
+
+bool is_chosen(const t_symbol* name);      // not drawn for an object that got none
 
 // The names of all dictionaries, without those that nobody chose unless all are wanted.
 std::vector<t_symbol*> dictionary_names(bool all);

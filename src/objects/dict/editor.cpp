@@ -46,26 +46,51 @@ void t_dict::editor_syntax(t_symbol** syntax, t_object*)
     *syntax = script;
 }
 
+// Takes over what the editor shows. False, with the reason, when that can't be read; no text leaves all as it is.
+bool t_dict::take_edited_text(char* reason)
+{
+    char* text = nullptr;
+    static auto* gettext = gensym("gettext");
+    object_method(editor, gettext, &text);
+    t_dictionary* changed = nullptr;
+    bool is_empty = !text || !*text;
+    bool is_read = !is_empty && dictobj_dictionaryfromstring(&changed, text, 1, reason) == 0 && changed;
+    if (is_read)
+        dictionary_clone_to_existing(changed, reference().get());
+    object_free(changed);
+    sysmem_freeptr(text);
+    return is_read || is_empty;
+}
+
+static void report_discarded_text(t_dict* x) { object_error(x, "unable to parse dictionary from the editor window"); }
+
 void t_dict::editor_closes(const char*, int16_t* answer)
 {
     enum : int16_t { CLOSE = 3, STAY = 4 };
     constexpr int32_t fix_it = 1;
-    char* text = nullptr;
-    static auto* gettext = gensym("gettext");
-    object_method(editor, gettext, &text);
-    if (text && *text) {
-        char reason[2048] = "";
-        t_dictionary* changed = nullptr;
-        *answer = CLOSE;
-        if (dictobj_dictionaryfromstring(&changed, text, 1, reason) == 0 && changed)
-            dictionary_clone_to_existing(changed, reference().get());
-        else if (advise_explain("Cannot Parse JSON: Please Fix The Errors", reason, "Fix", "Discard", nullptr) == fix_it)
-            *answer = STAY;
+    char reason[2048] = "";
+    *answer = CLOSE;
+    if (take_edited_text(reason))
+        return;
+    if (advise_explain("Cannot Parse JSON: Please Fix The Errors", reason, "Fix", "Discard", nullptr) == fix_it)
+        *answer = STAY;
+    else
+        report_discarded_text(this);
+}
+
+// The object goes while its text is being edited. Others may still use the dictionary, so what was typed is kept.
+void t_dict::end_editing()
+{
+    if (!editor)
+        return;
+    char reason[2048] = "";
+    if (object_attr_getlong(editor, sym::dirty)) {
+        if (take_edited_text(reason))
+            object_notify(reference().get(), sym::modified, nullptr);
         else
-            object_error(this, "unable to parse dictionary from the editor window");
-        object_free(changed);
+            report_discarded_text(this);
     }
-    sysmem_freeptr(text);
+    object_free(std::exchange(editor, nullptr));
 }
 
 void t_dict::editor_closed(t_handle, int32_t, t_object*)
