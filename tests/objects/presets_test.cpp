@@ -174,7 +174,56 @@ TEST_F(Presets, AreNotChangedByWhatTheyRecall)
     EXPECT_EQ("b0 a0 [1]1 ", send("1"));
 }
 
-// A document has the objects' boxes by id; one that was deleted is lost.
+// A box that was deleted comes back by Undo as a new one with the same id, and so does the preset.
+TEST_F(Presets, FindWhatCameBack)
+{
+    outlet_add(outlet_nth(preset, 0), find("a"));
+    outlet_add(outlet_nth(preset, 0), find("c")->object);
+    dial("a")->level = 3;
+    send("store 1");
+    auto remove = [&](const char* id) {
+        auto* d = dictionary_new();
+        jbox_appendtodictionary(find(id), d);
+        object_free(find(id));
+        return d;
+    };
+    auto restore = [&](t_dictionary* d) {
+        EXPECT_TRUE(patcher->make_box(d));
+        object_free(d);
+    };
+    auto *a = remove("a"), *c = remove("c");
+    EXPECT_EQ("[1]1 ", send("1"));
+    auto* p = remove("p");
+    restore(p);
+    preset = find("p");
+    EXPECT_EQ("", send("1"));
+    restore(a);
+    restore(c);
+    EXPECT_EQ("pair:0 0.5 a3 ", send("1"));
+
+    EXPECT_EQ(std::string("obj-1"), patcher->make_box(dictionary_sprintf("@kivclass dial"))->id->name);
+    object_free(find("obj-1"));
+    EXPECT_EQ(std::string("obj-2"), patcher->make_box(dictionary_sprintf("@kivclass dial"))->id->name);
+}
+
+// Copies play copies: what was copied with the preset has got other ids.
+TEST_F(Presets, ArePastedWithWhatTheyPlay)
+{
+    dial("a")->level = 3;
+    send("store 1");
+    auto* d = dictionary_new();
+    patcher->write_boxes(d, { find("p"), find("a") });
+    patcher->load_contents(d);
+    object_free(d);
+    auto boxes = patcher->boxes();
+    auto *copy = boxes[0], *copied = boxes[1];
+    if (object_classname(copy) != sym::preset)
+        std::swap(copy, copied);
+    preset = copy;
+    EXPECT_EQ("b0 " + std::string(copied->id->name) + "3 ", send("1"));
+}
+
+// A document has the objects' boxes by id. One that was deleted is lost when the document is opened.
 TEST_F(Presets, AreSavedWithThePatcher)
 {
     outlet_add(outlet_nth(preset, 0), find("a"));
@@ -193,6 +242,12 @@ TEST_F(Presets, AreSavedWithThePatcher)
     d = dictionary_new();
     object_method(preset, sym::jsave, preset, d);
     t_handle text;
+    dictionary_serializeblob(d, &text);
+    EXPECT_NE(std::string::npos, std::string(text->data).find("\"a\"")) << text->data;
+    sysmem_freehandle(text);
+    object_free(d);
+    patcher->loadbang();
+    object_method(preset, sym::jsave, preset, d = dictionary_new());
     dictionary_serializeblob(d, &text);
     EXPECT_NE(std::string::npos, std::string(text->data).find("\"<invalid>\"")) << text->data;
     sysmem_freehandle(text);

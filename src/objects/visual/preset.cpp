@@ -140,7 +140,7 @@ template<class Ask> void PresetBox::collect(int32_t number, Ask ask)
         Binding preset(sym::_preset, messages);
         ask();
     }
-    m_slots.add_messages(number, messages);
+    m_slots.add_messages(number, messages, patcher);
     object_free(messages);
 }
 
@@ -189,8 +189,7 @@ void PresetBox::recall(int32_t number)
     if (!send_to_storage(sym::int_, atoms)) {
         m_is_recalling = true;
         for (auto& record : m_slots.records(number)) {
-            auto* x = record.target.get();
-            if (x && object_classname(x) == record.class_name)
+            if (auto* x = record.find(patcher))
                 object_method_typed(x, record.selector, int32_t(record.arguments.size()), record.arguments.data(), nullptr);
         }
         m_is_recalling = false;
@@ -216,11 +215,18 @@ void PresetBox::find_targets()
         m_slots.find_targets(patcher);
 }
 
+// The whole patcher was loaded: what isn't there won't come back, and new boxes may get its ids.
+void PresetBox::loadbang()
+{
+    find_targets();
+    m_slots.forget_lost_targets(patcher);
+}
+
 void PresetBox::save(t_jbox*, t_dictionary* d)
 {
     find_targets();
     if (pattrstorage == sym::empty)
-        m_slots.write(d);
+        m_slots.write(d, patcher);
     else
         dictionary_appendsym(d, sym::pattrstorage, pattrstorage);
 }
@@ -275,7 +281,7 @@ void PresetBox::write_file(kiv::Atoms atoms)
         return;
     find_targets();
     auto* d = dictionary_new();
-    m_slots.write(d, request.number);
+    m_slots.write(d, patcher, request.number);
     dictionary_write(d, name, path);      // posts its own errors
     object_free(d);
 }
@@ -377,9 +383,10 @@ void PresetBox::set_up()
         .on<&PresetBox::read>("read")
         .on<&PresetBox::write>("write")
         .on<&PresetBox::set_file_type>("name")
-        .raw<&PresetBox::find_targets>("loadbang")
+        .raw<&PresetBox::loadbang>("loadbang")
         .raw<&PresetBox::notify>("notify")
         .raw<&PresetBox::save>("jsave")
+        .raw<&PresetBox::take_new_ids>("newids")
         .raw<read_old_arguments>("stdargs")
         .raw<&PresetBox::assist>("assist")
         .raw<&PresetBox::get_draw_parameters>("getdrawparams")

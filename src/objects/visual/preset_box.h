@@ -33,6 +33,8 @@ private:
     void set_file_type(kiv::Optional<t_symbol*> name) { m_file_type = name; }
     void save(t_jbox*, t_dictionary* d);
     void find_targets();
+    void loadbang();
+    void take_new_ids(const SymbolMap* ids) { m_slots.take_new_ids(*ids); }
     void notify(t_symbol* name, t_symbol* message, void* sender, void* data);
     void assist(void*, int32_t kind, int32_t index, char* text);
 

@@ -33,6 +33,26 @@ t_object* WeakPointer::get() const
     return is_same ? m_object : nullptr;
 }
 
+static const char* const lost_target = "<invalid>";
+
+// Names an object by the box that it is or that holds it. Ids mean nothing outside their patcher.
+static t_atom place_of(t_object* x, const t_jpatcher* p)
+{
+    t_object* box = x;
+    if (x && !is_box(x) && object_obex_lookup(x, sym::hash_B, &box) != 0)
+        box = nullptr;
+    return as_atom(box && is_box(box) && as_box(box)->patcher == p ? as_box(box)->id : gensym(lost_target));
+}
+
+t_object* PresetRecord::find(const t_jpatcher* p) const
+{
+    auto* x = target.get();
+    if (!x && place.type == ATOM_SYMBOL)
+        if (auto* box = p->box_by_id(place.s))
+            x = isnewex(box) ? object_of(box) : box;
+    return x && object_classname(x) == class_name ? x : nullptr;
+}
+
 // ---- slots -------------------------------------------------------------------------------------------------------
 const PresetSlots::Slot* PresetSlots::find(int32_t number) const
 {
@@ -90,7 +110,7 @@ void PresetSlots::take_from(PresetSlots& other)
     m_slots = std::exchange(other.m_slots, {});
 }
 
-void PresetSlots::add_messages(int32_t number, t_binbuf* messages)
+void PresetSlots::add_messages(int32_t number, t_binbuf* messages, const t_jpatcher* p)
 {
     std::lock_guard guard(m_lock);
     auto& records = make(number).records;
@@ -102,15 +122,13 @@ void PresetSlots::add_messages(int32_t number, t_binbuf* messages)
             continue;
         }
         if (message.size() >= 3 && message[0].type == ATOM_OBJECT)
-            records.push_back({ WeakPointer(message[0].o), {}, symbol_from(message[1]), symbol_from(message[2]),
-                { message.begin() + 3, message.end() } });
+            records.push_back({ WeakPointer(message[0].o), place_of(message[0].o, p), symbol_from(message[1]),
+                symbol_from(message[2]), { message.begin() + 3, message.end() } });
         message.clear();
     }
 }
 
 // ---- documents ---------------------------------------------------------------------------------------------------
-static const char* const lost_target = "<invalid>";
-
 // A record is: how many atoms it has, its target, the target's class, and the message.
 static std::vector<PresetRecord> read_records(kiv::Atoms atoms)
 {
@@ -140,19 +158,15 @@ void PresetSlots::read(kiv::Atoms slots)
     }
 }
 
-// How a document names a record's target: by the box that is the target or holds it.
-static t_symbol* place_of(const PresetRecord& record)
+// An object that has gone may come back by Undo, after the preset itself: its id is written all the same.
+static t_symbol* written_place(const PresetRecord& record, const t_jpatcher* p)
 {
-    if (record.place.type == ATOM_SYMBOL)
-        return record.place.s;
     auto* x = record.target.get();
-    t_object* box = x;
-    if (x && !is_box(x) && object_obex_lookup(x, sym::hash_B, &box) != 0)
-        box = nullptr;
-    return box && is_box(box) ? as_box(box)->id : gensym(lost_target);
+    auto place = x ? place_of(x, p) : record.place;
+    return place.type == ATOM_SYMBOL ? place.s : gensym(lost_target);
 }
 
-void PresetSlots::write(t_dictionary* d, int32_t only) const
+void PresetSlots::write(t_dictionary* d, const t_jpatcher* p, int32_t only) const
 {
     std::lock_guard guard(m_lock);
     auto* written = atomarray_new(0, nullptr);
@@ -165,7 +179,7 @@ void PresetSlots::write(t_dictionary* d, int32_t only) const
         AtomList data;
         for (auto& record : records) {
             data.append(as_atom(int32_t(record.arguments.size()) + 4));
-            for (auto* word : { place_of(record), record.class_name, record.selector })
+            for (auto* word : { written_place(record, p), record.class_name, record.selector })
                 data.append(as_atom(word));
             data.append(int32_t(record.arguments.size()), record.arguments.data());
         }
@@ -196,24 +210,42 @@ void PresetSlots::read_old(int32_t number, kiv::Atoms entries)
     }
 }
 
-static void find_target(PresetRecord& record, t_jpatcher* p, const std::vector<t_jbox*>& boxes)
+static void find_target(PresetRecord& record, const t_jpatcher* p, const std::vector<t_jbox*>& boxes)
 {
-    auto place = std::exchange(record.place, {});
-    if (place.type == ATOM_LONG) {
-        auto* box = place.l >= 0 && size_t(place.l) < boxes.size() ? boxes[size_t(place.l)] : nullptr;
+    if (record.place.type == ATOM_LONG) {
+        size_t index = size_t(record.place.l);      // a negative one is beyond them all
+        auto* box = index < boxes.size() ? boxes[index] : nullptr;
         record.target = WeakPointer(box);
         record.class_name = box ? object_classname(box) : sym::empty;
-    } else if (place.type == ATOM_SYMBOL) {
-        auto* box = p->box_by_id(place.s);
-        record.target = WeakPointer(isnewex(box) ? object_of(box) : box);
+        record.place = place_of(box, p);
+    } else if (!record.target.get()) {
+        record.target = WeakPointer(record.find(p));
     }
 }
 
-void PresetSlots::find_targets(t_jpatcher* p)
+void PresetSlots::take_new_ids(const SymbolMap& ids)
+{
+    std::lock_guard guard(m_lock);
+    for (auto& slot : m_slots)
+        for (auto& record : slot.records)
+            if (record.place.type == ATOM_SYMBOL && ids.contains(record.place.s))
+                record.place = as_atom(ids.at(record.place.s));
+}
+
+void PresetSlots::find_targets(const t_jpatcher* p)
 {
     std::lock_guard guard(m_lock);
     auto boxes = p->boxes();
     for (auto& slot : m_slots)
         for (auto& record : slot.records)
             find_target(record, p, boxes);
+}
+
+void PresetSlots::forget_lost_targets(const t_jpatcher* p)
+{
+    std::lock_guard guard(m_lock);
+    for (auto& slot : m_slots)
+        for (auto& record : slot.records)
+            if (!record.find(p))
+                record.place = as_atom(gensym(lost_target));
 }

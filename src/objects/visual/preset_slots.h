@@ -1,5 +1,6 @@
-// What a preset remembers, slot by slot: messages, and the objects that they go back to. In a document an object is named by
-// its box: by id, or by its place among the boxes in old ones. It is looked for once the whole patcher is there.
+// What a preset remembers, slot by slot: messages, and the objects that they go back to. A document names an object by its box: by
+// id, or by its place among the boxes in old ones. It is looked for once the whole patcher is there. The id stays known: the object
+// may be deleted and come back by Undo.
 #pragma once
 
 #include <kiv/box.h>
@@ -8,8 +9,9 @@
 #include <mutex>
 #include <vector>
 
+#include "patcher/model/patcher.h"
+
 struct t_binbuf;
-struct t_jpatcher;
 
 // Points to an object as long as that lives, and never to a later one in its place.
 class WeakPointer {
@@ -24,8 +26,10 @@ private:
 };
 
 struct PresetRecord {
+    t_object* find(const t_jpatcher* p) const;      // null while it isn't there
+
     WeakPointer target;
-    t_atom place;      // of the target in a document; ATOM_NONE once it was looked for
+    t_atom place;      // the id of the target's box, or its place in an old document until it was looked for
     t_symbol* class_name;
     t_symbol* selector;
     std::vector<t_atom> arguments;
@@ -41,19 +45,21 @@ public:
     std::vector<PresetRecord> records(int32_t number) const;
 
     void store(int32_t number);      // marks the slot as stored, even when it is empty
-    void add_messages(int32_t number, t_binbuf* messages);
+    void add_messages(int32_t number, t_binbuf* messages, const t_jpatcher* p);
     void clear(int32_t number);      // the slot stays
     void clear_all();
     void take_from(PresetSlots& other);
 
     // The slots as "preset_data" in a dictionary. Reading leaves slots that it lacks; with a number only that slot is written.
     void read(kiv::Atoms slots);
-    void write(t_dictionary* d, int32_t number = 0) const;
+    void write(t_dictionary* d, const t_jpatcher* p, int32_t number = 0) const;
 
     // Reads the entries of an old document: each is where the box stands, three numbers, the message and a semicolon.
     void read_old(int32_t number, kiv::Atoms entries);
 
-    void find_targets(t_jpatcher* p);
+    void take_new_ids(const SymbolMap& ids);      // for those in the document
+    void find_targets(const t_jpatcher* p);
+    void forget_lost_targets(const t_jpatcher* p);
 
 private:
     struct Slot {

@@ -1,6 +1,7 @@
 // Filling the t_jbox header of a new box from its dictionary, and freeing it.
 #include "patcher/box/box.h"
 
+#include <kiv/attrargs.h>
 #include <kiv/convenience.h>
 #include <kiv/post.h>
 
@@ -184,6 +185,14 @@ void jbox_parsetext(t_jbox* b, const char* text)
     object_attr_setobj(b, sym::frozen_text, string_new(text));
     t_atom one = as_atom(1);
     object_attr_addattr_atoms(b, sym::frozen_text, "invisible", sym::long_, 0, 1, &one);
+}
+
+void add_typed_words(t_dictionary* d, std::span<t_atom> words)
+{
+    int32_t count = int32_t(words.size());
+    attr_args_dictionary(d, count, words.data());
+    if (int32_t plain = attr_args_offset(count, words.data()); plain > 0 && !dictionary_hasentry(d, sym::text))
+        dictionary_appendstring(d, sym::text, message_text(words.first(size_t(plain))).c_str());
 }
 
 void jbox_entertext(t_jbox* b)

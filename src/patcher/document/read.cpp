@@ -13,6 +13,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/typed_text.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
 #include "patcher/model/project_link.h"
@@ -116,6 +117,15 @@ static std::vector<t_dictionary*> members(t_dictionary* d, t_symbol* array, t_sy
     return found;
 }
 
+// Copies can't keep the ids of what they were copied from. Boxes that know others by their ids hear the new ones.
+static void tell_new_ids(const std::vector<t_jbox*>& made, const SymbolMap& ids)
+{
+    static auto* newids = gensym("newids");
+    for (auto* b : made)
+        if (!ids.empty() && is_object(b) && zgetfn(b, newids))
+            object_method(b, newids, &ids);
+}
+
 void t_jpatcher::load_contents(t_dictionary* d)
 {
     Depth depth;
@@ -130,8 +140,10 @@ void t_jpatcher::load_contents(t_dictionary* d)
     auto outer = std::exchange(m_translation, std::make_unique<SymbolMap>());
 
     jpatcher_readproject(this, d);      // first, since the boxes find their files through it
+    std::vector<t_jbox*> made;
     for (auto* box : members(d, sym::boxes, sym::box))
-        make_box(box);
+        made.push_back(make_box(box));
+    tell_new_ids(made, *m_translation);
     order_iolets();
     std::vector<t_outlet*> joined;
     for (auto* line : members(d, sym::lines, sym::patchline))
@@ -185,6 +197,7 @@ static void* construct_typed(t_jpatcher* p, t_dictionary* d)
     words.append(as_atom(static_cast<t_object*>(own)));
     for (t_atom word; reader.next(word);)
         words.append(word);
+    add_typed_words(own, { words.data() + 1, size_t(words.size() - 1) });
     void* made = object_new_typed(p->class_space, first.s, words.size(), words.data());
     object_free(own);
     return made;

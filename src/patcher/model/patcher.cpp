@@ -131,6 +131,13 @@ static void unlink(t_jbox* b, t_jbox*& backmost, t_jbox*& frontmost)
     (place->before ? place->before->place->behind : frontmost) = place->behind;
 }
 
+// New boxes don't get the ids of deleted ones, by which presets and the undo history still know those.
+static int32_t number_in(const t_symbol* id)
+{
+    int32_t number = 0;
+    return std::sscanf(id->name, "obj-%8d", &number) == 1 ? number : 0;
+}
+
 void t_jpatcher::leave_box(t_jbox* b)
 {
     if (!b->place)
@@ -142,6 +149,7 @@ void t_jpatcher::leave_box(t_jbox* b)
         notify_pvars(b, false);
         for (auto* l : std::vector(b->place->cords))
             object_free(l);
+        m_last_id = std::max(m_last_id, number_in(b->id));
     }
     Locked lock(m_boxes_lock);
     if (!is_being_freed) {
