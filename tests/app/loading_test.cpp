@@ -1,5 +1,6 @@
 // Loading documents: when patchers get their loadbang, what is found beside a document, and what is refused.
 #include <gtest/gtest.h>
+#include <kiv/binbuf.h>
 #include <kiv/loader.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "files/search/object_names.h"
+#include "patcher/box/box.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
 #include "support/file_tree.h"
@@ -129,6 +131,23 @@ TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)
     posted();
     EXPECT_FALSE(open("empty.kivpat"));
     EXPECT_EQ(posted(), Texts { "patcher file empty.kivpat missing patcher!" });
+}
+
+TEST_F(Loading, OpensBinaryPatchers)
+{
+    auto* text = binbuf_new();
+    std::string lines = "#N vpatcher 0 0 9 9; #P newex 1 2 50 9 pack 7; #P inlet 5 5 15 0; #P pop;";
+    binbuf_parsetext(text, lines.c_str(), int32_t(lines.size()), 1);
+    EXPECT_EQ(binbuf_write(text, "old", tree.path(""), 1), 0);
+    object_free(text);
+    auto* opened = static_cast<t_jpatcher*>(open("old"));
+    ASSERT_TRUE(opened && object_classname(opened) == sym::jpatcher);
+    EXPECT_EQ(opened->box_count(), 2);
+    tree.write("user.kivpat", document("1", "old"));
+    auto* user = static_cast<t_jpatcher*>(open("user.kivpat"));
+    ASSERT_TRUE(user);
+    for (auto* b : user->boxes())
+        EXPECT_EQ(b->bogus, 0) << box_text(b);
 }
 
 TEST_F(Loading, PadsArguments)

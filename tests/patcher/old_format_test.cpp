@@ -70,6 +70,19 @@ TEST(OldPatchers, AreReadAsFarAsTheyGo)
     }
 }
 
+TEST(OldPatchers, HideWhatIsHidden)
+{
+    start_core();
+    auto* p = t_jpatcher::create({});
+    evaluate(p, "#P newex 1 2 50 9 pack; #P hidden newex 10 60 50 0 print; #P newex 1 9 50 9 print; #P hidden connect 2 0 1 0;");
+    std::string seen;
+    for (auto* b : p->boxes())
+        seen += b->hidden ? "hidden " : "shown ";
+    EXPECT_EQ(seen, "shown hidden shown ");
+    EXPECT_TRUE(object_attr_getlong(p->first_line(), sym::hidden));
+    object_free(p);
+}
+
 TEST(OldPatchers, SubpatchersKeepTheirBoxes)
 {
     start_core();

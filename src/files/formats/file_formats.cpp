@@ -211,6 +211,8 @@ void fileformat_init()
         fileformat_addsuffix(gensym(f.suffix), type_from(f.type), f.flags, f.description, gensym(f.kind));
     fileformat_installsniffer(kiv::file_type("JSON"), is_json, {});
     fileformat_installsniffer(kiv::file_type("Midi"), nullptr, std::array<int16_t, 4> { 'M', 'T', 'h', 'd' });
+    for (int16_t version : { 2, 3 })      // patchers in the binary form have no suffix of their own
+        fileformat_installsniffer(kiv::file_type("kivb"), nullptr, std::array<int16_t, 4> { version, 0, 0, 0 });
     fileformat_installsniffer(kiv::file_type("TEXT"), is_text, {});
 }
 

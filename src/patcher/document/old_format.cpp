@@ -197,6 +197,8 @@ static void add_box(t_jpatcher* p, t_symbol* selector, int32_t argc, t_atom* arg
     auto* d = dictionary_new();
     auto* c = class_findbyname(p->class_space, class_name);
     dictionary_appendsym(d, sym::kivclass, class_name);
+    if (p->creates_hidden)
+        dictionary_appendlong(d, sym::hidden, 1);
     if (auto* entry = c ? class_mess(c, sym::stdargs) : nullptr) {
         AtomList all(static_cast<int32_t>(atoms.size()), atoms.data());
         kiv::call(entry->function, d, class_name, t_word(all.size()), all.data());
