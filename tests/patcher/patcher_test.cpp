@@ -705,7 +705,7 @@ TEST_F(Patcher, BoxesFitTheirText)
     object_method(b, sym::enter);
     EXPECT_EQ(posted(), std::vector<std::string> { "nonsense: No such object" });
     EXPECT_TRUE(b->bogus);
-    EXPECT_EQ(p->first_line(), nullptr);
+    EXPECT_TRUE(p->first_line()) << "the placeholder has an outlet for it";
     object_free(p);
 }
 
@@ -793,7 +793,12 @@ TEST_F(Patcher, BoxesSayWhatTheirEndsAreFor)
     EXPECT_EQ(say("a", 1, 0), "note inlet 1 (int,bang,sendbox)");
     EXPECT_EQ(say("b", 2, 0), "loadbang (begin):  Outputs bang When Patcher Window is Loaded");
     EXPECT_EQ(say("c", 2, 0), "lamp outlet 1 (int)");
-    EXPECT_EQ(say("s", 1, 0), "patcher - deep: ");
+    auto* inner = static_cast<t_jpatcher*>(p->box_by_id(gensym("s"))->object);
+    for (const char* end : { "inlet @comment frequency", "inlet @patching_rect 50 0 25 25", "outlet @comment \"the sum\"" })
+        newobject_sprintf(inner, "@kivclass %s", end);
+    EXPECT_EQ(say("s", 1, 0), "patcher - deep: \"frequency\"");
+    EXPECT_EQ(say("s", 1, 1), "patcher - deep: ");
+    EXPECT_EQ(say("s", 2, 0), "patcher - deep: \"the sum\"");
     object_free(p);
 }
 

@@ -394,7 +394,7 @@ TEST_F(PatcherViews, CloseWithTheirWindow)
 TEST_F(PatcherViews, ShowPatchersInBoxes)
 {
     auto text = R"({"box": {"kivclass": "bpatcher", "embed": 1, "patching_rect": [100, 100, 80, 60], "offset": [30, 0],
-        "patcher": {"boxes": [{"box": {"kivclass": "square", "id": "a", "patching_rect": [50, 10, 20, 20]}}], "lines": []}}})";
+        "patcher": {"locked": 0, "boxes": [{"box": {"kivclass": "square", "id": "a", "patching_rect": [50, 10, 20, 20]}}], "lines": []}}})";
     auto* d = dictionary_new();
     ASSERT_EQ(dictionary_deserializeblob(d, int32_t(std::strlen(text)), text), 0);
     t_dictionary* contents = nullptr;
@@ -405,6 +405,7 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     EXPECT_EQ(pixel(view, 125, 115), juce::Colours::red);
     EXPECT_EQ(pixel(view, 155, 115), juce::Colours::white);
     EXPECT_EQ(static_cast<t_jpatcher*>(b->object)->view_count(), 1);
+    EXPECT_TRUE(as_view(static_cast<t_jpatcher*>(b->object)->first_view())->is_locked());      // as the one around it
     view->visible = 1;
     object_attr_setfloat_array(b, sym::offset, 2, std::array { 0.0f, 0.0f }.data());
     for (double end = raw_time() + 100; raw_time() < end;)
@@ -420,6 +421,7 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     auto* shown = as_view(object_reveal(inside->boxes()[0], 1));
     ASSERT_TRUE(shown);
     EXPECT_TRUE(shown->frame);      // in a window of its own
+    EXPECT_FALSE(shown->is_locked());
     object_method(shown, sym::close);
     EXPECT_EQ(inside->view_count(), 1);
     object_free(b);

@@ -315,6 +315,88 @@ TEST_F(Undo, TypingMakesBoxesWithALookOfTheirOwn)
     expect_one_step_from(before);
 }
 
+// A panel can be made and changed by typing and with the inspector. All that it held comes back.
+TEST_F(Undo, KnowsWhatPanelsShow)
+{
+    FileTree tree;
+    for (const char* name : { "knob", "fader" })
+        tree.write(std::string(name) + ".kivpat",
+            R"({"patcher": {"boxes": [{"box": {"kivclass": "inlet"}}, {"box": {"kivclass": "newobj", "text": "pack )"
+                + std::string(name) + R"( #1"}}]}})");
+    path_setdefault(tree.path(""));
+    auto* typed = object_box("pack");
+    ASSERT_EQ(jpatcher_connectboxes(plug(10, 200), patcher, 0, typed, 0, -1, 0), 0);
+    type(typed, "bpatcher knob 5 @offset 3 4");
+    auto panel = [&] {
+        auto boxes = patcher->boxes();
+        return *std::ranges::find_if(boxes, [](auto* b) { return isbpatcher(b) != 0; });
+    };
+    auto shown = [&] { return box_text(static_cast<t_jpatcher*>(panel()->object)->boxes().front()); };
+    ASSERT_TRUE(is_patcher(panel()->object));
+    EXPECT_EQ(shown(), "pack knob 5");
+    EXPECT_GT(panel()->patching_rect.width, 50);
+    EXPECT_EQ(patcher->lines().size(), 1u);
+
+    auto set = [&](const char* name, t_atom value) { send("setattr", s(name), 1, value, o(panel())); };
+    set("embed", as_atom(1));
+    newobject_fromboxtext("unpack changed", static_cast<t_jpatcher*>(panel()->object));
+    EXPECT_EQ(shown(), "unpack changed");
+    for (auto [name, value] : { std::pair("name", as_atom(s("fader"))), { "embed", as_atom(0) } }) {
+        auto before = document();
+        set(name, value);
+        EXPECT_EQ(posted(), std::vector<std::string> {});
+        EXPECT_EQ(shown(), name == std::string("name") ? "pack fader 5" : "pack knob 5");
+        EXPECT_EQ(patcher->lines().size(), 1u);
+        expect_one_step_from(before);
+        controller->undo();
+        EXPECT_EQ(shown(), "unpack changed");
+    }
+    path_setdefault(0);
+}
+
+TEST_F(Undo, IsNotNeededForTheCordsOfATypingError)
+{
+    auto *above = plug(10, 10), *b = object_box("pack 0 0 0"), *below = plug(10, 200);
+    ASSERT_EQ(jpatcher_connectboxes(above, patcher, 0, b, 2, -1, 0), 0);
+    ASSERT_EQ(jpatcher_connectboxes(b, patcher, 0, below, 1, -1, 0), 0);
+    auto before = document();
+    type(b, "pakc 0 0 0");
+    EXPECT_EQ(posted().size(), 1u);
+    EXPECT_EQ(patcher->lines().size(), 2u);
+    expect_one_step_from(before);
+    posted();
+    type(patcher->box_by_id(s("obj-2")), "pack 0 0 0");
+    EXPECT_EQ(document(), before);
+}
+
+// What was set on the box stays, and what wasn't is as usual for the new one.
+TEST_F(Undo, RetypedBoxesKeepTheirSettings)
+{
+    show();
+    auto* b = static_cast<t_jbox*>(newobject_sprintf(
+        patcher, "@kivclass newobj @text pack @fontsize 20 @fontface 1 @textcolor 1 0 0 1 @ignoreclick 1 @varname it @hint Why"));
+    type(b, "comment to do @fontface 2");
+    b = patcher->box_by_name(s("it"));
+    ASSERT_EQ(object_classname(b), s("comment"));
+    EXPECT_EQ(b->fontsize, 20);
+    EXPECT_EQ(b->fontface, 2);
+    EXPECT_EQ(b->ignoreclick, 1);
+    EXPECT_EQ(object_attr_getsym(b, sym::hint), s("Why"));
+    t_jrgba color {};
+    object_attr_getjrgba(b, sym::textcolor, &color);
+    EXPECT_EQ(color.red, 1);
+    EXPECT_EQ(color.green, 0);
+}
+
+TEST_F(Undo, TakesBackTheNameThatAParameterGot)
+{
+    auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass slider"));
+    auto before = document();
+    send("setattr", s("parameter_enable"), 1, 1, o(b));
+    EXPECT_NE(b->varname, sym::empty);
+    expect_one_step_from(before);
+}
+
 TEST_F(Undo, BringsBackTheCordsOutsideASubpatcher)
 {
     auto *holder = object_box("p inner"), *sender = plug(10, 10), *receiver = plug(10, 200);
@@ -400,11 +482,16 @@ TEST_F(Undo, KnowsWhatTheDocumentNeeds)
     EXPECT_EQ(controller->serial_number(), 1);
     EXPECT_EQ(send("setdependency", s("a.wav"), 0, s("b.wav"), 6), 0);
     EXPECT_EQ(names(), "b.wav:6 ");
+    EXPECT_EQ(send("adddependency", s("c.wav"), 5), 0);
     EXPECT_EQ(send("removedependency", s("b.wav"), 0), 0);
     EXPECT_EQ(send("removedependency", s("b.wav"), 0), -1);
-    EXPECT_EQ(names(), "");
+    EXPECT_EQ(names(), "c.wav:5 ");
     controller->undo();
-    EXPECT_EQ(names(), "b.wav:6 ");
+    EXPECT_EQ(names(), "b.wav:6 c.wav:5 ");
+    controller->redo();
+    EXPECT_EQ(names(), "c.wav:5 ");
+    controller->undo();
+    controller->undo();
     controller->undo();
     EXPECT_EQ(names(), "a.wav:5 ");
     controller->undo();

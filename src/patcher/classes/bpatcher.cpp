@@ -1,4 +1,5 @@
 // A box that shows the patcher in it: one from a file, with arguments, or one that its own document holds.
+#include <kiv/convenience.h>
 #include <kiv/post.h>
 #include <kiv/uibox.h>
 
@@ -7,8 +8,10 @@
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
+#include "system/events/main_queue.h"
 
 namespace {
 
@@ -19,16 +22,13 @@ public:
     void build(t_dictionary* d)
     {
         object = nullptr;
+        take_typed_words(d);
         dictionary_getdefsym(d, sym::name, &name, sym::empty);
         dictionary_getdeflong(d, sym::embed, &embed, 0);
         set_arguments(entry_atoms(d, sym::args));
-        auto* made = embed || name == sym::empty ? make_embedded(d) : patcher_hooks.load_abstraction(name, arguments);
-        if (!made) {
-            bogus = 1;
-            object_error(this, "%s: No such object", name->name);
-            made = static_cast<t_object*>(object_new_typed(sym::box, sym::jbogus, 0, nullptr));
-        }
-        jbox_rebind(this, made);
+        auto* made = embed || name == sym::empty ? make_embedded(d) : load();
+        bogus = !made;
+        jbox_rebind(this, made ? made : static_cast<t_object*>(object_new_typed(sym::box, sym::jbogus, 0, nullptr)));
     }
     void closed()
     {
@@ -46,12 +46,55 @@ public:
                 atom = as_atom(atom_getsym(&atom));
     }
 
+    // Another file takes the place of what is shown. A panel that is embedded from now on keeps it, with all changes.
+    void set_name(kiv::Atoms atoms)
+    {
+        auto* file = atoms.empty() ? sym::empty : atom_getsym(&atoms[0]);
+        if (std::exchange(name, file) != file)
+            follow<&PatcherBox::load_again>(this);
+    }
+    void set_embed(kiv::Atoms atoms)
+    {
+        int32_t is_embedded = is_on(atoms);
+        if (std::exchange(embed, is_embedded) != is_embedded && !is_embedded)
+            follow<&PatcherBox::load_again>(this);
+    }
+
     t_symbol* name = sym::empty;
     std::vector<t_atom> arguments;
     int32_t embed = 0;
     float offset[2] {};      // the point of the patcher at the box's top left corner
 
 private:
+    // "bpatcher knob.kivpat 5" was typed into an object box.
+    static void take_typed_words(t_dictionary* d)
+    {
+        const char* text = nullptr;
+        auto words = dictionary_getstring(d, sym::text, &text) == 0 && text ? atoms_parsetext(text) : std::vector<t_atom>();
+        if (words.empty())
+            return;
+        dictionary_appendsym(d, sym::name, atom_getsym(&words[0]));
+        put_atoms(d, sym::args, kiv::Atoms(words).subspan(1));
+    }
+
+    t_object* load()
+    {
+        auto* made = patcher_hooks.load_abstraction(name, arguments);
+        if (!made)
+            object_error(this, "%s: No such object", name->name);
+        return made;
+    }
+
+    // What is shown stays while there is no such file.
+    void load_again(t_symbol*)
+    {
+        Binding around(sym::hash_P, patcher);
+        if (auto* made = name == sym::empty ? nullptr : load()) {
+            bogus = 0;
+            patcher->replace_object(this, made);
+        }
+    }
+
     t_object* make_embedded(t_dictionary* d)
     {
         auto* contents = dictionary_in(d, sym::patcher);
@@ -64,8 +107,8 @@ private:
 
 void jbpatcher_initclass()
 {
-    kiv::BoxClass<PatcherBox>("bpatcher")
-        .attribute<&PatcherBox::name>("name")
+    kiv::BoxClass<PatcherBox> c("bpatcher");
+    c.attribute<&PatcherBox::name, &PatcherBox::set_name>("name")
         .about({ .label = "Patcher File",
             .category = "Patcher",
             .style = "patcher",
@@ -73,7 +116,7 @@ void jbpatcher_initclass()
             .marks = "basic save" })
         .attribute<&PatcherBox::get_arguments, &PatcherBox::set_arguments>("args")
         .about({ .marks = "invisible save" })
-        .attribute<&PatcherBox::embed>("embed")
+        .attribute<&PatcherBox::embed, &PatcherBox::set_embed>("embed")
         .about({ .label = "Embed Patcher in Parent",
             .category = "Patcher",
             .style = "onoff",
@@ -81,4 +124,5 @@ void jbpatcher_initclass()
             .marks = "basic save" })
         .attribute<&PatcherBox::offset>("offset")
         .about({ .label = "Offset", .category = "Patcher", .default_value = "0. 0.", .marks = "basic paint save" });
+    class_attr_addattr_parse(c.get(), sym::patching_rect, "default", sym::float64, 0, "0. 0. 128. 128.");
 }

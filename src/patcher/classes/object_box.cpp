@@ -105,15 +105,25 @@ private:
         return first == sym::p || first == sym::patcher;
     }
 
-    bool become_box_of(t_class* c)
+    // What was set on this box and means something to the other class, which has its own text, size and place.
+    t_dictionary* settings_for(t_class* c)
     {
         auto* d = dictionary_new();
-        for (auto* kept : { sym::varname, sym::hidden, sym::hint, sym::annotation })
-            dictionary_appendattribute(d, kept, kept, this);
-        attr_args_dictionary(d, textatoms->count - 1, textatoms->atoms + 1);
-        int32_t count = attr_args_offset(textatoms->count, textatoms->atoms);
-        if (count > 1 && !dictionary_hasentry(d, sym::text))      // "comment to do" is a comment that says "to do"
-            dictionary_appendstring(d, sym::text, message_text({ textatoms->atoms + 1, size_t(count - 1) }).c_str());
+        jbox_appendtodictionary(this, d);
+        std::vector<t_symbol*> dropped { sym::text, sym::patching_rect, sym::presentation_rect };
+        DictionaryWalk walk(d);
+        while (auto* entry = walk.next())
+            if (entry->key != sym::instance_attributes && !(class_attr_get(c, entry->key) && object_attr_get(this, entry->key)))
+                dropped.push_back(entry->key);
+        for (auto* key : dropped)
+            dictionary_deleteentry(d, key);
+        return d;
+    }
+
+    bool become_box_of(t_class* c)
+    {
+        auto* d = settings_for(c);
+        add_typed_words(d, { textatoms->atoms + 1, size_t(textatoms->count - 1) });
         dictionary_appendsym(d, sym::kivclass, c->name);
         auto* made = patcher->replace_box(this, d);
         object_free(d);

@@ -93,6 +93,17 @@ void t_jpatcher::remove(t_symbol*, kiv::Atoms atoms)
             object_free(atom.o);
 }
 
+// A placeholder has whatever inlets and outlets its cords need, until the text makes an object again.
+static void make_room_for(t_jpatchline* l, t_jbox* b)
+{
+    if (object_classname(b->object) != sym::jbogus)
+        return;
+    if (l->box1 == b)
+        ensure_outlet(b, l->outletnum);
+    if (l->box2 == b)
+        ensure_inlet(b, l->inletnum);
+}
+
 void t_jpatcher::replace_object(t_jbox* b, t_object* x)
 {
     auto cords = b->place->cords;
@@ -108,6 +119,7 @@ void t_jpatcher::replace_object(t_jbox* b, t_object* x)
     for (auto* l : cords) {
         if (!is_object(l))
             continue;
+        make_room_for(l, b);
         if (l->join()) {
             l->sort();
             l->changed();
@@ -412,6 +424,19 @@ static void set_owner(t_jpatcher* p, t_object* owner) { p->owner = owner; }
 static void mark_clean(t_jpatcher* p) { object_attr_setchar(p, sym::dirty, 0); }      // the title follows the attribute
 static void write_nothing(t_jpatcher*, t_symbol*, int32_t, t_atom*) { }               // this version writes no documents
 
+// The comment of the box inside that is the inlet (kind 1) or outlet says what it is for.
+static void describe_iolet(t_jpatcher* p, t_object*, int32_t kind, int32_t index, char* text)
+{
+    auto* wanted = kind == 1 ? sym::inlet : sym::outlet;
+    static auto* getindex = gensym("getindex");
+    for (auto* b : p->boxes())
+        if (object_classname(b) == wanted && object_method(b, getindex) == index + 1) {
+            if (object_attr_getsym(b, sym::comment) != sym::empty)
+                object_method(b, sym::assist, b, kind, 0, text);
+            return;
+        }
+}
+
 // Opens a top-level patcher of a collective. A standalone may want its window to stay until the program ends.
 static void show_from_collective(t_jpatcher* p, int32_t stays_open)
 {
@@ -484,7 +509,7 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::set_layer>("excludebg")
         .on<&t_jpatcher::enable>("setrock")
         .raw<&t_jpatcher::set_class>("setclass")
-        .raw<method_false>("assist");
+        .raw<describe_iolet>("assist");
     add_old_messages(c);
     for (auto* order : { "bringtofront", "sendtoback", "bringforward", "sendbackward" })
         c.on<&t_jpatcher::order_boxes>(order);

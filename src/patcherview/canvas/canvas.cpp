@@ -147,6 +147,19 @@ PatchlineComponent* PatcherComponent::getComponentForPatchline(t_object* cord) c
 
 // ---- boxes ----------------------------------------------------------------------------------------------------------
 
+// The patcher in a box of the class "bpatcher", which may get another one.
+static void show_panel(BoxComponent& c)
+{
+    auto* b = c.box();
+    if (!isbpatcher(b))
+        return;
+    auto* shown = dynamic_cast<BpatcherComponent*>(c.containedComponent());
+    if (!is_patcher(object_of(b)))
+        c.setContainedComponent(nullptr);
+    else if (!shown || !shown->shows(object_of(b)))
+        c.setContainedComponent(new BpatcherComponent(c));
+}
+
 void PatcherComponent::addBox(t_jbox* b)
 {
     if (m_boxes.contains(b) || m_is_closed)
@@ -157,8 +170,7 @@ void PatcherComponent::addBox(t_jbox* b)
     deselectAll();
     jbox_firstlayout(b);
     auto& c = *(m_boxes[b] = std::make_unique<BoxComponent>(*this, b));
-    if (isbpatcher(b) && is_patcher(object_of(b)))
-        c.setContainedComponent(new BpatcherComponent(c));
+    show_panel(c);
     placeBox(c);
     c.setVisible(jbox_hiddeninview(view, b) == 0);
     c.updateZoomedBounds();
@@ -249,6 +261,7 @@ void PatcherComponent::boxChanged(t_symbol* what, t_jbox* b)
     } else if (is(sym::grabfocus)) {
         c->grabFocus();
     } else if (is(sym::inletoutlet)) {
+        show_panel(*c);
         c->invalidateFrame();
         c->repaint();
         refreshCordsOf(b);

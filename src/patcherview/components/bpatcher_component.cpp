@@ -7,8 +7,8 @@
 BpatcherComponent::BpatcherComponent(BoxComponent& box)
     : m_box(box)
 {
-    auto arguments = atoms_of(object_of(box.box()), sym::bpatcher_holder);
-    m_view = static_cast<t_patcherview*>(object_new_typed(sym::nobox, sym::patcherview, 2, arguments.data()));
+    auto arguments = atoms_of(object_of(box.box()), sym::bpatcher_holder, static_cast<t_object*>(box.view()));
+    m_view = static_cast<t_patcherview*>(object_new_typed(sym::nobox, sym::patcherview, 3, arguments.data()));
     if (!m_view)
         return;
     m_view->enablehscroll = m_view->enablevscroll = 0;
@@ -23,6 +23,8 @@ BpatcherComponent::~BpatcherComponent()
     if (m_canvas)
         object_free(m_view);
 }
+
+bool BpatcherComponent::shows(t_object* patcher) const { return m_canvas && m_view->patcher == patcher; }
 
 void BpatcherComponent::resized()
 {
@@ -44,7 +46,7 @@ void BpatcherComponent::resized()
 namespace {
 
 struct BpatcherHolder : kiv::Object {
-    static BpatcherHolder* create(t_object* view) { return kiv::make<BpatcherHolder>(view); }
+    static BpatcherHolder* create(t_object* view, t_object*) { return kiv::make<BpatcherHolder>(view); }
     explicit BpatcherHolder(t_object* view)
         : view(view)
     {

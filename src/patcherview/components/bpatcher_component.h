@@ -10,6 +10,8 @@ public:
     explicit BpatcherComponent(BoxComponent& box);
     ~BpatcherComponent() override;
 
+    bool shows(t_object* patcher) const;
+
     void resized() override;
 
 private:

@@ -59,21 +59,23 @@ t_word t_jpatchercontroller::set_rect(t_symbol*, kiv::Atoms atoms)
 
 namespace {
 
-// Some edits move a box or change its size on the way: text in a larger font needs more space. Its old rectangles come
-// back last, when everything that they depend on is as it was.
-class RectsBefore {
+// Some edits change more of a box on the way: text in a larger font needs more space, and a parameter needs a name. Its old
+// rectangles and its name come back last, when everything that they depend on is as it was.
+class BoxesBefore {
 public:
-    RectsBefore(t_jundo_commandgroup& group, const std::vector<t_jbox*>& boxes)
+    BoxesBefore(t_jundo_commandgroup& group, const std::vector<t_jbox*>& boxes)
         : m_group(group)
     {
         for (auto* b : boxes)
-            m_rects.push_back({ b, b->id, b->patching_rect, b->presentation_rect });
+            m_boxes.push_back({ b, b->id, b->varname, b->patching_rect, b->presentation_rect });
     }
-    ~RectsBefore()
+    ~BoxesBefore()
     {
-        for (auto& [b, id, patching, presentation] : m_rects) {
+        for (auto& [b, id, name, patching, presentation] : m_boxes) {
             if (!is_object(b))
                 continue;
+            if (name != b->varname)
+                m_group.add_first(sym::setattr, { as_atom(sym::varname), as_atom(1), as_atom(name), as_atom(id) });
             record(sym::patching_rect, id, patching, b->patching_rect);
             if (presentation.width > 0)
                 record(sym::presentation_rect, id, presentation, b->presentation_rect);
@@ -91,11 +93,11 @@ private:
 
     struct Before {
         t_jbox* box;
-        t_symbol* id;
+        t_symbol *id, *name;
         t_rect patching, presentation;
     };
     t_jundo_commandgroup& m_group;
-    std::vector<Before> m_rects;
+    std::vector<Before> m_boxes;
 };
 
 }
@@ -107,7 +109,7 @@ t_word t_jpatchercontroller::fix_width(t_symbol* selector, kiv::Atoms atoms)
     bool has_view = atoms[0].type == ATOM_OBJECT && !object_classname_compare(atoms[0].o, sym::string);
     auto boxes = boxes_in(atoms.subspan(1));
     Transaction transaction(this, command_label(selector));
-    RectsBefore rects(open_group(), boxes);
+    BoxesBefore before(open_group(), boxes);
     for (auto* b : boxes) {
         if (!is_object(b) || !zgetfn(b, sym::bfixwidth))
             continue;
@@ -162,14 +164,30 @@ static void restore_attribute(t_object* x, t_symbol* name, kiv::Atoms values)
     dictionary_appendatoms(kept, name, int32_t(copies.size()), copies.data());
 }
 
+// A panel that gets another file, or is no longer embedded, loses what it holds. So it comes back as a whole.
+static void change_panels(t_jpatchercontroller* c, t_symbol* name, kiv::Atoms values, Boxes panels)
+{
+    c->record_removal(c->open_group(), panels);
+    for (auto* b : panels)
+        object_attr_setvalueof(b, name, static_cast<int32_t>(values.size()), values.data());
+    c->record_insertion(panels);
+}
+
 void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* name, kiv::Atoms values, kiv::Atoms objects)
 {
     auto named = objects_in(objects);
     Transaction transaction(this, title);
+    if (name == sym::name || name == sym::embed) {
+        auto panels = boxes_in(objects);
+        std::erase_if(panels, [](auto* b) { return !isbpatcher(b); });
+        if (!panels.empty())
+            change_panels(this, name, values, panels);
+        std::erase_if(named, [](auto* x) { return isbpatcher(x); });
+    }
     if (name == sym::background)      // a box that changes its layer goes to the back
         record_order(boxes_in(objects));
     record_attribute(name, named);
-    RectsBefore rects(open_group(), boxes_in(objects));
+    BoxesBefore before(open_group(), boxes_in(objects));
     for (auto* x : named) {
         if (is_object(x) && is_replaying())
             restore_attribute(x, name, values);

@@ -120,11 +120,9 @@ t_word t_jpatchercontroller::remove_dependency(t_symbol* selector, kiv::Atoms at
     uint32_t type = 0;
     if (jpatcher_getdependency(patcher, find_dependency(patcher, name, type_in(atoms, 1)), &type, nullptr) != 0)
         return -1;
-    if (int32_t result = jpatcher_removedependency(name, type, patcher); result != 0)
-        return result;
     Transaction transaction(this, transaction_label(selector));
-    open_group().add(sym::adddependency, { as_atom(name), as_atom(int32_t(type)) }, "Add Dependency");
-    return 0;
+    record_dependencies();      // the entry comes back in its place
+    return jpatcher_removedependency(name, type, patcher);
 }
 
 t_word t_jpatchercontroller::restore_dependencies(t_symbol* selector, kiv::Atoms atoms)

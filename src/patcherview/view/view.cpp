@@ -83,6 +83,8 @@ t_patcherview* t_patcherview::create(kiv::Atoms atoms)
     if (!v)
         return nullptr;
     EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
+    if (auto* around = atoms.size() > 2 ? as_view(atom_getobj(&atoms[2])) : nullptr; around && around->is_locked())
+        v->locked = 1;      // a view in a box of a patcher that is used, not edited
     auto* window_class = sym::jwind;
     if (atoms.size() > 1 && atoms[1].type == ATOM_OBJECT)
         v->owner = atoms[1].o;
