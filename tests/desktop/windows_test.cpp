@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "desktop/desktop.h"
+#include "support/collective_bytes.h"
 
 using namespace desktop;
 
@@ -134,18 +135,10 @@ TEST_F(Windows, AboutPostsNothing)
     EXPECT_EQ(program.console().find("extra arguments"), std::string::npos) << program.console();
 }
 
-// Its head names the place of the directory, which lists the one patcher.
-static std::string collective_of(const std::string& patcher)
-{
-    auto big = [](size_t n) { return std::string { char(n >> 24), char(n >> 16), char(n >> 8), char(n) }; };
-    std::string entry = big(12) + big(3 << 16 | 10) + "top.kivpat";
-    return "kv@c" + big(4) + big(20 + patcher.size()) + "JSON" + big(patcher.size()) + patcher + "dire" + big(entry.size())
-        + entry;
-}
-
 TEST_F(Windows, ACollectiveOpensItsPatcher)
 {
-    program.start({ program.home.write("c.kvf", collective_of(R"({"patcher": {"title": "inside", "boxes": []}})")) });
+    program.start({ program.home.write(
+        "c.kvf", collective_bytes({ { "top.kivpat", "JSON", 3, R"({"patcher": {"title": "inside", "boxes": []}})" } })) });
     window("inside").close();
     EXPECT_EQ(program.wait_for_end(), 0);
 }

@@ -12,6 +12,7 @@
 #include "files/formats/compressed_text.h"
 #include "files/markup/xml_tree.h"
 #include "files/search/object_names.h"
+#include "support/collective_bytes.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 
@@ -212,29 +213,12 @@ TEST_F(FileFormats, OfXmlAreTrees)
     object_free(x);
 }
 
-// A collective's bytes: {name, type, part, bytes} each.
-struct Part {
-    std::string name, type;
-    int part;
-    std::string bytes;
-};
-
-std::string collective(const std::vector<Part>& parts)
-{
-    std::string chunks, directory;
-    for (auto& p : parts) {
-        directory += big(12 + chunks.size(), 4) + big(uint64_t(p.part), 2) + big(p.name.size(), 2) + p.name;
-        chunks += p.type + big(p.bytes.size(), 4) + p.bytes;
-    }
-    return "kv@c" + big(4, 4) + big(12 + chunks.size(), 4) + chunks + "dire" + big(directory.size(), 4) + directory;
-}
-
 TEST_F(FileFormats, OfCollectivesHoldOtherFiles)
 {
-    EXPECT_EQ(collective({ { "a.kivpat", "JSON", 3, "{}" } }),
+    EXPECT_EQ(collective_bytes({ { "a.kivpat", "JSON", 3, "{}" } }),
         "kv@c\0\0\0\4\0\0\0\x16JSON\0\0\0\2{}dire\0\0\0\x10\0\0\0\x0c\0\3\0\x08"
         "a.kivpat"s);
-    auto bytes = collective({ { "top.kivpat", "JSON", 3, "{}" }, { "Words.txt", "TEXT", 0, "some words" },
+    auto bytes = collective_bytes({ { "top.kivpat", "JSON", 3, "{}" }, { "Words.txt", "TEXT", 0, "some words" },
         { "start.txt", "TEXT", 2, "collectivetest set 5;" } });
     tree.write("c.kvf", bytes);
     EXPECT_EQ(xpcoll_open("none.kvf", tree.path(""), 0, false, 0, nullptr), nullptr);
@@ -272,9 +256,9 @@ TEST_F(FileFormats, OfCollectivesHoldOtherFiles)
     for (size_t length = 0; length < bytes.size(); ++length)
         EXPECT_FALSE(is_read(bytes.substr(0, length))) << length;
     for (auto name : { "", "..", "a/b", "a\\b" })
-        EXPECT_FALSE(is_read(collective({ { name, "TEXT", 0, "x" } }))) << name;
-    EXPECT_FALSE(is_read(collective({ { "a", "TEXT", 0, "x" }, { "A", "TEXT", 0, "x" } })));
-    EXPECT_FALSE(is_read(collective({ { "a", "TEXT", 4, "x" } })));
+        EXPECT_FALSE(is_read(collective_bytes({ { name, "TEXT", 0, "x" } }))) << name;
+    EXPECT_FALSE(is_read(collective_bytes({ { "a", "TEXT", 0, "x" }, { "A", "TEXT", 0, "x" } })));
+    EXPECT_FALSE(is_read(collective_bytes({ { "a", "TEXT", 4, "x" } })));
 }
 
 TEST_F(FileFormats, OfPluginsAreFoundByTheClassTheyServe)

@@ -1,7 +1,9 @@
-// The boxes and cords of a patcher as text, for comparing two states of it. The cords are sorted: their order means nothing.
+// The boxes and cords of a patcher as text, for comparing two states of it. The cords are sorted: their order means nothing. Each part
+// may be changed before that.
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -9,9 +11,9 @@
 #include "files/markup/json.h"
 #include "patcher/cords/patchline.h"
 
-inline std::string contents_as_text(t_jpatcher* p)
+template<class Change = std::identity> std::string contents_as_text(t_jpatcher* p, Change change = {})
 {
-    auto written = [](auto write) {
+    auto written = [&](auto write) {
         auto* d = dictionary_new();
         auto* writer = jsonwriter_new();
         write(d);
@@ -19,7 +21,7 @@ inline std::string contents_as_text(t_jpatcher* p)
         auto text = writer->text;
         object_free(writer);
         object_free(d);
-        return text;
+        return std::string(change(text));
     };
     std::vector<std::string> cords;
     for (auto* l : p->lines())

@@ -102,7 +102,8 @@ TEST_F(TextEditors, OfADictionaryLoseNothingWithTheirBox)
         int32_t level;      // as it is then; 2 was set meanwhile
         size_t complaints;
     };
-    for (auto& c : { Case { "changed", "{\"level\" : 5}", 5, 0 }, { "only opened", "", 2, 0 }, { "broken", "{\"level\" :", 2, 1 } }) {
+    for (auto& c :
+        { Case { "changed", "{\"level\" : 5}", 5, 0 }, { "only opened", "", 2, 0 }, { "broken", "{\"level\" :", 2, 1 } }) {
         SCOPED_TRACE(c.what);
         auto atoms = atoms_of(gensym("edited.twice"));
         auto *one = static_cast<t_dict*>(object_new_typed(sym::box, gensym("dict"), 1, atoms.data())),
