@@ -5,10 +5,12 @@
 
 #include <vector>
 
-#include "converters.h"
-#include "device.h"
+#include "devices/converters.h"
+#include "devices/device.h"
 
 namespace tovrin {
+
+using namespace devices;
 
 class Channels {
 public:

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "channels.h"
-#include "device.h"
+#include "devices/device.h"
 
 namespace tovrin {
 

@@ -1,8 +1,8 @@
-#include "alsa_device.h"
+#include "devices/alsa.h"
 #include "driver.h"
 
 int kiv_main(void*)
 {
-    tovrin::Driver::set_up(tovrin::alsa_devices);
+    tovrin::Driver::set_up(devices::alsa_devices);
     return 0;
 }

@@ -214,7 +214,8 @@ int32_t Driver::start()
     }
     m_plain_switches = 0;
     m_timed_switches = 0;
-    int32_t result = device().start();
+    bool uses_inputs = std::ranges::count(m_inputs.in_use, 0) < std::ssize(m_inputs.in_use);
+    int32_t result = device().start(uses_inputs);
     if (result != DEVICE_OK)
         object_error(this, "Yrm/ASIO: %s: driver start error %d", m_device_name->name, result);
     m_is_running = result == DEVICE_OK;

@@ -1,43 +1,24 @@
-// The drivers "ALSA" and "JACK", which reach their devices through the program's class "jaudiowrapper". A stopped driver
-// lets go of its device, so that other programs can have it.
+// The drivers "ALSA" and "JACK". A device is open only while its driver runs, so that other programs can have it.
 #include <kiv/memory.h>
 
 #include <algorithm>
 #include <array>
-#include <atomic>
-#include <optional>
-#include <utility>
+#include <cstring>
+#include <memory>
 #include <vector>
 
 #include "boxes.h"
 #include "builtin_driver.h"
+#include "devices/alsa.h"
+#include "devices/converters.h"
+#include "devices/jack.h"
 #include "engine.h"
-#include "watchdog.h"
 
 namespace {
 
-// A list that the wrapper allocates for its answer.
-template<class T, class... Args> std::vector<T> ask_list(void* wrapper, const char* question, Args... args)
-{
-    T* values = nullptr;
-    int32_t count = 0;
-    object_method(wrapper, gensym(question), args..., &values, &count);
-    std::vector<T> list(values, values + count);
-    sysmem_freeptr(values);
-    return list;
-}
+using namespace devices;
 
-template<class... Args> int32_t ask_number(void* wrapper, const char* question, Args... args)
-{
-    int32_t number = 0;
-    object_method(wrapper, gensym(question), args..., &number);
-    return number;
-}
-
-std::vector<t_symbol*> device_names(void* wrapper, bool of_outputs)
-{
-    return ask_list<t_symbol*>(wrapper, "getdevicenames", of_outputs);
-}
+constexpr int32_t usual_rates[] = { 8000, 11025, 16000, 22050, 32000, 44100, 48000, 88200, 96000, 176400, 192000 };
 
 // The channels of one direction. Only those in use have vectors.
 struct Channels {
@@ -56,9 +37,9 @@ struct Channels {
     std::array<int32_t, most_channels> in_use {};
     std::array<double*, most_channels> vectors {};
     std::vector<double> samples;
+    const SampleFormat* format = nullptr;
 };
 
-// The class's name is the wrapper's device type.
 template<bool is_jack> class DeviceDriver : public BuiltInDriver<DeviceDriver<is_jack>> {
 public:
     static DeviceDriver* create(kiv::Atoms arguments)
@@ -71,48 +52,61 @@ public:
     }
     static void set_up(const char* name) { DeviceDriver::set_up_driver(name); }
 
-    explicit DeviceDriver(t_symbol* device)
-        : m_device(device)
+    explicit DeviceDriver(t_symbol* device_name)
+        : m_device_name(device_name)
     {
-        this->placeholder = device == nullptr;
+        this->placeholder = device_name == nullptr;
         this->invecs = m_in.vectors.data();
         this->outvecs = m_out.vectors.data();
         this->inuse_in = m_in.in_use.data();
         this->inuse_out = m_out.in_use.data();
         this->maxvs = this->largest_buffer;
     }
-    void closed() { stop(); }
+    void closed() { m_device = nullptr; }
 
     int32_t start()
     {
-        if (!find_device())
+        if (!m_device)
             return -1;
-        m_open_inputs = m_in.allocate(this->inputs, this->vs);
-        m_open_outputs = m_out.allocate(this->outputs, this->vs);
-        object_method(m_wrapper, gensym("setchannels"), m_open_inputs, m_open_outputs);
-        object_method(m_wrapper, gensym("setsamplerate"), int32_t(this->sr));
-        object_method(m_wrapper, gensym("setvectorsize"), this->vs);
-        object_method(m_wrapper, gensym("setiocallback"), &exchange_buffer);
-        if (int32_t(object_method(m_wrapper, gensym("start"))) != 0)
-            return -1;
-        m_watchdog.emplace([this] { return m_was_called.exchange(false) || m_is_in_call; }, request_reset);
-        return 0;
+        m_buffers.clear();
+        for (int32_t is_input : { 1, 0 }) {
+            int32_t count = side(is_input).allocate(is_input ? this->inputs : this->outputs, this->vs);
+            for (int32_t channel = 0; channel < count; ++channel)
+                m_buffers.push_back({ is_input, channel });
+        }
+        m_device->set_rate(this->sr);
+        m_device->create_buffers(m_buffers, this->vs, host_callbacks());
+        return m_device->start(true);
     }
 
     void stop()
     {
-        m_watchdog.reset();
-        if (m_wrapper)
-            object_free(std::exchange(m_wrapper, nullptr));
+        if (m_device)
+            m_device->stop();
     }
 
     int32_t reset()
     {
-        stop();
-        if (!find_device())
+        m_device = nullptr;
+        DriverInfo info {};
+        auto device = this->placeholder ? nullptr : load_device();
+        if (!device || device->initialise(info) != DEVICE_OK)
             return -1;
-        object_method(m_wrapper, gensym("getdefaultsamplerate"), &this->sr);
-        this->vs = std::clamp(ask_number(m_wrapper, "getdefaultvectorsize"), 1, this->maxvs);
+        device->get_channels(this->inputs, this->outputs);
+        this->inputs = std::min(this->inputs, most_channels);
+        this->outputs = std::min(this->outputs, most_channels);
+        if (this->inputs + this->outputs == 0)
+            return -1;
+        for (int32_t is_input : { 1, 0 }) {
+            ChannelInfo channel { .is_input = is_input };
+            device->get_channel_info(channel);
+            side(is_input).format = find_sample_format(channel.sample_type);
+        }
+        BufferSizes sizes {};
+        device->get_buffer_sizes(sizes);
+        this->vs = std::max(sizes.preferred, 1);
+        device->get_rate(this->sr);
+        m_device = std::move(device);
         return 0;
     }
 
@@ -123,8 +117,7 @@ public:
         if (offered.empty())
             return;
         auto found = std::ranges::lower_bound(offered, *rate);
-        this->sr = found == offered.end() ? offered.back() : *found;
-        *rate = int32_t(this->sr);
+        this->sr = *rate = found == offered.end() ? offered.back() : *found;
     }
     void list_rates(int32_t* values, int32_t* count)
     {
@@ -150,101 +143,88 @@ public:
         }
     }
 
-    // Devices that only record are listed behind those that play.
     void list_devices(t_symbol** name, int32_t* count, t_symbol** names)
     {
         *name = object_classname(this);
         *count = 0;
-        auto* wrapper = m_wrapper ? m_wrapper : new_wrapper();
-        for (bool of_outputs : { true, false })
-            for (auto* device : device_names(wrapper, of_outputs))
-                if (*count < AUDIODRIVER_MAX_NAMES && std::find(names, names + *count, device) == names + *count)
-                    names[(*count)++] = device;
-        if (wrapper != m_wrapper)
-            object_free(wrapper);
+        for (auto& device : installed().names())
+            if (*count < AUDIODRIVER_MAX_NAMES)
+                names[(*count)++] = gensym(device.c_str());
     }
 
     void describe_channel(int32_t index, int32_t is_input, t_audiochannel* channel)
     {
-        if (!find_device())
-            return;
-        auto names = ask_list<t_symbol*>(m_wrapper, is_input ? "getinputchannelnames" : "getoutputchannelnames");
-        if (index >= 0 && index < int32_t(names.size()))
-            *channel = { names[index], is_input, index + 1, sizeof(float), 0 };
+        ChannelInfo info { .channel = index, .is_input = is_input };
+        if (m_device && m_device->get_channel_info(info) == DEVICE_OK)
+            *channel = { gensym(info.name), is_input, index + 1, sizeof(float), 0 };
     }
 
 private:
-    void* new_wrapper() { return object_new(sym::nobox, gensym("jaudiowrapper"), this, object_classname(this)); }
+    static const DeviceList& installed() { return is_jack ? jack_devices : described_alsa_devices; }
 
-    // Makes the wrapper for the device, unless there is one. False when the device is missing or has no channels.
-    bool find_device()
+    // Any patcher can set the name, and to ALSA a name may be a shell command: so only those of the list are loaded.
+    std::unique_ptr<Device> load_device() const
     {
-        if (m_wrapper || this->placeholder)
-            return m_wrapper != nullptr;
-        m_wrapper = new_wrapper();
-        bool is_there = m_wrapper && (!*m_device->name || choose_device());
-        this->inputs = is_there ? std::min(ask_number(m_wrapper, "getnuminputchannels"), most_channels) : 0;
-        this->outputs = is_there ? std::min(ask_number(m_wrapper, "getnumoutputchannels"), most_channels) : 0;
-        if (this->inputs + this->outputs == 0)
-            stop();
-        return m_wrapper != nullptr;
+        std::string name = m_device_name->name;
+        auto names = name.empty() ? std::vector<std::string>() : installed().names();
+        bool is_known = name.empty() || std::ranges::find(names, name) != names.end();
+        return is_known ? installed().load(name) : nullptr;
     }
 
-    // The two directions of the default device may have different names; either name chooses both.
-    bool choose_device()
+    std::vector<int32_t> rates() const
     {
-        t_symbol* chosen[2];
-        for (bool of_outputs : { false, true }) {
-            auto names = device_names(m_wrapper, of_outputs);
-            auto index = std::ranges::find(names, m_device) - names.begin();
-            bool is_listed = index < std::ssize(names);
-            if (is_listed && index == ask_number(m_wrapper, "getdefaultdeviceindex", of_outputs))
-                return true;
-            chosen[of_outputs] = is_listed ? m_device : gensym("");
-        }
-        if (chosen[0] != m_device && chosen[1] != m_device)
-            return false;
-        object_method(m_wrapper, gensym("createdevice"), chosen[0], chosen[1]);
-        return true;
-    }
-
-    std::vector<double> rates()
-    {
-        auto offered = find_device() ? ask_list<double>(m_wrapper, "getsamplerates") : std::vector<double>();
+        std::vector<int32_t> offered;
+        double own = 0;
+        if (m_device && m_device->get_rate(own) == DEVICE_OK)
+            offered.push_back(int32_t(own));
+        for (int32_t rate : usual_rates)
+            if (m_device && rate != offered[0] && m_device->check_rate(rate) == DEVICE_OK)
+                offered.push_back(rate);
         std::ranges::sort(offered);
         return offered;
     }
 
-    // The device may bring more frames than `vs`, when its server has changed the size.
-    static void exchange_buffer(
-        DeviceDriver* x, const float* const* in, int32_t in_count, float* const* out, int32_t out_count, int32_t frames)
+    // ---- on the device's thread -----------------------------------------------------------------------------------------------
+
+    HostCallbacks host_callbacks()
     {
-        x->m_was_called = x->m_is_in_call = true;
-        for (int32_t channel = 0; channel < out_count; ++channel)
-            set_zero(out[channel], frames);
-        for (int32_t done = 0; done < frames && sys_getdspstate(); done += x->vs) {
-            int32_t count = std::min(x->vs, frames - done);
-            sys_setprocessflag(1);
-            for (int32_t channel = 0; channel < x->m_open_inputs; ++channel)
-                if (channel < in_count)
-                    std::copy_n(in[channel] + done, count, x->invecs[channel]);
-                else
-                    std::fill_n(x->invecs[channel], count, 0);
-            std::ranges::fill(x->m_out.samples, 0);
-            x->callback(x, count);
-            for (int32_t channel = std::min(out_count, x->m_open_outputs); channel-- > 0;)
-                std::copy_n(x->outvecs[channel], count, out[channel] + done);
-            sys_setprocessflag(0);
-        }
-        x->m_is_in_call = false;
+        return {
+            .host = this,
+            .message =
+                [](void*, int32_t selector, int32_t) {
+                    if (selector == RESET_REQUEST)
+                        request_reset();
+                    return int32_t(selector == RESET_REQUEST);
+                },
+            .switch_buffers_at = [](void* x, int32_t half,
+                                     const TimeInfo&) { static_cast<DeviceDriver*>(x)->switch_buffers(half); },
+        };
     }
 
-    t_symbol* m_device;      // null in a placeholder
-    void* m_wrapper = nullptr;
+    void switch_buffers(int32_t half)
+    {
+        std::ranges::fill(m_out.samples, 0);
+        bool is_on = sys_getdspstate();
+        if (is_on) {
+            sys_setprocessflag(1);
+            for (auto& [is_input, channel, halves] : m_buffers)
+                if (is_input)
+                    m_in.format->input(m_in.vectors[channel], halves[half], this->vs);
+            this->callback(this, this->vs);
+        }
+        for (auto& [is_input, channel, halves] : m_buffers)
+            if (!is_input)
+                m_out.format->output(m_out.vectors[channel], halves[half], this->vs);
+        if (is_on)
+            sys_setprocessflag(0);
+    }
+
+    Channels& side(int32_t is_input) { return is_input ? m_in : m_out; }
+
+    t_symbol* m_device_name;      // null in a placeholder
+    std::unique_ptr<Device> m_device;
     Channels m_in, m_out;
-    int32_t m_open_inputs = 0, m_open_outputs = 0;
-    std::atomic<bool> m_was_called = false, m_is_in_call = false;
-    std::optional<Watchdog> m_watchdog;
+    std::vector<ChannelBuffer> m_buffers;
 };
 
 }

@@ -1,5 +1,5 @@
 // tovrin's sample formats, byte for byte.
-#include "tovrin/converters.h"
+#include "devices/converters.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <cmath>
 #include <vector>
 
-using namespace tovrin;
+using namespace devices;
 using Bytes = std::vector<uint8_t>;
 
 namespace {

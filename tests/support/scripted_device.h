@@ -121,7 +121,7 @@ public:
         script.halves.clear();
         return 0;
     }
-    int32_t start() override { return script.results["start"]; }
+    int32_t start(bool) override { return script.results["start"]; }
     int32_t stop() override
     {
         ++script.stops;

@@ -1,4 +1,4 @@
-// What tovrin expects of a sound device: a double buffer for each channel, in the device's own sample format, and a call from
+// What drivers expect of a sound device: a double buffer for each channel, in the device's own sample format, and a call from
 // the device's thread whenever one half is due. All else is asked on the main thread. The base class answers as no device does.
 #pragma once
 
@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-namespace tovrin {
+namespace devices {
 
 // Results of the calls. A device may answer other negative codes of its own.
 enum : int32_t { DEVICE_OK = 0, FEATURE_SUCCESS = 1, NOT_PRESENT = -1000 };
@@ -88,7 +88,7 @@ public:
 
     virtual int32_t create_buffers(std::span<ChannelBuffer>, int32_t /*frames*/, const HostCallbacks&) { return NOT_PRESENT; }
     virtual int32_t dispose_buffers() { return NOT_PRESENT; }
-    virtual int32_t start() { return NOT_PRESENT; }
+    virtual int32_t start(bool /*uses_inputs*/) { return NOT_PRESENT; }
     virtual int32_t stop() { return NOT_PRESENT; }      // no buffer switch follows it
 
     // Both are called within a buffer switch.

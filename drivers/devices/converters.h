@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-namespace tovrin {
+namespace devices {
 
 // The codes of the types whose most significant byte comes first.
 enum SampleType : int32_t { INT16, INT24, INT32, FLOAT32, FLOAT64, INT16_IN_32 = 8, INT18_IN_32, INT20_IN_32, INT24_IN_32 };

@@ -5,7 +5,7 @@
 
 #include "converters.h"
 
-namespace tovrin {
+namespace devices {
 namespace {
 
 struct Format {
@@ -28,13 +28,14 @@ constexpr Format formats[] = {
 };
 
 constexpr int periods_in_buffer = 3;
-constexpr int wait_milliseconds = 100, most_idle_waits = 20;      // a device that moves nothing for that long is gone
 
 template<size_t width> void copy_samples(uint8_t* to, size_t to_step, const uint8_t* from, size_t from_step, size_t count)
 {
     for (size_t i = 0; i < count; ++i)
         std::memcpy(to + i * to_step, from + i * from_step, width);
 }
+
+auto* copy_function(size_t width) { return width == 2 ? copy_samples<2> : width == 3 ? copy_samples<3> : copy_samples<4>; }
 
 }
 
@@ -54,11 +55,9 @@ int Pcm::open(const std::string& name)
     if (result >= 0)
         result = snd_pcm_hw_params_any(m_pcm, m_offer);
     if (result >= 0)
-        result = snd_pcm_hw_params_set_access(m_pcm, m_offer, SND_PCM_ACCESS_RW_INTERLEAVED);
+        result = choose_access();
     if (result >= 0)
         result = choose_format();
-    if (result >= 0)
-        result = choose_channels();
     if (result < 0)
         close();
     return std::min(result, 0);
@@ -72,7 +71,12 @@ void Pcm::close()
         snd_pcm_close(m_pcm);
     m_offer = nullptr;
     m_pcm = nullptr;
-    m_channels = 0;
+}
+
+int Pcm::choose_access()
+{
+    m_is_planar = snd_pcm_hw_params_set_access(m_pcm, m_offer, SND_PCM_ACCESS_RW_INTERLEAVED) < 0;
+    return m_is_planar ? snd_pcm_hw_params_set_access(m_pcm, m_offer, SND_PCM_ACCESS_RW_NONINTERLEAVED) : 0;
 }
 
 int Pcm::choose_format()
@@ -86,13 +90,11 @@ int Pcm::choose_format()
     return -EINVAL;
 }
 
-// A card gets all of its channels. What stands in front of one takes any number and mixes them down, so it gets two.
-int Pcm::choose_channels()
+unsigned Pcm::most_channels() const
 {
-    m_channels = 2;
-    if (snd_pcm_type(m_pcm) == SND_PCM_TYPE_HW)
-        snd_pcm_hw_params_get_channels_max(m_offer, &m_channels);
-    return snd_pcm_hw_params_set_channels_near(m_pcm, m_offer, &m_channels);
+    unsigned channels = 0;
+    snd_pcm_hw_params_get_channels_max(m_offer, &channels);
+    return channels;
 }
 
 snd_pcm_uframes_t Pcm::least_period() const
@@ -109,29 +111,17 @@ snd_pcm_uframes_t Pcm::largest_period() const
     return frames;
 }
 
-unsigned Pcm::nearest_rate(unsigned rate) const
+int Pcm::set_up(unsigned channels, unsigned rate, int32_t frames)
 {
     snd_pcm_hw_params_t* wish;
     snd_pcm_hw_params_alloca(&wish);
     snd_pcm_hw_params_copy(wish, m_offer);
-    snd_pcm_hw_params_set_rate_near(m_pcm, wish, &rate, nullptr);
-    return rate;
-}
-
-void Pcm::allocate(int32_t frames)
-{
+    m_channels = channels;
     m_frames = size_t(frames);
-    m_interleaved.assign(m_frames * m_channels * m_width, 0);
-    m_halves.assign(2 * m_interleaved.size(), 0);
-}
-
-int Pcm::apply(unsigned rate)
-{
-    snd_pcm_hw_params_t* wish;
-    snd_pcm_hw_params_alloca(&wish);
-    snd_pcm_hw_params_copy(wish, m_offer);
     snd_pcm_uframes_t period = m_frames;
-    int result = snd_pcm_hw_params_set_rate(m_pcm, wish, rate, 0);
+    int result = snd_pcm_hw_params_set_channels_near(m_pcm, wish, &m_channels);
+    if (result >= 0)
+        result = snd_pcm_hw_params_set_rate(m_pcm, wish, rate, 0);
     if (result >= 0)
         result = snd_pcm_hw_params_set_period_size_near(m_pcm, wish, &period, nullptr);
     period = std::max<snd_pcm_uframes_t>(period, m_frames);
@@ -140,8 +130,10 @@ int Pcm::apply(unsigned rate)
         result = snd_pcm_hw_params_set_buffer_size_near(m_pcm, wish, &whole);
     if (result >= 0)
         result = snd_pcm_hw_params(m_pcm, wish);
-    if (result >= 0)
-        m_latency = int32_t(m_is_input ? period : whole);
+    m_latency = int32_t(m_is_input ? period : whole);
+    m_patience = std::chrono::duration<double>(0.5 + double(whole) / rate);
+    m_samples.assign(m_frames * m_channels * m_width, 0);
+    m_blocks.resize(m_channels);
     return std::min(result, 0);
 }
 
@@ -149,7 +141,7 @@ int Pcm::apply(unsigned rate)
 
 int Pcm::prepare()
 {
-    drop();
+    snd_pcm_drop(m_pcm);
     return snd_pcm_prepare(m_pcm);
 }
 
@@ -157,56 +149,64 @@ int Pcm::begin()
 {
     if (m_is_input)
         return snd_pcm_start(m_pcm);
-    std::ranges::fill(m_interleaved, 0);
-    for (size_t done = 0, whole = size_t(m_latency); done < whole; done += m_frames)
-        if (int result = transfer_frames(std::min(m_frames, whole - done)))
-            return result;
+    clear();
+    for (size_t done = 0, whole = size_t(m_latency); done < whole;) {
+        auto moved = move(0, std::min(m_frames, whole - done));
+        if (moved <= 0)
+            return moved == -EAGAIN ? 0 : int(moved);
+        done += size_t(moved);
+    }
     return 0;
 }
 
-int Pcm::transfer(int32_t half)
-{
-    if (!m_is_input)
-        copy_half(half);
-    int result = transfer_frames(m_frames);
-    if (m_is_input) {
-        extend_signs();
-        copy_half(half);
-    }
-    return result;
-}
-
 // A device may move fewer frames than it was asked to.
-int Pcm::transfer_frames(size_t count)
+int Pcm::transfer(const std::atomic<bool>& is_wanted)
 {
-    for (size_t done = 0, idle_waits = 0; done < count;) {
-        uint8_t* place = &m_interleaved[done * m_channels * m_width];
-        auto moved = m_is_input ? snd_pcm_readi(m_pcm, place, count - done) : snd_pcm_writei(m_pcm, place, count - done);
+    constexpr int wait_milliseconds = 100;
+    using Clock = std::chrono::steady_clock;
+    auto begin = Clock::now();
+    for (size_t done = 0; done < m_frames;) {
+        auto moved = move(done, m_frames - done);
         if (moved > 0) {
             done += size_t(moved);
-            idle_waits = 0;
+            begin = Clock::now();
+            m_is_idle = false;
         } else if (moved != 0 && moved != -EAGAIN && moved != -EINTR) {
             return int(moved);
-        } else if (!m_is_wanted || idle_waits == most_idle_waits) {
-            return -ETIMEDOUT;
-        } else if (snd_pcm_wait(m_pcm, wait_milliseconds) == 0) {
-            ++idle_waits;
+        } else if (!is_wanted || m_is_idle || Clock::now() - begin > m_patience) {
+            m_is_idle = true;
+            break;
+        } else {
+            snd_pcm_wait(m_pcm, wait_milliseconds);
         }
     }
     return 0;
 }
 
-void Pcm::copy_half(int32_t half)
+snd_pcm_sframes_t Pcm::move(size_t first, size_t count)
 {
-    auto* copy = m_width == 2 ? copy_samples<2> : m_width == 3 ? copy_samples<3> : copy_samples<4>;
-    for (int32_t channel = 0; channel < channels(); ++channel) {
-        auto* own = static_cast<uint8_t*>(buffer(channel, half));
-        auto* interleaved = &m_interleaved[channel * m_width];
-        if (m_is_input)
-            copy(own, m_width, interleaved, m_channels * m_width, m_frames);
-        else
-            copy(interleaved, m_channels * m_width, own, m_width, m_frames);
-    }
+    if (!m_is_planar)
+        return m_is_input ? snd_pcm_readi(m_pcm, &m_samples[place(0, first)], count)
+                          : snd_pcm_writei(m_pcm, &m_samples[place(0, first)], count);
+    for (size_t channel = 0; channel < m_channels; ++channel)
+        m_blocks[channel] = &m_samples[place(channel, first)];
+    return m_is_input ? snd_pcm_readn(m_pcm, m_blocks.data(), count) : snd_pcm_writen(m_pcm, m_blocks.data(), count);
+}
+
+void Pcm::copy_to(Halves& halves, int32_t half)
+{
+    if (m_is_idle)
+        clear();
+    else
+        extend_signs();
+    for (int32_t channel = 0; channel < std::min(halves.channels(), int32_t(m_channels)); ++channel)
+        copy_function(m_width)(halves.channel(channel, half), m_width, &m_samples[place(size_t(channel), 0)], step(), m_frames);
+}
+
+void Pcm::copy_from(Halves& halves, int32_t half)
+{
+    for (int32_t channel = 0; channel < std::min(halves.channels(), int32_t(m_channels)); ++channel)
+        copy_function(m_width)(&m_samples[place(size_t(channel), 0)], step(), halves.channel(channel, half), m_width, m_frames);
 }
 
 // ALSA leaves the spare byte of 24 bits in 32 undefined.
@@ -215,8 +215,8 @@ void Pcm::extend_signs()
     bool is_big_endian = m_sample_type == INT24_IN_32;
     if (!is_big_endian && m_sample_type != little_endian(INT24_IN_32))
         return;
-    for (size_t i = 0; i < m_interleaved.size(); i += 4)
-        m_interleaved[i + (is_big_endian ? 0 : 3)] = m_interleaved[i + (is_big_endian ? 1 : 2)] & 0x80 ? 0xFF : 0;
+    for (size_t i = 0; i < m_samples.size(); i += 4)
+        m_samples[i + (is_big_endian ? 0 : 3)] = m_samples[i + (is_big_endian ? 1 : 2)] & 0x80 ? 0xFF : 0;
 }
 
 }

@@ -8,7 +8,7 @@
 #include <cstring>
 #include <type_traits>
 
-namespace tovrin {
+namespace devices {
 namespace {
 
 using enum std::endian;

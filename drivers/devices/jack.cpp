@@ -1,0 +1,342 @@
+#include "jack.h"
+
+#include <dlfcn.h>
+#include <jack/jack.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "calls.h"
+#include "converters.h"
+#include "library_device.h"
+
+namespace devices {
+namespace {
+
+constexpr const char *client_name = "KivRT", *visitor_name = "KivRT-visitor";      // the second looks around and leaves
+
+// ---- the library -----------------------------------------------------------------------------------------------------------
+
+struct Jack {
+    Jack()
+    {
+        if (library && set_error_function && set_info_function) {      // or each failure would print several lines
+            set_error_function([](const char*) {});
+            set_info_function([](const char*) {});
+        }
+    }
+    bool is_there() const { return library && client_open; }
+
+    template<class Function> Function find(Function, const char* name)
+    {
+        return library ? reinterpret_cast<Function>(dlsym(library, name)) : nullptr;
+    }
+
+    void* library = dlopen("libjack.so.0", RTLD_LAZY);
+#define KIV_JACK(name) decltype(&jack_##name) name = find(decltype (&jack_##name)(), "jack_" #name)
+    KIV_JACK(set_error_function);
+    KIV_JACK(set_info_function);
+    KIV_JACK(client_open);
+    KIV_JACK(client_close);
+    KIV_JACK(activate);
+    KIV_JACK(on_shutdown);
+    KIV_JACK(set_process_callback);
+    KIV_JACK(set_sample_rate_callback);
+    KIV_JACK(get_buffer_size);
+    KIV_JACK(get_sample_rate);
+    KIV_JACK(get_ports);
+    KIV_JACK(port_register);
+    KIV_JACK(port_name);
+    KIV_JACK(port_get_buffer);
+    KIV_JACK(port_get_latency_range);
+    KIV_JACK(port_get_all_connections);
+    KIV_JACK(connect);
+    KIV_JACK(free);
+#undef KIV_JACK
+};
+
+const Jack& jack()
+{
+    static const Jack& only = *new Jack;      // a thread that was left behind may still use it at the end of the program
+    return only;
+}
+
+using Names = std::vector<std::string>;
+
+Names take_names(const char** names)
+{
+    Names taken;
+    for (auto** name = names; name && *name; ++name)
+        taken.push_back(*name);
+    if (names)
+        jack().free(names);
+    return taken;
+}
+
+struct Client {
+    explicit Client(const char* name)
+        : handle(jack().is_there() ? jack().client_open(name, JackNoStartServer, nullptr) : nullptr)
+    {
+    }
+    ~Client()
+    {
+        if (handle)
+            jack().client_close(handle);
+    }
+    Client(const Client&) = delete;
+    Client& operator=(const Client&) = delete;
+
+    // The ports into which others can play, or from which they can record.
+    Names ports(bool takes_sound) const
+    {
+        return take_names(
+            jack().get_ports(handle, nullptr, JACK_DEFAULT_AUDIO_TYPE, takes_sound ? JackPortIsInput : JackPortIsOutput));
+    }
+
+    jack_client_t* const handle;
+};
+
+std::string owner_of(const std::string& port) { return port.substr(0, port.find(':')); }
+
+// The ports of one client, or for an empty name those of the first.
+Names ports_of(const Client& client, const std::string& device, bool takes_sound)
+{
+    auto ports = client.ports(takes_sound);
+    auto owner = device.empty() && !ports.empty() ? owner_of(ports[0]) : device;
+    std::erase_if(ports, [&](auto& port) { return owner_of(port) != owner; });
+    return ports;
+}
+
+// ---- an open device --------------------------------------------------------------------------------------------------------
+
+// How the user has linked the program's ports, by port. It holds for one device, and until its server ends.
+struct Links {
+    std::mutex mutex;
+    std::string device;
+    std::map<std::string, Names> of_ports;
+};
+Links& links = *new Links;
+
+// How many frames a buffer last had: some servers tell that only to those who play. 0 before the first that was unexpected.
+std::atomic<jack_nframes_t> last_frames = 0;
+
+class JackLine : public Line {
+public:
+    JackLine(std::string device, std::shared_ptr<Session> session)
+        : m_device(std::move(device))
+        , m_session(std::move(session))
+    {
+    }
+    ~JackLine() override
+    {
+        if (m_client && m_client->handle)
+            remember_links();
+    }
+    void close_lost() override      // the library can reach no new server while it has clients of an old one
+    {
+        remember_links();
+        m_client.reset();
+    }
+
+    int32_t open(ChannelCounts counts);
+
+private:
+    struct Port {
+        jack_port_t* handle;
+        bool is_input;
+        std::string name, usual_link;
+    };
+
+    void register_ports(int32_t count, bool is_input);
+    void set_callbacks();
+    void link_ports();
+    bool link(const Port& port, const std::string& other) const;
+    void remember_links() const;
+    int32_t latency(bool is_input) const;
+    void process(jack_nframes_t frames);
+
+    const std::string m_device;
+    const std::shared_ptr<Session> m_session;
+    std::vector<Port> m_ports;
+    std::atomic<bool> m_is_shut_down = false;
+    std::optional<Client> m_client { client_name };      // closed first: then nobody calls
+};
+
+int32_t JackLine::open(ChannelCounts counts)
+{
+    if (!m_client->handle)
+        return -ENODEV;
+    register_ports(counts.inputs, true);
+    register_ports(counts.outputs, false);
+    set_callbacks();
+    if (jack().activate(m_client->handle) != 0)
+        return -EIO;
+    link_ports();
+    m_session->input_latency = latency(true);
+    m_session->output_latency = latency(false);
+    return DEVICE_OK;
+}
+
+void JackLine::register_ports(int32_t count, bool is_input)
+{
+    auto others = ports_of(*m_client, m_device, !is_input);
+    for (int32_t i = 0; i < count; ++i) {
+        auto name = (is_input ? "in_" : "out_") + std::to_string(i + 1);
+        auto* handle = jack().port_register(
+            m_client->handle, name.c_str(), JACK_DEFAULT_AUDIO_TYPE, is_input ? JackPortIsInput : JackPortIsOutput, 0);
+        if (handle)
+            m_ports.push_back({ handle, is_input, name, i < std::ssize(others) ? others[size_t(i)] : "" });
+    }
+}
+
+void JackLine::set_callbacks()
+{
+    auto* client = m_client->handle;
+    auto process = [](jack_nframes_t frames, void* x) {
+        static_cast<JackLine*>(x)->process(frames);
+        return 0;
+    };
+    auto take_rate = [](jack_nframes_t rate, void* x) {
+        auto& session = *static_cast<JackLine*>(x)->m_session;
+        if (rate != session.format.rate)
+            session.request_reset();
+        return 0;
+    };
+    auto shut_down = [](void* x) {
+        auto& self = *static_cast<JackLine*>(x);
+        self.m_is_shut_down = true;
+        self.m_session->report_loss();
+    };
+    jack().set_process_callback(client, process, this);
+    jack().set_sample_rate_callback(client, take_rate, this);
+    jack().on_shutdown(client, shut_down, this);
+}
+
+// A port that the user has linked elsewhere, or to nothing, stays so when audio is started again.
+void JackLine::link_ports()
+{
+    std::lock_guard lock(links.mutex);
+    if (links.device != m_device)
+        links.of_ports.clear();
+    links.device = m_device;
+    for (auto& port : m_ports) {
+        auto kept = links.of_ports.find(port.name);
+        bool is_kept = kept != links.of_ports.end() && kept->second.empty();
+        if (kept != links.of_ports.end())
+            for (auto& other : kept->second)
+                is_kept |= link(port, other);
+        if (!is_kept && !port.usual_link.empty())
+            link(port, port.usual_link);
+    }
+}
+
+bool JackLine::link(const Port& port, const std::string& other) const
+{
+    const char* own = jack().port_name(port.handle);
+    return jack().connect(m_client->handle, port.is_input ? other.c_str() : own, port.is_input ? own : other.c_str()) == 0;
+}
+
+void JackLine::remember_links() const
+{
+    std::lock_guard lock(links.mutex);
+    for (auto& port : m_ports)
+        if (m_is_shut_down)
+            links.of_ports.erase(port.name);
+        else
+            links.of_ports[port.name] = take_names(jack().port_get_all_connections(m_client->handle, port.handle));
+}
+
+int32_t JackLine::latency(bool is_input) const
+{
+    jack_nframes_t longest = 0;
+    for (auto& port : m_ports)
+        if (port.is_input == is_input) {
+            jack_latency_range_t range {};
+            jack().port_get_latency_range(port.handle, is_input ? JackCaptureLatency : JackPlaybackLatency, &range);
+            longest = std::max(longest, range.max);
+        }
+    return int32_t(longest);
+}
+
+void JackLine::process(jack_nframes_t frames)
+{
+    bool is_as_expected = frames == jack_nframes_t(m_session->format.frames);
+    if (!is_as_expected) {
+        last_frames = frames;
+        m_session->request_reset();
+    }
+    auto copy = [&](Halves& halves, int32_t half, bool is_input) {
+        int32_t channel = 0;
+        for (auto& port : m_ports)
+            if (port.is_input == is_input) {
+                void *own = halves.channel(channel++, half), *theirs = jack().port_get_buffer(port.handle, frames);
+                std::memcpy(is_input ? own : theirs, is_input ? theirs : own, frames * sizeof(float));
+            }
+    };
+    bool has_host = is_as_expected
+        && m_session->exchange([&](Halves& inputs, int32_t half) { copy(inputs, half, true); },
+            [&](Halves& outputs, int32_t half) { copy(outputs, half, false); });
+    for (auto& port : m_ports)
+        if (!has_host && !port.is_input)
+            std::memset(jack().port_get_buffer(port.handle, frames), 0, frames * sizeof(float));
+}
+
+// ---- the devices -----------------------------------------------------------------------------------------------------------
+
+int32_t open_line(const std::string& device, ChannelCounts counts, std::shared_ptr<Session> session, std::shared_ptr<Line>& line)
+{
+    auto opened = std::make_shared<JackLine>(device, std::move(session));
+    int32_t result = opened->open(counts);
+    if (result == DEVICE_OK)
+        line = std::move(opened);
+    return result;
+}
+
+int32_t examine(const std::string& device, Offer& offer)
+{
+    Client client(visitor_name);
+    if (!client.handle)
+        return -ENODEV;
+    for (bool is_input : { true, false }) {
+        auto& [sample_type, channels] = is_input ? offer.inputs : offer.outputs;
+        sample_type = little_endian(FLOAT32);
+        for (auto& port : ports_of(client, device, !is_input))
+            channels.push_back(port.substr(port.find(':') + 1));
+    }
+    auto size = int32_t(last_frames ? last_frames.load() : jack().get_buffer_size(client.handle));
+    offer.sizes = { size, size, size, 0 };
+    offer.rates = { double(jack().get_sample_rate(client.handle)) };
+    return offer.inputs.channels.empty() && offer.outputs.channels.empty() ? -ENODEV : DEVICE_OK;
+}
+
+const Library library { "JACK", true, examine, open_line, [](int32_t result) -> const char* { return std::strerror(-result); } };
+
+// Those that play first.
+Names list_clients()
+{
+    Client client(visitor_name);
+    Names names;
+    for (bool takes_sound : { true, false })
+        for (auto& port : client.handle ? client.ports(takes_sound) : Names())
+            if (auto owner = owner_of(port); owner != client_name && std::ranges::find(names, owner) == names.end())
+                names.push_back(owner);
+    return names;
+}
+
+Names names()
+{
+    auto answer = std::make_shared<Names>();
+    return call(library.name, [answer] { *answer = list_clients(); }) ? *answer : Names();
+}
+
+std::unique_ptr<Device> load(const std::string& name) { return std::make_unique<LibraryDevice>(library, name); }
+
+}
+
+const DeviceList jack_devices { names, load };
+
+}
