@@ -386,6 +386,12 @@ TEST_F(Undo, RetypedBoxesKeepTheirSettings)
     object_attr_getjrgba(b, sym::textcolor, &color);
     EXPECT_EQ(color.red, 1);
     EXPECT_EQ(color.green, 0);
+
+    type(object_box("pack @varname plain"), "textbutton");
+    auto untouched = patcher->boxes().front();
+    ASSERT_EQ(object_classname(untouched), s("textbutton"));
+    object_attr_getjrgba(untouched, sym::textcolor, &color);
+    EXPECT_GT(color.blue, 0.1);
 }
 
 TEST_F(Undo, TakesBackTheNameThatAParameterGot)

@@ -105,6 +105,18 @@ private:
         return first == sym::p || first == sym::patcher;
     }
 
+    // Whether a part of the text's look is as in any object box. These have no default by which documents could leave them out.
+    bool is_usual(t_symbol* name)
+    {
+        t_jrgba color { 1, 1, 1, 1 };
+        if (name == sym::textcolor)
+            object_attr_getjrgba(this, name, &color);
+        return (name == sym::fontname && fontname == patcher->default_fontname)
+            || (name == sym::fontsize && fontsize == patcher->default_fontsize)
+            || (name == sym::fontface && fontface == patcher->default_fontface)
+            || (color.red == 0 && color.green == 0 && color.blue == 0 && color.alpha == 1);
+    }
+
     // What was set on this box and means something to the other class, which has its own text, size and place.
     t_dictionary* settings_for(t_class* c)
     {
@@ -112,9 +124,11 @@ private:
         jbox_appendtodictionary(this, d);
         std::vector<t_symbol*> dropped { sym::text, sym::patching_rect, sym::presentation_rect };
         DictionaryWalk walk(d);
-        while (auto* entry = walk.next())
-            if (entry->key != sym::instance_attributes && !(class_attr_get(c, entry->key) && object_attr_get(this, entry->key)))
+        while (auto* entry = walk.next()) {
+            bool is_of_both = class_attr_get(c, entry->key) && object_attr_get(this, entry->key);
+            if (entry->key != sym::instance_attributes && (!is_of_both || is_usual(entry->key)))
                 dropped.push_back(entry->key);
+        }
         for (auto* key : dropped)
             dictionary_deleteentry(d, key);
         return d;
