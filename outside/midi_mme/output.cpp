@@ -51,13 +51,16 @@ bool Output::send(snd_seq_event_t& event)
 void Output::write(std::span<const uint8_t> bytes)
 {
     std::lock_guard lock(m_lock);
-    bool is_sent = open();
+    bool is_sent = open(), is_whole = false;
     for (size_t i = 0; is_sent && i < bytes.size(); ++i) {
         snd_seq_event_t event {};
-        if (snd_midi_event_encode_byte(m_coder, bytes[i], &event) == 1)
-            is_sent = send(event);
+        if (snd_midi_event_encode_byte(m_coder, bytes[i], &event) != 1)
+            continue;
+        is_sent = send(event);
+        is_whole = true;
     }
     if (!is_sent && !m_has_failed)
         error("midi_mme: %s takes no MIDI", port->name->name);
-    m_has_failed = !is_sent;
+    if (!is_sent || is_whole)
+        m_has_failed = !is_sent;
 }
