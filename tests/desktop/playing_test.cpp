@@ -1,4 +1,7 @@
 // Playing a patcher under a window manager: pointer, keys, windows and the clipboard reach the program.
+#include <algorithm>
+#include <utility>
+
 #include "desktop/desktop.h"
 
 using namespace desktop;
@@ -39,6 +42,39 @@ TEST_F(Playing, ADisposedPatcherEndsTheProgramUnlessItHasOpenedAnother)
     wait_until_gone(shown);
     click(program.window("next").at(20, 45));
     EXPECT_EQ(program.wait_for_end(), 0);
+}
+
+TEST_F(Playing, ALineOfTheConsoleShowsTheBoxThatHasPostedIt)
+{
+    Program program;
+    program.start({ program.home.write("wrong.kivpat", R"({"patcher": {"defrect": [100, 100, 300, 300], "boxes": [
+        {"box": {"kivclass": "newobj", "id": "a", "text": "receive play", "patching_rect": [20, 20, 100, 22]}},
+        {"box": {"kivclass": "newobj", "id": "b", "text": "wendle32~", "patching_rect": [20, 60, 100, 22]}},
+        {"box": {"kivclass": "newobj", "id": "c", "text": "receive kit", "patching_rect": [20, 140, 100, 22]}},
+        {"box": {"kivclass": "newobj", "id": "d", "text": "cressel~ drums", "patching_rect": [20, 180, 100, 22]}}], "lines": [
+        {"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
+        {"patchline": {"source": ["c", 0], "destination": ["d", 0]}}]}})") });
+    auto patcher = window("wrong");
+    program.send("kiv kivwindow; kit appendempty 10;");
+    auto console = window("Kiv Runtime");
+    console.set_area({ 600, 500, 500, 300 });
+    auto last_error = [&] {      // the height of its line; errors are pink
+        auto shown = picture(console.area());
+        auto is_pink = [](uint32_t c) { return (c >> 16) > 230 && (c >> 8 & 0xff) > 170 && (c >> 8 & 0xff) < 200; };
+        auto found = std::ranges::find_if(shown.pixels.rbegin(), shown.pixels.rend(), is_pink);
+        return int(shown.pixels.rend() - found) / shown.width;
+    };
+    // The other line is a buffer's, which stands in a patcher that is never shown.
+    for (auto [messages, box] : { std::pair { "play open nowhere.wav;", 60 }, { "kit send 1 replace nowhere.wav;", 180 } }) {
+        int before = last_error();
+        program.send(messages);
+        wait_for("the line", [&] { return last_error() > before; });
+        double_click(console.at(250, last_error() - 5));
+        EXPECT_TRUE(eventually([&] {
+            auto edge = picture({ patcher.at(18, box).x, patcher.at(18, box).y, 1, 60 });
+            return std::ranges::any_of(edge.pixels, [](uint32_t c) { return (c >> 8 & 0xff) > (c & 0xff) + 20; });
+        })) << messages;
+    }
 }
 
 TEST_F(Playing, ADragMovesASlider)
