@@ -1,9 +1,12 @@
 #include <kiv/convenience.h>
 #include <kiv/scheduler.h>
 
+#include "core/atoms/atom.h"
 #include "core/classes/class.h"
 #include "dataview/windows/midi_setup_window.h"
+#include "support/changed_boxes.h"
 #include "support/first_classes.h"
+#include "support/patcher_text.h"
 #include "support/viewed_patcher.h"
 
 namespace {
@@ -30,6 +33,71 @@ TEST_F(EveryBox, CanBeMadeAndFreedInAPatcherThatIsShown)
         object_free(made);
     }
     EXPECT_EQ(patcher->boxes().size(), 0u);
+}
+
+// Whatever else a setting changes on the way comes back with it.
+TEST_F(EveryBox, IsAsBeforeWhenASettingIsUndone)
+{
+    add_view(sym::empty);
+    auto* scratch = t_jpatcher::create({});
+    for (auto* name : classes_of_the_program()) {
+        if (is_for_tool_windows(name) || name == gensym("s") || name == gensym("v"))
+            continue;
+        auto *b = ::add_box(patcher, name), *other = ::add_box(scratch, name);
+        auto attributes = settable_attributes(b);
+        if (auto* x = object_of(b); x != b && !is_patcher(x))
+            for (auto* attribute : settable_attributes(x))
+                if (!object_attr_get(b, attribute))
+                    attributes.push_back(attribute);
+        for (auto* attribute : attributes) {
+            t_object* x = object_attr_get(other, attribute) ? other : object_of(other);
+            change(x, attribute);
+            ReceivedAtoms value;
+            object_attr_getvalueof(x, attribute, &value.argc, &value.argv);
+            b = patcher->boxes().front();
+            t_atom box = as_atom(static_cast<t_object*>(b));
+            auto before = contents_as_text(patcher);
+            controller().change_attribute("setting", attribute, { value.argv, size_t(std::max(value.argc, 0)) }, { &box, 1 });
+            auto after = contents_as_text(patcher);
+            SCOPED_TRACE(std::string(name->name) + ' ' + attribute->name);
+            if (before == after || attribute == sym::url)      // to go nowhere leaves a web page where it is
+                continue;
+            controller().undo();
+            EXPECT_EQ(contents_as_text(patcher), before);
+            controller().redo();
+            EXPECT_EQ(contents_as_text(patcher), after);
+            controller().undo();
+        }
+        object_free(patcher->boxes().front());
+        object_free(scratch->boxes().front());
+    }
+    object_free(scratch);
+}
+
+// Its name is typed into a box with settings, cords and a name.
+TEST_F(EveryBox, TakesAndGivesBackThePlaceOfAnotherByTyping)
+{
+    add_view(sym::empty);
+    auto *above = ::add_box(patcher, gensym("button")), *below = ::add_box(patcher, gensym("button"));
+    auto* typed = add_box("@kivclass newobj @text pack @varname here @fontsize 17 @hint Why @patching_rect 50 100 60 22");
+    jpatcher_connectboxes(above, patcher, 0, typed, 0, -1, 0);
+    jpatcher_connectboxes(typed, patcher, 0, below, 0, -1, 1);
+    for (auto* name : classes_of_the_program()) {
+        SCOPED_TRACE(name->name);
+        auto before = contents_as_text(patcher);
+        auto atoms = atoms_of(static_cast<t_object*>(patcher->box_by_name(gensym("here"))), 0, name);
+        controller().enter_text(sym::entertext, atoms);
+        EXPECT_TRUE(patcher->box_by_name(gensym("here")));
+        auto after = contents_as_text(patcher);
+        if (name == gensym("pack"))
+            continue;
+        EXPECT_NE(after, before);
+        controller().undo();
+        EXPECT_EQ(contents_as_text(patcher), before);
+        controller().redo();
+        EXPECT_EQ(contents_as_text(patcher), after);
+        controller().undo();
+    }
 }
 
 TEST_F(EveryBox, IsSeenWhereItIsEditedAlsoAPictureWithoutAFile)

@@ -338,6 +338,9 @@ TEST_F(Undo, KnowsWhatPanelsShow)
     EXPECT_EQ(patcher->lines().size(), 1u);
 
     auto set = [&](const char* name, t_atom value) { send("setattr", s(name), 1, value, o(panel())); };
+    set("name", as_atom(s("nosuch")));
+    EXPECT_EQ(posted(), std::vector<std::string> { "nosuch: No such object" });
+    EXPECT_EQ(object_attr_getsym(panel(), sym::name), s("knob"));
     set("embed", as_atom(1));
     newobject_fromboxtext("unpack changed", static_cast<t_jpatcher*>(panel()->object));
     EXPECT_EQ(shown(), "unpack changed");

@@ -50,14 +50,14 @@ public:
     void set_name(kiv::Atoms atoms)
     {
         auto* file = atoms.empty() ? sym::empty : atom_getsym(&atoms[0]);
-        if (std::exchange(name, file) != file)
-            follow<&PatcherBox::load_again>(this);
+        if (auto* former = std::exchange(name, file); former != file)
+            follow<&PatcherBox::load_again>(this, former);
     }
     void set_embed(kiv::Atoms atoms)
     {
         int32_t is_embedded = is_on(atoms);
         if (std::exchange(embed, is_embedded) != is_embedded && !is_embedded)
-            follow<&PatcherBox::load_again>(this);
+            follow<&PatcherBox::load_again>(this, name);
     }
 
     t_symbol* name = sym::empty;
@@ -85,14 +85,17 @@ private:
         return made;
     }
 
-    // What is shown stays while there is no such file.
-    void load_again(t_symbol*)
+    // When there is no such file, all stays as it was.
+    void load_again(t_symbol* former)
     {
         Binding around(sym::hash_P, patcher);
-        if (auto* made = name == sym::empty ? nullptr : load()) {
-            bogus = 0;
-            patcher->replace_object(this, made);
+        auto* made = name == sym::empty ? nullptr : load();
+        if (!made) {
+            name = former;
+            return;
         }
+        bogus = 0;
+        patcher->replace_object(this, made);
     }
 
     t_object* make_embedded(t_dictionary* d)

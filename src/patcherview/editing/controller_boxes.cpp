@@ -63,8 +63,10 @@ namespace {
 // rectangles and its name come back last, when everything that they depend on is as it was.
 class BoxesBefore {
 public:
-    BoxesBefore(t_jundo_commandgroup& group, const std::vector<t_jbox*>& boxes)
+    // A text may need more space only the one way: when its former font comes back, the size changes later, and is noted all the same.
+    BoxesBefore(t_jundo_commandgroup& group, const std::vector<t_jbox*>& boxes, bool notes_sizes = false)
         : m_group(group)
+        , m_notes_sizes(notes_sizes)
     {
         for (auto* b : boxes)
             m_boxes.push_back({ b, b->id, b->varname, b->patching_rect, b->presentation_rect });
@@ -85,7 +87,7 @@ public:
 private:
     void record(t_symbol* which, t_symbol* id, const t_rect& before, const t_rect& now)
     {
-        if (std::memcmp(&before, &now, sizeof now) != 0)
+        if (m_notes_sizes || std::memcmp(&before, &now, sizeof now) != 0)
             m_group.add_first(sym::setboxrect,
                 { as_atom(which), as_atom(1), as_atom(id), as_atom(before.x), as_atom(before.y), as_atom(before.width),
                     as_atom(before.height) });
@@ -97,6 +99,7 @@ private:
         t_rect patching, presentation;
     };
     t_jundo_commandgroup& m_group;
+    bool m_notes_sizes;
     std::vector<Before> m_boxes;
 };
 
@@ -187,7 +190,8 @@ void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* 
     if (name == sym::background)      // a box that changes its layer goes to the back
         record_order(boxes_in(objects));
     record_attribute(name, named);
-    BoxesBefore before(open_group(), boxes_in(objects));
+    bool is_font = name == sym::fontname || name == sym::fontsize || name == sym::fontface;
+    BoxesBefore before(open_group(), boxes_in(objects), is_font && is_replaying());
     for (auto* x : named) {
         if (is_object(x) && is_replaying())
             restore_attribute(x, name, values);
