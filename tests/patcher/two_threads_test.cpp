@@ -18,6 +18,7 @@
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
+#include "support/patcher_check.h"
 #include "support/support.h"
 #include "system/events/event_context.h"
 #include "system/events/main_queue.h"
@@ -172,6 +173,20 @@ TEST_F(TwoThreads, CordsServeTheRightmostBoxFirstWhereverAClockPutsIt)
     on_another_thread([&] { say(left, "patching_position 500 10"); });
     sysqelem_service();
     EXPECT_EQ(order(), "left1 right1 ");
+}
+
+// The main thread orders other boxes beside one that is still on its way to the background.
+TEST_F(TwoThreads, NoBoxStaysInTheWrongLayer)
+{
+    auto *back = add("back", 10), *moved = add("moved", 10), *front = add("front", 10);
+    object_attr_setlong(back, sym::background, 1);
+    for (int flag : { 1, 0 }) {
+        on_another_thread([&] { object_attr_setlong(moved, sym::background, flag); });
+        jbox_orderbefore(front, moved);
+        jbox_orderbefore(back, moved);
+        sysqelem_service();
+        EXPECT_EQ(check(*patcher), "") << flag;
+    }
 }
 
 // The box ends as large as one that the main thread has changed.
