@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/collector.h"
 #include "core/classes/class.h"
 #include "core/containers/hashtab.h"
 #include "core/hooks.h"
@@ -72,7 +73,8 @@ int32_t object_deleteattr(void* x, t_symbol* name) noexcept
         return -1;
     if (auto* attribute = in_table(table, name)) {
         object_notify(x, sym::attr_deleted, attribute);
-        hashtab_delete(table, name);
+        if (hashtab_chuckkey(table, name) == 0)
+            discard(attribute, freeobject);      // another thread may be reading from it
     }
     return 0;
 }

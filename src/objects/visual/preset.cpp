@@ -349,7 +349,7 @@ void PresetBox::unbind()
 void PresetBox::bind(t_symbol* name)
 {
     unbind();
-    if (auto* box = patcher->box_by_name(name)) {
+    if (auto* box = patcher->box_by_name(name); box && object_class(object_of(box)) != kiv::class_of<PresetBox>) {
         object_attach_byptr_register(this, box, sym::box);
         pattrstorage = name;
         m_storage = WeakPointer(object_of(box));

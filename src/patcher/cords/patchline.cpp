@@ -100,6 +100,7 @@ static void renew_watchpoint(t_jpatchline* l)
 
 bool t_jpatchline::join()
 {
+    assert_main_thread();
     auto *source = as_box(box1), *destination = as_box(box2);
     if (!jbox_canconnect(destination, source, outletnum, inletnum))
         return false;
