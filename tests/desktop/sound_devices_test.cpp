@@ -140,6 +140,96 @@ TEST_F(SoundDevices, AFileArrivesUnbrokenThroughJackUntilTheServerEnds)
     EXPECT_EQ(program.quit(), 0);
 }
 
+// A tone, and a `seq` that prints the byte 144 a little after "late start".
+std::string patcher_with_clock(Program& program)
+{
+    return program.home.write("clock.kivpat", R"({ "patcher": { "boxes": [
+        { "box": { "id": "s", "kivclass": "newobj", "text": "cycle~ 441", "patching_rect": [ 20, 60, 100, 22 ] } },
+        { "box": { "id": "o", "kivclass": "newobj", "text": "output~ 1 2", "patching_rect": [ 20, 100, 100, 22 ] } },
+        { "box": { "id": "r", "kivclass": "newobj", "text": "receive late", "patching_rect": [ 220, 20, 100, 22 ] } },
+        { "box": { "id": "d", "kivclass": "newobj", "text": "seq", "patching_rect": [ 220, 60, 100, 22 ] } },
+        { "box": { "id": "p", "kivclass": "newobj", "text": "print", "patching_rect": [ 220, 100, 100, 22 ] } } ], "lines": [
+        { "patchline": { "source": [ "s", 0 ], "destination": [ "o", 0 ] } },
+        { "patchline": { "source": [ "s", 0 ], "destination": [ "o", 1 ] } },
+        { "patchline": { "source": [ "r", 0 ], "destination": [ "d", 0 ] } },
+        { "patchline": { "source": [ "d", 0 ], "destination": [ "p", 0 ] } } ] } })");
+}
+
+// With Overdrive on, clocks run with the samples.
+void expect_running_clock(Program& program)
+{
+    send(program, "kiv overdrive 1; late record; late 144; late 60; late 100; late stop; late delay 100; late start;");
+    program.wait_for_line("144");
+}
+
+TEST_F(SoundDevices, ADesktopsServerMayTakeAwayItsLinksAndItself)
+{
+    DesktopServer server;
+    for (std::string driver : { "ALSA", "tovrin" }) {
+        SCOPED_TRACE(driver);
+        Program program;
+        server.plug_into(program);
+        program.start({ patcher_with_clock(program) });
+        send(program, "dsp drivername " + driver + "; dsp start;");
+        auto wait_for_tone = [&] { wait_for("the tone", [&] { return server.is_playing(); }); };
+        wait_for_tone();
+        server.link_program(false);
+        wait_for("silence", [&] { return !server.is_playing(); });
+        expect_running_clock(program);
+        EXPECT_FALSE(server.is_playing());
+        server.link_program(true);
+        wait_for_tone();
+
+        server.stop();
+        expect_running_clock(program);
+        server.start();
+        wait_for_tone();
+        server.stop();
+        program.wait_for_line("the driver " + driver + " can't open the default device");
+        expect_running_clock(program);
+        EXPECT_EQ(program.quit(), 0);
+        server.start();
+    }
+}
+
+TEST_F(SoundDevices, AStalledServerHoldsNothingUp)
+{
+    JackServer server;
+    Program program;
+    server.plug_into(program);
+    program.start({ patcher_with_clock(program) });
+    send(program, "dsp drivername JACK; dsp start; dsp status;");
+    program.wait_for_line("audio on, driver JACK");
+    server.hold();
+    expect_running_clock(program);
+    program.wait_for_line("the driver JACK can't open the default device");
+    send(program, "dsp start;");
+    program.wait_for_line("the driver JACK can't open the default device");
+    expect_running_clock(program);
+    server.go_on();
+    wait_for("the server to answer", [&] {
+        send(program, "dsp start; dsp status;");
+        return program.wait_for_line("audio o").starts_with("audio on");
+    });
+    server.hold();
+    EXPECT_EQ(program.quit(), 0);
+    server.go_on();
+}
+
+TEST_F(SoundDevices, NobodyNeedsToReadWhatALibraryWrites)
+{
+    Program program;
+    auto ended = program.home.path("ended");
+    program.home.write(".asoundrc",
+        "pcm.!default { type file; slave.pcm { type null }; format raw; file \"| head -c 1000000 > /dev/null; touch " + ended
+            + "\" }\n");
+    program.start({ patcher_with_clock(program) });
+    send(program, "dsp start;");
+    wait_for("the reader to end", [&] { return std::filesystem::exists(ended); });
+    expect_running_clock(program);
+    EXPECT_EQ(program.quit(), 0);
+}
+
 TEST_F(SoundDevices, AMissingDeviceCostsOneLine)
 {
     FifoCard card;

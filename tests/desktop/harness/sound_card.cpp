@@ -105,7 +105,7 @@ Samples FifoCard::wait_for_samples(size_t count) const
     return samples;
 }
 
-// ---- the server ----------------------------------------------------------------------------------------------------------------
+// ---- the JACK server ----------------------------------------------------------------------------------------------------------------
 
 // In its synchronous mode the server waits for a late client, and nothing is lost.
 JackServer::JackServer()
@@ -121,6 +121,7 @@ void JackServer::stop()
 {
     if (!m_server)
         return;
+    go_on();
     m_server->signal(SIGTERM);      // so that it removes its shared memory
     m_server->wait();
     m_server.reset();
@@ -139,6 +140,84 @@ Samples JackServer::record(int seconds) const
     for (int32_t value : values_in<int32_t>(std::string_view(bytes).substr(std::min(bytes.find("data") + 8, bytes.size()))))
         samples.push_back(float(value / 2147483648.0));
     return samples;
+}
+
+// ---- the desktop's server ------------------------------------------------------------------------------------------------------
+
+static constexpr const char* sides[] = { "FL", "FR" };
+
+DesktopServer::DesktopServer()
+{
+    m_folder.write("server.conf",
+        R"(
+context.properties = { core.daemon = true core.name = pipewire-0 support.dbus = false }
+context.spa-libs = { audio.convert.* = audioconvert/libspa-audioconvert support.* = support/libspa-support }
+context.modules = [
+    { name = libpipewire-module-protocol-native }
+    { name = libpipewire-module-metadata }
+    { name = libpipewire-module-spa-node-factory }
+    { name = libpipewire-module-client-node }
+    { name = libpipewire-module-access }
+    { name = libpipewire-module-adapter }
+    { name = libpipewire-module-link-factory }
+    { name = libpipewire-module-session-manager }
+    { name = libpipewire-module-protocol-pulse args = { server.address = [ "unix:)"
+            + m_folder.path("pulse") + R"(" ] } }
+]
+context.objects = [
+    { factory = adapter args = {
+        factory.name = support.null-audio-sink node.name = sink media.class = Audio/Sink audio.position = "FL,FR" } }
+]
+)");
+    m_bus.emplace(Words { "dbus-daemon", "--session", "--nofork", "--address=unix:path=" + m_folder.path("bus") }, m_environment);
+    wait_for("the bus", [&] { return std::filesystem::exists(m_folder.path("bus")); });
+    start();
+}
+
+DesktopServer::~DesktopServer() { stop(); }
+
+void DesktopServer::plug_into(Program& program) const
+{
+    program.home.write(".asoundrc", "pcm.!default { type pulse; server \"unix:" + m_folder.path("pulse") + "\" }\n");
+}
+
+void DesktopServer::start()
+{
+    m_server.emplace(Words { "pipewire", "-c", m_folder.path("server.conf") }, m_environment);
+    wait_for("the sound server", [&] { return run({ "pw-link", "-l" }) == 0; });
+    m_manager.emplace(Words { "wireplumber" }, m_environment);
+}
+
+void DesktopServer::stop()
+{
+    m_manager.reset();
+    m_server.reset();
+}
+
+int DesktopServer::run(Words command) const { return Process(command, m_environment).wait(); }
+
+void DesktopServer::link_program(bool is_linked) const
+{
+    for (std::string side : sides) {
+        Words command { "pw-link", "ALSA plug-in [KivRT]:output_" + side, "sink:playback_" + side };
+        if (!is_linked)
+            command.insert(command.begin() + 1, "-d");
+        EXPECT_EQ(run(command), 0);
+    }
+}
+
+bool DesktopServer::is_playing() const
+{
+    constexpr size_t header = 100, enough = 40000;      // bytes
+    Folder folder;
+    Process recorder({ "pw-record", "--target", "0", folder.path("a.wav") }, m_environment);
+    for (std::string side : sides)
+        wait_for("the recorder", [&] {
+            return run({ "pw-link", "sink:monitor_" + side, "pw-record:input_" + side }) == 0 || recorder.status();
+        });
+    wait_for("a recording", [&] { return folder.read("a.wav").size() > header + enough || recorder.status(); });
+    auto bytes = folder.read("a.wav");
+    return bytes.find_first_not_of('\0', bytes.size() - std::min(bytes.size(), enough / 2)) != std::string::npos;
 }
 
 }

@@ -1,8 +1,9 @@
-// Sound devices for the program under test: an ALSA card made of a FIFO, and a JACK server without hardware. Both must outlive
+// Sound devices for the program under test: an ALSA card made of a FIFO, and two sound servers without hardware. They must outlive
 // the program, so declare them before it. Samples are interleaved stereo at 44100 Hz.
 #pragma once
 
 #include <atomic>
+#include <csignal>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -46,6 +47,8 @@ public:
 
     void plug_into(Program& program) const { program.environment.push_back(variable()); }
     Samples record(int seconds) const;      // the program's first two outputs
+    void hold() { m_server->signal(SIGSTOP); }
+    void go_on() { m_server->signal(SIGCONT); }
     void stop();
 
 private:
@@ -53,6 +56,27 @@ private:
 
     std::string m_name;
     std::optional<Process> m_server;
+};
+
+// What stands behind ALSA's device "default" on a desktop. It has one output, which nobody hears, and a bus of its own.
+class DesktopServer {
+public:
+    DesktopServer();
+    ~DesktopServer();
+
+    void plug_into(Program& program) const;      // before it starts
+    void start();
+    void stop();
+    void link_program(bool is_linked) const;
+    bool is_playing() const;      // listens for a moment
+
+private:
+    int run(Words command) const;
+
+    Folder m_folder;
+    const Words m_environment { "XDG_RUNTIME_DIR=" + m_folder.path(), "HOME=" + m_folder.path(),
+        "DBUS_SESSION_BUS_ADDRESS=unix:path=" + m_folder.path("bus") };
+    std::optional<Process> m_bus, m_server, m_manager;
 };
 
 std::string wave_file(const Samples& samples);      // the bytes of a WAVE file of floats
