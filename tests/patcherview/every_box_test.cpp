@@ -74,6 +74,39 @@ TEST_F(EveryBox, IsAsBeforeWhenASettingIsUndone)
     object_free(scratch);
 }
 
+TEST_F(EveryBox, AndItsPatcherAreAsBeforeWhenASettingOfThePatcherIsUndone)
+{
+    add_view(sym::empty);
+    ::add_box(patcher, gensym("button"));
+    auto* scratch = t_jpatcher::create({});
+    auto all_settings = [&] {
+        std::string all;
+        for (auto* attribute : settable_attributes(patcher))
+            if (attribute != sym::dirty)
+                all += std::string(attribute->name) + ": " + text_of(patcher, attribute) + '\n';
+        return all;
+    };
+    for (auto* attribute : settable_attributes(patcher)) {
+        if (attribute == sym::fileversion)      // belongs to the document, not to the user
+            continue;
+        SCOPED_TRACE(attribute->name);
+        change(scratch, attribute);
+        ReceivedAtoms value;
+        object_attr_getvalueof(scratch, attribute, &value.argc, &value.argv);
+        std::vector<t_atom> message { as_atom(attribute), as_atom(value.argc) };
+        message.insert(message.end(), value.argv, value.argv + value.argc);
+        auto before = all_settings();
+        controller().set_patcher_attribute(sym::setpatcherattr, message);
+        auto after = all_settings();
+        controller().undo();
+        EXPECT_EQ(all_settings(), before);
+        controller().redo();
+        EXPECT_EQ(all_settings(), after);
+        controller().undo();
+    }
+    object_free(scratch);
+}
+
 // Its name is typed into a box with settings, cords and a name.
 TEST_F(EveryBox, TakesAndGivesBackThePlaceOfAnotherByTyping)
 {
