@@ -68,6 +68,17 @@ TEST(Plugins, SetUpTheirClassesOnceWhenTheyServeOthers)
     path_setdefault(0);
 }
 
+// The library was linked without a name of its own, so that the system's loader would know it only by its full name.
+TEST(Plugins, FindTheirLibrariesInFoldersForThem)
+{
+    start_core();
+    EXPECT_FALSE(load("borrower.kve"));
+    posted();
+    look_for_libraries_in(plugin_path("support"));
+    EXPECT_TRUE(load("borrower.kve"));
+    EXPECT_EQ(posted(), Texts { "borrowed 5" });
+}
+
 TEST(Plugins, AreRefusedWithAReason)
 {
     start_core();

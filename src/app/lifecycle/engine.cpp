@@ -10,6 +10,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "core/plugins/plugin.h"
 #include "files/paths/places.h"
 
 static std::string support_folder()
@@ -22,6 +23,7 @@ void main_initsupportfolder()
 {
     const char* others = getenv("PATH");
     auto path = support_folder();
+    look_for_libraries_in(path);
     if (others && *others)      // an empty part would mean the folder that the user is in
         path.append(":").append(others);
     setenv("PATH", path.c_str(), 1);

@@ -4,8 +4,13 @@
 #include <link.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <mutex>
+#include <set>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "core/base/post.h"
 #include "core/plugins/classic.h"
@@ -51,13 +56,90 @@ static bool report_crash(t_symbol* class_name)
     return false;
 }
 
+// ---- libraries in folders where the system's loader doesn't look ------------------------------------------------------
+
+static std::mutex folders_lock;
+static auto& library_folders = *new std::vector<std::string>;
+
+void look_for_libraries_in(const std::string& folder)
+{
+    std::lock_guard guard(folders_lock);
+    library_folders.push_back(folder);
+}
+
+// False when it crashed.
+static bool open_module(const char* path, void*& module)
+{
+    void* volatile opened = nullptr;      // a crash leaves it readable
+    bool is_good = survive([&] { opened = dlopen(path, RTLD_NOW | RTLD_LOCAL); });
+    module = opened;
+    return is_good;
+}
+
+namespace {
+
+// The libraries that one module needs. Once a library is open, the loader takes it for the one of its name.
+class NeededLibraries {
+public:
+    explicit NeededLibraries(const char* module)
+        : m_names { module }
+    {
+    }
+    ~NeededLibraries()
+    {
+        for (auto [library, full_name] : m_renamed)
+            library->l_name = full_name;
+    }
+
+    // Opens the library that the loader misses, as its message says; false when that was done before, or can't be.
+    bool open_missing(const std::string& message)
+    {
+        auto [name, is_new] = m_names.insert(message.substr(0, message.find(": ")));
+        if (!is_new)
+            return false;
+        auto own_name = name->substr(name->rfind('/') + 1);      // the linker may have noted where the library was then
+        std::unique_lock hold(folders_lock);
+        auto folders = library_folders;
+        hold.unlock();
+        return std::ranges::any_of(folders, [&](auto& folder) { return open(folder + '/' + own_name, *name); });
+    }
+
+private:
+    bool open(const std::string& file, const std::string& name)
+    {
+        void* module = nullptr;
+        if (access(file.c_str(), R_OK) != 0)
+            return false;
+        while (!module)
+            if (!open_module(file.c_str(), module) || (!module && !open_missing(dlerror())))
+                return false;
+        // The loader knows a library that was linked without a name of its own by its full name only.
+        link_map* library = nullptr;
+        if (dlinfo(module, RTLD_DI_LINKMAP, &library) == 0)
+            m_renamed.emplace_back(library, std::exchange(library->l_name, const_cast<char*>(name.c_str())));
+        return true;
+    }
+
+    std::set<std::string> m_names;
+    std::vector<std::pair<link_map*, char*>> m_renamed;
+};
+
+}
+
+// ---- plug-ins ----------------------------------------------------------------------------------------------------------
+
 bool load_plugin(const char* path, t_symbol* class_name, int16_t path_id)
 {
-    void* volatile module = nullptr;      // a crash leaves it readable
-    if (!survive([&] { module = dlopen(path, RTLD_NOW | RTLD_LOCAL); }))
-        return report_crash(class_name);
+    void* module = nullptr;
+    std::string reason;
+    NeededLibraries libraries(path);
+    do {
+        if (!open_module(path, module))
+            return report_crash(class_name);
+        if (!module)
+            reason = dlerror();
+    } while (!module && libraries.open_missing(reason));
     if (!module) {
-        std::string reason = dlerror();
         error("Error %d loading external %s", load_error(path), class_name->name);
         error("%s", reason.c_str());
         return false;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/hooks.h"
+#include "core/plugins/plugin.h"
 #include "files/hooks.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
@@ -31,10 +32,11 @@ std::vector<t_pathid> package_folders()
     return folders;
 }
 
-// Programs that a package starts find what lies in its "support".
-void offer_to_programs(t_pathid folder)
+// Plug-ins and the programs that a package starts find what lies in its "support".
+void offer_support(t_pathid folder)
 {
     const char* old = std::getenv("PATH");
+    look_for_libraries_in(path_indexlookup(folder)->name);
     auto value = path_indexlookup(folder)->name + (old && *old ? std::string(":") + old : std::string());
     setenv("PATH", value.c_str(), 1);
 }
@@ -45,7 +47,7 @@ void add_package(t_pathid package)
     path_build(package, true);
     t_pathid support;
     if (path_subfolderid(package, "support", &support) == 0)
-        offer_to_programs(support);
+        offer_support(support);
 }
 
 void look_for_packages()
