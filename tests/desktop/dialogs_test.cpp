@@ -157,3 +157,27 @@ TEST_F(Dialogs, ARequestToQuitWaitsForTheAnswer)
     EXPECT_EQ(program.wait_for_end(), 0);
     EXPECT_EQ(program.home.read("kept.txt"), "kept");
 }
+
+TEST_F(Dialogs, ADocumentThatIsOpenedDuringTheLastQuestionIsNotLost)
+{
+    auto text = type_into_new_text("kept");
+    for (bool quits : { false, true }) {
+        kill(program.id(), SIGTERM);
+        auto question = dialog_of(text);
+        auto start = program.start_again(example("hello.kivpat"));
+        settle();
+        EXPECT_FALSE(start.status()) << "It has ended before it is known who will show the document";
+        if (quits)
+            click(question.at(question.area().width / 2, -25));      // "Don't Save"
+        else
+            key("Escape");
+        auto shown = window("hello");
+        EXPECT_EQ(shown.process(), quits ? start.id() : program.id());
+        if (quits)
+            start.signal(SIGTERM);
+        else
+            shown.close();
+        EXPECT_EQ(start.wait(), 0);
+    }
+    EXPECT_EQ(program.wait_for_end(), 0);
+}

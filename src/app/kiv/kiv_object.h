@@ -15,4 +15,5 @@ struct OpenQuestion {
     OpenQuestion& operator=(const OpenQuestion&) = delete;
 };
 
+bool is_quit_asked();                       // the user may still refuse
 inline bool is_quit_requested = false;      // the windows have agreed

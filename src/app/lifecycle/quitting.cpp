@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/kiv/kiv_object.h"
+#include "app/lifecycle/single_copy.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
 
@@ -21,25 +22,36 @@ namespace {
 // A request to quit. The program goes on while it asks the user questions, so another request may come.
 struct Request {
     Request() { is_there = true; }
-    ~Request() { is_there = false; }
+    ~Request()
+    {
+        is_there = false;
+        if (!is_quit_requested)
+            quit_was_cancelled();
+    }
     static inline bool is_there = false;
 };
 
 int open_questions = 0;
-bool is_request_waiting = false;
+bool is_request_waiting = false;       // for the open questions
+bool is_request_deferred = false;      // they have been answered
 
 }
+
+bool is_quit_asked() { return Request::is_there || is_request_waiting || is_request_deferred; }
 
 OpenQuestion::OpenQuestion() { ++open_questions; }
 OpenQuestion::~OpenQuestion()
 {
     auto request_again = [](void*, t_symbol*, int32_t, t_atom*) { kiv_requestquit(); };
-    if (--open_questions == 0 && std::exchange(is_request_waiting, false))
+    if (--open_questions == 0 && std::exchange(is_request_waiting, false)) {
+        is_request_deferred = true;
         defer_low(nullptr, request_again, nullptr, 0, nullptr);
+    }
 }
 
 void kiv_requestquit()
 {
+    is_request_deferred = false;
     if (Request::is_there)
         return;
     if (open_questions > 0) {

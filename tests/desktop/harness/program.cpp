@@ -64,6 +64,11 @@ void Program::open(const std::string& document)
     EXPECT_EQ(status, 0) << "Opening " << document;
 }
 
+Process Program::start_again(const std::string& document) const
+{
+    return Process({ in_build_folder("KivRT"), document }, whole_environment());
+}
+
 void Program::send(const std::string& messages)
 {
     const std::string opening = "kiv hidesubs;";      // does nothing, but only a text that begins with "kiv" is run

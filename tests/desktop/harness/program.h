@@ -19,7 +19,8 @@ public:
     void start(const Words& arguments = {});
     void open(const std::string& document);      // hands a document to the running program, as a second start does
     void send(const std::string& messages);      // such as "kiv showclue; level 5;". Doesn't wait for their effect.
-    int quit();                                  // asks it to, and returns its exit status
+    Process start_again(const std::string& document) const;      // whose end shows who has taken the document
+    int quit();                                                  // asks it to, and returns its exit status
     int wait_for_end();
     pid_t id() const { return m_process->id(); }
 
