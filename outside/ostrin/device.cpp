@@ -6,6 +6,7 @@
 #include <kiv/dictionary.h>
 #include <kiv/dictobj.h>
 #include <kiv/linklist.h>
+#include <kiv/loader.h>
 #include <kiv/midi.h>
 #include <kiv/patcherview.h>
 #include <kiv/project.h>
@@ -205,7 +206,7 @@ bool Device::open(const char* file, t_pathid folder, uint32_t type)
         object_attr_setsym(m_patcher, gensym("name"), gensym(file));
         object_attr_setlong(m_patcher, gensym("vol"), folder);
         object_obex_storeflags(m_patcher, gensym("##devicename##"), gensym(file), OBJPTR_DATA);
-        load(contents, folder, is_device_file ? gensym(file) : nullptr);
+        load(contents, is_device_file ? gensym(file) : nullptr);
         if (is_open())
             apply_initial_values();
     }
@@ -215,7 +216,7 @@ bool Device::open(const char* file, t_pathid folder, uint32_t type)
 
 // The entries must be in the patcher before its boxes are made, since those look them up at once.
 // A patcher that brings no project gets an empty one, when a name for that is given.
-void Device::load(t_dictionary* contents, t_pathid folder, t_symbol* project_name)
+void Device::load(t_dictionary* contents, t_symbol* project_name)
 {
     m_reports = kiv::make<ReportQueue>();
     m_interface = kiv::make<PlugInterface>(m_reports);
@@ -230,14 +231,12 @@ void Device::load(t_dictionary* contents, t_pathid folder, t_symbol* project_nam
     auto* hub = param_hub_get(m_patcher, 1);
     if (t_dictionary* names = nullptr; dictionary_getdictionary(contents, gensym("parameters"), &names) == 0)
         object_method(hub, gensym("restorefromdictionary"), names);
-    t_pathid former = path_getdefault();
-    path_setdefault(folder);      // where its abstractions lie
     if (project_name && !dictionary_hasentry(contents, gensym("project")))
         project_newfromdevice(project_name, m_patcher);
+    loadbang_suspend();      // its abstractions start once they are in their boxes
     jpatcher_loadcontents(m_patcher, contents);
-    loadbang_dequeue();
+    loadbang_resume();
     object_method(m_patcher, gensym("loadbang"));
-    path_setdefault(former);
     object_method(hub, gensym("gather"), 0);
     object_method(hub, gensym("swap"));
     m_hub = m_patcher ? hub : nullptr;

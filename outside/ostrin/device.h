@@ -55,7 +55,7 @@ public:
     void show_in(t_object* host_view, const t_rect& place);
 
 private:
-    void load(t_dictionary* contents, t_pathid folder, t_symbol* project_name);
+    void load(t_dictionary* contents, t_symbol* project_name);
     void apply_initial_values();
 
     t_jpatcher* m_patcher = nullptr;

@@ -8,6 +8,7 @@
 #include <kiv/util.h>
 
 #include <algorithm>
+#include <vector>
 
 #include "buffer_window.h"
 
@@ -43,14 +44,12 @@ public:
         return nullptr;
     }
 
-    // A later buffer takes the name over from an earlier one, but never from an object of another class.
     Buffer(t_symbol* name, Sound* sound)
         : m_name(name)
     {
         take(std::move(*sound));
-        if (name != sym::empty && (!name->thing || object_class(name->thing) == kiv::class_of<Buffer>))
-            name->thing = this;
-        globalsymbol_bind(this, name->name, 0);
+        s_all.push_back(this);
+        take_name();
     }
 
     void closed()
@@ -59,9 +58,21 @@ public:
         globalsymbol_unbind(this, m_name->name, 0);
         if (m_name->thing == this)
             m_name->thing = nullptr;
+        std::erase(s_all, this);
+        auto before = std::ranges::find(s_all.rbegin(), s_all.rend(), m_name, &Buffer::m_name);
+        if (before != s_all.rend() && !m_name->thing)
+            (*before)->take_name();
     }
 
 private:
+    // A later buffer takes the name over from an earlier one until it goes, but never from an object of another class.
+    void take_name()
+    {
+        if (m_name != sym::empty && (!m_name->thing || object_class(m_name->thing) == kiv::class_of<Buffer>))
+            m_name->thing = this;
+        globalsymbol_bind(this, m_name->name, 0);
+    }
+
     void take(Sound&& sound)
     {
         m_sound = std::move(sound);
@@ -102,7 +113,10 @@ private:
         if (atoms.empty() && saveas_dialog(name, &path, &type) != 0)
             return;
         const char* asked = atoms.empty() ? name : atom_getsym(&atoms[0])->name;
-        if ((!atoms.empty() && path_frompotentialpathname(asked, &path, name) != 0) || !write_sound(m_sound, name, path))
+        char full_name[2048];      // a name without a folder is meant beside the document
+        bool has_place = atoms.empty()
+            || (path_topotentialname(0, asked, full_name, 0) == 0 && path_frompotentialpathname(full_name, &path, name) == 0);
+        if (!has_place || !write_sound(m_sound, name, path))
             object_error(this, "can't write %s", asked);
     }
 
@@ -116,6 +130,8 @@ private:
     }
 
     void assist(void*, int32_t, int32_t, char* text) { strncpy_zero(text, "replace, write, open", 64); }
+
+    static inline std::vector<Buffer*> s_all;
 
     t_symbol* m_name;
     Sound m_sound;

@@ -8,8 +8,12 @@
 
 #include "files/search/file_index.h"
 
-// Whether a document's project has found a file, or has none of this name; NONE: there is no project to ask.
-enum class Answer { NONE, FOUND, MISSING };
+// A document that looks for files: through its project, or else first in its own folder.
+struct Asker {
+    t_object* project = nullptr;
+    t_pathid folder = 0;
+    bool operator==(const Asker&) const = default;
+};
 
 // What a file dialog begins with, and the user's choice. Names are full ones.
 struct FileQuestion {
@@ -24,8 +28,10 @@ struct FileHooks {
     // Shows a file dialog; null while nothing can be shown. False when the user cancelled.
     bool (*ask_for_file)(const FileQuestion& question, std::string& choice) = nullptr;
 
-    Answer (*locate_in_project)(
-        std::string_view name, Types types, FoundFile& found) = [](std::string_view, Types, FoundFile&) { return Answer::NONE; };
+    // The document that an object is in; a project stands for itself.
+    Asker (*asker_of)(t_object* x) = [](t_object*) { return Asker {}; };
+    bool (*locate_in_project)(const Asker& asker, std::string_view name, Types types,
+        FoundFile& found) = [](const Asker&, std::string_view, Types, FoundFile&) { return false; };
 
     void (*packages_changed)() = [] {};
     void (*search_path_changed)() = [] {};      // a folder was added or removed

@@ -110,6 +110,18 @@ TEST_F(Loading, ReadsAFileOnceForAllItsBoxes)
     EXPECT_EQ(posted(), (Texts { "3", "3", "2" }));
 }
 
+TEST_F(Loading, MakesAnEmptyPatcherOfAnEmptyFile)
+{
+    tree.write("new.kivpat", "");
+    tree.write("whole.kivpat", document("1", "new"));
+    auto* made = static_cast<t_jpatcher*>(open("new.kivpat"));
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->box_count(), 0);
+    EXPECT_STREQ(made->filename->name, "new.kivpat");
+    EXPECT_TRUE(open("whole.kivpat"));
+    EXPECT_EQ(posted(), Texts { "1" });
+}
+
 TEST_F(Loading, FindsClassesUnderOtherNames)
 {
     nametab_add(sym::empty, gensym("chosen"), gensym("select"));

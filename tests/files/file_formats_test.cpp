@@ -6,6 +6,7 @@
 #include <kiv/soundfile.h>
 
 #include <bit>
+#include <filesystem>
 
 #include "core/atoms/atom.h"
 #include "files/formats/collective.h"
@@ -219,7 +220,7 @@ TEST_F(FileFormats, OfCollectivesHoldOtherFiles)
         "kv@c\0\0\0\4\0\0\0\x16JSON\0\0\0\2{}dire\0\0\0\x10\0\0\0\x0c\0\3\0\x08"
         "a.kivpat"s);
     auto bytes = collective_bytes({ { "top.kivpat", "JSON", 3, "{}" }, { "Words.txt", "TEXT", 0, "some words" },
-        { "start.txt", "TEXT", 2, "collectivetest set 5;" } });
+        { "style.css", "TEXT", 0, "p {}" }, { "start.txt", "TEXT", 2, "collectivetest set 5;" } });
     tree.write("c.kvf", bytes);
     EXPECT_EQ(xpcoll_open("none.kvf", tree.path(""), 0, false, 0, nullptr), nullptr);
     auto* x = xpcoll_open("c.kvf", tree.path(""), 0, false, 0, nullptr);
@@ -240,6 +241,12 @@ TEST_F(FileFormats, OfCollectivesHoldOtherFiles)
     EXPECT_EQ(size, 10);
     EXPECT_EQ(path_copyfile(path, name, tree.path(""), "out.txt"), 0);
     EXPECT_EQ(tree.read("out.txt"), "some words");
+    char address[2048];      // for a web page, which finds the other files beside it
+    ASSERT_EQ(path_tofileurl("words.txt#end", address), 0);
+    std::string copy(address);
+    ASSERT_TRUE(copy.starts_with("file:///") && copy.ends_with("/Words.txt#end")) << copy;
+    copy = copy.substr(7, copy.rfind('/') - 7);
+    EXPECT_TRUE(std::filesystem::exists(copy + "/Words.txt") && std::filesystem::exists(copy + "/style.css"));
     t_sysfile* f;
     EXPECT_EQ(path_opensysfile(name, path, &f, 2), -1);
     EXPECT_EQ(path_createsysfile("new", path, 0, &f), -1);

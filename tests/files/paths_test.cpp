@@ -14,6 +14,7 @@
 #include "support/file_tree.h"
 #include "support/own_process.h"
 #include "support/support.h"
+#include "system/events/event_context.h"
 #include "system/os/sysfile.h"
 
 namespace {
@@ -107,13 +108,17 @@ TEST_F(Files, AreFoundThroughTheProject)
     path_build(tree.path("searched"), false);
     static std::string asked;
     auto usual_hooks = file_hooks;
-    file_hooks.locate_in_project = [](std::string_view name, Types, FoundFile&) {
+    file_hooks.asker_of = [](t_object* x) { return Asker { x, 0 }; };
+    file_hooks.locate_in_project = [](const Asker&, std::string_view name, Types, FoundFile&) {
         asked += std::string(name) + ' ';
-        return Answer::MISSING;
+        return false;
     };
-    EXPECT_EQ(locate("b.txt"), "");
-    EXPECT_EQ(locate("in/a.txt"), "searched/in/a.txt");
-    EXPECT_EQ(locate("in/b.txt"), "");
+    {
+        EventContext context(EVENTCONTEXT_UNKNOWN, sym::hash_N->thing);
+        EXPECT_EQ(locate("b.txt"), "");
+        EXPECT_EQ(locate("in/a.txt"), "searched/in/a.txt");
+        EXPECT_EQ(locate("in/b.txt"), "");
+    }
     file_hooks = usual_hooks;
     EXPECT_EQ(asked, "b.txt in/b.txt ");
     EXPECT_EQ(locate("b.txt"), "searched/b.txt");

@@ -52,7 +52,7 @@ TEST(FileIcons, AreFoundInTheFolderBesideTheProgram)
     ASSERT_EQ(0, path_sysnameinpath("interfaces", &interfaces));
     ASSERT_EQ(0, path_subfolderid(interfaces, "icons", &icons));
     FoundFile found;
-    ASSERT_TRUE(locatefile_lookup("filekind_patcher.svg", {}, Lookup::EVERYWHERE, found));
+    ASSERT_TRUE(locatefile_globally("filekind_patcher.svg", {}, found, take_folder_reports()));
     EXPECT_EQ(icons, found.path);
 }
 

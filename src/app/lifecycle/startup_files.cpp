@@ -22,6 +22,7 @@ using kiv::file_type;
 static void open_patcher(const char* name, t_pathid folder, uint32_t type)
 {
     internals_initclass();      // it may have any box
+    path_buildcache();
     std::array<t_atom, 10> arguments;
     crosshatch(arguments.data());
     t_object* made;

@@ -5,6 +5,7 @@
 
 #include <limits>
 #include <map>
+#include <string_view>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -158,8 +159,10 @@ t_object* jpatcher_load_namespace(
         error("jpatcher_load_namespace: patcher [%s] is too big!", name);
         return nullptr;
     }
-    return jpatcher_load_frombuffer_namespace(
-        name, path, text.handle->data, int32_t(text.handle->length), argc, argv, name_space);
+    std::string_view document(text.handle->data, text.handle->length);
+    if (document.find_first_not_of(std::string_view(" \t\r\n\0", 5)) == document.npos)      // a new file
+        document = R"({"patcher": {}})";
+    return jpatcher_load_frombuffer_namespace(name, path, document.data(), int32_t(document.size()), argc, argv, name_space);
 }
 
 t_object* jpatcher_load(const char* name, t_pathid path, int32_t argc, const t_atom* argv) noexcept

@@ -424,12 +424,21 @@ void classic_classes_init()
     oldpatcher_init();
 }
 
+static t_object* load_named(const char* name, int32_t argc, const t_atom* argv, int32_t is_shown, int32_t reuses)
+{
+    SearchedFile file(name, all_documents);
+    if (file.is_found)
+        return nameload_unique_internal(file.name, file.path, file.type, argc, argv, is_shown, reuses);
+    error("%s: can't find this patcher", name);
+    return nullptr;
+}
+
 void loader_init()
 {
     classic_classes_init();
     patcher_hooks.load_abstraction = load_abstraction;
     patcher_hooks.load_file = fileload;
-    patcher_hooks.load_named = nameload_unique;
+    patcher_hooks.load_named = load_named;
     file_hooks.load_file = [](const char* name, t_pathid path, uint32_t type, int32_t argc, const t_atom* argv) {
         return load({ name, path, type }, atoms_given(argc, argv));
     };

@@ -16,6 +16,7 @@
 #include "files/io/replacing.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "files/search/asking.h"
 #include "graphics/drawing/convert.h"
 #include "patcher/box/sets.h"
 
@@ -49,7 +50,7 @@ bool find_place(t_symbol* file, t_jpatcher* p, FilePlace& place)
     if (file != sym::empty) {
         auto name = with_slashes(file->name);
         if (!is_full_name(name) && is_own_name(name))
-            place = { path_getdefault(), name };
+            place = { folder_of_asker(), name };
         return place.path != 0 || (place_of(name, place) && !place.name.empty());
     }
     char name[name_size];

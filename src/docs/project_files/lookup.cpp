@@ -17,9 +17,10 @@ using Found = std::optional<LocatedFile>;
 // One lookup, which takes the reports of changed folders in once.
 class Search {
 public:
-    Search(t_project* x, Types types)
+    Search(t_project* x, Types types, t_pathid own_folder = 0)
         : m_project(x)
         , m_types(types)
+        , m_own_folder(own_folder)
     {
     }
 
@@ -32,11 +33,12 @@ private:
     Found as_item(const ItemList::Entry& item, bool asks_collective);
     Found with_other_suffix(std::string_view name);
     Found in_folder(t_pathid folder, std::string_view name);
-    Found beside_last_document(std::string_view name);
+    Found beside_documents(std::string_view name);
     t_jpatcher* device() const;
 
     t_project* m_project;
     Types m_types;
+    t_pathid m_own_folder;      // of the document that asks
     uint32_t m_renewals = take_folder_reports();
 };
 
@@ -46,10 +48,10 @@ Found Search::globally(std::string_view name)
     return locatefile_globally(name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
 }
 
-Found Search::beside_last_document(std::string_view name)
+Found Search::beside_documents(std::string_view name)
 {
     LocatedFile file { {}, true };
-    return locatefile_beside(name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
+    return locatefile_beside(m_own_folder, name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
 }
 
 Found Search::in_folder(t_pathid folder, std::string_view name)
@@ -122,7 +124,7 @@ Found Search::in_usual_order(std::string_view name, ProjectScope wanted)
         found = with_other_suffix(name);
     if (!found && wanted != ProjectScope::GLOBAL)
         found = globally(name);
-    return found ? found : beside_last_document(name);
+    return found ? found : beside_documents(name);
 }
 
 Found Search::item_first(std::string_view name)
@@ -134,7 +136,7 @@ Found Search::item_first(std::string_view name)
         found = in_cache(name, false);
     if (!found)
         found = globally(name);
-    return found ? found : beside_last_document(name);
+    return found ? found : beside_documents(name);
 }
 
 // What follows the folders in a name; empty for a name without any.
@@ -148,11 +150,11 @@ std::string_view file_part(std::string_view name)
 }
 
 std::optional<LocatedFile> project_locatefile_extended(
-    t_project* x, std::string_view name, Types types, ProjectScope wanted, int32_t flags)
+    t_project* x, std::string_view name, Types types, ProjectScope wanted, int32_t flags, t_pathid own_folder)
 {
     if (name.empty())
         return std::nullopt;
-    Search search(x, types);
+    Search search(x, types, own_folder);
     auto file = file_part(name);
     if (wanted == ProjectScope::GLOBAL || !file.empty())
         if (auto found = search.globally(name))

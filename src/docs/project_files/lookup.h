@@ -17,8 +17,8 @@ inline ProjectScope scope_of(bool is_local) { return is_local ? ProjectScope::LO
 
 enum { PROJECT_LOOKUP_ITEM_FIRST = 1 };      // an item answers whatever its scope and type
 
-std::optional<LocatedFile> project_locatefile_extended(
-    t_project* x, std::string_view name, Types types, ProjectScope wanted = ProjectScope::ANY, int32_t flags = 0);
+std::optional<LocatedFile> project_locatefile_extended(t_project* x, std::string_view name, Types types,
+    ProjectScope wanted = ProjectScope::ANY, int32_t flags = 0, t_pathid own_folder = 0);
 
 // The two halves by themselves.
 std::optional<LocatedFile> project_cachelookup(t_project* x, std::string_view name, Types types = {});

@@ -172,16 +172,13 @@ void add_attributes(kiv::Class<t_project>& c)
 
 // ---- hooks ----------------------------------------------------------------------------------------------------------
 
-Answer locate_in_project(std::string_view name, Types types, FoundFile& found)
+bool locate_in_project(const Asker& asker, std::string_view name, Types types, FoundFile& found)
 {
-    auto* x = project_getcontextproject();
-    if (!x)
-        return Answer::NONE;
-    auto file = project_locatefile_extended(x, name, types);
-    if (!file)
-        return Answer::MISSING;
-    found = std::move(*file);
-    return Answer::FOUND;
+    auto* x = static_cast<t_project*>(asker.project);
+    auto file = project_locatefile_extended(x, name, types, ProjectScope::ANY, 0, asker.folder);
+    if (file)
+        found = std::move(*file);
+    return file.has_value();
 }
 
 // The user has opened the project, and would otherwise wait for a window in vain.
@@ -212,6 +209,7 @@ void project_initclass()
     project_addcopymessages(c);
     project_addviewanswers(c);
 
+    file_hooks.asker_of = document_around;
     file_hooks.locate_in_project = locate_in_project;
     patcher_hooks.context_project = []() -> t_object* { return project_getcontextproject(); };
     loader_hooks.open_project = [](const char* name, t_pathid path) { warn_if_nothing_opens(project_open(name, path)); };

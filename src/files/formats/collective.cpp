@@ -253,6 +253,24 @@ bool collectives_find(std::string_view name, Types types, FoundFile& found)
     return std::any_of(open_ones.begin(), open_ones.end(), [&](auto* x) { return find_in(x, name, types, found); });
 }
 
+std::string collective_unpacked(t_pathid path)
+{
+    static std::mutex lock;
+    std::lock_guard guard(lock);
+    auto* x = collective_of(path);
+    if (!x || !x->unpacked.empty())
+        return x ? x->unpacked : "";
+    FilePlace place;
+    auto folder = make_private_folder("collective");
+    if (folder.empty() || !place_of(folder, place))
+        return "";
+    for (auto& file : x->files)
+        if (file.part == PLAIN_FILE && file.type != kiv::file_type("iLaF")
+            && path_copyfile(path, file.name.c_str(), place.path, file.name.c_str()) != 0)
+            error("%s: can't copy %s to the disk", x->full_name.c_str(), file.name.c_str());
+    return x->unpacked = folder;
+}
+
 uint32_t collective_typeof(t_pathid path, const char* name)
 {
     auto* x = collective_of(path);

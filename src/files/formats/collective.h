@@ -33,6 +33,7 @@ struct t_collective : kiv::Object {
     std::string full_name;
     t_pathid path = 0;
     std::vector<CollectiveFile> files;
+    std::string unpacked;      // the folder with copies of its plain files, once there is one
 };
 
 void xpcoll_init();
@@ -49,6 +50,7 @@ int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* t
 // Files in open collectives.
 bool collectives_find(std::string_view name, Types types, FoundFile& found);
 uint32_t collective_typeof(t_pathid path, const char* name);      // 0: there is none
+std::string collective_unpacked(t_pathid path);      // for other programs: a web page needs its pictures; empty: impossible
 int32_t collective_opensysfile(t_pathid path, const char* name, t_sysfile** file);
 
 inline bool traces_collectives = false;

@@ -25,13 +25,20 @@ struct {
     t_pathid folder = 0;
 } next;
 
+uint32_t usual_key(const FileQuestion& question)
+{
+    if (question.kind == FileQuestion::FOLDER)
+        return kiv::file_type("fold");
+    return question.types.empty() ? kiv::file_type("file") : question.types[0];
+}
+
 bool ask(FileQuestion question, FilePlace& place)
 {
     auto given = std::exchange(next, {});
     if (suppresses_dialogs || !file_hooks.ask_for_file)
         return false;
     question.prompt = given.prompt;
-    uint32_t key = given.key ? given.key : question.types.empty() ? 0 : question.types[0];
+    uint32_t key = given.key ? given.key : usual_key(question);
     if (given.folder != 0)
         question.folder = full_name_in(given.folder, "");
     else if (auto found = remembered.find(key); found != remembered.end() && question.folder.empty())

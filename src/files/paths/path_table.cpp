@@ -16,6 +16,7 @@
 #include "core/base/post.h"
 #include "files/paths/directory.h"
 #include "files/paths/names.h"
+#include "files/search/asking.h"
 #include "files/search/search_path.h"
 
 namespace {
@@ -61,7 +62,7 @@ std::string clean(const std::string& name)
 const PathEntry* path_indexlookup(t_pathid path)
 {
     if (path == 0)
-        path = path_getdefault();
+        path = folder_of_asker();
     return path < 0 ? entries[-path].load(std::memory_order_acquire) : nullptr;
 }
 

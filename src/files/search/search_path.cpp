@@ -15,6 +15,7 @@
 #include "files/paths/places.h"
 #include "files/paths/url.h"
 #include "files/preferences/preferences.h"
+#include "files/search/asking.h"
 #include "files/search/object_names.h"
 #include "files/search/path_cache.h"
 
@@ -25,16 +26,9 @@ struct Root {
     bool with_subfolders;
 };
 
-std::vector<Root> roots;                // what the search list was built from
-t_pathcache_fast* cache = nullptr;      // once it is built
-std::atomic<t_pathid> default_folder = 0;
-
-// The folder of the document opened last.
-FileIndex& beside()
-{
-    static auto& index = *new FileIndex;
-    return index;
-}
+std::vector<Root> roots;                       // what the search list was built from
+t_pathcache_fast* cache = nullptr;             // once it is built
+std::atomic<t_pathid> default_folder = 0;      // that of the document opened last
 
 void folder_changed(void*, t_pathid)
 {
@@ -190,11 +184,8 @@ t_pathid path_getdefault() noexcept { return default_folder; }
 
 void path_setdefault(t_pathid path) noexcept
 {
-    if (path >= 0 || default_folder.exchange(path) == path)
-        return;
-    search_paths().default_.folders = { path };
-    beside().clear();
-    beside().add(path);
+    if (path < 0 && default_folder.exchange(path) != path)
+        search_paths().default_.folders = { path };
 }
 
 void path_build(t_pathid path, bool with_subfolders)
@@ -254,6 +245,14 @@ void path_postlists()
     post_list("-- current default paths:", paths.default_);
 }
 
+// What is kept must not depend on where the program is started.
+static t_symbol* full_folder_name(t_symbol* folder)
+{
+    FilePlace place;
+    bool is_there = *folder->name && place_of(with_slashes(folder->name), place) && place.name.empty();
+    return is_there ? gensym(path_indexlookup(place.path)->name.c_str()) : folder;
+}
+
 void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv)
 {
     int32_t slot = -1;
@@ -264,9 +263,8 @@ void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom*
     }
     if (argc < 1)
         return;
-    t_symbol* folder = atom_getsym(argv);
-    search_folder(folder, with_subfolders);
-    path_setprefstring(slot, argc > 1 ? atom_getsym(argv + 1) : folder, with_subfolders);
+    search_folder(atom_getsym(argv), with_subfolders);
+    path_setprefstring(slot, full_folder_name(atom_getsym(argv + (argc > 1))), with_subfolders);
 }
 
 void search_folder(t_symbol* folder, bool with_subfolders)
@@ -301,38 +299,55 @@ static bool find_on_disk(std::string_view name, t_pathid base, Types types, Foun
     return is_full_name(path_name) ? find_full_name(path_name, types, found) : find_relative(path_name, base, types, found);
 }
 
-bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found)
+static bool find_in_collectives(std::string_view name, Types types, FoundFile& found)
 {
-    if (!is_searchable(name))
-        return false;
-    if (!says_where(name) && collectives_find(name, types, found))
-        return true;
-    if (where == Lookup::COLLECTIVES)
-        return false;
-    uint32_t renewals = take_folder_reports();
-    return locatefile_beside(name, types, found, renewals) || find_on_disk(name, 0, types, found, renewals);
+    return is_searchable(name) && !says_where(name) && collectives_find(name, types, found);
 }
 
 bool locatefile_globally(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
-    return locatefile_lookup(name, types, Lookup::COLLECTIVES, found)
+    return find_in_collectives(name, types, found)
         || (is_searchable(name) && find_on_disk(name, path_application(), types, found, renewals));
 }
 
-bool locatefile_beside(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+bool locatefile_beside(t_pathid own_folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
-    return !says_where(name) && beside().find(name, types, found, renewals);
+    return !says_where(name) && find_beside(own_folder, name, types, found, renewals);
+}
+
+// "folder/file" begins in the folder of whoever asks.
+static bool find_from_askers(const Askers& askers, std::string_view name, Types types, FoundFile& found)
+{
+    auto path_name = with_slashes(name);
+    return !is_full_name(path_name) && std::ranges::any_of(askers, [&](auto& asker) {
+        return asker.folder != 0 && find_full_name(full_name_in(asker.folder, path_name), types, found);
+    });
+}
+
+static bool locate_for(const Asker& asker, std::string_view name, Types types, FoundFile& found)
+{
+    if (asker.project)
+        return file_hooks.locate_in_project(asker, name, types, found);
+    if (says_where(name))
+        return false;
+    uint32_t renewals = take_folder_reports();
+    return find_in_collectives(name, types, found) || find_beside(asker.folder, name, types, found, renewals)
+        || find_on_disk(name, 0, types, found, renewals);
 }
 
 static bool locate(std::string_view name, Types types, FoundFile& found)
 {
-    if (says_where(name) && locatefile_lookup(name, types, Lookup::EVERYWHERE, found))
+    if (!is_searchable(name))
+        return false;
+    Askers askers;
+    if (says_where(name)
+        && (find_from_askers(askers, name, types, found) || find_on_disk(name, 0, types, found, take_folder_reports())))
         return true;
-    if (is_standalone && locatefile_lookup(name, types, Lookup::COLLECTIVES, found))
+    if (is_standalone && find_in_collectives(name, types, found))
         return true;
-    if (auto answer = file_hooks.locate_in_project(name, types, found); answer != Answer::NONE)
-        return answer == Answer::FOUND;
-    return !says_where(name) && locatefile_lookup(name, types, Lookup::EVERYWHERE, found);
+    if (askers.empty())
+        return locate_for({}, name, types, found);
+    return std::ranges::any_of(askers, [&](auto& asker) { return locate_for(asker, name, types, found); });
 }
 
 int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept
@@ -378,15 +393,18 @@ int32_t path_tofileurl(const char* name, char* url) noexcept
     size_t end = std::min(given.find_first_of("#?"), given.size());
     FoundFile found;
     *url = 0;
-    if (!locate(given.substr(0, end), {}, found) || is_collective(found.path))
+    if (!locate(given.substr(0, end), {}, found))
         return -1;
-    auto result = "file://" + percent_encoded(full_name_in(found.path, found.name));
+    auto folder = is_collective(found.path) ? collective_unpacked(found.path) : full_name_in(found.path, "");
+    if (folder.empty())
+        return -1;
+    auto result = "file://" + percent_encoded(folder + (folder.ends_with('/') ? "" : "/") + found.name);
     return put_name(url, result.append(given.substr(end))) ? 0 : -1;
 }
 
 std::vector<std::string> searchpath_basenames(Types types)
 {
-    auto names = beside().base_names(types);
+    auto names = base_names_beside(folder_of_asker(), types);
     if (cache)
         std::ranges::move(cache->index.base_names(types), std::back_inserter(names));
     return names;

@@ -36,14 +36,10 @@ void search_folder(t_symbol* folder, bool with_subfolders);      // by its full 
 void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv);
 void helppath_set(t_symbol* folder);
 
-// Looks in the collectives only, or everywhere. A name may begin with folders, or be a full one.
-enum class Lookup { EVERYWHERE, COLLECTIVES };
-bool locatefile_lookup(std::string_view name, Types types, Lookup where, FoundFile& found);
-
-// The two halves of looking everywhere: all but the folder of the document opened last, and that folder alone. `renewals` is what
-// take_folder_reports answered.
+// The two halves of looking for a file without a project: all but the folders beside documents, and these alone. A name may begin
+// with folders, or be a full one. `renewals` is what take_folder_reports answered.
 bool locatefile_globally(std::string_view name, Types types, FoundFile& found, uint32_t renewals);
-bool locatefile_beside(std::string_view name, Types types, FoundFile& found, uint32_t renewals);
+bool locatefile_beside(t_pathid own_folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals);
 
 std::vector<std::string> searchpath_basenames(Types types);      // by which files are found without a suffix; one may come twice
 

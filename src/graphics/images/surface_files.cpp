@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "files/paths/path_table.h"
+#include "files/search/asking.h"
 #include "graphics/images/surface.h"
 
 // The shared surfaces by their files. The table holds no references: a surface that is freed removes its entry.
@@ -42,7 +43,7 @@ t_jsurface* jgraphics_image_surface_create_referenced(const char* name, t_pathid
 {
     if (!name)
         return nullptr;
-    auto folder = path ? path : path_getdefault();      // which may be another one at the next call
+    auto folder = path ? path : folder_of_asker();      // which may be another one at the next call
     auto key = std::string(name) + '_' + std::to_string(folder);
     if (auto found = shared_surfaces().find(key); found != shared_surfaces().end())
         return reference(found->second);

@@ -24,6 +24,7 @@
 #include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
 #include "patcher/model/domain.h"
+#include "patcher/model/loadbang_queue.h"
 #include "patcher/settings/user_history.h"
 
 PatcherHooks patcher_hooks;
@@ -77,6 +78,7 @@ public:
         if (auto* c = is_empty ? nullptr : class_findbyname(patcher->class_space, name);
             c && class_is_ui(c) && c != kiv::class_of<ObjectBox> && become_box_of(c))
             return remember_typed(name);
+        Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
         auto* made = is_empty ? nullptr : make_object(nullptr);
         bogus = !is_empty && !made;

@@ -16,6 +16,7 @@
 #include "patcher/box/typed_text.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
+#include "patcher/model/loadbang_queue.h"
 #include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
 
@@ -134,6 +135,7 @@ void t_jpatcher::load_contents(t_dictionary* d)
         return;
     }
     EventContext file(EVENTCONTEXT_PATCHERFILE, this);
+    AskingFor asking(this);
     Binding patcher(sym::hash_P, this);
     Binding no_box(sym::hash_B, nullptr);
     object_box_is_waiting = false;
@@ -212,6 +214,7 @@ t_jbox* t_jpatcher::make_box(t_dictionary* d)
         return nullptr;
     }
     restore_replaced_arguments(d);
+    Edit edit(this);
     Binding patcher(sym::hash_P, this);
     dictionary_appendobject_flags(d, sym::hash_P, this, OBJPTR_KEEP);
     void* made = name == sym::newobj ? construct_typed(this, d) : nullptr;

@@ -132,7 +132,31 @@ static bool is_within(t_object* x, t_object* outer)
     return p != nullptr;
 }
 
-// The loaded patcher gets its loadbang first, then other waiting ones: documents it opened, and those of a suspension.
+static FinishedLoad finish(t_object* made)
+{
+    FinishedLoad load { is_patcher(made) && object_retain(made) == 0 ? made : nullptr, {} };
+    for (auto* x : take_queue()) {
+        if (is_within(x, made))
+            object_release(x);
+        else
+            load.others.push_back(x);
+    }
+    return load;
+}
+
+// The loaded patcher gets its loadbang first.
+static void start(const FinishedLoad& load)
+{
+    if (load.made) {
+        if (is_object(load.made))
+            loadbang_sendtopatcher(static_cast<t_jpatcher*>(load.made));
+        object_release(load.made);
+    }
+    if (!load.others.empty())
+        serve(load.others);
+    loadbang_clearqueue();
+}
+
 Loading::~Loading()
 {
     if (!m_is_outermost)
@@ -140,16 +164,26 @@ Loading::~Loading()
     s_is_in_progress = false;
     if (suspensions > 0)
         return;
-    std::vector<t_object*> others;
-    for (auto* x : take_queue()) {
-        if (is_within(x, m_made))
-            object_release(x);
-        else
-            others.push_back(x);
-    }
-    if (is_patcher(m_made))
-        loadbang_sendtopatcher(static_cast<t_jpatcher*>(m_made));
-    if (!others.empty())
-        serve(others);
-    loadbang_clearqueue();
+    auto load = finish(m_made);
+    if (Edit::s_outermost)
+        Edit::s_outermost->m_loads.push_back(std::move(load));
+    else
+        start(load);
+}
+
+Edit::Edit(t_jpatcher* p)
+    : m_asking(p)
+    , m_is_outermost(!s_outermost)
+{
+    if (m_is_outermost)
+        s_outermost = this;
+}
+
+Edit::~Edit()
+{
+    if (!m_is_outermost)
+        return;
+    s_outermost = nullptr;
+    for (auto& load : m_loads)
+        start(load);
 }

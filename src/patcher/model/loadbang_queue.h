@@ -4,11 +4,38 @@
 
 #include <kiv/loader.h>
 
+#include <vector>
+
+#include "files/search/asking.h"
+
 inline char is_loadbang_always_sent = 0;      // whatever keys are down
 
 void loadbang_unqueueobject(t_object* x);
 void loadbang_clearqueue();
 int32_t loadbang_sendtopatcher(t_jpatcher* p);      // subpatchers first
+
+// A load that is over. All of its objects are retained.
+struct FinishedLoad {
+    t_object* made;
+    std::vector<t_object*> others;      // that were waiting: documents it opened, and those of a suspension
+};
+
+// A scope around a change of a patcher: all of what a person, a script, Undo or the clipboard does at once. An abstraction that is
+// made within it gets its loadbang when the outermost one ends, since it then has its box, its cords and its parameters' hub.
+class Edit {
+public:
+    explicit Edit(t_jpatcher* p);
+    ~Edit();
+    Edit(const Edit&) = delete;
+    Edit& operator=(const Edit&) = delete;
+
+private:
+    friend class Loading;
+    AskingFor m_asking;
+    bool m_is_outermost;
+    std::vector<FinishedLoad> m_loads;
+    static inline Edit* s_outermost = nullptr;
+};
 
 // A scope around the loading of a document.
 class Loading {

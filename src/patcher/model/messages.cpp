@@ -16,6 +16,7 @@
 #include "patcher/document/old_format.h"
 #include "patcher/document/saved_attributes.h"
 #include "patcher/model/dropping.h"
+#include "patcher/model/loadbang_queue.h"
 #include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
 #include "system/desktop/box_color.h"
@@ -133,6 +134,7 @@ void t_jpatcher::replace_object(t_jbox* b, t_object* x)
 // The new box stands where the old one was, in the same layer, and takes over its id and the cords that it can.
 t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
 {
+    Edit edit(this);
     auto* own = dictionary_clone(d);
     for (auto* key : { sym::id, sym::orderbefore, sym::orderfront })
         dictionary_deleteentry(own, key);

@@ -120,6 +120,7 @@ int32_t t_jpatchercontroller::cancel()
 
 Transaction::Transaction(t_jpatchercontroller* c, const std::string& name)
     : m_controller(c)
+    , m_edit(c->patcher)
 {
     object_retain(c);
     c->begin(name.c_str());
@@ -139,6 +140,7 @@ int32_t t_jpatchercontroller::replay(int32_t (t_jundo::*step)())
     if (!m_transactions.empty())
         return -1;
     object_retain(this);
+    Edit edit(patcher);
     SizesInPoints as_recorded(patcher);
     int32_t result = (history->*step)();
     if (result == 0 && is_object(patcher))

@@ -13,6 +13,7 @@
 #include "core/atoms/atom.h"
 #include "core/containers/dictionary.h"
 #include "patcher/box/sets.h"
+#include "patcher/model/loadbang_queue.h"
 #include "patcherview/editing/undo.h"
 
 using Objects = std::span<t_object* const>;
@@ -163,6 +164,7 @@ public:
 
 private:
     t_jpatchercontroller* m_controller;
+    Edit m_edit;
     bool m_is_open = true;
 };
 

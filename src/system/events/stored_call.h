@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
 
 struct StoredCall {
@@ -19,8 +20,10 @@ struct StoredCall {
 
     void call() const
     {
-        if (function && (!x || is_object(x)))
-            function(x, selector, argc, argv);
+        if (!function || (x && !is_object(x)))
+            return;
+        Receiving receiving(static_cast<t_object*>(x));
+        function(x, selector, argc, argv);
     }
 };
 
