@@ -250,6 +250,16 @@ TEST_F(UserFiles, AreChosenInDialogs)
     EXPECT_EQ(open_dialog(name, &path, &type, types, 2), 1);
     suppresses_dialogs = 0;
     EXPECT_EQ(asked, (std::vector<std::string> { "Save it||new.txt", "|" + tree.name + "|" }));
+
+    tree.write("chosen/x", "");
+    choice = tree.name + "/chosen";
+    EXPECT_EQ(getfolder(&path), 0);
+    choice += "/x";
+    EXPECT_EQ(open_dialog(name, &path, &type, nullptr, 0), 0);
+    fileutils_write();      // the next start knows each folder by its key
+    auto kept = tree.read("config/Vandrel/kivdialogpaths.txt");
+    for (auto* key : { "fold", "file", "mine" })
+        EXPECT_NE(kept.find(std::string(" ") + key + ";"), kept.npos) << kept;
 }
 
 TEST_F(UserFiles, TranslateTheProgram)

@@ -105,6 +105,7 @@ TEST_F(SecondDocument, LeavesTheFirstItsAbstractions)
 
 TEST_F(SecondDocument, LeavesTheFirstItsFiles)
 {
+    EventContext context(EVENTCONTEXT_UI, second);      // somebody outside lets it do all this
     auto* dict = box("dict")->object;
     auto send = [&](const char* message, const char* file) {
         t_atom name = as_atom(gensym(file));

@@ -11,6 +11,7 @@
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
+#include "patcher/model/loadbang_queue.h"
 #include "system/events/main_queue.h"
 
 namespace {
@@ -88,6 +89,7 @@ private:
     // When there is no such file, all stays as it was.
     void load_again(t_symbol* former)
     {
+        Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
         auto* made = name == sym::empty ? nullptr : load();
         if (!made) {
