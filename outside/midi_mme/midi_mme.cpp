@@ -23,6 +23,13 @@ struct Device {
     bool is_hardware;
 };
 
+// "Midi Through", which most machines have: what is sent to it comes back.
+bool is_loop(snd_seq_addr_t address)
+{
+    constexpr int loop_client = 14;
+    return address.client == loop_client;
+}
+
 bool is_same(snd_seq_addr_t a, snd_seq_addr_t b) { return a.client == b.client && a.port == b.port; }
 
 // Hardware comes first, so that it is what a box without a port means.
@@ -83,6 +90,7 @@ private:
 
     void find_ports();
     void update_ports(bool is_input);
+    t_sysmidi_port* unused_loop(bool is_input);
     void add_port(const Device& device, bool is_input);
     void remove_port(t_sysmidi_port* port, bool is_input);
     void send(const t_sysmidi_port* port, std::span<const uint8_t> bytes);
@@ -168,35 +176,55 @@ void Driver::remove_port(t_sysmidi_port* port, bool is_input)
     std::erase_if(m_outputs, [=](auto& output) { return output->port == port; });
 }
 
-// The first 16 channels that no port has.
-int16_t free_offset(bool is_input)
+// The first 16 channels that no other port has.
+int16_t free_offset(bool is_input, const t_sysmidi_port* own)
 {
-    std::set<int32_t> taken;
-    auto note = [](void* port, void* taken) -> t_word {
-        static_cast<std::set<int32_t>*>(taken)->insert(static_cast<t_sysmidi_port*>(port)->offset);
+    struct {
+        const t_sysmidi_port* own;
+        std::set<int32_t> offsets;
+    } taken { own, {} };
+    auto note = [](void* port, void* data) -> t_word {
+        if (auto* others = static_cast<decltype(taken)*>(data); port != others->own)
+            others->offsets.insert(static_cast<t_sysmidi_port*>(port)->offset);
         return 0;
     };
     sysmidi_iterate(note, &taken, is_input);
     int16_t offset = 0;
-    while (taken.contains(offset))
+    while (taken.offsets.contains(offset))
         offset += 16;
     return offset;
 }
 
+void set_up_by_default(t_sysmidi_port* port, int16_t offset)
+{
+    port->offset = offset;
+    port->abbreviation = int16_t(offset / 16 + 1);
+}
+
+// The kernel's loop, unless the user has set it up.
+t_sysmidi_port* Driver::unused_loop(bool is_input)
+{
+    auto& ports = m_ports[is_input];
+    auto loop = std::ranges::find_if(ports, [](const Port& port) { return is_loop(port.address) && !port.port->chosen; });
+    return loop == ports.end() ? nullptr : loop->port;
+}
+
+// The loop is what a box without a port means only as long as no device is there.
 void Driver::add_port(const Device& device, bool is_input)
 {
     auto port_name = device.name;      // two devices of one kind have the same name
     for (int number = 2; sysmidi_nametoport(gensym(port_name.c_str()), is_input); ++number)
         port_name = device.name + ' ' + std::to_string(number);
-    int16_t offset = free_offset(is_input);
+    auto* loop = unused_loop(is_input);
+    int16_t offset = free_offset(is_input, loop);
     auto* port = sysmidi_createport(sysmidi_uniqueid(), device.address.client, gensym(port_name.c_str()), this, is_input,
-        MIDI_PORT_ENABLED | MIDI_PORT_SAVED);
+        is_loop(device.address) ? MIDI_PORT_ENABLED : MIDI_PORT_ENABLED | MIDI_PORT_SAVED);
     if (!port)
         return;
-    if (!port->chosen) {
-        port->offset = offset;
-        port->abbreviation = int16_t(offset / 16 + 1);
-    }
+    if (!port->chosen)
+        set_up_by_default(port, offset);
+    if (loop)
+        set_up_by_default(loop, free_offset(is_input, loop));
     m_ports[is_input].push_back({ port, device.address });
     if (is_input)
         return m_input.add(port, device.address);

@@ -10,16 +10,19 @@ class MidiDevices : public DesktopTest {
 protected:
     MidiDevices() { keyboards.plug_into(program); }
 
-    // Notes from the piano are printed, and `; note 60` plays one on it.
+    // Notes from the piano are printed. `; note 60` plays one on it, and `; any 60` on what a box without a port means.
     void open_patcher()
     {
         program.open(program.home.write("piano.kivpat", R"({ "patcher": { "boxes": [
             { "box": { "id": "in", "kivclass": "newobj", "text": "notein Piano 1", "patching_rect": [ 20, 20, 100, 22 ] } },
             { "box": { "id": "print", "kivclass": "newobj", "text": "print", "patching_rect": [ 20, 60, 100, 22 ] } },
             { "box": { "id": "note", "kivclass": "newobj", "text": "receive note", "patching_rect": [ 200, 20, 100, 22 ] } },
-            { "box": { "id": "out", "kivclass": "newobj", "text": "noteout Piano 1", "patching_rect": [ 200, 60, 100, 22 ] } } ],
+            { "box": { "id": "out", "kivclass": "newobj", "text": "noteout Piano 1", "patching_rect": [ 200, 60, 100, 22 ] } },
+            { "box": { "id": "any", "kivclass": "newobj", "text": "receive any", "patching_rect": [ 350, 20, 100, 22 ] } },
+            { "box": { "id": "usual", "kivclass": "newobj", "text": "noteout", "patching_rect": [ 350, 60, 100, 22 ] } } ],
             "lines": [
             { "patchline": { "source": [ "in", 0 ], "destination": [ "print", 0 ] } },
+            { "patchline": { "source": [ "any", 0 ], "destination": [ "usual", 0 ] } },
             { "patchline": { "source": [ "note", 0 ], "destination": [ "out", 0 ] } } ] } })"));
     }
     void wait_until_heard(const std::string& keyboard)
@@ -30,18 +33,29 @@ protected:
             return program.console().find('\n' + std::to_string(key) + '\n') != std::string::npos;
         });
     }
-    void wait_until_sent(const std::string& keyboard)
+    void wait_until_sent(const std::string& keyboard, const std::string& receiver = "note")
     {
         auto key = std::to_string(++m_key);
         wait_for("a note to " + keyboard, [&] {
-            program.send("note " + key + ";");
+            program.send(receiver + ' ' + key + ';');
             return program.console().find(keyboard + " is sent 144 " + key + " 0") != std::string::npos;
         });
     }
-    std::string listed(const std::string& keyboard)
+    // Its letter and its offset, such as "k 64", as soon as it is there.
+    std::string settings_of(const std::string& keyboard)
     {
-        program.send("kiv midilist;");
-        return program.wait_for_line("-- " + keyboard + " (");
+        const auto beginning = "-- " + keyboard + " (midi_mme) ";
+        std::string line;
+        wait_for(keyboard + " in the list of ports", [&] {
+            auto seen = program.console().size();
+            program.send("kiv midilist;");
+            auto found = program.console().find(beginning, seen);
+            if (found != std::string::npos)
+                line = program.console().substr(found + beginning.size());
+            return line.find('\n') != std::string::npos;
+        });
+        line.resize(line.find('\n'));
+        return line.substr(0, 1) + line.substr(line.rfind(' '));
     }
 
     Keyboards keyboards;
@@ -58,18 +72,18 @@ TEST_F(MidiDevices, PlayWheneverTheyCome)
     open_patcher();
     wait_until_heard("Piano");
     wait_until_sent("Piano");
-    keyboards.plug_in("Pad");
-    for (bool is_alone : { false, true }) {
-        if (is_alone)
-            keyboards.pull_out("Pad");
-        keyboards.pull_out("Piano");
-        if (!is_alone) {
-            wait_until_heard("Pad");
-            wait_until_sent("Pad");
+    wait_until_sent("Piano", "any");
+    for (bool has_other : { false, true }) {
+        if (has_other) {
+            keyboards.plug_in("Pad");
+            EXPECT_EQ(settings_of("Pad"), "b 16");
         }
+        keyboards.pull_out("Piano");
+        wait_until_sent("Midi Through Port-0");
         keyboards.plug_in("Piano");
         wait_until_heard("Piano");
         wait_until_sent("Piano");
+        wait_until_sent("Piano", "any");
     }
     EXPECT_EQ(program.quit(), 0);
 }
@@ -79,22 +93,16 @@ TEST_F(MidiDevices, KeepTheirSettingsWhileTheyAreAway)
     keyboards.plug_in("Piano");
     program.start();
     program.send("#SM portabbrev innum Piano 11; #SM portoffset innum Piano 64;");
-    EXPECT_NE(listed("Piano").find(" k "), std::string::npos);
+    EXPECT_EQ(settings_of("Piano"), "k 64");
     program.quit();
     keyboards.pull_out("Piano");
     keyboards.plug_in("Pad");
     program.start();
-    EXPECT_NE(listed("Pad").find(" a "), std::string::npos);
+    EXPECT_EQ(settings_of("Pad"), "a 0");
     program.quit();
     program.start();
     keyboards.plug_in("Piano");
-    std::string line;
-    wait_for("the piano's settings", [&] {
-        program.send("kiv midilist;");
-        auto console = program.console();
-        auto found = console.find("-- Piano (midi_mme) k ");
-        return found != std::string::npos && console.substr(found, console.find('\n', found) - found).ends_with(" 64");
-    });
+    EXPECT_EQ(settings_of("Piano"), "k 64");
     EXPECT_EQ(program.quit(), 0);
 }
 

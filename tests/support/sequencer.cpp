@@ -211,7 +211,11 @@ int snd_seq_query_next_port(snd_seq_t*, snd_seq_port_info_t* x)
 }
 const snd_seq_addr_t* snd_seq_port_info_get_addr(const snd_seq_port_info_t* x) { return &x->address; }
 const char* snd_seq_port_info_get_name(const snd_seq_port_info_t* x) { return x->name; }
-unsigned snd_seq_port_info_get_type(const snd_seq_port_info_t*) { return SND_SEQ_PORT_TYPE_HARDWARE; }
+unsigned snd_seq_port_info_get_type(const snd_seq_port_info_t* x)
+{
+    constexpr int loop_client = 14;
+    return x->address.client == loop_client ? SND_SEQ_PORT_TYPE_SOFTWARE : SND_SEQ_PORT_TYPE_HARDWARE;
+}
 unsigned snd_seq_port_info_get_capability(const snd_seq_port_info_t*)
 {
     return SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_READ | SND_SEQ_PORT_CAP_SUBS_WRITE;

@@ -167,20 +167,12 @@ struct MidiSystem : t_sysmidi {
     static void send_port_info(bool is_input, t_symbol* name, t_symbol* receiver);
 };
 
-template<auto field> void choose(MidiPort* port, int32_t value)
-{
-    if (!port)
-        return;
-    port->*field = int16_t(value);
-    port->chosen = 1;
-}
-
 void MidiSystem::set_up_automatically()
 {
     for (bool is_input : { true, false })
         for (int32_t i = 0; auto* port = midi_port_at(i, is_input); ++i) {
-            choose<&MidiPort::abbreviation>(port, i + 1);
-            choose<&MidiPort::offset>(port, i * 16);
+            choose_for_midi_port<&MidiPort::abbreviation>(*port, i + 1);
+            choose_for_midi_port<&MidiPort::offset>(*port, i * 16);
         }
     midi_hooks.ports_changed();
 }
@@ -199,7 +191,8 @@ void MidiSystem::open()
 
 template<auto field> void MidiSystem::set(t_symbol* list, int32_t index, int32_t value)
 {
-    choose<field>(midi_port_at(index, is_input(list)), value);
+    if (auto* port = midi_port_at(index, is_input(list)))
+        choose_for_midi_port<field>(*port, value);
 }
 
 // The settings of a port that isn't there; those of one that the preferences name are made.
@@ -211,7 +204,7 @@ MidiPortSettings* absent_port(t_symbol* name, bool is_input)
 template<auto field, auto kept_field> void MidiSystem::set_named(t_symbol* list, t_symbol* name, int32_t value)
 {
     if (auto* port = midi_port_with_name(name, is_input(list)))
-        choose<field>(port, value);
+        choose_for_midi_port<field>(*port, value);
     else if (auto* kept = absent_port(name, is_input(list)))
         kept->*kept_field = int16_t(value);
 }

@@ -52,8 +52,12 @@ MidiBox::MidiBox(bool is_input, PortMenu menu, const MidiArguments& arguments)
 
 MidiPort* MidiBox::port()
 {
-    if (auto* port = m_port.load(std::memory_order_acquire); port && !is_midi_port(port)) [[unlikely]]
+    auto* port = m_port.load(std::memory_order_acquire);
+    if (port && !is_midi_port(port)) [[unlikely]]
         port_deleted(port);      // a box outside a patcher gets no notice
+    else if (int32_t offset = m_offset.load(std::memory_order_relaxed); port && offset != none && offset != port->offset)
+        [[unlikely]]
+        m_is_away = true;      // the channels have become another port's
     if (m_is_away.load(std::memory_order_relaxed)) [[unlikely]]
         look_again();
     if (!m_port && is_object(m_host)) [[unlikely]]
@@ -95,6 +99,7 @@ void MidiBox::give(const Given& given, MidiPort* meanwhile)
     Locked lock(m_region);
     m_has_moved_by_itself = given.name && given.name == m_given.name;      // whatever its channel
     m_given = given;
+    m_offset = given.name ? none : given.offset;
     take(found, meanwhile);
 }
 

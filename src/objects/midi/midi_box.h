@@ -75,6 +75,7 @@ private:
     std::atomic<MidiPort*> m_port = nullptr;
     std::atomic<bool> m_is_away = false;      // the port that was given
     std::atomic<bool> m_has_moved_by_itself = false;
+    std::atomic<int32_t> m_offset = none;      // that was given without a name
     t_object* m_host = nullptr;
     CriticalRegion m_region;      // for what was given, together with the port taken for it
     Given m_given;

@@ -5,6 +5,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "files/io/obfile.h"
+#include "system/midi/port_settings.h"
 
 constexpr int32_t channels = 16;      // of one port
 
@@ -54,12 +55,11 @@ void MidiPortRow::set(const t_symbol* column, int32_t value)
     if (!p)
         return;
     if (column == sym::enable)
-        return void(p->enabled = value != 0);
-    p->chosen = 1;
-    if (column == sym::abbrev)
-        p->abbreviation = int16_t(value);
+        p->enabled = value != 0;
+    else if (column == sym::abbrev)
+        choose_for_midi_port<&MidiPort::abbreviation>(*p, value);
     else if (column == sym::offset)
-        p->offset = int16_t(value * channels);
+        choose_for_midi_port<&MidiPort::offset>(*p, value * channels);
 }
 
 bool MidiPortRow::forget(const t_sysmidi_port* deleted)

@@ -22,11 +22,10 @@ MidiPortSettings* settings_of_absent_midi_port(t_symbol* name, bool is_input, t_
 
 // ---- one port for each letter --------------------------------------------------------------------------------------------
 
-// Whether a port is there that has this value, by the user's choice or by default.
-template<auto field> static bool has_port(std::optional<int16_t> value, bool is_input, bool is_chosen)
+template<auto field> static bool is_default_of_a_port(std::optional<int16_t> value, bool is_input)
 {
     for (int32_t i = 0; auto* port = midi_port_at(i, is_input); ++i)
-        if (value && port->*field == *value && (port->chosen != 0) == is_chosen)
+        if (value && port->*field == *value && !port->chosen && port->saved)
             return true;
     return false;
 }
@@ -50,22 +49,32 @@ static int16_t free_offset(bool is_input)
 static void give_way_to_defaults()
 {
     for (auto& port : absent) {
-        if (port.abbreviation != 0 && has_port<&MidiPort::abbreviation>(port.abbreviation, port.is_input, false))
+        if (port.abbreviation != 0 && is_default_of_a_port<&MidiPort::abbreviation>(port.abbreviation, port.is_input))
             port.abbreviation.reset();
-        if (has_port<&MidiPort::offset>(port.offset, port.is_input, false))
+        if (is_default_of_a_port<&MidiPort::offset>(port.offset, port.is_input))
             port.offset.reset();
     }
+}
+
+// Whether an earlier port has the same value, and only one of the two by the user's choice.
+template<auto field> static bool shares_by_chance(const MidiPort& port, bool is_input)
+{
+    for (int32_t i = 0; auto* other = midi_port_at(i, is_input); ++i) {
+        if (other == &port)
+            return false;
+        if (other->*field == port.*field && other->chosen != port.chosen)
+            return true;
+    }
+    return false;
 }
 
 void tell_midi_ports_apart()
 {
     for (bool is_input : { true, false })
         for (int32_t i = 0; auto* port = midi_port_at(i, is_input); ++i) {
-            if (port->chosen || !port->saved)
-                continue;
-            if (has_port<&MidiPort::offset>(port->offset, is_input, true))
+            if (shares_by_chance<&MidiPort::offset>(*port, is_input))
                 port->offset = free_offset(is_input);
-            if (has_port<&MidiPort::abbreviation>(port->abbreviation, is_input, true))
+            if (port->abbreviation != 0 && shares_by_chance<&MidiPort::abbreviation>(*port, is_input))
                 port->abbreviation = free_letter(is_input);
         }
 }

@@ -19,8 +19,17 @@ std::span<const MidiPortSettings> settings_of_absent_midi_ports();
 // Those that a user can still change. With a driver they are made if there are none.
 MidiPortSettings* settings_of_absent_midi_port(t_symbol* name, bool is_input, t_sysmidi_driver* driver = nullptr);
 
+// Sets a port's letter or channels for the user, so they are kept. Ports that are made on request go as their driver says.
+template<auto field> void choose_for_midi_port(MidiPort& port, int32_t value)
+{
+    port.*field = int16_t(value);
+    port.chosen = 1;
+    port.saved |= !port.dynamic;
+}
+
 void keep_midi_port_settings(const MidiPort& port, bool is_input);      // before it leaves the others
 void restore_midi_port_settings(MidiPort& port, bool is_input);         // before it joins them
 
-// Once a driver's settings have been read, ports that have the letter or the channels of others only by default get free ones.
+// Once a driver's settings have been read, a new port may have the letter or the channels of another one. The first of the two, which
+// is what a box without a port means, keeps them.
 void tell_midi_ports_apart();

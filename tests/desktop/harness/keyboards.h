@@ -1,5 +1,5 @@
 // MIDI devices that a test plugs in, plays and pulls out. Declare them before the program. What it sends to one is a line in its
-// console, such as "Piano is sent 144 60 100".
+// console, such as "Piano is sent 144 60 100". As on most machines, the kernel's loop "Midi Through Port-0" is always there.
 #pragma once
 
 #include <map>
@@ -24,7 +24,7 @@ private:
     void write_devices() const;
 
     Folder m_folder;
-    std::map<std::string, int> m_clients;
+    std::map<std::string, int> m_clients { { "Midi Through Port-0", 14 } };
     int m_last_client = 19;
 };
 
