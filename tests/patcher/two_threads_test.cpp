@@ -259,6 +259,18 @@ TEST_F(TwoThreads, WordsAndHintsMayBeReplacedWhileTheyAreUsed)
     EXPECT_EQ(shown_text(source), box_text(source));
 }
 
+// A pvar reaches the inner patcher itself, which makes a box there.
+TEST_F(TwoThreads, AClockMayEditAPatcherByItsName)
+{
+    newobject_sprintf(patcher, "@kivclass newobj @text \"p inner\" @varname inner");
+    auto* speaker = newobject_sprintf(patcher, "@kivclass newobj @text \"pvar inner\"");
+    auto* inner = static_cast<t_jpatcher*>(object_of(patcher->box_by_name(gensym("inner"))));
+    on_another_thread([&] { say(object_of(static_cast<t_jbox*>(speaker)), "inlet 10 10 20 0"); });
+    EXPECT_EQ(inner->box_count(), 0);
+    sched_servicequeue();
+    EXPECT_EQ(inner->box_count(), 1);
+}
+
 TEST_F(TwoThreads, WhoTouchesWhatIsTheMainThreadsIsTold)
 {
     if (!are_thread_rules_checked)
