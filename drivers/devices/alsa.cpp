@@ -95,10 +95,8 @@ void AlsaLine::run()
     }
     if (m_is_wanted)
         m_session->report_loss();
-    for_both([](Pcm& pcm) {
-        pcm.close();
-        return 0;
-    });
+    m_output.close();
+    m_input.close();
 }
 
 // The device sets the pace, and the clock does when the device is idle.
@@ -198,13 +196,12 @@ struct Entry {
     bool is_output;
 };
 
-std::vector<Entry> read_hints()
+void read_hints(std::vector<Entry>& entries)
 {
     QuietAlsa quiet;
-    std::vector<Entry> entries;
     void** hints = nullptr;
     if (snd_device_name_hint(-1, "pcm", &hints) < 0)
-        return entries;
+        return;
     for (void** hint = hints; *hint; ++hint) {
         auto text = [&](const char* id) {
             std::unique_ptr<char, void (*)(void*)> found(snd_device_name_get_hint(*hint, id), std::free);
@@ -214,13 +211,19 @@ std::vector<Entry> read_hints()
             entries.push_back({ name, text("DESC"), text("IOID") != "Input" });
     }
     snd_device_name_free_hint(hints);
-    return entries;
+}
+
+// The configuration may ask a sound server for its part.
+std::vector<Entry> ask_for_hints()
+{
+    auto entries = std::make_shared<std::vector<Entry>>();
+    return call("ALSA", [entries] { read_hints(*entries); }) ? *entries : std::vector<Entry>();
 }
 
 std::vector<std::string> list_names()
 {
     std::vector<std::string> names { "default" };
-    for (auto& entry : read_hints())
+    for (auto& entry : ask_for_hints())
         if (std::ranges::find(names, entry.name) == names.end())
             names.push_back(entry.name);
     return names;
@@ -234,7 +237,7 @@ std::vector<Entry> list_described()
 {
     std::vector<Entry> entries;
     std::map<std::string, int> counts;
-    for (auto& [name, description, is_output] : read_hints()) {
+    for (auto& [name, description, is_output] : ask_for_hints()) {
         if (name == "null"
             || std::ranges::any_of(std::array { "default:", "sysdefault:", "plughw:" },
                 [&](const char* beginning) { return name.starts_with(beginning); }))
