@@ -129,6 +129,7 @@ public:
 private:
     int32_t m_second = 0;
     int32_t m_channel = 1;      // over all ports
+    int32_t m_port_offset = -1;
 };
 
 ChannelOutput::ChannelOutput(const Kind& kind, const MidiArguments& arguments)
@@ -144,7 +145,9 @@ ChannelOutput::ChannelOutput(const Kind& kind, const MidiArguments& arguments)
 void ChannelOutput::set_channel(int32_t channel)
 {
     m_channel = std::clamp(channel, 1, midi_channel_count(false));
-    give_offset((m_channel - 1) / 16 * 16);
+    int32_t offset = (m_channel - 1) / 16 * 16;
+    if (std::exchange(m_port_offset, offset) != offset)
+        give_offset(offset);
 }
 
 void ChannelOutput::send(int32_t value)
