@@ -176,8 +176,9 @@ protected:
     }
     t_jpatcher* load_with_another()
     {
+        auto* p = load("whole.kivpat", "Song");
         load("second.kivpat", "other");
-        return load("whole.kivpat", "Song");
+        return p;
     }
     void close_all()
     {

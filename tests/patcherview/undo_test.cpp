@@ -354,6 +354,11 @@ TEST_F(Undo, KnowsWhatPanelsShow)
         controller->undo();
         EXPECT_EQ(shown(), "unpack changed");
     }
+    path_deletefile("knob.kivpat", tree.path(""));
+    set("embed", as_atom(0));
+    EXPECT_EQ(posted().size(), 1u);
+    EXPECT_EQ(object_attr_getlong(panel(), s("embed")), 1) << "the file has gone, so what is there is all that is left";
+    EXPECT_EQ(shown(), "unpack changed");
     path_setdefault(0);
 }
 

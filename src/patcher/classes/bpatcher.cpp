@@ -52,13 +52,13 @@ public:
     {
         auto* file = atoms.empty() ? sym::empty : atom_getsym(&atoms[0]);
         if (auto* former = std::exchange(name, file); former != file)
-            follow<&PatcherBox::load_again>(this, former);
+            follow<&PatcherBox::name_changed>(this, former);
     }
     void set_embed(kiv::Atoms atoms)
     {
         int32_t is_embedded = is_on(atoms);
         if (std::exchange(embed, is_embedded) != is_embedded && !is_embedded)
-            follow<&PatcherBox::load_again>(this, name);
+            follow<&PatcherBox::stop_embedding>(this);
     }
 
     t_symbol* name = sym::empty;
@@ -87,17 +87,26 @@ private:
     }
 
     // When there is no such file, all stays as it was.
-    void load_again(t_symbol* former)
+    void name_changed(t_symbol* former)
+    {
+        if (name == sym::empty || !load_again())
+            name = former;
+    }
+    void stop_embedding(t_symbol*)
+    {
+        if (name != sym::empty && !load_again())
+            embed = 1;
+    }
+    bool load_again()
     {
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
-        auto* made = name == sym::empty ? nullptr : load();
-        if (!made) {
-            name = former;
-            return;
+        auto* made = load();
+        if (made) {
+            bogus = 0;
+            patcher->replace_object(this, made);
         }
-        bogus = 0;
-        patcher->replace_object(this, made);
+        return made != nullptr;
     }
 
     t_object* make_embedded(t_dictionary* d)
