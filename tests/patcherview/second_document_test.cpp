@@ -39,7 +39,8 @@ protected:
         tree.write("first/document.kivpat", R"({"patcher": {"locked": 0, "boxes": [
             {"box": {"kivclass": "newobj", "id": "plus", "text": "plus"}},
             {"box": {"kivclass": "newobj", "id": "print", "text": "print"}},
-            {"box": {"kivclass": "newobj", "id": "dict", "text": "dict second.document"}}],
+            {"box": {"kivclass": "newobj", "id": "dict", "text": "dict second.document"}},
+            {"box": {"kivclass": "newobj", "id": "sound", "text": "buffer~ second.document.sound 10"}}],
             "lines": [{"patchline": {"source": ["plus", 0], "destination": ["print", 0]}}]}})");
         tree.write("second/document.kivpat", R"({"patcher": {"boxes": []}})");
         for (std::string folder : { "first", "second" })
@@ -103,6 +104,18 @@ TEST_F(SecondDocument, LeavesTheFirstItsAbstractions)
     EXPECT_EQ(parameters().size(), 2u);
 }
 
+TEST_F(SecondDocument, GivesTheNameOfASoundBack)
+{
+    auto* name = gensym("second.document.sound");
+    auto* sound = box("sound")->object;
+    EXPECT_EQ(name->thing, sound);
+    auto* copy = fileload("document.kivpat", tree.path("first"));
+    EXPECT_NE(name->thing, sound);
+    object_free(copy);
+    EXPECT_EQ(name->thing, sound);
+    EXPECT_EQ(posted(), Texts { "7" });
+}
+
 TEST_F(SecondDocument, LeavesTheFirstItsFiles)
 {
     EventContext context(EVENTCONTEXT_UI, second);      // somebody outside lets it do all this
@@ -119,6 +132,9 @@ TEST_F(SecondDocument, LeavesTheFirstItsFiles)
     dictobj_release(contents);
     send("write", "new.json");
     send("write", "inner/new.json");      // there is no such folder
+    t_atom name = as_atom(gensym("new.wav"));
+    typedmess(box("sound")->object, gensym("write"), 1, &name);
+    EXPECT_NE(tree.read("first/new.wav"), "");
     EXPECT_NE(tree.read("first/new.json"), "");
     EXPECT_EQ(tree.read("second/new.json"), "");
     EXPECT_EQ(posted().size(), 1u);

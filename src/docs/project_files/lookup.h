@@ -1,5 +1,5 @@
 // Finding a file for a project: among its items, then in its own folders, then in the search path, and last beside the document
-// that was opened last. For any thread.
+// that asks and the one that was opened last. For any thread.
 #pragma once
 
 #include <optional>

@@ -72,18 +72,20 @@ static std::shared_ptr<FileIndex> index_of(t_pathid folder)
     constexpr size_t most = 16;
     static auto& lock = *new std::mutex;
     static auto& known = *new std::vector<Entry>;
-    std::lock_guard guard(lock);
-    auto entry = std::ranges::find(known, folder, &Entry::first);
-    if (entry == known.end()) {
-        auto index = std::make_shared<FileIndex>();
-        if (!index->add(folder))
-            return index;
-        if (known.size() == most)
-            known.pop_back();
-        entry = known.emplace(known.end(), folder, std::move(index));
+    std::unique_lock hold(lock);
+    if (auto entry = std::ranges::find(known, folder, &Entry::first); entry != known.end()) {
+        std::rotate(known.begin(), entry, entry + 1);
+        return known.front().second;
     }
-    std::rotate(known.begin(), entry, entry + 1);
-    return known.front().second;
+    hold.unlock();      // others look on while this folder is read
+    auto index = std::make_shared<FileIndex>();
+    if (!index->add(folder))
+        return index;
+    hold.lock();
+    known.emplace(known.begin(), folder, index);
+    if (known.size() > most)
+        known.pop_back();
+    return index;
 }
 
 // 0 for none.
