@@ -33,11 +33,13 @@ static t_linklist* all_dicts()
 void t_dict::begin(kiv::Atoms arguments)
 {
     auto leading = arguments.first(attr_args_offset(static_cast<int32_t>(arguments.size()), arguments.data()));
-    auto* box = sym::hash_D->thing;
-    auto* saved = object_classname_compare(box, sym::dictionary) ? reinterpret_cast<t_dictionary*>(box) : nullptr;
+    auto* entries = sym::hash_D->thing;
+    auto* saved = object_classname_compare(entries, sym::dictionary) ? reinterpret_cast<t_dictionary*>(entries) : nullptr;
     t_symbol* chosen = leading.empty() ? sym::empty : atom_getsym(&leading[0]);
-    dictionary_getsym(
-        dictionary_in(saved, sym::saved_object_attributes), sym::name, &chosen);      // the saved entries are its own
+    t_object* box = nullptr;
+    bool is_saved = object_obex_lookup(this, sym::hash_B, &box) == 0;      // else it belongs to the object in the box
+    if (is_saved)
+        dictionary_getsym(dictionary_in(saved, sym::saved_object_attributes), sym::name, &chosen);
     attr_args_process(this, static_cast<int32_t>(arguments.size()), arguments.data());
     if (!m_dictionary)
         set_name(chosen);
