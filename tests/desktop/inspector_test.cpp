@@ -83,6 +83,21 @@ TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
     EXPECT_EQ(count(contents(), "comment"), 0);
 }
 
+TEST_F(Inspecting, ABoxIsNamedByHand)
+{
+    open();
+    click(at(100, 60));
+    click(at(471, 533));
+    wait_for("the sidebar", [&] { return work.area().width > 900; });
+    click(at(677, 12));
+    work.wait_until_drawn();
+    double_click(at(780, 186));
+    type("über.5 :x\n");
+    keep_picture("inspector-named");
+    auto named = contents();
+    EXPECT_EQ(count(named, "\"varname\":\"über5x\""), 1) << named;
+}
+
 TEST_F(Inspecting, ATableIsFilledFromTheKeyboard)
 {
     open();

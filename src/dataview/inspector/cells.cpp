@@ -37,7 +37,7 @@ Editor text_editor_for(t_attribute* a)
         { sym::text_large, large },
         { sym::text_large_stringobject, large | LABEL_READONLY | LABEL_STRING },
         { sym::time, LABEL_UNIT },
-        { sym::filtertext, LABEL_FILTERED },
+        { sym::filtertext, a->name == sym::varname ? LABEL_REFUSES : LABEL_FILTERED },
     };
     auto* style = jinspector_getattrstyle(a);
     int32_t whole_text = holds_one_symbol(a) ? LABEL_SYMBOL : 0;

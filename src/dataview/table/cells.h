@@ -20,8 +20,9 @@ enum {
     LABEL_DRAGS_INT = 0x200,
     LABEL_READONLY = 0x400,
     LABEL_MENU = 0x800,
-    LABEL_FILTERED = 0x2000,
-    LABEL_STRING = 0x4000,      // the text is sent as a string object
+    LABEL_FILTERED = 0x2000,      // takes only the characters of "getcellfilterval"
+    LABEL_STRING = 0x4000,        // the text is sent as a string object
+    LABEL_REFUSES = 0x8000,       // takes all characters but those of "getcellfilterval"
 
     SLIDER_NO_TEXT = 0x1,
     SLIDER_UNIT_RANGE = 0x2,

@@ -34,6 +34,19 @@ public:
     }
 };
 
+struct RefusedCharacters : juce::TextEditor::InputFilter {
+    explicit RefusedCharacters(const juce::String& characters)
+        : characters(characters)
+    {
+    }
+    juce::String filterNewText(juce::TextEditor&, const juce::String& typed) override
+    {
+        return typed.removeCharacters(characters);
+    }
+
+    juce::String characters;
+};
+
 class LabelCustomComponent : public DataTableComponent, private juce::Timer {
 public:
     template<class... Args> explicit LabelCustomComponent(Args&&... args)
@@ -94,9 +107,12 @@ public:
             return false;
         m_label.showEditor();
         auto* editor = cell ? m_label.getCurrentTextEditor() : nullptr;
-        auto* allowed = editor && m_flags & LABEL_FILTERED ? reinterpret_cast<t_symbol*>(ask(sym::getcellfilterval)) : nullptr;
-        if (allowed)
-            editor->setInputRestrictions(0, text_of(allowed->name));
+        bool isFiltered = editor && m_flags & (LABEL_FILTERED | LABEL_REFUSES);
+        auto* characters = isFiltered ? reinterpret_cast<t_symbol*>(ask(sym::getcellfilterval)) : nullptr;
+        if (characters && m_flags & LABEL_REFUSES)
+            editor->setInputFilter(new RefusedCharacters(text_of(characters->name)), true);
+        else if (characters)
+            editor->setInputRestrictions(0, text_of(characters->name));
         return editor;
     }
 
