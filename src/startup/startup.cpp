@@ -8,6 +8,8 @@
 #include <kiv/scheduler.h>
 #include <kiv/sysinfo.h>
 
+#include <clocale>
+
 #include "app/kiv/kiv_menus.h"
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/device_changes.h"
@@ -312,6 +314,7 @@ constexpr Step steps[] = {
 
 void start_up(void (*before_each)(const char* name))
 {
+    std::setlocale(LC_CTYPE, "C.UTF-8");      // which JUCE asks for the case of a letter, and whether it is one
     before_step = before_each;
     take(steps);
     kivapplication_initclass();

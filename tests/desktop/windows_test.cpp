@@ -98,6 +98,29 @@ TEST_F(Windows, TheConsoleBeginsOnTheScreenAndComesBackWhereItStood)
     EXPECT_EQ(window("Kiv Runtime").area(), place);
 }
 
+// The release of the button goes to nobody.
+TEST_F(Windows, WhenOneClosesUnderTheButtonTheNextClickWorks)
+{
+    auto patcher = [&](const std::string& name, int x, const std::string& message, const std::string& receiver) {
+        return program.home.write(name + ".kivpat",
+            R"({"patcher": {"defrect": [)" + std::to_string(x) + R"(, 150, 250, 200], "boxes": [
+            {"box": {"kivclass": "message", "id": "a", "text": ")"
+                + message + R"(", "patching_rect": [20, 20, 80, 22]}},
+            {"box": {"kivclass": "newobj", "id": "b", "text": ")"
+                + receiver + R"(", "patching_rect": [20, 60, 80, 22]}}],
+            "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})");
+    };
+    program.start({ patcher("going", 100, "wclose", "thispatcher"), patcher("staying", 500, "hello", "print") });
+    auto going = window("going"), staying = window("staying");
+    going.activate();
+    move(going.at(40, 55));
+    press();
+    wait_until_gone(going);
+    release();
+    click(staying.at(40, 55));
+    program.wait_for_line("hello");
+}
+
 TEST_F(Windows, ADockCanNameAndGroupThem)
 {
     auto shown = open_patcher("größe");

@@ -205,9 +205,12 @@ TEST_F(Frames, AnErrorThatNobodyCanSeeIsPostedAndDismissed)
 TEST_F(Frames, ASearchWrapsAndForgetsFreedBoxes)
 {
     auto *a = box(patcher, "pack 1"), *b = box(patcher, "pack 2");
-    box(patcher, "print");
+    box(patcher, "r Grüße");
     open();
     auto can_step = [&] { return object_method(view, sym::updatecommand, sym::findnext, nullptr) != 0; };
+    object_method(view, sym::executefind, "gRÜ");
+    sched_servicequeue();
+    EXPECT_TRUE(can_step());
     object_method(view, sym::executefind, "packet");
     sched_servicequeue();
     EXPECT_FALSE(can_step());

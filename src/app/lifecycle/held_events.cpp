@@ -8,7 +8,9 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <clocale>
 #include <cstdint>
+#include <utility>
 
 #include "app/lifecycle/event_pump.h"
 #include "graphics/drawing/display.h"
@@ -60,6 +62,29 @@ void follow_modifiers(const XKeyEvent& key)
     ModifierKeys::currentModifiers = ModifierKeys::currentModifiers.withOnlyMouseButtons().withFlags(held);
 }
 
+// A window that closes or hides under a button that is down never hears of its release, and JUCE would take the button for held:
+// the next click would do nothing. True when JUCE holds one that was up before this event, which then becomes that release.
+bool becomes_lost_release(XEvent& event)
+{
+    using juce::ModifierKeys;
+    constexpr struct {
+        unsigned button, mask;
+        int flag;
+    } buttons[] = { { Button1, Button1Mask, ModifierKeys::leftButtonModifier },
+        { Button2, Button2Mask, ModifierKeys::middleButtonModifier },
+        { Button3, Button3Mask, ModifierKeys::rightButtonModifier } };
+    if (event.type != ButtonPress && event.type != MotionNotify)      // both tell button, place and state in the same fields
+        return false;
+    auto held = juce::Desktop::getInstance().getMainMouseSource().getCurrentModifiers();
+    for (auto [button, mask, flag] : buttons)
+        if (held.testFlags(flag) && !(event.xbutton.state & mask)) {
+            event.type = ButtonRelease;
+            event.xbutton.button = button;
+            return true;
+        }
+    return false;
+}
+
 // Repeats of a key and notches of the wheel come in bursts, which must not pile up behind the drawing.
 bool may_act_later(const XEvent& event)
 {
@@ -76,11 +101,24 @@ bool may_act_later(const XEvent& event)
 int next_event(Display* display, XEvent* event)
 {
     int result = XNextEvent(display, event);
+    static bool is_again = false;      // this event had to wait for a release; that may have gone to a window that isn't JUCE's
+    if (XEvent taken = *event; !std::exchange(is_again, false) && becomes_lost_release(*event)) {
+        XPutBackEvent(display, &taken);
+        is_again = true;
+    }
     if (event->type == key_press)
         follow_modifiers(event->xkey);
     if (may_act_later(*event))
         hold_events();
     return result;
+}
+
+// JUCE reads the result as UTF-8, but looks the key up in the user's locale, which may have another character set or may not be
+// installed. It puts the locale back itself.
+int look_key_up(XKeyEvent* key, const char* text, int size, KeySym* symbol, XComposeStatus* status)
+{
+    std::setlocale(LC_CTYPE, "C.UTF-8");
+    return XLookupString(key, const_cast<char*>(text), size, symbol, status);
 }
 
 int count_due_events(Display* display)
@@ -99,6 +137,7 @@ void keep_input_in_order()
     juce::LinuxEventLoop::registerFdCallback(alarm_timer, hear_alarm);
     juce::X11Symbols::getInstance()->xNextEvent = next_event;
     juce::X11Symbols::getInstance()->xPending = count_due_events;
+    juce::X11Symbols::getInstance()->xLookupString = look_key_up;
 }
 
 bool serve_held_events()

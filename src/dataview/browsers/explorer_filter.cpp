@@ -45,8 +45,9 @@ static bool is_of_kind(const ExplorerFilter& filter, t_symbol* name, t_word flag
 // One letter finds only the names that begin with it, and those that go on with it after their first dot.
 static bool matches(const std::string& text, t_symbol* name, t_symbol* digest)
 {
+    auto holds = [wanted = name_key(text)](t_symbol* shown) { return name_key(shown->name).find(wanted) != std::string::npos; };
     if (text.size() != 1)
-        return strcasestr(name->name, text.c_str()) || (digest && strcasestr(digest->name, text.c_str()));
+        return holds(name) || (digest && holds(digest));
     auto* dot = std::strchr(name->name, '.');
     return strncasecmp(name->name, text.c_str(), 1) == 0 || (dot && dot[1] == text[0]);
 }

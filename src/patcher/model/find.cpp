@@ -1,19 +1,20 @@
 // The search for boxes by their text, their class or their scripting name, in a patcher and in all patchers within it.
 #include <kiv/jpatcher.h>
 
-#include <cstring>
+#include <string>
 #include <vector>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "files/paths/names.h"
 #include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
 
 namespace {
 
 struct BoxSearch {
-    bool is_in(const char* text) const { return text && *text && strcasestr(text, wanted); }
+    bool is_in(const char* text) const { return text && *text && name_key(text).find(wanted) != std::string::npos; }
 
     bool matches(t_jbox* b) const
     {
@@ -48,7 +49,7 @@ struct BoxSearch {
         subpatchers.push_back(as_atom(count));
     }
 
-    const char* wanted;
+    std::string wanted;                        // as a key
     std::vector<t_atom> subpatchers = {};      // a name and a count for each; inner ones come before the one around them
 };
 
@@ -67,7 +68,7 @@ void t_jpatcher::find_boxes(
     const char* text, int32_t, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, this);
-    BoxSearch search { text };
+    BoxSearch search { name_key(text ? text : "") };
     auto here = text && *text ? search.look_in(this) : std::vector<t_atom>();
     hand_over(here, found);
     hand_over(search.subpatchers, subpatchers);
