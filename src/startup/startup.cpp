@@ -226,6 +226,8 @@ void log_language()
 
 void load_extensions()
 {
+    sysmenu_init();
+    interface_init();      // or the patchers that open now would have no toolbars
     startup_load("extensions");
     if (auto* thing = gensym("##setplugpath##")->thing)      // a function that an extension left to be called now
         reinterpret_cast<void (*)()>(thing)();
@@ -293,8 +295,8 @@ constexpr Step steps[] = {
     { "defaults_startup", [] { defaults_startup(); } },
     { "init_windowanimation", done_elsewhere },
     { "sched_start", sched_start },
-    { "sysmenu_init", sysmenu_init },
-    { "interface_init", interface_init },
+    { "sysmenu_init", done_elsewhere },
+    { "interface_init", done_elsewhere },
     { "prototype_init5", prototype_init5 },
     { "post_init", done_elsewhere },
     { "bitwrap_init", done_elsewhere },

@@ -695,8 +695,11 @@ TEST_F(Patcher, BoxesFitTheirText)
     set(280, 10);
     object_attr_setfloat(b, sym::fontsize, 20);      // the text is half as wide as the box, and stays so
     EXPECT_EQ(b->patching_rect.width, 560);
-    typedmess(b, sym::bfixwidth, 0, nullptr);
-    EXPECT_EQ(b->patching_rect.width, 282);
+    for (double ratio : { 1.5, 1.0 }) {
+        object_attr_setfloat(sym::kiv->thing, gensym("fixwidthratio"), ratio);
+        typedmess(b, sym::bfixwidth, 0, nullptr);
+        EXPECT_EQ(b->patching_rect.width, 282 * ratio);
+    }
 
     object_method(b, sym::enter);      // what was typed makes another object, with the same cord
     loadbang_sendtopatcher(p);

@@ -107,7 +107,7 @@ void get_inspector_rect(KivObject*, t_rect* rect) { *rect = { 0, 0, 560, 480 }; 
 void customize_inspector(KivObject* x, t_object* inspector)
 {
     object_attr_setlong(inspector, sym::name_width, 320);
-    for (auto* name : { "overdrive", "translation", "assistance", "autocompletion", "segpatchcords", "kivatstartup" })
+    for (auto* name : { "overdrive", "translation", "assistance", "autocompletion", "segpatchcords" })
         class_attr_describe(object_class(x), name, { .marks = "basic" });
 }
 

@@ -58,8 +58,11 @@ void prefeditors_buildmenu(t_jmenu* menu, t_jcommand* command)
 void prefeditors_fromcmd(int32_t id)
 {
     auto* item = jcommand_menuitem_fromid(id);
-    if (item && item->data && item->command && item->command->name == sym::editor)
-        typedmess(sym::kiv->thing, sym::preferences, 0, nullptr);
+    if (!item || !item->data || !item->command || item->command->name != sym::editor
+        || !class_findbyname(sym::nobox, sym::singleinspector))
+        return;
+    if (auto* inspector = object_new(sym::nobox, sym::singleinspector, sym::kiv->thing))
+        object_method(inspector, sym::showrow, item->data);
 }
 
 void open_editor_preference(t_symbol*, kiv::Atoms atoms)

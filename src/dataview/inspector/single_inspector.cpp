@@ -103,6 +103,15 @@ void Single::show()
     lay_out();
 }
 
+void Single::show_attribute(t_symbol* name)
+{
+    choose_tab(VIEW_ALL);
+    if (auto* row = inspector ? inspector->row_named(name) : nullptr) {
+        jdataview_selectcell(inspector->dataview(), sym::value, row);
+        jdataview_forcecellvisible(inspector->dataview(), sym::value, row);
+    }
+}
+
 void Single::view_hidden()
 {
     if (!inspectee)
@@ -280,6 +289,7 @@ void Single::set_up()
     kiv::Class<Single> c("singleinspector", sym::nobox);
     c.raw<&Single::notify>("notify")
         .raw<&Single::view_hidden>("patcherview_invis")
+        .raw<&Single::show_attribute>("showrow")
         .raw<&Single::common_tab_name>("getcommontabname")
         .raw<&Single::common_tab_filter>("getcommontabfiltermethod")
         .raw<&Single::give_font>("fontinfochanged")

@@ -25,6 +25,7 @@ private:
     void open(t_object* x);
     t_rect first_rect() const;
     void show();
+    void show_attribute(t_symbol* name);
     void view_hidden();
     void notify(t_symbol*, t_symbol* message, void* sender, void* data);
     void show_category(t_symbol* category);

@@ -78,6 +78,10 @@ struct {
     { "seteventinterval", "long", "Event Interval (ms)", "Scheduler" },
 };
 
+// Files and scripts may name these, but the user would change them in vain.
+constexpr const char* read_by_nothing[] = { "kivatstartup", "disablewindowanimation", "assistance_bgcolor", "setmixerlatency",
+    "setmixerramptime", "setmixerparallel", "setmixergbitmode", "setresolvealias" };
+
 // A preference that is a number in a variable. As a rule -1 leaves the variable as it is, and it never goes below a minimum.
 template<auto& Variable> int32_t get_number(int32_t* argc, t_atom** argv) { return answer(Variable.load(), argc, argv); }
 template<auto& Variable, int Least, bool PassesMinusOne = true> int32_t set_number(int32_t argc, t_atom* argv)
@@ -156,6 +160,8 @@ void preferences_definecore(t_class* kiv_class)
     for (auto* name :
         { "setmixerparallel", "setmixergbitmode", "setusedynamicdocs", "setopenkivzip", "setresolvealias", "disableschedstop" })
         class_attr_describe(kiv_class, name, { .style = "onoff" });
+    for (auto* name : read_by_nothing)
+        class_attr_describe(kiv_class, name, { .marks = "invisible" });
     class_attr_describe(
         kiv_class, "setscrollbarmode", { .style = "enumindex", .choices = "Dynamically Always \"System Default\"" });
 }

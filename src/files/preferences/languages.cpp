@@ -21,6 +21,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
+#include "files/preferences/preferences.h"
 #include "files/preferences/translations.h"
 #include "files/search/search_path.h"
 
@@ -214,7 +215,8 @@ int32_t translation_getinterfacepath(const char* file_name, t_pathid* folder)
 
 void translation_definepreferences()
 {
-    preferences_define("translation", "symbol", "Language", "enum", "Language", 0, get_choice, set_choice, 0);
+    preferences_define(
+        "translation", "symbol", "Language", "enum", "Language", 0, get_choice, set_choice, PREFERENCE_KEPT_ELSEWHERE);
     std::string choices = std::string("\"") + english + '"';
     for (auto& language : installed)
         choices += " \"" + shown_name(language.code) + '"';

@@ -33,6 +33,7 @@ struct Preference {
     char* option;
     t_preference_notifier notifier;
     t_symbol* attribute;      // of the same object, which has the value
+    bool is_kept_elsewhere = false;
 };
 
 t_class* owner_class;
@@ -77,7 +78,9 @@ int32_t set_preference(void* x, t_attribute* a, int32_t argc, t_atom* argv)
 void take_value(t_symbol* name)
 {
     auto* values = read_values();
-    if (values && owner() && dictionary_hasentry(values, name))
+    auto known = preferences.find(name);
+    bool is_kept_elsewhere = known != preferences.end() && known->second.is_kept_elsewhere;
+    if (!is_kept_elsewhere && values && owner() && dictionary_hasentry(values, name))
         dictionary_getattribute(values, name, name, owner());
 }
 
@@ -111,9 +114,10 @@ int32_t define(t_class* c, const Description& d, bool is_stored_here)
     return 0;
 }
 
-int32_t define(const Description& d, const Preference& preference, int32_t flags)
+int32_t define(const Description& d, Preference preference, int32_t flags)
 {
     t_symbol* name = gensym(d.name);
+    preference.is_kept_elsewhere = flags & PREFERENCE_KEPT_ELSEWHERE;
     preferences.emplace(name, preference);
     bool is_stored_here = !preference.getter && !preference.setter && !preference.option && !preference.attribute;
     if (define(owner_class, d, is_stored_here) != 0)
@@ -227,7 +231,8 @@ int32_t preferences_write()
     auto* values = dictionary_new();
     dictionary_appenddictionary(written, sym::preferences, values);
     for (auto& [name, preference] : preferences)
-        dictionary_appendattribute(values, name, name, owner());
+        if (!preference.is_kept_elsewhere)
+            dictionary_appendattribute(values, name, name, owner());
     if (auto* old_values = read_values())
         dictionary_copyunique(values, old_values);
     int32_t result = dictionary_write(written, file_name, folder);

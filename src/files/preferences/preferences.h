@@ -5,6 +5,9 @@
 #include <kiv/dictionary.h>
 #include <kiv/preferences.h>
 
+// Another flag of preferences_define: whoever defines the preference keeps its value in a file of his own.
+constexpr int32_t PREFERENCE_KEPT_ELSEWHERE = 2;
+
 void preferences_definecore(t_class* kiv_class);      // defines the built-in preferences; this class gets all of them
 void preferences_setclass(t_class* kiv_class);
 void preferences_preload();      // reads the file, as far as anybody has asked for it

@@ -315,7 +315,9 @@ static void fit_to_text(t_jbox* b, t_symbol* which, void* view)
     if (!text || !*text)
         return;
     auto layout = lay_out_text(b, widest_text(b, view, which), present->height);
-    double width = std::max(jbox_iolet_width(b), layout.width + 2), height = std::max(layout.height, present->height);
+    double ratio = sym::kiv->thing ? object_attr_getfloat(sym::kiv->thing, sym::fixwidthratio) : 1;      // the user's preference
+    double width = std::max(jbox_iolet_width(b), (layout.width + 2) * (ratio > 0 ? ratio : 1)),
+           height = std::max(layout.height, present->height);
     const double rect[] { present->x, present->y, width, height };
     object_attr_setdouble_array(b, which, 4, rect);
     jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);

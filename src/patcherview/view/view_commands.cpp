@@ -149,9 +149,8 @@ t_word run_named_command(View* v, t_symbol* name, int32_t argc, t_atom* argv)
 
 t_word update_command(View* v, t_symbol* name, int32_t*)
 {
-    if (name == sym::showfontpanel || name == sym::hidefontpanel)
-        return object_commandenabled(v, name);
-    if (is_in_transaction(v))
+    bool may_come_between = name == sym::showfontpanel || name == sym::hidefontpanel;
+    if (!may_come_between && is_in_transaction(v))
         return 0;
     int32_t is_handled = 0;
     if (auto* owner = owner_to_ask(v, name, sym::updatecommand)) {
