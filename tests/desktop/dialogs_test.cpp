@@ -63,7 +63,6 @@ TEST_F(Dialogs, WhatIsTypedGoesIntoAFreshTextAndAFreshDialog)
     EXPECT_TRUE(comes_to_hold("notes.js", "one"));
     auto notes = window("notes.js");
     wait_for("the text to be active", [&] { return active_window() == notes; });
-    key("ctrl+End");
     type(" two");
     key("ctrl+s");
     EXPECT_TRUE(comes_to_hold("notes.js", "one two"));
@@ -87,6 +86,23 @@ TEST_F(Dialogs, ASearchedWordIsReplacedOnlyByTypingInTheText)
     type("new");
     key("ctrl+s");
     EXPECT_TRUE(comes_to_hold("old.txt", "new"));
+}
+
+TEST_F(Dialogs, LettersAreTypedAndFoundWhateverTheLocale)
+{
+    for (auto* locale : { "LC_ALL=C", "LC_ALL=xx_YY" }) {
+        program.environment = { locale };
+        program.start({ program.home.write("words.txt", "") });
+        window("words.txt");
+        type("Ärger über ßé");
+        key("ctrl+Home");
+        key("ctrl+f");
+        type("ÜBER\n");
+        key("Escape");
+        type("bei");
+        key("ctrl+s");
+        EXPECT_TRUE(comes_to_hold("words.txt", "Ärger bei ßé")) << locale << program.home.read("words.txt");
+    }
 }
 
 TEST_F(Dialogs, ANewFolderIsNamedByTyping)
@@ -179,5 +195,45 @@ TEST_F(Dialogs, ADocumentThatIsOpenedDuringTheLastQuestionIsNotLost)
             shown.close();
         EXPECT_EQ(start.wait(), 0);
     }
+    EXPECT_EQ(program.wait_for_end(), 0);
+}
+
+// Patchers can't be saved, so that isn't offered.
+TEST_F(Dialogs, AskBeforeChangesToPatchersAreLost)
+{
+    auto patcher = [&](const std::string& name, const std::string& box) {
+        return program.home.write(name + ".kivpat",
+            R"({"patcher": {"defrect": [100, 100, 400, 300], "locked": 0, "boxes": [{"box": {"kivclass": "newobj", "text": ")"
+                + box + R"(", "patching_rect": [50, 50, 80, 22]}}]}})");
+    };
+    patcher("voice", "pack");
+    program.start({ patcher("song", "voice") });
+    auto song = window("song");
+    song.wait_until_drawn();
+    double_click(song.at(70, 84), "ctrl");
+    auto voice = window("[voice]");
+    voice.wait_until_drawn();
+    drag(voice.at(70, 84), voice.at(170, 184));
+    wait_for("the abstraction to change", [&] { return voice.title().ends_with("*"); });
+
+    song.close();
+    auto question = dialog_of(voice);
+    keep_picture("dialogs-close-abstraction");
+    key("Return");
+    wait_until_gone(question);
+    EXPECT_TRUE(song.is_shown() && voice.is_shown());
+    voice.close();      // which only hides it
+    wait_until_gone(voice);
+
+    drag(song.at(70, 84), song.at(170, 184));
+    wait_for("the patcher to change", [&] { return song.title().ends_with("*"); });
+    song.close();
+    click(dialog_of(song).at(-130, -24));
+    wait_for("the abstraction to be asked about", [&] { return voice.is_shown(); });
+    key("Escape");
+    wait_for("the patcher's changes to come back", [&] { return song.title().ends_with("*"); });
+    song.close();
+    click(dialog_of(song).at(-130, -24));
+    click(dialog_of(voice).at(-130, -24));
     EXPECT_EQ(program.wait_for_end(), 0);
 }

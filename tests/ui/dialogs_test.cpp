@@ -152,6 +152,8 @@ TEST_F(Displayed, AlertsTakeTheUsersAnswer)
         advise_explain("Quitting is not possible now", "Before you can quit, you need to finish debugging", "OK", "", ""), 1);
     press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-cancelled.png");
     EXPECT_EQ(advise("Go on?"), 3);
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-cancel-first.png");
+    EXPECT_EQ(advise_explain("Close it?", nullptr, "Cancel", "Close", nullptr), 1);
 }
 
 TEST_F(Displayed, TextsAreKeptUntilTheNextIsConfirmed)
@@ -196,6 +198,7 @@ TEST_F(Displayed, TextsAreSavedBeforeTheyClose)
     std::filesystem::remove(files.name + "/note.txt");
     files.write("note.txt/inside", "");
     press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges-failed.png");      // the reason
     press_later(juce::KeyPress(juce::KeyPress::escapeKey), "savechanges-elsewhere.png");
     EXPECT_EQ(x->wind->close(), -1);
     ASSERT_TRUE(is_object(x));
@@ -207,6 +210,9 @@ TEST_F(Displayed, TextsAreSavedBeforeTheyClose)
     press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
     press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges-changed.png");
     press_later(juce::KeyPress(juce::KeyPress::escapeKey), "savechanges-elsewhere.png");
+    EXPECT_EQ(x->wind->close(), -1);
+    press_later(juce::KeyPress(juce::KeyPress::returnKey), "savechanges.png");
+    press_later(juce::KeyPress(juce::KeyPress::escapeKey), "savechanges-changed.png");      // and no other place is asked for
     EXPECT_EQ(x->wind->close(), -1);
     EXPECT_EQ(files.read("note.txt"), "theirs");
 

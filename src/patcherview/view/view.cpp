@@ -1,10 +1,12 @@
 #include "patcherview/view/view.h"
 
 #include <kiv/convenience.h>
+#include <kiv/dialogs.h>
 #include <kiv/patcherview.h>
 #include <kiv/preferences.h>
 #include <kiv/services.h>
 #include <kiv/thread.h>
+#include <kiv/translation.h>
 
 #include <algorithm>
 #include <optional>
@@ -302,14 +304,36 @@ void t_patcherview::hide_window()
         object_free(this);
 }
 
-// 0: the user is asked when there is something to save; 3: nothing needs saving.
+// Patchers can't be saved. After "Close" there are no changes for which the window could offer it.
+bool t_patcherview::gives_up_changes()
+{
+    EventContext keeps_readable(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
+    std::string name = object_attr_getsym(this, sym::filename)->name;
+    if (name.empty())
+        name = object_attr_getsym(this, sym::title)->name;
+    char question[1200];
+    sprintf_tr(question, "Close %s and lose its changes?", name.substr(0, 1000).c_str());
+    constexpr int32_t close_it = 2;
+    int32_t answer = advise_explain(question,
+        str_tr("Patchers can't be saved. To keep your work, cancel this, select all, copy it and paste it into a text."),
+        str_tr("Cancel"), str_tr("Close"), nullptr);
+    if (answer == close_it && is_object(this))
+        object_attr_setchar(this, sym::dirty, 0);
+    return answer == close_it;
+}
+
+// 0: what there is to save is the window's affair; 3: nothing needs saving; 4: the view stays open.
 int32_t t_patcherview::ok_close(const char* prompt, int16_t* answer)
 {
-    if (owner && zgetfn(owner, sym::okclose))
+    auto owner_has = [this](t_symbol* message) { return is_object(owner) && zgetfn(owner, message); };
+    if (owner_has(sym::okclose))
         if (auto result = object_method(owner, sym::okclose, prompt, answer))
             return static_cast<int32_t>(result);
-    if (answer)
-        *answer = patcher->window_view_count() > 1 ? 3 : 0;
+    if (!answer)
+        return 0;
+    bool asks_itself =
+        object_attr_getchar(this, sym::dirty) && !owner_has(sym::okclose) && !owner_has(sym::rawsave) && !owner_has(sym::saveto);
+    *answer = patcher->window_view_count() > 1 ? 3 : asks_itself && !gives_up_changes() ? 4 : 0;
     return 0;
 }
 

@@ -103,6 +103,8 @@ private:
     void focus_first_box();
     void show_window(bool in_front);
 
+    bool gives_up_changes();
+
     bool m_is_closing = false;
 };
 

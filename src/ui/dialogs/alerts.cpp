@@ -12,6 +12,7 @@
 #include <cstring>
 #include <utility>
 
+#include "app/kiv/kiv_object.h"
 #include "core/text/formatted_text.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -29,14 +30,13 @@ struct Alert {
 
 bool is_given(const char* text) { return text && *text; }
 
-// What closing the window means: "Cancel", or "OK" where there is nothing else. 0: the user has to choose.
+// What closing the window means: "Cancel", else the third button, or "OK" where there is nothing else. 0: the user has to choose.
 int32_t answer_of_closing(const Alert& alert)
 {
-    if (is_given(alert.captions[2]))
-        return 3;
-    if (!is_given(alert.captions[1]))
-        return 1;
-    return std::strcmp(alert.captions[1], str_tr("Cancel")) == 0 ? 2 : 0;
+    for (int32_t i = 0; i < 3; ++i)
+        if (is_given(alert.captions[i]) && std::strcmp(alert.captions[i], str_tr("Cancel")) == 0)
+            return i + 1;
+    return is_given(alert.captions[2]) ? 3 : is_given(alert.captions[1]) ? 0 : 1;
 }
 
 int32_t ask(const Alert& alert)
@@ -121,6 +121,13 @@ int32_t wind_advise_explain(
     void*, const char* message, const char* explanation, const char* first, const char* second, const char* third) noexcept
 {
     return advise_explain(message, explanation, first, second, third);
+}
+
+void tell_saving_failed(const char* name, int32_t error)
+{
+    OpenQuestion question_is_open;
+    auto message = text_of(name) + " " + text_of(str_tr("could not be saved."));
+    advise_explain(message.toRawUTF8(), error > 0 ? std::strerror(error) : nullptr, str_tr("OK"), nullptr, nullptr);
 }
 
 void wind_nocancel() noexcept { has_no_third_button = true; }

@@ -62,6 +62,13 @@ public:
         m_name->setSelectAllWhenFocused(false);
         m_name->selectAll();
     }
+
+    bool showWithinScreen()
+    {
+        constexpr int usual_height = 500, window_frame = 40;
+        return show(0, std::min(usual_height, getParentMonitorArea().getHeight() - window_frame));
+    }
+
     ~FileDialog() override
     {
         m_name->onEscapeKey = nullptr;
@@ -139,7 +146,7 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
         browser.setFilenameBoxLabel(text_of(str_tr("folder:")));
     juce::File chosen;
     do {
-        if (!FileDialog(title, browser).show())
+        if (!FileDialog(title, browser).showWithinScreen())
             return false;
         chosen = browser.getSelectedFile(0);
     } while (saves && !can_be_saved(chosen));

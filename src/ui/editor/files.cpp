@@ -21,8 +21,10 @@
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "system/events/event_context.h"
+#include "ui/dialogs/dialogs.h"
 #include "ui/editor/text_editor.h"
 #include "ui/ui.h"
+#include "ui/windows/window_object.h"
 
 using kiv::file_type;
 
@@ -105,18 +107,20 @@ static int32_t write_text(const char* name, t_pathid path, const std::string& by
     return result;
 }
 
-// Another program may have changed the file, or another window with the same text.
-bool t_jed::may_replace_file(const char* name, t_pathid folder)
+// Another program may have changed the file, or another window with the same text. 0 when it may be replaced, else what "saveto"
+// answers.
+int32_t t_jed::ask_to_replace(const char* name, t_pathid folder)
 {
     std::string present;
     if (!bytes_in_file || gensym(name) != filename || folder != path || read_file(name, folder, present) != 0
         || present == *bytes_in_file)
-        return true;
+        return 0;
     EventContext keeps_readable(EVENTCONTEXT_UI, this);
     OpenQuestion question_is_open;
     auto question = text_of(name) + " " + text_of(str_tr("was changed elsewhere after it was opened here. Replace it?"));
-    constexpr int32_t replace = 2;
-    return advise_explain(question.toRawUTF8(), nullptr, str_tr("Save As..."), str_tr("Replace"), nullptr) == replace && frame;
+    constexpr int32_t save_elsewhere = 1, replace = 2;
+    int32_t answer = advise_explain(question.toRawUTF8(), nullptr, str_tr("Save As..."), str_tr("Replace"), str_tr("Cancel"));
+    return answer == save_elsewhere ? -1 : answer == replace && frame ? 0 : saving_cancelled;
 }
 
 int32_t t_jed::saveto(const char* name, t_pathid folder, int32_t)
@@ -137,8 +141,8 @@ int32_t t_jed::saveto(const char* name, t_pathid folder, int32_t)
     }
     int32_t result = 0;
     if (!is_done) {
-        if (!may_replace_file(name, folder))
-            return -1;
+        if (int32_t refusal = ask_to_replace(name, folder); refusal != 0)
+            return refusal;
         auto* set = charset;
         auto bytes = encode_text(with_line_breaks(text, "\r\n"), set);
         result = write_text(name, folder, bytes);
@@ -151,6 +155,8 @@ int32_t t_jed::saveto(const char* name, t_pathid folder, int32_t)
     if (result == 0)
         record().markSaved();
     update_syntax();
+    if (result != 0)
+        tell_saving_failed(name, result);
     return result;
 }
 

@@ -224,9 +224,13 @@ void t_jed::update_syntax()
         return;
     auto text = record().text();
     bool was_dirty = dirty;
+    auto selected = editor().getHighlightedRegion();
+    int first_line = editor().getFirstLineOnScreen();
     frame->rebuild(syntax);
     apply_font();
     reset_text(text);
+    editor().setHighlightedRegion(selected);
+    editor().scrollToLine(first_line);
     if (was_dirty)
         record().markChanged();
     for (auto* shown : m_errors)

@@ -96,7 +96,7 @@ private:
     void set_error(t_symbol*, kiv::Atoms atoms);
     void ignore() { }
 
-    bool may_replace_file(const char* name, t_pathid folder);
+    int32_t ask_to_replace(const char* name, t_pathid folder);
 
     t_symbol* full_name() const;
     void set_visible(kiv::Atoms atoms);

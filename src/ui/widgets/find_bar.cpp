@@ -144,9 +144,10 @@ void FindComponent::resized()
     place(m_previous, 3);
     place(m_select_all, 3);
 
-    int left = 4;
+    int left = 4, end = (m_select_all.getParentComponent() ? m_select_all : m_previous).getX() - 4;
     for (auto* label : { &m_top_results, &m_subpatcher_results }) {
-        label->setBounds(left, 2, label->getFont().getStringWidth(label->getText()) + h - 4 + 6, h - 4);
+        int wanted = label->getFont().getStringWidth(label->getText()) + h - 4 + 6;
+        label->setBounds(left, 2, std::clamp(end - left, 0, wanted), h - 4);
         left += label->getWidth();
     }
 }

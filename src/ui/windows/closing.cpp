@@ -5,6 +5,8 @@
 #include <kiv/queue.h>
 #include <kiv/translation.h>
 
+#include <cerrno>
+
 #include "app/kiv/kiv_object.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -67,6 +69,8 @@ void set_disable_quit_on_last_window_closed(int32_t is_disabled)
 
 // ---- closing ------------------------------------------------------------------------------------------------------------------
 
+bool t_jwind::is_held() { return !object_method(owner, sym::refcountoverride) && refcount != 0; }
+
 t_jwind::Closing t_jwind::settle_changes()
 {
     juce::ScopedValueSetter asking(m_is_asked_about, true);
@@ -85,14 +89,28 @@ t_jwind::Closing t_jwind::settle_changes()
             return Closing::ALONE;
         if (answer == refuse)
             return Closing::REFUSED;
+        if (!is_object(owner) || !object_attr_getchar(owner, sym::dirty)) {
+            m_has_given_up = true;
+            return Closing::WITH_WINDOWS_WITHIN;
+        }
     }
     constexpr int32_t save_it = 1, discard_it = 2, cancel = 3;
     int32_t answer = wind_advise(this, "%s", question);
     if (answer == cancel || (answer == save_it && window && save() != 0))
         return Closing::REFUSED;
-    if (answer == discard_it && is_object(owner))
+    if (answer == discard_it && is_object(owner)) {
         object_attr_setchar(owner, sym::dirty, 0);
+        m_has_given_up = true;
+    }
     return Closing::WITH_WINDOWS_WITHIN;
+}
+
+// A document stays open after all, with the changes that the user had given up in it and within.
+void t_jwind::return_changes()
+{
+    for (auto* x : all_windows())
+        if (is_object(x) && std::exchange(x->m_has_given_up, false) && is_object(x->owner))
+            object_attr_setchar(x->owner, sym::dirty, 1);
 }
 
 static bool is_within(t_object* patcher, t_object* outer)
@@ -102,13 +120,26 @@ static bool is_within(t_object* patcher, t_object* outer)
     return patcher != nullptr;
 }
 
+// A window that others hold is only hidden, and its patcher goes with the one around it. The changes of a subpatcher are those of
+// the document, but an abstraction is a document of its own.
+bool t_jwind::close_with_document()
+{
+    auto* patcher = object_attr_getobj(owner, sym::patcher);
+    bool must_ask = is_held() && *object_attr_getsym(patcher, sym::filepath)->name;
+    if (must_ask && !window->isVisible() && zgetfn(owner, sym::vis))
+        object_method(owner, sym::vis);      // so that the user sees what the question is about
+    if (must_ask && (m_is_asked_about || !is_object(owner) || settle_changes() == Closing::REFUSED))
+        return false;
+    return !is_object(this) || close() == 0;
+}
+
 bool t_jwind::close_windows_within()
 {
     auto* document = object_attr_getobj(owner, sym::patcher);
     for (auto* other : all_windows())
         if (document && other != this && is_object(other) && is_object(other->owner)
             && object_attr_getchar(other->owner, sym::dirty)
-            && is_within(object_attr_getobj(other->owner, sym::patcher), document) && other->close() != 0)
+            && is_within(object_attr_getobj(other->owner, sym::patcher), document) && !other->close_with_document())
             return false;
     return true;
 }
@@ -124,7 +155,7 @@ int32_t t_jwind::close()
         return -1;
     if (!is_object(owner))
         return object_free(this);      // without an owner nobody else frees the window
-    if (!object_method(owner, sym::refcountoverride) && refcount != 0) {
+    if (is_held()) {
         if (window && zgetfn(owner, sym::hidewindow))
             object_method(owner, sym::hidewindow);
         else if (window)
@@ -136,8 +167,10 @@ int32_t t_jwind::close()
         auto is_gone = [this] { return !window || !is_object(owner); };      // questions let others close it
         if (closing == Closing::REFUSED)
             return -1;
-        if (closing == Closing::WITH_WINDOWS_WITHIN && !is_gone() && !close_windows_within())
+        if (closing == Closing::WITH_WINDOWS_WITHIN && !is_gone() && !close_windows_within()) {
+            return_changes();
             return -1;
+        }
         if (is_gone())
             return 0;
         object_method(owner, sym::close);
@@ -173,9 +206,13 @@ int32_t t_jwind::save()
         target = text_of_owner(owner, { sym::savefilepath });
     char name[name_size];
     t_pathid path = 0;
-    bool has_place = *target && path_frompathname(target, &path, name) == 0 && *name;
-    if (has_place && object_method(owner, sym::saveto, name, path, is_save_path) == 0)
-        return 0;
+    bool has_folder = path_frompathname(target, &path, name) == 0, has_place = *target && has_folder && *name;
+    if (has_place)
+        if (auto answer = int32_t(object_method(owner, sym::saveto, name, path, is_save_path));
+            answer == 0 || answer == saving_cancelled)
+            return answer;
+    if (*target && !has_place)
+        tell_saving_failed(target, has_folder ? EISDIR : ENOENT);
     return is_object(this) ? save_as() : -1;
 }
 

@@ -13,6 +13,9 @@
 
 #include "ui/windows/top_level_window.h"
 
+// What an owner answers to "saveto" when the user wants no saving. After other failures he is asked for another place.
+constexpr int32_t saving_cancelled = -32000;
+
 struct t_jwind : kiv::Object {
     static t_jwind* create(t_object* owner);
     static void set_up();
@@ -44,7 +47,10 @@ private:
     // What is to become of the document, after its owner or the user was asked.
     enum class Closing { REFUSED, WITH_WINDOWS_WITHIN, ALONE };
     Closing settle_changes();
+    bool is_held();
+    bool close_with_document();      // with the one around it; false when the user refuses
     bool close_windows_within();
+    static void return_changes();
 
     int32_t close_by_message(t_symbol*, kiv::Atoms) { return close(); }
     void minimize(t_symbol*, kiv::Atoms command);
@@ -112,6 +118,7 @@ private:
     int32_t reply_rect(t_symbol* word, t_symbol* attribute);
 
     bool m_is_asked_about = false;      // a question about its document is open, so it can't be closed
+    bool m_has_given_up = false;        // the changes, unless a window within refuses to close
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
     kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads
 };
