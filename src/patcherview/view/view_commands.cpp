@@ -149,8 +149,8 @@ t_word run_named_command(View* v, t_symbol* name, int32_t argc, t_atom* argv)
 
 t_word update_command(View* v, t_symbol* name, int32_t*)
 {
-    bool may_come_between = name == sym::showfontpanel || name == sym::hidefontpanel;
-    if (!may_come_between && is_in_transaction(v))
+    bool is_for_fonts = name == sym::showfontpanel || name == sym::hidefontpanel;
+    if (!is_for_fonts && is_in_transaction(v))
         return 0;
     int32_t is_handled = 0;
     if (auto* owner = owner_to_ask(v, name, sym::updatecommand)) {
@@ -159,7 +159,7 @@ t_word update_command(View* v, t_symbol* name, int32_t*)
         if (is_handled)
             return answer;
     }
-    return is_enabled(v, name);
+    return is_for_fonts ? object_commandenabled(v, name) : is_enabled(v, name);
 }
 
 // The menu bar hears F1 before the canvas does, and asks the window's view first.
