@@ -21,27 +21,52 @@ Loading::Loading(WebKitWebView* view)
     connect<&Loading::title_changed>(view, "notify::title", this);
 }
 
+// A "%" that begins no code stays.
+static std::string percent_decoded(const std::string& text)
+{
+    std::string decoded;
+    for (size_t i = 0; i < text.size(); ++i) {
+        bool is_code = text[i] == '%' && i + 2 < text.size() && g_ascii_isxdigit(text[i + 1]) && g_ascii_isxdigit(text[i + 2]);
+        decoded += is_code ? char(g_ascii_xdigit_value(text[i + 1]) * 16 + g_ascii_xdigit_value(text[i + 2])) : text[i];
+        i += is_code ? 2 : 0;
+    }
+    return decoded;
+}
+
 // ---- beginning ------------------------------------------------------------------------------------------------------------
 
 void Loading::navigate(const std::string& address)
 {
-    m_asked = address;
+    constexpr std::string_view script_scheme = "javascript:";
     m_is_awaited = true;
     m_successor_wait.stop();
     m_failure = 0;
     m_title.clear();
     m_title_wait.stop();
-    webkit_web_view_load_uri(m_view, address.c_str());
-    bool is_script = g_ascii_strncasecmp(address.c_str(), "javascript:", 11) == 0;      // it runs in the page shown
-    m_owes_report |= m_has_document && (is_script || (current_address(m_view) == m_shown && m_shown.find('#') != m_shown.npos));
-    if (!is_script)
+    if (g_ascii_strncasecmp(address.c_str(), script_scheme.data(), script_scheme.size()) == 0) {
+        run_script(percent_decoded(address.substr(script_scheme.size())));
+    } else {
+        m_asked = address;
+        m_is_on_its_way = true;
+        webkit_web_view_load_uri(m_view, address.c_str());
+        m_owes_report |= m_has_document && current_address(m_view) == m_shown && m_shown.find('#') != m_shown.npos;
         expect_start();
+    }
     state_changed(nullptr);
 }
 
+// In the page shown. WebKit's process crashes when several scripts are loaded as addresses, one soon after the other.
+void Loading::run_script(const std::string& script)
+{
+    g_autofree char* text = g_utf8_make_valid(script.data(), gssize(script.size()));
+    webkit_web_view_evaluate_javascript(m_view, text, -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+    m_owes_report |= m_has_document;
+}
+
+// A page that was asked for and has not come yet is meant, and not the one that it replaces.
 void Loading::reload()
 {
-    if (m_has_document) {
+    if (m_has_document && !m_is_on_its_way) {
         m_asked = current_address(m_view);
         webkit_web_view_reload_bypass_cache(m_view);
         expect_start();
@@ -91,6 +116,7 @@ void Loading::load_changed(WebKitLoadEvent event)
         apply_scrollbars();
     } else if (event == WEBKIT_LOAD_COMMITTED) {
         m_has_document = true;
+        m_is_on_its_way = false;
         m_owes_report = true;
         m_title.clear();
     }
@@ -143,7 +169,7 @@ void Loading::check_outcome()
     auto address = current_address(m_view);
     if (m_failure != 0) {
         m_start_wait.stop();
-        m_owes_report = m_is_awaited = false;
+        m_owes_report = m_is_awaited = m_is_on_its_way = false;
         m_shown = address;
         send_event(web::Kind::FAILED, std::exchange(m_failure, 0));
     } else if (m_has_document && (m_owes_report || address != m_shown)) {
@@ -179,7 +205,7 @@ void Loading::report_page()
     m_title_wait.stop();
     if (webkit_web_view_is_loading(m_view))
         return;
-    m_owes_report = m_is_awaited = false;
+    m_owes_report = m_is_awaited = m_is_on_its_way = false;
     m_shown = current_address(m_view);
     send_event(web::Kind::LOADED, !m_title.empty(), m_shown);
 }

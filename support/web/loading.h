@@ -23,6 +23,7 @@ private:
     gboolean load_failed(WebKitLoadEvent, char*, GError* error);
     void fail_if_abandoned();
     void process_ended(WebKitWebProcessTerminationReason reason);
+    void run_script(const std::string& script);
     void expect_start();
     void replace_stuck_page();
     void apply_scrollbars();
@@ -40,8 +41,9 @@ private:
     std::string m_title;      // as reported since then, or since the page began
     int32_t m_failure = 0;
     bool m_has_document = false;
-    bool m_is_awaited = false;       // KivRT has asked for a page and has had no report since
-    bool m_owes_report = false;      // also when the address is still the same
+    bool m_is_awaited = false;         // KivRT has asked for a page and has had no report since
+    bool m_is_on_its_way = false;      // the page asked for; it has neither come nor failed
+    bool m_owes_report = false;        // also when the address is still the same
     bool m_wants_scrollbars = false;
     bool m_has_scrollbars = true;
     Timeout m_check, m_title_wait, m_start_wait, m_successor_wait;

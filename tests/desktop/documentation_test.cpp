@@ -114,6 +114,14 @@ TEST_F(Documentation, F1OnABoxShowsItsPageInAWindowThatKeepsItsPlace)
     auto without_bar = picture(top);
     key("ctrl+f");
     wait_for("the find bar", [&] { return picture(top) != without_bar; });
+    type("number\n");
+    constexpr uint32_t marked = 0xffff00;
+    auto page_area = part_of(docs, { 0, 60, 690, 400 });
+    wait_for("hits", [&] { return picture(page_area).count(marked, 20) > 100; });
+    docs.wait_until_drawn();
+    auto first_hit = picture(page_area);
+    key("ctrl+g");
+    wait_for("the next hit", [&] { return picture(page_area) != first_hit; });
     EXPECT_EQ(0, program.quit());
     program.start({ program.home.write("show.txt", "kiv showdoc gate.kivref.xml reference;") });
     docs = page("gate");

@@ -213,6 +213,21 @@ TEST_F(WebView, ReportsItsVisitsAndKeepsThemThroughFailures)
     EXPECT_EQ(program.home.read("data/outside.xml"), "");
 }
 
+TEST_F(WebView, RunsScriptsInThePageAndReloadsWhatWasAskedFor)
+{
+    write("one.html", "<title>One</title><script>count = 0</script>");
+    write("two.html", "<title>Two</title>");
+    start("one.html");
+    program.wait_for_line("url " + address("one.html"));
+    std::string scripts;
+    for (int i = 0; i < 20; ++i)
+        scripts += "web read javascript:void(++count%20+%200); ";
+    program.send(scripts + "web read javascript:location='kivmessage:counted/'+count;");
+    program.wait_for_line("kivmessage counted 20");
+    visit("read " + address("two.html") + "; web reload", "url " + address("two.html"));
+    EXPECT_TRUE(lines("has ended").empty());
+}
+
 TEST_F(WebView, TakesClicksKeysAndTheMenusCommands)
 {
     write("form.html", band(0, "kivmessage:play/1/2.5") + R"(

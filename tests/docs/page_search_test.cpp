@@ -115,6 +115,7 @@ TEST_F(OwnPages, AreFoundByTheirTextAndLinkedSafely)
         EXPECT_NE(page.npos, place = page.find(text, place)) << text << " in " << page;
     EXPECT_TRUE(holds(search("equus"), " 1 total"));
     EXPECT_TRUE(holds(search("says \"n"), " 1 total"));
+    EXPECT_TRUE(holds(search("z_bra"), " 0 total"));
     page = search("\" OR 1 OR \"' OR 1 --");
     EXPECT_TRUE(holds(page, " 0 total") && !holds(page, "header2"));
 

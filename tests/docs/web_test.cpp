@@ -92,6 +92,8 @@ TEST(WebLinks, ANameWithoutASchemeIsAFileOrAServer)
 TEST(WebLinks, ASearchReplacesTheOneBeforeAndKeepsItsWholeQuery)
 {
     start_core();
+    EXPECT_EQ(read_link("kiv:db.refwindowsearch/km%2Fh").value().query, "km/h");
+    EXPECT_EQ(read_link("kiv:db.refwindowsearch/%2F").value().query, "/");
     auto query = read_link("kiv:db.refwindowsearch/a%26b%23c").value().query;
     for (std::string rest : { "", "#top", "?search_results=old.json&query=old" }) {
         auto address = search_documentation("file:///docs/page.xml" + rest, query);

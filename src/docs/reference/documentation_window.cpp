@@ -26,6 +26,7 @@
 #include "docs/reference/search_page.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/frame.h"
+#include "patcherview/view/search.h"
 #include "patcherview/view/view.h"
 #include "ui/widgets/find_bar.h"
 
@@ -271,6 +272,15 @@ template<size_t Index> constexpr Command<Window> for_browser {
     [](Window& x) { return x.browser_answers(gensym(browser_messages[Index].question)); },
 };
 
+// The find bar belongs to the view.
+template<bool is_forward> constexpr Command<Window> for_find_bar {
+    is_forward ? "findnext" : "findprev",
+    [](Window& x) {
+        object_method(as_view(x.view())->search->target(), is_forward ? sym::findnextclicked : sym::findprevclicked);
+    },
+    [](Window& x) { return x.view() && as_view(x.view())->search->can_step(); },
+};
+
 constexpr Command<Window> commands[] = {
     for_browser<0>,
     for_browser<1>,
@@ -280,6 +290,8 @@ constexpr Command<Window> commands[] = {
     for_browser<5>,
     { "find", [](Window& x) { object_method_typed(x.view(), sym::rawfind, 0, nullptr, nullptr); },
         [](Window& x) { return x.view() != nullptr; } },
+    for_find_bar<true>,
+    for_find_bar<false>,
     { "browser_home", [](Window&) { object_method_typed(sym::kiv->thing, sym::docintro, 0, nullptr, nullptr); },
         [](Window& x) { return x.browser != nullptr; } },
     { "browser_related", [](Window& x) { x.choose_related_page(); },

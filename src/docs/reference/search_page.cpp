@@ -73,10 +73,10 @@ constexpr const char* page_head =
 // The rows are sorted by their columns, so what bears the very name that was typed comes first. SQLite doesn't sort them,
 // since it would move all the pages' texts through files.
 constexpr const char* query = R"(
-    SELECT name NOT LIKE ?1 AND title NOT LIKE ?1, name, title, filename, doc_content FROM docs
+    SELECT lower(name) <> lower(?1) AND lower(title) <> lower(?1), name, title, filename, doc_content FROM docs
         JOIN objects ON docs.object_id_ext = objects.object_id JOIN files ON objects.file_id_ext = files.file_id
         WHERE role_id_ext IN (SELECT role_id FROM roles WHERE rolename = ?2) AND validity = 1
-            AND (doc_content LIKE '%' || ?1 || '%' OR title LIKE '%' || ?1 || '%')
+            AND (instr(lower(doc_content), lower(?1)) OR instr(lower(title), lower(?1)))
 )";
 enum Column { IS_OTHER_NAME, NAME, TITLE, FILE_NAME, TEXT };
 

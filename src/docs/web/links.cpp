@@ -94,8 +94,9 @@ std::optional<MessageLink> read_link(std::string_view address)
     if (!is_text(text))
         return {};
     bool is_for_kiv = address.starts_with(web::kiv_scheme);
-    if (is_for_kiv && text.find("db.refwindowsearch") != text.npos)
-        return MessageLink { MessageLink::SEARCH, {}, text.substr(text.rfind('/') + 1) };
+    constexpr std::string_view search = "db.refwindowsearch";
+    if (auto place = text.find(search); is_for_kiv && place != text.npos)      // the text to find may hold slashes
+        return MessageLink { MessageLink::SEARCH, {}, text.substr(std::min(text.find('/', place), text.size() - 1) + 1) };
     auto atoms = atoms_of_pieces(text);
     if (!atoms)
         return {};

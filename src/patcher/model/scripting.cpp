@@ -1,4 +1,5 @@
 // What scripts do to a patcher: they join boxes that they call by name, and change boxes in groups.
+#include <kiv/convenience.h>
 #include <kiv/post.h>
 
 #include "core/atoms/atom.h"
@@ -129,6 +130,6 @@ void t_jpatcher::enable(int32_t flag, int32_t is_deep)
         if (is_patcher(x) && is_deep)
             static_cast<t_jpatcher*>(x)->enable(flag, is_deep);
         else if (x && !is_patcher(x) && zgetfn(x, sym::enable))
-            object_method(x, sym::enable, flag);
+            object_method_long(x, sym::enable, flag, nullptr);      // some take a second number
     }
 }

@@ -22,7 +22,6 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <utility>
@@ -36,14 +35,15 @@ static std::string file_of(int32_t id, const char* name) { return "/proc/" + std
 
 // ---- child processes -----------------------------------------------------------------------------------------------------
 
-static std::mutex& children_lock = *new std::mutex;
-static auto& children = *new std::vector<pid_t>;
-
 // A child that has ended stays in the system's table until somebody asks for it.
-static void reap_children()
+static void reap_when_ended(pid_t id)
 {
-    std::lock_guard hold(children_lock);
-    std::erase_if(children, [](pid_t id) { return waitpid(id, nullptr, WNOHANG) != 0; });
+    try {
+        std::thread([=] {
+            while (waitpid(id, nullptr, 0) < 0 && errno == EINTR) { }
+        }).detach();
+    } catch (const std::system_error&) {      // it stays in the table until this program ends
+    }
 }
 
 // Splits a command line at blanks, but not within double quotes, which are removed.
@@ -101,17 +101,15 @@ public:
 
 static int spawn(std::vector<std::string> texts, int channel, int32_t* started)
 {
-    reap_children();
     std::vector<char*> words;
     for (auto& text : texts)
         words.push_back(text.data());
     words.push_back(nullptr);
     SpawnSettings settings(channel);
-    std::lock_guard hold(children_lock);
     pid_t id = 0;
     int failure = posix_spawnp(&id, words[0], &settings.files, &settings.attributes, words.data(), environ);
     if (failure == 0)
-        children.push_back(id);
+        reap_when_ended(id);
     if (started)
         *started = id;
     return failure;
@@ -158,8 +156,6 @@ int32_t sysprocess_isrunning(int32_t id) noexcept
     if (name_end == std::string::npos || name_end + 2 >= line.size())
         return 0;
     char state = line[name_end + 2];
-    if (state == 'Z')
-        reap_children();
     return state != 'Z' && state != 'X';
 }
 

@@ -80,7 +80,7 @@ private:
     void move_if_off_display() { window->returnToDisplay(); }
     void canvas_to_screen(double x, double y, int32_t* screen_x, int32_t* screen_y);
     void screen_to_canvas(int32_t x, int32_t y, double* canvas_x, double* canvas_y);
-    void scroll_to(t_word x, t_word y) { object_method(owner, sym::scrollto, x, y); }
+    void scroll_to(t_pt point, int32_t is_animated) { object_method(owner, sym::scrollto, point, is_animated); }
     void repaint_later() { m_repaint.set(); }
     void repaint() { window->repaint(); }
     void retain() { ++refcount; }
