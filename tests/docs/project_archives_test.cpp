@@ -118,11 +118,18 @@ TEST_F(ProjectArchives, ASnapshotThatFailsSaysSoAndLeavesNothing)
     auto usual_handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     snapshot(x, "old.kivzip");
-    setrlimit(RLIMIT_FSIZE, &usual);
-    std::signal(SIGXFSZ, usual_handler);
     auto lines = posted();
+    setrlimit(RLIMIT_FSIZE, &usual);
+    tree.write("Song/long take.wav", std::string(100'000, 'x'));
+    setrlimit(RLIMIT_FSIZE, &small);
+    snapshot(x, "old.kivzip");
+    setrlimit(RLIMIT_FSIZE, &usual);
+    fs::remove(in_tree("Song/long take.wav"));
+    std::signal(SIGXFSZ, usual_handler);
     ASSERT_FALSE(lines.empty());
     EXPECT_EQ(lines.back(), "Song: could not create project snapshot");
+    EXPECT_EQ(posted(),
+        (Lines { "can't copy " + in_tree("Song/long take.wav: File too large"), "Song: could not create project snapshot" }));
 
     snapshot(x, "old");
     EXPECT_EQ(posted(), Lines { "old.kivzip exists already; no snapshot was written" });

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "docs/project_files/default_folders.h"
+#include "docs/project_window/window.h"
 #include "docs/projects/items.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
@@ -47,9 +48,12 @@ protected:
 
     std::string in_tree(const std::string& name) const { return tree.name + '/' + name; }
 
+    // Its window keeps it alive.
     t_project* open(const std::string& keys, const std::string& folder = "Song")
     {
         auto* x = open_project(tree, keys, folder);
+        if (x)
+            project_showwindow(x);
         settle();
         return x;
     }

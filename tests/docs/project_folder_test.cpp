@@ -212,6 +212,36 @@ TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
     EXPECT_EQ(posted(), Lines {});
 }
 
+TEST_F(ProjectFolder, LeavesAnInnerProjectAloneAndAWebPageWhole)
+{
+    write({ { "Song/main.kivpat", main_patcher }, { "Song/Inner/Inner.kivproj", "{}" }, { "Song/Inner/loop.wav", "loop" },
+        { "Song/old/notes.txt", "notes" }, { "Song/old/.hidden", "hidden" }, { "Song/my cover.png", "cover" },
+        { "Song/page.html", "<img src='./my%20cover.png#top'>" } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "loop.wav", "page.html" }));
+    EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
+    Files files { { "patchers/main.kivpat", main_patcher }, { "Inner/loop.wav", "loop" }, { "data/notes.txt", "notes" },
+        { "old/.hidden", "hidden" }, { "data/my cover.png", "cover" }, { "data/page.html", "<img src='./my%20cover.png#top'>" } };
+    EXPECT_EQ(project_files(), files);
+
+    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    files.erase("data/notes.txt");
+    files.erase("old/.hidden");
+    files.insert(
+        { { "media/loop.wav", "loop" }, { "_DeletedItems/data/notes.txt", "notes" }, { "_DeletedItems/old/.hidden", "hidden" } });
+    EXPECT_EQ(project_files(), files);
+}
+
+TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)
+{
+    write({ { "Song/a.wav", "a" } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "a.wav" }));
+    EXPECT_EQ(items(x), Lines { "media/a.wav" });
+    fs::remove(in_tree("Song/a.wav"));
+    EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav missing" }; }));
+    write({ { "Song/a.wav", "a" } });
+    EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav" }; }));
+}
+
 TEST_F(ProjectFolder, TakesItsOpenTextsAlong)
 {
     write({ { "Song/old/a.txt", "a" }, { "far/b.txt", "b" }, { "shared/c.txt", "global c" }, { "Song/old/c.txt", "own c" },

@@ -67,7 +67,7 @@ TEST_F(Project, GivesItsPatchersTheirOwnAbstractions)
     object_free(project_open("Song.kivproj", tree.path("One")));
 }
 
-TEST_F(Project, SaysWhyItOpensNoWindow)
+TEST_F(Project, SaysWhyItOpensNoPatcherAndIsReadAgain)
 {
     for (auto [folder, item, reason] : { std::array { "One", "main.kivpat", R"(none of its patchers is marked "toplevel".)" },
              { "Two", "*gone.kivpat", "its patcher gone.kivpat can't be found." } }) {
@@ -75,8 +75,12 @@ TEST_F(Project, SaysWhyItOpensNoWindow)
         tree.write(folder + std::string("/Song.kivproj"), "{" + contents_of({ item }) + "}");
         open_file_bytype("Song.kivproj", tree.path(folder));
         settle();
-        EXPECT_EQ(posted(), Lines { std::string("The project 'Song' opens no window: ") + reason });
+        EXPECT_EQ(posted(), Lines { std::string("The project 'Song' opens no patcher: ") + reason });
     }
+    tree.write("Two/gone.kivpat", patcher_needing({}, { "loadbang", "int 5", "print" }));
+    open_file_bytype("Song.kivproj", tree.path("Two"));
+    settle();
+    EXPECT_EQ(posted(), Lines { "5" });
 }
 
 TEST_F(Project, LooksAmongItsItemsThenInItsFoldersThenEverywhere)

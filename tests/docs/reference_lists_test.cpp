@@ -103,6 +103,17 @@ TEST_F(ReferenceLists, TagsDecideWhatAKindFindsAndListsShareTheirFilter)
     object_free(kinds);
     EXPECT_EQ("Abstractions/zz-keys Abstractions/zz-tone poly~ Abstractions/zz-tone MIDI Abstractions/zz-keys ", found);
 
+    auto no_result = +[](t_object*, t_object**) -> int32_t { return -1; };
+    auto* own =
+        static_cast<t_object*>(object_new(sym::nobox, gensym("querykind"), gensym("mine"), gensym("Mine"), no_result, nullptr));
+    ASSERT_TRUE(own);
+    t_symbol *label = nullptr, **names = nullptr;
+    int32_t count = -1;
+    object_method(own, sym::getlabel, &label);
+    object_method(own, sym::execute, &count, &names, nullptr);
+    EXPECT_TRUE(label == gensym("Mine") && count == 0);
+    object_free(own);
+
     auto *one = add_box("@kivclass querylist"), *other = add_box("@kivclass querylist");
     add_view(sym::empty);
     filter(one, "contains", "z-to");

@@ -8,7 +8,9 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -18,9 +20,11 @@
 #include "docs/project_files/organizing.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_files/search_entries.h"
+#include "docs/project_files/web_pages.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
+#include "files/paths/directory.h"
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"
@@ -28,9 +32,10 @@
 
 namespace {
 
-// An item's file, and how it gets to its category folder.
+// A file, and how it gets to its category folder.
 struct Delivery {
-    t_projectitem* item;
+    t_projectitem* item;      // null for one that only a page names
+    const t_projectcategory* category;
     std::string name;
     t_pathid collective;      // or 0
     std::string source;       // a full name without links, or the name in the collective
@@ -44,6 +49,7 @@ public:
         : m_project(x)
         , m_given_root(full_name_in(project_getprojectfolder(x), ""))
         , m_root(real_name(m_given_root))
+        , m_targets(m_root)
     {
     }
 
@@ -51,21 +57,25 @@ public:
 
 private:
     bool is_inside(const FoundFile& file) const;
-    bool may_move(const std::string& real_file) const;
+    bool may_change(const std::string& folder);
+    bool may_move(const std::string& real_file);
     void locate_items();
     void plan(t_projectitem* item, const FoundFile& file);
     void plan_local();
     void plan_global();
+    void keep_pages_whole();
     TargetFolder& target_for(const t_projectcategory& category);
     bool deliver(const Delivery& delivery);
-    void clear(const std::string& folder);
+    bool clear(const std::string& folder);
+    void remove_subfolder(const std::string& folder);
 
     t_project* m_project;
     std::string m_given_root, m_root;      // the second without links
     std::vector<Delivery> m_deliveries;
-    std::unordered_set<std::string> m_planned;      // keys of names: two items may have found one file
-    std::unordered_set<std::string> m_kept;         // full names
-    std::optional<TargetFolder> m_targets[project_category_count];
+    std::unordered_set<std::string> m_planned;               // keys of names: two items may have found one file
+    std::unordered_set<std::string> m_kept;                  // full names
+    std::unordered_map<std::string, bool> m_changeable;      // subfolders, by their full names
+    CategoryFolders m_targets;
     bool m_has_all_items = true;
     bool m_is_cleared = true;
 };
@@ -77,12 +87,20 @@ bool Consolidator::is_inside(const FoundFile& file) const
     return !name.empty() && (is_in_folder(m_given_root, name) || is_in_folder(m_root, real_name(name)));
 }
 
-bool Consolidator::may_move(const std::string& real_file) const
+bool Consolidator::may_change(const std::string& folder)
+{
+    auto [place, is_new] = m_changeable.try_emplace(folder, false);
+    if (is_new)
+        place->second = is_plain_folder(folder) && may_change_subfolder(folder);
+    return place->second;
+}
+
+bool Consolidator::may_move(const std::string& real_file)
 {
     if (!real_file.starts_with(m_root + '/'))
         return false;
     for (auto folder = std::filesystem::path(real_file).parent_path(); folder != m_root; folder = folder.parent_path())
-        if (is_skipped_project_folder(folder.filename().native()) || !is_plain_folder(folder))
+        if (!may_change(folder))
             return false;
     return true;
 }
@@ -92,11 +110,11 @@ void Consolidator::plan(t_projectitem* item, const FoundFile& file)
     if (file.path == embedded_path || file.name.starts_with('.') || !m_planned.insert(name_key(file.name)).second)
         return;
     if (is_collective(file.path))
-        return m_deliveries.push_back({ item, file.name, file.path, file.name, false });
+        return m_deliveries.push_back({ item, item->category, file.name, file.path, file.name, false });
     auto name = full_name_in(file.path, file.name);
     auto source = real_name(name);
     if (source != m_root + '/' + file.name || !is_projects_own_file(file.name))
-        m_deliveries.push_back({ item, file.name, 0, source, !is_link(name) && may_move(source) });
+        m_deliveries.push_back({ item, item->category, file.name, 0, source, !is_link(name) && may_move(source) });
 }
 
 void Consolidator::plan_local()
@@ -132,21 +150,40 @@ void Consolidator::plan_global()
     }
 }
 
+// What a page names goes where the page goes, whether it is listed or not.
+void Consolidator::keep_pages_whole()
+{
+    std::unordered_map<std::string, size_t> by_source;
+    std::set<std::string> folders;
+    for (size_t i = 0; i < m_deliveries.size(); ++i)
+        if (auto& source = m_deliveries[i].source; m_deliveries[i].collective == 0) {
+            by_source.emplace(source, i);
+            folders.insert(source.substr(0, source.rfind('/') + 1));
+        }
+    for (auto& folder : folders)
+        for (auto& [name, page] : pages_by_their_files(folder, FolderContents(folder).files)) {
+            auto page_place = by_source.find(folder + page), listed = by_source.find(folder + name);
+            if (page_place == by_source.end())
+                continue;
+            auto* category = m_deliveries[page_place->second].category;
+            if (listed != by_source.end())
+                m_deliveries[listed->second].category = category;
+            else if (auto file = folder + name; m_planned.insert(name_key(name)).second)
+                m_deliveries.push_back({ nullptr, category, name, 0, real_name(file), !is_link(file) && may_move(file) });
+        }
+}
+
 // A file or a link that has the folder's name is set aside.
 TargetFolder& Consolidator::target_for(const t_projectcategory& category)
 {
-    auto& target = m_targets[category.index()];
-    if (target)
-        return *target;
-    auto name = category_folder_name(m_root, category);
-    if (auto taken = m_root + '/' + name; is_link(taken) || is_plain_file(taken))
+    if (auto taken = m_root + '/' + category_folder_name(m_root, category); is_link(taken) || is_plain_file(taken))
         set_aside(m_root, taken);
-    return target.emplace(make_subfolder(m_root, name));
+    return m_targets[category];
 }
 
 bool Consolidator::deliver(const Delivery& delivery)
 {
-    auto& target = target_for(*delivery.item->category);
+    auto& target = target_for(*delivery.category);
     if (target.name().empty())
         return false;
     auto namesake = target.namesake_of(delivery.name);
@@ -169,23 +206,41 @@ bool Consolidator::deliver(const Delivery& delivery)
         && target.receive(copy ? copy->name() : delivery.source, delivery.name);
 }
 
-// Sets aside what belongs to no item. An item that could not be delivered may still be reached through a link.
-void Consolidator::clear(const std::string& folder)
+// Sets aside what belongs to no item, and answers whether anything stays. An item that could not be delivered may still be reached
+// through a link.
+bool Consolidator::clear(const std::string& folder)
 {
     FolderContents contents(folder);
+    bool has_rest = false;
     for (auto& name : contents.files) {
         auto file = folder + '/' + name;
         bool stays =
             m_kept.contains(file) || (folder == m_root && is_projects_own_file(name)) || (!m_has_all_items && is_link(file));
         if (!stays && !set_aside(m_root, file))
             m_is_cleared = false;
+        has_rest |= stays || !m_is_cleared;
     }
-    for (auto& name : contents.folders) {
-        if (is_skipped_project_folder(name))
+    for (auto& name : contents.folders)
+        if (auto inner = folder + '/' + name; is_skipped_project_folder(name))
             continue;
-        clear(folder + '/' + name);
-        rmdir((folder + '/' + name).c_str());
-    }
+        else if (!may_change(inner) || clear(inner))
+            has_rest = true;
+        else
+            remove_subfolder(inner);
+    return has_rest;
+}
+
+// Of a folder that nothing listed lies in, the hidden files go, too.
+void Consolidator::remove_subfolder(const std::string& folder)
+{
+    std::vector<std::string> hidden;
+    for (Directory directory(folder); auto* entry = directory.next();)
+        if (auto file = folder + '/' + entry->d_name; entry->d_name[0] == '.' && (is_plain_file(file) || is_link(file)))
+            hidden.push_back(file);
+    for (auto& file : hidden)
+        if (!set_aside(m_root, file))
+            m_is_cleared = false;
+    rmdir(folder.c_str());
 }
 
 void Consolidator::locate_items()
@@ -203,17 +258,20 @@ bool Consolidator::run(Consolidation aim)
         plan_local();
     else
         plan_global();
+    keep_pages_whole();
     // Copies come first: a link may lead to a file that is about to move.
     std::ranges::stable_partition(m_deliveries, [](auto& delivery) { return !delivery.is_moved; });
     for (auto& delivery : m_deliveries) {
-        if (deliver(delivery)) {
+        bool is_done = deliver(delivery);
+        if (is_done && delivery.item) {
             delivery.item->is_local = true;
             delivery.item->path = 0;
             delivery.item->has_scope_mismatch = false;
-            continue;
         }
+        if (is_done)
+            continue;
         error("project: %s stays where it is, as it can't be %s to the folder %s", delivery.source.c_str(),
-            delivery.is_moved ? "moved" : "copied", delivery.item->category->folder_name);
+            delivery.is_moved ? "moved" : "copied", delivery.category->folder_name);
         m_kept.insert(delivery.source);
         m_has_all_items = false;
     }

@@ -76,9 +76,13 @@ void ItemWatcher::folder_changed(const char*, int32_t path)
 {
     std::vector<t_symbol*> changed;
     for (auto& [item, file] : m_files)
-        if (int64_t time = 0;
-            file.folder == t_pathid(path) && file_time(file.full_name, time) && std::exchange(file.time, time) != time)
-            changed.push_back(item->name);
+        if (file.folder == t_pathid(path)) {
+            int64_t time = 0;      // of a file that has gone
+            if (!file_time(file.full_name, time))
+                time = 0;
+            if (std::exchange(file.time, time) != time)
+                changed.push_back(item->name);
+        }
     auto* project = m_project;      // whoever hears of a change may free it, and this watcher with it
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     for (auto* name : changed)
@@ -89,7 +93,9 @@ void ItemWatcher::folder_changed(const char*, int32_t path)
 void project_watchitem(t_project* x, t_projectitem* item)
 {
     auto file = project_locateitem(x, item);
-    if (!file || file->path >= 0 || item->is_missing || x->use == ProjectUse::COPY)
+    if (!file && item->is_missing && x->use != ProjectUse::COPY)
+        return;      // one that is watched already may come back
+    if (!file || file->path >= 0 || x->use == ProjectUse::COPY)
         return project_unwatchitem(x, item);
     if (!x->item_watcher)
         x->item_watcher = kiv::make<ItemWatcher>(x);

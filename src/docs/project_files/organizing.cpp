@@ -3,11 +3,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -17,6 +17,7 @@
 #include "docs/project_files/default_folders.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_files/search_entries.h"
+#include "docs/project_files/web_pages.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/document.h"
 #include "docs/projects/items.h"
@@ -81,6 +82,7 @@ public:
         : m_project(x)
         , m_root(full_name_in(folder, ""))
         , m_files(files)
+        , m_targets(m_root)
     {
     }
 
@@ -91,13 +93,12 @@ private:
     const t_projectcategory* category_of(const std::string& folder, const std::string& name) const;
     bool move(const std::string& folder, const std::string& name, const t_projectcategory& category);
     bool set_duplicate_apart(const std::string& file, const std::string& name);
-    TargetFolder& target_for(const t_projectcategory& category);
 
     t_project* m_project;
     std::string m_root;
     Organizing m_files;
     std::string m_dated_name = dated_folder_name();
-    std::optional<TargetFolder> m_targets[project_category_count];
+    CategoryFolders m_targets;
     std::vector<std::string> m_moved;      // own names
     bool m_has_removed_folders = false;
 };
@@ -124,12 +125,14 @@ bool Pass::run()
 void Pass::scan(const std::string& folder, const std::string& own_name, int depth)
 {
     FolderContents contents(folder);
-    std::erase_if(
-        contents.folders, [](auto& name) { return is_skipped_project_folder(name) || name == consolidation_folder_name; });
+    std::erase_if(contents.folders,
+        [&](auto& name) { return name == consolidation_folder_name || !may_change_subfolder(folder + '/' + name); });
     for (auto& name : contents.folders)
         scan(folder + '/' + name, name, depth + 1);
+    auto pages = pages_by_their_files(folder, contents.files);
     for (auto& name : contents.files) {
-        auto* category = category_of(folder, name);
+        auto page = pages.find(name);
+        auto* category = category_of(folder, page == pages.end() ? name : page->second);
         if (!category || own_name == category->folder_name || (depth == 1 && project_categorynamed(own_name) == category))
             continue;
         if (move(folder, name, *category))
@@ -152,18 +155,10 @@ const t_projectcategory* Pass::category_of(const std::string& folder, const std:
     return project_categoryforkind(kind);
 }
 
-TargetFolder& Pass::target_for(const t_projectcategory& category)
-{
-    auto& target = m_targets[category.index()];
-    if (!target || target->name().empty())
-        target.emplace(make_subfolder(m_root, category_folder_name(m_root, category)));
-    return *target;
-}
-
 bool Pass::move(const std::string& folder, const std::string& name, const t_projectcategory& category)
 {
     auto file = folder + '/' + name;
-    auto& target = target_for(category);
+    auto& target = m_targets[category];
     if (target.name().empty())
         return stays(file);
     auto namesake = target.namesake_of(name);
@@ -208,6 +203,22 @@ bool is_projects_own_file(std::string_view name)
 {
     auto key = name_key(name);
     return key == open_actions_name || key.find(project_suffix) != key.npos;
+}
+
+bool may_change_subfolder(const std::string& folder)
+{
+    if (is_skipped_project_folder(std::string_view(folder).substr(folder.rfind('/') + 1)))
+        return false;
+    auto files = FolderContents(folder).files;
+    return std::ranges::none_of(files, [](auto& name) { return name_key(suffix_of(name)) == project_suffix; });
+}
+
+TargetFolder& CategoryFolders::operator[](const t_projectcategory& category)
+{
+    auto& target = m_folders[category.index()];
+    if (!target || target->name().empty())
+        target.emplace(make_subfolder(m_root, category_folder_name(m_root, category)));
+    return *target;
 }
 
 std::string category_folder_name(const std::string& project_folder, const t_projectcategory& category)
@@ -294,6 +305,12 @@ void project_filechanged(t_project* x, const char* name)
     if (!item)
         return;
     x->refresh.set();
+    auto file = project_locateitem(x, item);
+    if (item->is_missing || !file
+        || (file->path < 0 && !path_fileexists(file->name.c_str(), file->path))) {      // gone, or back again
+        project_rebuildcache(x);
+        project_relocateitem(x, item);
+    }
     project_rescandependencies(x, item);
     if ((item = project_finditem(x, name)))
         project_notifyitem(x, sym::modified, item);

@@ -2,9 +2,12 @@
 // watched for what arrives. Hidden folders, links and mount points are left alone.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
+#include "docs/project_files/safe_files.h"
 #include "docs/projects/project.h"
 
 enum class Organizing { ITEMS, ANY_FILE };
@@ -36,6 +39,24 @@ void project_updatepathids(t_project* x);      // in its device patcher
 bool project_maymovefiles(t_project* x, bool is_asked_for);
 
 bool is_projects_own_file(std::string_view name);      // the document, or the open actions
+
+// Whether a project may change what is in this folder below its own. Folders that every scan skips are left alone, and so is one that
+// has a project document of its own.
+bool may_change_subfolder(const std::string& folder);
+
+// The folders of a project's categories, each made when the first file goes there.
+class CategoryFolders {
+public:
+    explicit CategoryFolders(std::string project_folder)
+        : m_root(std::move(project_folder))
+    {
+    }
+    TargetFolder& operator[](const t_projectcategory& category);      // without a name when it can't be made
+
+private:
+    std::string m_root;
+    std::optional<TargetFolder> m_folders[project_category_count];
+};
 
 // The name of a category's folder in a project folder, however it is spelled there. It need not be there.
 std::string category_folder_name(const std::string& project_folder, const t_projectcategory& category);

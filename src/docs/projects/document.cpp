@@ -17,6 +17,7 @@
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
 
 namespace {
 
@@ -244,6 +245,7 @@ void project_load(t_project* x)
         return;
     auto name = project_documentname(x->name);
     t_dictionary* read = nullptr;
+    file_time(full_name_in(folder, name), x->document_time);
     if (dictionary_read(name.c_str(), folder, &read) != 0) {
         if (path_fileexists(name.c_str(), folder))
             error("project: can't read %s", name.c_str());

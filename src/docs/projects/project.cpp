@@ -20,7 +20,9 @@
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
 #include "files/paths/places.h"
+#include "graphics/drawing/display.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
 #include "ui/windows/window_change.h"
@@ -79,7 +81,7 @@ t_project* t_project::create(t_symbol* name, int32_t path, kiv::Optional<int32_t
     return project_new(name, t_pathid(path), does_not_open != 0 ? ProjectUse::UNOPENED : ProjectUse::ORDINARY);
 }
 
-t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
+static t_project* make_empty_project(t_symbol* name, t_pathid path, ProjectUse use)
 {
     if (auto folder = path < 0 ? full_name_in(path, "") : std::string(); !folder.empty() && is_inappropriate(folder)) {
         error("The project '%s' appears to have been moved to an inappropriate location (%s).", name_of(name), folder.c_str());
@@ -93,12 +95,68 @@ t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
     auto* x = kiv::make<t_project>(name, path, use);
     object_register(sym::nobox, symbol_unique(), x);
     object_attach_byptr(x, x);
-    if (path != embedded_path) {
+    return x;
+}
+
+static void read_project(t_project* x)
+{
+    if (x->path != embedded_path) {
         project_addfolderentry(x);
         project_load(x);
     }
     if (!x->search_cache.is_built())
         project_rebuildcache(x);
+}
+
+t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
+{
+    auto* x = make_empty_project(name, path, use);
+    if (x)
+        read_project(x);
+    return x;
+}
+
+// ---- opening --------------------------------------------------------------------------------------------------------
+
+// Called before the project is read, so that its patchers open in front of the window.
+static void show_window_later(t_project* x)
+{
+    auto show = [](void* project, t_symbol*, int32_t, t_atom*) {
+        if (auto* x = static_cast<t_project*>(project); !x->hideprojectwindow && has_display())
+            project_showwindow(x);
+    };
+    defer_low(x, show, nullptr, 0, nullptr);
+}
+
+// Called after the patchers have been asked to open. A project of which nothing could be seen would stay for good.
+static void end_opening_later(t_project* x)
+{
+    auto end = [](void* project, t_symbol*, int32_t, t_atom*) {
+        auto* x = static_cast<t_project*>(project);
+        if (!x->window && x->open_patchers == 0 && has_display())
+            project_showwindow(x);
+        project_freewhenunused(x);
+    };
+    defer_low(x, end, nullptr, 0, nullptr);
+}
+
+static bool has_new_document(t_project* x)
+{
+    int64_t time = 0;
+    return file_time(full_name_in(x->path, project_documentname(x->name)), time) && time != x->document_time;
+}
+
+// What could not be found before may be there now.
+static t_project* open_again(t_project* x)
+{
+    for (auto* item : x->items.all())
+        if (item->is_toplevel && !item->open_patcher && x->open_patchers == 0) {
+            project_relocateitem(x, item);
+            if (item->is_patcher_like() && !item->is_missing)
+                project_openitemlater(x, item->name);
+        }
+    if (has_display())
+        project_showwindow(x);
     return x;
 }
 
@@ -111,11 +169,19 @@ t_project* project_open(const char* file_name, t_pathid path)
     auto* name = project_name_of(place.name);
     auto found = std::ranges::find_if(open_projects,
         [&](t_project* x) { return x->name == name && is_same_folder(full_name_in(x->path, ""), full_name_in(place.path, "")); });
-    if (found != open_projects.end())
-        return *found;
-    auto* x = project_new(name, place.path, ProjectUse::ORDINARY);
-    if (x)
-        open_projects.push_back(x);
+    WindowChange change;      // the old window may be the last
+    if (found != open_projects.end()) {
+        if ((*found)->open_patchers != 0 || !has_new_document(*found))
+            return open_again(*found);
+        object_free(*found);
+    }
+    auto* x = make_empty_project(name, place.path, ProjectUse::ORDINARY);
+    if (!x)
+        return nullptr;
+    open_projects.push_back(x);
+    show_window_later(x);
+    read_project(x);
+    end_opening_later(x);
     return x;
 }
 

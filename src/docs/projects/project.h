@@ -42,6 +42,7 @@ struct t_project : kiv::Object {
 
     ItemList items;
     int32_t open_patchers = 0;
+    int64_t document_time = 0;      // of the document as it was read
     t_object* device_patcher = nullptr;
 
     std::vector<t_projectsearchpath> search_entries;
@@ -71,7 +72,8 @@ void project_shutdown();      // frees the open projects, and removes default fo
 // Makes a project and reads its document, unless the path is embedded_path. Null, with the reason posted, when it is refused.
 t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use);
 
-// Opens the document of this file name; a project that is open already is answered again.
+// Opens the document of this file name. Its window comes up behind its patchers, unless it is to be hidden and a patcher opens. A
+// project that is open already is answered again, but read anew when it has no open patcher and the document has changed.
 t_project* project_open(const char* file_name, t_pathid path);
 
 // Frees the project later if it has neither a window nor an open patcher then.

@@ -181,17 +181,17 @@ bool locate_in_project(const Asker& asker, std::string_view name, Types types, F
     return file.has_value();
 }
 
-// The user has opened the project, and would otherwise wait for a window in vain.
+// The user has opened the project, and would otherwise wait for its patchers in vain.
 void warn_if_nothing_opens(t_project* x)
 {
-    if (!x || x->window || x->open_patchers != 0)
+    if (!x || x->open_patchers != 0)
         return;
     auto marked = x->items.all();
     std::erase_if(marked, [](auto* item) { return !item->is_toplevel || !(item->is_patcher_like() || item->is_missing); });
     if (marked.empty())
-        post_warn("The project '%s' opens no window: none of its patchers is marked \"toplevel\".", x->name->name);
+        post_warn("The project '%s' opens no patcher: none of its patchers is marked \"toplevel\".", x->name->name);
     else if (std::ranges::all_of(marked, &t_projectitem::is_missing))
-        post_warn("The project '%s' opens no window: its patcher %s can't be found.", x->name->name, marked[0]->name->name);
+        post_warn("The project '%s' opens no patcher: its patcher %s can't be found.", x->name->name, marked[0]->name->name);
 }
 
 }

@@ -5,6 +5,7 @@
 #include <kiv/translation.h>
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 #include "core/atoms/known_symbols.h"
@@ -52,10 +53,26 @@ bool ask(const Question& question, DatabaseRows& rows)
         { QueryText(question.role), QueryText(question.tag), QueryText(question.other_tag) });
 }
 
+// A plug-in's kind has a query of its own, which stores a result of the database and answers 0.
+using Query = int32_t (*)(t_object* kind, t_object** result);
+
 class t_querykind : public kiv::Object {
 public:
+    static t_querykind* create(t_symbol* name, t_symbol* label, Query query, t_symbol* extra)
+    {
+        return kiv::make<t_querykind>(name, label, query, extra);
+    }
+    t_querykind(t_symbol* name, t_symbol* label, Query query, t_symbol* extra)
+        : m_name(name)
+        , m_label(label)
+        , m_extra(extra)
+        , m_query(query)
+    {
+    }
     explicit t_querykind(const Kind* kind)
-        : m_kind(*kind)
+        : m_name(gensym(std::string(kind->name).c_str()))
+        , m_label(gensym_tr(kind->label))
+        , m_question(&kind->question)
     {
     }
     static void set_up()
@@ -66,13 +83,27 @@ public:
     }
 
 private:
-    void get_label(t_symbol** label) const { *label = gensym_tr(m_kind.label); }
+    void get_label(t_symbol** label) const { *label = m_label ? m_label : sym::empty; }
+
+    bool read(DatabaseRows& rows)
+    {
+        if (m_question)
+            return ask(*m_question, rows);
+        t_object* result = nullptr;
+        if (!m_query || m_query(this, &result) != 0 || !result)
+            return false;
+        while (auto* columns = reinterpret_cast<const char**>(object_method(result, sym::nextrecord)))
+            if (columns[0])
+                rows.push_back({ columns[0], columns[1] ? columns[1] : "" });
+        object_free(result);
+        return true;
+    }
 
     // The caller frees the arrays, and may do without the second.
-    void execute(int32_t* count, t_symbol*** names, t_symbol*** roles) const
+    void execute(int32_t* count, t_symbol*** names, t_symbol*** roles)
     {
         DatabaseRows rows;
-        *count = ask(m_kind.question, rows) ? int32_t(rows.size()) : 0;
+        *count = read(rows) ? int32_t(rows.size()) : 0;
         auto column = [&](size_t index) {
             auto* symbols = static_cast<t_symbol**>(sysmem_newptr(rows.size() * sizeof(t_symbol*)));
             std::ranges::transform(rows, symbols, [=](auto& row) { return gensym(row[index].c_str()); });
@@ -84,7 +115,11 @@ private:
             *roles = column(1);
     }
 
-    const Kind& m_kind;
+    t_symbol* m_name;
+    t_symbol* m_label;
+    t_symbol* m_extra = nullptr;      // of its maker, and read by nobody else
+    Query m_query = nullptr;
+    const Question* m_question = nullptr;      // in place of a query
 };
 
 void offer_kinds_to_explorer()

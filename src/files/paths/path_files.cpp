@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "core/base/post.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
 #include "files/paths/directory.h"
@@ -256,14 +257,17 @@ int32_t path_deletefolder(t_pathid path, const char* name) noexcept
 }
 
 // Copies a folder's contents. A link to a file becomes a file; a link to a folder stays a link, since it might lead back.
-// Returns the first error, but goes on after it.
+// Posts and returns the first error, but goes on after it.
 static int32_t copy_contents(const std::string& from, const std::string& to, bool recursive)
 {
     std::vector<std::string> names;
-    for (Directory directory(from); auto* item = directory.next();)
+    Directory directory(from);
+    int32_t first_error = directory.is_open() ? 0 : errno;
+    if (first_error != 0)
+        error("can't copy %s: %s", from.c_str(), std::strerror(first_error));
+    while (auto* item = directory.next())
         if (std::string_view name = item->d_name; name != "." && name != "..")
             names.emplace_back(name);
-    int32_t first_error = 0;
     for (auto& name : names) {
         auto source = from + '/' + name, copy = to + '/' + name;
         int32_t result = 0;
@@ -277,10 +281,12 @@ static int32_t copy_contents(const std::string& from, const std::string& to, boo
                 result = copy_to(f, copy);
                 sysfile_close(f);
             }
+            if (result != 0 && first_error == 0)
+                error("can't copy %s: %s", source.c_str(), std::strerror(result));
         } else if (S_ISDIR(status.st_mode) && recursive) {
-            std::error_code error;
-            if (std::filesystem::is_symlink(source, error))
-                std::filesystem::copy_symlink(source, copy, error);
+            std::error_code failure;
+            if (std::filesystem::is_symlink(source, failure))
+                std::filesystem::copy_symlink(source, copy, failure);
             else
                 result = make_folders(copy) ? copy_contents(source, copy, true) : -1;
         }
