@@ -70,6 +70,11 @@ protected:
 TEST_F(Projects, TheProgramGoesOnWhileItsOnlyWindowIsReopened)
 {
     start();
+    window("Song Project").wait_until_drawn();
+    window("main").wait_until_drawn();
+    keep_picture("projects-opened");
+    EXPECT_EQ(active_window(), window("main")) << "the project's window is in front";
+    window("Song Project").close();
     for (auto* letter : { "c", "r" }) {      // Consolidate, Reload Project
         choose_in_project_menu(window("main"), letter);
         program.wait_for_line("playing");
