@@ -10,7 +10,7 @@
 
 namespace devices {
 
-constexpr auto usual_patience = std::chrono::seconds(2);
+constexpr auto usual_patience = std::chrono::seconds(4);      // a very busy machine may need as long for a healthy device
 
 t_systhread start_thread(std::function<void()> work, int32_t priority = 0);
 

@@ -77,6 +77,8 @@ Names take_names(const char** names)
     return taken;
 }
 
+std::string owner_of(const std::string& port) { return port.substr(0, port.find(':')); }
+
 struct Client {
     explicit Client(const char* name)
         : handle(jack().is_there() ? jack().client_open(name, JackNoStartServer, nullptr) : nullptr)
@@ -90,17 +92,17 @@ struct Client {
     Client(const Client&) = delete;
     Client& operator=(const Client&) = delete;
 
-    // The ports into which others can play, or from which they can record.
+    // The ports of others into which one can play, or from which one can record.
     Names ports(bool takes_sound) const
     {
-        return take_names(
-            jack().get_ports(handle, nullptr, JACK_DEFAULT_AUDIO_TYPE, takes_sound ? JackPortIsInput : JackPortIsOutput));
+        auto direction = takes_sound ? JackPortIsInput : JackPortIsOutput;
+        auto names = take_names(jack().get_ports(handle, nullptr, JACK_DEFAULT_AUDIO_TYPE, direction));
+        std::erase_if(names, [](auto& port) { return owner_of(port).starts_with(client_name); });
+        return names;
     }
 
     jack_client_t* const handle;
 };
-
-std::string owner_of(const std::string& port) { return port.substr(0, port.find(':')); }
 
 // The ports of one client, or for an empty name those of the first.
 Names ports_of(const Client& client, const std::string& device, bool takes_sound)
@@ -322,7 +324,7 @@ Names list_clients()
     Names names;
     for (bool takes_sound : { true, false })
         for (auto& port : client.handle ? client.ports(takes_sound) : Names())
-            if (auto owner = owner_of(port); owner != client_name && std::ranges::find(names, owner) == names.end())
+            if (auto owner = owner_of(port); std::ranges::find(names, owner) == names.end())
                 names.push_back(owner);
     return names;
 }

@@ -94,7 +94,7 @@ bool Session::waits_for_loss()
 void Session::stand_in()
 {
     auto period = std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(format.frames / format.rate));
-    auto due = Clock::now(), next_question = due + 500ms, last_question = due + 6s;
+    auto due = Clock::now(), next_question = due + 500ms, last_question = due + 10s;
     auto is_over = [&] {
         std::unique_lock lock(m_wake_lock);
         return m_wake.wait_until(lock, due, [this] { return m_is_over; });

@@ -1,9 +1,6 @@
 // The drivers "ALSA" and "JACK". A device is open only while its driver runs, so that other programs can have it.
-#include <kiv/memory.h>
-
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -60,7 +57,6 @@ public:
         this->outvecs = m_out.vectors.data();
         this->inuse_in = m_in.in_use.data();
         this->inuse_out = m_out.in_use.data();
-        this->maxvs = this->largest_buffer;
     }
     void closed() { m_device = nullptr; }
 
@@ -105,6 +101,7 @@ public:
         BufferSizes sizes {};
         device->get_buffer_sizes(sizes);
         this->vs = std::max(sizes.preferred, 1);
+        this->maxvs = std::max(this->vs, this->largest_buffer);
         device->get_rate(this->sr);
         m_device = std::move(device);
         return 0;

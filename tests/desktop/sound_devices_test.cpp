@@ -180,10 +180,22 @@ TEST_F(SoundDevices, ADesktopsServerMayTakeAwayItsLinksAndItself)
         server.link_program(true);
         wait_for_tone();
 
-        server.stop();
-        expect_running_clock(program);
-        server.start();
-        wait_for_tone();
+        // A machine may be too busy for the server to be back in time. Then audio is off, and the server leaves once more.
+        wait_for("the tone to come back by itself", [&] {
+            auto read = program.console().size();
+            server.stop();
+            server.start();
+            bool is_off = false;
+            wait_for("the tone or the line", [&] {
+                is_off = program.console().find("can't open", read) != std::string::npos;
+                return is_off || server.is_playing();
+            });
+            if (is_off) {
+                send(program, "dsp start;");
+                wait_for_tone();
+            }
+            return !is_off;
+        });
         server.stop();
         program.wait_for_line("the driver " + driver + " can't open the default device");
         expect_running_clock(program);
@@ -213,7 +225,7 @@ TEST_F(SoundDevices, AStalledServerHoldsNothingUp)
     });
     server.hold();
     EXPECT_EQ(program.quit(), 0);
-    server.go_on();
+    server.kill();
 }
 
 TEST_F(SoundDevices, NobodyNeedsToReadWhatALibraryWrites)

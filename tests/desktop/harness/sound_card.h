@@ -49,6 +49,7 @@ public:
     Samples record(int seconds) const;      // the program's first two outputs
     void hold() { m_server->signal(SIGSTOP); }
     void go_on() { m_server->signal(SIGCONT); }
+    void kill() { m_server.reset(); }      // the server can't end by itself when its client has left while it was held
     void stop();
 
 private:
