@@ -341,6 +341,94 @@ TEST_F(Drawing, SourcesAreCountedAndPlaced)
     EXPECT_EQ(canvas.at(10, 5), "ff0000ff");
 }
 
+// Left half red, right half blue; the same from top to bottom when it is turned.
+TEST_F(Drawing, APicturesEdgesKeepTheirColors)
+{
+    auto* picture = jgraphics_image_surface_create(SURFACE_ARGB, 10, 10);
+    for (int y = 0; y < 10; y++)
+        for (int x = 0; x < 10; x++)
+            jgraphics_image_surface_set_pixel(picture, x, y, { x < 5 ? 1.0 : 0.0, 0, x < 5 ? 0.0 : 1.0, 1 });
+    for (bool is_turned : { false, true })
+        for (bool is_painted : { false, true }) {
+            Canvas canvas(20, 20);
+            if (is_turned) {
+                jgraphics_translate(canvas.g, 20, 0);
+                jgraphics_rotate(canvas.g, pi / 2);
+            }
+            jgraphics_scale(canvas.g, 2, 2);
+            jgraphics_set_source_surface(canvas.g, picture, 0, 0);
+            if (is_painted) {
+                jgraphics_paint(canvas.g);
+            } else {
+                jgraphics_rectangle(canvas.g, 0, 0, 10, 10);
+                jgraphics_fill(canvas.g);
+            }
+            for (int i = 0; i < 20; i++) {
+                auto color_at = [&](int x, int y) { return (is_turned ? canvas.at(y, x) : canvas.at(x, y)).substr(0, 6); };
+                EXPECT_EQ(color_at(0, i), "ff0000") << i << is_turned << is_painted;
+                EXPECT_EQ(color_at(19, i), "0000ff") << i << is_turned << is_painted;
+            }
+        }
+
+    // What is larger than the picture shows it again, also when only a part is drawn.
+    Canvas whole(60, 20), part(60, 20);
+    for (auto* canvas : { &whole, &part }) {
+        if (canvas == &part)
+            canvas->g->graphics()->reduceClipRegion(23, 0, 9, 20);
+        jgraphics_scale(canvas->g, 2, 2);
+        jgraphics_set_source_surface(canvas->g, picture, 0, 0);
+        jgraphics_paint(canvas->g);
+    }
+    EXPECT_EQ(whole.at(0, 5), "ff0000ff");
+    EXPECT_EQ(whole.at(25, 5), "ff0000ff");
+    EXPECT_EQ(whole.at(35, 5), "0000ffff");
+    for (int x = 23; x < 32; x++)
+        EXPECT_EQ(part.at(x, 5), whole.at(x, 5)) << x;
+    jgraphics_surface_destroy(picture);
+}
+
+// The shade of each point is the one that its place has in the user's space, whichever way the gradient runs.
+TEST_F(Drawing, AStretchedGradientKeepsItsShades)
+{
+    struct {
+        double x1, y1, x2, y2;
+    } const gradients[] = { { 0, 0, 40, 40 }, { 40, 0, 0, 40 }, { 40, 40, 0, 0 }, { 0, 10, 40, 20 }, { 0, 0, 0, 40 } };
+    for (auto& way : gradients) {
+        Canvas canvas(80, 40);
+        jgraphics_scale(canvas.g, 2, 1);
+        auto* pattern = jgraphics_pattern_create_linear(way.x1, way.y1, way.x2, way.y2);
+        jgraphics_pattern_add_color_stop_rgba(pattern, 0, 0, 0, 0, 1);
+        jgraphics_pattern_add_color_stop_rgba(pattern, 1, 1, 1, 1, 1);
+        jgraphics_set_source(canvas.g, pattern);
+        jgraphics_rectangle(canvas.g, 0, 0, 40, 40);
+        jgraphics_fill(canvas.g);
+        jgraphics_pattern_destroy(pattern);
+
+        double dx = way.x2 - way.x1, dy = way.y2 - way.y1;
+        for (int y = 2; y < 40; y += 7)
+            for (int x = 2; x < 80; x += 7) {
+                double along = ((x + 0.5) / 2 - way.x1) * dx + (y + 0.5 - way.y1) * dy;
+                double shade = std::clamp(along / (dx * dx + dy * dy), 0.0, 1.0) * 255;
+                t_jrgba color;
+                jgraphics_image_surface_get_pixel(canvas.surface, x, y, &color);
+                EXPECT_NEAR(color.red * 255, shade, 6) << way.x1 << ' ' << way.y1 << " at " << x << ' ' << y;
+            }
+    }
+}
+
+TEST_F(Drawing, ASurfacesOffsetHoldsFromItsFirstDrawing)
+{
+    for (bool is_drawn_before : { false, true }) {
+        Canvas canvas;
+        if (is_drawn_before)
+            jgraphics_paint_with_alpha(canvas.g, 0);
+        jgraphics_surface_set_device_offset(canvas.surface, 10, 10);
+        jgraphics_rectangle_fill_fast(canvas.g, 0, 0, 5, 5);
+        EXPECT_EQ(canvas.at(2, 2), "00000000") << is_drawn_before;
+        EXPECT_EQ(canvas.at(12, 12), "000000ff") << is_drawn_before;
+    }
+}
+
 TEST_F(Drawing, ColorStopsMayComeInAnyOrder)
 {
     Canvas canvas(100, 1);
@@ -544,7 +632,8 @@ TEST_F(Drawing, AMeasureStaysTheSameAndGrowsWithTheFont)
         const char* text;
         double wrap;
         int32_t lines;
-    } wrapped[] = { { "a b", 1000, 1 }, { "a b", 1, 2 }, { "one\ntwo", 1000, 2 }, { "a b", 0, 0 }, { "", 100, 0 } };
+    } wrapped[] = { { "a b", 1000, 1 }, { "a b", 1, 2 }, { "aaa bbb ccc", 5, 3 }, { "one\ntwo", 1000, 2 }, { "a b", 0, 0 },
+        { "", 100, 0 } };
     for (auto& w : wrapped) {
         int32_t lines = -1;
         jfont_text_measuretext_wrapped(font, w.text, w.wrap, 0, &first, &height, &lines);

@@ -64,7 +64,8 @@ struct t_jgraphics : Counted {
     void draw_text(const juce::GlyphArrangement& text, const juce::Font& font, const juce::Colour* color = nullptr);
 
 private:
-    juce::Graphics* prepare_source(float opacity) const;      // null when nothing can be drawn
+    // Null when nothing can be drawn. Who knows the area that will be filled gives it, in JUCE's coordinates.
+    juce::Graphics* prepare_source(float opacity, const juce::Rectangle<float>* area = nullptr) const;
     bool fill_whole_pixels(juce::Graphics& graphics) const;
 
     juce::Path m_path;

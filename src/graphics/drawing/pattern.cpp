@@ -17,6 +17,40 @@ t_jpattern* make_gradient(double x1, double y1, double x2, double y2, bool is_ra
     return make_pattern(Gradient { mapped(x1, y1, {}), mapped(x2, y2, {}), is_radial, {} }, pad);
 }
 
+// The end of a transformed linear gradient: of all points with its last shade, the one that lies nearest to the beginning.
+juce::Point<float> end_across(juce::Point<float> from, juce::Point<float> to, const juce::AffineTransform& transform)
+{
+    auto across = juce::Point(from.y - to.y, to.x - from.x);
+    auto start = from.transformedBy(transform), end = to.transformedBy(transform);
+    auto shade = (to + across).transformedBy(transform) - end;
+    float length = shade.getDotProduct(shade);
+    return length > 0 ? end + shade * ((start - end).getDotProduct(shade) / length) : end;
+}
+
+// Whether a picture is only moved, by whole pixels of the screen or nearly so.
+bool is_on_whole_pixels(const juce::AffineTransform& t)
+{
+    auto is_near = [](float a, float b) { return std::abs(a - b) < 0.002f; };
+    return is_near(t.mat00, 1) && is_near(t.mat11, 1) && is_near(t.mat01, 0) && is_near(t.mat10, 0)
+        && is_near(t.mat02, std::round(t.mat02)) && is_near(t.mat12, std::round(t.mat12));
+}
+
+// The pixels of a repeated picture in `part`. What lies outside of `shown` has the colour of its nearest pixel there.
+juce::Image copy_repeated(const juce::Image& picture, juce::Rectangle<int> part, juce::Rectangle<int> shown)
+{
+    juce::Image copy(picture.getFormat(), part.getWidth(), part.getHeight(), false);
+    juce::Image::BitmapData from(picture, juce::Image::BitmapData::readOnly), to(copy, juce::Image::BitmapData::writeOnly);
+    std::vector<int> columns;
+    for (int x = part.getX(); x < part.getRight(); x++)
+        columns.push_back(juce::negativeAwareModulo(std::clamp(x, shown.getX(), shown.getRight() - 1), from.width));
+    for (int y = 0; y < to.height; y++) {
+        int row = juce::negativeAwareModulo(std::clamp(part.getY() + y, shown.getY(), shown.getBottom() - 1), from.height);
+        for (int x = 0; x < to.width; x++)
+            memcpy(to.getPixelPointer(x, y), from.getPixelPointer(columns[size_t(x)], row), size_t(from.pixelStride));
+    }
+    return copy;
+}
+
 void set_matrix(t_jpattern* p, const juce::AffineTransform& matrix)
 {
     if (is_finite(matrix))
@@ -26,36 +60,65 @@ void set_matrix(t_jpattern* p, const juce::AffineTransform& matrix)
 }
 
 // JUCE needs a colour at the very beginning of a gradient, and draws the last one in all that lies beyond.
-juce::FillType Gradient::fill() const
+// A transform that stretches or slants a linear gradient turns its shades against the line between its ends, and JUCE gets
+// that wrong on one side. So such a gradient is given its ends as they lie after the transform.
+juce::FillType Gradient::fill(const juce::AffineTransform& transform) const
 {
     if (stops.empty())
         return juce::Colours::transparentBlack;
     juce::ColourGradient gradient;
-    gradient.point1 = from;
-    gradient.point2 = to;
+    gradient.point1 = is_radial ? from : from.transformedBy(transform);
+    gradient.point2 = is_radial ? to : end_across(from, to, transform);
     gradient.isRadial = is_radial;
     gradient.addColour(0, stops.front().color);
     for (auto& stop : stops)
         gradient.addColour(stop.offset, stop.color);
     gradient.addColour(1, stops.back().color);
-    return gradient;
+    juce::FillType fill(gradient);
+    if (is_radial)
+        fill.transform = transform;
+    return fill;
 }
 
 juce::FillType t_jpattern::fill(const juce::AffineTransform& transform, float opacity) const
 {
-    juce::FillType fill;
+    juce::FillType fill(juce::Colours::transparentBlack);
+    auto to_target = placement.followedBy(matrix.inverted()).followedBy(transform);
     if (auto* color = std::get_if<juce::Colour>(&content))
         fill = juce::FillType(*color);
     else if (auto* gradient = std::get_if<Gradient>(&content))
-        fill = gradient->fill();
+        fill = gradient->fill(to_target);
     else if (auto& surface = std::get<Ref<t_jsurface>>(content); surface && surface->image.isValid())
-        fill = juce::FillType(surface->image, {});
-    else
-        fill = juce::FillType(juce::Colours::transparentBlack);
-    if (!fill.isColour())
-        fill.transform = placement.followedBy(matrix.inverted()).followedBy(transform);
+        fill = juce::FillType(surface->image, to_target);
     if (opacity < 1.0f)
         fill.setOpacity(fill.getOpacity() * std::max(opacity, 0.0f));
+    return fill;
+}
+
+juce::FillType picture_within(juce::Rectangle<float> area, juce::FillType fill, juce::Graphics& target)
+{
+    constexpr int64_t most_copied = 1 << 24;
+    constexpr float rounding = 1.0f / 64;
+    float scale = target.getInternalContext().getPhysicalPixelScaleFactor();
+    auto& t = fill.transform;
+    if (scale == 1.0f && is_on_whole_pixels(t)) {
+        t = juce::AffineTransform::translation(std::round(t.mat02), std::round(t.mat12));
+        return fill;
+    }
+    if (t.isSingularity())
+        return fill;
+
+    auto to_picture = [back = t.inverted()](juce::Rectangle<float> r) { return r.transformedBy(back); };
+    auto clip = to_picture(target.getClipBounds().toFloat()), shown = to_picture(area).reduced(rounding);
+    auto pixel = to_picture({ 1 / scale, 1 / scale });
+    float border = 2 + std::max(pixel.getWidth(), pixel.getHeight());
+    auto part = shown.expanded(border).getIntersection(clip.expanded(border));
+    if (!is_within_reach(shown.getTopLeft()) || !is_within_reach(shown.getBottomRight()) || shown.isEmpty() || part.isEmpty()
+        || double(part.getWidth()) * part.getHeight() > most_copied)
+        return fill;
+    auto pixels = part.getSmallestIntegerContainer();
+    fill.image = copy_repeated(fill.image, pixels, shown.getSmallestIntegerContainer());
+    t = juce::AffineTransform::translation(pixels.getPosition().toFloat()).followedBy(t);
     return fill;
 }
 

@@ -94,6 +94,7 @@ juce::Graphics* t_jsurface::get_graphics()
     if (!graphics && image.isValid()) {
         own_graphics = std::make_unique<juce::Graphics>(image);
         graphics = own_graphics.get();
+        graphics->setOrigin(jgraphics_round(offset_x), jgraphics_round(offset_y));
     }
     return graphics;
 }

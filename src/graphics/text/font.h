@@ -10,6 +10,10 @@ void measure_wrapped_text(
     const juce::Font& font, const char* text, double wrap_width, bool with_spaces, double* width, double* height, int32_t* lines);
 t_jfont_extents font_extents(const juce::Font& font);
 
+// Lines no longer than `width`. A word that is longer goes on in the next line, but where not even its letters fit it stays whole.
+void add_wrapped_text(juce::GlyphArrangement& glyphs, const juce::Font& font, const char* text, float x, float baseline,
+    float width, juce::Justification justification);
+
 int count_lines(const juce::GlyphArrangement& glyphs);
 
 juce::String jfont_default_fixedwidth_name();

@@ -69,6 +69,35 @@ Measures& measures()
 
 }
 
+void add_wrapped_text(juce::GlyphArrangement& glyphs, const juce::Font& font, const char* text, float x, float baseline,
+    float width, juce::Justification justification)
+{
+    juce::GlyphArrangement line;
+    bool has_room = width >= 2 * font.getHeight();      // hardly a letter is wider than that
+    if (!has_room) {
+        line.addLineOfText(font, text_of(text), x, baseline);
+        has_room = std::all_of(line.begin(), line.end(),
+            [&](auto& letter) { return letter.isWhitespace() || letter.getRight() - letter.getLeft() <= width; });
+    }
+    if (has_room)
+        return glyphs.addJustifiedText(font, text_of(text), x, baseline, width, justification);
+
+    for (int first = 0, end; first < line.getNumGlyphs(); first = end, baseline += font.getHeight()) {
+        auto is_space = [&](int i) { return line.getGlyph(i).isWhitespace(); };
+        for (end = first; end < line.getNumGlyphs() && (!is_space(end) || end == first); end++) { }
+        float word_width = line.getBoundingBox(first, end - first, false).getWidth();
+        while (end < line.getNumGlyphs() && is_space(end))
+            end++;
+        float room = width - word_width;
+        float shift = justification.testFlags(juce::Justification::horizontallyCentred) ? room / 2
+            : justification.testFlags(juce::Justification::right)                       ? room
+                                                                                        : 0;
+        line.moveRangeOfGlyphs(
+            first, end - first, x + shift - line.getGlyph(first).getLeft(), baseline - line.getGlyph(first).getBaselineY());
+    }
+    glyphs.addGlyphArrangement(line);
+}
+
 int count_lines(const juce::GlyphArrangement& glyphs)
 {
     int lines = 0;
@@ -101,8 +130,7 @@ void measure_wrapped_text(
         float wrap = within_reach(static_cast<float>(wrap_width));
         measure = measures().get({ font.getTypefacePtr().get(), font.getHeight(), wrap, with_spaces, text }, [&] {
             juce::GlyphArrangement glyphs;
-            glyphs.addJustifiedText(
-                font, text_of(text), 0, float(jgraphics_round(font.getAscent())), wrap, juce::Justification::left);
+            add_wrapped_text(glyphs, font, text, 0, float(jgraphics_round(font.getAscent())), wrap, juce::Justification::left);
             auto box = glyphs.getBoundingBox(0, -1, with_spaces);
             return Measure { box.getWidth(), box.getHeight(), count_lines(glyphs) };
         });

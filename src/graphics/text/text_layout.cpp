@@ -110,7 +110,7 @@ void jtextlayout_set(t_jtextlayout* layout, const char* text, const t_jfont* fon
         glyphs.addCurtailedLineOfText(
             font->font, text_of(text), left, baseline, w, (flags & LAYOUT_ONE_LINE_ELLIPSIS) == LAYOUT_ONE_LINE_ELLIPSIS);
     else
-        glyphs.addJustifiedText(font->font, text_of(text), left, baseline, w, justification);
+        add_wrapped_text(glyphs, font->font, text, left, baseline, w, justification);
     if (is_placed_later || (is_one_line && justification > JUSTIFY_LEFT))
         glyphs.justifyGlyphs(0, glyphs.getNumGlyphs(), left, top, w, h, justification);
 }
