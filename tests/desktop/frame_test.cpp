@@ -91,14 +91,24 @@ TEST_F(Frame, TabsAreChosenSearchedAndHidden)
     EXPECT_NE(clipboard().find("receive tabs_level"), std::string::npos);
     click(tabs.at(-25, menu_bar + 13));      // Done
 
-    move(tabs.at(500, menu_bar + 13));
-    press(Button::RIGHT);
-    popup().wait_until_drawn();
-    drag_to(popup().area().middle());
-    release(Button::RIGHT);
-    if (auto open = popups(); !open.empty())      // a menu ignores a release that comes very soon
-        click(open.back().area().middle());
-    tabs.wait_until_drawn();
+    auto hide_root = [&] {
+        move(tabs.at(500, menu_bar + 13));
+        press(Button::RIGHT);
+        popup().wait_until_drawn();
+        drag_to(popup().area().middle());
+        release(Button::RIGHT);
+        if (auto open = popups(); !open.empty())      // a menu ignores a release that comes very soon
+            click(open.back().area().middle());
+        tabs.wait_until_drawn();
+    };
+    click(tabs.at(30, menu_bar + 13));
+    EXPECT_TRUE(shows(root));
+    hide_root();
+    EXPECT_TRUE(shows(play));
+    key("ctrl+z");
+    click(tabs.at(30, menu_bar + 13));
+    EXPECT_TRUE(shows(root));
+    hide_root();
     click(tabs.at(30, menu_bar + 13));
     EXPECT_TRUE(shows(play));
     tabs.close();

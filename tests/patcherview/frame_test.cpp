@@ -21,6 +21,7 @@
 #include "patcherview/bars/tabs.h"
 #include "patcherview/bars/toolbar.h"
 #include "patcherview/canvas/canvas_event.h"
+#include "patcherview/editing/controller.h"
 #include "patcherview/view/search.h"
 #include "support/events.h"
 #include "support/support.h"
@@ -191,6 +192,28 @@ TEST_F(Frames, TabsFollowTheirPatchers)
     EXPECT_EQ(three->view_count(), 0);
     EXPECT_TRUE(view->frame->isParentOf(view->canvas.get()) && view->canvas->isVisible());
     EXPECT_EQ(object_attr_getobj(view->window, sym::commandtarget), view);
+}
+
+TEST_F(Frames, HidingTheRootsTabIsUndoneOnTheTabThatIsLeft)
+{
+    subpatcher("p one", true);
+    auto* two = subpatcher("p two", true);
+    patcher->title = gensym("root");
+    open();
+    for (bool is_on_root : { true, false }) {
+        if (!is_on_root)
+            two->vis();
+        auto hide = atoms_of(sym::showrootpatcherontab, 1, 0);
+        controller_of(patcher)->set_patcher_attribute(sym::setpatcherattr, hide);
+        ASSERT_EQ(tab_names(), "one two");
+        auto* history = controller_of(view->current_tab()->patcher);
+        EXPECT_EQ(history->undo(), 0);
+        EXPECT_EQ(tab_names(), "root one two");
+        EXPECT_EQ(history->redo(), 0);
+        EXPECT_EQ(tab_names(), "one two");
+        EXPECT_EQ(history->undo(), 0);
+        patcher->vis();
+    }
 }
 
 TEST_F(Frames, AnErrorThatNobodyCanSeeIsPostedAndDismissed)

@@ -2,6 +2,7 @@
 #include <kiv/convenience.h>
 #include <kiv/post.h>
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 #include <vector>
@@ -13,6 +14,7 @@
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/view/view.h"
 
 // ---- rectangles -----------------------------------------------------------------------------------------------------
 
@@ -233,19 +235,46 @@ t_word t_jpatchercontroller::set_flag(t_symbol* command, kiv::Atoms atoms)
     return 0;
 }
 
+// The subpatcher on whose tab the user is once the patcher itself is no tab any more, or null.
+static t_jpatcher* tab_beside(t_jpatcher* p)
+{
+    auto* view = as_view(p->first_view());
+    auto* shown = view ? view->current_tab()->patcher : nullptr;
+    auto tabs = p->tabs();
+    std::erase(tabs, p);
+    return tabs.empty() ? nullptr : std::ranges::count(tabs, shown) ? shown : tabs.front();
+}
+
+// Takes the attribute's name, the number of its values, and these. One atom more means the patcher around this one: whether that is
+// a tab is undone on the tab of a subpatcher, since its own history can't be reached while it is hidden.
 t_word t_jpatchercontroller::set_patcher_attribute(t_symbol* selector, kiv::Atoms atoms)
 {
     auto* name = atoms.size() < 2 ? sym::empty : name_in(atoms[0]);
     if (name == sym::empty || atoms[1].type != ATOM_LONG || atoms[1].l < 0 || size_t(atoms[1].l) > atoms.size() - 2)
         return -1;
+    auto values = atoms.subspan(2, size_t(atoms[1].l));
+    bool is_of_parent = atoms.size() > values.size() + 2;
+    auto* owner = is_of_parent ? patcher->parent() : patcher;
+    if (!owner)
+        return -1;
+    if (auto* tab = name == sym::showrootpatcherontab && !is_of_parent ? tab_beside(patcher) : nullptr) {
+        AtomList message;
+        for (auto& atom : atoms)
+            message.append(atom);
+        message.append(as_atom(1));
+        return controller_of(tab)->set_patcher_attribute(selector, message);
+    }
+
     Transaction transaction(this, transaction_label(sym::patcherattrchange));
-    ReceivedAtoms value;
-    if (object_attr_get(patcher, name) && object_attr_getvalueof(patcher, name, &value.argc, &value.argv) == 0) {
-        std::vector<t_atom> message { as_atom(name), as_atom(value.argc) };
-        message.insert(message.end(), value.argv, value.argv + value.argc);
+    ReceivedAtoms old;
+    if (object_attr_get(owner, name) && object_attr_getvalueof(owner, name, &old.argc, &old.argv) == 0) {
+        std::vector<t_atom> message { as_atom(name), as_atom(old.argc) };
+        message.insert(message.end(), old.argv, old.argv + old.argc);
+        if (is_of_parent)
+            message.push_back(as_atom(1));
         open_group().add(selector, std::move(message));
     }
-    object_attr_setvalueof(patcher, name, atoms[1].l, atoms.data() + 2);
+    object_attr_setvalueof(owner, name, int32_t(values.size()), values.data());
     return 0;
 }
 
