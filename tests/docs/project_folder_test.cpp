@@ -387,7 +387,9 @@ TEST_F(ProjectFolder, TakesCopiesFromADependencyList)
 
 TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
 {
-    tree.write("config/user-dirs.dirs", "XDG_DESKTOP_DIR=\"$HOME/Tisch\"\nXDG_DOWNLOAD_DIR=\"$HOME/Geholt\"\n");
+    tree.write("config/user-dirs.dirs",
+        "XDG_DESKTOP_DIR=\"$HOME/Tisch\"\nXDG_DOWNLOAD_DIR=\"$HOME/Geholt\"\nXDG_MUSIC_DIR=\"$HOME/Musik\"\n"
+        "XDG_TEMPLATES_DIR=\"$HOME/\"\n");
     std::string usual_settings = std::getenv("XDG_CONFIG_HOME");
     setenv("XDG_CONFIG_HOME", in_tree("config").c_str(), 1);
     fs::create_directory_symlink("home/Documents", in_tree("papers"));
@@ -395,7 +397,7 @@ TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
         std::string folder;
         bool opens;
     } const cases[] { { "home", false }, { "far/Desktop", false }, { "home/Tisch", false }, { "home/Geholt", true },
-        { "home/Documents", true }, { "papers", true }, { ".", true } };
+        { "home/Documents", true }, { "home/Musik", true }, { "home/Pictures", true }, { "papers", true }, { ".", true } };
     for (auto& [folder, opens] : cases) {
         write({ { folder + "/inner/a.wav", "a" } });
         auto* x = open(R"("autoorganize": 1, )" + contents_of({ "a.wav" }), folder);
@@ -409,6 +411,21 @@ TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
         project_files();
     }
     setenv("XDG_CONFIG_HOME", usual_settings.c_str(), 1);
+}
+
+TEST_F(ProjectFolder, AmongTheUsersPicturesMovesItsOwnItemsOnly)
+{
+    for (std::string folder : { "home/Pictures/2024", "home/Documents/2024" }) {
+        write({ { folder + "/beach.png", "b" }, { folder + "/day/sea.png", "s" }, { folder + "/own.txt", "o" } });
+        auto* x = open(R"("autoorganize": 1, )" + contents_of({ "own.txt" }), folder);
+        ASSERT_TRUE(x);
+        project_organize(x, Organizing::ANY_FILE);
+        bool is_collection = folder.starts_with("home/Pictures");
+        EXPECT_EQ(fs::exists(in_tree(folder + "/beach.png")), is_collection);
+        EXPECT_EQ(fs::exists(in_tree(folder + "/day/sea.png")), is_collection);
+        EXPECT_TRUE(fs::exists(in_tree(folder + "/data/own.txt")));
+        object_free(x);
+    }
 }
 
 }

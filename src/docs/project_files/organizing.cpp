@@ -40,11 +40,42 @@ bool is_mount_point(const std::string& folder)
     return stat(folder.c_str(), &own) == 0 && stat((folder + "/..").c_str(), &above) == 0 && own.st_dev != above.st_dev;
 }
 
+// The user's folders for one kind of file, which the desktop's settings name.
+constexpr struct {
+    const char *variable, *usual_name, *kind;
+    bool is_collection;      // such as albums, each in a folder of its own
+} user_folders[] = {
+    { "XDG_MUSIC_DIR", "Music", "the Music folder", true },
+    { "XDG_PICTURES_DIR", "Pictures", "the Pictures folder", true },
+    { "XDG_VIDEOS_DIR", "Videos", "the Videos folder", true },
+    { "XDG_PUBLICSHARE_DIR", "Public", "the Public folder", false },
+    { "XDG_TEMPLATES_DIR", "Templates", "the Templates folder", false },
+};
+
+// Empty when it is switched off: the settings then name the home folder.
+std::string real_name_of(decltype(user_folders[0]) user)
+{
+    auto folder = real_name(user_folder(user.variable, user.usual_name));
+    return folder == real_name(home_folder()) ? std::string() : folder;
+}
+
+// Whether a folder lies among the user's music, pictures or videos, whose order is not a project's to change.
+bool is_in_collection(const std::string& folder)
+{
+    return std::ranges::any_of(user_folders, [name = real_name(folder)](auto& user) {
+        auto collection = user.is_collection ? real_name_of(user) : std::string();
+        return !collection.empty() && is_in_folder(collection, name);
+    });
+}
+
 // What a folder is that holds more than one project's files; null for any other.
 const char* shared_folder_kind(t_pathid path)
 {
     auto folder = real_name(full_name_in(path, ""));
     std::error_code failure;
+    for (auto& user : user_folders)
+        if (folder == real_name_of(user))
+            return user.kind;
     if (folder == real_name(documents_folder()))
         return "the Documents folder";
     if (folder == real_name(downloads_folder()))
@@ -243,8 +274,11 @@ bool project_organize(t_project* x, Organizing files)
 {
     if (x->use == ProjectUse::COPY || !project_maymovefiles(x, false))
         return false;
+    t_pathid folder = project_getprojectfolder(x);
+    if (is_in_collection(full_name_in(folder, "")))
+        files = Organizing::ITEMS;
     OwnChanges changes(x);
-    return Pass(x, project_getprojectfolder(x), files).run();
+    return Pass(x, folder, files).run();
 }
 
 void project_autoorganize(Organizing files, t_project* x)

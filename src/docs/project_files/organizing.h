@@ -12,7 +12,8 @@
 
 enum class Organizing { ITEMS, ANY_FILE };
 
-bool project_organize(t_project* x, Organizing files);          // whether anything was moved
+// Answers whether anything was moved. Among the user's music, pictures and videos only the items' files are.
+bool project_organize(t_project* x, Organizing files);
 void project_autoorganize(Organizing files, t_project* x);      // a pass, or no more watching, as "autoorganize" says
 
 void project_watchfolders(t_project* x);

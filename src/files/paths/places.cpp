@@ -28,24 +28,6 @@ std::string folder_from(const char* variable, const std::string& usual)
     return value && is_full_name(value) ? value : usual;
 }
 
-// A folder from the desktop's settings, a line such as XDG_DOCUMENTS_DIR="$HOME/Documents".
-std::string folder_from_settings(const std::string& variable, const char* usual_name)
-{
-    auto key = variable + "=\"";
-    std::ifstream settings(folder_from("XDG_CONFIG_HOME", home_folder() + "/.config") + "/user-dirs.dirs");
-    for (std::string line; std::getline(settings, line);) {
-        size_t end = line.rfind('"');
-        if (!line.starts_with(key) || end < key.size())
-            continue;
-        auto value = line.substr(key.size(), end - key.size());
-        if (value.starts_with("$HOME"))
-            value.replace(0, 5, home_folder());
-        if (is_full_name(value))
-            return value;
-    }
-    return home_folder() + '/' + usual_name;
-}
-
 t_pathid folder_id(const std::string& name)
 {
     FilePlace place;
@@ -67,9 +49,27 @@ std::string home_folder()
 std::string configuration_folder() { return folder_from("XDG_CONFIG_HOME", home_folder() + "/.config") + "/" + maker; }
 std::string data_folder() { return folder_from("XDG_DATA_HOME", home_folder() + "/.local/share") + "/" + maker; }
 
-std::string documents_folder() { return folder_from_settings("XDG_DOCUMENTS_DIR", "Documents"); }
-std::string desktop_folder() { return folder_from_settings("XDG_DESKTOP_DIR", "Desktop"); }
-std::string downloads_folder() { return folder_from_settings("XDG_DOWNLOAD_DIR", "Downloads"); }
+// A folder from the desktop's settings, a line such as XDG_DOCUMENTS_DIR="$HOME/Documents".
+std::string user_folder(const std::string& variable, const char* usual_name)
+{
+    auto key = variable + "=\"";
+    std::ifstream settings(folder_from("XDG_CONFIG_HOME", home_folder() + "/.config") + "/user-dirs.dirs");
+    for (std::string line; std::getline(settings, line);) {
+        size_t end = line.rfind('"');
+        if (!line.starts_with(key) || end < key.size())
+            continue;
+        auto value = line.substr(key.size(), end - key.size());
+        if (value.starts_with("$HOME"))
+            value.replace(0, 5, home_folder());
+        if (is_full_name(value))
+            return value;
+    }
+    return home_folder() + '/' + usual_name;
+}
+
+std::string documents_folder() { return user_folder("XDG_DOCUMENTS_DIR", "Documents"); }
+std::string desktop_folder() { return user_folder("XDG_DESKTOP_DIR", "Desktop"); }
+std::string downloads_folder() { return user_folder("XDG_DOWNLOAD_DIR", "Downloads"); }
 
 std::string program_file()
 {

@@ -14,6 +14,7 @@ std::string data_folder();               // the user's, for what the program rem
 std::string documents_folder();
 std::string desktop_folder();
 std::string downloads_folder();
+std::string user_folder(const std::string& variable, const char* usual_name);      // any other, such as "XDG_MUSIC_DIR", "Music"
 
 std::string program_file();
 std::string standalone_name();      // of the collective that makes the program a standalone, when it lies beside it
