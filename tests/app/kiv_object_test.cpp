@@ -276,6 +276,7 @@ TEST(OpenExternal, OpensAddressesAndDocumentsButNoPrograms)
     auto name = [&](const char* file) { return tree.name + '/' + file; };
     for (auto* file : { "notes.txt", "my page.html", "tool", "starter.desktop" })
         tree.write(file, "");
+    tree.write("readme.txt", "# a launcher under another name\n\n[Desktop Entry]\nExec=tool\n");
     tree.write("xdg-open", "#!/bin/sh\nprintf '%s|' \"$#\" \"$1\" >> '" + name("opened") + "'\n");
     for (auto* program : { "tool", "xdg-open" })
         chmod(name(program).c_str(), 0755);
@@ -296,8 +297,9 @@ TEST(OpenExternal, OpensAddressesAndDocumentsButNoPrograms)
     EXPECT_TRUE(is_opened(name("notes.txt"), name("notes.txt")));
     EXPECT_TRUE(is_opened("file://" + name("my%20page.html"), name("my page.html")));
 
-    for (auto& refused : { name("tool"), "file://" + name("tool"), name("starter.desktop"), name("nothing"),
-             std::string("--version"), std::string("javascript:alert(1)"), std::string("notes.txt"), std::string() })
+    for (auto& refused : { name("tool"), "file://" + name("tool"), name("starter.desktop"), name("nothing"), name("readme.txt"),
+             "file://" + name("starter.desktop%00"), "file://" + name("notes.txt%00"), std::string("--version"),
+             std::string("javascript:alert(1)"), std::string("notes.txt"), std::string() })
         EXPECT_NE(open_external(refused), 0) << refused;
     setenv("PATH", "/nowhere", 1);
     EXPECT_EQ(open_external(name("notes.txt")), ENOPKG) << "the file is there";

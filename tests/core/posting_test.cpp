@@ -5,6 +5,10 @@
 #include <kiv/hashtab.h>
 #include <kiv/post.h>
 
+#include <pty.h>
+#include <termios.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <thread>
 
@@ -163,6 +167,23 @@ TEST_F(Posting, CountsErrorsAndLetsOthersHearThem)
     EXPECT_EQ(shown, Texts { "in the window" });
     EXPECT_EQ(errorcount_get(), 3);
     object_free(in_patcher);
+}
+
+TEST_F(Posting, SendsNoControlCharactersToATerminal)
+{
+    int terminal, end, usual = dup(STDERR_FILENO);
+    termios as_is {};
+    ASSERT_EQ(openpty(&terminal, &end, nullptr, &as_is, nullptr), 0);
+    dup2(end, STDERR_FILENO);
+    is_console_mirrored = true;
+    object_post(nullptr, "\x1b]0;title\a\tstill \u00e9\u009b2J");
+    is_console_mirrored = false;
+    dup2(usual, STDERR_FILENO);
+    char shown[200] {};
+    EXPECT_GT(read(terminal, shown, sizeof shown - 1), 0);
+    EXPECT_STREQ(shown, "\\x1b]0;title\\x07\tstill \u00e9\\x9b2J\n");
+    for (int file : { terminal, end, usual })
+        close(file);
 }
 
 TEST_F(Posting, MirrorsToTheDebuggerOutput)

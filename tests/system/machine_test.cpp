@@ -6,6 +6,8 @@
 #include <kiv/sysprocess.h>
 #include <kiv/sysshmem.h>
 
+#include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -22,6 +24,7 @@
 #include <string>
 
 #include "support/support.h"
+#include "system/os/shared_segment.h"
 
 namespace {
 
@@ -79,6 +82,41 @@ TEST(SharedMemory, IsFreshAfterAProcessThatDied)
     EXPECT_STREQ("", static_cast<char*>(sysshmem_getptr(memory)));
     EXPECT_EQ(5000, sysshmem_getsize(memory));
     sysshmem_close(memory);
+}
+
+// Who can write into the memory could cut it while it is read, and who holds its lock could do so for ever.
+TEST(SharedMemory, OfAnotherUserIsNone)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can act as another user";
+    constexpr uid_t other_user = 65534;
+    auto name = unique_name("foreign");
+    auto file = "/kiv." + segment_owner + ".memory.test%2f" + std::to_string(getpid()) + "foreign";
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    pid_t id = fork();
+    if (id == 0) {
+        umask(0);
+        int memory = setuid(other_user) == 0 ? shm_open(file.c_str(), O_RDWR | O_CREAT, 0666) : -1;
+        struct flock whole = {};
+        whole.l_type = F_WRLCK;
+        bool is_held = ftruncate(memory, 4096) == 0 && fcntl(memory, F_OFD_SETLK, &whole) == 0;
+        if (write(ready[1], is_held ? "1" : "0", 1) == 1)
+            pause();
+        _exit(0);
+    }
+    char is_held = 0;
+    EXPECT_EQ(read(ready[0], &is_held, 1), 1);
+    EXPECT_EQ(is_held, '1');
+    t_sysshmem* memory;
+    EXPECT_EQ(-1, sysshmem_open(&memory, name.c_str(), 0));
+    EXPECT_EQ(-1, sysshmem_alloc(&memory, name.c_str(), 4096, 0));
+    kill(id, SIGKILL);
+    waitpid(id, nullptr, 0);
+    EXPECT_EQ(-1, sysshmem_open(&memory, name.c_str(), 0)) << "also when nobody holds it";
+    shm_unlink(file.c_str());
+    close(ready[0]);
+    close(ready[1]);
 }
 
 TEST(SharedMemory, RefusesNonsense)

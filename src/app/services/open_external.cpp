@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fstream>
 #include <string>
 
 #include "core/text/lower_case.h"
@@ -27,13 +28,27 @@ static std::string file_name(std::string_view address)
     return percent_decoded(address.substr(std::min(address.find('/'), address.size())));      // the host is this one
 }
 
+// Desktops run such a file whatever its name is. Only blank lines and comments may come before its heading.
+static bool is_launcher(const std::string& name)
+{
+    constexpr std::streamsize longest_line = 1 << 20;
+    std::ifstream file(name);
+    while (file >> std::ws && file.peek() == '#')
+        file.ignore(longest_line, '\n');
+    std::string heading;
+    std::getline(file, heading, ']');
+    return heading == "[Desktop Entry" || heading == "[KDE Desktop Entry";
+}
+
 static int refusal_of_file(const std::string& name)
 {
     struct stat file;
     if (stat(name.c_str(), &file) != 0)
         return errno;
+    if (S_ISDIR(file.st_mode))
+        return 0;
     bool can_run = file.st_mode & 0111 || in_lower_case(suffix_of(name)) == ".desktop";
-    return S_ISDIR(file.st_mode) || (S_ISREG(file.st_mode) && !can_run) ? 0 : EACCES;
+    return S_ISREG(file.st_mode) && !can_run && !is_launcher(name) ? 0 : EACCES;
 }
 
 int open_external(std::string_view address)
@@ -41,7 +56,8 @@ int open_external(std::string_view address)
     std::string opened(address);
     if (!is_remote(address)) {
         opened = file_name(address);
-        if (!is_full_name(opened))      // an option of the program that opens it, or a name that means nothing here
+        if (!is_full_name(opened)
+            || opened.find('\0') != opened.npos)      // an option of the program that opens it, or a name that means nothing here
             return EINVAL;
         if (int refusal = refusal_of_file(opened))
             return refusal;

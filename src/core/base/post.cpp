@@ -23,10 +23,34 @@ namespace {
 constexpr size_t longest_text = 2049;
 constexpr int32_t own_row = POSTROW_BEGIN | POSTROW_TEXT | POSTROW_END;
 
+// A terminal obeys control characters, and a text may come from a stranger's document. So they are shown as "\\x1b" and the like. The
+// second half of them takes two bytes in UTF-8.
+std::string without_controls(std::string_view text)
+{
+    std::string shown;
+    for (size_t i = 0; i < text.size(); ++i) {
+        auto byte = uint8_t(text[i]), next = uint8_t(i + 1 < text.size() ? text[i + 1] : 0);
+        bool is_control = (byte < 0x20 && byte != '\t' && byte != '\n') || byte == 0x7f;
+        if (byte == 0xc2 && next >= 0x80 && next < 0xa0) {
+            is_control = true;
+            byte = next;
+            ++i;
+        }
+        if (is_control)
+            shown.append({ '\\', 'x', "0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15] });
+        else
+            shown += char(byte);
+    }
+    return shown;
+}
+
 void write_to_debugger(std::string_view text, std::string_view end = {})
 {
     if (!has_debugger_output && !is_console_mirrored)
         return;
+    std::string shown;
+    if (isatty(STDERR_FILENO))
+        text = shown = without_controls(text);
     iovec parts[] = { { const_cast<char*>(text.data()), text.size() }, { const_cast<char*>(end.data()), end.size() } };
     [[maybe_unused]] auto written = writev(STDERR_FILENO, parts, 2);      // a failure can't be reported anywhere
 }

@@ -148,7 +148,7 @@ std::string search_documentation(std::string_view page, const std::string& query
         return {};
     auto file = percent_decoded(page.substr(scheme.size(), page.find('?') - scheme.size()));
     char relative[name_size];
-    if (project_relativepath(file.c_str(), results.c_str(), relative) != 0)
+    if (!is_text(file) || project_relativepath(file.c_str(), results.c_str(), relative) != 0)
         return {};
     return std::string(page) + "?search_results=" + percent_encoded(relative) + "&query=" + percent_encoded(query);
 }

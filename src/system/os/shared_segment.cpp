@@ -6,20 +6,37 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
+#include <chrono>
+#include <thread>
+#include <utility>
 
 namespace {
 
 // Everyone who has the segment open holds the lock in its shared form. So whoever gets it alone is the only one.
-bool lock(int file, short form, bool is_waiting = false)
+bool lock(int file, short form)
 {
     struct flock whole = {};
     whole.l_type = form;
-    int result;
-    do
-        result = fcntl(file, is_waiting ? F_OFD_SETLKW : F_OFD_SETLK, &whole);
-    while (result != 0 && errno == EINTR);
-    return result == 0;
+    return fcntl(file, F_OFD_SETLK, &whole) == 0;
+}
+
+// Whoever makes a segment holds the lock alone for as long as that takes.
+bool wait_for_shared_lock(int file)
+{
+    using namespace std::chrono_literals;
+    for (auto end = std::chrono::steady_clock::now() + 1s; std::chrono::steady_clock::now() < end;) {
+        if (lock(file, F_RDLCK))
+            return true;
+        std::this_thread::sleep_for(1ms);
+    }
+    return false;
+}
+
+// Another user's segment could be cut while it is read here, or its lock held for ever.
+bool is_own(int file)
+{
+    struct stat state;
+    return fstat(file, &state) == 0 && state.st_uid == geteuid();
 }
 
 std::string file_name(const char* kind, const char* name)
@@ -45,6 +62,10 @@ std::unique_ptr<SharedSegment> SharedSegment::open(
         segment->m_file = shm_open(segment->m_file_name.c_str(), O_RDWR | (size > 0 ? O_CREAT : 0), 0600);
         if (segment->m_file < 0)
             return nullptr;
+        if (!is_own(segment->m_file)) {
+            close(std::exchange(segment->m_file, -1));
+            return nullptr;
+        }
         if (segment->attach(size, is_read_only, prepare))
             return segment;
         if (!segment->is_removed())
@@ -55,7 +76,7 @@ std::unique_ptr<SharedSegment> SharedSegment::open(
 bool SharedSegment::attach(size_t size, bool is_read_only, const std::function<void(void*)>& prepare)
 {
     bool is_alone = lock(m_file, F_WRLCK);
-    if ((!is_alone && !lock(m_file, F_RDLCK, true)) || is_removed())
+    if ((!is_alone && !wait_for_shared_lock(m_file)) || is_removed())
         return false;
     if (is_alone && (size == 0 || ftruncate(m_file, 0) != 0 || posix_fallocate(m_file, 0, off_t(size)) != 0))
         return false;
