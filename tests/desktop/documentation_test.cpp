@@ -168,7 +168,8 @@ TEST_F(Documentation, APlugInsOperatorsAreFilteredAndExplained)
     wait_for("two operators", [&] { return icons() == of_four / 2; });
 
     program.send("operators explain;");
-    auto overlay = popup();
+    wait_for("the overlay", [] { return windows().size() == 2; });
+    auto overlay = windows().back();
     overlay.wait_until_drawn();
     keep_picture("documentation-operators");
     EXPECT_EQ(work.at(40, 24 + 56), overlay.at(0, 0));

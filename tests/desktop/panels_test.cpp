@@ -194,8 +194,43 @@ TEST_F(Panels, AHolderMarksItsBoxesAndGoesOnAClickAKeyOrAnotherWindow)
     program.wait_for_line("keyaction");
     wait_until_gone(holder);
     holder = show();
-    click(at(200, 150));
+    auto posted = program.console().size();
+    move(at(200, 150));
+    press();
     wait_until_gone(holder);
+    release();
+    EXPECT_EQ(program.console().find("invisaction", posted), std::string::npos) << "the user hasn't left the program";
+    holder = show();
+    Program another;
+    another.start({ another.home.write("another.kivpat", R"({"patcher": {"defrect": [20, 40, 200, 150]}})") });
+    another.window("another").activate();
+    program.wait_for_line("invisaction");
+}
+
+TEST_F(Panels, APopupLiesWithTheWindowThatItFollows)
+{
+    program.send("floater pop;");
+    wait_for("the popup", [] { return windows().size() == 2; });
+    auto popup = windows().back();
+    ASSERT_EQ(popup.transient_for(), patcher);
+    EXPECT_EQ(active_window(), patcher);
+    popup.wait_until_drawn();
+    keep_picture("popup");
+    auto area = popup.area();
+    constexpr uint32_t rim = 0x808080;
+    for (Point edge : { Point { 1, area.height / 2 }, { area.width - 4, area.height / 2 }, { area.width / 2, 1 },
+             { area.width / 2, area.height - 4 } })
+        EXPECT_EQ(pixel(popup.at(edge.x, edge.y)), rim) << edge.x << ' ' << edge.y;
+
+    program.open(
+        program.home.write("cover.kivpat", R"({"patcher": {"defrect": [400, 500, 600, 420], "bgcolor": [0, 0, 1, 1]}})"));
+    auto cover = window("cover");
+    cover.activate();
+    EXPECT_TRUE(eventually([&] { return pixel(area.middle()) == 0x0000ff; }));
+    patcher.activate();
+    EXPECT_TRUE(eventually([&] { return pixel(area.middle()) != 0x0000ff; }));
+    click(area.middle());
+    EXPECT_EQ(active_window(), patcher);
 }
 
 TEST_F(Panels, ACodeBoxTakesTypingAndTheEditingKeys)

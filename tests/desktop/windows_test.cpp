@@ -1,4 +1,5 @@
 // What the window manager sees of the program's windows: their places, their names and their size on a dense screen.
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -135,6 +136,44 @@ TEST_F(Windows, TheScaleFallsBackOnXftDpi)
     auto area = open_patcher("dense").area();
     EXPECT_EQ(area.x, 400);
     EXPECT_EQ(area.width, 600);
+}
+
+// Xfce and KDE name a factor, too, but that is a whole number.
+TEST_F(Windows, TheScaleFollowsASettingsDaemon)
+{
+    set_resources("Xft.dpi:\t144\n");
+    set_desktop_settings({ { "Gdk/WindowScalingFactor", 1 }, { "Xft/DPI", 147456 } });
+    EXPECT_EQ(open_patcher("dense").area().width, 450);
+    program.quit();
+    set_resources("Xft.dpi:\t192\n");
+    set_desktop_settings({ { "Gdk/WindowScalingFactor", 2 }, { "Xft/DPI", 196608 } });
+    EXPECT_EQ(open_patcher("denser").area().width, 600);
+}
+
+TEST_F(Windows, AFloatingOneCoversOnlyItsOwnProgram)
+{
+    auto floating = open_patcher("floating");
+    program.send("here window flags float; here window exec;");
+    program.open(program.home.write("main.kivpat", R"({"patcher": {"defrect": [250, 200, 300, 200]}})"));
+    auto main = window("main");
+    auto lies_above = [](Window upper, Window lower) {
+        return eventually([=] {
+            auto all = windows();
+            return std::ranges::find(all, upper) > std::ranges::find(all, lower);
+        });
+    };
+    floating = window("floating");      // a new native window
+    main.activate();
+    EXPECT_TRUE(lies_above(floating, main));
+
+    Program another;
+    another.start({ another.home.write("foreign.kivpat", R"({"patcher": {"defrect": [250, 200, 300, 200]}})") });
+    auto foreign = another.window("foreign");
+    foreign.activate();
+    EXPECT_TRUE(lies_above(foreign, floating));
+    main.activate();
+    EXPECT_TRUE(lies_above(floating, main));
+    EXPECT_TRUE(lies_above(floating, foreign));
 }
 
 TEST_F(Windows, AltAndAKeyOpenAMenuAndAKeyChoosesInIt)

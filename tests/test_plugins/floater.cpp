@@ -4,6 +4,7 @@
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
 #include <kiv/jpatcher.h>
+#include <kiv/linklist.h>
 #include <kiv/memory.h>
 #include <kiv/plugin.h>
 #include <kiv/post.h>
@@ -49,6 +50,18 @@ public:
         object_method(m_held_view, gensym("vis"));
     }
 
+    void pop()
+    {
+        auto* d = dictionary_fromtext("@defrect 500. 600. 160. 120.");
+        auto* held = object_new_format(sym::nobox, gensym("jpatcher"), "o", d);
+        object_free(d);
+        auto* options = dictionary_fromtext("@followownerview 1 @cliptopath 1");
+        dictionary_appendobject_flags(options, gensym("ownerview"), view(), OBJPTR_DATA);
+        object_method(
+            object_new_format(sym::nobox, gensym("patcherview"), "oso", held, gensym("jpopupholder"), options), gensym("vis"));
+        object_free(options);
+    }
+
     void fill_screen(int32_t flag) { object_method(view(), gensym("fullscreen"), this, flag); }
     void stay_on_top(int32_t flag) { object_method(view(), gensym("topmost"), this, flag); }
     void add_view() { object_method(object_new_format(sym::nobox, gensym("patcherview"), "o", patcher()), gensym("vis")); }
@@ -80,7 +93,8 @@ private:
 int kiv_main(void*)
 {
     kiv::Class<Floater> c("floater");
-    c.on<&Floater::recolor>("recolor").on<&Floater::hold>("hold").on<&Floater::answer_with_name>("trackaction");
+    c.on<&Floater::recolor>("recolor").on<&Floater::hold>("hold").on<&Floater::pop>("pop").on<&Floater::answer_with_name>(
+        "trackaction");
     c.on<&Floater::fill_screen>("fullscreen").on<&Floater::set_in_view>("view");
     c.on<&Floater::stay_on_top>("topmost").on<&Floater::add_view>("addview");
     for (auto* question : { "clickaction", "keyaction", "specialcount" })

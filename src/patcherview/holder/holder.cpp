@@ -9,11 +9,18 @@
 #include "patcherview/patcherview.h"
 #include "ui/input/event_scope.h"
 #include "ui/look/look_and_feel.h"
+#include "ui/windows/floating_windows.h"
 #include "ui/windows/window_shape.h"
 
 namespace {
 
 constexpr float corner_size = 15;
+
+// Whether a window of this program is being clicked. The window manager gives it the keyboard before the click arrives.
+bool is_clicking_own_window()
+{
+    return has_keyboard() && juce::ModifierKeys::getCurrentModifiersRealtime().isAnyMouseButtonDown();
+}
 
 int whole_pixels(double x) { return jgraphics_round(within_reach(float(x))); }
 
@@ -191,9 +198,9 @@ void JPatcherHolderComponent::focusOfChildComponentChanged(FocusChangeType cause
 {
     ResizableWindow::focusOfChildComponentChanged(cause);
     m_has_had_focus |= hasKeyboardFocus(true);
-    juce::MessageManager::callAsync([self = SafePointer<JPatcherHolderComponent>(this)] {
+    juce::MessageManager::callAsync([self = SafePointer<JPatcherHolderComponent>(this), is_click = is_clicking_own_window()] {
         if (self && self->m_has_had_focus && !self->hasKeyboardFocus(true))
-            self->dismissByUser(true);
+            self->dismissByUser(!is_click);
     });
 }
 

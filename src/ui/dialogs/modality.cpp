@@ -8,7 +8,8 @@ static juce::ComponentPeer* topmost_dialog(const juce::Component* except)
 {
     for (int i = 0; auto* modal = juce::Component::getCurrentlyModalComponent(i); ++i)
         if (auto* peer = modal != except && modal->isOnDesktop() ? modal->getPeer() : nullptr)
-            if (!(peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary))
+            if (!(peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary)
+                && !modal->getProperties()["goesOnClickOutside"])
                 return peer;
     return nullptr;
 }

@@ -8,6 +8,7 @@
 #include "system/scheduler/systimer.h"
 #include "ui/input/event_scope.h"
 #include "ui/input/keyboard.h"
+#include "ui/windows/window_shape.h"
 
 // ---- the component --------------------------------------------------------------------------------------------------------
 
@@ -42,6 +43,23 @@ void t_jdesktopui::paint(juce::Graphics& g)
     if (m_opacity < 1)
         g.endTransparencyLayer();
     jgraphics_destroy(std::exchange(context, nullptr));
+}
+
+void t_jdesktopui::redraw(juce::Rectangle<int> area)
+{
+    repaint(area);
+    if (!context)      // else it is being painted, perhaps only to be cut
+        triggerAsyncUpdate();
+}
+
+// Without a compositor all that the owner leaves free would be black.
+void t_jdesktopui::cutWindow()
+{
+    if (has_compositor())
+        return;
+    float opacity = std::exchange(m_opacity, 1.0f);
+    cut_window_to_painting(*this);
+    m_opacity = opacity;
 }
 
 bool t_jdesktopui::hitTest(int x, int y)
@@ -84,6 +102,8 @@ void t_jdesktopui::startFade(double milliseconds)
 
 void t_jdesktopui::show()
 {
+    if (!isVisible())
+        cutWindow();
     if (fade_in_time <= 0) {
         stopTimer();      // a fade-out may be running, or have left it transparent
         m_opacity = 1;
@@ -145,8 +165,10 @@ void jdesktopui_setvisible(t_jdesktopui* ui, int32_t visible) noexcept
 
 void jdesktopui_setalwaysontop(t_jdesktopui* ui, int32_t flag) noexcept
 {
-    if (ui)
-        ui->setAlwaysOnTop(flag != 0);
+    if (!ui)
+        return;
+    ui->setAlwaysOnTop(flag != 0);
+    ui->redraw(ui->getLocalBounds());      // its window may be a new one
 }
 
 void jdesktopui_setrect(t_jdesktopui* ui, double x, double y, double width, double height) noexcept
@@ -181,11 +203,11 @@ t_jgraphics* jdesktopui_get_jgraphics(t_jdesktopui* ui) noexcept { return ui ? u
 void jdesktopui_redraw(t_jdesktopui* ui) noexcept
 {
     if (ui)
-        ui->repaint();
+        ui->redraw(ui->getLocalBounds());
 }
 
 void jdesktopui_redrawrect(t_jdesktopui* ui, double x, double y, double width, double height) noexcept
 {
     if (ui)
-        ui->repaint(rounded({ x, y, width, height }));
+        ui->redraw(rounded({ x, y, width, height }));
 }

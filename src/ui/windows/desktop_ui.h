@@ -24,12 +24,13 @@ private:
     t_symbol* m_selector;
 };
 
-struct t_jdesktopui : juce::Component, PointerEntry, private juce::Timer {
+struct t_jdesktopui : juce::Component, PointerEntry, private juce::Timer, private juce::AsyncUpdater {
     t_jdesktopui(t_object* owner);
 
     DesktopUITimer* addTimer(t_symbol* selector);      // deleted with the component
     void show();
     void hide();
+    void redraw(juce::Rectangle<int> area);
 
     t_object* owner;
     t_jgraphics* context = nullptr;
@@ -38,6 +39,9 @@ struct t_jdesktopui : juce::Component, PointerEntry, private juce::Timer {
 
 private:
     void paint(juce::Graphics& g) override;
+    void resized() override { triggerAsyncUpdate(); }
+    void handleAsyncUpdate() override { cutWindow(); }
+    void cutWindow();
     bool hitTest(int x, int y) override;
     void mouseMove(const juce::MouseEvent& e) override;
     void pointerEntered(const juce::MouseEvent& e) override;

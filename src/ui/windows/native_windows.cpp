@@ -12,6 +12,7 @@
 #include "graphics/drawing/display.h"
 #include "graphics/images/file_icons.h"
 #include "ui/dialogs/modality.h"
+#include "ui/windows/popup_holder.h"
 #include "ui/windows/screen_changes.h"
 #include "ui/windows/window_pictures.h"
 
@@ -139,25 +140,58 @@ void describe(Display* display, juce::ComponentPeer& peer)
     }
 }
 
+// A popup that follows a window lies just above it, below whatever covers it, and leaves it the keyboard.
+void tie_to_followed_window(Display* display, juce::ComponentPeer& peer)
+{
+    auto* popup = dynamic_cast<JPopupHolderComponent*>(&peer.getComponent());
+    auto* followed = popup && popup->followed() ? popup->followed()->getPeer() : nullptr;
+    if (!followed)
+        return;
+    Window window = window_of(peer);
+    XSetTransientForHint(display, window, window_of(*followed));
+    change_atoms(display, window, "_NET_WM_WINDOW_TYPE", PropModeReplace, "_NET_WM_WINDOW_TYPE_UTILITY");
+    long never_used = 0;
+    XChangeProperty(display, window, atom(display, "_NET_WM_USER_TIME"), XA_CARDINAL, 32, PropModeReplace,
+        reinterpret_cast<unsigned char*>(&never_used), 1);
+    XWMHints hints {};
+    hints.flags = InputHint | StateHint;
+    hints.input = False;
+    hints.initial_state = NormalState;
+    XSetWMHints(display, window, &hints);
+}
+
 // A window manager reads the description when the window is mapped. JUCE also maps windows that it only wants to raise.
 void map_window(Display* display, Window window)
 {
     auto* peer = managed_peer(window);
     if (peer && peer->getComponent().getProperties().set("describedPeer", int(peer->getUniqueID())))      // true when it is new
         describe(display, *peer);
+    if (peer)
+        tie_to_followed_window(display, *peer);
     XMapWindow(display, window);
 }
 
 // ---- the scale ---------------------------------------------------------------------------------------------------------------
 
-// Desktops without a settings daemon say the screen's density in the resource Xft.dpi.
-void fall_back_on_xft_dpi(juce::XWindowSystem& system)
+// The density of the screen, as desktops tell it to all programs. A settings daemon names it in steps of 1/1024.
+double screen_dpi(juce::XWindowSystem& system)
 {
     auto* settings = system.getXSettings();
-    if (settings && settings->getSetting(system.getWindowScalingFactorSettingName()).isValid())
+    if (auto dpi = settings ? settings->getSetting("Xft/DPI") : juce::XWindowSystemUtilities::XSetting(); dpi.integerValue > 0)
+        return dpi.integerValue / 1024.0;
+    return juce::String(XGetDefault(system.getDisplay(), "Xft", "dpi")).getDoubleValue();
+}
+
+// JUCE knows only the settings daemon's factor, which is a whole number, and heeds it only under some window managers. GNOME's
+// density follows the size that the user chose for texts, so there the factor alone counts.
+void follow_screen_dpi(juce::XWindowSystem& system)
+{
+    auto* settings = system.getXSettings();
+    bool has_factor = settings && settings->getSetting(system.getWindowScalingFactorSettingName()).isValid();
+    if (has_factor && juce::SystemStats::getEnvironmentVariable("XDG_CURRENT_DESKTOP", {}).contains("GNOME"))
         return;
     constexpr double usual_dpi = 96, greatest_scale = 4;
-    double dpi = juce::String(XGetDefault(system.getDisplay(), "Xft", "dpi")).getDoubleValue();
+    double dpi = screen_dpi(system);
     auto& desktop = juce::Desktop::getInstance();
     double guessed = desktop.getDisplays().getPrimaryDisplay()->scale;
     if (double wanted = std::min(dpi / usual_dpi, greatest_scale); wanted > guessed)
@@ -194,6 +228,6 @@ void native_windows_init()
     xlib->xSetInputFocus = set_input_focus;
     window_pictures_init();
     keep_input_in_order();
-    fall_back_on_xft_dpi(*juce::XWindowSystem::getInstance());
+    follow_screen_dpi(*juce::XWindowSystem::getInstance());
     follow_screen_changes();
 }

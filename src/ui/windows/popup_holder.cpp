@@ -53,6 +53,7 @@ JPopupHolderComponent::JPopupHolderComponent(t_jpopupholder& holder)
     , m_background(ask_for_component(holder.popupview, sym::patchercontentcomponent))
 {
     setWantsKeyboardFocus(false);
+    getProperties().set("goesOnClickOutside", true);
     holdContent();
     if (m_background)
         m_background->addMouseListener(this, false);
@@ -73,6 +74,7 @@ void JPopupHolderComponent::holdContent()
     if (m_holder.cliptopath && !m_clip)
         m_clip = std::make_unique<ClippedToPathComponent>();
     if (m_clip) {
+        m_clip->setPaintingIsUnclipped(true);      // half of the rim lies on the border
         addAndMakeVisible(*m_clip);
         m_clip->setContentComponent(m_content);
     } else {
@@ -97,9 +99,11 @@ void JPopupHolderComponent::resized()
     auto inside = getLocalBounds().reduced(juce::roundToInt(m_holder.borderthickness));
     if (m_clip) {
         juce::Path ellipse;
-        ellipse.addEllipse(3, 3, float(getWidth() - 7), float(getHeight() - 7));
+        auto area = juce::Rectangle(3, 3, getWidth() - 7, getHeight() - 7).getIntersection(inside);
+        ellipse.addEllipse((area - inside.getPosition()).toFloat());
         m_clip->setPath(ellipse);
         m_clip->setBounds(inside);
+        repaint();
     } else if (m_content) {
         m_content->setBounds(inside);
     }
@@ -180,7 +184,9 @@ void JPopupHolderComponent::placeOnDisplay(juce::Rectangle<int> button)
 void JPopupHolderComponent::show(juce::Rectangle<int> button)
 {
     placeOnDisplay(button);
-    addToDesktop(juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses);
+    // The window manager stacks a popup with the window that it follows. Any other bypasses it, and lies above all windows.
+    using juce::ComponentPeer;
+    addToDesktop(ComponentPeer::windowIgnoresKeyPresses | (followed() ? 0 : ComponentPeer::windowIsTemporary));
     shapeWindow();
     setVisible(true);
     if (m_holder.autodismiss)

@@ -39,6 +39,7 @@ public:
     void show(juce::Rectangle<int> button);
     void hide();
     void follow(juce::Component& window);
+    juce::Component* followed() const { return m_follower ? m_follower->followed() : nullptr; }
     void holdContent();      // takes the content anew, after the clipping was switched on or off
     void blockClicks();
     void resized() override;

@@ -111,6 +111,7 @@ void KivTopLevelWindow::applyFeatures()
 void KivTopLevelWindow::setTopmost(bool is_on)
 {
     m_is_topmost = is_on;
+    getProperties().set("isTopmost", is_on);      // also while another program is in use
     if (isAlwaysOnTop() == (m_features.is_floating || is_on))
         return;
     // JUCE makes the native window anew for this. Windows embedded in the content leave it when that is hidden, and so live on.

@@ -261,6 +261,27 @@ std::optional<Window> Window::transient_for() const
     return XGetTransientForHint(connection(), id, &parent) ? std::optional(Window { parent }) : std::nullopt;
 }
 
+void set_desktop_settings(const std::vector<std::pair<std::string, int32_t>>& settings)
+{
+    std::string bytes;
+    auto add = [&](auto number) { bytes.append(reinterpret_cast<const char*>(&number), sizeof number); };
+    add(int32_t(LSBFirst));
+    add(int32_t(1));      // how often they have changed
+    add(int32_t(settings.size()));
+    for (auto& [name, value] : settings) {
+        add(int16_t(0));      // an integer
+        add(int16_t(name.size()));
+        bytes += name;
+        bytes.resize((bytes.size() + 3) / 4 * 4);
+        add(int32_t(1));
+        add(value);
+    }
+    XChangeProperty(connection(), session->own_window, atom("_XSETTINGS_SETTINGS"), atom("_XSETTINGS_SETTINGS"), 8,
+        PropModeReplace, reinterpret_cast<const unsigned char*>(bytes.data()), int(bytes.size()));
+    XSetSelectionOwner(connection(), atom("_XSETTINGS_S0"), session->own_window, CurrentTime);
+    XSync(connection(), False);
+}
+
 void set_resources(const std::string& text)
 {
     XChangeProperty(connection(), root(), atom("RESOURCE_MANAGER"), atom("STRING"), 8, PropModeReplace,

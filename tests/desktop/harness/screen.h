@@ -27,6 +27,8 @@ std::ostream& operator<<(std::ostream& out, const Area& area);
 
 void open_screen();      // starts Xvfb and Openbox, and sets DISPLAY
 void close_screen();
+// As a settings daemon tells them, such as {{"Xft/DPI", 147456}}.
+void set_desktop_settings(const std::vector<std::pair<std::string, int32_t>>& settings);
 void set_resources(const std::string& text);      // as xrdb does, such as "Xft.dpi: 192\n"
 // Returns when the window manager and the programs have acted on all events so far. Timers and redraws may still be to come.
 void settle();
