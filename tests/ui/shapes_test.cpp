@@ -1,11 +1,16 @@
 // Components and native windows that are no rectangles.
 #include <gtest/gtest.h>
+#include <kiv/box.h>
+#include <kiv/desktopui.h>
+#include <kiv/jgraphics.h>
 
+#include "core/atoms/known_symbols.h"
 #include "graphics/drawing/display.h"
 #include "support/events.h"
 #include "support/support.h"
 #include "ui/widgets/clipped_component.h"
 #include "ui/widgets/tooltips.h"
+#include "ui/windows/desktop_ui.h"
 #include "ui/windows/window_shape.h"
 
 // Xlib's macros would spoil the other headers, so this comes last.
@@ -92,6 +97,37 @@ TEST(DisplayedShapes, AShapedWindowTakesThePointerOnlyInsideItsShape)
     cut_window_to_painting(window);      // without content only the rim is painted
     EXPECT_TRUE(takes_pointer_at(window, 50, 5));
     EXPECT_FALSE(takes_pointer_at(window, 50, 50));
+}
+
+struct Drawer : kiv::Object {
+    void paint(t_jdesktopui* ui)
+    {
+        auto* g = jdesktopui_get_jgraphics(ui);
+        jgraphics_set_source_rgb(g, 1, 0, 0);
+        is_round ? jgraphics_ellipse(g, 0, 0, 40, 40) : jgraphics_rectangle(g, 0, 0, 40, 40);
+        jgraphics_fill(g);
+    }
+    bool is_round = true;
+};
+
+TEST(DisplayedShapes, WithoutACompositorADrawnWindowIsWhatItsOwnerDraws)
+{
+    start_core();
+    display_init();
+    if (!has_display() || has_compositor())
+        GTEST_SKIP() << "no display, or one that blends windows";
+    kiv::Class<Drawer>("testdrawer", sym::nobox).raw<&Drawer::paint>("paint");
+    auto* owner = kiv::make<Drawer>();
+    auto* ui = jdesktopui_new(owner, 0, 200, 200, 40, 40);
+    jdesktopui_setfadetimes(ui, 300, 0);      // at first it is transparent
+    jdesktopui_setvisible(ui, 1);
+    EXPECT_TRUE(takes_pointer_at(*ui, 20, 20));
+    EXPECT_FALSE(takes_pointer_at(*ui, 1, 1));
+    owner->is_round = false;
+    jdesktopui_redraw(ui);
+    EXPECT_TRUE(comes_about([&] { return takes_pointer_at(*ui, 1, 1); }));
+    jdesktopui_destroy(ui);
+    object_free(owner);
 }
 
 TEST(DisplayedShapes, ATipLetsThePointerThrough)

@@ -8,18 +8,15 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
 #include "system/events/event_context.h"
-#include "ui/windows/floating_windows.h"
 
 namespace {
 
 struct Watcher : juce::FocusChangeListener {
     void globalFocusChanged(juce::Component*) override
     {
-        bool was_active = std::exchange(is_active, !has_display() || juce::Process::isForegroundProcess() || has_keyboard());
-        if (was_active == is_active)
-            return;
-        keep_floating_windows_above(is_active);
-        notifyWindows();
+        bool was_active = std::exchange(is_active, !has_display() || juce::Process::isForegroundProcess());
+        if (was_active != is_active)
+            notifyWindows();
     }
 
     void notifyWindows() const

@@ -3,7 +3,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-#include "graphics/drawing/display.h"
+#include <utility>
 
 namespace {
 
@@ -35,19 +35,9 @@ void uncover_window_in_use(Display* display, Window window)
     XReconfigureWMWindow(display, window, DefaultScreen(display), CWSibling | CWStackMode, &changes);
 }
 
-}
-
-bool has_keyboard()
-{
-    for (int i = 0; i < juce::ComponentPeer::getNumPeers(); ++i)
-        if (juce::ComponentPeer::getPeer(i)->isFocused())
-            return true;
-    return false;
-}
-
 void keep_floating_windows_above(bool is_program_in_use)
 {
-    auto* display = has_display() ? juce::XWindowSystem::getInstance()->getDisplay() : nullptr;
+    auto* display = juce::XWindowSystem::getInstance()->getDisplay();
     for (int i = 0; display && i < juce::ComponentPeer::getNumPeers(); ++i) {
         auto& peer = *juce::ComponentPeer::getPeer(i);
         auto& c = peer.getComponent();
@@ -61,4 +51,30 @@ void keep_floating_windows_above(bool is_program_in_use)
     }
     if (display)
         XFlush(display);
+}
+
+struct Watcher : juce::FocusChangeListener {
+    void globalFocusChanged(juce::Component*) override
+    {
+        bool was_in_use = std::exchange(is_in_use, has_keyboard());
+        if (was_in_use != is_in_use)
+            keep_floating_windows_above(is_in_use);
+    }
+    bool is_in_use = true;
+};
+
+}
+
+bool has_keyboard()
+{
+    for (int i = 0; i < juce::ComponentPeer::getNumPeers(); ++i)
+        if (juce::ComponentPeer::getPeer(i)->isFocused())
+            return true;
+    return false;
+}
+
+void watch_floating_windows()
+{
+    static auto& watcher = *new Watcher;
+    juce::Desktop::getInstance().addFocusChangeListener(&watcher);
 }

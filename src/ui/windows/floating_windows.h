@@ -4,4 +4,4 @@
 
 bool has_keyboard();      // whether any window of the program has it, or a window embedded in one
 
-void keep_floating_windows_above(bool is_program_in_use);
+void watch_floating_windows();

@@ -12,6 +12,7 @@
 #include "graphics/drawing/display.h"
 #include "graphics/images/file_icons.h"
 #include "ui/dialogs/modality.h"
+#include "ui/windows/floating_windows.h"
 #include "ui/windows/popup_holder.h"
 #include "ui/windows/screen_changes.h"
 #include "ui/windows/window_pictures.h"
@@ -230,4 +231,5 @@ void native_windows_init()
     keep_input_in_order();
     follow_screen_dpi(*juce::XWindowSystem::getInstance());
     follow_screen_changes();
+    watch_floating_windows();
 }
