@@ -229,6 +229,9 @@ protected:
         patcher->vis();
     }
 
+    // Edits may put a thispatcher where a subpatcher was, which then hears "dispose" and closes the patcher.
+    bool is_open() const { return is_patcher(patcher); }
+
     // The main thread's share: it draws, plays, uses the mouse and edits.
     void play_until(Clock::time_point end)
     {
@@ -238,6 +241,8 @@ protected:
         auto* controller = controller_of(patcher);
         while (Clock::now() < end) {
             juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+            if (!is_open())
+                return;
             for (auto* b : patcher->boxes())
                 if (editor.below(4) == 0 && object_class(b->object) == kiv::class_of<Performer>)
                     static_cast<Performer*>(b->object)->play();
@@ -262,9 +267,10 @@ protected:
             open_patcher();
             play_until(std::min(end, Clock::now() + seconds(10)));
             Performer::is_pause = true;
-            ASSERT_TRUE(comes_about([&] { return check(*patcher).empty(); })) << check(*patcher);
+            ASSERT_TRUE(comes_about([&] { return !is_open() || check(*patcher).empty(); })) << check(*patcher);
             Performer::is_pause = false;
-            object_free(patcher);      // while the clocks go on
+            if (is_open())
+                object_free(patcher);      // while the clocks go on
             ASSERT_EQ(reader->first_loss(), "");
             posted();
         }
