@@ -22,7 +22,7 @@ namespace {
 struct EditedPatcher {
     static constexpr int columns = 25, left = 10, top = 10, width = 1240, height = 810;
 
-    explicit EditedPatcher(int64_t count, t_symbol* window_class = sym::empty)
+    explicit EditedPatcher(int64_t count, t_symbol* window_class = sym::empty, bool is_fan = false)
     {
         patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
         patcher->locked = 0;
@@ -34,7 +34,7 @@ struct EditedPatcher {
             boxes.push_back(static_cast<t_jbox*>(newobject_sprintf(patcher, "%s", text.c_str())));
         }
         for (size_t i = 0; i + columns < boxes.size(); ++i)
-            jpatcher_connectboxes(boxes[i], patcher, 0, boxes[i + columns], 0, -1, 0);
+            jpatcher_connectboxes(boxes[is_fan ? 0 : i], patcher, 0, boxes[i + columns], 0, -1, 0);
         auto arguments = atoms_of(static_cast<t_object*>(patcher), window_class);
         view = static_cast<t_patcherview*>(object_new_typed(sym::nobox, sym::patcherview, 2, arguments.data()));
         canvas = view->canvas.get();
@@ -85,6 +85,25 @@ void drag_step(benchmark::State& state)
         state.SkipWithError("the box was not dragged");
 }
 BENCHMARK(drag_step)->Name("edit/drag_step")->Arg(1000)->Arg(10000)->Unit(benchmark::kMicrosecond);
+
+// All boxes are dragged at once. In a fan one outlet feeds them all.
+template<bool is_fan> void drag_all(benchmark::State& state)
+{
+    start();
+    EditedPatcher edited(1000, sym::empty, is_fan);
+    Hand hand(*edited.canvas);
+    hand.drag({ 2, 2 }, { 1230, edited.boxes.back()->patching_rect.y + 30 });
+    t_rect r = edited.boxes[512]->patching_rect;
+    hand.press({ r.x + 25, r.y + 9 });
+    int step = 0;
+    for (auto _ : state)
+        hand.move({ r.x + 26 + ++step % 16, r.y + 9 });
+    hand.release();
+    if (edited.canvas->selected_boxes.size() != edited.boxes.size())
+        state.SkipWithError("not all boxes were selected");
+}
+BENCHMARK(drag_all<false>)->Name("edit/drag_all")->Unit(benchmark::kMillisecond);
+BENCHMARK(drag_all<true>)->Name("edit/drag_fan")->Unit(benchmark::kMillisecond);
 
 void select_move_undo(benchmark::State& state)
 {

@@ -7,6 +7,7 @@
 #include "core/base/collector.h"
 #include "support/allocations.h"
 #include "support/parameters.h"
+#include "system/events/main_queue.h"
 
 namespace {
 
@@ -87,5 +88,27 @@ void tick(benchmark::State& state)
     }
 }
 BENCHMARK(tick)->Name("param/tick")->Arg(200)->Arg(2000);
+
+// Deletes all boxes, while the parameter window lists them and without it.
+template<bool has_window> void delete_boxes(benchmark::State& state)
+{
+    for (auto _ : state) {
+        state.PauseTiming();
+        ParameterPatcher p;
+        std::vector<t_object*> boxes;
+        for (int64_t i = 0; i < state.range(0); ++i)
+            boxes.push_back(p.add("flonum"));
+        p.load();
+        if (has_window)
+            p.ask("show_window");
+        sched_servicequeue();
+        state.ResumeTiming();
+        for (auto* box : boxes)
+            object_free(box);
+        sched_servicequeue();
+    }
+}
+BENCHMARK(delete_boxes<true>)->Name("param/window")->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(delete_boxes<false>)->Name("param/no_window")->Arg(1000)->Unit(benchmark::kMillisecond);
 
 }

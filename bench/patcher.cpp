@@ -14,6 +14,7 @@
 #include "core/base/collector.h"
 #include "core/containers/dictionary.h"
 #include "patcher/cords/patchline.h"
+#include "patcherview/editing/controller.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 
@@ -106,7 +107,99 @@ template<bool is_fan> void load(benchmark::State& state)
         double(state.iterations() * state.range(0)), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 BENCHMARK(load<false>)->Name("patcher/load")->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
-BENCHMARK(load<true>)->Name("patcher/fan")->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(load<true>)->Name("patcher/fan")->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+// ---- editing large patchers of everyday shapes: ten times the boxes should take about ten times as long ----------------------------
+
+using Edit = void (*)(t_jpatchercontroller* c, const std::vector<t_jbox*>& boxes);
+
+t_jpatcher* patcher_of(t_dictionary* d)
+{
+    auto* p = static_cast<t_jpatcher*>(load(d));
+    object_free(d);
+    return p;
+}
+
+template<t_dictionary* (*make)(int64_t boxes), Edit prepare, Edit edit> void time_edit(benchmark::State& state)
+{
+    set_up();
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto* p = patcher_of(make(state.range(0)));
+        auto* c = controller_of(p);
+        prepare(c, p->boxes());
+        object_collect();
+        state.ResumeTiming();
+        edit(c, p->boxes());
+        state.PauseTiming();
+        object_free(p);
+        object_collect();
+        object_collect();
+        state.ResumeTiming();
+    }
+}
+
+// One outlet feeds all other boxes.
+t_dictionary* fan(int64_t boxes) { return document(boxes, true); }
+
+// Boxes that share a name, as far as they can: "a", "a[1]", "a[2]" ...
+t_dictionary* namesakes(int64_t boxes)
+{
+    std::string text = "{\"boxes\": [";
+    for (int64_t i = 0; i < boxes; ++i)
+        text += std::string(i ? ", " : "") + "{\"box\": {\"kivclass\": \"newobj\", \"text\": \"benchpass\", \"varname\": \"a\"}}";
+    auto* d = dictionary_new();
+    dictionary_deserializeblob(d, 0, (text + "]}").c_str());
+    return d;
+}
+
+void do_nothing(t_jpatchercontroller*, const std::vector<t_jbox*>&) { }
+void move(t_jpatchercontroller* c, const std::vector<t_jbox*>& boxes) { c->move_by(boxes, sym::patching_rect, 15, 0); }
+void remove(t_jpatchercontroller* c, const std::vector<t_jbox*>& boxes)
+{
+    AtomList words;
+    c->remove_boxes(sym::removeobjects, words << boxes);
+}
+void undo(t_jpatchercontroller* c, const std::vector<t_jbox*>&) { c->undo(); }
+void copy_and_paste(t_jpatchercontroller* c, const std::vector<t_jbox*>& boxes)
+{
+    auto* copy = dictionary_of(c->patcher, boxes);
+    c->paste_dictionary(copy, 0);
+    object_free(copy);
+}
+
+void in_two_sizes(benchmark::internal::Benchmark* b) { b->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond); }
+BENCHMARK_TEMPLATE(time_edit, fan, do_nothing, move)->Name("patcher/fan/move")->Apply(in_two_sizes);
+BENCHMARK_TEMPLATE(time_edit, fan, move, undo)->Name("patcher/fan/move_undone")->Apply(in_two_sizes);
+BENCHMARK_TEMPLATE(time_edit, fan, do_nothing, remove)->Name("patcher/fan/delete")->Apply(in_two_sizes);
+BENCHMARK_TEMPLATE(time_edit, fan, remove, undo)->Name("patcher/fan/delete_undone")->Apply(in_two_sizes);
+BENCHMARK_TEMPLATE(time_edit, namesakes, do_nothing, copy_and_paste)->Name("patcher/names")->Apply(in_two_sizes);
+
+template<t_dictionary* (*make)(int64_t boxes)> void time_closing(benchmark::State& state)
+{
+    set_up();
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto* p = patcher_of(make(state.range(0)));
+        object_collect();
+        state.ResumeTiming();
+        object_free(p);
+        object_collect();
+        object_collect();
+    }
+}
+BENCHMARK(time_closing<fan>)->Name("patcher/fan/close")->Apply(in_two_sizes);
+
+t_dictionary* receivers(int64_t boxes)
+{
+    std::string text = "{\"boxes\": [";
+    for (int64_t i = 0; i < boxes; ++i)
+        text += std::string(i ? ", " : "") + "{\"box\": {\"kivclass\": \"newobj\", \"text\": \"receive bench\"}}";
+    auto* d = dictionary_new();
+    dictionary_deserializeblob(d, 0, (text + "]}").c_str());
+    return d;
+}
+BENCHMARK(time_closing<receivers>)->Name("patcher/receivers")->Apply(in_two_sizes);
 
 void save(benchmark::State& state)
 {

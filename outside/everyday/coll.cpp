@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <map>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -40,20 +42,34 @@ struct CollData : kiv::Object {
         object_free(entries);
     }
 
-    t_coll_entry* find(t_coll_entry index) const
+    t_coll_entry* find(const t_coll_entry& index) const
     {
-        auto has_index = [](void* element, void* wanted) -> t_word {
-            auto *a = static_cast<t_coll_entry*>(element), *b = static_cast<t_coll_entry*>(wanted);
-            return a->name == b->name && a->index == b->index;
-        };
-        void* found = nullptr;
-        linklist_findfirst(entries, &found, has_index, &index);
-        return static_cast<t_coll_entry*>(found);
+        auto found = m_by_index.find({ index.name, index.index });
+        return found == m_by_index.end() ? nullptr : found->second;
+    }
+
+    // In place of the one that has this index. The entry is owned from here on.
+    void store(t_coll_entry* entry)
+    {
+        auto& place = m_by_index[{ entry->name, entry->index }];
+        if (place)
+            linklist_deleteobject(entries, place);
+        place = entry;
+        linklist_append(entries, entry);
+    }
+
+    void clear()
+    {
+        m_by_index.clear();
+        linklist_clear(entries);
     }
 
     t_symbol* name;
     t_linklist* entries;
     int32_t users = 0;
+
+private:
+    std::map<std::pair<t_symbol*, int32_t>, t_coll_entry*> m_by_index;
 };
 
 class Coll : public kiv::Object {
@@ -109,9 +125,7 @@ private:
         *entry = index_of(atoms[0]);
         entry->count = int32_t(values.size());
         std::copy(values.begin(), values.end(), entry->atoms);
-        if (auto* old = m_data->find(*entry))
-            linklist_deleteobject(m_data->entries, old);
-        linklist_append(m_data->entries, entry);
+        m_data->store(entry);
     }
 
     void recall(t_symbol*, kiv::Atoms index)
@@ -142,7 +156,7 @@ private:
         atom_setsym(&index, word);
         recall(nullptr, { &index, 1 });
     }
-    void clear(t_symbol*, kiv::Atoms) { linklist_clear(m_data->entries); }
+    void clear(t_symbol*, kiv::Atoms) { m_data->clear(); }
     void assist(void*, int32_t kind, int32_t, char* text)
     {
         strncpy_zero(text, kind == 1 ? "An index recalls; store INDEX MESSAGE, clear" : "The message of the index", 64);

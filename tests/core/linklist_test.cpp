@@ -177,6 +177,42 @@ TEST_F(Lists, AgreeWithAnArray)
     object_free(list);
 }
 
+// A list in which much is searched notes where its elements stand. That must never show either.
+TEST_F(Lists, FindElementsAmongThousands)
+{
+    std::minstd_rand random;
+    std::vector<char> places(2000);
+    auto* list = list_of("");
+    std::vector<void*> expected;
+    for (auto& place : places) {
+        linklist_append(list, &place);
+        expected.push_back(&place);
+    }
+    for (int i = 0; i < 6000; ++i) {
+        void* element = &places[random() % places.size()];
+        auto found = std::find(expected.begin(), expected.end(), element);
+        ASSERT_EQ(linklist_chuckobject(list, element), found == expected.end() ? -1 : 0);
+        if (found != expected.end())
+            expected.erase(found);
+        if (random() % 2) {
+            linklist_append(list, element);
+            expected.push_back(element);
+        }
+        if (random() % 200 == 0) {      // twice in the list: the first one is meant
+            linklist_insertindex(list, expected.back(), 0);
+            expected.insert(expected.begin(), expected.back());
+        }
+        if (random() % 500 == 0) {
+            linklist_swap(list, 0, 1);
+            std::swap(expected[0], expected[1]);
+        }
+    }
+    ASSERT_EQ(linklist_getsize(list), int32_t(expected.size()));
+    for (size_t i = 0; i < expected.size(); ++i)
+        ASSERT_EQ(linklist_getindex(list, int32_t(i)), expected[i]);
+    object_free(list);
+}
+
 TEST_F(Lists, FreeWhatTheyOwn)
 {
     static t_linklist_function not_b = [](void* x, void*) -> t_word { return static_cast<Probe*>(x)->letter != 'b'; };

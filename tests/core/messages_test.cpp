@@ -301,6 +301,41 @@ TEST_F(Messages, SurviveWhateverGoesMeanwhile)
     EXPECT_EQ(Texts {}, posted());
 }
 
+// Where hundreds of cords go one by one, they are only marked as removed until the next rest.
+TEST_F(Messages, PassOverHundredsThatHaveGone)
+{
+    std::vector<Listener*> listeners;
+    for (int i = 0; i < 300; ++i)
+        listeners.push_back(connected(std::to_string(i).c_str()));
+    Texts left;
+    for (int i = 299; i >= 0; --i)
+        if (i % 3 != 1)
+            left.push_back(listeners[size_t(i)]->name + ": bang");
+    listeners.back()->then = [&] {
+        for (size_t i = 1; i < 300; i += 3)
+            if (auto* x = std::exchange(listeners[i], nullptr))
+                object_free(x);
+    };
+    for (auto* when : { "while they go", "afterwards", "after a rest" }) {
+        SCOPED_TRACE(when);
+        outlet_bang(sender->out);
+        EXPECT_EQ(left, take());
+        if (when == std::string("afterwards")) {
+            left.insert(left.begin(), "new: bang");
+            listeners.push_back(connected("new"));
+            EXPECT_FALSE(outlet_canadd(sender->out, listeners[0]));
+            object_collect();
+            object_collect();
+        }
+    }
+    for (auto* x : listeners)
+        if (x)
+            outlet_rm(sender->out, x);
+    outlet_bang(sender->out);
+    EXPECT_EQ(Texts {}, take());
+    EXPECT_EQ(Texts {}, posted());
+}
+
 TEST_F(Messages, KeepAFreedBoxUntilEveryThreadIsAtRest)
 {
     int before = Listener::alive;

@@ -127,6 +127,31 @@ TEST_F(DrawingFiles, SvgFilesAreDrawnAndKept)
     EXPECT_NE(jsvg_getcached(gensym("broken.svg")), nullptr);
 }
 
+// Many shapes are drawn in their order, each in the style of its group.
+TEST_F(DrawingFiles, SvgFilesMayHoldThousandsOfShapes)
+{
+    std::string text = "<svg xmlns='http://www.w3.org/2000/svg'>\n<g fill='#00ff00'>\n";
+    for (int i = 0; i < 5000; ++i)
+        text +=
+            "<rect x='" + std::to_string(i % 10) + "' y='0' width='1' height='1'" + (i < 4990 ? " fill='#ff0000'" : "") + "/>\n";
+    auto* svg = jsvg_create_from_xmlstring((text + "</g></svg>").c_str());
+    double width = 0, height = 0;
+    jsvg_get_size(svg, &width, &height);
+    EXPECT_EQ(width, 10);
+    auto* surface = jgraphics_image_surface_create(SURFACE_ARGB, 10, 1);
+    auto* g = jgraphics_create(surface);
+    jsvg_render(svg, g);
+    jgraphics_destroy(g);
+    t_jrgba color {};
+    for (int x = 0; x < 10; ++x) {
+        jgraphics_image_surface_get_pixel(surface, x, 0, &color);
+        EXPECT_GT(color.green, 0.9) << x;
+        EXPECT_LT(color.red, 0.1) << x;
+    }
+    jgraphics_surface_destroy(surface);
+    jsvg_destroy(svg);
+}
+
 TEST_F(DrawingFiles, PicturesAreNamedInMessages)
 {
     write("dot.png", SURFACE_ARGB, red);

@@ -72,6 +72,19 @@ TEST_F(RegularExpressions, FindAndReplace)
     EXPECT_EQ(std::vector<std::string>(), posted());
 }
 
+// A long text is searched place by place.
+TEST_F(RegularExpressions, FindTheSameInALongText)
+{
+    const std::string text = "ab Foo \xc3\xa4"
+                             "b\r\nbar foo",
+                      rest(2000, '-');
+    for (auto* pattern :
+        { "foo", "(?i)foo", "[a-z]+", "\\bb", "^b", "(?m)^b", "b.", "(?<=o) ", "\xc3\xa4|o+", "(?m)b$", ".*r", "x|(?=F)" })
+        EXPECT_EQ(execute(pattern, nullptr, text + "\r\n").matches, execute(pattern, nullptr, text + "\r\n" + rest).matches)
+            << pattern;
+    EXPECT_EQ("5", execute("\\d*$", nullptr, rest + '5').matches);
+}
+
 TEST_F(RegularExpressions, FailWithoutHarm)
 {
     EXPECT_EQ(-1, execute("a", nullptr, "b").result);

@@ -582,6 +582,10 @@ TEST_F(Patcher, ScriptingNamesAreUnique)
     EXPECT_EQ(name("b", "osc"), "osc[1]");
     EXPECT_EQ(name("a", "other"), "other");
     EXPECT_EQ(name("c", "osc"), "osc");
+    EXPECT_EQ(name("a", "osc"), "osc[2]");
+    EXPECT_EQ(name("b", "else"), "else");
+    EXPECT_EQ(name("b", "osc"), "osc[1]");
+    EXPECT_EQ(name("a", "other"), "other");
     EXPECT_FALSE(p->box_by_name(gensym("osc[2]")));
     object_free(p);
 }

@@ -192,6 +192,30 @@ TEST_F(Undo, CountsAGestureAsOneStep)
     send("setzorder", o(a), sym::empty, o(b), sym::empty);      // both can't be in front
 }
 
+// Hundreds of boxes that moved together are recorded as one distance, but only where nothing else has changed.
+TEST_F(Undo, MovesHundredsOfBoxesBack)
+{
+    std::vector<t_jbox*> boxes;
+    for (int i = 0; i < 150; ++i)
+        boxes.push_back(plug(i % 10 * 60, i / 10 * 30));
+    for (int i = 1; i < 150; ++i)
+        jpatcher_connectboxes(boxes[0], patcher, 0, boxes[size_t(i)], i % 2, -1, 0);
+    auto before = document();
+    controller->move_by(boxes, sym::patching_rect, 7.5, -3);
+    EXPECT_EQ(controller->history->top_undo()->elements.size(), 1u);
+    expect_one_step_from(before);
+
+    before = document();
+    controller->save_rects(sym::patching_rect, boxes);      // as a gesture does that moves them itself
+    {
+        Transaction gesture(controller, "gesture");
+        controller->record_rects(sym::patching_rect, boxes);
+        for (auto* b : boxes)
+            jbox_setrect(b, sym::patching_rect, { b->patching_rect.x + (b == boxes[3] ? 5 : 10), 20, 50, 20 });
+    }
+    expect_one_step_from(before);
+}
+
 TEST_F(Undo, BringsBackWhatTypingReplaced)
 {
     auto* b = object_box("p inner");

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -154,11 +155,34 @@ t_linklist_node* t_linklist::node_of(const void* element)
     return last && element && last->element == element ? last : first_node_of(element);
 }
 
+static std::unique_ptr<std::unordered_map<const void*, t_linklist_node*>> places_in(const t_linklist* x)
+{
+    auto places = std::make_unique<std::unordered_map<const void*, t_linklist_node*>>(size_t(x->count));
+    for (auto* node = x->head; node; node = node->next)
+        if (node->element && !places->try_emplace(node->element, node).second)
+            return nullptr;
+    return places;
+}
+
 t_linklist_node* t_linklist::first_node_of(const void* element)
 {
-    auto* node = element ? head : nullptr;
-    while (node && node->element != element)
-        node = node->next;
+    constexpr int64_t much = 100;      // for each node, more than it takes to note its place
+    if (!element)
+        return nullptr;
+    if (passed > much * (count + much) && !is_read_only) {
+        places = places_in(this);
+        passed = 0;
+    }
+    if (places) {
+        auto found = places->find(element);
+        return found == places->end() ? nullptr : found->second;
+    }
+    auto* node = head;
+    int64_t steps = 0;
+    for (; node && node->element != element; node = node->next)
+        ++steps;
+    if (!is_read_only)
+        passed += steps;
     return node;
 }
 
@@ -177,6 +201,8 @@ void t_linklist::link(t_linklist_node* node, t_linklist_node* before)
     (node->previous ? node->previous->next : head) = node;
     (before ? before->previous : tail) = node;
     count.store(count.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+    if (places && node->element && !places->try_emplace(node->element, node).second)
+        forget_places();
     if (before)
         indexed = nullptr;
 }
@@ -192,6 +218,8 @@ void t_linklist::unlink(t_linklist_node* node)
     (node->previous ? node->previous->next : head) = node->next;
     (node->next ? node->next->previous : tail) = node->previous;
     count.store(count.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
+    if (places)
+        places->erase(node->element);
     indexed = nullptr;
     if (reached == node)
         reached = nullptr;
@@ -511,6 +539,7 @@ int32_t linklist_substitute(t_linklist* x, void* old_element, void* new_element)
     Access access(x);
     if (auto* node = x->node_of(old_element))
         node->element = new_element;
+    x->forget_places();
     return 0;
 }
 
@@ -540,13 +569,20 @@ void linklist_swap(t_linklist* x, int32_t i, int32_t j) noexcept
     auto* b = x->node_at(j);
     if (a && b)
         std::swap(a->element, b->element);
+    x->forget_places();
 }
 
 void linklist_shuffle(t_linklist* x) noexcept
 {
-    int32_t size = linklist_getsize(x);
-    for (int32_t i = 0; i < size; ++i)
-        linklist_swap(x, i, rerand() % size);
+    if (!x)
+        return;
+    Access access(x);
+    std::vector<t_linklist_node*> nodes;
+    for (auto* node = x->head; node; node = node->next)
+        nodes.push_back(node);
+    for (auto* node : nodes)
+        std::swap(node->element, nodes[size_t(rerand()) % nodes.size()]->element);
+    x->forget_places();
 }
 
 // Each step moves the last element to the front, or with fewer than 0 steps the first one to the end.

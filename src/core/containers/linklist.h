@@ -12,6 +12,8 @@
 #include <atomic>
 #include <cstring>
 #include <iterator>
+#include <memory>
+#include <unordered_map>
 
 #include "core/base/critical.h"
 
@@ -32,6 +34,11 @@ struct t_linklist : kiv::Object {
     t_linklist_node* insert(void* element, t_linklist_node* before);      // null: at the end. Null when memory is out
     void link(t_linklist_node* node, t_linklist_node* before);
     void unlink(t_linklist_node* node);
+    void forget_places()
+    {
+        places.reset();
+        passed = 0;
+    }
 
     t_linklist_node* head = nullptr;
     t_linklist_node* tail = nullptr;
@@ -41,6 +48,10 @@ struct t_linklist : kiv::Object {
     std::atomic<t_linklist_node*> reached = nullptr;      // the node of the last step of linklist_next and its like
     t_linklist_node* indexed = nullptr;                   // the node that linklist_getindex found last, at indexed_place
     int32_t indexed_place = 0;
+
+    // Where each element stands: made once searches have passed many nodes, and only while no element is there twice.
+    std::unique_ptr<std::unordered_map<const void*, t_linklist_node*>> places = nullptr;
+    int64_t passed = 0;
     class LinklistWalk* walks = nullptr;      // running now
     CriticalRegion lock;
 };

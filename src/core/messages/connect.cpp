@@ -88,8 +88,10 @@ int32_t outlet_index(const t_outlet* o)
 t_object* outlet_first_receiver(const t_outlet* o)
 {
     auto* block = o->connections.load();
-    int32_t count = block->count;
-    return count > 0 ? block->at[count - 1].receiver : nullptr;
+    for (int32_t i = block->count; i-- > 0;)
+        if (block->at[i].is_there())
+            return block->at[i].receiver;
+    return nullptr;
 }
 
 void free_cords(t_object* owner, t_object* end)
@@ -185,6 +187,27 @@ static void notify_signal_watcher(const t_outlet* o)
 
 // ---- may it be connected? -----------------------------------------------------------------------------------------------
 
+static std::vector<t_outlet*>* incoming_of(t_object* receiver, bool make)
+{
+    if (is_inlet(receiver))
+        return &static_cast<t_inlet*>(receiver)->incoming;
+    if (is_outlet(receiver))
+        return &static_cast<t_outlet*>(receiver)->incoming;
+    auto* extra = make ? make_extra(receiver) : extra_of(receiver);
+    return extra ? &extra->incoming : nullptr;
+}
+
+// Hundreds of cords may leave the outlet, and hundreds enter the receiver. Whichever are fewer tell first.
+static bool is_in_table(const t_outlet* o, t_object* receiver)
+{
+    CordGuard guard(cord_lock);
+    auto* incoming = incoming_of(receiver, false);
+    if (incoming && incoming->size() < size_t(o->own->count)
+        && std::find(incoming->begin(), incoming->end(), o) == incoming->end())
+        return false;
+    return is_connected(o, receiver);
+}
+
 static bool answers_number(void* x) { return zgetfn(x, sym::int_) || zgetfn(x, sym::float_); }
 
 static bool accepts(t_object* receiver, t_symbol* type)
@@ -204,8 +227,7 @@ template<bool Reports> static int16_t check_connection(t_outlet* o, void* word)
         return 1;
     }
     auto* receiver = static_cast<t_object*>(word);
-    auto connected = receivers_of(o);
-    if (std::count(connected.begin(), connected.end(), receiver)) {
+    if (is_in_table(o, receiver)) {
         if constexpr (!Reports)
             return 1;
         object_warn(receiver, "outlet_add: already in table");
@@ -257,22 +279,12 @@ static t_method method_for(t_object* receiver, t_symbol* type)
     return reinterpret_cast<t_method>(nullfn);
 }
 
-static std::vector<t_outlet*>* incoming_of(t_object* receiver, bool make)
-{
-    if (is_inlet(receiver))
-        return &static_cast<t_inlet*>(receiver)->incoming;
-    if (is_outlet(receiver))
-        return &static_cast<t_outlet*>(receiver)->incoming;
-    auto* extra = make ? make_extra(receiver) : extra_of(receiver);
-    return extra ? &extra->incoming : nullptr;
-}
-
 static int16_t connect(t_outlet* o, void* word)
 {
     auto* receiver = static_cast<t_object*>(word);
     CordGuard guard(cord_lock);
     auto* incoming = incoming_of(receiver, true);
-    if (is_dying(receiver) || !append_connection(o, { receiver, method_for(receiver, o->type), 0, nullptr }))
+    if (is_dying(receiver) || !append_connection(o, { .receiver = receiver, .method = method_for(receiver, o->type) }))
         return 1;
     if (incoming)
         incoming->push_back(o);
@@ -435,8 +447,9 @@ static void end_outgoing(t_outlet* o)
 {
     CordGuard guard(cord_lock);
     for (int32_t i = o->own->count; i-- > 0;)
-        if (auto* incoming = incoming_of(o->own->at[i].receiver, false))
-            erase_one(*incoming, o);
+        if (auto& connection = o->own->at[i]; connection.is_there())
+            if (auto* incoming = incoming_of(connection.receiver, false))
+                erase_one(*incoming, o);
     remove_all_connections(o);
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <new>
+#include <span>
 #include <utility>
 
 #include "core/base/collector.h"
@@ -19,13 +20,14 @@ static Connections* make_block(int32_t capacity, t_symbol* type)
     return memory ? new (memory) Connections { 0, capacity, type } : nullptr;
 }
 
-static Connections* copy_block(const t_outlet* o, int32_t capacity)
+// Without what is marked as removed, and without `skipped`.
+static Connections* copy_block(const t_outlet* o, int32_t capacity, const Connection* skipped = nullptr)
 {
     auto* copy = make_block(capacity, o->type);
-    if (copy) {
-        copy->count = int32_t(o->own->count);
-        std::copy_n(o->own->at, int32_t(o->own->count), copy->at);
-    }
+    if (copy)
+        copy->count = int32_t(std::copy_if(o->own->at, o->own->at + o->own->count, copy->at, [=](auto& connection) {
+            return connection.is_there() && &connection != skipped;
+        }) - copy->at);
     return copy;
 }
 
@@ -36,17 +38,18 @@ static void replace_block(t_outlet* o, Connections* block)
     o->connections.compare_exchange_strong(expected, block, std::memory_order_release);      // unless it borrows others
     if (old != &no_connections)
         discard(old, sysmem_freeptr);
+    o->removed = 0;
 }
 
 bool append_connection(t_outlet* o, const Connection& connection)
 {
-    int32_t count = o->own->count;
-    if (count == o->own->capacity) {
-        auto* larger = copy_block(o, std::max(1, count * 2));
+    if (o->own->count == o->own->capacity) {
+        auto* larger = copy_block(o, std::max(1, o->own->count * 2));
         if (!larger)
             return false;
         replace_block(o, larger);
     }
+    int32_t count = o->own->count;      // without what was marked as removed
     o->own->at[count] = connection;
     o->own->count.store(count + 1, std::memory_order_release);
     return true;
@@ -55,10 +58,12 @@ bool append_connection(t_outlet* o, const Connection& connection)
 static int32_t place_of(const t_outlet* o, const void* receiver)
 {
     for (int32_t i = o->own->count; i-- > 0;)
-        if (o->own->at[i].receiver == receiver)
+        if (o->own->at[i].receiver == receiver && o->own->at[i].is_there())
             return i;
     return -1;
 }
+
+bool is_connected(const t_outlet* o, const void* receiver) { return place_of(o, receiver) >= 0; }
 
 static void discard_monitors(const std::vector<Monitor>* monitors)
 {
@@ -69,22 +74,74 @@ static void discard_monitors(const std::vector<Monitor>* monitors)
         const_cast<std::vector<Monitor>*>(monitors), [](void* monitors) { delete static_cast<std::vector<Monitor>*>(monitors); });
 }
 
+static void end_thinning(t_outlet* o)
+{
+    if (std::exchange(o->is_thinning, false))
+        --attention;
+}
+
+// At the next rest the marked connections go. The outlet's memory can't have gone by then: it would be discarded later.
+static void tidy(void* outlet)
+{
+    CordGuard guard(cord_lock);
+    auto* o = static_cast<t_outlet*>(outlet);
+    if (!o->is_thinning)
+        return;
+    if (o->removed > 0) {
+        auto* tidied = copy_block(o, o->own->count - o->removed);
+        if (!tidied)
+            return discard(o, tidy);
+        replace_block(o, tidied);
+    }
+    end_thinning(o);
+}
+
+// While an outlet is thinning, all sends look around, and pass over the marked connections. Sends that have begun before notice the new
+// block with which it starts.
+static void begin_thinning(t_outlet* o)
+{
+    o->is_thinning = true;
+    ++attention;
+    discard(o, tidy);
+}
+
+// Boxes mostly go in the order in which they were joined, so the next to go stands beside the one that went last.
+static int32_t place_of_next(const t_outlet* o, const t_object* receiver)
+{
+    static struct {
+        const t_outlet* outlet;
+        int32_t place;
+    } last;      // guarded as the connections are
+    int32_t place = -1;
+    if (o->is_thinning && last.outlet == o)
+        for (int32_t near : { last.place - 1, last.place, last.place + 1 })
+            if (near >= 0 && near < o->own->count && o->own->at[near].receiver == receiver && o->own->at[near].is_there())
+                place = near;
+    if (place < 0)
+        place = place_of(o, receiver);
+    last = { o, place };
+    return place;
+}
+
 bool remove_connection(t_outlet* o, const t_object* receiver)
 {
-    int32_t place = place_of(o, receiver);
+    constexpr int32_t many = 64;
+    int32_t place = place_of_next(o, receiver);
     if (place < 0)
         return false;
     auto* block = o->own;
-    auto* smaller = block->count == 1 ? &no_connections : make_block(block->count - 1, o->type);
-    if (!smaller)
-        return true;
-    auto* monitors = block->at[place].monitors;
-    if (smaller != &no_connections) {
-        std::copy_n(block->at, place, smaller->at);
-        std::copy_n(block->at + place + 1, block->count - place - 1, smaller->at + place);
-        smaller->count = block->count - 1;
+    auto& connection = block->at[place];
+    auto* monitors = connection.monitors;
+    int32_t left = block->count - o->removed - 1;
+    if (o->is_thinning && left > block->count / 2) {
+        connection.remove();
+        ++o->removed;
+    } else {
+        if (left >= many && !o->is_thinning)
+            begin_thinning(o);
+        if (auto* smaller = left == 0 ? &no_connections : copy_block(o, left, &connection))
+            replace_block(o, smaller);
     }
-    replace_block(o, smaller);
     discard_monitors(monitors);
     return true;
 }
@@ -92,16 +149,18 @@ bool remove_connection(t_outlet* o, const t_object* receiver)
 void remove_all_connections(t_outlet* o)
 {
     for (int32_t i = o->own->count; i-- > 0;)
-        discard_monitors(o->own->at[i].monitors);
+        if (o->own->at[i].is_there())
+            discard_monitors(o->own->at[i].monitors);
     replace_block(o, &no_connections);
     o->connections = &no_connections;      // also when the outlet has borrowed connections
+    end_thinning(o);
 }
 
 // Changes an outlet's connections in a copy.
 template<class Change> static void change_connections(t_outlet* o, Change change)
 {
     if (auto* changed = copy_block(o, o->own->count)) {
-        change(changed->at);
+        change(std::span(changed->at, size_t(changed->count)));
         replace_block(o, changed);
     }
 }
@@ -109,11 +168,9 @@ template<class Change> static void change_connections(t_outlet* o, Change change
 void outlet_sort(t_outlet* o, bool (*comes_before)(t_object* a, t_object* b))
 {
     CordGuard guard(cord_lock);
-    int32_t count = o->own->count;
-    if (count > 1)
-        change_connections(o, [&](Connection* first) {
-            std::stable_sort(first, first + count, [&](auto& a, auto& b) { return comes_before(b.receiver, a.receiver); });
-        });
+    auto is_served_later = [&](auto& a, auto& b) { return comes_before(b.receiver, a.receiver); };
+    if (o->removed > 0 || !std::is_sorted(o->own->at, o->own->at + o->own->count, is_served_later))
+        change_connections(o, [&](std::span<Connection> all) { std::stable_sort(all.begin(), all.end(), is_served_later); });
 }
 
 std::vector<t_object*> receivers_of(const t_outlet* o)
@@ -121,7 +178,8 @@ std::vector<t_object*> receivers_of(const t_outlet* o)
     CordGuard guard(cord_lock);
     std::vector<t_object*> receivers;
     for (int32_t i = o->own->count; i-- > 0;)
-        receivers.push_back(o->own->at[i].receiver);
+        if (o->own->at[i].is_there())
+            receivers.push_back(o->own->at[i].receiver);
     return receivers;
 }
 
@@ -145,11 +203,10 @@ void take_back_connections(t_outlet* o, Connections* before)
 template<class Change> static void change_monitors(t_outlet* o, void* receiver, Change change)
 {
     CordGuard guard(cord_lock);
-    int32_t place = place_of(o, receiver);
-    if (place < 0)
+    if (!is_connected(o, receiver))
         return;
-    change_connections(o, [&](Connection* first) {
-        auto& connection = first[place];
+    change_connections(o, [&](std::span<Connection> all) {
+        auto& connection = *std::find_if(all.rbegin(), all.rend(), [=](auto& each) { return each.receiver == receiver; });
         auto* before = connection.monitors;
         auto monitors = before ? *before : std::vector<Monitor> {};
         change(connection.flags, monitors);

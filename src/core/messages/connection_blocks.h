@@ -15,4 +15,6 @@ bool append_connection(t_outlet* o, const Connection& connection);
 bool remove_connection(t_outlet* o, const t_object* receiver);      // the one served first; false when there is none
 void remove_all_connections(t_outlet* o);
 
+bool is_connected(const t_outlet* o, const void* receiver);      // the caller holds the lock
+
 std::vector<t_object*> receivers_of(const t_outlet* o);      // the first is served first; takes the lock itself

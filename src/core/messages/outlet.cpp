@@ -20,7 +20,7 @@ bool is_still_connected(t_outlet* o, const Connection& connection)
 {
     auto* now = o->connections.load(std::memory_order_acquire);
     for (int32_t i = now->count; i-- > 0;)
-        if (now->at[i].receiver == connection.receiver)
+        if (now->at[i].receiver == connection.receiver && now->at[i].is_there())
             return true;
     return false;
 }
@@ -80,7 +80,8 @@ void notify_monitors(const Connection& connection, t_symbol* selector, int32_t a
             object_method(monitor, sym::monitor, selector, argc, argv);
 }
 
-// The slow path of a send: after an overflow somewhere, with monitored cords, and for a thread's first message.
+// The slow path of a send: after an overflow somewhere, with monitored cords, while connections are marked as removed, and for a thread's
+// first message.
 template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Deliver deliver)
 {
     list_this_thread();
@@ -93,7 +94,10 @@ template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Del
             return 0;
         OutsideProxies outside;
         if (has_stack)
-            deliver_to_all(o, deliver);
+            deliver_to_all(o, [&](const Connection& c, t_symbol* type) {
+                if (c.is_there())
+                    deliver(c, type);
+            });
         else
             begin_overflow(o->owner);
         if (this_thread.is_overflowing)

@@ -1,6 +1,7 @@
 // Outlets, inlets and the connections between them. Sends take no lock: an outlet's connections stand in a block that is
 // never changed where a send may be reading. A new connection is written behind the last one, any other change makes a new
-// block, and the old one is given back by the collector.
+// block, and the old one is given back by the collector. Where hundreds of cords leave an outlet one by one, a new block for
+// each would cost too much: they are marked as removed, and every send looks at the marks until the next rest.
 //
 // Changes hold the run lock of the sender's scheduler, and a lock of their own, since a receiver may end on any thread. An
 // outlet or inlet that was freed has no connections and stays readable until every thread has been at rest, so a send
@@ -21,7 +22,11 @@ struct Connection {
     t_object* receiver;      // an object, for its leftmost inlet, or one of its inlets
     t_method method;         // what an outlet with a type calls; else null
     uint32_t flags;          // 1: monitored, 2: the message debugger stops here
+    char is_removed;         // for the next two
     const std::vector<Monitor>* monitors;
+
+    bool is_there() const { return !__atomic_load_n(&is_removed, __ATOMIC_RELAXED); }
+    void remove() { __atomic_store_n(&is_removed, 1, __ATOMIC_RELAXED); }
 };
 
 struct Connections {
@@ -43,7 +48,9 @@ struct t_outlet : t_object {
     t_inlet* relay;                       // of a chained outlet: the inlet whose messages it passes on
     std::vector<t_object*> chained;       // the receivers connected to a chained outlet
     bool is_chained;
-    int32_t x;      // the outlet's position on its box
+    bool is_thinning;      // its connections may be marked as removed
+    int32_t removed;       // how many are marked
+    int32_t x;             // the outlet's position on its box
 };
 
 struct t_inlet : t_object {
@@ -87,5 +94,5 @@ void set_up_inlets();
 void set_up_proxies();
 
 // Not 0 while a send must look around before it delivers: a thread is unwinding from an overflow or a patcher is silenced,
-// a cord is monitored, or messages are traced.
+// a cord is monitored, connections are marked as removed, or messages are traced.
 extern std::atomic<uint32_t> attention;

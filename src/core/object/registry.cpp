@@ -48,7 +48,8 @@ std::recursive_mutex& registry_lock = *new std::recursive_mutex;
 using Lock = std::lock_guard<std::recursive_mutex>;
 
 t_hashtab* namespaces;
-auto& subscriptions = *new std::unordered_map<t_symbol*, std::vector<Subscription>>;      // by name
+auto& subscriptions = *new std::unordered_map<t_symbol*, std::vector<Subscription>>;            // by name
+auto& subscribed_names = *new std::unordered_map<const t_object*, std::vector<t_symbol*>>;      // by client
 
 t_hashtab* names_in(t_symbol* name_space, bool make)
 {
@@ -95,11 +96,22 @@ void notify_client(t_object* x, t_symbol* name, t_symbol* message, t_object* sen
         kiv::call(notify_method(x), x, name, message, sender, data);
 }
 
+// An object may have thousands of clients, or be attached to thousands of others: the shorter list tells.
+bool has_client(const Registration* registration, const t_object* client)
+{
+    auto* extra = extra_of(client);
+    if (!extra)
+        return false;
+    const auto &clients = registration->clients, &attached_to = extra->attached_to;
+    return attached_to.size() < clients.size() ? std::count(attached_to.begin(), attached_to.end(), registration->object)
+                                               : std::count(clients.begin(), clients.end(), client);
+}
+
 bool is_client(const t_object* x, const t_object* client)
 {
     Lock lock(registry_lock);
     auto* registration = registration_of(x);
-    return registration && std::count(registration->clients.begin(), registration->clients.end(), client);
+    return registration && has_client(registration, client);
 }
 
 // Notifies the object itself, then its clients. A client that an earlier one has detached or freed is passed over.
@@ -379,7 +391,7 @@ t_hashtab* reg_object_namespace_lookup(t_symbol* name_space) noexcept { return n
 static void add_client(Registration* registration, t_object* client)
 {
     auto* x = registration->object;
-    if (std::count(registration->clients.begin(), registration->clients.end(), client)) {
+    if (has_client(registration, client)) {
         if (is_debugging)
             post("object_attach: object %p is already attached to object %p", static_cast<void*>(client), static_cast<void*>(x));
         return;
@@ -476,9 +488,13 @@ void detach_from_all(t_object* x, Extra* extra)
             remove_client(registration, x);
     if (!(extra->flags & Extra::SUBSCRIBES))
         return;
-    for (auto& [name, entries] : subscriptions)
-        std::erase_if(entries, [&](auto& subscription) { return subscription.client == x; });
-    std::erase_if(subscriptions, [](auto& of_name) { return of_name.second.empty(); });
+    for (auto* name : subscribed_names[x])
+        if (auto entry = subscriptions.find(name); entry != subscriptions.end()) {
+            std::erase_if(entry->second, [&](auto& subscription) { return subscription.client == x; });
+            if (entry->second.empty())
+                subscriptions.erase(entry);
+        }
+    subscribed_names.erase(x);
 }
 
 // ---- subscribing: attached as soon as somebody has the name -------------------------------------------------------------
@@ -496,6 +512,7 @@ void* object_subscribe(t_symbol* name_space, t_symbol* name, t_symbol* class_nam
                 entries.begin(), entries.end(), [&](auto& s) { return s.client == client && s.name_space == name_space; }))
             return nullptr;
         entries.push_back({ name_space, name, class_name, client });
+        subscribed_names[client].push_back(name);
         set_extra_flags(client, Extra::SUBSCRIBES);
     }
     auto* x = static_cast<t_object*>(object_attach(name_space, name, client));
@@ -516,6 +533,9 @@ int32_t object_unsubscribe(t_symbol* name_space, t_symbol* name, t_symbol*, void
             return -1;
         if (entry->second.empty())
             subscriptions.erase(entry);
+        auto& names = subscribed_names[static_cast<t_object*>(client)];
+        if (auto one = std::find(names.begin(), names.end(), name); one != names.end())
+            names.erase(one);      // it may have the same name in another namespace
     }
     object_detach(name_space, name, client);
     return 0;

@@ -324,7 +324,7 @@ void jdataview_redrawcell(t_jdataview* dv, t_symbol* column, void* id) noexcept
     else if (dv->column(column))
         notify_cell(dv, column, id, { sym::onecellchanged }, 0);
     else
-        dv->notify(sym::cellschanged);
+        dv->redraw_soon();
 }
 
 void jdataview_showrow(t_jdataview* dv, void* id) noexcept { dv->notify(sym::showrow, id); }

@@ -111,8 +111,9 @@ const DataViewComponent::Notification* DataViewComponent::findNotification(t_sym
             [](C& c, const void* data) {
                 if (auto* component = c.cellComponent(cell(data)))
                     component->setEnabled(cell(data).value);
+                c.m_dataview->redraw_soon();      // once, however many cells there are
             },
-            N::REPAINT },
+            N::NOTHING },
         { sym::rowenabled, [](C& c, const void* data) { c.enableRow(cell(data)); }, N::NOTHING },
         { sym::editcell, [](C& c, const void* data) { c.editCell(cell(data)); }, N::NOTHING },
         { sym::wantfree, [](C& c, const void*) { c.m_wantsFree = true; }, N::NOTHING },

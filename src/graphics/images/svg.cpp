@@ -4,6 +4,9 @@
 
 #include <expat.h>
 
+#include <ranges>
+#include <span>
+
 #include "core/base/number.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/context.h"
@@ -15,6 +18,42 @@ struct t_jsvg {
 namespace {
 
 constexpr const char* dash_array = "stroke-dasharray";
+
+using XmlElements = std::vector<std::unique_ptr<juce::XmlElement>>;
+
+// Only at the front is there a place that needs no search.
+void adopt(juce::XmlElement& parent, std::span<std::unique_ptr<juce::XmlElement>> members)
+{
+    for (auto& member : std::views::reverse(members))
+        parent.prependChildElement(member.release());
+}
+
+// JUCE measures a group anew with each of its members. So long runs of shapes get groups of their own, which change nothing else.
+XmlElements in_groups(XmlElements members)
+{
+    constexpr size_t most = 64;
+    static const juce::StringArray drawn { "g", "path", "rect", "circle", "ellipse", "line", "polyline", "polygon", "text",
+        "use" };
+    auto is_drawn = [](auto& member) { return drawn.contains(member->getTagNameWithoutNamespace()); };
+    for (size_t before = 0; members.size() > most && members.size() != before;) {
+        before = members.size();
+        XmlElements grouped;
+        for (size_t i = 0; i < before;) {
+            size_t end = i;
+            while (end < std::min(before, i + most) && is_drawn(members[end]))
+                ++end;
+            if (end <= i + 1) {
+                grouped.push_back(std::move(members[i++]));
+                continue;
+            }
+            grouped.push_back(std::make_unique<juce::XmlElement>("g"));
+            adopt(*grouped.back(), std::span(members).subspan(i, end - i));
+            i = end;
+        }
+        members = std::move(grouped);
+    }
+    return members;
+}
 
 // Parses the text into juce::XmlElements with Expat. JUCE's own parser follows nesting and entities without limit.
 class DocumentReader {
@@ -35,6 +74,11 @@ public:
 private:
     static constexpr size_t deepest = 512;
 
+    struct OpenElement {
+        std::unique_ptr<juce::XmlElement> element;
+        XmlElements members;
+    };
+
     static DocumentReader& self(void* reader) { return *static_cast<DocumentReader*>(reader); }
 
     static void begin(void* reader, const char* name, const char** attributes)
@@ -48,18 +92,24 @@ private:
         auto element = std::make_unique<juce::XmlElement>(text_of(name));
         for (; *attributes; attributes += 2)
             element->setAttribute(text_of(attributes[0]), text_of(attributes[1]));
-        auto* opened = element.get();
-        if (r.m_open.empty())
-            r.m_document = std::move(element);
-        else
-            r.m_open.back()->addChildElement(element.release());
-        r.m_open.push_back(opened);
+        r.m_open.push_back({ std::move(element), {} });
     }
 
     static void end(void* reader, const char*)
     {
-        self(reader).add_text();
-        self(reader).m_open.pop_back();
+        auto& r = self(reader);
+        r.add_text();
+        auto [element, members] = std::move(r.m_open.back());
+        r.m_open.pop_back();
+        if (element->hasTagNameIgnoringNamespace("svg") || element->hasTagNameIgnoringNamespace("g")) {
+            std::erase_if(members, [](auto& member) { return member->isTextElement(); });      // the space between shapes
+            members = in_groups(std::move(members));
+        }
+        adopt(*element, members);
+        if (r.m_open.empty())
+            r.m_document = std::move(element);
+        else
+            r.m_open.back().members.push_back(std::move(element));
     }
 
     static void characters(void* reader, const char* text, int length) { self(reader).m_text.append(text, size_t(length)); }
@@ -68,13 +118,13 @@ private:
     void add_text()
     {
         if (!m_text.empty())
-            m_open.back()->addTextElement(text_of(m_text.c_str()));
+            m_open.back().members.emplace_back(juce::XmlElement::createTextElement(text_of(m_text.c_str())));
         m_text.clear();
     }
 
     XML_Parser m_parser;
     std::unique_ptr<juce::XmlElement> m_document;
-    std::vector<juce::XmlElement*> m_open;
+    std::vector<OpenElement> m_open;
     std::string m_text;
 };
 

@@ -9,6 +9,9 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
+#include <chrono>
+#include <cstring>
 #include <memory>
 #include <optional>
 #include <string>
@@ -35,7 +38,11 @@ public:
 private:
     static constexpr int most_groups = 256;      // the whole match counts as one
 
-    int find(std::string_view subject, int start, int options, int* offsets) const;
+    using Time = std::chrono::steady_clock::time_point;
+
+    void note_beginnings(const char* text, unsigned long options);
+    int match(std::string_view subject, int start, int options, int* offsets) const;
+    int find(std::string_view subject, int start, int options, int* offsets, Time deadline) const;
     int next_start(std::string_view subject, int start) const;
 
     struct Free {
@@ -46,6 +53,8 @@ private:
     std::unique_ptr<pcre_extra, Free> m_study;
     int m_group_count = 1;
     bool m_has_long_newlines = false;      // the pair CR LF is one
+    bool m_begins_anywhere = false;        // and not only where the text or a line begins
+    std::bitset<256> m_first_bytes;        // with which a match may begin
 };
 
 bool Pattern::compile(const char* text, t_object* x)
@@ -75,17 +84,53 @@ bool Pattern::compile(const char* text, t_object* x)
         || standard == ('\r' << 8 | '\n') || standard < 0;
     m_code = std::move(code);
     m_study = std::move(study);
+    pcre_fullinfo(m_code.get(), m_study.get(), PCRE_INFO_OPTIONS, &options);
+    note_beginnings(text, options);
     return true;
 }
 
+void Pattern::note_beginnings(const char* text, unsigned long options)
+{
+    int kind = 0;      // 1: a fixed letter, 2: only where lines begin
+    pcre_fullinfo(m_code.get(), m_study.get(), PCRE_INFO_FIRSTCHARACTERFLAGS, &kind);
+    m_begins_anywhere = !(options & PCRE_ANCHORED) && kind != 2 && !std::strstr(text, "(*");      // verbs may end a search
+    const unsigned char* table = nullptr;
+    pcre_fullinfo(m_code.get(), m_study.get(), PCRE_INFO_FIRSTTABLE, &table);
+    uint32_t letter = 0;
+    if (kind == 1)
+        pcre_fullinfo(m_code.get(), m_study.get(), PCRE_INFO_FIRSTCHARACTER, &letter);
+    m_first_bytes.reset();
+    for (size_t i = 0; i < 256; ++i)
+        m_first_bytes[i] = kind == 1 && letter < 0x80 ? (i | 0x20) == (letter | 0x20) : !table || (table[i / 8] >> i % 8 & 1);
+}
+
 // The limits keep a pattern from running for hours, and its recursion within a thread's stack.
-int Pattern::find(std::string_view subject, int start, int options, int* offsets) const
+int Pattern::match(std::string_view subject, int start, int options, int* offsets) const
 {
     pcre_extra extra = m_study ? *m_study : pcre_extra {};
     extra.flags |= PCRE_EXTRA_MATCH_LIMIT | PCRE_EXTRA_MATCH_LIMIT_RECURSION;
     extra.match_limit = std::clamp<unsigned long>(100'000'000 / (subject.size() + 1), 100'000, 1'000'000);
     extra.match_limit_recursion = 5000;
     return pcre_exec(m_code.get(), &extra, subject.data(), int(subject.size()), start, options, offsets, 3 * most_groups);
+}
+
+// PCRE counts its limit anew at each place where a match may begin, so a long text is searched place by place, until the deadline.
+int Pattern::find(std::string_view subject, int start, int options, int* offsets, Time deadline) const
+{
+    constexpr size_t many = 1000;
+    if (subject.size() < many || !m_begins_anywhere || (options & PCRE_ANCHORED))
+        return match(subject, start, options, offsets);
+    for (;; start = next_start(subject, start)) {
+        while (start < int(subject.size()) && !m_first_bytes[uint8_t(subject[size_t(start)])])
+            ++start;
+        if (start > int(subject.size()))
+            return PCRE_ERROR_NOMATCH;
+        if (int count = match(subject, start, options | PCRE_ANCHORED, offsets); count != PCRE_ERROR_NOMATCH)
+            return count;
+        options |= PCRE_NO_UTF8_CHECK;
+        if (std::chrono::steady_clock::now() > deadline)
+            return PCRE_ERROR_MATCHLIMIT;
+    }
 }
 
 int Pattern::next_start(std::string_view subject, int start) const
@@ -103,11 +148,13 @@ int Pattern::next_start(std::string_view subject, int start) const
 int Pattern::find_all(std::string_view subject, std::vector<Match>& matches, t_object* x) const
 {
     constexpr size_t most_text = 1 << 26;      // groups may hold the same text again and again
+    constexpr std::chrono::seconds longest { 10 };
+    auto deadline = std::chrono::steady_clock::now() + longest;
     int offsets[3 * most_groups];
     int start = 0, options = 0;
     size_t length = 0;
     while (start <= int(subject.size())) {
-        int count = find(subject, start, options, offsets);
+        int count = find(subject, start, options, offsets, deadline);
         if (count == PCRE_ERROR_NOMATCH) {
             if (options == 0 || start == int(subject.size()))
                 break;
@@ -115,7 +162,7 @@ int Pattern::find_all(std::string_view subject, std::vector<Match>& matches, t_o
             options = PCRE_NO_UTF8_CHECK;
             if (start > int(subject.size()))
                 break;
-            count = find(subject, start, options, offsets);
+            count = find(subject, start, options, offsets, deadline);
             if (count == PCRE_ERROR_NOMATCH)
                 break;
         }

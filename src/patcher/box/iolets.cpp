@@ -161,7 +161,7 @@ void jbox_sortconnections(t_outlet* o)
     });
 }
 
-void t_jpatchline::sort() { jbox_sortconnections(outlet); }
+void t_jpatchline::sort() { patcher->cord_joined(outlet); }
 
 // ---- a box that moved, or holds another object ----------------------------------------------------------------------
 
@@ -174,7 +174,7 @@ void box_moved(t_jbox* b)
         return;
     auto* name = object_classname(b);
     if (name == sym::inlet || name == sym::outlet)
-        sort_iolet(b);
+        b->patcher->iolet_moved(b);
 }
 
 void sort_iolet(t_jbox* b)

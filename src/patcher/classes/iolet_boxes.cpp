@@ -37,7 +37,7 @@ public:
     void ready()
     {
         if (holder() && !patcher->is_building())
-            sort_iolet(this);
+            patcher->iolet_moved(this);
     }
 
     // Frees the cords at the holding box first, while they can still be found by this inlet or outlet.
@@ -59,6 +59,8 @@ public:
         auto* outer = holder();
         if (!outer || !outer->object)
             return 0;
+        if (patcher->gathered)
+            patcher->gathered->sort_iolets();
         End* end;
         if constexpr (is_inlet)
             end = outer->object->inlets;

@@ -128,9 +128,8 @@ void t_jpatchline::disconnect()
     notify_objects(this, CORD_REMOVED);
 }
 
-void t_jpatchline::moved()
+void t_jpatchline::tell_moved()
 {
-    sort();
     if (outlet)
         notify_objects(this, CORD_MOVED);
 }

@@ -22,9 +22,9 @@ struct t_jpatchline : kiv::Object {
     int32_t complete(t_object* box, int32_t number);         // sets the missing end; -1 when it can't be joined
     bool is_whole() const { return outlet != nullptr; }      // false while the user is still drawing the cord
     void appear();                                           // notifies the views of the new cord
-    void sort();          // orders the outlet's connections; once per outlet is enough for many cords
-    void moved();         // an end has moved: sorts, and notifies the objects at both ends
-    void renumber();      // after the ends of a box have changed
+    void sort();            // orders the outlet's connections; once per outlet is enough for many cords
+    void tell_moved();      // an end has moved: sorts, and notifies the objects at both ends
+    void renumber();        // after the ends of a box have changed
 
     t_pt start() const;
     t_pt end() const;

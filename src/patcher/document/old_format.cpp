@@ -238,17 +238,20 @@ static void name_newest_box(t_jpatcher* p, t_symbol* name)
 
 // ---- cords ----------------------------------------------------------------------------------------------------------
 
+// Cords come one after another: the boxes are only listed anew when others have been made since.
+static t_jbox* numbered_box(t_jpatcher* p, int32_t index)
+{
+    static std::vector<t_jbox*> boxes;
+    if (boxes.empty() || boxes.front() != p->first_box() || int32_t(boxes.size()) != p->box_count())
+        boxes = p->boxes();
+    return index >= 0 && index < boxes_of_text(p) && is_object(boxes[size_t(index)]) ? boxes[size_t(index)] : nullptr;
+}
+
 bool connect_in_old_form(t_jpatcher* p, kiv::Atoms atoms)
 {
     if (atoms.size() < 4 || std::any_of(atoms.begin(), atoms.begin() + 4, [](auto& a) { return a.type != ATOM_LONG; }))
         return false;
-    auto box_at = [&](int32_t index) {
-        auto* b = index >= 0 && index < boxes_of_text(p) ? p->first_box() : nullptr;
-        while (b && index-- > 0)
-            b = b->place->before;
-        return b;
-    };
-    auto *source = box_at(atoms[0].l), *destination = box_at(atoms[2].l);
+    auto *source = numbered_box(p, atoms[0].l), *destination = numbered_box(p, atoms[2].l);
     int32_t outlet = atoms[1].l, inlet = atoms[3].l;
     if (!source || !destination || !ensure_outlet(source, outlet) || !ensure_inlet(destination, inlet)
         || jpatcher_connectboxes(source, p, outlet, destination, inlet, -1, p->creates_hidden) != 0) {

@@ -156,7 +156,7 @@ void t_jpatcher::leave_box(t_jbox* b)
         unlink(b, m_backmost, m_frontmost);
         --m_box_count;
         forget(m_ids, b->id, b);
-        forget(m_names, b->varname, b);
+        forget_name(b);
     }
     delete std::exchange(b->place, nullptr);
 }
@@ -229,22 +229,57 @@ void t_jpatcher::translate(t_symbol* old_name, t_symbol* new_name)
         (*m_translation)[old_name] = new_name;
 }
 
+// "knob[3]" is "knob" and 3. A name without a number has 0.
+static std::pair<std::string, int32_t> stem_and_number(const t_symbol* name)
+{
+    std::string stem = name->name;
+    auto bracket = stem.rfind('[');
+    if (!stem.ends_with(']') || bracket == stem.npos)
+        return { stem, 0 };
+    int32_t number = std::atoi(stem.c_str() + bracket + 1);
+    stem.resize(bracket);
+    return { stem, number };
+}
+
 // The wanted name, or else the first that is accepted with a number, which takes the place of one that it has.
-template<class Accept> static t_symbol* first_accepted(t_symbol* wanted, Accept accepts)
+template<class Accept> t_symbol* t_jpatcher::first_accepted(t_symbol* wanted, const t_symbol* present, Accept accepts) const
 {
     if (accepts(wanted))
         return wanted;
-    std::string stem = wanted->name;
-    if (auto bracket = stem.rfind('['); stem.ends_with(']') && bracket != stem.npos)
-        stem.resize(bracket);
-    for (int32_t number = 1;; ++number)
-        if (auto* name = gensym((stem + '[' + std::to_string(number) + ']').c_str()); accepts(name))
+    auto stem = stem_and_number(wanted).first;
+    auto [own_stem, own_number] = stem_and_number(present);
+    int32_t number = 1;
+    {
+        Locked lock(m_boxes_lock);
+        if (auto known = m_free_numbers.find(stem); known != m_free_numbers.end())
+            number = known->second;
+    }
+    if (own_stem == stem && own_number > 0)
+        number = std::min(number, own_number);
+    for (;; ++number)
+        if (auto* name = gensym((stem + '[' + std::to_string(number) + ']').c_str()); accepts(name)) {
+            Locked lock(m_boxes_lock);
+            m_free_numbers[stem] = number;
             return name;
+        }
 }
 
 t_symbol* t_jpatcher::unique_name(t_symbol* wanted) const
 {
-    return first_accepted(wanted, [this](t_symbol* name) { return !box_by_name(name); });
+    return first_accepted(wanted, sym::empty, [this](t_symbol* name) { return !box_by_name(name); });
+}
+
+// The caller holds the lock.
+void t_jpatcher::forget_name(const t_jbox* b)
+{
+    if (find(m_names, b->varname) != b)
+        return;
+    m_names.erase(b->varname);
+    if (m_free_numbers.empty())
+        return;
+    auto [stem, number] = stem_and_number(b->varname);
+    if (auto known = m_free_numbers.find(stem); number > 0 && known != m_free_numbers.end())
+        known->second = std::min(known->second, number);
 }
 
 // Another thread may want the same name, so finding it free and taking it is one step.
@@ -253,7 +288,7 @@ bool t_jpatcher::take_name(t_jbox* b, t_symbol* name)
     Locked lock(m_boxes_lock);
     if (auto* holder = find(m_names, name); holder && holder != b)
         return false;
-    forget(m_names, b->varname, b);
+    forget_name(b);
     b->varname = name;
     if (name != sym::empty && b->place)      // the main thread may just have freed the box
         m_names[name] = b;
@@ -263,7 +298,8 @@ bool t_jpatcher::take_name(t_jbox* b, t_symbol* name)
 bool t_jpatcher::set_name(t_jbox* b, t_symbol* wanted)
 {
     auto* before = b->varname;
-    auto* name = wanted == before ? before : first_accepted(wanted, [=, this](t_symbol* name) { return take_name(b, name); });
+    auto* name =
+        wanted == before ? before : first_accepted(wanted, before, [=, this](t_symbol* name) { return take_name(b, name); });
     if (name == before)
         return false;
     if (b->boxstate & 1)
@@ -310,58 +346,108 @@ void t_jpatcher::enter_line(t_jpatchline* l)
             as_box(end)->place->cords.push_back(l);
 }
 
+// A hub loses its thousands of cords one by one, from either end.
+static void erase_cord(std::vector<t_jpatchline*>& cords, const t_jpatchline* l)
+{
+    for (size_t i = 0, size = cords.size(); i < size; ++i)
+        for (size_t place : { size - 1 - i, i })
+            if (cords[place] == l) {
+                cords.erase(cords.begin() + std::ptrdiff_t(place));
+                return;
+            }
+}
+
 void t_jpatcher::leave_line(t_jpatchline* l)
 {
     assert_main_thread();
     (l->previous ? l->previous->next : m_first_line) = l->next;
     (l->next ? l->next->previous : m_last_line) = l->previous;
     for (auto* end : { l->box1, l->box2 })
-        if (auto* place = end ? as_box(end)->place : nullptr) {
-            auto& cords = place->cords;
-            if (auto found = std::find(cords.rbegin(), cords.rend(), l); found != cords.rend())
-                cords.erase(std::next(found).base());
-        }
-}
-
-static void end_moved(t_jpatchline* l, bool has_moved_end)
-{
-    if (has_moved_end)
-        l->moved();
-    l->changed();
+        if (auto* place = end ? as_box(end)->place : nullptr)
+            erase_cord(place->cords, l);
 }
 
 void t_jpatcher::cords_moved(t_jbox* b)
 {
-    if (gathered_moves)
-        gathered_moves->m_boxes.push_back(b);
+    if (b->place->cords.empty())
+        return;
+    GatheredChanges changes(this);
+    changes.m_boxes.push_back(b);
+}
+
+void t_jpatcher::cord_joined(t_outlet* o)
+{
+    if (gathered)
+        gathered->m_outlets.push_back(o);
     else
-        for (auto* l : std::vector(b->place->cords))
-            if (is_object(l))
-                end_moved(l, l->box2 == b);
+        jbox_sortconnections(o);
 }
 
-GatheredMoves::GatheredMoves(t_jpatcher* p)
+void t_jpatcher::iolet_moved(t_jbox* iolet_box)
+{
+    if (gathered)
+        gathered->m_moved_iolets[object_classname(iolet_box) == sym::outlet] = iolet_box;
+    else
+        sort_iolet(iolet_box);
+}
+
+GatheredChanges::GatheredChanges(t_jpatcher* p)
     : m_patcher(p)
-    , m_outer(std::exchange(p->gathered_moves, this))
+    , m_outer(std::exchange(p->gathered, this))
 {
 }
 
-GatheredMoves::~GatheredMoves()
+void GatheredChanges::hand_over(GatheredChanges& outer)
 {
-    m_patcher->gathered_moves = m_outer;
-    if (m_outer || m_patcher->is_being_freed) {
-        if (m_outer)
-            m_outer->m_boxes.insert(m_outer->m_boxes.end(), m_boxes.begin(), m_boxes.end());
+    outer.m_boxes.insert(outer.m_boxes.end(), m_boxes.begin(), m_boxes.end());
+    outer.m_outlets.insert(outer.m_outlets.end(), m_outlets.begin(), m_outlets.end());
+    for (int i = 0; i < 2; ++i)
+        if (m_moved_iolets[i])
+            outer.m_moved_iolets[i] = m_moved_iolets[i];
+}
+
+void GatheredChanges::sort_iolets()
+{
+    for (auto*& moved : m_moved_iolets)
+        if (auto* b = std::exchange(moved, nullptr); is_object(b))
+            sort_iolet(b);
+}
+
+GatheredChanges::~GatheredChanges()
+{
+    if (!is_object(m_patcher))
+        return;
+    m_patcher->gathered = m_outer;
+    if (m_patcher->is_being_freed)
+        return;
+    if (m_outer) {
+        hand_over(*m_outer);
         return;
     }
-    std::unordered_map<t_jpatchline*, bool> cords;
+    sort_iolets();
+    std::vector<std::pair<t_jpatchline*, bool>> cords;      // and whether the end where it enters has moved
+    std::unordered_map<t_jpatchline*, size_t> places;
     for (auto* b : m_boxes)
         if (is_object(b) && b->place)
-            for (auto* l : b->place->cords)
-                cords[l] |= l->box2 == b;
+            for (auto* l : b->place->cords) {
+                auto [place, is_new] = places.try_emplace(l, cords.size());
+                if (is_new)
+                    cords.emplace_back(l, false);
+                cords[place->second].second |= l->box2 == b;
+            }
     for (auto [l, has_moved_end] : cords)
+        if (has_moved_end)
+            m_outlets.push_back(l->outlet);
+    std::sort(m_outlets.begin(), m_outlets.end());
+    m_outlets.erase(std::unique(m_outlets.begin(), m_outlets.end()), m_outlets.end());
+    for (auto* o : m_outlets)
+        jbox_sortconnections(o);
+    for (auto [l, has_moved_end] : cords) {
+        if (is_object(l) && has_moved_end)
+            l->tell_moved();
         if (is_object(l))
-            end_moved(l, has_moved_end);
+            l->changed();
+    }
 }
 
 // ---- surroundings ---------------------------------------------------------------------------------------------------

@@ -99,7 +99,9 @@ struct t_jpatcher : kiv::Object {
     std::vector<t_jpatchline*> lines() const;
     void enter_line(t_jpatchline* l);
     void leave_line(t_jpatchline* l);
-    void cords_moved(t_jbox* b);      // the cords of a moved box follow; deferred by GatheredMoves
+    void cords_moved(t_jbox* b);              // the cords of a moved box follow, as do the next two at the end of GatheredChanges
+    void cord_joined(t_outlet* o);            // it serves its cords in their order
+    void iolet_moved(t_jbox* iolet_box);      // the holding box gets its inlets or outlets in their order
 
     // ---- surroundings -----------------------------------------------------------------------------------------------
     t_jpatcher* parent() const;
@@ -243,22 +245,26 @@ struct t_jpatcher : kiv::Object {
     bool creates_hidden = false;
     bool is_being_freed = false;
 
-    class GatheredMoves* gathered_moves = nullptr;
+    class GatheredChanges* gathered = nullptr;
 
 private:
     static t_symbol* usual_toolbar();
     void build(t_dictionary* d);
     static void redraw(void* x, void* task);
 
+    template<class Accept> t_symbol* first_accepted(t_symbol* wanted, const t_symbol* present, Accept accepts) const;
     bool take_name(t_jbox* b, t_symbol* name);
+    void forget_name(const t_jbox* b);
 
-    mutable CriticalRegion m_boxes_lock;      // guards the order of boxes, their ids and their names; a leaf
+    mutable CriticalRegion m_boxes_lock;      // guards the next seven; a leaf
     t_jbox* m_backmost = nullptr;
     t_jbox* m_frontmost = nullptr;
     int32_t m_box_count = 0;
     int32_t m_last_id = 0;
     BoxMap m_ids;
     BoxMap m_names;
+    mutable std::unordered_map<std::string, int32_t>
+        m_free_numbers;      // of a name's stem: all numbers below this one are taken
     t_jpatchline* m_first_line = nullptr;
     t_jpatchline* m_last_line = nullptr;
     std::vector<t_object*> m_views;
@@ -271,19 +277,25 @@ private:
     std::atomic<t_object*> m_redraw_task = nullptr;      // made when the patcher first gets a view
 };
 
-// While it lives, boxes may move as often as they like: each cord that touches one of them follows once, at the end.
-class GatheredMoves {
+// While it lives, boxes may move and cords may come as often as they like. At the end each cord that touches a moved box follows once, and
+// each outlet is sorted once.
+class GatheredChanges {
 public:
-    explicit GatheredMoves(t_jpatcher* p);
-    ~GatheredMoves();
-    GatheredMoves(const GatheredMoves&) = delete;
-    GatheredMoves& operator=(const GatheredMoves&) = delete;
+    explicit GatheredChanges(t_jpatcher* p);
+    ~GatheredChanges();
+    void sort_iolets();      // now, if one of their boxes has moved
+    GatheredChanges(const GatheredChanges&) = delete;
+    GatheredChanges& operator=(const GatheredChanges&) = delete;
 
 private:
     friend struct t_jpatcher;
+    void hand_over(GatheredChanges& outer);
+
     t_jpatcher* m_patcher;
-    GatheredMoves* m_outer;
+    GatheredChanges* m_outer;
     std::vector<t_jbox*> m_boxes;
+    std::vector<t_outlet*> m_outlets;                    // with cords that are new or have moved
+    t_jbox* m_moved_iolets[2] { nullptr, nullptr };      // one for the inlets, one for the outlets
 };
 
 // Binds a symbol's thing for the length of a scope.

@@ -84,7 +84,7 @@ static void change_rects(t_jpatcher* p, kiv::Atoms atoms, void (*change)(t_rect&
         return;
     auto* which = atoms[0].s;
     double dx = atom_getfloat(&atoms[1]), dy = atom_getfloat(&atoms[2]);
-    GatheredMoves moves(p);
+    GatheredChanges changes(p);
     each_box(p, atoms.subspan(3), [&](t_jbox* b) {
         if (auto* present = jbox_rect(b, which)) {
             t_rect rect = *present;

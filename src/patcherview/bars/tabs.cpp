@@ -106,6 +106,23 @@ bool PatcherTabbedComponent::showsAlready(const std::vector<t_jpatcher*>& patche
     });
 }
 
+// Where tabs only go, the others stay as they are. Answers what is no longer shown.
+std::vector<PatcherTabbedComponent::Entry> PatcherTabbedComponent::removeTabsExcept(const std::vector<t_jpatcher*>& patchers)
+{
+    std::vector<Entry> removed;
+    size_t left = patchers.size();
+    for (size_t i = m_entries.size(); i-- > 0;) {
+        if (left > 0 && m_entries[i].patcher == patchers[left - 1]) {
+            --left;
+            continue;
+        }
+        removed.insert(removed.begin(), m_entries[i]);
+        m_entries.erase(m_entries.begin() + std::ptrdiff_t(i));
+        removeTab(int(i));
+    }
+    return removed;
+}
+
 void PatcherTabbedComponent::rebuildTabs(const std::vector<t_jpatcher*>& patchers)
 {
     if (m_is_rebuilding || showsAlready(patchers))
@@ -113,17 +130,21 @@ void PatcherTabbedComponent::rebuildTabs(const std::vector<t_jpatcher*>& patcher
     SafePointer<Component> self(this);
     auto* current = getCurrentTabView();
     m_is_rebuilding = true;
-    clearTabs();
-    auto stale = std::exchange(m_entries, {});
-    for (auto* patcher : patchers) {
-        auto old = std::ranges::find_if(stale, [&](auto& entry) { return entry.patcher == patcher && as_view(entry.view); });
-        auto entry = old != stale.end() ? std::exchange(*old, {}) : makeTabEntry(patcher);
-        if (!self)
-            return;
-        if (!as_view(entry.view))
-            continue;
-        m_entries.push_back(entry);
-        addTab(tab_name(patcher), juce::Colours::white, entry.view->canvas.get(), false);
+    auto stale = removeTabsExcept(patchers);
+    if (!showsAlready(patchers)) {
+        clearTabs();
+        stale.insert(stale.end(), m_entries.begin(), m_entries.end());
+        m_entries.clear();
+        for (auto* patcher : patchers) {
+            auto old = std::ranges::find_if(stale, [&](auto& entry) { return entry.patcher == patcher && as_view(entry.view); });
+            auto entry = old != stale.end() ? std::exchange(*old, {}) : makeTabEntry(patcher);
+            if (!self)
+                return;
+            if (!as_view(entry.view))
+                continue;
+            m_entries.push_back(entry);
+            addTab(tab_name(patcher), juce::Colours::white, entry.view->canvas.get(), false);
+        }
     }
     int index = indexOf(current);
     setCurrentTabIndex(index >= 0 ? index : getNumTabs() > 1 && getTabNames()[0] == menu_tab ? 1 : 0);

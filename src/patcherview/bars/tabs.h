@@ -45,6 +45,7 @@ private:
     juce::TabBarButton* createTabButton(const juce::String& name, int) override;
     void globalFocusChanged(juce::Component* focused) override;
     Entry makeTabEntry(t_jpatcher* patcher);
+    std::vector<Entry> removeTabsExcept(const std::vector<t_jpatcher*>& patchers);
     void freeViews(std::vector<Entry> entries);
     bool showsAlready(const std::vector<t_jpatcher*>& patchers) const;
 

@@ -230,7 +230,7 @@ void PatcherComponent::boxChanged(t_symbol* what, t_jbox* b)
     } else if (is(sym::patching_rect, sym::presentation_rect)) {
         countChange();
         c->updateZoomedBounds();
-        if (!patcher->gathered_moves)
+        if (!patcher->gathered)
             refreshCordsOf(b);
         requestLayout();
     } else if (is(sym::hidden)) {

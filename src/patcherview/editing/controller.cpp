@@ -89,6 +89,8 @@ int32_t t_jpatchercontroller::end()
         open_group().elements.push_back(group);
         return 0;
     } else {
+        if (is_object(patcher))
+            shorten_move(*group);
         history->push(group);
         if (is_object(patcher)) {
             jpatcher_dirty_propagate(patcher);
@@ -142,7 +144,11 @@ int32_t t_jpatchercontroller::replay(int32_t (t_jundo::*step)())
     object_retain(this);
     Edit edit(patcher);
     SizesInPoints as_recorded(patcher);
-    int32_t result = (history->*step)();
+    int32_t result;
+    {
+        GatheredChanges changes(patcher);
+        result = (history->*step)();
+    }
     if (result == 0 && is_object(patcher))
         jpatcher_dirty_propagate(patcher);
     object_release(this);

@@ -52,6 +52,7 @@ struct t_jpatchercontroller : kiv::Object {
     t_jundo_commandgroup& open_group() { return *m_transactions.back(); }
     void record_rects(t_symbol* which, Boxes boxes);      // the first in a transaction counts, and later ones do nothing
     void record_attribute(t_symbol* name, Objects objects);
+    void shorten_move(t_jundo_commandgroup& group);
     void record_order(Boxes boxes);
     void record_cords(t_jundo_commandgroup& group, const std::vector<t_jpatchline*>& cords);
     void record_removal(t_jundo_commandgroup& group, Boxes boxes);      // how to make them again, with their cords

@@ -47,6 +47,7 @@ t_word t_jpatchercontroller::make_cords(t_symbol*, kiv::Atoms atoms)
     if (atoms.empty())
         return -1;
     Transaction transaction(this, transaction_label(atoms.size() == 1 ? sym::insertline : sym::insertlines));
+    GatheredChanges changes(patcher);
     std::vector<t_atom> references, cords;
     int32_t result = 0;
     for (auto& atom : atoms) {

@@ -58,8 +58,59 @@ void t_jpatchercontroller::record_attribute(t_symbol* name, Objects objects)
     }
 }
 
+namespace {
+
+// The commands of a group and of those within it, as far as each restores a rectangle of the same kind; else none.
+bool collect_rects(const t_jundo_commandgroup& group, std::vector<const t_jundo_command*>& rects)
+{
+    for (auto* element : group.elements) {
+        if (object_class(element) == kiv::class_of<t_jundo_commandgroup>) {
+            if (!collect_rects(*static_cast<t_jundo_commandgroup*>(element), rects))
+                return false;
+            continue;
+        }
+        auto* command = static_cast<t_jundo_command*>(element);
+        if (command->message != sym::setboxrect || (!rects.empty() && name_in(command->atoms[0]) != name_in(rects[0]->atoms[0])))
+            return false;
+        rects.push_back(command);
+    }
+    return true;
+}
+
+}
+
+// Hundreds of boxes that were moved by one distance, and nothing else, are kept as that: a rectangle for each would fill the memory.
+void t_jpatchercontroller::shorten_move(t_jundo_commandgroup& group)
+{
+    constexpr size_t many = 100;
+    std::vector<const t_jundo_command*> rects;
+    if (!collect_rects(group, rects) || rects.size() < many)
+        return;
+    auto* which = name_in(rects[0]->atoms[0]);
+    std::vector<t_atom> move { as_atom(which) };
+    for (auto* command : rects) {
+        auto* b = box_in(command->atoms[2]);
+        if (!b)
+            return;
+        auto& now = *jbox_rect(b, which);
+        auto number = [&](size_t i) { return double(atom_getfloat(&command->atoms[i])); };
+        auto dx = as_atom(number(3) - now.x), dy = as_atom(number(4) - now.y);
+        if (move.size() == 1)
+            move.insert(move.end(), { dx, dy });
+        bool is_moved_back = now.x + atom_getfloat(&move[1]) == number(3) && now.y + atom_getfloat(&move[2]) == number(4);
+        if (!is_moved_back || now.width != number(5) || now.height != number(6))
+            return;
+        move.push_back(as_atom(b->id));
+    }
+    for (auto* element : std::exchange(group.elements, {}))
+        object_free(element);
+    group.add(sym::moveboxes, std::move(move));
+}
+
 std::vector<t_jbox*> from_back_to_front(t_jpatcher* p, Boxes boxes)
 {
+    if (boxes.size() < 2)
+        return { boxes.begin(), boxes.end() };
     std::unordered_set<t_jbox*> wanted(boxes.begin(), boxes.end());
     auto all = p->boxes();
     std::erase_if(all, [&](auto* b) { return !wanted.contains(b); });

@@ -84,7 +84,7 @@ t_rect BoxGesture::start_rect(t_jbox* b) const
 void BoxGesture::for_each_member(const std::function<void(Member&)>& step)
 {
     AssumeShowing assumed;
-    GatheredMoves moves(m_canvas.patcher);
+    GatheredChanges changes(m_canvas.patcher);
     for (size_t i = 0; i < m_members.size(); ++i) {
         auto m = m_members[i];
         if (m.box)

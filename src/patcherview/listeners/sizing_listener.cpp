@@ -146,7 +146,7 @@ class SizingPatcherComponentListener : public PatcherComponentListener, private 
                 m_guides.push_back(std::make_unique<AlignmentGuideComponent>(canvas, *line));
         if (!m_by_mouse || (found.left == 0 && found.top == 0 && found.right == 0 && found.bottom == 0))
             return;
-        GatheredMoves moves(canvas.patcher);
+        GatheredChanges changes(canvas.patcher);
         auto* which = rect_shown_in(view);
         for (auto* b : boxes)
             if (is_object(b) && !(b->nogrow && gesture.is_resizing()))
