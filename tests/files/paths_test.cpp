@@ -5,6 +5,8 @@
 #include <kiv/dictionary.h>
 #include <kiv/object.h>
 
+#include <sys/stat.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -239,6 +241,24 @@ TEST_F(Files, CanBeChosenAfterASearchOverTooManyFolders)
     t_pathid path;
     char name[name_size];
     EXPECT_EQ(path_frompathname((tree.name + "/chosen/note.txt").c_str(), &path, name), 0);
+}
+
+TEST_F(Files, OfFoldersWithoutEndAreNotAllTaken)
+{
+    for (auto* name : { "a/one.txt", "b/two.txt", "b/inner/three.txt", "c/four.txt" })
+        tree.write(name, "");
+    ASSERT_EQ(mkfifo((tree.name + "/b/pipe.txt").c_str(), 0600), 0);      // whoever opens it would wait
+    FileIndex search(nullptr, 2);
+    ASSERT_TRUE(search.add(tree.path("."), true));
+    EXPECT_TRUE(search.has_left_out(tree.path(".")));
+    EXPECT_EQ(search.folders().size(), 3u);
+    FoundFile found;
+    EXPECT_TRUE(search.find("two.txt", {}, found));
+    EXPECT_FALSE(search.find("pipe.txt", {}, found));
+    EXPECT_FALSE(search.find("four.txt", {}, found));
+    tree.write("b/another/five.txt", "");
+    search.read_again();
+    EXPECT_EQ(search.folders().size(), 3u);
 }
 
 TEST_F(Files, AreCopiedMovedAndDeleted)

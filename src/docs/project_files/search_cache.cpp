@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "core/base/post.h"
 #include "files/paths/names.h"
 
 bool is_skipped_project_folder(std::string_view name)
@@ -13,10 +14,15 @@ bool is_skipped_project_folder(std::string_view name)
 
 void SearchCache::rebuild(const std::vector<t_projectsearchpath>& entries)
 {
-    auto index = std::make_shared<FileIndex>(is_skipped_project_folder);
-    for (auto& entry : entries)
-        if (entry.is_enabled)
-            index->add(entry.path, entry.is_recursive);
+    auto index = std::make_shared<FileIndex>(is_skipped_project_folder, most_folders_of_entry);
+    for (auto& entry : entries) {
+        if (!entry.is_enabled)
+            continue;
+        index->add(entry.path, entry.is_recursive);
+        if (index->has_left_out(entry.path) && m_large_entries.insert(entry.path).second)
+            post_warn("project: %s has more than %d folders, and the rest of them is not searched", entry.folder->name,
+                int(most_folders_of_entry));
+    }
     std::lock_guard guard(m_lock);
     m_index.swap(index);
 }
@@ -43,7 +49,7 @@ std::string SearchCache::name_in_folder(t_pathid folder, std::string_view name)
     if (is_collective(folder))
         return path_fileexists(std::string(name).c_str(), folder) ? std::string(name) : std::string();
     if (struct stat status; stat(full_name_in(folder, name).c_str(), &status) == 0)
-        return S_ISDIR(status.st_mode) ? std::string() : std::string(name);
+        return S_ISREG(status.st_mode) ? std::string(name) : std::string();
 
     std::unique_lock guard(m_lock);
     auto& kept = m_single_folders[folder];

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "files/search/file_index.h"
@@ -23,9 +24,12 @@ struct t_projectsearchpath {
 // Whether lookups and scans pass over a subfolder of this name: it belongs to version control, or holds what was set aside.
 bool is_skipped_project_folder(std::string_view name);
 
+// A document may name the root of the disk, whose folders would keep the program busy and use up all path ids.
+constexpr size_t most_folders_of_entry = 10000;
+
 class SearchCache {
 public:
-    void rebuild(const std::vector<t_projectsearchpath>& entries);
+    void rebuild(const std::vector<t_projectsearchpath>& entries);      // says once which entry has too many folders
     void clear();
     bool is_built() const { return m_index != nullptr; }      // for the main thread
 
@@ -40,4 +44,5 @@ private:
     std::mutex m_lock;      // for the two members, not for the indices
     std::shared_ptr<FileIndex> m_index;
     std::unordered_map<t_pathid, std::shared_ptr<FileIndex>> m_single_folders;
+    std::unordered_set<t_pathid> m_large_entries;      // that were said to be
 };

@@ -46,7 +46,7 @@ void erase(t_project* x, int32_t index) { x->search_entries.erase(x->search_entr
 // The entry's folder, and its subfolders when it is recursive.
 std::vector<t_pathid> folders_of(const Entry& entry)
 {
-    FileIndex index(is_skipped_project_folder);
+    FileIndex index(is_skipped_project_folder, most_folders_of_entry);
     index.add(entry.path, entry.is_recursive);
     return index.folders();
 }

@@ -15,8 +15,11 @@
 #include "core/containers/dictionary.h"
 #include "docs/reference/page_folders.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
+#include "files/paths/url.h"
 #include "files/preferences/languages.h"
 #include "files/search/class_reference.h"
+#include "files/search/search_path.h"
 
 namespace {
 
@@ -75,8 +78,12 @@ std::vector<t_symbol*> names_of_class(t_symbol* name)
 
 }
 
+// A page of the documentation is the program's own, also when a file of that name lies beside a document.
 t_symbol* address_of_file(const std::string& name)
 {
+    auto file = name.substr(0, name.find_first_of("#?"));
+    if (FoundFile own; locate_own_file(file, {}, own))
+        return gensym(("file://" + percent_encoded(full_name_in(own.path, own.name)) + name.substr(file.size())).c_str());
     char url[name_size];
     return !name.empty() && path_tofileurl(name.c_str(), url) == 0 ? gensym(url) : nullptr;
 }

@@ -40,9 +40,6 @@ void show_linked_page(void*, int32_t argc, t_atom* argv)
         return;
     std::string file = name->name;
     file += type == sym::tutorial ? tutorial_suffix : type == sym::vignette ? vignette_suffix : "";
-    char found[name_size];
-    if (t_pathid path = 0; put_name(found, file) && locatefile_extended(found, &path, nullptr, nullptr, 0) == 0)
-        file = full_name_in(path, found);
     t_atom page = as_atom(gensym(file.c_str()));
     object_method_typed(sym::kiv->thing, sym::showdoc, 1, &page, nullptr);
 }

@@ -13,11 +13,13 @@
 
 #include "core/text/characters.h"
 #include "core/text/formatted_text.h"
+#include "docs/reference/page_address.h"
 #include "files/database/database.h"
 #include "files/markup/xml_text.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/url.h"
+#include "files/search/search_path.h"
 
 namespace {
 
@@ -87,10 +89,10 @@ std::string as_piece_of_link(std::string_view file_name) { return percent_encode
 
 std::string document_item(const Row& row, std::string_view wanted)
 {
-    char url[name_size];
-    if (path_tofileurl(row[FILE_NAME].c_str(), url) != 0)
+    auto* address = address_of_file(row[FILE_NAME]);
+    if (!address)
         return {};
-    return "\t\t<li><a href=\"" + xml_escaped(url) + "\">" + xml_escaped(row[TITLE]) + "</a>\n\t\t<p>"
+    return "\t\t<li><a href=\"" + xml_escaped(address->name) + "\">" + xml_escaped(row[TITLE]) + "</a>\n\t\t<p>"
         + search_excerpt(row[TEXT], wanted) + "</p></li>\n";
 }
 
@@ -164,12 +166,11 @@ void copy_styles(const Folders& folders)
         { "vignettes/_vandrel_vig_common.xsl", SEARCH },
         { "vignettes/core/_vandrel_vig.xsl", SEARCH },
     };
-    char first[name_size] = "_vandrel_common.css";
-    t_pathid source = 0;
-    if (locatefile_extended(first, &source, nullptr, nullptr, 0) != 0)
+    FoundFile first;
+    if (!locate_own_file("_vandrel_common.css", {}, first))
         return;
     for (auto [name, folder] : styles)
-        if (FilePlace file; place_of(full_name_in(source, name), file) && path_fileexists(file.name.c_str(), file.path))
+        if (FilePlace file; place_of(full_name_in(first.path, name), file) && path_fileexists(file.name.c_str(), file.path))
             path_copyfile(file.path, file.name.c_str(), folders[folder], file.name.c_str());
 }
 

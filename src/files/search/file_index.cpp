@@ -31,10 +31,13 @@ struct FileIndex::Folder {
     size_t number = 0;
     Place place {};
     std::vector<File> files;
+    std::shared_ptr<size_t>
+        room;      // how many subfolders may still come below the folder that was added; 0: some may be left out
 };
 
-FileIndex::FileIndex(NameTest skips_subfolder)
+FileIndex::FileIndex(NameTest skips_subfolder, size_t most_subfolders)
     : m_skips_subfolder(skips_subfolder)
+    , m_most_subfolders(most_subfolders)
 {
 }
 
@@ -60,11 +63,15 @@ bool FileIndex::read(Folder& folder)
         std::string_view name = entry->d_name;
         if (name.starts_with('.'))      // hidden, or the folder itself
             continue;
-        bool is_folder = entry->d_type == DT_DIR;
+        bool is_folder = entry->d_type == DT_DIR, is_file = entry->d_type == DT_REG;
         if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) {
             struct stat status;
-            is_folder = fstatat(directory.descriptor(), entry->d_name, &status, 0) == 0 && S_ISDIR(status.st_mode);
+            bool is_there = fstatat(directory.descriptor(), entry->d_name, &status, 0) == 0;
+            is_folder = is_there && S_ISDIR(status.st_mode);
+            is_file = !is_there || S_ISREG(status.st_mode);
         }
+        if (!is_folder && !is_file)      // whoever opens a pipe waits until somebody writes into it
+            continue;
         auto key = name_key(name);
         size_t base_size = key.size() - suffix_of(key).size();
         folder.files.push_back({ &folder, std::string(name), std::move(key), base_size, is_folder });
@@ -126,12 +133,16 @@ size_t FileIndex::add_subfolders(size_t place)
     std::string prefix = parent.entry->name + (parent.entry->name.ends_with('/') ? "" : "/");
     ++place;
     for (auto& name : names) {
+        if (*parent.room == 0)
+            break;
         t_pathid id = path_newid(prefix + name, FolderUse::SEARCHED);
         if (id == 0 || m_by_id.contains(id))
             continue;
         auto folder = open(path_indexlookup(id), true);
         if (!folder)
             continue;
+        folder->room = parent.room;
+        --*folder->room;
         m_folders.insert(m_folders.begin() + ptrdiff_t(place), std::move(folder));
         place = add_subfolders(place);
     }
@@ -151,6 +162,7 @@ bool FileIndex::add(t_pathid path, bool with_subfolders)
         if (!folder)
             return false;
         folder->is_asked_for = true;
+        folder->room = std::make_shared<size_t>(m_most_subfolders);
         m_folders.push_back(std::move(folder));
     } else if (!with_subfolders || std::exchange(old->second->with_subfolders, true)) {
         return true;
@@ -160,6 +172,13 @@ bool FileIndex::add(t_pathid path, bool with_subfolders)
         add_subfolders(m_by_id[path]->number);
     number_folders();
     return true;
+}
+
+bool FileIndex::has_left_out(t_pathid path)
+{
+    std::lock_guard guard(m_lock);
+    auto found = m_by_id.find(path);
+    return found != m_by_id.end() && *found->second->room == 0;
 }
 
 void FileIndex::remove(t_pathid path, bool with_subfolders)
@@ -172,6 +191,7 @@ void FileIndex::remove(t_pathid path, bool with_subfolders)
         bool is_inside = with_subfolders && folder->entry->name.starts_with(entry->name + '/');
         if (folder->entry != entry && !is_inside)
             return false;
+        ++*folder->room;
         forget_files(*folder);
         m_places.erase(folder->place);
         m_by_id.erase(folder->entry->id);
@@ -224,6 +244,7 @@ void FileIndex::forget_lost_folders(const std::vector<const PathEntry*>& lost)
         if (folder->is_readable || folder->is_asked_for)
             return false;
         m_by_id.erase(folder->entry->id);
+        ++*folder->room;
         return true;
     });
 }
@@ -265,14 +286,15 @@ std::vector<std::string> FileIndex::base_names(Types types)
     return names;
 }
 
-const FileIndex::File* FileIndex::find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type)
+const FileIndex::File* FileIndex::find_complete(
+    std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type)
 {
     const File* best = nullptr;
     auto rank = [=](const File* file) { return std::pair(file->folder->number, file->name != name); };
     auto [first, last] = m_by_name.equal_range(key);
     for (auto at = first; at != last; ++at) {
         auto* file = at->second;
-        if (file->is_folder || (best && rank(best) <= rank(file)))
+        if (file->is_folder || (best && rank(best) <= rank(file)) || (is_searched && !is_searched(*file->folder->entry)))
             continue;
         uint32_t own = type_of_suffix(suffix_of(file->key), types);
         if (own == 0 && formats_of_suffix(suffix_of(file->key)).empty())
@@ -285,7 +307,8 @@ const FileIndex::File* FileIndex::find_complete(std::string_view name, std::stri
     return best;
 }
 
-const FileIndex::File* FileIndex::find_by_base(std::string_view name, std::string_view key, Types types, uint32_t& type)
+const FileIndex::File* FileIndex::find_by_base(
+    std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type)
 {
     using Rank = std::tuple<size_t, size_t, size_t, bool>;      // of the type, the suffix, the folder and the case
     const File* best = nullptr;
@@ -293,6 +316,8 @@ const FileIndex::File* FileIndex::find_by_base(std::string_view name, std::strin
     auto [first, last] = m_by_base.equal_range(key);
     for (auto at = first; at != last; ++at) {
         auto* file = at->second;
+        if (is_searched && !is_searched(*file->folder->entry))
+            continue;
         for (auto* format : formats_of_suffix(suffix_of(file->key))) {
             auto found = std::find(types.begin(), types.end(), format->type);
             auto place = size_t(found - types.begin());      // 0 without types
@@ -309,15 +334,15 @@ const FileIndex::File* FileIndex::find_by_base(std::string_view name, std::strin
     return best;
 }
 
-bool FileIndex::find(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+bool FileIndex::find(std::string_view name, Types types, FoundFile& found, uint32_t renewals, FolderTest is_searched)
 {
     std::lock_guard guard(m_lock);
     take_changes(renewals);
     auto key = name_key(name);
     uint32_t type = 0;
-    auto* file = find_complete(name, key, types, type);
+    auto* file = find_complete(name, key, types, is_searched, type);
     if (!file && type_of_suffix(suffix_of(key), types) == 0)
-        file = find_by_base(name, key, types, type);
+        file = find_by_base(name, key, types, is_searched, type);
     if (!file)
         return false;
     found = { file->folder->entry->id, file->name, type };

@@ -25,20 +25,24 @@ struct FoundFile {
 class FileIndex {
 public:
     using NameTest = bool (*)(std::string_view name);
-    explicit FileIndex(NameTest skips_subfolder = nullptr);
+    using FolderTest = bool (*)(const PathEntry& folder);
+    // Of each folder that is added, at most so many subfolders are taken.
+    explicit FileIndex(NameTest skips_subfolder = nullptr, size_t most_subfolders = SIZE_MAX);
     ~FileIndex();
 
     // Adds a folder behind the others; `with_subfolders` includes those that are made in it later. False when the folder can't
     // be read.
     bool add(t_pathid path, bool with_subfolders = false);
+    bool has_left_out(t_pathid path);      // whether an added folder has more subfolders than are taken
     void remove(t_pathid path, bool with_subfolders);
     void clear();
 
     // The first file of this name with one of the types, as the folders are ordered; in the same folder the one whose
     // name is exactly this comes before those that differ in case. Without one, and without a known suffix in the name,
     // the file that has the first suffix of the first type. Whoever asks several indices takes the reports in once, and
-    // passes the answer on.
-    bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
+    // passes the answer on. With a test only the folders that pass it are searched.
+    bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports(),
+        FolderTest is_searched = nullptr);
     std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
     std::vector<std::string> base_names(Types types);               // of the files that are found without their suffix
 
@@ -70,10 +74,11 @@ private:
     void forget_lost_folders(const std::vector<const PathEntry*>& lost);
     size_t add_subfolders(size_t place);
     void number_folders();
-    const File* find_complete(std::string_view name, std::string_view key, Types types, uint32_t& type);
-    const File* find_by_base(std::string_view name, std::string_view key, Types types, uint32_t& type);
+    const File* find_complete(std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type);
+    const File* find_by_base(std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type);
 
     const NameTest m_skips_subfolder;
+    const size_t m_most_subfolders;
     std::mutex m_lock;
     uint32_t m_renewals = 0;
     std::vector<std::unique_ptr<Folder>> m_folders;

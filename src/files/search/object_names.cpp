@@ -15,6 +15,7 @@
 #include "files/formats/plugin_properties.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "files/search/search_path.h"
 
 namespace {
 
@@ -142,12 +143,21 @@ int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* clas
     return result;
 }
 
-bool load_class_from_file(t_symbol* class_name)
+// A library beside a document, or in a project, never takes the place of one of the program's own.
+static bool locate_plugin(char (&name)[name_size], t_pathid& path)
 {
     constexpr uint32_t plugin[] = { kiv::file_type("iLaF") };
+    if (FoundFile found; collectives_find(name, plugin, found) || locate_own_file(name, plugin, found)) {
+        path = found.path;
+        return put_name(name, found.name);
+    }
+    return kiv::locate_file(name, &path, nullptr, plugin) == 0;
+}
+
+bool load_class_from_file(t_symbol* class_name)
+{
     char name[name_size];
     t_pathid path;
     nametab_filename(name, class_name);
-    return is_own_name(name) && kiv::locate_file(name, &path, nullptr, plugin) == 0
-        && loader_loadexternal(name, path, class_name) == 0;
+    return is_own_name(name) && locate_plugin(name, path) && loader_loadexternal(name, path, class_name) == 0;
 }

@@ -2,6 +2,8 @@
 
 #include <kiv/post.h>
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <atomic>
 
@@ -27,6 +29,7 @@ struct Root {
 };
 
 std::vector<Root> roots;                       // what the search list was built from
+std::vector<Root> own_roots;                   // the first of them, which belong to the program
 t_pathcache_fast* cache = nullptr;             // once it is built
 std::atomic<t_pathid> default_folder = 0;      // that of the document opened last
 
@@ -50,6 +53,8 @@ bool find_with_types(const std::string& full_name, Types types, FoundFile& found
         found = { place.path, {}, folder_type };
         return wants_folders(types);
     }
+    if (struct stat file; stat(full_name.c_str(), &file) == 0 && (S_ISFIFO(file.st_mode) || S_ISSOCK(file.st_mode)))
+        return false;      // whoever opens a pipe waits until somebody writes into it
     uint32_t type = type_of_file(full_name, types);
     if (type == 0 && !types.empty())
         return false;
@@ -139,6 +144,7 @@ void path_init()
         if (t_pathid path; path_subfolderid(application, folder, &path) == 0)
             path_build(path, true);
     search_paths().startup = search_paths().search;
+    own_roots = roots;
     is_standalone = path_fileexists(standalone_name().c_str(), application);
 }
 
@@ -400,6 +406,19 @@ int32_t path_tofileurl(const char* name, char* url) noexcept
         return -1;
     auto result = "file://" + percent_encoded(folder + (folder.ends_with('/') ? "" : "/") + found.name);
     return put_name(url, result.append(given.substr(end))) ? 0 : -1;
+}
+
+static bool is_own_folder(const PathEntry& folder)
+{
+    return std::ranges::any_of(own_roots, [&](auto& root) {
+        auto& name = path_indexlookup(root.path)->name;
+        return folder.id == root.path || (root.with_subfolders && folder.name.starts_with(name + '/'));
+    });
+}
+
+bool locate_own_file(std::string_view name, Types types, FoundFile& found)
+{
+    return cache && is_searchable(name) && cache->index.find(name, types, found, take_folder_reports(), is_own_folder);
 }
 
 std::vector<std::string> searchpath_basenames(Types types)

@@ -41,6 +41,9 @@ void helppath_set(t_symbol* folder);
 bool locatefile_globally(std::string_view name, Types types, FoundFile& found, uint32_t renewals);
 bool locatefile_beside(t_pathid own_folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals);
 
+// Looks only in the folders that belong to the program. For what no document may put something else in the place of.
+bool locate_own_file(std::string_view name, Types types, FoundFile& found);
+
 std::vector<std::string> searchpath_basenames(Types types);      // by which files are found without a suffix; one may come twice
 
 inline bool searches_thoroughly = false;      // reads all folders again before a file is given up
