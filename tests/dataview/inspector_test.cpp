@@ -278,7 +278,7 @@ TEST_F(Inspector, InstanceAttributesNeverReplaceOthers)
     rename_instance_attribute(row("untitled_attr_1"), gensym("note"));
     settle();
     EXPECT_EQ(cell(sym::value, "note"), "kept");
-    EXPECT_FALSE(row("untitled_attr_1"));
+    EXPECT_FALSE(row("untitled_attr_1") || object_attr_get(box, gensym("untitled_attr_1")));
     EXPECT_FALSE(run("removeattr", "hidden"));
     EXPECT_TRUE(run("removeattr", "note"));
     EXPECT_FALSE(row("note") || object_attr_get(box, gensym("note")));

@@ -117,6 +117,31 @@ TEST_F(Inspecting, ATableIsFilledFromTheKeyboard)
     EXPECT_EQ(count(made, "\"hint\":\"secondone\""), 1) << made;
 }
 
+TEST_F(Inspecting, ALongTextIsEditedInAWindowOfItsOwn)
+{
+    program.start({ program.home.write("work.kivpat", R"({"patcher": {"defrect": [60, 180, 500, 500], "locked": 0, "boxes": [
+        {"box": {"kivclass": "markup", "id": "a", "text": "one two", "patching_rect": [50, 50, 100, 100]}}]}})") });
+    work = window("work");
+    work.wait_until_drawn();
+    click(at(100, 100));
+    click(at(471, 533));
+    wait_for("the sidebar", [&] { return work.area().width > 900; });
+    click(at(677, 12));
+    work.wait_until_drawn();
+    click(at(885, 229));      // "edit", in the row "Source Text"
+    wait_for("the editor", [&] { return windows().back() != work; });
+    auto editor = windows().back();
+    editor.wait_until_drawn();
+    click(editor.at(200, 100));
+    key("ctrl+End");
+    type(" three");
+    keep_picture("inspector-long-text");
+    click(editor.at(-49, -27));      // OK
+    wait_until_gone(editor);
+    auto made = contents();
+    EXPECT_EQ(count(made, "\"text\":\"onetwothree\""), 1) << made;
+}
+
 TEST_F(Inspecting, AnAttributeBoxTakesTheKeysWhileThePatcherIsUnlocked)
 {
     open();

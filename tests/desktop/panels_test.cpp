@@ -90,6 +90,8 @@ TEST_F(Panels, ShowFontsChangesTheConsoleAndThenTwoBoxes)
     key("ctrl+t");
     auto fonts = window("Fonts");
     fonts.set_area({ 60, 60, 440, 330 });
+    Area names { fonts.at(12, 0).x, fonts.at(0, 60).y, 200, 160 };
+    EXPECT_TRUE(eventually([&] { return picture(names).count(0, 100) > 200; })) << "no font is offered";
     auto choose_size = [&](const char* size) {
         click(fonts.at(400, 38));
         key("ctrl+a");

@@ -128,6 +128,12 @@ TEST_F(Projects, TheWindowShowsOpensAddsAndRemovesItems)
     EXPECT_EQ(program.home.read("Song/second.kivpat"), patcher_saying("seconding"));
     double_click(row(2, 200));      // elsewhere, or it would be a triple click
     program.wait_for_line("dropped");
+
+    project.activate();
+    choose_in_project_menu(project, "e");      // Add Existing File
+    window("Open");
+    type(program.home.write("elsewhere/fourth.kivpat", patcher_saying("chosen")) + "\n");
+    EXPECT_TRUE(eventually([&] { return has_name(3); })) << "the chosen item";
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -214,6 +214,9 @@ TEST_F(Files, AreTakenApartAndPutTogether)
     EXPECT_EQ(path_frompathname((tree.name + "/Folder/").c_str(), &again, name), 0);
     EXPECT_STREQ(name, "");
     EXPECT_EQ(again, path);
+    setenv("HOME", tree.name.c_str(), 1);
+    EXPECT_EQ(path_frompathname("~/folder/file.txt", &again, name), 0);
+    EXPECT_EQ(again, path);
     EXPECT_EQ(path_frompathname((tree.name + "/none/file").c_str(), &again, name), -1);
     EXPECT_EQ(path_getname(path, name, &parent), 0);
     EXPECT_STREQ(name, "Folder");

@@ -10,6 +10,7 @@
 #include "core/base/collector.h"
 #include "core/containers/hashtab.h"
 #include "dataview/model/dataview.h"
+#include "support/events.h"
 #include "support/parameters.h"
 
 namespace {
@@ -36,6 +37,16 @@ struct Remote : kiv::Object {
     void set_index(int32_t index) { lastindex = index; }
     void relink() { ++relinks; }
     int32_t lastindex = -1, relinks = 0;
+};
+
+// Follows a parameter's automation, as plug-ins do.
+struct Follower : kiv::Object {
+    void notify(t_symbol*, t_symbol* message, void*, t_automation_notice* notice)
+    {
+        if (message == sym::param_automate)
+            heard += std::to_string(int(notice->value)) + ' ';
+    }
+    std::string heard;
 };
 
 class Hub : public testing::Test, protected ParameterPatcher {
@@ -334,6 +345,31 @@ TEST_F(Hub, TheWindowFollowsTheParameters)
     EXPECT_FALSE(is_object(window));
 }
 
+TEST_F(Hub, WhoFollowsAParameterHearsOfTheHostsValuesTheUsersAndAPlugIns)
+{
+    if (!kiv::class_of<Follower>)
+        kiv::Class<Follower>("test.follower", sym::nobox).raw<&Follower::notify>("notify");
+    auto* box = add("flonum", "@parameter_speedlim 0.");
+    load();
+    auto* parameter = parameter_object(box);
+    auto* follower = kiv::make<Follower>();
+    object_attach_byptr(follower, parameter);
+    auto change_thrice = [&](int32_t value) {
+        automate(0, value);
+        set(box, value + 1);
+        t_automation_notice notice { now(), 0, float(value + 2), 0, 0 };
+        object_method(parameter, sym::param_automate, &notice);
+    };
+    change_thrice(10);      // nobody has asked yet
+    object_method(parameter, gensym("parameter_autoclient_add"));
+    change_thrice(20);
+    object_method(parameter, gensym("parameter_autoclient_remove"));
+    change_thrice(30);
+    EXPECT_EQ(follower->heard, "20 21 22 ");
+    object_detach_byptr(follower, parameter);
+    object_free(follower);
+}
+
 TEST_F(Hub, AHostThreadAutomatesWhileParametersAreRenamedDeletedAndGathered)
 {
     std::vector<t_jbox*> boxes;
@@ -351,6 +387,14 @@ TEST_F(Hub, AHostThreadAutomatesWhileParametersAreRenamedDeletedAndGathered)
         }
         object_method(hub, gensym("setautomationvalue"), 0, 42.0, 1e9, 0.0, 0);
     });
+    auto follows = [](t_jbox* box) {
+        return comes_about([=] {
+            milf_idle();
+            return attribute_text(box, "valueof") != "0.";
+        });
+    };
+    EXPECT_TRUE(follows(boxes[0]));
+    EXPECT_TRUE(follows(boxes[1])) << "its values are deferred";
     for (auto* box : boxes) {
         for (int seen = rounds; rounds == seen;)
             std::this_thread::yield();

@@ -13,7 +13,9 @@
 #include "graphics/images/svg.h"
 #include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
+#include "support/file_tree.h"
 #include "support/first_classes.h"
+#include "support/own_process.h"
 #include "support/support.h"
 
 namespace {
@@ -57,6 +59,22 @@ TEST(ObjectData, EveryListedEntryHasADigestAndAPictureAndMakesItsBoxWithoutALine
             EXPECT_EQ(std::vector<std::string>(), posted());
         }
     object_free(p);
+}
+
+TEST(ObjectData, APackageDescribesItsBoxesButNoneOfTheProgram)
+{
+    if (has_run_in_own_process())      // packages are looked for when the program starts
+        return;
+    FileTree home;
+    setenv("HOME", home.name.c_str(), 1);
+    home.write("Documents/Kiv/Packages/Garden/interfaces/garden-obj-qlookup.json",
+        R"({"rake": {"digest": "Gathers leaves", "category": ["Garden"]}, "print": {"digest": "Something else"}})");
+    start_core();
+    auto* rake = objdata_entry(gensym("rake"));
+    ASSERT_TRUE(rake);
+    EXPECT_STREQ(rake->digest->name, "Gathers leaves");
+    EXPECT_TRUE(objdata_ismemberofcategory(gensym("rake"), gensym("Garden")));
+    EXPECT_STRNE(objdata_entry(sym::print)->digest->name, "Something else");
 }
 
 struct OtherObjectData : testing::Test {

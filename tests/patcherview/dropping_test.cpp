@@ -7,6 +7,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "dataview/model/dataview.h"
+#include "dataview/table/component.h"
 #include "patcher/box/drag.h"
 #include "patcherview/companions/circle_menu.h"
 #include "support/edited_patcher.h"
@@ -195,6 +196,28 @@ TEST_F(Watchpoints, RecordWhileMessagesAreTraced)
     EXPECT_EQ(record(l).count, 2051);
     EXPECT_EQ(record(l).history.size(), 2048);
     EXPECT_EQ(record(l).history.front().l, 1);
+}
+
+TEST_F(Watchpoints, TheirTableIsDrawnAgainForEachMessage)
+{
+    auto* l = watched(0, WIRETAP_WATCH);
+    auto* viewer = box("tapviewer", 100, 100, 500, 100);
+    auto* table = static_cast<t_jdataview*>(object_attr_getobj(viewer, gensym("dv")))->components.back();
+    table->setBufferedToImage(true);      // what nobody has drawn again stays as it was, as on the screen
+    auto picture = [&] {
+        juce::MemoryOutputStream file;
+        juce::PNGImageFormat().writeImageToStream(
+            table->getParentComponent()->createComponentSnapshot(table->getBoundsInParent()), file);
+        return file.getMemoryBlock();
+    };
+    trace_messages(true);
+    auto before = picture();
+    for (int value : { 123, 456 }) {
+        outlet_int(l->outlet, value);
+        sched_servicequeue();
+        EXPECT_NE(std::exchange(before, picture()), before) << value;
+    }
+    trace_disable();
 }
 
 TEST_F(Watchpoints, AreListedChangedAndRemovedInTheirTable)

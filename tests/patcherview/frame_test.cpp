@@ -14,6 +14,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
 #include "patcherview/bars/drawer.h"
@@ -306,6 +307,11 @@ TEST_F(Frames, TheDrawerWidensTheWindowOnceAndKeepsItsWidth)
     view->frame->drawer()->setSize(200, 10);
     EXPECT_EQ(controller->drawerwidth, 200);
     EXPECT_EQ(view->canvas->getWidth(), 590);
+
+    t_rect wanted { 200, 150, 500, 300 }, now {};
+    object_attr_set_rect(view, sym::rect, &wanted);
+    object_attr_get_rect(view, sym::rect, &now);
+    EXPECT_EQ(rounded(now), rounded(wanted));
     object_free(tool);
 }
 

@@ -140,13 +140,14 @@ public:
     Beater()
     {
         auto tick = +[](void* x, int32_t) { static_cast<Beater*>(x)->beat(); };
-        auto pass = +[](void* x) { ++static_cast<Beater*>(x)->passed; };
+        auto pass = +[](void* x) { ++calls, ++static_cast<Beater*>(x)->passed; };
         interval = time_new(this, sym::interval, reinterpret_cast<t_method>(tick), interval_flags);
         quantize = time_new(this, sym::quantize, nullptr, TIMEVALUE_TICKSONLY);
         place = time_new(this, sym::position, reinterpret_cast<t_method>(pass), place_flags);
     }
     void beat()
     {
+        ++calls;
         ++beats;
         if (is_metro)
             time_schedule(interval, nullptr);
@@ -160,6 +161,7 @@ public:
 
     t_time *interval, *quantize, *place;
     int beats = 0, passed = 0, reschedules = 0;
+    static inline int calls = 0;      // of all, also of those that are freed
     bool is_metro = false, is_last = false;
     double milliseconds = 0;
 };
@@ -345,21 +347,34 @@ TEST_F(TimeValues, MoveToAnotherTransport)
 
 TEST_F(TimeValues, GoWithTheirOwner)
 {
-    for (auto* interval : { "10 ms", "10 ticks" }) {
-        set(sym::interval, interval);
-        time_schedule(x->interval, nullptr);
-        x->is_last = true;
-        for (double end = now + 50; now < end;)
+    auto calls_within = [&](double milliseconds) {
+        Beater::calls = 0;
+        for (double end = now + milliseconds; now < end;)
             sched_tick(now += 1);
+        return Beater::calls;
+    };
+    auto replace_owner = [&] {
         object_collect();
         object_collect();
         x = kiv::make<Beater>();
+    };
+    for (auto* interval : { "10 ms", "10 ticks" }) {
+        SCOPED_TRACE(interval);
+        set(sym::interval, interval);
+        time_schedule(x->interval, nullptr);
+        x->is_last = true;
+        EXPECT_EQ(calls_within(50), 1);
+        replace_owner();
+        for (bool is_freed : { false, true }) {
+            set(sym::interval, interval);
+            time_schedule(x->interval, nullptr);
+            set(sym::position, (std::to_string(int(itm_getticks(transport)) + 20) + " ticks").c_str());
+            if (is_freed)
+                object_free(x);
+            EXPECT_EQ(calls_within(50), is_freed ? 0 : 2);
+        }
+        replace_owner();
     }
-    set(sym::interval, "10 ticks");
-    time_schedule(x->interval, nullptr);
-    object_free(std::exchange(x, nullptr));
-    for (double end = now + 50; now < end;)
-        sched_tick(now += 1);
 }
 
 }

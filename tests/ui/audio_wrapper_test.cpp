@@ -59,8 +59,9 @@ TEST(AudioWrapper, OpensTheChannelsAskedForAndReopensForNewSettings)
 {
     start_core();
     FileTree home;
-    // JUCE takes a device whose name begins with "dmix" for one that only plays.
-    home.write(".asoundrc", R"(pcm.dmix_speaker { type null; hint.description "Speaker" })");
+    // JUCE takes a device whose name begins with "dmix" for one that only plays, and with "dsnoop" for one that only records.
+    home.write(".asoundrc", R"(pcm.dmix_speaker { type null; hint.description "Speaker" }
+        pcm.dsnoop_microphone { type null; hint.description "Microphone" })");
     std::string own_home = getenv("HOME") ? getenv("HOME") : "";
     setenv("HOME", home.name.c_str(), 1);
     Heard heard {};
@@ -101,6 +102,11 @@ TEST(AudioWrapper, OpensTheChannelsAskedForAndReopensForNewSettings)
     EXPECT_EQ(heard.calls, calls);
     send("start");
     EXPECT_TRUE(comes_about([&] { return heard.calls > calls; }));
+
+    send("createdevice", gensym("Microphone"), gensym(""));
+    send("setchannels", 2, 3);
+    ASSERT_EQ(send("start"), 0);
+    EXPECT_TRUE(comes_about([&] { return heard.inputs == 2 && heard.outputs == 0; })) << "inputs need no outputs beside them";
     object_free(x);
 }
 

@@ -137,6 +137,9 @@ TEST_F(SoundFileObject, PlaysBothWaysWithoutGapsAndReportsItsEndOnce)
     ask("stop");
     EXPECT_EQ(play(64).back(), 0);
     EXPECT_EQ(ends, 1);
+    ask("start");
+    EXPECT_EQ(play(64), counts(0, 1, 64)) << "it goes on where it was stopped";
+    ask("stop");
 
     ask("loop", 0);
     set_speed(-1);
