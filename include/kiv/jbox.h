@@ -60,7 +60,7 @@ struct t_jbox {
     char editactive;
     t_symbol* prototypename;
     char objecttext;
-    char boxstate;               // 1: ready, 2: not laid out yet
+    char boxstate;               // 1: ready, 2: not laid out yet, 4: stands in the background
     char textjustification;      // 0: left, 1: centre, 2: right
     t_object* dropview;
     t_boxplace* place;

@@ -1,7 +1,7 @@
 // Folders and the files in them. A folder is known by its path id, a small number that holds as long as the program
 // runs; a file by its folder's path id and its name there, found whatever its case. Ids below 0 are folders, those from
 // 10 on open collectives, whose files can only be read. With id 0 a name is a full one, or stands in the folder of the
-// document opened last. Buffers for names hold 2048 bytes, those for a file's own name at least 512.
+// document that asks. Buffers for names hold 2048 bytes, those for a file's own name at least 512.
 #pragma once
 
 #include <kiv/sysfile.h>
@@ -21,7 +21,7 @@ enum { FILEINFO_FOLDER = 1 };
 KIV_BEGIN
 
 // ---- finding -----------------------------------------------------------------------------------------------------
-// Looks in the open collectives, beside the document opened last and in the search path for a file of one of the types,
+// Looks in the open collectives, beside the document that asks and in the search path for a file of one of the types,
 // in their order; with a count below 1 for any. A name without a suffix is completed. `name` becomes the file's own.
 int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept;
 

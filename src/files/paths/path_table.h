@@ -11,7 +11,7 @@ struct PathEntry {
     t_pathid id;
 };
 
-const PathEntry* path_indexlookup(t_pathid path);      // 0: the folder of the document opened last. Null when unknown
+const PathEntry* path_indexlookup(t_pathid path);      // 0: the folder of the document that asks. Null when unknown
 
 // The id of an existing folder, by its full name. The first function makes one when needed; the second returns 0 then.
 // There are few ids, and none is ever free again. So a search, which may meet any number of folders, leaves some to the user.
