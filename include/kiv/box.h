@@ -19,6 +19,32 @@
 // that is freed while it answers a message stays readable until that is over; its destructor runs later, on any thread, and
 // only gives back memory. What others can see of it ends in a public method `void closed()`, called at once. Its members
 // kiv::Clock (kiv/clock.h) and kiv::QueueElement (kiv/queue.h) call it later, and never once it was freed.
+//
+// Attributes that are typed into a box, as in "pulse @interval 200", are set by a create that takes all that was typed (include
+// kiv/attrargs.h; examples/plugin/pulse.cpp is the whole box):
+//
+//     static Pulse* create(kiv::Atoms typed)
+//     {
+//         auto* x = kiv::make<Pulse>();
+//         if (x)
+//             attr_args_process(x, static_cast<int32_t>(typed.size()), typed.data());
+//         return x;
+//     }
+//
+// The first attr_args_offset(size, data) atoms are the arguments before the first "@". Where create has typed parameters, as
+// Counter's has, an attribute only brings a complaint about the arguments.
+//
+// Methods, constructors and destructors must not throw: an exception that leaves one ends the whole program. Catch what a library
+// throws where you call it, and tell users with object_error (kiv/post.h).
+//
+// An object that makes or deletes an inlet or outlet while it lives tells its box before and after, so that the cords follow and
+// no message comes in between:
+//
+//     t_object* box = nullptr;
+//     object_obex_lookup(this, gensym("#B"), &box);
+//     object_method(box, gensym("dynlet_begin"));
+//     outlet_append(this, nullptr, nullptr);      // at the right; outlet_delete(outlet_nth(this, 0)) takes the first away
+//     object_method(box, gensym("dynlet_end"));
 #pragma once
 
 #include <kiv/accessor.h>
