@@ -145,6 +145,25 @@ TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)
     EXPECT_EQ(posted(), Texts { "patcher file empty.kivpat missing patcher!" });
 }
 
+TEST_F(Loading, ShowsTheFrameThatMakesCopiedTextAPatcher)
+{
+    std::string copied = R"({ "boxes": [{"box": {"kivclass": "newobj", "id": "a", "text": "t 5"}}] })";
+    tree.write("mine.kivpat", copied);
+    EXPECT_FALSE(open("mine.kivpat"));
+    auto lines = posted();
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_EQ(lines[0], "patcher file mine.kivpat missing patcher!");
+
+    // Whoever does what the second line says has a patcher.
+    auto frame = lines[1].substr(lines[1].find(" by {") + 4);
+    frame.resize(frame.find(" and add one }"));
+    tree.write("mine.kivpat", frame + copied.substr(1) + "}");
+    auto* made = static_cast<t_jpatcher*>(open("mine.kivpat"));
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->box_count(), 1);
+    EXPECT_EQ(made->locked, 0);
+}
+
 TEST_F(Loading, OpensBinaryPatchers)
 {
     auto* text = binbuf_new();

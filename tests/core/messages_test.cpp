@@ -82,8 +82,15 @@ struct OnlyFloat : kiv::Object {
     void number(double value) { heard.push_back("only float " + std::to_string(value).substr(0, 4)); }
 };
 
+// Takes words, but no numbers and no bang.
+struct OnlyWords : kiv::Object {
+    static OnlyWords* create() { return kiv::make<OnlyWords>(); }
+    void anything(t_symbol* s, kiv::Atoms) { heard.push_back(std::string("only words ") + s->name); }
+};
+
 void set_up_classes()
 {
+    kiv::Class<OnlyWords>("test.onlywords").on<&OnlyWords::anything>("anything");
     Listener::set_up();
     Through::set_up();
     kiv::Class<OnlyInt>("test.onlyint").on<&OnlyInt::number>("int");
@@ -190,6 +197,31 @@ TEST_F(Messages, AreRefusedWhereTypesDoNotMatch)
 }
 
 // Fields that nobody has written hold null, and may be sent as they are.
+TEST_F(Messages, AreNeverLostWithoutAWord)
+{
+    auto* receiver = kiv::make<OnlyWords>();
+    for (auto* type : { (t_symbol*)nullptr, sym::int_, sym::float_, sym::bang }) {
+        SCOPED_TRACE(type ? type->name : "any");
+        auto* o = outlet_alloc(sender, type);
+        ASSERT_EQ(0, outlet_add(o, receiver));
+        outlet_int(o, 5);
+        outlet_float(o, 0.5);
+        outlet_bang(o);
+        outlet_anything(o, gensym("hello"), 0, nullptr);
+        EXPECT_EQ(Texts { "only words hello" }, take());
+        EXPECT_EQ(
+            (Texts { "doesn't understand \"int\"", "doesn't understand \"float\"", "doesn't understand \"bang\"" }), posted());
+    }
+    object_free(receiver);
+}
+
+TEST_F(Messages, AreBlamedOnABoxAndNotOnItsOutlet)
+{
+    t_atom five { ATOM_LONG, { .l = 5 } };
+    typedmess(sender->out, sym::bang, 1, &five);      // as a message box sends "bang 5"
+    EXPECT_EQ(Texts { "test.through: extra arguments for message \"bang\"" }, posted());
+}
+
 TEST_F(Messages, HaveTheEmptySymbolInPlaceOfNull)
 {
     struct Typed : kiv::Object {

@@ -48,6 +48,13 @@ struct Start : kiv::Object {
     t_outlet* out;
 };
 
+// Frees itself at the first bang.
+struct Leaver : kiv::Object {
+    static Leaver* create() { return kiv::make<Leaver>(); }
+    Leaver() { outlet_new(this, nullptr); }
+    void bang() { object_free(this); }
+};
+
 struct Lamp : kiv::Box {
     void build(t_dictionary*) { out = outlet_new(this, "int"); }
     void set(int32_t number) { outlet_int(out, level = number); }
@@ -68,6 +75,7 @@ protected:
         start_core();
         kiv::Class<Note>("note").on<&Note::write>("int").on<&Note::bang>("bang");
         kiv::Class<Start>("start").on<&Start::loadbang>("loadbang");
+        kiv::Class<Leaver>("leave").on<&Leaver::bang>("bang");
         kiv::BoxClass<Lamp>("lamp", JBOXCLASS_COLOR).on<&Lamp::set>("int").attribute<&Lamp::level>("level");
         kiv::Class<View>("testview", sym::nobox)
             .on<&View::box_notify>("boxnotify")
@@ -390,6 +398,25 @@ TEST_F(Patcher, CordsFollowChangingOutlets)
     outlet_int(outlet_nth(x, 0), 5);
     EXPECT_EQ(take_heard(), "y5 ");
     object_free(p);
+}
+
+TEST_F(Patcher, KeepsTheBoxOfAnObjectThatFreesItself)
+{
+    auto* p = load(document({ object("a", 0, 0, "start 1"), object("b", 0, 50, "leave"), object("c", 0, 90, "note x") },
+        { cord("a", 0, "b", 0), cord("b", 0, "c", 0) }));
+    auto* b = p->box_by_id(gensym("b"));
+    object_method(object_of(b), sym::bang);
+    EXPECT_EQ(posted(), std::vector<std::string> { "the object in this box has freed itself" });
+    EXPECT_EQ(p->lines().size(), 2u);
+
+    char help[2048] = "", is_cold = 0;
+    jbox_getassist(help, b, 1, 0, &is_cold);      // as when the mouse is over the box
+    p->loadbang();
+    EXPECT_EQ(posted(), std::vector<std::string> {});
+    object_free(b);
+    EXPECT_EQ(p->lines().size(), 0u);
+    object_free(p);
+    EXPECT_EQ(posted(), std::vector<std::string> {});
 }
 
 TEST_F(Patcher, InletsOfOldFilesKeepTheirComment)

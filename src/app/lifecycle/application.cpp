@@ -36,11 +36,12 @@ bool find_document(const char* given, char* name, t_pathid* path)
     return put_name(name, given) && locatefile_extended(name, path, nullptr, nullptr, 0) == 0;
 }
 
+// Whoever started the program from a menu, or while another copy was running, sees only the console.
 void report_missing(const char* given)
 {
-    cpost("Kiv: unable to open %s\n", given);
-    if (!is_console_mirrored)      // whoever started it from a menu sees only the console
-        error("Kiv: unable to open %s", given);
+    if (!is_console_mirrored)
+        cpost("Kiv: unable to open %s\n", given);
+    error("Kiv: unable to open %s", given);
 }
 
 void open_document(const char* given)

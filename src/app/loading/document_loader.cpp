@@ -57,6 +57,16 @@ private:
 
 const char* text_of(const char* name) { return name ? name : ""; }
 
+// What was copied in a patcher and saved as a text lacks only the frame of a document, which is shown.
+void complain_of_missing_patcher(const char* name, void* contents)
+{
+    error("patcher file %s missing patcher!", text_of(name));
+    if (object_classname_compare(contents, sym::dictionary)
+        && dictionary_hasentry(reinterpret_cast<t_dictionary*>(contents), sym::boxes))
+        post("Copied boxes become a patcher file in this frame: replace the first { by "
+             "{ \"patcher\" : { \"fileversion\" : 1, \"locked\" : 0, and add one } at the very end.");
+}
+
 struct OpenFile {
     ~OpenFile()
     {
@@ -78,7 +88,7 @@ t_object* jpatcher_load_fromdictionary_namespace(
 {
     t_dictionary* d = nullptr;
     if (!owner || object_method(owner, sym::getdictionary, sym::patcher, &d) != 0 || !d) {
-        error("patcher file %s missing patcher!", text_of(name));
+        complain_of_missing_patcher(name, owner);
         return nullptr;
     }
     dictionary_deleteentry(d, sym::arguments);

@@ -261,21 +261,18 @@ static t_word float_as_int(t_object* x, double value)
     return launder<t_word (*)(t_object*, t_word)>(direct_methods(x).int_)(x, to_int(value));
 }
 
-// What an outlet with a type calls. It is settled now: a method that the receiver's class gains later is not seen.
+// What an outlet with a type calls. It is settled now: a method that the receiver's class gains later is not seen. Where the class
+// has no method for the type, the direct one complains.
 static t_method method_for(t_object* receiver, t_symbol* type)
 {
     auto& direct = direct_methods(receiver);
     auto knows = [&](t_symbol* selector) { return class_of(receiver)->messages->find(selector); };
-    if (type == sym::bang && knows(type))
+    if (type == sym::bang)
         return direct.bang;
-    if (type == sym::int_ && knows(type))
-        return direct.int_;
-    if (type == sym::int_ && knows(sym::float_))
-        return reinterpret_cast<t_method>(int_as_float);
-    if (type == sym::float_ && knows(type))
-        return direct.float_;
-    if (type == sym::float_ && knows(sym::int_))
-        return reinterpret_cast<t_method>(float_as_int);
+    if (type == sym::int_)
+        return !knows(type) && knows(sym::float_) ? reinterpret_cast<t_method>(int_as_float) : direct.int_;
+    if (type == sym::float_)
+        return !knows(type) && knows(sym::int_) ? reinterpret_cast<t_method>(float_as_int) : direct.float_;
     return reinterpret_cast<t_method>(nullfn);
 }
 

@@ -15,6 +15,7 @@
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/hooks.h"
+#include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "core/plugins/prastle.h"
 
@@ -172,17 +173,32 @@ t_word call_maker(t_method function, const Arguments& a)
 
 }
 
+// Users know the box that a message came from or went to, not its outlet or inlet.
+static t_object* known_to_users(t_object* x)
+{
+    auto* owner = owner_of_receiver(x);
+    return owner ? owner : x;
+}
+
+static void complain_of_arguments(Conversion result, t_symbol* selector, t_object* x)
+{
+    x = known_to_users(x);
+    if (result == Conversion::EXTRA)
+        post_warn("%s: extra arguments for message \"%s\"", object_classname(x)->name, selector->name);
+    else
+        object_error(x, "%s arguments for message \"%s\"", result == Conversion::BAD ? "bad" : "missing", selector->name);
+}
+
 // Converts the atoms and calls the function. Without an object in front it is a constructor, and `x` only labels errors.
 static t_word convert_and_call(
     t_atom* argv, int32_t argc, const t_messlist& entry, t_symbol* selector, t_object* x, bool has_object)
 {
     Arguments arguments;
-    switch (convert(arguments, entry.types, argc, argv)) {
-    case Conversion::BAD: object_error(x, "bad arguments for message \"%s\"", selector->name); return 0;
-    case Conversion::MISSING: object_error(x, "missing arguments for message \"%s\"", selector->name); return 0;
-    case Conversion::EXTRA: post_warn("%s: extra arguments for message \"%s\"", object_classname(x)->name, selector->name); break;
-    case Conversion::DONE: break;
-    }
+    auto result = convert(arguments, entry.types, argc, argv);
+    if (result != Conversion::DONE) [[unlikely]]
+        complain_of_arguments(result, selector, x);
+    if (result == Conversion::BAD || result == Conversion::MISSING)
+        return 0;
     if (!can_be_called(arguments)) {
         error("%s: %d: unknown argument combination", selector->name, int(arguments.signature));
         return 0;

@@ -192,9 +192,20 @@ static void unset_clocks(t_object* x)
         hooks.unset_clocks(x);
 }
 
+// An object may free itself, or be freed by a stranger, while its box goes on.
+static void tell_box(t_object* x)
+{
+    static auto* objectended = gensym("objectended");
+    auto* extra = extra_of(x);
+    auto* box = extra ? extra->box.load() : nullptr;
+    if (is_object(box) && box != x && !is_dying(box))
+        object_method(box, objectended, x);
+}
+
 static void end_life(t_object* x, Class* c)
 {
     object_notify(x, sym::willfree, nullptr);
+    tell_box(x);
 
     t_critical run_lock = nullptr;
     bool is_box = c->flags & CLASS_FLAG_BOX;

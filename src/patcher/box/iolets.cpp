@@ -1,5 +1,7 @@
 // The inlets and outlets of boxes: those of the objects that they hold. An outlet serves its cords from the rightmost
 // destination to the leftmost, so moving a box may change the order of messages.
+#include <kiv/post.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -7,6 +9,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/messages/outlet.h"
+#include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
@@ -207,6 +210,32 @@ void jbox_rebind(t_jbox* b, t_object* x)
         jbox_iosetup(b, x);
 }
 
+// ---- an object that ends before its box -----------------------------------------------------------------------------
+
+static void hold_placeholder(t_jbox* b, t_symbol*)
+{
+    if (b->object)      // the user was quicker
+        return;
+    Binding box(sym::hash_B, b);
+    object_box_is_waiting = true;
+    auto* made = static_cast<t_object*>(object_new_typed(sym::box, sym::jbogus, 0, nullptr));
+    object_box_is_waiting = false;
+    b->bogus = 1;
+    b->patcher->replace_object(b, made);
+}
+
+// The box keeps its text and its cords, and must not use the object any more.
+static void object_ended(t_jbox* b, t_object* x)
+{
+    if (b->object != x)
+        return;
+    b->object = nullptr;
+    b->inlets = nullptr;
+    b->outlets = nullptr;
+    object_error(b, "the object in this box has freed itself");
+    follow<hold_placeholder>(b);
+}
+
 // ---- messages -------------------------------------------------------------------------------------------------------
 // An object that changes its inlets or outlets while it lives does so between "dynlet_begin" and "dynlet_end".
 
@@ -221,6 +250,7 @@ void set_up_iolet_messages(t_class* c)
 {
     kiv::Members<t_jbox>(c)
         .raw<jbox_iosetup>("iosetup")
+        .raw<object_ended>("objectended")
         .raw<dynlet_begin>("dynlet_begin")
         .raw<dynlet_end>("dynlet_end")
         .raw<iolets_changed>("dynlet_update");
