@@ -26,13 +26,7 @@ public:
     }
 
 private:
-    void run(int32_t on)
-    {
-        if (on)
-            tick();
-        else
-            m_clock.unset();
-    }
+    void run(int32_t on) { on ? tick() : m_clock.unset(); }
     void tick()
     {
         m_clock.delay(std::max(1., m_interval));      // set before the bang, which may stop it again
