@@ -155,8 +155,8 @@ TEST_F(Loading, ShowsTheFrameThatMakesCopiedTextAPatcher)
     EXPECT_EQ(lines[0], "patcher file mine.kivpat missing patcher!");
 
     // Whoever does what the second line says has a patcher.
-    auto frame = lines[1].substr(lines[1].find(" by {") + 4);
-    frame.resize(frame.find(" and add one }"));
+    auto frame = lines[1].substr(lines[1].find('{'));
+    frame.resize(frame.find("\"boxes\""));
     tree.write("mine.kivpat", frame + copied.substr(1) + "}");
     auto* made = static_cast<t_jpatcher*>(open("mine.kivpat"));
     ASSERT_TRUE(made);

@@ -63,8 +63,7 @@ void complain_of_missing_patcher(const char* name, void* contents)
     error("patcher file %s missing patcher!", text_of(name));
     if (object_classname_compare(contents, sym::dictionary)
         && dictionary_hasentry(reinterpret_cast<t_dictionary*>(contents), sym::boxes))
-        post("Copied boxes become a patcher file in this frame: replace the first { by "
-             "{ \"patcher\" : { \"fileversion\" : 1, \"locked\" : 0, and add one } at the very end.");
+        post("Copied text needs a frame: { \"patcher\" : { \"fileversion\" : 1, \"locked\" : 0, \"boxes\" : ... } }");
 }
 
 struct OpenFile {
