@@ -289,4 +289,25 @@ TEST_F(TwoThreads, WhoTouchesWhatIsTheMainThreadsIsTold)
         EXPECT_DEATH(on_another_thread(touch), "for the main thread only");
 }
 
+// Meanwhile the mouse may be over the box.
+TEST_F(TwoThreads, AnObjectFreesItselfAndItsBoxKeepsTextAndCords)
+{
+    auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text \"t b\" @patching_rect 10 60 60 22"));
+    auto *from = add("from", 10), *to = add("to", 300);
+    ASSERT_EQ(jpatcher_connectboxes(from, patcher, 0, b, 0, -1, 0), 0);
+    ASSERT_EQ(jpatcher_connectboxes(b, patcher, 0, to, 0, -1, 0), 0);
+    posted();
+    on_another_thread([&] { object_free(object_of(b)); });
+    object_collect();
+    object_collect();      // its memory may be another object's from now on
+    char help[2048] = "", is_cold = 0;
+    jbox_getassist(help, b, 1, 0, &is_cold);
+    object_method(from, sym::bang);
+    sysqelem_service();
+    EXPECT_EQ(posted(), std::vector<std::string> { "the object in this box has freed itself" });
+    EXPECT_EQ(patcher->lines().size(), 2u);
+    EXPECT_EQ(box_text(b), "t b");
+    EXPECT_EQ(check(*patcher), "");
+}
+
 }
