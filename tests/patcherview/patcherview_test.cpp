@@ -427,6 +427,25 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     object_free(b);
 }
 
+// Shows the patchers that it owns in a way of its own.
+struct Opener : kiv::Object {
+    t_object* open(t_jpatcher*) { return answer; }
+    t_object* answer = nullptr;
+};
+
+TEST_F(PatcherViews, AreChosenByThePatchersOwnerWhenABoxIsRevealed)
+{
+    kiv::Class<Opener>("test.opener", sym::nobox).raw<&Opener::open>("openassoc");
+    auto* opener = kiv::make<Opener>();
+    opener->answer = opener;
+    auto* b = newobject_sprintf(patcher, "@kivclass square");
+    object_attr_setobj(patcher, sym::owner, opener);
+    EXPECT_EQ(object_reveal(b, 1), opener);
+    EXPECT_EQ(patcher->view_count(), 0);
+    object_attr_setobj(patcher, sym::owner, nullptr);
+    object_free(opener);
+}
+
 TEST_F(PatcherViews, OpenSubpatchersByDoubleClick)
 {
     auto* b = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text \"p inside\" @patching_rect 10 10 60 22"));

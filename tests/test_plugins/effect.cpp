@@ -15,7 +15,8 @@ constexpr const char* effect_names[] = { "Shell", "First", "Second" };      // b
 struct Effect : AEffect {
     audioMasterCallback host;
     float values[PARAMETERS] { 1 };
-    char program[32] = "Plain";
+    char programs[2][32] = { "Plain", "Other" };
+    int program = 0;
     int listed = 0;
 };
 
@@ -48,7 +49,7 @@ void echo(Effect& x, VstMidiEvent& event)
     send(x, &clock);
 }
 
-t_fstPtrInt dispatch(AEffect* effect, int opcode, int index, t_fstPtrInt, void* data, float)
+t_fstPtrInt dispatch(AEffect* effect, int opcode, int index, t_fstPtrInt value, void* data, float)
 {
     auto& x = self(effect);
     auto* text = static_cast<char*>(data);
@@ -62,8 +63,10 @@ t_fstPtrInt dispatch(AEffect* effect, int opcode, int index, t_fstPtrInt, void* 
         return x.listed;
     case effGetEffectName: std::strcpy(text, effect_names[x.uniqueID]); return 1;
     case effGetParamName: std::strcpy(text, parameter_names[index]); return 0;
-    case effGetProgramName: std::strcpy(text, x.program); return 0;
-    case effSetProgramName: std::strncpy(x.program, text, sizeof x.program - 1); return 0;
+    case effSetProgram: x.program = int(value); return 0;
+    case effGetProgram: return x.program;
+    case effGetProgramName: std::strcpy(text, x.programs[x.program]); return 0;
+    case effSetProgramName: std::strncpy(x.programs[x.program], text, sizeof x.programs[0] - 1); return 0;
     case effCanDo: return std::strstr(text, "VstMidiEvent") != nullptr;
     case effProcessEvents:
         for (int i = 0; i < static_cast<VstEvents*>(data)->numEvents; ++i)
@@ -102,7 +105,7 @@ extern "C" __attribute__((visibility("default"))) AEffect* VSTPluginMain(audioMa
     x->flags = effFlagsCanReplacing;
     x->setParameter = [](AEffect* effect, int index, float value) { self(effect).values[index] = value; };
     x->getParameter = [](AEffect* effect, int index) { return self(effect).values[index]; };
-    x->numPrograms = 1;
+    x->numPrograms = 2;
     x->numParams = PARAMETERS;
     x->numInputs = 2;
     x->numOutputs = 3;

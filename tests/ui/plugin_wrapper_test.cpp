@@ -147,10 +147,15 @@ TEST_F(PluginWrapper, ChoosesAmongThePlugInsOfAFile)
     EXPECT_EQ(send("getparameterindex", gensym("volume")), -1);
     send("setlatency", 32);
     EXPECT_EQ(attribute("initialdelay"), 32);
-    const char* name = nullptr;
+    send("setprogram", 1);
     send("setprogramname", gensym("Loud"));
-    send("getprogramname", 0, &name);
-    EXPECT_STREQ(name, "Loud");
+    for (auto [program, expected] : { std::pair(1, "Loud"), { 0, "Plain" } }) {
+        const char* name = nullptr;
+        send("setprogram", program);
+        send("setprogram", 2);      // there is none
+        send("getprogramname", program, &name);
+        EXPECT_STREQ(name, expected);
+    }
 }
 
 TEST_F(PluginWrapper, FitsTheCallersBlockToThePlugIn)

@@ -1,5 +1,6 @@
 // The text editor's window.
 #include <gtest/gtest.h>
+#include <kiv/binbuf.h>
 #include <kiv/convenience.h>
 #include <kiv/dictionary.h>
 #include <kiv/dictobj.h>
@@ -384,6 +385,38 @@ TEST_F(TextEditors, ShowErrorsAgainWhenTheSyntaxChanges)
     EXPECT_EQ(x->record().component().annotationCount(), 1u);
     object_method_typed(x, gensym("clearerrors"), 0, nullptr, nullptr);
     EXPECT_EQ(x->record().component().annotationCount(), 0u);
+}
+
+TEST_F(TextEditors, ShowTheMarkOfAnErrorWhileItsLineIsInSight)
+{
+    auto* x = edit(std::string(100, '\n').c_str());
+    auto& component = x->record().component();
+    component.setSize(300, 200);
+    component.addAnnotation(2, "no such word");
+    auto shows_mark = [&] {
+        return std::ranges::any_of(
+            component.getChildren(), [](auto* part) { return part->isAlwaysOnTop() && part->isVisible(); });
+    };
+    EXPECT_TRUE(shows_mark());
+    x->editor().scrollToLine(50);
+    EXPECT_FALSE(shows_mark());
+    x->editor().scrollToLine(0);
+    EXPECT_TRUE(shows_mark());
+}
+
+TEST_F(TextEditors, OfABinaryPatcherAreSavedToItsFileOnlyWhenThatIsNamedAsATextIs)
+{
+    auto* messages = binbuf_new();
+    char words[] = "one 2", *start = words;
+    binbuf_text(messages, &start, 5);
+    for (auto [name, own_file] : { std::pair("old", "old"), { "old.patch", "" } }) {
+        ASSERT_EQ(binbuf_write(messages, name, files.path(""), 1), 0);
+        auto* x = open(name, files.read(name));
+        ASSERT_TRUE(x) << name;
+        EXPECT_TRUE(text(x).starts_with("one 2")) << text(x);
+        EXPECT_STREQ(x->filename->name, own_file);
+    }
+    object_free(messages);
 }
 
 // One letter for each token: what it is, in the order of the types.
