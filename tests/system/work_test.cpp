@@ -316,6 +316,13 @@ TEST_F(Work, FindsTheCheapestWay)
     return depth == 0 ? 0 : dive(depth + 1) + buffer[0];
 }
 
+// Without the streams, which may be broken by a crash.
+static void say(std::string_view text)
+{
+    if (write(2, text.data(), text.size()) < 0)
+        abort();
+}
+
 TEST_F(Work, IsReportedWhenItCrashes)
 {
     auto own_home = testing::TempDir() + "crash-home-" + std::to_string(getpid());
@@ -327,7 +334,7 @@ TEST_F(Work, IsReportedWhenItCrashes)
         install_crash_reports();
         quittask_install(
             [](void*) {
-                write(2, "quit task", 9);
+                say("quit task");
                 raise(SIGSEGV);
             },
             nullptr);      // crashes as well
@@ -339,7 +346,7 @@ TEST_F(Work, IsReportedWhenItCrashes)
     auto overflow = [&] {
         setenv("XDG_CONFIG_HOME", home.c_str(), 1);
         install_crash_reports();
-        quittask_install([](void*) { write(2, "quit task", 9); }, nullptr);
+        quittask_install([](void*) { say("quit task"); }, nullptr);
         t_systhread thread;
         systhread_create([](void* x) -> void* { return dive(1) ? x : nullptr; }, nullptr, 0, 0, 0, &thread);
         systhread_join(thread, nullptr);
