@@ -28,6 +28,7 @@ struct Editor {
 
 bool names_a_file(t_symbol* style) { return std::strstr(style->name, "file") || std::strstr(style->name, "patcher"); }
 
+// A setting may have gone a moment before its row does.
 Editor text_editor_for(t_attribute* a)
 {
     constexpr int32_t large = LABEL_BUTTON | LABEL_EDITS_TEXT;
@@ -37,7 +38,7 @@ Editor text_editor_for(t_attribute* a)
         { sym::text_large, large },
         { sym::text_large_stringobject, large | LABEL_READONLY | LABEL_STRING },
         { sym::time, LABEL_UNIT },
-        { sym::filtertext, a->name == sym::varname ? LABEL_REFUSES : LABEL_FILTERED },
+        { sym::filtertext, a && a->name == sym::varname ? LABEL_REFUSES : LABEL_FILTERED },
     };
     auto* style = jinspector_getattrstyle(a);
     int32_t whole_text = holds_one_symbol(a) ? LABEL_SYMBOL : 0;
