@@ -3,6 +3,7 @@
 #include <juce_cryptography/juce_cryptography.h>
 #include <kiv/attribute.h>
 #include <kiv/convenience.h>
+#include <kiv/loader.h>
 #include <kiv/scheduler.h>
 #include <kiv/surface.h>
 #include <sys/stat.h>
@@ -128,6 +129,28 @@ TEST(KivObject, ForgetsPatchersThatTheUserCloses)
     EXPECT_EQ(shown_patchers.size(), opened);
     while (!shown_patchers.empty())
         object_free(shown_patchers.back());
+    EXPECT_TRUE(posted().empty());
+    path_setdefault(0);
+}
+
+TEST(KivObject, BringsTheWindowThatShowsAFileToTheFrontWhenItIsNamedAsTheFile)
+{
+    start_core();
+    FileTree tree;
+    tree.write("document.kivpat", R"({"patcher": {"boxes": []}})");
+    path_setdefault(tree.path(""));
+    auto open = [](const char* arguments) {
+        object_method_parse(sym::kiv->thing, gensym("openfilefront"), arguments, nullptr);
+        return shown_patchers.size();
+    };
+    nameload("document.kivpat", 0, nullptr, 1);      // as a menu does
+    EXPECT_EQ(open("document.kivpat document.kivpat"), 1u);
+    EXPECT_EQ(open("copy document.kivpat"), 2u);
+    EXPECT_EQ(open("document.kivpat document.kivpat"), 2u);
+    while (!shown_patchers.empty())
+        object_free(shown_patchers.back());
+    EXPECT_EQ(open("document.kivpat document.kivpat"), 1u);
+    object_free(shown_patchers.back());
     EXPECT_TRUE(posted().empty());
     path_setdefault(0);
 }

@@ -1,5 +1,6 @@
 // What stands around a patcher's canvas, used with the real pointer and keys.
 #include <filesystem>
+#include <fstream>
 
 #include "desktop/desktop.h"
 
@@ -66,10 +67,14 @@ TEST_F(Frame, ErrorsAreShownOneAfterTheOther)
 TEST_F(Frame, TabsAreChosenSearchedAndHidden)
 {
     Program program;
-    program.start({ example("tabs.kivpat") });
+    std::ifstream file(example("tabs.kivpat"));
+    std::string document(std::istreambuf_iterator<char>(file), {}), locked = "\"locked\": 1,";
+    document.erase(document.find(locked), locked.size());      // for Undo on the tab "Play"
+    program.start({ program.home.write("tabs.kivpat", document) });
     auto tabs = window("tabs");
     tabs.wait_until_drawn();
-    Area page { 100, 160, 600, 200 };
+    auto corner = tabs.at(0, 60);
+    Area page { corner.x, corner.y, 600, 200 };
     auto shows = [&](const Picture& wanted) { return eventually([&] { return picture(page) == wanted; }); };
     auto root = picture(page);
     click(tabs.at(100, menu_bar + 13));

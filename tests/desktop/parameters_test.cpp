@@ -75,20 +75,20 @@ TEST_F(Parameters, AHostPlaysItsDeviceAndHearsIt)
     program.start({ example("host.kivpat") });
     auto host = window("host");
     auto in_host = [&](int x, int y) { return host.at(x, y + menu_bar); };
-    auto in_device = [&](int x, int y) { return in_host(x + 20, y + 230); };
-    click(in_host(600, 134));      // show
-    click(in_host(500, 60));       // totext
+    auto in_device = [&](int x, int y) { return in_host(x + 20, y + 296); };
+    click(in_host(110, 53));       // show
+    click(in_host(140, 125));      // totext
     program.wait_for_line("1.50 s");
-    click(in_host(60, 60));      // the ramp up
+    click(in_host(180, 149));      // the ramp up
     EXPECT_TRUE(eventually([&] {
-        click(in_host(585, 60));      // save
+        click(in_host(160, 197));      // save
         return program.wait_for_line("\"Frequency\"").find("2000") != std::string::npos;
     }));
 
     host.set_area({ 400, 300, 690, 610 });
     click(in_device(400, 140));      // a tempo for the dict
     program.wait_for_line("blob_changed");
-    click(in_host(585, 60));
+    click(in_host(160, 197));
     program.wait_for_line("140");
     drag(in_device(200, 60), in_device(100, 60));
     program.wait_for_line("automation Frequency 20.");
@@ -97,10 +97,10 @@ TEST_F(Parameters, AHostPlaysItsDeviceAndHearsIt)
     program.wait_for_line("automation Time 900.");
     click(in_device(500, 140));      // another tempo
 
-    click(in_host(640, 60));      // restore
+    click(in_host(210, 197));      // restore
     click(in_device(580, 140));
     program.wait_for_line("tempo 140");
-    click(in_host(585, 60));
+    click(in_host(160, 197));
     EXPECT_NE(program.wait_for_line("\"Frequency\"").find("2000"), std::string::npos);
 
     right_click(in_device(150, 220));
@@ -112,6 +112,7 @@ TEST_F(Parameters, AHostPlaysItsDeviceAndHearsIt)
         return popups().empty();
     }));
     program.wait_for_line("override Level 1");
+    window("Kiv Runtime").close();
     host.close();
     EXPECT_EQ(program.wait_for_end(), 0);
 }

@@ -61,7 +61,10 @@ TEST_F(TypingByHand, AMessageIsTypedJoinedAndPlayed)
     program.start({ example("scratch.kivpat") });
     work = window("scratch");
     work.wait_until_drawn();
+    move(at(400, 350));
+    key("b");      // the help texts are background, and not copied
     auto before = copy_all();
+    EXPECT_EQ(count(before, "\"kivclass\""), 1);
     click(at(570, 240));
     move(at(60, 250));
     type("mgrüß dich\n");

@@ -32,7 +32,7 @@ std::map<t_symbol*, t_jpatcher*> kept_in_front;      // found by "openfilefront"
 void watch(t_object* patcher) { object_attach_byptr_register(sym::kiv->thing, patcher, sym::nobox); }
 
 // Opens the file in the folder, or without one looks for it. A project has no patcher of its own.
-t_jpatcher* open_file(t_symbol* file, t_pathid path)
+t_jpatcher* open_file(t_symbol* file, t_pathid path, bool reuses_window)
 {
     constexpr uint32_t types[] = { file_type("kivb"), file_type("TEXT"), file_type("JSON"), file_type("mPrj"),
         file_type("mZip") };
@@ -47,18 +47,18 @@ t_jpatcher* open_file(t_symbol* file, t_pathid path)
         open_file_bytype(name, path);
         return nullptr;
     }
-    auto* opened = fileload(name, path);
+    auto* opened = reuses_window ? onecopy_fileload(name, path) : fileload(name, path);
     return is_patcher(opened) ? static_cast<t_jpatcher*>(opened) : nullptr;
 }
 
-t_jpatcher* open_under_name(t_symbol* name, t_symbol* file, int32_t path)
+t_jpatcher* open_under_name(t_symbol* name, t_symbol* file, int32_t path, bool reuses_window = false)
 {
     static std::set<t_symbol*> names_in_progress;      // a patcher may ask for itself while it loads
     if (name->thing || !names_in_progress.insert(name).second) {
         error("openfile: %s: symbol in use", name->name);
         return nullptr;
     }
-    auto* patcher = open_file(file, t_pathid(path));
+    auto* patcher = open_file(file, t_pathid(path), reuses_window);
     names_in_progress.erase(name);
     if (!patcher)
         return nullptr;
@@ -75,17 +75,19 @@ void openfile(t_symbol* name, t_symbol* file, kiv::Optional<int32_t> path)
     watch(patcher);
 }
 
+// With the file's own name, as the pages of the documentation send it, a window that shows the file already comes to the front.
 void openfilefront(t_symbol* name, t_symbol* file, kiv::Optional<int32_t> path)
 {
     if (auto found = kept_in_front.find(name); found != kept_in_front.end()) {
         found->second->vis();
         return;
     }
-    auto* patcher = open_under_name(name, file, path);
+    auto* patcher = open_under_name(name, file, path, name == file);
     if (!patcher)
         return;
     kept_in_front[name] = patcher;
-    object_addattr(patcher, attribute_new("openfrontname", sym::symbol, ATTR_FLAG_USER_NOSET, nullptr, nullptr));
+    if (!object_attr_get(patcher, sym::openfrontname))
+        object_addattr(patcher, attribute_new("openfrontname", sym::symbol, ATTR_FLAG_USER_NOSET, nullptr, nullptr));
     object_attr_setsym(patcher, sym::openfrontname, name);
     watch(patcher);
 }
