@@ -65,7 +65,8 @@ namespace {
 // rectangles and its name come back last, when everything that they depend on is as it was.
 class BoxesBefore {
 public:
-    // A text may need more space only the one way: when its former font comes back, the size changes later, and is noted all the same.
+    // A text may need more space only the one way: with a new font the size may stay, and change when the former one comes back. So it is
+    // noted all the same.
     BoxesBefore(t_jundo_commandgroup& group, const std::vector<t_jbox*>& boxes, bool notes_sizes = false)
         : m_group(group)
         , m_notes_sizes(notes_sizes)
@@ -193,7 +194,7 @@ void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* 
         record_order(boxes_in(objects));
     record_attribute(name, named);
     bool is_font = name == sym::fontname || name == sym::fontsize || name == sym::fontface;
-    BoxesBefore before(open_group(), boxes_in(objects), is_font && is_replaying());
+    BoxesBefore before(open_group(), boxes_in(objects), is_font);
     for (auto* x : named) {
         if (is_object(x) && is_replaying())
             restore_attribute(x, name, values);
