@@ -88,6 +88,7 @@ bool send_to(const LocalAddress& address, const std::string& message, bool& has_
         && send(connection, message.data(), message.size(), MSG_NOSIGNAL) == ssize_t(message.size()) && hear();
     has_waited = is_heard && answer == please_wait;
     if (has_waited) {
+        std::fprintf(stderr, "KivRT runs already, is about to quit, and waits for your answer in its window\n");
         set_patience(connection, 0ms);      // without a limit
         is_heard = hear();
     }
