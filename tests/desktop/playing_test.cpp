@@ -64,8 +64,9 @@ TEST_F(Playing, ALineOfTheConsoleShowsTheBoxThatHasPostedIt)
         auto found = std::ranges::find_if(shown.pixels.rbegin(), shown.pixels.rend(), is_pink);
         return int(shown.pixels.rend() - found) / shown.width;
     };
-    // The other line is a buffer's, which stands in a patcher that is never shown.
-    for (auto [messages, box] : { std::pair { "play open nowhere.wav;", 60 }, { "kit send 1 replace nowhere.wav;", 180 } }) {
+    // The second line is a buffer's, which stands in a patcher that is never shown, and the third the collection's, which stands in none.
+    for (auto [messages, box] : { std::pair { "play open nowhere.wav;", 60 }, { "kit send 1 replace nowhere.wav;", 180 },
+             { "kit append nowhere.wav;", 180 } }) {
         int before = last_error();
         program.send(messages);
         wait_for("the line", [&] { return last_error() > before; });

@@ -59,8 +59,9 @@ static t_object* view_outside_bpatcher(t_jpatcher* p)
 t_object* object_reveal(void* x, int32_t show) noexcept
 {
     auto* p = patcher_of(x);
-    if (!p)
-        return nullptr;
+    if (!p)      // the object may know who shows it
+        return show && zgetfn(x, sym::openassoc) ? reinterpret_cast<t_object*>(object_method(x, sym::openassoc, nullptr))
+                                                 : nullptr;
     auto* view = show && is_within_bpatcher(p) ? view_outside_bpatcher(p) : jpatcher_get_firstview(p);
     if (!show)
         return view;
