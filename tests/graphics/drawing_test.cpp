@@ -370,6 +370,20 @@ TEST_F(Drawing, APicturesEdgesKeepTheirColors)
             }
         }
 
+    // Turned by any angle, the red edge shows no blue.
+    Canvas slanted(40, 30);
+    jgraphics_translate(slanted.g, 15, 5);
+    jgraphics_rotate(slanted.g, 0.5);
+    jgraphics_set_source_surface(slanted.g, picture, 0, 0);
+    jgraphics_rectangle(slanted.g, 0, 0, 10, 10);
+    jgraphics_fill(slanted.g);
+    for (double along = 1; along < 9; along++) {
+        t_jrgba color;
+        jgraphics_image_surface_get_pixel(slanted.surface, int(15 + 0.5 * std::cos(0.5) - along * std::sin(0.5)),
+            int(5 + 0.5 * std::sin(0.5) + along * std::cos(0.5)), &color);
+        EXPECT_EQ(color.blue, 0) << along;
+    }
+
     // What is larger than the picture shows it again, also when only a part is drawn.
     Canvas whole(60, 20), part(60, 20);
     for (auto* canvas : { &whole, &part }) {

@@ -65,7 +65,8 @@ struct t_jgraphics : Counted {
 
 private:
     // Null when nothing can be drawn. Who knows the area that will be filled gives it, in JUCE's coordinates.
-    juce::Graphics* prepare_source(float opacity, const juce::Rectangle<float>* area = nullptr) const;
+    juce::Graphics* prepare_source(
+        float opacity, const juce::Path* shape = nullptr, const juce::AffineTransform& placement = {}) const;
     bool fill_whole_pixels(juce::Graphics& graphics) const;
 
     juce::Path m_path;

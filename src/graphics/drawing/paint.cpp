@@ -29,15 +29,15 @@ juce::Rectangle<int> whole_pixels(const t_rect& area, const juce::AffineTransfor
 
 }
 
-juce::Graphics* t_jgraphics::prepare_source(float opacity, const juce::Rectangle<float>* area) const
+juce::Graphics* t_jgraphics::prepare_source(float opacity, const juce::Path* shape, const juce::AffineTransform& placement) const
 {
     auto* target = graphics();
     if (!target)
         return nullptr;
     if (state.pattern) {
         auto fill = state.pattern->fill(state.source_matrix.followedBy(state.device), opacity);
-        if (area && fill.isTiledImage())
-            fill = picture_within(*area, fill, *target);
+        if (shape && fill.isTiledImage())
+            fill = picture_within(*shape, placement, fill, *target);
         target->setFillType(fill);
     } else if (state.has_color)
         target->setColour(opacity < 1.0f ? state.color.withMultipliedAlpha(std::max(opacity, 0.0f)) : state.color);
@@ -62,8 +62,7 @@ bool t_jgraphics::fill_whole_pixels(juce::Graphics& target) const
 void t_jgraphics::fill(float opacity)
 {
     m_path.setUsingNonZeroWinding(state.fill_rule == FILL_WINDING);
-    auto area = m_path.getBoundsTransformed(state.device);
-    auto* target = prepare_source(opacity, &area);
+    auto* target = prepare_source(opacity, &m_path, state.device);
     if (!target || fill_whole_pixels(*target))
         return;
     auto transform = state.device;
@@ -114,7 +113,9 @@ void t_jgraphics::paint(float opacity)
     auto& s = *state.target.get();
     auto area = s.image.isValid() ? s.image.getBounds().toFloat().translated(float(-s.offset_x), float(-s.offset_y))
                                   : juce::Rectangle(float(s.width), float(s.height)).transformedBy(state.device);
-    if (auto* target = prepare_source(opacity, &area))
+    juce::Path whole;
+    whole.addRectangle(area);
+    if (auto* target = prepare_source(opacity, &whole))
         target->fillAll();
 }
 

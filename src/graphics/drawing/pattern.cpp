@@ -95,7 +95,8 @@ juce::FillType t_jpattern::fill(const juce::AffineTransform& transform, float op
     return fill;
 }
 
-juce::FillType picture_within(juce::Rectangle<float> area, juce::FillType fill, juce::Graphics& target)
+juce::FillType picture_within(
+    const juce::Path& shape, const juce::AffineTransform& placement, juce::FillType fill, juce::Graphics& target)
 {
     constexpr int64_t most_copied = 1 << 24;
     constexpr float rounding = 1.0f / 64;
@@ -108,8 +109,10 @@ juce::FillType picture_within(juce::Rectangle<float> area, juce::FillType fill, 
     if (t.isSingularity())
         return fill;
 
+    auto in_picture = shape;
+    in_picture.applyTransform(placement.followedBy(t.inverted()));
     auto to_picture = [back = t.inverted()](juce::Rectangle<float> r) { return r.transformedBy(back); };
-    auto clip = to_picture(target.getClipBounds().toFloat()), shown = to_picture(area).reduced(rounding);
+    auto clip = to_picture(target.getClipBounds().toFloat()), shown = in_picture.getBounds().reduced(rounding);
     auto pixel = to_picture({ 1 / scale, 1 / scale });
     float border = 2 + std::max(pixel.getWidth(), pixel.getHeight());
     auto part = shown.expanded(border).getIntersection(clip.expanded(border));

@@ -30,10 +30,11 @@ struct t_jpattern : Counted {
     juce::FillType fill(const juce::AffineTransform& transform, float opacity) const;
 };
 
-// A picture's fill for one area of the target. JUCE repeats a picture without end, so where it computes pixels in between, the
-// left and the top edge would take colours from the opposite one. This fill holds just what the area shows, and goes on in the
+// A picture's fill for one shape, which the transform places on the target. JUCE repeats a picture without end, so where it computes pixels in between, the
+// left and the top edge would take colours from the opposite one. This fill holds just what the shape shows, and goes on in the
 // colours of its own edges.
-juce::FillType picture_within(juce::Rectangle<float> area, juce::FillType fill, juce::Graphics& target);
+juce::FillType picture_within(
+    const juce::Path& shape, const juce::AffineTransform& placement, juce::FillType fill, juce::Graphics& target);
 
 void jgraphics_pattern_translate(t_jpattern* p, double tx, double ty);
 void jgraphics_pattern_scale(t_jpattern* p, double sx, double sy);

@@ -81,6 +81,7 @@ t_patcherview* t_patcherview::create(kiv::Atoms atoms)
     auto* p = atoms.empty() ? nullptr : atom_getobj(&atoms[0]);
     if (!is_patcher(p))
         return nullptr;
+    display_init();      // patchers of the folder "extensions" are shown before anything else
     auto* v = kiv::make<t_patcherview>(static_cast<t_jpatcher*>(p));
     if (!v)
         return nullptr;
