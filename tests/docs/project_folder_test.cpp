@@ -216,11 +216,12 @@ TEST_F(ProjectFolder, LeavesAnInnerProjectAloneAndAWebPageWhole)
 {
     write({ { "Song/main.kivpat", main_patcher }, { "Song/Inner/Inner.kivproj", "{}" }, { "Song/Inner/loop.wav", "loop" },
         { "Song/old/notes.txt", "notes" }, { "Song/old/.hidden", "hidden" }, { "Song/my cover.png", "cover" },
-        { "Song/page.html", "<img src='./my%20cover.png#top'>" } });
+        { "Song/rear.png", "rear" }, { "Song/page.html", "<img src='./my%20cover.png#top'><img src='rear.png'>" } });
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "loop.wav", "page.html" }));
     EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
     Files files { { "patchers/main.kivpat", main_patcher }, { "Inner/loop.wav", "loop" }, { "data/notes.txt", "notes" },
-        { "old/.hidden", "hidden" }, { "data/my cover.png", "cover" }, { "data/page.html", "<img src='./my%20cover.png#top'>" } };
+        { "old/.hidden", "hidden" }, { "data/my cover.png", "cover" }, { "data/rear.png", "rear" },
+        { "data/page.html", "<img src='./my%20cover.png#top'><img src='rear.png'>" } };
     EXPECT_EQ(project_files(), files);
 
     EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));

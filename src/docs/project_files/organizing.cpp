@@ -161,9 +161,14 @@ void Pass::scan(const std::string& folder, const std::string& own_name, int dept
     for (auto& name : contents.folders)
         scan(folder + '/' + name, name, depth + 1);
     auto pages = pages_by_their_files(folder, contents.files);
+    std::vector<const t_projectcategory*> categories;      // asked before a page has moved
     for (auto& name : contents.files) {
         auto page = pages.find(name);
-        auto* category = category_of(folder, page == pages.end() ? name : page->second);
+        categories.push_back(category_of(folder, page == pages.end() ? name : page->second));
+    }
+    for (size_t i = 0; i < contents.files.size(); ++i) {
+        auto& name = contents.files[i];
+        auto* category = categories[i];
         if (!category || own_name == category->folder_name || (depth == 1 && project_categorynamed(own_name) == category))
             continue;
         if (move(folder, name, *category))
