@@ -93,7 +93,7 @@ template<bool is_fan> void drag_all(benchmark::State& state)
     EditedPatcher edited(1000, sym::empty, is_fan);
     Hand hand(*edited.canvas);
     hand.drag({ 2, 2 }, { 1230, edited.boxes.back()->patching_rect.y + 30 });
-    t_rect r = edited.boxes[512]->patching_rect;
+    t_rect r = edited.boxes.back()->patching_rect;      // no cord of the fan crosses this one
     hand.press({ r.x + 25, r.y + 9 });
     int step = 0;
     for (auto _ : state)

@@ -188,6 +188,8 @@ template<t_dictionary* (*make)(int64_t boxes)> void time_closing(benchmark::Stat
         object_collect();
     }
 }
+t_dictionary* row(int64_t boxes) { return document(boxes, false); }
+BENCHMARK(time_closing<row>)->Name("patcher/row/close")->Apply(in_two_sizes);
 BENCHMARK(time_closing<fan>)->Name("patcher/fan/close")->Apply(in_two_sizes);
 
 t_dictionary* receivers(int64_t boxes)
