@@ -160,6 +160,11 @@ void remove(t_jpatchercontroller* c, const std::vector<t_jbox*>& boxes)
     AtomList words;
     c->remove_boxes(sym::removeobjects, words << boxes);
 }
+void put_behind(t_jpatchercontroller* c, const std::vector<t_jbox*>& boxes)
+{
+    AtomList words;
+    c->change_layer(sym::includebg, words << boxes);
+}
 void undo(t_jpatchercontroller* c, const std::vector<t_jbox*>&) { c->undo(); }
 void copy_and_paste(t_jpatchercontroller* c, const std::vector<t_jbox*>& boxes)
 {
@@ -173,11 +178,13 @@ BENCHMARK_TEMPLATE(time_edit, fan, do_nothing, move)->Name("patcher/fan/move")->
 BENCHMARK_TEMPLATE(time_edit, fan, move, undo)->Name("patcher/fan/move_undone")->Apply(in_two_sizes);
 BENCHMARK_TEMPLATE(time_edit, fan, do_nothing, remove)->Name("patcher/fan/delete")->Apply(in_two_sizes);
 BENCHMARK_TEMPLATE(time_edit, fan, remove, undo)->Name("patcher/fan/delete_undone")->Apply(in_two_sizes);
+BENCHMARK_TEMPLATE(time_edit, fan, put_behind, undo)->Name("patcher/background_undone")->Apply(in_two_sizes);
 BENCHMARK_TEMPLATE(time_edit, namesakes, do_nothing, copy_and_paste)->Name("patcher/names")->Apply(in_two_sizes);
 
 template<t_dictionary* (*make)(int64_t boxes)> void time_closing(benchmark::State& state)
 {
     set_up();
+    size_t before = resident_bytes();
     for (auto _ : state) {
         state.PauseTiming();
         auto* p = patcher_of(make(state.range(0)));
@@ -187,6 +194,7 @@ template<t_dictionary* (*make)(int64_t boxes)> void time_closing(benchmark::Stat
         object_collect();
         object_collect();
     }
+    state.counters["kept"] = double(resident_bytes()) - double(before);      // bytes that the process doesn't give back
 }
 t_dictionary* row(int64_t boxes) { return document(boxes, false); }
 BENCHMARK(time_closing<row>)->Name("patcher/row/close")->Apply(in_two_sizes);
