@@ -18,6 +18,7 @@
 #include <kiv/uibox.h>
 
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <utility>
@@ -75,7 +76,8 @@ protected:
 
     void keep(Number value)
     {
-        m_value = self().fit(m_is_numeric_parameter ? through_parameter(self().fit(value)) : value);
+        value = self().fit(m_is_numeric_parameter ? through_parameter(self().fit(value)) : value);
+        std::atomic_ref(m_value).store(value, std::memory_order_relaxed);      // a host may ask on another thread
         self().kept();
         object_notify(this, sym::modified, nullptr);
         jbox_redraw(this);
@@ -162,10 +164,11 @@ private:
         char is_new;
         if (atom_alloc(argc, argv, &is_new) != 0)
             return -1;
+        Number value = std::atomic_ref(m_value).load(std::memory_order_relaxed);
         if constexpr (is_whole)
-            atom_setlong(*argv, m_value);
+            atom_setlong(*argv, value);
         else
-            atom_setfloat(*argv, m_value);
+            atom_setfloat(*argv, value);
         return 0;
     }
     int32_t set_value_of(int32_t argc, t_atom* argv)

@@ -197,7 +197,7 @@ void add_typed_words(t_dictionary* d, std::span<t_atom> words)
 
 void jbox_entertext(t_jbox* b)
 {
-    if (!b->textfield || !b->textatoms)
+    if (!b->textfield || !shared_at(b->textatoms))
         return;
     jbox_parsetext(b, reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)));
     jbox_updatetextfield(b);      // it shows the text as a document will have it
@@ -205,7 +205,7 @@ void jbox_entertext(t_jbox* b)
 
 static void take_text(t_jbox* b, t_dictionary* d, const char* text)
 {
-    if (!text || !b->textatoms)
+    if (!text || !shared_at(b->textatoms))
         return;
     t_symbol* name = nullptr;
     dictionary_getsym(d, sym::kivclass, &name);
@@ -286,7 +286,7 @@ static void make_text_field(t_jbox* b, t_dictionary* d, const char* text)
         return;
     if (d)
         apply(b, d, { sym::textjustification });
-    if (b->textatoms)
+    if (shared_at(b->textatoms))
         jbox_updatetextfield(b);
     else if (text && *text)
         object_method(b->textfield, sym::settext, text);

@@ -60,7 +60,7 @@ static std::string locked_text(t_jbox* b, t_critical lock)
 
 void jbox_updatetextfield(t_jbox* b) noexcept
 {
-    if (b && b->textatoms)
+    if (b && shared_at(b->textatoms))
         follow<show_words>(b);
 }
 
@@ -76,7 +76,7 @@ void jbox_updatetextfield_lockmutex(t_jbox* b, t_systhread_mutex mutex) noexcept
 {
     if (!on_main_thread())
         jbox_updatetextfield(b);
-    else if (b && b->textatoms)
+    else if (b && shared_at(b->textatoms))
         show_text(b, locked_text(b, mutex ? mutex : hooks.run_lock(b)).c_str());
 }
 
