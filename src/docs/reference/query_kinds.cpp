@@ -117,7 +117,7 @@ private:
 
     t_symbol* m_name;
     t_symbol* m_label;
-    t_symbol* m_extra = nullptr;      // of its maker, and read by nobody else
+    [[maybe_unused]] t_symbol* m_extra = nullptr;      // of its maker, and read by nobody else
     Query m_query = nullptr;
     const Question* m_question = nullptr;      // in place of a query
 };
