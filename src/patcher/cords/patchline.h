@@ -23,7 +23,7 @@ struct t_jpatchline : kiv::Object {
     bool is_whole() const { return outlet != nullptr; }      // false while the user is still drawing the cord
     void appear();                                           // notifies the views of the new cord
     void sort();            // orders the outlet's connections; once per outlet is enough for many cords
-    void tell_moved();      // an end has moved: sorts, and notifies the objects at both ends
+    void tell_moved();      // notifies the objects at both ends, after the outlet was sorted
     void renumber();        // after the ends of a box have changed
 
     t_pt start() const;
