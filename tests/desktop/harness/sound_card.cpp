@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -107,14 +108,22 @@ Samples FifoCard::wait_for_samples(size_t count) const
 
 // ---- the JACK server ----------------------------------------------------------------------------------------------------------------
 
-// In its synchronous mode the server waits for a late client, and nothing is lost.
+// JACK lists at most eight servers, and one that was killed stays listed until another takes its name. So all tests use the same name,
+// one after the other. In its synchronous mode the server waits for a late client, and nothing is lost.
 JackServer::JackServer()
-    : m_name("kiv-" + std::to_string(getpid()))
+    : m_turn(open(("/tmp/" + m_name + '-' + std::to_string(getuid())).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600))
 {
+    wait_for("the JACK server of another test to end", [&] { return flock(m_turn, LOCK_EX | LOCK_NB) == 0; });
     m_server.emplace(
         Words { "jackd", "-r", "-S", "-t", "5000", "-n", m_name, "-d", "dummy", "-r", std::to_string(rate), "-p", "1024" },
         Words { "JACK_NO_AUDIO_RESERVATION=1" });
     wait_for("the JACK server", [&] { return Process({ "jack_lsp" }, { variable(), "JACK_NO_START_SERVER=1" }).wait() == 0; });
+}
+
+JackServer::~JackServer()
+{
+    stop();
+    close(m_turn);
 }
 
 void JackServer::stop()

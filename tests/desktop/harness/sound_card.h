@@ -43,7 +43,7 @@ private:
 class JackServer {
 public:
     JackServer();      // returns when clients can connect
-    ~JackServer() { stop(); }
+    ~JackServer();
 
     void plug_into(Program& program) const { program.environment.push_back(variable()); }
     Samples record(int seconds) const;      // the program's first two outputs
@@ -55,7 +55,8 @@ public:
 private:
     std::string variable() const { return "JACK_DEFAULT_SERVER=" + m_name; }
 
-    std::string m_name;
+    const std::string m_name = "kiv-jack";
+    int m_turn;
     std::optional<Process> m_server;
 };
 
