@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 #include <kiv/box.h>
 
+#include <algorithm>
 #include <functional>
+#include <random>
 #include <string>
 #include <thread>
 #include <utility>
@@ -366,6 +368,40 @@ TEST_F(Messages, PassOverHundredsThatHaveGone)
     outlet_bang(sender->out);
     EXPECT_EQ(Texts {}, take());
     EXPECT_EQ(Texts {}, posted());
+}
+
+// Cords come and go in any order between two rests; a second one to the same receiver takes its own turn.
+TEST_F(Messages, ServeTheLastCordFirstWhicheverHaveGone)
+{
+    std::mt19937 random(1);
+    auto any_below = [&](size_t end) { return random() % end; };
+    Listener* listeners[200];
+    std::vector<Listener*> cords;
+    for (auto*& x : listeners)
+        cords.push_back(x = connected(std::to_string(&x - listeners).c_str()));
+    for (int step = 0; step < 1000; ++step) {
+        if (size_t choice = any_below(20); choice > 5 && !cords.empty()) {
+            auto* x = cords[any_below(cords.size())];
+            outlet_rm(sender->out, x);
+            cords.erase(std::find(cords.rbegin(), cords.rend(), x).base() - 1);
+        } else if (choice > 0) {
+            auto* x = listeners[any_below(200)];
+            outlet_add(sender->out, x);
+            cords.push_back(x);
+        } else
+            object_collect();
+        Texts served;
+        for (auto* x : cords)
+            served.insert(served.begin(), x->name + ": bang");
+        outlet_bang(sender->out);
+        ASSERT_EQ(served, take()) << step;
+        if (cords.size() < 70)
+            for (auto* x : listeners) {
+                outlet_add(sender->out, x);
+                cords.push_back(x);
+            }
+    }
+    posted();      // that some were "already in table"
 }
 
 TEST_F(Messages, KeepAFreedBoxUntilEveryThreadIsAtRest)

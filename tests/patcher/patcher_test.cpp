@@ -4,6 +4,7 @@
 #include <kiv/uibox.h>
 
 #include <cmath>
+#include <random>
 #include <string>
 
 #include "core/atoms/atom.h"
@@ -865,6 +866,39 @@ TEST_F(Patcher, TheBackgroundStaysBehind)
     EXPECT_EQ(order(), "top mid low ");
     object_method(top, sym::bringtofront);
     EXPECT_EQ(order(), "mid low top ");
+    object_free(p);
+}
+
+TEST_F(Patcher, ABoxEntersTheOtherLayerAtItsBack)
+{
+    auto b = object("b", 0, 0, "start");
+    auto* p = load(document({ b, b, b, b, b, b, b, b, b, b, b, b }, {}));
+    auto layers = [&] {
+        std::vector<t_jbox*> layers[2];
+        for (auto* b : p->boxes())
+            layers[!b->background].push_back(b);
+        return std::pair(layers[0], layers[1]);
+    };
+    std::mt19937 random(1);
+    for (int step = 0; step < 500; ++step) {
+        auto [background, foreground] = layers();
+        auto all = p->boxes();
+        auto* b = all[random() % all.size()];
+        auto& old_layer = b->background ? background : foreground;
+        auto& new_layer = b->background ? foreground : background;
+        std::erase(old_layer, b);
+        if (random() % 8 == 0) {
+            old_layer.push_back(b);
+            jbox_bringtofront(b);
+        } else if (all.size() > 4 && random() % 40 == 0)
+            object_free(b);
+        else {
+            new_layer.insert(new_layer.begin(), b);
+            object_attr_setlong(b, sym::background, !b->background);
+        }
+        background.insert(background.end(), foreground.begin(), foreground.end());
+        ASSERT_EQ(p->boxes(), background) << step;
+    }
     object_free(p);
 }
 

@@ -4,8 +4,10 @@
 #include <kiv/memory.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <new>
 #include <span>
+#include <unordered_map>
 #include <utility>
 
 #include "core/base/collector.h"
@@ -31,8 +33,15 @@ static Connections* copy_block(const t_outlet* o, int32_t capacity, const Connec
     return copy;
 }
 
+// Where the receivers of the outlets that are thinning stand in their blocks, in the order of their addresses. What was appended since
+// is missing. Guarded as the connections are.
+using Places = std::vector<std::pair<const void*, int32_t>>;
+static auto& thinning = *new std::unordered_map<const t_outlet*, Places>;
+
 static void replace_block(t_outlet* o, Connections* block)
 {
+    if (o->is_thinning)
+        thinning[o].clear();
     auto* old = std::exchange(o->own, block);
     auto* expected = old;
     o->connections.compare_exchange_strong(expected, block, std::memory_order_release);      // unless it borrows others
@@ -55,11 +64,30 @@ bool append_connection(t_outlet* o, const Connection& connection)
     return true;
 }
 
+static std::span<const Places::value_type> places_in(const t_outlet* o)
+{
+    auto& places = thinning[o];
+    if (places.empty()) {
+        for (int32_t i = 0; i < o->own->count; ++i)
+            places.emplace_back(o->own->at[i].receiver, i);
+        std::sort(places.begin(), places.end());
+    }
+    return places;
+}
+
 static int32_t place_of(const t_outlet* o, const void* receiver)
 {
-    for (int32_t i = o->own->count; i-- > 0;)
-        if (o->own->at[i].receiver == receiver && o->own->at[i].is_there())
+    auto is_at = [=](int32_t i) { return o->own->at[i].receiver == receiver && o->own->at[i].is_there(); };
+    std::span<const Places::value_type> places;
+    if (o->is_thinning)
+        places = places_in(o);
+    for (int32_t i = o->own->count; i-- > int32_t(places.size());)
+        if (is_at(i))
             return i;
+    auto next = std::upper_bound(places.begin(), places.end(), Places::value_type(receiver, INT32_MAX));
+    while (next != places.begin() && (--next)->first == receiver)
+        if (is_at(next->second))
+            return next->second;
     return -1;
 }
 
@@ -76,8 +104,10 @@ static void discard_monitors(const std::vector<Monitor>* monitors)
 
 static void end_thinning(t_outlet* o)
 {
-    if (std::exchange(o->is_thinning, false))
-        --attention;
+    if (!std::exchange(o->is_thinning, false))
+        return;
+    --attention;
+    thinning.erase(o);
 }
 
 // At the next rest the marked connections go. The outlet's memory can't have gone by then: it would be discarded later.
@@ -105,28 +135,10 @@ static void begin_thinning(t_outlet* o)
     discard(o, tidy);
 }
 
-// Boxes mostly go in the order in which they were joined, so the next to go stands beside the one that went last.
-static int32_t place_of_next(const t_outlet* o, const t_object* receiver)
-{
-    static struct {
-        const t_outlet* outlet;
-        int32_t place;
-    } last;      // guarded as the connections are
-    int32_t place = -1;
-    if (o->is_thinning && last.outlet == o)
-        for (int32_t near : { last.place - 1, last.place, last.place + 1 })
-            if (near >= 0 && near < o->own->count && o->own->at[near].receiver == receiver && o->own->at[near].is_there())
-                place = near;
-    if (place < 0)
-        place = place_of(o, receiver);
-    last = { o, place };
-    return place;
-}
-
 bool remove_connection(t_outlet* o, const t_object* receiver)
 {
     constexpr int32_t many = 64;
-    int32_t place = place_of_next(o, receiver);
+    int32_t place = place_of(o, receiver);
     if (place < 0)
         return false;
     auto* block = o->own;

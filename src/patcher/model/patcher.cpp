@@ -58,7 +58,7 @@ void t_jpatcher::closed()
     notify_views(sym::patchernotify, sym::free, nullptr);
     {
         Locked lock(m_boxes_lock);
-        m_backmost = m_frontmost = nullptr;
+        m_backmost = m_frontmost = m_foreground = nullptr;
     }
     for (auto* b : all)
         b->place->cords.clear();
@@ -124,11 +124,13 @@ static void forget(BoxMap& boxes, t_symbol* key, const t_jbox* b)
         boxes.erase(key);
 }
 
-static void unlink(t_jbox* b, t_jbox*& backmost, t_jbox*& frontmost)
+void t_jpatcher::unlink(t_jbox* b)
 {
     auto* place = b->place;
-    (place->behind ? place->behind->place->before : backmost) = place->before;
-    (place->before ? place->before->place->behind : frontmost) = place->behind;
+    (place->behind ? place->behind->place->before : m_backmost) = place->before;
+    (place->before ? place->before->place->behind : m_frontmost) = place->behind;
+    if (m_foreground == b)
+        m_foreground = place->before;
 }
 
 // New boxes don't get the ids of deleted ones, by which presets and the undo history still know those.
@@ -153,7 +155,7 @@ void t_jpatcher::leave_box(t_jbox* b)
     }
     Locked lock(m_boxes_lock);
     if (!is_being_freed) {
-        unlink(b, m_backmost, m_frontmost);
+        unlink(b);
         --m_box_count;
         forget(m_ids, b->id, b);
         forget_name(b);
@@ -168,7 +170,7 @@ void t_jpatcher::move_before(t_jbox* b, t_jbox* other)
         return;
     {
         Locked lock(m_boxes_lock);
-        unlink(b, m_backmost, m_frontmost);
+        unlink(b);
         auto* behind = other ? other->place->behind : m_frontmost;
         b->place->before = other;
         b->place->behind = behind;
@@ -177,6 +179,19 @@ void t_jpatcher::move_before(t_jbox* b, t_jbox* other)
     }
     if (!m_views.empty() && is_patcher(b->object))
         static_cast<t_jpatcher*>(b->object)->tab_changed();
+}
+
+// Boxes change their layer one after the other, so each search begins where the last one ended.
+t_jbox* t_jpatcher::foreground_without(const t_jbox* b)
+{
+    auto* first = m_foreground;
+    while (first && (first == b || stands_in_background(first)))
+        first = first->place->before;
+    auto* previous = first ? first->place->behind : m_frontmost;
+    for (; previous && (previous == b || !stands_in_background(previous)); previous = previous->place->behind)
+        if (previous != b)
+            first = previous;
+    return m_foreground = first;
 }
 
 std::optional<std::string> t_jpatcher::exchange_new_text(t_jbox* b, std::optional<std::string> text)

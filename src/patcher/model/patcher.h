@@ -59,7 +59,8 @@ struct t_jpatcher : kiv::Object {
     t_jpatchline* last_line() const { return m_last_line; }
     int32_t box_count() const { return m_box_count; }
     int32_t background_count() const;
-    std::vector<t_jbox*> boxes() const;      // a copy, from back to front
+    t_jbox* foreground_without(const t_jbox* b);      // where the foreground begins without this box; null when there is none
+    std::vector<t_jbox*> boxes() const;               // a copy, from back to front
 
     void enter_box(t_jbox* b);                       // at the back
     void leave_box(t_jbox* b);                       // with its cords
@@ -253,6 +254,7 @@ private:
     static void redraw(void* x, void* task);
 
     template<class Accept> t_symbol* first_accepted(t_symbol* wanted, const t_symbol* present, Accept accepts) const;
+    void unlink(t_jbox* b);
     bool take_name(t_jbox* b, t_symbol* name);
     void forget_name(const t_jbox* b);
 
@@ -264,7 +266,8 @@ private:
     BoxMap m_ids;
     BoxMap m_names;
     mutable std::unordered_map<std::string, int32_t>
-        m_free_numbers;      // of a name's stem: all numbers below this one are taken
+        m_free_numbers;                  // of a name's stem: all numbers below this one are taken
+    t_jbox* m_foreground = nullptr;      // a box near where the foreground begins, if any
     t_jpatchline* m_first_line = nullptr;
     t_jpatchline* m_last_line = nullptr;
     std::vector<t_object*> m_views;

@@ -3,20 +3,11 @@
 #include "patcher/box/box.h"
 #include "patcher/model/layers.h"
 
-// Where the foreground begins without this box; null when there is none.
-static t_jbox* foreground_without(const t_jbox* b)
-{
-    auto* first = b->patcher->first_box();
-    while (first && (stands_in_background(first) || first == b))
-        first = first->place->before;
-    return first;
-}
-
 // Right behind the other box, or in front of all; where the other layer begins it stops.
 static void move(t_jbox* b, t_jbox* other)
 {
     if (stands_in_background(b) != (other && stands_in_background(other)))
-        other = foreground_without(b);
+        other = b->patcher->foreground_without(b);
     b->patcher->move_before(b, other);
     jpatcher_sendboxnotify(b, sym::zorder, b->patcher);
 }
@@ -42,7 +33,7 @@ void jbox_bringtofront(t_jbox* b)
 void jbox_sendtoback(t_jbox* b)
 {
     if (b->place)
-        move(b, stands_in_background(b) ? b->patcher->first_box() : foreground_without(b));
+        move(b, stands_in_background(b) ? b->patcher->first_box() : b->patcher->foreground_without(b));
 }
 
 static void bring_forward(t_jbox* b)
