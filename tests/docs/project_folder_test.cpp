@@ -232,6 +232,42 @@ TEST_F(ProjectFolder, LeavesAnInnerProjectAloneAndAWebPageWhole)
     EXPECT_EQ(project_files(), files);
 }
 
+TEST_F(ProjectFolder, LeavesAPageWhereItNamesFilesBelow)
+{
+    const std::string page = "<img src='pictures/cover.png'><script src='page.js'></script>";
+    Files files { { "Song/web/page.html", page }, { "Song/web/page.js", "script" }, { "Song/web/pictures/cover.png", "cover" },
+        { "Song/web/pictures/other.png", "other" } };
+    write(files);
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "page.html" }));
+    EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
+    files = { { "web/page.html", page }, { "web/page.js", "script" }, { "web/pictures/cover.png", "cover" },
+        { "media/other.png", "other" } };
+    EXPECT_EQ(project_files(), files);
+    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    files.extract("media/other.png");
+    files["_DeletedItems/media/other.png"] = "other";
+    EXPECT_EQ(project_files(), files);
+    EXPECT_EQ(items(x), Lines { "data/page.html" });
+}
+
+// A patcher of the user's own lists no dependencies. What it may need stays, and so does what that names in turn.
+TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
+{
+    auto patcher_saying = [](const std::string& text) {
+        return R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": ")" + text + R"("}}]}})";
+    };
+    write({ { "Song/main.kivpat", patcher_saying("Drum 4") },
+        { "Song/parts/drum.kivpat", patcher_saying(R"(buffer~ b \"my kick.wav\")") }, { "Song/my kick.wav", "kick" },
+        { "Song/sounds/old kick.wav", "old" }, { "Song/parts/bass.kivpat", "{}" } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat" }));
+    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    settle();
+    EXPECT_EQ(project_files(),
+        (Files { { "patchers/main.kivpat", patcher_saying("Drum 4") },
+            { "parts/drum.kivpat", patcher_saying(R"(buffer~ b \"my kick.wav\")") }, { "my kick.wav", "kick" },
+            { "_DeletedItems/sounds/old kick.wav", "old" }, { "_DeletedItems/parts/bass.kivpat", "{}" } }));
+}
+
 TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)
 {
     write({ { "Song/a.wav", "a" } });

@@ -16,6 +16,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "dataview/browsers/browsers.h"
 #include "dataview/model/dataview.h"
 #include "patcher/classes/object_data.h"
@@ -205,14 +206,9 @@ t_symbol* Explorer::selected_name() const
 
 void Explorer::set_target(t_object* view, double x, double y)
 {
-    if (m_target)
-        object_detach_byptr(this, m_target);
-    m_target = view && is_object(view) ? view : nullptr;
+    watch(this, m_target, view && is_object(view) ? view : nullptr);
     m_target_point = { x, y };
-    if (!m_target)
-        return;
-    object_attach_byptr_register(this, m_target, sym::nobox);
-    if ((x != 0 || y != 0) && !preferences_getlong("explorer_createobjectbox"))
+    if (m_target && (x != 0 || y != 0) && !preferences_getlong("explorer_createobjectbox"))
         m_search_focus.set();
 }
 

@@ -10,6 +10,7 @@
 #include "app/services/clues.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "core/text/translation.h"
 #include "dataview/inspector/commands.h"
 #include "dataview/inspector/quickref.h"
@@ -54,14 +55,9 @@ void Controller::closed()
 
 void Controller::set_target(t_object* new_target)
 {
-    auto* old = std::exchange(target, new_target);
-    if (old == target)
-        return;
-    m_is_dragging = false;
-    if (old)
-        object_detach_byptr(this, old);
-    if (target)
-        object_attach_byptr_register(this, target, sym::nobox);
+    if (new_target != target)
+        m_is_dragging = false;
+    watch(this, target, new_target);
 }
 
 static std::string help_name(t_object* x)

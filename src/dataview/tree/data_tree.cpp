@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/object/watching.h"
 #include "dataview/tree/trees.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
@@ -108,12 +109,10 @@ void t_jdatatreeitem::closed()
 
 void t_jdatatree::set_root(t_jdatatreeitem* item)
 {
-    if (auto* old = std::exchange(root, item)) {
-        object_detach_byptr(this, old);
+    auto* old = root;
+    watch(this, root, item);
+    if (old != item)
         object_free(old);
-    }
-    if (root)
-        object_attach_byptr_register(this, root, sym::nobox);
     if (component)
         component->setRootItem(root ? root->component : nullptr);
 }
@@ -129,11 +128,7 @@ std::unique_ptr<DataTreeComponent> t_jdatatree::make_component()
     return made;
 }
 
-void t_jdatatree::notify(t_symbol*, t_symbol* message, void* sender, void*)
-{
-    if (message == sym::free && sender == root)
-        root = nullptr;
-}
+void t_jdatatree::notify(t_symbol*, t_symbol* message, void* sender, void*) { forget_freed(message, sender, root); }
 
 void t_jdatatree::closed()
 {

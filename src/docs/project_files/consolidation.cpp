@@ -17,10 +17,10 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/named_files.h"
 #include "docs/project_files/organizing.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_files/search_entries.h"
-#include "docs/project_files/web_pages.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/items.h"
 #include "docs/projects/opening.h"
@@ -64,6 +64,8 @@ private:
     void plan_local();
     void plan_global();
     void keep_pages_whole();
+    void keep_what_patchers_name();
+    void find_unlisted(const std::string& folder, std::unordered_multimap<std::string, std::string>& unlisted);
     TargetFolder& target_for(const t_projectcategory& category);
     bool deliver(const Delivery& delivery);
     bool clear(const std::string& folder);
@@ -161,16 +163,65 @@ void Consolidator::keep_pages_whole()
             folders.insert(source.substr(0, source.rfind('/') + 1));
         }
     for (auto& folder : folders)
-        for (auto& [name, page] : pages_by_their_files(folder, FolderContents(folder).files)) {
-            auto page_place = by_source.find(folder + page), listed = by_source.find(folder + name);
+        for (auto& [page, beside, below] : pages_among(folder, FolderContents(folder).files)) {
+            auto page_place = by_source.find(folder + page);
             if (page_place == by_source.end())
                 continue;
-            auto* category = m_deliveries[page_place->second].category;
-            if (listed != by_source.end())
-                m_deliveries[listed->second].category = category;
-            else if (auto file = folder + name; m_planned.insert(name_key(name)).second)
-                m_deliveries.push_back({ nullptr, category, name, 0, real_name(file), !is_link(file) && may_move(file) });
+            auto [item, category, own_name, collective, source, is_moved] = m_deliveries[page_place->second];
+            if (!below.empty() && is_moved) {
+                m_kept.insert(source);
+                for (auto* names : { &beside, &below })
+                    for (auto& name : *names)
+                        m_kept.insert(folder + name);
+                continue;
+            }
+            for (auto& name : beside)
+                if (auto listed = by_source.find(folder + name); listed != by_source.end())
+                    m_deliveries[listed->second].category = category;
+                else if (auto file = folder + name; m_planned.insert(name_key(name)).second)
+                    m_deliveries.push_back({ nullptr, category, name, 0, real_name(file), !is_link(file) && may_move(file) });
         }
+}
+
+static bool is_patcher_file(const std::string& full_name)
+{
+    t_symbol* kind = nullptr;
+    return filekind_getname(full_name.c_str(), 0, &kind) == 0 && (kind == sym::patcher || kind == sym::helpfile);
+}
+
+// What a patcher names that doesn't list its dependencies stays where it is, and what such files name in turn.
+void Consolidator::keep_what_patchers_name()
+{
+    std::unordered_multimap<std::string, std::string> unlisted;      // by their names with and without suffix
+    find_unlisted(m_root, unlisted);
+    std::vector<std::string> patchers;
+    for (auto* item : m_project->items.all())
+        if (auto file = item->is_patcher_like() ? project_locateitem(m_project, item) : std::nullopt)
+            patchers.push_back(full_name_in(file->path, file->name));
+    while (!patchers.empty() && !unlisted.empty()) {
+        auto patcher = std::move(patchers.back());
+        patchers.pop_back();
+        for (auto& word : unlisted_needs(patcher)) {
+            auto [begin, end] = unlisted.equal_range(word);
+            for (auto named = begin; named != end; ++named)
+                if (m_kept.insert(named->second).second && is_patcher_file(named->second))
+                    patchers.push_back(named->second);
+            unlisted.erase(begin, end);
+        }
+    }
+}
+
+void Consolidator::find_unlisted(const std::string& folder, std::unordered_multimap<std::string, std::string>& unlisted)
+{
+    FolderContents contents(folder);
+    for (auto& name : contents.files)
+        if (auto key = name_key(name); !m_planned.contains(key) && !project_finditem(m_project, name)) {
+            unlisted.emplace(key.substr(0, key.size() - suffix_of(key).size()), folder + '/' + name);
+            unlisted.emplace(std::move(key), folder + '/' + name);
+        }
+    for (auto& name : contents.folders)
+        if (auto inner = folder + '/' + name; may_change(inner))
+            find_unlisted(inner, unlisted);
 }
 
 // A file or a link that has the folder's name is set aside.
@@ -183,6 +234,8 @@ TargetFolder& Consolidator::target_for(const t_projectcategory& category)
 
 bool Consolidator::deliver(const Delivery& delivery)
 {
+    if (m_kept.contains(delivery.source))
+        return true;
     auto& target = target_for(*delivery.category);
     if (target.name().empty())
         return false;
@@ -259,6 +312,7 @@ bool Consolidator::run(Consolidation aim)
     else
         plan_global();
     keep_pages_whole();
+    keep_what_patchers_name();
     // Copies come first: a link may lead to a file that is about to move.
     std::ranges::stable_partition(m_deliveries, [](auto& delivery) { return !delivery.is_moved; });
     for (auto& delivery : m_deliveries) {

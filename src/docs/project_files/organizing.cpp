@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -15,9 +17,9 @@
 #include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/default_folders.h"
+#include "docs/project_files/named_files.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_files/search_entries.h"
-#include "docs/project_files/web_pages.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/document.h"
 #include "docs/projects/items.h"
@@ -121,6 +123,7 @@ public:
 
 private:
     void scan(const std::string& folder, const std::string& own_name, int depth);
+    std::unordered_map<std::string, std::string> sort_pages(const std::string& folder, const std::vector<std::string>& files);
     const t_projectcategory* category_of(const std::string& folder, const std::string& name) const;
     bool move(const std::string& folder, const std::string& name, const t_projectcategory& category);
     bool set_duplicate_apart(const std::string& file, const std::string& name);
@@ -130,7 +133,8 @@ private:
     Organizing m_files;
     std::string m_dated_name = dated_folder_name();
     CategoryFolders m_targets;
-    std::vector<std::string> m_moved;      // own names
+    std::unordered_set<std::string> m_staying;      // full names
+    std::vector<std::string> m_moved;               // own names
     bool m_has_removed_folders = false;
 };
 
@@ -158,9 +162,9 @@ void Pass::scan(const std::string& folder, const std::string& own_name, int dept
     FolderContents contents(folder);
     std::erase_if(contents.folders,
         [&](auto& name) { return name == consolidation_folder_name || !may_change_subfolder(folder + '/' + name); });
+    auto pages = sort_pages(folder, contents.files);
     for (auto& name : contents.folders)
         scan(folder + '/' + name, name, depth + 1);
-    auto pages = pages_by_their_files(folder, contents.files);
     std::vector<const t_projectcategory*> categories;      // asked before a page has moved
     for (auto& name : contents.files) {
         auto page = pages.find(name);
@@ -179,12 +183,30 @@ void Pass::scan(const std::string& folder, const std::string& own_name, int dept
             m_has_removed_folders = true;
 }
 
+// Answers the page for each file that goes where its page goes. A page that also names files in folders below its own stays, with all that
+// it names.
+std::unordered_map<std::string, std::string> Pass::sort_pages(const std::string& folder, const std::vector<std::string>& files)
+{
+    std::unordered_map<std::string, std::string> pages;
+    for (auto& [page, beside, below] : pages_among(folder, files)) {
+        for (auto& name : beside)
+            pages.emplace(name, page);
+        if (below.empty())
+            continue;
+        m_staying.insert(folder + '/' + page);
+        for (auto* names : { &beside, &below })
+            for (auto& name : *names)
+                m_staying.insert(folder + '/' + name);
+    }
+    return pages;
+}
+
 // Null for a file that this pass has nothing to do with.
 const t_projectcategory* Pass::category_of(const std::string& folder, const std::string& name) const
 {
     auto file = folder + '/' + name;
-    if (is_projects_own_file(name) || (m_files == Organizing::ITEMS && !project_finditem(m_project, name))
-        || !is_plain_file(file))
+    if (is_projects_own_file(name) || m_staying.contains(file)
+        || (m_files == Organizing::ITEMS && !project_finditem(m_project, name)) || !is_plain_file(file))
         return nullptr;
     t_symbol* kind = nullptr;
     filekind_getname(file.c_str(), 0, &kind);

@@ -11,6 +11,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/watching.h"
 #include "dataview/windows/file_preferences.h"
 #include "docs/projects/dependencies.h"
 #include "docs/projects/items.h"
@@ -251,8 +252,7 @@ void project_rebuildcache(t_project* x) { x->search_cache.rebuild(x->search_entr
 void project_showsearchpaths(t_project* x)
 {
     if (!x->search_window) {
-        x->search_window = static_cast<t_object*>(object_new(sym::nobox, sym::filepreferences, x));
-        object_attach_byptr_register(x, x->search_window, sym::nobox);
+        watch(x, x->search_window, static_cast<t_object*>(object_new(sym::nobox, sym::filepreferences, x)));
         object_attr_setsym(x->search_window, sym::title, gensym_tr("Project Search Paths"));
     }
     filepreferences_open(x->search_window);

@@ -9,6 +9,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "dataview/windows/box_components.h"
 #include "docs/project_window/view.h"
 #include "docs/project_window/view_component.h"
@@ -28,7 +29,7 @@ private:
     void use_client(t_object* client);
 
     void add_view(t_object* view) { m_components.add(this, view, std::make_unique<ProjectViewComponent>(this, view, m_model)); }
-    void watch_view(t_object* view);
+    void watch_view(t_object* view) { watch(this, m_watched_view, view); }
     void forget_view(t_object* view);
     int32_t notify(t_symbol* name, t_symbol* message, void* sender, void* data);
 
@@ -60,7 +61,7 @@ void t_projectview::closed()
 {
     m_components.each([](auto& component) { component.forgetBox(); });
     m_components.clear();
-    forget_view(m_watched_view);
+    watch(this, m_watched_view, nullptr);
     use_client(nullptr);
 }
 
@@ -75,11 +76,7 @@ void t_projectview::set_model(kiv::Atoms atoms)
 
 void t_projectview::use_client(t_object* client)
 {
-    if (m_model)
-        object_detach_byptr(this, m_model);
-    m_model = client;
-    if (client)
-        object_attach_byptr_register(this, client, sym::nobox);
+    watch(this, m_model, client);
     m_components.each([=](auto& component) { component.setClient(client); });
     if (client != m_sample)
         object_free(std::exchange(m_sample, nullptr));
@@ -87,25 +84,17 @@ void t_projectview::use_client(t_object* client)
 
 // ---- the views -------------------------------------------------------------------------------------------------------------
 
-void t_projectview::watch_view(t_object* view)
-{
-    forget_view(m_watched_view);
-    m_watched_view = view;
-    object_attach_byptr_register(this, view, sym::nobox);
-}
-
 void t_projectview::forget_view(t_object* view)
 {
-    if (view && view == m_watched_view)
-        object_detach_byptr(this, std::exchange(m_watched_view, nullptr));
+    if (view == m_watched_view)
+        watch(this, m_watched_view, nullptr);
 }
 
 int32_t t_projectview::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
 {
     if (message == sym::free && sender == m_model)
         use_client(nullptr);
-    if (message == sym::free && sender == m_watched_view)
-        m_watched_view = nullptr;
+    forget_freed(message, sender, m_watched_view);
     if (sender == m_watched_view && changed_attribute(message, data) == sym::visiblecanvasrect) {
         t_rect seen {};
         object_attr_get_rect(m_watched_view, sym::visiblecanvasrect, &seen);

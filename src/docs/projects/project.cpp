@@ -8,6 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "docs/project_files/default_folders.h"
 #include "docs/project_files/item_watcher.h"
 #include "docs/project_files/organizing.h"
@@ -203,11 +204,9 @@ void t_project::notify(t_symbol*, t_symbol* message, t_object* sender, void* dat
         project_closewindow(this);
         return project_freeitems(this);
     }
-    if (project_notifywindow(this, message, sender, data) || message != sym::free)
+    if (project_notifywindow(this, message, sender, data) || forget_freed(message, sender, search_window))
         return;
-    if (sender == search_window)
-        search_window = nullptr;
-    else if (is_patcher(sender))
+    if (message == sym::free && is_patcher(sender))
         project_forgetpatcher(this, sender);
 }
 
@@ -223,10 +222,9 @@ void t_project::closed()
     project_unwatchfolders(this);
     std::erase(open_projects, this);
     project_closewindow(this);
-    if (auto* closing = std::exchange(search_window, nullptr)) {
-        object_detach_byptr(this, closing);
-        object_free(closing);
-    }
+    auto* closing = search_window;
+    watch(this, search_window, nullptr);
+    object_free(closing);
     project_freeitems(this);
     project_freeitemwatcher(this);
     search_cache.clear();

@@ -14,6 +14,7 @@
 #include "core/attributes/access.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "dataview/inspector/attribute_facts.h"
 #include "docs/reference/operator_browser.h"
 #include "docs/reference/page_folders.h"
@@ -143,10 +144,8 @@ void t_refbarwindow::notify(t_symbol*, t_symbol* message, void* sender, void* da
 {
     if (m_window.was_freed(message, sender)) {
         object_free(this);
-    } else if (message == sym::free) {
-        for (auto* view : { &m_owner_view, &m_tracked_view })
-            if (*view == sender)
-                *view = nullptr;
+    } else if (forget_freed(message, sender, m_owner_view, m_tracked_view)) {
+        return;
     } else if (message == sym::searchtext && m_browser.list) {
         object_method(m_browser.list, sym::perform_filter_contains, data);
     } else if (auto* attribute = changed_attribute(message, data)) {

@@ -15,6 +15,7 @@
 #include "core/classes/class.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "ui/input/event_scope.h"
@@ -134,8 +135,8 @@ struct t_ostrinwind : kiv::Object {
 
     void notify(t_symbol*, t_symbol* message, void* sender, t_attribute* attribute)
     {
-        if (sender == assoc && message == sym::free) {
-            assoc = component->view = nullptr;
+        if (forget_freed(message, sender, assoc)) {
+            component->view = nullptr;
             hide();
         } else if (sender == this && message == sym::attr_modified && attribute->name == sym::devicerects) {
             lay_out();

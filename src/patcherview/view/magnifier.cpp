@@ -9,6 +9,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
@@ -51,12 +52,7 @@ PatcherComponent* canvas_within(juce::Component& parent, juce::Point<int> point)
 template<t_object* t_magnifier::*Field> void set_view(t_magnifier* x, kiv::Atoms atoms)
 {
     auto* given = atoms.empty() ? nullptr : atom_getobj(&atoms[0]);
-    auto* view = is_object(given) ? given : nullptr;
-    auto* old = std::exchange(x->*Field, view);
-    if (old != view && is_object(old))
-        object_detach_byptr(x, old);
-    if (old != view && view)
-        object_attach_byptr_register(x, view, sym::nobox);
+    watch(x, x->*Field, is_object(given) ? given : nullptr);
 }
 
 }

@@ -15,6 +15,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "core/text/atom_text.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
@@ -93,8 +94,7 @@ const char* text_in(const t_atom& a)
 void Markup::closed()
 {
     m_components.clear();
-    if (m_listener && m_listener != this)
-        object_detach_byptr(this, m_listener);
+    watch(this, m_listener, nullptr);
 }
 
 // ---- the text -------------------------------------------------------------------------------------------------------------
@@ -195,8 +195,7 @@ void Markup::undefine_element(t_symbol* name)
 
 int32_t Markup::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
 {
-    if (message == sym::free && sender == m_listener)
-        m_listener = nullptr;
+    forget_freed(message, sender, m_listener);
     if (message == sym::attr_modified && sender == this && object_attr_getlong(data, sym::paint))
         relayout();
     return jbox_notify(this, name, message, sender, data);
@@ -270,15 +269,10 @@ void Markup::show_test_runs()
 
 // ---- links ----------------------------------------------------------------------------------------------------------------
 
-// The box attaches to its listener, so as to forget it when it is freed.
 void Markup::set_listener(kiv::Atoms atoms)
 {
-    auto* listener = !atoms.empty() && atoms[0].type == ATOM_OBJECT && is_object(atoms[0].o) ? atoms[0].o : nullptr;
-    if (m_listener && m_listener != this)
-        object_detach_byptr(this, m_listener);
-    m_listener = listener;
-    if (listener && listener != this)
-        object_attach_byptr_register(this, listener, sym::nobox);
+    bool is_listener = !atoms.empty() && atoms[0].type == ATOM_OBJECT && is_object(atoms[0].o);
+    watch(this, m_listener, is_listener ? atoms[0].o : nullptr);
 }
 
 void Markup::act(const char* action)

@@ -12,6 +12,7 @@
 #include "app/menus/menu_dispatch.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "graphics/drawing/display.h"
 #include "ui/panels/font_dialog.h"
 #include "ui/panels/panels.h"
@@ -187,13 +188,13 @@ bool FontPanel::offer_client(t_object* client)
         if (auto all = targets();
             is_object(owner) && zgetfn(owner, question) && object_method(owner, question, all.size(), all.data()))
             return false;
-        object_detach_byptr(this, std::exchange(m_client, nullptr));
+        watch(this, m_client, nullptr);
     }
     m_is_dragging = false;
     if (!client)
         set_targets({});
     else if (object_classname(client) == sym::patcherview || object_attr_getlong(client, sym::fontpanel_isclientwindow))
-        object_attach_byptr_register(this, m_client = client, sym::nobox);
+        watch(this, m_client, client);
     return m_client != nullptr;
 }
 
