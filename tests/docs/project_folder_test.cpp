@@ -270,13 +270,21 @@ TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
 
 TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)
 {
-    write({ { "Song/a.wav", "a" } });
+    const Files files { { "Song/takes/one/a.wav", "a" } };
+    write(files);
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "a.wav" }));
     EXPECT_EQ(items(x), Lines { "media/a.wav" });
-    fs::remove(in_tree("Song/a.wav"));
+    fs::remove(in_tree("Song/takes/one/a.wav"));
     EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav missing" }; }));
-    write({ { "Song/a.wav", "a" } });
+    write(files);
     EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav" }; }));
+    for (auto* folder : { "Song/takes/one", "Song/takes" }) {
+        SCOPED_TRACE(folder);
+        fs::rename(in_tree(folder), in_tree("gone"));
+        EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav missing" }; }));
+        fs::rename(in_tree("gone"), in_tree(folder));
+        EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav" }; }));
+    }
 }
 
 TEST_F(ProjectFolder, TakesItsOpenTextsAlong)

@@ -69,6 +69,8 @@ TEST_F(Project, GivesItsPatchersTheirOwnAbstractions)
 
 TEST_F(Project, SaysWhyItOpensNoPatcherAndIsReadAgain)
 {
+    tree.write("Other/gone.kivpat", patcher_needing({}));
+    open(contents_of({ "*gone.kivpat" }), "Other");
     for (auto [folder, item, reason] : { std::array { "One", "main.kivpat", R"(none of its patchers is marked "toplevel".)" },
              { "Two", "*gone.kivpat", "its patcher gone.kivpat can't be found." } }) {
         tree.write(folder + std::string("/main.kivpat"), patcher_needing({}));

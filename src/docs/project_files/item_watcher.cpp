@@ -1,5 +1,6 @@
 #include "docs/project_files/item_watcher.h"
 
+#include <algorithm>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -10,6 +11,8 @@
 #include "docs/project_files/organizing.h"
 #include "docs/projects/items.h"
 #include "files/io/file_watcher.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
 #include "system/events/event_context.h"
 
 struct ItemWatcher : kiv::Object {
@@ -24,7 +27,7 @@ struct ItemWatcher : kiv::Object {
 
 private:
     struct File {
-        t_pathid folder;
+        std::vector<t_pathid> folders;      // its own, and those above it up to the project's
         std::string full_name;
         int64_t time = 0;
     };
@@ -38,6 +41,8 @@ private:
     std::unordered_map<t_pathid, Folder> m_folders;
 };
 
+static std::string folder_of(const std::string& full_name) { return full_name.substr(0, full_name.rfind('/')); }
+
 void ItemWatcher::closed()
 {
     for (auto& [path, folder] : std::exchange(m_folders, {}))
@@ -47,15 +52,18 @@ void ItemWatcher::closed()
 // A file that is watched already keeps its time, so that a change which has yet to be reported is not forgotten.
 void ItemWatcher::add(const t_projectitem* item, const FoundFile& found)
 {
-    File file { found.path, full_name_in(found.path, found.name) };
+    File file { { found.path }, full_name_in(found.path, found.name) };
     if (auto old = m_files.find(item); old != m_files.end() && old->second.full_name == file.full_name)
         return;
     remove(item);
-    auto& folder = m_folders[file.folder];
-    if (folder.file_count++ == 0) {
-        folder.watcher = filewatcher_new(this, file.folder, "");
-        filewatcher_start(folder.watcher);
-    }
+    auto root = full_name_in(project_getprojectfolder(m_project), "");
+    for (auto folder = folder_of(file.full_name); folder.size() > root.size() && is_in_folder(root, folder);)
+        file.folders.push_back(path_newid(folder = folder_of(folder)));
+    for (auto path : file.folders)
+        if (auto& folder = m_folders[path]; folder.file_count++ == 0) {
+            folder.watcher = filewatcher_new(this, path, "");
+            filewatcher_start(folder.watcher);
+        }
     file_time(file.full_name, file.time);
     m_files.emplace(item, std::move(file));
 }
@@ -65,18 +73,18 @@ void ItemWatcher::remove(const t_projectitem* item)
     auto file = m_files.extract(item);
     if (!file)
         return;
-    auto folder = m_folders.find(file.mapped().folder);
-    if (--folder->second.file_count != 0)
-        return;
-    object_free(folder->second.watcher);
-    m_folders.erase(folder);
+    for (auto path : file.mapped().folders)
+        if (auto folder = m_folders.find(path); --folder->second.file_count == 0) {
+            object_free(folder->second.watcher);
+            m_folders.erase(folder);
+        }
 }
 
 void ItemWatcher::folder_changed(const char*, int32_t path)
 {
     std::vector<t_symbol*> changed;
     for (auto& [item, file] : m_files)
-        if (file.folder == t_pathid(path)) {
+        if (std::ranges::count(file.folders, t_pathid(path))) {
             int64_t time = 0;      // of a file that has gone
             if (!file_time(file.full_name, time))
                 time = 0;

@@ -17,10 +17,11 @@ using Found = std::optional<LocatedFile>;
 // One lookup, which takes the reports of changed folders in once.
 class Search {
 public:
-    Search(t_project* x, Types types, t_pathid own_folder = 0)
+    Search(t_project* x, Types types, t_pathid own_folder = 0, int32_t flags = 0)
         : m_project(x)
         , m_types(types)
         , m_own_folder(own_folder)
+        , m_flags(flags)
     {
     }
 
@@ -39,6 +40,7 @@ private:
     t_project* m_project;
     Types m_types;
     t_pathid m_own_folder;      // of the document that asks
+    int32_t m_flags;
     uint32_t m_renewals = take_folder_reports();
 };
 
@@ -50,6 +52,8 @@ Found Search::globally(std::string_view name)
 
 Found Search::beside_documents(std::string_view name)
 {
+    if (m_flags & PROJECT_LOOKUP_NOT_BESIDE)
+        return std::nullopt;
     LocatedFile file { {}, true };
     return locatefile_beside(m_own_folder, name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
 }
@@ -154,7 +158,7 @@ std::optional<LocatedFile> project_locatefile_extended(
 {
     if (name.empty())
         return std::nullopt;
-    Search search(x, types, own_folder);
+    Search search(x, types, own_folder, flags);
     auto file = file_part(name);
     if (wanted == ProjectScope::GLOBAL || !file.empty())
         if (auto found = search.globally(name))

@@ -15,7 +15,10 @@ struct LocatedFile : FoundFile {
 enum class ProjectScope { ANY, LOCAL, GLOBAL };
 inline ProjectScope scope_of(bool is_local) { return is_local ? ProjectScope::LOCAL : ProjectScope::GLOBAL; }
 
-enum { PROJECT_LOOKUP_ITEM_FIRST = 1 };      // an item answers whatever its scope and type
+enum {
+    PROJECT_LOOKUP_ITEM_FIRST = 1,      // an item answers whatever its scope and type
+    PROJECT_LOOKUP_NOT_BESIDE = 2,      // for an item itself, which another project's document must not replace
+};
 
 std::optional<LocatedFile> project_locatefile_extended(t_project* x, std::string_view name, Types types,
     ProjectScope wanted = ProjectScope::ANY, int32_t flags = 0, t_pathid own_folder = 0);

@@ -54,12 +54,12 @@ std::optional<LocatedFile> find_file(t_project* x, t_projectitem* item)
 
     auto types = types_of_kind(item->kind);
     if (!item->is_local)
-        return project_locatefile_extended(x, name, types, ProjectScope::GLOBAL);
+        return project_locatefile_extended(x, name, types, ProjectScope::GLOBAL, PROJECT_LOOKUP_NOT_BESIDE);
     if (auto cached = project_cachelookup(x, name, types)) {
         item->path = 0;
         return cached;
     }
-    auto found = project_locatefile_extended(x, name, types, ProjectScope::LOCAL);
+    auto found = project_locatefile_extended(x, name, types, ProjectScope::LOCAL, PROJECT_LOOKUP_NOT_BESIDE);
     if (found)
         item->path = found->is_local ? found->path : t_pathid(0);
     return found;
