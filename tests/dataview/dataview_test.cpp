@@ -58,6 +58,8 @@ public:
     {
         say("set", column, row);
         heard += '=' + std::to_string(atom_getlong(value)) + ' ';
+        if (when_set)
+            when_set();
     }
     void begin(t_symbol*, t_word) { heard += "begin "; }
     void end(t_symbol*, t_word) { heard += "end "; }
@@ -77,6 +79,7 @@ public:
     std::string hear() { return std::exchange(heard, {}); }
 
     std::string heard;
+    std::function<void()> when_set;
     std::multiset<std::string> notifications;
 };
 
@@ -267,6 +270,27 @@ TEST_F(DataView, EndsTheDragOfANumberThatIsScrolledAway)
     EXPECT_EQ("selected number 1 begin ", client->hear());
     jdataview_showrow(dv, row(99));
     EXPECT_EQ("end ", client->hear());
+}
+
+// The pointer of a dragged number is hidden and kept within the window, also when the number goes.
+using DisplayedDataView = DataView;
+TEST_F(DisplayedDataView, LetsGoOfANumberWhoseMessageDeletesItsRow)
+{
+    jcolumn_setvaluemsg(number, gensym("setvalue"), gensym("begin"), gensym("end"));
+    jcolumn_setrowcomponentmsg(number, gensym("draggedkind"));
+    client->when_set = [&] { jdataview_deleterow(dv, row(1)); };
+    show().addToDesktop(0);
+    int64_t time = 1000;
+    auto point_at = [&](float y, int buttons) {
+        component->getPeer()->handleMouseEvent(
+            juce::MouseInputSource::InputSourceType::mouse, { 60, y }, juce::ModifierKeys(buttons), 0, 0, ++time);
+    };
+    point_at(31, 0);
+    for (float y : { 31, 21, 11 })
+        point_at(y, juce::ModifierKeys::leftButtonModifier);
+    point_at(11, 0);
+    EXPECT_EQ("selected number 1 begin set number 1 =11 end ", client->hear());
+    EXPECT_EQ("235", rows());
 }
 
 TEST_F(DataView, EditsOnlyWhatTheClientAllows)
