@@ -602,6 +602,33 @@ TEST_F(Undo, PastesEachCopyFurtherAway)
     EXPECT_EQ(document(), before);
 }
 
+TEST_F(Undo, BoxesThatMoveTogetherKeepTheirOrder)
+{
+    for (int i = 0; i < 4; ++i)
+        plug(10, 10);
+    auto first = patcher->boxes();
+    auto order = [&] {
+        std::string places;
+        for (auto* b : patcher->boxes())
+            places += std::to_string(std::ranges::find(first, b) - first.begin()) + (b->background ? "*" : "");
+        return places;
+    };
+    struct {
+        const char *message, *after;
+    } const moves[] { { "bringtofront", "1302" }, { "sendtoback", "0213" }, { "bringforward", "1032" },
+        { "includebg", "0*2*13" } };
+    for (auto& [message, after] : moves)
+        for (auto [one, other] : { std::pair(0, 2), std::pair(2, 0) }) {
+            SCOPED_TRACE(message);
+            send(message, o(first[size_t(one)]), o(first[size_t(other)]));
+            EXPECT_EQ(order(), after);
+            controller->undo();
+            EXPECT_EQ(order(), "0123");
+        }
+    send("setattr", s("background"), 1, 1, o(first[2]), o(first[0]));
+    EXPECT_EQ(order(), "0*2*13");
+}
+
 TEST_F(Undo, ReplacesABoxInItsLayerAndPlace)
 {
     auto *copied = plug(300, 300), *ground = plug(0, 0);

@@ -190,6 +190,7 @@ std::string menu_label(t_symbol* menu, t_symbol* command);
 
 t_symbol* name_in(const t_atom& atom);      // a symbol's or string's; else the empty symbol
 std::vector<t_jbox*> from_back_to_front(t_jpatcher* p, Boxes boxes);
+std::vector<t_jbox*> from_front_to_back(t_jpatcher* p, Boxes boxes);
 t_dictionary* dictionary_of(t_jpatcher* p, Boxes boxes);      // as it is copied: with the cords among them
 AtomList& operator<<(AtomList& list, Boxes boxes);
 

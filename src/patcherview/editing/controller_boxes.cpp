@@ -190,8 +190,11 @@ void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* 
             change_panels(this, name, values, panels);
         std::erase_if(named, [](auto* x) { return isbpatcher(x); });
     }
-    if (name == sym::background)      // a box that changes its layer goes to the back
-        record_order(boxes_in(objects));
+    if (name == sym::background) {      // a box that changes its layer goes to the back, so the frontmost goes first
+        auto boxes = from_front_to_back(patcher, boxes_in(objects));
+        record_order(boxes);
+        named.assign(boxes.begin(), boxes.end());
+    }
     record_attribute(name, named);
     bool is_font = name == sym::fontname || name == sym::fontsize || name == sym::fontface;
     BoxesBefore before(open_group(), boxes_in(objects), is_font);
@@ -320,14 +323,17 @@ t_word t_jpatchercontroller::change_order(t_symbol* how, kiv::Atoms atoms)
             command = name;
     Transaction transaction(this, command_label(command));
     record_order(boxes);
+    // They keep their order among themselves.
+    bool begins_in_front = how == sym::sendtoback || how == sym::bringforward;
     AtomList words;
-    patcher->order_boxes(how, words << boxes);
+    patcher->order_boxes(
+        how, words << (begins_in_front ? from_front_to_back(patcher, boxes) : from_back_to_front(patcher, boxes)));
     return 0;
 }
 
 t_word t_jpatchercontroller::change_layer(t_symbol* how, kiv::Atoms atoms)
 {
-    auto boxes = boxes_in(atoms);
+    auto boxes = from_front_to_back(patcher, boxes_in(atoms));      // each goes to the back of its new layer
     Transaction transaction(this, command_label(how));
     record_order(boxes);
     record_attribute(sym::background, std::vector<t_object*>(boxes.begin(), boxes.end()));

@@ -117,7 +117,7 @@ std::vector<t_jbox*> from_back_to_front(t_jpatcher* p, Boxes boxes)
     return all;
 }
 
-static std::vector<t_jbox*> from_front_to_back(t_jpatcher* p, Boxes boxes)
+std::vector<t_jbox*> from_front_to_back(t_jpatcher* p, Boxes boxes)
 {
     auto all = from_back_to_front(p, boxes);
     std::reverse(all.begin(), all.end());
