@@ -212,16 +212,14 @@ TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
     EXPECT_EQ(posted(), Lines {});
 }
 
-TEST_F(ProjectFolder, LeavesAnInnerProjectAloneAndAWebPageWhole)
+TEST_F(ProjectFolder, LeavesAnInnerProjectAlone)
 {
     write({ { "Song/main.kivpat", main_patcher }, { "Song/Inner/Inner.kivproj", "{}" }, { "Song/Inner/loop.wav", "loop" },
-        { "Song/old/notes.txt", "notes" }, { "Song/old/.hidden", "hidden" }, { "Song/my cover.png", "cover" },
-        { "Song/rear.png", "rear" }, { "Song/page.html", "<img src='./my%20cover.png#top'><img src='rear.png'>" } });
-    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "loop.wav", "page.html" }));
+        { "Song/old/notes.txt", "notes" }, { "Song/old/.hidden", "hidden" } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "loop.wav" }));
     EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
     Files files { { "patchers/main.kivpat", main_patcher }, { "Inner/loop.wav", "loop" }, { "data/notes.txt", "notes" },
-        { "old/.hidden", "hidden" }, { "data/my cover.png", "cover" }, { "data/rear.png", "rear" },
-        { "data/page.html", "<img src='./my%20cover.png#top'><img src='rear.png'>" } };
+        { "old/.hidden", "hidden" } };
     EXPECT_EQ(project_files(), files);
 
     EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
@@ -232,40 +230,56 @@ TEST_F(ProjectFolder, LeavesAnInnerProjectAloneAndAWebPageWhole)
     EXPECT_EQ(project_files(), files);
 }
 
-TEST_F(ProjectFolder, LeavesAPageWhereItNamesFilesBelow)
+// Its sheets and scripts name files as well, and its links lead to other pages.
+TEST_F(ProjectFolder, KeepsAWebPageWhole)
 {
-    const std::string page = "<img src='pictures/cover.png'><script src='page.js'></script>";
-    Files files { { "Song/web/page.html", page }, { "Song/web/page.js", "script" }, { "Song/web/pictures/cover.png", "cover" },
-        { "Song/web/pictures/other.png", "other" } };
+    const Files page { { "page.html", "<link href='page.css'><img src='./my%20cover.png#top'><a href=\"next.html\">" },
+        { "page.css", "body { background: url(pictures/back.png) }" }, { "my cover.png", "cover" },
+        { "pictures/back.png", "back" }, { "next.html", "<a href=page.html>" } };
+    Files inside { { "plain.html", "<p>Nothing." } }, files, shared;
+    for (auto& [name, contents] : page) {
+        inside["web/" + name] = contents;
+        shared["shared/" + std::regex_replace(name, std::regex("page"), "far")] =
+            std::regex_replace(contents, std::regex("page"), "far");
+    }
+    for (auto& [name, contents] : inside)
+        files["Song/" + name] = contents;
+    files["Song/web/pictures/other.png"] = "other";
     write(files);
-    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "page.html" }));
+    write(shared);
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "page.html", "plain.html", "~far.html" }));
     EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
-    files = { { "web/page.html", page }, { "web/page.js", "script" }, { "web/pictures/cover.png", "cover" },
-        { "media/other.png", "other" } };
-    EXPECT_EQ(project_files(), files);
+    inside["data/plain.html"] = inside.extract("plain.html").mapped();
+    inside["media/other.png"] = "other";
+    EXPECT_EQ(project_files(), inside);
+
     EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
-    files.extract("media/other.png");
-    files["_DeletedItems/media/other.png"] = "other";
-    EXPECT_EQ(project_files(), files);
-    EXPECT_EQ(items(x), Lines { "data/page.html" });
+    inside["_DeletedItems/media/other.png"] = inside.extract("media/other.png").mapped();
+    for (auto& [name, contents] : shared)
+        inside["data/" + name.substr(7)] = contents;
+    EXPECT_EQ(project_files(), inside);
 }
 
-// A patcher of the user's own lists no dependencies. What it may need stays, and so does what that names in turn.
+// What a patcher names without listing it stays, and so does what that names in turn.
 TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
 {
-    auto patcher_saying = [](const std::string& text) {
-        return R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": ")" + text + R"("}}]}})";
-    };
-    write({ { "Song/main.kivpat", patcher_saying("Drum 4") },
-        { "Song/parts/drum.kivpat", patcher_saying(R"(buffer~ b \"my kick.wav\")") }, { "Song/my kick.wav", "kick" },
-        { "Song/sounds/old kick.wav", "old" }, { "Song/parts/bass.kivpat", "{}" } });
+    Files files { { "main.kivpat", patcher_needing({}, { "Drum 4", "bell", "jweb @url page.html" }) },
+        { "parts/drum.kivpat", patcher_needing({ "kick.wav" }, { R"(buffer~ b \"tr\u00f6te.wav\")" }) },
+        { "parts/bell.kivpat", "kiv 2;\n#N vpatcher 9 9 99 99;\n#P message 0 0 9 9 open high\\ bell.wav;\n" },
+        { "kick.wav", "kick" }, { "tröte.wav", "horn" }, { "high bell.wav", "bell" },
+        { "web/page.html", "<img src='cover.png'>" }, { "web/cover.png", "cover" }, { "sounds/bell.aif", "another" },
+        { "parts/old.kivpat", "{}" }, { "low bell.wav", "low" } };
+    Files in_song;
+    for (auto& [name, contents] : files)
+        in_song["Song/" + name] = contents;
+    write(in_song);
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat" }));
     EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
     settle();
-    EXPECT_EQ(project_files(),
-        (Files { { "patchers/main.kivpat", patcher_saying("Drum 4") },
-            { "parts/drum.kivpat", patcher_saying(R"(buffer~ b \"my kick.wav\")") }, { "my kick.wav", "kick" },
-            { "_DeletedItems/sounds/old kick.wav", "old" }, { "_DeletedItems/parts/bass.kivpat", "{}" } }));
+    files["patchers/main.kivpat"] = files.extract("main.kivpat").mapped();
+    for (std::string unused : { "parts/old.kivpat", "low bell.wav" })
+        files["_DeletedItems/" + unused] = files.extract(unused).mapped();
+    EXPECT_EQ(project_files(), files);
 }
 
 TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)
@@ -278,8 +292,12 @@ TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)
     EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav missing" }; }));
     write(files);
     EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav" }; }));
-    for (auto* folder : { "Song/takes/one", "Song/takes" }) {
+    for (std::string folder : { "Song/takes/one", "Song/takes", "Song/moved" }) {
         SCOPED_TRACE(folder);
+        if (folder == "Song/moved") {
+            fs::rename(in_tree("Song/takes"), in_tree(folder));
+            EXPECT_TRUE(is_noticed([&] { return full_name_in(x->items.all()[0]->found_in, "") == in_tree("Song/moved/one"); }));
+        }
         fs::rename(in_tree(folder), in_tree("gone"));
         EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav missing" }; }));
         fs::rename(in_tree("gone"), in_tree(folder));

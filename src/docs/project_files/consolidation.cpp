@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
-#include <set>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -37,9 +36,10 @@ struct Delivery {
     t_projectitem* item;      // null for one that only a page names
     const t_projectcategory* category;
     std::string name;
-    t_pathid collective;      // or 0
-    std::string source;       // a full name without links, or the name in the collective
-    bool is_moved;            // it lies in the project folder; all others are copied
+    t_pathid collective;        // or 0
+    std::string source;         // a full name without links, or the name in the collective
+    bool is_moved;              // it lies in the project folder; all others are copied
+    std::string subfolder;      // of the category's, such as "pictures/"
 };
 
 // Every file stays where it is until it can go straight to its place, so a run that breaks off leaves a project that works.
@@ -64,9 +64,10 @@ private:
     void plan_local();
     void plan_global();
     void keep_pages_whole();
+    void keep_page(const std::string& page);
     void keep_what_patchers_name();
     void find_unlisted(const std::string& folder, std::unordered_multimap<std::string, std::string>& unlisted);
-    TargetFolder& target_for(const t_projectcategory& category);
+    TargetFolder& target_for(const Delivery& delivery);
     bool deliver(const Delivery& delivery);
     bool clear(const std::string& folder);
     void remove_subfolder(const std::string& folder);
@@ -78,6 +79,7 @@ private:
     std::unordered_set<std::string> m_kept;                  // full names
     std::unordered_map<std::string, bool> m_changeable;      // subfolders, by their full names
     CategoryFolders m_targets;
+    std::unordered_map<std::string, TargetFolder> m_inner_targets;      // by their names
     bool m_has_all_items = true;
     bool m_is_cleared = true;
 };
@@ -152,35 +154,42 @@ void Consolidator::plan_global()
     }
 }
 
-// What a page names goes where the page goes, whether it is listed or not.
+// A page in the project folder stays where it is, with all that it names. Of one that lies elsewhere all this is copied, and keeps its place
+// beside the page.
 void Consolidator::keep_pages_whole()
 {
     std::unordered_map<std::string, size_t> by_source;
-    std::set<std::string> folders;
     for (size_t i = 0; i < m_deliveries.size(); ++i)
-        if (auto& source = m_deliveries[i].source; m_deliveries[i].collective == 0) {
-            by_source.emplace(source, i);
-            folders.insert(source.substr(0, source.rfind('/') + 1));
+        if (m_deliveries[i].collective == 0)
+            by_source.emplace(m_deliveries[i].source, i);
+    for (size_t i = 0, count = m_deliveries.size(); i < count; ++i) {
+        auto page = m_deliveries[i];
+        if (page.collective != 0 || !is_web_page(page.name))
+            continue;
+        if (page.is_moved) {
+            keep_page(page.source);
+            continue;
         }
-    for (auto& folder : folders)
-        for (auto& [page, beside, below] : pages_among(folder, FolderContents(folder).files)) {
-            auto page_place = by_source.find(folder + page);
-            if (page_place == by_source.end())
-                continue;
-            auto [item, category, own_name, collective, source, is_moved] = m_deliveries[page_place->second];
-            if (!below.empty() && is_moved) {
-                m_kept.insert(source);
-                for (auto* names : { &beside, &below })
-                    for (auto& name : *names)
-                        m_kept.insert(folder + name);
-                continue;
+        auto folder = page.source.substr(0, page.source.rfind('/') + 1);
+        for (auto& file : files_of_page(page.source)) {
+            auto own_name = file.substr(file.rfind('/') + 1);
+            auto subfolder = file.substr(folder.size(), file.size() - folder.size() - own_name.size());
+            if (auto listed = by_source.find(file); listed != by_source.end()) {
+                m_deliveries[listed->second].category = page.category;
+                m_deliveries[listed->second].subfolder = subfolder;
+            } else if (m_planned.insert(name_key(subfolder + own_name)).second) {
+                m_deliveries.push_back({ nullptr, page.category, own_name, 0, real_name(file), false, subfolder });
             }
-            for (auto& name : beside)
-                if (auto listed = by_source.find(folder + name); listed != by_source.end())
-                    m_deliveries[listed->second].category = category;
-                else if (auto file = folder + name; m_planned.insert(name_key(name)).second)
-                    m_deliveries.push_back({ nullptr, category, name, 0, real_name(file), !is_link(file) && may_move(file) });
         }
+    }
+}
+
+void Consolidator::keep_page(const std::string& page)
+{
+    auto files = files_of_page(page, m_root);
+    m_kept.insert(files.begin(), files.end());
+    if (!files.empty())
+        m_kept.insert(page);
 }
 
 static bool is_patcher_file(const std::string& full_name)
@@ -189,7 +198,7 @@ static bool is_patcher_file(const std::string& full_name)
     return filekind_getname(full_name.c_str(), 0, &kind) == 0 && (kind == sym::patcher || kind == sym::helpfile);
 }
 
-// What a patcher names that doesn't list its dependencies stays where it is, and what such files name in turn.
+// What a patcher names without listing it stays where it is, and so does what that names in turn.
 void Consolidator::keep_what_patchers_name()
 {
     std::unordered_multimap<std::string, std::string> unlisted;      // by their names with and without suffix
@@ -201,11 +210,15 @@ void Consolidator::keep_what_patchers_name()
     while (!patchers.empty() && !unlisted.empty()) {
         auto patcher = std::move(patchers.back());
         patchers.pop_back();
-        for (auto& word : unlisted_needs(patcher)) {
+        for (auto& word : words_in_patcher(patcher)) {
             auto [begin, end] = unlisted.equal_range(word);
-            for (auto named = begin; named != end; ++named)
-                if (m_kept.insert(named->second).second && is_patcher_file(named->second))
+            for (auto named = begin; named != end; ++named) {
+                bool is_new = m_kept.insert(named->second).second;
+                if (is_web_page(named->second))
+                    keep_page(named->second);
+                else if (is_new && is_patcher_file(named->second))
                     patchers.push_back(named->second);
+            }
             unlisted.erase(begin, end);
         }
     }
@@ -225,18 +238,26 @@ void Consolidator::find_unlisted(const std::string& folder, std::unordered_multi
 }
 
 // A file or a link that has the folder's name is set aside.
-TargetFolder& Consolidator::target_for(const t_projectcategory& category)
+TargetFolder& Consolidator::target_for(const Delivery& delivery)
 {
-    if (auto taken = m_root + '/' + category_folder_name(m_root, category); is_link(taken) || is_plain_file(taken))
+    auto taken = m_root + '/' + category_folder_name(m_root, *delivery.category);
+    if (is_link(taken) || is_plain_file(taken))
         set_aside(m_root, taken);
-    return m_targets[category];
+    auto& target = m_targets[*delivery.category];
+    if (delivery.subfolder.empty() || target.name().empty())
+        return target;
+    auto inner = target.name();
+    for (auto& part : std::filesystem::path(delivery.subfolder))
+        if (!part.empty() && !inner.empty())
+            inner = make_subfolder(inner, part);
+    return m_inner_targets.try_emplace(inner, inner).first->second;
 }
 
 bool Consolidator::deliver(const Delivery& delivery)
 {
     if (m_kept.contains(delivery.source))
         return true;
-    auto& target = target_for(*delivery.category);
+    auto& target = target_for(delivery);
     if (target.name().empty())
         return false;
     auto namesake = target.namesake_of(delivery.name);

@@ -3,21 +3,31 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <string_view>
 
+#include "core/containers/dictionary.h"
+#include "core/object/object_range.h"
+#include "core/text/atom_text.h"
 #include "docs/project_files/safe_files.h"
+#include "files/markup/json.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
 #include "files/paths/url.h"
+#include "system/os/sysfile.h"
 
-static bool is_page(const std::string& name)
+static bool has_suffix(const std::string& name, std::initializer_list<std::string_view> suffixes)
 {
     auto suffix = name_key(suffix_of(name));
-    return suffix == ".html" || suffix == ".htm" || suffix == ".xhtml";
+    return std::ranges::count(suffixes, suffix) != 0;
 }
 
-static std::string text_of(const std::string& full_name, size_t longest)
+bool is_web_page(const std::string& name) { return has_suffix(name, { ".html", ".htm", ".xhtml" }); }
+
+static std::string text_of(const std::string& full_name)
 {
+    constexpr size_t longest = 4 << 20;
     struct stat status;
     if (stat(full_name.c_str(), &status) != 0 || !S_ISREG(status.st_mode))      // reading a pipe would wait
         return {};
@@ -28,63 +38,82 @@ static std::string text_of(const std::string& full_name, size_t longest)
     return text;
 }
 
-// What stands between quotes, and then each word, as in src="my sound.wav" and url(./cover.png).
-template<class Take> static void each_word(std::string_view text, Take take)
+// The addresses in a page, as in src="my sound.wav" and url(./cover.png). Much else is among them, which names no file.
+static std::unordered_set<std::string> addresses_in(std::string_view text)
 {
+    constexpr size_t longest_name = 3 * 255;      // of percent codes only
+    std::unordered_set<std::string> addresses;
     for (std::string_view ends : { "\"'", "\"'()=,;<> \t\r\n" })
         for (size_t begin = 0; begin < text.size();) {
-            auto word = text.substr(begin, text.find_first_of(ends, begin) - begin);
-            begin += word.size() + 1;
-            take(word);
-        }
-}
-
-static void find_files(PageFiles& page, const std::string& folder, const std::unordered_set<std::string>& others)
-{
-    constexpr size_t longest_text = 4 << 20, longest_name = 3 * 255;      // of percent codes only
-    std::unordered_set<std::string> seen;
-    each_word(text_of(folder + '/' + page.page, longest_text), [&](std::string_view word) {
-        auto address = word.substr(0, word.find_first_of("?#"));
-        if (address.starts_with("./"))
-            address.remove_prefix(2);
-        if (address.empty() || address.size() > longest_name)
-            return;
-        for (auto& name : { std::string(address), percent_decoded(address) })
-            if (!seen.insert(name).second)
+            auto address = text.substr(begin, text.find_first_of(ends, begin) - begin);
+            begin += address.size() + 1;
+            address = address.substr(0, address.find_first_of("?#"));
+            if (address.find('.') == address.npos || address.size() > longest_name || address.starts_with('/'))
                 continue;
-            else if (others.contains(name))
-                page.beside.push_back(name);
-            else if (name.find('/', 1) != name.npos && !name.starts_with("../") && is_plain_file(folder + '/' + name))
-                page.below.push_back(name);
-    });
+            addresses.emplace(address);
+            addresses.insert(percent_decoded(address));
+        }
+    return addresses;
 }
 
-std::vector<PageFiles> pages_among(const std::string& folder, const std::vector<std::string>& files)
+std::vector<std::string> files_of_page(const std::string& page, const std::string& root)
 {
-    std::vector<PageFiles> pages;
-    std::unordered_set<std::string> others;
-    for (auto& name : files)
-        if (is_page(name))
-            pages.push_back({ name, {}, {} });
-        else
-            others.insert(name);
-    for (auto& page : pages)
-        find_files(page, folder, others);
-    return pages;
+    auto folder_of = [](const std::string& file) { return file.substr(0, file.rfind('/') + 1); };
+    auto limits = root.empty() ? folder_of(page) : root + '/';
+    std::vector<std::string> files { page };
+    std::unordered_set<std::string> seen { page };
+    for (size_t next = 0; next < files.size(); ++next) {
+        auto file = files[next];
+        if (!is_web_page(file) && !has_suffix(file, { ".css", ".js", ".svg" }))
+            continue;
+        for (auto& address : addresses_in(text_of(file)))
+            if (auto named = std::filesystem::path(folder_of(file) + address).lexically_normal().string();
+                named.starts_with(limits) && !seen.contains(named) && is_plain_file(named)) {
+                seen.insert(named);
+                files.push_back(named);
+            }
+    }
+    files.erase(files.begin());
+    return files;
 }
 
-std::unordered_set<std::string> unlisted_needs(const std::string& patcher)
+std::unordered_set<std::string> words_in_patcher(const std::string& full_name)
 {
-    constexpr size_t longest_text = 64 << 20;
-    std::unordered_set<std::string> needs;
-    auto text = text_of(patcher, longest_text);
-    if (text.find("\"dependency_cache\"") == text.npos)
-        each_word(text, [&](std::string_view word) {
-            while (word.ends_with('\\'))      // before a quote within a text
-                word.remove_suffix(1);
-            word.remove_prefix(word.rfind('/') + 1);
-            if (!word.empty() && word.size() <= longest_own_name)
-                needs.insert(name_key(word));
-        });
-    return needs;
+    std::unordered_set<std::string> words;
+    auto add = [&](std::string_view word) {
+        word.remove_prefix(word.rfind('/') + 1);
+        if (!word.empty() && word.size() <= longest_own_name)
+            words.insert(name_key(word));
+    };
+    auto add_all = [&](std::string_view text) {
+        add(text);
+        for (auto& atom : atoms_parsetext(text))
+            add(plain_text(atom));
+    };
+    std::string text;
+    if (read_file(full_name, text) != 0)
+        return words;
+    auto* reader = jsonreader_new();
+    t_atom value {};
+    bool is_json = jsonreader_parse(reader, text.data(), int32_t(text.size()), &value) == 0 && value.type == ATOM_OBJECT;
+    object_free(reader);
+    if (!is_json) {      // a document in the old text form
+        add_all(text);
+        return words;
+    }
+    std::vector<t_dictionary*> left;
+    if (atomisdictionary(&value))
+        left.push_back(reinterpret_cast<t_dictionary*>(value.o));
+    while (!left.empty()) {
+        auto* d = left.back();
+        left.pop_back();
+        for (auto* entry = d->first(); entry; entry = entry->next)
+            for (auto& atom : entry->atoms())
+                if (atomisdictionary(&atom))
+                    left.push_back(reinterpret_cast<t_dictionary*>(atom.o));
+                else
+                    add_all(plain_text(atom));
+    }
+    object_free(value.o);
+    return words;
 }

@@ -1,19 +1,15 @@
-// The files that a web page or a patcher names in its text. Whoever sorts files leaves them where the text leads.
+// The files that a web page or a patcher names. Whoever sorts files leaves them where the text leads.
 #pragma once
 
 #include <string>
 #include <unordered_set>
 #include <vector>
 
-struct PageFiles {
-    std::string page;
-    std::vector<std::string> beside;      // own names of files in the page's folder, such as its pictures; none is a page
-    std::vector<std::string> below;       // files in the folders below that: "pictures/cover.png"
-};
+bool is_web_page(const std::string& name);
 
-// For each page among these files of a folder.
-std::vector<PageFiles> pages_among(const std::string& folder, const std::vector<std::string>& files);
+// All that a page needs of its folder's tree: its pictures, sheets and scripts, what these name in turn, and the pages that it links to.
+// With `root`, also what lies elsewhere in that folder. Full names; empty for a page that names nothing.
+std::vector<std::string> files_of_page(const std::string& page, const std::string& root = {});
 
-// What a patcher may need that has no list of its dependencies: the keys of all words in its text, without folders before them. Many
-// name no file. Empty for a patcher that has such a list.
-std::unordered_set<std::string> unlisted_needs(const std::string& patcher);
+// The keys of all words in a patcher's texts, without folders before them. Any may name a file that it needs.
+std::unordered_set<std::string> words_in_patcher(const std::string& full_name);

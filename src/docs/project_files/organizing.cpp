@@ -8,7 +8,6 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -17,6 +16,7 @@
 #include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/default_folders.h"
+#include "docs/project_files/item_watcher.h"
 #include "docs/project_files/named_files.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_files/search_entries.h"
@@ -123,7 +123,7 @@ public:
 
 private:
     void scan(const std::string& folder, const std::string& own_name, int depth);
-    std::unordered_map<std::string, std::string> sort_pages(const std::string& folder, const std::vector<std::string>& files);
+    void find_pages(const std::string& folder);
     const t_projectcategory* category_of(const std::string& folder, const std::string& name) const;
     bool move(const std::string& folder, const std::string& name, const t_projectcategory& category);
     bool set_duplicate_apart(const std::string& file, const std::string& name);
@@ -146,6 +146,7 @@ bool stays(const std::string& file)
 
 bool Pass::run()
 {
+    find_pages(m_root);
     scan(m_root, m_project->name->name, 0);
     if (m_moved.empty() && !m_has_removed_folders)
         return false;
@@ -162,17 +163,10 @@ void Pass::scan(const std::string& folder, const std::string& own_name, int dept
     FolderContents contents(folder);
     std::erase_if(contents.folders,
         [&](auto& name) { return name == consolidation_folder_name || !may_change_subfolder(folder + '/' + name); });
-    auto pages = sort_pages(folder, contents.files);
     for (auto& name : contents.folders)
         scan(folder + '/' + name, name, depth + 1);
-    std::vector<const t_projectcategory*> categories;      // asked before a page has moved
     for (auto& name : contents.files) {
-        auto page = pages.find(name);
-        categories.push_back(category_of(folder, page == pages.end() ? name : page->second));
-    }
-    for (size_t i = 0; i < contents.files.size(); ++i) {
-        auto& name = contents.files[i];
-        auto* category = categories[i];
+        auto* category = category_of(folder, name);
         if (!category || own_name == category->folder_name || (depth == 1 && project_categorynamed(own_name) == category))
             continue;
         if (move(folder, name, *category))
@@ -183,22 +177,20 @@ void Pass::scan(const std::string& folder, const std::string& own_name, int dept
             m_has_removed_folders = true;
 }
 
-// Answers the page for each file that goes where its page goes. A page that also names files in folders below its own stays, with all that
-// it names.
-std::unordered_map<std::string, std::string> Pass::sort_pages(const std::string& folder, const std::vector<std::string>& files)
+// A page stays where it is, with all that it names.
+void Pass::find_pages(const std::string& folder)
 {
-    std::unordered_map<std::string, std::string> pages;
-    for (auto& [page, beside, below] : pages_among(folder, files)) {
-        for (auto& name : beside)
-            pages.emplace(name, page);
-        if (below.empty())
-            continue;
-        m_staying.insert(folder + '/' + page);
-        for (auto* names : { &beside, &below })
-            for (auto& name : *names)
-                m_staying.insert(folder + '/' + name);
+    FolderContents contents(folder);
+    for (auto& name : contents.files) {
+        auto page = folder + '/' + name;
+        auto files = is_web_page(name) ? files_of_page(page, m_root) : std::vector<std::string>();
+        m_staying.insert(files.begin(), files.end());
+        if (!files.empty())
+            m_staying.insert(page);
     }
-    return pages;
+    for (auto& name : contents.folders)
+        if (auto inner = folder + '/' + name; may_change_subfolder(inner))
+            find_pages(inner);
 }
 
 // Null for a file that this pass has nothing to do with.
@@ -371,6 +363,8 @@ void project_filechanged(t_project* x, const char* name)
         || (file->path < 0 && !path_fileexists(file->name.c_str(), file->path))) {      // gone, or back again
         project_rebuildcache(x);
         project_relocateitem(x, item);
+    } else {
+        project_watchitem(x, item);      // it may lie elsewhere now
     }
     project_rescandependencies(x, item);
     if ((item = project_finditem(x, name)))
