@@ -233,9 +233,10 @@ TEST_F(ProjectFolder, LeavesAnInnerProjectAlone)
 // Its sheets and scripts name files as well, and its links lead to other pages.
 TEST_F(ProjectFolder, KeepsAWebPageWhole)
 {
-    const Files page { { "page.html", "<link href='page.css'><img src='./my%20cover.png#top'><a href=\"next.html\">" },
-        { "page.css", "body { background: url(pictures/back.png) }" }, { "my cover.png", "cover" },
-        { "pictures/back.png", "back" }, { "next.html", "<a href=page.html>" } };
+    const Files page { { "page.html", "<link href='page.css'><img src='./my%20R&amp;B.png#top'><a href=\"next.html\">" },
+        { "page.css", "body { background: url(pictures/back\\ 1.png) }" }, { "my R&B.png", "cover" },
+        { "pictures/back 1.png", "back" }, { "next.html", "<script src=code/next.js></script>" },
+        { "code/next.js", "front.src='pictures/front.png';" }, { "pictures/front.png", "front" } };
     Files inside { { "plain.html", "<p>Nothing." } }, files, shared;
     for (auto& [name, contents] : page) {
         inside["web/" + name] = contents;
@@ -256,15 +257,15 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
     EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
     inside["_DeletedItems/media/other.png"] = inside.extract("media/other.png").mapped();
     for (auto& [name, contents] : shared)
-        inside["data/" + name.substr(7)] = contents;
+        inside["data/far/" + name.substr(7)] = contents;
     EXPECT_EQ(project_files(), inside);
 }
 
 // What a patcher names without listing it stays, and so does what that names in turn.
 TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
 {
-    Files files { { "main.kivpat", patcher_needing({}, { "Drum 4", "bell", "jweb @url page.html" }) },
-        { "parts/drum.kivpat", patcher_needing({ "kick.wav" }, { R"(buffer~ b \"tr\u00f6te.wav\")" }) },
+    Files files { { "main.kivpat", patcher_needing({}, { "Drum 4", "bell", "jweb @url page.html#top" }) },
+        { "parts/drum.kivpat", patcher_needing({ "kick.wav" }, { R"(buffer~ b \"tr\u00f6te.wav\")", "buffer~ c far.wav" }) },
         { "parts/bell.kivpat", "kiv 2;\n#N vpatcher 9 9 99 99;\n#P message 0 0 9 9 open high\\ bell.wav;\n" },
         { "kick.wav", "kick" }, { "tröte.wav", "horn" }, { "high bell.wav", "bell" },
         { "web/page.html", "<img src='cover.png'>" }, { "web/cover.png", "cover" }, { "sounds/bell.aif", "another" },
@@ -272,6 +273,9 @@ TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
     Files in_song;
     for (auto& [name, contents] : files)
         in_song["Song/" + name] = contents;
+    in_song["library/far.wav"] = "far";
+    in_song["Song/linked"] = "-> ../library";
+    files["linked"] = "-> library";
     write(in_song);
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat" }));
     EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
@@ -300,7 +304,7 @@ TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)
         }
         fs::rename(in_tree(folder), in_tree("gone"));
         EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav missing" }; }));
-        fs::rename(in_tree("gone"), in_tree(folder));
+        fs::rename(in_tree("gone"), in_tree(folder == "Song/moved" ? "Song/back" : folder));
         EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav" }; }));
     }
 }

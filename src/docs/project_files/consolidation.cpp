@@ -66,6 +66,7 @@ private:
     void keep_pages_whole();
     void keep_page(const std::string& page);
     void keep_what_patchers_name();
+    std::string keep_link_to(const std::string& name, uint32_t renewals);
     void find_unlisted(const std::string& folder, std::unordered_multimap<std::string, std::string>& unlisted);
     TargetFolder& target_for(const Delivery& delivery);
     bool deliver(const Delivery& delivery);
@@ -77,6 +78,7 @@ private:
     std::vector<Delivery> m_deliveries;
     std::unordered_set<std::string> m_planned;               // keys of names: two items may have found one file
     std::unordered_set<std::string> m_kept;                  // full names
+    std::unordered_set<std::string> m_linked;                // full names of what is found behind kept links
     std::unordered_map<std::string, bool> m_changeable;      // subfolders, by their full names
     CategoryFolders m_targets;
     std::unordered_map<std::string, TargetFolder> m_inner_targets;      // by their names
@@ -154,8 +156,8 @@ void Consolidator::plan_global()
     }
 }
 
-// A page in the project folder stays where it is, with all that it names. Of one that lies elsewhere all this is copied, and keeps its place
-// beside the page.
+// A page in the project folder stays where it is, with all that it names. One that lies elsewhere is copied with all this to a folder of
+// its own, where nothing of another page can have the same name.
 void Consolidator::keep_pages_whole()
 {
     std::unordered_map<std::string, size_t> by_source;
@@ -170,15 +172,20 @@ void Consolidator::keep_pages_whole()
             keep_page(page.source);
             continue;
         }
-        auto folder = page.source.substr(0, page.source.rfind('/') + 1);
-        for (auto& file : files_of_page(page.source)) {
-            auto own_name = file.substr(file.rfind('/') + 1);
-            auto subfolder = file.substr(folder.size(), file.size() - folder.size() - own_name.size());
+        auto files = files_of_page(page.source);
+        if (files.empty())
+            continue;
+        auto own_folder = page.name.substr(0, page.name.rfind('.')) + '/';
+        m_deliveries[i].subfolder = own_folder;
+        size_t skipped = page.source.rfind('/') + 1;
+        for (auto& file : files) {
+            auto name = file.substr(file.rfind('/') + 1);
+            auto subfolder = own_folder + file.substr(skipped, file.size() - skipped - name.size());
             if (auto listed = by_source.find(file); listed != by_source.end()) {
                 m_deliveries[listed->second].category = page.category;
                 m_deliveries[listed->second].subfolder = subfolder;
-            } else if (m_planned.insert(name_key(subfolder + own_name)).second) {
-                m_deliveries.push_back({ nullptr, page.category, own_name, 0, real_name(file), false, subfolder });
+            } else {
+                m_deliveries.push_back({ nullptr, page.category, name, 0, real_name(file), false, subfolder });
             }
         }
     }
@@ -203,14 +210,18 @@ void Consolidator::keep_what_patchers_name()
 {
     std::unordered_multimap<std::string, std::string> unlisted;      // by their names with and without suffix
     find_unlisted(m_root, unlisted);
+    uint32_t renewals = take_folder_reports();
     std::vector<std::string> patchers;
     for (auto* item : m_project->items.all())
         if (auto file = item->is_patcher_like() ? project_locateitem(m_project, item) : std::nullopt)
             patchers.push_back(full_name_in(file->path, file->name));
-    while (!patchers.empty() && !unlisted.empty()) {
+    while (!patchers.empty()) {
         auto patcher = std::move(patchers.back());
         patchers.pop_back();
         for (auto& word : words_in_patcher(patcher)) {
+            for (auto& name : { word, word + ".kivpat" })
+                if (auto file = keep_link_to(name, renewals); !file.empty() && is_patcher_file(file))
+                    patchers.push_back(file);
             auto [begin, end] = unlisted.equal_range(word);
             for (auto named = begin; named != end; ++named) {
                 bool is_new = m_kept.insert(named->second).second;
@@ -222,6 +233,23 @@ void Consolidator::keep_what_patchers_name()
             unlisted.erase(begin, end);
         }
     }
+}
+
+// Answers the file when it is found behind a link in the project folder, and for the first time.
+std::string Consolidator::keep_link_to(const std::string& name, uint32_t renewals)
+{
+    FoundFile found;
+    if (m_planned.contains(name) || !m_project->search_cache.find(name, {}, found, renewals))
+        return {};
+    auto file = full_name_in(found.path, found.name);
+    if (!file.starts_with(m_given_root + '/'))
+        return {};
+    for (size_t end = m_given_root.size(); (end = file.find('/', end + 1)) != file.npos;)
+        if (auto link = m_root + file.substr(m_given_root.size(), end - m_given_root.size()); is_link(link)) {
+            m_kept.insert(link);
+            return m_linked.insert(file).second ? file : std::string();
+        }
+    return {};
 }
 
 void Consolidator::find_unlisted(const std::string& folder, std::unordered_multimap<std::string, std::string>& unlisted)
@@ -275,9 +303,10 @@ bool Consolidator::deliver(const Delivery& delivery)
         m_kept.insert(namesake);
         return false;
     }
+    if (!namesake.empty() && (m_kept.contains(namesake) || !set_aside(m_root, namesake)))
+        return false;
     m_kept.insert(target.name() + '/' + delivery.name);
-    return (namesake.empty() || set_aside(m_root, namesake))
-        && target.receive(copy ? copy->name() : delivery.source, delivery.name);
+    return target.receive(copy ? copy->name() : delivery.source, delivery.name);
 }
 
 // Sets aside what belongs to no item, and answers whether anything stays. An item that could not be delivered may still be reached

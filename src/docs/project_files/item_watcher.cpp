@@ -8,7 +8,9 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/lookup.h"
 #include "docs/project_files/organizing.h"
+#include "docs/project_files/search_entries.h"
 #include "docs/projects/items.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
@@ -91,6 +93,17 @@ void ItemWatcher::folder_changed(const char*, int32_t path)
             if (std::exchange(file.time, time) != time)
                 changed.push_back(item->name);
         }
+    auto is_elsewhere = [&](auto& entry) {
+        auto* item = entry.first;
+        return entry.second.time == 0 && !std::ranges::count(changed, item->name)
+            && project_cachelookup(m_project, item->name->name);
+    };
+    if (std::ranges::any_of(m_files, [](auto& entry) { return entry.second.time == 0; })) {
+        project_rebuildcache(m_project);
+        for (auto& entry : m_files)
+            if (is_elsewhere(entry))
+                changed.push_back(entry.first->name);
+    }
     auto* project = m_project;      // whoever hears of a change may free it, and this watcher with it
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     for (auto* name : changed)

@@ -12,6 +12,7 @@
 #include "core/text/atom_text.h"
 #include "docs/project_files/safe_files.h"
 #include "files/markup/json.h"
+#include "files/markup/xml_text.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/url.h"
@@ -38,20 +39,23 @@ static std::string text_of(const std::string& full_name)
     return text;
 }
 
-// The addresses in a page, as in src="my sound.wav" and url(./cover.png). Much else is among them, which names no file.
+// The addresses in a page, as in src="my sound.wav", url(my\ cover.png) and src=cover.png. Much else is among them, which names no file.
 static std::unordered_set<std::string> addresses_in(std::string_view text)
 {
     constexpr size_t longest_name = 3 * 255;      // of percent codes only
     std::unordered_set<std::string> addresses;
-    for (std::string_view ends : { "\"'", "\"'()=,;<> \t\r\n" })
+    for (std::string_view ends : { "\"'", "\"'()", "\"'()=,<> \t\r\n" })
         for (size_t begin = 0; begin < text.size();) {
             auto address = text.substr(begin, text.find_first_of(ends, begin) - begin);
             begin += address.size() + 1;
             address = address.substr(0, address.find_first_of("?#"));
             if (address.find('.') == address.npos || address.size() > longest_name || address.starts_with('/'))
                 continue;
-            addresses.emplace(address);
-            addresses.insert(percent_decoded(address));
+            auto written = xml_unescaped(address);
+            addresses.insert(written);
+            addresses.insert(percent_decoded(written));
+            std::erase(written, '\\');      // as in url(my\ cover.png)
+            addresses.insert(written);
         }
     return addresses;
 }
@@ -67,11 +71,12 @@ std::vector<std::string> files_of_page(const std::string& page, const std::strin
         if (!is_web_page(file) && !has_suffix(file, { ".css", ".js", ".svg" }))
             continue;
         for (auto& address : addresses_in(text_of(file)))
-            if (auto named = std::filesystem::path(folder_of(file) + address).lexically_normal().string();
-                named.starts_with(limits) && !seen.contains(named) && is_plain_file(named)) {
-                seen.insert(named);
-                files.push_back(named);
-            }
+            for (auto& folder : { folder_of(file), folder_of(page) })      // a script's addresses begin in the page's folder
+                if (auto named = std::filesystem::path(folder + address).lexically_normal().string();
+                    named.starts_with(limits) && !seen.contains(named) && is_plain_file(named)) {
+                    seen.insert(named);
+                    files.push_back(named);
+                }
     }
     files.erase(files.begin());
     return files;
@@ -82,8 +87,9 @@ std::unordered_set<std::string> words_in_patcher(const std::string& full_name)
     std::unordered_set<std::string> words;
     auto add = [&](std::string_view word) {
         word.remove_prefix(word.rfind('/') + 1);
-        if (!word.empty() && word.size() <= longest_own_name)
-            words.insert(name_key(word));
+        for (auto name : { word, word.substr(0, word.find_first_of("?#")) })      // "page.html#top"
+            if (!name.empty() && name.size() <= longest_own_name)
+                words.insert(name_key(name));
     };
     auto add_all = [&](std::string_view text) {
         add(text);
