@@ -265,7 +265,8 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
 TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
 {
     Files files { { "main.kivpat", patcher_needing({}, { "Drum 4", "bell", "jweb @url page.html#top" }) },
-        { "parts/drum.kivpat", patcher_needing({ "kick.wav" }, { R"(buffer~ b \"tr\u00f6te.wav\")", "buffer~ c far.wav" }) },
+        { "parts/drum.kivpat",
+            patcher_needing({ "kick.wav" }, { R"(buffer~ b \"tr\u00f6te.wav\")", "buffer~ c far.wav", "buffer~ d alias.wav" }) },
         { "parts/bell.kivpat", "kiv 2;\n#N vpatcher 9 9 99 99;\n#P message 0 0 9 9 open high\\ bell.wav;\n" },
         { "kick.wav", "kick" }, { "tröte.wav", "horn" }, { "high bell.wav", "bell" },
         { "web/page.html", "<img src='cover.png'>" }, { "web/cover.png", "cover" }, { "sounds/bell.aif", "another" },
@@ -274,8 +275,11 @@ TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
     for (auto& [name, contents] : files)
         in_song["Song/" + name] = contents;
     in_song["library/far.wav"] = "far";
+    in_song["Song/alias.wav"] = "-> ../library/far.wav";
+    files["alias.wav"] = "-> library/far.wav";
     in_song["Song/linked"] = "-> ../library";
-    files["linked"] = "-> library";
+    files["media/far.wav"] = "far";
+    files["_DeletedItems/linked"] = "-> library";
     write(in_song);
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat" }));
     EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));

@@ -66,7 +66,7 @@ private:
     void keep_pages_whole();
     void keep_page(const std::string& page);
     void keep_what_patchers_name();
-    std::string keep_link_to(const std::string& name, uint32_t renewals);
+    std::string plan_linked(const std::string& name, uint32_t renewals);
     void find_unlisted(const std::string& folder, std::unordered_multimap<std::string, std::string>& unlisted);
     TargetFolder& target_for(const Delivery& delivery);
     bool deliver(const Delivery& delivery);
@@ -78,7 +78,6 @@ private:
     std::vector<Delivery> m_deliveries;
     std::unordered_set<std::string> m_planned;               // keys of names: two items may have found one file
     std::unordered_set<std::string> m_kept;                  // full names
-    std::unordered_set<std::string> m_linked;                // full names of what is found behind kept links
     std::unordered_map<std::string, bool> m_changeable;      // subfolders, by their full names
     CategoryFolders m_targets;
     std::unordered_map<std::string, TargetFolder> m_inner_targets;      // by their names
@@ -220,7 +219,7 @@ void Consolidator::keep_what_patchers_name()
         patchers.pop_back();
         for (auto& word : words_in_patcher(patcher)) {
             for (auto& name : { word, word + ".kivpat" })
-                if (auto file = keep_link_to(name, renewals); !file.empty() && is_patcher_file(file))
+                if (auto file = plan_linked(name, renewals); !file.empty() && is_patcher_file(file))
                     patchers.push_back(file);
             auto [begin, end] = unlisted.equal_range(word);
             for (auto named = begin; named != end; ++named) {
@@ -235,21 +234,23 @@ void Consolidator::keep_what_patchers_name()
     }
 }
 
-// Answers the file when it is found behind a link in the project folder, and for the first time.
-std::string Consolidator::keep_link_to(const std::string& name, uint32_t renewals)
+// What is found behind a link to a folder is copied, and the link itself isn't needed any more. Answers the file, or nothing when there is no
+// such one.
+std::string Consolidator::plan_linked(const std::string& name, uint32_t renewals)
 {
     FoundFile found;
     if (m_planned.contains(name) || !m_project->search_cache.find(name, {}, found, renewals))
         return {};
     auto file = full_name_in(found.path, found.name);
-    if (!file.starts_with(m_given_root + '/'))
+    t_symbol* kind = nullptr;
+    if (!file.starts_with(m_given_root + '/') || is_in_folder(m_root, real_name(full_name_in(found.path, "")))
+        || filekind_getname(file.c_str(), 0, &kind) != 0)
         return {};
-    for (size_t end = m_given_root.size(); (end = file.find('/', end + 1)) != file.npos;)
-        if (auto link = m_root + file.substr(m_given_root.size(), end - m_given_root.size()); is_link(link)) {
-            m_kept.insert(link);
-            return m_linked.insert(file).second ? file : std::string();
-        }
-    return {};
+    auto* category = project_categoryforkind(kind);
+    if (!category || !m_planned.insert(name).second)
+        return {};
+    m_deliveries.push_back({ nullptr, category, found.name, 0, real_name(file), false });
+    return file;
 }
 
 void Consolidator::find_unlisted(const std::string& folder, std::unordered_multimap<std::string, std::string>& unlisted)
