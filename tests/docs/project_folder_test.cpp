@@ -6,6 +6,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <chrono>
@@ -259,6 +260,22 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
     for (auto& [name, contents] : shared)
         inside["data/far/" + name.substr(7)] = contents;
     EXPECT_EQ(project_files(), inside);
+}
+
+TEST_F(ProjectFolder, GivesEachCopiedPageAllThatItNames)
+{
+    const Files two { { "two.html", "<img src=both.png>" }, { "both.png", "both" } };
+    write({ { "shared/one.html", "<a href=two.html><img src=both.png>" }, { "shared/two.html", two.at("two.html") },
+        { "shared/both.png", "both" }, { "Song/main.kivpat", patcher_needing({}, { "line" }) } });
+    ASSERT_EQ(mkfifo(in_tree("Song/line.kivpat").c_str(), 0600), 0);      // reading it would wait for ever
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat", "~one.html", "~two.html", "~both.png" }));
+    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    fs::remove(in_tree("Song/line.kivpat"));
+    Files files { { "patchers/main.kivpat", patcher_needing({}, { "line" }) }, { "media/both.png", "both" },
+        { "data/one/one.html", "<a href=two.html><img src=both.png>" } };
+    for (auto& [name, contents] : two)
+        files["data/one/" + name] = files["data/two/" + name] = contents;
+    EXPECT_EQ(project_files(), files);
 }
 
 // What a patcher names without listing it stays, and so does what that names in turn.

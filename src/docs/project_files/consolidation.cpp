@@ -156,13 +156,9 @@ void Consolidator::plan_global()
 }
 
 // A page in the project folder stays where it is, with all that it names. One that lies elsewhere is copied with all this to a folder of
-// its own, where nothing of another page can have the same name.
+// its own, also what is listed besides: two pages may name one file, or each other.
 void Consolidator::keep_pages_whole()
 {
-    std::unordered_map<std::string, size_t> by_source;
-    for (size_t i = 0; i < m_deliveries.size(); ++i)
-        if (m_deliveries[i].collective == 0)
-            by_source.emplace(m_deliveries[i].source, i);
     for (size_t i = 0, count = m_deliveries.size(); i < count; ++i) {
         auto page = m_deliveries[i];
         if (page.collective != 0 || !is_web_page(page.name))
@@ -180,12 +176,7 @@ void Consolidator::keep_pages_whole()
         for (auto& file : files) {
             auto name = file.substr(file.rfind('/') + 1);
             auto subfolder = own_folder + file.substr(skipped, file.size() - skipped - name.size());
-            if (auto listed = by_source.find(file); listed != by_source.end()) {
-                m_deliveries[listed->second].category = page.category;
-                m_deliveries[listed->second].subfolder = subfolder;
-            } else {
-                m_deliveries.push_back({ nullptr, page.category, name, 0, real_name(file), false, subfolder });
-            }
+            m_deliveries.push_back({ nullptr, page.category, name, 0, real_name(file), false, subfolder });
         }
     }
 }

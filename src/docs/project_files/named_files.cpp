@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <string_view>
@@ -14,9 +15,7 @@
 #include "files/markup/json.h"
 #include "files/markup/xml_text.h"
 #include "files/paths/names.h"
-#include "files/paths/path_table.h"
 #include "files/paths/url.h"
-#include "system/os/sysfile.h"
 
 static bool has_suffix(const std::string& name, std::initializer_list<std::string_view> suffixes)
 {
@@ -26,11 +25,11 @@ static bool has_suffix(const std::string& name, std::initializer_list<std::strin
 
 bool is_web_page(const std::string& name) { return has_suffix(name, { ".html", ".htm", ".xhtml" }); }
 
-static std::string text_of(const std::string& full_name)
+// Empty for what is no ordinary file: reading a pipe would wait.
+static std::string text_of(const std::string& full_name, size_t longest)
 {
-    constexpr size_t longest = 4 << 20;
     struct stat status;
-    if (stat(full_name.c_str(), &status) != 0 || !S_ISREG(status.st_mode))      // reading a pipe would wait
+    if (stat(full_name.c_str(), &status) != 0 || !S_ISREG(status.st_mode))
         return {};
     std::string text(std::min(longest, size_t(status.st_size)), 0);
     std::ifstream file(full_name, std::ios::binary);
@@ -63,6 +62,7 @@ static std::unordered_set<std::string> addresses_in(std::string_view text)
 std::vector<std::string> files_of_page(const std::string& page, const std::string& root)
 {
     auto folder_of = [](const std::string& file) { return file.substr(0, file.rfind('/') + 1); };
+    constexpr size_t longest_text = 4 << 20;
     auto limits = root.empty() ? folder_of(page) : root + '/';
     std::vector<std::string> files { page };
     std::unordered_set<std::string> seen { page };
@@ -70,7 +70,7 @@ std::vector<std::string> files_of_page(const std::string& page, const std::strin
         auto file = files[next];
         if (!is_web_page(file) && !has_suffix(file, { ".css", ".js", ".svg" }))
             continue;
-        for (auto& address : addresses_in(text_of(file)))
+        for (auto& address : addresses_in(text_of(file, longest_text)))
             for (auto& folder : { folder_of(file), folder_of(page) })      // a script's addresses begin in the page's folder
                 if (auto named = std::filesystem::path(folder + address).lexically_normal().string();
                     named.starts_with(limits) && !seen.contains(named) && is_plain_file(named)) {
@@ -96,9 +96,7 @@ std::unordered_set<std::string> words_in_patcher(const std::string& full_name)
         for (auto& atom : atoms_parsetext(text))
             add(plain_text(atom));
     };
-    std::string text;
-    if (read_file(full_name, text) != 0)
-        return words;
+    auto text = text_of(full_name, INT32_MAX);
     auto* reader = jsonreader_new();
     t_atom value {};
     bool is_json = jsonreader_parse(reader, text.data(), int32_t(text.size()), &value) == 0 && value.type == ATOM_OBJECT;
