@@ -198,6 +198,35 @@ TEST_F(Dialogs, ADocumentThatIsOpenedDuringTheLastQuestionIsNotLost)
     EXPECT_EQ(program.wait_for_end(), 0);
 }
 
+TEST_F(Dialogs, NothingClosesBeforeTheLastAnswer)
+{
+    program.open(example("hello.kivpat"));
+    auto hello = program.window("hello");
+    auto text = type_into_new_text("kept");
+    kill(program.id(), SIGTERM);
+    auto question = dialog_of(text);
+    EXPECT_TRUE(hello.is_shown() && old_text.is_shown());
+    key("Escape");
+    wait_until_gone(question);
+    settle();
+    EXPECT_TRUE(hello.is_shown() && old_text.is_shown() && text.is_shown());
+}
+
+TEST_F(Dialogs, WordsThatAreStillBeingTypedAreAskedAbout)
+{
+    program.open(program.home.write("words.kivpat", R"({"patcher": {"defrect": [100, 100, 400, 300], "locked": 0, "boxes": [
+        {"box": {"kivclass": "comment", "text": "old", "patching_rect": [50, 50, 200, 22]}}]}})"));
+    auto words = program.window("words");
+    words.wait_until_drawn();
+    double_click(words.at(70, 84));
+    type("new");
+    words.close();
+    auto question = dialog_of(words);
+    key("Escape");
+    wait_until_gone(question);
+    EXPECT_TRUE(words.is_shown());
+}
+
 // Patchers can't be saved, so that isn't offered.
 TEST_F(Dialogs, AskBeforeChangesToPatchersAreLost)
 {

@@ -20,6 +20,7 @@
 
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/held_events.h"
+#include "app/lifecycle/waiting.h"
 #include "app/services/tracing.h"
 #include "core/attributes/access.h"
 #include "core/hooks.h"
@@ -106,13 +107,9 @@ public:
     int32_t run()
     {
         int32_t own_depth = ++m_depth;
-        auto* loop = juce::MessageManager::getInstance();
-        while (!loop->hasStopMessageBeenSent() && m_depth == own_depth) {
-            dispatch_events(10);
-            juce::Timer::callPendingTimersSynchronously();
-        }
+        wait_until([&] { return m_depth != own_depth; });
         if (is_quit_requested && m_depth == 0)      // it came in here, and ended only this
-            loop->stopDispatchLoop();
+            juce::MessageManager::getInstance()->stopDispatchLoop();
         return 0;
     }
 
@@ -162,6 +159,12 @@ void block_quit_signals()
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
+void unblock_quit_signals()
+{
+    auto& signals = quit_signals();
+    pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+}
+
 void kivapplication_initclass()
 {
     kiv::Class<ApplicationObject>("kivapplication", sym::nobox)
@@ -190,6 +193,8 @@ void start_event_timer()
 }
 
 void stop_event_timer() { event_timer.reset(); }
+
+void begin_new_services() { is_service_pending = false; }
 
 void request_event_service()
 {

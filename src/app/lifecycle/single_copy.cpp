@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "app/kiv/kiv_object.h"
+#include "app/lifecycle/event_pump.h"
 #include "files/paths/places.h"
 #include "system/os/local_socket.h"
 
@@ -90,7 +91,9 @@ bool send_to(const LocalAddress& address, const std::string& message, bool& has_
     if (has_waited) {
         std::fprintf(stderr, "KivRT runs already, is about to quit, and waits for your answer in its window\n");
         set_patience(connection, 0ms);      // without a limit
+        unblock_quit_signals();
         is_heard = hear();
+        block_quit_signals();
     }
     close(connection);
     return is_heard && answer == taken;

@@ -9,6 +9,7 @@
 
 #include "app/keys/accelerators.h"
 #include "app/kiv/kiv_menus.h"
+#include "app/lifecycle/waiting.h"
 #include "app/menus/menu_dispatch.h"
 #include "app/menus/navigation_keys.h"
 #include "app/menus/shortcut_watcher.h"
@@ -61,7 +62,7 @@ int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y)
 {
     if (!has_display())
         return 0;
-    return popup_from(menu).showMenu(juce::PopupMenu::Options().withTargetScreenArea({ x, y, 1, 1 }));
+    return wait_for_choice(popup_from(menu), juce::PopupMenu::Options().withTargetScreenArea({ x, y, 1, 1 }));
 }
 
 void show_bar(const t_sysmenu&)

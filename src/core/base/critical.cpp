@@ -16,6 +16,13 @@ constexpr bool checks_order = false;
 
 // The global region exists before any static object and is never destroyed, since threads may outlive those.
 constinit t_critical_region global_region = { PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP, LockRank::MAIN_RUN };
+int32_t global_depth;      // how often the thread that is in it has entered it
+
+void count(const t_critical_region& region, int32_t change)
+{
+    if (&region == &global_region)
+        global_depth += change;
+}
 
 // Whoever holds the lock runs at the priority of the most urgent thread waiting for it, where the kernel can do that.
 void make_mutex(pthread_mutex_t& mutex)
@@ -55,25 +62,31 @@ void critical_new(t_critical* region) noexcept
         *region = new (std::nothrow) CriticalRegion(LockRank::UNKNOWN);
 }
 
+static void lock(pthread_mutex_t& mutex)
+{
+    for (int i = 0; i < spins; ++i) {
+        if (pthread_mutex_trylock(&mutex) == 0)
+            return;
+        __builtin_ia32_pause();
+    }
+    pthread_mutex_lock(&mutex);
+}
+
 void critical_enter(t_critical region) noexcept
 {
     if constexpr (checks_order) {
         assert_may_wait_for(region_of(region));
         note_lock_taken(region_of(region));
     }
-    auto* mutex = &region_of(region).mutex;
-    for (int i = 0; i < spins; ++i) {
-        if (pthread_mutex_trylock(mutex) == 0)
-            return;
-        __builtin_ia32_pause();
-    }
-    pthread_mutex_lock(mutex);
+    lock(region_of(region).mutex);
+    count(region_of(region), 1);
 }
 
 void critical_exit(t_critical region) noexcept
 {
     if constexpr (checks_order)
         note_lock_released(region_of(region));
+    count(region_of(region), -1);
     pthread_mutex_unlock(&region_of(region).mutex);
 }
 
@@ -83,7 +96,23 @@ int16_t critical_tryenter(t_critical region) noexcept
         return 1;
     if constexpr (checks_order)
         note_lock_taken(region_of(region));
+    count(region_of(region), 1);
     return 0;
+}
+
+GlobalRegionLeft::GlobalRegionLeft()
+{
+    if (critical_tryenter(nullptr) != 0)      // another thread is in it
+        return;
+    m_depth = global_depth - 1;
+    for (int32_t i = 0; i <= m_depth; ++i)
+        critical_exit(nullptr);
+}
+
+GlobalRegionLeft::~GlobalRegionLeft()
+{
+    for (int32_t i = 0; i < m_depth; ++i)
+        critical_enter(nullptr);
 }
 
 void critical_free(t_critical region) noexcept

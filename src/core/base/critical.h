@@ -48,3 +48,15 @@ public:
 private:
     t_critical m_region;
 };
+
+// A scope in which this thread is out of the global region, however often it has entered it.
+class [[nodiscard]] GlobalRegionLeft {
+public:
+    GlobalRegionLeft();
+    ~GlobalRegionLeft();
+    GlobalRegionLeft(const GlobalRegionLeft&) = delete;
+    GlobalRegionLeft& operator=(const GlobalRegionLeft&) = delete;
+
+private:
+    int32_t m_depth = 0;
+};

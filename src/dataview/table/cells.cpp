@@ -1,5 +1,6 @@
 #include "dataview/table/cells.h"
 
+#include "app/lifecycle/waiting.h"
 #include "core/atoms/atom.h"
 #include "core/text/atom_text.h"
 #include "dataview/table/font_menu.h"
@@ -98,7 +99,7 @@ int DataTableComponent::showMenu(juce::PopupMenu& menu, juce::Component& target,
     SafePointer owner(&m_owner);
     SafePointer cell(this);
     m_owner.isMenuShowing = true;
-    int chosen = menu.showMenu(juce::PopupMenu::Options().withTargetComponent(target).withItemThatMustBeVisible(ticked));
+    int chosen = wait_for_choice(menu, juce::PopupMenu::Options().withTargetComponent(target).withItemThatMustBeVisible(ticked));
     if (owner)
         owner->isMenuShowing = false;
     return cell && m_owner.dataview() ? chosen : 0;

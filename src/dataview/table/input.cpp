@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "app/lifecycle/waiting.h"
 #include "app/services/clues.h"
 #include "core/object/object_range.h"
 #include "dataview/table/cells.h"
@@ -112,7 +113,7 @@ void DataViewComponent::showCellMenu(t_jcolumn* column, void* id, juce::Rectangl
     SafePointer component(this);
     t_symbol *name = column->name, *message = column->cellmenuresultmsg;
     isMenuShowing = true;
-    int chosen = menu.showMenu(juce::PopupMenu::Options().withTargetScreenArea(m_list.localAreaToGlobal(cell)));
+    int chosen = wait_for_choice(menu, juce::PopupMenu::Options().withTargetScreenArea(m_list.localAreaToGlobal(cell)));
     if (!component)
         return;
     isMenuShowing = false;

@@ -6,6 +6,7 @@
 
 #include <cmath>
 
+#include "app/lifecycle/waiting.h"
 #include "core/atoms/atom.h"
 #include "core/text/atom_text.h"
 #include "dataview/table/cells.h"
@@ -343,7 +344,7 @@ private:
         auto* client = dataview().client;
         auto* modal = gensym("modal");
         object_attr_setlong(client, modal, 1);
-        bool is_confirmed = window.runModalLoop() != 0;
+        bool is_confirmed = wait_for_answer(window) != 0;
         object_attr_setlong(client, modal, 0);
         if (cell && is_confirmed)
             m_label.setText(window.getText(), juce::sendNotificationSync);

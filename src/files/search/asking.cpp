@@ -12,7 +12,7 @@
 #include "core/object/object_range.h"
 #include "system/events/event_context.h"
 
-static constinit thread_local t_object* patcher_at_work = nullptr;
+constinit thread_local t_object* patcher_at_work = nullptr;
 
 AskingFor::AskingFor(t_object* patcher)
     : m_is_first(!patcher_at_work)

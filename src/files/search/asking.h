@@ -35,6 +35,8 @@ private:
     bool m_is_first;
 };
 
+extern constinit thread_local t_object* patcher_at_work;      // for which the outermost of these stands
+
 // Where a name without a folder is written: beside the first asker that has a folder, else in the default folder.
 t_pathid folder_of_asker();
 

@@ -23,7 +23,8 @@ template<void (Sequencer::*Method)(kiv::Atoms)> void Sequencer::on_main_thread(k
     auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
         (static_cast<Sequencer*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
     };
-    defer(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
+    auto* way = atoms.empty() ? defer_question : defer;      // without a name the user is asked for one
+    way(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
 }
 
 void Sequencer::read(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::read_file>(atoms); }

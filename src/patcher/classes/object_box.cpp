@@ -81,6 +81,8 @@ public:
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
         auto* made = is_empty ? nullptr : make_object(nullptr);
+        if (!is_object(this))      // the new object asked the user something, and the patcher was closed meanwhile
+            return void(object_free(made));
         bogus = !is_empty && !made;
         if (made)
             remember_typed(name);

@@ -12,6 +12,7 @@
 // The queue is a list linked through its objects, the newest first.
 static t_object* newest;
 static bool is_dequeuing;
+static int32_t suspensions;
 
 static t_object* next_of(t_object* x)
 {
@@ -27,7 +28,7 @@ void loadbang_queueobject(void* word) noexcept
     newest = x;
 }
 
-void loadbang_unqueueobject(t_object* x)
+static void take_out(t_object* x, t_object*& newest)
 {
     t_object* previous = nullptr;
     auto* each = newest;
@@ -41,6 +42,13 @@ void loadbang_unqueueobject(t_object* x)
         object_method(previous, sym::setnextloadbang, next_of(x));
     else
         newest = next_of(x);
+}
+
+void loadbang_unqueueobject(t_object* x)
+{
+    take_out(x, newest);
+    for (auto* each = LoadsSetAside::s_innermost; each; each = each->m_outer)
+        take_out(x, each->m_newest);
 }
 
 void loadbang_clearqueue()
@@ -101,8 +109,6 @@ int32_t loadbang_sendtopatcher(t_jpatcher* p)
 }
 
 // ---- loads ----------------------------------------------------------------------------------------------------------
-
-static int32_t suspensions;
 
 void loadbang_suspend() noexcept
 {
@@ -186,4 +192,24 @@ Edit::~Edit()
     s_outermost = nullptr;
     for (auto& load : m_loads)
         start(load);
+}
+
+LoadsSetAside::LoadsSetAside()
+    : m_outer(std::exchange(s_innermost, this))
+    , m_edit(std::exchange(Edit::s_outermost, nullptr))
+    , m_is_loading(std::exchange(Loading::s_is_in_progress, false))
+    , m_newest(std::exchange(newest, nullptr))
+    , m_suspensions(std::exchange(suspensions, 0))
+    , m_is_dequeuing(std::exchange(is_dequeuing, false))
+{
+}
+
+LoadsSetAside::~LoadsSetAside()
+{
+    s_innermost = m_outer;
+    Edit::s_outermost = m_edit;
+    Loading::s_is_in_progress = m_is_loading;
+    newest = m_newest;
+    suspensions = m_suspensions;
+    is_dequeuing = m_is_dequeuing;
 }

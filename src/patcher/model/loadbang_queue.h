@@ -31,6 +31,7 @@ public:
 
 private:
     friend class Loading;
+    friend class LoadsSetAside;
     AskingFor m_asking;
     bool m_is_outermost;
     std::vector<FinishedLoad> m_loads;
@@ -49,7 +50,27 @@ public:
     void has_made(t_object* x) { m_made = x; }
 
 private:
+    friend class LoadsSetAside;
     bool m_is_outermost;
     t_object* m_made = nullptr;
     static inline bool s_is_in_progress = false;
+};
+
+// A scope in which the present edit and load are set aside, with all that waits for their end: others may begin and end.
+class LoadsSetAside {
+public:
+    LoadsSetAside();
+    ~LoadsSetAside();
+    LoadsSetAside(const LoadsSetAside&) = delete;
+    LoadsSetAside& operator=(const LoadsSetAside&) = delete;
+
+private:
+    friend void loadbang_unqueueobject(t_object* x);
+    LoadsSetAside* m_outer;
+    Edit* m_edit;
+    bool m_is_loading;
+    t_object* m_newest;
+    int32_t m_suspensions;
+    bool m_is_dequeuing;
+    static inline LoadsSetAside* s_innermost = nullptr;
 };

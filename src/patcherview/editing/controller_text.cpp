@@ -49,6 +49,8 @@ t_word t_jpatchercontroller::enter_text(t_symbol*, kiv::Atoms atoms)
         object_method(b, sym::settext, text_in(atoms[2]));
     if (zgetfn(b, sym::enter))
         object_method(b, sym::enter);
+    if (!is_object(patcher))
+        return -1;
 
     auto made = captured.boxes();
     if (is_object(b) && object_of(b) != object_before)

@@ -72,7 +72,7 @@ void edit_box_text(View* v, t_symbol* command, kiv::Atoms)
 // ---- messages -------------------------------------------------------------------------------------------------------
 
 static void begin_editing(View* v, t_jbox* b) { v->canvas->beginEditingWithKey(b, nullptr); }
-static void end_editing(View* v) { v->canvas->endEditingBox(); }
+static void end_editing(View* v) { v->canvas->endEditingAnywhere(); }
 
 static void begin_editing_named(View* v, t_symbol*, int32_t argc, t_atom* argv)
 {

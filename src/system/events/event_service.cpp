@@ -55,8 +55,7 @@ static void run_second_scheduler()
 
 void milf_idle() noexcept
 {
-    static bool is_serving = false;
-    if (!on_main_thread() || std::exchange(is_serving, true))
+    if (!on_main_thread() || std::exchange(is_in_service, true))
         return;
     ++event_pass;
     if (!is_message_held())
@@ -68,5 +67,5 @@ void milf_idle() noexcept
     run_second_scheduler();
     if (!is_overdrive_on() && !is_message_held())
         sched_tick(timer_time());
-    is_serving = false;
+    is_in_service = false;
 }

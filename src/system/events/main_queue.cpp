@@ -42,13 +42,19 @@ struct ElementQueue {
     int32_t count = 0;
 };
 
-// One lock for both queues and for the lists of elements that objects own. Nothing is called while it is held.
+// One lock for all queues and for the lists of elements that objects own. Nothing is called while it is held.
 static CriticalRegion& region = *new CriticalRegion;
 static constinit ElementQueue main_queue;
 static constinit ElementQueue redraw_queue;
+static constinit ElementQueue question_queue;
 
 static std::atomic<int32_t> queue_throttle = 10;
-static std::atomic<bool> is_serving = false;
+
+static int32_t number_to_call(const ElementQueue& queue, int32_t most)
+{
+    Locked lock(region);
+    return std::min(queue.count, most);
+}
 
 // ---- elements --------------------------------------------------------------------------------------------------------
 
@@ -228,6 +234,20 @@ void follow(t_object* x, t_gimme_function function, t_symbol* what)
     defer_to(redraw_queue, Place::END, x, function, what, 0, nullptr);
 }
 
+// ---- questions -------------------------------------------------------------------------------------------------------
+
+t_defer_element* defer_question(void* x, t_gimme_function function, t_symbol* s, int32_t argc, t_atom* argv) noexcept
+{
+    if (on_main_thread() && !is_in_tick && waits_for_user == 0 && number_to_call(question_queue, 1) == 0)
+        return defer(x, function, s, argc, argv);
+    if (auto* owner = make_extra(x)) {
+        Locked lock(region);
+        if (is_waiting(owner, function, s))
+            return nullptr;
+    }
+    return defer_to(question_queue, Place::END, x, function, s, argc, argv);
+}
+
 // ---- elements for redraws, which are objects ---------------------------------------------------------------------------
 
 struct t_sysqelem : t_object {
@@ -296,10 +316,12 @@ std::optional<ElementCall> take_first(ElementQueue& queue)
     return ElementCall { q->argument, q->function, q->is_for_object };
 }
 
-int32_t number_to_call(const ElementQueue& queue, int32_t most)
+void call_first(ElementQueue& queue)
 {
-    Locked lock(region);
-    return std::min(queue.count, most);
+    if (auto call = take_first(queue)) {
+        EventContext context(EVENTCONTEXT_QUEUE, call->argument);
+        (*call)();
+    }
 }
 
 void stop_when_asked()
@@ -319,14 +341,13 @@ void sched_servicequeue()
     stop_when_asked();
     list_this_thread();
     Busy calling(this_thread.contexts);      // boxes whose elements leave the queue stay readable
-    is_serving = true;
+    is_in_queue = true;
     evnum_incr();
     for (int32_t i = number_to_call(main_queue, queue_throttle); i > 0; --i)
-        if (auto call = take_first(main_queue)) {
-            EventContext context(EVENTCONTEXT_QUEUE, call->argument);
-            (*call)();
-        }
-    is_serving = false;
+        call_first(main_queue);
+    if (waits_for_user == 0)
+        call_first(question_queue);
+    is_in_queue = false;
 }
 
 void sysqelem_service()
@@ -348,7 +369,7 @@ int32_t sched_idledequeue() noexcept
     return number_to_call(main_queue, queue_throttle) < 10;
 }
 
-int32_t sched_isinqueue() noexcept { return is_serving && on_main_thread(); }
+int32_t sched_isinqueue() noexcept { return on_main_thread() && is_in_queue; }
 
 void sched_setqueuethrottle(int32_t value, int32_t* old_value) noexcept
 {

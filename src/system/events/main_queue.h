@@ -1,6 +1,6 @@
-// The queues of the main thread: the usual one, served in each pass of the event service, and the one for redraws, served
-// thirty times a second. An element waits in one of them at most, and leaves it before its function is called, so the
-// function may set it again: it is called in the next pass then.
+// The queues of the main thread: the usual one, served in each pass of the event service, the one for redraws, served thirty times a
+// second, and the one for calls that ask the user something, served while nobody is asked. An element waits in one of them at most,
+// and leaves it before its function is called, so the function may set it again: it is called in the next pass then.
 #pragma once
 
 #include <kiv/queue.h>
@@ -28,6 +28,9 @@ struct t_qelem {
 inline std::atomic<int32_t> redraw_throttle = 1000;
 inline std::atomic<double> redraw_interval = 33.333333;
 inline std::atomic<bool> is_stopping_disabled = false;      // Ctrl and the period don't stop the scheduler
+
+inline bool is_in_queue = false;        // an element of the usual one is being called
+inline int32_t waits_for_user = 0;      // how many questions are open, one above the other
 
 void sched_servicequeue();
 void sysqelem_service();

@@ -4,6 +4,7 @@
 #include <kiv/classic.h>
 #include <kiv/post.h>
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -23,7 +24,7 @@ t_scheduler_globals scheduler_globals;
 t_scheduler* main_scheduler;
 
 static std::atomic<int32_t> poll_throttle = 30;
-static std::atomic<bool> is_ticking = false;
+constinit thread_local bool is_in_tick = false;
 
 static constinit thread_local t_scheduler* current_scheduler = nullptr;      // null: the main one
 
@@ -266,7 +267,7 @@ void scheduler_stop()
     drop_all(main_scheduler->own_queue);
 }
 
-void sched_tick(double now)
+void sched_tick(double until)
 {
     auto* x = main_scheduler;
     if (drop_when_stopped(x))
@@ -276,9 +277,11 @@ void sched_tick(double now)
         return;
     list_this_thread();
     Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
+    static double now;                       // of the newest tick: others come while a clock's call waits for the user
+    now = until;
     show_time(x, now);
     evnum_incr();
-    is_ticking.store(true, std::memory_order_relaxed);
+    is_in_tick = true;
     call_polled(x);
     bool had_midi = false, had_clock = true;
     for (int32_t i = poll_throttle; i > 0 && (had_midi || had_clock); --i) {
@@ -286,14 +289,14 @@ void sched_tick(double now)
         had_midi = system_hooks.deliver_midi && system_hooks.deliver_midi(now);
         show_time(x, now);
         had_clock = x->own_queue.first_time() <= now
-            && call_first(x, x->own_queue, x->time, [now](double due, double time) -> std::optional<double> {
+            && call_first(x, x->own_queue, x->time, [](double due, double time) -> std::optional<double> {
                    if (due > now)
                        return std::nullopt;
                    return is_on_time(now, due) ? time : now;
                });
     }
     show_time(x, now);
-    is_ticking.store(false, std::memory_order_relaxed);
+    is_in_tick = false;
     critical_exit(nullptr);
 }
 
@@ -319,7 +322,7 @@ void scheduler_run(t_scheduler* x, double until) noexcept
         if (!had_clock)
             break;
     }
-    show_time(x, until);
+    show_time(x, std::max(until, x->time.load()));      // a later run has come while a clock's call waited for the user
     scheduler_set(outer);
     critical_exit(run_region);
 }
@@ -331,7 +334,7 @@ void wait_for_clocks_of(t_object* owner)
         Locked waiting(nullptr);
 }
 
-int32_t sched_isinpoll() noexcept { return sched_ismultithreaded() ? systhread_istimerthread() : is_ticking.load(); }
+int32_t sched_isinpoll() noexcept { return sched_ismultithreaded() ? systhread_istimerthread() : is_in_tick; }
 
 int32_t isr() noexcept { return systhread_istimerthread(); }
 

@@ -39,6 +39,7 @@ inline std::atomic<bool> is_scheduler_suspended = false;      // the application
 inline std::atomic<double> scheduler_slop = 25;               // a clock that is less late than this sees its own time
 
 void sched_tick(double now);
+extern constinit thread_local bool is_in_tick;
 // For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The
 // scheduler's run lock must be held.
 bool call_due_clock(t_scheduler* x, ClockQueue& queue, double now, std::atomic<double>& shown);

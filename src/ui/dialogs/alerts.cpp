@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "app/kiv/kiv_object.h"
+#include "app/lifecycle/waiting.h"
 #include "core/text/formatted_text.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -50,11 +51,10 @@ int32_t ask(const Alert& alert)
             window.addButton(
                 text_of(alert.captions[i]), i + 1, i == 0 ? juce::KeyPress(juce::KeyPress::returnKey) : juce::KeyPress());
     window.setEscapeKeyCancels(closed != 0);
-    auto* loop = juce::MessageManager::getInstance();
     for (;;) {
-        if (int32_t answer = window.runModalLoop(); answer != 0)
+        if (int32_t answer = wait_for_answer(window); answer != 0)
             return answer;
-        if (closed != 0 || loop->hasStopMessageBeenSent())
+        if (closed != 0 || !can_ask_user())
             return closed ? closed : 3;
     }
 }

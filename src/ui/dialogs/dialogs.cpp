@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <string>
 
+#include "app/lifecycle/waiting.h"
 #include "core/atoms/known_symbols.h"
 #include "core/hooks.h"
 #include "core/text/formatted_text.h"
@@ -29,7 +30,7 @@ int32_t jdialog_showtext(const char* title, const char* initial_text, t_word, co
     window.addButton(text_of(str_tr("Cancel")), 0, juce::KeyPress(juce::KeyPress::escapeKey));
     window.addButton(text_of(str_tr("OK")), 1, juce::KeyPress(juce::KeyPress::returnKey));
     window.addTextEditor("dialtext", text_of(initial_text));
-    if (window.runModalLoop() != 1)
+    if (wait_for_answer(window) != 1)
         return 0;
     confirmed = window.getTextEditorContents("dialtext").toStdString();
     *text = confirmed.c_str();
@@ -74,7 +75,7 @@ int32_t jdialog_nameandpassword(char* name, char* password) noexcept
     Dialog window;
     window.setContentNonOwned(&content, true);
     window.centreAroundComponent(nullptr, window.getWidth(), window.getHeight());
-    if (window.runModalLoop() != 1)
+    if (wait_for_answer(window) != 1)
         return 0;
     if (name)
         copy_entry(entered_name, name);
@@ -100,7 +101,7 @@ int32_t menubar_editscript(void* box, const char* script, char** edited) noexcep
     if (!component)
         return -1;
     ModalEditorWindow window(*component, text_of(script), "menubar script", false);
-    if (window.runModalLoop() != 1)
+    if (wait_for_answer(window) != 1)
         return -1;
     auto text = window.getText().toStdString();
     if (edited && (*edited = static_cast<char*>(sysmem_newptr(text.size() + 1))))

@@ -2,6 +2,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <kiv/translation.h>
 
+#include "app/lifecycle/waiting.h"
 #include "files/formats/file_formats.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
@@ -65,8 +66,9 @@ public:
 
     bool showWithinScreen()
     {
-        constexpr int usual_height = 500, window_frame = 40;
-        return show(0, std::min(usual_height, getParentMonitorArea().getHeight() - window_frame));
+        constexpr int usual_width = 600, usual_height = 500, window_frame = 40;
+        centreWithSize(usual_width, std::min(usual_height, getParentMonitorArea().getHeight() - window_frame));
+        return wait_for_answer(*this) != 0;
     }
 
     ~FileDialog() override

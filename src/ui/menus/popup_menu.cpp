@@ -3,6 +3,7 @@
 #include <kiv/jbox.h>
 #include <kiv/patcherview.h>
 
+#include "app/lifecycle/waiting.h"
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/context.h"
 #include "graphics/drawing/convert.h"
@@ -177,7 +178,7 @@ static int32_t show(t_jpopupmenu* menu, juce::Rectangle<int> area, int32_t defau
 {
     if (!menu || !has_display())
         return 0;
-    return menu->menu.showMenu(PopupMenu::Options().withTargetScreenArea(area).withItemThatMustBeVisible(default_item));
+    return wait_for_choice(menu->menu, PopupMenu::Options().withTargetScreenArea(area).withItemThatMustBeVisible(default_item));
 }
 
 static juce::Rectangle<int> screen_area_of(t_object* box, t_object* view)

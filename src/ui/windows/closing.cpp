@@ -5,9 +5,11 @@
 #include <kiv/queue.h>
 #include <kiv/translation.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "app/kiv/kiv_object.h"
+#include "app/lifecycle/waiting.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
@@ -67,9 +69,21 @@ void set_disable_quit_on_last_window_closed(int32_t is_disabled)
         quit_without_windows(nullptr, true);
 }
 
-// ---- closing ------------------------------------------------------------------------------------------------------------------
+// ---- asking before closing -----------------------------------------------------------------------------------------------------
+// The user is asked about all that would be lost before anything closes, and everything goes on meanwhile.
 
 bool t_jwind::is_held() { return !object_method(owner, sym::refcountoverride) && refcount != 0; }
+
+// What the user is typing belongs to the document before anybody looks whether that has changed.
+void t_jwind::take_typed_text()
+{
+    auto* focused = juce::Component::getCurrentlyFocusedComponent();
+    if (focused && window->isParentOf(focused))
+        if (auto* label = focused->findParentComponentOfClass<juce::Label>())
+            label->hideEditor(false);
+    if (is_object(owner) && zgetfn(owner, sym::endeditbox))
+        object_method_typed(owner, sym::endeditbox, 0, nullptr, nullptr);
+}
 
 t_jwind::Closing t_jwind::settle_changes()
 {
@@ -83,33 +97,35 @@ t_jwind::Closing t_jwind::settle_changes()
         int16_t answer = 0;
         object_method(owner, sym::okclose, question, &answer);
         constexpr int16_t discard_it = 2, close_it = 3, refuse = 4;
-        if (answer == discard_it && is_object(owner))
-            object_attr_setchar(owner, sym::dirty, 0);
-        if (answer == discard_it || answer == close_it)
-            return Closing::ALONE;
+        if (answer == discard_it)
+            return give_up_changes(Closing::ALONE);
+        if (answer == close_it)
+            return m_given_up = Closing::ALONE;
         if (answer == refuse)
             return Closing::REFUSED;
-        if (!is_object(owner) || !object_attr_getchar(owner, sym::dirty)) {
-            m_has_given_up = true;
-            return Closing::WITH_WINDOWS_WITHIN;
-        }
+        if (!is_object(owner) || !object_attr_getchar(owner, sym::dirty))
+            return give_up_changes(Closing::WITH_WINDOWS_WITHIN);
     }
     constexpr int32_t save_it = 1, discard_it = 2, cancel = 3;
     int32_t answer = wind_advise(this, "%s", question);
     if (answer == cancel || (answer == save_it && window && save() != 0))
         return Closing::REFUSED;
-    if (answer == discard_it && is_object(owner)) {
+    bool is_given_up = answer == discard_it || has_changes();      // not every owner forgets them when it has saved them
+    return is_given_up ? give_up_changes(Closing::WITH_WINDOWS_WITHIN) : Closing::WITH_WINDOWS_WITHIN;
+}
+
+t_jwind::Closing t_jwind::give_up_changes(Closing closing)
+{
+    if (is_object(owner))
         object_attr_setchar(owner, sym::dirty, 0);
-        m_has_given_up = true;
-    }
-    return Closing::WITH_WINDOWS_WITHIN;
+    return m_given_up = closing;
 }
 
 // A document stays open after all, with the changes that the user had given up in it and within.
 void t_jwind::return_changes()
 {
     for (auto* x : all_windows())
-        if (is_object(x) && std::exchange(x->m_has_given_up, false) && is_object(x->owner))
+        if (is_object(x) && std::exchange(x->m_given_up, Closing::UNASKED) != Closing::UNASKED && is_object(x->owner))
             object_attr_setchar(x->owner, sym::dirty, 1);
 }
 
@@ -120,73 +136,108 @@ static bool is_within(t_object* patcher, t_object* outer)
     return patcher != nullptr;
 }
 
-// A window that others hold is only hidden, and its patcher goes with the one around it. The changes of a subpatcher are those of
-// the document, but an abstraction is a document of its own.
-bool t_jwind::close_with_document()
+bool t_jwind::has_changes()
 {
-    auto* patcher = object_attr_getobj(owner, sym::patcher);
-    bool must_ask = is_held() && *object_attr_getsym(patcher, sym::filepath)->name;
-    if (must_ask && !window->isVisible() && zgetfn(owner, sym::vis))
-        object_method(owner, sym::vis);      // so that the user sees what the question is about
-    if (must_ask && (m_is_asked_about || !is_object(owner) || settle_changes() == Closing::REFUSED))
-        return false;
-    return !is_object(this) || close() == 0;
+    return m_given_up == Closing::UNASKED && is_object(owner) && object_attr_getchar(owner, sym::dirty);
 }
 
-bool t_jwind::close_windows_within()
+// The changes of a subpatcher are those of the document, but an abstraction is a document of its own.
+bool t_jwind::may_close_with_document(Windows& closing)
+{
+    auto* patcher = object_attr_getobj(owner, sym::patcher);
+    if (!is_held() || !*object_attr_getsym(patcher, sym::filepath)->name)
+        return may_close(closing);
+    closing.push_back(this);
+    if (!has_changes())
+        return true;
+    if (!window->isVisible() && zgetfn(owner, sym::vis))
+        object_method(owner, sym::vis);      // so that the user sees what the question is about
+    return !m_is_asked_about && settle_changes() != Closing::REFUSED;
+}
+
+bool t_jwind::may_close_windows_within(Windows& closing)
 {
     auto* document = object_attr_getobj(owner, sym::patcher);
     for (auto* other : all_windows())
-        if (document && other != this && is_object(other) && is_object(other->owner)
-            && object_attr_getchar(other->owner, sym::dirty)
-            && is_within(object_attr_getobj(other->owner, sym::patcher), document) && !other->close_with_document())
+        if (document && other != this && is_object(other) && (other->has_changes() || other->m_given_up != Closing::UNASKED)
+            && is_object(other->owner) && is_within(object_attr_getobj(other->owner, sym::patcher), document)
+            && !other->may_close_with_document(closing))
             return false;
     return true;
 }
 
-int32_t t_jwind::close()
+// Adds the windows that close then, in their order.
+bool t_jwind::may_close(Windows& closing)
 {
-    EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);      // keeps this readable when it is freed
-    struct AtEnd {
-        ~AtEnd() { wind_allowcancel(); }
-    } at_end;
-
     if (m_is_asked_about)
-        return -1;
-    if (!is_object(owner))
-        return object_free(this);      // without an owner nobody else frees the window
-    if (is_held()) {
-        if (window && zgetfn(owner, sym::hidewindow))
-            object_method(owner, sym::hidewindow);
-        else if (window)
-            hide();
-    } else {
+        return false;
+    take_typed_text();
+    if (is_object(owner) && !is_held()) {      // a window that others hold is only hidden
         if (object_method(owner, sym::forbidclose))
-            return -1;
-        auto closing = object_attr_getchar(owner, sym::dirty) ? settle_changes() : Closing::WITH_WINDOWS_WITHIN;
-        auto is_gone = [this] { return !window || !is_object(owner); };      // questions let others close it
-        if (closing == Closing::REFUSED)
-            return -1;
-        if (closing == Closing::WITH_WINDOWS_WITHIN && !is_gone() && !close_windows_within()) {
-            return_changes();
-            return -1;
-        }
-        if (is_gone())
-            return 0;
-        object_method(owner, sym::close);
+            return false;
+        auto answer = has_changes() ? settle_changes() : m_given_up;
+        bool has_windows_within = answer != Closing::ALONE && is_object(owner);
+        if (answer == Closing::REFUSED || (has_windows_within && !may_close_windows_within(closing)))
+            return false;
     }
+    closing.push_back(this);
+    return true;
+}
+
+// ---- closing ------------------------------------------------------------------------------------------------------------------
+
+// A held window's patcher goes with the one around it.
+void t_jwind::close_unasked()
+{
+    m_given_up = Closing::UNASKED;
+    if (!is_held())
+        object_method(owner, sym::close);
+    else if (zgetfn(owner, sym::hidewindow))
+        object_method(owner, sym::hidewindow);
+    else
+        hide();
     quit_after_last_window(this);
+}
+
+// All of them, or none when the user refuses. While he is asked, other changes may come, about which he is asked as well.
+int32_t t_jwind::close_together(Windows (*find_windows)(t_jwind* x), t_jwind* x)
+{
+    EventContext context(EVENTCONTEXT_UI, x, EVENTVARIANT_WINDOW);      // keeps them readable when they are freed
+    Windows closing;
+    uint32_t waits_before;
+    do {
+        waits_before = times_waited;
+        closing.clear();
+        for (auto* each : find_windows(x))
+            if (is_object(each) && each->window && !each->may_close(closing)) {
+                return_changes();
+                return -1;
+            }
+    } while (times_waited != waits_before);
+    for (auto* each : closing)
+        if (is_object(each) && each->window && is_object(each->owner))
+            each->close_unasked();
     return 0;
 }
 
-// Closes the windows that the user can close first, then the others.
+int32_t t_jwind::close()
+{
+    if (!is_object(owner))
+        return object_free(this);      // without an owner nobody else frees the window
+    int32_t result = close_together([](t_jwind* x) { return Windows { x }; }, this);
+    wind_allowcancel();
+    return result;
+}
+
+// Those that the user can close come first.
 int32_t close_all_windows(void*)
 {
-    for (bool has_close : { true, false })
-        for (auto* x : all_windows())
-            if (is_object(x) && x->window && (!has_close || x->window->features().has_close) && x->close() != 0)
-                return -1;
-    return 0;
+    auto in_order = [](t_jwind*) {
+        auto windows = all_windows();
+        std::ranges::stable_partition(windows, [](t_jwind* x) { return x->window && x->window->features().has_close; });
+        return windows;
+    };
+    return t_jwind::close_together(in_order, nullptr);
 }
 
 // ---- saving -------------------------------------------------------------------------------------------------------------------

@@ -45,12 +45,20 @@ struct t_jwind : kiv::Object {
 
 private:
     // What is to become of the document, after its owner or the user was asked.
-    enum class Closing { REFUSED, WITH_WINDOWS_WITHIN, ALONE };
+    enum class Closing : char { UNASKED, REFUSED, WITH_WINDOWS_WITHIN, ALONE };
     Closing settle_changes();
     bool is_held();
-    bool close_with_document();      // with the one around it; false when the user refuses
-    bool close_windows_within();
+    bool has_changes();      // that the user hasn't given up
+    void take_typed_text();
+    Closing give_up_changes(Closing closing);
     static void return_changes();
+    using Windows = std::vector<t_jwind*>;
+    bool may_close(Windows& closing);
+    bool may_close_with_document(Windows& closing);      // with the one around it
+    bool may_close_windows_within(Windows& closing);
+    static int32_t close_together(Windows (*find_windows)(t_jwind* x), t_jwind* x);
+    friend int32_t close_all_windows(void*);
+    void close_unasked();
 
     int32_t close_by_message(t_symbol*, kiv::Atoms) { return close(); }
     void minimize(t_symbol*, kiv::Atoms command);
@@ -117,8 +125,8 @@ private:
     int32_t reply_visible_rect(t_symbol* word, int32_t, t_atom*);
     int32_t reply_rect(t_symbol* word, t_symbol* attribute);
 
-    bool m_is_asked_about = false;      // a question about its document is open, so it can't be closed
-    bool m_has_given_up = false;        // the changes, unless a window within refuses to close
+    bool m_is_asked_about = false;              // a question about its document is open, so it can't be closed
+    Closing m_given_up = Closing::UNASKED;      // how it closes without its changes, unless another window refuses
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
     kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads
 };
@@ -133,5 +141,5 @@ t_jwind* window_above(t_jwind* window);
 // The objects of all windows, the newest first: a copy, since windows come and go. Ask is_object for each.
 std::vector<t_jwind*> all_windows();
 
-int32_t close_all_windows(void*);      // -1 when one refused
+int32_t close_all_windows(void*);      // -1 when one refused: then none is closed
 void set_disable_quit_on_last_window_closed(int32_t is_disabled);

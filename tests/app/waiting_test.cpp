@@ -1,0 +1,154 @@
+// While some work of the main thread waits for the user, all other work goes on as if there were none.
+#include "app/lifecycle/waiting.h"
+
+#include <gtest/gtest.h>
+#include <kiv/box.h>
+#include <kiv/clock.h>
+#include <kiv/queue.h>
+#include <kiv/scheduler.h>
+
+#include <algorithm>
+#include <string>
+#include <thread>
+
+#include "files/search/asking.h"
+#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/patcher.h"
+#include "support/support.h"
+#include "system/events/event_context.h"
+#include "system/scheduler/scheduler.h"
+#include "system/scheduler/systimer.h"
+
+namespace {
+
+std::string order;
+
+struct Worker : kiv::Object {
+    void run()
+    {
+        order += name;
+        if (action)
+            std::exchange(action, nullptr)();
+    }
+    std::string name;
+    std::function<void()> action;
+    kiv::QueueElement element { this, kiv::method<&Worker::run> };
+    kiv::Clock clock { this, kiv::method<&Worker::run> };
+};
+
+class Waiting : public testing::Test {
+protected:
+    Waiting()
+    {
+        start_core();
+        if (!kiv::class_of<Worker>)
+            kiv::Class<Worker>("test.worker");
+        order.clear();
+        now = std::max(now, clock_gettime() + 1000);
+        pass(0);
+    }
+
+    static Worker* worker(const std::string& name)
+    {
+        auto* x = kiv::make<Worker>();
+        x->name = name;
+        return x;
+    }
+
+    static void pass(double milliseconds)
+    {
+        systimer_settime(now += milliseconds);
+        milf_idle();
+    }
+
+    static void wait_for_passes(int count)
+    {
+        order += "asks ";
+        wait_until([=]() mutable {
+            pass(10);
+            return --count == 0;
+        });
+        order += "goes on ";
+    }
+
+    static inline double now = 0;
+};
+
+}
+
+TEST_F(Waiting, ClocksAndQueuesGoOnWhateverAsks)
+{
+    auto *asker = worker("asker "), *element = worker("element "), *clock = worker("clock ");
+    for (bool by_clock : { false, true }) {
+        order.clear();
+        asker->action = [=] {
+            element->element.set();
+            clock->clock.delay(15);
+            wait_for_passes(3);
+            EXPECT_EQ(clock_gettime(), now);
+            clock->clock.delay(5);
+        };
+        by_clock ? asker->clock.delay(0) : asker->element.set();
+        pass(0);
+        EXPECT_EQ(order, "asker asks element clock goes on ");
+        pass(4);
+        EXPECT_EQ(order, "asker asks element clock goes on ") << "The clock was set by an old time";
+        pass(1);
+        EXPECT_EQ(order, "asker asks element clock goes on clock ");
+    }
+}
+
+TEST_F(Waiting, NothingOfTheWaitingWorkHoldsMeanwhile)
+{
+    auto* patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+    auto can_tick_elsewhere = [] {
+        bool is_free = false;
+        std::thread([&] {
+            is_free = critical_tryenter(nullptr) == 0;
+            if (is_free)
+                critical_exit(nullptr);
+        }).join();
+        return is_free;
+    };
+    {
+        EventContext context(EVENTCONTEXT_UI, patcher);
+        Edit edit(patcher);
+        Loading loading;
+        Binding box_around(sym::hash_P, patcher);
+        Locked once(nullptr), twice(nullptr);
+        wait_until([&] {
+            EXPECT_EQ(eventcontext_get(), nullptr);
+            EXPECT_EQ(patcher_at_work, nullptr);
+            EXPECT_FALSE(Loading::is_in_progress());
+            EXPECT_EQ(sym::hash_P->thing, nullptr);
+            EXPECT_TRUE(can_tick_elsewhere());
+            return true;
+        });
+        EXPECT_EQ(eventcontext_get()->object, patcher);
+        EXPECT_EQ(patcher_at_work, patcher);
+        EXPECT_TRUE(Loading::is_in_progress());
+        EXPECT_FALSE(can_tick_elsewhere());
+    }
+    EXPECT_TRUE(can_tick_elsewhere());
+    object_free(patcher);
+}
+
+TEST_F(Waiting, MessagesAskOneAfterAnother)
+{
+    auto ask = [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Worker*>(static_cast<t_object*>(x))->run(); };
+    auto *first = worker("1 "), *second = worker("2 "), *third = worker("3 "), *clock = worker("");
+    clock->action = [=] {
+        for (auto* x : { second, third, second })
+            defer_question(static_cast<t_object*>(x), ask, nullptr, 0, nullptr);
+    };
+    first->action = [=] {
+        clock->clock.delay(5);
+        wait_for_passes(3);
+    };
+    second->action = [] { wait_for_passes(3); };
+    defer_question(static_cast<t_object*>(first), ask, nullptr, 0, nullptr);
+    EXPECT_EQ(order, "1 asks goes on ");
+    pass(1);
+    pass(1);
+    EXPECT_EQ(order, "1 asks goes on 2 asks goes on 3 ");
+}
