@@ -5,11 +5,14 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
 #include "files/search/file_index.h"
 #include "files/search/search_path.h"
+#include "patcher/model/patcher.h"
 #include "support/file_tree.h"
 #include "support/support.h"
+#include "system/events/event_context.h"
 
 namespace {
 
@@ -46,6 +49,20 @@ void locate(benchmark::State& state, const char* name, int32_t expected)
     }
 }
 
+// For a patcher that lies in another folder than the document around it.
+void locate_for_patcher(benchmark::State& state)
+{
+    auto& tree = library();
+    path_build(tree.path("library"), true);
+    auto* outer = t_jpatcher::create({});
+    outer->vol = tree.path("library/folder1");
+    auto* inner = t_jpatcher::create({});
+    inner->vol = tree.path("library/folder2");
+    object_obex_storeflags(inner, sym::hash_P, outer, OBJPTR_KEEP);
+    EventContext context(EVENTCONTEXT_UI, inner);
+    locate(state, "patcher.31234", 0);
+}
+
 void index_folders(benchmark::State& state)
 {
     t_pathid path = library().path("library");
@@ -59,6 +76,7 @@ void index_folders(benchmark::State& state)
 BENCHMARK_CAPTURE(locate, known, "patcher.31234", 0)->Name("path/locate");
 BENCHMARK_CAPTURE(locate, suffix, "Patcher.31234.kivpat", 0)->Name("path/locate_with_suffix");
 BENCHMARK_CAPTURE(locate, missing, "no.such.patcher", -1)->Name("path/locate_missing");
+BENCHMARK(locate_for_patcher)->Name("path/locate_for_patcher");
 BENCHMARK(index_folders)->Name("path/index_50000")->Unit(benchmark::kMillisecond);
 
 }

@@ -5,14 +5,14 @@
 #include <kiv/path.h>
 
 #include <string>
+#include <vector>
 
 #include "files/search/file_index.h"
 
-// A document that looks for files: through its project, or else first in its own folder.
+// Whoever looks for files. It may be handed to another thread.
 struct Asker {
+    std::vector<t_pathid> folders;      // of its patcher's file, then of those around it
     t_object* project = nullptr;
-    t_pathid folder = 0;
-    bool operator==(const Asker&) const = default;
 };
 
 // What a file dialog begins with, and the user's choice. Names are full ones.
@@ -28,7 +28,7 @@ struct FileHooks {
     // Shows a file dialog; null while nothing can be shown. False when the user cancelled.
     bool (*ask_for_file)(const FileQuestion& question, std::string& choice) = nullptr;
 
-    // The document that an object is in; a project stands for itself.
+    // For an object in a patcher, a patcher, or a project.
     Asker (*asker_of)(t_object* x) = [](t_object*) { return Asker {}; };
     bool (*locate_in_project)(const Asker& asker, std::string_view name, Types types,
         FoundFile& found) = [](const Asker&, std::string_view, Types, FoundFile&) { return false; };

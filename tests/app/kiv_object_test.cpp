@@ -20,6 +20,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "files/formats/compressed_text.h"
+#include "files/search/search_path.h"
 #include "patcher/model/patcher.h"
 #include "support/file_tree.h"
 #include "support/folders.h"
@@ -193,11 +194,11 @@ TEST(KivObject, LoadsTheVideoExtensionWithItsFirstMessage)
     char name[2048];
     t_pathid folder = 0;
     ASSERT_EQ(path_frompathname(in_build_folder("test-plugins/prastle.matrix.kve").c_str(), &folder, name), 0);
-    path_setdefault(folder);
+    path_build(folder, false);
     send("first");
     send("second");
     EXPECT_EQ(posted(), (std::vector<std::string> { "the extension hears first with 2", "the extension hears second with 2" }));
-    path_setdefault(0);
+    path_searchlist_remove(folder, false);
 }
 
 TEST(KivObject, ExplainsWordsInTheClue)

@@ -11,7 +11,7 @@
 #include <string>
 #include <thread>
 
-#include "files/search/asking.h"
+#include "core/messages/working_for.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
 #include "support/support.h"
@@ -118,14 +118,14 @@ TEST_F(Waiting, NothingOfTheWaitingWorkHoldsMeanwhile)
         Locked once(nullptr), twice(nullptr);
         wait_until([&] {
             EXPECT_EQ(eventcontext_get(), nullptr);
-            EXPECT_EQ(patcher_at_work, nullptr);
+            EXPECT_EQ(working_for(), nullptr);
             EXPECT_FALSE(Loading::is_in_progress());
             EXPECT_EQ(sym::hash_P->thing, nullptr);
             EXPECT_TRUE(can_tick_elsewhere());
             return true;
         });
         EXPECT_EQ(eventcontext_get()->object, patcher);
-        EXPECT_EQ(patcher_at_work, patcher);
+        EXPECT_EQ(working_for(), patcher);
         EXPECT_TRUE(Loading::is_in_progress());
         EXPECT_FALSE(can_tick_elsewhere());
     }

@@ -9,6 +9,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/plugins/plugin.h"
+#include "files/search/search_path.h"
 #include "support/file_tree.h"
 #include "support/own_process.h"
 #include "support/support.h"
@@ -61,11 +62,11 @@ TEST(Plugins, SetUpTheirClassesOnceWhenTheyServeOthers)
     start_core();
     FileTree tree;
     std::filesystem::copy(plugin_path("tally.kve"), tree.name + "/tally under another name.kve");
-    path_setdefault(tree.path(""));
+    path_build(tree.path(""), false);
     for (auto* name : { "tally under another name", "tally under another name", "Tally Under Another Name" })
         EXPECT_FALSE(class_findbyname(sym::box, gensym(name)));
     EXPECT_EQ(posted().size(), 2u) << "each load tells that the plug-in is old";
-    path_setdefault(0);
+    path_searchlist_remove(tree.path(""), false);
 }
 
 // The library was linked without a name of its own, so that the system's loader would know it only by its full name.

@@ -13,6 +13,7 @@
 #include "files/formats/compressed_text.h"
 #include "files/markup/xml_tree.h"
 #include "files/search/object_names.h"
+#include "files/search/search_path.h"
 #include "support/collective_bytes.h"
 #include "support/file_tree.h"
 #include "support/support.h"
@@ -293,8 +294,11 @@ TEST_F(FileFormats, OfPluginsAreFoundByTheClassTheyServe)
     EXPECT_TRUE(yaml);
     EXPECT_FALSE(class_findbyname(sym::nobox, gensym("../yaml")));
     tree.write("broken.kve", "no library");
-    path_setdefault(tree.path(""));
+    path_setdefault(tree.path(""));      // a library there is for patchers only
     posted();
+    EXPECT_FALSE(class_findbyname(sym::nobox, gensym("broken")));
+    EXPECT_TRUE(posted().empty());
+    path_build(tree.path(""), false);
     EXPECT_FALSE(class_findbyname(sym::nobox, gensym("broken")));
     auto lines = posted();
     ASSERT_EQ(lines.size(), 2u);

@@ -110,16 +110,18 @@ TEST_F(Files, AreFoundThroughTheProject)
     path_build(tree.path("searched"), false);
     static std::string asked;
     auto usual_hooks = file_hooks;
-    file_hooks.asker_of = [](t_object* x) { return Asker { x, 0 }; };
+    file_hooks.asker_of = [](t_object* x) { return Asker { {}, x }; };
     file_hooks.locate_in_project = [](const Asker&, std::string_view name, Types, FoundFile&) {
         asked += std::string(name) + ' ';
         return false;
     };
     {
-        EventContext context(EVENTCONTEXT_UNKNOWN, sym::hash_N->thing);
+        auto* patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+        EventContext context(EVENTCONTEXT_UNKNOWN, patcher);
         EXPECT_EQ(locate("b.txt"), "");
         EXPECT_EQ(locate("in/a.txt"), "searched/in/a.txt");
         EXPECT_EQ(locate("in/b.txt"), "");
+        object_free(patcher);
     }
     file_hooks = usual_hooks;
     EXPECT_EQ(asked, "b.txt in/b.txt ");

@@ -8,8 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/base/thread_state.h"
-#include "core/messages/dispatch.h"
-#include "files/search/asking.h"
+#include "core/messages/working_for.h"
 #include "patcher/model/loadbang_queue.h"
 #include "system/events/event_context.h"
 #include "system/events/event_service.h"
@@ -55,8 +54,7 @@ public:
 private:
     Busy m_keeps_readable { this_thread.contexts };      // what the waiting work uses, freed or not
     SetAside<t_eventcontext*> m_context { current_eventcontext };
-    SetAside<t_object*> m_receiver { message_receiver };
-    SetAside<t_object*> m_patcher { patcher_at_work };
+    WorkingFor m_nobody { nullptr };
     SetAside<t_object*> m_patcher_of_new_boxes { sym::hash_P->thing };
     SetAside<t_object*> m_new_box { sym::hash_B->thing };
     LoadsSetAside m_loads;

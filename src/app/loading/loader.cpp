@@ -103,7 +103,7 @@ void show_documentation(const File& file)
 t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool shows_text, Format& format)
 {
     bool is_binary = file.type == file_type("kivb");
-    OldPatcherText reading;
+    OldPatcherText reading(file.path);
     if (int32_t is_newer = 1; is_binary) {
         if (bf_checkfile(file.path, file.name, &is_newer) != 0)
             return nullptr;
@@ -142,7 +142,8 @@ t_object* refuse_when_memory_is_low(t_object* made, const File& file)
     return nullptr;
 }
 
-t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_text = false)
+// A document has no patcher around it, whatever is being edited meanwhile.
+t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_text = false, t_object* around = nullptr)
 {
     if (std::find(plain_documents.begin(), plain_documents.end(), file.type) == plain_documents.end())
         return nullptr;
@@ -152,7 +153,7 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
         error("perhaps you have mistakenly named a patcher file the same name as an object it contains. this is not permitted.");
         return nullptr;
     }
-    Binding patcher_around(sym::hash_P, sym::hash_P->thing), box_around(sym::hash_B, sym::hash_B->thing);
+    Binding patcher_around(sym::hash_P, around), box_around(sym::hash_B, sym::hash_B->thing);
     Loading loading;
     NameInProgress guard(name);
     Format format = CURRENT;
@@ -388,7 +389,7 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
         return nullptr;
     if (file.type == file_type("iLaF"))
         return make_from_plugin(file, name, arguments);
-    auto* made = load({ file.name, file.path, file.type }, argpad(arguments));
+    auto* made = load({ file.name, file.path, file.type }, argpad(arguments), false, sym::hash_P->thing);
     if (is_patcher(made))
         static_cast<t_jpatcher*>(made)->set_class();
     return made;

@@ -50,7 +50,7 @@ bool find_place(t_symbol* file, t_jpatcher* p, FilePlace& place)
     if (file != sym::empty) {
         auto name = with_slashes(file->name);
         if (!is_full_name(name) && is_own_name(name))
-            place = { folder_of_asker(), name };
+            place = { folder_for(name), name };
         return place.path != 0 || (place_of(name, place) && !place.name.empty());
     }
     char name[name_size];

@@ -10,8 +10,10 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "files/paths/places.h"
 #include "graphics/drawing/display.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/project_link.h"
 
 // The first place of a tool is meant for a large screen, and the one that was kept may be on a screen that has gone.
 t_rect moved_onto_screen(t_rect r, t_symbol* toolbar)
@@ -46,7 +48,10 @@ t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symb
     object_attr_setlong(p, sym::locked, 1);
     object_attr_setlong(p, sym::enablehscroll, 0);
     object_attr_setlong(p, sym::enablevscroll, 0);
-    return static_cast<t_jpatcher*>(p);
+    auto* made = static_cast<t_jpatcher*>(p);
+    jpatcher_setproject(made, nullptr);      // its files are the program's, whoever asks for the window
+    made->vol = path_application();
+    return made;
 }
 
 int32_t get_window_rect(t_object* view, const double (&kept)[4], int32_t* argc, t_atom** argv)

@@ -2,6 +2,7 @@
 // counts of another thread.
 #pragma once
 
+#include <kiv/eventcontext.h>
 #include <kiv/object.h>
 
 #include <atomic>
@@ -33,6 +34,7 @@ struct ThreadState {
 };
 
 extern constinit thread_local ThreadState this_thread;
+extern constinit thread_local t_eventcontext* current_eventcontext;      // the innermost one (system/events/event_context.h)
 
 // The thread on which the system was started: windows, patchers being edited and classes are its own.
 void remember_main_thread();

@@ -16,11 +16,11 @@
 #include "core/classes/class.h"
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
+#include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "core/plugins/prastle.h"
 
 t_object* newest_object;
-constinit thread_local t_object* message_receiver = nullptr;
 
 static bool is_optional(int8_t type) { return type >= ATOM_OPTLONG && type <= ATOM_OPTSYMBOL; }
 static int8_t without_option(int8_t type) { return is_optional(type) ? type - (ATOM_OPTLONG - ATOM_LONG) : type; }
@@ -208,7 +208,7 @@ static t_word convert_and_call(
 
 t_word typedmess_callmethod(t_atom* argv, int32_t argc, t_messlist* entry, t_symbol* selector, t_object* x)
 {
-    Receiving receiving(x);
+    WorkingFor receiver(x);
     if (entry->types[0] == ATOM_GIMMEBACK) {      // nobody reads the answer, as when a patcher sends the message
         t_atom answer {};
         return launder<t_word (*)(void*, t_symbol*, int32_t, t_atom*, t_atom*)>(entry->function)(
@@ -324,7 +324,7 @@ int32_t object_method_typedfun(
         *result = {};
     if (!entry)
         return -1;
-    Receiving receiving(static_cast<t_object*>(x));
+    WorkingFor receiver(static_cast<t_object*>(x));
     switch (entry->types[0]) {
     case ATOM_GIMME:
     case 65:

@@ -29,24 +29,6 @@ inline bool is_object_maker(const void* x) { return x && x == sym::hash_N->thing
 t_messlist* maker_entry_of(t_symbol* name);
 extern t_object* newest_object;      // the object that the object maker made last
 
-// The object whose method runs for the innermost message with atoms, on this thread: the files that it asks for lie beside its patcher.
-extern constinit thread_local t_object* message_receiver;
-
-class Receiving {
-public:
-    explicit Receiving(t_object* x)
-        : m_outer(message_receiver)
-    {
-        message_receiver = x;
-    }
-    ~Receiving() { message_receiver = m_outer; }
-    Receiving(const Receiving&) = delete;
-    Receiving& operator=(const Receiving&) = delete;
-
-private:
-    t_object* m_outer;
-};
-
 // Which class's method is running for an object, for calls along the chain of superclasses.
 struct RunningMethod {
     t_object* object;

@@ -7,6 +7,7 @@
 #include "core/object/object_range.h"
 #include "files/formats/collective.h"
 #include "files/paths/names.h"
+#include "files/search/asking.h"
 #include "files/search/search_path.h"
 #include "patcher/model/patcher.h"
 
@@ -17,10 +18,9 @@ using Found = std::optional<LocatedFile>;
 // One lookup, which takes the reports of changed folders in once.
 class Search {
 public:
-    Search(t_project* x, Types types, t_pathid own_folder = 0, int32_t flags = 0)
+    Search(t_project* x, Types types, int32_t flags = 0)
         : m_project(x)
         , m_types(types)
-        , m_own_folder(own_folder)
         , m_flags(flags)
     {
     }
@@ -34,12 +34,11 @@ private:
     Found as_item(const ItemList::Entry& item, bool asks_collective);
     Found with_other_suffix(std::string_view name);
     Found in_folder(t_pathid folder, std::string_view name);
-    Found beside_documents(std::string_view name);
+    Found beside_last_document(std::string_view name);
     t_jpatcher* device() const;
 
     t_project* m_project;
     Types m_types;
-    t_pathid m_own_folder;      // of the document that asks
     int32_t m_flags;
     uint32_t m_renewals = take_folder_reports();
 };
@@ -50,12 +49,11 @@ Found Search::globally(std::string_view name)
     return locatefile_globally(name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
 }
 
-Found Search::beside_documents(std::string_view name)
+Found Search::beside_last_document(std::string_view name)
 {
-    if (m_flags & PROJECT_LOOKUP_NOT_BESIDE)
-        return std::nullopt;
+    t_pathid last = m_flags & PROJECT_LOOKUP_NOT_BESIDE ? t_pathid(0) : path_getdefault();
     LocatedFile file { {}, true };
-    return locatefile_beside(m_own_folder, name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
+    return last != 0 && find_beside({ { last } }, name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
 }
 
 Found Search::in_folder(t_pathid folder, std::string_view name)
@@ -128,7 +126,7 @@ Found Search::in_usual_order(std::string_view name, ProjectScope wanted)
         found = with_other_suffix(name);
     if (!found && wanted != ProjectScope::GLOBAL)
         found = globally(name);
-    return found ? found : beside_documents(name);
+    return found ? found : beside_last_document(name);
 }
 
 Found Search::item_first(std::string_view name)
@@ -140,7 +138,7 @@ Found Search::item_first(std::string_view name)
         found = in_cache(name, false);
     if (!found)
         found = globally(name);
-    return found ? found : beside_documents(name);
+    return found ? found : beside_last_document(name);
 }
 
 // What follows the folders in a name; empty for a name without any.
@@ -154,11 +152,11 @@ std::string_view file_part(std::string_view name)
 }
 
 std::optional<LocatedFile> project_locatefile_extended(
-    t_project* x, std::string_view name, Types types, ProjectScope wanted, int32_t flags, t_pathid own_folder)
+    t_project* x, std::string_view name, Types types, ProjectScope wanted, int32_t flags)
 {
     if (name.empty())
         return std::nullopt;
-    Search search(x, types, own_folder, flags);
+    Search search(x, types, flags);
     auto file = file_part(name);
     if (wanted == ProjectScope::GLOBAL || !file.empty())
         if (auto found = search.globally(name))

@@ -1,5 +1,5 @@
 // Finding a file for a project: among its items, then in its own folders, then in the search path, and last beside the document
-// that asks and the one that was opened last. For any thread.
+// that was opened last. For any thread.
 #pragma once
 
 #include <optional>
@@ -20,8 +20,8 @@ enum {
     PROJECT_LOOKUP_NOT_BESIDE = 2,      // for an item itself, which another project's document must not replace
 };
 
-std::optional<LocatedFile> project_locatefile_extended(t_project* x, std::string_view name, Types types,
-    ProjectScope wanted = ProjectScope::ANY, int32_t flags = 0, t_pathid own_folder = 0);
+std::optional<LocatedFile> project_locatefile_extended(
+    t_project* x, std::string_view name, Types types, ProjectScope wanted = ProjectScope::ANY, int32_t flags = 0);
 
 // The two halves by themselves.
 std::optional<LocatedFile> project_cachelookup(t_project* x, std::string_view name, Types types = {});

@@ -7,4 +7,4 @@ struct t_project;
 
 t_project* project_getcontextproject();      // null without one; for any thread
 
-Asker document_around(t_object* x);      // the project and the folder of the document that an object is in
+Asker asker_of(t_object* x);      // where an object in a patcher, a patcher or a project finds its files

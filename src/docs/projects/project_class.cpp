@@ -175,7 +175,8 @@ void add_attributes(kiv::Class<t_project>& c)
 bool locate_in_project(const Asker& asker, std::string_view name, Types types, FoundFile& found)
 {
     auto* x = static_cast<t_project*>(asker.project);
-    auto file = project_locatefile_extended(x, name, types, ProjectScope::ANY, 0, asker.folder);
+    int32_t flags = asker.folders.empty() ? 0 : PROJECT_LOOKUP_NOT_BESIDE;      // a patcher has looked beside itself
+    auto file = project_locatefile_extended(x, name, types, ProjectScope::ANY, flags);
     if (file)
         found = std::move(*file);
     return file.has_value();
@@ -209,7 +210,7 @@ void project_initclass()
     project_addcopymessages(c);
     project_addviewanswers(c);
 
-    file_hooks.asker_of = document_around;
+    file_hooks.asker_of = asker_of;
     file_hooks.locate_in_project = locate_in_project;
     patcher_hooks.context_project = []() -> t_object* { return project_getcontextproject(); };
     loader_hooks.open_project = [](const char* name, t_pathid path) { warn_if_nothing_opens(project_open(name, path)); };

@@ -18,6 +18,7 @@
 #include "app/services/tool_patcher.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
+#include "core/messages/working_for.h"
 #include "dataview/model/dataview.h"
 #include "dataview/windows/window_boxes.h"
 #include "docs/reference/page_address.h"
@@ -242,6 +243,7 @@ void t_docwindow::open_patcher() const
 {
     t_atom arguments[10];
     auto count = int32_t(crosshatch(arguments) - arguments);
+    WorkingFor page(browser);
     nameload_unique(patcher_of_page(url()).c_str(), count, arguments, 1, 1);
 }
 

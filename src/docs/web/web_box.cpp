@@ -13,6 +13,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
+#include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "docs/web/links.h"
 #include "docs/web/web.h"
@@ -191,6 +192,7 @@ void t_jweb::follow_link(MessageLink& link)
         if (auto address = search_documentation(m_address, link.query); !address.empty())
             navigate(gensym(address.c_str()));
     } else if (count > 0) {
+        WorkingFor page(this);      // whose names lie beside this patcher
         object_method_typed(sym::kiv->thing, atom_getsym(&link.atoms[0]), count - 1, link.atoms.data() + 1, nullptr);
     }
 }
@@ -241,7 +243,7 @@ void t_jweb::add_attributes(kiv::BoxClass<t_jweb>& c)
     c.attribute<&t_jweb::m_reports_resources>("res_report")
         .about({ .label = "Report Resource Loading", .style = "onoff", .default_value = "0", .marks = "save" });
     c.attribute<&t_jweb::m_enables_find>("enablefind").about({ .marks = "invisible" });
-    c.attribute<&t_jweb::m_url, &t_jweb::set_url>("url").about({ .label = "Current URL", .marks = "save basic" });
+    c.attribute<&t_jweb::m_url, &t_jweb::set_url>("url").about({ .label = "Current URL", .marks = "save basic file" });
     c.about("patching_rect", { .default_value = "0. 0. 320. 240." });
     c.about("ignoreclick", { .marks = "invisible" });
 }

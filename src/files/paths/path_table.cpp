@@ -62,7 +62,7 @@ std::string clean(const std::string& name)
 const PathEntry* path_indexlookup(t_pathid path)
 {
     if (path == 0)
-        path = folder_of_asker();
+        path = folder_for({});
     return path < 0 ? entries[-path].load(std::memory_order_acquire) : nullptr;
 }
 
@@ -102,7 +102,7 @@ std::string full_name_in(t_pathid path, std::string_view name)
 {
     if (path == 0 && (is_full_name(name) || name == "~" || name.starts_with("~/")))
         return with_slashes(name);
-    auto* entry = path_indexlookup(path);
+    auto* entry = path_indexlookup(path != 0 ? path : folder_for(name));
     if (!entry)
         return {};
     if (name.empty())

@@ -1,66 +1,39 @@
 #include "files/search/asking.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
 #include <memory>
 #include <mutex>
 #include <utility>
-#include <vector>
 
-#include "core/messages/dispatch.h"
-#include "core/object/object_range.h"
-#include "system/events/event_context.h"
+#include "core/messages/working_for.h"
 
-constinit thread_local t_object* patcher_at_work = nullptr;
-
-AskingFor::AskingFor(t_object* patcher)
-    : m_is_first(!patcher_at_work)
+Asker asker_now()
 {
-    if (m_is_first)
-        patcher_at_work = patcher;
+    auto* x = working_for();
+    auto asker = x ? file_hooks.asker_of(x) : Asker {};
+    if (t_pathid last = path_getdefault(); last != 0 && asker.folders.empty() && !asker.project)
+        asker.folders.push_back(last);
+    return asker;
 }
 
-AskingFor::~AskingFor()
+t_pathid folder_for(std::string_view name)
 {
-    if (m_is_first)
-        patcher_at_work = nullptr;
+    auto folders = asker_now().folders;
+    auto has_file = [=](t_pathid folder) { return !name.empty() && !existing_name_in(folder, name).empty(); };
+    auto found = folders.size() > 1 ? std::ranges::find_if(folders, has_file) : folders.end();
+    if (found != folders.end())
+        return *found;
+    return folders.empty() ? path_getdefault() : folders.back();
 }
 
-// ---- who asks ----------------------------------------------------------------------------------------------------------
-
-static Asker asker_of(void* x) { return is_object(x) ? file_hooks.asker_of(static_cast<t_object*>(x)) : Asker {}; }
-
-// The innermost context with a project counts, and the innermost one with a folder.
-static Asker asker_of_contexts()
+std::string name_beside(const Asker& asker, std::string_view full_name)
 {
-    Asker found;
-    for (auto* context = eventcontext_get(); context && !found.project; context = context->previous) {
-        auto asker = asker_of(context->object);
-        found = { asker.project, found.folder != 0 ? found.folder : asker.folder };
-    }
-    return found;
-}
-
-Askers::Askers()
-{
-    add(asker_of(patcher_at_work));
-    add(asker_of(message_receiver));
-    add(asker_of_contexts());
-}
-
-void Askers::add(const Asker& asker)
-{
-    if (asker != Asker {} && std::find(begin(), end(), asker) == end())
-        m_askers[m_count++] = asker;
-}
-
-t_pathid folder_of_asker()
-{
-    for (auto& asker : Askers())
-        if (asker.folder != 0)
-            return asker.folder;
-    return path_getdefault();
+    constexpr std::string_view scheme = "file://";
+    auto path_name = full_name.substr(full_name.starts_with(scheme) ? scheme.size() : 0);
+    auto folder = asker.folders.empty() ? std::string() : full_name_in(asker.folders.front(), "") + '/';
+    bool is_beside = !folder.empty() && path_name.starts_with(folder);
+    return std::string(is_beside ? path_name.substr(folder.size()) : full_name);
 }
 
 // ---- what lies beside documents ----------------------------------------------------------------------------------------
@@ -69,7 +42,7 @@ t_pathid folder_of_asker()
 static std::shared_ptr<FileIndex> index_of(t_pathid folder)
 {
     using Entry = std::pair<t_pathid, std::shared_ptr<FileIndex>>;
-    constexpr size_t most = 16;
+    constexpr size_t most = 256;      // a document's instruments may lie in a folder each
     static auto& lock = *new std::mutex;
     static auto& known = *new std::vector<Entry>;
     std::unique_lock hold(lock);
@@ -88,24 +61,16 @@ static std::shared_ptr<FileIndex> index_of(t_pathid folder)
     return index;
 }
 
-// 0 for none.
-static std::array<t_pathid, 2> folders_beside(t_pathid own_folder)
+bool find_beside(const Asker& asker, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
-    t_pathid usual = path_getdefault();
-    return { own_folder, usual == own_folder ? t_pathid(0) : usual };
+    return std::ranges::any_of(
+        asker.folders, [&](t_pathid folder) { return index_of(folder)->find(name, types, found, renewals); });
 }
 
-bool find_beside(t_pathid own_folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
-{
-    return std::ranges::any_of(folders_beside(own_folder),
-        [&](t_pathid folder) { return folder != 0 && index_of(folder)->find(name, types, found, renewals); });
-}
-
-std::vector<std::string> base_names_beside(t_pathid own_folder, Types types)
+std::vector<std::string> base_names_beside(const Asker& asker, Types types)
 {
     std::vector<std::string> names;
-    for (auto folder : folders_beside(own_folder))
-        if (folder != 0)
-            std::ranges::move(index_of(folder)->base_names(types), std::back_inserter(names));
+    for (auto folder : asker.folders)
+        std::ranges::move(index_of(folder)->base_names(types), std::back_inserter(names));
     return names;
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/hooks.h"
+#include "core/messages/working_for.h"
 #include "core/plugins/plugin.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
@@ -143,15 +144,18 @@ int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* clas
     return result;
 }
 
-// A library beside a document, or in a project, never takes the place of one of the program's own.
+// A library beside a document, or in a project, serves only patchers, and never takes the place of one of the program's own.
 static bool locate_plugin(char (&name)[name_size], t_pathid& path)
 {
     constexpr uint32_t plugin[] = { kiv::file_type("iLaF") };
-    if (FoundFile found; collectives_find(name, plugin, found) || locate_own_file(name, plugin, found)) {
-        path = found.path;
-        return put_name(name, found.name);
-    }
-    return kiv::locate_file(name, &path, nullptr, plugin) == 0;
+    FoundFile found;
+    bool is_own = collectives_find(name, plugin, found) || locate_own_file(name, plugin, found);
+    if (!is_own && working_for())
+        return kiv::locate_file(name, &path, nullptr, plugin) == 0;
+    if (!is_own && !locatefile_globally(name, plugin, found, take_folder_reports()))
+        return false;
+    path = found.path;
+    return put_name(name, found.name);
 }
 
 bool load_class_from_file(t_symbol* class_name)

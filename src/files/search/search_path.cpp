@@ -316,44 +316,29 @@ bool locatefile_globally(std::string_view name, Types types, FoundFile& found, u
         || (is_searchable(name) && find_on_disk(name, path_application(), types, found, renewals));
 }
 
-bool locatefile_beside(t_pathid own_folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
-{
-    return !says_where(name) && find_beside(own_folder, name, types, found, renewals);
-}
-
 // "folder/file" begins in the folder of whoever asks.
-static bool find_from_askers(const Askers& askers, std::string_view name, Types types, FoundFile& found)
+static bool find_from_folders(const Asker& asker, std::string_view name, Types types, FoundFile& found)
 {
     auto path_name = with_slashes(name);
-    return !is_full_name(path_name) && std::ranges::any_of(askers, [&](auto& asker) {
-        return asker.folder != 0 && find_full_name(full_name_in(asker.folder, path_name), types, found);
+    return !is_full_name(path_name) && std::ranges::any_of(asker.folders, [&](t_pathid folder) {
+        return find_full_name(full_name_in(folder, path_name), types, found);
     });
-}
-
-static bool locate_for(const Asker& asker, std::string_view name, Types types, FoundFile& found)
-{
-    if (asker.project)
-        return file_hooks.locate_in_project(asker, name, types, found);
-    if (says_where(name))
-        return false;
-    uint32_t renewals = take_folder_reports();
-    return find_in_collectives(name, types, found) || find_beside(asker.folder, name, types, found, renewals)
-        || find_on_disk(name, 0, types, found, renewals);
 }
 
 static bool locate(std::string_view name, Types types, FoundFile& found)
 {
     if (!is_searchable(name))
         return false;
-    Askers askers;
-    if (says_where(name)
-        && (find_from_askers(askers, name, types, found) || find_on_disk(name, 0, types, found, take_folder_reports())))
-        return true;
     if (is_standalone && find_in_collectives(name, types, found))
         return true;
-    if (askers.empty())
-        return locate_for({}, name, types, found);
-    return std::ranges::any_of(askers, [&](auto& asker) { return locate_for(asker, name, types, found); });
+    auto asker = asker_now();
+    uint32_t renewals = take_folder_reports();
+    if (says_where(name) ? find_from_folders(asker, name, types, found) || find_on_disk(name, 0, types, found, renewals)
+                         : find_beside(asker, name, types, found, renewals))
+        return true;
+    if (asker.project)
+        return file_hooks.locate_in_project(asker, name, types, found);
+    return find_in_collectives(name, types, found) || (!says_where(name) && find_on_disk(name, 0, types, found, renewals));
 }
 
 int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept
@@ -423,7 +408,7 @@ bool locate_own_file(std::string_view name, Types types, FoundFile& found)
 
 std::vector<std::string> searchpath_basenames(Types types)
 {
-    auto names = base_names_beside(folder_of_asker(), types);
+    auto names = base_names_beside(asker_now(), types);
     if (cache)
         std::ranges::move(cache->index.base_names(types), std::back_inserter(names));
     return names;

@@ -36,10 +36,9 @@ void search_folder(t_symbol* folder, bool with_subfolders);      // by its full 
 void searchpath_setfrommessage(bool with_subfolders, int32_t argc, const t_atom* argv);
 void helppath_set(t_symbol* folder);
 
-// The two halves of looking for a file without a project: all but the folders beside documents, and these alone. A name may begin
-// with folders, or be a full one. `renewals` is what take_folder_reports answered.
+// Looks for a file whoever asks, beside no document. A name may begin with folders, or be a full one. `renewals` is what
+// take_folder_reports answered.
 bool locatefile_globally(std::string_view name, Types types, FoundFile& found, uint32_t renewals);
-bool locatefile_beside(t_pathid own_folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals);
 
 // Looks only in the folders that belong to the program. For what no document may put something else in the place of.
 bool locate_own_file(std::string_view name, Types types, FoundFile& found);

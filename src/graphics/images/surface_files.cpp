@@ -43,7 +43,7 @@ t_jsurface* jgraphics_image_surface_create_referenced(const char* name, t_pathid
 {
     if (!name)
         return nullptr;
-    auto folder = path ? path : folder_of_asker();      // which may be another one at the next call
+    auto folder = path ? path : folder_for(name);      // which may be another one at the next call
     auto key = std::string(name) + '_' + std::to_string(folder);
     if (auto found = shared_surfaces().find(key); found != shared_surfaces().end())
         return reference(found->second);

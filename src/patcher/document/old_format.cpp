@@ -44,6 +44,7 @@ int32_t texts;                  // how many texts are being read, each within th
 size_t first_of_text;           // where the innermost text's patchers begin in open_patchers
 t_jpatcher* ended_patcher;      // has ended, and no box holds it yet
 t_jpatcher* made_patcher;       // the text's top patcher
+t_pathid folder_of_text;        // beside whose file that patcher finds its files; 0 for none
 
 // The patcher to which a text adds, if it does, and how many boxes that had before.
 struct Addition {
@@ -102,8 +103,13 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
     }
     if (texts == 0)      // typed by a user: no "pop" will follow
         return p;
-    if (open_patchers.size() == first_of_text)
+    if (open_patchers.size() == first_of_text) {
         made_patcher = p;
+        if (!is_given)
+            p->vol = folder_of_text;
+    }
+    if (!is_given)
+        object_obex_storeflags(p, sym::hash_P, sym::hash_P->thing, OBJPTR_KEEP);      // until it is made
     open_patchers.push_back({ p, sym::hash_P->thing, !is_given });
     sym::hash_P->thing = p;
     return p;
@@ -118,6 +124,7 @@ static t_object* end_patcher(t_jpatcher* p)
     open_patchers.pop_back();
     p->order_iolets();
     if (is_new) {
+        object_obex_storeflags(p, sym::hash_P, nullptr, OBJPTR_KEEP);
         p->fileversion = 1;
         loadbang_queueobject(p);
     }
@@ -127,8 +134,9 @@ static t_object* end_patcher(t_jpatcher* p)
     return p;
 }
 
-OldPatcherText::OldPatcherText()
-    : m_outer_first(std::exchange(first_of_text, open_patchers.size()))
+OldPatcherText::OldPatcherText(t_pathid folder)
+    : m_outer_folder(std::exchange(folder_of_text, folder))
+    , m_outer_first(std::exchange(first_of_text, open_patchers.size()))
     , m_outer_ended(std::exchange(ended_patcher, nullptr))
     , m_outer_made(std::exchange(made_patcher, nullptr))
 {
@@ -153,6 +161,7 @@ OldPatcherText::~OldPatcherText()
         object_free(left);
     made_patcher = m_outer_made;
     first_of_text = m_outer_first;
+    folder_of_text = m_outer_folder;
     --texts;
 }
 

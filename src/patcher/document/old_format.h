@@ -6,13 +6,14 @@
 // A scope around the evaluation of an old patcher text.
 class OldPatcherText {
 public:
-    OldPatcherText();
+    explicit OldPatcherText(t_pathid folder = 0);      // in which the text lies
     ~OldPatcherText();
     t_object* finish();      // ends what the text has not ended; the patcher that it made, or null
     OldPatcherText(const OldPatcherText&) = delete;
     OldPatcherText& operator=(const OldPatcherText&) = delete;
 
 private:
+    t_pathid m_outer_folder;
     size_t m_outer_first;
     t_jpatcher* m_outer_ended;
     t_jpatcher* m_outer_made;

@@ -48,6 +48,17 @@ void put_atoms(t_dictionary* d, t_symbol* key, kiv::Atoms atoms)
         dictionary_appendatoms(d, key, static_cast<int32_t>(atoms.size()), atoms.data());
 }
 
+// As long as a patcher is being made, the one around it is that in which a box asked for it.
+struct MadeFor {
+    MadeFor(t_jpatcher* p, t_object* around)
+        : patcher(p)
+    {
+        object_obex_storeflags(p, sym::hash_P, around, OBJPTR_KEEP);
+    }
+    ~MadeFor() { object_obex_storeflags(patcher, sym::hash_P, nullptr, OBJPTR_KEEP); }
+    t_jpatcher* patcher;
+};
+
 t_jpatcher* t_jpatcher::create(kiv::Atoms atoms)
 {
     auto* d = object_dictionaryarg(static_cast<int32_t>(atoms.size()), atoms.data());
@@ -56,6 +67,7 @@ t_jpatcher* t_jpatcher::create(kiv::Atoms atoms)
         return nullptr;
     object_attach_byptr(p, defaults_getobject());
     jpatcher_setproject(p, patcher_hooks.context_project());
+    MadeFor around(p, sym::hash_P->thing);
     if (d)
         p->build(d);
     return p;
@@ -135,7 +147,6 @@ void t_jpatcher::load_contents(t_dictionary* d)
         return;
     }
     EventContext file(EVENTCONTEXT_PATCHERFILE, this);
-    AskingFor asking(this);
     Binding patcher(sym::hash_P, this);
     Binding no_box(sym::hash_B, nullptr);
     object_box_is_waiting = false;

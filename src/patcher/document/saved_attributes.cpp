@@ -10,6 +10,7 @@
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/containers/hashtab.h"
+#include "files/search/asking.h"
 #include "patcher/settings/defaults.h"
 
 // ---- which ----------------------------------------------------------------------------------------------------------
@@ -63,6 +64,13 @@ static bool has_default_value(t_object* x, t_attribute* a)
 
 // ---- writing --------------------------------------------------------------------------------------------------------
 
+// A file beside the patcher is named from there, so that both can move together.
+static void name_from_patcher(t_object* x, t_atom& value)
+{
+    if (value.type == ATOM_SYMBOL && value.s->name[0])
+        value.s = gensym(name_beside(file_hooks.asker_of(x), value.s->name).c_str());
+}
+
 // The objects among the values are copied: the dictionary may outlive the object, in the undo history.
 static void write_value(t_object* x, t_attribute* a, bool is_frozen, t_dictionary* d)
 {
@@ -73,6 +81,8 @@ static void write_value(t_object* x, t_attribute* a, bool is_frozen, t_dictionar
         object_attr_getvalueof(x, a->name, &value.argc, &value.argv);
     if (value.argc <= 0)
         return;
+    if (object_attr_getlong(a, sym::file))
+        name_from_patcher(x, *value.argv);
     for (auto& atom : std::span(value.argv, size_t(value.argc)))
         clone_object_in(atom, a->name, "appendtodictionary");
     if (value.argc > 1 || object_classname(a) == sym::attr_offset_array)

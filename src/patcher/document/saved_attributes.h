@@ -1,5 +1,6 @@
 // What documents, the clipboard and the undo history keep of an object is said by marks on its attributes: "save", or one of those
-// below. What bears none is lost when the object is made again, unless the object writes it itself ("jsave", "appendtodictionary").
+// below. One that names a file also bears the mark "file". What bears none is lost when the object is made again, unless the object
+// writes it itself ("jsave", "appendtodictionary").
 #pragma once
 
 #include <kiv/dictionary.h>

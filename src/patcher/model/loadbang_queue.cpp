@@ -178,7 +178,7 @@ Loading::~Loading()
 }
 
 Edit::Edit(t_jpatcher* p)
-    : m_asking(p)
+    : m_edited(p)
     , m_is_outermost(!s_outermost)
 {
     if (m_is_outermost)

@@ -6,7 +6,7 @@
 
 #include <vector>
 
-#include "files/search/asking.h"
+#include "core/messages/working_for.h"
 
 inline char is_loadbang_always_sent = 0;      // whatever keys are down
 
@@ -32,7 +32,7 @@ public:
 private:
     friend class Loading;
     friend class LoadsSetAside;
-    AskingFor m_asking;
+    WorkingFor m_edited;
     bool m_is_outermost;
     std::vector<FinishedLoad> m_loads;
     static inline Edit* s_outermost = nullptr;

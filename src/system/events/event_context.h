@@ -6,8 +6,6 @@
 
 #include "core/base/thread_state.h"
 
-extern constinit thread_local t_eventcontext* current_eventcontext;
-
 class EventContext {
 public:
     EventContext(int32_t kind, void* object, int32_t variant = EVENTVARIANT_NONE)

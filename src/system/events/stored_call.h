@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <new>
 
-#include "core/messages/dispatch.h"
+#include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 
 struct StoredCall {
@@ -17,12 +17,13 @@ struct StoredCall {
     t_symbol* selector;
     int32_t argc;
     t_atom* argv;
+    t_object* asker;      // whom it is for
 
     void call() const
     {
         if (!function || (x && !is_object(x)))
             return;
-        Receiving receiving(static_cast<t_object*>(x));
+        WorkingFor work(asker);
         function(x, selector, argc, argv);
     }
 };
@@ -37,6 +38,6 @@ template<class T> T* store_call(void* x, t_gimme_function function, t_symbol* se
     auto* call = new (memory) T {};
     auto* atoms = reinterpret_cast<t_atom*>(call + 1);
     std::copy_n(argv, count, atoms);
-    static_cast<StoredCall&>(*call) = { x, function, selector, int32_t(count), atoms };
+    static_cast<StoredCall&>(*call) = { x, function, selector, int32_t(count), atoms, working_for_later(x) };
     return call;
 }

@@ -25,6 +25,7 @@ void drop_scheduled(void* argument)
 void call_scheduled(void* argument)
 {
     auto* call = static_cast<ScheduledCall*>(argument);
+    WorkingFor work(call->asker);
     if (call->thread == Thread::MAIN && !on_main_thread())
         defer_low(call->x, call->function, call->selector, call->argc, call->argv);
     else
