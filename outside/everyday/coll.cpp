@@ -1,8 +1,10 @@
 // The box "coll NAME": messages that are kept under a number or a word. All boxes of one name share them, and a dict can take
 // them or fill them. They change on the main thread only, where the dict reads them.
 #include <kiv/coll.h>
+#include <kiv/contents.h>
 #include <kiv/deferred.h>
 #include <kiv/memory.h>
+#include <kiv/namesakes.h>
 #include <kiv/post.h>
 #include <kiv/util.h>
 
@@ -10,6 +12,7 @@
 #include <charconv>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -66,7 +69,6 @@ struct CollData : kiv::Object {
 
     t_symbol* name;
     t_linklist* entries;
-    int32_t users = 0;
 
 private:
     std::map<std::pair<t_symbol*, int32_t>, t_coll_entry*> m_by_index;
@@ -77,14 +79,15 @@ public:
     static void set_up()
     {
         kiv::Class<CollData>("colldata", sym::nobox);
-        kiv::Class<Coll>("coll")
-            .on<kiv::on_main_thread<&Coll::store>>("store")
+        kiv::Class<Coll> c("coll");
+        c.on<kiv::on_main_thread<&Coll::store>>("store")
             .on<kiv::on_main_thread<&Coll::store>>("list")
             .on<&Coll::take_int>("int")
             .on<kiv::on_main_thread<&Coll::recall>>("symbol")
             .on<kiv::on_main_thread<&Coll::take_word>>("anything")
             .on<kiv::on_main_thread<&Coll::clear>>("clear")
             .raw<&Coll::assist>("assist");
+        kiv::keep_contents<&Coll::m_data, &Coll::take_back>(c);
     }
 
     static Coll* create(t_symbol*, kiv::Atoms arguments)
@@ -95,25 +98,42 @@ public:
             object_error(nullptr, "%s: already in use", name->name);
             return nullptr;
         }
-        auto* data = thing ? static_cast<CollData*>(thing) : kiv::make<CollData>(name);
-        if (name != sym::empty)
-            name->thing = data;
-        return kiv::make<Coll>(data);
+        return kiv::make<Coll>(name);
     }
 
-    explicit Coll(CollData* data)
-        : m_data(data)
+    explicit Coll(t_symbol* name)
+        : m_name(name)
         , m_out(outlet_new(this, nullptr))
     {
-        ++m_data->users;
+        auto* other = s_all.newest(name);
+        share(other ? other->m_data : Data(kiv::make<CollData>(name), object_free));
+        s_all.add(this, name);
     }
     void closed()
     {
-        if (--m_data->users == 0)
-            object_free(m_data);
+        s_all.remove(this);
+        if (!s_all.newest(m_name) && m_name->thing == m_data.get())
+            m_name->thing = nullptr;
+        m_data.reset();
     }
 
 private:
+    using Data = std::shared_ptr<CollData>;
+
+    void share(const Data& data)
+    {
+        m_data = data;
+        if (m_name != sym::empty)
+            m_name->thing = m_data.get();
+    }
+
+    // What others have stored under the name meanwhile stays.
+    void take_back(const Data& data)
+    {
+        if (!s_all.newest(m_name, this))
+            share(data);
+    }
+
     void store(t_symbol*, kiv::Atoms atoms)
     {
         if (atoms.size() < 2)
@@ -162,7 +182,10 @@ private:
         strncpy_zero(text, kind == 1 ? "An index recalls; store INDEX MESSAGE, clear" : "The message of the index", 64);
     }
 
-    CollData* m_data;
+    static inline kiv::Namesakes<Coll> s_all;
+
+    t_symbol* m_name;
+    Data m_data;
     t_outlet* m_out;
 };
 

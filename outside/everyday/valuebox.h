@@ -11,6 +11,7 @@
 // It must have `static constexpr std::array assistance { … }`, which tells what the inlet and then each outlet are for.
 #pragma once
 
+#include <kiv/contents.h>
 #include <kiv/linklist.h>
 #include <kiv/parameter.h>
 #include <kiv/preset.h>
@@ -71,6 +72,7 @@ protected:
             .template raw<&ValueBox::value_of>("getvalueof")
             .template raw<&ValueBox::set_value_of>("setvalueof")
             .template raw<&ValueBox::notify>("notify");
+        kiv::keep_contents<&ValueBox::m_value, &ValueBox::keep>(c);
         class_extra_storeflags(c.get(), gensym("paramtype"), const_cast<int32_t*>(&Self::parameter_type), OBJPTR_DATA);
     }
 

@@ -1,14 +1,15 @@
 // The box "buffer~ NAME [ms] [channels]": a sound in memory, under a name. It is changed on the main thread only. Whoever refers to
 // the name (kiv/globalsymbol.h) hears "buffer_modified", and asks its attributes for the rest.
+#include <kiv/contents.h>
 #include <kiv/deferred.h>
 #include <kiv/dsp.h>
 #include <kiv/filedialog.h>
 #include <kiv/globalsymbol.h>
+#include <kiv/namesakes.h>
 #include <kiv/post.h>
 #include <kiv/util.h>
 
 #include <algorithm>
-#include <vector>
 
 #include "buffer_window.h"
 
@@ -19,8 +20,8 @@ public:
     static void set_up()
     {
         constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
-        kiv::Class<Buffer>("buffer~")
-            .on<kiv::on_main_thread<&Buffer::read>>("replace")
+        kiv::Class<Buffer> c("buffer~");
+        c.on<kiv::on_main_thread<&Buffer::read>>("replace")
             .on<kiv::on_main_thread<&Buffer::read>>("import")
             .on<kiv::on_main_thread<&Buffer::write>>("write")
             .on<kiv::on_main_thread<&Buffer::open>>("open")
@@ -31,24 +32,27 @@ public:
             .attribute<&Buffer::m_rate>("samplerate", read_only)
             .attribute<&Buffer::m_file_type>("filetype", read_only)
             .attribute<&Buffer::m_file_name>("filename", read_only);
+        kiv::keep_contents<&Buffer::m_sound, &Buffer::change_sound>(c);
     }
 
     static Buffer* create(t_symbol* name, kiv::Optional<double> milliseconds, kiv::Optional<int32_t> channels)
     {
         constexpr int32_t most_channels = 64;
+        if (auto* other = s_all.newest(name))      // the name has a sound
+            return kiv::make<Buffer>(name, other->m_sound);
         Sound sound { .channels = std::clamp<int32_t>(channels, 1, most_channels), .rate = sys_getsr() };
         double frames = milliseconds > 0 ? std::min(milliseconds * sound.rate / 1000, 0x1p40) : 0;
         if (sound.resize(int64_t(frames)))
-            return kiv::make<Buffer>(name, &sound);
+            return kiv::make<Buffer>(name, std::make_shared<Sound>(std::move(sound)));
         object_error(nullptr, "buffer~ %s: out of memory", name->name);
         return nullptr;
     }
 
-    Buffer(t_symbol* name, Sound* sound)
+    Buffer(t_symbol* name, SharedSound sound)
         : m_name(name)
     {
-        take(std::move(*sound));
-        s_all.push_back(this);
+        take(sound);
+        s_all.add(this, name);
         take_name();
     }
 
@@ -58,10 +62,10 @@ public:
         globalsymbol_unbind(this, m_name->name, 0);
         if (m_name->thing == this)
             m_name->thing = nullptr;
-        std::erase(s_all, this);
-        auto before = std::ranges::find(s_all.rbegin(), s_all.rend(), m_name, &Buffer::m_name);
-        if (before != s_all.rend() && !m_name->thing)
-            (*before)->take_name();
+        s_all.remove(this);
+        if (auto* before = s_all.newest(m_name); before && !m_name->thing)
+            before->take_name();
+        m_sound.reset();
     }
 
 private:
@@ -73,13 +77,22 @@ private:
         globalsymbol_bind(this, m_name->name, 0);
     }
 
-    void take(Sound&& sound)
+    void take(const SharedSound& sound)
     {
-        m_sound = std::move(sound);
-        m_frames = m_sound.frames();
-        m_channels = m_sound.channels;
-        m_rate = float(m_sound.rate);
-        m_file_type = int32_t(m_sound.file_type);
+        m_sound = sound;
+        m_frames = sound->frames();
+        m_channels = sound->channels;
+        m_rate = float(sound->rate);
+        m_file_type = int32_t(sound->file_type);
+        m_file_name = sound->file_name;
+    }
+
+    void change_sound(const SharedSound& sound)
+    {
+        take(sound);
+        if (m_window)
+            m_window->show_sound(sound);
+        globalsymbol_notify(this, m_name->name, gensym("buffer_modified"), this);
     }
 
     // A file that can't be read leaves the buffer as it was.
@@ -98,11 +111,8 @@ private:
         auto sound = read_sound(name, path);
         if (!sound)
             return object_error(this, "can't read %s", name);
-        take(std::move(*sound));
-        m_file_name = gensym(name);
-        if (m_window)
-            m_window->redraw();
-        globalsymbol_notify(this, m_name->name, gensym("buffer_modified"), this);
+        sound->file_name = gensym(name);
+        change_sound(std::make_shared<Sound>(std::move(*sound)));
     }
 
     void write(t_symbol*, kiv::Atoms atoms)
@@ -116,7 +126,7 @@ private:
         char full_name[2048];      // a name without a folder is meant beside the document
         bool has_place = atoms.empty()
             || (path_topotentialname(0, asked, full_name, 0) == 0 && path_frompotentialpathname(full_name, &path, name) == 0);
-        if (!has_place || !write_sound(m_sound, name, path))
+        if (!has_place || !write_sound(*m_sound, name, path))
             object_error(this, "can't write %s", asked);
     }
 
@@ -126,20 +136,20 @@ private:
         if (m_window)
             m_window->show();
         else
-            m_window = kiv::make<BufferWindow>(m_name, &m_sound, &m_window);
+            m_window = kiv::make<BufferWindow>(m_name, m_sound, &m_window);
     }
 
     void assist(void*, int32_t, int32_t, char* text) { strncpy_zero(text, "replace, write, open", 64); }
 
-    static inline std::vector<Buffer*> s_all;
+    static inline kiv::Namesakes<Buffer> s_all;
 
     t_symbol* m_name;
-    Sound m_sound;
+    SharedSound m_sound;
     BufferWindow* m_window = nullptr;
 
     int32_t m_frames, m_channels, m_file_type;
     float m_rate;
-    t_symbol* m_file_name = sym::empty;
+    t_symbol* m_file_name;
 };
 
 }

@@ -27,7 +27,7 @@ public:
         }
     }
 
-    const Sound* sound = nullptr;
+    SharedSound sound;
 
 private:
     static constexpr int32_t most_lanes = 32;
@@ -60,7 +60,7 @@ void BufferWindow::set_up()
     kiv::Class<BufferWindow>("buffer_window", sym::nobox).raw<&BufferWindow::notify>("notify");
 }
 
-BufferWindow::BufferWindow(t_symbol* name, const Sound* sound, BufferWindow** slot)
+BufferWindow::BufferWindow(t_symbol* name, const SharedSound& sound, BufferWindow** slot)
     : m_slot(slot)
 {
     auto* attributes = dictionary_fromtext("@defrect 240. 240. 560. 240. @bgcolor 1. 1. 1. 1. @enablehscroll 0 @enablevscroll 0");
@@ -71,7 +71,7 @@ BufferWindow::BufferWindow(t_symbol* name, const Sound* sound, BufferWindow** sl
     object_free(attributes);
     object_attr_setlong(m_patcher, sym::locked, 1);
     m_picture = static_cast<t_jbox*>(newobject_sprintf(m_patcher, "@kivclass buffer_picture"));
-    static_cast<Picture*>(m_picture)->sound = sound;
+    show_sound(sound);
     object_attach_byptr_register(this, m_patcher, sym::nobox);
     show();
     m_view = jpatcher_get_firstview(m_patcher);
@@ -83,14 +83,18 @@ BufferWindow::BufferWindow(t_symbol* name, const Sound* sound, BufferWindow** sl
 void BufferWindow::closed()
 {
     *m_slot = nullptr;
-    if (object_classname(m_picture) == class_nameget(kiv::class_of<Picture>))
-        static_cast<Picture*>(m_picture)->sound = nullptr;
     if (m_view)
         object_detach_byptr(this, m_view);
     if (auto* patcher = std::exchange(m_patcher, nullptr)) {
         object_detach_byptr(this, patcher);
         object_free(patcher);
     }
+}
+
+void BufferWindow::show_sound(const SharedSound& sound)
+{
+    static_cast<Picture*>(m_picture)->sound = sound;
+    jbox_redraw(m_picture);
 }
 
 void BufferWindow::fit_picture()

@@ -10,12 +10,12 @@ class BufferWindow : public kiv::Object {
 public:
     static void set_up();
 
-    // `sound` outlives the window, and `*slot` is cleared when the window goes.
-    BufferWindow(t_symbol* name, const Sound* sound, BufferWindow** slot);
+    // `*slot` is cleared when the window goes.
+    BufferWindow(t_symbol* name, const SharedSound& sound, BufferWindow** slot);
     void closed();
 
     void show() { object_method(m_patcher, sym::front); }
-    void redraw() { jbox_redraw(m_picture); }
+    void show_sound(const SharedSound& sound);
 
 private:
     void notify(t_symbol*, t_symbol* message, void* sender, void*);

@@ -1,11 +1,18 @@
-// The box "sflist~ NAME [buffer size]": cues that any number of players share. A player finds it by its name, on any thread.
+// The box "sflist~ NAME [buffer size]": cues that any number of players share, and all boxes of one name. A player finds the newest
+// of these by its name, on any thread.
+#include <kiv/contents.h>
 #include <kiv/deferred.h>
+#include <kiv/namesakes.h>
 #include <kiv/post.h>
 #include <kiv/util.h>
+
+#include <memory>
 
 #include "wendle/cue_list.h"
 
 namespace {
+
+using Cues = std::shared_ptr<CueList>;
 
 class SharedCues : public kiv::Object {
 public:
@@ -17,12 +24,13 @@ public:
             .on<kiv::on_main_thread<&SharedCues::clear>>("clear")
             .raw<&SharedCues::assist>("assist");
         CueList::add_messages(c);
+        kiv::keep_contents<&SharedCues::cues, &SharedCues::take_back>(c);
     }
 
     static SharedCues* create(t_symbol* name, kiv::Optional<int32_t> buffer_size)
     {
         int64_t refill_size = refill_factor * rounded_buffer_size(buffer_size);
-        if (name->thing)
+        if (name->thing && object_class(name->thing) != kiv::class_of<SharedCues>)
             object_error(nullptr, "%s: already in use", name->name);
         else if (refill_size > INT32_MAX)
             object_error(nullptr, "out of memory");
@@ -32,36 +40,67 @@ public:
     }
 
     SharedCues(t_symbol* name, int32_t refill_size)
-        : cues(this, refill_size)
-        , m_name(name)
+        : m_name(name)
     {
-        bind(this);
+        auto* other = s_all.newest(name);
+        s_all.add(this, name);
+        speak_for(other ? other->cues : Cues(new CueList(this, refill_size), end));
     }
 
     void closed()
     {
-        if (m_name->thing == this)
+        s_all.remove(this);
+        if (auto* next = s_all.newest(m_name)) {
+            next->speak_for(cues);
+        } else {
             bind(nullptr);
-        cues.close();
+            cues->set_owner(nullptr);
+        }
+        cues.reset();
     }
 
-    CueList cues;
+    Cues cues;
 
 private:
+    static void end(CueList* list)
+    {
+        list->close();
+        delete list;
+    }
+
     void bind(t_object* thing)
     {
         std::lock_guard guard(cue_lock());
-        m_name->thing = thing;
+        if (m_name != sym::empty)
+            m_name->thing = thing;
+    }
+    void speak_for(Cues shared)
+    {
+        shared->set_owner(this);
+        {
+            std::lock_guard guard(cue_lock());
+            cues.swap(shared);
+        }
+        bind(this);
+    }
+
+    // What others have made under the name meanwhile stays.
+    void take_back(const Cues& former)
+    {
+        if (!s_all.newest(m_name, this))
+            speak_for(former);
     }
 
     void open(t_symbol*, kiv::Atoms atoms)
     {
-        if (auto* file = cues.open(atoms.empty() ? sym::empty : atom_getsym(&atoms[0]), false))
-            cues.set_current_file(file);
+        if (auto* file = cues->open(atoms.empty() ? sym::empty : atom_getsym(&atoms[0]), false))
+            cues->set_current_file(file);
     }
-    void preload(t_symbol*, kiv::Atoms atoms) { cues.preload(atoms); }
-    void clear(t_symbol*, kiv::Atoms atoms) { cues.clear(atoms); }
+    void preload(t_symbol*, kiv::Atoms atoms) { cues->preload(atoms); }
+    void clear(t_symbol*, kiv::Atoms atoms) { cues->clear(atoms); }
     void assist(void*, int32_t, int32_t, char* text) { strncpy_zero(text, "open, preload, clear", 64); }
+
+    static inline kiv::Namesakes<SharedCues> s_all;
 
     t_symbol* m_name;
 };

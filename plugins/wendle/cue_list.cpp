@@ -113,14 +113,19 @@ int64_t rounded_buffer_size(int32_t asked)
 }
 
 CueList::CueList(t_object* owner, int32_t refill_size)
-    : m_owner(owner)
-    , m_refill_size(refill_size)
+    : m_refill_size(refill_size)
     , m_loaded(qelem_new(this, [](void* list) {
         while (static_cast<CueList*>(list)->finish_one_load()) { }
     }))
 {
-    qelem_setowner(m_loaded, owner);
+    set_owner(owner);
     names();
+}
+
+void CueList::set_owner(t_object* owner)
+{
+    m_owner = owner;
+    qelem_setowner(m_loaded, owner);
 }
 
 void CueList::close()

@@ -18,8 +18,9 @@ public:
     // `refill_size` is the most bytes that a cue keeps in memory for each place at which it can begin.
     CueList(t_object* owner, int32_t refill_size);
     void close();
+    void set_owner(t_object* owner);      // null while only the history of Undo has the list
 
-    // Answers the messages by which code asks an owner for its cues and files. T has a member `cues`.
+    // Answers the messages by which code asks an owner for its cues and files. T has a member `cues`, or a pointer of that name.
     template<class T> static void add_messages(kiv::Class<T>& c);
 
     // Finds or opens a file; without a name the user chooses it. Null after an error line, or when the user cancelled.

@@ -246,6 +246,21 @@ TEST(Player, PlaysACueOfASharedListToItsEndWhenTheListHasGone)
     EXPECT_TRUE(same(stage.render(200000)[0], expected({ { 64, 176400 } }, 200000, 200000)));
 }
 
+TEST(Player, FindsCuesAsLongAsAListOfTheirNameIsThere)
+{
+    PlayerStage stage("1 20160");
+    stage.files.write("a.wav", wave(counting(200000)));
+    auto *first = PlayerStage::make("sflist~", "songs"), *second = PlayerStage::make("sflist~", "songs");
+    PlayerStage::send_to(second, "open a.wav, preload 2 10 20");
+    for (auto* list : { second, first }) {
+        stage.send("set songs, 2");
+        EXPECT_TRUE(same(stage.render(512)[0], expected({ { 441, 882 } }, 512, 200000)));
+        object_free(list);
+    }
+    stage.send("2");
+    EXPECT_EQ(posted(), Lines { "no cue songs" });
+}
+
 TEST(Player, StopsWithOneLineWhenItsFileShrinks)
 {
     PlayerStage stage("1 20160");

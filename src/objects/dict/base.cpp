@@ -44,9 +44,10 @@ void t_dict::begin(kiv::Atoms arguments)
     if (!m_dictionary)
         set_name(chosen);
 
-    if (auto* data = dictionary_in(saved, sym::data))
+    auto is_empty = [&] { return dictionary_getentrycount(reference().get()) == 0; };
+    if (auto* data = dictionary_in(saved, sym::data); data && is_empty())
         dictionary_clone_to_existing(data, reference().get());
-    if (leading.size() > 1)
+    if (leading.size() > 1 && is_empty())
         read(atom_getsym(&leading[1]));
     linklist_append(all_dicts(), this);
 }
@@ -96,6 +97,20 @@ void t_dict::set_name(t_symbol* new_name)
         shared.reset(dictobj_register(dictionary_new(), &new_name));
     }
     take(std::move(shared), new_name);
+}
+
+bool t_dict::is_alone() const
+{
+    for (auto* x : elements<t_dict>(all_dicts()))
+        if (x != this && x->name() == name())
+            return false;
+    return true;
+}
+
+void t_dict::set_entries(const std::shared_ptr<t_dictionary>& former)
+{
+    if (is_alone())
+        dictionary_clone_to_existing(former.get(), reference().get());
 }
 
 void t_dict::notify_modified()

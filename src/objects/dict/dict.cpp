@@ -1,5 +1,6 @@
 #include "objects/dict/dict.h"
 
+#include <kiv/contents.h>
 #include <kiv/dictobj.h>
 #include <kiv/parameter.h>
 #include <kiv/post.h>
@@ -240,8 +241,8 @@ static void notify_of_settings(Dict* x, t_symbol* name, t_symbol* message, void*
 
 void dict_initclass()
 {
-    kiv::Class<Dict>("dict")
-        .on<&Dict::bang>("bang")
+    kiv::Class<Dict> dict("dict");
+    dict.on<&Dict::bang>("bang")
         .on<&Dict::clear>("clear")
         .on<&Dict::clone>("clone")
         .on<&Dict::take_dictionary>("dictionary")
@@ -274,6 +275,7 @@ void dict_initclass()
         .about({ .label = "Name", .category = "Dictionary", .marks = "basic save" })
         .attribute<&Dict::embed>("embed")
         .about({ .label = "Embed", .category = "Storage", .style = "onoff", .marks = "basic save" });
+    kiv::keep_contents<&t_dict::entries, &t_dict::set_entries>(dict);
     kiv::Class<Dictwrap> c("dictwrap", sym::nobox);
     c.on<&Dictwrap::clear_all>("clear")
         .on<&Dictwrap::with_name<&t_dict::remove>>("remove")

@@ -9,19 +9,24 @@
 #include <kiv/memory.h>
 
 #include <atomic>
+#include <memory>
 #include <vector>
 
 #include "core/containers/held_dictionary.h"
 
 struct t_dict : kiv::Object {
-    // Sets the object up: the name from the leading arguments or a new one, then the attributes, then the contents saved with
-    // the box or those of the file that the second argument names.
+    // Sets the object up: the name from the leading arguments or a new one, then the attributes. An empty dictionary gets the
+    // contents saved with the box, or those of the file that the second argument names; what others have stored under the name stays.
     void begin(kiv::Atoms arguments);
     void closed();
 
     t_symbol* name() const;
     void set_name(t_symbol* new_name);      // empty: a name that nobody has
     void notify_modified();
+
+    // What the history of Undo keeps. It comes back unless others have the name by now: what they stored since stays.
+    std::shared_ptr<t_dictionary> entries() const { return OwnedDictionary(dictionary_clone(reference().get())); }
+    void set_entries(const std::shared_ptr<t_dictionary>& former);
 
     // The dictionary, to read or change its entries. What goes into it is copied before: it may come from another dictionary,
     // and nobody holds two that have nothing to do with each other.
@@ -56,6 +61,7 @@ struct t_dict : kiv::Object {
     std::atomic<bool> has_given_name = false;      // by its attribute, not by the text that made it
 
 private:
+    bool is_alone() const;      // nobody else has the name
     void take(OwnedDictionary d, t_symbol* new_name);
     bool take_edited_text(char* reason);
     void end_editing();

@@ -183,6 +183,19 @@ const char* Sequencer::take_byte(uint8_t byte)
 }
 
 // ---- changing and showing ----------------------------------------------------------------------------------------
+MidiSequence Sequencer::sequence()
+{
+    std::lock_guard guard(m_lock);
+    return m_sequence;
+}
+
+void Sequencer::set_sequence(MidiSequence sequence)
+{
+    std::lock_guard guard(m_lock);
+    std::swap(m_sequence, sequence);
+    m_position = 0;
+}
+
 void Sequencer::set_delay(int32_t milliseconds)
 {
     std::unique_lock lock(m_lock);

@@ -5,6 +5,7 @@
 
 #include <kiv/box.h>
 #include <kiv/clock.h>
+#include <kiv/contents.h>
 #include <kiv/path.h>
 
 #include <mutex>
@@ -25,6 +26,7 @@ public:
             .template on<&T::write>("write")
             .template on<&T::dump>("dump")
             .template on<&T::print>("print");
+        kiv::keep_contents<&T::sequence, &T::set_sequence>(c);
     }
 
     void start(kiv::Optional<int32_t> rate);      // 1024 is the recorded speed; below 0, each event waits for a tick
@@ -43,6 +45,9 @@ public:
     void dump();
 
     bool read_named(t_symbol* name);      // looks for the file, without a dialog
+
+    MidiSequence sequence();
+    void set_sequence(MidiSequence sequence);
 
 protected:
     enum class State { IDLE, RECORDING, PLAYING, FOLLOWING };

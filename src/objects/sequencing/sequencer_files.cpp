@@ -65,9 +65,7 @@ bool Sequencer::read_found(const char* name, t_pathid path, uint32_t type)
     if (!is_read)
         return false;
     stop();
-    std::lock_guard guard(m_lock);
-    m_sequence = std::move(sequence);
-    m_position = 0;
+    set_sequence(std::move(sequence));
     m_file_name = gensym(name);
     return true;
 }

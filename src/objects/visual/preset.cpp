@@ -1,4 +1,5 @@
 #include <kiv/binbuf.h>
+#include <kiv/contents.h>
 #include <kiv/convenience.h>
 #include <kiv/filedialog.h>
 #include <kiv/parameter.h>
@@ -12,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/classes/class.h"
+#include "core/containers/dictionary.h"
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
@@ -238,6 +240,21 @@ void PresetBox::set_data(kiv::Atoms slots)
     jbox_redraw(this);
 }
 
+// For the history of Undo: the file of an abstraction lacks what was stored since.
+std::shared_ptr<t_dictionary> PresetBox::slots()
+{
+    OwnedDictionary d(dictionary_new());
+    find_targets();
+    m_slots.write(d.get(), patcher);
+    return d;
+}
+
+void PresetBox::set_slots(const std::shared_ptr<t_dictionary>& d)
+{
+    m_slots.clear_all();
+    set_data(entry_atoms(d.get(), sym::preset_data));
+}
+
 // ---- files -------------------------------------------------------------------------------------------------------
 template<void (PresetBox::*Method)(kiv::Atoms)> void PresetBox::on_main_thread(t_symbol* selector, kiv::Atoms atoms)
 {
@@ -395,6 +412,7 @@ void PresetBox::set_up()
         .raw<&PresetBox::release>("mouseup")
         .raw<&PresetBox::move>("mousemove")
         .raw<&PresetBox::leave>("mouseleave");
+    kiv::keep_contents<&PresetBox::slots, &PresetBox::set_slots>(c);
 
     c.attribute<&PresetBox::embed>("embed")
         .about({ .label = "Save Preset in Patcher",

@@ -6,6 +6,7 @@
 #include <kiv/jgraphics.h>
 #include <kiv/uibox.h>
 
+#include <memory>
 #include <string>
 
 #include "objects/visual/preset_slots.h"
@@ -54,6 +55,8 @@ private:
     void unbind();
     void set_storage(kiv::Atoms atoms);
     void set_data(kiv::Atoms slots);
+    std::shared_ptr<t_dictionary> slots();
+    void set_slots(const std::shared_ptr<t_dictionary>& d);
 
     // ---- the grid (preset_drawing.cpp)
     enum State { CLICKED, ACTIVE, STORED, EMPTY };

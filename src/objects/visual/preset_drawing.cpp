@@ -151,8 +151,10 @@ void PresetBox::press(void* view, t_pt point, int32_t modifiers)
     m_stores_on_release = false;
     m_clicked = 0;
     int32_t number = number_at(view, point);
-    if (has_shift && has_alt)
-        return clear(number);
+    if (has_shift && has_alt) {
+        clear(number);
+        return jpatcher_dirty_propagate(patcher);
+    }
     if (!has_shift && state(number) == EMPTY)
         return;
     if (!has_shift)
@@ -168,6 +170,7 @@ void PresetBox::release(void*, t_pt, int32_t)
         return;
     if (m_stores_on_release) {
         store(m_clicked);
+        jpatcher_dirty_propagate(patcher);
         outlet_int(m_stored, m_clicked);
         m_stores_on_release = false;
     }

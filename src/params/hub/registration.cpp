@@ -137,11 +137,23 @@ static void append_names(t_param_hub* hub, t_dictionary* d)
         gather_and_swap(hub);
 }
 
+static bool lies_in_abstraction(t_jpatcher* patcher)
+{
+    for (; patcher->parent(); patcher = patcher->parent())
+        if (patcher->filepath && patcher->filepath != sym::empty)
+            return true;
+    return false;
+}
+
+// A box that comes back by Undo brings its name along. A placeholder at its path may be that of another, which stood there since.
+static bool brings_name(P* p) { return p->longname != sym::empty && !lies_in_abstraction(patcher_of(p->owner)); }
+
 static void take_saved_names(t_param_hub* hub, P* p)
 {
-    if (!hub->saved_names && hub->placeholders.empty())
+    auto* path = jbox_get_boxpath(p->box());
+    if (entry_atoms(hub->saved_names, path).empty() && (hub->placeholders.empty() || brings_name(p)))
         return;
-    auto* names = names_for_box_path(hub, jbox_get_boxpath(p->box()));
+    auto* names = names_for_box_path(hub, path);
     if (!names)
         return;
     t_atom atoms[] = { as_atom(0), as_atom(0), as_atom(-1) };
@@ -202,14 +214,6 @@ static void succeed_placeholder(t_param_hub* hub, P* placeholder, P* p, bool inh
 }
 
 // ---- the load step --------------------------------------------------------------------------------------------------
-
-static bool lies_in_abstraction(t_jpatcher* patcher)
-{
-    for (; patcher->parent(); patcher = patcher->parent())
-        if (patcher->filepath && patcher->filepath != sym::empty)
-            return true;
-    return false;
-}
 
 static void enter_hub(t_param_hub* hub, P* p)
 {

@@ -21,6 +21,7 @@
 #include "patcher/box/box.h"
 #include "patcher/box/typed_text.h"
 #include "patcher/classes/completion_source.h"
+#include "patcher/document/contents.h"
 #include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
 #include "patcher/model/domain.h"
@@ -73,6 +74,7 @@ public:
             object_attr_setsym(object, sym::name, textatoms->count > 1 ? atom_getsym(&textatoms->atoms[1]) : sym::empty);
             return;
         }
+        auto kept = kept_subpatcher(was_subpatcher);
         bool is_empty = textatoms->count == 0;
         auto* name = is_empty ? sym::empty : atom_getsym(textatoms->atoms);
         if (auto* c = is_empty ? nullptr : class_findbyname(patcher->class_space, name);
@@ -80,13 +82,17 @@ public:
             return remember_typed(name);
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
-        auto* made = is_empty ? nullptr : make_object(nullptr);
+        auto* made = is_empty ? nullptr : make_object(kept.get());
         if (!is_object(this))      // the new object asked the user something, and the patcher was closed meanwhile
             return void(object_free(made));
         bogus = !is_empty && !made;
         if (made)
             remember_typed(name);
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
+        if (bogus)
+            set_contents(this, kept.get());
+        else if (names_subpatcher())
+            set_contents(this, dictionary_in(kept.get(), sym::contents));
     }
 
     t_object* drag_target(int32_t) { return object; }
@@ -107,6 +113,18 @@ private:
     {
         auto* first = textatoms->count > 0 ? atom_getsym(textatoms->atoms) : nullptr;
         return first == sym::p || first == sym::patcher;
+    }
+
+    // What is in a subpatcher, as a document has it and with its contents. It stays with the box while the text names no object, as the
+    // cords do, for when the typing error is mended.
+    OwnedDictionary kept_subpatcher(bool is_subpatcher)
+    {
+        if (!is_subpatcher)
+            return OwnedDictionary(bogus ? static_cast<t_dictionary*>(contents_of(this)) : nullptr);
+        OwnedDictionary kept(dictionary_new());
+        static_cast<t_jpatcher*>(object)->save_in_box(this, kept.get());
+        dictionary_appendobject(kept.get(), sym::contents, contents_of(this));
+        return kept;
     }
 
     // Whether a part of the text's look is as in any object box. These have no default by which documents could leave them out.

@@ -4,6 +4,7 @@
 #include <kiv/uibox.h>
 
 #include <cstdio>
+#include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -17,9 +18,17 @@ namespace {
 
 void ignore(t_object*, t_symbol*, int32_t, t_atom*) { }
 
-// The object in an object box whose text makes nothing.
+// The object in an object box whose text makes nothing. It keeps what was there before.
 struct Nothing : kiv::Object {
     static Nothing* create(kiv::Atoms) { return kiv::make<Nothing>(); }
+    void closed() { object_free(kept); }
+
+    t_object* get_contents() { return object_retain(kept) == 0 ? kept : nullptr; }
+    void set_contents(t_object* contents)
+    {
+        if (object_retain(contents) == 0)
+            object_free(std::exchange(kept, contents));
+    }
 
     void help_name(char* text)
     {
@@ -32,6 +41,8 @@ struct Nothing : kiv::Object {
         else if (nametab_helpname(atom_getsym(&first), text) == 0 || !*text)
             std::snprintf(text, 2048, "%s", atom_getsym(&first)->name);
     }
+
+    t_object* kept = nullptr;
 };
 
 class Placeholder : public kiv::Box {
@@ -84,7 +95,9 @@ void jbogus_initclass()
         kiv::Class<Nothing> c("jbogus");
         for (auto* name : { "int", "float", "bang", "list", "anything" })
             c.on<ignore>(name);
-        c.raw<&Nothing::help_name>("helpname");
+        c.raw<&Nothing::help_name>("helpname")
+            .raw<&Nothing::get_contents>("getcontents")
+            .raw<&Nothing::set_contents>("setcontents");
         real(c.get())->has_no_first_inlet = true;
     }
     kiv::BoxClass<Placeholder> c("juibogus");

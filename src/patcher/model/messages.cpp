@@ -13,6 +13,7 @@
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/contents.h"
 #include "patcher/document/old_format.h"
 #include "patcher/document/saved_attributes.h"
 #include "patcher/model/dropping.h"
@@ -69,11 +70,16 @@ static t_dictionary* member_of(kiv::Atoms atoms, t_symbol* key)
     return dictionary_in(object_dictionaryarg(static_cast<int32_t>(atoms.size()), atoms.data()), key);
 }
 
+// A box that comes back by Undo has its contents beside its dictionary.
 int32_t t_jpatcher::new_object(t_symbol*, kiv::Atoms atoms, t_atom* answer)
 {
     auto* d = member_of(atoms, sym::box);
-    t_object* made = d ? make_box(d) : nullptr;
-    *answer = as_atom(made);
+    Edit edit(this);
+    auto* made = d ? make_box(d) : nullptr;
+    if (t_object* contents = nullptr;
+        is_object(made) && dictionary_getobject(object_dictionaryarg(1, atoms.data()), sym::contents, &contents) == 0)
+        set_contents(made, contents);
+    *answer = as_atom(static_cast<t_object*>(made));
     return made ? 0 : -1;
 }
 
@@ -452,6 +458,7 @@ void t_jpatcher::set_up()
 {
     kiv::Class<t_jpatcher> c("jpatcher", sym::nobox);
     add_patcher_drag_messages(c.get());
+    add_contents_messages(c.get());
     add_saved_attributes(c);
     add_passing_attributes(c);
     c.raw<&t_jpatcher::loadbang>("loadbang")

@@ -11,6 +11,7 @@
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/contents.h"
 #include "patcherview/editing/controller.h"
 
 static t_atom reference_to(t_object* x) { return as_atom(static_cast<t_object*>(jpatcher_make_objectref(x))); }
@@ -189,6 +190,8 @@ void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes box
         else
             dictionary_appendlong(d, sym::orderfront, 1);
         dictionary_appenddictionary(holder, sym::box, d);
+        if (auto* contents = contents_of(b))
+            dictionary_appendobject(holder, sym::contents, contents);
         atoms.push_back(as_atom(static_cast<t_object*>(holder)));
     }
     if (atoms.size() > 1)

@@ -6,6 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
+#include "patcher/document/contents.h"
 #include "patcherview/editing/controller.h"
 
 // ---- text -----------------------------------------------------------------------------------------------------------
@@ -28,6 +29,14 @@ void t_jpatchercontroller::begin_text(t_jbox* b)
     record_text(*m_text_before, b);
 }
 
+// A box goes on while its text is being edited. Its record ends with the message that makes it again, and that with the box.
+static void renew_contents(t_jundo_commandgroup& record, t_jbox* b)
+{
+    auto& last = static_cast<t_jundo_command*>(record.elements.back())->atoms.back();
+    if (auto* contents = contents_of(b))
+        dictionary_appendobject(static_cast<t_dictionary*>(last.o), sym::contents, contents);
+}
+
 static const char* text_in(const t_atom& atom)
 {
     bool is_string = atom.type == ATOM_OBJECT && object_classname_compare(atom.o, sym::string);
@@ -41,6 +50,7 @@ t_word t_jpatchercontroller::enter_text(t_symbol*, kiv::Atoms atoms)
         return -1;
     if (!m_box_before || m_edited_box != b->id)
         begin_text(b);
+    renew_contents(*m_box_before, b);
     bool fixes_width = atom_getlong(&atoms[1]) != 0;
     Transaction transaction(this, transaction_label(sym::typing));
     NewBoxes captured(patcher);

@@ -1,0 +1,203 @@
+// What boxes hold and no document keeps comes back by Undo, and what they share by a name is left alone.
+#include <gtest/gtest.h>
+#include <kiv/loader.h>
+#include <kiv/scheduler.h>
+
+#include "params/hub/hub.h"
+#include "patcher/box/box.h"
+#include "support/boxes.h"
+#include "support/edited_patcher.h"
+#include "support/file_tree.h"
+#include "support/sound_files.h"
+
+namespace {
+
+class Contents : public EditedPatcherTest {
+protected:
+    t_jbox* object_box(const std::string& text, t_jpatcher* in)
+    {
+        return static_cast<t_jbox*>(newobject_fromboxtext(text.c_str(), in));
+    }
+    t_jbox* object_box(const std::string& text) { return object_box(text, patcher); }
+
+    // What a box answers, from its outlets and in the console.
+    std::string ask(t_jbox* b, const std::string& messages)
+    {
+        Box object(object_of(b));
+        auto answer = object.send(messages);
+        object.x = nullptr;      // it stays in its box
+        for (auto& line : posted())
+            answer += '\n' + line;
+        return answer;
+    }
+
+    template<class... Atoms> void edit(const char* message, Atoms... words)
+    {
+        auto atoms = atoms_of(words...);
+        object_method_typed(controller, gensym(message), int32_t(atoms.size()), atoms.data(), nullptr);
+    }
+    void remove(t_jbox* b) { edit("removeobjects", static_cast<t_object*>(b)); }
+    void type(t_jbox* b, const char* text) { edit("entertext", static_cast<t_object*>(b), 0, gensym(text)); }
+
+    FileTree files;
+};
+
+TEST_F(Contents, ComeBackWithTheirBoxes)
+{
+    const struct {
+        std::string text, messages, question;
+    } cases[] = {
+        { "seq", "record; 144; 60; 100; 128; 60; 0; stop", "print" },
+        { "coll contents.songs", "store 1 hello world; store two 2", "1; two" },
+        { "coll", "store 1 alone", "1" },
+        { "dict contents.song", "replace tempo 140; replace a::b 1 2", "get tempo; get a::b[1]" },
+        { "slider", "77", "bang" },
+        { "flonum", "0.5", "bang" },
+    };
+    for (auto& [text, messages, question] : cases) {
+        auto* outer = object_box("p outer");
+        auto* b = object_box(text, static_cast<t_jpatcher*>(outer->object));
+        auto nothing = ask(b, question);
+        ask(b, messages);
+        auto answer = ask(b, question);
+        EXPECT_NE(answer, nothing) << text;
+        for (int round = 0; round < 2; ++round) {
+            remove(patcher->boxes()[0]);
+            EXPECT_EQ(controller->undo(), 0);
+            auto* again = static_cast<t_jpatcher*>(patcher->boxes()[0]->object)->boxes()[0];
+            EXPECT_EQ(ask(again, question), answer) << text;
+            EXPECT_EQ(controller->redo(), 0);
+            EXPECT_EQ(controller->undo(), 0);
+        }
+        remove(patcher->boxes()[0]);
+    }
+}
+
+// A copy has the sound that the name stands for, and what it loads itself is its own.
+TEST_F(Contents, OfBuffersAreHeldUntilTheyFillTheMemory)
+{
+    files.write("a.wav", sound_files::wave(sound_files::counting(441)));
+    files.write("b.wav", sound_files::wave(sound_files::counting(882)));
+    auto* name = gensym("contents.drums");
+    auto frames = [&] { return name->thing ? object_attr_getlong(name->thing, gensym("frames")) : -1; };
+    ask(object_box("buffer~ contents.drums 20"), "replace " + files.name + "/a.wav");
+    edit("duplicate", patcher->boxes()[0]->id);
+    EXPECT_EQ(frames(), 441);
+    ask(patcher->boxes()[1], "replace " + files.name + "/b.wav");
+    EXPECT_EQ(frames(), 882);
+    auto remove_both = [&] {
+        remove(patcher->boxes()[1]);
+        EXPECT_EQ(frames(), 441);
+        remove(patcher->boxes()[0]);
+        EXPECT_EQ(frames(), -1);
+        EXPECT_EQ(controller->undo(), 0);
+    };
+    remove_both();
+    EXPECT_EQ(frames(), 441);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(frames(), 882);
+
+    auto most = std::exchange(most_contents, 2000);
+    remove_both();
+    EXPECT_EQ(posted().size(), 1);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(frames(), 441);
+    most_contents = most;
+}
+
+TEST_F(Contents, OfANameAreSharedAndNeverReadAgain)
+{
+    files.write("song.json", R"({"tempo": 100})");
+    auto text = "dict contents.shared " + files.name + "/song.json";
+    auto *first = object_box(text), *second = object_box("dict contents.shared");
+    EXPECT_EQ(ask(second, "get tempo; set tempo 140"), "[1] tempo 100");
+    edit("duplicate", static_cast<t_object*>(first));
+    EXPECT_EQ(ask(second, "get tempo"), "[1] tempo 140");
+    remove(first);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(ask(second, "get tempo"), "[1] tempo 140");
+
+    // Once all have gone, the name begins anew. What was made of it since stays, too.
+    edit("removeobjects", patcher->boxes()[0]->id, patcher->boxes()[1]->id, patcher->boxes()[2]->id);
+    auto* other = t_jpatcher::create({});
+    auto* anew = object_box(text, other);
+    EXPECT_EQ(ask(anew, "get tempo; set tempo 60"), "[1] tempo 100");
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(ask(anew, "get tempo"), "[1] tempo 60");
+    object_free(other);
+}
+
+TEST_F(Contents, AreThoseWhenATextIsEntered)
+{
+    auto* b = object_box("coll");
+    controller->begin_text(b);
+    ask(b, "store 1 hello");
+    type(b, "int 5");
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(ask(patcher->boxes()[0], "1"), "[0] hello");
+}
+
+TEST_F(Contents, OfASubpatcherOutliveATypingError)
+{
+    auto* b = object_box("p inner");
+    auto* notes = object_box("coll", static_cast<t_jpatcher*>(b->object));
+    ask(notes, "store 1 hello");
+    type(b, "pp inner");
+    EXPECT_EQ(posted(), std::vector<std::string> { "pp: No such object" });
+    remove(b);
+    EXPECT_EQ(controller->undo(), 0);
+    posted();
+    b = patcher->boxes()[0];
+    type(b, "p inner");
+    ASSERT_EQ(static_cast<t_jpatcher*>(b->object)->box_count(), 1);
+    EXPECT_EQ(ask(static_cast<t_jpatcher*>(b->object)->boxes()[0], "1"), "[0] hello");
+}
+
+TEST_F(Contents, OfAnAbstractionComeBackWithItsChanges)
+{
+    files.write("notes.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "coll"}}]}})");
+    path_setdefault(files.path(""));
+    auto* b = object_box("notes");
+    auto* p = static_cast<t_jpatcher*>(b->object);
+    ask(p->boxes()[0], "store 1 hello");
+    remove(b);
+    EXPECT_EQ(controller->undo(), 0);
+    p = static_cast<t_jpatcher*>(patcher->boxes()[0]->object);
+    EXPECT_EQ(p->box_count(), 1);
+    EXPECT_EQ(ask(p->boxes()[0], "1"), "[0] hello");
+
+    object_box("int 5", p);
+    p->dirty = 1;
+    remove(patcher->boxes()[0]);
+    EXPECT_EQ(controller->undo(), 0);
+    p = static_cast<t_jpatcher*>(patcher->boxes()[0]->object);
+    ASSERT_EQ(p->box_count(), 2);
+    EXPECT_EQ(ask(p->boxes()[1], "1"), "[0] hello");
+    milf_idle();
+    EXPECT_TRUE(p->dirty);
+    path_setdefault(0);
+}
+
+// Another box of the same id and class was there meanwhile.
+TEST_F(Contents, OfAParameterIncludeItsName)
+{
+    auto make = [&] { return box("number @parameter_enable 1", 10, 10, 50, 22); };
+    auto name = [&] {
+        milf_idle();
+        return std::string(parameter_of(patcher->boxes()[0])->longname.load()->name);
+    };
+    auto* first = make();
+    EXPECT_EQ(name(), "number");
+    edit("cut", static_cast<t_object*>(first));
+    jpatchercontroller_createobject(controller, dictionary_sprintf("@kivclass number @parameter_enable 1"), 0);
+    EXPECT_EQ(name(), "number");
+    edit("paste");
+    milf_idle();
+    for (int step = 0; step < 3; ++step) {
+        EXPECT_EQ(controller->undo(), 0);
+        milf_idle();
+    }
+    EXPECT_EQ(name(), "number");
+}
+
+}
