@@ -108,13 +108,14 @@ private:
     fs::file_time_type m_date = fs::file_time_type::clock::now() - std::chrono::hours(1);
 };
 
-TEST_F(ProjectFolder, IsTidiedWhenItsDocumentSaysSo)
+TEST_F(ProjectFolder, IsTidied)
 {
     write(untidy);
     write({ { "Song/same.png", "same" }, { "Song/Media/same.png", "same" }, { "Song/sounds/take.wav", "take 3.." },
         { "Song/Data/a.js", "script" }, { "Song/other", "-> ../library" }, { "Song/tune.mid", "tune" },
         { "Song/alias.wav", "-> ../library/unused.wav" } });
-    auto* x = open(R"("autoorganize": 1, )" + untidy_items);
+    auto* x = open(untidy_items);
+    EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
     Files tidy {
         { "patchers/main.kivpat", main_patcher },
         { "openactions.txt", "" },
@@ -138,26 +139,27 @@ TEST_F(ProjectFolder, IsTidiedWhenItsDocumentSaysSo)
     EXPECT_EQ(project_files(), tidy);
     auto lines = posted();
     ASSERT_EQ(lines.size(), 4u);
-    EXPECT_EQ(lines[0],
-        "Multiple files named take.wav were found in the project folder (this one in media). Please remove or rename any unused "
-        "copies.");
+    EXPECT_TRUE(lines[0].starts_with("project: " + in_tree("Song/tune.mid stays where it is")));
     EXPECT_EQ(lines[1], "Multiple identical files named same.png were found in the project folder. Merged to media.");
     EXPECT_TRUE(lines[2].starts_with(
         "Multiple files named take.wav were found in the project folder. The copy in the root was disabled to duplicates_2"));
-    EXPECT_TRUE(lines[3].starts_with("project: " + in_tree("Song/tune.mid stays where it is")));
+    EXPECT_EQ(lines[3],
+        "Multiple files named take.wav were found in the project folder (this one in sounds). Please remove or rename any unused "
+        "copies.");
 
     EXPECT_FALSE(project_organize(x, Organizing::ITEMS));
-    EXPECT_EQ(posted(), Lines { lines[0] });
+    EXPECT_EQ(posted(), Lines { lines[3] });
     EXPECT_EQ(project_files(), tidy);
 }
 
 TEST_F(ProjectFolder, TakesInItemsThatArriveAndDoesNotHearItself)
 {
     write({ { "Song/Patchers/b.txt", "b" } });
-    auto* x = open(R"("autoorganize": 1, )" + contents_of({ "a.wav" }));
+    auto* x = open(contents_of({ "a.wav", "b.txt" }));
+    object_attr_setlong(x, gensym("autoorganize"), 1);
     EXPECT_FALSE(fs::exists(in_tree("Song/Patchers")));
     write({ { "Song/a.wav", "a" }, { "Song/no item.wav", "other" } });
-    EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav" }; }));
+    EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav", "data/b.txt" }; }));
     EXPECT_EQ(project_files(), (Files { { "media/a.wav", "a" }, { "data/b.txt", "b" }, { "no item.wav", "other" } }));
     take_folder_reports();
     EXPECT_TRUE(x->folder_watchers[0]);
@@ -172,13 +174,13 @@ TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
     Files consolidated {
         { "patchers/main.kivpat", main_patcher },
         { "openactions.txt", "" },
-        { "Media/take.wav", "take one" },
+        { "Media/take.wav", "take two" },
         { "Media/loop.wav", long_sound },
         { "Media/linked.wav", "linked" },
         { "data/global.txt", "global version" },
         { "code/.git/HEAD", "head" },
         { ".hg/store.txt", "store" },
-        { "_DeletedItems/Media/take.wav", "take two" },
+        { "_DeletedItems/take.wav", "take one" },
         { "_DeletedItems/old/global.txt", "own version" },
         { "_DeletedItems/old/notes.txt", "old notes" },
         { "_DeletedItems/old/notes 2.txt", "new notes" },
@@ -357,7 +359,7 @@ TEST_F(ProjectFolder, TakesItsOpenTextsAlong)
     EXPECT_TRUE(project_consolidate(x, Consolidation::GLOBAL));
     settle();
     EXPECT_EQ(texts(),
-        (Files { { "Song/data/a.txt", "a" }, { "Song/data/b.txt", "b" }, { "shared/c.txt", "global c" },
+        (Files { { "Song/data/a.txt", "a" }, { "Song/data/b.txt", "b" }, { "Song/data/c.txt", "own c" },
             { "far/a.txt", "no item" } }));
 
     // One that has just been saved into the project folder and added is in the middle of its work.
@@ -419,21 +421,23 @@ TEST_F(ProjectFolder, LeavesAloneWhatIsMountedInIt)
         fs::create_directory(in_tree(place));
         EXPECT_EQ(mount(in_tree(source).c_str(), in_tree(place).c_str(), nullptr, MS_BIND, nullptr), 0);
     }
-    auto* x = open(R"("autoorganize": 1, )" + contents_of({ "only.wav", "both.wav", "needed.wav" }));
+    auto* x = open(contents_of({ "only.wav", "both.wav", "needed.wav" }));
+    EXPECT_FALSE(project_organize(x, Organizing::ANY_FILE));
     EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
     for (auto& [place, source] : mounted)
         umount2(in_tree(place).c_str(), MNT_DETACH);
     EXPECT_EQ(project_files(),
         (Files { { "media/only.wav", "only" }, { "media/both.wav", "both" }, { "media/needed.wav", "needed" },
             { "_DeletedItems/texts/a.txt", "a" } }));
-    EXPECT_EQ(posted().size(), 1u);      // a.txt could not go to "data"
+    EXPECT_EQ(posted(), Lines {});
 }
 
 TEST_F(ProjectFolder, IsTheOneOfItsDocumentAndNotOfALinkToThat)
 {
-    tree.write("Song/Song.kivproj", R"({"autoorganize": 1})");
+    tree.write("Song/Song.kivproj", "{}");
     write({ { "Song/a.wav", "a" }, { "Music/Album/b.wav", "b" }, { "Music/Song.kivproj", "-> ../Song/Song.kivproj" } });
     auto* x = project_open("Song.kivproj", tree.path("Music"));
+    EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
     EXPECT_EQ(project_files(), (Files { { "media/a.wav", "a" } }));
     EXPECT_EQ(project_open("Song.kivproj", tree.path("Song")), x);
 }
@@ -490,7 +494,7 @@ TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
         write({ { folder + "/inner/a.wav", "a" } });
         auto* x = open(R"("autoorganize": 1, )" + contents_of({ "a.wav" }), folder);
         ASSERT_EQ(x != nullptr, opens) << folder;
-        EXPECT_EQ(posted().size(), opens ? 1u : 2u) << folder;
+        EXPECT_EQ(posted().size(), opens ? 0u : 2u) << folder;
         if (x) {
             EXPECT_FALSE(project_consolidate(x, Consolidation::LOCAL));
             EXPECT_EQ(posted().size(), 1u);
@@ -501,17 +505,23 @@ TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
     setenv("XDG_CONFIG_HOME", usual_settings.c_str(), 1);
 }
 
-TEST_F(ProjectFolder, AmongTheUsersPicturesMovesItsOwnItemsOnly)
+// Whoever sent it knows what the user's files are called.
+TEST_F(ProjectFolder, IsNotTidiedByADocumentThatLiesAmongOtherFiles)
 {
-    for (std::string folder : { "home/Pictures/2024", "home/Documents/2024" }) {
-        write({ { folder + "/beach.png", "b" }, { folder + "/day/sea.png", "s" }, { folder + "/own.txt", "o" } });
-        auto* x = open(R"("autoorganize": 1, )" + contents_of({ "own.txt" }), folder);
+    struct {
+        std::string folder;
+        bool is_projects;
+    } const cases[] { { "home/Documents/Projects/Song", true }, { "home/Documents/Song", false },
+        { "home/Pictures/2024", false } };
+    for (auto& [folder, is_projects] : cases) {
+        SCOPED_TRACE(folder);
+        write({ { folder + "/cover.png", "c" }, { folder + "/day 1/cover.png", "c" }, { folder + "/day 1/sea.png", "s" } });
+        auto* x = open(R"("autoorganize": 1, )" + contents_of({ "cover.png", "sea.png" }), folder);
         ASSERT_TRUE(x);
-        project_organize(x, Organizing::ANY_FILE);
-        bool is_collection = folder.starts_with("home/Pictures");
-        EXPECT_EQ(fs::exists(in_tree(folder + "/beach.png")), is_collection);
-        EXPECT_EQ(fs::exists(in_tree(folder + "/day/sea.png")), is_collection);
-        EXPECT_TRUE(fs::exists(in_tree(folder + "/data/own.txt")));
+        EXPECT_EQ(fs::exists(in_tree(folder + "/media/sea.png")), is_projects);
+        EXPECT_EQ(fs::exists(in_tree(folder + "/day 1/cover.png")), !is_projects);
+        object_attr_setlong(x, gensym("autoorganize"), 1);      // by the user
+        EXPECT_TRUE(fs::exists(in_tree(folder + "/media/sea.png")));
         object_free(x);
     }
 }

@@ -276,7 +276,8 @@ TEST_F(Project, AddsEachNameOnce)
     auto* x = open(contents_of({ "late.wav" }));
     EXPECT_EQ(object_method(x, gensym("addfolder"), tree.path("far")), 0);
     EXPECT_EQ(int32_t(object_method(x, gensym("add"), "nothing.wav", tree.path("far"))), -1);
-    object_attr_setlong(x, gensym("autolocalize"), 1);
+    for (auto* flag : { "autolocalize", "autoorganize" })
+        object_attr_setlong(x, gensym(flag), 1);
     EXPECT_EQ(object_method(x, gensym("add"), "late.wav", tree.path("later")), 0);
     EXPECT_EQ(items(x), (Lines { "patchers/a.kivpat top", "patchers/b.kivpat", "media/late.wav", "other/song.mid" }));
     EXPECT_EQ(found(x, "late.wav"), "Song/media/late.wav");

@@ -49,6 +49,7 @@ public:
         : m_project(x)
         , m_given_root(full_name_in(project_getprojectfolder(x), ""))
         , m_root(real_name(m_given_root))
+        , m_changeable(m_root)
         , m_targets(m_root)
     {
     }
@@ -57,8 +58,6 @@ public:
 
 private:
     bool is_inside(const FoundFile& file) const;
-    bool may_change(const std::string& folder);
-    bool may_move(const std::string& real_file);
     void locate_items();
     void plan(t_projectitem* item, const FoundFile& file);
     void plan_local();
@@ -66,6 +65,7 @@ private:
     void keep_pages_whole();
     void keep_page(const std::string& page);
     void keep_what_patchers_name();
+    void keep_names_from_pages();
     std::string plan_linked(const std::string& name, uint32_t renewals);
     void find_unlisted(const std::string& folder, std::unordered_multimap<std::string, std::string>& unlisted);
     TargetFolder& target_for(const Delivery& delivery);
@@ -76,9 +76,10 @@ private:
     t_project* m_project;
     std::string m_given_root, m_root;      // the second without links
     std::vector<Delivery> m_deliveries;
-    std::unordered_set<std::string> m_planned;               // keys of names: two items may have found one file
-    std::unordered_set<std::string> m_kept;                  // full names
-    std::unordered_map<std::string, bool> m_changeable;      // subfolders, by their full names
+    std::unordered_set<std::string> m_planned;      // keys of names: two items may have found one file
+    std::unordered_set<std::string> m_kept;         // full names
+    std::unordered_set<std::string> m_words;        // of the patchers
+    ChangeableFolders m_changeable;
     CategoryFolders m_targets;
     std::unordered_map<std::string, TargetFolder> m_inner_targets;      // by their names
     bool m_has_all_items = true;
@@ -92,24 +93,6 @@ bool Consolidator::is_inside(const FoundFile& file) const
     return !name.empty() && (is_in_folder(m_given_root, name) || is_in_folder(m_root, real_name(name)));
 }
 
-bool Consolidator::may_change(const std::string& folder)
-{
-    auto [place, is_new] = m_changeable.try_emplace(folder, false);
-    if (is_new)
-        place->second = is_plain_folder(folder) && may_change_subfolder(folder);
-    return place->second;
-}
-
-bool Consolidator::may_move(const std::string& real_file)
-{
-    if (!real_file.starts_with(m_root + '/'))
-        return false;
-    for (auto folder = std::filesystem::path(real_file).parent_path(); folder != m_root; folder = folder.parent_path())
-        if (!may_change(folder))
-            return false;
-    return true;
-}
-
 void Consolidator::plan(t_projectitem* item, const FoundFile& file)
 {
     if (file.path == embedded_path || file.name.starts_with('.') || !m_planned.insert(name_key(file.name)).second)
@@ -119,7 +102,14 @@ void Consolidator::plan(t_projectitem* item, const FoundFile& file)
     auto name = full_name_in(file.path, file.name);
     auto source = real_name(name);
     if (source != m_root + '/' + file.name || !is_projects_own_file(file.name))
-        m_deliveries.push_back({ item, item->category, file.name, 0, source, !is_link(name) && may_move(source) });
+        m_deliveries.push_back({ item, item->category, file.name, 0, source,
+            !is_link(name) && m_changeable.hold(source.substr(0, source.rfind('/'))) });
+}
+
+static bool is_same(const FoundFile& a, const FoundFile& b)
+{
+    auto name = full_name_in(a.path, a.name), other = full_name_in(b.path, b.name);
+    return name == other || have_same_bytes(name, other);
 }
 
 void Consolidator::plan_local()
@@ -129,7 +119,8 @@ void Consolidator::plan_local()
             plan(item, *file);
 }
 
-// An item that can be found outside the project folder is taken from there. Of the others, those in the project keep their file.
+// An item whose very file can be found outside the project folder is taken from there. Of the others, those in the project keep
+// theirs.
 void Consolidator::plan_global()
 {
     auto entries = m_project->search_entries;
@@ -139,10 +130,10 @@ void Consolidator::plan_global()
     for (auto* item : m_project->items.all()) {
         if (item->path == embedded_path)
             continue;
-        auto is_elsewhere = [&](const FoundFile& file) {
-            return name_key(file.name) == name_key(item->name->name) && !is_inside(file);
-        };
         auto present = project_locateitem(m_project, item);
+        auto is_elsewhere = [&](const FoundFile& file) {
+            return name_key(file.name) == name_key(item->name->name) && !is_inside(file) && (!present || is_same(file, *present));
+        };
         auto global = project_globallookup(item->name->name);
         bool is_global = global && is_elsewhere(*global);
         if (FoundFile other; is_global || (others.find(item->name->name, {}, other) && is_elsewhere(other))) {
@@ -209,6 +200,7 @@ void Consolidator::keep_what_patchers_name()
         auto patcher = std::move(patchers.back());
         patchers.pop_back();
         for (auto& word : words_in_patcher(patcher)) {
+            m_words.insert(word);
             for (auto& name : { word, word + ".kivpat" })
                 if (auto file = plan_linked(name, renewals); !file.empty() && is_patcher_file(file))
                     patchers.push_back(file);
@@ -222,6 +214,22 @@ void Consolidator::keep_what_patchers_name()
             }
             unlisted.erase(begin, end);
         }
+    }
+}
+
+// A copied page brings files of its own, and no patcher may find them in place of another of that name. So that one is copied to where
+// look-ups begin.
+void Consolidator::keep_names_from_pages()
+{
+    for (size_t i = 0, count = m_deliveries.size(); i < count; ++i) {
+        if (m_deliveries[i].subfolder.empty())
+            continue;
+        auto name = m_deliveries[i].name, key = name_key(name);
+        bool is_named = m_words.contains(key) || m_words.contains(key.substr(0, key.size() - suffix_of(key).size()));
+        auto* category = project_categoryforname(name);
+        if (FoundFile found;
+            is_named && category && m_project->search_cache.find(name, {}, found) && m_planned.insert(key).second)
+            m_deliveries.push_back({ nullptr, category, found.name, 0, real_name(full_name_in(found.path, found.name)), false });
     }
 }
 
@@ -253,7 +261,7 @@ void Consolidator::find_unlisted(const std::string& folder, std::unordered_multi
             unlisted.emplace(std::move(key), folder + '/' + name);
         }
     for (auto& name : contents.folders)
-        if (auto inner = folder + '/' + name; may_change(inner))
+        if (auto inner = folder + '/' + name; m_changeable.hold(inner))
             find_unlisted(inner, unlisted);
 }
 
@@ -275,7 +283,7 @@ TargetFolder& Consolidator::target_for(const Delivery& delivery)
 
 bool Consolidator::deliver(const Delivery& delivery)
 {
-    if (m_kept.contains(delivery.source))
+    if (delivery.is_moved && m_kept.contains(delivery.source))
         return true;
     auto& target = target_for(delivery);
     if (target.name().empty())
@@ -318,7 +326,7 @@ bool Consolidator::clear(const std::string& folder)
     for (auto& name : contents.folders)
         if (auto inner = folder + '/' + name; is_skipped_project_folder(name))
             continue;
-        else if (!may_change(inner) || clear(inner))
+        else if (!m_changeable.hold(inner) || clear(inner))
             has_rest = true;
         else
             remove_subfolder(inner);
@@ -355,6 +363,7 @@ bool Consolidator::run(Consolidation aim)
         plan_global();
     keep_pages_whole();
     keep_what_patchers_name();
+    keep_names_from_pages();
     // Copies come first: a link may lead to a file that is about to move.
     std::ranges::stable_partition(m_deliveries, [](auto& delivery) { return !delivery.is_moved; });
     for (auto& delivery : m_deliveries) {

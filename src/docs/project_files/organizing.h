@@ -2,17 +2,10 @@
 // watched for what arrives. Hidden folders, links and mount points are left alone.
 #pragma once
 
-#include <optional>
-#include <string>
-#include <string_view>
-#include <utility>
-
-#include "docs/project_files/safe_files.h"
+#include "docs/project_files/tidying.h"
 #include "docs/projects/project.h"
 
-enum class Organizing { ITEMS, ANY_FILE };
-
-// Answers whether anything was moved. Among the user's music, pictures and videos only the items' files are.
+// Answers whether anything was moved.
 bool project_organize(t_project* x, Organizing files);
 void project_autoorganize(Organizing files, t_project* x);      // a pass, or no more watching, as "autoorganize" says
 
@@ -39,25 +32,6 @@ void project_updatepathids(t_project* x);      // in its device patcher
 // and a line says so: once, or whenever the user has asked for it.
 bool project_maymovefiles(t_project* x, bool is_asked_for);
 
-bool is_projects_own_file(std::string_view name);      // the document, or the open actions
-
-// Whether a project may change what is in this folder below its own. Folders that every scan skips are left alone, and so is one that
-// has a project document of its own.
-bool may_change_subfolder(const std::string& folder);
-
-// The folders of a project's categories, each made when the first file goes there.
-class CategoryFolders {
-public:
-    explicit CategoryFolders(std::string project_folder)
-        : m_root(std::move(project_folder))
-    {
-    }
-    TargetFolder& operator[](const t_projectcategory& category);      // without a name when it can't be made
-
-private:
-    std::string m_root;
-    std::optional<TargetFolder> m_folders[project_category_count];
-};
-
-// The name of a category's folder in a project folder, however it is spelled there. It need not be there.
-std::string category_folder_name(const std::string& project_folder, const t_projectcategory& category);
+// A document may come from anybody, and lie anywhere. It has files moved only in the projects folder, where the program itself makes
+// the folders of projects. Elsewhere the user switches that on.
+bool project_isinprojectsfolder(t_project* x);

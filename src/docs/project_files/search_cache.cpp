@@ -7,14 +7,9 @@
 #include "core/base/post.h"
 #include "files/paths/names.h"
 
-bool is_skipped_project_folder(std::string_view name)
-{
-    return name.starts_with('.') || name == "_DeletedItems" || name.starts_with("discarded") || name.starts_with("duplicates");
-}
-
 void SearchCache::rebuild(const std::vector<t_projectsearchpath>& entries)
 {
-    auto index = std::make_shared<FileIndex>(is_skipped_project_folder, most_folders_of_entry);
+    auto index = std::make_shared<FileIndex>(is_skipped_project_folder, most_folders_of_entry, project_folder_order);
     for (auto& entry : entries) {
         if (!entry.is_enabled)
             continue;
@@ -42,6 +37,14 @@ bool SearchCache::find(std::string_view name, Types types, FoundFile& found, uin
     auto index = m_index;
     guard.unlock();
     return index && index->find(name, types, found, renewals);
+}
+
+std::vector<FoundFile> SearchCache::files()
+{
+    std::unique_lock guard(m_lock);
+    auto index = m_index;
+    guard.unlock();
+    return index ? index->files() : std::vector<FoundFile>();
 }
 
 std::string SearchCache::name_in_folder(t_pathid folder, std::string_view name)

@@ -9,7 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "files/search/file_index.h"
+#include "docs/project_files/folder_rules.h"
 
 // One folder that a project looks in.
 struct t_projectsearchpath {
@@ -20,9 +20,6 @@ struct t_projectsearchpath {
     bool is_fixed;      // the project folder's own entry, which is always the first
     t_symbol* label;
 };
-
-// Whether lookups and scans pass over a subfolder of this name: it belongs to version control, or holds what was set aside.
-bool is_skipped_project_folder(std::string_view name);
 
 // A document may name the root of the disk, whose folders would keep the program busy and use up all path ids.
 constexpr size_t most_folders_of_entry = 10000;
@@ -35,6 +32,8 @@ public:
 
     // As FileIndex::find, in the folders of the enabled entries.
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
+
+    std::vector<FoundFile> files();      // all, in the order in which they are looked for
 
     // The own name of the file in any one folder that has this name, whatever its case; empty without one. Asking for many
     // missing files reads the folder once.

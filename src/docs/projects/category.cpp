@@ -1,5 +1,7 @@
 #include "docs/projects/category.h"
 
+#include <kiv/fileformat.h>
+
 #include <algorithm>
 #include <string>
 
@@ -42,6 +44,12 @@ const t_projectcategory* project_categoryforkind(t_symbol* kind)
 {
     auto* found = std::ranges::find_if(categories, [=](auto& category) { return category.holds(kind); });
     return found == std::end(categories) ? nullptr : found;
+}
+
+const t_projectcategory* project_categoryforname(std::string_view file)
+{
+    t_symbol* kind = nullptr;
+    return filekind_forfile(std::string(file).c_str(), 0, &kind) == 0 ? project_categoryforkind(kind) : nullptr;
 }
 
 const t_projectcategory* project_categorynamed(std::string_view name)

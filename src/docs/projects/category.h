@@ -21,5 +21,6 @@ constexpr size_t project_category_count = 6;
 
 std::span<const t_projectcategory> project_categories();
 const t_projectcategory& project_patchercategory();
-const t_projectcategory* project_categoryforkind(t_symbol* kind);           // null for collectives
-const t_projectcategory* project_categorynamed(std::string_view name);      // whatever its case; null for other names
+const t_projectcategory* project_categoryforkind(t_symbol* kind);             // null for collectives
+const t_projectcategory* project_categoryforname(std::string_view file);      // by the suffix; null without a known one
+const t_projectcategory* project_categorynamed(std::string_view name);        // whatever its case; null for other names

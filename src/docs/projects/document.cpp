@@ -227,8 +227,8 @@ void project_deserialize(t_project* x, t_dictionary* d)
     read_date(d, sym::creationdate, x->creation_date);
     read_date(d, sym::modificationdate, x->modification_date);
     dictionary_gettrect(d, sym::viewrect, &x->view_rect);
-    if (read_flag(d, sym::autoorganize, x->autoorganize))
-        project_autoorganize(Organizing::ANY_FILE, x);
+    bool says_whether_to_tidy = read_flag(d, sym::autoorganize, x->autoorganize);
+    x->autoorganize &= project_isinprojectsfolder(x);
     read_flag(d, sym::preferlocal, x->preferlocal);
     read_flag(d, sym::hideprojectwindow, x->hideprojectwindow);
     read_flag(d, sym::showdependencies, x->showdependencies);
@@ -236,6 +236,8 @@ void project_deserialize(t_project* x, t_dictionary* d)
     read_flag(d, sym::detailsvisible, x->detailsvisible);
     read_search_entries(x, dictionary_in(d, sym::searchpath), folder);
     read_contents(x, dictionary_in(d, sym::contents), folder);
+    if (says_whether_to_tidy)
+        project_autoorganize(Organizing::ANY_FILE, x);
 }
 
 void project_load(t_project* x)

@@ -5,9 +5,9 @@
 
 #include <string>
 
+#include "docs/project_files/folder_rules.h"
 #include "docs/projects/project.h"
 
-inline constexpr const char* project_suffix = ".kivproj";
 std::string project_documentname(t_symbol* name);
 
 t_dictionary* project_serialize(t_project* x);      // the caller's

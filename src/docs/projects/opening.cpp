@@ -13,6 +13,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/folder_rules.h"
 #include "docs/project_files/local_copies.h"
 #include "docs/project_files/organizing.h"
 #include "docs/project_files/search_entries.h"

@@ -33,6 +33,5 @@ void project_addexistingfile(t_project* x);
 void project_addnewfile(t_project* x, const t_projectcategory* category);      // null: the dialog begins in the project folder
 
 // The messages in the project folder's "openactions.txt".
-inline constexpr const char* open_actions_name = "openactions.txt";
 void project_runopenactionslater(t_project* x);
 void project_showopenactions(t_project* x);

@@ -16,8 +16,10 @@ struct FileIndex::File {
     std::string key;
     size_t base_size;
     bool is_folder;
+    bool is_first = false;      // in the tree of the folder that was added
 
     std::string_view base() const { return std::string_view(key).substr(0, base_size); }
+    size_t place() const;      // in the order of search; the same for all others in its folder
 };
 
 struct FileIndex::Folder {
@@ -27,17 +29,23 @@ struct FileIndex::Folder {
     uint32_t seen_renewals = 0;
     bool is_asked_for = false;      // added by name, not found as a subfolder
     bool is_readable = false;
-    bool has_new_names = false;      // which may be new subfolders
-    size_t number = 0;
+    bool has_new_names = false;       // which may be new subfolders
+    bool may_hold_first = false;      // it lies directly in an added folder
+    bool is_last = false;
+    size_t number = 0;           // in the order of search
+    size_t tree_number = 0;      // that of the added folder in whose tree it lies
     Place place {};
     std::vector<File> files;
     std::shared_ptr<size_t>
         room;      // how many subfolders may still come below the folder that was added; 0: some may be left out
 };
 
-FileIndex::FileIndex(NameTest skips_subfolder, size_t most_subfolders)
+size_t FileIndex::File::place() const { return is_first ? 2 * folder->tree_number : 2 * folder->number + 1; }
+
+FileIndex::FileIndex(NameTest skips_subfolder, size_t most_subfolders, FolderOrder order)
     : m_skips_subfolder(skips_subfolder)
     , m_most_subfolders(most_subfolders)
+    , m_order(order)
 {
 }
 
@@ -77,6 +85,7 @@ bool FileIndex::read(Folder& folder)
         folder.files.push_back({ &folder, std::string(name), std::move(key), base_size, is_folder });
     }
     for (auto& file : folder.files) {
+        file.is_first = folder.may_hold_first && m_order.is_first(last_component(folder.entry->name), file.name);
         m_by_name.emplace(file.key, &file);
         if (!file.is_folder && file.base_size != file.key.size())
             m_by_base.emplace(file.base(), &file);
@@ -100,7 +109,7 @@ void FileIndex::forget_files(Folder& folder)
 }
 
 // Watches and reads a folder; null when it can't be read, or is in the index under another name.
-std::unique_ptr<FileIndex::Folder> FileIndex::open(const PathEntry* entry, bool with_subfolders)
+std::unique_ptr<FileIndex::Folder> FileIndex::open(const PathEntry* entry, bool with_subfolders, const Folder* parent)
 {
     struct stat status;
     if (stat(entry->name.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
@@ -108,16 +117,30 @@ std::unique_ptr<FileIndex::Folder> FileIndex::open(const PathEntry* entry, bool 
     if (m_places.contains({ status.st_dev, status.st_ino }))
         return nullptr;
     std::unique_ptr<Folder> folder(new Folder { entry, with_subfolders });
+    folder->may_hold_first = m_order.is_first && parent && parent->is_asked_for;
     if (!read(*folder))
         return nullptr;
+    if (m_order.marks_last && parent)
+        folder->is_last =
+            parent->is_last || std::ranges::any_of(folder->files, [this](auto& file) { return m_order.marks_last(file.name); });
     m_by_id[entry->id] = folder.get();
     return folder;
 }
 
 void FileIndex::number_folders()
 {
-    for (size_t i = 0; i < m_folders.size(); ++i)
-        m_folders[i]->number = i;
+    size_t number = 0;
+    for (auto tree = m_folders.begin(); tree != m_folders.end();) {
+        auto end = std::find_if(std::next(tree), m_folders.end(), [](auto& folder) { return folder->is_asked_for; });
+        size_t tree_number = number;
+        for (bool is_last : { false, true })
+            for (auto& folder : std::ranges::subrange(tree, end))
+                if (folder->is_last == is_last) {
+                    folder->number = number++;
+                    folder->tree_number = tree_number;
+                }
+        tree = end;
+    }
 }
 
 // Puts the subfolders of the folder at this place behind it, with theirs; answers the place behind all of them.
@@ -138,7 +161,7 @@ size_t FileIndex::add_subfolders(size_t place)
         t_pathid id = path_newid(prefix + name, FolderUse::SEARCHED);
         if (id == 0 || m_by_id.contains(id))
             continue;
-        auto folder = open(path_indexlookup(id), true);
+        auto folder = open(path_indexlookup(id), true, &parent);
         if (!folder)
             continue;
         folder->room = parent.room;
@@ -167,9 +190,9 @@ bool FileIndex::add(t_pathid path, bool with_subfolders)
     } else if (!with_subfolders || std::exchange(old->second->with_subfolders, true)) {
         return true;
     }
-    number_folders();
     if (with_subfolders)
-        add_subfolders(m_by_id[path]->number);
+        add_subfolders(
+            size_t(std::ranges::find(m_folders, entry, [](auto& folder) { return folder->entry; }) - m_folders.begin()));
     number_folders();
     return true;
 }
@@ -271,6 +294,22 @@ std::vector<t_pathid> FileIndex::folders()
     return ids;
 }
 
+std::vector<FoundFile> FileIndex::files()
+{
+    std::lock_guard guard(m_lock);
+    take_changes();
+    std::vector<const File*> ordered;
+    for (auto& folder : m_folders)
+        for (auto& file : folder->files)
+            if (!file.is_folder)
+                ordered.push_back(&file);
+    std::ranges::stable_sort(ordered, {}, &File::place);
+    std::vector<FoundFile> files;
+    for (auto* file : ordered)
+        files.push_back({ file->folder->entry->id, file->name });
+    return files;
+}
+
 std::vector<std::string> FileIndex::base_names(Types types)
 {
     std::lock_guard guard(m_lock);
@@ -290,7 +329,7 @@ const FileIndex::File* FileIndex::find_complete(
     std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type)
 {
     const File* best = nullptr;
-    auto rank = [=](const File* file) { return std::pair(file->folder->number, file->name != name); };
+    auto rank = [=](const File* file) { return std::pair(file->place(), file->name != name); };
     auto [first, last] = m_by_name.equal_range(key);
     for (auto at = first; at != last; ++at) {
         auto* file = at->second;
@@ -323,7 +362,7 @@ const FileIndex::File* FileIndex::find_by_base(
             auto place = size_t(found - types.begin());      // 0 without types
             if (format->flags & FORMAT_HIDDEN || (!types.empty() && place == types.size()))
                 continue;
-            Rank rank(place, format->number, file->folder->number, !file->name.starts_with(name));
+            Rank rank(place, format->number, file->place(), !file->name.starts_with(name));
             if (best && best_rank <= rank)
                 continue;
             best = file;

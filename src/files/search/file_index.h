@@ -22,12 +22,20 @@ struct FoundFile {
     uint32_t type = 0;
 };
 
+// What is looked for first and last in the tree of an added folder. All else has the usual order: a folder comes before its
+// subfolders, and these by their names.
+struct FolderOrder {
+    bool (*is_first)(std::string_view subfolder, std::string_view file) = nullptr;      // for files directly in such a subfolder
+    bool (*marks_last)(std::string_view file) = nullptr;      // a subfolder that holds such a file, with its own subfolders
+};
+
 class FileIndex {
 public:
     using NameTest = bool (*)(std::string_view name);
     using FolderTest = bool (*)(const PathEntry& folder);
+
     // Of each folder that is added, at most so many subfolders are taken.
-    explicit FileIndex(NameTest skips_subfolder = nullptr, size_t most_subfolders = SIZE_MAX);
+    explicit FileIndex(NameTest skips_subfolder = nullptr, size_t most_subfolders = SIZE_MAX, FolderOrder order = {});
     ~FileIndex();
 
     // Adds a folder behind the others; `with_subfolders` includes those that are made in it later. False when the folder can't
@@ -49,6 +57,7 @@ public:
     void refresh();                       // reads the folders that have changed
     void read_again();                    // reads all folders
     std::vector<t_pathid> folders();      // in their order
+    std::vector<FoundFile> files();       // in the order in which they are looked for; without their types
 
 private:
     struct Folder;
@@ -68,7 +77,7 @@ private:
 
     void take_changes(uint32_t renewals = take_folder_reports());
     void read_folders(bool all);
-    std::unique_ptr<Folder> open(const PathEntry* entry, bool with_subfolders);
+    std::unique_ptr<Folder> open(const PathEntry* entry, bool with_subfolders, const Folder* parent = nullptr);
     bool read(Folder& folder);
     void forget_files(Folder& folder);
     void forget_lost_folders(const std::vector<const PathEntry*>& lost);
@@ -79,6 +88,7 @@ private:
 
     const NameTest m_skips_subfolder;
     const size_t m_most_subfolders;
+    const FolderOrder m_order;
     std::mutex m_lock;
     uint32_t m_renewals = 0;
     std::vector<std::unique_ptr<Folder>> m_folders;

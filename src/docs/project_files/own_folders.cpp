@@ -1,0 +1,33 @@
+#include "docs/project_files/own_folders.h"
+
+#include <algorithm>
+
+#include "docs/project_files/folder_rules.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+
+bool ChangeableFolders::hold(const std::string& folder)
+{
+    if (folder == m_root || !folder.starts_with(m_root + '/'))
+        return folder == m_root;
+    if (auto known = m_known.find(folder); known != m_known.end())
+        return known->second;
+    bool is_own = hold(folder.substr(0, folder.rfind('/'))) && is_plain_folder(folder)
+        && !is_skipped_project_folder(last_component(folder))
+        && std::ranges::none_of(FolderContents(folder).files, is_project_document);
+    return m_known[folder] = is_own;
+}
+
+TargetFolder& CategoryFolders::operator[](const t_projectcategory& category)
+{
+    auto& target = m_folders[category.index()];
+    if (!target || target->name().empty())
+        target.emplace(make_subfolder(m_root, category_folder_name(m_root, category)));
+    return *target;
+}
+
+std::string category_folder_name(const std::string& project_folder, const t_projectcategory& category)
+{
+    auto name = project_folder + '/' + category.folder_name;
+    return correct_case(name) ? name.substr(name.rfind('/') + 1) : category.folder_name;
+}

@@ -1,0 +1,209 @@
+// Whatever lies in a project's folder, and whatever tidies it: each name that the project needs stands for the same bytes
+// afterwards, nothing is lost, and what isn't the project's stays as it is.
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <random>
+#include <set>
+#include <utility>
+
+#include "core/atoms/known_symbols.h"
+#include "docs/project_files/consolidation.h"
+#include "docs/project_files/organizing.h"
+#include "docs/project_fixture.h"
+#include "docs/projects/archives.h"
+#include "files/hooks.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using Files = std::map<std::string, std::string>;      // contents by name
+
+const Lines names { "main.kivpat", "second.kivpat", "take.wav", "Take.wav", "cover.png", "notes.txt", "page.html", "README" };
+const Lines folders { "", "patchers/", "media/", "data/", "backup/", "old/deep/", "web/", "Inner/", "Inner/media/" };
+const Lines steps { "organize items", "organize any file", "consolidate", "deconsolidate", "snapshot" };
+
+// Two names that differ in case only, or one without a suffix, are met in projects alone.
+bool is_usual(const std::string& name) { return name != "Take.wav" && name != "README"; }
+
+std::string archive_name;
+
+class ProjectTrees : public ProjectTest {
+protected:
+    ProjectTrees()
+    {
+        start_core();
+        m_dialog = std::exchange(file_hooks.ask_for_file, [](const FileQuestion&, std::string& choice) {
+            choice = archive_name;
+            return true;
+        });
+        m_usual_data_folder = std::getenv("XDG_DATA_HOME") ? std::getenv("XDG_DATA_HOME") : "";
+        setenv("XDG_DATA_HOME", in_tree("data").c_str(), 1);
+    }
+    ~ProjectTrees() override
+    {
+        file_hooks.ask_for_file = m_dialog;
+        setenv("XDG_DATA_HOME", m_usual_data_folder.c_str(), 1);
+    }
+
+    bool chance(int percent) { return int(m_random() % 100) < percent; }
+    const std::string& any_of(const Lines& lines) { return lines[m_random() % lines.size()]; }
+
+    std::string any_contents(const std::string& name)
+    {
+        auto mark = chance(20) ? "same" : std::to_string(++m_mark);
+        if (name.ends_with(".kivpat"))
+            return patcher_needing({}, { "mark " + mark, "read " + any_of(names), "read " + any_of(names) });
+        return name.ends_with(".html") ? "<img src=cover.png> " + mark : mark;
+    }
+
+    // Global, or pinned to a folder, or neither.
+    std::string any_item()
+    {
+        if (chance(20))
+            return "{}";
+        auto pin = R"(, "singleton": {"projectrelativepath": "./)" + any_of(folders) + "\"}";
+        return "{\"local\": 1" + (chance(20) ? pin : "") + '}';
+    }
+
+    void write_any_files(const std::string& folder)
+    {
+        for (auto& name : names)
+            if (chance(5) && is_usual(name)) {
+                fs::create_directories(in_tree(folder));
+                fs::create_symlink(in_tree("library/" + name), in_tree(folder + name));
+            } else if (chance(25)) {
+                tree.write(folder + name, any_contents(name));
+            }
+    }
+
+    t_project* open_any_project(const std::string& folder)
+    {
+        for (auto& inner : folders)
+            write_any_files(folder + inner);
+        if (chance(70))
+            tree.write(folder + "Inner/Inner.kivproj", "{}");
+        if (chance(20))
+            fs::create_directory_symlink(in_tree("library"), in_tree(folder + "linked"));
+        std::string items;
+        for (auto& name : names)
+            if (chance(60) && name != "Take.wav")
+                items += (items.empty() ? "\"" : ", \"") + name + "\": " + any_item();
+        return open(R"("contents": {"other": {)" + items + "}}", folder.substr(0, folder.size() - 1));
+    }
+
+    // What the project's items stand for, and what its patchers need in turn.
+    Files needed_files(t_project* x)
+    {
+        Files files;
+        Lines left;
+        for (auto* item : x->items.all()) {
+            auto file = project_locateitem(x, item);
+            auto name = file ? full_name_in(file->path, file->name).substr(tree.name.size() + 1) : "";
+            EXPECT_EQ(found(x, item->name->name), name) << "for the item and for its patchers";
+            left.push_back(item->name->name);
+        }
+        while (!left.empty()) {
+            auto name = std::exchange(left.back(), left.front());
+            left.erase(left.begin());
+            auto file = found(x, name);
+            if (file.empty() || !files.emplace(name, tree.read(file)).second)
+                continue;
+            bool is_own_patcher = name.ends_with(".kivpat") && !file.starts_with("shared/") && file.find("/Inner/") == file.npos;
+            for (auto& other : names)
+                if (is_own_patcher && files[name].find("read " + other) != std::string::npos)
+                    left.push_back(other);
+        }
+        return files;
+    }
+
+    void expect_found(t_project* x, const Files& needed)
+    {
+        for (auto& [name, bytes] : needed)
+            EXPECT_EQ(tree.read(found(x, name)), bytes) << name << " stands for " << found(x, name);
+    }
+
+    Files all_files(const std::string& folder)
+    {
+        Files files;
+        for (auto& entry : fs::recursive_directory_iterator(in_tree(folder)))
+            if (auto name = entry.path().lexically_relative(tree.name).string(); !entry.is_directory() && fs::exists(entry))
+                files[name] = tree.read(name);
+        return files;
+    }
+
+    void take(const std::string& step, t_project* x, const std::string& folder)
+    {
+        if (step == "consolidate" || step == "deconsolidate")
+            project_consolidate(x, step == "consolidate" ? Consolidation::LOCAL : Consolidation::GLOBAL);
+        else if (step != "snapshot")
+            project_organize(x, step == "organize items" ? Organizing::ITEMS : Organizing::ANY_FILE);
+        else
+            take_snapshot(x, folder);
+        settle();
+        for (auto& line : posted())
+            EXPECT_EQ(line.find("would stand for other files"), line.npos) << "the plan was refused";
+    }
+
+    void take_snapshot(t_project* x, const std::string& folder)
+    {
+        auto needed = needed_files(x);
+        archive_name = in_tree("archives/" + folder.substr(0, folder.find('/')) + ".kivzip");
+        t_atom unread;
+        object_method_typed(x, gensym("snapshot"), 0, nullptr, &unread);
+        if (!fs::exists(archive_name)) {      // when two files that stay need one place
+            EXPECT_EQ(posted().back(), "Song: could not create project snapshot");
+            return;
+        }
+        auto* unpacked = project_openzip(archive_name.c_str(), 0);
+        ASSERT_TRUE(unpacked);
+        expect_found(unpacked, needed);
+        object_free(unpacked);
+        fs::remove(archive_name);
+    }
+
+    void expect_nothing_lost(const Files& before, const Files& after, const std::string& folder)
+    {
+        std::set<std::string> contents;
+        for (auto& [name, bytes] : after)
+            contents.insert(bytes);
+        bool has_inner = after.contains(folder + "Inner/Inner.kivproj");
+        for (auto& [name, bytes] : before) {
+            EXPECT_TRUE(contents.contains(bytes)) << name << " is lost";
+            bool is_projects = name.starts_with(folder) && !(has_inner && name.starts_with(folder + "Inner/"));
+            EXPECT_TRUE(is_projects || (after.contains(name) && after.at(name) == bytes)) << name << " isn't the project's";
+        }
+    }
+
+private:
+    std::mt19937 m_random { 1 };
+    int m_mark = 0;
+    decltype(file_hooks.ask_for_file) m_dialog;
+    std::string m_usual_data_folder;
+};
+
+TEST_F(ProjectTrees, KeepStandingForTheSameFiles)
+{
+    fs::create_directories(in_tree("archives"));
+    for (auto& name : names)
+        for (std::string folder : { "library/", "shared/" })
+            if (is_usual(name) && (folder == "library/" || chance(50)))
+                tree.write(folder + name, any_contents(name));
+    for (int round = 0; round < 30 && !HasFailure(); ++round) {
+        auto folder = std::to_string(round) + "/Song/";
+        auto* x = open_any_project(folder);
+        ASSERT_TRUE(x);
+        for (int i = 0; i < 4 && !HasFailure(); ++i) {
+            auto& step = any_of(steps);
+            SCOPED_TRACE(step + " of " + folder);
+            auto files = all_files(""), needed = needed_files(x);
+            take(step, x, folder);
+            expect_found(x, needed);
+            expect_nothing_lost(files, all_files(""), folder);
+        }
+        object_free(x);
+        fs::remove_all(in_tree(std::to_string(round)));
+    }
+}
+
+}
