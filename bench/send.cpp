@@ -12,7 +12,13 @@ namespace {
 class Counter : public kiv::Object {
 public:
     static Counter* create() { return kiv::make<Counter>(); }
-    static void set_up() { kiv::Class<Counter>("bench.counter").on<&Counter::count>("int").on<&Counter::count_list>("list"); }
+    static void set_up()
+    {
+        kiv::Class<Counter>("bench.counter")
+            .on<&Counter::count>("int")
+            .on<&Counter::count_list>("list")
+            .raw<&Counter::count>("count");
+    }
     void count(int32_t value) { total += value; }
     void count_list(t_symbol*, kiv::Atoms atoms) { total += int32_t(atoms.size()); }
     int32_t total;
@@ -72,6 +78,23 @@ void send_int(benchmark::State& state)
         outlet_int(sender->out, 1);
 }
 BENCHMARK(send_int)->Name("send/int");
+
+constexpr kiv::Message<void(int32_t value)> count { sym::count };
+
+template<bool IsDeclared> void send_words(benchmark::State& state)
+{
+    set_up();
+    auto* receiver = Counter::create();
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(receiver);
+        if constexpr (IsDeclared)
+            count(receiver, 1);
+        else
+            object_method(receiver, sym::count, 1);
+    }
+}
+BENCHMARK(send_words<false>)->Name("send/words");
+BENCHMARK(send_words<true>)->Name("send/declared");
 
 void send_by_name(benchmark::State& state)
 {

@@ -49,6 +49,7 @@
 
 #include <kiv/accessor.h>
 #include <kiv/geometry.h>
+#include <kiv/message.h>
 #include <kiv/outlet.h>
 
 #include <new>
@@ -147,6 +148,14 @@ public:
     {
         add<Method>(selector, Method, Types<Declared...> {});
         return *this;
+    }
+
+    // A declared message (message.h), which only code sends. The name is given where receivers choose it themselves.
+    template<auto Method, class Signature> Members& on(const Message<Signature>& message, const char* name = nullptr)
+    {
+        static_assert(
+            Message<Signature>::template fits<T, Method>, "the method takes or answers something else than the message");
+        return raw<Method>(name ? name : message.name());
     }
 
     // A message that only code sends, with bare words, floats and small structs as they are.

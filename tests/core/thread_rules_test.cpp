@@ -7,6 +7,7 @@
 
 #include "core/base/nesting.h"
 #include "support/support.h"
+#include "system/events/event_context.h"
 
 namespace {
 
@@ -41,6 +42,17 @@ TEST_F(ThreadRules, DictionariesAreHeldOneByOneOrFromTheOutsideIn)
     EXPECT_DEATH(take_both(&outer, &inner), "holding another that it is not nested in");
     Nesting nesting;
     take_both(&outer, &inner);
+}
+
+TEST_F(ThreadRules, OtherThreadsCallBoxesWithinAnEvent)
+{
+    start_core();
+    assert_in_event();
+    std::thread([] {
+        EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+        assert_in_event();
+    }).join();
+    EXPECT_DEATH(std::thread(assert_in_event).join(), "a box is called without an event context");
 }
 
 TEST_F(ThreadRules, OnlyTheMainThreadPasses)

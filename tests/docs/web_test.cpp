@@ -13,6 +13,7 @@
 #include "support/events.h"
 #include "support/file_tree.h"
 #include "support/viewed_patcher.h"
+#include "system/events/event_context.h"
 
 namespace {
 
@@ -165,6 +166,7 @@ TEST_F(WebBox, MessagesOfAnotherThreadWaitInTheirOrder)
     for (auto* address : { "http://a.example/1", "http://a.example/2", "http://a.example/3" })
         box->page_loaded(address, false);
     std::thread([this] {
+        EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
         for (auto* message : { "back", "back", "forward" })
             send(message);
     }).join();

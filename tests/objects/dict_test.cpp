@@ -23,6 +23,7 @@
 #include "support/own_process.h"
 #include "support/probe.h"
 #include "support/support.h"
+#include "system/events/event_context.h"
 
 namespace {
 
@@ -80,6 +81,7 @@ protected:
     // Sends the messages, which semicolons part.
     static void deliver(t_object* receiver, kiv::Atoms atoms)
     {
+        EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);      // on threads of its own, too
         while (!atoms.empty()) {
             auto end = std::ranges::find_if(atoms, [](auto& atom) { return atom.type == ATOM_SEMICOLON; });
             auto size = size_t(end - atoms.begin());
@@ -509,6 +511,7 @@ TEST_F(DictObject, IsChangedFromSeveralThreads)
 {
     t_object* dicts[] = { make("dict", "one"), make("dict", "one"), make("dict", "one") };
     auto work = [](t_object* dict, const char* key) {
+        EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
         t_atom own[] = { as_atom(gensym(key)), as_atom(1) };
         t_atom common[] = { as_atom(gensym("common")), as_atom(1) };
         t_atom inner[] = { as_atom(gensym("inner::x")), as_atom(1) };

@@ -16,6 +16,7 @@
 #include "core/hooks.h"
 #include "support/support.h"
 #include "system/desktop/input_state.h"
+#include "system/events/later.h"
 #include "system/events/main_queue.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
@@ -150,6 +151,21 @@ TEST_F(Queues, TakeCallsInEveryOrder)
     std::thread([&] { EXPECT_TRUE(defer(x, Queued::called, gensym("thread"), 1, atoms)); }).join();
     atoms[0].l = 2;
     EXPECT_EQ("nobody.front1 x.low1 x.thread1 ", take());
+}
+
+TEST_F(Queues, CallMethodsLaterWithTheirValues)
+{
+    constexpr auto note = [](Queued* x, int32_t count, double size, t_pt place) {
+        heard += x->name + std::to_string(count + int32_t(size * 10) + int32_t(place.y)) + " ";
+    };
+    auto *x = kiv::make<Queued>("x"), *freed = kiv::make<Queued>("freed");
+    std::thread([&] { later<note>(x, 100, 2.5, t_pt { 0, 3 }); }).join();
+    later<&Queued::run>(freed);
+    later<&Queued::run>(x);
+    later<[] { heard += "nobody "; }>();
+    EXPECT_EQ(heard, "");
+    object_free(freed);
+    EXPECT_EQ("x128 x nobody ", take());
 }
 
 TEST_F(Queues, LoseNothingThatThreadsDefer)

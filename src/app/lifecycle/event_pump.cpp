@@ -25,6 +25,7 @@
 #include "core/attributes/access.h"
 #include "core/hooks.h"
 #include "graphics/drawing/display.h"
+#include "system/events/event_context.h"
 #include "system/scheduler/systimer.h"
 #include "system/threads/threads.h"
 
@@ -217,6 +218,7 @@ void heed_quit_signals()
 
 void dispatch_events(int longest_wait)
 {
+    EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);      // painting, timers and gestures may all call boxes
     using Loop = juce::LinuxEventLoopInternal;
     if (serve_held_events())
         longest_wait = 0;      // they may have ended the caller's loop

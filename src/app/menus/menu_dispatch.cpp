@@ -7,6 +7,7 @@
 #include <array>
 
 #include "app/services/clues.h"
+#include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -233,10 +234,8 @@ void menu_proxy_initclass()
 int32_t jmenu_proxy_popup(int32_t count, t_symbol* const* words, t_object* view, int32_t x, int32_t y) noexcept
 {
     static t_jcommand* invoke;      // stays until the next question
-    auto* window = is_object(view) && zgetfn(view, sym::getwind)
-        ? living(reinterpret_cast<t_object*>(object_method(view, sym::getwind)))
-        : nullptr;
-    if (!window)
+    auto* window = to_shown::getwind(view);
+    if (!window || !is_object(window))
         return -1;
     auto* proxy = kiv::make<MenuProxy>(std::span(words, size_t(std::max(count, 0))));
     auto* name = gensym("__jmenu_proxy__");

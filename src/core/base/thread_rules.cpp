@@ -56,6 +56,12 @@ void assert_main_thread()
         report("this is for the main thread only");
 }
 
+void assert_in_event()
+{
+    if (are_thread_rules_checked && !on_main_thread() && this_thread.is_at_rest())
+        report("a box is called without an event context");
+}
+
 void assert_may_wait_for(const t_critical_region& region)
 {
     if (region.rank == LockRank::UNKNOWN || held.find(region))

@@ -12,6 +12,7 @@
 #include "core/attributes/attribute.h"
 #include "core/base/number.h"
 #include "core/base/post.h"
+#include "core/base/thread_rules.h"
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/hooks.h"
@@ -20,7 +21,19 @@
 #include "core/object/object_range.h"
 #include "core/plugins/prastle.h"
 
+#ifdef KIV_CHECK_THREADS
+constexpr bool checks_callers = true;
+#else
+constexpr bool checks_callers = false;
+#endif
+
 t_object* newest_object;
+
+static void check_caller(t_object* x)
+{
+    if (checks_callers && class_of(x)->flags & CLASS_FLAG_BOX)
+        assert_in_event();
+}
 
 static bool is_optional(int8_t type) { return type >= ATOM_OPTLONG && type <= ATOM_OPTSYMBOL; }
 static int8_t without_option(int8_t type) { return is_optional(type) ? type - (ATOM_OPTLONG - ATOM_LONG) : type; }
@@ -208,6 +221,7 @@ static t_word convert_and_call(
 
 t_word typedmess_callmethod(t_atom* argv, int32_t argc, t_messlist* entry, t_symbol* selector, t_object* x)
 {
+    check_caller(x);
     WorkingFor receiver(x);
     if (entry->types[0] == ATOM_GIMMEBACK) {      // nobody reads the answer, as when a patcher sends the message
         t_atom answer {};
@@ -404,8 +418,10 @@ t_target object_method_target(void* word, t_symbol* selector) noexcept
             return { x, nullptr };
         if (selector == sym::free)
             return { x, reinterpret_cast<t_method>(object_free) };
-        if (auto* entry = class_of(x)->messages->find(selector))
+        if (auto* entry = class_of(x)->messages->find(selector)) {
+            check_caller(x);
             return { x, entry->function };
+        }
         auto* other = most > 0 && !attribute_accessor(x, selector) ? stand_in(x, selector) : nullptr;
         if (!other)
             return { x, nullptr };

@@ -18,13 +18,13 @@ static constexpr double rowheight_to_font = 1.33;
 void KivViewer::set_up()
 {
     kiv::Class<KivViewer> c("kivviewer", sym::nobox);
-    c.raw<&KivViewer::getcelltext>("getcelltext")
-        .raw<&KivViewer::getcellvalue>("getcellvalue")
-        .raw<&KivViewer::getcelltooltip>("getcelltooltip")
-        .raw<&KivViewer::getrowcolor>("getrowcolor")
-        .raw<&KivViewer::doubleclick>("doubleclick")
-        .raw<&KivViewer::columnclue>("columnclue")
-        .raw<&KivViewer::cellclue>("cellclue")
+    c.on<&KivViewer::getcelltext>(to_client::getcelltext)
+        .on<&KivViewer::getcellvalue>(to_client::getcellvalue)
+        .on<&KivViewer::getcelltooltip>(to_client::getcelltooltip)
+        .on<&KivViewer::getrowcolor>(to_client::getrowcolor)
+        .on<&KivViewer::doubleclick>(to_client::doubleclick)
+        .on<&KivViewer::columnclue>(to_client::columnclue, "columnclue")
+        .on<&KivViewer::cellclue>(to_client::cellclue, "cellclue")
         .attribute<&KivViewer::dv>("dv")
         .attribute<&KivViewer::rowheight>("rowheight");
     c.attribute<&KivViewer::brgba, jgraphics_attr_setrgba>("brgba").about({ .marks = "paint" });
@@ -189,7 +189,7 @@ void KivViewer::getrowcolor(ConsoleRow* row, int32_t is_odd, t_jrgba* color)
 
 void KivViewer::doubleclick(t_symbol*, ConsoleRow* row) { show_row(row); }
 
-void KivViewer::columnclue(t_symbol* column, const char** group, const char** id, char* is_name)
+void KivViewer::columnclue(t_symbol* column, const char** group, const char** id, char* is_name, char*)
 {
     *group = "kivwindow";
     *id = column->name;

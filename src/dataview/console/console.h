@@ -34,7 +34,7 @@ public:
     void getcelltooltip(t_symbol* column, ConsoleRow* row, const t_rect* cell, char* text, int32_t size);
     void getrowcolor(ConsoleRow* row, int32_t is_odd, t_jrgba* color);
     void doubleclick(t_symbol* column, ConsoleRow* row);
-    void columnclue(t_symbol* column, const char** group, const char** id, char* is_name);
+    void columnclue(t_symbol* column, const char** group, const char** id, char* is_name, char*);
     void cellclue(t_symbol* column, ConsoleRow* row, const char** headline, const char** text, char* is_name, char*);
 
     t_object* dv = nullptr;

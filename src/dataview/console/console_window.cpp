@@ -17,6 +17,7 @@
 #include "app/kiv/kiv_messages.h"
 #include "app/loading/loader.h"
 #include "app/menus/command_table.h"
+#include "app/services/to_shown.h"
 #include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/text/atom_text.h"
@@ -25,6 +26,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "objects/hooks.h"
+#include "patcherview/view/to_view.h"
 #include "patcherview/view/view.h"
 #include "system/system.h"
 #include "ui/input/text_clipboard.h"
@@ -45,7 +47,7 @@ public:
     void show();
     void notify(t_symbol*, t_symbol* message, void* sender, void*) { window.was_freed(message, sender); }
     void patcherview_invis(t_object* view);
-    int32_t saveto(const char* name, int32_t path, int32_t);
+    int32_t saveto(const char* name, t_pathid path, int32_t);
     void gettypelist(int32_t* count, uint32_t** types);
     void getdeftype(uint32_t* type) { *type = kiv::file_type("TEXT"); }
     void getdefext(char* extension) { std::strcpy(extension, ".txt"); }
@@ -136,7 +138,7 @@ void KivWindow::patcherview_invis(t_object* closing)
 
 // ---- files --------------------------------------------------------------------------------------------------------------
 
-int32_t KivWindow::saveto(const char* name, int32_t path, int32_t)
+int32_t KivWindow::saveto(const char* name, t_pathid path, int32_t)
 {
     auto text = jdataview_rowstotext(dataview(), jdataview_getrowids(dataview()));
     if (text.empty())
@@ -215,10 +217,7 @@ void KivWindow::inspect()
     }
 }
 
-void KivWindow::send_to_window(const char* message)
-{
-    object_method(reinterpret_cast<t_object*>(object_method(window.view(), sym::getwind)), gensym(message));
-}
+void KivWindow::send_to_window(const char* message) { object_method(to_shown::getwind(window.view()), gensym(message)); }
 
 std::vector<t_object*> KivWindow::selectedboxes() const
 {
@@ -333,13 +332,13 @@ void KivWindow::set_up()
 {
     kiv::Class<KivWindow> c("jkivwindow", sym::nobox);
     c.raw<&KivWindow::notify>("notify")
-        .raw<&KivWindow::saveto>("saveto")
-        .raw<&KivWindow::patcherview_invis>("patcherview_invis")
+        .on<&KivWindow::saveto>(to_shown::saveto)
+        .on<&KivWindow::patcherview_invis>(to_view_owner::patcherview_invis)
         .raw<method_true>("caninspect")
-        .raw<&KivWindow::gettypelist>("gettypelist")
-        .raw<&KivWindow::getdeftype>("getdeftype")
-        .raw<&KivWindow::getdefext>("getdefext")
-        .raw<&KivWindow::dropfiles>("dropfiles")
+        .on<&KivWindow::gettypelist>(to_shown::gettypelist)
+        .on<&KivWindow::getdeftype>(to_shown::getdeftype)
+        .on<&KivWindow::getdefext>(to_shown::getdefext)
+        .on<&KivWindow::dropfiles>(to_view_owner::dropfiles)
         .raw<&KivWindow::fontinfochanged>("fontinfochanged");
     fontpanel_addclientattrs(c.get());
     c.attribute<&KivWindow::selectedboxes>("selectedboxes");

@@ -204,7 +204,7 @@ void get_text_color(X*, t_symbol*, Row* row, t_jrgba* color)
 }
 
 // What would not be saved is in italics.
-void get_text_style(X* x, t_symbol*, Row* row, int32_t* style)
+void get_text_style(X* x, t_symbol*, Row* row, int32_t* style, int32_t*)
 {
     if (x->showsaveable && !row->is_saved() && !row->is_frozen() && !row->is_parameter())
         *style = juce::Font::italic;
@@ -218,6 +218,7 @@ void get_value_editor(X*, t_symbol*, Row* row, int32_t* kind, int32_t* flags)
 }
 
 void begin_change(X* x, t_symbol*, Row* row) { x->begin_change(row); }
+void end_change(X* x, t_symbol*, Row*) { x->end_change(); }
 void set_value(X* x, t_symbol*, Row* row, int32_t count, t_atom* value) { x->set_value(row, { value, size_t(count) }); }
 
 void get_name_editor(X*, t_symbol*, Row* row, int32_t* kind, int32_t* flags)
@@ -234,7 +235,7 @@ void set_name(X*, t_symbol*, Row* row, int32_t count, t_atom* name)
 
 // ---- clues and fonts ----------------------------------------------------------------------------------------------------
 
-void get_header_clue(X*, t_symbol* column, const char** category, const char** name, char* is_name)
+void get_header_clue(X*, t_symbol* column, const char** category, const char** name, char* is_name, char*)
 {
     *category = "inspector";
     *name = column == sym::attrname ? "attrnameheader" : column == sym::name ? "nameheader" : "valueheader";
@@ -296,32 +297,32 @@ void update_font_panel(t_inspector* x)
 
 void add_cell_messages(kiv::Class<t_inspector>& c)
 {
-    c.raw<get_text>("getcelltext")
-        .raw<get_text_length>("getcelltextlength")
-        .raw<get_value>("getcellvalue")
+    c.on<get_text>(to_client::getcelltext)
+        .on<get_text_length>(to_client::getcelltextlength)
+        .on<get_value>(to_client::getcellvalue)
         .raw<get_units>("getcellunits")
         .raw<set_units>("setcellunits")
-        .raw<get_unit_choices>("getcellunitsyms")
-        .raw<get_menu>("getcellmenu")
-        .raw<get_file_types>("getcellfiletypes")
-        .raw<get_description>("getcelldescription")
-        .raw<get_background>("getcellcolor")
-        .raw<get_filter_value>("getcellfilterval")
-        .raw<get_indent>("getcellindentlevel")
-        .raw<get_text_color>("name_textcolor")
-        .raw<get_text_style>("name_textstyle")
-        .raw<get_name_editor>("name_rowcomponent")
-        .raw<set_name>("name_setvalue")
-        .raw<get_value_editor>("value_rowcomponent")
-        .raw<begin_change>("value_beginchange")
-        .raw<set_value>("value_setvalue")
-        .raw<&X::end_change>("value_endchange")
+        .on<get_unit_choices>(to_client::getcellunitsyms)
+        .on<get_menu>(to_client::getcellmenu)
+        .on<get_file_types>(to_client::getcellfiletypes)
+        .on<get_description>(to_client::getcelldescription)
+        .on<get_background>(to_client::getcellcolor)
+        .on<get_filter_value>(to_client::getcellfilterval)
+        .on<get_indent>(to_client::getcellindentlevel)
+        .on<get_text_color>(to_client::textcolor, "name_textcolor")
+        .on<get_text_style>(to_client::textstyle, "name_textstyle")
+        .on<get_name_editor>(to_client::rowcomponent, "name_rowcomponent")
+        .on<set_name>(to_client::setvalue, "name_setvalue")
+        .on<get_value_editor>(to_client::rowcomponent, "value_rowcomponent")
+        .on<begin_change>(to_client::beginchange, "value_beginchange")
+        .on<set_value>(to_client::setvalue, "value_setvalue")
+        .on<end_change>(to_client::endchange, "value_endchange")
         .raw<font_name>("clientfontname")
         .raw<font_size>("clientfontsize")
         .raw<font_face>("clientfontface")
-        .raw<get_font_target>("getfonttarget")
-        .raw<get_header_clue>("columnheaderclue")
-        .raw<get_clue>("cell_clue")
+        .on<get_font_target>(to_client::getfonttarget)
+        .on<get_header_clue>(to_client::columnclue, "columnheaderclue")
+        .on<get_clue>(to_client::cellclue, "cell_clue")
         .raw<edit_attribute>("editattr")
         .raw<to_open_editor<&juce::TextEditor::cutToClipboard>>("cut")
         .raw<to_open_editor<&juce::TextEditor::copyToClipboard>>("copy")

@@ -415,10 +415,10 @@ void t_inspector::set_up()
         .raw<&X::select_category>("selectcategory")
         .raw<add_row>("attr_added")
         .raw<&X::remove_row>("attr_deleted")
-        .raw<row_object>("getrowobject")
-        .raw<keep_direction>("sortdata")
+        .on<row_object>(to_client::getrowobject)
+        .on<keep_direction>(to_client::sortdata)
         .raw<name_sort>("name_sort")
-        .raw<notify_selected>("selected")
+        .on<notify_selected>(to_client::selected)
         .raw<get_selected>("getselected");
     add_cell_messages(c);
 }

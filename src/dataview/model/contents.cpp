@@ -11,7 +11,7 @@
 static void get_text(t_jdataview* dv, t_jcolumn* column, void* id, char (&text)[cell_text_size])
 {
     *text = 0;
-    dv->ask(sym::getcelltext, column->name, id, text, int32_t(sizeof text));
+    to_client::getcelltext(dv->client, column->name, id, text, int32_t(sizeof text));
 }
 
 // ---- sorting ------------------------------------------------------------------------------------------------------------
@@ -55,13 +55,20 @@ template<class Key, class Read, class Order> static void sort_by_key(IndexMap& r
     rows.reorder(ids);
 }
 
+// A client's comparison takes two rows and no object.
+static t_method own_order(t_jdataview* dv, t_jcolumn* column)
+{
+    auto function = object_method_target(dv->client, column->customsortmsg).function;
+    return function != reinterpret_cast<t_method>(method_false) ? function : nullptr;
+}
+
 static void sort_by_client(t_jdataview* dv, IndexMap& rows, t_jcolumn* column, int32_t direction)
 {
     t_jdataview_sort record { column, direction, dv->client, dv };
-    dv->ask(sym::sortdata, column->name, &record);
+    to_client::sortdata(dv->client, column->name, &record);
     if (column->overridesort)
         return;
-    auto compare = object_method_target(dv->client, column->customsortmsg).function;
+    auto compare = own_order(dv, column);
     auto ids = rows.ids();
     sort_rows(ids, [&](void* a, void* b) { return kiv::call(compare, a, b) != 0; });
     rows.reorder(ids);
@@ -72,7 +79,7 @@ static void sort_by_number(t_jdataview* dv, IndexMap& rows, t_jcolumn* column, b
     auto read = [&](void* id) {
         t_atom value[1] = {};
         int32_t count = 1;
-        dv->ask(sym::getcellvalue, column->name, id, &count, value);
+        to_client::getcellvalue(dv->client, column->name, id, &count, value);
         return count > 0 ? atom_getfloat(value) : 0.0;
     };
     sort_by_key<double>(rows, read, [&](double a, double b) { return is_ascending ? a < b : a >= b; });
@@ -97,9 +104,8 @@ void jdataview_sort(t_jdataview* dv, t_symbol* name, int32_t direction) noexcept
     auto* column = dv->column(name);
     if (!column || !column->sortable)
         return;
-    bool has_own_order = dv->client_answers(column->customsortmsg);
     for (auto& section : dv->sections) {
-        if (has_own_order)
+        if (own_order(dv, column))
             sort_by_client(dv, section->rows, column, direction);
         else if (column->numeric)
             sort_by_number(dv, section->rows, column, direction != 0);

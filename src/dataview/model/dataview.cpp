@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "system/events/later.h"
+
 t_symbol* system_fontname()
 {
     auto* name = object_attr_getsym(sym::kiv->thing, sym::system_fontname);
@@ -76,12 +78,6 @@ void t_jdataview::notify_rows()
         notify(sym::numrowschanged);
     else
         redraw_soon();
-}
-
-bool t_jdataview::client_answers(t_symbol* message) const
-{
-    auto function = object_method_target(client, message).function;
-    return function && function != reinterpret_cast<t_method>(method_false);
 }
 
 static void show_hidden_columns(t_jdataview* dv) { dv->notify(sym::showallcolumns); }
@@ -289,28 +285,13 @@ void jdataview_enablecell(t_jdataview* dv, t_symbol* column, void* id, bool enab
 
 // ---- redrawing, selecting, editing --------------------------------------------------------------------------------------
 
-// Hands a redraw to the main thread by the row's id, since the row may stand elsewhere by then.
-static void redraw_later(t_jdataview* dv, t_symbol* column, void* id)
-{
-    t_atom cell[2];
-    atom_setsym(&cell[0], column);
-    atom_setobj(&cell[1], id);
-    auto redraw = [](void* x, t_symbol*, int32_t, t_atom* cell) {
-        auto* dv = static_cast<t_jdataview*>(x);
-        if (cell[0].s)
-            jdataview_redrawcell(dv, cell[0].s, cell[1].o);
-        else
-            jdataview_redrawrow(dv, cell[1].o);
-    };
-    defer_low(dv, redraw, nullptr, 2, cell);
-}
-
+// From other threads a redraw goes by the row's id, since the row may stand elsewhere by then.
 void jdataview_redrawrow(t_jdataview* dv, void* id) noexcept
 {
     if (!id)
         dv->redraw_soon();
     else if (!systhread_ismainthread())
-        redraw_later(dv, nullptr, id);
+        later<jdataview_redrawrow>(dv, id);
     else
         notify_cell(dv, nullptr, id, { sym::rowchanged }, 0);
 }
@@ -320,7 +301,7 @@ void jdataview_redrawcell(t_jdataview* dv, t_symbol* column, void* id) noexcept
     if (!column || column == sym::empty || !id)
         dv->redraw_soon();
     else if (!systhread_ismainthread())
-        redraw_later(dv, column, id);
+        later<jdataview_redrawcell>(dv, column, id);
     else if (dv->column(column))
         notify_cell(dv, column, id, { sym::onecellchanged }, 0);
     else
@@ -332,7 +313,7 @@ void jdataview_showrow(t_jdataview* dv, void* id) noexcept { dv->notify(sym::sho
 t_word jdataview_selectcell(t_jdataview* dv, t_symbol* column, void* id) noexcept
 {
     notify_cell(dv, column, id, { sym::selectcell }, 0);
-    return column && id ? dv->ask(sym::selected, column, id) : 0;
+    return column && id ? to_client::selected(dv->client, column, id) : 0;
 }
 
 void jdataview_editcell(t_jdataview* dv, t_symbol* column, void* id) noexcept

@@ -14,6 +14,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "dataview/model/index_map.h"
+#include "dataview/model/to_client.h"
 
 class DataViewComponent;
 
@@ -77,15 +78,7 @@ struct t_jdataview : kiv::Object {
     void notify_rows();      // from any thread
     void redraw_soon() { m_redraw.set(); }
 
-    bool client_answers(t_symbol* message) const;
-    // Sends a message to the client. The answer is 0 when the message is null or no client answers it.
-    template<class... Args> t_word ask(t_symbol* message, Args... args) const
-    {
-        auto target = object_method_target(client, message);
-        return target.function ? kiv::call(target.function, target.object, kiv::widen(args)...) : 0;
-    }
-
-    t_object* client = nullptr;
+    t_object* client = nullptr;      // hears what stands in to_client.h
     std::vector<t_jcolumn*> columns;
     std::vector<std::unique_ptr<t_jdataview_section>> sections;
     std::vector<DataViewComponent*> components;      // one for each view that shows this; the views own them

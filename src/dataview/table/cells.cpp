@@ -31,20 +31,20 @@ std::vector<t_atom> DataTableComponent::value(int32_t most) const
 {
     std::vector<t_atom> atoms(size_t(most), as_atom(0));
     int32_t count = most;
-    ask(sym::getcellvalue, &count, atoms.data());
+    ask(to_client::getcellvalue, &count, atoms.data());
     atoms.resize(size_t(std::clamp(count, 0, most)));
-    return dataview().client_answers(sym::getcellvalue) ? atoms : std::vector<t_atom>();
+    return to_client::getcellvalue.is_answered_by(dataview().client) ? atoms : std::vector<t_atom>();
 }
 
 std::string DataTableComponent::text() const
 {
     int32_t length = cell_text_size - 1;
-    if (dataview().client_answers(sym::getcelltextlength))
-        ask(sym::getcelltextlength, &length);
+    if (to_client::getcelltextlength.is_answered_by(dataview().client))
+        ask(to_client::getcelltextlength, &length);
     if (length <= 0)
         return {};
     std::string text(size_t(length) + 1, 0);
-    ask(sym::getcelltext, text.data(), length + 1);
+    ask(to_client::getcelltext, text.data(), length + 1);
     return text.c_str();
 }
 
@@ -52,14 +52,14 @@ bool DataTableComponent::beginChange()
 {
     SafePointer cell(this);
     dataview().changing = true;
-    ask(column().beginchangemsg);
+    ask(to_client::beginchange.named(column().beginchangemsg));
     return cell && m_owner.dataview();
 }
 
 bool DataTableComponent::sendValue(std::span<t_atom> value)
 {
     SafePointer cell(this);
-    ask(column().valuemsg, int32_t(value.size()), value.data());
+    ask(to_client::setvalue.named(column().valuemsg), int32_t(value.size()), value.data());
     return cell && m_owner.dataview();
 }
 
@@ -68,7 +68,7 @@ bool DataTableComponent::endChange()
     SafePointer cell(this);
     dataview().changing = false;
     if (!m_owner.wantsFree())
-        ask(column().endchangemsg);
+        ask(to_client::endchange.named(column().endchangemsg));
     return cell && m_owner.dataview();
 }
 
@@ -77,7 +77,7 @@ bool DataTableComponent::clicked()
     SafePointer cell(this);
     m_owner.selectRow(m_section, m_id, juce::ModifierKeys::currentModifiers);
     if (cell && m_owner.dataview())
-        ask(sym::selected);
+        ask(to_client::selected);
     return cell && m_owner.dataview();
 }
 
@@ -85,13 +85,13 @@ void DataTableComponent::mouseDown(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
     if (clicked() && e.mods.isPopupMenu())
-        ask(sym::contextualclick);
+        ask(to_client::contextualclick);
 }
 
 void DataTableComponent::mouseDoubleClick(const juce::MouseEvent&)
 {
     EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
-    ask(sym::doubleclick);
+    ask(to_client::doubleclick);
 }
 
 int DataTableComponent::showMenu(juce::PopupMenu& menu, juce::Component& target, int ticked)
@@ -111,8 +111,8 @@ std::vector<t_atom> DataTableComponent::menuItems(juce::PopupMenu& menu, int32_t
     int32_t count = int32_t(items.size());
     char* enabled = nullptr;
     ticked = -1;
-    ask(sym::getcellmenu, &count, items.data(), &enabled, &ticked);
-    items.resize(dataview().client_answers(sym::getcellmenu) ? size_t(std::clamp(count, 0, 512)) : 0);
+    ask(to_client::getcellmenu, &count, items.data(), &enabled, &ticked);
+    items.resize(to_client::getcellmenu.is_answered_by(dataview().client) ? size_t(std::clamp(count, 0, 512)) : 0);
     for (size_t i = 0; i < items.size(); ++i) {
         auto text = atoms_text({ &items[i], 1 }, ATOM_TEXT_PLAIN);
         if (text == "-")
@@ -294,7 +294,7 @@ private:
     {
         ReceivedAtoms targets;
         t_object* client = nullptr;
-        dataview().ask(sym::getfonttarget, &targets.argc, &targets.argv, &client);
+        to_client::getfonttarget(dataview().client, &targets.argc, &targets.argv, &client);
         if (targets.argc <= 0 || !targets.argv)
             return;
         object_method(fontpanel_get(), sym::set, targets.argc, targets.argv, client);
@@ -328,7 +328,7 @@ std::unique_ptr<DataTableComponent> make_cell(
     DataViewComponent& owner, std::unique_ptr<DataTableComponent> old, t_jdataview_section* section, t_jcolumn* column, void* id)
 {
     int32_t kind = column->checkbox ? CELL_CHECKBOX : CELL_NONE, flags = 0;
-    owner.dataview()->ask(column->rowcomponentmsg, column->name, id, &kind, &flags);
+    to_client::rowcomponent.named(column->rowcomponentmsg)(owner.dataview()->client, column->name, id, &kind, &flags);
     if (kind == CELL_NONE)
         return nullptr;
     bool was_edited = old && old->isBeingEdited();

@@ -54,9 +54,9 @@ protected:
     t_jdataview& dataview() const { return *m_owner.dataview(); }
     t_jcolumn& column() const { return *dataview().column(m_columnId); }
 
-    template<class... Args> t_word ask(t_symbol* message, Args... args) const
+    template<class Message, class... Args> auto ask(const Message& message, Args... args) const
     {
-        return dataview().ask(message, column().name, m_id, args...);
+        return message(dataview().client, column().name, m_id, args...);
     }
     std::vector<t_atom> value(int32_t most) const;
     std::string text() const;

@@ -106,7 +106,7 @@ private:
     juce::Colour rowColour(t_jdataview_section* section, int row) const;
     void paintCellBackgrounds(juce::Graphics& g, t_jdataview_section* section, int row, juce::Rectangle<int> band);
     void showCellMenu(t_jcolumn* column, void* id, juce::Rectangle<int> cell);
-    void notifyClient(t_symbol* message, Section section, int row, int column);
+    template<class Message> void notifyClient(const Message& message, Section section, int row, int column);
 
     t_jdataview* m_dataview;
     t_object* m_view;

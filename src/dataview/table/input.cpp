@@ -21,11 +21,11 @@ void DataViewComponent::selectRow(t_jdataview_section* section, void* id, juce::
         m_list.selectRowsBasedOnModifierKeys(row, modifiers, false);
 }
 
-void DataViewComponent::notifyClient(t_symbol* message, Section section, int row, int column_id)
+template<class Message> void DataViewComponent::notifyClient(const Message& message, Section section, int row, int column_id)
 {
     auto* column = m_dataview ? m_dataview->column(column_id) : nullptr;
     if (auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row); column && id)
-        m_dataview->ask(message, column->name, id);
+        message(m_dataview->client, column->name, id);
 }
 
 // ---- clues --------------------------------------------------------------------------------------------------------------
@@ -51,7 +51,8 @@ void DataViewComponent::cellMouseMoved(Section s, int row, int column_id)
         return;
     const char *first = "", *second = "";
     char is_name = 0, is_annotation = 0;
-    m_dataview->ask(column->cellcluemsg, column->name, id, &first, &second, &is_name, &is_annotation);
+    to_client::cellclue.named(column->cellcluemsg)(
+        m_dataview->client, column->name, id, &first, &second, &is_name, &is_annotation);
     show_clue(first, second, is_name, is_annotation);
 }
 
@@ -63,7 +64,8 @@ void DataViewComponent::headerMouseMoved(int column_id)
     m_clueCell = { -1, column_id, nullptr, 0 };
     const char *first = "", *second = "";
     char is_name = 0, is_annotation = 0;
-    m_dataview->ask(m_dataview->headercluemsg, column->name, &first, &second, &is_name, &is_annotation);
+    to_client::columnclue.named(m_dataview->headercluemsg)(
+        m_dataview->client, column->name, &first, &second, &is_name, &is_annotation);
     show_clue(first, second, is_name, is_annotation);
 }
 
@@ -84,16 +86,16 @@ void DataViewComponent::cellClicked(Section section, int row, int column_id, con
     if (!column || !id)
         return;
     if (e.mods.isPopupMenu())
-        return notifyClient(sym::contextualclick, section, row, column_id);
+        return notifyClient(to_client::contextualclick, section, row, column_id);
     if (column->cellmenumsg)
         showCellMenu(column, id, m_list.getCellPosition(column_id, m_list.getRow(section, row), true));
     if (component && m_dataview && m_dataview->section_of(id))      // the menu's choice may have removed it
-        notifyClient(sym::selected, section, row, column_id);
+        notifyClient(to_client::selected, section, row, column_id);
 }
 
 void DataViewComponent::cellDoubleClicked(Section section, int row, int column_id, const juce::MouseEvent&)
 {
-    notifyClient(sym::doubleclick, section, row, column_id);
+    notifyClient(to_client::doubleclick, section, row, column_id);
 }
 
 void DataViewComponent::showCellMenu(t_jcolumn* column, void* id, juce::Rectangle<int> cell)
@@ -101,7 +103,7 @@ void DataViewComponent::showCellMenu(t_jcolumn* column, void* id, juce::Rectangl
     int32_t count = 0;
     t_atom* items = nullptr;
     char* ticks = nullptr;
-    m_dataview->ask(column->cellmenumsg, column->name, id, &count, &items, &ticks);
+    to_client::cellmenu.named(column->cellmenumsg)(m_dataview->client, column->name, id, &count, &items, &ticks);
     juce::PopupMenu menu;
     for (int32_t i = 0; items && i < count; ++i) {
         auto text = text_of(atom_string(&items[i]));
@@ -118,7 +120,7 @@ void DataViewComponent::showCellMenu(t_jcolumn* column, void* id, juce::Rectangl
         return;
     isMenuShowing = false;
     if (chosen > 0 && m_dataview && m_dataview->section_of(id))
-        m_dataview->ask(message, name, id, int32_t(chosen));
+        to_client::cellmenuresult.named(message)(m_dataview->client, name, id, int32_t(chosen));
 }
 
 juce::String DataViewComponent::getCellTooltip(Section section, int row, int column_id)
@@ -130,14 +132,14 @@ juce::String DataViewComponent::getCellTooltip(Section section, int row, int col
     auto cell = m_list.getCellPosition(column_id, m_list.getRow(section, row), true).toDouble();
     t_rect rect { cell.getX(), cell.getY(), cell.getWidth(), cell.getHeight() };
     char text[2048] = "";
-    m_dataview->ask(sym::getcelltooltip, column->name, id, &rect, text, int32_t(sizeof text));
+    to_client::getcelltooltip(m_dataview->client, column->name, id, &rect, text, int32_t(sizeof text));
     return text_of(text);
 }
 
 juce::var DataViewComponent::getDragSourceDescription()
 {
     auto ids = m_dataview && m_dataview->dragenabled ? getSelectedRowIds() : std::vector<void*>();
-    auto* item = ids.empty() ? nullptr : reinterpret_cast<t_object*>(m_dataview->ask(sym::getrowobject, ids[0]));
+    auto* item = ids.empty() ? nullptr : to_client::getrowobject(m_dataview->client, ids[0]);
     if (!is_object(item) || (zgetfn(item, sym::candrag) && !object_method(item, sym::candrag)))
         return {};
     auto* drag = jdrag_new();
@@ -149,7 +151,7 @@ juce::var DataViewComponent::getDragSourceDescription()
 void DataViewComponent::itemSelected(Section section, int row)
 {
     if (auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row))
-        m_dataview->ask(sym::selectedrow, id);
+        to_client::selectedrow(m_dataview->client, id);
 }
 
 // ---- keys ---------------------------------------------------------------------------------------------------------------

@@ -90,7 +90,7 @@ public:
             shown = text();
         }
         m_label.setText(text_of(shown.c_str()), juce::dontSendNotification);
-        bool isPaintedByClient = dataview().client_answers(column().custompaintmsg);
+        bool isPaintedByClient = to_client::custompaint.named(column().custompaintmsg).is_answered_by(dataview().client);
         m_label.setColour(juce::Label::textColourId, isPaintedByClient ? juce::Colour() : m_owner.cellColour(&column(), m_id));
         m_label.setFont(m_owner.cellFont(&column(), m_id));
         m_indent = m_owner.cellIndent(&column(), m_id);
@@ -109,7 +109,7 @@ public:
         m_label.showEditor();
         auto* editor = cell ? m_label.getCurrentTextEditor() : nullptr;
         bool isFiltered = editor && m_flags & (LABEL_FILTERED | LABEL_REFUSES);
-        auto* characters = isFiltered ? reinterpret_cast<t_symbol*>(ask(sym::getcellfilterval)) : nullptr;
+        auto* characters = isFiltered ? ask(to_client::getcellfilterval) : nullptr;
         if (characters && m_flags & LABEL_REFUSES)
             editor->setInputFilter(new RefusedCharacters(text_of(characters->name)), true);
         else if (characters)
@@ -140,7 +140,7 @@ public:
         auto colour = m_owner.cellColour(&column(), m_id).withMultipliedAlpha(isEnabled() ? 1.0f : 0.5f);
         if (m_flags & LABEL_ICON) {
             t_jsurface* icon = nullptr;
-            ask(sym::getcellicon, &icon);
+            ask(to_client::getcellicon, &icon);
             if (icon && icon->image.isValid())
                 g.drawImageAt(icon->image, 0, (getHeight() - icon->image.getHeight()) / 2);
         }
@@ -206,7 +206,7 @@ public:
 private:
     bool isEditable() const
     {
-        return !dataview().client_answers(sym::getcelleditable) || int32_t(ask(sym::getcelleditable)) != 0;
+        return !to_client::getcelleditable.is_answered_by(dataview().client) || ask(to_client::getcelleditable);
     }
 
     // The arrow keys and Return belong to the table again.
@@ -264,7 +264,7 @@ private:
     {
         int32_t count = 0;
         t_atom* units = nullptr;
-        ask(sym::getcellunitsyms, &count, &units);
+        ask(to_client::getcellunitsyms, &count, &units);
         if (!units || count <= 0)
             return;
         std::vector<t_atom> items(units, units + count);
@@ -338,7 +338,7 @@ private:
         if (!has_display())
             return;
         char description[2048] = "";
-        ask(sym::getcelldescription, description);
+        ask(to_client::getcelldescription, description);
         ModalEditorWindow window(*this, m_label.getText(), text_of(description), false);
         SafePointer cell(this);
         auto* client = dataview().client;
@@ -357,7 +357,7 @@ private:
         int32_t count = 0;
         uint32_t* types = nullptr;
         char must_free = 0;
-        ask(sym::getcellfiletypes, &count, &types, &must_free);
+        ask(to_client::getcellfiletypes, &count, &types, &must_free);
         char name[name_size] = "", full_name[name_size] = "";
         t_pathid path = 0;
         uint32_t type = 0;

@@ -20,7 +20,7 @@ juce::Colour DataViewComponent::rowColour(t_jdataview_section* section, int row)
     int32_t is_odd = row & 1;
     t_jrgba color = is_odd ? m_dataview->rowcolor2 : m_dataview->rowcolor1;
     if (auto* id = section ? section->rows.id_at(row) : nullptr)
-        m_dataview->ask(sym::getrowcolor, id, is_odd, &color);
+        to_client::getrowcolor(m_dataview->client, id, is_odd, &color);
     return color_of(color);
 }
 
@@ -43,7 +43,7 @@ void DataViewComponent::paintRowBackground(juce::Graphics& g, Section s, int row
         if (m_view && !object_attr_getchar(m_view, sym::active))
             colour = colour.withMultipliedAlpha(0.5f);
         fill_band(g, band, m_dataview->usegradient ? colour.brighter(0.5f) : colour, colour);
-    } else if (m_dataview->client_answers(sym::getcellcolor)) {
+    } else if (to_client::getcellcolor.is_answered_by(m_dataview->client)) {
         paintCellBackgrounds(g, section, row, band);
     } else if (m_dataview->usegradient) {
         fill_band(g, band, color_of(m_dataview->rowcolor1), color_of(m_dataview->rowcolor2));
@@ -69,7 +69,7 @@ void DataViewComponent::paintCellBackgrounds(juce::Graphics& g, t_jdataview_sect
         if (!column || !id)
             continue;
         t_jrgba color {};
-        m_dataview->ask(sym::getcellcolor, column->name, id, int32_t(row & 1), &color);
+        to_client::getcellcolor(m_dataview->client, column->name, id, int32_t(row & 1), &color);
         g.setColour(color_of(color));
         g.fillRect(header.getColumnPosition(i).withY(band.getY()).withHeight(band.getHeight()));
     }
@@ -78,20 +78,20 @@ void DataViewComponent::paintCellBackgrounds(juce::Graphics& g, t_jdataview_sect
 juce::Colour DataViewComponent::cellColour(t_jcolumn* column, void* id) const
 {
     t_jrgba color { 0, 0, 0, 1 };
-    m_dataview->ask(column->cellcolormsg, column->name, id, &color);
+    to_client::textcolor.named(column->cellcolormsg)(m_dataview->client, column->name, id, &color);
     return color_of(color);
 }
 
 juce::Font DataViewComponent::cellFont(t_jcolumn* column, void* id) const
 {
     int32_t style = 0, justification = 0;
-    m_dataview->ask(column->celltextstylemsg, column->name, id, &style, &justification);
+    to_client::textstyle.named(column->celltextstylemsg)(m_dataview->client, column->name, id, &style, &justification);
     return style ? m_font.withStyle(style) : m_font;
 }
 
 int DataViewComponent::cellIndent(t_jcolumn* column, void* id) const
 {
-    int32_t level = column->indentspacing != 0 ? int32_t(m_dataview->ask(sym::getcellindentlevel, column->name, id)) : 0;
+    int32_t level = column->indentspacing != 0 ? to_client::getcellindentlevel(m_dataview->client, column->name, id) : 0;
     return int(level * column->indentspacing);
 }
 
@@ -102,11 +102,11 @@ void DataViewComponent::paintCell(
     auto* id = static_cast<t_jdataview_section*>(section)->rows.id_at(row);
     if (!column || !id)
         return;
-    if (m_dataview->client_answers(column->custompaintmsg)) {
+    if (to_client::custompaint.named(column->custompaintmsg).is_answered_by(m_dataview->client)) {
         paintByClient(g, column, id, width, height, isSelected);
     } else {
         char text[cell_text_size] = "";
-        m_dataview->ask(sym::getcelltext, column->name, id, text, int32_t(sizeof text));
+        to_client::getcelltext(m_dataview->client, column->name, id, text, int32_t(sizeof text));
         if (*text) {
             int indent = cellIndent(column, id);
             g.setColour(cellColour(column, id));
@@ -145,11 +145,12 @@ void DataViewComponent::paintEmptyArea(juce::Graphics& g, juce::Rectangle<int> a
 // The client draws in the view's context, whose origin is the cell's.
 bool DataViewComponent::paintByClient(juce::Graphics& g, t_jcolumn* column, void* id, int width, int height, bool isSelected)
 {
-    if (!m_view || !m_dataview->client_answers(column->custompaintmsg))
+    if (!m_view || !to_client::custompaint.named(column->custompaintmsg).is_answered_by(m_dataview->client))
         return false;
     auto* view = static_cast<t_patcherview*>(m_view);
     double zoom = view->zoom();
     PaintContext context(view, g, juce::AffineTransform::scale(float(zoom)), width, height);
-    m_dataview->ask(column->custompaintmsg, m_view, column->name, id, width / zoom, height / zoom, int32_t(isSelected));
+    to_client::custompaint.named(column->custompaintmsg)(
+        m_dataview->client, m_view, column->name, id, width / zoom, height / zoom, int32_t(isSelected));
     return true;
 }

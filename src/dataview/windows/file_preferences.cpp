@@ -153,7 +153,7 @@ void PathViewer::set_up()
 {
     TableClass<PathViewer>("pathviewer")
         .raw<&PathViewer::get_cell>("getcellcomponent")
-        .raw<&PathViewer::get_file_types>("getcellfiletypes")
+        .on<&PathViewer::get_file_types>(to_client::getcellfiletypes)
         .raw<&PathViewer::set_value>("setcellvalue");
 }
 

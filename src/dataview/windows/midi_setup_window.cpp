@@ -92,7 +92,7 @@ void DeviceViewer::set_up()
         .about({ .default_value = ".933 1. 1. 1.", .marks = "paint" });
     c.attribute<&DeviceViewer::frgba2, jgraphics_attr_setrgba>("frgba2").about(
         { .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
-    c.raw<&DeviceViewer::getrowcolor>("getrowcolor")
+    c.on<&DeviceViewer::getrowcolor>(to_client::getrowcolor)
         .raw<&DeviceViewer::port_deleted>("inportdeleted")
         .raw<&DeviceViewer::port_deleted>("outportdeleted");
     for (auto* name : { "enable_rowcomponent", "abbrev_rowcomponent", "offset_rowcomponent" })

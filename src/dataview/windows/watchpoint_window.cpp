@@ -165,7 +165,7 @@ private:
     void redraw_rows() { jdataview_redrawrow(dataview(), nullptr); }
 
     t_object* getrowobject(TapDisplay* row) { return row; }
-    void columnclue(t_symbol* column, const char** group, const char** id, char* is_name)
+    void columnclue(t_symbol* column, const char** group, const char** id, char* is_name, char*)
     {
         *group = "tapwindow";
         *id = column->name;
@@ -190,11 +190,11 @@ void TapViewer::set_up()
         { .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
     c.raw<&TapViewer::add_row>("addwiretap")
         .raw<&TapViewer::redraw_rows>("redrawrows")
-        .raw<&TapViewer::getrowobject>("getrowobject")
-        .raw<&TapViewer::columnclue>("columnclue")
-        .raw<&TapViewer::cell_kind>("menu_rowcomponent")
-        .raw<&TapViewer::set_value>("menu_setvalue")
-        .raw<&TapViewer::paint_number>("number_paint");
+        .on<&TapViewer::getrowobject>(to_client::getrowobject)
+        .on<&TapViewer::columnclue>(to_client::columnclue, "columnclue")
+        .on<&TapViewer::cell_kind>(to_client::rowcomponent, "menu_rowcomponent")
+        .on<&TapViewer::set_value>(to_client::setvalue, "menu_setvalue")
+        .on<&TapViewer::paint_number>(to_client::custompaint, "number_paint");
 }
 
 void TapViewer::fill(t_jdataview* table)

@@ -107,10 +107,10 @@ public:
         this->template raw<&T::show_in>("newpatcherview");
         this->template raw<&T::hide_in>("freepatcherview");
         this->template raw<jdataview_containersizechange>("containersizechange");
-        this->template raw<&T::get_text>("getcelltext");
+        this->template on<&T::get_text>(to_client::getcelltext);
         if constexpr (requires { &T::value; })
-            this->template raw<&T::get_value>("getcellvalue");
+            this->template on<&T::get_value>(to_client::getcellvalue);
         if constexpr (requires { &T::menu; })
-            this->template raw<&T::get_menu>("getcellmenu");
+            this->template on<&T::get_menu>(to_client::getcellmenu);
     }
 };

@@ -26,6 +26,7 @@
 #include "graphics/drawing/display.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
+#include "system/events/later.h"
 #include "ui/windows/window_change.h"
 
 namespace {
@@ -120,25 +121,18 @@ t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
 // ---- opening --------------------------------------------------------------------------------------------------------
 
 // Called before the project is read, so that its patchers open in front of the window.
-static void show_window_later(t_project* x)
+static void show_first_window(t_project* x)
 {
-    auto show = [](void* project, t_symbol*, int32_t, t_atom*) {
-        if (auto* x = static_cast<t_project*>(project); !x->hideprojectwindow && has_display())
-            project_showwindow(x);
-    };
-    defer_low(x, show, nullptr, 0, nullptr);
+    if (!x->hideprojectwindow && has_display())
+        project_showwindow(x);
 }
 
 // Called after the patchers have been asked to open. A project of which nothing could be seen would stay for good.
-static void end_opening_later(t_project* x)
+static void end_opening(t_project* x)
 {
-    auto end = [](void* project, t_symbol*, int32_t, t_atom*) {
-        auto* x = static_cast<t_project*>(project);
-        if (!x->window && x->open_patchers == 0 && has_display())
-            project_showwindow(x);
-        project_freewhenunused(x);
-    };
-    defer_low(x, end, nullptr, 0, nullptr);
+    if (!x->window && x->open_patchers == 0 && has_display())
+        project_showwindow(x);
+    project_freewhenunused(x);
 }
 
 static bool has_new_document(t_project* x)
@@ -180,23 +174,21 @@ t_project* project_open(const char* file_name, t_pathid path)
     if (!x)
         return nullptr;
     open_projects.push_back(x);
-    show_window_later(x);
+    later<show_first_window>(x);
     read_project(x);
-    end_opening_later(x);
+    later<end_opening>(x);
     return x;
 }
 
-void project_freewhenunused(t_project* x)
+static void free_unused(t_project* x)
 {
-    auto free_unused = [](void* project, t_symbol*, int32_t, t_atom*) {
-        auto* x = static_cast<t_project*>(project);
-        if (x->window || x->open_patchers != 0)
-            return;
-        WindowChange change;      // its inspector or its search paths may be the last window
-        object_free(x);
-    };
-    defer_low(x, free_unused, nullptr, 0, nullptr);
+    if (x->window || x->open_patchers != 0)
+        return;
+    WindowChange change;      // its inspector or its search paths may be the last window
+    object_free(x);
 }
+
+void project_freewhenunused(t_project* x) { later<free_unused>(x); }
 
 void t_project::notify(t_symbol*, t_symbol* message, t_object* sender, void* data)
 {

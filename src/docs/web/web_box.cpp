@@ -20,6 +20,7 @@
 #include "docs/web/web_component.h"
 #include "files/paths/names.h"
 #include "objects/common/assistance.h"
+#include "patcher/box/to_box.h"
 
 // Calls a method, with the symbol if it takes one: at once on the main thread, and from any other in its turn.
 template<auto Method> static void call_on_main_thread(t_jweb* x, t_symbol* argument)
@@ -263,8 +264,8 @@ void t_jweb::set_up()
         .on<deferred_with_first_symbol<&t_jweb::write_history>>("writehistory")
         .raw<&t_jweb::can_step<WebHistory::BACK>>("canback")
         .raw<&t_jweb::can_step<WebHistory::FORWARD>>("canforward")
-        .raw<method_true>("candropfiles")
-        .raw<&t_jweb::take_files>("dropfiles")
+        .on<method_true>(to_box::candropfiles)
+        .on<&t_jweb::take_files>(to_box::dropfiles)
         .raw<&t_jweb::accept_drag>("acceptsdrag_locked")
         .raw<&t_jweb::accept_drag>("acceptsdrag_unlocked")
         .raw<&t_jweb::take_drag>("drag_drag")

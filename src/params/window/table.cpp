@@ -62,12 +62,12 @@ private:
     t_object* row_object(P* p) { return p; }
     void select_row(P* p) { reveal(p, false); }
     void begin_sort(t_symbol*, t_jdataview_sort* sort) { sorts_ascending = sort->direction != 0; }
-    void get_column_clue(t_symbol* column, const char** category, const char** key, char* is_name);
-    void get_cell_clue(t_symbol* column, P*, const char** category, const char** key, char* is_name)
+    void get_column_clue(t_symbol* column, const char** category, const char** key, char* is_name, char*);
+    void get_cell_clue(t_symbol* column, P*, const char** category, const char** key, char* is_name, char* is_annotation)
     {
-        get_column_clue(column, category, key, is_name);
+        get_column_clue(column, category, key, is_name, is_annotation);
     }
-    void paint_tool(void* view, t_symbol*, P* p, double width, double height);
+    void paint_tool(t_object* view, t_symbol*, P* p, double width, double height, int32_t);
     void use_tool(t_symbol*, P* p, int32_t count, t_atom* atoms);
     void set_value(t_symbol* column, P* p, int32_t count, t_atom* atoms) { set_cell(p, column, { atoms, size_t(count) }); }
 
@@ -183,14 +183,14 @@ void ParameterTable::get_component(t_symbol* column, P* p, int32_t* kind, int32_
         *flags |= LABEL_SYMBOL;
 }
 
-void ParameterTable::get_column_clue(t_symbol* column, const char** category, const char** key, char* is_name)
+void ParameterTable::get_column_clue(t_symbol* column, const char** category, const char** key, char* is_name, char*)
 {
     *category = "paramswindow";
     *key = column->name;
     *is_name = 1;
 }
 
-void ParameterTable::paint_tool(void* view, t_symbol*, P* p, double, double height)
+void ParameterTable::paint_tool(t_object* view, t_symbol*, P* p, double, double height, int32_t)
 {
     constexpr double diameter = 13;
     constexpr t_jrgba live { 61 / 255.0, 164 / 255.0, 181 / 255.0, 1 }, grey { 0.5, 0.5, 0.5, 1 };
@@ -226,16 +226,16 @@ void ParameterTable::set_up()
     c.attribute<&T::brgba, jgraphics_attr_setrgba>("brgba").about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
     c.attribute<&T::frgba, jgraphics_attr_setrgba>("frgba").about({ .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
     c.raw<&T::notify>("notify")
-        .raw<&T::is_editable>("getcelleditable")
+        .on<&T::is_editable>(to_client::getcelleditable)
         .raw<&T::get_text_color>("getcelltextcolor")
-        .raw<&T::row_object>("getrowobject")
-        .raw<&T::select_row>("selectedrow")
+        .on<&T::row_object>(to_client::getrowobject)
+        .on<&T::select_row>(to_client::selectedrow)
         .raw<order_sort>("order_sort")
-        .raw<&T::begin_sort>("sortdata")
-        .raw<&T::get_column_clue>("columnclue")
-        .raw<&T::get_cell_clue>("cellclue")
-        .raw<&T::paint_tool>("tool_paint")
-        .raw<&T::use_tool>("tool_setvalue");
+        .on<&T::begin_sort>(to_client::sortdata)
+        .on<&T::get_column_clue>(to_client::columnclue, "columnclue")
+        .on<&T::get_cell_clue>(to_client::cellclue, "cellclue")
+        .on<&T::paint_tool>(to_client::custompaint, "tool_paint")
+        .on<&T::use_tool>(to_client::setvalue, "tool_setvalue");
     for (auto& column : parameter_columns()) {
         c.raw<&T::get_component>(message_of(column, "_rowcomponent")->name);
         if (column.value != CellValue::NONE)

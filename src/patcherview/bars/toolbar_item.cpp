@@ -7,6 +7,7 @@
 
 #include "app/menus/menu_dispatch.h"
 #include "app/services/clues.h"
+#include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
@@ -226,7 +227,7 @@ void PatcherToolbarItemComponent::choose(juce::Point<int> menu_position)
     SafePointer<Component> self(this);
     auto* item = m_item;
     auto* view = m_view->current_tab();
-    auto* window = reinterpret_cast<t_object*>(object_method(view, sym::getwind));
+    auto* window = to_shown::getwind(view);
     if (m_toggles)
         m_caption.reset();
     if (is_object(item) && owner_of(window) != view)

@@ -7,6 +7,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "patcher/box/to_box.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/box_clue.h"
 #include "patcherview/components/box_component.h"
@@ -281,7 +282,7 @@ juce::String BoxComponent::getTooltip()
 // ---- files that are dropped -----------------------------------------------------------------------------------------
 
 // A box that doesn't ask for files by itself is offered them as a drag of our own.
-static bool takes_files_as_drag(t_jbox* b) { return !listener_for(b, sym::candropfiles); }
+static bool takes_files_as_drag(t_jbox* b) { return !to_box::candropfiles.is_answered_by(b); }
 
 bool BoxComponent::isInterestedInFileDrag(const juce::StringArray& files)
 {
@@ -291,8 +292,7 @@ bool BoxComponent::isInterestedInFileDrag(const juce::StringArray& files)
     if (takes_files_as_drag(m_box))
         return isInterestedInDragSource(FileDrag(files).at({}));
     auto atoms = atoms_from_files(files);
-    return object_method(listener_for(m_box, sym::candropfiles), sym::candropfiles, m_view, int32_t(atoms.size()), atoms.data())
-        != 0;
+    return to_box::candropfiles(m_box, m_view, int32_t(atoms.size()), atoms.data());
 }
 
 void BoxComponent::showFileDrag(bool is_over, t_symbol* message)
@@ -330,8 +330,8 @@ void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
     if (takes_files_as_drag(m_box)) {
         if (FileDrag drag(files); isInterestedInDragSource(drag.at({ x, y })) && self)
             itemDropped(drag.at({ x, y }));
-    } else if (auto* receiver = listener_for(m_box, sym::dropfiles)) {
-        object_method(receiver, sym::dropfiles, m_view, t_pt { double(x), double(y) }, int32_t(atoms.size()), atoms.data());
+    } else {
+        to_box::dropfiles(m_box, m_view, t_pt { double(x), double(y) }, int32_t(atoms.size()), atoms.data());
     }
     if (self)
         fileDragExit(files);

@@ -4,6 +4,7 @@
 #include <kiv/box.h>
 
 #include "patcherview/dragging/drag_recipient.h"
+#include "patcherview/view/to_view.h"
 
 class PatcherComponent;
 struct t_patcherview;
@@ -26,10 +27,10 @@ private:
     t_object* getDragTarget() override;
     t_object* getDragView() override;
     t_pt getDropPlace(juce::Point<int> pixel) override;
-    bool sendFiles(t_symbol* selector, const juce::StringArray& files, juce::Point<int> pixel);
+    bool sendFiles(const to_view::AboutFiles& message, const juce::StringArray& files, juce::Point<int> pixel);
 
     PatcherComponent& m_target_canvas;
 };
 
-// The view hands each of its messages about files (x, y, count, atoms) to its owner, as (view, x, y, count, atoms).
+// The view hands each of its messages about files to its owner.
 void add_file_drag_messages(kiv::Class<t_patcherview>& c);

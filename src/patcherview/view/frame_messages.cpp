@@ -9,6 +9,7 @@
 
 #include "app/menus/command_table.h"
 #include "app/menus/menu_dispatch.h"
+#include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
@@ -143,7 +144,7 @@ void prepare_toolbar_menu(View* v, t_jtoolbaritem* item)
 void pop_up_menu(View* v, t_jmenu* menu, int32_t x, int32_t y)
 {
     if (is_object(menu))
-        jmenu_popupandprocess(menu, reinterpret_cast<t_object*>(object_method(v, sym::getwind)), x, y);
+        jmenu_popupandprocess(menu, to_shown::getwind(v), x, y);
 }
 
 void show_tab_menu(View* v, t_symbol*, double x, double y) { patcherview_showtabactionmenu(v->current_tab(), x, y); }

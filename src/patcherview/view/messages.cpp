@@ -6,6 +6,7 @@
 
 #include <array>
 
+#include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -92,7 +93,7 @@ int32_t set_contained(View* v, t_object* b, juce::Component* c)
 }
 int32_t reply_holder(View* v, t_object** holder) { return reply_with(holder, v->window); }
 t_object* itself(View* v) { return v; }
-t_object* wind(View* v) { return v->window ? reinterpret_cast<t_object*>(object_method(v->window, sym::getwind)) : v; }
+t_object* wind(View* v) { return v->window ? to_shown::getwind(v->window) : v; }
 t_word system_window(View* v) { return v->window ? object_method(v->window, sym::getsyswind) : 0; }
 
 // A view within a box or a holder has the native window of what is around it.
@@ -218,7 +219,7 @@ void t_patcherview::set_up()
         .raw<closes_despite_references>("refcountoverride")
         .raw<reply_holder>("getholder")
         .raw<itself>("getassoc")
-        .raw<wind>("getwind")
+        .on<wind>(to_shown::getwind)
         .raw<&View::record_window_in_peer>("seteventcontextparam")
         .raw<system_window>("getsyswind")
         .raw<native_window>("nativewindow")

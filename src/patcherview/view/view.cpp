@@ -29,6 +29,7 @@
 #include "patcherview/view/frame_messages.h"
 #include "patcherview/view/mouse_listener.h"
 #include "patcherview/view/search.h"
+#include "patcherview/view/to_view.h"
 #include "patcherview/view/typing_messages.h"
 #include "system/events/event_context.h"
 #include "ui/windows/window_change.h"
@@ -271,8 +272,7 @@ void t_patcherview::invis()
         if (object_attr_getdouble_array(this, sym::rect, 4, r) == 4)
             object_attr_setdouble_array(patcher, sym::defrect, 4, r);
     }
-    if (owner && zgetfn(owner, sym::patcherview_invis))
-        object_method(owner, sym::patcherview_invis, this);
+    to_view_owner::patcherview_invis(owner, this);
     // A host hides its devices without closing them, and the lens only looks away.
     if (!is_recreating_window && !object_classname_compare(window, sym::ostrinwind)
         && !object_classname_compare(owner, sym::magnifier))

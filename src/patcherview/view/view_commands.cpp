@@ -10,6 +10,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -177,8 +178,7 @@ t_word take_help_key(View* v)
 void get_type_list(View* v, int32_t* count, uint32_t** types)
 {
     *count = 0;
-    if (auto* owner = owner_with(v, sym::gettypelist))
-        object_method(owner, sym::gettypelist, count, types);
+    to_shown::gettypelist(v->owner, count, types);
     if (*count > 0)
         return;
     *types = static_cast<uint32_t*>(sysmem_newptr(sizeof **types));
@@ -189,8 +189,7 @@ void get_type_list(View* v, int32_t* count, uint32_t** types)
 void get_default_type(View* v, uint32_t* type)
 {
     *type = 0;
-    if (auto* owner = owner_with(v, sym::getdeftype))
-        object_method(owner, sym::getdeftype, type);
+    to_shown::getdeftype(v->owner, type);
     if (*type == 0)
         *type = jpatcher_get_filetypecode(v->patcher);
 }
@@ -198,8 +197,7 @@ void get_default_type(View* v, uint32_t* type)
 void get_default_extension(View* v, char* extension)
 {
     *extension = 0;
-    if (auto* owner = owner_with(v, sym::getdefext))
-        object_method(owner, sym::getdefext, extension);
+    to_shown::getdefext(v->owner, extension);
     if (*extension)
         return;
     t_symbol* suffix = nullptr;
@@ -214,15 +212,14 @@ void get_default_extension(View* v, char* extension)
 
 int32_t save_in_own_form(View* v, int32_t* is_saved)
 {
-    auto* owner = owner_with(v, sym::rawsave);
-    return owner ? int32_t(object_method(owner, sym::rawsave, is_saved)) : -1;
+    return to_shown::rawsave.is_answered_by(v->owner) ? to_shown::rawsave(v->owner, is_saved) : -1;
 }
 
 // Documents are not written: the window stays open and the patcher has something to save.
-int32_t save_to(View* v, const char* name, int32_t path, int32_t is_save_path)
+int32_t save_to(View* v, const char* name, t_pathid path, int32_t is_save_path)
 {
-    if (auto* owner = owner_with(v, sym::saveto))
-        return int32_t(object_method(owner, sym::saveto, name, path, is_save_path));
+    if (to_shown::saveto.is_answered_by(v->owner))
+        return to_shown::saveto(v->owner, name, path, is_save_path);
     error("patcher: this version writes no documents");
     return -1;
 }
@@ -239,9 +236,9 @@ void add_view_commands(kiv::Class<View>& c)
         .raw<run_named_command>("command")
         .raw<take_help_key>("helpkey")
         .raw<update_command>("updatecommand")
-        .raw<get_type_list>("gettypelist")
-        .raw<get_default_type>("getdeftype")
-        .raw<get_default_extension>("getdefext")
-        .raw<save_in_own_form>("rawsave")
-        .raw<save_to>("saveto");
+        .on<get_type_list>(to_shown::gettypelist)
+        .on<get_default_type>(to_shown::getdeftype)
+        .on<get_default_extension>(to_shown::getdefext)
+        .on<save_in_own_form>(to_shown::rawsave)
+        .on<save_to>(to_shown::saveto);
 }

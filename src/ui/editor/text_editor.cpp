@@ -9,6 +9,7 @@
 #include <kiv/preferences.h>
 #include <kiv/texteditor.h>
 
+#include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
@@ -428,9 +429,9 @@ void t_jed::set_up()
         .attribute<&t_jed::full_name>("filepath")
         .raw<&t_jed::notify>("notify")
         .raw<&t_jed::set_file>("filename")
-        .raw<&t_jed::get_types>("gettypelist")
-        .raw<&t_jed::get_default_extension>("getdefext")
-        .raw<&t_jed::get_default_type>("getdeftype")
+        .on<&t_jed::get_types>(to_shown::gettypelist)
+        .on<&t_jed::get_default_extension>(to_shown::getdefext)
+        .on<&t_jed::get_default_type>(to_shown::getdeftype)
         .raw<&t_jed::get_wind>("getwind")
         .raw<&t_jed::get_component>("getcomponent")
         .raw<&t_jed::get_path>("getpath")
@@ -443,7 +444,7 @@ void t_jed::set_up()
         .raw<&t_jed::ok_close>("okclose")
         .raw<&t_jed::close>("close")
         .raw<&t_jed::close_window>("wclose")
-        .raw<&t_jed::saveto>("saveto")
+        .on<&t_jed::saveto>(to_shown::saveto)
         .raw<&t_jed::update_command>("updatecommand")
         .raw<&t_jed::take_font_of_panel>("fontinfochanged")
         .raw<&t_jed::repaint_status>("errorstatuschanged")

@@ -10,6 +10,7 @@
 
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/waiting.h"
+#include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
@@ -245,12 +246,9 @@ int32_t close_all_windows(void*)
 int32_t t_jwind::save()
 {
     EventContext context(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);      // keeps this readable when it is freed
-    if (zgetfn(owner, sym::rawsave)) {
-        int32_t is_saved = 0;
-        t_word answer = object_method(owner, sym::rawsave, &is_saved);
-        if (is_saved)
-            return int32_t(answer);
-    }
+    int32_t is_saved = 0;
+    if (int32_t answer = to_shown::rawsave(owner, &is_saved); is_saved)
+        return answer;
     const char* target = text_of_owner(owner, { sym::filepath });
     bool is_save_path = !*target;
     if (is_save_path)
@@ -259,8 +257,7 @@ int32_t t_jwind::save()
     t_pathid path = 0;
     bool has_folder = path_frompathname(target, &path, name) == 0, has_place = *target && has_folder && *name;
     if (has_place)
-        if (auto answer = int32_t(object_method(owner, sym::saveto, name, path, is_save_path));
-            answer == 0 || answer == saving_cancelled)
+        if (int32_t answer = to_shown::saveto(owner, name, path, is_save_path); answer == 0 || answer == saving_cancelled)
             return answer;
     if (*target && !has_place)
         tell_saving_failed(target, has_folder ? EISDIR : ENOENT);
@@ -282,9 +279,9 @@ int32_t t_jwind::save_as()
     int32_t count = 0;
     uint32_t* types = nullptr;
     char extension[64] = "";
-    object_method(owner, sym::getdeftype, &type);
-    object_method(owner, sym::gettypelist, &count, &types);
-    object_method(owner, sym::getdefext, extension);
+    to_shown::getdeftype(owner, &type);
+    to_shown::gettypelist(owner, &count, &types);
+    to_shown::getdefext(owner, extension);
 
     char name[name_size] = "";
     t_pathid path = 0;
@@ -302,7 +299,7 @@ int32_t t_jwind::save_as()
     dialog_setkey(kiv::file_type("msav"));
     int32_t answer = -1;
     if (saveasdialog_extended(name, &path, &type, types, count) == 0 && is_object(owner))
-        answer = int32_t(object_method(owner, sym::saveto, name, path, 0));
+        answer = to_shown::saveto(owner, name, path, 0);
     sysmem_freeptr(types);
     return answer;
 }

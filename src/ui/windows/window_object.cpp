@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "app/kiv/kiv_menus.h"
+#include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
@@ -334,7 +335,7 @@ void t_jwind::set_up()
         .raw<&t_jwind::can_close>("canclose")
         .raw<&t_jwind::command_target>("getassoc")
         .raw<&t_jwind::window_owner>("getowner")
-        .raw<&t_jwind::self>("getwind")
+        .on<&t_jwind::self>(to_shown::getwind)
         .raw<&t_jwind::native_handle>("getsyswind")
         .raw<&t_jwind::component_peer>("getcomponentpeer")
         .raw<method_true>("focusonvis")
