@@ -32,6 +32,7 @@ struct FileHooks {
     Asker (*asker_of)(t_object* x) = [](t_object*) { return Asker {}; };
     bool (*locate_in_project)(const Asker& asker, std::string_view name, Types types,
         FoundFile& found) = [](const Asker&, std::string_view, Types, FoundFile&) { return false; };
+    bool (*is_in_project)(t_object* project, t_pathid folder) = [](t_object*, t_pathid) { return false; };
 
     void (*packages_changed)() = [] {};
     void (*search_path_changed)() = [] {};      // a folder was added or removed

@@ -16,6 +16,8 @@
 #include "files/paths/names.h"
 #include "files/paths/places.h"
 #include "files/search/search_path.h"
+#include "patcher/model/patcher.h"
+#include "patcher/model/project_link.h"
 #include "support/project_files.h"
 #include "support/support.h"
 #include "system/events/event_context.h"
@@ -74,8 +76,17 @@ protected:
         return condition();
     }
 
-    // The file that a patcher of the project would get, from the tree's folder on; empty when there is none.
-    std::string found(t_project* x, const std::string& wanted, Types types = {})
+    // A patcher of the project whose file lies in this folder of the tree.
+    t_jpatcher* patcher_in(t_project* x, const std::string& folder)
+    {
+        auto* p = t_jpatcher::create({});
+        jpatcher_setproject(p, x);
+        p->vol = tree.path(folder);
+        return p;
+    }
+
+    // The file that a project, or a patcher, gets for a name, from the tree's folder on; empty when there is none.
+    std::string found(void* x, const std::string& wanted, Types types = {})
     {
         EventContext context(EVENTCONTEXT_UNKNOWN, x);
         char name[name_size];

@@ -20,6 +20,7 @@
 #include "docs/projects/document_values.h"
 #include "docs/projects/opening.h"
 #include "files/hooks.h"
+#include "files/search/asking.h"
 #include "patcher/model/patcher.h"
 
 namespace {
@@ -124,6 +125,23 @@ TEST_F(Project, LooksAmongItsItemsThenInItsFoldersThenEverywhere)
         tree.path("shared"));
     std::filesystem::remove(in_tree("far/pinned.txt"));
     EXPECT_EQ(found(x, "pinned.txt"), "Song/pinned.txt");
+}
+
+TEST_F(Project, AnswersForItsOwnFolderAndOtherPatchersBringTheirFiles)
+{
+    for (auto* file : { "Song/data/kit.txt", "Song/patchers/kit.txt", "library/kit.txt" })
+        tree.write(file, "x");
+    auto* x = open(contents_of({}));
+    auto expect_files = [&](const char* folder, const char* known, const char* made) {
+        auto* p = patcher_in(x, folder);
+        EXPECT_EQ(found(p, "kit.txt"), known + std::string("/kit.txt"));
+        EventContext context(EVENTCONTEXT_UNKNOWN, p);
+        EXPECT_EQ(folder_for("kit.txt"), tree.path(known)) << "What is written must be read again";
+        EXPECT_EQ(folder_for("new.txt"), tree.path(made));
+        object_free(p);
+    };
+    expect_files("Song/patchers", "Song/data", "Song/patchers");
+    expect_files("library", "library", "library");
 }
 
 TEST_F(Project, AnswersOtherThreadsWhileItChanges)

@@ -110,9 +110,15 @@ protected:
             if (file.empty() || !files.emplace(name, tree.read(file)).second)
                 continue;
             bool is_own_patcher = name.ends_with(".kivpat") && !file.starts_with("shared/") && file.find("/Inner/") == file.npos;
+            if (!is_own_patcher)
+                continue;
+            auto* patcher = patcher_in(x, file.substr(0, file.rfind('/')));
             for (auto& other : names)
-                if (is_own_patcher && files[name].find("read " + other) != std::string::npos)
+                if (files[name].find("read " + other) != std::string::npos) {
                     left.push_back(other);
+                    EXPECT_EQ(found(patcher, other), found(x, other)) << "for " << file;
+                }
+            object_free(patcher);
         }
         return files;
     }

@@ -182,6 +182,12 @@ bool locate_in_project(const Asker& asker, std::string_view name, Types types, F
     return file.has_value();
 }
 
+bool is_in_project(t_object* project, t_pathid folder)
+{
+    auto path = static_cast<t_project*>(project)->path;
+    return path < 0 && is_in_folder(full_name_in(path, ""), full_name_in(folder, ""));
+}
+
 // The user has opened the project, and would otherwise wait for its patchers in vain.
 void warn_if_nothing_opens(t_project* x)
 {
@@ -212,6 +218,7 @@ void project_initclass()
 
     file_hooks.asker_of = asker_of;
     file_hooks.locate_in_project = locate_in_project;
+    file_hooks.is_in_project = is_in_project;
     patcher_hooks.context_project = []() -> t_object* { return project_getcontextproject(); };
     loader_hooks.open_project = [](const char* name, t_pathid path) { warn_if_nothing_opens(project_open(name, path)); };
     loader_hooks.open_project_archive = [](const char* name, t_pathid path) {

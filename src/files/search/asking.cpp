@@ -4,9 +4,11 @@
 #include <iterator>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <utility>
 
 #include "core/messages/working_for.h"
+#include "files/paths/names.h"
 
 Asker asker_now()
 {
@@ -17,14 +19,32 @@ Asker asker_now()
     return asker;
 }
 
+// A project answers for all that lies in its folder, since it may move files there. Before it comes only what patchers from elsewhere
+// have beside them.
+static std::span<const t_pathid> folders_before_project(const Asker& asker)
+{
+    auto is_projects = [&](t_pathid folder) { return asker.project && file_hooks.is_in_project(asker.project, folder); };
+    return { asker.folders.begin(), std::ranges::find_if(asker.folders, is_projects) };
+}
+
+static t_pathid folder_in_project(const Asker& asker, std::string_view name)
+{
+    FoundFile found;
+    bool is_there = asker.project && file_hooks.locate_in_project(asker, name, {}, found)
+        && file_hooks.is_in_project(asker.project, found.path) && name_key(found.name) == name_key(name);
+    return is_there ? found.path : t_pathid(0);
+}
+
 t_pathid folder_for(std::string_view name)
 {
-    auto folders = asker_now().folders;
-    auto has_file = [=](t_pathid folder) { return !name.empty() && !existing_name_in(folder, name).empty(); };
-    auto found = folders.size() > 1 ? std::ranges::find_if(folders, has_file) : folders.end();
-    if (found != folders.end())
+    auto asker = asker_now();
+    auto folders = folders_before_project(asker);
+    auto has_file = [=](t_pathid folder) { return !existing_name_in(folder, name).empty(); };
+    if (auto found = std::ranges::find_if(folders, has_file); !name.empty() && found != folders.end())
         return *found;
-    return folders.empty() ? path_getdefault() : folders.back();
+    if (t_pathid folder = name.empty() ? t_pathid(0) : folder_in_project(asker, name); folder != 0)
+        return folder;
+    return asker.folders.empty() ? path_getdefault() : asker.folders.back();
 }
 
 std::string name_beside(const Asker& asker, std::string_view full_name)
@@ -64,7 +84,7 @@ static std::shared_ptr<FileIndex> index_of(t_pathid folder)
 bool find_beside(const Asker& asker, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
     return std::ranges::any_of(
-        asker.folders, [&](t_pathid folder) { return index_of(folder)->find(name, types, found, renewals); });
+        folders_before_project(asker), [&](t_pathid folder) { return index_of(folder)->find(name, types, found, renewals); });
 }
 
 std::vector<std::string> base_names_beside(const Asker& asker, Types types)
