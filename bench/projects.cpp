@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "docs/project_files/organizing.h"
+#include "docs/projects/organizing.h"
 #include "files/paths/names.h"
 #include "files/search/search_path.h"
 #include "support/project_files.h"
@@ -30,7 +30,7 @@ void open_items(benchmark::State& state)
     object_free(open_project(tree, R"("autoorganize": 1, )" + contents_of(names)));
     for (auto _ : state) {
         auto* x = project_open("Song.kivproj", tree.path("Song"));
-        if (x->items.all().size() != 2 * names.size())
+        if (x->items().all().size() != 2 * names.size())
             state.SkipWithError("items are missing");
         object_free(x);
     }
@@ -78,7 +78,7 @@ void take_arrivals(benchmark::State& state)
         for (auto& name : names)
             tree.write("Song/" + name, "x");
         state.ResumeTiming();
-        project_filechanged(x, "");
+        x->file_changed("");
         state.PauseTiming();
         object_free(x);
         if (std::filesystem::remove_all(tree.name + "/Song/media") != names.size() + 1)

@@ -6,9 +6,8 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
-#include "docs/projects/document.h"
-#include "docs/projects/document_values.h"
-#include "docs/projects/items.h"
+#include "docs/project_files/document_values.h"
+#include "docs/projects/project.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
@@ -49,11 +48,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     dictionary_deserializeblob(document.get(), 0, document_text);
     keep_searches_flat(document.get());
     auto* x = project_new(gensym("Song"), tree.path("Song"), ProjectUse::UNOPENED);
-    project_deserialize(x, document.get());
-    document.reset(project_serialize(x));
-    project_deserialize(x, document.get());
-    for (auto all = x->items.all(); !all.empty(); all = x->items.all())
-        project_removeitem(x, all.front(), true);
+    x->deserialize(document.get());
+    document.reset(x->serialize());
+    x->deserialize(document.get());
+    for (auto all = x->items().all(); !all.empty(); all = x->items().all())
+        x->remove_item(all.front(), true);
     object_free(x);
     if (files_in(tree.name + "/Song") != 3 || files_in(tree.name) != 3)
         std::abort();

@@ -40,6 +40,7 @@
 #include "dataview/windows/watchpoint_window.h"
 #include "docs/project_files/default_folders.h"
 #include "docs/project_window/view.h"
+#include "docs/project_window/window.h"
 #include "docs/project_window/workspace.h"
 #include "docs/projects/project.h"
 #include "docs/reference/reference.h"
@@ -177,7 +178,7 @@ constexpr Step patcher_steps[] = {
     { "querylist_initclass", querylist_initclass },
     { "refbar_initclass", refbar_initclass },
     { "rolodex_initclass", rolodex_initclass },
-    { "projectview_initclass", in_turn<projectview_initclass, workspace_initclass> },
+    { "projectview_initclass", in_turn<projectview_initclass, workspace_initclass, projectwindow_initclass> },
     { "jpluginwrapper_initclass", jpluginwrapper_initclass },
     { "jaudiowrapper_initclass", jaudiowrapper_initclass },
     { "colorpanel_initclass", in_turn<colorpanel_initclass, fontpanel_init> },

@@ -6,6 +6,7 @@
 
 #include "app/loading/loader.h"
 #include "core/hooks.h"
+#include "docs/projects/window.h"
 #include "files/hooks.h"
 #include "graphics/graphics.h"
 #include "objects/hooks.h"
@@ -49,6 +50,7 @@ TEST(Hooks, AreAllSetByTheStart)
     expect_all_set("ObjectHooks", object_hooks);
     expect_all_set("MidiHooks", midi_hooks);
     expect_all_set("LoaderHooks", loader_hooks);
+    expect_all_set("ProjectHooks", project_hooks);
 }
 
 }

@@ -268,7 +268,7 @@ TEST_F(EveryWay, KeepsTheWholeDocument)
             [&] {
                 auto* x = open(contents_of({ "*whole.kivpat", "knob.kivpat" }));
                 chosen_name = in_tree("Take.kivzip");
-                project_snapshot(x);
+                x->take_snapshot();
                 close_all();
                 project_shutdown();
                 project_openzip("Take.kivzip", tree.path(""));

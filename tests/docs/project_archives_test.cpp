@@ -82,7 +82,7 @@ TEST_F(ProjectArchives, ASnapshotHoldsAllOfAnUntidyProjectAndChangesNothing)
         tree.write(name, bytes);
     fs::create_symlink("../library", in_tree("Song/library"));
     auto* x = open(R"("searchpath": {"0": {"projectrelativepath": "../far", "enabled": 1}}, )" + contents_of({ "main.kivpat" }));
-    project_addfile("added.wav", x, tree.path("desk"));
+    x->add_file("added.wav", tree.path("desk"));
     EXPECT_EQ(posted().size(), 1u);      // the open actions
     auto before = files_in("");
 
@@ -199,13 +199,13 @@ TEST_F(DeviceProjects, LiveInTheirPatcherAndFindFilesInTheirFolder)
         EXPECT_EQ(items(x), (Lines { "patchers/voice.kivpat", "patchers/Echo.akvd top" }));
 
         auto* written = dictionary_new();
-        object_method(x->device_patcher, sym::appendtodictionary, written);
+        object_method(x->device_patcher(), sym::appendtodictionary, written);
         t_dictionary* project = nullptr;
         dictionary_getdictionary(written, sym::project, &project);
         EXPECT_TRUE(project && dictionary_hasentry(project, gensym("contents")) && !dictionary_hasentry(project, sym::name));
         object_free(written);
 
-        EXPECT_EQ(project_devicebytes(x), bytes);
+        EXPECT_EQ(x->device_bytes(), bytes);
         snapshot(x, "Echo 1.akvd.zip");
         EXPECT_TRUE(std::regex_match(proposed_name, std::regex(R"(Echo_\d{8}_\d{6}\.akvd\.zip)"))) << proposed_name;
         EXPECT_NE(tree.read("Echo 1.akvd.zip").find("Echo 1.akvd"), std::string::npos);
@@ -230,7 +230,7 @@ TEST_F(DeviceProjects, AreMadeOnlyInTheHostAndSpareTheProjectAroundIt)
     auto* song = open(contents_of({ "*main.kivpat" }));
     auto* device = ProjectProbe::project;
     ASSERT_TRUE(device && is_object(song));
-    EXPECT_EQ(project_foldername(device), "Echo Project");
+    EXPECT_EQ(device->folder_name(), "Echo Project");
     EXPECT_EQ(posted(), Lines {});
     object_free(song);
     settle();

@@ -10,8 +10,9 @@
 #include <vector>
 
 #include "docs/project_files/default_folders.h"
+#include "docs/project_files/lookup.h"
 #include "docs/project_window/window.h"
-#include "docs/projects/items.h"
+#include "docs/projects/project.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
 #include "files/paths/places.h"
@@ -55,7 +56,7 @@ protected:
     {
         auto* x = open_project(tree, keys, folder);
         if (x)
-            project_showwindow(x);
+            x->window().show();
         settle();
         return x;
     }
@@ -99,7 +100,7 @@ protected:
     static Lines items(t_project* x)
     {
         Lines lines;
-        for (auto* item : x->items.all())
+        for (auto* item : x->items().all())
             lines.push_back(std::string(item->category->folder_name) + '/' + item->name->name + (item->is_toplevel ? " top" : "")
                 + (item->is_explicit ? "" : " implicit") + (item->is_local ? "" : " global")
                 + (item->is_missing ? " missing" : "") + (item->has_scope_mismatch ? " mismatch" : ""));

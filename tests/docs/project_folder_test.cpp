@@ -18,10 +18,9 @@
 #include <string>
 
 #include "core/atoms/known_symbols.h"
-#include "docs/project_files/consolidation.h"
-#include "docs/project_files/local_copies.h"
-#include "docs/project_files/organizing.h"
 #include "docs/project_fixture.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/project.h"
 #include "ui/editor/text_editor.h"
 
 namespace {
@@ -115,7 +114,7 @@ TEST_F(ProjectFolder, IsTidied)
         { "Song/Data/a.js", "script" }, { "Song/other", "-> ../library" }, { "Song/tune.mid", "tune" },
         { "Song/alias.wav", "-> ../library/unused.wav" } });
     auto* x = open(untidy_items);
-    EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
+    EXPECT_TRUE(x->organize(Organizing::ANY_FILE));
     Files tidy {
         { "patchers/main.kivpat", main_patcher },
         { "openactions.txt", "" },
@@ -147,7 +146,7 @@ TEST_F(ProjectFolder, IsTidied)
         "Multiple files named take.wav were found in the project folder (this one in sounds). Please remove or rename any unused "
         "copies.");
 
-    EXPECT_FALSE(project_organize(x, Organizing::ITEMS));
+    EXPECT_FALSE(x->organize(Organizing::ITEMS));
     EXPECT_EQ(posted(), Lines { lines[3] });
     EXPECT_EQ(project_files(), tidy);
 }
@@ -162,8 +161,8 @@ TEST_F(ProjectFolder, TakesInItemsThatArriveAndDoesNotHearItself)
     EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav", "data/b.txt" }; }));
     EXPECT_EQ(project_files(), (Files { { "media/a.wav", "a" }, { "data/b.txt", "b" }, { "no item.wav", "other" } }));
     take_folder_reports();
-    EXPECT_TRUE(x->folder_watchers[0]);
-    for (auto* watcher : x->folder_watchers)
+    EXPECT_TRUE(x->folder_watchers()[0]);
+    for (auto* watcher : x->folder_watchers())
         EXPECT_TRUE(!watcher || watcher->folder->quiet_at == 0);
 }
 
@@ -189,20 +188,20 @@ TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
         { "_DeletedItems/rest.txt", "rest" },
     };
     for (int time = 0; time < 2; ++time) {
-        EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+        EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
         settle();
         EXPECT_EQ(project_files(), consolidated);
     }
     EXPECT_EQ(items(x),
         (Lines { "patchers/main.kivpat top", "media/take.wav implicit", "media/loop.wav implicit", "media/linked.wav implicit",
             "data/global.txt" }));
-    EXPECT_EQ(object_attr_getsym(project_finditem(x, "main.kivpat")->open_patcher, sym::filepath)->name,
-        in_tree("Song/patchers/main.kivpat"));
+    EXPECT_EQ(
+        object_attr_getsym(x->find_item("main.kivpat")->open_patcher, sym::filepath)->name, in_tree("Song/patchers/main.kivpat"));
     EXPECT_FALSE(fs::exists(in_tree("Song/_ConsolidateTemp")) || fs::exists(in_tree("Song/old")));
 
     // The project's own files don't count as global ones, although the search path holds them.
     path_build(tree.path("Song"), true);
-    EXPECT_TRUE(project_consolidate(x, Consolidation::GLOBAL));
+    EXPECT_TRUE(x->consolidate(Consolidation::GLOBAL));
     path_searchlist_remove(tree.path("Song"), true);
     for (std::string name : { "Media/loop.wav", "data/global.txt" }) {
         consolidated["_DeletedItems/" + name] = consolidated[name];
@@ -220,12 +219,12 @@ TEST_F(ProjectFolder, LeavesAnInnerProjectAlone)
     write({ { "Song/main.kivpat", main_patcher }, { "Song/Inner/Inner.kivproj", "{}" }, { "Song/Inner/loop.wav", "loop" },
         { "Song/old/notes.txt", "notes" }, { "Song/old/.hidden", "hidden" } });
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "loop.wav" }));
-    EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
+    EXPECT_TRUE(x->organize(Organizing::ANY_FILE));
     Files files { { "patchers/main.kivpat", main_patcher }, { "Inner/loop.wav", "loop" }, { "data/notes.txt", "notes" },
         { "old/.hidden", "hidden" } };
     EXPECT_EQ(project_files(), files);
 
-    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     files.erase("data/notes.txt");
     files.erase("old/.hidden");
     files.insert(
@@ -252,12 +251,12 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
     write(files);
     write(shared);
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "page.html", "plain.html", "~far.html" }));
-    EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
+    EXPECT_TRUE(x->organize(Organizing::ANY_FILE));
     inside["data/plain.html"] = inside.extract("plain.html").mapped();
     inside["media/other.png"] = "other";
     EXPECT_EQ(project_files(), inside);
 
-    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     inside["_DeletedItems/media/other.png"] = inside.extract("media/other.png").mapped();
     for (auto& [name, contents] : shared)
         inside["data/far/" + name.substr(7)] = contents;
@@ -271,7 +270,7 @@ TEST_F(ProjectFolder, GivesEachCopiedPageAllThatItNames)
         { "shared/both.png", "both" }, { "Song/main.kivpat", patcher_needing({}, { "line" }) } });
     ASSERT_EQ(mkfifo(in_tree("Song/line.kivpat").c_str(), 0600), 0);      // reading it would wait for ever
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat", "~one.html", "~two.html", "~both.png" }));
-    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     fs::remove(in_tree("Song/line.kivpat"));
     Files files { { "patchers/main.kivpat", patcher_needing({}, { "line" }) }, { "media/both.png", "both" },
         { "data/one/one.html", "<a href=two.html><img src=both.png>" } };
@@ -301,7 +300,7 @@ TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
     files["_DeletedItems/linked"] = "-> library";
     write(in_song);
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat" }));
-    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     settle();
     files["patchers/main.kivpat"] = files.extract("main.kivpat").mapped();
     for (std::string unused : { "parts/old.kivpat", "low bell.wav" })
@@ -323,7 +322,7 @@ TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)
         SCOPED_TRACE(folder);
         if (folder == "Song/moved") {
             fs::rename(in_tree("Song/takes"), in_tree(folder));
-            EXPECT_TRUE(is_noticed([&] { return full_name_in(x->items.all()[0]->found_in, "") == in_tree("Song/moved/one"); }));
+            EXPECT_TRUE(is_noticed([&] { return full_name_in(x->items().all()[0]->found_in, "") == in_tree("Song/moved/one"); }));
         }
         fs::rename(in_tree(folder), in_tree("gone"));
         EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "media/a.wav missing" }; }));
@@ -351,12 +350,12 @@ TEST_F(ProjectFolder, TakesItsOpenTextsAlong)
             }
         return places;
     };
-    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     settle();
     EXPECT_EQ(texts(),
         (Files { { "Song/data/a.txt", "a" }, { "Song/data/b.txt", "b" }, { "Song/data/c.txt", "own c" },
             { "far/a.txt", "no item" } }));
-    EXPECT_TRUE(project_consolidate(x, Consolidation::GLOBAL));
+    EXPECT_TRUE(x->consolidate(Consolidation::GLOBAL));
     settle();
     EXPECT_EQ(texts(),
         (Files { { "Song/data/a.txt", "a" }, { "Song/data/b.txt", "b" }, { "Song/data/c.txt", "own c" },
@@ -366,9 +365,9 @@ TEST_F(ProjectFolder, TakesItsOpenTextsAlong)
     tree.write("Song/new.txt", "new");
     jed_openfile("new.txt", tree.path("Song"));
     auto* text = static_cast<t_jed*>(all_windows()[0]->owner);
-    project_addfile("new.txt", x, tree.path("Song"));
+    x->add_file("new.txt", tree.path("Song"));
     object_method(text, sym::inserttext, "re", sym::utf_8);
-    EXPECT_TRUE(project_organize(x, Organizing::ITEMS));
+    EXPECT_TRUE(x->organize(Organizing::ITEMS));
     EXPECT_EQ(text->wind->save(), 0);
     EXPECT_FALSE(fs::exists(in_tree("Song/new.txt")));
     EXPECT_EQ(tree.read("Song/data/new.txt").size(), 5u);
@@ -385,8 +384,8 @@ TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)
     rlimit small { 4096, usual.rlim_max };
     auto usual_handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
-    bool is_done = project_consolidate(x, Consolidation::LOCAL);
-    project_makelocalcopy(x, project_finditem(x, "loop.wav"));
+    bool is_done = x->consolidate(Consolidation::LOCAL);
+    x->make_local_copy(x->find_item("loop.wav"));
     setrlimit(RLIMIT_FSIZE, &usual);
     std::signal(SIGXFSZ, usual_handler);
 
@@ -404,7 +403,7 @@ TEST_F(ProjectFolder, GetsFilesOfItsOwnInPlaceOfLinks)
 {
     write({ { "Song/media", "-> ../library" }, { "library/a.wav", "a" }, { "Song/data/b.txt", "-> ../../library/real.txt" },
         { "library/real.txt", "b" } });
-    EXPECT_TRUE(project_consolidate(open(contents_of({ "a.wav", "b.txt" })), Consolidation::LOCAL));
+    EXPECT_TRUE(open(contents_of({ "a.wav", "b.txt" }))->consolidate(Consolidation::LOCAL));
     EXPECT_EQ(project_files(),
         (Files { { "media/a.wav", "a" }, { "data/b.txt", "b" }, { "_DeletedItems/media", "-> library" },
             { "_DeletedItems/data/b.txt", "-> library/real.txt" } }));
@@ -422,8 +421,8 @@ TEST_F(ProjectFolder, LeavesAloneWhatIsMountedInIt)
         EXPECT_EQ(mount(in_tree(source).c_str(), in_tree(place).c_str(), nullptr, MS_BIND, nullptr), 0);
     }
     auto* x = open(contents_of({ "only.wav", "both.wav", "needed.wav" }));
-    EXPECT_FALSE(project_organize(x, Organizing::ANY_FILE));
-    EXPECT_TRUE(project_consolidate(x, Consolidation::LOCAL));
+    EXPECT_FALSE(x->organize(Organizing::ANY_FILE));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     for (auto& [place, source] : mounted)
         umount2(in_tree(place).c_str(), MNT_DETACH);
     EXPECT_EQ(project_files(),
@@ -437,7 +436,7 @@ TEST_F(ProjectFolder, IsTheOneOfItsDocumentAndNotOfALinkToThat)
     tree.write("Song/Song.kivproj", "{}");
     write({ { "Song/a.wav", "a" }, { "Music/Album/b.wav", "b" }, { "Music/Song.kivproj", "-> ../Song/Song.kivproj" } });
     auto* x = project_open("Song.kivproj", tree.path("Music"));
-    EXPECT_TRUE(project_organize(x, Organizing::ANY_FILE));
+    EXPECT_TRUE(x->organize(Organizing::ANY_FILE));
     EXPECT_EQ(project_files(), (Files { { "media/a.wav", "a" } }));
     EXPECT_EQ(project_open("Song.kivproj", tree.path("Song")), x);
 }
@@ -447,17 +446,17 @@ TEST_F(ProjectFolder, IsOverwrittenOnlyWhereTheUserChoseThat)
     write({ { "shared/a.txt", "global a" }, { "far/b.txt", "far b" }, { "Song/data/b.txt", "own b" } });
     auto* x =
         open(R"("contents": {"data": {"a.txt": {}, "b.txt": {"local": 1, "singleton": {"projectrelativepath": "../far"}}}})");
-    auto* a = project_finditem(x, "a.txt");
-    project_switchscope(x, a);
+    auto* a = x->find_item("a.txt");
+    x->switch_scope(a);
     EXPECT_EQ(found(x, "a.txt"), "Song/data/a.txt");
     tree.write("Song/data/a.txt", "edited a");
-    project_switchscope(x, a);
+    x->switch_scope(a);
     EXPECT_EQ(found(x, "a.txt"), "shared/a.txt");
-    project_switchscope(x, a);
+    x->switch_scope(a);
     EXPECT_EQ(tree.read(found(x, "a.txt")), "edited a");
-    project_switchscope(x, a);
-    project_makelocalcopy(x, a);
-    project_makelocalcopy(x, project_finditem(x, "b.txt"));
+    x->switch_scope(a);
+    x->make_local_copy(a);
+    x->make_local_copy(x->find_item("b.txt"));
     EXPECT_EQ(project_files(),
         (Files { { "data/a.txt", "global a" }, { "data/b.txt", "far b" }, { "_DeletedItems/data/b.txt", "own b" } }));
     EXPECT_EQ(items(x), (Lines { "data/a.txt", "data/b.txt" }));
@@ -496,7 +495,7 @@ TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
         ASSERT_EQ(x != nullptr, opens) << folder;
         EXPECT_EQ(posted().size(), opens ? 0u : 2u) << folder;
         if (x) {
-            EXPECT_FALSE(project_consolidate(x, Consolidation::LOCAL));
+            EXPECT_FALSE(x->consolidate(Consolidation::LOCAL));
             EXPECT_EQ(posted().size(), 1u);
             object_free(x);
         }

@@ -13,12 +13,11 @@
 #include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/document_values.h"
 #include "docs/project_files/relative_path.h"
 #include "docs/project_fixture.h"
-#include "docs/projects/dependencies.h"
-#include "docs/projects/document.h"
-#include "docs/projects/document_values.h"
 #include "docs/projects/opening.h"
+#include "docs/projects/project.h"
 #include "files/hooks.h"
 #include "files/search/asking.h"
 #include "patcher/model/patcher.h"
@@ -54,7 +53,7 @@ TEST_F(Project, GivesItsPatchersTheirOwnAbstractions)
     auto* by_name = gensym("two.by.name")->thing;
     auto* two = object_attr_getobj(by_name, sym::project);
     ASSERT_TRUE(is_project(two));
-    auto* opened = project_finditem(static_cast<t_project*>(two), "main.kivpat")->open_patcher;
+    auto* opened = static_cast<t_project*>(two)->find_item("main.kivpat")->open_patcher;
     EXPECT_EQ(found(static_cast<t_project*>(static_cast<void*>(by_name)), "singer.kivpat"), "Two/deep/down/singer.kivpat");
     object_free(opened);
     settle();
@@ -155,9 +154,9 @@ TEST_F(Project, AnswersOtherThreadsWhileItChanges)
             EXPECT_EQ(found(x, "a.txt"), "Song/a.txt");
     });
     for (int i = 0; i < 50 || lookups < 50; ++i) {
-        project_addfile("a.txt", x, tree.path("Song"));
+        x->add_file("a.txt", tree.path("Song"));
         send(x, "addsearchpath", in_tree("shared"));
-        project_removeitem(x, project_finditem(x, "a.txt"));
+        x->remove_item(x->find_item("a.txt"));
     }
     is_over = true;
     other.join();
@@ -176,15 +175,15 @@ TEST_F(Project, ReadsWhatItHasWritten)
         posted(), (Lines { "project Song created with a newer version of Kiv", "invalid category widgets in project Song" }));
     EXPECT_EQ(systime_datetoseconds(&x->creation_date), 3894967296u);
     EXPECT_EQ(systime_datetoseconds(&x->modification_date), 3894967296u);
-    project_addfile("a.kivpat", x, tree.path("Song"));
-    project_addfile("Grüße.wav", x, tree.path("far"));
-    project_addfile("g.txt", x, tree.path("shared"));
+    x->add_file("a.kivpat", tree.path("Song"));
+    x->add_file("Grüße.wav", tree.path("far"));
+    x->add_file("g.txt", tree.path("shared"));
     EXPECT_EQ(items(x),
         (Lines {
             "patchers/a.kivpat top", "media/gone.png missing", "media/Grüße.wav", "code/l.js mismatch", "data/g.txt global" }));
 
     // The project and its neighbours move to where no full name holds.
-    OwnedDictionary written(project_serialize(x));
+    OwnedDictionary written(x->serialize());
     dictionary_write(written.get(), "Song.kivproj", tree.path("Song"));
     object_free(x);
     std::filesystem::create_directory(in_tree("moved"));
@@ -258,20 +257,21 @@ TEST_F(Project, ListsDependenciesWhileSomethingLeadsToThem)
     Lines all { "patchers/main.kivpat", "patchers/b.kivpat implicit", "patchers/c.kivpat implicit global",
         "patchers/second.kivpat", "other/gone.wav implicit missing" };
     EXPECT_EQ(items(x), all);
-    project_updatedependencies(x, project_finditem(x, "main.kivpat"));
+    x->update_dependencies(x->find_item("main.kivpat"));
     EXPECT_EQ(items(x), all);
-    EXPECT_EQ(project_finditem(x, "b.kivpat")->parents.size(), 2u);
+    EXPECT_EQ(x->find_item("b.kivpat")->parents.size(), 2u);
 
     object_attr_setlong(x, gensym("showdependencies"), 0);
     EXPECT_EQ(items(x), (Lines { "patchers/main.kivpat", "patchers/second.kivpat" }));
     object_attr_setlong(x, gensym("showdependencies"), 1);
-    x->cached_selection = project_finditem(x, "b.kivpat");
-    project_removeitem(x, project_finditem(x, "main.kivpat"));
+    auto& window = ProjectViewWindow::of(x);
+    window.keep_selection(x->find_item("b.kivpat"));
+    x->remove_item(x->find_item("main.kivpat"));
     EXPECT_EQ(items(x), (Lines { "patchers/second.kivpat", "patchers/b.kivpat implicit", "patchers/c.kivpat implicit global" }));
 
     tree.write("Song/second.kivpat", patcher_needing({}));
     EXPECT_TRUE(is_noticed([&] { return items(x) == Lines { "patchers/second.kivpat" }; }));
-    EXPECT_EQ(x->cached_selection, nullptr);
+    EXPECT_FALSE(window.keeps_selection());
 }
 
 TEST_F(Project, FollowsALongChainOfPatchers)
@@ -280,8 +280,8 @@ TEST_F(Project, FollowsALongChainOfPatchers)
     for (size_t i = 0; i < length; ++i)
         tree.write("Song/" + std::to_string(i) + ".kivpat", patcher_needing({ std::to_string((i + 1) % length) + ".kivpat" }));
     auto* x = open(contents_of({ "0.kivpat" }));
-    EXPECT_EQ(x->items.all().size(), length);
-    project_removeitem(x, project_finditem(x, "0.kivpat"));
+    EXPECT_EQ(x->items().all().size(), length);
+    x->remove_item(x->find_item("0.kivpat"));
     EXPECT_EQ(items(x), Lines {});
 }
 
@@ -308,11 +308,11 @@ TEST_F(Project, AddsEachNameOnce)
     };
     send(x, "addnewfile");
     file_hooks = usual_hooks;
-    auto* made = project_finditem(x, "New File.kivpat");
+    auto* made = x->find_item("New File.kivpat");
     ASSERT_TRUE(made && made->open_patcher);
     EXPECT_EQ(object_attr_getsym(made->open_patcher, sym::filepath)->name, in_tree("Song/patchers/New File.kivpat"));
     EXPECT_FALSE(object_attr_getchar(made->open_patcher, sym::locked)) << "nobody could fill it";
-    EXPECT_TRUE(project_closeitem(x, made));
+    EXPECT_TRUE(x->close_item(made));
     EXPECT_EQ(posted(), Lines {});
 }
 
@@ -332,7 +332,7 @@ TEST_F(Project, NotifiesItsListenersOfEachItem)
     auto* x = open(contents_of({}));
     auto* listener = kiv::make<Listener>();
     object_attach_byptr(listener, x);
-    project_addfile("a.kivpat", x, tree.path("Song"));
+    x->add_file("a.kivpat", tree.path("Song"));
     object_method(x, sym::filechanged, "A.kivpat");
     object_free(x);
     auto a = in_tree("Song/a.kivpat");
@@ -389,7 +389,7 @@ TEST_F(Project, KeepsItsDefaultFolderOnlyWhenSomethingLiesThere)
     EXPECT_STREQ(set("shared/Kiv 6 Projects"), "/home/Documents/Kiv/Projects");
     EXPECT_STREQ(set("no/such/folder"), "/home/Documents/Kiv/Projects");
     EXPECT_FALSE(is_folder(in_tree("home/Documents/Kiv")));
-    t_pathid made = project_defaultfolder(nullptr);
+    t_pathid made = project_defaultfolder(DefaultFolder::PROJECTS);
     EXPECT_EQ(full_name_in(made, ""), in_tree("home/Documents/Kiv/Projects"));
     EXPECT_STREQ(set("shared/anything"), "/shared/Projects");
     EXPECT_FALSE(is_folder(in_tree("home/Documents/Kiv/Projects")));

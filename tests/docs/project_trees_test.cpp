@@ -8,10 +8,10 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
-#include "docs/project_files/consolidation.h"
-#include "docs/project_files/organizing.h"
 #include "docs/project_fixture.h"
 #include "docs/projects/archives.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/project.h"
 #include "files/hooks.h"
 
 namespace {
@@ -97,8 +97,8 @@ protected:
     {
         Files files;
         Lines left;
-        for (auto* item : x->items.all()) {
-            auto file = project_locateitem(x, item);
+        for (auto* item : x->items().all()) {
+            auto file = x->locate(item);
             auto name = file ? full_name_in(file->path, file->name).substr(tree.name.size() + 1) : "";
             EXPECT_EQ(found(x, item->name->name), name) << "for the item and for its patchers";
             left.push_back(item->name->name);
@@ -141,9 +141,9 @@ protected:
     void take(const std::string& step, t_project* x, const std::string& folder)
     {
         if (step == "consolidate" || step == "deconsolidate")
-            project_consolidate(x, step == "consolidate" ? Consolidation::LOCAL : Consolidation::GLOBAL);
+            x->consolidate(step == "consolidate" ? Consolidation::LOCAL : Consolidation::GLOBAL);
         else if (step != "snapshot")
-            project_organize(x, step == "organize items" ? Organizing::ITEMS : Organizing::ANY_FILE);
+            x->organize(step == "organize items" ? Organizing::ITEMS : Organizing::ANY_FILE);
         else
             take_snapshot(x, folder);
         settle();

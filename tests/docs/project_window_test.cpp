@@ -5,7 +5,6 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
-#include "docs/project_files/search_entries.h"
 #include "docs/project_fixture.h"
 #include "docs/project_window/window.h"
 #include "graphics/drawing/display.h"
@@ -18,8 +17,8 @@ class ProjectWindow : public ProjectTest {
 protected:
     template<class... Args> t_word ask(const char* message, const char* name, Args... args)
     {
-        auto* item = project_finditem(x, name);
-        return object_method(x, gensym(message), item->category, x->items.index_of(item), args...);
+        auto* item = x->find_item(name);
+        return object_method(x, gensym(message), item->category, x->items().index_of(item), args...);
     }
 
     std::string menu_of(const char* name)
@@ -36,21 +35,23 @@ protected:
     void show_window()
     {
         display_init();
-        project_showwindow(x);
+        x->window().show();
         settle();
     }
 
+    ProjectViewWindow& window() { return ProjectViewWindow::of(x); }
+
     void select(const char* name)
     {
-        auto* item = project_finditem(x, name);
-        object_method(x->view_box, gensym("restoreselection"), item->category, x->items.index_of(item));
+        auto* item = x->find_item(name);
+        object_method(window().view_box(), gensym("restoreselection"), item->category, x->items().index_of(item));
     }
 
     std::string details()
     {
         int32_t length = 0;
         const char* text = "";
-        object_method(x->details_text, gensym("getattrtext"), sym::text, nullptr, &length, &text);
+        object_method(window().details_text(), gensym("getattrtext"), sym::text, nullptr, &length, &text);
         return text;
     }
 
@@ -85,7 +86,7 @@ TEST_F(ProjectWindow, AnItemsMenuOffersWhatItsFilesAllow)
     EXPECT_EQ(tree.read("Song/data/only far.txt"), "far/only far.txt");
     ask("contextualmenuresult", "needed.txt", 3);
     ask("deleteitem", "main.kivpat");
-    EXPECT_TRUE(project_finditem(x, "needed.txt") && !project_finditem(x, "lost.txt"));
+    EXPECT_TRUE(x->find_item("needed.txt") && !x->find_item("lost.txt"));
 
     int32_t count = -1;
     t_symbol** entries = nullptr;
@@ -114,10 +115,10 @@ TEST_F(ProjectWindow, DropsGoToTheCategoryOfTheirKind)
     EXPECT_EQ(items(x), (Lines { "media/a.wav", "media/b.wav", "media/c.wav", "media/d.wav", "data/e.txt" }));
 
     auto drag = [&](const char* name, const char* role, const t_projectcategory* category, int32_t index) {
-        object_method(x->view_box, gensym("setname"), gensym(name));
-        object_attr_setsym(x->view_box, sym::dragrole, gensym(role));
+        object_method(window().view_box(), gensym("setname"), gensym(name));
+        object_attr_setsym(window().view_box(), sym::dragrole, gensym(role));
         auto* dragged = jdrag_new();
-        jdrag_additem(dragged, x->view_box);
+        jdrag_additem(dragged, window().view_box());
         bool is_taken = object_method(x, sym::acceptsdrag, category, index, dragged, 0)
             && object_method(x, sym::dragdrop, category, index, dragged, 0);
         object_free(dragged);
@@ -135,7 +136,7 @@ TEST_F(ProjectWindow, ItsSearchPathsWindowEditsTheFolders)
     tree.write("far/deep/far.txt", "");
     x = open(contents_of({ "far.txt" }));
     display_init();
-    project_showsearchpaths(x);
+    x->show_search_paths();
     t_jpatcher* window = nullptr;
     auto find_window = [](t_jpatcher* p, void* result) -> int32_t {
         if (p->title == gensym("Project Search Paths"))
@@ -159,11 +160,11 @@ TEST_F(ProjectWindow, ShowsDetailsAndKeepsItsProjectAlive)
     show_window();
     auto height_of_view = [&] {
         t_rect rect {};
-        object_attr_get_rect(x->view_box, sym::presentation_rect, &rect);
+        object_attr_get_rect(window().view_box(), sym::presentation_rect, &rect);
         return rect.height;
     };
     EXPECT_EQ(height_of_view(), 400);
-    project_toggledetails(x);
+    window().toggle_details();
     EXPECT_EQ(height_of_view(), 280);
 
     select("main.kivpat");
@@ -172,8 +173,8 @@ TEST_F(ProjectWindow, ShowsDetailsAndKeepsItsProjectAlive)
     EXPECT_EQ(details(),
         "<b>a&#0038;b.txt</b><br />Kind: <i>textfile</i><br />Path: <i>" + in_tree("Song/a&#0038;b.txt")
             + "</i> (project-local)<br /><i>Implicit</i> dependency [<showparents>show parent(s)</showparents>]<br />");
-    auto* main = project_finditem(x, "main.kivpat");
-    object_method(x->details_text, gensym("action"), "showparents");
+    auto* main = x->find_item("main.kivpat");
+    object_method(window().details_text(), gensym("action"), "showparents");
     settle();
     EXPECT_TRUE(main->is_highlighted);      // also after the refresh has restored the selection
     select("main.kivpat");
@@ -183,7 +184,7 @@ TEST_F(ProjectWindow, ShowsDetailsAndKeepsItsProjectAlive)
     object_free(main->open_patcher);
     settle();
     ASSERT_TRUE(is_object(x));
-    object_method(x->window, sym::wclose);
+    object_method(window().patcher(), sym::wclose);
     settle();
     EXPECT_FALSE(is_object(x));
 }

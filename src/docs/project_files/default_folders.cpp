@@ -8,9 +8,9 @@
 #include <string_view>
 #include <utility>
 
-#include "docs/projects/document_values.h"
-#include "docs/projects/project.h"
+#include "docs/project_files/document_values.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
 #include "files/paths/places.h"
 
 namespace {
@@ -81,9 +81,8 @@ void project_getdevicesfolder(const char* name, DefaultFolder which)
         rmdir(previous.c_str());
 }
 
-t_pathid project_defaultfolder(t_project* x)
+t_pathid project_defaultfolder(DefaultFolder which)
 {
-    auto which = x && project_isdevice(x) ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS;
     for (auto name : { project_getprojectsfolder(which), usual_folder(which) }) {
         correct_case(name);
         if (!make_folders(name))

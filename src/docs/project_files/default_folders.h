@@ -6,13 +6,11 @@
 
 #include <string>
 
-struct t_project;
-
 enum class DefaultFolder { PROJECTS, DEVICES };
 
 std::string project_getprojectsfolder(DefaultFolder which);                // its full name; it need not be there
 void project_getdevicesfolder(const char* name, DefaultFolder which);      // sets it, from the text of a preference
-t_pathid project_defaultfolder(t_project* x);                              // for this kind of project; null: an ordinary one
+t_pathid project_defaultfolder(DefaultFolder which);                       // made when it is missing; 0 when that fails
 
 void project_definepreferences();
 void project_removeemptydefaultfolders();

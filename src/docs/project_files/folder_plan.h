@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "docs/projects/category.h"
+#include "docs/project_items/category.h"
 
 struct ListedFile {
     std::string folder, name;                         // the first is a full name

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "docs/projects/category.h"
+#include "docs/project_items/category.h"
 #include "files/paths/names.h"
 
 bool is_project_document(std::string_view file) { return name_key(suffix_of(file)) == project_suffix; }

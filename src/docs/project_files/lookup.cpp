@@ -58,7 +58,7 @@ Found Search::beside_last_document(std::string_view name)
 
 Found Search::in_folder(t_pathid folder, std::string_view name)
 {
-    auto own = folder == 0 ? std::string() : m_project->search_cache.name_in_folder(folder, name);
+    auto own = folder == 0 ? std::string() : m_project->search_cache().name_in_folder(folder, name);
     t_fileinfo info;
     if (own.empty() || path_extendedfileinfo(own.c_str(), folder, &info, m_types.data(), int32_t(m_types.size()), 0) != 0)
         return std::nullopt;
@@ -67,7 +67,7 @@ Found Search::in_folder(t_pathid folder, std::string_view name)
 
 t_jpatcher* Search::device() const
 {
-    return project_isdevice(m_project) ? static_cast<t_jpatcher*>(m_project->device_patcher) : nullptr;
+    return m_project->is_device() ? static_cast<t_jpatcher*>(m_project->device_patcher()) : nullptr;
 }
 
 // A device's collective comes before the project's folders, and the folder of its file behind them.
@@ -81,7 +81,7 @@ Found Search::in_cache(std::string_view name, bool asks_collective)
         if (auto* packed = collective->find(name, m_types))
             return LocatedFile { { collective->path, packed->name, packed->type }, true };
     }
-    if (m_project->search_cache.find(name, m_types, file, m_renewals))
+    if (m_project->search_cache().find(name, m_types, file, m_renewals))
         return file;
     if (!patcher)
         return std::nullopt;
@@ -117,7 +117,7 @@ Found Search::as_item(const ItemList::Entry& item, bool asks_collective)
 Found Search::in_usual_order(std::string_view name, ProjectScope wanted)
 {
     Found found;
-    if (auto item = m_project->items.look_up(name, m_types);
+    if (auto item = m_project->items().look_up(name, m_types);
         item && (wanted == ProjectScope::ANY || wanted == scope_of(item->is_local)))
         found = as_item(*item, true);
     if (!found)
@@ -132,7 +132,7 @@ Found Search::in_usual_order(std::string_view name, ProjectScope wanted)
 Found Search::item_first(std::string_view name)
 {
     Found found;
-    if (auto item = m_project->items.look_up(name, m_types))
+    if (auto item = m_project->items().look_up(name, m_types))
         found = Search(m_project, {}).as_item(*item, false);
     if (!found)
         found = in_cache(name, false);
@@ -183,8 +183,8 @@ std::optional<LocatedFile> project_globallookup(std::string_view name, Types typ
 // The project folder's tree comes first in the cache.
 bool project_treeholds(t_project* x, std::string_view name)
 {
-    t_pathid folder = project_getprojectfolder(x);
+    t_pathid folder = x->project_folder();
     FoundFile found;
-    return folder != 0 && x->search_cache.find(name, {}, found) && name_key(found.name) == name_key(name)
+    return folder != 0 && x->search_cache().find(name, {}, found) && name_key(found.name) == name_key(name)
         && is_in_folder(full_name_in(folder, ""), full_name_in(found.path, ""));
 }

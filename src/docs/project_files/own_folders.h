@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "docs/project_files/safe_files.h"
-#include "docs/projects/category.h"
+#include "docs/project_items/category.h"
 
 // All but links, mount points, inner projects and the folders that every scan skips, and what lies below one of these.
 class ChangeableFolders {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/base/post.h"
+#include "docs/project_files/folder_rules.h"
 #include "files/paths/names.h"
 
 void SearchCache::rebuild(const std::vector<t_projectsearchpath>& entries)

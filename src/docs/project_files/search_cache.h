@@ -9,20 +9,8 @@
 #include <unordered_set>
 #include <vector>
 
-#include "docs/project_files/folder_rules.h"
-
-// One folder that a project looks in.
-struct t_projectsearchpath {
-    t_symbol* folder;      // as it was given; "<none>" for a placeholder
-    t_pathid path;         // 0 for a placeholder
-    bool is_recursive;
-    bool is_enabled;
-    bool is_fixed;      // the project folder's own entry, which is always the first
-    t_symbol* label;
-};
-
-// A document may name the root of the disk, whose folders would keep the program busy and use up all path ids.
-constexpr size_t most_folders_of_entry = 10000;
+#include "docs/project_files/search_entries.h"
+#include "files/search/file_index.h"
 
 class SearchCache {
 public:

@@ -1,15 +1,47 @@
-// The folders that a project looks in, and the messages and the window that edit them.
+// The folders that a project looks in, in their order.
 #pragma once
 
-#include "docs/projects/project.h"
+#include <kiv/path.h>
 
-// Adds an entry at the index, or at the end, and answers its place; -1 when the name is no folder's. The cache stays as it is.
-int32_t project_addsearchpath(t_project* x, t_symbol* folder, bool is_recursive, int32_t index, bool is_enabled, t_symbol* label);
+#include <cstddef>
+#include <cstdint>
+#include <vector>
 
-void project_addfolderentry(t_project* x);      // the fixed one, for the project folder
-void project_rebuildcache(t_project* x);
+struct t_projectsearchpath {
+    t_symbol* folder;      // as it was given; "<none>" for a placeholder
+    t_pathid path;         // 0 for a placeholder
+    bool is_recursive;
+    bool is_enabled;
+    bool is_fixed;      // the project folder's own entry, which is always the first
+    t_symbol* label;
+};
 
-void project_showsearchpaths(t_project* x);
-void project_endsearchpathedits(t_project* x);      // when that window has closed
+// A document may name the root of the disk, whose folders would keep the program busy and use up all path ids.
+constexpr size_t most_folders_of_entry = 10000;
 
-void project_addsearchmessages(kiv::Class<t_project>& c);
+// The entry's folder, and its subfolders when it is recursive.
+std::vector<t_pathid> folders_of(const t_projectsearchpath& entry);
+
+class SearchEntries {
+public:
+    const std::vector<t_projectsearchpath>& all() const { return m_entries; }
+    const t_projectsearchpath* at(int32_t index) const;      // null beyond the ends
+    t_projectsearchpath* editable(int32_t index);            // null for the fixed one, too
+    std::vector<t_projectsearchpath> without_fixed() const;
+
+    // Makes this folder's entry the fixed one; 0: there is none.
+    void set_project_folder(t_pathid folder);
+
+    // Adds an entry at the index, or at the end, and answers its place; -1 when the name is no folder's. A folder that is listed
+    // already leaves its former place.
+    int32_t add(t_symbol* folder, bool is_recursive, int32_t index, bool is_enabled, t_symbol* label);
+    int32_t insert(const t_projectsearchpath& entry, int32_t index);      // as it is
+    t_projectsearchpath take(int32_t index);
+    void clear() { m_entries.clear(); }
+
+    bool are_edited = false;      // by their window, and nobody looks there yet
+
+private:
+    std::vector<t_projectsearchpath> m_entries;
+    t_pathid m_project_folder = 0;
+};

@@ -9,9 +9,7 @@
 #include "docs/project_files/folder_plan.h"
 #include "docs/project_files/own_folders.h"
 #include "docs/project_files/search_cache.h"
-#include "docs/projects/item_list.h"
-
-enum class Organizing { ITEMS, ANY_FILE };      // only the files of items, or all
+#include "docs/project_items/item_list.h"
 
 class Tidying {
 public:

@@ -33,7 +33,7 @@ struct ProjectMenu : kiv::Object {
     void show_window(t_symbol*, kiv::Atoms)
     {
         if (auto* project = front_project())
-            project_showwindow(project);
+            project->window().show();
     }
 
     // The details that the user asks for need the window.
@@ -41,7 +41,7 @@ struct ProjectMenu : kiv::Object {
     {
         pass_on(command, atoms);
         if (auto* project = front_project(); project && project->detailsvisible)
-            project_showwindow(project);
+            project->window().show();
     }
 
     void pass_on(t_symbol* command, kiv::Atoms)

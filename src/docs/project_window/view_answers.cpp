@@ -11,10 +11,9 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/text/translation.h"
+#include "docs/project_files/lookup.h"
 #include "docs/project_window/view.h"
 #include "docs/project_window/window.h"
-#include "docs/projects/items.h"
-#include "docs/projects/opening.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -25,7 +24,7 @@ bool is_project_category(const t_projectcategory* reference)
 
 t_projectitem* project_itemat(t_project* x, const t_projectcategory* reference, int32_t index)
 {
-    return is_project_category(reference) ? x->items.at(*reference, index) : nullptr;
+    return is_project_category(reference) ? x->items().at(*reference, index) : nullptr;
 }
 
 namespace {
@@ -43,7 +42,7 @@ Category* category_at(t_project*, int32_t index)
 
 int32_t count_items(t_project* x, Category* category)
 {
-    return is_project_category(category) ? int32_t(x->items.in(*category).size()) : 0;
+    return is_project_category(category) ? int32_t(x->items().in(*category).size()) : 0;
 }
 
 void get_item(t_project* x, Category* category, int32_t index, const char** name, const char** kind, int32_t* flags)
@@ -80,7 +79,7 @@ void get_location(t_project* x, Category* category, int32_t index, const char** 
     const char* name = item->name->name;
     if (item->is_missing || item->embedded_patcher)
         std::snprintf(text, sizeof text, "%s", name);
-    else if (auto file = project_locateitem(x, item))
+    else if (auto file = x->locate(item))
         path_nameconform(full_name_in(file->path, name).c_str(), text, NATIVE_STYLE, FROM_THE_ROOT);
     else
         std::snprintf(text, sizeof text, translated_format("unable to locate %s"), name);
@@ -92,7 +91,7 @@ void get_location(t_project* x, Category* category, int32_t index, const char** 
 void open_item(t_project* x, Category* category, int32_t index)
 {
     if (auto* item = project_itemat(x, category, index))
-        project_openitem(x, item);
+        x->open_item(item);
 }
 
 // The device patcher stays: the project lives inside it.
@@ -101,55 +100,51 @@ void delete_item(t_project* x, Category* category, int32_t index)
     auto* item = project_itemat(x, category, index);
     if (!item || !item->is_explicit || item->embedded_patcher)
         return;
-    project_removeitem(x, item);
-    x->refresh.set();
+    x->remove_item(item);
+    x->refresh();
 }
 
 void select_item(t_project* x, Category* category, int32_t index)
 {
-    if (!x->cached_selection)
-        for (auto* item : x->items.all())
+    if (!ProjectViewWindow::of(x).keeps_selection())
+        for (auto* item : x->items().all())
             item->is_highlighted = false;
-    project_showdetails(x, project_itemat(x, category, index));
+    ProjectViewWindow::of(x).show_details(project_itemat(x, category, index));
 }
 
 void select_header(t_project* x, Category* category)
 {
     if (is_project_category(category))
-        project_showdetails(x, nullptr, category->folder_name);
+        ProjectViewWindow::of(x).show_details(nullptr, category->folder_name);
 }
 
 void cache_selection(t_project* x, Category* category, int32_t index)
 {
-    x->cached_selection = project_itemat(x, category, index);
+    ProjectViewWindow::of(x).keep_selection(project_itemat(x, category, index));
 }
 
-void restore_selection(t_project* x)
-{
-    if (auto* item = x->cached_selection; item && x->view_box)
-        object_method(x->view_box, sym::restoreselection, item->category, x->items.index_of(item));
-    x->cached_selection = nullptr;
-}
+void restore_selection(t_project* x) { ProjectViewWindow::of(x).restore_selection(); }
 
 void follow_link(t_project* x, int32_t argc, t_atom* argv)
 {
-    if (argc < 1 || !x->view_box)
+    auto* view_box = ProjectViewWindow::of(x).view_box();
+    if (argc < 1 || !view_box)
         return;
     std::string_view word = atomisstring(argv) ? string_getptr(reinterpret_cast<t_string*>(argv->o)) : atom_getsym(argv)->name;
     Category* category = nullptr;
     int32_t index = 0;
-    object_method(x->view_box, sym::getselection, &category, &index);
+    object_method(view_box, sym::getselection, &category, &index);
     auto* item = project_itemat(x, category, index);
     if (word != "showparents" || !item)
         return;
     for (auto* parent : item->parents)
         parent->is_highlighted = true;
-    x->refresh.set();
+    x->refresh();
 }
 
 }
 
-void project_addviewanswers(kiv::Class<t_project>& c)
+void project_addviewanswers(kiv::Members<t_project>& c)
 {
     c.raw<count_categories>("getnumcategories")
         .raw<category_at>("getcategoryreference")

@@ -4,11 +4,11 @@
 
 #include "docs/projects/project.h"
 
-void project_addviewanswers(kiv::Class<t_project>& c);
+void project_addviewanswers(kiv::Members<t_project>& c);
 
 // The parts of the above that have files of their own.
-void project_addviewmenus(kiv::Class<t_project>& c);
-void project_addviewdrops(kiv::Class<t_project>& c);
+void project_addviewmenus(kiv::Members<t_project>& c);
+void project_addviewdrops(kiv::Members<t_project>& c);
 
 bool is_project_category(const t_projectcategory* reference);
 t_projectitem* project_itemat(t_project* x, const t_projectcategory* reference, int32_t index);      // or null

@@ -11,8 +11,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "docs/project_window/view_answers.h"
-#include "docs/projects/dependencies.h"
-#include "docs/projects/items.h"
+#include "docs/project_window/window.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -47,8 +46,8 @@ bool drop_files(t_project* x, Category* category, int32_t index, int32_t count, 
         if (path_frompathname(text_in(file), &folder, name) != 0)
             continue;
         if (!*name) {
-            has_added |= project_addfolder(x, folder) == 0;
-        } else if (project_addfile(name, x, folder, category ? index : -1)) {
+            has_added |= x->add_folder(folder) == 0;
+        } else if (x->add_file(name, folder, category ? index : -1)) {
             has_added = true;
             ++index;      // the files keep their order
         }
@@ -95,24 +94,24 @@ bool drop(t_project* x, Category* category, int32_t index, t_jdrag* drag)
     auto* source = jdrag_getobject(drag, 0);
     if (!is_project_category(category) || !source)
         return false;
-    if (source != x->view_box && index >= 0)
+    bool is_own = source == ProjectViewWindow::of(x).view_box();
+    if (!is_own && index >= 0)
         ++index;
     auto [folder, name] = dragged_file(drag);
-    auto* item = project_finditem(x, name);
+    auto* item = x->find_item(name);
     if (item) {
         if (item->category == category)
-            x->items.move(item, *category, index);
-        item->is_explicit |= source != x->view_box;
+            x->move_item(item, index);
+        item->is_explicit |= !is_own;
         return true;
     }
-    bool is_first_patcher = category == &project_patchercategory() && x->items.in(*category).empty();
-    auto made = project_makelocateditem(x,
-        { .name = gensym(name.c_str()),
-            .kind = object_attr_getsym(source, sym::dragrole),
-            .path = folder,
-            .is_toplevel = is_first_patcher });
-    if (made && (item = project_fileitem(x, std::move(made), index)))
-        project_scandependencies(x, item);
+    bool is_first_patcher = category == &project_patchercategory() && x->items().in(*category).empty();
+    auto made = x->make_item({ .name = gensym(name.c_str()),
+        .kind = object_attr_getsym(source, sym::dragrole),
+        .path = folder,
+        .is_toplevel = is_first_patcher });
+    if (made && (item = x->list_item(std::move(made), index)))
+        x->scan_dependencies(item);
     return true;
 }
 
@@ -128,7 +127,7 @@ bool describe_drag(t_project* x, Category* category, int32_t index, t_symbol** n
 
 }
 
-void project_addviewdrops(kiv::Class<t_project>& c)
+void project_addviewdrops(kiv::Members<t_project>& c)
 {
     c.raw<accepts_files>("candropfiles")
         .raw<drop_files>("dropfiles")

@@ -7,12 +7,10 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
-#include "docs/project_files/local_copies.h"
+#include "docs/project_files/lookup.h"
 #include "docs/project_window/view_answers.h"
+#include "docs/project_window/window.h"
 #include "docs/project_window/workspace.h"
-#include "docs/projects/dependencies.h"
-#include "docs/projects/items.h"
-#include "docs/projects/opening.h"
 
 namespace {
 
@@ -56,7 +54,7 @@ std::vector<Entry> menu_of(t_project* x, t_projectitem* item)
 {
     if (item->embedded_patcher)
         return { { "Open" } };
-    bool has_file = project_has_path(x) && !item->is_missing;
+    bool has_file = x->has_path() && !item->is_missing;
     std::vector<Entry> menu { { "Open", has_file }, { "Reveal in Explorer", has_file }, { "-" },
         { item->is_explicit ? "Remove From Project" : "Include in Project" } };
     if (!has_file)
@@ -77,12 +75,11 @@ void get_item_menu(t_project* x, Category* category, int32_t index, int32_t* cou
 
 void switch_membership(t_project* x, t_projectitem* item)
 {
-    if (x->view_box)
-        object_method(x->view_box, sym::deselect);
+    object_method(ProjectViewWindow::of(x).view_box(), sym::deselect);
     if (item->is_explicit)
-        return project_removeitem(x, item);
+        return x->remove_item(item);
     item->is_explicit = true;
-    project_scandependencies(x, item);
+    x->scan_dependencies(item);
 }
 
 void choose_for_item(t_project* x, Category* category, int32_t index, int32_t choice)
@@ -91,20 +88,20 @@ void choose_for_item(t_project* x, Category* category, int32_t index, int32_t ch
     if (!item || (item->embedded_patcher && choice != OPEN))
         return;
     switch (choice) {
-    case OPEN: project_openitem(x, item); return;
+    case OPEN: x->open_item(item); return;
     case REVEAL:
-        if (auto file = project_locateitem(x, item))
+        if (auto file = x->locate(item))
             reveal_file(file->path, item->name->name);
         return;
     case MEMBERSHIP: switch_membership(x, item); break;
     case OPEN_AT_LOAD: item->is_toplevel = !item->is_toplevel; break;
-    case SWITCH_SCOPE: project_switchscope(x, item); break;
-    case LOCAL_COPY: project_makelocalcopy(x, item); break;
-    case UPDATE_DEPENDENCIES: project_updatedependencies(x, item); break;
+    case SWITCH_SCOPE: x->switch_scope(item); break;
+    case LOCAL_COPY: x->make_local_copy(item); break;
+    case UPDATE_DEPENDENCIES: x->update_dependencies(item); break;
     default: return;
     }
     if (is_object(x))
-        x->refresh.set();
+        x->refresh();
 }
 
 void get_header_menu(t_project*, Category* category, int32_t* count, t_symbol*** entries)
@@ -116,14 +113,14 @@ void get_header_menu(t_project*, Category* category, int32_t* count, t_symbol***
 void choose_for_header(t_project* x, Category* category, int32_t choice)
 {
     if (is_project_category(category) && choice == ADD_EXISTING)
-        project_addexistingfile(x);
+        x->add_existing_file();
     else if (is_project_category(category) && choice == ADD_NEW)
-        project_addnewfile(x, category);
+        x->add_new_file(category);
 }
 
 }
 
-void project_addviewmenus(kiv::Class<t_project>& c)
+void project_addviewmenus(kiv::Members<t_project>& c)
 {
     c.raw<get_item_menu>("getcontextualmenu")
         .raw<choose_for_item>("contextualmenuresult")

@@ -14,12 +14,11 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "core/text/translation.h"
-#include "docs/project_files/consolidation.h"
 #include "docs/project_files/default_folders.h"
-#include "docs/project_files/organizing.h"
 #include "docs/projects/devices.h"
-#include "docs/projects/document.h"
 #include "docs/projects/opening.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/project.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
@@ -91,7 +90,7 @@ bool repair_links(const fs::path& original, const fs::path& copy)
 bool update_document(t_pathid copy, t_symbol* name, t_project* source)
 {
     auto file = project_documentname(name);
-    t_dictionary *document = nullptr, *present = project_serialize(source);
+    t_dictionary *document = nullptr, *present = source->serialize();
     bool is_done = dictionary_read(file.c_str(), copy, &document) == 0 && document;
     if (is_done) {
         t_symbol* keys[] { sym::contents, sym::searchpath, nullptr };
@@ -107,10 +106,10 @@ bool update_document(t_pathid copy, t_symbol* name, t_project* source)
 // The original's document won't do as it is: it lacks what was added since it was read, and its relative paths lead nowhere from here.
 t_project* copy_project(t_project* x, t_pathid destination, t_symbol* new_name)
 {
-    t_pathid original = project_getprojectfolder(x), copy = 0;
+    t_pathid original = x->project_folder(), copy = 0;
     bool is_copied = path_copyfolderex(original, destination, new_name->name, 1, &copy, 0) == 0
         && repair_links(path_indexlookup(original)->name, path_indexlookup(copy)->name)
-        && path_movefile(copy, project_documentname(x->name).c_str(), project_documentname(new_name).c_str(), copy) == 0
+        && path_movefile(copy, project_documentname(x->name()).c_str(), project_documentname(new_name).c_str(), copy) == 0
         && update_document(copy, new_name, x);
     return is_copied ? project_new(new_name, copy, ProjectUse::COPY) : nullptr;
 }
@@ -124,7 +123,8 @@ struct SnapshotName {
 
 std::optional<SnapshotName> ask_for_name(t_project* x, bool is_device)
 {
-    std::string stem = is_device ? without_device_suffix(x->name->name) : x->name->name, suffix = is_device ? ".zip" : ".kivzip";
+    std::string stem = is_device ? without_device_suffix(x->name()->name) : x->name()->name,
+                suffix = is_device ? ".zip" : ".kivzip";
     t_datetime now;
     systime_datetime(&now);
     char name[name_size];
@@ -147,7 +147,7 @@ std::optional<SnapshotName> ask_for_name(t_project* x, bool is_device)
 // An archive can't hold what is only in a window. False when the user cancels, or when a text can't be saved.
 bool offer_to_save_texts(t_project* x)
 {
-    for (auto& [name, text] : open_texts(x)) {
+    for (auto& [name, text] : x->open_texts()) {
         if (!is_object(text) || !text->dirty)
             continue;
         constexpr int32_t save_it = 1, cancel = 3;
@@ -162,7 +162,7 @@ bool offer_to_save_texts(t_project* x)
 bool write_project_snapshot(t_project* x, t_pathid work, const SnapshotName& name)
 {
     auto* copy = copy_project(x, work, gensym(name.stem.c_str()));
-    bool is_complete = copy && project_consolidate(copy, Consolidation::LOCAL) && update_document(copy->path, copy->name, copy);
+    bool is_complete = copy && copy->consolidate(Consolidation::LOCAL) && update_document(copy->path(), copy->name(), copy);
     object_free(copy);
     return is_complete && ask_archiver(sym::kivzip, full_name_in(work, name.stem).c_str(), name.archive.c_str());
 }
@@ -170,35 +170,34 @@ bool write_project_snapshot(t_project* x, t_pathid work, const SnapshotName& nam
 bool project_devicesnapshot(t_project* x, t_pathid work, const SnapshotName& name)
 {
     auto file = name.stem.ends_with(device_suffix) ? name.stem : name.stem + device_suffix;
-    auto bytes = project_devicebytes(x);
+    auto bytes = x->device_bytes();
     return bytes && write_file(file.c_str(), work, *bytes) == 0
         && ask_archiver(sym::zip, full_name_in(work, file).c_str(), name.archive.c_str());
 }
 
 }
 
-void project_snapshot(t_project* x)
+void t_project::take_snapshot()
 {
-    bool is_device = project_isdevice(x);
-    if (!project_has_path(x) || (!is_device && !project_maymovefiles(x, true)))
+    bool is_device = this->is_device();
+    if (!has_path() || (!is_device && !may_move_files(true)))
         return;
     EventContext keeps_readable(EVENTCONTEXT_UI, nullptr);
-    if (!is_device && !offer_to_save_texts(x))
+    if (!is_device && !offer_to_save_texts(this))
         return;
-    auto name = ask_for_name(x, is_device);
-    if (!name || !is_object(x))      // the project may be closed while the dialog is open
+    auto name = ask_for_name(this, is_device);
+    if (!name || !is_object(this))      // the project may be closed while the dialog is open
         return;
     SnapshotFolder work;
     auto write = is_device ? project_devicesnapshot : write_project_snapshot;
-    if (work.path() == 0 || !is_own_name(name->stem) || !write(x, work.path(), *name))
-        error(
-            is_device ? "%s: could not create device project snapshot" : "%s: could not create project snapshot", x->name->name);
+    if (work.path() == 0 || !is_own_name(name->stem) || !write(this, work.path(), *name))
+        error(is_device ? "%s: could not create device project snapshot" : "%s: could not create project snapshot", m_name->name);
 }
 
 t_project* project_openzip(const char* name, t_pathid path)
 {
     auto archive = existing_name_in(path, name);
-    t_pathid destination = archive.empty() ? t_pathid(0) : project_defaultfolder(nullptr);
+    t_pathid destination = archive.empty() ? t_pathid(0) : project_defaultfolder(DefaultFolder::PROJECTS);
     char document[name_size] = "";
     t_pathid folder = 0;
     if (destination == 0

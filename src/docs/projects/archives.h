@@ -6,6 +6,3 @@
 
 // Unpacks an archive into a new folder in the default projects folder, and opens it unless kiv's "openkivzip" is off.
 t_project* project_openzip(const char* name, t_pathid path);
-
-// Asks for a name and writes the archive. The project and its folder stay as they are: a copy is consolidated and packed.
-void project_snapshot(t_project* x);

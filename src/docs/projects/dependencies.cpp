@@ -1,5 +1,5 @@
-#include "docs/projects/dependencies.h"
-
+// The files that a project's patchers need, as the "dependency_cache" of their documents names them. They are listed as implicit
+// items for as long as an explicit one leads to them.
 #include <algorithm>
 #include <memory>
 #include <unordered_set>
@@ -8,8 +8,8 @@
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "docs/projects/document_values.h"
-#include "docs/projects/items.h"
+#include "docs/project_files/document_values.h"
+#include "docs/project_files/lookup.h"
 #include "docs/projects/opening.h"
 #include "files/paths/names.h"
 #include "patcher/model/patcher.h"
@@ -57,7 +57,7 @@ t_dictionary* read_patcher(t_projectitem* item, const FoundFile& file, OwnedDict
 Scan begin_scan(t_project* x, t_projectitem* item)
 {
     Scan scan { item->name, {} };
-    auto file = item->is_patcher_like() ? project_locateitem(x, item) : std::nullopt;
+    auto file = item->is_patcher_like() ? x->locate(item) : std::nullopt;
     OwnedDictionary document;
     auto* patcher = file ? read_patcher(item, *file, document) : nullptr;
     if (!patcher)
@@ -73,22 +73,22 @@ Scan begin_scan(t_project* x, t_projectitem* item)
 // The item for a dependency, or null. `is_fresh` says that its own dependencies are not known yet.
 t_projectitem* list_dependency(t_project* x, const Dependency& dependency, bool is_local, bool& is_fresh)
 {
-    auto* item = project_finditem(x, dependency.name->name);
+    auto* item = x->find_item(dependency.name->name);
     if (!item) {
         ItemSettings settings { .name = dependency.name, .kind = dependency.kind, .is_explicit = false, .is_local = is_local };
-        auto made = project_makelocateditem(x, settings);
+        auto made = x->make_item(settings);
         if (made && made->is_missing && dependency.folder != 0) {
             settings.path = dependency.folder;
-            made = project_makelocateditem(x, settings);
+            made = x->make_item(settings);
         }
         if (!made)
             return nullptr;
         made->has_scope_mismatch = false;
-        is_fresh = !project_finditem(x, made->name->name);      // the file's name may be that of an item
-        return project_fileitem(x, std::move(made));
+        is_fresh = !x->find_item(made->name->name);      // the file's name may be that of an item
+        return x->list_item(std::move(made));
     }
     bool was_missing = item->is_missing;
-    project_relocateitem(x, item, dependency.folder);
+    x->locate_again(item, dependency.folder);
     is_fresh = was_missing && !item->is_missing;
     return item;
 }
@@ -120,15 +120,15 @@ std::vector<t_symbol*> names_of(const std::vector<t_projectitem*>& items)
 }
 
 // Goes depth first, with a stack of its own: a chain of patchers may be of any length.
-void project_scandependencies(t_project* x, t_projectitem* item)
+void t_project::scan_dependencies(t_projectitem* item)
 {
-    if (!x->showdependencies)
+    if (!showdependencies)
         return;
     std::vector<Scan> scans;
-    scans.push_back(begin_scan(x, item));
+    scans.push_back(begin_scan(this, item));
     while (!scans.empty()) {
         auto* parent_name = scans.back().parent->name;
-        auto* parent = project_finditem(x, parent_name);
+        auto* parent = find_item(parent_name);
         if (!parent || scans.back().left.empty()) {
             scans.pop_back();
             continue;
@@ -136,28 +136,19 @@ void project_scandependencies(t_project* x, t_projectitem* item)
         auto dependency = scans.back().left.back();
         scans.back().left.pop_back();
         bool is_fresh = false;
-        auto* needed = list_dependency(x, dependency, parent->is_local, is_fresh);
-        parent = project_finditem(x, parent_name);      // a listener may have removed it
+        auto* needed = list_dependency(this, dependency, parent->is_local, is_fresh);
+        parent = find_item(parent_name);      // a listener may have removed it
         if (!needed || !parent || needed == parent)
             continue;
         needed->parents.insert(parent);
         parent->dependencies.insert(needed);
         if (is_fresh)
-            scans.push_back(begin_scan(x, needed));
+            scans.push_back(begin_scan(this, needed));
     }
 }
 
-std::vector<t_projectitem*> projectitem_releasedependencies(t_projectitem* item)
-{
-    std::vector<t_projectitem*> released(item->dependencies.begin(), item->dependencies.end());
-    item->dependencies.clear();
-    for (auto* dependency : released)
-        dependency->parents.erase(item);
-    return released;
-}
-
 // Items that need only each other go together.
-void project_dropunneeded(t_project* x, std::vector<t_projectitem*> doubtful)
+void t_project::drop_unneeded(std::vector<t_projectitem*> doubtful)
 {
     doubtful = implicit_closure(std::move(doubtful));
     std::unordered_set<t_projectitem*> unneeded(doubtful.begin(), doubtful.end());
@@ -168,49 +159,49 @@ void project_dropunneeded(t_project* x, std::vector<t_projectitem*> doubtful)
     for (auto* item : implicit_closure(std::move(needed)))
         unneeded.erase(item);
     std::erase_if(doubtful, [&](auto* item) { return !unneeded.contains(item); });
-    project_freeitems(x, doubtful);
+    free_items(doubtful);
 }
 
-void project_rescandependencies(t_project* x, t_projectitem* item)
+void t_project::rescan_dependencies(t_projectitem* item)
 {
-    auto former = names_of(projectitem_releasedependencies(item));
-    project_scandependencies(x, item);
+    auto former = names_of(item->release_dependencies());
+    scan_dependencies(item);
     std::vector<t_projectitem*> doubtful;
     for (auto* name : former)
-        if (auto* dependency = project_finditem(x, name->name))
+        if (auto* dependency = find_item(name->name))
             doubtful.push_back(dependency);
-    project_dropunneeded(x, std::move(doubtful));
+    drop_unneeded(std::move(doubtful));
 }
 
-void project_showdependencies(t_project* x, bool are_shown)
+void t_project::show_dependencies(bool are_shown)
 {
-    if (are_shown && x->showdependencies)
+    if (are_shown && showdependencies)
         return;
-    x->showdependencies = are_shown;
-    auto items = x->items.all();
+    showdependencies = are_shown;
+    auto items = m_items.all();
     for (auto* item : items)
-        projectitem_releasedependencies(item);
-    project_dropunneeded(x, std::move(items));
-    for (auto* name : names_of(x->items.in(project_patchercategory())))
-        if (auto* item = project_finditem(x, name->name))
-            project_scandependencies(x, item);
-    x->refresh.set();
+        item->release_dependencies();
+    drop_unneeded(std::move(items));
+    for (auto* name : names_of(m_items.in(project_patchercategory())))
+        if (auto* item = find_item(name->name))
+            scan_dependencies(item);
+    refresh();
 }
 
-void project_updatedependencies(t_project* x, t_projectitem* item)
+void t_project::update_dependencies(t_projectitem* item)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     WindowChange change;
     auto* name = item->name;
     bool reopens = item->open_patcher && !item->embedded_patcher;
-    if (!item->is_patcher_like() || (reopens && !project_closeitem(x, item)))
+    if (!item->is_patcher_like() || (reopens && !close_item(item)))
         return;
-    item = is_object(x) ? project_finditem(x, name->name) : nullptr;
+    item = is_object(this) ? find_item(name->name) : nullptr;
     if (!item)
         return;
-    project_relocateitem(x, item);
-    project_rescandependencies(x, item);
-    x->refresh.set();
-    if (auto* again = reopens ? project_finditem(x, name->name) : nullptr)
-        project_openitem(x, again);
+    locate_again(item);
+    rescan_dependencies(item);
+    refresh();
+    if (auto* again = reopens ? find_item(name->name) : nullptr)
+        open_item(again);
 }

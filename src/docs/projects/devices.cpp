@@ -8,9 +8,6 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
-#include "docs/projects/document.h"
-#include "docs/projects/items.h"
-#include "docs/projects/opening.h"
 #include "files/paths/path_table.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
@@ -23,24 +20,24 @@ bool is_in_host() { return t_word(sym::host_flag->thing) == 1; }
 void embed(t_project* x, t_jpatcher* patcher)
 {
     auto* former = object_attr_getobj(patcher, sym::project);
-    if (is_project(former) && static_cast<t_project*>(former)->device_patcher == patcher) {
+    if (is_project(former) && static_cast<t_project*>(former)->device_patcher() == patcher) {
         cpost("existing project found while embedding project in patcher. freeing, but this should be investigated.\n");
         object_free(former);
     }
     jpatcher_embedproject(patcher, x);
-    if (auto* namesake = project_finditem(x, x->name->name))
-        project_removeitem(x, namesake, true);
-    auto item =
-        projectitem_new({ .name = x->name, .kind = sym::patcher, .path = embedded_path, .is_local = true, .is_toplevel = true });
+    if (auto* namesake = x->find_item(x->name()->name))
+        x->remove_item(namesake, true);
+    auto item = std::make_unique<t_projectitem>(
+        ItemSettings { .name = x->name(), .kind = sym::patcher, .path = embedded_path, .is_local = true, .is_toplevel = true });
     item->embedded_patcher = patcher;
-    project_adoptpatcher(x, project_fileitem(x, std::move(item)), patcher);
+    x->adopt_patcher(x->list_item(std::move(item)), patcher);
 }
 
 t_project* new_project_of(t_object* patcher, t_symbol* name)
 {
     auto* x = project_new(name, embedded_path, ProjectUse::UNOPENED);
     if (x)
-        x->device_patcher = patcher;
+        x->set_device_patcher(patcher);
     return x;
 }
 
@@ -49,6 +46,13 @@ t_project* new_project_of(t_object* patcher, t_symbol* name)
 std::string without_device_suffix(const std::string& name)
 {
     return name.ends_with(device_suffix) ? name.substr(0, name.rfind('.')) : name;
+}
+
+t_symbol* project_devicename(t_object* patcher)
+{
+    t_object* name = nullptr;
+    object_obex_lookup(patcher, sym::device_name_binding, &name);
+    return name ? reinterpret_cast<t_symbol*>(name) : sym::empty;
 }
 
 t_object* project_newfromdevice(t_symbol* name, t_jpatcher* device_patcher) noexcept
@@ -73,20 +77,20 @@ t_project* project_newdeviceproject(t_object* device_patcher, t_dictionary* docu
     auto* x = new_project_of(device_patcher, name);
     if (!x)
         return nullptr;
-    project_deserialize(x, document);
-    x->refresh.set();
+    x->deserialize(document);
+    x->refresh();
     embed(x, static_cast<t_jpatcher*>(device_patcher));
-    project_runopenactionslater(x);
+    x->run_open_actions_later();
     return x;
 }
 
 // Each chunk begins with its name and its size, the lowest byte first.
-std::optional<std::string> project_devicebytes(t_project* x)
+std::optional<std::string> t_project::device_bytes()
 {
     constexpr size_t head_size = 8, longest_header = 128;
-    auto folder = t_pathid(object_attr_getlong(x->device_patcher, sym::vol));
+    auto folder = t_pathid(object_attr_getlong(m_device_patcher, sym::vol));
     std::string bytes;
-    if (folder == 0 || read_file(x->name->name, folder, bytes) != 0)
+    if (folder == 0 || read_file(m_name->name, folder, bytes) != 0)
         return std::nullopt;
     for (size_t place = 0; place + head_size <= std::min(longest_header, bytes.size());) {
         size_t size = 0;

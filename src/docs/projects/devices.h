@@ -5,7 +5,6 @@
 #include <kiv/dictionary.h>
 #include <kiv/project.h>
 
-#include <optional>
 #include <string>
 
 #include "docs/projects/project.h"
@@ -15,5 +14,4 @@ std::string without_device_suffix(const std::string& name);
 
 t_project* project_newdeviceproject(t_object* device_patcher, t_dictionary* document);
 
-// The device's file up to the end of its patcher. Nothing when it can't be read, or has no patcher near its beginning.
-std::optional<std::string> project_devicebytes(t_project* x);
+t_symbol* project_devicename(t_object* device_patcher);      // empty without one

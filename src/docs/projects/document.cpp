@@ -1,5 +1,4 @@
-#include "docs/projects/document.h"
-
+// A project's document, NAME.kivproj in its folder. The program reads it and never saves it.
 #include <cmath>
 #include <string>
 #include <utility>
@@ -8,14 +7,13 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/containers/dictionary.h"
-#include "docs/project_files/organizing.h"
+#include "docs/project_files/document_values.h"
+#include "docs/project_files/folder_rules.h"
 #include "docs/project_files/relative_path.h"
-#include "docs/project_files/search_entries.h"
-#include "docs/project_window/window.h"
-#include "docs/projects/dependencies.h"
-#include "docs/projects/document_values.h"
-#include "docs/projects/items.h"
-#include "docs/projects/opening.h"
+#include "docs/project_files/users_folders.h"
+#include "docs/projects/devices.h"
+#include "docs/projects/project.h"
+#include "docs/projects/window.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -63,10 +61,10 @@ void write_item(t_dictionary* d, const t_projectitem& item, t_pathid project_fol
 void write_contents(t_project* x, t_dictionary* d, t_pathid project_folder)
 {
     for (auto& category : project_categories()) {
-        if (x->items.in(category).empty())
+        if (x->items().in(category).empty())
             continue;
         auto* listed = append_dictionary(d, gensym(category.folder_name));
-        for (auto* item : x->items.in(category))
+        for (auto* item : x->items().in(category))
             if (item->is_explicit && item->path != embedded_path)
                 write_item(append_dictionary(listed, item->name), *item, project_folder);
     }
@@ -74,7 +72,7 @@ void write_contents(t_project* x, t_dictionary* d, t_pathid project_folder)
 
 void write_search_entries(t_project* x, t_dictionary* d, t_pathid project_folder)
 {
-    for (auto& entry : x->search_entries) {
+    for (auto& entry : x->search_entries().all()) {
         if (entry.is_fixed || entry.path == 0)
             continue;
         auto* written = append_dictionary(d, gensym(std::to_string(dictionary_getentrycount(d)).c_str()));
@@ -126,137 +124,137 @@ t_pathid read_folder(t_dictionary* d, t_symbol* key, t_pathid project_folder)
     return is_found && !*file ? folder : t_pathid(0);
 }
 
-bool read_name(t_project* x, t_dictionary* d)
+}
+
+bool t_project::read_name(t_dictionary* d)
 {
-    if (project_isdevice(x)) {
-        x->name = project_devicename(x->device_patcher);
-        if (x->name == sym::empty)
+    if (is_device()) {
+        m_name = project_devicename(m_device_patcher);
+        if (m_name == sym::empty)
             post("bad name");
-    } else if (dictionary_hasentry(d, sym::name) && composed_text_in(d, sym::name) != composed(x->name)) {
-        object_error(x, "wrong name");
+    } else if (dictionary_hasentry(d, sym::name) && composed_text_in(d, sym::name) != composed(m_name)) {
+        object_error(this, "wrong name");
         return false;
     }
-    if (x->name == sym::empty)
+    if (m_name == sym::empty)
         post_warn("project has invalid name (project_deserialize()): what went wrong?");
     return true;
 }
 
-void read_search_entries(t_project* x, t_dictionary* entries, t_pathid project_folder)
+void t_project::read_search_entries(t_dictionary* entries)
 {
-    x->search_entries.clear();
+    m_search_entries.clear();
     for (auto* key : keys_of(entries)) {
         auto* entry = dictionary_in(entries, key);
         auto* folder_key = composed_text_in(entry, sym::path) != sym::empty ? sym::path : sym::bootpath;
-        if (t_pathid folder = read_folder(entry, folder_key, project_folder); folder != 0)
-            project_addsearchpath(x, gensym(full_name_in(folder, "").c_str()), is_set(entry, sym::recursive), -1,
+        if (t_pathid folder = read_folder(entry, folder_key, m_path); folder != 0)
+            m_search_entries.add(gensym(full_name_in(folder, "").c_str()), is_set(entry, sym::recursive), -1,
                 is_set(entry, sym::enabled), composed_text_in(entry, sym::label));
     }
-    project_addfolderentry(x);
-    project_rebuildcache(x);
+    m_search_entries.set_project_folder(m_path);
+    rebuild_search();
 }
 
-void read_item(t_project* x, t_symbol* name, t_dictionary* d, t_pathid project_folder)
+void t_project::read_item(t_symbol* name, t_dictionary* d)
 {
     ItemSettings settings { .name = name,
         .kind = composed_text_in(d, sym::kind),
-        .path = read_folder(dictionary_in(d, sym::singleton), sym::bootpath, project_folder),
+        .path = read_folder(dictionary_in(d, sym::singleton), sym::bootpath, m_path),
         .is_local = is_set(d, sym::local),
         .is_toplevel = is_set(d, sym::toplevel) };
-    auto* item = project_finditem(x, name->name);
+    auto* item = find_item(name->name);
     bool is_new = !item || item->is_missing;
     if (is_new && item)
-        project_removeitem(x, item, true);
+        remove_item(item, true);
     if (is_new)
-        item = project_fileitem(x, project_makelocateditem(x, settings));
+        item = list_item(make_item(settings));
     else
         item->is_local = settings.is_local;
     if (!item)
         return;
     item->is_explicit = true;
     item->is_toplevel = settings.is_toplevel;
-    if (item->is_toplevel && item->is_patcher_like() && x->use == ProjectUse::ORDINARY)
-        project_openitemlater(x, item->name);
+    if (item->is_toplevel && item->is_patcher_like() && m_use == ProjectUse::ORDINARY)
+        open_item_later(item->name);
     if (is_new)
-        project_scandependencies(x, item);
+        scan_dependencies(item);
 }
 
-void read_contents(t_project* x, t_dictionary* contents, t_pathid project_folder)
+void t_project::read_contents(t_dictionary* contents)
 {
     for (auto* category : keys_of(contents)) {
         if (!project_categorynamed(category->name))
-            post_warn("invalid category %s in project %s", category->name, x->name->name);
+            post_warn("invalid category %s in project %s", category->name, m_name->name);
         auto* listed = dictionary_in(contents, category);
         for (auto* name : keys_of(listed))
-            read_item(x, composed(name), dictionary_in(listed, name), project_folder);
+            read_item(composed(name), dictionary_in(listed, name));
     }
-}
-
 }
 
 std::string project_documentname(t_symbol* name) { return name->name + std::string(project_suffix); }
 
-t_dictionary* project_serialize(t_project* x)
+t_dictionary* t_project::serialize()
 {
     auto* d = dictionary_new();
-    t_pathid folder = project_getprojectfolder(x);
-    if (!project_isdevice(x))
-        dictionary_appendsym(d, sym::name, x->name);
+    t_pathid folder = project_folder();
+    if (!is_device())
+        dictionary_appendsym(d, sym::name, m_name);
     dictionary_appendlong(d, sym::version, document_version);
-    write_date(d, sym::creationdate, x->creation_date);
-    write_date(d, sym::modificationdate, x->modification_date);
-    project_takewindowrect(x);
-    dictionary_appendtrect(d, sym::viewrect, &x->view_rect);
-    dictionary_appendlong(d, sym::autoorganize, x->autoorganize);
-    dictionary_appendlong(d, sym::hideprojectwindow, x->hideprojectwindow);
-    dictionary_appendlong(d, sym::showdependencies, x->showdependencies);
-    dictionary_appendlong(d, sym::autolocalize, x->autolocalize);
-    write_contents(x, append_dictionary(d, sym::contents), folder);
+    write_date(d, sym::creationdate, creation_date);
+    write_date(d, sym::modificationdate, modification_date);
+    m_window->take_rect();
+    dictionary_appendtrect(d, sym::viewrect, &view_rect);
+    dictionary_appendlong(d, sym::autoorganize, autoorganize);
+    dictionary_appendlong(d, sym::hideprojectwindow, hideprojectwindow);
+    dictionary_appendlong(d, sym::showdependencies, showdependencies);
+    dictionary_appendlong(d, sym::autolocalize, autolocalize);
+    write_contents(this, append_dictionary(d, sym::contents), folder);
     append_dictionary(d, sym::layout);
-    write_search_entries(x, append_dictionary(d, sym::searchpath), folder);
-    dictionary_appendlong(d, sym::detailsvisible, x->detailsvisible);
+    write_search_entries(this, append_dictionary(d, sym::searchpath), folder);
+    dictionary_appendlong(d, sym::detailsvisible, detailsvisible);
     return d;
 }
 
-void project_deserialize(t_project* x, t_dictionary* d)
+void t_project::deserialize(t_dictionary* d)
 {
-    if (!d || !read_name(x, d))
+    if (!d || !read_name(d))
         return;
-    t_pathid folder = x->path = project_getprojectfolder(x);
+    m_path = project_folder();
     if (number_in(d, sym::version) > document_version)
-        post_warn("project %s created with a newer version of Kiv", x->name->name);
-    read_date(d, sym::creationdate, x->creation_date);
-    read_date(d, sym::modificationdate, x->modification_date);
-    dictionary_gettrect(d, sym::viewrect, &x->view_rect);
-    bool says_whether_to_tidy = read_flag(d, sym::autoorganize, x->autoorganize);
-    x->autoorganize &= project_isinprojectsfolder(x);
-    read_flag(d, sym::preferlocal, x->preferlocal);
-    read_flag(d, sym::hideprojectwindow, x->hideprojectwindow);
-    read_flag(d, sym::showdependencies, x->showdependencies);
-    read_flag(d, sym::autolocalize, x->autolocalize);
-    read_flag(d, sym::detailsvisible, x->detailsvisible);
-    read_search_entries(x, dictionary_in(d, sym::searchpath), folder);
-    read_contents(x, dictionary_in(d, sym::contents), folder);
+        post_warn("project %s created with a newer version of Kiv", m_name->name);
+    read_date(d, sym::creationdate, creation_date);
+    read_date(d, sym::modificationdate, modification_date);
+    dictionary_gettrect(d, sym::viewrect, &view_rect);
+    bool says_whether_to_tidy = read_flag(d, sym::autoorganize, autoorganize);
+    autoorganize &= m_path != 0 && may_tidy_unasked(m_path, is_device() ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS);
+    read_flag(d, sym::preferlocal, preferlocal);
+    read_flag(d, sym::hideprojectwindow, hideprojectwindow);
+    read_flag(d, sym::showdependencies, showdependencies);
+    read_flag(d, sym::autolocalize, autolocalize);
+    read_flag(d, sym::detailsvisible, detailsvisible);
+    read_search_entries(dictionary_in(d, sym::searchpath));
+    read_contents(dictionary_in(d, sym::contents));
     if (says_whether_to_tidy)
-        project_autoorganize(Organizing::ANY_FILE, x);
+        keep_organized(Organizing::ANY_FILE);
 }
 
-void project_load(t_project* x)
+void t_project::read_document()
 {
-    t_pathid folder = project_getprojectfolder(x);
+    t_pathid folder = project_folder();
     if (folder == 0)
         return;
-    auto name = project_documentname(x->name);
+    auto name = project_documentname(m_name);
     t_dictionary* read = nullptr;
-    file_time(full_name_in(folder, name), x->document_time);
+    file_time(full_name_in(folder, name), m_document_time);
     if (dictionary_read(name.c_str(), folder, &read) != 0) {
         if (path_fileexists(name.c_str(), folder))
             error("project: can't read %s", name.c_str());
         return;
     }
     OwnedDictionary document(read);
-    project_freeitems(x);
-    project_deserialize(x, read);
-    x->refresh.set();
-    if (x->use != ProjectUse::COPY)
-        project_runopenactionslater(x);
+    free_items(m_items.all());
+    deserialize(read);
+    refresh();
+    if (m_use != ProjectUse::COPY)
+        run_open_actions_later();
 }

@@ -14,14 +14,12 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/folder_rules.h"
-#include "docs/project_files/local_copies.h"
-#include "docs/project_files/organizing.h"
-#include "docs/project_files/search_entries.h"
-#include "docs/projects/items.h"
+#include "docs/project_files/lookup.h"
 #include "files/paths/names.h"
 #include "objects/control/opened.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
+#include "system/events/later.h"
 #include "ui/editor/text_editor.h"
 #include "ui/windows/window_object.h"
 
@@ -45,18 +43,6 @@ t_object* load_patcher(const FoundFile& file, uint32_t type)
     return empty;
 }
 
-// The item has no open patcher any more, and the project won't hear of that one's end. Answers it.
-t_object* let_go(t_project* x, t_projectitem* item)
-{
-    auto* patcher = std::exchange(item->open_patcher, nullptr);
-    if (!patcher)
-        return nullptr;
-    --x->open_patchers;
-    if (is_object(patcher))
-        object_detach_byptr(x, patcher);
-    return patcher;
-}
-
 // The user may refuse. A patcher without a window has nobody to ask.
 bool close_patcher(t_object* patcher)
 {
@@ -67,11 +53,11 @@ bool close_patcher(t_object* patcher)
     return !is_object(patcher);
 }
 
-t_projectitem* find_again(t_project* x, t_symbol* name) { return is_object(x) ? project_finditem(x, name->name) : nullptr; }
+t_projectitem* find_again(t_project* x, t_symbol* name) { return is_object(x) ? x->find_item(name->name) : nullptr; }
 
 void run_open_actions(t_project* x)
 {
-    t_pathid folder = project_has_path(x) ? project_getprojectfolder(x) : t_pathid(0);
+    t_pathid folder = x->has_path() ? x->project_folder() : t_pathid(0);
     if (folder == 0 || !path_fileexists(open_actions_name, folder))
         return;
     EventContext context(EVENTCONTEXT_QUEUE, x);
@@ -110,55 +96,66 @@ bool is_empty_file(const FoundFile& file)
     return path_getfilesize(file.name.c_str(), file.path, &size) == 0 && size == 0;
 }
 
-void project_adoptpatcher(t_project* x, t_projectitem* item, t_object* patcher)
+t_object* t_project::let_go(t_projectitem* item)
 {
-    jpatcher_setproject(static_cast<t_jpatcher*>(patcher), x);
-    object_attach_byptr_register(x, patcher, sym::nobox);
-    item->open_patcher = patcher;
-    ++x->open_patchers;
+    auto* patcher = std::exchange(item->open_patcher, nullptr);
+    if (!patcher)
+        return nullptr;
+    --m_open_patchers;
+    if (is_object(patcher))
+        object_detach_byptr(this, patcher);
+    return patcher;
 }
 
-void project_forgetpatcher(t_project* x, t_object* patcher)
+void t_project::adopt_patcher(t_projectitem* item, t_object* patcher)
 {
-    if (x->device_patcher == patcher)
-        x->device_patcher = nullptr;
-    for (auto* item : x->items.all()) {
+    jpatcher_setproject(static_cast<t_jpatcher*>(patcher), this);
+    object_attach_byptr_register(this, patcher, sym::nobox);
+    item->open_patcher = patcher;
+    ++m_open_patchers;
+}
+
+void t_project::forget_patcher(t_object* patcher)
+{
+    if (m_device_patcher == patcher)
+        m_device_patcher = nullptr;
+    for (auto* item : m_items.all()) {
         if (item->embedded_patcher == patcher)
             item->embedded_patcher = nullptr;
         if (item->open_patcher != patcher)
             continue;
-        let_go(x, item);
-        project_freewhenunused(x);
+        let_go(item);
+        free_when_unused();
     }
 }
 
-void project_abandonpatcher(t_project* x, t_projectitem* item, bool closes)
+void t_project::abandon_patcher(t_projectitem* item, bool closes)
 {
-    if (auto* patcher = let_go(x, item); patcher && closes && !item->embedded_patcher)
+    if (auto* patcher = let_go(item); patcher && closes && !item->embedded_patcher)
         close_patcher(patcher);
 }
 
-bool project_closeitem(t_project* x, t_projectitem* item)
+bool t_project::close_item(t_projectitem* item)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     auto* name = item->name;
-    auto* patcher = let_go(x, item);
+    auto* patcher = let_go(item);
     if (!patcher || close_patcher(patcher))
         return true;
-    if ((item = find_again(x, name)))
-        project_adoptpatcher(x, item, patcher);
+    if ((item = find_again(this, name)))
+        adopt_patcher(item, patcher);
     return false;
 }
 
-int32_t project_openitem(t_project* x, t_projectitem* item)
+int32_t t_project::open_item(t_projectitem* item)
 {
-    EventContext context(EVENTCONTEXT_UNKNOWN, x);
+    EventContext context(EVENTCONTEXT_UNKNOWN, this);
     if (item->open_patcher) {
         static_cast<t_jpatcher*>(item->open_patcher)->vis();
         return 1;
     }
     auto* name = item->name;
-    auto file = project_locateitem(x, item);
+    auto file = locate(item);
     if (!file)
         return 0;
     t_object* made = item->embedded_patcher;
@@ -173,23 +170,20 @@ int32_t project_openitem(t_project* x, t_projectitem* item)
     }
     if (!is_object(made))
         return 1;
-    if ((item = find_again(x, name)) && !item->open_patcher && is_patcher(made))
-        project_adoptpatcher(x, item, made);
+    if ((item = find_again(this, name)) && !item->open_patcher && is_patcher(made))
+        adopt_patcher(item, made);
     if (zgetfn(made, sym::vis))
         object_method(made, sym::vis);
     return 1;
 }
 
-void project_openitemlater(t_project* x, t_symbol* name)
+static void open_named_item(t_project* x, t_symbol* name)
 {
-    auto open = [](void* project, t_symbol*, int32_t, t_atom* argv) {
-        auto* x = static_cast<t_project*>(project);
-        if (auto* item = project_finditem(x, atom_getsym(argv)->name))
-            project_openitem(x, item);
-    };
-    t_atom atom = as_atom(name);
-    defer_low(x, open, nullptr, 1, &atom);
+    if (auto* item = x->find_item(name->name))
+        x->open_item(item);
 }
+
+void t_project::open_item_later(t_symbol* name) { later<open_named_item>(this, name); }
 
 std::vector<t_jed*> texts_of_file(const std::string& full_name)
 {
@@ -204,11 +198,11 @@ std::vector<t_jed*> texts_of_file(const std::string& full_name)
     return texts;
 }
 
-std::vector<std::pair<t_symbol*, t_jed*>> open_texts(t_project* x)
+std::vector<std::pair<t_symbol*, t_jed*>> t_project::open_texts()
 {
     std::vector<std::pair<t_symbol*, t_jed*>> open;
-    for (auto* item : x->items.all())
-        if (auto file = project_locateitem(x, item))
+    for (auto* item : m_items.all())
+        if (auto file = locate(item))
             for (auto* text : texts_of_file(full_name_in(file->path, file->name)))
                 open.emplace_back(item->name, text);
     return open;
@@ -216,46 +210,42 @@ std::vector<std::pair<t_symbol*, t_jed*>> open_texts(t_project* x)
 
 // ---- files that the user chooses ------------------------------------------------------------------------------------
 
-void project_addexistingfile(t_project* x)
+void t_project::add_existing_file()
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     char name[name_size] = "";
     t_pathid folder = 0;
-    if (open_dialog(name, &folder, nullptr, nullptr, 0) == 0 && is_object(x))
-        project_addfile(name, x, folder);
+    if (open_dialog(name, &folder, nullptr, nullptr, 0) == 0 && is_object(this))
+        add_file(name, folder);
 }
 
-void project_addnewfile(t_project* x, const t_projectcategory* category)
+void t_project::add_new_file(const t_projectcategory* category)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     constexpr uint32_t types[] { file_type("JSON"), file_type("TEXT") };
     char name[name_size] = "New File.kivpat";
     uint32_t type = types[0];
-    t_pathid folder = category ? project_categoryfolder(*category, x) : project_getprojectfolder(x);
+    t_pathid folder = category ? category_folder(*category) : project_folder();
     dialog_setfolder(folder);
-    if (saveasdialog_extended(name, &folder, &type, types, std::size(types)) != 0 || !is_object(x))
+    if (saveasdialog_extended(name, &folder, &type, types, std::size(types)) != 0 || !is_object(this))
         return;
     if (!(type == file_type("JSON") ? create_patcher : create_file)(name, folder))
         return;
-    project_rebuildcache(x);
-    project_addfile(name, x, folder);
-    project_autoorganize(Organizing::ITEMS, x);
-    x->refresh.set();
-    if (auto* item = find_again(x, gensym(name)))
-        project_openitem(x, item);
+    rebuild_search();
+    add_file(name, folder);
+    keep_organized(Organizing::ITEMS);
+    refresh();
+    if (auto* item = find_again(this, gensym(name)))
+        open_item(item);
 }
 
 // ---- open actions ---------------------------------------------------------------------------------------------------
 
-void project_runopenactionslater(t_project* x)
-{
-    auto run = [](void* project, t_symbol*, int32_t, t_atom*) { run_open_actions(static_cast<t_project*>(project)); };
-    defer_low(x, run, nullptr, 0, nullptr);
-}
+void t_project::run_open_actions_later() { later<run_open_actions>(this); }
 
-void project_showopenactions(t_project* x)
+void t_project::show_open_actions()
 {
-    t_pathid folder = project_getprojectfolder(x);
+    t_pathid folder = project_folder();
     if (folder != 0 && (path_fileexists(open_actions_name, folder) || create_file(open_actions_name, folder)))
         jed_openfile(open_actions_name, folder);
 }

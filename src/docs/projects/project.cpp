@@ -10,16 +10,10 @@
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "docs/project_files/default_folders.h"
-#include "docs/project_files/item_watcher.h"
-#include "docs/project_files/organizing.h"
+#include "docs/project_files/document_values.h"
+#include "docs/project_files/folder_rules.h"
 #include "docs/project_files/safe_files.h"
-#include "docs/project_files/search_entries.h"
-#include "docs/project_window/window.h"
 #include "docs/projects/devices.h"
-#include "docs/projects/document.h"
-#include "docs/projects/document_values.h"
-#include "docs/projects/items.h"
-#include "docs/projects/opening.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
@@ -60,9 +54,9 @@ void follow_link_to_document(FilePlace& place)
 
 bool has_valid_name(t_project* x, const char* function)
 {
-    if (x->name == sym::empty)
+    if (x->name() == sym::empty)
         post_warn("project has invalid name (%s()): what went wrong?", function);
-    return x->name != sym::empty;
+    return x->name() != sym::empty;
 }
 
 }
@@ -70,9 +64,10 @@ bool has_valid_name(t_project* x, const char* function)
 // ---- life -----------------------------------------------------------------------------------------------------------
 
 t_project::t_project(t_symbol* name, t_pathid path, ProjectUse use)
-    : name(name)
-    , path(path)
-    , use(use)
+    : m_name(name)
+    , m_path(path)
+    , m_use(use)
+    , m_window(project_hooks.make_window(this))
 {
     systime_datetime(&creation_date);
     modification_date = creation_date;
@@ -100,21 +95,21 @@ static t_project* make_empty_project(t_symbol* name, t_pathid path, ProjectUse u
     return x;
 }
 
-static void read_project(t_project* x)
+void t_project::read()
 {
-    if (x->path != embedded_path) {
-        project_addfolderentry(x);
-        project_load(x);
+    if (m_path != embedded_path) {
+        m_search_entries.set_project_folder(project_folder());
+        read_document();
     }
-    if (!x->search_cache.is_built())
-        project_rebuildcache(x);
+    if (!m_search_cache.is_built())
+        rebuild_search();
 }
 
 t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
 {
     auto* x = make_empty_project(name, path, use);
     if (x)
-        read_project(x);
+        x->read();
     return x;
 }
 
@@ -124,34 +119,34 @@ t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
 static void show_first_window(t_project* x)
 {
     if (!x->hideprojectwindow && has_display())
-        project_showwindow(x);
+        x->window().show();
 }
 
 // Called after the patchers have been asked to open. A project of which nothing could be seen would stay for good.
 static void end_opening(t_project* x)
 {
-    if (!x->window && x->open_patchers == 0 && has_display())
-        project_showwindow(x);
-    project_freewhenunused(x);
+    if (!x->is_used() && has_display())
+        x->window().show();
+    x->free_when_unused();
 }
 
-static bool has_new_document(t_project* x)
+bool t_project::has_new_document() const
 {
     int64_t time = 0;
-    return file_time(full_name_in(x->path, project_documentname(x->name)), time) && time != x->document_time;
+    return file_time(full_name_in(m_path, project_documentname(m_name)), time) && time != m_document_time;
 }
 
 // What could not be found before may be there now.
 static t_project* open_again(t_project* x)
 {
-    for (auto* item : x->items.all())
-        if (item->is_toplevel && !item->open_patcher && x->open_patchers == 0) {
-            project_relocateitem(x, item);
+    for (auto* item : x->items().all())
+        if (item->is_toplevel && !x->has_open_patcher()) {
+            x->locate_again(item);
             if (item->is_patcher_like() && !item->is_missing)
-                project_openitemlater(x, item->name);
+                x->open_item_later(item->name);
         }
     if (has_display())
-        project_showwindow(x);
+        x->window().show();
     return x;
 }
 
@@ -162,11 +157,12 @@ t_project* project_open(const char* file_name, t_pathid path)
         place_of(full_name_in(0, file_name), place);
     follow_link_to_document(place);
     auto* name = project_name_of(place.name);
-    auto found = std::ranges::find_if(open_projects,
-        [&](t_project* x) { return x->name == name && is_same_folder(full_name_in(x->path, ""), full_name_in(place.path, "")); });
+    auto found = std::ranges::find_if(open_projects, [&](t_project* x) {
+        return x->name() == name && is_same_folder(full_name_in(x->path(), ""), full_name_in(place.path, ""));
+    });
     WindowChange change;      // the old window may be the last
     if (found != open_projects.end()) {
-        if ((*found)->open_patchers != 0 || !has_new_document(*found))
+        if ((*found)->has_open_patcher() || !(*found)->has_new_document())
             return open_again(*found);
         object_free(*found);
     }
@@ -175,51 +171,45 @@ t_project* project_open(const char* file_name, t_pathid path)
         return nullptr;
     open_projects.push_back(x);
     later<show_first_window>(x);
-    read_project(x);
+    x->read();
     later<end_opening>(x);
     return x;
 }
 
 static void free_unused(t_project* x)
 {
-    if (x->window || x->open_patchers != 0)
+    if (x->is_used())
         return;
     WindowChange change;      // its inspector or its search paths may be the last window
     object_free(x);
 }
 
-void project_freewhenunused(t_project* x) { later<free_unused>(x); }
+void t_project::free_when_unused() { later<free_unused>(this); }
 
 void t_project::notify(t_symbol*, t_symbol* message, t_object* sender, void* data)
 {
     if (message == sym::willfree && sender == this) {      // the last moment at which its listeners hear "delete"
-        project_closewindow(this);
-        return project_freeitems(this);
+        m_window->close();
+        return free_items(m_items.all());
     }
-    if (project_notifywindow(this, message, sender, data) || forget_freed(message, sender, search_window))
+    if (m_window->notify(message, sender, data) || forget_freed(message, sender, m_search_window))
         return;
     if (message == sym::free && is_patcher(sender))
-        project_forgetpatcher(this, sender);
-}
-
-void t_project::refresh_view()
-{
-    if (is_object(view_box))
-        object_method_typed(view_box, sym::refresh, 0, nullptr, nullptr);
+        forget_patcher(sender);
 }
 
 void t_project::closed()
 {
     autoorganize = 0;
-    project_unwatchfolders(this);
+    unwatch_folders();
     std::erase(open_projects, this);
-    project_closewindow(this);
-    auto* closing = search_window;
-    watch(this, search_window, nullptr);
+    m_window->close();
+    auto* closing = m_search_window;
+    watch(this, m_search_window, nullptr);
     object_free(closing);
-    project_freeitems(this);
-    project_freeitemwatcher(this);
-    search_cache.clear();
+    free_items(m_items.all());
+    object_free(std::exchange(m_item_watcher, nullptr));
+    m_search_cache.clear();
     jpatcher_forgetproject(this);
 }
 
@@ -229,8 +219,8 @@ void project_shutdown()
     while (!open_projects.empty()) {
         auto* x = open_projects.back();
         open_projects.pop_back();
-        for (auto* item : x->items.all())
-            project_abandonpatcher(x, item, false);
+        for (auto* item : x->items().all())
+            x->abandon_patcher(item, false);
         object_free(x);
     }
     project_removeemptydefaultfolders();
@@ -238,15 +228,15 @@ void project_shutdown()
 
 // ---- where it lies --------------------------------------------------------------------------------------------------
 
-bool project_has_path(t_project* x) { return has_valid_name(x, "project_has_path") && is_folder_path(x->path); }
+bool t_project::has_path() { return has_valid_name(this, "project_has_path") && is_folder_path(m_path); }
 
-t_pathid project_getprojectfolder(t_project* x)
+t_pathid t_project::project_folder()
 {
-    if (!has_valid_name(x, "project_getprojectfolder"))
+    if (!has_valid_name(this, "project_getprojectfolder"))
         return 0;
-    t_pathid folder = x->path;
-    if (auto name = project_foldername(x); !is_folder_path(folder)) {
-        auto around = project_getprojectsfolder(project_isdevice(x) ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS);
+    t_pathid folder = m_path;
+    if (auto name = folder_name(); !is_folder_path(folder)) {
+        auto around = project_getprojectsfolder(is_device() ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS);
         folder = is_own_name(name) ? folder_named((around + '/' + name).c_str()) : t_pathid(0);
     }
     if (folder >= 0 || is_same_folder(full_name_in(folder, ""), project_getprojectsfolder(DefaultFolder::PROJECTS)))
@@ -254,24 +244,17 @@ t_pathid project_getprojectfolder(t_project* x)
     return folder;
 }
 
-std::string project_foldername(t_project* x)
+std::string t_project::folder_name()
 {
-    std::string name = x->name->name;
-    return project_isdevice(x) ? without_device_suffix(name) + " Project" : name;
+    std::string name = m_name->name;
+    return is_device() ? without_device_suffix(name) + " Project" : name;
 }
 
-bool project_isdevice(t_project* x)
+bool t_project::is_device()
 {
     t_object* owner = nullptr;
-    if (!is_object(x->device_patcher) || reinterpret_cast<t_word>(sym::host_flag->thing) != 1)
+    if (!is_object(m_device_patcher) || reinterpret_cast<t_word>(sym::host_flag->thing) != 1)
         return false;
-    object_obex_lookup(x->device_patcher, sym::plugdevice, &owner);
+    object_obex_lookup(m_device_patcher, sym::plugdevice, &owner);
     return is_object(owner) && object_classname(owner) == sym::ostrinowner;
-}
-
-t_symbol* project_devicename(t_object* patcher)
-{
-    t_object* name = nullptr;
-    object_obex_lookup(patcher, sym::device_name_binding, &name);
-    return name ? reinterpret_cast<t_symbol*>(name) : sym::empty;
 }

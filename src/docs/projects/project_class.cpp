@@ -13,103 +13,83 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/classes/class.h"
-#include "docs/project_files/consolidation.h"
 #include "docs/project_files/default_folders.h"
-#include "docs/project_files/item_watcher.h"
-#include "docs/project_files/local_copies.h"
-#include "docs/project_files/organizing.h"
-#include "docs/project_files/search_entries.h"
-#include "docs/project_window/menu.h"
-#include "docs/project_window/view_answers.h"
-#include "docs/project_window/window.h"
-#include "docs/project_window/workspace.h"
+#include "docs/project_files/lookup.h"
 #include "docs/projects/archives.h"
 #include "docs/projects/context.h"
-#include "docs/projects/dependencies.h"
 #include "docs/projects/devices.h"
-#include "docs/projects/document.h"
-#include "docs/projects/items.h"
-#include "docs/projects/opening.h"
+#include "docs/projects/messages.h"
+#include "docs/projects/project.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "patcher/hooks.h"
+#include "system/events/later.h"
 #include "ui/windows/window_change.h"
 
 namespace {
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
-void reload_later(t_project& project)
+void reload(t_project* x)
 {
-    auto reload = [](void* project, t_symbol*, int32_t, t_atom*) {
-        auto* x = static_cast<t_project*>(project);
-        auto name = project_documentname(x->name);
-        t_pathid path = x->path;
-        bool had_window = x->window;
-        WindowChange change;
-        object_free(x);
-        if (auto* reloaded = project_open(name.c_str(), path); reloaded && had_window)
-            project_showwindow(reloaded);
-    };
-    defer_low(&project, reload, nullptr, 0, nullptr);
+    auto name = project_documentname(x->name());
+    t_pathid path = x->path();
+    bool had_window = x->window().is_open();
+    WindowChange change;
+    object_free(x);
+    if (auto* reloaded = project_open(name.c_str(), path); reloaded && had_window)
+        reloaded->window().show();
 }
 
-void show_folder(t_project& x)
-{
-    char name[name_size];
-    t_pathid parent = 0;
-    if (path_getname(x.path, name, &parent) == 0)
-        reveal_file(parent, name);
-}
-
-bool has_folder(t_project& x) { return project_has_path(&x); }
-bool has_document(t_project& x) { return has_folder(x) && !x.device_patcher; }
+bool has_folder(t_project& x) { return x.has_path(); }
+bool has_document(t_project& x) { return has_folder(x) && !x.device_patcher(); }
 
 constexpr Command<t_project> commands[] {
-    { "showprojectfolder", show_folder, has_folder },
-    { "showitemdetails", [](t_project& x) { project_toggledetails(&x); }, always,
-        [](t_project& x) { return x.detailsvisible != 0; } },
-    { "snapshot", [](t_project& x) { project_snapshot(&x); }, has_folder },
+    { "snapshot", [](t_project& x) { x.take_snapshot(); }, has_folder },
     { "showprojectinspector", [](t_project& x) { object_new(sym::nobox, sym::singleinspector, &x); } },
-    { "projectsearchpaths", [](t_project& x) { project_showsearchpaths(&x); } },
-    { "showopenactions", [](t_project& x) { project_showopenactions(&x); }, has_folder },
-    { "consolidate", [](t_project& x) { project_consolidate(&x, Consolidation::LOCAL); }, has_folder },
-    { "deconsolidate", [](t_project& x) { project_consolidate(&x, Consolidation::GLOBAL); }, has_folder },
+    { "projectsearchpaths", [](t_project& x) { x.show_search_paths(); } },
+    { "showopenactions", [](t_project& x) { x.show_open_actions(); }, has_folder },
+    { "consolidate", [](t_project& x) { x.consolidate(Consolidation::LOCAL); }, has_folder },
+    { "deconsolidate", [](t_project& x) { x.consolidate(Consolidation::GLOBAL); }, has_folder },
     { "savecoll", [](t_project&) {} },
-    { "addnewfile", [](t_project& x) { project_addnewfile(&x, nullptr); } },
-    { "addexistingfile", [](t_project& x) { project_addexistingfile(&x); } },
-    { "reloadproject", reload_later, has_document },
+    { "addnewfile", [](t_project& x) { x.add_new_file(nullptr); } },
+    { "addexistingfile", [](t_project& x) { x.add_existing_file(); } },
+    { "reloadproject", [](t_project& x) { later<reload>(&x); }, has_document },
 };
 
 // ---- messages -------------------------------------------------------------------------------------------------------
 
-int32_t add_file(t_project* x, const char* name, int32_t path) { return project_addfile(name, x, t_pathid(path)) ? 0 : -1; }
-int32_t add_folder(t_project* x, int32_t path) { return project_addfolder(x, t_pathid(path)); }
+int32_t add_file(t_project* x, const char* name, int32_t path) { return x->add_file(name, t_pathid(path)) ? 0 : -1; }
+int32_t add_folder(t_project* x, int32_t path) { return x->add_folder(t_pathid(path)); }
 
 int32_t add_top_level_patcher(t_project* x, const char* name, int32_t path)
 {
     t_projectitem* item = nullptr;
-    if (!project_addfile(name, x, t_pathid(path), -1, &item) || !item)
+    if (!x->add_file(name, t_pathid(path), -1, &item) || !item)
         return 0;
     item->is_toplevel = true;
-    project_openitem(x, item);
+    x->open_item(item);
     return 1;
 }
 
 void set_wants_global(t_project* x, const char* name, int32_t flag)
 {
-    if (auto* item = project_finditem(x, name))
+    if (auto* item = x->find_item(name))
         item->is_local = flag == 0;
 }
 
 int32_t wants_global(t_project* x, const char* name)
 {
-    auto* item = project_finditem(x, name);
+    auto* item = x->find_item(name);
     return item && !item->is_local;
 }
 
-void update(t_project* x) { x->refresh.set(); }
-void get_folder_name(t_project* x, char* name) { put_name(name, project_foldername(x)); }
+t_pathid default_folder(t_project* x)
+{
+    return project_defaultfolder(x->is_device() ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS);
+}
+void update(t_project* x) { x->refresh(); }
+void get_folder_name(t_project* x, char* name) { put_name(name, x->folder_name()); }
 t_word do_nothing(t_project*) { return 0; }
 
 t_symbol* inspector_title(t_project*) { return gensym_tr("Project Inspector"); }
@@ -127,7 +107,7 @@ void add_messages(kiv::Class<t_project>& c)
         .raw<add_folder>("addfolder")
         .raw<add_top_level_patcher>("addtoplevelpatcher")
         .raw<update>("update")
-        .raw<project_defaultfolder>("getdefaultpath")
+        .raw<default_folder>("getdefaultpath")
         .raw<get_folder_name>("getfoldername")
         .raw<set_wants_global>("setfilewantsglobal")
         .raw<wants_global>("filewantsglobal")
@@ -135,11 +115,10 @@ void add_messages(kiv::Class<t_project>& c)
         .raw<customize_inspector>("inspector_customize")
         .raw<size_inspector>("inspector_rect")
         .raw<&t_project::notify>("notify")
-        .raw<project_closewindow>("unvis")
-        .raw<project_filechanged>("filechanged")
-        .raw<project_serialize>("serialize")
-        .raw<project_deserialize>("deserialize")
-        .raw<project_unwatchfolders>("releaseresources");
+        .raw<&t_project::file_changed>("filechanged")
+        .raw<&t_project::serialize>("serialize")
+        .raw<&t_project::deserialize>("deserialize")
+        .raw<&t_project::unwatch_folders>("releaseresources");
     for (auto* name : { "vis", "buildtohandle", "parentpatcher_changed" })
         c.raw<do_nothing>(name);
     add_commands<commands>(c);
@@ -150,12 +129,14 @@ void add_messages(kiv::Class<t_project>& c)
 void set_autoorganize(t_project* x, kiv::Atoms atoms)
 {
     x->autoorganize = is_on(atoms);
-    project_autoorganize(Organizing::ITEMS, x);
+    x->keep_organized(Organizing::ITEMS);
 }
 
-void set_showdependencies(t_project* x, kiv::Atoms atoms) { project_showdependencies(x, is_on(atoms)); }
+void set_showdependencies(t_project* x, kiv::Atoms atoms) { x->show_dependencies(is_on(atoms)); }
 
-void add_attributes(kiv::Class<t_project>& c)
+}
+
+void t_project::add_attributes(kiv::Class<t_project>& c)
 {
     auto labelled = [](const char* label) { return kiv::About { .label = label, .category = "Project", .style = "onoff" }; };
     c.attribute<&t_project::autoorganize, set_autoorganize>("autoorganize")
@@ -166,9 +147,11 @@ void add_attributes(kiv::Class<t_project>& c)
         .about(labelled("Show Patcher Dependencies"))
         .attribute<&t_project::autolocalize>("autolocalize")
         .about(labelled("Always Localize Project Items"))
-        .attribute<&t_project::name>("name", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
+        .attribute<&t_project::m_name>("name", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)
         .about({ .marks = "invisible" });
 }
+
+namespace {
 
 // ---- hooks ----------------------------------------------------------------------------------------------------------
 
@@ -184,21 +167,21 @@ bool locate_in_project(const Asker& asker, std::string_view name, Types types, F
 
 bool is_in_project(t_object* project, t_pathid folder)
 {
-    auto path = static_cast<t_project*>(project)->path;
+    auto path = static_cast<t_project*>(project)->path();
     return path < 0 && is_in_folder(full_name_in(path, ""), full_name_in(folder, ""));
 }
 
 // The user has opened the project, and would otherwise wait for its patchers in vain.
 void warn_if_nothing_opens(t_project* x)
 {
-    if (!x || x->open_patchers != 0)
+    if (!x || x->has_open_patcher())
         return;
-    auto marked = x->items.all();
+    auto marked = x->items().all();
     std::erase_if(marked, [](auto* item) { return !item->is_toplevel || !(item->is_patcher_like() || item->is_missing); });
     if (marked.empty())
-        post_warn("The project '%s' opens no patcher: none of its patchers is marked \"toplevel\".", x->name->name);
+        post_warn("The project '%s' opens no patcher: none of its patchers is marked \"toplevel\".", x->name()->name);
     else if (std::ranges::all_of(marked, &t_projectitem::is_missing))
-        post_warn("The project '%s' opens no patcher: its patcher %s can't be found.", x->name->name, marked[0]->name->name);
+        post_warn("The project '%s' opens no patcher: its patcher %s can't be found.", x->name()->name, marked[0]->name->name);
 }
 
 }
@@ -207,14 +190,12 @@ void project_initclass()
 {
     project_cx_initclass();
     project_itemwatcher_initclass();
-    projectmenu_initclass();
     kiv::Class<t_project> c("project", sym::nobox);
     real(c.get())->is_kept_for_senders = true;      // other threads may be looking a file up in it
     add_messages(c);
-    add_attributes(c);
+    t_project::add_attributes(c);
     project_addsearchmessages(c);
     project_addcopymessages(c);
-    project_addviewanswers(c);
 
     file_hooks.asker_of = asker_of;
     file_hooks.locate_in_project = locate_in_project;

@@ -1,4 +1,4 @@
-#include "docs/projects/document_values.h"
+#include "docs/project_files/document_values.h"
 
 #include <kiv/charset.h>
 #include <kiv/memory.h>

@@ -1,5 +1,5 @@
-#include "docs/project_files/item_watcher.h"
-
+// Sends a project "filechanged" with an item's name when that item's file has changed. There is one file watcher for each folder
+// that holds items, since a project may have thousands of them.
 #include <algorithm>
 #include <string>
 #include <unordered_map>
@@ -9,9 +9,9 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/lookup.h"
-#include "docs/project_files/organizing.h"
 #include "docs/project_files/search_entries.h"
-#include "docs/projects/items.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/project.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -58,7 +58,7 @@ void ItemWatcher::add(const t_projectitem* item, const FoundFile& found)
     if (auto old = m_files.find(item); old != m_files.end() && old->second.full_name == file.full_name)
         return;
     remove(item);
-    auto root = full_name_in(project_getprojectfolder(m_project), "");
+    auto root = full_name_in(m_project->project_folder(), "");
     for (auto folder = folder_of(file.full_name); folder.size() > root.size() && is_in_folder(root, folder);)
         file.folders.push_back(path_newid(folder = folder_of(folder)));
     for (auto path : file.folders)
@@ -99,7 +99,7 @@ void ItemWatcher::folder_changed(const char*, int32_t path)
             && project_cachelookup(m_project, item->name->name);
     };
     if (std::ranges::any_of(m_files, [](auto& entry) { return entry.second.time == 0; })) {
-        project_rebuildcache(m_project);
+        m_project->rebuild_search();
         for (auto& entry : m_files)
             if (is_elsewhere(entry))
                 changed.push_back(entry.first->name);
@@ -108,28 +108,26 @@ void ItemWatcher::folder_changed(const char*, int32_t path)
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     for (auto* name : changed)
         if (is_object(project))
-            project_filechanged(project, name->name);
+            project->file_changed(name->name);
 }
 
-void project_watchitem(t_project* x, t_projectitem* item)
+void t_project::watch_item(t_projectitem* item)
 {
-    auto file = project_locateitem(x, item);
-    if (!file && item->is_missing && x->use != ProjectUse::COPY)
+    auto file = locate(item);
+    if (!file && item->is_missing && m_use != ProjectUse::COPY)
         return;      // one that is watched already may come back
-    if (!file || file->path >= 0 || x->use == ProjectUse::COPY)
-        return project_unwatchitem(x, item);
-    if (!x->item_watcher)
-        x->item_watcher = kiv::make<ItemWatcher>(x);
-    x->item_watcher->add(item, *file);
+    if (!file || file->path >= 0 || m_use == ProjectUse::COPY)
+        return unwatch_item(item);
+    if (!m_item_watcher)
+        m_item_watcher = kiv::make<ItemWatcher>(this);
+    m_item_watcher->add(item, *file);
 }
 
-void project_unwatchitem(t_project* x, t_projectitem* item)
+void t_project::unwatch_item(t_projectitem* item)
 {
-    if (x->item_watcher)
-        x->item_watcher->remove(item);
+    if (m_item_watcher)
+        m_item_watcher->remove(item);
 }
-
-void project_freeitemwatcher(t_project* x) { object_free(std::exchange(x->item_watcher, nullptr)); }
 
 void project_itemwatcher_initclass()
 {

@@ -1,4 +1,6 @@
-#include "docs/projects/item_list.h"
+#include "docs/project_items/item_list.h"
+
+#include <kiv/fileformat.h>
 
 #include <algorithm>
 #include <utility>
@@ -7,6 +9,33 @@
 #include "files/paths/names.h"
 
 static std::string base_of(const std::string& key) { return key.substr(0, key.size() - suffix_of(key).size()); }
+
+t_projectitem::t_projectitem(const ItemSettings& settings)
+    : name(settings.name)
+    , kind(settings.kind)
+    , path(settings.path)
+    , is_local(settings.is_local)
+    , is_toplevel(settings.is_toplevel)
+    , is_explicit(settings.is_explicit)
+{
+    if (!kind || kind == sym::empty)
+        filekind_forfile(name->name, 0, &kind);
+}
+
+std::vector<t_projectitem*> t_projectitem::release_dependencies()
+{
+    std::vector<t_projectitem*> released(dependencies.begin(), dependencies.end());
+    dependencies.clear();
+    for (auto* dependency : released)
+        dependency->parents.erase(this);
+    return released;
+}
+
+void t_projectitem::release_parents()
+{
+    for (auto* parent : std::exchange(parents, {}))
+        parent->dependencies.erase(this);
+}
 
 bool t_projectitem::is_patcher_like() const { return kind == sym::patcher || kind == sym::helpfile; }
 

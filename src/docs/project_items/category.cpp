@@ -1,4 +1,4 @@
-#include "docs/projects/category.h"
+#include "docs/project_items/category.h"
 
 #include <kiv/fileformat.h>
 

@@ -1,16 +1,17 @@
-#include "docs/project_files/local_copies.h"
-
+// Copies of files in a project's category folders. A file of the same name that lies there already goes to "_DeletedItems",
+// unless the user chose to overwrite it.
 #include <kiv/post.h>
 
 #include <cstdio>
 #include <string>
 
 #include "core/atoms/known_symbols.h"
-#include "docs/project_files/item_watcher.h"
-#include "docs/project_files/organizing.h"
+#include "docs/project_files/document_values.h"
+#include "docs/project_files/lookup.h"
+#include "docs/project_files/own_folders.h"
 #include "docs/project_files/safe_files.h"
-#include "docs/projects/document_values.h"
-#include "docs/projects/items.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/project.h"
 #include "files/paths/names.h"
 #include "files/search/dependencies.h"
 
@@ -30,15 +31,6 @@ bool copy_file(const std::string& project_folder, const char* name, t_pathid sou
     return (namesake.empty() || set_aside(project_folder, namesake)) && target.receive(copy.name(), name);
 }
 
-void take_scope(t_project* x, t_projectitem* item, bool is_local, t_pathid pin)
-{
-    item->is_local = is_local;
-    item->path = pin;
-    item->has_scope_mismatch = false;
-    project_watchitem(x, item);
-    project_notifyitem(x, sym::modified, item);
-}
-
 // ---- the messages of a dependency list ------------------------------------------------------------------------------
 
 void copy_dependency(t_project* x, int32_t flags, t_symbol* name, int32_t path)
@@ -50,9 +42,9 @@ void copy_dependency(t_project* x, int32_t flags, t_symbol* name, int32_t path)
     t_symbol* kind = nullptr;
     filekind_getname(name->name, t_pathid(path), &kind);
     auto* category = project_categoryforkind(kind);
-    if (t_pathid folder = category ? project_categoryfolder(*category, x) : t_pathid(0);
+    if (t_pathid folder = category ? x->category_folder(*category) : t_pathid(0);
         folder != 0 && !path_fileexists(name->name, folder))
-        project_copyintocategory(*category, x, name->name, t_pathid(path));
+        x->copy_into_category(*category, name->name, t_pathid(path));
 }
 
 void copy_named_dependency(t_project* x, int32_t flags, t_symbol* name)
@@ -87,55 +79,63 @@ struct t_project_cx : kiv::Object {
 
 }
 
-t_pathid project_categoryfolder(const t_projectcategory& category, t_project* x)
+t_pathid t_project::category_folder(const t_projectcategory& category)
 {
-    t_pathid project_folder = project_has_path(x) ? project_getprojectfolder(x) : t_pathid(0);
-    if (project_folder == 0)
+    t_pathid folder = has_path() ? project_folder() : t_pathid(0);
+    if (folder == 0)
         return 0;
-    auto root = full_name_in(project_folder, "");
+    auto root = full_name_in(folder, "");
     auto name = category_folder_name(root, category);
     if (is_plain_folder(root + '/' + name))
         return path_newid(root + '/' + name);
-    OwnChanges changes(x);
+    OwnChanges changes(this);
     return folder_named(make_subfolder(root, name).c_str());
 }
 
-t_pathid project_copyintocategory(
-    const t_projectcategory& category, t_project* x, const char* name, t_pathid folder, bool overwrites)
+t_pathid t_project::copy_into_category(const t_projectcategory& category, const char* name, t_pathid folder, bool overwrites)
 {
-    t_pathid target = is_own_name(name) ? project_categoryfolder(category, x) : t_pathid(0);
-    OwnChanges changes(x);
+    t_pathid target = is_own_name(name) ? category_folder(category) : t_pathid(0);
+    OwnChanges changes(this);
     if (target != 0
-        && copy_file(
-            full_name_in(project_getprojectfolder(x), ""), name, folder, TargetFolder(full_name_in(target, "")), overwrites))
+        && copy_file(full_name_in(project_folder(), ""), name, folder, TargetFolder(full_name_in(target, "")), overwrites))
         return target;
-    error("project: %s can't be copied to the folder %s of the project %s", name, category.folder_name, x->name->name);
+    error("project: %s can't be copied to the folder %s of the project %s", name, category.folder_name, m_name->name);
     return 0;
 }
 
-void project_switchscope(t_project* x, t_projectitem* item)
+void t_project::set_scope(t_projectitem* item, bool is_local, t_pathid pin)
+{
+    item->is_local = is_local;
+    item->path = pin;
+    item->has_scope_mismatch = false;
+    watch_item(item);
+    tell_of_item(sym::modified, item);
+}
+
+void t_project::switch_scope(t_projectitem* item)
 {
     if (item->path == embedded_path)
         return;
     if (item->is_local)
-        take_scope(x, item, false, project_globallookup(item->name->name) ? t_pathid(0) : item->path.load());
-    else if (project_cachelookup(x, item->name->name))
-        take_scope(x, item, true, 0);
+        set_scope(item, false, project_globallookup(item->name->name) ? t_pathid(0) : item->path.load());
+    else if (project_cachelookup(this, item->name->name))
+        set_scope(item, true, 0);
     else
-        project_makelocalcopy(x, item);
+        make_local_copy(item);
 }
 
-void project_makelocalcopy(t_project* x, t_projectitem* item)
+void t_project::make_local_copy(t_projectitem* item)
 {
-    auto file = item->path == embedded_path ? std::nullopt : project_locateitem(x, item);
+    auto file = item->path == embedded_path ? std::nullopt : locate(item);
     if (!file)
         return;
-    bool overwrites = !item->is_local && name_key(file->name) == name_key(item->name->name) && project_treeholds(x, file->name);
-    t_pathid folder = project_copyintocategory(*item->category, x, file->name.c_str(), file->path, overwrites);
+    bool overwrites =
+        !item->is_local && name_key(file->name) == name_key(item->name->name) && project_treeholds(this, file->name);
+    t_pathid folder = copy_into_category(*item->category, file->name.c_str(), file->path, overwrites);
     if (folder == 0)
         return;
-    auto first = project_cachelookup(x, file->name);      // may be a namesake elsewhere in the project
-    take_scope(x, item, true, first && first->path == folder ? t_pathid(0) : folder);
+    auto first = project_cachelookup(this, file->name);      // may be a namesake elsewhere in the project
+    set_scope(item, true, first && first->path == folder ? t_pathid(0) : folder);
 }
 
 void project_addcopymessages(kiv::Class<t_project>& c)

@@ -15,15 +15,34 @@
 #include <unordered_set>
 #include <vector>
 
-#include "docs/projects/category.h"
+#include "docs/project_items/category.h"
 #include "files/formats/file_formats.h"
 
 // In place of a path id: what has it lives inside a device patcher, and in no folder.
 constexpr t_pathid embedded_path = 32767;
 
+enum class Organizing { ITEMS, ANY_FILE };      // only the files of items, or all
+
+// What a new item begins with.
+struct ItemSettings {
+    t_symbol* name;
+    t_symbol* kind = nullptr;      // null: the one that the name suggests
+    t_pathid path = 0;
+    bool is_explicit = true;
+    bool is_local = false;
+    bool is_toplevel = false;
+};
+
 // One file of a project.
 struct t_projectitem {
+    t_projectitem() = default;
+    explicit t_projectitem(const ItemSettings& settings);
+
     bool is_patcher_like() const;      // only such items open at load and have dependencies
+
+    // The item is nobody's parent, or nobody's dependency, any more. The first answers those that it was a parent of.
+    std::vector<t_projectitem*> release_dependencies();
+    void release_parents();
 
     t_symbol* name = nullptr;      // never changes once the item is listed
     t_symbol* kind = nullptr;

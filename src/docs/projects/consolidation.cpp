@@ -1,5 +1,4 @@
-#include "docs/project_files/consolidation.h"
-
+// Rebuilding a project's folder so that it holds its items and nothing else. What it has no use for goes to "_DeletedItems".
 #include <kiv/post.h>
 #include <kiv/texteditor.h>
 
@@ -16,13 +15,14 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/folder_rules.h"
+#include "docs/project_files/lookup.h"
 #include "docs/project_files/named_files.h"
-#include "docs/project_files/organizing.h"
+#include "docs/project_files/own_folders.h"
 #include "docs/project_files/safe_files.h"
-#include "docs/project_files/search_entries.h"
-#include "docs/projects/dependencies.h"
-#include "docs/projects/items.h"
 #include "docs/projects/opening.h"
+#include "docs/projects/organizing.h"
+#include "docs/projects/project.h"
 #include "files/paths/directory.h"
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
@@ -47,7 +47,7 @@ class Consolidator {
 public:
     explicit Consolidator(t_project* x)
         : m_project(x)
-        , m_given_root(full_name_in(project_getprojectfolder(x), ""))
+        , m_given_root(full_name_in(x->project_folder(), ""))
         , m_root(real_name(m_given_root))
         , m_changeable(m_root)
         , m_targets(m_root)
@@ -114,8 +114,8 @@ static bool is_same(const FoundFile& a, const FoundFile& b)
 
 void Consolidator::plan_local()
 {
-    for (auto* item : m_project->items.all())
-        if (auto file = project_locateitem(m_project, item))
+    for (auto* item : m_project->items().all())
+        if (auto file = m_project->locate(item))
             plan(item, *file);
 }
 
@@ -123,14 +123,12 @@ void Consolidator::plan_local()
 // theirs.
 void Consolidator::plan_global()
 {
-    auto entries = m_project->search_entries;
-    std::erase_if(entries, [](auto& entry) { return entry.is_fixed; });
     SearchCache others;
-    others.rebuild(entries);
-    for (auto* item : m_project->items.all()) {
+    others.rebuild(m_project->search_entries().without_fixed());
+    for (auto* item : m_project->items().all()) {
         if (item->path == embedded_path)
             continue;
-        auto present = project_locateitem(m_project, item);
+        auto present = m_project->locate(item);
         auto is_elsewhere = [&](const FoundFile& file) {
             return name_key(file.name) == name_key(item->name->name) && !is_inside(file) && (!present || is_same(file, *present));
         };
@@ -193,8 +191,8 @@ void Consolidator::keep_what_patchers_name()
     find_unlisted(m_root, unlisted);
     uint32_t renewals = take_folder_reports();
     std::vector<std::string> patchers;
-    for (auto* item : m_project->items.all())
-        if (auto file = item->is_patcher_like() ? project_locateitem(m_project, item) : std::nullopt)
+    for (auto* item : m_project->items().all())
+        if (auto file = item->is_patcher_like() ? m_project->locate(item) : std::nullopt)
             patchers.push_back(full_name_in(file->path, file->name));
     while (!patchers.empty()) {
         auto patcher = std::move(patchers.back());
@@ -228,7 +226,7 @@ void Consolidator::keep_names_from_pages()
         bool is_named = m_words.contains(key) || m_words.contains(key.substr(0, key.size() - suffix_of(key).size()));
         auto* category = project_categoryforname(name);
         if (FoundFile found;
-            is_named && category && m_project->search_cache.find(name, {}, found) && m_planned.insert(key).second)
+            is_named && category && m_project->search_cache().find(name, {}, found) && m_planned.insert(key).second)
             m_deliveries.push_back({ nullptr, category, found.name, 0, real_name(full_name_in(found.path, found.name)), false });
     }
 }
@@ -238,7 +236,7 @@ void Consolidator::keep_names_from_pages()
 std::string Consolidator::plan_linked(const std::string& name, uint32_t renewals)
 {
     FoundFile found;
-    if (m_planned.contains(name) || !m_project->search_cache.find(name, {}, found, renewals))
+    if (m_planned.contains(name) || !m_project->search_cache().find(name, {}, found, renewals))
         return {};
     auto file = full_name_in(found.path, found.name);
     t_symbol* kind = nullptr;
@@ -256,7 +254,7 @@ void Consolidator::find_unlisted(const std::string& folder, std::unordered_multi
 {
     FolderContents contents(folder);
     for (auto& name : contents.files)
-        if (auto key = name_key(name); !m_planned.contains(key) && !project_finditem(m_project, name)) {
+        if (auto key = name_key(name); !m_planned.contains(key) && !m_project->find_item(name)) {
             unlisted.emplace(key.substr(0, key.size() - suffix_of(key).size()), folder + '/' + name);
             unlisted.emplace(std::move(key), folder + '/' + name);
         }
@@ -348,9 +346,9 @@ void Consolidator::remove_subfolder(const std::string& folder)
 
 void Consolidator::locate_items()
 {
-    project_rebuildcache(m_project);
-    for (auto* item : m_project->items.all())
-        project_relocateitem(m_project, item);
+    m_project->rebuild_search();
+    for (auto* item : m_project->items().all())
+        m_project->locate_again(item);
 }
 
 bool Consolidator::run(Consolidation aim)
@@ -396,21 +394,21 @@ void save_device(t_object* patcher)
 bool close_patchers(t_project* x, std::vector<t_symbol*>& closed)
 {
     std::vector<t_symbol*> open;
-    for (auto* item : x->items.all())
+    for (auto* item : x->items().all())
         if (item->open_patcher)
             open.push_back(item->name);
     for (auto* name : open) {
-        auto* item = project_finditem(x, name->name);
+        auto* item = x->find_item(name->name);
         if (item && item->embedded_patcher)
             save_device(item->embedded_patcher);
-        else if (item && project_closeitem(x, item))
+        else if (item && x->close_item(item))
             closed.push_back(name);
         else if (item)
             return false;
         if (!is_object(x))
             return false;
-        if ((item = project_finditem(x, name->name)))
-            project_rescandependencies(x, item);
+        if ((item = x->find_item(name->name)))
+            x->rescan_dependencies(item);
     }
     return true;
 }
@@ -418,7 +416,7 @@ bool close_patchers(t_project* x, std::vector<t_symbol*>& closed)
 // Does the same with the windows in which the items' files are edited as text.
 bool close_texts(t_project* x, std::vector<t_symbol*>& closed)
 {
-    for (auto& [name, text] : open_texts(x)) {
+    for (auto& [name, text] : x->open_texts()) {
         if (!is_object(text))
             continue;
         object_method(text, sym::wclose);
@@ -431,32 +429,32 @@ bool close_texts(t_project* x, std::vector<t_symbol*>& closed)
 
 void open_text(t_project* x, t_symbol* name)
 {
-    auto* item = project_finditem(x, name->name);
-    if (auto file = item ? project_locateitem(x, item) : std::nullopt)
+    auto* item = x->find_item(name->name);
+    if (auto file = item ? x->locate(item) : std::nullopt)
         jed_openfile(file->name.c_str(), file->path);
 }
 
 }
 
-bool project_consolidate(t_project* x, Consolidation aim)
+bool t_project::consolidate(Consolidation aim)
 {
-    if (!project_maymovefiles(x, true))
+    if (!may_move_files(true))
         return false;
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
     WindowChange change;
     std::vector<t_symbol*> closed, closed_texts;
     bool is_done = false;
-    if (close_patchers(x, closed) && close_texts(x, closed_texts)) {
-        is_done = Consolidator(x).run(aim);
-        project_autoorganize(Organizing::ITEMS, x);
-        project_updatepathids(x);
+    if (close_patchers(this, closed) && close_texts(this, closed_texts)) {
+        is_done = Consolidator(this).run(aim);
+        keep_organized(Organizing::ITEMS);
+        update_path_ids();
     }
-    if (!is_object(x))
+    if (!is_object(this))
         return false;
     for (auto* name : closed)
-        project_openitemlater(x, name);
+        open_item_later(name);
     for (auto* name : closed_texts)
-        open_text(x, name);
-    x->refresh.set();
+        open_text(this, name);
+    refresh();
     return is_done;
 }

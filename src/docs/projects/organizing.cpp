@@ -1,0 +1,149 @@
+#include "docs/projects/organizing.h"
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
+#include "core/object/object_range.h"
+#include "docs/project_files/lookup.h"
+#include "docs/project_files/safe_files.h"
+#include "docs/project_files/search_entries.h"
+#include "docs/project_files/tidying.h"
+#include "docs/project_files/users_folders.h"
+#include "docs/projects/opening.h"
+#include "docs/projects/project.h"
+#include "files/io/file_watcher.h"
+#include "files/paths/names.h"
+#include "patcher/model/patcher.h"
+#include "patcher/model/project_link.h"
+#include "system/events/event_context.h"
+#include "ui/editor/text_editor.h"
+
+namespace {
+
+constexpr const char* watched_folders[] { "", "patchers", "media", "data", "code", "other" };
+
+}
+
+bool t_project::may_move_files(bool is_asked_for)
+{
+    t_pathid folder = has_path() ? project_folder() : t_pathid(0);
+    if (folder == 0)
+        return false;
+    const char* kind = shared_folder_kind(folder);
+    if (kind && (!std::exchange(m_has_refused_tidying, true) || is_asked_for))
+        post_warn(
+            "The project '%s' lies in %s, so no files are moved for it. Please give it a folder of its own.", m_name->name, kind);
+    return !kind;
+}
+
+// Open texts go along with their files, or they would be saved to the old place.
+static Tidying::Result carry_out_with_texts(Tidying& tidying)
+{
+    std::vector<std::pair<t_jed*, std::string>> texts;
+    for (auto* file : tidying.plan().moves)
+        for (auto* text : texts_of_file(file->folder + '/' + file->name))
+            texts.emplace_back(text, tidying.new_name(*file));
+    auto result = tidying.carry_out();
+    for (auto& [text, name] : texts)
+        if (FilePlace place; is_plain_file(name) && place_of(name, place))
+            text->set_file(place.name.c_str(), place.path);
+    return result;
+}
+
+bool t_project::organize(Organizing files)
+{
+    if (m_use == ProjectUse::COPY || !may_move_files(false))
+        return false;
+    t_pathid folder = project_folder();
+    OwnChanges changes(this);
+    rebuild_search();
+    Tidying tidying(m_items, m_search_cache, full_name_in(folder, ""), files);
+    auto [gone, duplicates] = carry_out_with_texts(tidying);
+    for (auto* file : duplicates)
+        object_bug(this,
+            "Multiple files named %s were found in the project folder (this one in %s). Please remove or rename any unused "
+            "copies.",
+            file->name.c_str(), std::string(last_component(file->folder)).c_str());
+    if (gone.empty())
+        return false;
+    rebuild_search();
+    for (auto* file : gone)
+        if (auto* item = find_item(file->name))
+            locate_again(item);
+    refresh();
+    return true;
+}
+
+void t_project::keep_organized(Organizing files)
+{
+    if (autoorganize)
+        organize(files);
+    else
+        unwatch_folders();
+}
+
+// ---- watching -------------------------------------------------------------------------------------------------------
+
+void t_project::watch_folders()
+{
+    unwatch_folders();
+    t_pathid folder = autoorganize && m_use != ProjectUse::COPY ? project_folder() : t_pathid(0);
+    if (folder == 0)
+        return;
+    take_folder_reports();      // those of the changes so far would reach the new watchers
+    for (size_t i = 0; i < m_folder_watchers.size(); ++i) {
+        if (!path_isfolder(folder, watched_folders[i]))
+            continue;
+        m_folder_watchers[i] = filewatcher_new(this, folder, watched_folders[i]);
+        filewatcher_start(m_folder_watchers[i]);
+    }
+}
+
+void t_project::unwatch_folders()
+{
+    for (auto& watcher : m_folder_watchers)
+        object_free(std::exchange(watcher, nullptr));
+}
+
+OwnChanges::OwnChanges(t_project* x)
+    : m_project(x)
+{
+    x->unwatch_folders();
+}
+
+OwnChanges::~OwnChanges() { m_project->watch_folders(); }
+
+void t_project::update_path_ids()
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, this);
+    if (is_object(m_device_patcher))
+        jpatcher_updatepathids(static_cast<t_jpatcher*>(m_device_patcher));
+}
+
+void t_project::file_changed(const char* name)
+{
+    EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    if (!name || !*name) {
+        if (!autoorganize || !organize(Organizing::ITEMS))
+            rebuild_search();
+        return update_path_ids();
+    }
+    auto* item = find_item(name);
+    if (!item)
+        return;
+    refresh();
+    auto file = locate(item);
+    if (item->is_missing || !file
+        || (file->path < 0 && !path_fileexists(file->name.c_str(), file->path))) {      // gone, or back again
+        rebuild_search();
+        locate_again(item);
+    } else {
+        watch_item(item);      // it may lie elsewhere now
+    }
+    rescan_dependencies(item);
+    if ((item = find_item(name)))
+        tell_of_item(sym::modified, item);
+}
