@@ -9,10 +9,18 @@
 
 #include "files/search/file_index.h"
 
+// Where the file of a patcher lies. What lies beside it answers for a name, or the project in whose folder it is.
+struct Place {
+    t_pathid folder;
+    t_pathid project = 0;      // that project's folder; 0: none answers here
+};
+
 // Whoever looks for files. It may be handed to another thread.
 struct Asker {
-    std::vector<t_pathid> folders;      // of its patcher's file, then of those around it
-    t_object* project = nullptr;
+    std::vector<Place> places {};      // of its patcher and of those around it, in the order in which they are asked
+    size_t own = 0;             // so many of them are the document's: its folder, and what lies below that or in its project
+    t_pathid document = 0;      // the document's folder; 0 when it has no file
+    t_object* project = nullptr;      // that has opened the document, or looks for files itself
 };
 
 // What a file dialog begins with, and the user's choice. Names are full ones.
@@ -28,11 +36,14 @@ struct FileHooks {
     // Shows a file dialog; null while nothing can be shown. False when the user cancelled.
     bool (*ask_for_file)(const FileQuestion& question, std::string& choice) = nullptr;
 
-    // For an object in a patcher, a patcher, or a project.
-    Asker (*asker_of)(t_object* x) = [](t_object*) { return Asker {}; };
-    bool (*locate_in_project)(const Asker& asker, std::string_view name, Types types,
-        FoundFile& found) = [](const Asker&, std::string_view, Types, FoundFile&) { return false; };
-    bool (*is_in_project)(t_object* project, t_pathid folder) = [](t_object*, t_pathid) { return false; };
+    // For an object in a patcher, a patcher, or a project. `renewals` is what take_folder_reports answered.
+    Asker (*asker_of)(t_object* x, uint32_t renewals) = [](t_object*, uint32_t) { return Asker {}; };
+
+    // Looks among the files of the project in whose folder the place lies; then for a project, there and everywhere else.
+    bool (*find_in_project)(const Place& place, std::string_view name, Types types,
+        FoundFile& found) = [](const Place&, std::string_view, Types, FoundFile&) { return false; };
+    bool (*locate_for_project)(t_object* project, std::string_view name, Types types,
+        FoundFile& found) = [](t_object*, std::string_view, Types, FoundFile&) { return false; };
 
     void (*packages_changed)() = [] {};
     void (*search_path_changed)() = [] {};      // a folder was added or removed

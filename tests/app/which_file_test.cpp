@@ -1,5 +1,5 @@
-// A name means the same file for a patcher whatever else is open or going on: the one beside it, else beside a patcher around it, else
-// in the search path.
+// A name means the same file for a patcher whatever else is open or going on: one of its song's, else of the library that it uses, else
+// one in the search path.
 #include <gtest/gtest.h>
 #include <kiv/box.h>
 #include <kiv/convenience.h>
@@ -8,15 +8,21 @@
 #include <kiv/queue.h>
 
 #include <algorithm>
+#include <array>
+#include <filesystem>
+#include <iterator>
+#include <map>
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "app/lifecycle/waiting.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
+#include "docs/projects/project.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -32,10 +38,15 @@
 
 namespace {
 
-std::string answer;      // the folder in which the last name was found
+std::string written;      // what is written to the next name; empty: it is looked for
+std::string answer;       // the folder in which the last one was found
 
 void look_for(void*, t_symbol* name, int32_t, t_atom*)
 {
+    if (!written.empty()) {
+        EXPECT_EQ(write_file(name->name, 0, written), 0);
+        return;
+    }
     char file[name_size];
     t_pathid path = 0;
     uint32_t type = 0;
@@ -72,10 +83,13 @@ void set_up_classes()
     Shared::only = kiv::make<Shared>();
 }
 
-std::string patcher(const std::string& abstraction)
+std::string patcher(const std::vector<std::string>& abstractions = {})
 {
     auto box = [](const std::string& text) { return R"({"box": {"kivclass": "newobj", "text": ")" + text + "\"}}"; };
-    return R"({"patcher": {"boxes": [)" + box("finder") + (abstraction.empty() ? "" : ", " + box(abstraction)) + "]}}";
+    auto boxes = box("finder");
+    for (auto& name : abstractions)
+        boxes += ", " + box(name);
+    return R"({"patcher": {"boxes": [)" + boxes + "]}}";
 }
 
 class WhichFile : public testing::Test {
@@ -109,58 +123,177 @@ public:
     std::vector<t_jpatcher*> documents;
 };
 
-TEST_F(WhichFile, IsTheSameWhateverElseIsOpen)
-{
-    const std::string names[] = { "a.txt", "b.txt", "c.txt", "d.txt" }, songs[] = { "one", "two", "three" };
-    std::mt19937 random(1);
-    auto below = [&](size_t limit) { return random() % limit; };
-    for (auto& song : songs) {      // each song brings an instrument, and the library has one for all
-        tree.write(song + "/song.kivpat", patcher(song == "three" ? "common" : "inner/instrument"));
-        tree.write(song + "/inner/instrument.kivpat", patcher(""));
-    }
-    tree.write("library/common/common.kivpat", patcher(""));
-    std::vector<std::string> folders { "library", "library/common" };
-    for (auto& song : songs)
-        folders.insert(folders.end(), { song, song + "/inner" });
-    for (auto& folder : folders)
-        for (auto& name : names)
-            if (below(2))
-                tree.write(folder + "/" + name, folder);
-    path_build(tree.path("library"), true);
+// Whoever looks for files in the random test: a document, its own instrument, or the library's.
+struct Seeker {
+    t_object* finder;
+    std::string document;              // its folder
+    std::vector<std::string> own;      // the folders of the song, in the order in which they are asked
+    std::vector<std::string> others;
+};
 
-    auto expected = [&](std::vector<std::string> places, const std::string& name) {
-        places.insert(places.end(), { "library", "library/common" });
-        auto found = std::ranges::find_if(places, [&](auto& folder) { return !tree.read(folder + "/" + name).empty(); });
-        return found == places.end() ? "" : tree.name + "/" + *found;
-    };
-    for (int step = 0; step < 2000; ++step) {
-        if (documents.empty() || below(20) == 0)
-            open(songs[below(3)]);
-        if (documents.size() > 4) {
-            object_free(documents[below(2)]);
-            std::erase_if(documents, [](auto* p) { return !is_object(p); });
+class RandomSongs : public WhichFile {
+public:
+    const std::vector<std::string> names { "a.txt", "b.txt", "c.txt", "d.txt" },
+        songs { "one", "two", "set/patchers", "album/patchers" };
+
+    RandomSongs()
+    {
+        for (auto& song : songs) {      // each has an instrument of its own, and one from the library
+            tree.write(song + "/song.kivpat", patcher({ "inner/instrument", "common" }));
+            tree.write(song + "/inner/instrument.kivpat", patcher());
+            m_folders.insert(m_folders.end(), { song, song + "/inner" });
         }
+        tree.write("library/common/common.kivpat", patcher());
+        for (std::string project : { "set", "album" }) {
+            tree.write(project + "/Songs.kivproj", R"({"autoorganize": 0})");
+            m_folders.insert(m_folders.end(), { project, project + "/data", project + "/zoo" });
+        }
+        for (auto& folder : m_folders)
+            for (auto& name : names)
+                if (below(2))
+                    write(folder, name, folder);
+        path_build(tree.path("library"), true);
+    }
+    ~RandomSongs() override
+    {
+        for (auto& [folder, project] : m_projects)
+            object_free(project);
+    }
+
+    size_t below(size_t limit) { return m_random() % limit; }
+
+    void write(const std::string& folder, const std::string& name, const std::string& text)
+    {
+        tree.write(folder + "/" + name, text);
+        m_files[folder + "/" + name] = text;
+    }
+
+    void open_or_close()
+    {
+        if (documents.size() > 4 || (!documents.empty() && below(3) == 0)) {
+            size_t place = below(documents.size());
+            object_free(documents[place]);
+            documents.erase(documents.begin() + ptrdiff_t(place));
+        }
+        if (documents.empty() || below(2)) {
+            open(songs[below(songs.size())]);
+        } else if (below(2)) {
+            auto text = patcher({ "common" });
+            documents.push_back(static_cast<t_jpatcher*>(lowload_jpatcher_frombuffer(text.data(), int32_t(text.size()))));
+        } else if (auto& project = m_projects[below(2) ? "set" : "album"]; project) {
+            object_free(std::exchange(project, nullptr));
+        } else {
+            project = project_open("Songs.kivproj", tree.path(&project == &m_projects["set"] ? "set" : "album"));
+            project->window().show();
+        }
+    }
+
+    Seeker any_seeker()
+    {
         auto* p = documents[below(documents.size())];
-        auto folder = full_name_in(t_pathid(p->vol), "").substr(tree.name.size() + 1);
-        std::vector places { folder };
-        if (below(2)) {
-            p = static_cast<t_jpatcher*>(object_named(p, "jpatcher"));
-            ASSERT_TRUE(p);
-            places.insert(places.begin(), folder == "three" ? "library/common" : folder + "/inner");
+        bool has_file = p->vol != 0;
+        auto document = full_name_in(has_file ? t_pathid(p->vol) : path_getdefault(), "").substr(tree.name.size() + 1);
+        Seeker seeker { nullptr, document, { document } };
+        if (auto project = document.substr(0, document.find('/')); has_file && project != document)
+            seeker.own = { project + "/data", document, project, document + "/inner", project + "/zoo" };
+        size_t kind = below(3);
+        for (auto* b : p->boxes()) {
+            auto* inner = is_patcher(b->object) ? static_cast<t_jpatcher*>(b->object) : nullptr;
+            if (kind == 1 && inner && inner->filename == gensym("instrument.kivpat")) {
+                p = inner;
+                seeker.own.insert(seeker.own.begin(), document + "/inner");
+                break;
+            }
+            if (kind == 2 && inner && inner->filename == gensym("common.kivpat")) {
+                p = inner;
+                seeker.others = { "library/common" };
+                if (!has_file)
+                    seeker.own.clear();
+                break;
+            }
         }
-        auto* x = object_named(p, "finder");
-        auto& name = names[below(4)];
+        seeker.others.insert(seeker.others.end(), { "library", "library/common" });
+        if (!has_file)
+            seeker.others.push_back(document);
+        seeker.finder = object_named(p, "finder");
+        return seeker;
+    }
+
+    std::string first_with(const std::vector<std::string>& folders, const std::string& name)
+    {
+        auto found = std::ranges::find_if(folders, [&](auto& folder) { return m_files.contains(folder + "/" + name); });
+        return found == folders.end() ? "" : *found;
+    }
+
+    // Sends the name on one of many ways, from within any document's event context.
+    void send(const Seeker& seeker, const std::string& name)
+    {
         const char* message = std::array { "find", "ask", "asklater" }[below(3)];
+        auto* other = documents[below(documents.size())];
         auto send = [&] {
-            EventContext from_another(EVENTCONTEXT_UI, documents[below(documents.size())]);
-            tell(x, message, gensym(name.c_str()));
+            EventContext from_another(EVENTCONTEXT_UI, other);
+            tell(seeker.finder, message, gensym(name.c_str()));
         };
         if (below(4) == 0)
             std::thread(send).join();
         else
             send();
         sched_servicequeue();
-        ASSERT_EQ(answer, expected(places, name)) << message << ' ' << name << " in " << places[0] << ", step " << step;
+    }
+
+    void expect_right_file(const Seeker& seeker, const std::string& name)
+    {
+        auto expected = first_with(seeker.own, name);
+        if (expected.empty())
+            expected = first_with(seeker.others, name);
+        answer = "nothing was asked";
+        send(seeker, name);
+        ASSERT_EQ(answer, expected.empty() ? "" : tree.name + "/" + expected) << name << " for a patcher of " << seeker.document;
+    }
+
+    void expect_right_place(const Seeker& seeker, const std::string& name, const std::string& text)
+    {
+        auto folder = first_with(seeker.own, name);
+        if (folder.empty())
+            folder = seeker.document;
+        m_files[folder + "/" + name] = text;
+        written = text;
+        send(seeker, name);
+        written.clear();
+        for (auto& [file, bytes] : m_files)
+            ASSERT_EQ(tree.read(file), bytes) << file << " after writing " << name << " for a patcher of " << seeker.document;
+    }
+
+    void delete_any()
+    {
+        auto file = std::next(m_files.begin(), ptrdiff_t(below(m_files.size())));
+        std::filesystem::remove(tree.name + "/" + file->first);
+        m_files.erase(file);
+    }
+
+private:
+    std::mt19937 m_random { 1 };
+    std::vector<std::string> m_folders { "library", "library/common" };
+    std::map<std::string, std::string> m_files;
+    std::map<std::string, t_project*> m_projects;
+};
+
+// What is written is read again, and nothing else changes.
+TEST_F(RandomSongs, FindTheirOwnFilesWhateverElseIsOpen)
+{
+    for (int step = 0; step < 2000 && !HasFatalFailure(); ++step) {
+        SCOPED_TRACE(step);
+        if (documents.empty() || below(10) == 0)
+            open_or_close();
+        if (documents.empty())
+            continue;
+        auto seeker = any_seeker();
+        auto& name = names[below(names.size())];
+        if (below(8) == 0) {
+            expect_right_place(seeker, name, "step " + std::to_string(step));
+            delete_any();
+        }
+        expect_right_file(seeker, name);
     }
 }
 
@@ -168,7 +301,7 @@ TEST_F(WhichFile, IsSavedSoThatItMovesWithItsDocument)
 {
     tree.write("one/pages/page 1.html", "");
     tree.write("two/page.html", "");
-    tree.write("one/song.kivpat", patcher(""));
+    tree.write("one/song.kivpat", patcher());
     auto* p = open("one");
     auto saved = [&](const std::string& address) {
         auto* b = newobject_sprintf(p, "@kivclass jweb");
@@ -196,10 +329,10 @@ TEST_F(WhichFile, IsItsOwnForADocumentThatOpensBehindADialog)
                 + song + R"("}}, {"box": {"kivclass": "newobj", "id": "c",
             "text": "print"}}], "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
             {"patchline": {"source": ["b", 0], "destination": ["c", 0]}}]}})");
-        tree.write(song + "/song.kivpat", patcher(""));
+        tree.write(song + "/song.kivpat", patcher());
         tree.write(song + "/a.txt", song);
     }
-    tree.write("two/song.kivpat", patcher("part"));
+    tree.write("two/song.kivpat", patcher({ "part" }));
     static WhichFile* test;
     test = this;
     auto usual = std::exchange(file_hooks.ask_for_file, [](const FileQuestion&, std::string&) {

@@ -113,7 +113,7 @@ TEST_F(Project, LooksAmongItsItemsThenInItsFoldersThenEverywhere)
         { "sub/both.txt", "shared/sub/both.txt" },
         { "nowhere/both.txt", "Song/a/both.txt" },
         { "at 10:30.txt", "Song/at 10:30.txt" },
-        { "beside.txt", "last/beside.txt" },
+        { "beside.txt", "" },
     };
     for (auto& c : cases)
         EXPECT_EQ(found(x, c.name, c.types), c.file) << c.name;

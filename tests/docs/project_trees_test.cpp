@@ -116,7 +116,9 @@ protected:
             for (auto& other : names)
                 if (files[name].find("read " + other) != std::string::npos) {
                     left.push_back(other);
-                    EXPECT_EQ(found(patcher, other), found(x, other)) << "for " << file;
+                    auto own = found(patcher, other);
+                    bool is_beside = own.substr(0, own.rfind('/')) == file.substr(0, file.rfind('/'));
+                    EXPECT_TRUE(is_beside || own == found(x, other)) << own << " for " << file;
                 }
             object_free(patcher);
         }

@@ -110,8 +110,8 @@ TEST_F(Files, AreFoundThroughTheProject)
     path_build(tree.path("searched"), false);
     static std::string asked;
     auto usual_hooks = file_hooks;
-    file_hooks.asker_of = [](t_object* x) { return Asker { {}, x }; };
-    file_hooks.locate_in_project = [](const Asker&, std::string_view name, Types, FoundFile&) {
+    file_hooks.asker_of = [](t_object* x, uint32_t) { return Asker { .project = x }; };
+    file_hooks.locate_for_project = [](t_object*, std::string_view name, Types, FoundFile&) {
         asked += std::string(name) + ' ';
         return false;
     };

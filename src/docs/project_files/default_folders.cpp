@@ -5,6 +5,7 @@
 
 #include <unistd.h>
 
+#include <mutex>
 #include <string_view>
 #include <utility>
 
@@ -18,7 +19,14 @@ namespace {
 constexpr const char* own_names[] { "Projects", "Kiv for Ostrin Devices" };
 constexpr std::string_view former_name = "Kiv 6 Projects";
 
-std::string remembered[2];      // full names; empty until somebody asks
+std::mutex& lock = *new std::mutex;      // of what follows
+std::string remembered[2];               // full names; empty until somebody asks
+
+std::string remember(DefaultFolder which, std::string name)      // answers the former one
+{
+    std::lock_guard guard(lock);
+    return std::exchange(remembered[size_t(which)], std::move(name));
+}
 
 const char* own_name(DefaultFolder which) { return own_names[size_t(which)]; }
 
@@ -65,6 +73,7 @@ template<DefaultFolder Which> void define_preference(const char* name, const cha
 
 std::string project_getprojectsfolder(DefaultFolder which)
 {
+    std::lock_guard guard(lock);
     auto& name = remembered[size_t(which)];
     if (name.empty())
         name = usual_folder(which);
@@ -76,8 +85,8 @@ void project_getdevicesfolder(const char* name, DefaultFolder which)
     FilePlace place;
     if (!*name || !place_of(with_slashes(name), place))
         return;
-    auto previous = std::exchange(remembered[size_t(which)], meant_folder(place, which));
-    if (previous != remembered[size_t(which)])
+    auto meant = meant_folder(place, which);
+    if (auto previous = remember(which, meant); previous != meant)
         rmdir(previous.c_str());
 }
 
@@ -87,7 +96,7 @@ t_pathid project_defaultfolder(DefaultFolder which)
         correct_case(name);
         if (!make_folders(name))
             continue;
-        remembered[size_t(which)] = name;
+        remember(which, name);
         return folder_named(name.c_str());
     }
     return 0;

@@ -8,7 +8,7 @@
 
 enum class DefaultFolder { PROJECTS, DEVICES };
 
-std::string project_getprojectsfolder(DefaultFolder which);                // its full name; it need not be there
+std::string project_getprojectsfolder(DefaultFolder which);                // its full name; it need not be there. For any thread
 void project_getdevicesfolder(const char* name, DefaultFolder which);      // sets it, from the text of a preference
 t_pathid project_defaultfolder(DefaultFolder which);                       // made when it is missing; 0 when that fails
 

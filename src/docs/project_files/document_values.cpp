@@ -40,3 +40,16 @@ t_pathid folder_named(const char* full_name)
     FilePlace place;
     return is_full_name(name) && place_of(name, place) && place.name.empty() ? place.path : t_pathid(0);
 }
+
+bool is_set(t_dictionary* d, t_symbol* key) { return number_in(d, key).value_or(0) != 0; }
+
+std::vector<t_symbol*> keys_of(t_dictionary* d)
+{
+    int32_t count = 0;
+    t_symbol** keys = nullptr;
+    if (!d || dictionary_getkeys(d, &count, &keys) != 0)
+        return {};
+    std::vector<t_symbol*> copy(keys, keys + count);
+    dictionary_freekeys(d, count, keys);
+    return copy;
+}

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/object/object_range.h"
+#include "docs/project_files/folder_rules.h"
 #include "files/formats/collective.h"
 #include "files/paths/names.h"
 #include "files/search/asking.h"
@@ -15,65 +16,70 @@ namespace {
 
 using Found = std::optional<LocatedFile>;
 
+t_jpatcher* device_of(t_project* x) { return x->is_device() ? static_cast<t_jpatcher*>(x->device_patcher()) : nullptr; }
+
+Found globally(std::string_view name, Types types, uint32_t renewals)
+{
+    LocatedFile file;
+    return locatefile_globally(name, types, file, renewals) ? Found(std::move(file)) : std::nullopt;
+}
+
 // One lookup, which takes the reports of changed folders in once.
 class Search {
 public:
-    Search(t_project* x, Types types, int32_t flags = 0)
-        : m_project(x)
+    Search(const ProjectFiles& files, Types types, Place asker = {})
+        : m_files(files)
         , m_types(types)
-        , m_flags(flags)
+        , m_asker(asker)
+    {
+    }
+    Search(t_project* x, Types types)
+        : Search(ProjectFiles { x->items(), x->search_cache(), device_of(x) }, types)
     {
     }
 
     Found in_usual_order(std::string_view name, ProjectScope wanted);
     Found item_first(std::string_view name);
+    Found among_own(std::string_view name);
     Found in_cache(std::string_view name, bool asks_collective = true);
-    Found globally(std::string_view name);
+    Found globally(std::string_view name) { return ::globally(name, m_types, m_renewals); }
 
 private:
     Found as_item(const ItemList::Entry& item, bool asks_collective);
     Found with_other_suffix(std::string_view name);
     Found in_folder(t_pathid folder, std::string_view name);
-    Found beside_last_document(std::string_view name);
-    t_jpatcher* device() const;
+    Found beside_asker(std::string_view name, const FoundFile& first);
 
-    t_project* m_project;
+    ProjectFiles m_files;
     Types m_types;
-    int32_t m_flags;
+    Place m_asker;
     uint32_t m_renewals = take_folder_reports();
 };
 
-Found Search::globally(std::string_view name)
-{
-    LocatedFile file;
-    return locatefile_globally(name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
-}
-
-Found Search::beside_last_document(std::string_view name)
-{
-    t_pathid last = m_flags & PROJECT_LOOKUP_NOT_BESIDE ? t_pathid(0) : path_getdefault();
-    LocatedFile file { {}, true };
-    return last != 0 && find_beside({ { last } }, name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
-}
-
 Found Search::in_folder(t_pathid folder, std::string_view name)
 {
-    auto own = folder == 0 ? std::string() : m_project->search_cache().name_in_folder(folder, name);
+    auto own = folder == 0 ? std::string() : m_files.search_cache.name_in_folder(folder, name);
     t_fileinfo info;
     if (own.empty() || path_extendedfileinfo(own.c_str(), folder, &info, m_types.data(), int32_t(m_types.size()), 0) != 0)
         return std::nullopt;
     return LocatedFile { { folder, std::move(own), info.type }, true };
 }
 
-t_jpatcher* Search::device() const
+// In the place of the first file that was found, unless that lies in the folder of its category.
+Found Search::beside_asker(std::string_view name, const FoundFile& first)
 {
-    return m_project->is_device() ? static_cast<t_jpatcher*>(m_project->device_patcher()) : nullptr;
+    auto folder = full_name_in(first.path, "");
+    std::string_view category = last_component(folder);
+    bool is_sorted =
+        is_category_folder_of(category, first.name) && folder == full_name_in(m_asker.project, "") + '/' + std::string(category);
+    LocatedFile file { {}, true };
+    return !is_sorted && find_beside(m_asker.folder, name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
 }
 
 // A device's collective comes before the project's folders, and the folder of its file behind them.
 Found Search::in_cache(std::string_view name, bool asks_collective)
 {
-    auto* patcher = device();
+    auto* patcher = m_files.device;
     LocatedFile file { {}, true };
     if (patcher && asks_collective && is_object(patcher->collective)
         && object_class(patcher->collective) == kiv::class_of<t_collective>) {
@@ -81,8 +87,10 @@ Found Search::in_cache(std::string_view name, bool asks_collective)
         if (auto* packed = collective->find(name, m_types))
             return LocatedFile { { collective->path, packed->name, packed->type }, true };
     }
-    if (m_project->search_cache().find(name, m_types, file, m_renewals))
-        return file;
+    if (m_files.search_cache.find(name, m_types, file, m_renewals)) {
+        auto beside = m_asker.folder != 0 ? beside_asker(name, file) : std::nullopt;
+        return beside ? beside : file;
+    }
     if (!patcher)
         return std::nullopt;
     if (auto found = in_folder(t_pathid(patcher->vol), name))
@@ -114,31 +122,40 @@ Found Search::as_item(const ItemList::Entry& item, bool asks_collective)
     return item.path == 0 || (cached && cached->path == item.path) ? cached : in_folder(item.path, item.name->name);
 }
 
+Found Search::among_own(std::string_view name)
+{
+    Found found;
+    if (auto item = m_files.items.look_up(name, m_types)) {
+        found = as_item(*item, true);
+        if (found && !found->is_local && item->is_explicit)
+            return std::nullopt;
+    }
+    if (!found || !found->is_local)
+        found = in_cache(name);
+    return found ? found : with_other_suffix(name);
+}
+
 Found Search::in_usual_order(std::string_view name, ProjectScope wanted)
 {
     Found found;
-    if (auto item = m_project->items().look_up(name, m_types);
+    if (auto item = m_files.items.look_up(name, m_types);
         item && (wanted == ProjectScope::ANY || wanted == scope_of(item->is_local)))
         found = as_item(*item, true);
     if (!found)
         found = in_cache(name);
     if (!found)
         found = with_other_suffix(name);
-    if (!found && wanted != ProjectScope::GLOBAL)
-        found = globally(name);
-    return found ? found : beside_last_document(name);
+    return !found && wanted != ProjectScope::GLOBAL ? globally(name) : found;
 }
 
 Found Search::item_first(std::string_view name)
 {
     Found found;
-    if (auto item = m_project->items().look_up(name, m_types))
-        found = Search(m_project, {}).as_item(*item, false);
+    if (auto item = m_files.items.look_up(name, m_types))
+        found = Search(m_files, {}).as_item(*item, false);
     if (!found)
         found = in_cache(name, false);
-    if (!found)
-        found = globally(name);
-    return found ? found : beside_last_document(name);
+    return found ? found : globally(name);
 }
 
 // What follows the folders in a name; empty for a name without any.
@@ -156,7 +173,7 @@ std::optional<LocatedFile> project_locatefile_extended(
 {
     if (name.empty())
         return std::nullopt;
-    Search search(x, types, flags);
+    Search search(x, types);
     auto file = file_part(name);
     if (wanted == ProjectScope::GLOBAL || !file.empty())
         if (auto found = search.globally(name))
@@ -177,7 +194,15 @@ std::optional<LocatedFile> project_cachelookup(t_project* x, std::string_view na
 
 std::optional<LocatedFile> project_globallookup(std::string_view name, Types types)
 {
-    return Search(nullptr, types).globally(name);
+    return globally(name, types, take_folder_reports());
+}
+
+std::optional<LocatedFile> project_ownfile(const ProjectFiles& files, const Place& asker, std::string_view name, Types types)
+{
+    Search search(files, types, asker);
+    auto found = name.find('/') == name.npos ? search.among_own(name) : std::nullopt;      // a file's own name may hold a colon
+    auto file = file_part(name);
+    return found || file.empty() ? found : search.among_own(file);
 }
 
 // The project folder's tree comes first in the cache.

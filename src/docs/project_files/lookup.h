@@ -1,11 +1,11 @@
-// Finding a file for a project: among its items, then in its own folders, then in the search path, and last beside the document
-// that was opened last. For any thread.
+// Finding a file for a project: among its items, then in its own folders, then in the search path. For any thread.
 #pragma once
 
 #include <optional>
 #include <string_view>
 
 #include "docs/projects/project.h"
+#include "files/hooks.h"
 
 struct LocatedFile : FoundFile {
     bool is_local = false;      // found in the project's own scope, not through the search path
@@ -15,10 +15,7 @@ struct LocatedFile : FoundFile {
 enum class ProjectScope { ANY, LOCAL, GLOBAL };
 inline ProjectScope scope_of(bool is_local) { return is_local ? ProjectScope::LOCAL : ProjectScope::GLOBAL; }
 
-enum {
-    PROJECT_LOOKUP_ITEM_FIRST = 1,      // an item answers whatever its scope and type
-    PROJECT_LOOKUP_NOT_BESIDE = 2,      // for an item itself, which another project's document must not replace
-};
+enum { PROJECT_LOOKUP_ITEM_FIRST = 1 };      // an item answers whatever its scope and type
 
 std::optional<LocatedFile> project_locatefile_extended(
     t_project* x, std::string_view name, Types types, ProjectScope wanted = ProjectScope::ANY, int32_t flags = 0);
@@ -26,6 +23,17 @@ std::optional<LocatedFile> project_locatefile_extended(
 // The two halves by themselves.
 std::optional<LocatedFile> project_cachelookup(t_project* x, std::string_view name, Types types = {});
 std::optional<LocatedFile> project_globallookup(std::string_view name, Types types = {});
+
+// What a project knows of its files, whether it is open or not.
+struct ProjectFiles {
+    const ItemList& items;
+    SearchCache& search_cache;
+    struct t_jpatcher* device = nullptr;
+};
+
+// A file of the project's own for a patcher that lies in its folder. Among files of one name, those beside that patcher come right
+// after the folder of their category. There is none when the user has listed the item as one of the search path.
+std::optional<LocatedFile> project_ownfile(const ProjectFiles& files, const Place& asker, std::string_view name, Types types);
 
 // Whether the project folder or one of its subfolders holds a file of this name. For the main thread.
 bool project_treeholds(t_project* x, std::string_view name);

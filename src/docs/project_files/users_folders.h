@@ -3,7 +3,7 @@
 
 #include "docs/project_files/default_folders.h"
 
-// What a folder is that holds more than one project's files; null for any other.
+// What a folder is that holds more than one project's files; null for any other. For any thread.
 const char* shared_folder_kind(t_pathid folder);
 
 // Whether a project's document alone may have files moved there. Anywhere else only the user does that.

@@ -134,5 +134,5 @@ std::optional<ItemList::Entry> ItemList::look_up(std::string_view name, Types ty
     auto* item = found != m_by_name.end() ? found->second.get() : complete(key, types);
     if (!item)
         return std::nullopt;
-    return Entry { item->name, item->path, item->is_local };
+    return Entry { item->name, item->path, item->is_local, item->is_explicit };
 }

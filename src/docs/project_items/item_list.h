@@ -52,8 +52,8 @@ struct t_projectitem {
     std::atomic<bool> is_local = false;      // to be found in the project's own folders, not in the search path
     t_pathid found_in = 0;                   // when it was last located
 
-    bool is_toplevel = false;      // opened when the project is loaded
-    bool is_explicit = false;      // else it is listed only while other items need it
+    bool is_toplevel = false;                   // opened when the project is loaded
+    std::atomic<bool> is_explicit = false;      // else it is listed only while other items need it
     bool is_missing = false;
     bool has_scope_mismatch = false;      // it was found in the other scope than expected
     bool lacks_dependency_cache = false;
@@ -90,6 +90,7 @@ public:
         t_symbol* name;
         t_pathid path;
         bool is_local;
+        bool is_explicit;
     };
     std::optional<Entry> look_up(std::string_view name, Types types) const;
 

@@ -102,7 +102,7 @@ bool drop(t_project* x, Category* category, int32_t index, t_jdrag* drag)
     if (item) {
         if (item->category == category)
             x->move_item(item, index);
-        item->is_explicit |= !is_own;
+        item->is_explicit = item->is_explicit || !is_own;
         return true;
     }
     bool is_first_patcher = category == &project_patchercategory() && x->items().in(*category).empty();

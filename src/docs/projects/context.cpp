@@ -1,10 +1,13 @@
 #include "docs/projects/context.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "core/messages/stack_guard.h"
 #include "core/object/object_range.h"
+#include "docs/projects/answering.h"
 #include "docs/projects/project.h"
+#include "files/paths/path_table.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
 
@@ -19,28 +22,62 @@ static t_jpatcher* patcher_around(t_object* x)
 
 static t_object* project_of(t_jpatcher* p)
 {
-    auto* project = p ? jpatcher_getproject(p) : nullptr;
+    if (!p)
+        return nullptr;
+    auto* project = jpatcher_getproject(p);
     return is_object(project) && is_project(project) ? project : nullptr;
 }
 
-Asker asker_of(t_object* x)
+// The patcher itself, or the one that the object is in.
+static t_jpatcher* innermost_patcher(t_object* x) { return is_patcher(x) ? static_cast<t_jpatcher*>(x) : patcher_around(x); }
+
+static t_jpatcher* document_of(t_object* x)
+{
+    auto* document = innermost_patcher(x);
+    while (auto* p = document ? patcher_around(document) : nullptr)
+        document = p;
+    return document;
+}
+
+// Those of the patcher and of the patchers around it, from the inside out, each once.
+static std::vector<t_pathid> folders_around(t_object* x)
+{
+    std::vector<t_pathid> folders;
+    for (auto* p = innermost_patcher(x); p; p = patcher_around(p))
+        if (p->vol != 0 && std::ranges::find(folders, p->vol) == folders.end())
+            folders.push_back(t_pathid(p->vol));
+    return folders;
+}
+
+Asker asker_of(t_object* x, uint32_t renewals)
 {
     if (is_project(x))
-        return { {}, x };
-    Asker asker;
-    for (auto* p = is_patcher(x) ? static_cast<t_jpatcher*>(x) : patcher_around(x); p; p = patcher_around(p)) {
-        if (p->vol < 0 && std::ranges::find(asker.folders, p->vol) == asker.folders.end())
-            asker.folders.push_back(t_pathid(p->vol));
-        asker.project = project_of(p);
+        return { .document = std::min(static_cast<t_project*>(x)->path(), t_pathid(0)), .project = x };
+    auto* document = document_of(x);
+    Asker asker { .document = document && document->vol < 0 ? t_pathid(document->vol) : t_pathid(0),
+        .project = project_of(document) };
+    t_pathid project = project_folderaround(asker.document, renewals);
+    auto is_own = [&, outermost = project != 0 ? project : asker.document](t_pathid folder) {
+        return folder == asker.document
+            || (outermost != 0 && is_in_folder(full_name_in(outermost, ""), full_name_in(folder, "")));
+    };
+    for (auto folder : folders_around(x)) {
+        Place place { folder, project_folderaround(folder, renewals) };
+        if (place.project == project && folder != asker.document)
+            place.project = 0;      // it answers in the place of the document's folder
+        asker.places.insert(is_own(folder) ? asker.places.begin() + ptrdiff_t(asker.own++) : asker.places.end(), place);
     }
     return asker;
 }
 
 t_project* project_getcontextproject()
 {
-    for (auto* context = eventcontext_get(); context; context = context->previous)
-        if (auto* x = static_cast<t_object*>(context->object); is_object(x))
-            if (auto* project = asker_of(x).project)
-                return static_cast<t_project*>(project);
+    for (auto* context = eventcontext_get(); context; context = context->previous) {
+        auto* x = static_cast<t_object*>(context->object);
+        if (!is_object(x))
+            continue;
+        if (auto* project = is_project(x) ? x : project_of(document_of(x)))
+            return static_cast<t_project*>(project);
+    }
     return nullptr;
 }

@@ -7,4 +7,5 @@ struct t_project;
 
 t_project* project_getcontextproject();      // null without one; for any thread
 
-Asker asker_of(t_object* x);      // where an object in a patcher, a patcher or a project finds its files
+// Where an object in a patcher, a patcher or a project finds its files. `renewals` is what take_folder_reports answered.
+Asker asker_of(t_object* x, uint32_t renewals);

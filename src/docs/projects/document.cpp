@@ -9,6 +9,7 @@
 #include "core/containers/dictionary.h"
 #include "docs/project_files/document_values.h"
 #include "docs/project_files/folder_rules.h"
+#include "docs/project_files/listed_files.h"
 #include "docs/project_files/relative_path.h"
 #include "docs/project_files/users_folders.h"
 #include "docs/projects/devices.h"
@@ -85,19 +86,6 @@ void write_search_entries(t_project* x, t_dictionary* d, t_pathid project_folder
 
 // ---- reading --------------------------------------------------------------------------------------------------------
 
-std::vector<t_symbol*> keys_of(t_dictionary* d)
-{
-    int32_t count = 0;
-    t_symbol** keys = nullptr;
-    if (!d || dictionary_getkeys(d, &count, &keys) != 0)
-        return {};
-    std::vector<t_symbol*> copy(keys, keys + count);
-    dictionary_freekeys(d, count, keys);
-    return copy;
-}
-
-bool is_set(t_dictionary* d, t_symbol* key) { return number_in(d, key).value_or(0) != 0; }
-
 bool read_flag(t_dictionary* d, t_symbol* key, char& flag)
 {
     auto value = number_in(d, key);
@@ -110,18 +98,6 @@ void read_date(t_dictionary* d, t_symbol* key, t_datetime& date)
 {
     if (auto seconds = number_in(d, key); seconds && std::isfinite(*seconds))
         systime_secondstodate(uint32_t(int64_t(std::fmod(*seconds, 0x1p32))), &date);
-}
-
-// A folder by its full name under the key, or else by its way from the project folder; 0 when neither is there.
-t_pathid read_folder(t_dictionary* d, t_symbol* key, t_pathid project_folder)
-{
-    if (t_pathid folder = folder_named(composed_text_in(d, key)->name); folder != 0)
-        return folder;
-    auto* relative = composed_text_in(d, sym::projectrelativepath);
-    char file[name_size];
-    t_pathid folder = 0;
-    bool is_found = relative != sym::empty && project_resolverelativepath(relative->name, project_folder, file, &folder) == 0;
-    return is_found && !*file ? folder : t_pathid(0);
 }
 
 }
@@ -141,28 +117,15 @@ bool t_project::read_name(t_dictionary* d)
     return true;
 }
 
-void t_project::read_search_entries(t_dictionary* entries)
+void t_project::read_search_entries(t_dictionary* d)
 {
-    m_search_entries.clear();
-    for (auto* key : keys_of(entries)) {
-        auto* entry = dictionary_in(entries, key);
-        auto* folder_key = composed_text_in(entry, sym::path) != sym::empty ? sym::path : sym::bootpath;
-        if (t_pathid folder = read_folder(entry, folder_key, m_path); folder != 0)
-            m_search_entries.add(gensym(full_name_in(folder, "").c_str()), is_set(entry, sym::recursive), -1,
-                is_set(entry, sym::enabled), composed_text_in(entry, sym::label));
-    }
-    m_search_entries.set_project_folder(m_path);
+    m_search_entries = search_entries_in(d, m_path);
     rebuild_search();
 }
 
-void t_project::read_item(t_symbol* name, t_dictionary* d)
+void t_project::read_item(const ItemSettings& settings)
 {
-    ItemSettings settings { .name = name,
-        .kind = composed_text_in(d, sym::kind),
-        .path = read_folder(dictionary_in(d, sym::singleton), sym::bootpath, m_path),
-        .is_local = is_set(d, sym::local),
-        .is_toplevel = is_set(d, sym::toplevel) };
-    auto* item = find_item(name->name);
+    auto* item = find_item(settings.name->name);
     bool is_new = !item || item->is_missing;
     if (is_new && item)
         remove_item(item, true);
@@ -180,15 +143,13 @@ void t_project::read_item(t_symbol* name, t_dictionary* d)
         scan_dependencies(item);
 }
 
-void t_project::read_contents(t_dictionary* contents)
+void t_project::read_contents(t_dictionary* d)
 {
-    for (auto* category : keys_of(contents)) {
+    for (auto* category : keys_of(dictionary_in(d, sym::contents)))
         if (!project_categorynamed(category->name))
             post_warn("invalid category %s in project %s", category->name, m_name->name);
-        auto* listed = dictionary_in(contents, category);
-        for (auto* name : keys_of(listed))
-            read_item(composed(name), dictionary_in(listed, name));
-    }
+    for (auto& settings : items_in(d, m_path))
+        read_item(settings);
 }
 
 std::string project_documentname(t_symbol* name) { return name->name + std::string(project_suffix); }
@@ -232,8 +193,8 @@ void t_project::deserialize(t_dictionary* d)
     read_flag(d, sym::showdependencies, showdependencies);
     read_flag(d, sym::autolocalize, autolocalize);
     read_flag(d, sym::detailsvisible, detailsvisible);
-    read_search_entries(dictionary_in(d, sym::searchpath));
-    read_contents(dictionary_in(d, sym::contents));
+    read_search_entries(d);
+    read_contents(d);
     if (says_whether_to_tidy)
         keep_organized(Organizing::ANY_FILE);
 }

@@ -105,12 +105,12 @@ std::optional<LocatedFile> t_project::find_file(t_projectitem* item)
 
     auto types = types_of_kind(item->kind);
     if (!item->is_local)
-        return project_locatefile_extended(this, name, types, ProjectScope::GLOBAL, PROJECT_LOOKUP_NOT_BESIDE);
+        return project_locatefile_extended(this, name, types, ProjectScope::GLOBAL);
     if (auto cached = project_cachelookup(this, name, types)) {
         item->path = 0;
         return cached;
     }
-    auto found = project_locatefile_extended(this, name, types, ProjectScope::LOCAL, PROJECT_LOOKUP_NOT_BESIDE);
+    auto found = project_locatefile_extended(this, name, types, ProjectScope::LOCAL);
     if (found)
         item->path = found->is_local ? found->path : t_pathid(0);
     return found;
@@ -204,7 +204,7 @@ int32_t t_project::add_file(const char* given_name, t_pathid given_path, int32_t
         return 0;
     auto* listed = find_item(file.name);
     if (listed && !listed->is_missing) {
-        if (!std::exchange(listed->is_explicit, true))
+        if (!listed->is_explicit.exchange(true))
             refresh();
         return 0;
     }

@@ -13,6 +13,7 @@
 #include "docs/project_files/document_values.h"
 #include "docs/project_files/folder_rules.h"
 #include "docs/project_files/safe_files.h"
+#include "docs/projects/answering.h"
 #include "docs/projects/devices.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -172,6 +173,7 @@ t_project* project_open(const char* file_name, t_pathid path)
     open_projects.push_back(x);
     later<show_first_window>(x);
     x->read();
+    project_beginanswers(x);
     later<end_opening>(x);
     return x;
 }
@@ -203,6 +205,7 @@ void t_project::closed()
     autoorganize = 0;
     unwatch_folders();
     std::erase(open_projects, this);
+    project_endanswers(this);
     m_window->close();
     auto* closing = m_search_window;
     watch(this, m_search_window, nullptr);

@@ -187,9 +187,9 @@ public:
 private:
     void read_document();
     bool read_name(t_dictionary* d);
-    void read_search_entries(t_dictionary* entries);
-    void read_item(t_symbol* name, t_dictionary* d);
-    void read_contents(t_dictionary* contents);
+    void read_search_entries(t_dictionary* d);
+    void read_item(const ItemSettings& settings);
+    void read_contents(t_dictionary* d);
     std::optional<LocatedFile> find_file(t_projectitem* item);
     void set_scope(t_projectitem* item, bool is_local, t_pathid pin);
     void watch_item(t_projectitem* item);      // locates it, and hears of changes to its file; one in no folder is not watched

@@ -15,6 +15,7 @@
 #include "core/classes/class.h"
 #include "docs/project_files/default_folders.h"
 #include "docs/project_files/lookup.h"
+#include "docs/projects/answering.h"
 #include "docs/projects/archives.h"
 #include "docs/projects/context.h"
 #include "docs/projects/devices.h"
@@ -155,20 +156,21 @@ namespace {
 
 // ---- hooks ----------------------------------------------------------------------------------------------------------
 
-bool locate_in_project(const Asker& asker, std::string_view name, Types types, FoundFile& found)
+bool answer(std::optional<LocatedFile> file, FoundFile& found)
 {
-    auto* x = static_cast<t_project*>(asker.project);
-    int32_t flags = asker.folders.empty() ? 0 : PROJECT_LOOKUP_NOT_BESIDE;      // a patcher has looked beside itself
-    auto file = project_locatefile_extended(x, name, types, ProjectScope::ANY, flags);
     if (file)
         found = std::move(*file);
     return file.has_value();
 }
 
-bool is_in_project(t_object* project, t_pathid folder)
+bool find_in_project(const Place& place, std::string_view name, Types types, FoundFile& found)
 {
-    auto path = static_cast<t_project*>(project)->path();
-    return path < 0 && is_in_folder(full_name_in(path, ""), full_name_in(folder, ""));
+    return answer(project_answer(place, name, types), found);
+}
+
+bool locate_for_project(t_object* project, std::string_view name, Types types, FoundFile& found)
+{
+    return answer(project_locatefile_extended(static_cast<t_project*>(project), name, types), found);
 }
 
 // The user has opened the project, and would otherwise wait for its patchers in vain.
@@ -198,8 +200,8 @@ void project_initclass()
     project_addcopymessages(c);
 
     file_hooks.asker_of = asker_of;
-    file_hooks.locate_in_project = locate_in_project;
-    file_hooks.is_in_project = is_in_project;
+    file_hooks.find_in_project = find_in_project;
+    file_hooks.locate_for_project = locate_for_project;
     patcher_hooks.context_project = []() -> t_object* { return project_getcontextproject(); };
     loader_hooks.open_project = [](const char* name, t_pathid path) { warn_if_nothing_opens(project_open(name, path)); };
     loader_hooks.open_project_archive = [](const char* name, t_pathid path) {

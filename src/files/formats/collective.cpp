@@ -253,6 +253,12 @@ bool collectives_find(std::string_view name, Types types, FoundFile& found)
     return std::any_of(open_ones.begin(), open_ones.end(), [&](auto* x) { return find_in(x, name, types, found); });
 }
 
+bool collective_find(t_pathid path, std::string_view name, Types types, FoundFile& found)
+{
+    auto* x = collective_of(path);
+    return x && find_in(x, name, types, found);
+}
+
 std::string collective_unpacked(t_pathid path)
 {
     static std::mutex lock;

@@ -8,52 +8,52 @@
 #include <utility>
 
 #include "core/messages/working_for.h"
+#include "files/formats/collective.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
 
-Asker asker_now()
+Asker asker_now(uint32_t renewals)
 {
     auto* x = working_for();
-    auto asker = x ? file_hooks.asker_of(x) : Asker {};
-    if (t_pathid last = path_getdefault(); last != 0 && asker.folders.empty() && !asker.project)
-        asker.folders.push_back(last);
+    auto asker = x ? file_hooks.asker_of(x, renewals) : Asker {};
+    if (asker.document != 0)
+        return asker;
+    asker.document = path_getdefault();
+    if (asker.places.empty() && !asker.project && asker.document != 0) {
+        asker.places.push_back({ asker.document });
+        asker.own = 1;
+    }
     return asker;
 }
 
-// A project answers for all that lies in its folder, since it may move files there. Before it comes only what patchers from elsewhere
-// have beside them.
-static std::span<const t_pathid> folders_before_project(const Asker& asker)
+// The folder of the file of exactly this name that the place answers with; 0 without one.
+static t_pathid folder_of_own(const Place& place, std::string_view name)
 {
-    auto is_projects = [&](t_pathid folder) { return asker.project && file_hooks.is_in_project(asker.project, folder); };
-    return { asker.folders.begin(), std::ranges::find_if(asker.folders, is_projects) };
-}
-
-static t_pathid folder_in_project(const Asker& asker, std::string_view name)
-{
+    if (place.project == 0 || last_component(name) != name)
+        return existing_name_in(place.folder, name).empty() ? t_pathid(0) : place.folder;
     FoundFile found;
-    bool is_there = asker.project && file_hooks.locate_in_project(asker, name, {}, found)
-        && file_hooks.is_in_project(asker.project, found.path) && name_key(found.name) == name_key(name);
+    bool is_there = file_hooks.find_in_project(place, name, {}, found) && name_key(found.name) == name_key(name)
+        && is_in_folder(full_name_in(place.project, ""), full_name_in(found.path, ""));
     return is_there ? found.path : t_pathid(0);
 }
 
 t_pathid folder_for(std::string_view name)
 {
     auto asker = asker_now();
-    auto folders = folders_before_project(asker);
-    auto has_file = [=](t_pathid folder) { return !existing_name_in(folder, name).empty(); };
-    if (auto found = std::ranges::find_if(folders, has_file); !name.empty() && found != folders.end())
-        return *found;
-    if (t_pathid folder = name.empty() ? t_pathid(0) : folder_in_project(asker, name); folder != 0)
-        return folder;
-    return asker.folders.empty() ? path_getdefault() : asker.folders.back();
+    for (auto& place : std::span(asker.places).first(name.empty() ? 0 : asker.own))
+        if (t_pathid folder = folder_of_own(place, name); folder != 0)
+            return folder;
+    return asker.document;
 }
 
 std::string name_beside(const Asker& asker, std::string_view full_name)
 {
     constexpr std::string_view scheme = "file://";
     auto path_name = full_name.substr(full_name.starts_with(scheme) ? scheme.size() : 0);
-    auto folder = asker.folders.empty() ? std::string() : full_name_in(asker.folders.front(), "") + '/';
-    bool is_beside = !folder.empty() && path_name.starts_with(folder);
-    return std::string(is_beside ? path_name.substr(folder.size()) : full_name);
+    for (auto& place : asker.places)
+        if (auto folder = full_name_in(place.folder, "") + '/'; place.folder < 0 && path_name.starts_with(folder))
+            return std::string(path_name.substr(folder.size()));
+    return std::string(full_name);
 }
 
 // ---- what lies beside documents ----------------------------------------------------------------------------------------
@@ -81,16 +81,16 @@ static std::shared_ptr<FileIndex> index_of(t_pathid folder)
     return index;
 }
 
-bool find_beside(const Asker& asker, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+bool find_beside(t_pathid folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
-    return std::ranges::any_of(
-        folders_before_project(asker), [&](t_pathid folder) { return index_of(folder)->find(name, types, found, renewals); });
+    return is_collective(folder) ? collective_find(folder, name, types, found)
+                                 : index_of(folder)->find(name, types, found, renewals);
 }
 
 std::vector<std::string> base_names_beside(const Asker& asker, Types types)
 {
     std::vector<std::string> names;
-    for (auto folder : asker.folders)
-        std::ranges::move(index_of(folder)->base_names(types), std::back_inserter(names));
+    for (auto& place : asker.places)
+        std::ranges::move(index_of(place.folder)->base_names(types), std::back_inserter(names));
     return names;
 }

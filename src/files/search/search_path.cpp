@@ -316,12 +316,18 @@ bool locatefile_globally(std::string_view name, Types types, FoundFile& found, u
         || (is_searchable(name) && find_on_disk(name, path_application(), types, found, renewals));
 }
 
+static bool find_everywhere(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+{
+    return find_in_collectives(name, types, found) || (!says_where(name) && find_on_disk(name, 0, types, found, renewals));
+}
+
 // "folder/file" begins in the folder of whoever asks.
 static bool find_from_folders(const Asker& asker, std::string_view name, Types types, FoundFile& found)
 {
     auto path_name = with_slashes(name);
-    return !is_full_name(path_name) && std::ranges::any_of(asker.folders, [&](t_pathid folder) {
-        return find_full_name(full_name_in(folder, path_name), types, found);
+    auto has_file = [&](t_pathid folder) { return folder < 0 && find_full_name(full_name_in(folder, path_name), types, found); };
+    return !is_full_name(path_name) && std::ranges::any_of(asker.places, [&](const Place& place) {
+        return has_file(place.folder) || has_file(place.project);
     });
 }
 
@@ -331,14 +337,18 @@ static bool locate(std::string_view name, Types types, FoundFile& found)
         return false;
     if (is_standalone && find_in_collectives(name, types, found))
         return true;
-    auto asker = asker_now();
     uint32_t renewals = take_folder_reports();
-    if (says_where(name) ? find_from_folders(asker, name, types, found) || find_on_disk(name, 0, types, found, renewals)
-                         : find_beside(asker, name, types, found, renewals))
+    auto asker = asker_now(renewals);
+    if (says_where(name) && (find_from_folders(asker, name, types, found) || find_on_disk(name, 0, types, found, renewals)))
         return true;
-    if (asker.project)
-        return file_hooks.locate_in_project(asker, name, types, found);
-    return find_in_collectives(name, types, found) || (!says_where(name) && find_on_disk(name, 0, types, found, renewals));
+    auto has_file = [&](const Place& place) {
+        return place.project != 0 ? file_hooks.find_in_project(place, name, types, found)
+                                  : find_beside(place.folder, name, types, found, renewals);
+    };
+    return std::ranges::any_of(asker.places, has_file)
+        || (asker.project ? file_hooks.locate_for_project(asker.project, name, types, found)
+                          : find_everywhere(name, types, found, renewals))
+        || (asker.own == 0 && has_file({ asker.document }));
 }
 
 int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept

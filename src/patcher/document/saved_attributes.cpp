@@ -68,7 +68,7 @@ static bool has_default_value(t_object* x, t_attribute* a)
 static void name_from_patcher(t_object* x, t_atom& value)
 {
     if (value.type == ATOM_SYMBOL && value.s->name[0])
-        value.s = gensym(name_beside(file_hooks.asker_of(x), value.s->name).c_str());
+        value.s = gensym(name_beside(file_hooks.asker_of(x, take_folder_reports()), value.s->name).c_str());
 }
 
 // The objects among the values are copied: the dictionary may outlive the object, in the undo history.
