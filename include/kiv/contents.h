@@ -1,55 +1,123 @@
 // For authors in C++ (box.h): what an object holds and no document keeps, such as recorded notes or a sound. Undo brings it back with
 // the box, when the class says so with one line where it is set up:
 //
-//     kiv::keep_contents<&Recorder::m_notes>(c);                        // a field
+//     kiv::keep_contents<&Counter::m_count>(c);                         // a field that is a number, a symbol or a pointer
 //     kiv::keep_contents<&Recorder::notes, &Recorder::set_notes>(c);    // a method that answers the value, and one that takes it
 //
-// The history has a copy of the value while it can bring the box back. So what is large stands in a std::shared_ptr, and is shared;
-// when that has a method `size_t bytes()`, the oldest go before they fill the memory. The value comes back on the main thread, after
-// all attributes and before the cords, and nothing is sent.
+// Both run on the main thread, while a clock or the sound may change the object. So the methods take its lock, and a field that is set
+// elsewhere is a kiv::Whole. The value comes back after all attributes and before the cords, and nothing is sent. What runs, such as a
+// device or an open file, is no value, or it would go on unseen: the method answers what is needed to begin it anew.
 //
-// In C these are two messages: "getcontents" answers an object that its caller frees, or null, and "setcontents" borrows one.
+// The history has a copy of the value as long as it can bring the box back. What is large stands in a std::shared_ptr, and is shared.
+// The value, or what it points to, tells its size with `size_t bytes() const`, or is a std::vector: the oldest go before they fill the
+// memory.
+//
+// In C these are messages with bare words (ATOM_CANT). "getcontents" answers an object that its caller frees, or null, and "setcontents"
+// borrows one. That object may answer "getcontentsize" with its bytes, and write to the given place whose they are: what several share
+// counts once.
 #pragma once
 
 #include <kiv/box.h>
 
-#include <functional>
+#include <atomic>
+#include <memory>
 #include <string>
+
+KIV_BEGIN
+
+// For a constructor, on the main thread: whether the box was there before, and comes back by Undo or is pasted or duplicated. What is
+// stored under its name stays then. Documents that are opened, and texts that are typed, bring their own.
+int32_t box_is_copy(void) noexcept;
+
+KIV_END
 
 namespace kiv {
 
-template<class T, auto Get, auto Set> struct Contents : Object {
+// A number, symbol or pointer that any thread reads and sets as a whole. It costs no more than a plain one.
+template<class T> class Whole {
+    static_assert(std::atomic<T>::is_always_lock_free);
+
+public:
+    Whole(T value = {})
+        : m_value(value)
+    {
+    }
+    operator T() const { return m_value.load(std::memory_order_relaxed); }
+    T operator->() const { return *this; }
+    Whole& operator=(T value)
+    {
+        m_value.store(value, std::memory_order_relaxed);
+        return *this;
+    }
+
+private:
+    std::atomic<T> m_value;
+};
+
+// The value that an object had, until the history lets go of it.
+template<class T, auto Get, auto Set> class Contents : public Object {
+public:
     explicit Contents(T* x)
-        : value(std::invoke(Get, x))
+        : m_value(std::invoke(Get, x))
     {
     }
     static t_object* get(t_object* x) { return make<Contents>(static_cast<T*>(x)); }
     static void set(t_object* x, t_object* contents)
     {
-        if (object_class(contents) != class_of<Contents>)
-            return;
-        auto& value = static_cast<Contents*>(contents)->value;
-        if constexpr (std::is_member_object_pointer_v<decltype(Set)>)
-            std::invoke(Set, static_cast<T*>(x)) = value;
-        else
-            std::invoke(Set, static_cast<T*>(x), value);
+        if (object_class(contents) == class_of<Contents>)
+            std::invoke(Set, static_cast<T*>(x), static_cast<Contents*>(contents)->m_value);
     }
-    int64_t size()
+    int64_t size(const void** whose)
     {
-        if constexpr (requires { value->bytes(); })
-            return int64_t(value->bytes());
+        *whose = this;
+        if constexpr (requires { m_value->bytes(); }) {
+            *whose = std::to_address(m_value);
+            return *whose ? int64_t(m_value->bytes()) : 0;
+        } else if constexpr (requires { m_value.bytes(); }) {
+            return int64_t(m_value.bytes());
+        } else if constexpr (requires { m_value.size() * sizeof(*m_value.data()); }) {
+            return int64_t(m_value.size() * sizeof(*m_value.data()));
+        }
         return 0;
     }
 
-    std::decay_t<std::invoke_result_t<decltype(Get), T*>> value;
+private:
+    std::remove_cvref_t<std::invoke_result_t<decltype(Get), T*>> m_value;
 };
 
-template<auto Get, auto Set = Get, class T> void keep_contents(Members<T>& c)
+template<class T> struct WholeField;      // what other threads can't change in parts
+template<class T, class C>
+    requires std::is_scalar_v<T>
+struct WholeField<T C::*> {
+    template<auto Field> static T get(C* x) { return std::atomic_ref(x->*Field).load(std::memory_order_relaxed); }
+    template<auto Field> static void set(C* x, T value) { std::atomic_ref(x->*Field).store(value, std::memory_order_relaxed); }
+};
+template<class T, class C> struct WholeField<Whole<T> C::*> {
+    template<auto Field> static T get(C* x) { return x->*Field; }
+    template<auto Field> static void set(C* x, T value) { x->*Field = value; }
+};
+
+template<auto Get, auto Set, class T> void add_contents(Members<T>& c)
 {
     using Held = Contents<T, Get, Set>;
     auto name = std::string(class_nameget(c.get())->name) + " contents";
     Class<Held>(name.c_str(), sym::nobox).template raw<&Held::size>("getcontentsize");
     c.template raw<Held::get>("getcontents").template raw<Held::set>("setcontents");
+}
+
+template<auto Get, auto Set, class T>
+    requires std::is_member_function_pointer_v<decltype(Get)> && std::is_member_function_pointer_v<decltype(Set)>
+    && std::is_invocable_v<decltype(Set), T*, const std::remove_cvref_t<std::invoke_result_t<decltype(Get), T*>>&>
+void keep_contents(Members<T>& c)
+{
+    add_contents<Get, Set>(c);
+}
+template<auto Field, class T>
+    requires requires { sizeof(WholeField<decltype(Field)>); }
+void keep_contents(Members<T>& c)
+{
+    using Access = WholeField<decltype(Field)>;
+    add_contents<&Access::template get<Field>, &Access::template set<Field>>(c);
 }
 
 }

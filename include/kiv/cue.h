@@ -26,6 +26,7 @@ typedef struct t_cuefile {
     int64_t loop_start, loop_end;      // in frames, from the markers of an AIFF file; else 0
     t_asyncfile* reader;
     int32_t users;      // the owner's list and each t_cuesound; the last of them closes the file
+    char is_raw;        // opened without a look at its header
 } t_cuefile;
 
 // Frames that are kept in memory, as they stand in the file.

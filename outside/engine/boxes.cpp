@@ -2,6 +2,7 @@
 #include "boxes.h"
 
 #include <kiv/box.h>
+#include <kiv/contents.h>
 #include <kiv/dsp.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
@@ -169,6 +170,7 @@ public:
             .on<&Cycle::set_frequency, int32_t>("int")
             .raw<&Cycle::dsp>("dsp")
             .raw<&Cycle::assist>("assist");
+        kiv::keep_contents<&Cycle::frequency, &Cycle::set_frequency>(c);
         make_source_class(c.get());
     }
 
@@ -181,6 +183,7 @@ public:
     void closed() { z_dsp_free(this); }
 
 private:
+    double frequency() { return m_frequency; }
     void set_frequency(double frequency) { m_frequency = std::isfinite(frequency) ? frequency : 0; }
 
     void dsp(t_signal** signals, int16_t*) { dsp_add(perform, this, signals[0]->vector, signals[0]->n); }

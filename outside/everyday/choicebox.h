@@ -41,7 +41,7 @@ public:
     void send()
     {
         m_value = chosen();      // the list of names may have changed
-        auto item = this->item(m_value);
+        auto item = this->item(this->value());
         if (!item)
             return;
         if (item->type == ATOM_LONG)

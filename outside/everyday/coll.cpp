@@ -67,6 +67,14 @@ struct CollData : kiv::Object {
         linklist_clear(entries);
     }
 
+    size_t bytes() const
+    {
+        size_t sum = 0;
+        for (auto& [index, entry] : m_by_index)
+            sum += sizeof(t_coll_entry) + size_t(entry->count) * sizeof(t_atom);
+        return sum;
+    }
+
     t_symbol* name;
     t_linklist* entries;
 
@@ -87,7 +95,7 @@ public:
             .on<kiv::on_main_thread<&Coll::take_word>>("anything")
             .on<kiv::on_main_thread<&Coll::clear>>("clear")
             .raw<&Coll::assist>("assist");
-        kiv::keep_contents<&Coll::m_data, &Coll::take_back>(c);
+        kiv::keep_contents<&Coll::data, &Coll::take_back>(c);
     }
 
     static Coll* create(t_symbol*, kiv::Atoms arguments)
@@ -126,6 +134,8 @@ private:
         if (m_name != sym::empty)
             m_name->thing = m_data.get();
     }
+
+    Data data() { return m_data; }
 
     // What others have stored under the name meanwhile stays.
     void take_back(const Data& data)

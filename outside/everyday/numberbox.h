@@ -59,11 +59,11 @@ private:
         if (this->is_numeric_parameter())
             return parameter_text();
         char text[64];
+        Number value = this->value();
         if constexpr (is_whole)
-            std::snprintf(text, sizeof text, "%d", m_value);
+            std::snprintf(text, sizeof text, "%d", value);
         else
-            std::snprintf(
-                text, sizeof text, "%.6g%s", m_value, m_value == std::floor(m_value) && std::abs(m_value) < 1e6 ? "." : "");
+            std::snprintf(text, sizeof text, "%.6g%s", value, value == std::floor(value) && std::abs(value) < 1e6 ? "." : "");
         return text;
     }
 

@@ -27,7 +27,7 @@ public:
             .raw<&Tabs::paint>("paint")
             .about("patching_rect", { .default_value = "0. 0. 200. 22." });
 
-        c.attribute<&Tabs::m_value>("activetab", ATTR_FLAG_NOSET).about({ .label = "Chosen Tab", .category = "Items" });
+        c.attribute<&Tabs::value>("activetab").about({ .label = "Chosen Tab", .category = "Items" });
         c.attribute<&Tabs::get_name>("activetabname").about({ .label = "Name of the Chosen Tab", .category = "Items" });
         c.attribute<&Tabs::m_name>("annotation_name")
             .about({ .label = "Annotation Name", .category = "Description", .marks = "save" })

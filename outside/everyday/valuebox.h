@@ -19,7 +19,6 @@
 #include <kiv/uibox.h>
 
 #include <array>
-#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <utility>
@@ -72,14 +71,15 @@ protected:
             .template raw<&ValueBox::value_of>("getvalueof")
             .template raw<&ValueBox::set_value_of>("setvalueof")
             .template raw<&ValueBox::notify>("notify");
-        kiv::keep_contents<&ValueBox::m_value, &ValueBox::keep>(c);
+        kiv::keep_contents<&ValueBox::value, &ValueBox::keep>(c);
         class_extra_storeflags(c.get(), gensym("paramtype"), const_cast<int32_t*>(&Self::parameter_type), OBJPTR_DATA);
     }
 
+    Number value() const { return m_value; }
     void keep(Number value)
     {
         value = self().fit(m_is_numeric_parameter ? through_parameter(self().fit(value)) : value);
-        std::atomic_ref(m_value).store(value, std::memory_order_relaxed);      // a host may ask on another thread
+        m_value = value;
         self().kept();
         object_notify(this, sym::modified, nullptr);
         jbox_redraw(this);
@@ -122,7 +122,7 @@ protected:
         set_parameter_setting("parameter_enum", items);
     }
 
-    Number m_value = 0;
+    kiv::Whole<Number> m_value = 0;      // a host may ask on another thread
     t_outlet* m_out = nullptr;
 
 private:
@@ -166,11 +166,10 @@ private:
         char is_new;
         if (atom_alloc(argc, argv, &is_new) != 0)
             return -1;
-        Number value = std::atomic_ref(m_value).load(std::memory_order_relaxed);
         if constexpr (is_whole)
-            atom_setlong(*argv, value);
+            atom_setlong(*argv, value());
         else
-            atom_setfloat(*argv, value);
+            atom_setfloat(*argv, value());
         return 0;
     }
     int32_t set_value_of(int32_t argc, t_atom* argv)

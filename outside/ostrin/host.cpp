@@ -14,6 +14,7 @@
 // What the device reports leaves the outlet too, as in "automation NAME VALUE", "gesture 1", "focus NAME" and "blob_changed".
 #include <kiv/atomtext.h>
 #include <kiv/clock.h>
+#include <kiv/contents.h>
 #include <kiv/dictionary.h>
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
@@ -62,8 +63,8 @@ public:
 
     static void set_up()
     {
-        kiv::Class<Host>("ostrin.host")
-            .on<&Host::set_value>("value")
+        kiv::Class<Host> c("ostrin.host");
+        c.on<&Host::set_value>("value")
             .on<&Host::set_value>("modulate")
             .on<&Host::on_main_thread<&Host::send_text>>("totext")
             .on<&Host::on_main_thread<&Host::send_number>>("fromtext")
@@ -74,6 +75,7 @@ public:
             .on<&Host::on_main_thread<&Host::show>>("show")
             .raw<&Host::open>("loadbang")
             .raw<&Host::assist>("assist");
+        kiv::keep_contents<&Host::state, &Host::set_state>(c);
     }
 
     // The file is looked for at once, while this patcher's folder is searched. It is loaded when this patcher's own load is over.
@@ -105,10 +107,28 @@ private:
             return;
         }
         if (m_device.open(file.c_str(), m_folder, m_type))
-            m_clock.delay(tick_interval);
+            begin();
         else
             object_error(this, "%s is no patcher", file.c_str());
         is_opening = false;
+    }
+
+    void begin()
+    {
+        m_clock.delay(tick_interval);
+        if (auto text = std::exchange(m_former_device, {}); !text.empty())
+            object_method(m_device.hub(), gensym("restoreparamsfromjson"), text.c_str());
+    }
+
+    // A device that was deleted runs no more. Undo begins another one, with what the first would have saved.
+    struct Kept {
+        std::string device, saved;
+    };
+    Kept state() { return { m_device.is_open() ? device_as_text() : m_former_device, m_saved }; }
+    void set_state(const Kept& kept)
+    {
+        m_former_device = kept.device;
+        m_saved = kept.saved;
     }
 
     void assist(void*, int32_t kind, int32_t, char* text)
@@ -201,14 +221,23 @@ private:
 
     // ---- the whole device -------------------------------------------------------------------------------------------
 
-    void save(kiv::Atoms)
+    std::string device_as_text()      // empty when it can't be had
     {
         t_handle text = nullptr;
         if (object_method(m_device.hub(), gensym("saveparamstojson"), &text) != 0)
-            return;
-        m_saved = text->data;
+            return {};
+        std::string saved = text->data;
         sysmem_freehandle(text);
-        send(gensym("saved"), gensym(m_saved.c_str()));
+        return saved;
+    }
+
+    void save(kiv::Atoms)
+    {
+        auto text = device_as_text();
+        if (text.empty())
+            return;
+        m_saved = text;
+        send(gensym("saved"), gensym(text.c_str()));
     }
 
     void restore(kiv::Atoms atoms)
@@ -248,6 +277,7 @@ private:
     t_pathid m_folder = 0;
     uint32_t m_type = 0;
     std::string m_saved;
+    std::string m_former_device;      // until the device is open
     Device m_device;
     kiv::QueueElement m_opening { this, kiv::method<&Host::open> };
     kiv::Clock m_clock { this, kiv::method<&Host::tick> };

@@ -32,13 +32,13 @@ public:
             .attribute<&Buffer::m_rate>("samplerate", read_only)
             .attribute<&Buffer::m_file_type>("filetype", read_only)
             .attribute<&Buffer::m_file_name>("filename", read_only);
-        kiv::keep_contents<&Buffer::m_sound, &Buffer::change_sound>(c);
+        kiv::keep_contents<&Buffer::sound, &Buffer::change_sound>(c);
     }
 
     static Buffer* create(t_symbol* name, kiv::Optional<double> milliseconds, kiv::Optional<int32_t> channels)
     {
         constexpr int32_t most_channels = 64;
-        if (auto* other = s_all.newest(name))      // the name has a sound
+        if (auto* other = box_is_copy() ? s_all.newest(name) : nullptr)
             return kiv::make<Buffer>(name, other->m_sound);
         Sound sound { .channels = std::clamp<int32_t>(channels, 1, most_channels), .rate = sys_getsr() };
         double frames = milliseconds > 0 ? std::min(milliseconds * sound.rate / 1000, 0x1p40) : 0;
@@ -77,6 +77,7 @@ private:
         globalsymbol_bind(this, m_name->name, 0);
     }
 
+    SharedSound sound() { return m_sound; }
     void take(const SharedSound& sound)
     {
         m_sound = sound;

@@ -19,6 +19,8 @@ public:
         c.on<&CollectionBox::pass_on>("anything")
             .raw<&CollectionBox::open_window>("dblclick")
             .raw<&CollectionBox::send_done>("done")
+            .raw<&CollectionBox::contents>("getcontents")
+            .raw<&CollectionBox::set_contents>("setcontents")
             .raw<&CollectionBox::assist>("assist");
         for (auto* message : { "append", "appendempty", "readfolder" })
             c.on<&CollectionBox::pass_on_signed>(message);
@@ -105,6 +107,10 @@ private:
         own_if_unowned();
         object_method(m_collection, sym::dblclick);
     }
+
+    // The collection's, which Undo brings back with the box.
+    t_object* contents() { return reinterpret_cast<t_object*>(object_method(m_collection, gensym("getcontents"))); }
+    void set_contents(t_object* contents) { object_method(m_collection, gensym("setcontents"), contents); }
 
     void send_done() { outlet_bang(m_done_out); }
 

@@ -24,7 +24,7 @@ public:
             .on<kiv::on_main_thread<&SharedCues::clear>>("clear")
             .raw<&SharedCues::assist>("assist");
         CueList::add_messages(c);
-        kiv::keep_contents<&SharedCues::cues, &SharedCues::take_back>(c);
+        kiv::keep_contents<&SharedCues::state, &SharedCues::take_back>(c);
     }
 
     static SharedCues* create(t_symbol* name, kiv::Optional<int32_t> buffer_size)
@@ -50,12 +50,10 @@ public:
     void closed()
     {
         s_all.remove(this);
-        if (auto* next = s_all.newest(m_name)) {
+        if (auto* next = s_all.newest(m_name))
             next->speak_for(cues);
-        } else {
+        else
             bind(nullptr);
-            cues->set_owner(nullptr);
-        }
         cues.reset();
     }
 
@@ -84,11 +82,13 @@ private:
         bind(this);
     }
 
+    KeptCues state() { return cues->state(); }
+
     // What others have made under the name meanwhile stays.
-    void take_back(const Cues& former)
+    void take_back(const KeptCues& former)
     {
         if (!s_all.newest(m_name, this))
-            speak_for(former);
+            cues->begin_with(former);
     }
 
     void open(t_symbol*, kiv::Atoms atoms)

@@ -3,6 +3,7 @@
 #include <kiv/atomtext.h>
 #include <kiv/classic.h>
 #include <kiv/console.h>
+#include <kiv/contents.h>
 #include <kiv/dictionary.h>
 #include <kiv/globalsymbol.h>
 #include <kiv/post.h>
@@ -241,6 +242,26 @@ void Collection::clear(t_symbol*, kiv::Atoms atoms)
         object_method(asker, sym::dirty);
 }
 
+Collection::Kept Collection::state()
+{
+    Kept kept { {}, m_total_bytes };
+    for (auto* item : m_items)
+        kept.buffers.emplace_back(reinterpret_cast<t_object*>(object_method(item->buffer, names->getcontents)), object_free);
+    return kept;
+}
+
+// What others have loaded under the name meanwhile stays.
+void Collection::set_state(const Kept& kept)
+{
+    if (!m_items.empty() || kept.buffers.empty())
+        return;
+    announce(names->count_will_change);
+    for (auto& buffer : kept.buffers)
+        if (auto* item = add_item())
+            object_method(item->buffer, names->setcontents, buffer.get());
+    finish_adding(0, nullptr);
+}
+
 void Collection::send_to_buffers(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.size() < 2 || atoms[0].type != ATOM_LONG)
@@ -319,6 +340,7 @@ void Collection::set_up()
         .attribute<&C::m_name>("name")
         .attribute<&C::m_owner>("owner", ATTR_FLAG_USER_NOSET);
     add_queries(c);
+    kiv::keep_contents<&C::state, &C::set_state>(c);
 }
 
 int kiv_main(void*)

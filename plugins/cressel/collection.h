@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -61,6 +62,13 @@ private:
     // ---- items (collection.cpp)
     Item* add_item(const std::vector<t_atom>& buffer_arguments = {});
     void remove_items();
+    struct Kept {      // what the buffers hold, as they answer it
+        std::vector<std::shared_ptr<t_object>> buffers;
+        int64_t size;
+        size_t bytes() const { return size_t(size); }
+    };
+    Kept state();
+    void set_state(const Kept& kept);
     void refresh(Item& item);
     void append_empty(t_symbol*, kiv::Atoms atoms);
     void finish_adding(size_t first_new, t_object* asker);
@@ -139,5 +147,7 @@ struct CollectionNames {
     t_symbol* filename = gensym("filename");
     t_symbol* duration = gensym("duration");
     t_symbol* undefined = gensym("(undefined)");
+    t_symbol* getcontents = gensym("getcontents");
+    t_symbol* setcontents = gensym("setcontents");
 };
 inline const CollectionNames* names;

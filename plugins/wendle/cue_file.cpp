@@ -74,7 +74,8 @@ t_cuefile* open_record(t_symbol* name, t_pathid path, uint32_t type)
         .format = format_in(info),
         .data_end = info.data_offset + info.data_length,
         .sample_rate = double(info.sample_rate),
-        .users = 1 };
+        .users = 1,
+        .is_raw = type == 0 };
     count_frames(*file);
     read_sustain_loop(*file, info);
     sysmem_freehandle(info.instrument);

@@ -327,6 +327,74 @@ void CueList::clear(kiv::Atoms numbers)
     CueSound::free_unused();
 }
 
+// ---- beginning anew ----------------------------------------------------------------------------------------------------
+
+KeptCues CueList::state() const
+{
+    KeptCues kept;
+    std::vector<t_cuefile*> files;
+    for (auto* file = m_files; file; file = file->next)
+        files.insert(files.begin(), file);
+    auto place_of = [&](t_cuefile* file) { return size_t(std::ranges::find(files, file) - files.begin()); };
+    for (auto* file : files) {
+        char name[2048];
+        bool has_name = path_toabsolutesystempath(file->path, file->name->name, name) == 0;
+        kept.files.push_back({ has_name ? gensym(name) : file->name, *file });
+    }
+    for (auto* cue = m_cues; cue; cue = cue->next) {
+        auto& sound = cue->loading ? *cue->loading : *cue->sound;
+        kept.cues.insert(kept.cues.begin(), { cue->number, place_of(sound.file), sound });
+    }
+    if (m_current)
+        kept.current = place_of(m_current);
+    return kept;
+}
+
+// A file that is as long as it was has the format that the user gave it.
+t_cuefile* CueList::open_again(const KeptCues::File& kept)
+{
+    std::span<const uint32_t> types(preloaded_types, kept.record.is_raw ? 0 : std::size(preloaded_types));
+    auto* file = open_by_type(kept.name, 0, types, kept.record.is_raw);
+    if (file && file->data_end == kept.record.data_end) {
+        file->format = kept.record.format;
+        std::atomic_ref(file->sample_rate) = kept.record.sample_rate;
+    }
+    return file;
+}
+
+void CueList::make_again(const KeptCues::Cue& kept, t_cuefile* file)
+{
+    auto sound = HeldSound::of_file(file);
+    auto& made = static_cast<t_cuesound&>(*sound.get());
+    auto format = made.format;
+    made = kept.sound;
+    made.file = file;
+    made.format = format;
+    std::ranges::fill(made.parts, t_cuepart {});
+    fit_range(m_owner, *file, kept.number, false, made.first, made.end);
+    if (made.sustain_mode)
+        fit_range(m_owner, *file, kept.number, true, made.sustain_first, made.sustain_end);
+    if (keep_beginnings(*sound.get(), frames_in_refill(format)))
+        start_loading(kept.number, sound);
+    else
+        object_error(m_owner, "%s: out of memory loading cue %d", object_classname(m_owner)->name, kept.number);
+}
+
+void CueList::begin_with(const KeptCues& kept)
+{
+    std::vector<t_cuefile*> files;
+    for (auto& file : kept.files)
+        files.push_back(open_again(file));
+    for (auto& cue : kept.cues)
+        if (cue.file < files.size() && files[cue.file])
+            make_again(cue, files[cue.file]);
+    if (kept.current < files.size())
+        set_current_file(files[kept.current]);
+    for (auto* file : files)
+        if (file)
+            close_unless_used(file);
+}
+
 FoundCue find_cue(const CueList& own, t_symbol* list_name, int32_t number)
 {
     std::lock_guard guard(cue_lock());

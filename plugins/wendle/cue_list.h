@@ -5,6 +5,7 @@
 #include <kiv/box.h>
 
 #include <functional>
+#include <vector>
 
 #include "cue_sound.h"
 
@@ -13,12 +14,30 @@ constexpr int32_t usual_buffer_size = 120960;
 constexpr int64_t refill_factor = 4;      // a refill is so many times the rounded buffer size, and a ring holds two
 int64_t rounded_buffer_size(int32_t asked);
 
+// What a list needs to begin anew: its files by their full names, since a disk may be ejected meanwhile, and its cues.
+struct KeptCues {
+    struct File {
+        t_symbol* name;
+        t_cuefile record;      // without what was open
+    };
+    struct Cue {
+        int32_t number;
+        size_t file;           // in `files`
+        t_cuesound sound;      // without its file, and what was in memory
+    };
+    std::vector<File> files;      // the one that was opened first stands first, and so with the cues
+    std::vector<Cue> cues;
+    size_t current = SIZE_MAX;
+};
+
 class CueList {
 public:
     // `refill_size` is the most bytes that a cue keeps in memory for each place at which it can begin.
     CueList(t_object* owner, int32_t refill_size);
     void close();
-    void set_owner(t_object* owner);      // null while only the history of Undo has the list
+    void set_owner(t_object* owner);
+    KeptCues state() const;
+    void begin_with(const KeptCues& kept);      // what can't be opened any more is posted, and left out
 
     // Answers the messages by which code asks an owner for its cues and files. T has a member `cues`, or a pointer of that name.
     template<class T> static void add_messages(kiv::Class<T>& c);
@@ -51,6 +70,9 @@ private:
     void release_file(t_cue*, t_cuefile* file) { close_unless_used(file); }
     void close_unless_used(t_cuefile* file);
     void set_first_cue(t_cue* cue);
+
+    t_cuefile* open_again(const KeptCues::File& kept);
+    void make_again(const KeptCues::Cue& kept, t_cuefile* file);
 
     t_cue* cue_numbered(int32_t number) const;
     void start_loading(int32_t number, const HeldSound& sound);

@@ -86,11 +86,11 @@ void Playback::finish()
     m_news |= DONE;
 }
 
-void Playback::set_speed(double speed) { m_speed = std::isfinite(speed) ? speed : 0; }
+void Playback::set_speed(double given) { speed = std::isfinite(given) ? given : 0; }
 
 void Playback::set_sustain(bool is_on)
 {
-    m_sustains = is_on;
+    sustains = is_on;
     m_is_sustaining &= is_on;
 }
 
@@ -128,7 +128,7 @@ void Playback::start_pending()
 // Only a cue with a direction mode can begin backward, and only one without begins at its sustain loop.
 void Playback::begin(const HeldSound& sound)
 {
-    if (m_speed * sound->speed >= 0) {
+    if (speed * sound->speed >= 0) {
         bool is_in_loop = m_is_sustaining && sound->sustain_mode && !sound->direction_mode;
         m_head.place(sound, is_in_loop ? sound->sustain_first : sound->first);
     } else if (sound->direction_mode) {
@@ -137,7 +137,7 @@ void Playback::begin(const HeldSound& sound)
         m_playing = {};
         m_head.leave();
     }
-    m_is_sustaining |= m_sustains && sound->sustain_mode;
+    m_is_sustaining |= sustains && sound->sustain_mode;
 }
 
 void Playback::follow_ended_cue()
@@ -150,7 +150,7 @@ void Playback::follow_ended_cue()
     if (next.number == 0 || !exists(next))
         return finish();
     if (is_palindrome)
-        m_speed = -m_speed;
+        speed = -speed;
     if (repeats && next.number == 1)
         begin(HeldSound(m_head.sound()));      // after a seek, with that seek's end
     else
@@ -187,7 +187,7 @@ double Playback::increment() const
 {
     constexpr double largest = 0x1p40;
     auto& sound = *m_head.sound();
-    double step = sample_rate_of(*sound.file) / engine_rate * m_speed * sound.speed;
+    double step = sample_rate_of(*sound.file) / engine_rate * speed * sound.speed;
     return std::isfinite(step) ? std::clamp(step, -largest, largest) : 0;
 }
 

@@ -8,7 +8,18 @@
 #include "cue_list.h"
 #include "play_head.h"
 
-class Playback {
+// What users have set, and Undo brings back.
+struct PlaybackSettings {
+    t_symbol* list_name = nullptr;      // of the "sflist~" whose cues the numbers mean
+    double speed = 1;
+    bool sustains = false;
+    bool loops = false;
+    int32_t looped_cue = 0;
+    bool is_palindrome = false;
+    bool repeats_channels = false;
+};
+
+class Playback : public PlaybackSettings {
 public:
     static constexpr int32_t most_outlets = 66;
     static constexpr size_t most_queued = 128;
@@ -33,7 +44,7 @@ public:
     void pause() { m_state = m_state == PLAYING ? PAUSED : m_state; }
     void resume() { m_state = m_state == PAUSED ? PLAYING : m_state; }
 
-    void set_speed(double speed);
+    void set_speed(double given);
     void set_sustain(bool is_on);
     void leave_sustain_loop() { m_is_sustaining = false; }
 
@@ -50,11 +61,6 @@ public:
     int32_t position_outlets = 0;
     double engine_rate = 44100;
     bool is_realtime = true;
-    t_symbol* list_name = nullptr;      // of the "sflist~" whose cues the numbers mean
-    bool loops = false;
-    int32_t looped_cue = 0;
-    bool is_palindrome = false;
-    bool repeats_channels = false;
 
 private:
     // Cues are named, not pointed to, so a cue that begins is always the newest of its number.
@@ -74,7 +80,7 @@ private:
     void follow_ended_cue();
     void finish();
 
-    bool is_in_sustain_loop() const { return m_sustains && m_head.sound()->sustain_mode; }
+    bool is_in_sustain_loop() const { return sustains && m_head.sound()->sustain_mode; }
     double increment() const;
     int32_t fill(int32_t from, int32_t to);
     void fill_other_channels(int32_t filled, int32_t from, int32_t to);
@@ -88,8 +94,7 @@ private:
     CueName m_playing, m_pending;
     std::array<int16_t, most_queued> m_queue {};      // the next one last
     size_t m_queued = 0;
-    double m_speed = 1;
-    bool m_sustains = false, m_is_sustaining = false;
+    bool m_is_sustaining = false;
     int32_t m_last_trigger_value = 0;
     int32_t m_news = 0;
 };

@@ -2,6 +2,7 @@
 #include "player.h"
 
 #include <kiv/classic.h>
+#include <kiv/contents.h>
 #include <kiv/convenience.h>
 #include <kiv/post.h>
 
@@ -94,6 +95,23 @@ void Player::set_name(kiv::Optional<t_symbol*> given)
         object_error(this, "%s: already in use", name->name);
     else
         name->thing = this;
+}
+
+// What plays isn't kept: it begins anew when somebody asks for it.
+Player::Kept Player::state()
+{
+    std::lock_guard guard(m_lock);
+    return { m_arguments.name, cues.state(), m_playback };
+}
+
+void Player::begin_with(const Kept& kept)
+{
+    if (m_arguments.name != kept.name)
+        set_name({ kept.name });
+    with_playback([&](Playback& p) { static_cast<PlaybackSettings&>(p) = kept.settings; });
+    cues.begin_with(kept.cues);
+    if (has_file())
+        load_first_cue();
 }
 
 // ---- signals -----------------------------------------------------------------------------------------------------------
@@ -252,6 +270,7 @@ void Player::set_up()
     add_file_messages(c);
     add_reporting_messages(c);
     CueList::add_messages(c);
+    kiv::keep_contents<&Player::state, &Player::begin_with>(c);
     auto mark = [&](const char* message, const char* name) {
         object_addattr_parse(class_getmethod_object(c.get(), gensym(message)), name, sym::long_, 0, "1");
     };

@@ -59,6 +59,13 @@ private:
     void set_speed(double speed);
     template<auto Change, class... Args> void steer(Args... args);      // a message that only sets something in the playback
     void set_name(kiv::Optional<t_symbol*> name);
+    struct Kept {
+        t_symbol* name;
+        KeptCues cues;
+        PlaybackSettings settings;
+    };
+    Kept state();
+    void begin_with(const Kept& kept);
 
     // ---- files (player_files.cpp)
     template<bool is_raw> void open(t_symbol*, kiv::Atoms atoms);

@@ -1,16 +1,32 @@
 // What boxes hold and no document keeps comes back by Undo, and what they share by a name is left alone.
 #include <gtest/gtest.h>
+#include <kiv/contents.h>
 #include <kiv/loader.h>
 #include <kiv/scheduler.h>
 
 #include "params/hub/hub.h"
 #include "patcher/box/box.h"
+#include "patcher/document/contents.h"
 #include "support/boxes.h"
 #include "support/edited_patcher.h"
 #include "support/file_tree.h"
 #include "support/sound_files.h"
 
 namespace {
+
+struct Keeper : kiv::Object {
+    int32_t number;
+    std::vector<int32_t> list;
+    std::vector<int32_t> items() const;
+    void set_items(const std::vector<int32_t>& items);
+    void set_number(int32_t number);
+};
+template<auto... Members>
+concept CanKeep = requires(kiv::Members<Keeper>& c) { kiv::keep_contents<Members...>(c); };
+static_assert(CanKeep<&Keeper::number> && CanKeep<&Keeper::items, &Keeper::set_items>);
+static_assert(!CanKeep<&Keeper::list>, "another thread may change it in between");
+static_assert(!CanKeep<&Keeper::items> && !CanKeep<&Keeper::number, &Keeper::set_number>);
+static_assert(!CanKeep<&Keeper::items, &Keeper::set_number> && !CanKeep<&Keeper::set_items, &Keeper::items>);
 
 class Contents : public EditedPatcherTest {
 protected:
@@ -97,12 +113,22 @@ TEST_F(Contents, OfBuffersAreHeldUntilTheyFillTheMemory)
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(frames(), 882);
 
+    // What both hold counts once, and so does what another patcher's history has.
     auto most = std::exchange(most_contents, 2000);
     remove_both();
     EXPECT_EQ(posted().size(), 1);
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(frames(), 441);
+    remove(patcher->boxes()[1]);
+    edit("duplicate", patcher->boxes()[0]->id);
+    remove_both();
+    EXPECT_EQ(posted().size(), 0);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(frames(), 441);
     most_contents = most;
+
+    object_box("buffer~ contents.drums 20 2");      // as long as its text says
+    EXPECT_EQ(frames(), 882);
 }
 
 TEST_F(Contents, OfANameAreSharedAndNeverReadAgain)
@@ -117,6 +143,10 @@ TEST_F(Contents, OfANameAreSharedAndNeverReadAgain)
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(ask(second, "get tempo"), "[1] tempo 140");
 
+    // The next song brings its own.
+    object_free(object_box(text));
+    EXPECT_EQ(ask(second, "get tempo"), "[1] tempo 100");
+
     // Once all have gone, the name begins anew. What was made of it since stays, too.
     edit("removeobjects", patcher->boxes()[0]->id, patcher->boxes()[1]->id, patcher->boxes()[2]->id);
     auto* other = t_jpatcher::create({});
@@ -125,6 +155,39 @@ TEST_F(Contents, OfANameAreSharedAndNeverReadAgain)
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(ask(anew, "get tempo"), "[1] tempo 60");
     object_free(other);
+}
+
+// The same id stands for another box there.
+TEST_F(Contents, OfAPresetMoveNothingInAnotherPatcher)
+{
+    auto *slider = box("slider", 10, 10, 20, 100), *preset = box("preset", 50, 10, 100, 40);
+    auto say = [](t_jbox* b, const char* message, int32_t number) {
+        t_atom atom = as_atom(number);
+        object_method_typed(b, gensym(message), 1, &atom, nullptr);
+    };
+    ask(slider, "5");
+    say(preset, "store", 1);
+    edit("copy", static_cast<t_object*>(preset));
+    auto paste_beside = [](t_jpatcher* p, t_symbol* id) {
+        auto* other = static_cast<t_jbox*>(newobject_sprintf(p, "@kivclass slider @id %s", id->name));
+        object_method_typed(controller_of(p), gensym("paste"), 0, nullptr, nullptr);
+        return std::pair(other, p->boxes()[0] == other ? p->boxes()[1] : p->boxes()[0]);
+    };
+    auto* p = t_jpatcher::create({});
+    auto [stranger, copy] = paste_beside(p, slider->id);
+    ask(stranger, "70");
+    say(copy, "int", 1);
+    EXPECT_EQ(ask(stranger, "bang"), "[0] 70");
+    object_free(p);
+
+    // In its own patcher the copy goes on.
+    ask(slider, "70");
+    edit("paste");
+    EXPECT_EQ(patcher->box_count(), 3);
+    for (auto* b : patcher->boxes())
+        if (b != preset && b != slider)
+            say(b, "int", 1);
+    EXPECT_EQ(ask(slider, "bang"), "[0] 5");
 }
 
 TEST_F(Contents, AreThoseWhenATextIsEntered)

@@ -4,6 +4,8 @@
 
 #include <kiv/box.h>
 
+#include <atomic>
+
 #include "core/atoms/atom.h"
 #include "core/base/number.h"
 
@@ -19,6 +21,14 @@ inline t_atom converted(const t_atom& a, int16_t kind)
 {
     return kind == ATOM_LONG ? as_atom(int_from(a)) : kind == ATOM_FLOAT ? as_atom(float_from(a)) : as_atom(symbol_from(a));
 }
+
+// A value that keeps its type, so one thread can set it as a whole while another reads it. The processor stalls when it reads at once
+// what it has just written in parts.
+inline t_atom held_value(const t_atom& a)
+{
+    return { a.type, { .s = std::atomic_ref(const_cast<t_symbol*&>(a.s)).load(std::memory_order_relaxed) } };
+}
+inline void hold_value(t_atom& held, const t_atom& value) { std::atomic_ref(held.s).store(value.s, std::memory_order_relaxed); }
 
 inline void send_list(t_outlet* o, kiv::Atoms atoms) { outlet_list(o, sym::list, int32_t(atoms.size()), atoms.data()); }
 inline void send_message(t_outlet* o, t_symbol* selector, kiv::Atoms atoms = {})

@@ -1,5 +1,5 @@
 // error: sends posted errors on as messages, while it listens.
-#include <kiv/box.h>
+#include <kiv/contents.h>
 #include <kiv/errorlistener.h>
 
 #include <algorithm>
@@ -89,6 +89,12 @@ public:
     explicit Error(bool is_on) { listen(is_on); }
     void closed() { listen(false); }
 
+    bool listens()
+    {
+        std::lock_guard lock(region);
+        return m_is_on;
+    }
+
     void listen(int32_t flag)
     {
         std::lock_guard lock(region);
@@ -116,10 +122,8 @@ constexpr Assistance texts {
 
 void error_initclass()
 {
-    kiv::Class<Error>("error")
-        .on<&Error::listen>("int")
-        .on<&Error::listen_as_float>("float")
-        .on<&Error::hear>("error")
-        .raw<assist<texts>>("assist");
+    kiv::Class<Error> c("error");
+    c.on<&Error::listen>("int").on<&Error::listen_as_float>("float").on<&Error::hear>("error").raw<assist<texts>>("assist");
+    kiv::keep_contents<&Error::listens, &Error::listen>(c);
     hooks.hear_error = notify_listeners;
 }

@@ -15,9 +15,7 @@ enum class Moment { LOADED, CLOSED, FREED };
 
 template<Moment moment> struct Banger : kiv::Object {
     static Banger* create() { return kiv::make<Banger>(); }
-    Banger() { outlet_new(this, "bang"); }
-
-    void bang() { outlet_bang(outlets); }
+    void bang() { outlet_bang(m_out); }
 
     // Ctrl and Shift together keep a program from starting, so that it can be mended.
     void loadbang()
@@ -34,6 +32,8 @@ template<Moment moment> struct Banger : kiv::Object {
         };
         std::snprintf(text, 512, "%s", texts[int(moment)]);
     }
+
+    t_outlet* m_out = outlet_new(this, "bang");
 };
 
 }

@@ -1,6 +1,7 @@
 // thispatcher passes messages on to the patcher that it is in, and has the answers. pcontrol speaks to the subpatchers that
 // hang on its outlet, and loads others by name.
 #include <kiv/binbuf.h>
+#include <kiv/contents.h>
 #include <kiv/queue.h>
 #include <kiv/refpage.h>
 
@@ -40,6 +41,7 @@ public:
         (waits ? defer_low : call)(this, forward, selector, int32_t(atoms.size()), atoms.data());
     }
     void set_saves_window(int32_t value) { m_saves_window = value != 0; }
+    bool saves_window() { return m_saves_window; }
     void end()
     {
         if (sym::hash_Q->thing == this)
@@ -78,7 +80,7 @@ private:
     t_object* m_patcher;
     t_outlet* m_path_out;
     t_outlet* m_window_out;
-    bool m_saves_window;
+    kiv::Whole<bool> m_saves_window;
 };
 
 class PatcherControl : public kiv::Object {
@@ -136,12 +138,13 @@ private:
 
 void patchercontrol_initclass()
 {
-    kiv::Class<ThisPatcher>("thispatcher")
-        .on<&ThisPatcher::pass_on>("anything")
+    kiv::Class<ThisPatcher> c("thispatcher");
+    c.on<&ThisPatcher::pass_on>("anything")
         .on<&ThisPatcher::set_saves_window>("savewindow")
         .on<&ThisPatcher::end>("end")
         .raw<&ThisPatcher::save>("save")
         .raw<assist<ThisPatcher::texts>>("assist");
+    kiv::keep_contents<&ThisPatcher::saves_window, &ThisPatcher::set_saves_window>(c);
     kiv::Class<PatcherControl>("pcontrol")
         .on<&PatcherControl::open>("open")
         .on<&PatcherControl::close>("close")

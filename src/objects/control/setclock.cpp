@@ -1,6 +1,7 @@
 // setclock: a time with a name, which other boxes' clocks can wait for.
 #include "system/scheduler/setclock.h"
 
+#include <kiv/contents.h>
 #include <kiv/post.h>
 
 #include <vector>
@@ -14,7 +15,7 @@ namespace {
 void bang(t_setclock* x)
 {
     if (auto* speaker = x->speaker(); speaker->mode != t_setclock::NONE)
-        outlet_float(x->outlets, speaker->time);
+        outlet_float(x->out, speaker->time);
 }
 void take_int(t_setclock* x, int32_t value) { x->speaker()->take(value); }
 void take_float(t_setclock* x, double value) { x->speaker()->take(value); }
@@ -50,8 +51,8 @@ constexpr Assistance texts {
 
 void setclock_initclass()
 {
-    kiv::Class<t_setclock>("setclock")
-        .on<take_float>("float")
+    kiv::Class<t_setclock> c("setclock");
+    c.on<take_float>("float")
         .on<take_int>("int")
         .on<set_interval>("ft1")
         .on<set>("set")
@@ -63,4 +64,5 @@ void setclock_initclass()
         .raw<setclock_unset>("unset")
         .raw<list_clients>("dblclick")
         .raw<assist<texts>>("assist");
+    kiv::keep_contents<&t_setclock::state, &t_setclock::set_state>(c);
 }

@@ -1,4 +1,5 @@
 // bag: whole numbers in the order in which they came.
+#include <kiv/contents.h>
 #include <kiv/services.h>
 
 #include <algorithm>
@@ -49,6 +50,18 @@ public:
             outlet_int(m_out, *oldest);
     }
     void send_length() { outlet_int(m_out, int32_t(items().size())); }
+    struct Kept {
+        std::vector<int32_t> items;
+        bool is_adding;
+        size_t bytes() const { return items.size() * sizeof(int32_t); }
+    };
+    Kept state() { return { items(), m_is_adding }; }
+    void set_state(const Kept& kept)
+    {
+        Locked lock(m_region);
+        m_items = kept.items;
+        m_is_adding = kept.is_adding;
+    }
     void clear()
     {
         Locked lock(m_region);
@@ -92,7 +105,7 @@ private:
 
     CriticalRegion m_region;           // guards the next
     std::vector<int32_t> m_items;      // the oldest first
-    bool m_is_adding;
+    kiv::Whole<bool> m_is_adding;
     bool m_has_duplicates;
     t_outlet* m_out;
 };
@@ -101,8 +114,8 @@ private:
 
 void bag_initclass()
 {
-    kiv::Class<Bag>("bag")
-        .on<&Bag::bang>("bang")
+    kiv::Class<Bag> c("bag");
+    c.on<&Bag::bang>("bang")
         .on<&Bag::take_int>("int")
         .on<&Bag::take_float>("float")
         .on<&Bag::set_mode>("in1")
@@ -112,4 +125,5 @@ void bag_initclass()
         .on<&Bag::send>("send")
         .raw<assist<Bag::texts>>("assist")
         .raw<stdinletinfo>("inletinfo");
+    kiv::keep_contents<&Bag::state, &Bag::set_state>(c);
 }

@@ -1,5 +1,6 @@
 #include <kiv/attrargs.h>
 #include <kiv/coll.h>
+#include <kiv/contents.h>
 #include <kiv/dictobj.h>
 #include <kiv/memory.h>
 #include <kiv/post.h>
@@ -44,10 +45,11 @@ void t_dict::begin(kiv::Atoms arguments)
     if (!m_dictionary)
         set_name(chosen);
 
-    auto is_empty = [&] { return dictionary_getentrycount(reference().get()) == 0; };
-    if (auto* data = dictionary_in(saved, sym::data); data && is_empty())
+    bool may_replace = !box_is_copy();
+    auto takes_entries = [&] { return may_replace || dictionary_getentrycount(reference().get()) == 0; };
+    if (auto* data = dictionary_in(saved, sym::data); data && takes_entries())
         dictionary_clone_to_existing(data, reference().get());
-    if (leading.size() > 1 && is_empty())
+    if (leading.size() > 1 && takes_entries())
         read(atom_getsym(&leading[1]));
     linklist_append(all_dicts(), this);
 }

@@ -15,8 +15,8 @@
 #include "core/containers/held_dictionary.h"
 
 struct t_dict : kiv::Object {
-    // Sets the object up: the name from the leading arguments or a new one, then the attributes. An empty dictionary gets the
-    // contents saved with the box, or those of the file that the second argument names; what others have stored under the name stays.
+    // Sets the object up: the name from the leading arguments or a new one, then the attributes, then the contents saved with the box
+    // or those of the file that the second argument names. A copy of a box leaves what is stored under the name.
     void begin(kiv::Atoms arguments);
     void closed();
 

@@ -1,5 +1,6 @@
 // Boxes that choose a way: gate one of its outlets, switch one of its inlets. What comes through never reaches the box itself,
 // since the inlet passes it on to the outlet. With them bangbang, which takes all ways in turn, and active.
+#include <kiv/contents.h>
 #include <kiv/services.h>
 
 #include <algorithm>
@@ -45,6 +46,7 @@ public:
         inlet_to(m_inlet, m_open == 0 ? nullptr : m_outlets[m_open - 1]);
     }
     void choose_float(double number) { choose(to_int(number)); }
+    int32_t open() { return m_open; }
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
@@ -88,6 +90,7 @@ public:
             inlet_to(m_inlets[m_open - 1], m_out);
     }
     void choose_float(double number) { choose(to_int(number)); }
+    int32_t open() { return m_open; }
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
@@ -147,32 +150,35 @@ private:
 class Active : public kiv::Object {
 public:
     static Active* create() { return kiv::make<Active>(); }
-    Active() { outlet_new(this, "int"); }
-
-    void take_int(int32_t value) { outlet_int(outlets, value != 0); }
+    void take_int(int32_t value) { outlet_int(m_out, value != 0); }
 
     static constexpr Assistance texts {
         .inlets = { " 1 When Window Active, O When Window Inactive" },
         .outlets = { " 1 When Window Active, O When Window Inactive" },
     };
+
+private:
+    t_outlet* m_out = outlet_new(this, "int");
 };
 
 }
 
 void gates_initclass()
 {
-    kiv::Class<Gate>("gate")
-        .on<&Gate::bang>("bang")
+    kiv::Class<Gate> gate("gate");
+    gate.on<&Gate::bang>("bang")
         .on<&Gate::choose>("int")
         .on<&Gate::choose_float>("float")
         .raw<&Gate::assist>("assist")
         .raw<gate_inletinfo>("inletinfo");
-    kiv::Class<Switch>("switch")
-        .on<&Switch::bang>("bang")
+    kiv::keep_contents<&Gate::open, &Gate::choose>(gate);
+    kiv::Class<Switch> switch_("switch");
+    switch_.on<&Switch::bang>("bang")
         .on<&Switch::choose>("int")
         .on<&Switch::choose_float>("float")
         .raw<&Switch::assist>("assist")
         .raw<gate_inletinfo>("inletinfo");
+    kiv::keep_contents<&Switch::open, &Switch::choose>(switch_);
     kiv::Class<Bangbang>("bangbang")
         .on<&Bangbang::bang>("bang")
         .on<&Bangbang::take_int>("int")

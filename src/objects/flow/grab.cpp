@@ -1,5 +1,6 @@
 // grab: sends a message to another object and catches the answer. While the other answers, its outlets send to the objects
 // that are connected to this box's outlets.
+#include <kiv/contents.h>
 #include <kiv/scheduler.h>
 
 #include "core/atoms/known_symbols.h"
@@ -45,7 +46,7 @@ public:
             outlet_grabsend(m_others, outlets, selector, argc, atoms.data());
             return;
         }
-        auto* target = m_name->thing;
+        auto* target = name()->thing;
         if (!is_object(target))
             return;
         if (auto* listeners = listeners_of(target))
@@ -54,6 +55,7 @@ public:
             object_mess_withoutlets(target, outlets, nullptr, selector, argc, atoms.data());
     }
     void set(t_symbol* name) { m_name = name; }
+    t_symbol* name() { return m_name; }
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
@@ -73,7 +75,7 @@ private:
         return (peer ? peer : relay)->outlet;
     }
 
-    t_symbol* m_name;
+    kiv::Whole<t_symbol*> m_name;
     t_outlet* m_others;      // the objects connected here are asked; null when a name says which
     t_scheduler* m_scheduler;
 };
@@ -82,12 +84,13 @@ private:
 
 void grab_initclass()
 {
-    kiv::Class<Grab>("grab")
-        .on<&Grab::bang>("bang")
+    kiv::Class<Grab> c("grab");
+    c.on<&Grab::bang>("bang")
         .on<&Grab::take_int>("int")
         .on<&Grab::take_float>("float")
         .on<&Grab::send>("list")
         .on<&Grab::send>("anything")
         .on<&Grab::set>("set")
         .raw<&Grab::assist>("assist");
+    kiv::keep_contents<&Grab::name, &Grab::set>(c);
 }

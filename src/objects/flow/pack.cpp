@@ -1,8 +1,10 @@
 // pack: a value for each inlet, joined to a list when something enters the leftmost.
 #include <kiv/binbuf.h>
+#include <kiv/contents.h>
 #include <kiv/post.h>
 #include <kiv/services.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
@@ -51,11 +53,18 @@ public:
         store(proxy_getinlet(this) + 1, atoms);
         take(as_atom(selector));
     }
+    std::vector<t_atom> slots()
+    {
+        std::vector<t_atom> copy;
+        std::ranges::transform(m_slots, std::back_inserter(copy), held_value);
+        return copy;
+    }
+    void set_slots(const std::vector<t_atom>& kept) { store(0, kept); }
     void send_one(int32_t number)
     {
         if (number < 1 || number > int32_t(m_slots.size()))
             return;
-        t_atom slot = m_slots[number - 1];
+        t_atom slot = held_value(m_slots[number - 1]);
         outlet_atoms(m_out, 1, &slot);
     }
     void send(t_symbol*, kiv::Atoms arguments)
@@ -63,7 +72,8 @@ public:
         auto* receiver = receiver_named(this, arguments);
         if (!receiver || proxy_getinlet(this) != 0)
             return;
-        AtomList list(int32_t(m_slots.size()), m_slots.data());
+        auto slots = this->slots();
+        AtomList list(int32_t(slots.size()), slots.data());
         bool is_message = list[0].type == ATOM_SYMBOL;
         typedmess(receiver, is_message ? list[0].s : sym::list, list.size() - is_message, list.data() + is_message);
     }
@@ -76,7 +86,8 @@ public:
         AtomList message;
         for (auto& atom : atoms_of(static_cast<t_object*>(this), object_classname(this), sym::list))
             message.append(atom);
-        message.append(int32_t(m_slots.size()), m_slots.data());
+        auto slots = this->slots();
+        message.append(int32_t(slots.size()), slots.data());
         binbuf_insert(preset, nullptr, message.size(), message.data());
     }
 
@@ -97,14 +108,14 @@ private:
     {
         int32_t inlet = proxy_getinlet(this);
         auto& slot = m_slots[inlet];
-        slot = value.type == slot.type && is_number(value) ? value : converted(value, slot.type);
+        hold_value(slot, value.type == slot.type && is_number(value) ? value : converted(value, slot.type));
         if (inlet == 0)
             send_all();
     }
-    void store(size_t first, kiv::Atoms atoms)
+    void store(size_t first, std::span<const t_atom> atoms)
     {
         for (size_t i = 0; i < atoms.size() && first + i < m_slots.size(); ++i)
-            m_slots[first + i] = converted(atoms[i], m_slots[first + i].type);
+            hold_value(m_slots[first + i], converted(atoms[i], m_slots[first + i].type));
     }
 
     // Sends the list from a copy, since a receiver may answer into an inlet while others still read the list.
@@ -115,14 +126,14 @@ private:
         if (count > few) [[unlikely]]
             return send_many();
         t_atom copy[few];
-        copy[0] = copy_by_fields(m_slots[0]);
+        copy[0] = held_value(m_slots[0]);
         for (size_t i = 1; i < count; ++i)
-            copy[i] = copy_by_fields(m_slots[i]);
+            copy[i] = held_value(m_slots[i]);
         send_copy({ copy, count });
     }
     [[gnu::noinline]] void send_many()
     {
-        AtomList copy(int32_t(m_slots.size()), m_slots.data());
+        auto copy = slots();
         send_copy(copy);
     }
     void send_copy(kiv::Atoms list)
@@ -133,9 +144,6 @@ private:
             send_list(m_out, list);
     }
 
-    // The processor stalls when it reads at once what it has just written in parts.
-    static t_atom copy_by_fields(const t_atom& a) { return { a.type, { .s = a.s } }; }
-
     std::vector<t_atom> m_slots;
     t_outlet* m_out;
 };
@@ -144,8 +152,8 @@ private:
 
 void pack_initclass()
 {
-    kiv::Class<Pack>("pack")
-        .on<&Pack::bang>("bang")
+    kiv::Class<Pack> c("pack");
+    c.on<&Pack::bang>("bang")
         .on<&Pack::take_int>("int")
         .on<&Pack::take_float>("float")
         .on<&Pack::take_symbol>("symbol")
@@ -157,4 +165,5 @@ void pack_initclass()
         .on<&Pack::store_preset>("preset")
         .raw<&Pack::assist>("assist")
         .raw<stdinletinfo>("inletinfo");
+    kiv::keep_contents<&Pack::slots, &Pack::set_slots>(c);
 }

@@ -1,4 +1,5 @@
 // Boxes for two numbers that go together: swap sends them on crosswise, stripnote a pitch and its velocity, unless that is 0.
+#include <kiv/contents.h>
 #include <kiv/services.h>
 
 #include "core/atoms/known_symbols.h"
@@ -47,6 +48,15 @@ public:
         bang();
     }
     void set_right(double value) { m_right = value; }
+    struct Kept {
+        double left, right;
+    };
+    Kept state() { return { m_left, m_right }; }
+    void set_state(const Kept& kept)
+    {
+        m_left = kept.left;
+        m_right = kept.right;
+    }
 
     static constexpr Assistance texts {
         .inlets = { " Sets Value for Right Outlet, Causes Output", " Sets Value for Left Outlet" },
@@ -62,8 +72,8 @@ private:
             outlet_int(o, to_int(value));
     }
 
-    double m_left;
-    double m_right;
+    kiv::Whole<double> m_left;
+    kiv::Whole<double> m_right;
     bool m_is_left_float;
     bool m_is_right_float;
     t_outlet* m_right_out;
@@ -89,6 +99,7 @@ public:
     }
     void take_float(double pitch) { take_int(to_int(pitch)); }
     void set_velocity(int32_t velocity) { m_velocity = velocity; }
+    int32_t velocity() { return m_velocity; }
     void set_float_velocity(double velocity) { m_velocity = to_int(velocity); }
 
     static constexpr Assistance texts {
@@ -97,7 +108,7 @@ public:
     };
 
 private:
-    int32_t m_velocity;
+    kiv::Whole<int32_t> m_velocity;
     t_outlet* m_velocity_out;
     t_outlet* m_pitch_out;
 };
@@ -106,19 +117,21 @@ private:
 
 void pairs_initclass()
 {
-    kiv::Class<Swap>("swap")
-        .on<&Swap::bang>("bang")
+    kiv::Class<Swap> swap("swap");
+    swap.on<&Swap::bang>("bang")
         .on<&Swap::take_int>("int")
         .on<&Swap::take_float>("float")
         .on<&Swap::set_right, int32_t>("in1")
         .on<&Swap::set_right>("ft1")
         .raw<assist<Swap::texts>>("assist")
         .raw<stdinletinfo>("inletinfo");
-    kiv::Class<Stripnote>("stripnote")
-        .on<&Stripnote::take_int>("int")
+    kiv::keep_contents<&Swap::state, &Swap::set_state>(swap);
+    kiv::Class<Stripnote> stripnote("stripnote");
+    stripnote.on<&Stripnote::take_int>("int")
         .on<&Stripnote::take_float>("float")
         .on<&Stripnote::set_velocity>("in1")
         .on<&Stripnote::set_float_velocity>("ft1")
         .raw<assist<Stripnote::texts>>("assist")
         .raw<stdinletinfo>("inletinfo");
+    kiv::keep_contents<&Stripnote::velocity, &Stripnote::set_velocity>(stripnote);
 }

@@ -1,6 +1,7 @@
 // Boxes that look at a message and choose an outlet for it. route and messfilt pass on what follows the match, route to
 // all who match; select bangs the first one only. The last outlet has what nobody wanted.
 #include <kiv/atomtext.h>
+#include <kiv/contents.h>
 #include <kiv/services.h>
 
 #include <algorithm>
@@ -24,6 +25,20 @@ CriticalRegion& match_region = *new CriticalRegion;
 class Matcher : public kiv::Object {
 public:
     void closed() { free_proxies(this); }
+
+    std::vector<t_atom> matches()
+    {
+        Locked lock(match_region);
+        std::vector<t_atom> atoms;
+        for (auto& match : m_matches)
+            atoms.push_back(match.atom);
+        return atoms;
+    }
+    void set_matches(const std::vector<t_atom>& atoms)
+    {
+        for (size_t i = 0; i < std::min(atoms.size(), m_matches.size()); ++i)
+            set_match(i, atoms[i]);
+    }
 
 protected:
     struct Match {
@@ -303,6 +318,17 @@ public:
     }
     void set_first_int(int32_t value) { set_first(as_atom(value)); }
 
+    struct Kept {
+        std::vector<t_atom> matches;
+        bool is_loose;
+    };
+    Kept state() { return { matches(), m_is_loose }; }
+    void set_state(const Kept& kept)
+    {
+        set_matches(kept.matches);
+        m_is_loose = kept.is_loose;
+    }
+
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
         if (kind == ASSIST_INLET && index == 0)
@@ -328,26 +354,28 @@ private:
     bool changes_number(t_atom value)
     {
         bool is_changed = changes_match(value);
-        m_is_loose |= is_changed;
+        if (is_changed)
+            m_is_loose = true;
         return is_changed;
     }
     void set_first(t_atom value) { set_match(0, value); }
 
-    bool m_is_loose;      // numbers match when their whole parts do; once that is so, it stays
+    kiv::Whole<bool> m_is_loose;      // numbers match when their whole parts do; once that is so, it stays
 };
 
 }
 
 void route_initclass()
 {
-    kiv::Class<Route>("route")
-        .on<&Route::bang>("bang")
+    kiv::Class<Route> route("route");
+    route.on<&Route::bang>("bang")
         .on<&Route::take_int>("int")
         .on<&Route::take_float>("float")
         .on<&Route::take_list>("list")
         .on<&Route::anything>("anything")
         .raw<&Route::assist>("assist")
         .raw<&Route::get_help_name>("helpname");
+    kiv::keep_contents<&Route::matches, &Route::set_matches>(route);
     kiv::Class<Messfilt>("messfilt")
         .on<&Messfilt::bang>("bang")
         .on<&Messfilt::take_int>("int")
@@ -355,8 +383,8 @@ void route_initclass()
         .on<&Messfilt::take_list>("list")
         .on<&Messfilt::anything>("anything")
         .raw<&Messfilt::assist>("assist");
-    kiv::Class<Select>("select")
-        .on<&Select::bang>("bang")
+    kiv::Class<Select> select("select");
+    select.on<&Select::bang>("bang")
         .on<&Select::take_int>("int")
         .on<&Select::set_first_int>("in1")
         .on<&Select::take_float>("float")
@@ -365,4 +393,5 @@ void route_initclass()
         .on<&Select::take_symbol>("symbol")
         .raw<&Select::assist>("assist")
         .raw<stdinletinfo>("inletinfo");
+    kiv::keep_contents<&Select::state, &Select::set_state>(select);
 }

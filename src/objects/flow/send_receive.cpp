@@ -1,7 +1,9 @@
 // send, receive and value: cords without a line. Boxes of one name meet at its relay (system/names/relay.h), which lives as long as
 // any of them.
 #include <kiv/binbuf.h>
+#include <kiv/contents.h>
 #include <kiv/convenience.h>
+#include <kiv/namesakes.h>
 #include <kiv/post.h>
 #include <kiv/scheduler.h>
 
@@ -149,7 +151,7 @@ public:
             *text = 0;
     }
 
-private:
+    t_symbol* name() { return m_relay ? m_relay->name : sym::empty; }
     void listen_to(t_symbol* name)
     {
         if (m_relay && m_relay->name == name)
@@ -162,6 +164,8 @@ private:
         if (relay)
             through_add(m_scheduler, relay, m_out);
     }
+
+private:
     void leave()
     {
         auto* relay = std::exchange(m_relay, nullptr);
@@ -211,19 +215,31 @@ public:
         : m_relay(relay)
         , m_out(outlet_new(this, nullptr))
     {
-        if (!atoms.empty())
+        bool is_alone = !s_all.newest(relay->name);
+        s_all.add(this, relay->name);
+        if (!atoms.empty() && (is_alone || !box_is_copy()))
             store(atoms);
     }
-    void closed() { through_release(m_relay); }
+    void closed()
+    {
+        s_all.remove(this);
+        through_release(m_relay);
+    }
 
     void bang()
     {
-        AtomList value;
-        {
-            Locked lock(value_region);
-            value.append(m_relay->atomcount, m_relay->atoms);
-        }
-        outlet_atoms(m_out, value.size(), value.data());
+        auto value = this->value();
+        outlet_atoms(m_out, int32_t(value.size()), value.data());
+    }
+    std::vector<t_atom> value()
+    {
+        Locked lock(value_region);
+        return { m_relay->atoms, m_relay->atoms + m_relay->atomcount };
+    }
+    void take_back(const std::vector<t_atom>& atoms)      // what others have stored meanwhile stays
+    {
+        if (!s_all.newest(m_relay->name, this))
+            store(atoms);
     }
     void take_int(int32_t value) { store(atoms_of(value)); }
     void take_float(double value) { store(atoms_of(value)); }
@@ -252,6 +268,8 @@ private:
         std::copy_n(atoms.begin(), m_relay->atomcount, m_relay->atoms);
     }
 
+    static inline kiv::Namesakes<Value> s_all;
+
     t_through* m_relay;
     t_outlet* m_out;
 };
@@ -267,13 +285,11 @@ t_word accept_every_cord(t_object*, t_symbol*) { return 0; }
 
 template<class T> t_class* add_receive_class()
 {
-    auto* c = kiv::Class<T>("receive")
-                  .template on<&T::set>("set")
-                  .template raw<ignore_double_click>("dblclick")
-                  .template raw<&T::assist>("assist")
-                  .get();
-    label_double_click(c);
-    return c;
+    kiv::Class<T> c("receive");
+    c.template on<&T::set>("set").template raw<ignore_double_click>("dblclick").template raw<&T::assist>("assist");
+    kiv::keep_contents<&T::name, &T::listen_to>(c);
+    label_double_click(c.get());
+    return c.get();
 }
 
 }
@@ -296,8 +312,8 @@ void sendreceive_initclass()
     real(add_receive_class<Receive>())->has_no_first_inlet = true;
     add_receive_class<UnnamedReceive>();      // goes by the same name
 
-    kiv::Class<Value>("value")
-        .on<&Value::bang>("bang")
+    kiv::Class<Value> value("value");
+    value.on<&Value::bang>("bang")
         .on<&Value::take_int>("int")
         .on<&Value::take_float>("float")
         .on<&Value::take_symbol>("symbol")
@@ -305,4 +321,5 @@ void sendreceive_initclass()
         .on<&Value::anything>("anything")
         .raw<ignore_double_click>("dblclick")
         .raw<&Value::assist>("assist");
+    kiv::keep_contents<&Value::value, &Value::take_back>(value);
 }

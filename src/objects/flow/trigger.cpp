@@ -1,5 +1,7 @@
 // trigger sends one message out of all its outlets, each in its own form; unpack sends the items of a list, one out of each.
 // Both begin at the right.
+#include <kiv/contents.h>
+
 #include <algorithm>
 #include <string_view>
 #include <vector>
@@ -202,6 +204,19 @@ public:
         take(0, as_atom(selector));
     }
 
+    std::vector<t_atom> values()
+    {
+        std::vector<t_atom> all;
+        for (auto& element : m_elements)
+            all.push_back(held_value(element.value));
+        return all;
+    }
+    void set_values(const std::vector<t_atom>& values)
+    {
+        for (size_t i = 0; i < std::min(values.size(), m_elements.size()); ++i)
+            hold_value(m_elements[i].value, values[i]);
+    }
+
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
         if (kind == ASSIST_INLET)
@@ -211,7 +226,6 @@ public:
     }
 
 private:
-    // The value never changes its type, so other threads can read it while it is set.
     struct Element {
         t_atom value;
         t_outlet* out = nullptr;
@@ -221,17 +235,12 @@ private:
     void take(size_t index, t_atom given)
     {
         auto& value = m_elements[index].value;
-        if (value.type == ATOM_LONG)
-            value.l = int_from(given);
-        else if (value.type == ATOM_FLOAT)
-            value.f = float_from(given);
-        else
-            value.s = symbol_in(given);
+        hold_value(value, value.type == ATOM_SYMBOL ? as_atom(symbol_in(given)) : converted(given, value.type));
         send(m_elements[index]);
     }
     static void send(const Element& element)
     {
-        auto& value = element.value;
+        auto value = held_value(element.value);
         if (value.type == ATOM_LONG)
             outlet_int(element.out, value.l);
         else if (value.type == ATOM_FLOAT)
@@ -254,11 +263,12 @@ void trigger_initclass()
         .on<&Trigger::take_list>("list")
         .on<&Trigger::anything>("anything")
         .raw<&Trigger::assist>("assist");
-    kiv::Class<Unpack>("unpack")
-        .on<&Unpack::bang>("bang")
+    kiv::Class<Unpack> unpack("unpack");
+    unpack.on<&Unpack::bang>("bang")
         .on<&Unpack::take_int>("int")
         .on<&Unpack::take_float>("float")
         .on<&Unpack::take_list>("list")
         .on<&Unpack::anything>("anything")
         .raw<&Unpack::assist>("assist");
+    kiv::keep_contents<&Unpack::values, &Unpack::set_values>(unpack);
 }

@@ -1,5 +1,6 @@
 // The box "expr": the left inlet evaluates, the others only keep what comes in. Without a box the same object serves others.
 #include <kiv/box.h>
+#include <kiv/contents.h>
 #include <kiv/expr.h>
 #include <kiv/post.h>
 #include <kiv/services.h>
@@ -27,6 +28,9 @@ struct t_expr : kiv::Object {
     template<int32_t Slot> void store_float(double value) { store(Slot, value, "expr_flt"); }
     template<int32_t Slot> void store_symbol(t_symbol*, kiv::Atoms atoms);
     void assist(void* box, int32_t kind, int32_t index, char* text);
+
+    Expression::Values inputs() { return expression.inputs(); }
+    void set_inputs(const Expression::Values& values) { expression.set_inputs(values); }
 
     bool evaluate(int32_t argc, const t_atom* argv, t_atom* result);
 
@@ -214,4 +218,5 @@ void expr_initclass()
         (..., c.on<&t_expr::store_float<Slot + 1>>(numbered("ft", Slot + 1).c_str()));
         (..., c.on<&t_expr::store_symbol<Slot + 1>>(numbered("sm", Slot + 1).c_str()));
     }(std::make_integer_sequence<int32_t, 9>());
+    kiv::keep_contents<&t_expr::inputs, &t_expr::set_inputs>(c);
 }

@@ -3,12 +3,15 @@
 #include <kiv/post.h>
 #include <kiv/table.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/key_number.h"
+
+using Value = ExpressionValue;
 
 std::optional<std::string> Expression::text_of(std::span<const t_atom> atoms)
 {
@@ -42,23 +45,37 @@ std::optional<std::string> Expression::text_of(std::span<const t_atom> atoms)
 void Expression::set_input(int32_t input, int32_t value)
 {
     if (m_inputs[input].kind == InputKind::INT)
-        m_inputs[input].value.i = value;
+        m_inputs[input].set(Value::of(value));
     else if (m_inputs[input].kind == InputKind::FLOAT)
-        m_inputs[input].value.f = value;
+        m_inputs[input].set(Value::of(double(value)));
 }
 
 void Expression::set_input(int32_t input, double value)
 {
     if (m_inputs[input].kind == InputKind::INT)
-        m_inputs[input].value.i = to_int(value);
+        m_inputs[input].set(Value::of(to_int(value)));
     else if (m_inputs[input].kind == InputKind::FLOAT)
-        m_inputs[input].value.f = value;
+        m_inputs[input].set(Value::of(double(value)));
 }
 
 void Expression::set_input(int32_t input, t_symbol* value)
 {
     if (m_inputs[input].kind == InputKind::SYMBOL)
-        m_inputs[input].value.s = value;
+        m_inputs[input].set(Value::of(value));
+}
+
+Expression::Values Expression::inputs() const
+{
+    Values values;
+    std::ranges::transform(m_inputs, values.begin(), &Input::get);
+    return values;
+}
+
+void Expression::set_inputs(const Values& values)
+{
+    for (size_t i = 0; i < values.size(); ++i)
+        if (values[i].kind == m_inputs[i].value.kind)
+            m_inputs[i].set(values[i]);
 }
 
 int32_t whole_value(const ExpressionValue& v)
@@ -73,7 +90,6 @@ int32_t whole_value(const ExpressionValue& v)
 double real_value(const ExpressionValue& v) { return v.is_float() ? v.f : whole_value(v); }
 
 // ---- operators ---------------------------------------------------------------------------------------------------
-using Value = ExpressionValue;
 
 // Applies an operator to two values. A comparison's result has the type that the values were compared in.
 template<class Operation> static Value calculate(const Value& a, const Value& b, Operation operation)
@@ -184,14 +200,14 @@ std::optional<Value> Expression::evaluate(t_object* x) const
         case Step::COMPLEMENT: top[-1] = Value::of(~whole_value(top[-1])); break;
         case Step::NOT: top[-1] = Value::of(int32_t(real_value(top[-1]) == 0)); break;
         case Step::CONSTANT: *top++ = node.value; break;
-        case Step::INPUT: *top++ = m_inputs[node.input].value; break;
+        case Step::INPUT: *top++ = m_inputs[node.input].get(); break;
         case Step::SIGNAL_INPUT: object_error(x, "ex_eval: unexpected type %d", 20); return {};
         case Step::TABLE_INPUT:
-            if (m_inputs[node.input].value.s == sym::empty) {
+            if (m_inputs[node.input].get().s == sym::empty) {
                 object_error(x, "no string for inlet %d", node.input);
                 return std::nullopt;
             }
-            *top++ = m_inputs[node.input].value;
+            *top++ = m_inputs[node.input].get();
             break;
         case Step::ELEMENT:
             --top;

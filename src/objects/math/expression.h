@@ -6,6 +6,7 @@
 #include <kiv/memory.h>
 
 #include <array>
+#include <atomic>
 #include <optional>
 #include <span>
 #include <string>
@@ -26,6 +27,7 @@ struct ExpressionValue {
         int32_t i;
         double f;
         t_symbol* s;
+        uint64_t bits;
     };
 };
 
@@ -55,6 +57,10 @@ public:
     void set_input(int32_t input, int32_t value);
     void set_input(int32_t input, double value);
     void set_input(int32_t input, t_symbol* value);
+
+    using Values = std::array<ExpressionValue, input_count>;
+    Values inputs() const;
+    void set_inputs(const Values& values);
 
 private:
     friend class ExpressionCompiler;
@@ -97,7 +103,14 @@ private:
             const ExpressionFunction* function;
         };
     };
+    // Its type stays, so one thread can set the value as a whole while another evaluates.
     struct Input {
+        ExpressionValue get() const
+        {
+            return { value.kind, { .bits = std::atomic_ref(const_cast<uint64_t&>(value.bits)).load(std::memory_order_relaxed) } };
+        }
+        void set(const ExpressionValue& given) { std::atomic_ref(value.bits).store(given.bits, std::memory_order_relaxed); }
+
         InputKind kind = InputKind::NONE;
         ExpressionValue value {};
     };

@@ -2,15 +2,18 @@
 // are the box's inlets.
 #include <kiv/binbuf.h>
 #include <kiv/box.h>
+#include <kiv/contents.h>
 #include <kiv/expr.h>
 #include <kiv/post.h>
 #include <kiv/services.h>
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/critical.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/math/expression.h"
@@ -49,11 +52,29 @@ private:
     void store(int32_t first, std::span<const t_atom> atoms);
     void assist(void* box, int32_t kind, int32_t index, char* text);
 
+    using Inputs = std::array<t_atom, input_count>;
+    Inputs inputs()
+    {
+        Locked lock(m_region);
+        return m_inputs;
+    }
+    void set_inputs(const Inputs& inputs)
+    {
+        Locked lock(m_region);
+        m_inputs = inputs;
+    }
+    void set_input(int32_t slot, const t_atom& value)
+    {
+        Locked lock(m_region);
+        m_inputs[size_t(slot)] = value;
+    }
+
     t_expr* m_condition;
     Part m_then, m_else;
     int32_t m_input_count;
     int16_t m_types[input_count];      // 4 for signals
-    t_atom m_inputs[input_count];
+    CriticalRegion m_region;           // guards the next
+    Inputs m_inputs;
 };
 
 If* If::create(kiv::Atoms atoms)
@@ -156,29 +177,30 @@ void If::make_inlets()
 void If::bang()
 {
     t_atom result;
-    if (!expr_eval(m_condition, m_input_count, m_inputs, &result))
+    auto inputs = this->inputs();
+    if (!expr_eval(m_condition, m_input_count, inputs.data(), &result))
         return;
     bool is_true = result.type == ATOM_SYMBOL || result.l != 0;      // of a float, any bit
     auto& part = is_true ? m_then : m_else;
     if (part.message)
-        binbuf_eval(part.message, input_count, m_inputs, part.outlet);
+        binbuf_eval(part.message, input_count, inputs.data(), part.outlet);
 }
 
 void If::take_int(int32_t value)
 {
     if (m_types[0] == ATOM_FLOAT)
-        m_inputs[0] = as_atom(double(value));
+        set_input(0, as_atom(double(value)));
     else if (m_types[0] == ATOM_LONG || m_types[0] == ATOM_NONE)
-        m_inputs[0] = as_atom(value);
+        set_input(0, as_atom(value));
     bang();
 }
 
 void If::take_float(double value)
 {
     if (m_types[0] == ATOM_LONG)
-        m_inputs[0] = as_atom(to_int(value));
+        set_input(0, as_atom(to_int(value)));
     else if (m_types[0] == ATOM_FLOAT || m_types[0] == ATOM_NONE)
-        m_inputs[0] = as_atom(value);
+        set_input(0, as_atom(value));
     bang();
 }
 
@@ -196,11 +218,11 @@ void If::store(int32_t first, std::span<const t_atom> atoms)
             return;
         auto type = m_types[slot];
         if (type == ATOM_NONE || type == a.type)
-            m_inputs[slot] = a;
+            set_input(slot, a);
         else if (type == ATOM_LONG && a.type == ATOM_FLOAT)
-            m_inputs[slot] = as_atom(to_int(a.f));
+            set_input(slot, as_atom(to_int(a.f)));
         else if (type == ATOM_FLOAT && a.type == ATOM_LONG)
-            m_inputs[slot] = as_atom(double(a.l));
+            set_input(slot, as_atom(double(a.l)));
         else
             object_error(this, "type conflict, %d, if %d, in %d", slot, type, a.type);
         ++slot;
@@ -232,6 +254,7 @@ void If::set_up()
         (..., c.on<&If::store_float<Slot + 1>>(numbered("ft", Slot + 1).c_str()));
         (..., c.on<&If::store_symbol<Slot + 1>>(numbered("sm", Slot + 1).c_str()));
     }(std::make_integer_sequence<int32_t, 9>());
+    kiv::keep_contents<&If::inputs, &If::set_inputs>(c);
 }
 
 }

@@ -1,7 +1,9 @@
 // Boxes that hold one number: int and float keep it, accum adds and multiplies, change passes on what is new; abs keeps none.
+#include <kiv/contents.h>
 #include <kiv/post.h>
 #include <kiv/services.h>
 
+#include <bit>
 #include <cmath>
 #include <string_view>
 
@@ -29,13 +31,14 @@ public:
     }
     void take_float(double value) { take_int(to_int(float(value))); }
     void set(int32_t value) { m_value = value; }
+    int32_t value() { return m_value; }
     void send(t_symbol*, kiv::Atoms arguments)
     {
         auto* receiver = receiver_named(this, arguments);
         if (arguments.size() > 1 && arguments[0].type == ATOM_SYMBOL && arguments[1].type == ATOM_LONG)
             m_value = arguments[1].l;
         if (receiver)
-            send_number_to(receiver, as_atom(m_value));
+            send_number_to(receiver, as_atom(value()));
     }
 
     static constexpr Assistance texts {
@@ -44,7 +47,7 @@ public:
     };
 
 private:
-    int32_t m_value;
+    kiv::Whole<int32_t> m_value;
     t_outlet* m_out;
 };
 
@@ -65,6 +68,7 @@ public:
         bang();
     }
     void set(double value) { m_value = value; }
+    double value() { return m_value; }
     void send(t_symbol*, kiv::Atoms arguments)
     {
         auto* receiver = receiver_named(this, arguments);
@@ -72,11 +76,11 @@ public:
             return;
         if (arguments.size() > 1 && is_number(arguments[1]))
             m_value = float_from(arguments[1]);
-        send_number_to(receiver, as_atom(m_value));
+        send_number_to(receiver, as_atom(value()));
     }
 
 private:
-    double m_value;
+    kiv::Whole<double> m_value;
     t_outlet* m_out;
 };
 
@@ -114,8 +118,10 @@ public:
         m_total = total;
         bang();
     }
-    void add(double value) { m_total += value; }
-    void multiply(double value) { m_total *= value; }
+    void add(double value) { m_total = m_total + value; }
+    void multiply(double value) { m_total = m_total * value; }
+    double total() { return m_total; }
+    void set_total(double total) { m_total = total; }
     void set(t_symbol*, kiv::Atoms atoms)
     {
         if (!atoms.empty())
@@ -129,7 +135,7 @@ public:
     };
 
 private:
-    double m_total;
+    kiv::Whole<double> m_total;
     bool m_is_float;
     t_outlet* m_out;
 };
@@ -176,11 +182,10 @@ public:
         : m_became_zero(outlet_new(this, "int"))
         , m_became_other(outlet_new(this, "int"))
         , m_out(outlet_new(this, nullptr))
-        , m_value(as_atom(0))
     {
         if (!arguments.empty() && is_number(arguments[0])) {
-            m_value = arguments[0];
-            m_is_float = m_value.type == ATOM_FLOAT;
+            m_value = Number(arguments[0]);
+            m_is_float = arguments[0].type == ATOM_FLOAT;
             arguments = arguments.subspan(1);
         }
         if (!arguments.empty())
@@ -191,8 +196,8 @@ public:
     void take_float(double value) { take(m_is_float ? as_atom(value) : as_atom(to_int(value))); }
     void set(t_symbol*, kiv::Atoms atoms)
     {
-        if (!atoms.empty() && is_number(atoms[0]) && compare(atoms[0], m_value) != 0)
-            m_value = atoms[0];
+        if (!atoms.empty() && is_number(atoms[0]) && compare(atoms[0], Number(m_value)) != 0)
+            m_value = Number(atoms[0]);
     }
     void set_mode(kiv::Optional<t_symbol*> mode)
     {
@@ -208,7 +213,30 @@ public:
 
 private:
     enum Mode { NUMBER, DECREASE, INCREASE };
+    struct Number {      // as an atom, but small enough to be set as a whole
+        Number(const t_atom& a = as_atom(0))
+            : is_float(a.type == ATOM_FLOAT)
+            , bits(is_float ? std::bit_cast<int32_t>(float(a.f)) : a.l)
+        {
+        }
+        operator t_atom() const { return is_float ? as_atom(std::bit_cast<float>(bits)) : as_atom(bits); }
+        int32_t is_float;
+        int32_t bits;
+    };
+    struct Kept {
+        Number value;
+        Mode mode;
+    };
 
+public:
+    Kept state() { return { m_value, m_mode }; }
+    void set_state(const Kept& kept)
+    {
+        m_value = kept.value;
+        m_mode = kept.mode;
+    }
+
+private:
     // Compares whole numbers as they are, others in single precision; what is no number differs from everything.
     static std::partial_ordering compare(const t_atom& a, const t_atom& b)
     {
@@ -220,11 +248,12 @@ private:
 
     void take(t_atom value)
     {
-        auto order = compare(value, m_value);
+        t_atom former = Number(m_value);
+        auto order = compare(value, former);
         if (order == 0)
             return;
-        bool was_zero = is_zero(m_value);
-        m_value = value;
+        bool was_zero = is_zero(former);
+        m_value = Number(value);
         if (is_zero(value) && !was_zero)
             outlet_int(m_became_zero, 1);
         if (!is_zero(value) && was_zero)
@@ -240,17 +269,17 @@ private:
     t_outlet* m_became_zero;
     t_outlet* m_became_other;
     t_outlet* m_out;
-    t_atom m_value;
+    kiv::Whole<Number> m_value;
     bool m_is_float;
-    Mode m_mode;
+    kiv::Whole<Mode> m_mode;
 };
 
 }
 
 void numbers_initclass()
 {
-    kiv::Class<Int>("int")
-        .on<&Int::bang>("bang")
+    kiv::Class<Int> int_("int");
+    int_.on<&Int::bang>("bang")
         .on<&Int::take_int>("int")
         .on<&Int::take_float>("float")
         .on<&Int::set>("in1")
@@ -258,8 +287,9 @@ void numbers_initclass()
         .on<&Int::send>("send")
         .raw<assist<Int::texts>>("assist")
         .raw<stdinletinfo>("inletinfo");
-    kiv::Class<Float>("float")
-        .on<&Float::bang>("bang")
+    kiv::keep_contents<&Int::value, &Int::set>(int_);
+    kiv::Class<Float> float_("float");
+    float_.on<&Float::bang>("bang")
         .on<&Float::take, int32_t>("int")
         .on<&Float::take>("float")
         .on<&Float::set>("in1")
@@ -267,8 +297,9 @@ void numbers_initclass()
         .on<&Float::send>("send")
         .raw<assist<Int::texts>>("assist")
         .raw<stdinletinfo>("inletinfo");
-    kiv::Class<Accum>("accum")
-        .on<&Accum::bang>("bang")
+    kiv::keep_contents<&Float::value, &Float::set>(float_);
+    kiv::Class<Accum> accum("accum");
+    accum.on<&Accum::bang>("bang")
         .on<&Accum::take, int32_t>("int")
         .on<&Accum::take>("float")
         .on<&Accum::add, int32_t>("in1")
@@ -277,11 +308,13 @@ void numbers_initclass()
         .on<&Accum::set>("set")
         .raw<assist<Accum::texts>>("assist")
         .raw<stdinletinfo>("inletinfo");
+    kiv::keep_contents<&Accum::total, &Accum::set_total>(accum);
     kiv::Class<Abs>("abs").on<&Abs::take_int>("int").on<&Abs::take_float>("float").raw<assist<Abs::texts>>("assist");
-    kiv::Class<Change>("change")
-        .on<&Change::take_int>("int")
+    kiv::Class<Change> change("change");
+    change.on<&Change::take_int>("int")
         .on<&Change::take_float>("float")
         .on<&Change::set>("set")
         .on<&Change::set_mode>("mode")
         .raw<assist<Change::texts>>("assist");
+    kiv::keep_contents<&Change::state, &Change::set_state>(change);
 }

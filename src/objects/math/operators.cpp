@@ -1,5 +1,6 @@
 // The operators: a number on the left is joined with the one held on the right, and the result sent. The box's argument
 // decides whether they are whole numbers or floats.
+#include <kiv/contents.h>
 #include <kiv/post.h>
 #include <kiv/services.h>
 
@@ -71,9 +72,18 @@ public:
     }
     void set(Number left) { m_left = left; }
     void set_right(Number right) { m_right = held(right); }
+    struct Operands {
+        Number left, held_right;
+    };
+    Operands operands() { return { m_left, m_right }; }
+    void set_operands(const Operands& kept)
+    {
+        m_left = kept.left;
+        m_right = kept.held_right;
+    }
     void bang()
     {
-        auto result = operation(m_left, m_right);
+        auto result = operation(Number(m_left), Number(m_right));
         if constexpr (std::is_same_v<decltype(result), double>)
             outlet_float(m_out, result);
         else
@@ -115,25 +125,25 @@ private:
         bang();
     }
 
-    Number m_left;
-    Number m_right;
+    kiv::Whole<Number> m_left;
+    kiv::Whole<Number> m_right;
     t_outlet* m_out;
 };
 
 template<auto operation, Floats floats, class Number> void add_class(const char* name, const char* file_name)
 {
     using T = Operator<operation, floats, Number>;
-    auto* c = kiv::Class<T>(name)
-                  .template on<&T::take_int>("int")
-                  .template on<&T::take_float>("float")
-                  .template on<&T::bang>("bang")
-                  .template on<&T::set>("set")
-                  .template on<&T::set_right>(std::is_same_v<Number, double> ? "ft1" : "in1")
-                  .template raw<&T::assist>("assist")
-                  .template raw<&T::get_name>("opname")
-                  .template raw<stdinletinfo>("inletinfo")
-                  .get();
-    real(c)->file_name = gensym(file_name);
+    kiv::Class<T> c(name);
+    c.template on<&T::take_int>("int")
+        .template on<&T::take_float>("float")
+        .template on<&T::bang>("bang")
+        .template on<&T::set>("set")
+        .template on<&T::set_right>(std::is_same_v<Number, double> ? "ft1" : "in1")
+        .template raw<&T::assist>("assist")
+        .template raw<&T::get_name>("opname")
+        .template raw<stdinletinfo>("inletinfo");
+    kiv::keep_contents<&T::operands, &T::set_operands>(c);
+    real(c.get())->file_name = gensym(file_name);
 }
 
 template<auto operation, Floats floats = NO_FLOATS> void add(const char* name, const char* file_name)

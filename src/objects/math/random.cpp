@@ -1,4 +1,5 @@
 // random: whole numbers below a limit. The same seed always gives the same numbers.
+#include <kiv/contents.h>
 #include <kiv/services.h>
 #include <kiv/systime.h>
 #include <kiv/util.h>
@@ -6,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "core/base/critical.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
@@ -39,18 +41,41 @@ public:
 
     void bang()
     {
-        int32_t drawn = draw();
-        outlet_int(m_out, m_range >= 32767 ? drawn % m_range : m_range * (drawn % 32767) >> 15);
+        int32_t drawn = draw(), range = m_range;
+        outlet_int(m_out, range >= 32767 ? drawn % range : range * (drawn % 32767) >> 15);
     }
     void set_range(int32_t range) { m_range = std::max(range, 1); }
     void seed(int32_t seed)
     {
-        m_seed = seed == 0 ? time_seed() : -seed;      // as 0 is the last number, the table begins anew
-        m_last = 0;
-        if (seed == 0) {
-            m_seed = -draw();
-            m_last = 0;
+        Locked lock(m_region);
+        m_state = { .seed = seed == 0 ? time_seed() : -seed };      // as 0 is the last number, the table begins anew
+        if (seed == 0)
+            m_state = { .seed = -m_state.draw() };
+    }
+
+    // The numbers go on where they were.
+    struct State {
+        int32_t draw()
+        {
+            rerand_withstate(&seed, table, &last);
+            return last;
         }
+        int32_t seed, table[32], last;
+    };
+    struct Kept {
+        int32_t range;
+        State state;
+    };
+    Kept state()
+    {
+        Locked lock(m_region);
+        return { m_range, m_state };
+    }
+    void set_state(const Kept& kept)
+    {
+        Locked lock(m_region);
+        m_range = kept.range;
+        m_state = kept.state;
     }
 
     static constexpr Assistance texts {
@@ -61,14 +86,13 @@ public:
 private:
     int32_t draw()
     {
-        rerand_withstate(&m_seed, m_table, &m_last);
-        return m_last;
+        Locked lock(m_region);
+        return m_state.draw();
     }
 
-    int32_t m_range;
-    int32_t m_seed;
-    int32_t m_table[32];
-    int32_t m_last;
+    kiv::Whole<int32_t> m_range;
+    CriticalRegion m_region;      // guards the next
+    State m_state;
     t_outlet* m_out;
 };
 
@@ -76,10 +100,11 @@ private:
 
 void random_initclass()
 {
-    kiv::Class<Random>("random")
-        .on<&Random::bang>("bang")
+    kiv::Class<Random> c("random");
+    c.on<&Random::bang>("bang")
         .on<&Random::set_range>("in1")
         .on<&Random::seed>("seed")
         .raw<assist<Random::texts>>("assist")
         .raw<stdinletinfo>("inletinfo");
+    kiv::keep_contents<&Random::state, &Random::set_state>(c);
 }

@@ -1,4 +1,6 @@
 // The boxes that take a stream of MIDI bytes apart into messages, and put messages together from numbers.
+#include <kiv/contents.h>
+
 #include <iterator>
 #include <utility>
 
@@ -102,18 +104,18 @@ public:
     static MidiFormat* create(kiv::Optional<int32_t> channel) { return kiv::make<MidiFormat>(channel); }
     static void set_up()
     {
-        auto* c = kiv::Class<MidiFormat>("midiformat")
-                      .on<&MidiFormat::format_pair<0x90>>("in1")
-                      .on<&MidiFormat::format_pair<0xA0>>("in2")
-                      .on<&MidiFormat::format_pair<0xB0>>("in3")
-                      .on<&MidiFormat::format<0xC0>>("in4")
-                      .on<&MidiFormat::format<0xD0>>("in5")
-                      .on<&MidiFormat::format_bend>("in6")
-                      .on<&MidiFormat::set_channel>("in7")
-                      .raw<&MidiFormat::assist>("assist")
-                      .raw<&MidiFormat::get_inlet_info>("inletinfo")
-                      .get();
-        static_cast<Class*>(c)->has_no_first_inlet = true;
+        kiv::Class<MidiFormat> c("midiformat");
+        c.on<&MidiFormat::format_pair<0x90>>("in1")
+            .on<&MidiFormat::format_pair<0xA0>>("in2")
+            .on<&MidiFormat::format_pair<0xB0>>("in3")
+            .on<&MidiFormat::format<0xC0>>("in4")
+            .on<&MidiFormat::format<0xD0>>("in5")
+            .on<&MidiFormat::format_bend>("in6")
+            .on<&MidiFormat::set_channel>("in7")
+            .raw<&MidiFormat::assist>("assist")
+            .raw<&MidiFormat::get_inlet_info>("inletinfo");
+        kiv::keep_contents<&MidiFormat::m_channel>(c);
+        static_cast<Class*>(c.get())->has_no_first_inlet = true;
     }
     explicit MidiFormat(int32_t channel)
     {
@@ -148,7 +150,7 @@ private:
     }
 
     t_outlet* m_out = outlet_new(this, "int");
-    int32_t m_channel;      // from 0
+    kiv::Whole<int32_t> m_channel;      // from 0
 };
 
 void MidiFormat::assist(void*, int32_t kind, int32_t index, char* text)

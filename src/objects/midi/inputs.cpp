@@ -84,6 +84,17 @@ public:
     void input1(t_sysmidi_port* port, int32_t value, int32_t channel);
     void input2(t_sysmidi_port* port, int32_t first, int32_t second, int32_t channel);
     void set_number(int32_t number) { m_number = number; }
+
+    struct Kept {
+        Choice choice;
+        int32_t number;
+    };
+    Kept state() { return { choice(), m_number }; }
+    void set_state(const Kept& kept)
+    {
+        choose(kept.choice);
+        m_number = kept.number;
+    }
     void assist(void*, int32_t kind, int32_t index, char* text);
 
 private:
@@ -92,8 +103,8 @@ private:
     bool begin(const t_sysmidi_port* from, int32_t& channel);
     void end_note(const HeldNotes::Note& note);
 
-    int32_t m_channel;           // over all ports; 0: any
-    int32_t m_number = any;      // key or controller
+    int32_t m_channel;                       // over all ports; 0: any
+    kiv::Whole<int32_t> m_number = any;      // key or controller
     t_outlet* m_channel_out = nullptr;
     t_outlet* m_second_out = nullptr;
     t_outlet* m_out;
@@ -196,6 +207,9 @@ public:
     void input1(t_sysmidi_port* port, const uint8_t* bytes, int32_t length);
     void assist(void*, int32_t kind, int32_t, char* text) { assist_with(kind, m_kind.outlets[0], text); }
 
+    Choice state() { return choice(); }
+    void set_state(const Choice& choice) { choose(choice); }
+
 private:
     t_outlet* m_out = outlet_new(this, "int");
 };
@@ -244,6 +258,7 @@ template<size_t row> struct Input : std::conditional_t<kinds[row].layout == RAW,
     {
         kiv::Class<Input> c(kinds[row].name);
         MidiBox::add_messages(c, true);
+        kiv::keep_contents<&Input::state, &Input::set_state>(c);
         c.template on<&Input::input>("input").template raw<&Input::input1>("input1");
         if constexpr (kinds[row].layout == PAIR || kinds[row].layout == NUMBERED)
             c.template raw<&Input::input2>("input2");

@@ -137,6 +137,14 @@ void MidiBox::choose_port(t_symbol* name)
     give({ name, given().offset }, nullptr);
 }
 
+void MidiBox::choose(const Choice& choice)
+{
+    m_is_enabled = choice.is_enabled;
+    m_abbreviation = choice.abbreviation;
+    if (choice.port != given())
+        give(choice.port, nullptr);
+}
+
 void MidiBox::show_menu()
 {
     auto* chosen = port();

@@ -3,7 +3,7 @@
 // In the patcher of a plug-in host the host's interface chooses the port, and nothing else does.
 #pragma once
 
-#include <kiv/box.h>
+#include <kiv/contents.h>
 
 #include "core/base/critical.h"
 #include "objects/common/assistance.h"
@@ -49,15 +49,25 @@ protected:
     bool has_host() const { return m_host; }
     bool has_moved_by_itself() const { return m_has_moved_by_itself.load(std::memory_order_relaxed); }
 
-    bool m_is_enabled = true;
-
-private:
     static constexpr int32_t none = -1;
     struct Given {
         t_symbol* name = nullptr;      // of a port, or its letter; this comes first
         int32_t offset = none;         // of a port's channels
         bool operator==(const Given&) const = default;
     };
+
+    // What was chosen since the box was made.
+    struct Choice {
+        bool is_enabled;
+        int32_t abbreviation;
+        Given port;
+    };
+    Choice choice() { return { m_is_enabled, m_abbreviation, given() }; }
+    void choose(const Choice& choice);
+
+    kiv::Whole<bool> m_is_enabled = true;
+
+private:
     struct Found {
         MidiPort* port;
         bool is_given;      // or only what there is until then

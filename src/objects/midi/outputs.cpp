@@ -126,10 +126,22 @@ public:
     void set_second(int32_t value) { m_second = data_byte(value); }
     void set_channel(int32_t channel);
 
+    struct Kept {
+        Choice choice;
+        int32_t second, channel;
+    };
+    Kept state() { return { choice(), m_second, m_channel }; }
+    void set_state(const Kept& kept)
+    {
+        m_second = kept.second;
+        set_channel(kept.channel);
+        choose(kept.choice);
+    }
+
 private:
-    int32_t m_second = 0;
-    int32_t m_channel = 1;      // over all ports
-    int32_t m_port_offset = -1;
+    kiv::Whole<int32_t> m_second = 0;
+    kiv::Whole<int32_t> m_channel = 1;      // over all ports
+    std::atomic<int32_t> m_port_offset = -1;
 };
 
 ChannelOutput::ChannelOutput(const Kind& kind, const MidiArguments& arguments)
@@ -146,7 +158,7 @@ void ChannelOutput::set_channel(int32_t channel)
 {
     m_channel = std::clamp(channel, 1, midi_channel_count(false));
     int32_t offset = (m_channel - 1) / 16 * 16;
-    if (std::exchange(m_port_offset, offset) != offset)
+    if (m_port_offset.exchange(offset) != offset)
         give_offset(offset);
 }
 
@@ -182,6 +194,8 @@ public:
             if (a.type == ATOM_LONG)
                 send(a.l);
     }
+    Choice state() { return choice(); }
+    void set_state(const Choice& choice) { choose(choice); }
     void list_ports()
     {
         if (sysmidi && linklist_getsize(sysmidi->drivers) > 0)
@@ -214,6 +228,7 @@ template<size_t row> struct Output : std::conditional_t<kinds[row].layout == RAW
     {
         kiv::Class<Output> c(kinds[row].name);
         MidiBox::add_messages(c, false);
+        kiv::keep_contents<&Output::state, &Output::set_state>(c);
         c.template on<&Output::send>("int").template on<intmethod_fromfloat>("float");
         if constexpr (kinds[row].layout == RAW)
             c.template on<&Output::send_list>("list").template on<&Output::list_ports>("info");

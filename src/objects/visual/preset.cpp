@@ -13,7 +13,6 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/classes/class.h"
-#include "core/containers/dictionary.h"
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
@@ -241,18 +240,17 @@ void PresetBox::set_data(kiv::Atoms slots)
 }
 
 // For the history of Undo: the file of an abstraction lacks what was stored since.
-std::shared_ptr<t_dictionary> PresetBox::slots()
+std::vector<PresetSlots::Slot> PresetBox::slots()
 {
-    OwnedDictionary d(dictionary_new());
     find_targets();
-    m_slots.write(d.get(), patcher);
-    return d;
+    return m_slots.all(patcher);
 }
 
-void PresetBox::set_slots(const std::shared_ptr<t_dictionary>& d)
+void PresetBox::set_slots(const std::vector<PresetSlots::Slot>& slots)
 {
-    m_slots.clear_all();
-    set_data(entry_atoms(d.get(), sym::preset_data));
+    m_slots.set_all(slots);
+    m_has_lost_targets = true;
+    jbox_redraw(this);
 }
 
 // ---- files -------------------------------------------------------------------------------------------------------

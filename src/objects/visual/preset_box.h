@@ -6,7 +6,6 @@
 #include <kiv/jgraphics.h>
 #include <kiv/uibox.h>
 
-#include <memory>
 #include <string>
 
 #include "objects/visual/preset_slots.h"
@@ -35,7 +34,7 @@ private:
     void save(t_jbox*, t_dictionary* d);
     void find_targets();
     void loadbang();
-    void take_new_ids(const SymbolMap* ids) { m_slots.take_new_ids(*ids); }
+    void take_new_ids(const SymbolMap* ids, t_word are_all) { m_slots.take_new_ids(*ids, are_all != 0); }
     void notify(t_symbol* name, t_symbol* message, void* sender, void* data);
     void assist(void*, int32_t kind, int32_t index, char* text);
 
@@ -55,8 +54,8 @@ private:
     void unbind();
     void set_storage(kiv::Atoms atoms);
     void set_data(kiv::Atoms slots);
-    std::shared_ptr<t_dictionary> slots();
-    void set_slots(const std::shared_ptr<t_dictionary>& d);
+    std::vector<PresetSlots::Slot> slots();
+    void set_slots(const std::vector<PresetSlots::Slot>& slots);
 
     // ---- the grid (preset_drawing.cpp)
     enum State { CLICKED, ACTIVE, STORED, EMPTY };

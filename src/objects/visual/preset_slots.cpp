@@ -166,6 +166,22 @@ static t_symbol* written_place(const PresetRecord& record, const t_jpatcher* p)
     return place.type == ATOM_SYMBOL ? place.s : gensym(lost_target);
 }
 
+std::vector<PresetSlots::Slot> PresetSlots::all(const t_jpatcher* p) const
+{
+    std::lock_guard guard(m_lock);
+    auto slots = m_slots;
+    for (auto& slot : slots)
+        for (auto& record : slot.records)
+            record.place = as_atom(written_place(record, p));
+    return slots;
+}
+
+void PresetSlots::set_all(const std::vector<Slot>& slots)
+{
+    std::lock_guard guard(m_lock);
+    m_slots = slots;
+}
+
 void PresetSlots::write(t_dictionary* d, const t_jpatcher* p, int32_t only) const
 {
     std::lock_guard guard(m_lock);
@@ -223,13 +239,18 @@ static void find_target(PresetRecord& record, const t_jpatcher* p, const std::ve
     }
 }
 
-void PresetSlots::take_new_ids(const SymbolMap& ids)
+void PresetSlots::take_new_ids(const SymbolMap& ids, bool are_all)
 {
     std::lock_guard guard(m_lock);
     for (auto& slot : m_slots)
-        for (auto& record : slot.records)
-            if (record.place.type == ATOM_SYMBOL && ids.contains(record.place.s))
-                record.place = as_atom(ids.at(record.place.s));
+        for (auto& record : slot.records) {
+            if (record.place.type != ATOM_SYMBOL)
+                continue;
+            if (auto id = ids.find(record.place.s); id != ids.end())
+                record.place = as_atom(id->second);
+            else if (are_all)
+                record.place = as_atom(gensym(lost_target));
+        }
 }
 
 void PresetSlots::find_targets(const t_jpatcher* p)

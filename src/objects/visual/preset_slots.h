@@ -50,6 +50,14 @@ public:
     void clear_all();
     void take_from(PresetSlots& other);
 
+    // All of them as they are, for the history of Undo.
+    struct Slot {
+        bool is_stored = false;
+        std::vector<PresetRecord> records;
+    };
+    std::vector<Slot> all(const t_jpatcher* p) const;
+    void set_all(const std::vector<Slot>& slots);
+
     // The slots as "preset_data" in a dictionary. Reading leaves slots that it lacks; with a number only that slot is written.
     void read(kiv::Atoms slots);
     void write(t_dictionary* d, const t_jpatcher* p, int32_t number = 0) const;
@@ -57,15 +65,11 @@ public:
     // Reads the entries of an old document: each is where the box stands, three numbers, the message and a semicolon.
     void read_old(int32_t number, kiv::Atoms entries);
 
-    void take_new_ids(const SymbolMap& ids);      // for those in the document
+    void take_new_ids(const SymbolMap& ids, bool are_all);      // for those in the document; others are lost if they are all
     void find_targets(const t_jpatcher* p);
     void forget_lost_targets(const t_jpatcher* p);
 
 private:
-    struct Slot {
-        bool is_stored = false;
-        std::vector<PresetRecord> records;
-    };
     const Slot* find(int32_t number) const;
     Slot& make(int32_t number);      // the number is no more than `most`
 

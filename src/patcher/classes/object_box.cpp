@@ -9,6 +9,8 @@
 #include <kiv/translation.h>
 #include <kiv/uibox.h>
 
+#include <optional>
+
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
@@ -82,6 +84,9 @@ public:
             return remember_typed(name);
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
+        std::optional<CopyingBoxes> copying;
+        if (kept && names_subpatcher())
+            copying.emplace();
         auto* made = is_empty ? nullptr : make_object(kept.get());
         if (!is_object(this))      // the new object asked the user something, and the patcher was closed meanwhile
             return void(object_free(made));

@@ -2,6 +2,7 @@
 // repeats that object's output.
 #include "patcher/classes/pvar.h"
 
+#include <kiv/contents.h>
 #include <kiv/post.h>
 
 #include <algorithm>
@@ -32,6 +33,7 @@ struct Pvar : kiv::Object {
     void pass_bang(t_symbol*, kiv::Atoms) { send(sym::bang, kiv::Atoms()); }
     void pass(t_symbol* s, kiv::Atoms atoms) { send(s, atoms); }
     void loadbang();
+    t_symbol* name() { return m_name; }
     void set_name(t_symbol* name);
     void assist(t_object*, int32_t kind, int32_t index, char* text);
 
@@ -46,7 +48,7 @@ private:
     void connect(t_object* target);
     void disconnect();
 
-    t_symbol* m_name = sym::empty;
+    kiv::Whole<t_symbol*> m_name = sym::empty;
     t_jpatcher* m_patcher;
     t_object* m_target = nullptr;
     std::vector<t_outlet*> m_outlets;
@@ -220,8 +222,8 @@ void pvar_findtarget(t_object* pvar)
 
 void pvar_initclass()
 {
-    kiv::Class<Pvar>("pvar")
-        .on<&Pvar::pass_int>("int")
+    kiv::Class<Pvar> c("pvar");
+    c.on<&Pvar::pass_int>("int")
         .on<&Pvar::pass_float>("float")
         .on<&Pvar::pass_bang>("bang")
         .on<&Pvar::pass>("list")
@@ -230,4 +232,5 @@ void pvar_initclass()
         .on<&Pvar::loadbang>("loadbang")
         .on<&Pvar::set_name>("setname")
         .raw<&Pvar::assist>("assist");
+    kiv::keep_contents<&Pvar::name, &Pvar::set_name>(c);
 }

@@ -1,41 +1,118 @@
 #include "patcher/document/contents.h"
 
 #include <kiv/attrargs.h>
+#include <kiv/contents.h>
+#include <kiv/post.h>
 #include <kiv/queue.h>
 
+#include <algorithm>
+#include <list>
+#include <unordered_map>
 #include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
+#include "patcher/model/loadbang_queue.h"
+
+namespace {
+
+struct Names {
+    t_symbol* getcontents = gensym("getcontents");
+    t_symbol* setcontents = gensym("setcontents");
+    t_symbol* getcontentsize = gensym("getcontentsize");
+};
+const Names& names()
+{
+    static Names made;
+    return made;
+}
+
+// Null when there is none. A method of that name for users' messages is something else.
+t_method method_for_code(t_object* x, t_symbol* selector)
+{
+    auto* entry = is_object(x) ? class_of(x)->messages->find(selector) : nullptr;
+    return entry && entry->types[0] == ATOM_CANT ? entry->function : nullptr;
+}
+
+// Contents that need memory. All that are kept, for whatever patcher, have a common limit: the oldest go first.
+class LargeContents : public kiv::Object {
+public:
+    LargeContents(t_object* contents, const void* whose, int64_t bytes)
+        : m_contents(contents)
+        , m_whose(whose)
+        , m_bytes(bytes)
+    {
+        kept.all.push_back(this);
+        if (++kept.holders[whose] == 1)
+            kept.bytes += bytes;
+        if (kept.bytes <= most_contents)
+            return;
+        while (kept.bytes > most_contents)
+            oldest()->let_go();
+        post("Undo brings the oldest boxes back without their contents: these would fill the memory");
+    }
+    void closed() { let_go(); }
+    t_object* contents() const { return m_contents; }      // null when it had to go
+
+private:
+    void let_go()
+    {
+        if (!m_contents)
+            return;
+        kept.all.remove(this);
+        object_free(std::exchange(m_contents, nullptr));
+        if (--kept.holders[m_whose] > 0)
+            return;
+        kept.holders.erase(m_whose);
+        kept.bytes -= m_bytes;
+    }
+
+    // What others hold too is given back only when they go as well.
+    static LargeContents* oldest()
+    {
+        auto is_alone = [](LargeContents* x) { return kept.holders[x->m_whose] == 1; };
+        auto found = std::ranges::find_if(kept.all, is_alone);
+        return found == kept.all.end() ? kept.all.front() : *found;
+    }
+
+    struct Kept {
+        std::list<LargeContents*> all;      // the oldest first
+        std::unordered_map<const void*, int32_t> holders;
+        int64_t bytes;
+    };
+    static inline Kept& kept = *new Kept {};
+
+    t_object* m_contents;
+    const void* m_whose;
+    int64_t m_bytes;
+};
+
+}
+
+int32_t box_is_copy() noexcept { return CopyingBoxes::origin() != CopyingBoxes::NONE; }
 
 t_object* contents_of(t_jbox* b)
 {
-    static auto* getcontents = gensym("getcontents");
     auto* x = object_of(b);
-    return zgetfn(x, getcontents) ? reinterpret_cast<t_object*>(object_method(x, getcontents)) : nullptr;
+    auto get = method_for_code(x, names().getcontents);
+    auto* contents = get ? reinterpret_cast<t_object*>(kiv::call(get, x)) : nullptr;
+    auto size = method_for_code(contents, names().getcontentsize);
+    const void* whose = contents;
+    int64_t bytes = size ? kiv::call(size, contents, &whose) : 0;
+    return bytes > 0 ? kiv::make<LargeContents>(contents, whose, bytes) : contents;
 }
 
 void set_contents(t_jbox* b, t_object* contents)
 {
-    static auto* setcontents = gensym("setcontents");
-    if (auto* x = object_of(b); contents && zgetfn(x, setcontents))
-        object_method(x, setcontents, contents);
-}
-
-int64_t size_of_contents(t_object* contents)
-{
-    static auto* getcontentsize = gensym("getcontentsize");
-    if (!object_classname_compare(contents, sym::dictionary))
-        return zgetfn(contents, getcontentsize) ? object_method(contents, getcontentsize) : 0;
-    int64_t size = 0;
-    DictionaryWalk walk(static_cast<t_dictionary*>(contents));
-    while (auto* entry = walk.next())
-        if (entry->value.type == ATOM_OBJECT)
-            size += size_of_contents(entry->value.o);
-    return size;
+    if (object_class(contents) == kiv::class_of<LargeContents>)
+        contents = static_cast<LargeContents*>(contents)->contents();
+    auto* x = object_of(b);
+    if (auto set = method_for_code(x, names().setcontents); set && is_object(contents))
+        kiv::call(set, x, contents);
 }
 
 // ---- patchers -------------------------------------------------------------------------------------------------------
@@ -92,5 +169,6 @@ static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
 
 void add_contents_messages(t_class* c)
 {
+    kiv::Class<LargeContents>("large_contents", sym::nobox);
     kiv::Members<t_jpatcher>(c).raw<contents_of_patcher>("getcontents").raw<set_contents_of_patcher>("setcontents");
 }

@@ -6,6 +6,8 @@
 
 t_object* contents_of(t_jbox* b);                      // the caller frees it; null when there is nothing
 void set_contents(t_jbox* b, t_object* contents);      // of a box that was made anew; null does nothing
-int64_t size_of_contents(t_object* contents);          // the bytes of what is large among them
+
+// The bytes that all kept contents may take together. Beyond them the oldest boxes come back without.
+inline int64_t most_contents = int64_t(1) << 30;
 
 void add_contents_messages(t_class* c);      // to the class of patchers

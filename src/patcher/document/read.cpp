@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -130,13 +131,23 @@ static std::vector<t_dictionary*> members(t_dictionary* d, t_symbol* array, t_sy
     return found;
 }
 
-// Copies can't keep the ids of what they were copied from. Boxes that know others by their ids hear the new ones.
-static void tell_new_ids(const std::vector<t_jbox*>& made, const SymbolMap& ids)
+// Copies can't keep the ids of what they were copied from. Boxes that know others by their ids hear the new ones. When they come from
+// another patcher these are all that they know: the same id stands for something else here.
+static void tell_new_ids(const std::vector<t_jbox*>& made, SymbolMap ids)
 {
     static auto* newids = gensym("newids");
+    bool are_all = CopyingBoxes::origin() == CopyingBoxes::ANOTHER_PATCHER;
+    if (ids.empty() && !are_all)
+        return;
+    std::unordered_set<t_symbol*> new_ones;
+    for (auto& [old_id, id] : ids)
+        new_ones.insert(id);
     for (auto* b : made)
-        if (!ids.empty() && is_object(b) && zgetfn(b, newids))
-            object_method(b, newids, &ids);
+        if (is_object(b) && !new_ones.contains(b->id))
+            ids.try_emplace(b->id, b->id);
+    for (auto* b : made)
+        if (is_object(b) && zgetfn(b, newids))
+            object_method(b, newids, &ids, are_all);
 }
 
 void t_jpatcher::load_contents(t_dictionary* d)

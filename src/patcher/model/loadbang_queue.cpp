@@ -197,6 +197,7 @@ Edit::~Edit()
 LoadsSetAside::LoadsSetAside()
     : m_outer(std::exchange(s_innermost, this))
     , m_edit(std::exchange(Edit::s_outermost, nullptr))
+    , m_copied_from(std::exchange(CopyingBoxes::s_origin, CopyingBoxes::NONE))
     , m_is_loading(std::exchange(Loading::s_is_in_progress, false))
     , m_newest(std::exchange(newest, nullptr))
     , m_suspensions(std::exchange(suspensions, 0))
@@ -208,6 +209,7 @@ LoadsSetAside::~LoadsSetAside()
 {
     s_innermost = m_outer;
     Edit::s_outermost = m_edit;
+    CopyingBoxes::s_origin = m_copied_from;
     Loading::s_is_in_progress = m_is_loading;
     newest = m_newest;
     suspensions = m_suspensions;

@@ -4,6 +4,7 @@
 
 #include <kiv/loader.h>
 
+#include <utility>
 #include <vector>
 
 #include "core/messages/working_for.h"
@@ -38,6 +39,28 @@ private:
     static inline Edit* s_outermost = nullptr;
 };
 
+// A scope in which the boxes that are made were there before: they come back by Undo, or are copied (box_is_copy, kiv/contents.h).
+// Copies from another patcher know by their ids only each other.
+class CopyingBoxes {
+public:
+    enum Origin { NONE, SAME_PATCHER, ANOTHER_PATCHER };
+
+    explicit CopyingBoxes(Origin origin = s_origin == NONE ? SAME_PATCHER : s_origin)
+        : m_outer(std::exchange(s_origin, origin))
+    {
+    }
+    ~CopyingBoxes() { s_origin = m_outer; }
+    CopyingBoxes(const CopyingBoxes&) = delete;
+    CopyingBoxes& operator=(const CopyingBoxes&) = delete;
+
+    static Origin origin() { return s_origin; }      // NONE: a document that is opened, or a new box
+
+private:
+    friend class LoadsSetAside;
+    Origin m_outer;
+    static inline Origin s_origin = NONE;
+};
+
 // A scope around the loading of a document.
 class Loading {
 public:
@@ -68,6 +91,7 @@ private:
     friend void loadbang_unqueueobject(t_object* x);
     LoadsSetAside* m_outer;
     Edit* m_edit;
+    CopyingBoxes::Origin m_copied_from;
     bool m_is_loading;
     t_object* m_newest;
     int32_t m_suspensions;

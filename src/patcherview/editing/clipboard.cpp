@@ -270,6 +270,7 @@ struct Clipboard : kiv::Object {
     void new_from()
     {
         loadbang_clearqueue();
+        CopyingBoxes copying;
         t_object* made = nullptr;
         if (int32_t kinds = clipboard_getdatatypes(); kinds & CLIPBOARD_OLD_PATCHER) {
             made = patcher_from_old_text();

@@ -27,6 +27,8 @@ void t_jpatchercontroller::closed()
     for (auto* group : std::exchange(m_transactions, {}))
         object_free(group);
     forget_text();
+    if (s_copied_from == this)
+        s_copied_from = nullptr;
     object_free(history);
 }
 
@@ -110,7 +112,10 @@ int32_t t_jpatchercontroller::cancel()
         return -1;
     auto* group = std::exchange(m_transactions.back(), kiv::make<t_jundo_commandgroup>(""));
     bool was_cancelling = std::exchange(m_is_cancelling, true);
-    group->execute(this);
+    {
+        CopyingBoxes copying;
+        group->execute(this);
+    }
     m_is_cancelling = was_cancelling;
     object_free(group);
     object_free(m_transactions.back());
@@ -143,6 +148,7 @@ int32_t t_jpatchercontroller::replay(int32_t (t_jundo::*step)())
         return -1;
     object_retain(this);
     Edit edit(patcher);
+    CopyingBoxes copying;
     SizesInPoints as_recorded(patcher);
     int32_t result;
     {

@@ -55,8 +55,9 @@ struct t_jpatchercontroller : kiv::Object {
     void shorten_move(t_jundo_commandgroup& group);
     void record_order(Boxes boxes);
     void record_cords(t_jundo_commandgroup& group, const std::vector<t_jpatchline*>& cords);
-    void record_removal(t_jundo_commandgroup& group, Boxes boxes);      // how to make them again, with their cords
-    void record_insertion(Boxes boxes);                                 // how to remove them
+    // How to make them again with their cords, and with what they hold unless that is added later.
+    void record_removal(t_jundo_commandgroup& group, Boxes boxes, bool with_contents = true);
+    void record_insertion(Boxes boxes);      // how to remove them
     void record_text(t_jundo_commandgroup& group, t_jbox* b);
     void record_dependencies();
 
@@ -130,6 +131,12 @@ private:
 
     t_pt m_paste_offset {};
     bool m_is_offset_given = false;      // the patcher's paste offset is somebody else's
+
+    CopyingBoxes::Origin origin_of_copy() const
+    {
+        return s_copied_from == this ? CopyingBoxes::SAME_PATCHER : CopyingBoxes::ANOTHER_PATCHER;
+    }
+    static inline t_jpatchercontroller* s_copied_from = nullptr;      // what the clipboard holds; null once that has gone
 
     int32_t replay(int32_t (t_jundo::*step)());
     void forget_text();

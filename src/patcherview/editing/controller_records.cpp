@@ -176,7 +176,7 @@ static void record_outer_cords(t_jundo_commandgroup& group, t_jbox* holder, Boxe
 }
 
 // The boxes are made again before their cords, and each after the one that stands in front of it.
-void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes boxes)
+void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes boxes, bool with_contents)
 {
     if (patcher->box && as_box(patcher->box)->place)
         record_outer_cords(group, as_box(patcher->box), boxes);
@@ -190,7 +190,7 @@ void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes box
         else
             dictionary_appendlong(d, sym::orderfront, 1);
         dictionary_appenddictionary(holder, sym::box, d);
-        if (auto* contents = contents_of(b))
+        if (auto* contents = with_contents ? contents_of(b) : nullptr)
             dictionary_appendobject(holder, sym::contents, contents);
         atoms.push_back(as_atom(static_cast<t_object*>(holder)));
     }

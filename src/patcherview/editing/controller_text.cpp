@@ -25,12 +25,13 @@ void t_jpatchercontroller::begin_text(t_jbox* b)
     m_edited_box = b->id;
     m_box_before = kiv::make<t_jundo_commandgroup>("savebox");
     m_text_before = kiv::make<t_jundo_commandgroup>("savetext");
-    record_removal(*m_box_before, { &b, 1 });
+    record_removal(*m_box_before, { &b, 1 }, false);
     record_text(*m_text_before, b);
 }
 
-// A box goes on while its text is being edited. Its record ends with the message that makes it again, and that with the box.
-static void renew_contents(t_jundo_commandgroup& record, t_jbox* b)
+// A box goes on while its text is being edited, so what it holds is taken when that is entered. Its record ends with the message that
+// makes it again, and that with the box.
+static void add_contents(t_jundo_commandgroup& record, t_jbox* b)
 {
     auto& last = static_cast<t_jundo_command*>(record.elements.back())->atoms.back();
     if (auto* contents = contents_of(b))
@@ -50,7 +51,7 @@ t_word t_jpatchercontroller::enter_text(t_symbol*, kiv::Atoms atoms)
         return -1;
     if (!m_box_before || m_edited_box != b->id)
         begin_text(b);
-    renew_contents(*m_box_before, b);
+    add_contents(*m_box_before, b);
     bool fixes_width = atom_getlong(&atoms[1]) != 0;
     Transaction transaction(this, transaction_label(sym::typing));
     NewBoxes captured(patcher);

@@ -218,6 +218,7 @@ template<class Load> int32_t t_jpatchercontroller::paste_with(const char* title,
         offset[1] = m_paste_offset.y;
     }
     NewBoxes captured(patcher);
+    CopyingBoxes copying;
     int32_t result = load();
     if (is_object(patcher))
         arrange_new(flags, captured.boxes());

@@ -21,6 +21,7 @@ t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
     jpatcher_appendappversion(d);
     int32_t result = clipboard_setdictionary(d, how == sym::copycompressed);
     object_free(d);
+    s_copied_from = this;
     return result;
 }
 
@@ -39,6 +40,7 @@ t_word t_jpatchercontroller::paste(t_symbol*, kiv::Atoms atoms)
     constexpr double step = 15;
     int32_t flags = atoms.empty() ? 0 : atom_getlong(&atoms[0]), kinds = clipboard_getdatatypes(), result = -1;
     Transaction transaction(this, command_label(sym::paste));
+    CopyingBoxes copying(origin_of_copy());
     m_paste_offset = { m_paste_offset.x + step, m_paste_offset.y + step };
     if (kinds & CLIPBOARD_PATCHER) {
         if (auto* d = clipboard_dictionary()) {
@@ -66,6 +68,7 @@ t_word t_jpatchercontroller::paste_replace(t_symbol*, kiv::Atoms atoms)
     words.append(as_atom(SCROLL_TO | SELECT));
     words.append(as_atom(static_cast<t_object*>(d)));
     words.append(static_cast<int32_t>(atoms.size()), atoms.data());
+    CopyingBoxes copying(origin_of_copy());
     auto result = replace(sym::replace, words);
     object_free(d);
     return result;
@@ -102,6 +105,7 @@ void t_jpatchercontroller::paste_file_at(t_symbol* name, t_pt point)
         kiv::file_type("mPrj"), kiv::file_type("mZip") };
     if (locatefile_extended(file, &path, &type, types, std::size(types)) != 0)
         return;
+    CopyingBoxes copying(CopyingBoxes::ANOTHER_PATCHER);
     bool is_given = std::exchange(m_is_offset_given, true);
     patcher->paste_offset[0] = point.x;
     patcher->paste_offset[1] = point.y;

@@ -1,14 +1,11 @@
 #include "patcherview/editing/undo.h"
 
-#include <kiv/post.h>
-
 #include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
-#include "patcher/document/contents.h"
 #include "patcherview/patcherview.h"
 
 // ---- commands -------------------------------------------------------------------------------------------------------
@@ -107,35 +104,6 @@ t_jundo_commandgroup* t_jundo::top(t_jundo_commandgroup* stack)
     return stack->elements.empty() ? nullptr : static_cast<t_jundo_commandgroup*>(stack->elements.back());
 }
 
-static void limit_contents(const t_jundo_commandgroup& group, int64_t& left)
-{
-    for (auto element = group.elements.rbegin(); element != group.elements.rend(); ++element) {
-        if (object_class(*element) == kiv::class_of<t_jundo_commandgroup>) {
-            limit_contents(*static_cast<t_jundo_commandgroup*>(*element), left);
-            continue;
-        }
-        for (auto& atom : static_cast<t_jundo_command*>(*element)->atoms) {
-            auto* record = atomisdictionary(&atom) ? static_cast<t_dictionary*>(atom.o) : nullptr;
-            t_object* contents = nullptr;
-            if (!record || dictionary_getobject(record, sym::contents, &contents) != 0)
-                continue;
-            int64_t size = size_of_contents(contents);
-            left -= size;
-            if (size == 0 || left >= 0)
-                continue;
-            dictionary_deleteentry(record, sym::contents);
-            post("Undo brings the oldest boxes back without their contents: these would fill the memory");
-        }
-    }
-}
-
-void t_jundo::keep(t_jundo_commandgroup* stack, t_jundo_commandgroup* group)
-{
-    stack->elements.push_back(group);
-    auto left = most_contents;
-    limit_contents(*stack, left);
-}
-
 // While an edit is undone or redone, the stack that it goes to is a group of its own: see replay.
 void t_jundo::push(t_jundo_commandgroup* group)
 {
@@ -148,7 +116,7 @@ void t_jundo::push(t_jundo_commandgroup* group)
             object_free(element);
         group->serialnumber = m_next_serial++;
     }
-    keep(m_undo_stack, group);
+    m_undo_stack->elements.push_back(group);
 }
 
 int32_t t_jundo::replay(t_jundo_commandgroup*& from, t_jundo_commandgroup*& onto, bool& flag)
@@ -164,7 +132,7 @@ int32_t t_jundo::replay(t_jundo_commandgroup*& from, t_jundo_commandgroup*& onto
     group->execute(m_target);
     flag = false;
     onto = stack;
-    keep(onto, inverse);
+    onto->elements.push_back(inverse);
     object_free(group);
     return 0;
 }

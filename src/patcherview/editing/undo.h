@@ -38,9 +38,6 @@ struct t_jundo_commandgroup : kiv::Object {
     int32_t serialnumber = 0;
 };
 
-// The bytes of deleted boxes' contents that one history holds on to. Beyond them the oldest boxes come back without.
-inline int64_t most_contents = int64_t(1) << 30;
-
 struct t_jundo : kiv::Object {
     explicit t_jundo(t_object* target);
     void closed();
@@ -57,7 +54,6 @@ struct t_jundo : kiv::Object {
 
 private:
     static t_jundo_commandgroup* top(t_jundo_commandgroup* stack);
-    static void keep(t_jundo_commandgroup* stack, t_jundo_commandgroup* group);
     int32_t replay(t_jundo_commandgroup*& from, t_jundo_commandgroup*& onto, bool& flag);
 
     t_object* m_target;

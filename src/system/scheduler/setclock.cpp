@@ -63,7 +63,6 @@ t_setclock::t_setclock(t_symbol* name, t_symbol* mode_name, double divisor)
     , m_scheduler(scheduler_fromobject(this))
     , m_clock(clock_new_withscheduler(this, kiv::method<&t_setclock::update>, m_scheduler))
 {
-    outlet_new(this, "float");
     floatin(this, 1);
     if (auto* holder = as_setclock(name->thing))
         m_owner = holder->speaker();
@@ -222,6 +221,29 @@ void t_setclock::follow(t_symbol* other)
     clock_unset(m_clock);
     if (master)
         start(0);
+}
+
+t_setclock::Kept t_setclock::state()
+{
+    Locked running(hooks.run_lock(this));
+    return { time, divisor, interval, as_setclock(m_master) ? m_master->name : sym::empty };
+}
+
+void t_setclock::set_state(const Kept& kept)
+{
+    if (m_owner)
+        return;
+    {
+        Locked running(hooks.run_lock(this));
+        divisor = kept.divisor;
+        set_interval(kept.interval);
+        if (mode != MUL) {
+            time = m_base = kept.time;
+            m_accumulator = kept.time * 1024;
+        }
+    }
+    if (as_setclock(kept.master->thing))
+        follow(kept.master);
 }
 
 // ---- for others ----------------------------------------------------------------------------------------------------------

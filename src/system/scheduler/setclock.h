@@ -3,6 +3,7 @@
 // takes over when it goes.
 #pragma once
 
+#include <kiv/outlet.h>
 #include <kiv/setclock.h>
 
 #include <span>
@@ -28,6 +29,14 @@ struct t_setclock : t_object {
     void follow(t_symbol* name);      // whose time drives this one; the empty symbol: the scheduler's
     void update();
 
+    // What messages have set. Who shares the time of another leaves it alone.
+    struct Kept {
+        double time, divisor, interval;
+        t_symbol* master;
+    };
+    Kept state();
+    void set_state(const Kept& kept);
+
     t_symbol* name;
     t_symbol* mode_name;
     Mode mode;
@@ -35,6 +44,7 @@ struct t_setclock : t_object {
     double divisor;
     double interval = 5;      // between updates
     ClockQueue clients;
+    t_outlet* out = outlet_new(this, "float");
 
 private:
     void take_name();
