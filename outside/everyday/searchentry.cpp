@@ -1,5 +1,6 @@
 // The box "searchentry", a search field. Whoever is attached to it hears "searchtext" and the text, a t_symbol*: with every key,
 // or when the user presses Return. The magnifying glass brings back what was searched for before.
+#include <kiv/contents.h>
 #include <kiv/queue.h>
 #include <kiv/screen.h>
 #include <kiv/textfield.h>
@@ -28,6 +29,7 @@ public:
             .raw<&SearchEntry::paint>("paint")
             .about("patching_rect", { .default_value = "0. 0. 160. 22." })
             .about("textcolor", { .default_value = "0.13 0.15 0.19 1." });
+        kiv::keep_contents<&SearchEntry::state, &SearchEntry::set_state>(c);
 
         c.attribute<&SearchEntry::m_empty_text>("emptytext")
             .about({ .label = "Text When Empty", .category = "Appearance", .marks = "save basic paint" })
@@ -66,6 +68,18 @@ private:
     {
         object_method(textfield, sym::settext, words);
         jbox_redraw(this);
+    }
+
+    struct Kept {
+        t_symbol* text;
+        std::vector<t_symbol*> history;
+    };
+    Kept state() { return { gensym(text()), m_history }; }
+    void set_state(const Kept& kept)
+    {
+        m_history = kept.history;
+        m_last_notified = kept.text;
+        set_text(kept.text->name);
     }
 
     // ---- what is searched for ---------------------------------------------------------------------------------------

@@ -118,12 +118,12 @@ protected:
 // Of these only a number that comes in at once goes on, or nothing.
 const std::string hold_nothing =
     "abs active attrui b bangbang bpatcher button closebang comment dict.view dictionaryview eventreporter fpic freebang inlet "
-    "input~ jweb key keyup loadbang markup menubar message messfilt midiparse mixer~ newobj onecopy opened ostrin.line outlet "
-    "output~ panel pcontrol print searchentry send sprintf t trigger ";
+    "input~ key keyup loadbang markup menubar message messfilt midiparse mixer~ newobj onecopy opened ostrin.line outlet "
+    "output~ panel pcontrol print send sprintf t trigger ";
 // What these hold shows itself in sound, at MIDI ports and in other boxes.
 const std::string tell_others =
-    "bendin bendout ctlin ctlout cycle~ grab midiin midiout notein noteout pgmin pgmout polyin polyout pvar r "
-    "rtin sflist~ sysexin thispatcher touchin touchout buffer~ ";
+    "bendin bendout ctlin ctlout cycle~ grab jweb midiin midiout notein noteout pgmin pgmout polyin polyout pvar r "
+    "rtin searchentry sflist~ sysexin thispatcher touchin touchout buffer~ ";
 
 TEST_F(KeptContents, OfEachClassComeBack)
 {

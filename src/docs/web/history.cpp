@@ -22,6 +22,29 @@ void WebHistory::clear()
         object_free(entry);
 }
 
+WebHistory::Kept WebHistory::state() const
+{
+    Kept kept { {}, m_trail, m_position };
+    for (auto* entry : m_entries)
+        kept.entries.push_back({ entry->url, entry->title, entry->views, entry->last_access });
+    return kept;
+}
+
+void WebHistory::set_state(const Kept& kept)
+{
+    clear();
+    m_trail = kept.trail;
+    m_position = kept.position;
+    for (auto& [url, title, views, last_access] : kept.entries)
+        if (auto* entry = kiv::make<t_jweb_history>()) {
+            entry->url = url;
+            entry->title = title;
+            entry->views = views;
+            entry->last_access = last_access;
+            m_entries.push_back(entry);
+        }
+}
+
 // False when the address is the newest already, as after a reload.
 bool WebHistory::count_visit(t_symbol* url, t_symbol* title)
 {

@@ -19,6 +19,19 @@ class WebHistory {
 public:
     enum Direction { BACK = -1, FORWARD = 1 };
 
+    // What Undo brings back.
+    struct Kept {
+        struct Entry {
+            t_symbol *url, *title;
+            int32_t views, last_access;
+        };
+        std::vector<Entry> entries;
+        std::vector<std::string> trail;
+        size_t position;
+    };
+    Kept state() const;
+    void set_state(const Kept& kept);
+
     void clear();                                                  // when the box is closed
     void record(const std::string& address, t_symbol* title);      // a page has loaded; the address is the browser's own
 

@@ -3,6 +3,7 @@
 
 #include <kiv/atomtext.h>
 #include <kiv/charset.h>
+#include <kiv/contents.h>
 #include <kiv/filedialog.h>
 #include <kiv/memory.h>
 #include <kiv/translation.h>
@@ -270,6 +271,7 @@ void t_jweb::set_up()
         .raw<&t_jweb::accept_drag>("acceptsdrag_unlocked")
         .raw<&t_jweb::take_drag>("drag_drag")
         .raw<assist<texts>>("assist");
+    kiv::keep_contents<&t_jweb::history, &t_jweb::set_history>(c);
     add_view_messages(c);
     add_attributes(c);
 }

@@ -57,6 +57,8 @@ private:
     void reload();
     void report_failure() { page_failed(web::general_failure); }
     void send_history();
+    WebHistory::Kept history() { return m_history.state(); }
+    void set_history(const WebHistory::Kept& kept) { m_history.set_state(kept); }
     void write_history(t_symbol* name) { m_history.write(this, name); }
     void show_title_in_window(t_symbol* title);
     int32_t take_files(t_object* view, t_pt, int32_t count, t_atom* atoms);

@@ -109,11 +109,26 @@ bool t_dict::is_alone() const
     return true;
 }
 
-void t_dict::set_entries(const std::shared_ptr<t_dictionary>& former)
+void t_dict::set_entries(const Entries& former)
 {
     if (is_alone())
-        dictionary_clone_to_existing(former.get(), reference().get());
+        dictionary_clone_to_existing(former.copy.get(), reference().get());
 }
+
+static size_t size_of(t_dictionary* d)
+{
+    size_t sum = sizeof(t_dictionary);
+    DictionaryWalk walk(d);
+    while (auto* entry = walk.next()) {
+        sum += sizeof(DictionaryEntry) + entry->atoms().size_bytes();
+        for (auto& atom : entry->atoms())
+            if (atomisdictionary(&atom))
+                sum += size_of(static_cast<t_dictionary*>(atom.o));
+    }
+    return sum;
+}
+
+size_t t_dict::Entries::bytes() const { return size_of(copy.get()); }
 
 void t_dict::notify_modified()
 {

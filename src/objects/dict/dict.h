@@ -25,8 +25,12 @@ struct t_dict : kiv::Object {
     void notify_modified();
 
     // What the history of Undo keeps. It comes back unless others have the name by now: what they stored since stays.
-    std::shared_ptr<t_dictionary> entries() const { return OwnedDictionary(dictionary_clone(reference().get())); }
-    void set_entries(const std::shared_ptr<t_dictionary>& former);
+    struct Entries {
+        size_t bytes() const;      // about
+        std::shared_ptr<t_dictionary> copy;
+    };
+    Entries entries() const { return { OwnedDictionary(dictionary_clone(reference().get())) }; }
+    void set_entries(const Entries& former);
 
     // The dictionary, to read or change its entries. What goes into it is copied before: it may come from another dictionary,
     // and nobody holds two that have nothing to do with each other.
