@@ -44,11 +44,11 @@ public:
     LargeContents(t_object* contents, const void* whose, int64_t bytes)
         : m_contents(contents)
         , m_whose(whose)
-        , m_bytes(bytes)
+        , m_place(kept.all.insert(kept.all.end(), this))
     {
-        kept.all.push_back(this);
-        if (++kept.holders[whose] == 1)
-            kept.bytes += bytes;
+        auto& shared = kept.shared[whose];
+        ++shared.holders;
+        kept.bytes += bytes - std::exchange(shared.bytes, bytes);      // it may have grown since another took it
         if (kept.bytes <= most_contents)
             return;
         while (kept.bytes > most_contents)
@@ -63,32 +63,37 @@ private:
     {
         if (!m_contents)
             return;
-        kept.all.remove(this);
+        kept.all.erase(m_place);
         object_free(std::exchange(m_contents, nullptr));
-        if (--kept.holders[m_whose] > 0)
+        auto shared = kept.shared.find(m_whose);
+        if (--shared->second.holders > 0)
             return;
-        kept.holders.erase(m_whose);
-        kept.bytes -= m_bytes;
+        kept.bytes -= shared->second.bytes;
+        kept.shared.erase(shared);
     }
 
     // What others hold too is given back only when they go as well.
     static LargeContents* oldest()
     {
-        auto is_alone = [](LargeContents* x) { return kept.holders[x->m_whose] == 1; };
+        auto is_alone = [](LargeContents* x) { return kept.shared[x->m_whose].holders == 1; };
         auto found = std::ranges::find_if(kept.all, is_alone);
         return found == kept.all.end() ? kept.all.front() : *found;
     }
 
+    struct Shared {
+        int32_t holders;
+        int64_t bytes;
+    };
     struct Kept {
         std::list<LargeContents*> all;      // the oldest first
-        std::unordered_map<const void*, int32_t> holders;
+        std::unordered_map<const void*, Shared> shared;
         int64_t bytes;
     };
     static inline Kept& kept = *new Kept {};
 
     t_object* m_contents;
     const void* m_whose;
-    int64_t m_bytes;
+    std::list<LargeContents*>::iterator m_place;
 };
 
 }
