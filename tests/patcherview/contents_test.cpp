@@ -113,7 +113,7 @@ TEST_F(Contents, OfBuffersAreHeldUntilTheyFillTheMemory)
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(frames(), 882);
 
-    // What both hold counts once, and so does what another patcher's history has.
+    // What both hold counts once.
     auto most = std::exchange(most_contents, 2000);
     remove_both();
     EXPECT_EQ(posted().size(), 1);
@@ -125,10 +125,26 @@ TEST_F(Contents, OfBuffersAreHeldUntilTheyFillTheMemory)
     EXPECT_EQ(posted().size(), 0);
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(frames(), 441);
+
+    // Another patcher's history has older contents.
+    most_contents = 4000;
+    auto* other = t_jpatcher::create({});
+    ask(object_box("buffer~ contents.others", other), "replace " + files.name + "/a.wav");
+    t_atom others = as_atom(static_cast<t_object*>(other->boxes()[0]));
+    object_method_typed(controller_of(other), gensym("removeobjects"), 1, &others, nullptr);
+    EXPECT_EQ(posted().size(), 0);
+    ask(patcher->boxes()[0], "replace " + files.name + "/b.wav");
+    remove(patcher->boxes()[0]);
+    EXPECT_EQ(posted().size(), 1);
+    EXPECT_EQ(controller_of(other)->undo(), 0);
+    EXPECT_EQ(object_attr_getlong(object_of(other->boxes()[0]), gensym("frames")), 0);
+    object_free(other);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(frames(), 882);
     most_contents = most;
 
-    object_box("buffer~ contents.drums 20 2");      // as long as its text says
-    EXPECT_EQ(frames(), 882);
+    object_box("buffer~ contents.drums 10 2");      // as long as its text says
+    EXPECT_EQ(frames(), 441);
 }
 
 TEST_F(Contents, OfANameAreSharedAndNeverReadAgain)
