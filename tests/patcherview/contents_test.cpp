@@ -232,6 +232,27 @@ TEST_F(Contents, OfASubpatcherOutliveATypingError)
     EXPECT_EQ(ask(static_cast<t_jpatcher*>(b->object)->boxes()[0], "1"), "[0] hello");
 }
 
+TEST_F(Contents, OutliveATypingError)
+{
+    files.write("song.json", R"({"tempo": 100})");
+    auto text = "dict contents.typed " + files.name + "/song.json";
+    auto* b = object_box("coll");
+    auto *d = object_box(text), *other = object_box("dict contents.typed");
+    ask(b, "store 1 hello");
+    ask(other, "set tempo 140");
+    for (auto& [box, wrong, right] : { std::tuple(b, std::string("cll"), std::string("coll")), { d, "x" + text, text } }) {
+        type(box, wrong.c_str());
+        EXPECT_EQ(posted().size(), 1);
+        type(box, right.c_str());
+    }
+    EXPECT_EQ(ask(b, "1"), "[0] hello");
+    EXPECT_EQ(ask(other, "get tempo"), "[1] tempo 140");
+    type(b, "cll");
+    posted();
+    type(b, "coll contents.new");      // another one
+    EXPECT_EQ(ask(b, "1"), "");
+}
+
 TEST_F(Contents, OfAnAbstractionComeBackWithItsChanges)
 {
     files.write("notes.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "coll"}}]}})");

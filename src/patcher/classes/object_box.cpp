@@ -76,7 +76,9 @@ public:
             object_attr_setsym(object, sym::name, textatoms->count > 1 ? atom_getsym(&textatoms->atoms[1]) : sym::empty);
             return;
         }
-        auto kept = kept_subpatcher(was_subpatcher);
+        bool was_bogus = bogus;
+        OwnedDictionary kept(was_bogus ? static_cast<t_dictionary*>(contents_of(this)) : nullptr);
+        bool is_mended = kept && is_like_before(kept.get());
         bool is_empty = textatoms->count == 0;
         auto* name = is_empty ? sym::empty : atom_getsym(textatoms->atoms);
         if (auto* c = is_empty ? nullptr : class_findbyname(patcher->class_space, name);
@@ -85,19 +87,20 @@ public:
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
         std::optional<CopyingBoxes> copying;
-        if (kept && names_subpatcher())
+        if (is_mended)
             copying.emplace();
-        auto* made = is_empty ? nullptr : make_object(kept.get());
+        auto* made = is_empty ? nullptr : make_object(is_mended ? kept.get() : nullptr);
         if (!is_object(this))      // the new object asked the user something, and the patcher was closed meanwhile
             return void(object_free(made));
         bogus = !is_empty && !made;
+        if (bogus && !was_bogus)
+            kept = kept_inside(before, was_subpatcher);
         if (made)
             remember_typed(name);
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
-        if (bogus)
-            set_contents(this, kept.get());
-        else if (names_subpatcher())
-            set_contents(this, dictionary_in(kept.get(), sym::contents));
+        t_object* contents = kept.get();
+        if (bogus || (is_mended && dictionary_getobject(kept.get(), sym::contents, &contents) == 0))
+            set_contents(this, contents);
     }
 
     t_object* drag_target(int32_t) { return object; }
@@ -120,16 +123,23 @@ private:
         return first == sym::p || first == sym::patcher;
     }
 
-    // What is in a subpatcher, as a document has it and with its contents. It stays with the box while the text names no object, as the
-    // cords do, for when the typing error is mended.
-    OwnedDictionary kept_subpatcher(bool is_subpatcher)
+    // What the object holds, with the text that made it, and the boxes of a subpatcher. It stays with this box while the text names no
+    // object, as the cords do, for when the typing error is mended.
+    OwnedDictionary kept_inside(const std::string& former_text, bool is_subpatcher)
     {
-        if (!is_subpatcher)
-            return OwnedDictionary(bogus ? static_cast<t_dictionary*>(contents_of(this)) : nullptr);
         OwnedDictionary kept(dictionary_new());
-        static_cast<t_jpatcher*>(object)->save_in_box(this, kept.get());
-        dictionary_appendobject(kept.get(), sym::contents, contents_of(this));
+        dictionary_appendstring(kept.get(), sym::text, former_text.c_str());
+        if (is_subpatcher)
+            static_cast<t_jpatcher*>(object)->save_in_box(this, kept.get());
+        if (auto* contents = contents_of(this))
+            dictionary_appendobject(kept.get(), sym::contents, contents);
         return kept;
+    }
+    bool is_like_before(t_dictionary* kept)
+    {
+        const char* former_text = "";
+        dictionary_getstring(kept, sym::text, &former_text);
+        return names_subpatcher() ? dictionary_in(kept, sym::patcher) != nullptr : box_text(this) == former_text;
     }
 
     // Whether a part of the text's look is as in any object box. These have no default by which documents could leave them out.
