@@ -87,7 +87,12 @@ class Error : public kiv::Object {
 public:
     static Error* create(kiv::Optional<int32_t> is_on) { return kiv::make<Error>(is_on != 0); }
     explicit Error(bool is_on) { listen(is_on); }
-    void closed() { listen(false); }
+    void closed()
+    {
+        std::lock_guard lock(region);
+        std::erase(listeners, this);
+        m_is_closed = true;
+    }
 
     bool listens()
     {
@@ -99,6 +104,8 @@ public:
     {
         std::lock_guard lock(region);
         bool is_on = flag != 0;
+        if (m_is_closed)      // a clock's message may still be on its way
+            return;
         if (is_on && !m_is_on)
             listeners.push_back(this);
         else if (!is_on && m_is_on)
@@ -109,7 +116,8 @@ public:
     void hear(t_symbol* selector, kiv::Atoms atoms) { outlet_anything(m_out, selector, int32_t(atoms.size()), atoms.data()); }
 
 private:
-    bool m_is_on = false;      // guarded as the listeners are
+    bool m_is_on = false;      // this and the next are guarded as the listeners are
+    bool m_is_closed = false;
     t_outlet* m_out = outlet_new(this, nullptr);
 };
 
