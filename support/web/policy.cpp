@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 #include <utility>
 
 #include "channel.h"
@@ -13,6 +14,8 @@ static std::string real_path(std::string_view name)
     std::error_code error;
     return std::filesystem::canonical(name, error).string();      // empty when there is no such file
 }
+
+static std::string folder_of(const std::string& file) { return file.substr(0, file.rfind('/')); }
 
 static std::string address_of(WebKitNavigationAction* action)
 {
@@ -33,10 +36,42 @@ Policy::Policy(WebKitWebView* view, Loading& loading)
 
 void Policy::set_trusted_folders(std::string_view names)
 {
+    auto next_name = [&] {
+        auto name = names.substr(0, names.find('\0'));
+        names.remove_prefix(std::min(name.size() + 1, names.size()));
+        return name;
+    };
+    m_results_folder = real_path(next_name());
     m_folders.clear();
-    for (size_t end; (end = names.find('\0')) != names.npos; names.remove_prefix(end + 1))
-        if (auto folder = real_path(names.substr(0, end)); !folder.empty())
-            m_folders.push_back(folder.ends_with('/') ? folder : folder + '/');
+    while (!names.empty()) {
+        auto name = next_name();
+        if (auto folder = real_path(name); !folder.empty())
+            m_folders.push_back(folder + (name.ends_with('/') ? "/" : ""));
+    }
+}
+
+// The documentation's pages read search results from the file that their address names, and one click on a result opens it.
+bool Policy::names_only_own_results(const std::string& page, std::string_view query) const
+{
+    auto decoded = [](std::string text) {
+        std::ranges::replace(text, '+', ' ');
+        g_autofree char* plain = g_uri_unescape_string(text.c_str(), nullptr);
+        return plain ? std::optional<std::string>(plain) : std::nullopt;
+    };
+    for (size_t end; !query.empty(); query.remove_prefix(std::min(end + 1, query.size()))) {
+        end = std::min(query.find('&'), query.size());
+        size_t name_end = std::min(query.find('='), end);
+        auto name = decoded(std::string(query.substr(0, name_end)));
+        if (name && *name != "search_results")
+            continue;
+        auto file = name && name_end < end ? decoded(std::string(query.substr(name_end + 1, end - name_end - 1))) : std::nullopt;
+        if (!file || file->find("//") != file->npos)
+            return false;
+        auto results = real_path((std::filesystem::path(page).parent_path() / *file).lexically_normal().native());
+        if (results.empty() || folder_of(results) != m_results_folder)
+            return false;
+    }
+    return true;
 }
 
 bool Policy::is_trusted_file(const char* address) const
@@ -44,9 +79,13 @@ bool Policy::is_trusted_file(const char* address) const
     std::string whole = address ? address : "";
     if (!whole.starts_with("file:///"))
         return false;
-    g_autofree char* name = g_filename_from_uri(whole.substr(0, whole.find_first_of("?#")).c_str(), nullptr, nullptr);
+    whole.resize(std::min(whole.find('#'), whole.size()));
+    size_t name_end = std::min(whole.find('?'), whole.size());
+    g_autofree char* name = g_filename_from_uri(whole.substr(0, name_end).c_str(), nullptr, nullptr);
     auto file = name ? real_path(name) : "";
-    return std::ranges::any_of(m_folders, [&](auto& folder) { return file.starts_with(folder); });
+    auto holds_file = [&](auto& folder) { return folder.ends_with('/') ? file.starts_with(folder) : folder_of(file) == folder; };
+    return !file.empty() && std::ranges::any_of(m_folders, holds_file)
+        && names_only_own_results(name, std::string_view(whole).substr(std::min(name_end + 1, whole.size())));
 }
 
 // WebKit reads this setting when it makes a document. Without it an XML file can't load its XSLT sheet.

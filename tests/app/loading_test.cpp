@@ -1,12 +1,15 @@
 // Loading documents: when patchers get their loadbang, what is found beside a document, and what is refused.
 #include <gtest/gtest.h>
 #include <kiv/binbuf.h>
+#include <kiv/convenience.h>
 #include <kiv/loader.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "files/search/object_names.h"
 #include "patcher/box/box.h"
@@ -143,6 +146,56 @@ TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)
     posted();
     EXPECT_FALSE(open("empty.kivpat"));
     EXPECT_EQ(posted(), Texts { "patcher file empty.kivpat missing patcher!" });
+}
+
+// Whoever opens a patcher in a folder of downloads gets no class of the program from there.
+TEST_F(Loading, LooksBesideDocumentsForBoxesOnly)
+{
+    tree.write("top.kivpat", document("1"));
+    tree.write("damaged.kve", "no library");
+    WorkingFor top(open("top.kivpat"));
+    posted();
+    EXPECT_FALSE(class_findbyname(sym::nobox, gensym("damaged")));
+    EXPECT_EQ(posted(), Texts {});
+    EXPECT_FALSE(class_findbyname(sym::box, gensym("damaged")));
+    EXPECT_EQ(posted().size(), 2u);
+}
+
+// A stranger's file may hold a program under any name. What isn't run is shown as a text.
+TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
+{
+    static std::string shown;
+    auto show = std::exchange(loader_hooks.edit_text, [](const char* name, t_pathid) { shown = name; });
+    auto patcher = document("ran"), messages = std::string("kiv hidesubs; console ran;");
+    const struct {
+        const char* name;
+        std::string text;
+        bool is_run;
+    } cases[] = {
+        { "song.kivpat", patcher, true },
+        { "song", patcher, true },
+        { "Study 1.2", patcher, true },
+        { "Op. 3 No. 1", patcher, true },
+        { "song.mp3", patcher, false },
+        { "photo.WEBP", patcher, false },
+        { "data.json", patcher, false },
+        { "messages.txt", messages, true },
+        { "messages", messages, true },
+        { "messages.mp3", messages, false },
+        { "songs.txt", "new songs to learn this week", false },
+        { "dinner.txt", "table for two", false },
+    };
+    gensym("console")->thing = static_cast<t_object*>(object_new_parse(sym::box, gensym("print"), ""));
+    for (auto& c : cases) {
+        shown.clear();
+        posted();
+        tree.write(c.name, c.text);
+        open(c.name);
+        EXPECT_EQ(posted(), c.is_run ? Texts { "ran " } : Texts {}) << c.name;
+        EXPECT_EQ(shown, c.is_run ? "" : c.name);
+    }
+    object_free(std::exchange(gensym("console")->thing, nullptr));
+    loader_hooks.edit_text = show;
 }
 
 TEST_F(Loading, ShowsTheFrameThatMakesCopiedTextAPatcher)

@@ -139,6 +139,23 @@ TEST_F(Documentation, F1OnABoxShowsItsPageInAWindowThatKeepsItsPlace)
     wait_until_gone(docs);
 }
 
+// A file of the same name lies beside the text that was opened last.
+TEST_F(Documentation, OpensItsOwnPatchers)
+{
+    auto stranger = R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "stranger"}}]}})";
+    program.home.write("downloads/hello.kivpat", stranger);
+    program.start({ program.home.write("downloads/notes.txt", "read me") });
+    program.send("kiv showdoc hello.kivtut.xml;");
+    auto docs = page("Tutorial 1:");
+    press_button(docs, patcher_button);
+    program.wait_for_line("Hello world");
+    window("hello").close();
+    keep_picture("documentation-button");
+    click(docs.at(100, 140));
+    program.wait_for_line("Hello world");
+    EXPECT_EQ(program.console().find("stranger"), std::string::npos);
+}
+
 TEST_F(Documentation, TutorialsStandInTheOrderOfTheirNumbers)
 {
     program.start({ in_build_folder("docs/tutorials/kiv-tut/kivindex.kivtut.xml") });

@@ -439,6 +439,40 @@ TEST_F(WebView, LetsOnlyTrustedPagesSendToKivAndReadFiles)
     EXPECT_EQ(lines("^title read-"), (Words { "title read-secret-own", "title read--stranger", "title read--linked" }));
 }
 
+// A patcher that lies in the home folder must not lend its trust to what was downloaded there.
+TEST_F(WebView, TrustsPagesBesideThePatcherAndInItsProjectButNoneFurtherDown)
+{
+    auto asking = [](const std::string& name) {
+        return after_loading(
+            "location = 'kiv:mark_" + name + "'; setTimeout(() => location = 'kivmessage:asked/" + name + "', 100);");
+    };
+    write("downloads/below.html", asking("below"));
+    write("own.html", asking("own"));
+    start("own.html");
+    program.wait_for_line("doesn't understand \"mark_own\"");
+    visit("read " + address("downloads/below.html"), "asked below");
+    EXPECT_EQ(lines("mark_below"), Words {});
+
+    write("Song/data/page.html", asking("project"));
+    write("Song/patchers/song.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "jweb", "url": "page.html"}}]}})");
+    program.open(write(
+        "Song/Song.kivproj", R"({"name": "Song", "contents": {"patchers": {"song.kivpat": {"local": 1, "toplevel": 1}}}})"));
+    program.wait_for_line("doesn't understand \"mark_project\"");
+}
+
+// Its pages offer whatever the file with the results lists, and a click opens that. Without trust a page can't even read its sheet.
+TEST_F(WebView, TheDocumentationTrustsOnlyTheProgramsSearchResults)
+{
+    auto folder = in_build_folder("docs/vignettes/intro"), page = "file://" + folder + "/docintro.kivvig.xml";
+    auto results = std::filesystem::path(write("results.json", R"({"results": {}})")).lexically_relative(folder).string();
+    write("notes.html", "<script>location = '" + page + "?query=gate&search%5Fresults=" + results + "'</script>");
+    start("notes.html");
+    program.wait_for_line("search_results=");
+    EXPECT_EQ(lines("^title "), Words {});
+    visit("read " + page, "title ");
+    visit("read kiv:db.refwindowsearch/gate", "title Search Results");
+}
+
 TEST_F(WebView, LendsNoTrustToAServerThatRedirects)
 {
     Server server({});

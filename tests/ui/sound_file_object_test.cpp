@@ -3,6 +3,7 @@
 #include <kiv/object.h>
 
 #include <cmath>
+#include <utility>
 
 #include "support/file_tree.h"
 #include "support/sound_files.h"
@@ -76,6 +77,29 @@ TEST_F(SoundFileObject, ReadsFramesAndWhatTheHeaderSays)
     ASSERT_EQ(ask("open", 0, (files.name + "/a.bin").c_str(), 0, 0), 0);
     EXPECT_EQ(uint32_t(ask("getformat")), file_type("DATA"));
     EXPECT_EQ(read(0, 3, 1), (Floats { 0.5, -1, 0 }));
+}
+
+// Each of these headers made a reader divide by zero, overflow a division, or read on for ever.
+TEST_F(SoundFileObject, RefusesFramesThatNoReaderCanGoThrough)
+{
+    auto changed = [](std::string file, size_t place, const std::string& bytes) {
+        return file.replace(place, bytes.size(), bytes);
+    };
+    auto plain_aiff = aiff(std::string(64, 'x'), 16), plain_wave = wave(std::string(64, 'x'));
+    constexpr size_t aiff_bits = 26, aiff_data_size = 42, wave_rate = 24, wave_bits = 34;
+    const std::pair<const char*, std::string> cases[] = {
+        { "no bits.aif", changed(plain_aiff, aiff_bits, big(0, 2)) },
+        { "four bits.aif", changed(plain_aiff, aiff_bits, big(4, 2)) },
+        { "large frames.aif", changed(changed(plain_aiff, aiff_bits, big(0x8000, 2)), aiff_data_size, big(0xffffffff, 4)) },
+        { "rate.wav", changed(changed(plain_wave, wave_rate, little(0x80000000ffffffff, 8)), wave_bits, little(0xffff, 2)) },
+    };
+    for (auto& [name, bytes] : cases) {
+        files.write(name, bytes);
+        EXPECT_EQ(open(name), -1) << name;
+        if (ask("open", 0, (files.name + '/' + name).c_str(), 0, 0) == 0) {      // by what is in it, not by its name
+            EXPECT_EQ(uint32_t(ask("getformat")), file_type("DATA")) << name;
+        }
+    }
 }
 
 TEST_F(SoundFileObject, WritesClippedIntegersOrFloatsAndKeepsTheOldFileOnFailure)

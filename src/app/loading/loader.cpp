@@ -166,6 +166,16 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
     return made;
 }
 
+// What the user opens is run only if its name may be a program's.
+t_object* open_document(const File& file, std::span<const t_atom> arguments, bool shows_text)
+{
+    if (may_be_program(file.name))
+        return load(file, arguments, shows_text);
+    if (shows_text && (file.type == file_type("JSON") || file.type == file_type("TEXT")))
+        loader_hooks.edit_text(file.name, file.path);
+    return nullptr;
+}
+
 void show(t_object* x)
 {
     if (x && zgetfn(x, sym::vis))
@@ -226,7 +236,7 @@ t_object* fileload_extended(
     t_fileinfo info { type, 0 };
     if (type == 0 && path_extendedfileinfo(name, path, &info, plain_documents.data(), int32_t(plain_documents.size()), 0) != 0)
         return nullptr;
-    return load({ name, path, info.type }, atoms_given(argc, argv), true);
+    return open_document({ name, path, info.type }, atoms_given(argc, argv), true);
 }
 
 t_object* fileload(const char* name, t_pathid path) noexcept { return fileload_type(name, path, 0); }
@@ -243,7 +253,7 @@ t_object* intload(const char* name, t_pathid path, t_word, int32_t argc, const t
     auto types = loadable_documents;
     if (g_kiv_memislow || path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
         return nullptr;
-    return load({ name, path, info.type }, argpad(atoms_given(argc, argv)), shows_text);
+    return open_document({ name, path, info.type }, argpad(atoms_given(argc, argv)), shows_text);
 }
 
 t_object* stringload(const char* name) noexcept
@@ -279,7 +289,7 @@ t_object* nameload_unique_internal(
     }
     if (g_kiv_memislow || type == file_type("DwiX"))
         return nullptr;
-    auto* made = load({ name, path, type }, argpad(atoms_given(argc, argv)));
+    auto* made = open_document({ name, path, type }, argpad(atoms_given(argc, argv)), false);
     if (is_shown && is_patcher(made)) {
         if (strcmp_nocase(std::string(suffix_of(name)).c_str(), ".kivhelp") == 0)
             object_attr_setchar(made, sym::ishelpfile, 1);

@@ -4,6 +4,7 @@
 #include <kiv/util.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,6 +15,7 @@
 #include "core/classes/class_names.h"
 #include "core/hooks.h"
 #include "core/messages/dispatch.h"
+#include "core/messages/working_for.h"
 #include "core/plugins/plugin_context.h"
 
 PluginContext* plugin_context;
@@ -279,6 +281,10 @@ template<class LookUp> static t_class* find_or_load(t_symbol* name_space, t_symb
     // Whoever looks in another namespace doesn't have the plug-in make its class anew.
     if (!name || !may_name_plugin(name) || class_isexternal(name))
         return nullptr;
+    // Patchers ask for boxes. Any other class is the program's affair, so no document brings the plug-in for it.
+    std::optional<WorkingFor> nobody;
+    if (!name_space || name_space == sym::nobox)
+        nobody.emplace(nullptr);
     return hooks.load_class(name) ? look_up(name, name_space) : nullptr;
 }
 

@@ -130,6 +130,8 @@ bool binbuf_firstsym_issystem(const t_binbuf* x)
     if (x->atoms.empty() || x->atoms[0].type != ATOM_SYMBOL)
         return false;
     auto* first = x->atoms[0].s;
+    if (!first->thing)      // "new songs to learn" is a note
+        return false;
     return first == sym::kiv || first == sym::hash_N || first == sym::new_ || first == sym::table;
 }
 

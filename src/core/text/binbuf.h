@@ -21,7 +21,7 @@ void append_values(AtomList& message, const char* format, va_list values);
 // is no memory for it; the binbuf is empty then.
 bool binbuf_read_text(t_binbuf* x, std::string_view text, bool keep_separators);
 
-// Whether the binbuf begins as a patcher file does.
+// Whether the binbuf begins as a patcher file does, with the name of somebody who is there.
 bool binbuf_firstsym_issystem(const t_binbuf* x);
 
 bool binbuf_is_table(const t_binbuf* x);      // whether it holds the numbers of a table

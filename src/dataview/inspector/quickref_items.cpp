@@ -9,8 +9,8 @@
 #include "core/text/atom_text.h"
 #include "dataview/inspector/attribute_facts.h"
 #include "dataview/inspector/quickref.h"
-#include "files/paths/names.h"
 #include "files/search/class_reference.h"
+#include "files/search/search_path.h"
 #include "graphics/images/surface.h"
 #include "patcher/box/box.h"
 
@@ -49,12 +49,10 @@ static std::string value_text(t_object* x, t_symbol* name, int32_t flags)
 
 static t_jsurface* check_box_picture(bool is_on)
 {
-    char name[name_size];
-    std::snprintf(name, sizeof name, "%s", is_on ? "oncheckbox.png" : "offcheckbox.png");
-    t_pathid folder = 0;
-    uint32_t type = 0;
-    return locatefile_extended(name, &folder, &type, nullptr, 0) == 0 ? jgraphics_image_surface_create_from_file(name, folder)
-                                                                      : nullptr;
+    FoundFile file;
+    return locate_own_file_first(is_on ? "oncheckbox.png" : "offcheckbox.png", {}, file)
+        ? jgraphics_image_surface_create_from_file(file.name.c_str(), file.path)
+        : nullptr;
 }
 
 static t_jsurface* icon_for(t_object* x, t_attribute* a)

@@ -25,7 +25,7 @@
 #include "dataview/windows/window_boxes.h"
 #include "docs/reference/reference.h"
 #include "files/markup/xml_tree.h"
-#include "files/paths/names.h"
+#include "files/search/search_path.h"
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
@@ -49,14 +49,13 @@ std::string_view helpover_operatorname(std::string_view name)
 
 t_object* helpover_openhelpfile(t_symbol* domain, t_symbol* operator_name)
 {
-    char file[name_size];
-    t_pathid path = 0;
     auto name = std::string(name_of(domain)).append("-").append(helpover_operatorname(name_of(operator_name))) + ".kivhelp";
-    if (!put_name(file, name) || locatefile_extended(file, &path, nullptr, nullptr, 0) != 0)
+    FoundFile file;
+    if (!locate_own_file_first(name, {}, file))
         return nullptr;
     t_atom arguments[10];
     auto count = int32_t(crosshatch(arguments) - arguments);
-    return nameload_unique(file, count, arguments, 1, 1);
+    return nameload_unique_internal(file.name.c_str(), file.path, file.type, count, arguments, 1, 1);
 }
 
 // A description may be XML, whose "text" elements hold what there is to read.

@@ -11,6 +11,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "docs/project_files/relative_path.h"
+#include "docs/projects/context.h"
 #include "docs/web/protocol.h"
 #include "files/database/database.h"
 #include "files/paths/names.h"
@@ -117,17 +118,18 @@ bool is_allowed(const MessageLink& link, int32_t flags)
 
 std::string trusted_folders(t_jpatcher* patcher)
 {
-    std::string folders;
-    for (auto path : search_paths().search.folders)
-        if (auto* folder = path_indexlookup(path);
-            folder && (folder->name.ends_with("/docs") || folder->name.ends_with("/interfaces")))
-            folders += folder->name + '\0';
-    if (auto own = private_folder(); !own.empty())
-        folders += own + "/kiv/docwindow/search" + '\0';      // the documentation window's search pages
-    while (patcher && patcher->filepath == sym::empty)
-        patcher = patcher->parent();
-    if (std::string file = patcher ? patcher->filepath->name : ""; is_full_name(file))
-        folders += file.substr(0, file.rfind('/') + 1) + '\0';
+    auto own = private_folder();
+    auto folders = own + '\0';
+    for (auto* name : { "docs", "interfaces" })
+        for (auto path : folders_of_packages(name, 1))
+            folders += full_name_in(path, "") + '/' + '\0';
+    if (!own.empty())
+        folders += own + "/kiv/docwindow/search/" + '\0';      // the documentation window's search pages
+    for (auto& place : asker_of(patcher, take_folder_reports()).places) {
+        folders += full_name_in(place.folder, "") + '\0';
+        if (place.project != 0)
+            folders += full_name_in(place.project, "") + '/' + '\0';
+    }
     return folders;
 }
 

@@ -25,7 +25,8 @@ struct MessageLink {
 std::optional<MessageLink> read_link(std::string_view address);      // nothing for another scheme, or for bytes that are no text
 bool is_allowed(const MessageLink& link, int32_t flags);             // web::LinkFlags
 
-// The folders whose pages are trusted in a box of this patcher, each ended by a zero byte.
+// Whose pages are trusted in a box of this patcher, as web::Kind::TRUST has it: the documentation's, those beside the patcher, and
+// those in its project's folders.
 std::string trusted_folders(t_jpatcher* patcher);
 
 // Searches the documentation, and returns the address under which the page shows the results; empty for a page that is no file.

@@ -21,7 +21,9 @@ inline bool is_message_link(std::string_view address)
 
 enum class Kind : uint8_t {
     // Commands to the page program
-    TRUST,           // text: the folders of trusted pages, each ended by a zero byte
+    // text: the folder of search results, then those of trusted pages, each ended by a zero byte. Behind a "/" at its end a folder's
+    // subfolders are meant, too.
+    TRUST,
     SCROLLBARS,      // value: whether the next page has them
     PLACE,           // text: "x y width height" of the whole page in the program's window, in pixels of the screen
     NAVIGATE,        // text: the address

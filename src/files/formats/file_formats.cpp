@@ -277,6 +277,14 @@ uint32_t type_of_file(const std::string& full_name, Types wanted, bool is_strict
     return rows.empty() || is_strict ? sniff(full_name, wanted) : 0;
 }
 
+bool may_be_program(std::string_view name)
+{
+    auto suffix = suffix_of(name);
+    bool is_part_of_name = suffix.find(' ') != suffix.npos || suffix.find_first_not_of("0123456789", 1) == suffix.npos;
+    auto is_of_programs = [](auto* f) { return contains(patcher_types, f->type) && std::string_view(f->kind->name) != "json"; };
+    return suffix.empty() || is_part_of_name || std::ranges::any_of(formats_of_suffix(suffix), is_of_programs);
+}
+
 std::vector<uint32_t> typelist_make(int32_t kinds)
 {
     constexpr int32_t patchers = 1;

@@ -416,6 +416,11 @@ bool locate_own_file(std::string_view name, Types types, FoundFile& found)
     return cache && is_searchable(name) && cache->index.find(name, types, found, take_folder_reports(), is_own_folder);
 }
 
+bool locate_own_file_first(std::string_view name, Types types, FoundFile& found)
+{
+    return locate_own_file(name, types, found) || locate(name, types, found);
+}
+
 std::vector<std::string> searchpath_basenames(Types types)
 {
     auto names = base_names_beside(asker_now(), types);

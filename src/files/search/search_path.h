@@ -43,6 +43,9 @@ bool locatefile_globally(std::string_view name, Types types, FoundFile& found, u
 // Looks only in the folders that belong to the program. For what no document may put something else in the place of.
 bool locate_own_file(std::string_view name, Types types, FoundFile& found);
 
+// For the program's icons, pages and help, which plug-ins may add to: the program's own file, else what the name means otherwise.
+bool locate_own_file_first(std::string_view name, Types types, FoundFile& found);
+
 std::vector<std::string> searchpath_basenames(Types types);      // by which files are found without a suffix; one may come twice
 
 inline bool searches_thoroughly = false;      // reads all folders again before a file is given up

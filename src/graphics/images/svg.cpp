@@ -9,6 +9,7 @@
 
 #include "core/base/number.h"
 #include "files/paths/names.h"
+#include "files/search/search_path.h"
 #include "graphics/drawing/context.h"
 
 struct t_jsvg {
@@ -287,11 +288,10 @@ juce::Drawable* jsvg_getcached(t_symbol* name)
     if (auto found = drawings.find(name); found != drawings.end())
         return found->second.get();
     constexpr uint32_t types[] = { kiv::file_type("svg ") };
-    char file_name[name_size];
-    t_pathid path = 0;
-    if (!put_name(file_name, name->name) || kiv::locate_file(file_name, &path, nullptr, types) != 0)
+    FoundFile file;
+    if (!locate_own_file_first(name->name, types, file))
         return nullptr;
-    std::unique_ptr<t_jsvg> svg(jsvg_create_from_file(file_name, path));
+    std::unique_ptr<t_jsvg> svg(jsvg_create_from_file(file.name.c_str(), file.path));
     return svg && svg->drawable ? (drawings[name] = std::move(svg->drawable)).get() : nullptr;
 }
 

@@ -10,7 +10,7 @@
 #include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
-#include "files/paths/names.h"
+#include "files/search/search_path.h"
 #include "graphics/images/surface.h"
 #include "graphics/images/svg.h"
 #include "patcherview/bars/toolbar.h"
@@ -23,12 +23,9 @@ static bool is_given(t_symbol* word) { return word && word != sym::empty; }
 
 static std::unique_ptr<juce::Drawable> read_picture(t_symbol* name)
 {
-    char file[name_size];
-    t_pathid path = 0;
-    uint32_t type = 0;
+    FoundFile file;
     std::string bytes;
-    if (!put_name(file, name->name) || locatefile_extended(file, &path, &type, nullptr, 0) != 0
-        || !read_drawing_file("toolbar", file, path, bytes))
+    if (!locate_own_file_first(name->name, {}, file) || !read_drawing_file("toolbar", file.name.c_str(), file.path, bytes))
         return nullptr;
     auto image = read_image(bytes.data(), bytes.size());
     return image.isValid() ? std::make_unique<juce::DrawableImage>(image) : nullptr;

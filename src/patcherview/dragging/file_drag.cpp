@@ -35,7 +35,7 @@ struct DraggedFile : kiv::Object {
 FileDrag::FileDrag(const juce::StringArray& files)
     : m_drag(jdrag_new())
 {
-    if (!class_findbyname(sym::nobox, sym::draggedfile))
+    if (!kiv::class_of<DraggedFile>)
         DraggedFile::set_up();
     for (auto& atom : atoms_from_files(files))
         jdrag_additem(m_drag, kiv::make<DraggedFile>(atom.s));

@@ -60,6 +60,44 @@ std::unique_ptr<juce::AudioFormat> format_for_writing(uint32_t code)
     return nullptr;
 }
 
+// JUCE divides by numbers from the file. The lowest integer divided by -1 would end the program, so no file holds it.
+class HeaderStream : public juce::SubregionStream {
+public:
+    explicit HeaderStream(std::unique_ptr<juce::InputStream> file)
+        : SubregionStream(file.release(), 0, -1, true)
+    {
+    }
+    int readInt() override { return std::max(InputStream::readInt(), -INT32_MAX); }
+};
+
+// The first that takes the file among the formats that its name's ending stands for, or among all when the name is not to count.
+std::unique_ptr<juce::AudioFormatReader> open_reader(std::unique_ptr<juce::InputStream> file, const juce::File* named)
+{
+    juce::AudioFormatManager formats;
+    formats.registerBasicFormats();
+    formats.registerFormat(new VandrelRawAudioFormat, false);
+    std::unique_ptr<juce::InputStream> stream = file ? std::make_unique<HeaderStream>(std::move(file)) : nullptr;
+    std::unique_ptr<juce::AudioFormatReader> reader;
+    for (auto* format : formats) {
+        if (!stream || reader)
+            break;
+        if (!named || format->canHandleFile(*named)) {
+            stream->setPosition(0);
+            reader.reset(format->createReaderFor(stream.get(), false));
+        }
+    }
+    if (reader)
+        stream.release();      // the reader's now
+    return reader;
+}
+
+// A damaged header may describe frames that JUCE's readers can't go through: they would divide by zero, or never end.
+bool has_sound_frames(const juce::AudioFormatReader& reader)
+{
+    return reader.numChannels >= 1 && reader.numChannels <= unsigned(most_channels) && reader.lengthInSamples >= 0
+        && reader.bitsPerSample >= 8 && reader.bitsPerSample <= 32;
+}
+
 // A file on the disk is read where it lies, one in a collective from a copy in memory.
 int32_t open_stream(t_pathid path, const char* name, std::unique_ptr<juce::InputStream>& stream)
 {
@@ -162,21 +200,19 @@ int32_t t_jsoundfile::open(int32_t path_word, const char* name, int32_t channels
 {
     close();
     auto path = t_pathid(path_word);
-    juce::AudioFormatManager formats;
-    formats.registerBasicFormats();
-    formats.registerFormat(new VandrelRawAudioFormat, false);
     std::unique_ptr<juce::AudioFormatReader> reader;
     if (name && path < 0) {
         if (m_target = existing_name_in(path, name); m_target.empty())
             m_target = full_name_in(path, name);
-        reader.reset(formats.createReaderFor(juce::File(juce::String::fromUTF8(m_target.c_str()))));
+        juce::File file(juce::String::fromUTF8(m_target.c_str()));
+        reader = open_reader(file.createInputStream(), &file);
     } else if (name) {
         std::unique_ptr<juce::InputStream> stream;
         if (int32_t result = open_stream(path, name, stream); result != 0)
             return result;
-        reader.reset(formats.createReaderFor(std::move(stream)));
+        reader = open_reader(std::move(stream), nullptr);
     }
-    if (!reader || reader->numChannels < 1 || reader->numChannels > most_channels || reader->lengthInSamples < 0)
+    if (!reader || !has_sound_frames(*reader))
         return -1;
     m_format = format_named(reader->getFormatName());
     if (m_format == file_type("AIFF") && reader->metadataValues.containsKey("MidiUnityNote"))
