@@ -27,6 +27,7 @@ typedef struct t_cuefile {
     t_asyncfile* reader;
     int32_t users;      // the owner's list and each t_cuesound; the last of them closes the file
     char is_raw;        // opened without a look at its header
+    t_symbol* asked;      // the name by which it was found; null when the user chose it
 } t_cuefile;
 
 // Frames that are kept in memory, as they stand in the file.

@@ -21,8 +21,8 @@ enum { FILEINFO_FOLDER = 1 };
 KIV_BEGIN
 
 // ---- finding -----------------------------------------------------------------------------------------------------
-// Looks in the open collectives, beside the document that asks and in the search path for a file of one of the types,
-// in their order; with a count below 1 for any. A name without a suffix is completed. `name` becomes the file's own.
+// Looks for the file of one of the types that the name means (see the end of this header), in their order; with a count
+// below 1 for any. A name without a suffix is completed. `name` becomes the file's own.
 int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept;
 
 // A file or a folder of this name in the search path; the second looks first beside the program and in its "support".
@@ -124,3 +124,12 @@ template<class Types> int32_t locate_file(char* name, t_pathid* path, uint32_t* 
 
 }
 #endif
+
+// ---- which file a name means -------------------------------------------------------------------------------------
+// That depends on who asks: a song's own files come first, then those beside an abstraction from elsewhere, then the
+// search path. Whoever handles a message with a name, such as "read kick.wav", asks for itself, and so does the owner of
+// a clock, a queue element or a deferred call. A bare "bang" or number through a cord doesn't say who asks: it may come
+// from another document. An object that looks for files on one of these says so (eventcontext.h):
+//     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, 0, this);
+//     locatefile_extended(name, &path, &type, nullptr, 0);
+//     eventcontext_end(0);

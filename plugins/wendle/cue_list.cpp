@@ -164,6 +164,7 @@ t_cuefile* CueList::open(t_symbol* name, bool is_raw)
 t_cuefile* CueList::open_by_type(t_symbol* name, t_pathid path, std::span<const uint32_t> types, bool is_raw)
 {
     uint32_t type = types.size() == 1 ? types[0] : 0;
+    auto* asked = path == 0 ? name : nullptr;
     if (path == 0) {
         if (auto* known = file_named(name); known || (types.empty() && !is_raw))
             return known;
@@ -179,8 +180,10 @@ t_cuefile* CueList::open_by_type(t_symbol* name, t_pathid path, std::span<const 
         if (known->name == name && known->path == path)
             return known;
     auto* file = is_raw ? open_raw_cue_file(m_owner, name, path) : open_cue_file(m_owner, name, path, type);
-    if (file)
-        file->next = std::exchange(m_files, file);
+    if (!file)
+        return nullptr;
+    file->asked = asked;
+    file->next = std::exchange(m_files, file);
     return file;
 }
 

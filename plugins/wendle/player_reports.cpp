@@ -157,9 +157,11 @@ void Player::print(t_symbol*, kiv::Atoms)
     object_post(this, "sampsize:   %d", sound->format.sample_size);
 }
 
-// The file's own name, unless that leads to another file or none; then with its folder.
+// The name that was given. A chosen file has its own, unless that leads to another one or none; then with its folder.
 static t_symbol* name_to_save(const t_cuefile& file)
 {
+    if (file.asked)
+        return file.asked;
     char found[2048], full_name[2048];
     t_pathid path;
     uint32_t type;

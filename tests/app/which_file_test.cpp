@@ -23,6 +23,7 @@
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
 #include "docs/projects/project.h"
+#include "docs/web/web_box.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -69,6 +70,13 @@ struct Shared : kiv::Object {
 
 struct Finder : kiv::Object {
     static Finder* create() { return kiv::make<Finder>(); }
+    void find_next()      // a bare message, which doesn't say who asks
+    {
+        eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, 0, this);
+        look_for(this, next, 0, nullptr);
+        eventcontext_end(0);
+    }
+    static inline t_symbol* next;
     void find(t_symbol* name) { look_for(this, name, 0, nullptr); }
     void ask(t_symbol* name) { tell(Shared::only, "find", name); }
     void ask_later(t_symbol* name) { tell(Shared::only, "later", name); }
@@ -79,7 +87,11 @@ void set_up_classes()
     if (Shared::only)
         return;
     kiv::Class<Shared>("shared", sym::nobox).on<&Shared::find>("find").on<&Shared::find_later>("later");
-    kiv::Class<Finder>("finder").on<&Finder::find>("find").on<&Finder::ask>("ask").on<&Finder::ask_later>("asklater");
+    kiv::Class<Finder>("finder")
+        .on<&Finder::find_next>("bang")
+        .on<&Finder::find>("find")
+        .on<&Finder::ask>("ask")
+        .on<&Finder::ask_later>("asklater");
     Shared::only = kiv::make<Shared>();
 }
 
@@ -228,11 +240,15 @@ public:
     // Sends the name on one of many ways, from within any document's event context.
     void send(const Seeker& seeker, const std::string& name)
     {
-        const char* message = std::array { "find", "ask", "asklater" }[below(3)];
+        const char* message = std::array { "find", "ask", "asklater", "bang" }[below(4)];
         auto* other = documents[below(documents.size())];
+        Finder::next = gensym(name.c_str());
         auto send = [&] {
             EventContext from_another(EVENTCONTEXT_UI, other);
-            tell(seeker.finder, message, gensym(name.c_str()));
+            if (message == std::string("bang"))
+                typedmess(seeker.finder, sym::bang, 0, nullptr);
+            else
+                tell(seeker.finder, message, Finder::next);
         };
         if (below(4) == 0)
             std::thread(send).join();
@@ -297,26 +313,42 @@ TEST_F(RandomSongs, FindTheirOwnFilesWhateverElseIsOpen)
     }
 }
 
-TEST_F(WhichFile, IsSavedSoThatItMovesWithItsDocument)
+// A page, sound or picture beside the patcher moves with its document, and one from the search path keeps the name that it was given.
+TEST_F(WhichFile, IsSavedAsItWasNamed)
 {
-    tree.write("one/pages/page 1.html", "");
-    tree.write("two/page.html", "");
+    for (auto* page : { "one/pages/page 1.html", "one/pages/next.html", "library/help.html" })
+        tree.write(page, "");
     tree.write("one/song.kivpat", patcher());
-    auto* p = open("one");
-    auto saved = [&](const std::string& address) {
-        auto* b = newobject_sprintf(p, "@kivclass jweb");
-        object_attr_setsym(b, sym::url, gensym(address.c_str()));
+    path_build(tree.path("library"), true);
+    auto* b = static_cast<t_jweb*>(newobject_sprintf(open("one"), "@kivclass jweb"));
+    auto file = [&](const std::string& name) { return "file://" + tree.name + "/" + name; };
+    auto expect_saved = [&](const std::string& loaded, const std::string& expected) {
+        b->page_loaded(loaded, false);
         auto* d = dictionary_new();
-        jbox_appendtodictionary(static_cast<t_jbox*>(b), d);
+        jbox_appendtodictionary(b, d);
         t_symbol* url = nullptr;
         dictionary_getsym(d, sym::url, &url);
         object_free(d);
-        object_free(b);
-        return std::string(url ? url->name : "");
+        EXPECT_STREQ(url ? url->name : "", expected.c_str());
     };
-    EXPECT_EQ(saved("file://" + tree.name + "/one/pages/page 1.html#end"), "pages/page 1.html#end");
-    EXPECT_EQ(saved("file://" + tree.name + "/two/page.html"), "file://" + tree.name + "/two/page.html");
-    EXPECT_EQ(saved("http://here/one/song.kivpat"), "http://here/one/song.kivpat");
+    object_attr_setsym(b, sym::url, gensym("pages/page 1.html#end"));
+    expect_saved(file("one/pages/page%201.html#end"), "pages/page 1.html#end");
+    expect_saved(file("one/pages/next.html"), "pages/next.html");
+    expect_saved(file("library/help.html"), file("library/help.html"));
+    expect_saved("http://here/pages/next.html", "http://here/pages/next.html");
+    object_attr_setsym(b, sym::url, gensym("help.html"));
+    expect_saved(file("library/help.html"), "help.html");
+    object_attr_setsym(b, sym::url, gensym(file("one/pages/next.html").c_str()));
+    expect_saved(file("one/pages/next.html"), "pages/next.html");
+
+    tree.write("one/inner/next.html", "");      // in a panel, "next.html" is another file than the one beside the document
+    tree.write("one/next.html", "");
+    tree.write("one/inner/panel.kivpat", patcher());
+    auto* panel = newobject_sprintf(documents[0], "@kivclass bpatcher @name inner/panel.kivpat");
+    b = static_cast<t_jweb*>(
+        newobject_sprintf(static_cast<t_jpatcher*>(object_of(static_cast<t_jbox*>(panel))), "@kivclass jweb"));
+    object_attr_setsym(b, sym::url, gensym(file("one/next.html").c_str()));
+    expect_saved(file("one/next.html"), file("one/next.html"));
 }
 
 // A box that asks the user for a file while it is made keeps its patcher's edit open, and events are served meanwhile.

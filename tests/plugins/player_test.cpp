@@ -356,6 +356,10 @@ TEST(Player, ReadsItsArgumentsAndSavesThemWithItsCues)
     EXPECT_EQ(saved_text(stage.player),
         "#N wendle32~  1 120960 0  ; #X preload 2 " + elsewhere.name + "/far.wav 0. 0. 0 1. ; #X preload 3 both.wav 0. 0. 0 1. ; "
             + "#X open " + elsewhere.name + "/both.wav ; #X embed 1 ;");
+
+    stage.files.write("takes/both.wav", wave(counting(200)));      // saved as it was named, so that it moves with the document
+    stage.send("clear, open takes/both.wav");
+    EXPECT_EQ(saved_text(stage.player), "#N wendle32~  1 120960 0  ; #X open takes/both.wav ; #X embed 1 ;");
 }
 
 struct Controller : kiv::Object {

@@ -48,6 +48,17 @@ std::string completed_address(const char* name)
     return is_full_name(name) ? "file://" + percent_encoded(name) : std::string("http://") + name;
 }
 
+std::string named_from(std::string_view name, std::string_view address)
+{
+    if (has_scheme(name) || is_full_name(name) || !address.starts_with("file://"))
+        return {};
+    auto parts = std::ranges::count(name.substr(0, name.find_first_of("#?")), '/') + 1;
+    size_t end = address.find_first_of("#?");
+    for (; parts > 0 && end > 0; --parts)
+        end = address.rfind('/', end - 1);
+    return readable_address(address.substr(0, end + 1));
+}
+
 std::string readable_address(std::string_view address)
 {
     auto decoded = percent_decoded(address);

@@ -13,6 +13,9 @@
 // A name without a scheme is a file in the search path, or else a server.
 std::string completed_address(const char* name);
 
+// What comes before a file's name in its address, without percent escapes. Empty for a name that is an address, or a full one.
+std::string named_from(std::string_view name, std::string_view address);
+
 // The address without its percent escapes; with them where they stand for no text.
 std::string readable_address(std::string_view address);
 

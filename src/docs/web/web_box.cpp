@@ -71,7 +71,17 @@ void t_jweb::navigate(t_symbol* name)
         return;
     }
     m_history.cancel_step();
-    go_to(name, name == sym::empty ? "" : completed_address(name->name));
+    auto address = name == sym::empty ? std::string() : completed_address(name->name);
+    m_named_from = named_from(name->name, address);
+    go_to(name, std::move(address));
+}
+
+// "page.html" stays that in a document, which may move with its page, and so do the pages that the user goes on to from there.
+void t_jweb::save(t_object*, t_dictionary* d)
+{
+    std::string_view url = m_url->name;
+    if (!m_named_from.empty() && url.starts_with(m_named_from) && dictionary_hasentry(d, sym::url))
+        dictionary_appendsym(d, sym::url, gensym(url.substr(m_named_from.size()).data()));
 }
 
 void t_jweb::go_to(t_symbol* url, std::string address)
@@ -270,6 +280,7 @@ void t_jweb::set_up()
         .raw<&t_jweb::accept_drag>("acceptsdrag_locked")
         .raw<&t_jweb::accept_drag>("acceptsdrag_unlocked")
         .raw<&t_jweb::take_drag>("drag_drag")
+        .raw<&t_jweb::save>("jsave")
         .raw<assist<texts>>("assist");
     kiv::keep_contents<&t_jweb::history, &t_jweb::set_history>(c);
     add_view_messages(c);

@@ -50,6 +50,7 @@ private:
     static void add_attributes(kiv::BoxClass<t_jweb>& c);
     void set_url(kiv::Atoms atoms);
     void navigate(t_symbol* name);
+    void save(t_object* box, t_dictionary* d);
     void go_to(t_symbol* url, std::string address);
     void open_file(t_symbol* name);
     template<WebHistory::Direction direction> void step();
@@ -93,7 +94,8 @@ private:
     t_outlet* m_out = nullptr;
     std::vector<ViewedPage> m_pages;
     WebHistory m_history;
-    std::string m_address;      // what "url" names, as the browser takes it
+    std::string m_address;         // what "url" names, as the browser takes it
+    std::string m_named_from;      // the readable address that the name began at which was given last; empty for a whole address
     t_symbol* m_title = sym::empty;
     Page m_loaded;      // the last page that loaded, to which a failure returns
     t_object* m_find_master = nullptr;

@@ -46,16 +46,6 @@ t_pathid folder_for(std::string_view name)
     return asker.document;
 }
 
-std::string name_beside(const Asker& asker, std::string_view full_name)
-{
-    constexpr std::string_view scheme = "file://";
-    auto path_name = full_name.substr(full_name.starts_with(scheme) ? scheme.size() : 0);
-    for (auto& place : asker.places)
-        if (auto folder = full_name_in(place.folder, "") + '/'; place.folder < 0 && path_name.starts_with(folder))
-            return std::string(path_name.substr(folder.size()));
-    return std::string(full_name);
-}
-
 // ---- what lies beside documents ----------------------------------------------------------------------------------------
 
 // The folders that were looked in lately, the last one first.

@@ -18,8 +18,5 @@ Asker asker_now(uint32_t renewals = take_folder_reports());      // for whatever
 
 t_pathid folder_for(std::string_view name);      // where a name without a path is written
 
-// How a document names a file or page: from its patcher's folder on, if it lies there.
-std::string name_beside(const Asker& asker, std::string_view full_name);
-
 bool find_beside(t_pathid folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals);
 std::vector<std::string> base_names_beside(const Asker& asker, Types types);      // by which files are found without a suffix

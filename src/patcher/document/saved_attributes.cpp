@@ -10,6 +10,9 @@
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/containers/hashtab.h"
+#include "core/messages/working_for.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
 #include "files/search/asking.h"
 #include "patcher/settings/defaults.h"
 
@@ -64,11 +67,32 @@ static bool has_default_value(t_object* x, t_attribute* a)
 
 // ---- writing --------------------------------------------------------------------------------------------------------
 
-// A file beside the patcher is named from there, so that both can move together.
-static void name_from_patcher(t_object* x, t_atom& value)
+static bool leads_to(std::string_view name, const std::string& full_name)
 {
-    if (value.type == ATOM_SYMBOL && value.s->name[0])
-        value.s = gensym(name_beside(file_hooks.asker_of(x, take_folder_reports()), value.s->name).c_str());
+    char found[name_size];
+    t_pathid path = 0;
+    return put_name(found, name) && locatefile_extended(found, &path, nullptr, nullptr, 0) == 0
+        && full_name_in(path, found) == full_name;
+}
+
+t_symbol* name_to_save(t_object* x, t_symbol* name)
+{
+    constexpr std::string_view scheme = "file://";
+    std::string_view file = name->name;
+    if (file.starts_with(scheme))
+        file.remove_prefix(scheme.size());
+    if (!is_full_name(file))
+        return name;
+    auto without_place = [](std::string_view page) { return page.substr(0, page.find_first_of("#?")); };
+    WorkingFor asker(x);
+    for (auto& place : file_hooks.asker_of(x, take_folder_reports()).places)
+        for (auto folder : { place.folder, place.project }) {
+            auto beginning = folder < 0 ? full_name_in(folder, "") + '/' : std::string();
+            if (!beginning.empty() && file.starts_with(beginning)
+                && leads_to(without_place(file.substr(beginning.size())), std::string(without_place(file))))
+                return gensym(file.substr(beginning.size()).data());
+        }
+    return name;
 }
 
 // The objects among the values are copied: the dictionary may outlive the object, in the undo history.
@@ -81,8 +105,8 @@ static void write_value(t_object* x, t_attribute* a, bool is_frozen, t_dictionar
         object_attr_getvalueof(x, a->name, &value.argc, &value.argv);
     if (value.argc <= 0)
         return;
-    if (object_attr_getlong(a, sym::file))
-        name_from_patcher(x, *value.argv);
+    if (object_attr_getlong(a, sym::file) && value.argv->type == ATOM_SYMBOL)
+        value.argv->s = name_to_save(x, value.argv->s);
     for (auto& atom : std::span(value.argv, size_t(value.argc)))
         clone_object_in(atom, a->name, "appendtodictionary");
     if (value.argc > 1 || object_classname(a) == sym::attr_offset_array)

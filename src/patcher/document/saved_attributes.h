@@ -10,6 +10,10 @@
 std::vector<t_attribute*> shared_attributes_of(t_object* x);      // those of its class, or the object's own copies of them
 std::vector<t_attribute*> own_attributes_of(t_object* x);         // those that its class doesn't have
 
+// A document moves together with the files beside it. So the full name of one is saved from the patcher's folder on, as long as that
+// leads to it; any other text stays as it is.
+t_symbol* name_to_save(t_object* x, t_symbol* name);
+
 // Writes those of the attributes that bear the mark, each under its own name: where it differs from its default, or also where it
 // doesn't. One that was frozen is written as it was then.
 void write_marked(
