@@ -45,11 +45,18 @@ private:
         return 0;
     }
 
+    static constexpr int never_plays = -EAGAIN;
+    static constexpr int32_t usual_room = 3 * 512;
+    static constexpr auto short_run = std::chrono::seconds(1);
+
+    int set_up(int32_t least_room);
     void run();
     int run_until_error();
     void exchange();
 
     const std::shared_ptr<Session> m_session;
+    ChannelCounts m_counts {};
+    bool m_has_room = false;      // for more than the few periods that make a short delay
     const Clock::duration m_period = std::chrono::duration_cast<Clock::duration>(
         std::chrono::duration<double>(m_session->format.frames / m_session->format.rate));
     Pcm m_input { true }, m_output { false };
@@ -61,37 +68,50 @@ int AlsaLine::open(const std::string& name, ChannelCounts counts)
 {
     constexpr int32_t real_time = 30;      // where the user may not have it, the thread runs without
     QuietAlsa quiet;
-    auto [frames, rate] = m_session->format;
-    for (auto [pcm, channels] : { std::pair(&m_output, counts.outputs), std::pair(&m_input, counts.inputs) }) {
-        if (channels == 0)
-            continue;
-        if (int result = pcm->open(name))
+    m_counts = counts;
+    for (auto [pcm, channels] : { std::pair(&m_output, counts.outputs), std::pair(&m_input, counts.inputs) })
+        if (int result = channels > 0 ? pcm->open(name) : 0)
             return result;
-        if (int result = pcm->set_up(unsigned(channels), unsigned(rate), frames))
-            return result;
-    }
-    m_session->input_latency = m_input.latency();
-    m_session->output_latency = m_output.latency();
+    if (int result = set_up(0))
+        return result;
+    m_has_room = std::max(m_input.latency(), m_output.latency()) >= usual_room;
     m_thread = start_thread([this] { run(); }, real_time);
     return m_thread ? 0 : -EAGAIN;
 }
 
+int AlsaLine::set_up(int32_t least_room)
+{
+    auto [frames, rate] = m_session->format;
+    int result = for_both([&](Pcm& pcm) {
+        return pcm.set_up(unsigned(&pcm == &m_input ? m_counts.inputs : m_counts.outputs), unsigned(rate), frames, least_room);
+    });
+    m_session->input_latency = m_input.latency();
+    m_session->output_latency = m_output.latency();
+    return result;
+}
+
 // After an underrun, or when the machine has slept, both directions begin anew, so that they stay in step. A full buffer lasts for
-// a while; where each beginning fails at once, the server has gone.
+// a while; where each beginning fails at once, the server has gone. One that takes no buffers as short as the user wants them may not
+// say so: when it doesn't come to play, there is room for more of them.
 void AlsaLine::run()
 {
-    constexpr int most_failures = 10;
+    constexpr int most_failures = 10, most_short_runs = 3;
     QuietAlsa quiet;
-    for (int failures = 0, result = -EPIPE; m_is_wanted && failures < most_failures;) {
-        if (result != -EPIPE && result != -ESTRPIPE)
+    int result = -EPIPE;
+    for (int failures = 0, short_runs = 0; m_is_wanted && failures < most_failures;) {
+        if (!m_has_room && (result == never_plays || short_runs == most_short_runs)) {
+            m_has_room = true;
+            result = set_up(usual_room);
+        } else if (result != -EPIPE && result != -ESTRPIPE)
             break;
         auto begin = Clock::now();
-        result = for_both([](Pcm& pcm) { return pcm.prepare(); });
-        if (result == 0)
+        if (result = for_both([](Pcm& pcm) { return pcm.prepare(); }); result == 0)
             result = for_both([](Pcm& pcm) { return pcm.begin(); });
         if (result == 0)
             result = run_until_error();
-        failures = Clock::now() - begin < 2 * m_period ? failures + 1 : 0;
+        auto duration = Clock::now() - begin;
+        failures = duration < 2 * m_period ? failures + 1 : 0;
+        short_runs = duration < short_run ? short_runs + 1 : 0;
     }
     if (m_is_wanted)
         m_session->report_loss();
@@ -103,17 +123,25 @@ void AlsaLine::run()
 int AlsaLine::run_until_error()
 {
     auto transfer = [this](Pcm& pcm) { return pcm.is_open() ? pcm.transfer(m_is_wanted) : 0; };
-    for (auto due = Clock::now(); m_is_wanted;) {
+    auto& pace_maker = m_output.is_open() ? m_output : m_input;
+    constexpr auto most_lateness = std::chrono::milliseconds(50);      // that is made up for
+    auto begin = Clock::now();
+    for (auto due = begin; m_is_wanted;) {
         if (int result = transfer(m_input); result < 0)
             return result;
         exchange();
         if (int result = transfer(m_output); result < 0)
             return result;
         due += m_period;
-        if ((m_output.is_open() ? m_output : m_input).is_idle())
-            std::this_thread::sleep_until(due);
-        else
+        m_session->set_idle(pace_maker.is_idle());
+        if (!pace_maker.is_idle())
             due = Clock::now();
+        else if (!pace_maker.is_server())
+            return -EIO;      // it has no links that could be taken off
+        else if (!m_has_room && due - begin < short_run)
+            return never_plays;
+        else
+            std::this_thread::sleep_until(due = std::max(due, Clock::now() - most_lateness));
     }
     return 0;
 }
@@ -165,6 +193,14 @@ void round_sizes(BufferSizes& sizes)
     sizes.granularity = -1;
 }
 
+// Some servers only answer to this.
+void wait_for_server(const std::string& device)
+{
+    snd_ctl_t* controls = nullptr;
+    if (snd_ctl_open(&controls, device.c_str(), SND_CTL_NONBLOCK) == 0)
+        snd_ctl_close(controls);
+}
+
 template<unsigned most_channels_of_others> int32_t examine(const std::string& device, Offer& offer)
 {
     constexpr unsigned most_channels = 256;
@@ -172,7 +208,7 @@ template<unsigned most_channels_of_others> int32_t examine(const std::string& de
     offer.sizes = { .least = 16, .most = 8192 };
     offer.rates.assign(std::begin(rates), std::end(rates));
     int first_result = 0;
-    bool is_there = false;
+    bool is_there = false, is_server = false;
     for (bool is_input : { false, true }) {
         Pcm pcm(is_input);
         int result = pcm.open(device);
@@ -181,7 +217,10 @@ template<unsigned most_channels_of_others> int32_t examine(const std::string& de
         else if (!is_input)
             first_result = result;
         is_there |= result == 0;
+        is_server |= result == 0 && pcm.is_server();
     }
+    if (is_server)
+        wait_for_server(device);
     round_sizes(offer.sizes);
     return is_there ? 0 : first_result;
 }

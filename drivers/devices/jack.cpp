@@ -6,13 +6,14 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <map>
 #include <mutex>
 #include <optional>
+#include <thread>
 
 #include "calls.h"
 #include "converters.h"
 #include "library_device.h"
+#include "port_links.h"
 
 namespace devices {
 namespace {
@@ -46,15 +47,20 @@ struct Jack {
     KIV_JACK(on_shutdown);
     KIV_JACK(set_process_callback);
     KIV_JACK(set_sample_rate_callback);
+    KIV_JACK(set_port_connect_callback);
+    KIV_JACK(set_port_registration_callback);
     KIV_JACK(get_buffer_size);
     KIV_JACK(get_sample_rate);
     KIV_JACK(get_ports);
     KIV_JACK(port_register);
+    KIV_JACK(port_by_id);
+    KIV_JACK(port_flags);
     KIV_JACK(port_name);
+    KIV_JACK(port_type);
     KIV_JACK(port_get_buffer);
     KIV_JACK(port_get_latency_range);
-    KIV_JACK(port_get_all_connections);
     KIV_JACK(connect);
+    KIV_JACK(disconnect);
     KIV_JACK(free);
 #undef KIV_JACK
 };
@@ -115,32 +121,25 @@ Names ports_of(const Client& client, const std::string& device, bool takes_sound
 
 // ---- an open device --------------------------------------------------------------------------------------------------------
 
-// How the user has linked the program's ports, by port. It holds for one device, and until its server ends.
-struct Links {
-    std::mutex mutex;
-    std::string device;
-    std::map<std::string, Names> of_ports;
-};
-Links& links = *new Links;
+using Clock = std::chrono::steady_clock;
+
+PortLinks& links = *new PortLinks;
 
 // How many frames a buffer last had: some servers tell that only to those who play. 0 before the first that was unexpected.
 std::atomic<jack_nframes_t> last_frames = 0;
 
-class JackLine : public Line {
+class JackLine : public Line, public std::enable_shared_from_this<JackLine> {
 public:
     JackLine(std::string device, std::shared_ptr<Session> session)
         : m_device(std::move(device))
         , m_session(std::move(session))
     {
     }
-    ~JackLine() override
-    {
-        if (m_client && m_client->handle)
-            remember_links();
-    }
+    ~JackLine() override { m_is_closing = true; }
     void close_lost() override      // the library can reach no new server while it has clients of an old one
     {
-        remember_links();
+        m_is_closing = true;
+        std::lock_guard lock(m_client_lock);
         m_client.reset();
     }
 
@@ -156,15 +155,23 @@ private:
     void register_ports(int32_t count, bool is_input);
     void set_callbacks();
     void link_ports();
-    bool link(const Port& port, const std::string& other) const;
-    void remember_links() const;
+    bool link(const Port& port, const std::string& other, bool is_stand_in = false) const;
     int32_t latency(bool is_input) const;
     void process(jack_nframes_t frames);
+
+    // What the server tells, on a thread of the library's own that may make no calls to the server.
+    void link_changed(jack_port_id_t from, jack_port_id_t to, bool is_linked) const;
+    void port_came(const std::string& name, bool takes_sound);
+    void port_went(const std::string& name) const;
+
+    void link_again();
 
     const std::string m_device;
     const std::shared_ptr<Session> m_session;
     std::vector<Port> m_ports;
-    std::atomic<bool> m_is_shut_down = false;
+    bool m_had_sources = true, m_had_destinations = true;      // the device, when it was opened
+    std::atomic<bool> m_is_closing = false;                    // links that go from now on tell nothing about the user
+    std::mutex m_client_lock;
     std::optional<Client> m_client { client_name };      // closed first: then nobody calls
 };
 
@@ -174,6 +181,7 @@ int32_t JackLine::open(ChannelCounts counts)
         return -ENODEV;
     register_ports(counts.inputs, true);
     register_ports(counts.outputs, false);
+    links.begin(m_device);
     set_callbacks();
     if (jack().activate(m_client->handle) != 0)
         return -EIO;
@@ -186,6 +194,7 @@ int32_t JackLine::open(ChannelCounts counts)
 void JackLine::register_ports(int32_t count, bool is_input)
 {
     auto others = ports_of(*m_client, m_device, !is_input);
+    (is_input ? m_had_sources : m_had_destinations) = !others.empty();
     for (int32_t i = 0; i < count; ++i) {
         auto name = (is_input ? "in_" : "out_") + std::to_string(i + 1);
         auto* handle = jack().port_register(
@@ -210,46 +219,105 @@ void JackLine::set_callbacks()
     };
     auto shut_down = [](void* x) {
         auto& self = *static_cast<JackLine*>(x);
-        self.m_is_shut_down = true;
+        if (!self.m_is_closing.exchange(true))
+            links.server_gone();
         self.m_session->report_loss();
+    };
+    auto follow_link = [](jack_port_id_t from, jack_port_id_t to, int is_linked, void* x) {
+        static_cast<JackLine*>(x)->link_changed(from, to, is_linked != 0);
+    };
+    auto follow_port = [](jack_port_id_t id, int is_there, void* x) {
+        auto& self = *static_cast<JackLine*>(x);
+        auto* port = jack().port_by_id(self.m_client->handle, id);
+        auto* name = port && !self.m_is_closing ? jack().port_name(port) : nullptr;
+        if (name && is_there && std::strcmp(jack().port_type(port), JACK_DEFAULT_AUDIO_TYPE) == 0)
+            self.port_came(name, jack().port_flags(port) & JackPortIsInput);
+        else if (name && !is_there)
+            self.port_went(name);
     };
     jack().set_process_callback(client, process, this);
     jack().set_sample_rate_callback(client, take_rate, this);
     jack().on_shutdown(client, shut_down, this);
+    jack().set_port_connect_callback(client, follow_link, this);
+    jack().set_port_registration_callback(client, follow_port, this);
 }
 
-// A port that the user has linked elsewhere, or to nothing, stays so when audio is started again.
+// ---- links -----------------------------------------------------------------------------------------------------------------
+
 void JackLine::link_ports()
 {
-    std::lock_guard lock(links.mutex);
-    if (links.device != m_device)
-        links.of_ports.clear();
-    links.device = m_device;
     for (auto& port : m_ports) {
-        auto kept = links.of_ports.find(port.name);
-        bool is_kept = kept != links.of_ports.end() && kept->second.empty();
-        if (kept != links.of_ports.end())
-            for (auto& other : kept->second)
-                is_kept |= link(port, other);
-        if (!is_kept && !port.usual_link.empty())
-            link(port, port.usual_link);
+        auto wanted = links.wanted(port.name);
+        bool is_linked = false;
+        for (auto& other : wanted)
+            is_linked |= link(port, other);
+        if (!is_linked && !port.usual_link.empty() && !links.wants_none(port.name))
+            link(port, port.usual_link, !wanted.empty());
     }
 }
 
-bool JackLine::link(const Port& port, const std::string& other) const
+bool JackLine::link(const Port& port, const std::string& other, bool is_stand_in) const
 {
     const char* own = jack().port_name(port.handle);
-    return jack().connect(m_client->handle, port.is_input ? other.c_str() : own, port.is_input ? own : other.c_str()) == 0;
+    if (jack().connect(m_client->handle, port.is_input ? other.c_str() : own, port.is_input ? own : other.c_str()) != 0)
+        return false;
+    links.made(port.name, other, is_stand_in);
+    return true;
 }
 
-void JackLine::remember_links() const
+void JackLine::link_changed(jack_port_id_t from, jack_port_id_t to, bool is_linked) const
 {
-    std::lock_guard lock(links.mutex);
-    for (auto& port : m_ports)
-        if (m_is_shut_down)
-            links.of_ports.erase(port.name);
-        else
-            links.of_ports[port.name] = take_names(jack().port_get_all_connections(m_client->handle, port.handle));
+    auto* source = jack().port_by_id(m_client->handle, from);
+    auto* destination = jack().port_by_id(m_client->handle, to);
+    for (auto& port : m_ports) {
+        auto* other = port.handle == source ? destination : port.handle == destination ? source : nullptr;
+        auto* name = other && !m_is_closing ? jack().port_name(other) : nullptr;
+        if (name && is_linked)
+            links.made(port.name, name);
+        else if (name)
+            links.gone(port.name, name, Clock::now());
+    }
+}
+
+// A device whose last link has gone with its ports is lost.
+void JackLine::port_went(const std::string& name) const
+{
+    if (!links.port_gone(name, Clock::now()))
+        return;
+    bool has_outputs = std::ranges::count(m_ports, false, &Port::is_input) > 0;
+    bool is_of_device = std::ranges::any_of(m_ports, [&](auto& port) { return owner_of(port.usual_link) == owner_of(name); });
+    bool is_linked =
+        std::ranges::any_of(m_ports, [&](auto& port) { return port.is_input != has_outputs && links.has_any(port.name); });
+    if (is_of_device && !is_linked)
+        m_session->report_loss();
+}
+
+// Whoever owns the port may link it by himself, and has a moment for that. Where the device had no port at all the program has none
+// either, so it must be opened anew.
+void JackLine::port_came(const std::string& name, bool takes_sound)
+{
+    bool is_missing = !links.ports_that_miss(name).empty();
+    bool is_of_device = !owner_of(name).starts_with(client_name) && (m_device.empty() || owner_of(name) == m_device);
+    if (takes_sound ? !m_had_destinations && is_of_device : !m_had_sources && is_missing)
+        m_session->request_reset();
+    else if (is_missing)
+        begin_call("JACK links", [weak = weak_from_this()] {
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+            if (auto line = weak.lock())
+                line->link_again();
+        });
+}
+
+void JackLine::link_again()
+{
+    std::lock_guard lock(m_client_lock);
+    for (auto& [name, other] : links.missing()) {
+        auto port = std::ranges::find(m_ports, name, &Port::name);
+        if (m_is_closing || port == m_ports.end() || !link(*port, other))
+            continue;
+        for (auto& stand_in : links.stand_ins(name))
+            jack().disconnect(m_client->handle, jack().port_name(port->handle), stand_in.c_str());
+    }
 }
 
 int32_t JackLine::latency(bool is_input) const

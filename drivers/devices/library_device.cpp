@@ -128,10 +128,10 @@ int32_t LibraryDevice::start(bool uses_inputs)
         int32_t result = -ENOMEM;
     };
     auto answer = std::make_shared<Answer>();
-    auto can_be_opened = [answer, examine = m_library.examine, name = m_name] {
+    auto can_be_opened = [answer, examine = m_library.examine, name = m_name, outputs] {
         answer->line->close_lost();
         Offer offer;
-        return examine(name, offer) == DEVICE_OK;
+        return examine(name, offer) == DEVICE_OK && (outputs == 0 || !offer.outputs.channels.empty());
     };
     Session::Format format { m_frames, m_rate };
     auto session = m_session = std::make_shared<Session>(key(), m_callbacks, format, m_buffers, can_be_opened);
@@ -157,10 +157,11 @@ int32_t LibraryDevice::stop()
         return DEVICE_OK;
     auto state = std::exchange(m_session, nullptr)->end();
     auto close = [line = std::move(m_line)]() mutable { line = nullptr; };
-    if (state == Session::State::LOST)
+    using enum Session::State;
+    if (state == LOST)
         close_anyway(key() + " (lost)", std::move(close), 500ms);
     else
-        close_anyway(key(), std::move(close), state == Session::State::SILENT ? 0ms : usual_patience);
+        close_anyway(key(), std::move(close), state == SILENT ? 0ms : state == IDLE ? 500ms : usual_patience);
     return DEVICE_OK;
 }
 

@@ -58,8 +58,10 @@ int Pcm::open(const std::string& name)
         result = choose_access();
     if (result >= 0)
         result = choose_format();
-    if (result < 0)
+    if (result < 0) {
         close();
+        snd_config_update_free_global();      // read anew the next time: a server that comes later may change what names stand for
+    }
     return std::min(result, 0);
 }
 
@@ -111,7 +113,7 @@ snd_pcm_uframes_t Pcm::largest_period() const
     return frames;
 }
 
-int Pcm::set_up(unsigned channels, unsigned rate, int32_t frames)
+int Pcm::set_up(unsigned channels, unsigned rate, int32_t frames, int32_t least_room)
 {
     snd_pcm_hw_params_t* wish;
     snd_pcm_hw_params_alloca(&wish);
@@ -125,7 +127,7 @@ int Pcm::set_up(unsigned channels, unsigned rate, int32_t frames)
     if (result >= 0)
         result = snd_pcm_hw_params_set_period_size_near(m_pcm, wish, &period, nullptr);
     period = std::max<snd_pcm_uframes_t>(period, m_frames);
-    snd_pcm_uframes_t whole = periods_in_buffer * period;
+    auto whole = std::max<snd_pcm_uframes_t>(periods_in_buffer * period, snd_pcm_uframes_t(least_room));
     if (result >= 0)
         result = snd_pcm_hw_params_set_buffer_size_near(m_pcm, wish, &whole);
     if (result >= 0)
@@ -141,6 +143,7 @@ int Pcm::set_up(unsigned channels, unsigned rate, int32_t frames)
 
 int Pcm::prepare()
 {
+    m_is_idle = false;
     snd_pcm_drop(m_pcm);
     return snd_pcm_prepare(m_pcm);
 }

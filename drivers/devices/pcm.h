@@ -40,6 +40,7 @@ public:
     void close();
     bool is_open() const { return m_pcm != nullptr; }
     bool is_card() const { return snd_pcm_type(m_pcm) == SND_PCM_TYPE_HW; }
+    bool is_server() const { return snd_pcm_type(m_pcm) == SND_PCM_TYPE_IOPLUG; }
 
     // What it offers.
     int32_t sample_type() const { return m_sample_type; }
@@ -48,7 +49,7 @@ public:
     snd_pcm_uframes_t largest_period() const;
     bool takes_rate(unsigned rate) const { return snd_pcm_hw_params_test_rate(m_pcm, m_offer, rate, 0) == 0; }
 
-    int set_up(unsigned channels, unsigned rate, int32_t frames);
+    int set_up(unsigned channels, unsigned rate, int32_t frames, int32_t least_room = 0);      // of several periods; in frames
     int32_t latency() const { return m_latency; }
 
     int prepare();      // drops what the device holds

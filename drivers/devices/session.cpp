@@ -48,7 +48,9 @@ Session::State Session::end()
         systhread_join(watcher, nullptr);
     m_can_be_opened = nullptr;
     std::lock_guard lock(m_wake_lock);
-    return m_is_lost ? State::LOST : m_is_standing_in && !m_was_called ? State::SILENT : State::PLAYING;
+    if (m_is_lost)
+        return State::LOST;
+    return m_was_called ? State::PLAYING : m_is_standing_in ? State::SILENT : m_is_idle ? State::IDLE : State::PLAYING;
 }
 
 void Session::switch_buffers()
@@ -78,12 +80,12 @@ void Session::run()
 // False when the session has ended before. Rounds are counted, not seconds: a program that was suspended has lost no device.
 bool Session::waits_for_loss()
 {
-    constexpr int most_silent_rounds = 8;
+    constexpr int most_silent_rounds = 8, most_rounds_without_answer = 24;
     std::unique_lock lock(m_wake_lock);
-    for (int silent_rounds = 0; silent_rounds < most_silent_rounds; ++silent_rounds) {
+    for (int silent_rounds = 0; silent_rounds < (m_is_idle ? most_rounds_without_answer : most_silent_rounds); ++silent_rounds) {
         if (m_wake.wait_for(lock, 250ms, [this] { return m_is_over || m_is_lost; }))
             break;
-        if (m_was_called.exchange(false) || m_is_in_call)
+        if (m_was_called.exchange(false) || m_is_in_call || (silent_rounds >= most_silent_rounds && ask() != NONE))
             silent_rounds = -1;
         if (m_wants_reset.exchange(false))
             m_host.message(m_host.host, RESET_REQUEST, 0);
@@ -104,21 +106,27 @@ void Session::stand_in()
         if (was_reset_requested || due < next_question)
             continue;
         next_question = due + 500ms;
-        was_reset_requested = ask_whether_back() || due > last_question;
+        was_reset_requested = is_back() || due > last_question;
         if (was_reset_requested)
             m_host.message(m_host.host, RESET_REQUEST, 0);
     }
 }
 
-// A silent device is back when it brings a buffer, a lost one when it can be opened: the answer to that is heard the next time.
-bool Session::ask_whether_back()
+// A silent device is back when it brings a buffer, a lost one when it can be opened.
+bool Session::is_back()
 {
     std::lock_guard lock(m_wake_lock);
-    if (!m_is_lost)
-        return m_was_called;
-    if (!*m_can_be_opened_again)
-        begin_call(m_device, [answer = m_can_be_opened_again, ask = m_can_be_opened] { *answer = ask(); });
-    return *m_can_be_opened_again;
+    return m_is_lost ? ask() == CAN_BE_OPENED : m_was_called.load();
+}
+
+// What the last question was answered with, if it was. Begins the next one.
+Session::Answer Session::ask()
+{
+    auto answer = m_answer->exchange(NONE);
+    if (answer != CAN_BE_OPENED)
+        begin_call(m_device,
+            [answer = m_answer, can_be_opened = m_can_be_opened] { *answer = can_be_opened() ? CAN_BE_OPENED : CANT_BE_OPENED; });
+    return answer;
 }
 
 }

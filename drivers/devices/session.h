@@ -51,7 +51,7 @@ public:
         int32_t frames;
         double rate;
     };
-    enum class State { PLAYING, LOST, SILENT };
+    enum class State { PLAYING, IDLE, SILENT, LOST };
 
     // `can_be_opened` is called on a thread that may be left behind, under the device's name.
     Session(std::string device, const HostCallbacks& host, Format format, Buffers& buffers, std::function<bool()> can_be_opened);
@@ -67,7 +67,8 @@ public:
     // For the device's threads. Without a host, `exchange` does nothing and answers false.
     template<class Fill, class Take> bool exchange(Fill fill_inputs, Take take_outputs)
     {
-        m_was_called = true;
+        if (!m_is_idle)
+            m_was_called = true;
         std::unique_lock lock(m_host_lock, std::try_to_lock);
         if (!lock || !m_is_linked)
             return false;
@@ -79,6 +80,9 @@ public:
         m_is_in_call = false;
         return true;
     }
+    // A device that moves nothing may have lost its links in a sound server. Its thread then calls by the clock, and the session asks
+    // now and then whether the server still answers.
+    void set_idle(bool is_idle) { m_is_idle = is_idle; }
     void report_loss();
     void request_reset() { m_wants_reset = true; }      // where the device has changed its rate or its buffers
 
@@ -88,7 +92,9 @@ private:
     void run();
     bool waits_for_loss();
     void stand_in();
-    bool ask_whether_back();
+    bool is_back();
+    enum Answer : int { NONE, CANT_BE_OPENED, CAN_BE_OPENED };
+    Answer ask();
     void switch_buffers();
 
     const std::string m_device;
@@ -100,9 +106,10 @@ private:
     bool m_is_linked = true;
     int32_t m_half = 0;
     uint64_t m_position = 0;
-    std::atomic<bool> m_was_called = false, m_is_in_call = false, m_is_standing_in = false, m_wants_reset = false;
+    std::atomic<bool> m_was_called = false, m_is_in_call = false, m_is_idle = false, m_is_standing_in = false;
+    std::atomic<bool> m_wants_reset = false;
 
-    std::shared_ptr<std::atomic<bool>> m_can_be_opened_again = std::make_shared<std::atomic<bool>>(false);
+    std::shared_ptr<std::atomic<Answer>> m_answer = std::make_shared<std::atomic<Answer>>(NONE);
 
     std::mutex m_wake_lock;
     std::condition_variable m_wake;
