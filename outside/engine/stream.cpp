@@ -18,6 +18,13 @@ Stream& stream()
 
 // ---- on the main thread ---------------------------------------------------------------------------------------------------
 
+// A device may take several buffers at once, and then none for a while.
+static std::chrono::steady_clock::duration patience_with(const t_audiodriver& driver)
+{
+    std::chrono::duration<double> buffer(driver.vs / driver.sr), usual_burst(0.05);
+    return std::chrono::duration_cast<std::chrono::steady_clock::duration>(3 * buffer + usual_burst);
+}
+
 bool Stream::open(t_audiodriver* driver, const Format& format, Recorder recorder)
 {
     m_rate = format.rate;
@@ -39,6 +46,8 @@ bool Stream::open(t_audiodriver* driver, const Format& format, Recorder recorder
     }
     m_scheduler->set_takeover(1);
     m_is_running = true;
+    if (object_classname(driver) != gensym("NonRealTime"))
+        m_stand_in.start(m_scheduler, patience_with(*driver));
     if (int32_t(object_method(driver, gensym("start"))) == 0)
         return true;
     close();
@@ -62,6 +71,7 @@ void Stream::close()
         return;
     m_is_running = false;
     m_buffer_gate.wait_for_pass();
+    m_stand_in.stop();
     m_scheduler->set_takeover(0);
     object_method(driver, gensym("stop"));
     replace_chain(nullptr);
@@ -114,6 +124,7 @@ void Stream::process(t_audiodriver* driver, int32_t frames)
     Gate::Pass pass(m_buffer_gate);
     if (!m_is_running)
         return;
+    m_stand_in.begin_buffer();
     systhread_eliminatedenormals();
     bool has_context = eventcontext_begin(EVENTCONTEXT_AUDIO, 0, 0, nullptr) != nullptr;
     for (int32_t done = 0; done < frames && m_is_running;) {
@@ -135,6 +146,7 @@ void Stream::process(t_audiodriver* driver, int32_t frames)
     }
     if (has_context)
         eventcontext_end(0);
+    m_stand_in.end_buffer();
 }
 
 void Stream::run_vector()

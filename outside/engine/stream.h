@@ -11,6 +11,7 @@
 
 #include "chain.h"
 #include "gate.h"
+#include "stand_in_clock.h"
 #include "vectors.h"
 
 class Stream {
@@ -61,6 +62,7 @@ private:
 
     t_audiodriver* m_driver = nullptr;
     t_takeover* m_scheduler = nullptr;
+    StandInClock m_stand_in;
     std::atomic<bool> m_is_running = false;
     std::atomic<double> m_rate = 44100;
     int32_t m_vector_size = 0;

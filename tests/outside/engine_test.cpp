@@ -1,6 +1,8 @@
 // The audio engine as the driver of the scheduler.
 #include <gtest/gtest.h>
 #include <kiv/attribute.h>
+#include <kiv/audiodriver.h>
+#include <kiv/box.h>
 #include <kiv/clock.h>
 #include <kiv/scheduler.h>
 
@@ -34,6 +36,18 @@ static double milliseconds_until_fired(t_object* engine, const char* driver, dou
     return has_fired ? double(taken.count()) : -1;
 }
 
+// A driver whose device never asks for a buffer.
+struct StalledDriver : kiv::AudioDriver {
+    static StalledDriver* create(kiv::Atoms) { return kiv::make<StalledDriver>(); }
+    StalledDriver()
+    {
+        vs = 64;
+        sr = 44100;
+    }
+    void describe() { }
+    int32_t succeed() { return 0; }
+};
+
 TEST(Engine, DrivesTheScheduler)
 {
     start_core();
@@ -45,6 +59,17 @@ TEST(Engine, DrivesTheScheduler)
     double taken = milliseconds_until_fired(engine, "NonRealTime", 600000);      // ten minutes
     EXPECT_GE(taken, 0);
     EXPECT_GE(systimer_gettime(), 600000);
+
+    kiv::Class<StalledDriver>("stalleddriver")
+        .raw<&StalledDriver::describe>("setsr")
+        .raw<&StalledDriver::describe>("driverinfo")
+        .raw<&StalledDriver::succeed>("start")
+        .raw<&StalledDriver::succeed>("stop")
+        .raw<&StalledDriver::succeed>("reset");
+    taken = milliseconds_until_fired(engine, "stalleddriver", 200);
+    EXPECT_GE(taken, 150);
+    EXPECT_LT(taken, 10000);
+    object_attr_setsym(engine, gensym("drivername"), gensym("Null"));
     kiv_setoverdrive(0);
     systimer_stop();
 }
