@@ -102,10 +102,11 @@ std::optional<double> Channel::mixer_rate()
 
 // ---- connecting ------------------------------------------------------------------------------------------------------------
 
+// A mixer that has left has ten seconds to come back: its box may have been deleted by mistake.
 void Channel::run()
 {
-    constexpr int32_t time_critical = 30;
-    while (!m_is_closing) {
+    constexpr int32_t time_critical = 30, most_tries = 100;
+    for (int32_t tries = most_tries; !m_is_closing;) {
         bool is_connected = connect();
         m_changed.notify_all();
         if (is_connected) {
@@ -113,9 +114,9 @@ void Channel::run()
             serve_while_linked();
             systhread_setpriority(systhread_self(), 0);
             disconnect();
-            if (!m_is_closing)
-                m_listener.link_lost();
-        }
+            tries = 0;
+        } else if (tries < most_tries && ++tries == most_tries)
+            m_listener.link_lost();
         std::unique_lock lock(m_mutex);
         m_changed.wait_for(lock, 100ms, [this] { return m_is_closing.load(); });
     }

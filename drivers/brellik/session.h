@@ -26,7 +26,7 @@ private:
         return ports.write_records(records, is_new_link);
     }
     void restart_needed() override;
-    void link_lost() override { request_engine_stop(); }
+    void link_lost() override { restart_needed(); }      // which fails, and says so
 
     t_audiodriver& m_driver;
     double m_milliseconds_per_sample = 0, m_buffer_end = 0;

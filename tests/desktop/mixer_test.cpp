@@ -14,7 +14,7 @@ namespace {
 // Object boxes, and cords as { from, outlet, to, inlet }.
 std::string patcher(const Words& boxes, const std::vector<std::array<int, 4>>& cords)
 {
-    std::string text = R"({ "patcher": { "boxes": [)";
+    std::string text = R"({ "patcher": { "locked": 0, "boxes": [)";
     for (size_t i = 0; i < boxes.size(); ++i)
         text += std::string(i ? "," : "") + R"({ "box": { "id": "b)" + std::to_string(i) + R"(", "kivclass": "newobj", "text": ")"
             + boxes[i] + R"(", "patching_rect": [ 20, )" + std::to_string(20 + 40 * i) + ", 160, 22 ] } }";
@@ -95,6 +95,36 @@ TEST_F(Mixer, AFileArrivesWholeAlsoInTheMixerAfterAKilledOne)
     expect_file_in(next);
     EXPECT_EQ(client.quit(), 0);
     EXPECT_EQ(next.quit(), 0);
+}
+
+TEST_F(Mixer, AClientPlaysOnWhenADeletedBoxIsBack)
+{
+    client.open(client.home.write("tone.kivpat", patcher({ "cycle~ 441", "output~ 1 2" }, { { 0, 0, 1, 0 }, { 0, 0, 1, 1 } })));
+    client.window("tone");
+    wait_for_audio("dsp start;", "audio on");
+    int renders = 0;
+    auto is_heard = [&] {
+        auto file = "mix" + std::to_string(++renders) + ".wav";
+        send(mixer, "dsp render " + mixer.home.path(file) + " 4410;");
+        wait_for("the render", [&] { return !mixer.home.read(file).empty(); });
+        return mixer.home.read(file).find_first_not_of('\0', 100) != std::string::npos;
+    };
+    wait_for("the tone", is_heard);
+
+    auto window = mixer.window("mixer");
+    window.activate();
+    click(window.at(100, 96));
+    key("Delete");
+    EXPECT_FALSE(is_heard());
+    key("ctrl+z");
+    wait_for("the tone again", is_heard);
+    EXPECT_EQ(client.console().find("error starting audio"), std::string::npos);
+
+    kill(mixer.id(), SIGKILL);
+    mixer.wait_for_end();
+    client.wait_for_line("error starting audio");
+    wait_for_audio("", "audio off");
+    EXPECT_EQ(client.quit(), 0);
 }
 
 TEST_F(Mixer, TransportAndNotesTravelBothWays)

@@ -199,7 +199,7 @@ TEST_F(Brellik, ASilentMixerCostsTheStartAndThenTheLink)
     std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(mixer.wait_for_client() || mixer.wait_for_client());      // it may leave just when it was seen
     EXPECT_EQ(mixer.round(), Numbers { CONNECTED });
-    EXPECT_EQ(requests.take(), "stop;");
+    EXPECT_EQ(requests.take(), "") << "a mixer that is back greets, and so restarts the engine";
 
     begin = std::chrono::steady_clock::now();
     object_free(x);
