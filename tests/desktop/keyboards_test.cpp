@@ -106,4 +106,19 @@ TEST_F(MidiDevices, KeepTheirSettingsWhileTheyAreAway)
     EXPECT_EQ(program.quit(), 0);
 }
 
+TEST_F(MidiDevices, AreShownAsTheyAreSet)
+{
+    keyboards.plug_in("Piano");
+    program.start();
+    program.send("kiv midisetup;");
+    auto window = program.window("MIDI Setup");
+    for (std::string message : { "portabbrev innum Piano 11", "portoffset innum Piano 64", "portenable Piano 0" }) {
+        window.wait_until_drawn();
+        auto before = picture(window.area());
+        program.send("#SM " + message + ';');
+        EXPECT_TRUE(eventually([&] { return picture(window.area()) != before; })) << message;
+    }
+    EXPECT_EQ(program.quit(), 0);
+}
+
 }

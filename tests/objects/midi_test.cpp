@@ -441,6 +441,15 @@ TEST_F(Midi, GoesWithThePortThatABoxWasGiven)
     add_port("two");
     EXPECT_EQ("a144 a60 a100 ", receive("two", { 0x90, 60, 100 }));
     EXPECT_EQ("a144 a61 a100 b100 a61 ", receive("one", { 0x90, 61, 100 }));
+
+    // A message may name a port that isn't there yet, and one that names none changes nothing.
+    auto name = as_atom(gensym("three"));
+    typedmess(x, gensym("port"), 1, &name);
+    typedmess(x, gensym("hello"), 0, nullptr);
+    EXPECT_EQ("a144 a62 a100 b100 a62 ", receive("one", { 0x90, 62, 100 }));
+    add_port("three");
+    EXPECT_EQ("b0 a61 b0 a62 b100 a63 ", receive("three", { 0x90, 63, 100 }));      // no note goes on at the port that is left
+    EXPECT_EQ("a144 a64 a100 ", receive("one", { 0x90, 64, 100 }));
 }
 
 TEST_F(Midi, PassesThroughAPatcher)

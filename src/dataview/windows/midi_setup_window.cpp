@@ -216,6 +216,6 @@ void midisetupwindow_init()
     midi_hooks.open_setup_window = midisetup_open;
     midi_hooks.ports_changed = [] {
         if (open_window && open_window->viewer)
-            jbox_redraw(open_window->viewer);
+            jdataview_redrawrow(static_cast<DeviceViewer*>(open_window->viewer)->dataview(), nullptr);
     };
 }

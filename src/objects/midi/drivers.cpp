@@ -193,6 +193,7 @@ template<auto field> void MidiSystem::set(t_symbol* list, int32_t index, int32_t
 {
     if (auto* port = midi_port_at(index, is_input(list)))
         choose_for_midi_port<field>(*port, value);
+    midi_hooks.ports_changed();
 }
 
 // The settings of a port that isn't there; those of one that the preferences name are made.
@@ -207,6 +208,7 @@ template<auto field, auto kept_field> void MidiSystem::set_named(t_symbol* list,
         choose_for_midi_port<field>(*port, value);
     else if (auto* kept = absent_port(name, is_input(list)))
         kept->*kept_field = int16_t(value);
+    midi_hooks.ports_changed();
 }
 
 void MidiSystem::enable_port(t_symbol* name, int32_t is_on, kiv::Optional<int32_t> is_output)
@@ -225,6 +227,7 @@ void MidiSystem::enable(MidiPort* port, bool is_on)
     port->enabled = is_on;
     if (is_object(port->driver))
         object_method(port->driver, sym::portenable, port, before);
+    midi_hooks.ports_changed();
 }
 
 // The name that a message about ports begins with; null, and an error, when there is none.

@@ -77,9 +77,9 @@ MidiBox::Given MidiBox::given()
 
 MidiBox::Found MidiBox::find(const Given& given) const
 {
-    if (given.name)
-        if (auto named = find_midi_port(given.name, m_is_input); named.is_found)
-            return { named.port, true };
+    for (auto* name : { given.name, given.before })
+        if (auto named = name ? find_midi_port(name, m_is_input) : NamedMidiPort {}; named.is_found)
+            return { named.port, true, name == given.name };
     auto* port = given.offset == none ? nullptr : midi_port_with_offset(given.offset, m_is_input);
     return { port, !given.name && (port || given.offset == none) };
 }
@@ -88,7 +88,7 @@ MidiBox::Found MidiBox::find(const Given& given) const
 void MidiBox::take(const Found& found, MidiPort* meanwhile)
 {
     m_port = found.is_given || !meanwhile ? found.port : meanwhile;
-    m_is_away = !found.is_given;
+    m_is_away = !found.is_final;
 }
 
 void MidiBox::give(const Given& given, MidiPort* meanwhile)
@@ -114,7 +114,12 @@ void MidiBox::look_again()
     m_has_moved_by_itself = true;
 }
 
-void MidiBox::give_offset(int32_t offset, MidiPort* meanwhile) { give({ given().name, offset }, meanwhile); }
+void MidiBox::give_offset(int32_t offset, MidiPort* meanwhile)
+{
+    auto wanted = given();
+    wanted.offset = offset;
+    give(wanted, meanwhile);
+}
 
 void MidiBox::port_deleted(t_sysmidi_port* port)
 {
@@ -128,13 +133,24 @@ void MidiBox::port_deleted(t_sysmidi_port* port)
 
 // ---- what the user chooses -----------------------------------------------------------------------------------------------
 
+// A name that no port has yet is remembered, and the one that holds is kept until then.
 void MidiBox::choose_port(t_symbol* name)
 {
-    auto found = find_midi_port(name, m_is_input);
-    if (!found.is_found || m_host)
+    if (m_host)
         return;
-    m_abbreviation = found.abbreviation;
-    give({ name, given().offset }, nullptr);
+    auto before = given();
+    if (auto found = find_midi_port(name, m_is_input); found.is_found) {
+        m_abbreviation = found.abbreviation;
+        give({ name, before.offset }, nullptr);
+    } else
+        give({ name, before.offset, before.before ? before.before : before.name }, m_port);
+}
+
+// Any message may be a name, so it takes the place of none that is still awaited.
+void MidiBox::choose_port_by_message(t_symbol* name, kiv::Atoms)
+{
+    if (!m_is_away || find_midi_port(name, m_is_input).is_found)
+        choose_port(name);
 }
 
 void MidiBox::choose(const Choice& choice)

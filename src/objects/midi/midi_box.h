@@ -25,7 +25,7 @@ public:
 
     void enable(int32_t is_on) { m_is_enabled = is_on != 0; }
     void choose_port(t_symbol* name);
-    void choose_port_by_message(t_symbol* name, kiv::Atoms) { choose_port(name); }
+    void choose_port_by_message(t_symbol* name, kiv::Atoms);
     void show_menu();
     void port_deleted(t_sysmidi_port* port);
     void enumerate(int32_t* count, t_symbol*** items);
@@ -51,8 +51,9 @@ protected:
 
     static constexpr int32_t none = -1;
     struct Given {
-        t_symbol* name = nullptr;      // of a port, or its letter; this comes first
-        int32_t offset = none;         // of a port's channels
+        t_symbol* name = nullptr;        // of a port, or its letter; this comes first
+        int32_t offset = none;           // of a port's channels
+        t_symbol* before = nullptr;      // the name that holds while no port has the other
         bool operator==(const Given&) const = default;
     };
 
@@ -70,7 +71,8 @@ protected:
 private:
     struct Found {
         MidiPort* port;
-        bool is_given;      // or only what there is until then
+        bool is_given;                 // or only what there is until then
+        bool is_final = is_given;      // and nothing better may come
     };
 
     Given given();

@@ -6,7 +6,7 @@
 
 struct MidiHooks {
     void (*open_setup_window)() = [] {};
-    void (*ports_changed)() = [] {};      // their letters and channels, while that window may be open
+    void (*ports_changed)() = [] {};      // what that window shows of them, while it may be open
 };
 
 inline MidiHooks midi_hooks;
