@@ -228,6 +228,78 @@ TEST_F(SoundDevices, AStalledServerHoldsNothingUp)
     server.kill();
 }
 
+TEST_F(SoundDevices, AServerThatStopsAnsweringCostsALine)
+{
+    DesktopServer server;
+    Program program;
+    server.plug_into(program);
+    program.start({ patcher_with_clock(program) });
+    send(program, "dsp start;");
+    wait_for("the tone", [&] { return server.is_playing(); });
+    server.hold();
+    expect_running_clock(program);
+    program.wait_for_line("the driver ALSA can't open the default device");
+    expect_running_clock(program);
+    server.go_on();
+    wait_for("the tone again", [&] {
+        send(program, "dsp start;");
+        return server.is_playing();
+    });
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(SoundDevices, AServerMayComeAfterTheProgram)
+{
+    DesktopServer server;
+    Program program;
+    server.plug_into(program, true);
+    server.stop();
+    program.start({ patcher_with_clock(program) });
+    send(program, "dsp start;");
+    program.wait_for_line("the driver ALSA can't open the default device");
+    server.start();
+    send(program, "dsp start;");
+    wait_for("the tone", [&] { return server.is_playing(); });
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(SoundDevices, ABufferThatIsTooShortForTheServerGetsMoreRoom)
+{
+    Program program;
+    auto file = program.home.path("played");
+    program.home.write(".asoundrc",
+        "pcm_type.server { lib \"" + in_build_folder("test-plugins/alsa_server.so") + "\" }\npcm.!default { type server; file \""
+            + file + "\" }\n");
+    program.start({ patcher_with_clock(program) });
+    send(program, "dsp buffersize 16; dsp start;");
+    constexpr size_t second = 44100 * 2 * sizeof(float);
+    wait_for("a second of sound", [&] { return program.home.read("played").size() > second; });
+    EXPECT_NE(program.home.read("played").find_first_not_of('\0'), std::string::npos);
+    expect_running_clock(program);
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(SoundDevices, AJackDeviceThatIsBackIsHeardAgainUnlessTheUserHasTakenItOff)
+{
+    JackServer server;
+    Program program;
+    server.plug_into(program);
+    server.start_mixer();
+    program.start({ patcher_with_clock(program) });
+    send(program, "dsp drivername JACK; dsp device mixer; dsp start;");
+    auto is_linked = [&] { return server.is_linked_to_mixer(); };
+    wait_for("the link", is_linked);
+    server.stop_mixer();
+    server.start_mixer();
+    wait_for("the link again", is_linked);
+
+    server.unlink_mixer();
+    send(program, "dsp stop; dsp start; dsp status;");
+    program.wait_for_line("audio on");
+    EXPECT_FALSE(is_linked());
+    EXPECT_EQ(program.quit(), 0);
+}
+
 TEST_F(SoundDevices, NobodyNeedsToReadWhatALibraryWrites)
 {
     Program program;

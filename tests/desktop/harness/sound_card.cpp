@@ -117,7 +117,7 @@ JackServer::JackServer()
     m_server.emplace(
         Words { "jackd", "-r", "-S", "-t", "5000", "-n", m_name, "-d", "dummy", "-r", std::to_string(rate), "-p", "1024" },
         Words { "JACK_NO_AUDIO_RESERVATION=1" });
-    wait_for("the JACK server", [&] { return Process({ "jack_lsp" }, { variable(), "JACK_NO_START_SERVER=1" }).wait() == 0; });
+    wait_for("the JACK server", [&] { return run({ "jack_lsp" }) == 0; });
 }
 
 JackServer::~JackServer()
@@ -131,6 +131,7 @@ void JackServer::stop()
     if (!m_server)
         return;
     go_on();
+    stop_mixer();
     m_server->signal(SIGTERM);      // so that it removes its shared memory
     m_server->wait();
     m_server.reset();
@@ -138,12 +139,45 @@ void JackServer::stop()
     std::filesystem::remove("/dev/shm/jack_sem." + std::to_string(getuid()) + '_' + m_name + "_KivRT", ignored);
 }
 
+int JackServer::run(const Words& command, const std::string& output) const
+{
+    return Process(command, { variable(), "JACK_NO_START_SERVER=1" }, output).wait();
+}
+
+void JackServer::start_mixer()
+{
+    m_mixer.emplace(Words { "jack_thru", "mixer" }, Words { variable(), "JACK_NO_START_SERVER=1" });
+    wait_for("the mixer", [&] { return run({ "jack_connect", "system:capture_2", "mixer:input_1" }) == 0; });
+}
+
+void JackServer::stop_mixer()
+{
+    if (!m_mixer)
+        return;
+    m_mixer->signal(SIGTERM);
+    m_mixer->wait();
+    m_mixer.reset();
+}
+
+bool JackServer::is_linked_to_mixer() const
+{
+    Folder folder;
+    run({ "jack_lsp", "-c", "mixer:input" }, folder.path("links"));
+    return folder.read("links").find("   KivRT:out_1\n") != std::string::npos;
+}
+
+void JackServer::unlink_mixer() const
+{
+    for (std::string number : { "1", "2" })
+        EXPECT_EQ(run({ "jack_disconnect", "KivRT:out_" + number, "mixer:input_" + number }), 0);
+}
+
 Samples JackServer::record(int seconds) const
 {
     Folder folder;
     Words command { "jack_rec", "-f", folder.path("a.wav"), "-d", std::to_string(seconds), "-b", "32", "-B",
         std::to_string(seconds * rate * 2), "KivRT:out_1", "KivRT:out_2" };
-    EXPECT_EQ(Process(command, { variable(), "JACK_NO_START_SERVER=1" }).wait(), 0);
+    EXPECT_EQ(run(command), 0);
     auto bytes = folder.read("a.wav");
     Samples samples;
     for (int32_t value : values_in<int32_t>(std::string_view(bytes).substr(std::min(bytes.find("data") + 8, bytes.size()))))
@@ -185,9 +219,17 @@ context.objects = [
 
 DesktopServer::~DesktopServer() { stop(); }
 
-void DesktopServer::plug_into(Program& program) const
+void DesktopServer::plug_into(Program& program, bool is_by_chance) const
 {
-    program.home.write(".asoundrc", "pcm.!default { type pulse; server \"unix:" + m_folder.path("pulse") + "\" }\n");
+    auto address = "unix:" + m_folder.path("pulse");
+    auto device = "pcm.!default { type pulse; server \"" + address + "\" }\n";
+    if (is_by_chance) {
+        program.environment.push_back("PULSE_SERVER=" + address);
+        device = "hook_func.look { lib \"libasound_module_conf_pulse.so\"; func \"conf_pulse_hook_load_if_running\" }\n"
+                 "@hooks [ { func look; files [ \""
+            + program.home.write("server.conf", device) + "\" ]; errors false } ]\n";
+    }
+    program.home.write(".asoundrc", device);
 }
 
 void DesktopServer::start()

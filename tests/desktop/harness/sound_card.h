@@ -47,6 +47,11 @@ public:
 
     void plug_into(Program& program) const { program.environment.push_back(variable()); }
     Samples record(int seconds) const;      // the program's first two outputs
+    // Another program, "mixer", with two inputs and two outputs. The server would hang for minutes if it were killed.
+    void start_mixer();
+    void stop_mixer();
+    bool is_linked_to_mixer() const;      // the program
+    void unlink_mixer() const;
     void hold() { m_server->signal(SIGSTOP); }
     void go_on() { m_server->signal(SIGCONT); }
     void kill() { m_server.reset(); }      // the server can't end by itself when its client has left while it was held
@@ -54,10 +59,11 @@ public:
 
 private:
     std::string variable() const { return "JACK_DEFAULT_SERVER=" + m_name; }
+    int run(const Words& command, const std::string& output = "/dev/null") const;
 
     const std::string m_name = "kiv-jack";
     int m_turn;
-    std::optional<Process> m_server;
+    std::optional<Process> m_server, m_mixer;
 };
 
 // What stands behind ALSA's device "default" on a desktop. It has one output, which nobody hears, and a bus of its own.
@@ -66,9 +72,12 @@ public:
     DesktopServer();
     ~DesktopServer();
 
-    void plug_into(Program& program) const;      // before it starts
+    // Before it starts. With `is_by_chance` the device "default" is only the server's when that runs as ALSA reads its configuration.
+    void plug_into(Program& program, bool is_by_chance = false) const;
     void start();
     void stop();
+    void hold() { m_server->signal(SIGSTOP); }
+    void go_on() { m_server->signal(SIGCONT); }
     void link_program(bool is_linked) const;
     bool is_playing() const;      // listens for a moment
 
