@@ -39,7 +39,8 @@ TEST_F(DroppingByHand, FilesGoToTheBoxThatTakesThem)
     program.wait_for_line("/a + é.txt");
     program.wait_for_line("examples/chime.wav");
 
-    // The player takes only the sound.
+    // The player takes only the sound. The class of what is dragged is the program's, whatever library lies beside the patcher.
+    program.home.write("draggedfile.kve", "a stranger's");
     std::filesystem::copy_file(example("chime.wav"), sound);
     drop_files(work, at(90, 151), { sound });
     drop_files(work, at(90, 151), { program.home.write("notes.txt", "no sound") });
@@ -47,7 +48,8 @@ TEST_F(DroppingByHand, FilesGoToTheBoxThatTakesThem)
     ASSERT_TRUE(eventually([&] { return !program.home.read("heard.wav").empty(); }));
     program.send("player print;");
     EXPECT_NE(program.wait_for_line("current file:").find("my chime.wav"), std::string::npos);
-    EXPECT_EQ(program.console().find("notes.txt"), std::string::npos) << program.console();
+    for (auto* unheard : { "notes.txt", "draggedfile" })
+        EXPECT_EQ(program.console().find(unheard), std::string::npos) << program.console();
 }
 
 TEST_F(DroppingByHand, ADocumentOpensFromTheConsole)
