@@ -78,6 +78,25 @@ TEST_F(Dialogs, WhatIsTypedGoesIntoAFreshTextAndAFreshDialog)
     window("far.txt");
 }
 
+TEST_F(Dialogs, ADocumentThatCantBeOpenedBringsUpTheConsole)
+{
+    auto broken = program.home.write("brokén one.kivpat", R"({"patcher": {"boxes": []})");
+    program.send("kiv openfile it \"" + broken + "\";");      // nobody waits for this one
+    program.wait_for_line("a comma or a brace is missing");
+    settle();
+    EXPECT_FALSE(find_window("Kiv Runtime"));
+
+    for (auto& name : { broken, program.home.write("tone.wav", "RIFF") }) {
+        key("ctrl+o");
+        window("Open");
+        type(name + "\n");
+        window("Kiv Runtime").close();
+        wait_for("the text to be active", [&] { return active_window() == old_text; });
+    }
+    program.open(broken);
+    window("Kiv Runtime");
+}
+
 TEST_F(Dialogs, ASearchedWordIsReplacedOnlyByTypingInTheText)
 {
     key("ctrl+f");

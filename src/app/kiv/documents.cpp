@@ -153,7 +153,7 @@ void open_chosen(t_symbol*, kiv::Atoms)
     uint32_t type = 0;
     dialog_setkey(file_type("mopn"));
     if (open_dialog(name, &path, &type, document_types, std::size(document_types)) == 0)
-        open_file_bytype(name, path);
+        open_chosen_file(name, path);
 }
 
 void show_welcome(t_symbol*, kiv::Atoms)

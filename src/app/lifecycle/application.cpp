@@ -46,12 +46,13 @@ void report_missing(const char* given)
 
 void open_document(const char* given)
 {
+    AwaitedDocument awaited;
     char name[name_size];
     t_pathid path = 0;
-    if (!find_document(given, name, &path))
+    if (find_document(given, name, &path))
+        open_chosen_file(name, path);
+    else
         report_missing(given);
-    else if (!open_file_bytype(name, path))
-        error("%s: can't open this kind of document", given);
 }
 
 // Whoever watches or controls the program from outside starts it with words of its own.

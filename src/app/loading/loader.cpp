@@ -2,10 +2,12 @@
 
 #include <kiv/box.h>
 #include <kiv/classic.h>
+#include <kiv/console.h>
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
 #include <kiv/util.h>
+#include <kiv/window.h>
 
 #include <algorithm>
 #include <array>
@@ -26,6 +28,7 @@
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/search/object_names.h"
+#include "graphics/drawing/display.h"
 #include "objects/control/opened.h"
 #include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
@@ -100,6 +103,8 @@ void show_documentation(const File& file)
     typedmess(sym::kiv->thing, sym::showdoc, 1, &name);
 }
 
+int32_t errors_of_messages = 0;      // posted while texts ran, which had been opened by then
+
 t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool shows_text, Format& format)
 {
     bool is_binary = file.type == file_type("kivb");
@@ -121,7 +126,9 @@ t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool
     if (read_old_text(text, file, is_binary)) {
         if (binbuf_firstsym_issystem(text)) {
             g_kiv_memislow = 0;
+            int32_t errors = errorcount_get();
             made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()), reading);
+            errors_of_messages += errorcount_get() - errors;
         } else if (shows_text && is_binary) {
             loader_hooks.edit_messages(text, file.name);
         } else if (shows_text && !is_documentation) {
@@ -354,6 +361,29 @@ bool open_file_bytype(const char* name, t_pathid path)
     case file_type("mZip"): loader_hooks.open_project_archive(name, path); return true;
     default: return opened_notifyfile(name, path, info.type);
     }
+}
+
+// ---- what people ask for --------------------------------------------------------------------------------------------
+
+static int32_t count_errors() { return errorcount_get() - errors_of_messages; }
+
+AwaitedDocument::AwaitedDocument()
+    : m_errors(count_errors())
+    , m_windows(jwind_getcount())
+{
+}
+
+AwaitedDocument::~AwaitedDocument()
+{
+    if (count_errors() != m_errors && jwind_getcount() <= m_windows && has_display())
+        jkivwindow_showfromactivewindow();
+}
+
+void open_chosen_file(const char* name, t_pathid path)
+{
+    AwaitedDocument awaited;
+    if (!open_file_bytype(name, path))
+        error("%s: can't open this kind of document", name);
 }
 
 // ---- what boxes ask for ---------------------------------------------------------------------------------------------

@@ -14,6 +14,21 @@ inline constexpr uint32_t document_types[] = { kiv::file_type("JSON"), kiv::file
 // A file of a kind that the program does not open goes to the "opened" boxes. False when none of them takes it.
 bool open_file_bytype(const char* name, t_pathid path);
 
+// While this lives, a person waits for a document. If none comes up, and errors were posted, the console shows them.
+class AwaitedDocument {
+public:
+    AwaitedDocument();
+    ~AwaitedDocument();
+    AwaitedDocument(const AwaitedDocument&) = delete;
+    AwaitedDocument& operator=(const AwaitedDocument&) = delete;
+
+private:
+    int32_t m_errors, m_windows;      // how many there were
+};
+
+// Opens a file that a person chose, dropped, or named at a start.
+void open_chosen_file(const char* name, t_pathid path);
+
 // The object maker's answer to every name that it has no message for.
 t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv);
 

@@ -3,11 +3,11 @@
 #include <kiv/attribute.h>
 #include <kiv/filewatcher.h>
 #include <kiv/hashtab.h>
-#include <kiv/loader.h>
 
 #include <cstring>
 #include <utility>
 
+#include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 
@@ -122,6 +122,7 @@ void extras_refresh()
 // An extra is a tool, not a document: the window menu doesn't list it.
 static void open_extra(const t_jenum* file)
 {
+    AwaitedDocument awaited;
     auto* patcher = file ? onecopy_fileload(file->name->name, file->path) : nullptr;
     if (!patcher || object_classname(patcher) != sym::jpatcher)
         return;

@@ -163,7 +163,7 @@ void KivWindow::dropfiles(t_object*, double, double, int32_t count, t_atom* atom
         char name[name_size];
         t_pathid path = 0;
         if (atom.type != ATOM_LONG && atom.type != ATOM_FLOAT && path_frompathname(full_name.c_str(), &path, name) == 0)
-            open_file_bytype(name, path);
+            open_chosen_file(name, path);
     }
 }
 

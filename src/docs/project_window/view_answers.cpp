@@ -14,6 +14,7 @@
 #include "docs/project_files/lookup.h"
 #include "docs/project_window/view.h"
 #include "docs/project_window/window.h"
+#include "docs/projects/opening.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -91,7 +92,7 @@ void get_location(t_project* x, Category* category, int32_t index, const char** 
 void open_item(t_project* x, Category* category, int32_t index)
 {
     if (auto* item = project_itemat(x, category, index))
-        x->open_item(item);
+        open_chosen_item(x, item);
 }
 
 // The device patcher stays: the project lives inside it.

@@ -11,6 +11,7 @@
 #include "docs/project_window/view_answers.h"
 #include "docs/project_window/window.h"
 #include "docs/project_window/workspace.h"
+#include "docs/projects/opening.h"
 
 namespace {
 
@@ -88,7 +89,7 @@ void choose_for_item(t_project* x, Category* category, int32_t index, int32_t ch
     if (!item || (item->embedded_patcher && choice != OPEN))
         return;
     switch (choice) {
-    case OPEN: x->open_item(item); return;
+    case OPEN: open_chosen_item(x, item); return;
     case REVEAL:
         if (auto file = x->locate(item))
             reveal_file(file->path, item->name->name);

@@ -177,6 +177,18 @@ int32_t t_project::open_item(t_projectitem* item)
     return 1;
 }
 
+void open_chosen_item(t_project* x, t_projectitem* item)
+{
+    AwaitedDocument awaited;
+    auto* name = item->name->name;
+    if (x->open_item(item))
+        return;
+    if (is_object(x) && (item = x->find_item(name)) && x->locate(item))
+        error("%s: can't open this kind of document", name);
+    else
+        error("unable to locate %s", name);
+}
+
 static void open_named_item(t_project* x, t_symbol* name)
 {
     if (auto* item = x->find_item(name->name))
