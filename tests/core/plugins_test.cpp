@@ -65,7 +65,9 @@ TEST(Plugins, SetUpTheirClassesOnceWhenTheyServeOthers)
     path_build(tree.path(""), false);
     for (auto* name : { "tally under another name", "tally under another name", "Tally Under Another Name" })
         EXPECT_FALSE(class_findbyname(sym::box, gensym(name)));
-    EXPECT_EQ(posted().size(), 2u) << "each load tells that the plug-in is old";
+    auto lines = posted();
+    ASSERT_EQ(lines.size(), 3u) << "each load tells in two lines that the plug-in is old";
+    EXPECT_EQ(lines[2], "tally under another name.kve has no class tally under another name");
     path_searchlist_remove(tree.path(""), false);
 }
 
@@ -89,7 +91,8 @@ TEST(Plugins, AreRefusedWithAReason)
     } table[] = {
         { "nowhere.kve", { "Error 2 loading external nowhere.kve", "nowhere.kve: cannot open shared object file" } },
         { "unfinished.kve", { "Error 8 loading external unfinished.kve", "undefined symbol: nobody_wrote_this" } },
-        { "mainless.kve", { "invalid external mainless.kve, undefined main" } },
+        { "mainless.kve", { "invalid external mainless.kve, undefined main", "mainless.kve has no function kiv_main" } },
+        { "throwing.kve", { "external throwing.kve crashed while it was loaded", "nothing works" } },
     };
     for (auto& [name, texts] : table) {
         SCOPED_TRACE(name);

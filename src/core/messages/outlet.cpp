@@ -3,6 +3,7 @@
 
 #include <kiv/memory.h>
 #include <kiv/post.h>
+#include <kiv/thrown.h>
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/number.h"
@@ -25,20 +26,26 @@ bool is_still_connected(t_outlet* o, const Connection& connection)
     return false;
 }
 
+// Methods that outlets call at once are watched here: one that ends with a send is left before that, and stays so.
+template<class Deliver> [[gnu::always_inline]] inline void deliver_to_one(const Connection& c, t_symbol* type, Deliver deliver)
+{
+    kiv::call_watched([&c] { return object_classname(owner_of_receiver(c.receiver)); }, [&] { deliver(c, type); });
+}
+
 // The rest of a send after a receiver has changed the connections: who has been disconnected is passed over.
 template<class Deliver>
 [[gnu::noinline]] void deliver_to_the_rest(t_outlet* o, const Connections* connections, int32_t i, Deliver deliver)
 {
     while (i-- > 0 && !this_thread.is_overflowing)
         if (is_still_connected(o, connections->at[i]))
-            deliver(connections->at[i], connections->type);
+            deliver_to_one(connections->at[i], connections->type, deliver);
 }
 
 template<class Deliver>
 [[gnu::noinline]] void deliver_to_several(t_outlet* o, const Connections* connections, int32_t count, Deliver deliver)
 {
     for (int32_t i = count; i-- > 0;) {
-        deliver(connections->at[i], connections->type);
+        deliver_to_one(connections->at[i], connections->type, deliver);
         if (this_thread.is_overflowing || o->connections.load(std::memory_order_relaxed) != connections) [[unlikely]]
             return deliver_to_the_rest(o, connections, i, deliver);
     }
@@ -51,7 +58,7 @@ template<class Deliver> [[gnu::always_inline]] inline void deliver_to_all(t_outl
     const auto* connections = o->connections.load(std::memory_order_acquire);
     int32_t count = connections->count.load(std::memory_order_acquire);
     if (count == 1) [[likely]]
-        deliver(connections->at[0], connections->type);
+        deliver_to_one(connections->at[0], connections->type, deliver);
     else
         deliver_to_several(o, connections, count, deliver);
 }

@@ -6,12 +6,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <exception>
 #include <mutex>
 #include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "core/base/crash_reason.h"
 #include "core/base/post.h"
 #include "core/plugins/classic.h"
 
@@ -42,6 +44,9 @@ template<class Call> static bool survive(Call call)
         crash_exit = &exit;
         try {
             call();
+        } catch (const std::exception& e) {
+            is_good = false;
+            set_crash_reason(e.what());
         } catch (...) {
             is_good = false;
         }
@@ -53,6 +58,9 @@ template<class Call> static bool survive(Call call)
 static bool report_crash(t_symbol* class_name)
 {
     error("external %s crashed while it was loaded", class_name->name);
+    if (*crash_reason)
+        error("%s", crash_reason);
+    set_crash_reason("");
     return false;
 }
 
@@ -147,6 +155,7 @@ bool load_plugin(const char* path, t_symbol* class_name, int16_t path_id)
     auto main = main_of(module);
     if (!main) {
         error("invalid external %s, undefined main", class_name->name);
+        error("%s.kve has no function kiv_main", name_of_plugin_file(path)->name);
         return false;
     }
     ClassicContext context(class_name, name_of_plugin_file(path), path_id);

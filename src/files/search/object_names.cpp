@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/classes/class.h"
 #include "core/hooks.h"
 #include "core/messages/working_for.h"
 #include "core/plugins/plugin.h"
@@ -33,7 +34,7 @@ struct {
     std::unordered_map<t_symbol*, std::vector<t_symbol*>> names;      // by file
 } table;
 
-// Plug-ins that could not be loaded, until the main thread's next service: a patcher with many boxes of a class that is
+// Plug-ins that could not be loaded, or lack the class that goes by their name, until the main thread's next service: a patcher with many boxes of a class that is
 // broken tries the file, and complains, once.
 class FailedFiles {
 public:
@@ -117,6 +118,12 @@ std::vector<t_symbol*> nametab_objectnames()
     return names;
 }
 
+static void remember_failure(const std::string& full_name)
+{
+    failed_files.insert(full_name);
+    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
+}
+
 static int32_t load_file(const char* file_name, t_pathid path, t_symbol* class_name)
 {
     if (is_collective(path))
@@ -128,8 +135,7 @@ static int32_t load_file(const char* file_name, t_pathid path, t_symbol* class_n
         external_checkversion(path, file_name, class_name->name, true);
         return 0;
     }
-    failed_files.insert(full_name);
-    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
+    remember_failure(full_name);
     return -1;
 }
 
@@ -158,10 +164,23 @@ static bool locate_plugin(char (&name)[name_size], t_pathid& path)
     return put_name(name, found.name);
 }
 
+static void complain_without_class(t_symbol* class_name, const char* file_name, t_pathid path)
+{
+    auto full_name = full_name_in(path, file_name);
+    bool is_there = class_namespace_lookup_nocase(class_name, sym::box) || class_namespace_lookup_nocase(class_name, sym::nobox);
+    if (is_there || failed_files.contains(full_name))
+        return;
+    error("%s has no class %s", file_name, class_name->name);
+    remember_failure(full_name);
+}
+
 bool load_class_from_file(t_symbol* class_name)
 {
     char name[name_size];
     t_pathid path;
     nametab_filename(name, class_name);
-    return is_own_name(name) && locate_plugin(name, path) && loader_loadexternal(name, path, class_name) == 0;
+    if (!is_own_name(name) || !locate_plugin(name, path) || loader_loadexternal(name, path, class_name) != 0)
+        return false;
+    complain_without_class(class_name, name, path);
+    return true;
 }

@@ -3,6 +3,7 @@
 #include <kiv/box.h>
 #include <kiv/classic.h>
 #include <kiv/inputstate.h>
+#include <kiv/thrown.h>
 
 #include <algorithm>
 #include <cmath>
@@ -300,7 +301,7 @@ struct ElementCall {
     void operator()() const
     {
         if (!is_for_object || is_object(argument))
-            function(argument);
+            kiv::call_watched([this] { return object_classname(argument); }, [this] { function(argument); });
     }
 };
 

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <string>
 
+#include "core/base/crash_reason.h"
 #include "core/plugins/plugin.h"
 
 namespace {
@@ -29,6 +30,7 @@ std::string& report_file = *new std::string;
 
 std::atomic<pid_t> reporting_thread;
 volatile sig_atomic_t crash_signal;
+volatile sig_atomic_t has_report = false;
 
 void write_text(int file, const char* text) { (void)!write(file, text, strlen(text)); }
 
@@ -51,6 +53,8 @@ void copy_file(int file, const char* name)
     close(source);
 }
 
+const char* reason(int signal) { return *crash_reason ? crash_reason : sigdescr_np(signal); }
+
 void write_report(int number, const siginfo_t* info, const ucontext_t* context)
 {
     for (auto* folder : { &user_folder, &config_folder, &log_folder })
@@ -59,7 +63,7 @@ void write_report(int number, const siginfo_t* info, const ucontext_t* context)
     if (file < 0)
         return;
     write_text(file, "KivRT has crashed: ");
-    write_text(file, sigdescr_np(number));
+    write_text(file, reason(number));
     write_number(file, "\naddress ", reinterpret_cast<uint64_t>(info->si_addr));
     static constexpr const char* names[] { "r8  ", "r9  ", "r10 ", "r11 ", "r12 ", "r13 ", "r14 ", "r15 ", "rdi ", "rsi ", "rbp ",
         "rbx ", "rdx ", "rax ", "rcx ", "rsp ", "rip " };
@@ -71,11 +75,24 @@ void write_report(int number, const siginfo_t* info, const ucontext_t* context)
     write_text(file, "\n");
     copy_file(file, "/proc/self/maps");
     close(file);
+    has_report = true;
+}
+
+void write_last_line()
+{
+    write_text(STDERR_FILENO, "KivRT has crashed: ");
+    write_text(STDERR_FILENO, reason(crash_signal));
+    if (has_report) {
+        write_text(STDERR_FILENO, "; the report lies in ");
+        write_text(STDERR_FILENO, report_file.c_str());
+    }
+    write_text(STDERR_FILENO, "\n");
 }
 
 // Ends the program as the signal would have without a handler.
 void end_program()
 {
+    write_last_line();
     sigset_t all;
     sigemptyset(&all);
     sigaddset(&all, crash_signal);
@@ -138,4 +155,5 @@ void install_crash_reports()
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
     for (int number : signals)
         sigaction(number, &action, nullptr);
+    are_crashes_reported = true;
 }

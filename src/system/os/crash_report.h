@@ -1,5 +1,5 @@
-// When the program crashes, a text report goes into the user's folder "Vandrel/Logs", the quit tasks run, and the system then
-// ends the program as it always does.
+// When the program crashes, a text report goes into the user's folder "Vandrel/Logs", the quit tasks run, a last line tells why and
+// where the report lies, and the system then ends the program as it always does.
 #pragma once
 
 #include <memory>

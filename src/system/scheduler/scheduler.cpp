@@ -3,6 +3,7 @@
 #include <kiv/box.h>
 #include <kiv/classic.h>
 #include <kiv/post.h>
+#include <kiv/thrown.h>
 
 #include <algorithm>
 #include <cmath>
@@ -195,7 +196,7 @@ public:
         if (m_is_for_object && !is_object(m_argument))
             return;
         EventContext context(EVENTCONTEXT_SCHEDULER, m_argument);
-        m_function(m_argument);
+        kiv::call_watched([this] { return object_classname(m_argument); }, [this] { m_function(m_argument); });
     }
 
 private:
