@@ -6,6 +6,7 @@
 
 #include <fstream>
 #include <string>
+#include <thread>
 
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
@@ -156,6 +157,32 @@ TEST_F(Presets, AskWhomTheyAreConnectedTo)
     outlet_add(outlet_nth(preset, 0), find("c")->object);
     send("store 2");
     EXPECT_EQ("pair:0 0.5 a0 [1]2 ", send("2"));
+}
+
+// A pvar repeats what its object sends. It is no box that the user has chosen.
+TEST_F(Presets, DontAskAPvar)
+{
+    object_attr_setsym(preset, sym::varname, gensym("it"));
+    ASSERT_TRUE(patcher->make_box(dictionary_sprintf("@kivclass newobj @text \"pvar it 4\"")));
+    send("store 1");
+    EXPECT_EQ("b0 a0 [1]1 ", send("1"));
+}
+
+TEST_F(Presets, StoreWhileAClockRecalls)
+{
+    static t_object* box;
+    box = preset;
+    send("store 1");
+    Dial::reaction = [] {
+        std::thread([] {
+            EventContext context(EVENTCONTEXT_SCHEDULER, box);
+            t_atom two = as_atom(2);
+            typedmess(box, sym::store, 1, &two);
+        }).join();
+        Dial::reaction = nullptr;
+    };
+    send("1");
+    EXPECT_EQ("b0 a0 [1]2 ", send("2"));
 }
 
 TEST_F(Presets, AreNotChangedByWhatTheyRecall)

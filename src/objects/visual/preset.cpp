@@ -116,7 +116,7 @@ int32_t PresetBox::current_or_first() { return m_current = std::max(m_current, 1
 
 void PresetBox::store(int32_t number)
 {
-    if (number < 0 || number > PresetSlots::most || m_is_recalling)
+    if (number < 0 || number > PresetSlots::most || is_recalling())
         return;
     if (number == 0)
         number = current_or_first();
@@ -156,7 +156,7 @@ void PresetBox::ask_all_boxes(int32_t number)
 
 void PresetBox::clear(int32_t number)
 {
-    if (number < -1 || number > PresetSlots::most || m_is_recalling)
+    if (number < -1 || number > PresetSlots::most || is_recalling())
         return;
     if (number == -1)
         return clear_all();
@@ -172,7 +172,7 @@ void PresetBox::clear(int32_t number)
 
 void PresetBox::clear_all()
 {
-    if (m_is_recalling)
+    if (is_recalling())
         return;
     if (!send_to_storage(sym::delete_, {}))
         m_slots.clear_all();
@@ -181,19 +181,47 @@ void PresetBox::clear_all()
 }
 
 // ---- recalling ---------------------------------------------------------------------------------------------------
+// The recalls that a thread is in.
+class PresetBox::Recall {
+public:
+    explicit Recall(const PresetBox* x)
+        : m_box(x)
+        , m_outer(s_innermost)
+    {
+        s_innermost = this;
+    }
+    ~Recall() { s_innermost = m_outer; }
+    Recall(const Recall&) = delete;
+    Recall& operator=(const Recall&) = delete;
+
+    static bool is_of(const PresetBox* x)
+    {
+        auto* recall = s_innermost;
+        while (recall && recall->m_box != x)
+            recall = recall->m_outer;
+        return recall;
+    }
+
+private:
+    const PresetBox* m_box;
+    const Recall* m_outer;
+    static constinit inline thread_local const Recall* s_innermost = nullptr;
+};
+
+bool PresetBox::is_recalling() const { return Recall::is_of(this); }
+
 void PresetBox::recall(int32_t number)
 {
     find_targets();
-    if (m_is_recalling || !m_slots.has(number))
+    if (is_recalling() || !m_slots.has(number))
         return;
     auto atoms = atoms_of(number);
     if (!send_to_storage(sym::int_, atoms)) {
-        m_is_recalling = true;
+        Recall recall(this);
         for (auto& record : m_slots.records(number)) {
             if (auto* x = record.find(patcher))
                 object_method_typed(x, record.selector, int32_t(record.arguments.size()), record.arguments.data(), nullptr);
         }
-        m_is_recalling = false;
     }
     m_current = number;
     jbox_redraw(this);
@@ -354,7 +382,7 @@ void PresetBox::unbind()
     if (auto* box = patcher->box_by_name(std::exchange(pattrstorage, sym::empty)))
         object_detach_byptr(this, box);
     m_storage = {};
-    if (m_is_recalling)
+    if (is_recalling())
         return;
     m_slots.clear_all();
     m_current = 0;

@@ -39,6 +39,8 @@ private:
     void assist(void*, int32_t kind, int32_t index, char* text);
 
     // ---- storing and recalling
+    class Recall;
+    bool is_recalling() const;      // on this thread: what it stores meanwhile comes from a box that was recalled
     int32_t current_or_first();
     void recall(int32_t number);
     template<class Ask> void collect(int32_t number, Ask ask);
@@ -81,7 +83,6 @@ private:
     int32_t m_current = 0;
     int32_t m_clicked = 0;
     int32_t m_hovered = 0;
-    bool m_is_recalling = false;
     bool m_stores_on_release = false;
     bool m_has_lost_targets = false;      // the slots came from a document
     t_symbol* m_file_type = sym::empty;

@@ -150,6 +150,9 @@ void Pvar::assist(t_object*, int32_t kind, int32_t index, char* text)
 
 // ---- the target's outlets -------------------------------------------------------------------------------------------
 
+// The outlets of a preset that tell whom it asks send nothing, and a pvar is none of those.
+static bool repeats(const t_outlet* source) { return source->type != sym::preset; }
+
 void Pvar::connect(t_object* target)
 {
     disconnect();
@@ -159,7 +162,7 @@ void Pvar::connect(t_object* target)
     m_is_pending = false;
     auto* source = target->outlets;
     for (size_t i = 0; i < m_outlets.size() && source; ++i, source = source->next)
-        if (outlet_add(source, m_outlets[i]) == 0)
+        if (repeats(source) && outlet_add(source, m_outlets[i]) == 0)
             m_sources[i] = source;
 }
 
