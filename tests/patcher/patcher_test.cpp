@@ -252,6 +252,23 @@ TEST_F(Patcher, CordsFollowBoxesWhoseIdsWereTaken)
     object_free(p);
 }
 
+TEST_F(Patcher, BoxesOfOldDocumentsStandWhereTheirRectSays)
+{
+    auto* p = load(R"({"boxes": [{"box": {"kivclass": "button", "id": "old", "rect": [30, 40, 50, 60]}},
+        {"box": {"kivclass": "button", "id": "both", "rect": [1, 2, 3, 4], "patching_rect": [70, 80, 50, 60]}},
+        {"box": {"kivclass": "button", "id": "none"}}]})");
+    auto x_of = [&](const char* id) { return p->box_by_id(gensym(id))->patching_rect.x; };
+    EXPECT_EQ(x_of("old"), 30);
+    EXPECT_EQ(x_of("both"), 70);
+    EXPECT_EQ(x_of("none"), 0);
+
+    auto* written = dictionary_new();
+    jbox_appendtodictionary(p->box_by_id(gensym("old")), written);
+    EXPECT_TRUE(dictionary_entryisatomarray(written, gensym("outlettype"))) << "one type is a list, too";
+    object_free(written);
+    object_free(p);
+}
+
 TEST_F(Patcher, PlaceholdersKeepWhatTheyWereGiven)
 {
     auto* p = load(document(

@@ -45,7 +45,10 @@ int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept
         object_obex_lookup(patcher, sym::defaults, &patchers);
     auto* overridden = ask_for_prototype(patchers, sym::createoverridenprototype, c);
     auto* prototype = overridden ? overridden : dictionary_prototypefromclass(c);
+    bool has_old_rect = dictionary_hasentry(d, sym::rect);      // which says where a box stands
     for (auto* key : keys_lacking(prototype, d)) {
+        if (key == sym::patching_rect && has_old_rect)
+            continue;
         t_atom value;
         bool is_users = (patchers && hooks.default_value(patchers, c->name, key, &value))
             || hooks.default_value(nullptr, c->name, key, &value);

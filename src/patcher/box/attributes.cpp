@@ -259,12 +259,21 @@ static t_symbol* description(t_jbox* b)
     return gensym(text);
 }
 
-static std::vector<t_symbol*> outlet_types(t_jbox* b)
+static int32_t get_outlet_types(t_jbox* b, t_attribute*, int32_t* argc, t_atom** argv)
 {
-    std::vector<t_symbol*> types;
+    AtomList types;
     for (auto* o = object_of(b)->outlets; o; o = o->next)
-        types.push_back(o->type ? o->type : sym::empty);
-    return types;
+        types.append(as_atom(o->type ? o->type : sym::empty));
+    return atoms_copyout(argc, argv, types.size(), types.data());
+}
+
+// An array, since documents hold a list of them even where there is one.
+static void add_outlet_types(kiv::Members<t_jbox>& c, int32_t flags, const kiv::About& about)
+{
+    class_addattr(c.get(),
+        attr_offset_array_new("outlettype", sym::symbol, 0, flags, reinterpret_cast<t_method>(get_outlet_types),
+            reinterpret_cast<t_method>(method_false), 0, 0));
+    c.about("outlettype", about);
 }
 
 // The "droprole" attribute: the roles that the box has in a drag that starts on it.
@@ -413,7 +422,7 @@ void add_box_attributes(t_class* given, int32_t flags)
             .marks = ignores_clicks ? "jboxattr disabled" : "jboxattr" });
     c.attribute<jbox_countinlets>("numinlets", TOLD).about(saved);
     c.attribute<jbox_countoutlets>("numoutlets", TOLD).about(saved);
-    c.attribute<outlet_types>("outlettype", TOLD).about(saved);
+    add_outlet_types(c, TOLD, saved);
 }
 
 // ---- the interface's functions --------------------------------------------------------------------------------------
