@@ -153,6 +153,9 @@ TEST_F(WebBox, TakesEveryMessageWithoutADisplay)
 
 TEST_F(WebBox, AFailureReturnsToThePageLastLoaded)
 {
+    send("read", "http://a.example/first");
+    box->page_failed(404);
+    EXPECT_EQ(url(), "http://a.example/first") << "there is none, and copies of the box need the address";
     box->page_loaded("http://a.example/one", false);
     box->page_loaded("http://a.example/by%20a%20link", false);
     send("read", "http://a.example/dead");

@@ -184,11 +184,15 @@ void t_jweb::page_loaded(const std::string& address, bool has_title)
     outlet_anything(m_out, sym::url, 1, &atom);
 }
 
+// The box returns to the page that it showed before. Without one it keeps the address, which "reload" tries again and copies of the
+// box have, too.
 void t_jweb::page_failed(int32_t status)
 {
     m_history.cancel_step();
-    m_address = m_loaded.address;
-    m_url = m_loaded.url;
+    if (!m_loaded.address.empty()) {
+        m_address = m_loaded.address;
+        m_url = m_loaded.url;
+    }
     m_title = m_loaded.title;
     auto atom = as_atom(status);
     jbox_redraw(this);

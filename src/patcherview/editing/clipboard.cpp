@@ -168,7 +168,10 @@ namespace {
 struct Clipboard : kiv::Object {
     static Clipboard* create() { return kiv::make<Clipboard>(); }
 
-    int32_t has_data_type(int32_t type) { return (clipboard_getdatatypes() & type) != 0; }
+    int32_t has_data_type(int32_t type)
+    {
+        return (clipboard_getdatatypes() & type) != 0 || (type & CLIPBOARD_IMAGE && !clipboard_bytes(SelectionKind::PNG).empty());
+    }
 
     int32_t data_size(int32_t type)
     {
