@@ -99,6 +99,22 @@ TEST_F(Console, NumbersItsRowsSoThatTheyCanBeSortedByTime)
     EXPECT_EQ("", rows());
 }
 
+TEST_F(Console, KeepsTheNewestLines)
+{
+    constexpr auto most = int32_t(most_waiting_lines);
+    for (int32_t i = 0; i < most; ++i)
+        post("%d", i);
+    wait_for_rows(most);
+    for (int32_t i = most; i < most + 30; ++i)
+        post("%d", i);
+    auto last = "\r\n" + std::to_string(most + 29) + "\r\n";
+    for (double end = raw_time() + 3000; raw_time() < end && !rows().ends_with(last);)
+        milf_idle();
+    EXPECT_TRUE(rows().ends_with(last));
+    EXPECT_EQ(jdataview_getnumrows(dataview()), most);
+    EXPECT_TRUE(rows().starts_with("30\r\n31\r\n"));
+}
+
 TEST_F(Console, KeepsUpWithManyLines)
 {
     std::atomic<bool> is_over = false;

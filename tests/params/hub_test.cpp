@@ -337,6 +337,7 @@ TEST_F(Hub, TheWindowFollowsTheParameters)
 
     add("toggle");
     milf_idle();
+    milf_idle();      // the window is renewed once, when all have come
     EXPECT_EQ(jdataview_getnumrows(rows), 3);
     object_free(dict);
     load();

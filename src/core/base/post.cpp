@@ -113,7 +113,7 @@ public:
         }
     }
 
-    static constexpr size_t capacity = 10000;
+    static constexpr size_t capacity = most_waiting_lines;
 
 private:
     std::shared_ptr<PostSource> source(t_object* x)

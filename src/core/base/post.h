@@ -39,7 +39,9 @@ protected:
     ~PostReader() = default;
 };
 
-// Hands over what waits, but not more than 10000 lines at a time; true when it stopped there. Once it has answered false,
+constexpr size_t most_waiting_lines = 10000;
+
+// Hands over what waits, but not more than that at a time; true when it stopped there. Once it has answered false,
 // the next line posted is announced through hooks.lines_posted. On the main thread only.
 bool drain_posts(PostReader& reader);
 

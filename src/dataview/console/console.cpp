@@ -111,10 +111,22 @@ bool KivViewer::add_to_last_row(const std::string& text)
     return true;
 }
 
+// As many stay as may wait while there is no console.
+void KivViewer::drop_oldest()
+{
+    if (m_rows.size() <= most_waiting_lines)
+        return;
+    std::vector<void*> oldest;
+    for (size_t i = 0; i < m_rows.size() - most_waiting_lines; ++i)
+        oldest.push_back(m_rows[i].get());
+    remove(oldest);
+}
+
 void KivViewer::show_new_rows()
 {
     if (m_new_rows.empty())
         return;
+    drop_oldest();
     auto rows = std::exchange(m_new_rows, {});
     jdataview_section_addrows(dataview(), dataview()->sections[0].get(), rows);
     jdataview_showrow(dataview(), rows.back());

@@ -50,6 +50,7 @@ public:
 
 private:
     void make_dataview();
+    void drop_oldest();
 
     std::vector<std::unique_ptr<ConsoleRow>> m_rows;
     std::vector<void*> m_new_rows;      // not shown yet

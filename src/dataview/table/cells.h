@@ -54,9 +54,10 @@ protected:
     t_jdataview& dataview() const { return *m_owner.dataview(); }
     t_jcolumn& column() const { return *dataview().column(m_columnId); }
 
+    // The row may have gone, and the table not have heard it yet.
     template<class Message, class... Args> auto ask(const Message& message, Args... args) const
     {
-        return message(dataview().client, column().name, m_id, args...);
+        return message(dataview().section_of(m_id) ? dataview().client : nullptr, column().name, m_id, args...);
     }
     std::vector<t_atom> value(int32_t most) const;
     std::string text() const;

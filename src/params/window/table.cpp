@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "core/base/thread_state.h"
 #include "dataview/model/dataview.h"
@@ -54,6 +55,7 @@ private:
     void show_change(P* p, t_symbol* setting);
     void enable_cells(P* p);
     void redraw_all() { jdataview_redrawrow(dataview(), nullptr); }
+    void renew();
 
     // ---- the data view's questions
     void get_text_color(t_symbol* column, P* p, t_jrgba* color);
@@ -74,6 +76,9 @@ private:
     t_jrgba brgba { 1, 1, 1, 1 };
     t_jrgba frgba { 0.95, 0.95, 0.95, 1 };
     kiv::QueueElement m_redraw { this, kiv::method<&ParameterTable::redraw_all> };
+    kiv::QueueElement m_renew { this,
+        kiv::method<&ParameterTable::renew> };      // once, however many parameters have come or changed
+    std::vector<void*> m_new_rows;                  // not in the table yet
 };
 
 void ParameterTable::fill(t_jdataview* table)
@@ -123,11 +128,20 @@ void ParameterTable::notify(t_symbol* name, t_symbol* message, void* sender, voi
         auto* modification = static_cast<t_param_modification*>(data);
         show_change(modification->parameter, modification->name);
     } else if (message == sym::param_add) {
-        jdataview_addrow(dataview(), data);
-        jdataview_resort(dataview());
+        m_new_rows.push_back(data);
+        m_renew.set();
     } else if (message == sym::param_remove) {
-        jdataview_deleterow(dataview(), data);
+        std::erase(m_new_rows, data);
+        dataview()->sections[0]->rows.remove({ &data, 1 });
+        m_renew.set();
     }
+}
+
+void ParameterTable::renew()
+{
+    auto rows = std::exchange(m_new_rows, {});
+    jdataview_addrows(dataview(), int32_t(rows.size()), rows.data());
+    jdataview_resort(dataview());
 }
 
 void ParameterTable::show_change(P* p, t_symbol* setting)
@@ -141,7 +155,7 @@ void ParameterTable::show_change(P* p, t_symbol* setting)
     else
         jdataview_redrawcell(dataview(), setting, p);
     if (setting == dataview()->sortedcolumn)
-        jdataview_resort(dataview());
+        m_renew.set();
 }
 
 // For the cells that are on the screen. Those that are made later ask get_component.
