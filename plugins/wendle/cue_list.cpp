@@ -160,6 +160,18 @@ t_cuefile* CueList::open(t_symbol* name, bool is_raw)
     return open_by_type(gensym(chosen), path, { &type, 1 }, is_raw);
 }
 
+static void report_missing(t_object* owner, t_symbol* name)
+{
+    char found[2048];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    strncpy_zero(found, name->name, sizeof found);
+    if (locatefile_extended(found, &path, &type, nullptr, 0) == 0)
+        object_error(owner, "can't play %s: only AIFF, WAVE and AU files can be read from the disk", name->name);
+    else
+        object_error(owner, "can't find file %s", name->name);
+}
+
 // Files of the same name in two folders are two files; a name without a folder means the one that was opened last.
 t_cuefile* CueList::open_by_type(t_symbol* name, t_pathid path, std::span<const uint32_t> types, bool is_raw)
 {
@@ -171,7 +183,7 @@ t_cuefile* CueList::open_by_type(t_symbol* name, t_pathid path, std::span<const 
         char found[2048];
         strncpy_zero(found, name->name, sizeof found);
         if (kiv::locate_file(found, &path, &type, types) != 0) {
-            object_error(m_owner, "can't find file %s", name->name);
+            report_missing(m_owner, name);
             return nullptr;
         }
         name = gensym(found);

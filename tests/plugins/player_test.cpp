@@ -285,6 +285,7 @@ TEST(Player, SaysWhatIsWrong)
     const std::pair<const char*, Lines> cases[] = {
         { "1, 5, seek 0", { "no open file", "seek: no open file" } },
         { "open none.wav", { "can't find file none.wav" } },
+        { "open words.flac", { "can't play words.flac: only AIFF, WAVE and AU files can be read from the disk" } },
         { "open still.wav", { "error opening still.wav, err -1", "can't open wave file still.wav" } },
         { "preload, preload 1, preload 2",
             { "wendle32~: preload: requires cue number", "wendle32~: preload: illegal cue number 1",
@@ -300,6 +301,7 @@ TEST(Player, SaysWhatIsWrong)
         PlayerStage stage("1");
         stage.files.write("a.wav", wave(counting(1000)));
         stage.files.write("still.wav", wave(counting(10), 1, 16, 1, 0));
+        stage.files.write("words.flac", "fLaC");
         stage.send(messages);
         EXPECT_EQ(posted(), lines) << messages;
     }

@@ -316,7 +316,8 @@ bool t_patcherview::gives_up_changes()
     sprintf_tr(question, "Close %s and lose its changes?", name.substr(0, 1000).c_str());
     constexpr int32_t close_it = 2;
     int32_t answer = advise_explain(question,
-        str_tr("Patchers can't be saved. To keep your work, cancel this, select all, copy it and paste it into a text."),
+        str_tr("Patchers can't be saved, but their text can. To keep your work, cancel this: the end of Tutorial 7 (Help > "
+               "Object Index) tells how."),
         str_tr("Cancel"), str_tr("Close"), nullptr);
     if (answer == close_it && is_object(this))
         object_attr_setchar(this, sym::dirty, 0);
