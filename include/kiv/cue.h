@@ -25,8 +25,8 @@ typedef struct t_cuefile {
     double sample_rate;                // may change while a cue plays, so other threads read it atomically
     int64_t loop_start, loop_end;      // in frames, from the markers of an AIFF file; else 0
     t_asyncfile* reader;
-    int32_t users;      // the owner's list and each t_cuesound; the last of them closes the file
-    char is_raw;        // opened without a look at its header
+    int32_t users;        // the owner's list and each t_cuesound; the last of them closes the file
+    char is_raw;          // opened without a look at its header
     t_symbol* asked;      // the name by which it was found; null when the user chose it
 } t_cuefile;
 

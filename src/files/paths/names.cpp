@@ -33,13 +33,12 @@ Split split(std::string_view name)
 std::string name_key(std::string_view name)
 {
     std::string key(name);
-    bool is_ascii = true;
-    for (char& c : key) {
-        is_ascii = is_ascii && !(c & 0x80);
-        if (c >= 'A' && c <= 'Z')
-            c += 'a' - 'A';
+    char bits = 0;
+    for (char& c : key) {      // without a branch, as each look-up comes here
+        bits |= c;
+        c = char(c + (c >= 'A' && c <= 'Z') * ('a' - 'A'));
     }
-    if (is_ascii)
+    if (!(bits & 0x80))
         return key;
     utf8proc_uint8_t* folded = nullptr;
     auto* bytes = reinterpret_cast<const utf8proc_uint8_t*>(name.data());

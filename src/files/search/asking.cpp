@@ -16,13 +16,8 @@ Asker asker_now(uint32_t renewals)
 {
     auto* x = working_for();
     auto asker = x ? file_hooks.asker_of(x, renewals) : Asker {};
-    if (asker.document != 0)
-        return asker;
-    asker.document = path_getdefault();
-    if (asker.places.empty() && !asker.project && asker.document != 0) {
-        asker.places.push_back({ asker.document });
-        asker.own = 1;
-    }
+    if (asker.document == 0)
+        asker.document = path_getdefault();
     return asker;
 }
 
@@ -80,7 +75,10 @@ bool find_beside(t_pathid folder, std::string_view name, Types types, FoundFile&
 std::vector<std::string> base_names_beside(const Asker& asker, Types types)
 {
     std::vector<std::string> names;
+    auto add = [&](t_pathid folder) { std::ranges::move(index_of(folder)->base_names(types), std::back_inserter(names)); };
     for (auto& place : asker.places)
-        std::ranges::move(index_of(place.folder)->base_names(types), std::back_inserter(names));
+        add(place.folder);
+    if (asker.own == 0)
+        add(asker.document);
     return names;
 }

@@ -316,11 +316,6 @@ bool locatefile_globally(std::string_view name, Types types, FoundFile& found, u
         || (is_searchable(name) && find_on_disk(name, path_application(), types, found, renewals));
 }
 
-static bool find_everywhere(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
-{
-    return find_in_collectives(name, types, found) || (!says_where(name) && find_on_disk(name, 0, types, found, renewals));
-}
-
 // "folder/file" begins in the folder of whoever asks.
 static bool find_from_folders(const Asker& asker, std::string_view name, Types types, FoundFile& found)
 {
@@ -335,20 +330,26 @@ static bool locate(std::string_view name, Types types, FoundFile& found)
 {
     if (!is_searchable(name))
         return false;
-    if (is_standalone && find_in_collectives(name, types, found))
+    bool begins_with_folder = says_where(name);
+    if (is_standalone && !begins_with_folder && collectives_find(name, types, found))
         return true;
     uint32_t renewals = take_folder_reports();
     auto asker = asker_now(renewals);
-    if (says_where(name) && (find_from_folders(asker, name, types, found) || find_on_disk(name, 0, types, found, renewals)))
+    if (begins_with_folder && (find_from_folders(asker, name, types, found) || find_on_disk(name, 0, types, found, renewals)))
         return true;
     auto has_file = [&](const Place& place) {
         return place.project != 0 ? file_hooks.find_in_project(place, name, types, found)
                                   : find_beside(place.folder, name, types, found, renewals);
     };
-    return std::ranges::any_of(asker.places, has_file)
-        || (asker.project ? file_hooks.locate_for_project(asker.project, name, types, found)
-                          : find_everywhere(name, types, found, renewals))
-        || (asker.own == 0 && has_file({ asker.document }));
+    bool has_no_folder = asker.places.empty() && !asker.project;      // the last document stands in for it
+    if (has_no_folder ? has_file({ asker.document }) : std::ranges::any_of(asker.places, has_file))
+        return true;
+    if (asker.project
+            ? file_hooks.locate_for_project(asker.project, name, types, found)
+            : !begins_with_folder && (collectives_find(name, types, found) || find_on_disk(name, 0, types, found, renewals)))
+        return true;
+    return asker.own == 0 && !has_no_folder
+        && has_file({ asker.document });      // where an untitled document's files are written
 }
 
 int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept
