@@ -26,6 +26,7 @@ public:
     {
         for (int32_t i = std::clamp(count, 1, 1000); i > 0; --i)
             outlet_new(this, nullptr);
+        m_first_out = outlets;
     }
 
     void bang() { send(sym::bang, {}); }
@@ -43,16 +44,16 @@ public:
     {
         int32_t argc = int32_t(atoms.size());
         if (m_others) {
-            outlet_grabsend(m_others, outlets, selector, argc, atoms.data());
+            outlet_grabsend(m_others, m_first_out, selector, argc, atoms.data());
             return;
         }
         auto* target = name()->thing;
         if (!is_object(target))
             return;
         if (auto* listeners = listeners_of(target))
-            outlet_grabchain(listeners, outlets, selector, argc, atoms.data());
+            outlet_grabchain(listeners, m_first_out, selector, argc, atoms.data());
         else
-            object_mess_withoutlets(target, outlets, nullptr, selector, argc, atoms.data());
+            object_mess_withoutlets(target, m_first_out, nullptr, selector, argc, atoms.data());
     }
     void set(t_symbol* name) { m_name = name; }
     t_symbol* name() { return m_name; }
@@ -77,6 +78,7 @@ private:
 
     kiv::Whole<t_symbol*> m_name;
     t_outlet* m_others;      // the objects connected here are asked; null when a name says which
+    t_outlet* m_first_out;
     t_scheduler* m_scheduler;
 };
 

@@ -240,7 +240,7 @@ void PresetBox::take_float(double number) { take_int(to_int(number)); }
 // ---- documents ---------------------------------------------------------------------------------------------------
 void PresetBox::find_targets()
 {
-    if (std::exchange(m_has_lost_targets, false))
+    if (m_has_lost_targets.exchange(false))
         m_slots.find_targets(patcher);
 }
 

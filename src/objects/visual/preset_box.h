@@ -6,6 +6,7 @@
 #include <kiv/jgraphics.h>
 #include <kiv/uibox.h>
 
+#include <atomic>
 #include <string>
 
 #include "objects/visual/preset_slots.h"
@@ -84,7 +85,7 @@ private:
     int32_t m_clicked = 0;
     int32_t m_hovered = 0;
     bool m_stores_on_release = false;
-    bool m_has_lost_targets = false;      // the slots came from a document
+    std::atomic<bool> m_has_lost_targets = false;      // the slots came from a document
     t_symbol* m_file_type = sym::empty;
     t_symbol* pattrstorage = sym::empty;
     WeakPointer m_storage;

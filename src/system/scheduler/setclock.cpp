@@ -189,6 +189,7 @@ void t_setclock::set(double value)
 
 void t_setclock::set_interval(double milliseconds)
 {
+    Locked running(hooks.run_lock(this));
     interval = milliseconds > 0.001 ? std::min(milliseconds, 50000.0) : 0.001;
     if (mode != MUL)
         return;
