@@ -471,6 +471,9 @@ TEST_F(WebView, TheDocumentationTrustsOnlyTheProgramsSearchResults)
     EXPECT_EQ(lines("^title "), Words {});
     visit("read " + page, "title ");
     visit("read kiv:db.refwindowsearch/gate", "title Search Results");
+
+    write("hello.kivpat", R"({"patcher": {"boxes": []}})");      // a stranger's, beside the patcher that shows the page
+    visit("read kiv:openfilefront/hello.kivpat/hello.kivpat", "Hello world");
 }
 
 TEST_F(WebView, LendsNoTrustToAServerThatRedirects)

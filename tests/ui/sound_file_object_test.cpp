@@ -79,7 +79,7 @@ TEST_F(SoundFileObject, ReadsFramesAndWhatTheHeaderSays)
     EXPECT_EQ(read(0, 3, 1), (Floats { 0.5, -1, 0 }));
 }
 
-// Each of these headers made a reader divide by zero, overflow a division, or read on for ever.
+// Each of these headers made a reader divide by zero, overflow a division, read on for ever, or fill the memory.
 TEST_F(SoundFileObject, RefusesFramesThatNoReaderCanGoThrough)
 {
     auto changed = [](std::string file, size_t place, const std::string& bytes) {
@@ -92,6 +92,7 @@ TEST_F(SoundFileObject, RefusesFramesThatNoReaderCanGoThrough)
         { "four bits.aif", changed(plain_aiff, aiff_bits, big(4, 2)) },
         { "large frames.aif", changed(changed(plain_aiff, aiff_bits, big(0x8000, 2)), aiff_data_size, big(0xffffffff, 4)) },
         { "rate.wav", changed(changed(plain_wave, wave_rate, little(0x80000000ffffffff, 8)), wave_bits, little(0xffff, 2)) },
+        { "cues.wav", std::string(plain_wave).insert(12, "cue " + little(0x7ffffff07fffffff, 8)) },
     };
     for (auto& [name, bytes] : cases) {
         files.write(name, bytes);

@@ -7,6 +7,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstdint>
+#include <span>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -127,6 +128,24 @@ bool is_allowed(const MessageLink& link, int32_t flags)
     return address.starts_with("http://") || address.starts_with("https://");
 }
 
+static std::string file_of_page(std::string_view address)
+{
+    constexpr std::string_view scheme = "file://";
+    return address.starts_with(scheme)
+        ? percent_decoded(address.substr(scheme.size(), address.find_first_of("?#") - scheme.size()))
+        : std::string();
+}
+
+void name_own_files(MessageLink& link, std::string_view page)
+{
+    auto holds_page = [file = file_of_page(page)](t_pathid folder) { return is_in_folder(full_name_in(folder, ""), file); };
+    if (link.atoms.empty() || std::ranges::none_of(folders_of_packages("docs", 1), holds_page))
+        return;
+    for (auto& atom : std::span(link.atoms).subspan(1))
+        if (FoundFile own; atom.type == ATOM_SYMBOL && locate_own_file(atom.s->name, {}, own))
+            atom = as_atom(gensym(full_name_in(own.path, own.name).c_str()));
+}
+
 std::string trusted_folders(t_jpatcher* patcher)
 {
     auto own = private_folder();
@@ -148,7 +167,6 @@ std::string trusted_folders(t_jpatcher* patcher)
 
 std::string search_documentation(std::string_view page, const std::string& query)
 {
-    constexpr std::string_view scheme = "file://";
     std::string name = symbol_unique()->name;
     for (char& c : name)
         c = is_digit(c) ? char(c - '0' + 'a') : c;
@@ -157,11 +175,9 @@ std::string search_documentation(std::string_view page, const std::string& query
     pathcache_dbsearch(nullptr, nullptr, int32_t(arguments.size()), arguments.data());
 
     page = page.substr(0, std::min(page.find("?search_results"), page.find('#')));      // behind an anchor nothing is a query
-    if (!page.starts_with(scheme))
-        return {};
-    auto file = percent_decoded(page.substr(scheme.size(), page.find('?') - scheme.size()));
+    auto file = file_of_page(page);
     char relative[name_size];
-    if (!is_text(file) || project_relativepath(file.c_str(), results.c_str(), relative) != 0)
+    if (file.empty() || !is_text(file) || project_relativepath(file.c_str(), results.c_str(), relative) != 0)
         return {};
     return std::string(page) + "?search_results=" + percent_encoded(relative) + "&query=" + percent_encoded(query);
 }

@@ -28,6 +28,9 @@ struct MessageLink {
 std::optional<MessageLink> read_link(std::string_view address);      // nothing for another scheme, or for bytes that are no text
 bool is_allowed(const MessageLink& link, int32_t flags);             // web::LinkFlags
 
+// What a page of the documentation names is the program's own, whichever patcher shows it: such names become full ones.
+void name_own_files(MessageLink& link, std::string_view page);
+
 // Whose pages are trusted in a box of this patcher, as web::Kind::TRUST has it: the documentation's, those beside the patcher, and
 // those in its project's folders.
 std::string trusted_folders(t_jpatcher* patcher);

@@ -208,7 +208,8 @@ void t_jweb::follow_link(MessageLink& link)
         if (auto address = search_documentation(m_address, link.query); !address.empty())
             navigate(gensym(address.c_str()));
     } else if (count > 0) {
-        WorkingFor page(this);      // whose names lie beside this patcher
+        name_own_files(link, m_address);
+        WorkingFor page(this);      // the other names lie beside this patcher
         object_method_typed(sym::kiv->thing, atom_getsym(&link.atoms[0]), count - 1, link.atoms.data() + 1, nullptr);
     }
 }

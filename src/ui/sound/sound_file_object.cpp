@@ -60,14 +60,22 @@ std::unique_ptr<juce::AudioFormat> format_for_writing(uint32_t code)
     return nullptr;
 }
 
-// JUCE divides by numbers from the file. The lowest integer divided by -1 would end the program, so no file holds it.
+// JUCE believes what headers say. The lowest integer divided by -1 would end the program, so no file holds it; and some chunks that
+// nobody asks for would fill the memory with as many loops or cues as they claim to list, so they get a name that is passed over.
 class HeaderStream : public juce::SubregionStream {
 public:
     explicit HeaderStream(std::unique_ptr<juce::InputStream> file)
         : SubregionStream(file.release(), 0, -1, true)
     {
     }
-    int readInt() override { return std::max(InputStream::readInt(), -INT32_MAX); }
+    int readInt() override
+    {
+        constexpr const char* hidden_chunks[] = { "bext", "smpl", "cue ", "inst" };
+        int word = InputStream::readInt();
+        bool is_hidden = std::ranges::any_of(
+            hidden_chunks, [=](const char* name) { return word == int(juce::ByteOrder::littleEndianInt(name)); });
+        return is_hidden ? 0 : std::max(word, -INT32_MAX);
+    }
 };
 
 // The first that takes the file among the formats that its name's ending stands for, or among all when the name is not to count.
