@@ -7,6 +7,7 @@
 #include <kiv/util.h>
 
 #include <memory>
+#include <vector>
 
 #include "wendle/cue_list.h"
 
@@ -91,12 +92,32 @@ private:
             cues->begin_with(former);
     }
 
+    // The list finds its open files by their names. Once boxes share it, another document may have opened one of the same name, so the
+    // file is named with its folder.
+    t_symbol* file_meant(t_symbol* name)
+    {
+        char found[2048], full_name[2048];
+        t_pathid path;
+        uint32_t type;
+        strncpy_zero(found, name->name, sizeof found);
+        bool is_found = s_all.newest(m_name, this) && name != sym::empty
+            && locatefile_extended(found, &path, &type, nullptr, 0) == 0
+            && path_toabsolutesystempath(path, found, full_name) == 0;
+        return is_found ? gensym(full_name) : name;
+    }
+
     void open(t_symbol*, kiv::Atoms atoms)
     {
-        if (auto* file = cues->open(atoms.empty() ? sym::empty : atom_getsym(&atoms[0]), false))
+        if (auto* file = cues->open(atoms.empty() ? sym::empty : file_meant(atom_getsym(&atoms[0])), false))
             cues->set_current_file(file);
     }
-    void preload(t_symbol*, kiv::Atoms atoms) { cues->preload(atoms); }
+    void preload(t_symbol*, kiv::Atoms atoms)
+    {
+        std::vector<t_atom> words(atoms.begin(), atoms.end());
+        if (words.size() > 1 && words[1].type == ATOM_SYMBOL)
+            words[1].s = file_meant(words[1].s);
+        cues->preload(words);
+    }
     void clear(t_symbol*, kiv::Atoms atoms) { cues->clear(atoms); }
     void assist(void*, int32_t, int32_t, char* text) { strncpy_zero(text, "open, preload, clear", 64); }
 

@@ -1,6 +1,7 @@
 // Every class that holds something tells what Undo brings back.
 #include <gtest/gtest.h>
 #include <kiv/cue.h>
+#include <kiv/loader.h>
 #include <kiv/scheduler.h>
 
 #include <atomic>
@@ -196,6 +197,40 @@ TEST_F(KeptContents, OfCuesAreFilesThatAreOpenedAgain)
         EXPECT_EQ(cue(), former) << text;
         remove(patcher->boxes()[0]);
     }
+}
+
+// Each song has files of its own, also in a list that they share.
+TEST_F(KeptContents, OfSharedCuesAreTheFilesOfWhoAsks)
+{
+    auto* song = R"({"patcher": {"boxes": [
+        {"box": {"kivclass": "newobj", "id": "start", "text": "loadbang"}},
+        {"box": {"kivclass": "message", "id": "words", "text": "preload NUMBER b.wav"}},
+        {"box": {"kivclass": "newobj", "id": "cues", "text": "sflist~ kept.songs"}}],
+        "lines": [{"patchline": {"source": ["start", 0], "destination": ["words", 0]}},
+            {"patchline": {"source": ["words", 0], "destination": ["cues", 0]}}]}})";
+    std::vector<t_object*> songs;
+    for (int number : { 2, 3 }) {
+        auto folder = "song" + std::to_string(number);
+        std::string text = song;
+        text.replace(text.find("NUMBER"), 6, std::to_string(number));
+        files.write(folder + "/song.kivpat", text);
+        files.write(folder + "/b.wav", sound_files::wave(sound_files::counting(100 * number)));
+        songs.push_back(fileload("song.kivpat", files.path(folder)));
+    }
+    object_free(songs[0]);      // the other goes on with the cues of both
+    auto* x = object_of(static_cast<t_jpatcher*>(songs[1])->box_by_id(gensym("cues")));
+    auto frames = [&](t_cue* cue) {
+        while (!cue->sound)
+            milf_idle();
+        return cue->sound->file->format.frames;
+    };
+    auto* newest = reinterpret_cast<t_cue*>(object_method(x, gensym("getcues")));
+    ASSERT_TRUE(newest && newest->next);
+    EXPECT_EQ(newest->number, 3);
+    EXPECT_EQ(frames(newest), 300);
+    EXPECT_EQ(frames(newest->next), 200);
+    object_free(songs[1]);
+    path_setdefault(0);
 }
 
 // What a clock does meanwhile.
