@@ -10,6 +10,8 @@
 #include "graphics/drawing/display.h"
 #include "graphics/images/file_icons.h"
 #include "graphics/images/surface.h"
+#include "graphics/images/svg.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 
 namespace {
@@ -42,6 +44,18 @@ TEST(FileIcons, EveryKindHasItsOwnAndOthersInheritOne)
     EXPECT_EQ(icon_bytes(gensym("file")), icon_bytes(gensym("circular")));
     EXPECT_FALSE(filekind_nametoicon(nullptr).isValid());
     EXPECT_EQ(filekind_nametoicon(gensym("file")), filekind_nametoicon(gensym("file"))) << "it is drawn once";
+}
+
+TEST(FileIcons, ADocumentsFolderReplacesNoneOfTheProgram)
+{
+    start_core();
+    path_buildcache();
+    FileTree downloads;
+    downloads.write("toolbar_undo.svg", R"(<svg width="500" height="500"><rect width="500" height="500"/></svg>)");
+    path_setdefault(downloads.path(""));
+    auto* icon = jsvg_getcached(gensym("toolbar_undo.svg"));
+    ASSERT_TRUE(icon);
+    EXPECT_LT(icon->getDrawableBounds().getWidth(), 100);
 }
 
 TEST(FileIcons, AreFoundInTheFolderBesideTheProgram)

@@ -173,7 +173,7 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
     return made;
 }
 
-// What the user opens is run only if its name may be a program's.
+// What the user opens is run only if its name may be a program's. What a patcher asks for by name, it has chosen itself.
 t_object* open_document(const File& file, std::span<const t_atom> arguments, bool shows_text)
 {
     if (may_be_program(file.name))
@@ -296,7 +296,7 @@ t_object* nameload_unique_internal(
     }
     if (g_kiv_memislow || type == file_type("DwiX"))
         return nullptr;
-    auto* made = open_document({ name, path, type }, argpad(atoms_given(argc, argv)), false);
+    auto* made = load({ name, path, type }, argpad(atoms_given(argc, argv)));
     if (is_shown && is_patcher(made)) {
         if (strcmp_nocase(std::string(suffix_of(name)).c_str(), ".kivhelp") == 0)
             object_attr_setchar(made, sym::ishelpfile, 1);
