@@ -191,6 +191,7 @@ void open_chosen_item(t_project* x, t_projectitem* item)
 
 static void open_named_item(t_project* x, t_symbol* name)
 {
+    AwaitedDocument awaited;      // with the project
     if (auto* item = x->find_item(name->name))
         x->open_item(item);
 }

@@ -120,20 +120,20 @@ void PresetBox::store(int32_t number)
         return;
     if (number == 0)
         number = current_or_first();
-    m_slots.clear(number);
+    PresetSlots answers;      // in the first slot: a clock that recalls meanwhile gets the whole of the old state, or of the new
     auto atoms = atoms_of(number);
     if (send_to_storage(sym::store, atoms)) {
     } else if (outlet_first_receiver(m_asked))
-        collect(number, [this] { outlet_sendselector(m_asked, sym::preset); });
+        collect(answers, [this] { outlet_sendselector(m_asked, sym::preset); });
     else
-        ask_all_boxes(number);
-    m_slots.store(number);
+        ask_all_boxes(answers);
+    m_slots.store(number, answers.records(1));
     jbox_redraw(this);
 }
 
-// Fills a slot: all objects that `ask` reaches write their messages into one binbuf. They find it by a name that all presets share,
+// Adds to the first slot: all objects that `ask` reaches write their messages into one binbuf. They find it by a name that all presets share,
 // so clocks and the main thread take turns.
-template<class Ask> void PresetBox::collect(int32_t number, Ask ask)
+template<class Ask> void PresetBox::collect(PresetSlots& answers, Ask ask)
 {
     Locked running(hooks.run_lock(this));
     auto* messages = binbuf_new();
@@ -141,16 +141,16 @@ template<class Ask> void PresetBox::collect(int32_t number, Ask ask)
         Binding preset(sym::_preset, messages);
         ask();
     }
-    m_slots.add_messages(number, messages, patcher);
+    answers.add_messages(1, messages, patcher);
     object_free(messages);
 }
 
-void PresetBox::ask_all_boxes(int32_t number)
+void PresetBox::ask_all_boxes(PresetSlots& answers)
 {
     for (auto* b : patcher->boxes()) {
         auto* x = is_object(b) && !isnewex(b) ? object_of(b) : nullptr;
         if (x && !is_patcher(x) && zgetfn(x, sym::preset) && !outlet_isconnectedto(x, m_left_out))
-            collect(number, [x] { object_method(x, sym::preset); });
+            collect(answers, [x] { object_method(x, sym::preset); });
     }
 }
 

@@ -44,8 +44,8 @@ private:
     bool is_recalling() const;      // on this thread: what it stores meanwhile comes from a box that was recalled
     int32_t current_or_first();
     void recall(int32_t number);
-    template<class Ask> void collect(int32_t number, Ask ask);
-    void ask_all_boxes(int32_t number);
+    template<class Ask> void collect(PresetSlots& answers, Ask ask);
+    void ask_all_boxes(PresetSlots& answers);
 
     // ---- files and the storage object
     void read_file(kiv::Atoms atoms);

@@ -86,10 +86,10 @@ std::vector<PresetRecord> PresetSlots::records(int32_t number) const
     return slot ? slot->records : std::vector<PresetRecord>();
 }
 
-void PresetSlots::store(int32_t number)
+void PresetSlots::store(int32_t number, std::vector<PresetRecord> records)
 {
     std::lock_guard guard(m_lock);
-    make(number).is_stored = true;
+    make(number) = { true, std::move(records) };
 }
 
 void PresetSlots::clear(int32_t number)

@@ -44,7 +44,7 @@ public:
     bool is_stored(int32_t number) const;
     std::vector<PresetRecord> records(int32_t number) const;
 
-    void store(int32_t number);      // marks the slot as stored, even when it is empty
+    void store(int32_t number, std::vector<PresetRecord> records = {});      // marks the slot as stored, even when it is empty
     void add_messages(int32_t number, t_binbuf* messages, const t_jpatcher* p);
     void clear(int32_t number);      // the slot stays
     void clear_all();
