@@ -413,11 +413,7 @@ TEST_F(DisplayedFrames, TheTabMenuOffersWhatTheOwnerSupplies)
     auto* command = jcommand_new({ .name = gensym("test.take"), .enumeration_message = gensym("test.supply") });
     jmenu_appendcommand(command, menu);
     chooser.startTimer(1);
-    EXPECT_TRUE(comes_about([&] {      // the menu closes again when the window hears of its place only now
-        if (owner->heard.empty())
-            patcherview_showtabactionmenu(view, 200, 200);
-        return !owner->heard.empty();
-    }));
+    patcherview_showtabactionmenu(view, 200, 200);
     EXPECT_EQ(owner->heard, "metro object ");
     jmenu_removecommand(menu, command);
     object_free(std::exchange(view->owner, nullptr));

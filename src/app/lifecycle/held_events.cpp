@@ -85,6 +85,21 @@ bool becomes_lost_release(XEvent& event)
     return false;
 }
 
+// JUCE closes an open menu when a window hears of its place, since its title bar may be being dragged. But a window hears of it some
+// time after it has appeared, too, and whenever a patcher moves it. Without a button nobody drags: JUCE then only takes the new place.
+void tell_from_dragging(XEvent& event)
+{
+    if (event.type != ConfigureNotify || juce::Component::getNumCurrentlyModalComponents() == 0)
+        return;
+    Window unused;
+    int place[4];
+    unsigned state = 0;
+    XQueryPointer(event.xany.display, DefaultRootWindow(event.xany.display), &unused, &unused, &place[0], &place[1], &place[2],
+        &place[3], &state);
+    if (!(state & (Button1Mask | Button2Mask | Button3Mask)))
+        event.type = GravityNotify;
+}
+
 // Repeats of a key and notches of the wheel come in bursts, which must not pile up behind the drawing.
 bool may_act_later(const XEvent& event)
 {
@@ -106,6 +121,7 @@ int next_event(Display* display, XEvent* event)
         XPutBackEvent(display, &taken);
         is_again = true;
     }
+    tell_from_dragging(*event);
     if (event->type == key_press)
         follow_modifiers(event->xkey);
     if (may_act_later(*event))
