@@ -32,18 +32,18 @@ struct Word : t_atom {
     Word(t_symbol* value) { atom_setsym(this, value); }
 };
 
-template<auto Method, class Type = decltype(Method)> struct DeferredMessage;
-template<auto Method, class T> struct DeferredMessage<Method, void (T::*)(t_symbol*, Atoms)> {
+template<auto Method, auto Defer, class Type = decltype(Method)> struct DeferredMessage;
+template<auto Method, auto Defer, class T> struct DeferredMessage<Method, Defer, void (T::*)(t_symbol*, Atoms)> {
     static void send(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv)
     {
-        defer(x, gimme_method<Method>, selector, argc, argv);
+        Defer(x, gimme_method<Method>, selector, argc, argv);
     }
 };
-template<auto Method, class T, class... Args> struct DeferredMessage<Method, void (T::*)(Args...)> {
+template<auto Method, auto Defer, class T, class... Args> struct DeferredMessage<Method, Defer, void (T::*)(Args...)> {
     static void send(t_object* x, Args... args)
     {
         Word atoms[] { Word(static_cast<typename Argument<Args>::Raw>(args))..., Word() };
-        defer(x, receive, nullptr, sizeof...(Args), atoms);
+        Defer(x, receive, nullptr, sizeof...(Args), atoms);
     }
 
 private:
@@ -64,7 +64,21 @@ private:
 };
 
 // Calls the method at once on the main thread, and from any other thread later.
-template<auto Method> inline constexpr auto on_main_thread = DeferredMessage<Method>::send;
+template<auto Method> inline constexpr auto on_main_thread = DeferredMessage<Method, defer>::send;
+
+// As defer, for a message that asks the user for the file that it doesn't name. Such questions come one after another (defer_question).
+inline t_defer_element* defer_asking_for_file(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    bool is_named = false;
+    for (int32_t i = 0; i < argc; ++i)
+        is_named |= argv[i].type == ATOM_SYMBOL && argv[i].s && *argv[i].s->name;
+    return (is_named ? defer : defer_question)(x, function, selector, argc, argv);
+}
+
+// As on_main_thread, for such a message:
+//
+//     .on<kiv::asks_for_file<&Reader::read>>("read")
+template<auto Method> inline constexpr auto asks_for_file = DeferredMessage<Method, defer_asking_for_file>::send;
 
 // Lets a message declare its arguments, which the function gets as atoms, without a selector:
 //

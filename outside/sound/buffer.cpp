@@ -21,9 +21,9 @@ public:
     {
         constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
         kiv::Class<Buffer> c("buffer~");
-        c.on<kiv::on_main_thread<&Buffer::read>>("replace")
-            .on<kiv::on_main_thread<&Buffer::read>>("import")
-            .on<kiv::on_main_thread<&Buffer::write>>("write")
+        c.on<kiv::asks_for_file<&Buffer::read>>("replace")
+            .on<kiv::asks_for_file<&Buffer::read>>("import")
+            .on<kiv::asks_for_file<&Buffer::write>>("write")
             .on<kiv::on_main_thread<&Buffer::open>>("open")
             .raw<&Buffer::show>("dblclick")
             .raw<&Buffer::assist>("assist")
@@ -106,7 +106,7 @@ private:
             strncpy_zero(name, atom_getsym(&atoms[0])->name, sizeof name);
             if (locatefile_extended(name, &path, &type, nullptr, 0) != 0)
                 return object_error(this, "can't find file %s", atom_getsym(&atoms[0])->name);
-        } else if (open_dialog(name, &path, &type, nullptr, 0) != 0 || !object_class(this)) {
+        } else if (open_dialog(name, &path, &type, nullptr, 0) != 0) {
             return;
         }
         auto sound = read_sound(name, path);

@@ -20,7 +20,7 @@ public:
     static void set_up()
     {
         kiv::Class<SharedCues> c("sflist~");
-        c.on<kiv::on_main_thread<&SharedCues::open>>("open")
+        c.on<kiv::asks_for_file<&SharedCues::open>>("open")
             .on<kiv::on_main_thread<&SharedCues::preload>>("preload")
             .on<kiv::on_main_thread<&SharedCues::clear>>("clear")
             .raw<&SharedCues::assist>("assist");

@@ -69,6 +69,7 @@ private:
 
     // ---- files (player_files.cpp)
     template<bool is_raw> void open(t_symbol*, kiv::Atoms atoms);
+    template<bool is_raw> void open_by_message(t_symbol*, kiv::Atoms atoms);
     HeldSound load_current_file(int64_t from, int64_t end);
     void load_first_cue();
     void take_new_format();

@@ -32,14 +32,21 @@ template<auto Method> void Player::change_file(t_symbol* selector, kiv::Atoms at
 
 template<bool is_raw> void Player::open(t_symbol*, kiv::Atoms atoms)
 {
-    int32_t asks_user = name_in(atoms) == sym::empty;      // cues do not wait for a dialog
-    m_waiting_changes -= asks_user;
     auto* file = cues.open(name_in(atoms), is_raw);
-    m_waiting_changes += asks_user;
     if (!file)
         return;
+    ++m_waiting_changes;      // not before: cues don't wait for a dialog
     cues.set_current_file(file);
     load_first_cue();
+    --m_waiting_changes;
+}
+
+template<bool is_raw> void Player::open_by_message(t_symbol* selector, kiv::Atoms atoms)
+{
+    if (name_in(atoms) != sym::empty)
+        change_file<&Player::open<is_raw>>(selector, atoms);
+    else
+        defer_question(this, kiv::gimme_method<&Player::open<is_raw>>, selector, int32_t(atoms.size()), atoms.data());
 }
 
 // Fills a sound of the current file with what it must have in memory to begin at a frame. Empty after an error line.
@@ -189,8 +196,8 @@ void Player::add_file_messages(kiv::Class<Player>& c)
     using Symbol = kiv::Optional<t_symbol*>;
     using Long = kiv::Optional<int32_t>;
     using Float = kiv::Optional<double>;
-    c.on<with_atoms<gimme_method<&Player::change_file<&Player::open<false>>>, Symbol>>("open")
-        .on<with_atoms<gimme_method<&Player::change_file<&Player::open<true>>>, Symbol>>("openraw")
+    c.on<with_atoms<gimme_method<&Player::open_by_message<false>>, Symbol>>("open")
+        .on<with_atoms<gimme_method<&Player::open_by_message<true>>, Symbol>>("openraw")
         .on<with_atoms<gimme_method<&Player::change_file<&Player::set_sample_rate>>, Float>>("srate")
         .on<with_atoms<gimme_method<&Player::change_file<&Player::set_channels>>, Long>>("srcchans")
         .on<with_atoms<gimme_method<&Player::change_file<&Player::set_offset>>, Long>>("offset")

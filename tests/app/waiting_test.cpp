@@ -30,6 +30,7 @@ struct Worker : kiv::Object {
         if (action)
             std::exchange(action, nullptr)();
     }
+    void closed() { order += name + "closes "; }
     std::string name;
     std::function<void()> action;
     kiv::QueueElement element { this, kiv::method<&Worker::run> };
@@ -98,6 +99,47 @@ TEST_F(Waiting, ClocksAndQueuesGoOnWhateverAsks)
     }
 }
 
+TEST_F(Waiting, WhatAsksIsNotCalledAgainBeforeItHasReturned)
+{
+    auto* asker = worker("asker ");
+    for (bool by_clock : { false, true }) {
+        order.clear();
+        auto call_soon = [=] { by_clock ? asker->clock.delay(5) : asker->element.set(); };
+        asker->action = [=] {
+            call_soon();
+            wait_for_passes(5);
+        };
+        call_soon();
+        pass(5);
+        EXPECT_EQ(order, "asker asks goes on ");
+        pass(10);
+        pass(10);
+        EXPECT_EQ(order, "asker asks goes on asker ");
+    }
+}
+
+TEST_F(Waiting, WhoAsksIsFreedWhenItsWorkHasReturned)
+{
+    auto *outer = worker("outer "), *inner = worker("inner ");
+    outer->action = [=] {
+        inner->element.set();
+        wait_for_passes(5);
+    };
+    inner->action = [=] {
+        wait_until([=] {
+            for (auto* x : { outer, inner, outer })      // a script may do so more than once
+                object_free(x);
+            return has_closed(outer) && has_closed(inner);
+        });
+        order += "goes on ";
+    };
+    outer->element.set();
+    pass(0);
+    EXPECT_EQ(order, "outer asks inner goes on inner closes goes on ");
+    free_what_was_kept();
+    EXPECT_EQ(order, "outer asks inner goes on inner closes goes on outer closes ");
+}
+
 TEST_F(Waiting, NothingOfTheWaitingWorkHoldsMeanwhile)
 {
     auto* patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
@@ -138,7 +180,7 @@ TEST_F(Waiting, MessagesAskOneAfterAnother)
     auto ask = [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Worker*>(static_cast<t_object*>(x))->run(); };
     auto *first = worker("1 "), *second = worker("2 "), *third = worker("3 "), *clock = worker("");
     clock->action = [=] {
-        for (auto* x : { second, third, second })
+        for (auto* x : { first, second, third, second })      // the first is being asked already
             defer_question(static_cast<t_object*>(x), ask, nullptr, 0, nullptr);
     };
     first->action = [=] {

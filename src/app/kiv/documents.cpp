@@ -146,7 +146,7 @@ void tinge(t_symbol*, kiv::Atoms atoms)
 
 // ---- documents that the user chooses ------------------------------------------------------------------------------------
 
-void open_chosen(t_symbol*, kiv::Atoms)
+void choose_document(void*, t_symbol*, int32_t, t_atom*)
 {
     char name[name_size] = "";
     t_pathid path = 0;
@@ -155,6 +155,8 @@ void open_chosen(t_symbol*, kiv::Atoms)
     if (open_dialog(name, &path, &type, document_types, std::size(document_types)) == 0)
         open_chosen_file(name, path);
 }
+
+void open_chosen(t_symbol*, kiv::Atoms) { defer_question(sym::kiv->thing, choose_document, nullptr, 0, nullptr); }
 
 void show_welcome(t_symbol*, kiv::Atoms)
 {
@@ -178,8 +180,8 @@ constexpr KivMessage messages[] = {
     on_main_thread<closefile>("closefile", DOCUMENTED),
     on_main_thread<tinge>("tinge"),
     on_main_thread<showtinge>("showtinge"),
-    on_main_thread<open_chosen>("open"),
-    on_main_thread<open_chosen>("jopen"),
+    for_everybody<open_chosen>("open"),
+    for_everybody<open_chosen>("jopen"),
     on_main_thread<refuse_table>("newtable"),
     on_main_thread<show_welcome>("showwelcomescreen"),
     on_main_thread<kiv_makeakvd>("makeakvd"),

@@ -219,6 +219,7 @@ void heed_quit_signals()
 void dispatch_events(int longest_wait)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);      // painting, timers and gestures may all call boxes
+    free_what_was_kept();
     using Loop = juce::LinuxEventLoopInternal;
     if (serve_held_events())
         longest_wait = 0;      // they may have ended the caller's loop
@@ -238,5 +239,6 @@ void run_event_loop()
     auto* loop = juce::MessageManager::getInstance();
     while (!loop->hasStopMessageBeenSent())
         dispatch_events(longest_wait);
+    free_what_was_kept();
     loop->runDispatchLoop();      // what was posted before the end
 }

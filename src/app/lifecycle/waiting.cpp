@@ -1,19 +1,95 @@
 #include "app/lifecycle/waiting.h"
 
+#include <kiv/attribute.h>
+
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "app/lifecycle/event_pump.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/base/thread_state.h"
+#include "core/classes/class.h"
 #include "core/messages/working_for.h"
+#include "core/object/object.h"
+#include "core/object/object_range.h"
+#include "patcher/box/box.h"
 #include "patcher/model/loadbang_queue.h"
+#include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
 #include "system/events/event_service.h"
 #include "system/events/main_queue.h"
+#include "system/events/waiting_calls.h"
 #include "system/scheduler/scheduler.h"
+
+// ---- what is kept --------------------------------------------------------------------------------------------------------
+
+static t_jpatcher* patcher_of(t_object* x)
+{
+    t_object* found = nullptr;
+    if (is_patcher(x))
+        return static_cast<t_jpatcher*>(x);
+    object_obex_lookup(x, sym::hash_P, &found);
+    if (!found && object_attr_get(x, sym::patcher))
+        found = object_attr_getobj(x, sym::patcher);
+    return is_patcher(found) ? static_cast<t_jpatcher*>(found) : nullptr;
+}
+
+// The object in a box, or any other object of a patcher, and all patchers around it.
+static std::vector<t_object*> with_patchers(t_object* x)
+{
+    std::vector<t_object*> all;
+    if (!is_object(x))
+        return all;
+    if (class_of(x)->flags & CLASS_FLAG_BOX && !is_patcher(x))
+        all.push_back(is_box(x) ? object_of(as_box(x)) : x);
+    for (auto* p = patcher_of(x); is_object(p); p = p->parent())
+        all.push_back(p);
+    return all;
+}
+
+bool has_closed(t_object* x) { return !is_object(x) || std::ranges::any_of(with_patchers(x), has_ended); }
+
+namespace {
+
+struct KeptWork {
+    int32_t depth;      // of the loop that called it
+    std::vector<KeptObject> objects;
+};
+
+std::vector<KeptWork> returning;      // works that have their answers
+
+// Keeps all that is at work here until the work has returned to the loop that called it.
+class WorkKept {
+public:
+    WorkKept()
+    {
+        for (auto* x : all_at_work())
+            for (auto* each : with_patchers(x))
+                m_objects.emplace_back(each);
+    }
+    ~WorkKept() { returning.push_back({ waits_for_user, std::move(m_objects) }); }
+    WorkKept(const WorkKept&) = delete;
+    WorkKept& operator=(const WorkKept&) = delete;
+
+private:
+    std::vector<KeptObject> m_objects;
+};
+
+}
+
+void free_what_was_kept()
+{
+    while (!returning.empty() && returning.back().depth >= waits_for_user) {
+        auto work = std::move(returning.back());      // what is freed may ask something in its turn
+        returning.pop_back();
+    }
+}
+
+// ---- what is set aside ---------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -58,6 +134,7 @@ private:
     SetAside<t_object*> m_patcher_of_new_boxes { sym::hash_P->thing };
     SetAside<t_object*> m_new_box { sym::hash_B->thing };
     LoadsSetAside m_loads;
+    CallsWait m_calls;
     SetAside<bool> m_service { is_in_service };
     SetAside<bool> m_queue { is_in_queue };
     SetAside<bool> m_tick { is_in_tick };
@@ -66,6 +143,8 @@ private:
 };
 
 }
+
+// ---- waiting -------------------------------------------------------------------------------------------------------------
 
 bool can_ask_user()
 {
@@ -79,6 +158,7 @@ bool wait_until(const std::function<bool()>& is_answered)
     auto* loop = juce::MessageManager::getInstance();
     ++times_waited;
     list_this_thread();
+    WorkKept kept;
     WorkSetAside work;
     while (!is_answered() && !loop->hasStopMessageBeenSent()) {
         dispatch_events(longest_wait);
@@ -92,9 +172,14 @@ template<class Ask> static int wait_for_result(Ask ask)
 {
     if (!can_ask_user())
         return 0;
+    auto at_work = all_at_work();
+    auto* asker = at_work.empty() ? nullptr : at_work.front();
     auto result = std::make_shared<std::optional<int>>();
     ask([=](int given) { *result = given; });
-    wait_until([&] { return result->has_value(); });
+    juce::Component::SafePointer<juce::Component> question(juce::Component::getCurrentlyModalComponent());
+    wait_until([&] { return result->has_value() || (asker && has_closed(asker)); });
+    if (!result->has_value() && question)
+        question->exitModalState(0);
     return result->value_or(0);
 }
 

@@ -14,19 +14,40 @@ static bool has_place(void* x)
     return patcher || object_classname(x) == sym::jpatcher || object_classname(x) == sym::project;
 }
 
-t_object* working_for()
+// The innermost first; null stands for nobody.
+template<class IsLast> void visit_those_at_work(IsLast is_last)
 {
     auto* context = current_eventcontext;
     for (auto* work = WorkingFor::s_innermost;; work = work->m_outer) {
         for (auto* end = work ? work->m_context : nullptr; context && context != end; context = context->previous)
-            if (has_place(context->object))
-                return static_cast<t_object*>(context->object);
-        if (!work || !work->m_object)
-            return nullptr;
-        if (has_place(work->m_object))
-            return work->m_object;
+            if (context->object && is_last(context->object))
+                return;
+        if (!work || is_last(work->m_object))
+            return;
         context = work->m_context;
     }
+}
+
+t_object* working_for()
+{
+    t_object* found = nullptr;
+    visit_those_at_work([&](void* x) {
+        if (has_place(x))
+            found = static_cast<t_object*>(x);
+        return found || !x;
+    });
+    return found;
+}
+
+std::vector<t_object*> all_at_work()
+{
+    std::vector<t_object*> all;
+    visit_those_at_work([&](void* x) {
+        if (is_object(x))
+            all.push_back(static_cast<t_object*>(x));
+        return false;
+    });
+    return all;
 }
 
 t_object* working_for_later(void* x) { return has_place(x) ? static_cast<t_object*>(x) : working_for(); }

@@ -161,6 +161,12 @@ static bool has_other_references(t_object* x)
     return extra && extra->references.fetch_sub(1) > 1;
 }
 
+static bool is_kept(const t_object* x)
+{
+    auto* extra = extra_of(x);
+    return extra && extra->keepers > 0;
+}
+
 // Runs the free functions of the object's classes. One that a subclass took over from its superclass runs once.
 static void call_free_functions(t_object* x)
 {
@@ -236,14 +242,9 @@ static void end_life(t_object* x, Class* c)
         discard(extra, [](void* extra) { delete static_cast<Extra*>(extra); });
 }
 
-void freeobject(void* word) noexcept
+static void end(t_object* x)
 {
-    if (!is_object(word)) {
-        post("freeobject: %lx: bad object", reinterpret_cast<unsigned long>(word));
-        return;
-    }
-    auto* x = static_cast<t_object*>(word);
-    if (has_other_references(x) || !begin_dying(x))
+    if (!begin_dying(x))
         return;
     auto* c = class_of(x);
     end_life(x, c);
@@ -251,6 +252,37 @@ void freeobject(void* word) noexcept
         discard(x, [](void* x) { destroy(static_cast<t_object*>(x)); });
     else
         destroy(x);
+}
+
+void freeobject(void* word) noexcept
+{
+    if (!is_object(word)) {
+        post("freeobject: %lx: bad object", reinterpret_cast<unsigned long>(word));
+        return;
+    }
+    auto* x = static_cast<t_object*>(word);
+    if (!has_other_references(x) && !is_kept(x))
+        end(x);
+}
+
+KeptObject::KeptObject(t_object* x)
+    : m_object(is_object(x) && !is_dying(x) && make_extra(x) ? x : nullptr)
+{
+    if (m_object)
+        ++extra_of(m_object)->keepers;
+}
+
+KeptObject::~KeptObject()
+{
+    auto* extra = extra_of(m_object);
+    if (extra && --extra->keepers == 0 && extra->references <= 0)
+        end(m_object);
+}
+
+bool has_ended(const t_object* x)
+{
+    auto* extra = extra_of(x);
+    return !is_object(x) || (extra && extra->references <= 0);
 }
 
 int32_t object_free(void* x) noexcept

@@ -4,6 +4,7 @@
 #include <kiv/object.h>
 
 #include <span>
+#include <utility>
 
 struct ClassSetup {
     const char* name;
@@ -22,3 +23,21 @@ void* object_new_typed_ex(t_symbol* name, t_symbol* name_space, int32_t argc, t_
 extern bool object_box_is_waiting;
 
 int32_t object_frees_in_progress();
+
+// As long as this lives the object isn't freed, whoever frees it and however often: that is made up for at the end. Unlike a reference
+// it hides nothing from those who free the object, since they may count on its end.
+class KeptObject {
+public:
+    explicit KeptObject(t_object* x);      // holds nothing when the object has ended, or can't be kept
+    ~KeptObject();
+    KeptObject(KeptObject&& other) noexcept
+        : m_object(std::exchange(other.m_object, nullptr))
+    {
+    }
+    KeptObject& operator=(KeptObject&&) = delete;
+
+private:
+    t_object* m_object;
+};
+
+bool has_ended(const t_object* x);      // or will end, once nobody keeps it any more

@@ -93,14 +93,14 @@ void DictionaryWindow::read(t_symbol*, kiv::Atoms atoms)
         return;
     if ((*name ? kiv::locate_file(name, &folder, &type, json) : open_dialog(name, &folder, &type, json, 1)) != 0)
         return;
-    if (is_object(this) && dictionary_read(name, folder, &d) == 0 && d)
+    if (dictionary_read(name, folder, &d) == 0 && d)
         object_free(std::exchange(m_dictionary, d));
 }
 
 void DictionaryWindow::set_up()
 {
     kiv::Class<DictionaryWindow>("dvwindow")
-        .on<kiv::on_main_thread<&DictionaryWindow::read>>("read")
+        .on<kiv::asks_for_file<&DictionaryWindow::read>>("read")
         .raw<&DictionaryWindow::open>("dblclick")
         .raw<&DictionaryWindow::notify>("notify");
 }

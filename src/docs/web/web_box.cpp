@@ -4,6 +4,7 @@
 #include <kiv/atomtext.h>
 #include <kiv/charset.h>
 #include <kiv/contents.h>
+#include <kiv/deferred.h>
 #include <kiv/filedialog.h>
 #include <kiv/memory.h>
 #include <kiv/translation.h>
@@ -24,7 +25,7 @@
 #include "patcher/box/to_box.h"
 
 // Calls a method, with the symbol if it takes one: at once on the main thread, and from any other in its turn.
-template<auto Method> static void call_on_main_thread(t_jweb* x, t_symbol* argument)
+template<auto Method, auto Defer = defer> static void call_on_main_thread(t_jweb* x, t_symbol* argument)
 {
     auto call = [](void* box, t_symbol*, int32_t count, t_atom* atoms) {
         auto* self = static_cast<t_jweb*>(static_cast<t_object*>(box));
@@ -34,14 +35,14 @@ template<auto Method> static void call_on_main_thread(t_jweb* x, t_symbol* argum
             (self->*Method)(count > 0 ? atoms->s : nullptr);
     };
     auto atom = as_atom(argument ? argument : sym::empty);
-    defer(x, call, nullptr, argument ? 1 : 0, &atom);
+    Defer(x, call, nullptr, argument ? 1 : 0, &atom);
 }
 
 template<auto Method> static void deferred(t_jweb* x) { call_on_main_thread<Method>(x, nullptr); }
 
-template<auto Method> static void deferred_with_first_symbol(t_jweb* x, t_symbol*, int32_t argc, t_atom* argv)
+template<auto Method, auto Defer = defer> static void deferred_with_first_symbol(t_jweb* x, t_symbol*, int32_t argc, t_atom* argv)
 {
-    call_on_main_thread<Method>(x, argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : nullptr);
+    call_on_main_thread<Method, Defer>(x, argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : nullptr);
 }
 
 // The setter of a flag that has an effect on the views.
@@ -107,7 +108,7 @@ void t_jweb::open_file(t_symbol* name)
         if (open_dialog(chosen, &path, &type, nullptr, 0) != 0 || path_topotentialname(path, chosen, full_name, 0) != 0)
             return;
     }
-    if (is_object(this) && path_tofileurl(name == sym::empty ? full_name : name->name, address) == 0)
+    if (path_tofileurl(name == sym::empty ? full_name : name->name, address) == 0)
         navigate(gensym(address));
 }
 
@@ -272,12 +273,12 @@ void t_jweb::set_up()
     using Name = kiv::Optional<t_symbol*>;
     kiv::BoxClass<t_jweb> c("jweb", JBOXCLASS_TEXT | JBOXCLASS_COLOR);
     c.on<call_on_main_thread<&t_jweb::navigate>, Name>("read")
-        .on<call_on_main_thread<&t_jweb::open_file>, Name>("readfile")
+        .on<call_on_main_thread<&t_jweb::open_file, kiv::defer_asking_for_file>, Name>("readfile")
         .on<deferred<&t_jweb::step<WebHistory::BACK>>>("back")
         .on<deferred<&t_jweb::step<WebHistory::FORWARD>>>("forward")
         .on<deferred<&t_jweb::reload>>("reload")
         .on<deferred<&t_jweb::send_history>>("gethistory")
-        .on<deferred_with_first_symbol<&t_jweb::write_history>>("writehistory")
+        .on<deferred_with_first_symbol<&t_jweb::write_history, kiv::defer_asking_for_file>>("writehistory")
         .raw<&t_jweb::can_step<WebHistory::BACK>>("canback")
         .raw<&t_jweb::can_step<WebHistory::FORWARD>>("canforward")
         .on<method_true>(to_box::candropfiles)

@@ -1,6 +1,7 @@
 #include "objects/dict/dict.h"
 
 #include <kiv/contents.h>
+#include <kiv/deferred.h>
 #include <kiv/dictobj.h>
 #include <kiv/parameter.h>
 #include <kiv/post.h>
@@ -255,10 +256,10 @@ void dict_initclass()
         .on<&Dict::send_contains>("contains")
         .on<&Dict::get_keys>("getkeys")
         .on<&Dict::get_names>("getnames")
-        .on<&Dict::read, kiv::Optional<t_symbol*>>("read")
-        .on<&Dict::read, kiv::Optional<t_symbol*>>("import")
-        .on<&Dict::write, kiv::Optional<t_symbol*>>("write")
-        .on<&Dict::write, kiv::Optional<t_symbol*>>("export")
+        .on<kiv::asks_for_file<&Dict::read_by_message>>("read")
+        .on<kiv::asks_for_file<&Dict::read_by_message>>("import")
+        .on<kiv::asks_for_file<&Dict::write_by_message>>("write")
+        .on<kiv::asks_for_file<&Dict::write_by_message>>("export")
         .on<&Dict::pull_from_coll>("pull_from_coll")
         .on<&Dict::push_to_coll>("push_to_coll")
         .on<&Dict::edit>("edit")

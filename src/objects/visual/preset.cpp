@@ -1,6 +1,7 @@
 #include <kiv/binbuf.h>
 #include <kiv/contents.h>
 #include <kiv/convenience.h>
+#include <kiv/deferred.h>
 #include <kiv/filedialog.h>
 #include <kiv/parameter.h>
 #include <kiv/post.h>
@@ -289,7 +290,7 @@ template<void (PresetBox::*Method)(kiv::Atoms)> void PresetBox::on_main_thread(t
     auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
         (static_cast<PresetBox*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
     };
-    defer(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
+    kiv::defer_asking_for_file(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
 }
 
 void PresetBox::read(t_symbol* selector, kiv::Atoms atoms) { on_main_thread<&PresetBox::read_file>(selector, atoms); }

@@ -17,6 +17,7 @@
 #include "core/text/translation.h"
 #include "system/events/event_context.h"
 #include "system/events/stored_call.h"
+#include "system/events/waiting_calls.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
 
@@ -237,13 +238,56 @@ void follow(t_object* x, t_gimme_function function, t_symbol* what)
 
 // ---- questions -------------------------------------------------------------------------------------------------------
 
+namespace {
+
+// A call that asks the user. While it lives, the same call has no need to wait for its turn to ask once more.
+class Asking {
+public:
+    Asking(void* x, t_gimme_function function, t_symbol* selector)
+        : m_x(x)
+        , m_function(function)
+        , m_selector(selector)
+    {
+        Locked lock(region);
+        m_outer = std::exchange(s_innermost, this);
+    }
+    ~Asking()
+    {
+        Locked lock(region);
+        s_innermost = m_outer;
+    }
+    Asking(const Asking&) = delete;
+    Asking& operator=(const Asking&) = delete;
+
+    // The caller holds the lock.
+    static bool has(void* x, t_gimme_function function, t_symbol* selector)
+    {
+        auto* each = s_innermost;
+        while (each && (each->m_x != x || each->m_function != function || each->m_selector != selector))
+            each = each->m_outer;
+        return each != nullptr;
+    }
+
+private:
+    void* m_x;
+    t_gimme_function m_function;
+    t_symbol* m_selector;
+    const Asking* m_outer;
+    static inline const Asking* s_innermost = nullptr;
+};
+
+}
+
 t_defer_element* defer_question(void* x, t_gimme_function function, t_symbol* s, int32_t argc, t_atom* argv) noexcept
 {
-    if (on_main_thread() && !is_in_tick && waits_for_user == 0 && number_to_call(question_queue, 1) == 0)
-        return defer(x, function, s, argc, argv);
+    if (on_main_thread() && !is_in_tick && waits_for_user == 0 && number_to_call(question_queue, 1) == 0) {
+        Asking asking(x, function, s);
+        function(x, s, argc, argv);
+        return nullptr;
+    }
     if (auto* owner = make_extra(x)) {
         Locked lock(region);
-        if (is_waiting(owner, function, s))
+        if (is_waiting(owner, function, s) || Asking::has(x, function, s))
             return nullptr;
     }
     return defer_to(question_queue, Place::END, x, function, s, argc, argv);
@@ -300,6 +344,7 @@ struct ElementCall {
 
     void operator()() const
     {
+        CallInProgress call(argument, function);
         if (!is_for_object || is_object(argument))
             kiv::call_watched([this] { return object_classname(argument); }, [this] { function(argument); });
     }
@@ -309,6 +354,8 @@ std::optional<ElementCall> take_first(ElementQueue& queue)
 {
     Locked lock(region);
     auto* q = queue.first;
+    while (q && call_waits(q->argument, q->function))
+        q = q->next;
     if (!q)
         return std::nullopt;
     queue.remove(q);
@@ -323,6 +370,17 @@ void call_first(ElementQueue& queue)
         EventContext context(EVENTCONTEXT_QUEUE, call->argument);
         (*call)();
     }
+}
+
+void ask_next()
+{
+    auto next = waits_for_user == 0 ? take_first(question_queue) : std::nullopt;
+    if (!next)
+        return;
+    auto* call = static_cast<t_defer_element*>(next->argument);
+    Asking asking(call->x, call->function, call->selector);
+    EventContext context(EVENTCONTEXT_QUEUE, call);
+    (*next)();
 }
 
 void stop_when_asked()
@@ -346,8 +404,7 @@ void sched_servicequeue()
     evnum_incr();
     for (int32_t i = number_to_call(main_queue, queue_throttle); i > 0; --i)
         call_first(main_queue);
-    if (waits_for_user == 0)
-        call_first(question_queue);
+    ask_next();
     is_in_queue = false;
 }
 

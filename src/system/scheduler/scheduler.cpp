@@ -17,6 +17,7 @@
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "system/events/event_context.h"
+#include "system/events/waiting_calls.h"
 #include "system/scheduler/systimer.h"
 #include "system/system.h"
 #include "system/threads/threads.h"
@@ -176,13 +177,12 @@ namespace {
 
 // A clock that is being called. It is made while the queue is locked; after that the clock itself may go. Until the call is
 // over, whoever frees the clock's owner on another thread waits.
-class ClockCall {
+class ClockCall : CallInProgress {
 public:
     ClockCall(t_scheduler* x, const t_clock* c)
-        : m_scheduler(x)
+        : CallInProgress(c->argument, c->function)
+        , m_scheduler(x)
         , m_outer_owner(x->called_owner.load(std::memory_order_relaxed))
-        , m_argument(c->argument)
-        , m_function(c->function)
         , m_is_for_object(c->is_for_object)
     {
         x->called_owner.store(c->owner, std::memory_order_relaxed);
@@ -202,12 +202,23 @@ public:
 private:
     t_scheduler* m_scheduler;
     t_object* m_outer_owner;
-    void* m_argument;
-    void (*m_function)(void*);
     bool m_is_for_object;
 };
 
 void show_time(t_scheduler* x, double time) { x->time.store(time, std::memory_order_relaxed); }
+
+// A clock whose last call waits for the user tries again a little later, as if it had been set for then.
+bool put_off(ClockQueue& queue, t_clock* c)
+{
+    constexpr double pause = 10;
+    if (!call_waits(c->argument, c->function))
+        return false;
+    double due = queue.first_time() + pause;
+    queue.remove(c);
+    queue.insert(c, due);
+    c->time += pause;
+    return true;
+}
 
 // Calls the first clock of a queue when `time_seen` answers what is shown as the time meanwhile, and not nothing.
 template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std::atomic<double>& shown, TimeSeen time_seen)
@@ -219,6 +230,8 @@ template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std:
         std::optional<double> time = c ? time_seen(queue.first_time(), c->time) : std::nullopt;
         if (!time)
             return false;
+        if (put_off(queue, c))
+            return true;
         shown.store(*time, std::memory_order_relaxed);
         call.emplace(x, c);
         queue.remove(c);
@@ -234,7 +247,7 @@ void call_polled(t_scheduler* x)
         return;
     critical_enter(&queue.region);
     for (size_t i = queue.begin_walk(); i-- > 0;)
-        if (auto* c = queue.polled(i)) {
+        if (auto* c = queue.polled(i); c && !call_waits(c->argument, c->function)) {
             ClockCall call(x, c);
             critical_exit(&queue.region);
             call();

@@ -211,7 +211,11 @@ void GraphicsTester::resize(t_symbol*, kiv::Atoms atoms)
 
 void GraphicsTester::read_later(t_symbol* selector, kiv::Atoms atoms)
 {
-    defer_low(this, kiv::gimme_method<&GraphicsTester::read>, selector, int32_t(atoms.size()), atoms.data());
+    auto read = kiv::gimme_method<&GraphicsTester::read>;
+    if (atoms.empty())
+        defer_question(this, read, selector, 0, nullptr);
+    else
+        defer_low(this, read, selector, int32_t(atoms.size()), atoms.data());
 }
 
 void GraphicsTester::read(t_symbol*, kiv::Atoms atoms)
@@ -221,8 +225,7 @@ void GraphicsTester::read(t_symbol*, kiv::Atoms atoms)
     uint32_t type = 0;
     if (!atoms.empty())
         put_name(name, atom_getsym(&atoms[0])->name);
-    if ((*name ? locatefile_extended(name, &folder, &type, nullptr, 0) : open_dialog(name, &folder, &type, nullptr, 0)) != 0
-        || magic != OBJECT_MAGIC)      // the box may be freed while the dialog is open
+    if ((*name ? locatefile_extended(name, &folder, &type, nullptr, 0) : open_dialog(name, &folder, &type, nullptr, 0)) != 0)
         return;
     if (size_t length = std::strlen(name); length > 4 && strcasecmp(name + length - 4, ".svg") == 0) {
         if (auto* svg = jsvg_create_from_file(name, folder)) {

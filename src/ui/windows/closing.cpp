@@ -12,6 +12,7 @@
 #include "app/lifecycle/waiting.h"
 #include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
@@ -90,6 +91,7 @@ t_jwind::Closing t_jwind::settle_changes()
 {
     juce::ScopedValueSetter asking(m_is_asked_about, true);
     OpenQuestion question_is_open;
+    WorkingFor document(owner);      // the question closes with it
     bring_to_front();
     char question[1200];
     std::string name(text_of_owner(owner, { sym::filename, sym::name, sym::title }), 0, 1000);
@@ -97,6 +99,8 @@ t_jwind::Closing t_jwind::settle_changes()
     if (zgetfn(owner, sym::okclose)) {
         int16_t answer = 0;
         object_method(owner, sym::okclose, question, &answer);
+        if (has_closed(owner))
+            return Closing::ALONE;
         constexpr int16_t discard_it = 2, close_it = 3, refuse = 4;
         if (answer == discard_it)
             return give_up_changes(Closing::ALONE);
@@ -104,11 +108,13 @@ t_jwind::Closing t_jwind::settle_changes()
             return m_given_up = Closing::ALONE;
         if (answer == refuse)
             return Closing::REFUSED;
-        if (!is_object(owner) || !object_attr_getchar(owner, sym::dirty))
+        if (!object_attr_getchar(owner, sym::dirty))
             return give_up_changes(Closing::WITH_WINDOWS_WITHIN);
     }
     constexpr int32_t save_it = 1, discard_it = 2, cancel = 3;
     int32_t answer = wind_advise(this, "%s", question);
+    if (has_closed(owner))
+        return Closing::ALONE;
     if (answer == cancel || (answer == save_it && window && save() != 0))
         return Closing::REFUSED;
     bool is_given_up = answer == discard_it || has_changes();      // not every owner forgets them when it has saved them
@@ -172,6 +178,8 @@ bool t_jwind::may_close(Windows& closing)
 {
     if (m_is_asked_about)
         return false;
+    if (has_closed(owner))
+        return true;      // by somebody else
     take_typed_text();
     if (is_object(owner) && !is_held()) {      // a window that others hold is only hidden
         if (object_method(owner, sym::forbidclose))

@@ -1,0 +1,95 @@
+// A box with a clock that beats every 5 ms. "measure" posts, after a second's beats, how late the latest of them was by the program's own
+// fault: the time that its threads, or the X server, have waited for a processor doesn't count, however busy the machine is. It is
+// reached under the name "beat".
+#include <kiv/box.h>
+#include <kiv/clock.h>
+#include <kiv/post.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <utility>
+
+namespace {
+
+double now() { return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
+
+// Whoever answers at the display's socket.
+std::string x_server()
+{
+    sockaddr_un address { AF_UNIX, "/tmp/.X11-unix/X" };
+    std::strcat(address.sun_path, std::to_string(std::atoi(std::getenv("DISPLAY") + 1)).c_str());
+    int connection = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ucred peer {};
+    socklen_t size = sizeof peer;
+    if (connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+        getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &peer, &size);
+    close(connection);
+    return std::to_string(peer.pid);
+}
+
+// In milliseconds.
+double waited_for_processor()
+{
+    static const std::string server = x_server();
+    double sum = 0;
+    for (auto& process : { std::string("self"), server })
+        for (std::error_code failure; auto& thread : std::filesystem::directory_iterator("/proc/" + process + "/task", failure)) {
+            double running = 0, waiting = 0;
+            std::ifstream(thread.path() / "schedstat") >> running >> waiting;
+            sum += waiting / 1e6;
+        }
+    return sum;
+}
+
+class Beat : public kiv::Object {
+public:
+    static Beat* create() { return kiv::make<Beat>(); }
+    Beat()
+    {
+        gensym("beat")->thing = this;
+        m_clock.delay(period);
+    }
+    void closed() { gensym("beat")->thing = nullptr; }
+
+    void measure()
+    {
+        m_latest = 0;
+        m_left = 200;
+    }
+
+private:
+    static constexpr int32_t period = 5;
+
+    void beat()
+    {
+        double time = now() - waited_for_processor();
+        double late = time - std::exchange(m_last, time) - period;
+        m_clock.delay(period);
+        if (m_left == 0)
+            return;
+        m_latest = std::max(m_latest, late);
+        if (--m_left == 0)
+            post("latest beat: %d", int(m_latest));
+    }
+
+    double m_last = now() - waited_for_processor();
+    double m_latest = 0;
+    int32_t m_left = 0;
+    kiv::Clock m_clock { this, kiv::method<&Beat::beat> };
+};
+
+}
+
+int kiv_main(void*)
+{
+    kiv::Class<Beat>("beat").on<&Beat::measure>("measure");
+    return 0;
+}
