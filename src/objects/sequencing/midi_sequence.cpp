@@ -124,10 +124,14 @@ public:
             m_tick = { 500000, division * 1000 };
     }
 
-    void read()
+    // False when it breaks off: at a fault, or before all of its bytes are there.
+    bool read(uint32_t length)
     {
-        while (m_in.left() > 0 && read_time() && read_event()) { }
+        bool is_whole = length <= m_in.left(), goes_on = true;
+        while (goes_on && m_in.left() > 0)
+            goes_on = read_time() && read_event();
         m_sequence.close_sysex();
+        return m_has_ended || (is_whole && goes_on);
     }
 
 private:
@@ -214,6 +218,7 @@ private:
             if (int64_t microseconds_per_quarter = upper << 8 | numbers.byte(); microseconds_per_quarter > 0)
                 m_tick.milliseconds = microseconds_per_quarter;
         }
+        m_has_ended = type == end_of_track && m_in.is_good();
         return type != end_of_track && m_in.is_good();
     }
 
@@ -225,6 +230,7 @@ private:
     } m_tick;
     int64_t m_rest = 0;      // of a millisecond, over the same divisor
     uint8_t m_status = 0;
+    bool m_has_ended = false;      // the track itself says so
 };
 
 void write_big32(std::string& out, uint32_t value)
@@ -251,6 +257,7 @@ MidiSequence::FileResult MidiSequence::read_file(std::string_view bytes, bool ha
 {
     ByteReader in(bytes);
     int16_t division = default_division;
+    uint32_t track_length = 0;
     if (has_header) {
         if (in.text(4) != "MThd")
             return FileResult::NO_MIDI_FILE;
@@ -258,7 +265,8 @@ MidiSequence::FileResult MidiSequence::read_file(std::string_view bytes, bool ha
         uint16_t format = in.big16();
         in.big16();      // how many tracks
         division = int16_t(in.big16());
-        in.pass(8);      // the track's name and length
+        in.pass(4);      // the track's name
+        track_length = in.big32();
         bool has_ticks = division < 0 ? (division & 0xFF) != 0 : division != 0;
         if (!in.is_good() || header_length != 6 || !has_ticks)
             return FileResult::BAD_HEADER;
@@ -266,9 +274,9 @@ MidiSequence::FileResult MidiSequence::read_file(std::string_view bytes, bool ha
             return FileResult::MANY_TRACKS;
     }
     clear();
-    TrackReader(in, *this, division).read();
+    bool is_whole = TrackReader(in, *this, division).read(track_length);
     m_waiting = 0;
-    return FileResult::READ;
+    return is_whole ? FileResult::READ : FileResult::BROKEN_OFF;
 }
 
 std::string MidiSequence::file() const

@@ -34,7 +34,7 @@ struct MidiBytes {
 
 class MidiSequence {
 public:
-    enum class FileResult { READ, NO_MIDI_FILE, BAD_HEADER, MANY_TRACKS };
+    enum class FileResult { READ, BROKEN_OFF, NO_MIDI_FILE, BAD_HEADER, MANY_TRACKS };
     FileResult read_file(std::string_view bytes, bool has_header);      // what is there up to a fault is read
     std::string file() const;
 

@@ -1,4 +1,5 @@
 // The files of "seq" and "follow".
+#include <kiv/deferred.h>
 #include <kiv/filedialog.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
@@ -23,8 +24,7 @@ template<void (Sequencer::*Method)(kiv::Atoms)> void Sequencer::on_main_thread(k
     auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
         (static_cast<Sequencer*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
     };
-    auto* way = atoms.empty() ? defer_question : defer;      // without a name the user is asked for one
-    way(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
+    kiv::defer_asking_for_file(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
 }
 
 void Sequencer::read(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::read_file>(atoms); }
@@ -34,8 +34,13 @@ void Sequencer::dump() { on_main_thread<&Sequencer::dump_file>({}); }
 // ---- reading -----------------------------------------------------------------------------------------------------
 void Sequencer::read_file(kiv::Atoms atoms)
 {
-    if (!atoms.empty() && read_named(symbol_from(atoms[0])))
-        return;
+    if (!atoms.empty()) {
+        auto* file = symbol_from(atoms[0]);
+        if (read_named(file))
+            return;
+        object_error(this, "can't find file %s", file->name);
+        return on_main_thread<&Sequencer::read_file>({});      // asks for another in its turn
+    }
     char name[name_size] = "";
     t_pathid path = 0;
     uint32_t type = 0;
@@ -77,8 +82,10 @@ bool Sequencer::read_midi(MidiSequence& sequence, const char* name, t_pathid pat
         object_post(this, "%s: can't open", name);
         return false;
     }
-    switch (sequence.read_file(bytes, has_header)) {
-    case MidiSequence::FileResult::READ: break;
+    auto result = sequence.read_file(bytes, has_header);
+    switch (result) {
+    case MidiSequence::FileResult::READ:
+    case MidiSequence::FileResult::BROKEN_OFF: break;
     case MidiSequence::FileResult::NO_MIDI_FILE: object_post(this, "%s: bad midi file", name); return false;
     case MidiSequence::FileResult::BAD_HEADER: hooks.alert((name + std::string(": bad midi file")).c_str()); return false;
     case MidiSequence::FileResult::MANY_TRACKS:
@@ -86,6 +93,8 @@ bool Sequencer::read_midi(MidiSequence& sequence, const char* name, t_pathid pat
         return false;
     }
     object_post(this, "reading: %s", name);
+    if (result == MidiSequence::FileResult::BROKEN_OFF)
+        object_error(this, "%s: bad MIDI file (truncated)", name);
     return true;
 }
 
