@@ -156,6 +156,7 @@ public:
             m_folders.insert(m_folders.end(), { song, song + "/inner" });
         }
         tree.write("library/common/common.kivpat", patcher());
+        tree.write("library/common/Common.kivproj", "{}");      // sorts its files, too
         for (std::string project : { "set", "album" }) {
             tree.write(project + "/Songs.kivproj", R"({"autoorganize": 0})");
             m_folders.insert(m_folders.end(), { project, project + "/data", project + "/zoo" });
@@ -218,13 +219,13 @@ public:
             }
             if (kind == 2 && inner && inner->filename == gensym("common.kivpat")) {
                 p = inner;
-                seeker.others = { "library/common" };
+                seeker.others = { "library/common/data", "library/common" };
                 if (!has_file)
                     seeker.own.clear();
                 break;
             }
         }
-        seeker.others.insert(seeker.others.end(), { "library", "library/common" });
+        seeker.others.insert(seeker.others.end(), { "library", "library/common", "library/common/data" });
         if (!has_file)
             seeker.others.push_back(document);
         seeker.finder = object_named(p, "finder");
@@ -289,7 +290,7 @@ public:
 
 private:
     std::mt19937 m_random { 1 };
-    std::vector<std::string> m_folders { "library", "library/common" };
+    std::vector<std::string> m_folders { "library", "library/common", "library/common/data" };
     std::map<std::string, std::string> m_files;
     std::map<std::string, t_project*> m_projects;
 };

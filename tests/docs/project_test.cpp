@@ -143,6 +143,45 @@ TEST_F(Project, AnswersForItsOwnFolderAndOtherPatchersBringTheirFiles)
     expect_files("library", "library", "library");
 }
 
+TEST_F(Project, AnswersThePatchersInItsFolderAlsoWhenItIsntOpen)
+{
+    for (auto* file : { "Song/data/sorted.txt", "Song/other/presets/one.txt", "Song/a/both.txt", "Song/b/both.txt",
+             "far/entry.txt", "far/pinned.txt", "Song/a/pinned.txt", "Song/a/global.txt", "shared/global.txt",
+             "home/Documents/a/both.txt", "home/Documents/b/both.txt", "home/Documents/Stray.kivproj" })
+        tree.write(file, "{}");
+    auto document =
+        R"("contents": {"data": {"global.txt": {}, "pinned.txt": {"local": 1, "singleton": {"projectrelativepath": "../far"}}}},
+        "searchpath": {"0": {"projectrelativepath": "../far", "enabled": 1}})";
+    tree.write("Song/Song.kivproj", std::string("{") + document + "}");
+    auto* p = patcher_in(nullptr, "Song/b");
+    auto expect_files = [&] {
+        EXPECT_EQ(found(p, "sorted.txt"), "Song/data/sorted.txt");
+        EXPECT_EQ(found(p, "both.txt"), "Song/b/both.txt") << "It lies beside the patcher";
+        EXPECT_EQ(found(p, "entry.txt"), "far/entry.txt");
+        EXPECT_EQ(found(p, "pinned.txt"), "far/pinned.txt");
+        EXPECT_EQ(found(p, "global.txt"), "shared/global.txt");
+        EXPECT_EQ(found(p, "other/presets/one.txt"), "Song/other/presets/one.txt");
+        EventContext context(EVENTCONTEXT_UNKNOWN, p);
+        EXPECT_EQ(folder_for("other/presets/one.txt"), tree.path("Song"));
+        EXPECT_EQ(folder_for("entry.txt"), tree.path("Song/b")) << "Nothing is written outside of the project's folder";
+    };
+    expect_files();
+    auto* x = open(document);
+    expect_files();
+    object_free(x);
+    tree.write("Song/Song.kivproj", "{}");
+    EXPECT_EQ(found(p, "pinned.txt"), "Song/a/pinned.txt") << "The document has changed";
+    std::filesystem::remove(in_tree("Song/Song.kivproj"));
+    EXPECT_EQ(found(p, "sorted.txt"), "") << "There is no project any more";
+    object_free(p);
+
+    p = patcher_in(nullptr, "home/Documents/b");
+    EXPECT_EQ(found(p, "both.txt"), "home/Documents/b/both.txt");
+    std::filesystem::remove(in_tree("home/Documents/b/both.txt"));
+    EXPECT_EQ(found(p, "both.txt"), "") << "A document among the user's others makes no project of them";
+    object_free(p);
+}
+
 TEST_F(Project, AnswersOtherThreadsWhileItChanges)
 {
     tree.write("Song/a.txt", "x");

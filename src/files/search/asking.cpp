@@ -21,11 +21,12 @@ Asker asker_now(uint32_t renewals)
     return asker;
 }
 
-// The folder of the file of exactly this name that the place answers with; 0 without one.
+// The folder from which the name leads to a file that the place answers with; 0 without one.
 static t_pathid folder_of_own(const Place& place, std::string_view name)
 {
+    auto has_file = [=](t_pathid folder) { return folder < 0 && !existing_name_in(folder, name).empty(); };
     if (place.project == 0 || last_component(name) != name)
-        return existing_name_in(place.folder, name).empty() ? t_pathid(0) : place.folder;
+        return has_file(place.folder) ? place.folder : has_file(place.project) ? place.project : t_pathid(0);
     FoundFile found;
     bool is_there = file_hooks.find_in_project(place, name, {}, found) && name_key(found.name) == name_key(name)
         && is_in_folder(full_name_in(place.project, ""), full_name_in(found.path, ""));
