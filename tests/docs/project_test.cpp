@@ -201,6 +201,24 @@ TEST_F(Project, AnswersOtherThreadsWhileItChanges)
     other.join();
 }
 
+TEST_F(Project, AnswersOtherThreadsWhileItOpensAndCloses)
+{
+    tree.write("Song/data/a.txt", "x");
+    tree.write("Song/Song.kivproj", "{" + contents_of({ "a.txt" }) + "}");
+    auto* p = patcher_in(nullptr, "Song/patchers");
+    std::atomic<bool> is_over = false;
+    std::atomic<int> lookups = 0;
+    std::thread other([&] {
+        for (; !is_over; ++lookups)
+            EXPECT_EQ(found(p, "a.txt"), "Song/data/a.txt");
+    });
+    for (int i = 0; i < 50 || lookups < 50; ++i)
+        object_free(project_open("Song.kivproj", tree.path("Song")));
+    is_over = true;
+    other.join();
+    object_free(p);
+}
+
 TEST_F(Project, ReadsWhatItHasWritten)
 {
     for (auto* file : { "Song/a.kivpat", "far/Grüße.wav", "shared/g.txt", "lib/inner/l.js" })

@@ -156,10 +156,14 @@ void project_endanswers(t_project* x)
     std::erase_if(open_projects, [=](auto& entry) { return entry.second == x; });
 }
 
+// A project that is closed meanwhile has forgotten its files, and its document answers.
 std::optional<LocatedFile> project_answer(const Place& asker, std::string_view name, Types types)
 {
-    if (auto* x = open_project(asker.project))
-        return project_ownfile({ x->items(), x->search_cache() }, asker, name, types);
+    while (auto* x = open_project(asker.project)) {
+        auto found = project_ownfile({ x->items(), x->search_cache() }, asker, name, types);
+        if (found || open_project(asker.project) == x)
+            return found;
+    }
     auto closed = closed_project(asker.project);
     return project_ownfile({ closed->items, closed->search_cache }, asker, name, types);
 }
