@@ -1,15 +1,19 @@
 #include "calls.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 namespace devices {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::milliseconds patience_after_failure(1000);
 
 // The calls under way, and how long others wait for each. Never destroyed: threads that were left behind may outlive the program's
 // static objects.
@@ -18,12 +22,21 @@ struct Calls {
     std::condition_variable ended;
     std::multimap<std::string, Clock::time_point> deadlines;
 
+    // When others will have waited long enough; nothing when the device is free.
+    std::optional<Clock::time_point> last_deadline(const std::string& device) const
+    {
+        constexpr auto most_lateness = std::chrono::seconds(10);
+        std::optional<Clock::time_point> last;
+        for (auto [call, end] = deadlines.equal_range(device); call != end; ++call)
+            if (Clock::now() < call->second + most_lateness)
+                last = std::max(last, std::optional(call->second));
+        return last;
+    }
+
     bool wait_for(const std::string& device, std::unique_lock<std::mutex>& lock)
     {
-        auto last = deadlines.upper_bound(device);
-        if (!deadlines.contains(device))
-            return true;
-        return ended.wait_until(lock, Clock::time_point((--last)->second), [&] { return !deadlines.contains(device); });
+        auto deadline = last_deadline(device);
+        return !deadline || ended.wait_until(lock, *deadline, [&] { return !last_deadline(device); });
     }
 
     void begin(const std::string& device, std::function<void()> work, Clock::duration patience)
@@ -63,7 +76,8 @@ bool call(const std::string& device, std::function<void()> work, std::chrono::mi
     std::unique_lock lock(calls.mutex);
     if (!calls.wait_for(device, lock))
         return false;
-    calls.begin(device, std::move(work), patience);
+    bool has_hung = calls.deadlines.contains(device);
+    calls.begin(device, std::move(work), has_hung ? std::min(patience, patience_after_failure) : patience);
     return calls.wait_for(device, lock);
 }
 
@@ -77,7 +91,7 @@ bool close_anyway(const std::string& device, std::function<void()> work, std::ch
 void begin_call(const std::string& device, std::function<void()> work)
 {
     std::lock_guard lock(calls.mutex);
-    if (!calls.deadlines.contains(device))
+    if (!calls.last_deadline(device))
         calls.begin(device, std::move(work), usual_patience);
 }
 

@@ -52,9 +52,10 @@ void PortLinks::made(const std::string& port, const std::string& other, bool is_
     std::lock_guard lock(m_mutex);
     auto found = std::ranges::find_if(m_links, [&](auto& link) { return link.port == port && link.other == other; });
     if (found == m_links.end())
-        m_links.push_back({ port, other, is_stand_in, THERE, {} });
-    else
-        found->state = THERE;
+        found = m_links.insert(found, { port, other });
+    found->is_stand_in =
+        is_stand_in || (found->is_stand_in && found->state == THERE);      // the server may tell of it a little later
+    found->state = THERE;
 }
 
 void PortLinks::gone(const std::string& port, const std::string& other, Time now)

@@ -39,9 +39,9 @@ private:
     enum State { THERE, MISSING, TAKEN_OFF };
     struct Link {
         std::string port, other;
-        bool is_stand_in;
-        State state;
-        Time change;
+        bool is_stand_in = false;
+        State state = THERE;
+        Time change {};
     };
     template<class Test> Names others(const std::string& port, Test test) const;
 

@@ -66,10 +66,13 @@ TEST(PortLinks, AreMissingUntilTheirPortIsLinkedAgain)
 {
     PortLinks links;
     links.begin("");
+    links.made("out_1", "speaker:l");
+    links.gone("out_1", "speaker:l", {});
     links.made("out_1", "sink:l");
     EXPECT_FALSE(links.port_gone("tape:l", {}));
     EXPECT_TRUE(links.port_gone("sink:l", {}));
     links.made("out_1", "speaker:l", true);
+    links.made("out_1", "speaker:l");      // as the server tells, too
     EXPECT_EQ(links.ports_that_miss("sink:l"), Names { "out_1" });
     EXPECT_EQ(links.missing().size(), 1u);
     EXPECT_EQ(links.wanted("out_1"), Names { "sink:l" });
