@@ -101,7 +101,7 @@ void AlsaLine::run()
     for (int failures = 0, short_runs = 0; m_is_wanted && failures < most_failures;) {
         if (!m_has_room && (result == never_plays || short_runs == most_short_runs)) {
             m_has_room = true;
-            result = set_up(usual_room);
+            set_up(usual_room);
         } else if (result != -EPIPE && result != -ESTRPIPE)
             break;
         auto begin = Clock::now();
@@ -136,7 +136,7 @@ int AlsaLine::run_until_error()
         m_session->set_idle(pace_maker.is_idle());
         if (!pace_maker.is_idle())
             due = Clock::now();
-        else if (!pace_maker.is_server())
+        else if (pace_maker.is_on_card())
             return -EIO;      // it has no links that could be taken off
         else if (!m_has_room && due - begin < short_run)
             return never_plays;
@@ -208,7 +208,7 @@ template<unsigned most_channels_of_others> int32_t examine(const std::string& de
     offer.sizes = { .least = 16, .most = 8192 };
     offer.rates.assign(std::begin(rates), std::end(rates));
     int first_result = 0;
-    bool is_there = false, is_server = false;
+    bool is_there = false, is_on_card = false;
     for (bool is_input : { false, true }) {
         Pcm pcm(is_input);
         int result = pcm.open(device);
@@ -217,9 +217,9 @@ template<unsigned most_channels_of_others> int32_t examine(const std::string& de
         else if (!is_input)
             first_result = result;
         is_there |= result == 0;
-        is_server |= result == 0 && pcm.is_server();
+        is_on_card |= result == 0 && pcm.is_on_card();
     }
-    if (is_server)
+    if (is_there && !is_on_card)
         wait_for_server(device);
     round_sizes(offer.sizes);
     return is_there ? 0 : first_result;

@@ -92,6 +92,13 @@ int Pcm::choose_format()
     return -EINVAL;
 }
 
+bool Pcm::is_on_card() const
+{
+    snd_pcm_info_t* info;
+    snd_pcm_info_alloca(&info);
+    return snd_pcm_info(m_pcm, info) == 0 && snd_pcm_info_get_card(info) >= 0;
+}
+
 unsigned Pcm::most_channels() const
 {
     unsigned channels = 0;

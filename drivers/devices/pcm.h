@@ -40,7 +40,7 @@ public:
     void close();
     bool is_open() const { return m_pcm != nullptr; }
     bool is_card() const { return snd_pcm_type(m_pcm) == SND_PCM_TYPE_HW; }
-    bool is_server() const { return snd_pcm_type(m_pcm) == SND_PCM_TYPE_IOPLUG; }
+    bool is_on_card() const;      // perhaps through conversions
 
     // What it offers.
     int32_t sample_type() const { return m_sample_type; }
