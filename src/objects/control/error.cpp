@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
+#include "core/base/number.h"
 #include "core/base/post.h"
 #include "core/hooks.h"
 #include "core/object/object_range.h"
@@ -112,7 +113,7 @@ public:
             std::erase(listeners, this);
         m_is_on = is_on;
     }
-    void listen_as_float(double flag) { listen(int32_t(flag)); }
+    void listen_as_float(double flag) { listen(to_int(flag)); }
     void hear(t_symbol* selector, kiv::Atoms atoms) { outlet_anything(m_out, selector, int32_t(atoms.size()), atoms.data()); }
 
 private:
