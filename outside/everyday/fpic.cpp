@@ -18,7 +18,7 @@ public:
         kiv::BoxClass<Picture> c("fpic");
         c.raw<&Picture::paint>("paint").about("patching_rect", { .default_value = "0. 0. 100. 100." });
         c.attribute<&Picture::m_name, &Picture::set_file>("pic")
-            .about({ .label = "Picture", .category = "Appearance", .style = "file", .marks = "save basic paint file" })
+            .about({ .label = "Picture", .category = "Appearance", .style = "file", .marks = "save basic paint" })
             .attribute<&Picture::m_fills_box>("autofit")
             .about({ .label = "Fit Picture to Box",
                 .category = "Appearance",

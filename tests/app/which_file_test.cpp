@@ -314,7 +314,8 @@ TEST_F(RandomSongs, FindTheirOwnFilesWhateverElseIsOpen)
     }
 }
 
-// A page, sound or picture beside the patcher moves with its document, and one from the search path keeps the name that it was given.
+// A page that was named from the patcher's folder moves with its document. One that was given by its whole address stays that one,
+// also in a copy that is pasted into another song.
 TEST_F(WhichFile, IsSavedAsItWasNamed)
 {
     for (auto* page : { "one/pages/page 1.html", "one/pages/next.html", "library/help.html" })
@@ -340,16 +341,7 @@ TEST_F(WhichFile, IsSavedAsItWasNamed)
     object_attr_setsym(b, sym::url, gensym("help.html"));
     expect_saved(file("library/help.html"), "help.html");
     object_attr_setsym(b, sym::url, gensym(file("one/pages/next.html").c_str()));
-    expect_saved(file("one/pages/next.html"), "pages/next.html");
-
-    tree.write("one/inner/next.html", "");      // in a panel, "next.html" is another file than the one beside the document
-    tree.write("one/next.html", "");
-    tree.write("one/inner/panel.kivpat", patcher());
-    auto* panel = newobject_sprintf(documents[0], "@kivclass bpatcher @name inner/panel.kivpat");
-    b = static_cast<t_jweb*>(
-        newobject_sprintf(static_cast<t_jpatcher*>(object_of(static_cast<t_jbox*>(panel))), "@kivclass jweb"));
-    object_attr_setsym(b, sym::url, gensym(file("one/next.html").c_str()));
-    expect_saved(file("one/next.html"), file("one/next.html"));
+    expect_saved(file("one/pages/next.html"), file("one/pages/next.html"));
 }
 
 // A box that asks the user for a file while it is made keeps its patcher's edit open, and events are served meanwhile.

@@ -261,7 +261,7 @@ void t_jweb::add_attributes(kiv::BoxClass<t_jweb>& c)
     c.attribute<&t_jweb::m_reports_resources>("res_report")
         .about({ .label = "Report Resource Loading", .style = "onoff", .default_value = "0", .marks = "save" });
     c.attribute<&t_jweb::m_enables_find>("enablefind").about({ .marks = "invisible" });
-    c.attribute<&t_jweb::m_url, &t_jweb::set_url>("url").about({ .label = "Current URL", .marks = "save basic file" });
+    c.attribute<&t_jweb::m_url, &t_jweb::set_url>("url").about({ .label = "Current URL", .marks = "save basic" });
     c.about("patching_rect", { .default_value = "0. 0. 320. 240." });
     c.about("ignoreclick", { .marks = "invisible" });
 }

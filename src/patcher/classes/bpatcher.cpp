@@ -127,7 +127,7 @@ void jbpatcher_initclass()
             .category = "Patcher",
             .style = "patcher",
             .default_value = "\"\"",
-            .marks = "basic save file" })
+            .marks = "basic save" })
         .attribute<&PatcherBox::get_arguments, &PatcherBox::set_arguments>("args")
         .about({ .marks = "invisible save" })
         .attribute<&PatcherBox::embed, &PatcherBox::set_embed>("embed")

@@ -10,7 +10,6 @@
 #include "core/attributes/access.h"
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
-#include "core/text/binbuf.h"
 #include "patcher/box/box.h"
 #include "patcher/document/saved_attributes.h"
 
@@ -36,9 +35,6 @@ static void write_messages(t_jbox* b, t_dictionary* d)
         return;
     auto* messages = binbuf_new();
     object_method(b->object, sym::save, messages);
-    for (auto& atom : messages->atoms)
-        if (atom.type == ATOM_SYMBOL)
-            atom.s = name_to_save(b->object, atom.s);
     dictionary_appendbinbuf(d, sym::save, messages);
     object_free(messages);
 }

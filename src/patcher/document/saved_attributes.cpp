@@ -10,10 +10,6 @@
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/containers/hashtab.h"
-#include "core/messages/working_for.h"
-#include "files/paths/names.h"
-#include "files/paths/path_table.h"
-#include "files/search/asking.h"
 #include "patcher/settings/defaults.h"
 
 // ---- which ----------------------------------------------------------------------------------------------------------
@@ -67,34 +63,6 @@ static bool has_default_value(t_object* x, t_attribute* a)
 
 // ---- writing --------------------------------------------------------------------------------------------------------
 
-static bool leads_to(std::string_view name, const std::string& full_name)
-{
-    char found[name_size];
-    t_pathid path = 0;
-    return put_name(found, name) && locatefile_extended(found, &path, nullptr, nullptr, 0) == 0
-        && full_name_in(path, found) == full_name;
-}
-
-t_symbol* name_to_save(t_object* x, t_symbol* name)
-{
-    constexpr std::string_view scheme = "file://";
-    std::string_view file = name->name;
-    if (file.starts_with(scheme))
-        file.remove_prefix(scheme.size());
-    if (!is_full_name(file))
-        return name;
-    auto without_place = [](std::string_view page) { return page.substr(0, page.find_first_of("#?")); };
-    WorkingFor asker(x);
-    for (auto& place : file_hooks.asker_of(x, take_folder_reports()).places)
-        for (auto folder : { place.folder, place.project }) {
-            auto beginning = folder < 0 ? full_name_in(folder, "") + '/' : std::string();
-            if (!beginning.empty() && file.starts_with(beginning)
-                && leads_to(without_place(file.substr(beginning.size())), std::string(without_place(file))))
-                return gensym(file.substr(beginning.size()).data());
-        }
-    return name;
-}
-
 // The objects among the values are copied: the dictionary may outlive the object, in the undo history.
 static void write_value(t_object* x, t_attribute* a, bool is_frozen, t_dictionary* d)
 {
@@ -105,8 +73,6 @@ static void write_value(t_object* x, t_attribute* a, bool is_frozen, t_dictionar
         object_attr_getvalueof(x, a->name, &value.argc, &value.argv);
     if (value.argc <= 0)
         return;
-    if (object_attr_getlong(a, sym::file) && value.argv->type == ATOM_SYMBOL)
-        value.argv->s = name_to_save(x, value.argv->s);
     for (auto& atom : std::span(value.argv, size_t(value.argc)))
         clone_object_in(atom, a->name, "appendtodictionary");
     if (value.argc > 1 || object_classname(a) == sym::attr_offset_array)
