@@ -67,8 +67,8 @@ bool DataTableComponent::endChange()
 {
     SafePointer cell(this);
     dataview().changing = false;
-    if (!m_owner.wantsFree())
-        ask(to_client::endchange.named(column().endchangemsg));
+    if (!m_owner.wantsFree())      // who was told of the beginning hears of the end, also when the row has gone meanwhile
+        to_client::endchange.named(column().endchangemsg)(dataview().client, column().name, m_id);
     return cell && m_owner.dataview();
 }
 
