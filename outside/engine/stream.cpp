@@ -46,7 +46,8 @@ bool Stream::open(t_audiodriver* driver, const Format& format, Recorder recorder
     }
     m_scheduler->set_takeover(1);
     m_is_running = true;
-    if (object_classname(driver) != gensym("NonRealTime"))
+    bool has_device = driver->inputs + driver->outputs > 0;      // else the driver is a clock itself
+    if (has_device)
         m_stand_in.start(m_scheduler, patience_with(*driver));
     if (int32_t(object_method(driver, gensym("start"))) == 0)
         return true;

@@ -43,9 +43,16 @@ struct StalledDriver : kiv::AudioDriver {
     {
         vs = 64;
         sr = 44100;
+        outputs = 1;
+        outvecs = &m_vector;
+        inuse_out = &m_is_in_use;
     }
     void describe() { }
     int32_t succeed() { return 0; }
+
+private:
+    double* m_vector = nullptr;
+    int32_t m_is_in_use = 0;
 };
 
 TEST(Engine, DrivesTheScheduler)
