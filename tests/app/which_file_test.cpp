@@ -24,6 +24,7 @@
 #include "core/object/object_range.h"
 #include "docs/projects/project.h"
 #include "docs/web/web_box.h"
+#include "files/formats/collective.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -32,6 +33,7 @@
 #include "patcher/box/box.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
+#include "support/collective_bytes.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 #include "system/events/event_context.h"
@@ -69,7 +71,7 @@ struct Shared : kiv::Object {
 };
 
 struct Finder : kiv::Object {
-    static Finder* create() { return kiv::make<Finder>(); }
+    static Finder* create() { return newest = kiv::make<Finder>(); }
     void find_next()      // a bare message, which doesn't say who asks
     {
         eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, 0, this);
@@ -77,6 +79,7 @@ struct Finder : kiv::Object {
         eventcontext_end(0);
     }
     static inline t_symbol* next;
+    static inline Finder* newest;
     void find(t_symbol* name) { look_for(this, name, 0, nullptr); }
     void ask(t_symbol* name) { tell(Shared::only, "find", name); }
     void ask_later(t_symbol* name) { tell(Shared::only, "later", name); }
@@ -312,6 +315,36 @@ TEST_F(RandomSongs, FindTheirOwnFilesWhateverElseIsOpen)
         }
         expect_right_file(seeker, name);
     }
+}
+
+TEST_F(WhichFile, IsTheOneInTheCollectiveOfThePatcher)
+{
+    std::vector<Finder*> finders;
+    std::vector<t_collective*> collectives;
+    for (std::string song : { "one", "two" }) {
+        tree.write(song + "/beside.txt", song);
+        tree.write(song + "/song.collective",
+            collective_bytes({ { "top.kivpat", "JSON", TOP_PATCHER, patcher() }, { "a.txt", "TEXT", PLAIN_FILE, song } }));
+        collectives.push_back(xpcoll_open("song.collective", tree.path(song), 0, true, 0, nullptr));
+        finders.push_back(Finder::newest);
+        t_object* p = nullptr;
+        object_obex_lookup(finders.back(), sym::hash_P, &p);
+        documents.push_back(static_cast<t_jpatcher*>(p));
+    }
+    for (size_t i = 0; auto* song : { "one", "two" }) {
+        auto* finder = finders[i++];
+        tell(finder, "find", gensym("beside.txt"));
+        EXPECT_EQ(answer, tree.name + "/" + song);
+        char name[name_size] = "a.txt";
+        t_pathid path = 0;
+        EventContext context(EVENTCONTEXT_UNKNOWN, finder);
+        std::string bytes;
+        EXPECT_EQ(locatefile_extended(name, &path, nullptr, nullptr, 0), 0);
+        EXPECT_EQ(read_file(name, path, bytes), 0);
+        EXPECT_EQ(bytes, song);
+    }
+    for (auto* x : collectives)
+        object_free(x);
 }
 
 // A page that was named from the patcher's folder moves with its document. One that was given by its whole address stays that one,

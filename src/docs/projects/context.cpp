@@ -7,6 +7,7 @@
 #include "core/object/object_range.h"
 #include "docs/projects/answering.h"
 #include "docs/projects/project.h"
+#include "files/formats/collective.h"
 #include "files/paths/path_table.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
@@ -39,13 +40,15 @@ static t_jpatcher* document_of(t_object* x)
     return document;
 }
 
-// Those of the patcher and of the patchers around it, from the inside out, each once.
+// Those of the patcher and of the patchers around it, from the inside out, each once. Around a collective is its own folder.
 static std::vector<t_pathid> folders_around(t_object* x)
 {
     std::vector<t_pathid> folders;
     for (auto* p = innermost_patcher(x); p; p = patcher_around(p))
-        if (p->vol != 0 && std::ranges::find(folders, p->vol) == folders.end())
-            folders.push_back(t_pathid(p->vol));
+        for (auto folder = t_pathid(p->vol); folder != 0;
+             folder = is_collective(folder) ? collective_folder(folder) : t_pathid(0))
+            if (std::ranges::find(folders, folder) == folders.end())
+                folders.push_back(folder);
     return folders;
 }
 
@@ -54,11 +57,13 @@ Asker asker_of(t_object* x, uint32_t renewals)
     if (is_project(x))
         return { .document = std::min(static_cast<t_project*>(x)->path(), t_pathid(0)), .project = x };
     auto* document = document_of(x);
-    Asker asker { .document = document && document->vol < 0 ? t_pathid(document->vol) : t_pathid(0),
-        .project = project_of(document) };
+    auto folder_of_document = document ? t_pathid(document->vol) : t_pathid(0);
+    if (is_collective(folder_of_document))
+        folder_of_document = collective_folder(folder_of_document);
+    Asker asker { .document = folder_of_document, .project = project_of(document) };
     t_pathid project = project_folderaround(asker.document, renewals);
     auto is_own = [&, outermost = project != 0 ? project : asker.document](t_pathid folder) {
-        return folder == asker.document
+        return folder == asker.document || is_collective(folder)
             || (outermost != 0 && is_in_folder(full_name_in(outermost, ""), full_name_in(folder, "")));
     };
     for (auto folder : folders_around(x)) {

@@ -259,6 +259,13 @@ bool collective_find(t_pathid path, std::string_view name, Types types, FoundFil
     return x && find_in(x, name, types, found);
 }
 
+t_pathid collective_folder(t_pathid path)
+{
+    FilePlace place;
+    auto* x = collective_of(path);
+    return x && place_of(x->full_name, place) ? place.path : t_pathid(0);
+}
+
 std::string collective_unpacked(t_pathid path)
 {
     static std::mutex lock;

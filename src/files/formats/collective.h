@@ -50,7 +50,8 @@ int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* t
 // Files in open collectives.
 bool collectives_find(std::string_view name, Types types, FoundFile& found);
 bool collective_find(t_pathid path, std::string_view name, Types types, FoundFile& found);      // in this one
-uint32_t collective_typeof(t_pathid path, const char* name);                                    // 0: there is none
+t_pathid collective_folder(t_pathid path);                        // in which the collective itself lies
+uint32_t collective_typeof(t_pathid path, const char* name);      // 0: there is none
 std::string collective_unpacked(t_pathid path);      // for other programs: a web page needs its pictures; empty: impossible
 int32_t collective_opensysfile(t_pathid path, const char* name, t_sysfile** file);
 
