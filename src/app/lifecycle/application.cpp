@@ -46,13 +46,12 @@ void report_missing(const char* given)
 
 void open_document(const char* given)
 {
-    AwaitedDocument awaited;
     char name[name_size];
     t_pathid path = 0;
     if (find_document(given, name, &path))
-        open_chosen_file(name, path);
-    else
-        report_missing(given);
+        return open_chosen_file(name, path);
+    AwaitedDocument awaited;
+    report_missing(given);
 }
 
 // Whoever watches or controls the program from outside starts it with words of its own.
