@@ -1,5 +1,4 @@
-// What box.h and its family do with an exception that leaves a method: the program ends, and its last line names the class and what
-// was thrown.
+// What becomes of an exception that leaves a method: the program ends, and its last line names the class and what was thrown.
 #pragma once
 
 #include <kiv/api.h>

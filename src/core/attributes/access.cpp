@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/memory.h>
 #include <kiv/post.h>
+#include <kiv/thrown.h>
 
 #include <cstring>
 
@@ -239,10 +240,15 @@ int32_t object_attr_usercanset(void* x, t_symbol* name) noexcept
 
 // ---- reading and writing -------------------------------------------------------------------------------------------
 
+template<class Call> static int32_t call_accessor(void* x, Call call)
+{
+    return kiv::call_watched([x] { return object_classname(x); }, call);
+}
+
 int32_t object_attr_getvalueof(void* x, t_symbol* name, int32_t* argc, t_atom** argv) noexcept
 {
     auto found = find_attribute(x, name);
-    return found.attribute ? found.attribute->get(found.target, argc, argv) : -1;
+    return found.attribute ? call_accessor(found.target, [&] { return found.attribute->get(found.target, argc, argv); }) : -1;
 }
 
 static void notify_modified(void* word, t_attribute* attribute)
@@ -257,7 +263,7 @@ int32_t object_attr_setvalueof(void* x, t_symbol* name, int32_t argc, t_atom* ar
     auto found = find_attribute(x, name);
     if (!found.attribute)
         return -1;
-    int32_t result = found.attribute->set(found.target, argc, argv);
+    int32_t result = call_accessor(found.target, [&] { return found.attribute->set(found.target, argc, argv); });
     notify_modified(x, found.attribute);
     if (found.owner == x && found.target != x)
         notify_modified(found.target, found.attribute);

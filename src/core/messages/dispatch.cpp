@@ -2,6 +2,7 @@
 
 #include <kiv/memory.h>
 #include <kiv/post.h>
+#include <kiv/thrown.h>
 
 #include <cstdarg>
 #include <cstring>
@@ -219,7 +220,7 @@ static t_word convert_and_call(
     return has_object ? call_with(entry.function, reinterpret_cast<t_word>(x), arguments) : call_maker(entry.function, arguments);
 }
 
-t_word typedmess_callmethod(t_atom* argv, int32_t argc, t_messlist* entry, t_symbol* selector, t_object* x)
+static t_word call_entry(t_atom* argv, int32_t argc, t_messlist* entry, t_symbol* selector, t_object* x)
 {
     check_caller(x);
     WorkingFor receiver(x);
@@ -239,9 +240,13 @@ t_word typedmess_callmethod(t_atom* argv, int32_t argc, t_messlist* entry, t_sym
     return made;
 }
 
-t_word call_constructor(t_class* given, int32_t argc, t_atom* argv)
+t_word typedmess_callmethod(t_atom* argv, int32_t argc, t_messlist* entry, t_symbol* selector, t_object* x)
 {
-    auto* c = static_cast<Class*>(given);
+    return kiv::call_watched([=] { return object_classname(x); }, [=] { return call_entry(argv, argc, entry, selector, x); });
+}
+
+static t_word construct(Class* c, int32_t argc, t_atom* argv)
+{
     auto* entry = &c->create;
     if (entry->types[0] == ATOM_CANT)
         if (auto* wrapper = class_typedwrapper_get(c, sym::new_))
@@ -251,6 +256,11 @@ t_word call_constructor(t_class* given, int32_t argc, t_atom* argv)
         : convert_and_call(argv, argc, *entry, c->name, sym::hash_N->thing, false);
     newest_object = reinterpret_cast<t_object*>(made);
     return made;
+}
+
+t_word call_constructor(t_class* c, int32_t argc, t_atom* argv)
+{
+    return kiv::call_watched([=] { return c->name; }, [=] { return construct(static_cast<Class*>(c), argc, argv); });
 }
 
 t_messlist* maker_entry_of(t_symbol* name)
@@ -331,13 +341,8 @@ int32_t object_method_typed(void* x, t_symbol* selector, int32_t argc, t_atom* a
     return object_method_typedfun(x, typedmess_lookup(x, selector, false), selector, argc, argv, result);
 }
 
-int32_t object_method_typedfun(
-    void* x, t_messlist* entry, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* result) noexcept
+static int32_t answer_typed(void* x, t_messlist* entry, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* result)
 {
-    if (result)
-        *result = {};
-    if (!entry)
-        return -1;
     WorkingFor receiver(static_cast<t_object*>(x));
     switch (entry->types[0]) {
     case ATOM_GIMME:
@@ -354,6 +359,17 @@ int32_t object_method_typedfun(
     case ATOM_CANT: return -1;
     default: typedmess_callmethod(argv, argc, entry, selector, static_cast<t_object*>(x)); return 0;
     }
+}
+
+int32_t object_method_typedfun(
+    void* x, t_messlist* entry, t_symbol* selector, int32_t argc, t_atom* argv, t_atom* result) noexcept
+{
+    if (result)
+        *result = {};
+    if (!entry)
+        return -1;
+    return kiv::call_watched(
+        [=] { return object_classname(x); }, [=] { return answer_typed(x, entry, selector, argc, argv, result); });
 }
 
 // ---- functions for classic callers -------------------------------------------------------------------------------------------

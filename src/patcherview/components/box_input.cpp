@@ -6,6 +6,7 @@
 #include "app/services/clues.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/watched_call.h"
 #include "core/object/object_range.h"
 #include "patcher/box/to_box.h"
 #include "patcherview/canvas/canvas_event.h"
@@ -43,7 +44,7 @@ static t_object* listener_for(t_jbox* b, t_symbol* selector)
 t_word BoxComponent::sendMouse(t_symbol* selector, juce::Point<float> place, const juce::ModifierKeys& modifiers)
 {
     auto* x = listener_for(m_box, selector);
-    return x ? object_method(x, selector, m_view, placeInBox(place), modifiers_of(modifiers)) : 0;
+    return x ? call_watched_method(x, selector, m_view, placeInBox(place), modifiers_of(modifiers)) : 0;
 }
 
 bool BoxComponent::hitTest(int x, int y)
@@ -143,7 +144,7 @@ void BoxComponent::dragByDeltas(const juce::MouseEvent& e)
     auto way = place - std::exchange(m_last_drag_place, place);
     auto* x = way.isOrigin() ? nullptr : listener_for(m_box, sym::mousedragdelta);
     if (x)
-        object_method(x, sym::mousedragdelta, m_view, t_pt { way.x, way.y }, modifiers_of(e.mods));
+        call_watched_method(x, sym::mousedragdelta, m_view, t_pt { way.x, way.y }, modifiers_of(e.mods));
 }
 
 void BoxComponent::mouseDrag(const juce::MouseEvent& e)
@@ -194,7 +195,7 @@ void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
     if (listener_for(m_box, sym::mousedoubleclick))
         sendMouse(sym::mousedoubleclick, e.position, e.mods);
     else if (auto* x = object_of(m_box); x != m_box && !m_contained && zgetfn(x, sym::dblclick))
-        object_method(x, sym::dblclick);
+        call_watched_method(x, sym::dblclick);
 }
 
 // ---- the pointer over the box ---------------------------------------------------------------------------------------
@@ -347,8 +348,8 @@ bool BoxComponent::sendKey(t_symbol* selector, const juce::KeyPress& key)
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
     auto* x = listener_for(m_box, selector);
     return x
-        && object_method(x, selector, m_view, jkeyboard_keycode_fromjuce(key.getKeyCode()), modifiers_of(key.getModifiers()),
-               jkeyboard_keypress_tokeycode(key))
+        && call_watched_method(x, selector, m_view, jkeyboard_keycode_fromjuce(key.getKeyCode()),
+               modifiers_of(key.getModifiers()), jkeyboard_keypress_tokeycode(key))
         != 0;
 }
 
@@ -406,7 +407,7 @@ void BoxComponent::focusOfChildComponentChanged(FocusChangeType)
         releaseKeys();
     auto* selector = has_focus ? sym::focusgained : sym::focuslost;
     if (auto* x = self ? listener_for(m_box, selector) : nullptr)
-        object_method(x, selector, m_view);
+        call_watched_method(x, selector, m_view);
     if (self && has_focus && m_text_field && !m_text_field->editor() && !textfield_get_noactivate(m_box->textfield))
         m_text_field->beginEditing(nullptr);
 }

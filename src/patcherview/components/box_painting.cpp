@@ -4,6 +4,7 @@
 #include <kiv/patcherview.h>
 
 #include "core/atoms/known_symbols.h"
+#include "core/messages/watched_call.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas.h"
@@ -98,7 +99,7 @@ void BoxComponent::callPaint(t_symbol* selector, juce::Graphics& g, t_jgraphics*
     jgraphics_save(context);
     g.reduceClipRegion(getLocalBounds().reduced(inset()));
     jgraphics_new_path(context);
-    object_method(m_box, selector, m_view);
+    call_watched_method(m_box, selector, m_view);
     jgraphics_new_path(context);
     jgraphics_restore(context);
 }

@@ -1,0 +1,49 @@
+// Boxes with methods that throw, one for each way in which the program calls them.
+#include <kiv/clock.h>
+#include <kiv/patcherview.h>
+#include <kiv/uibox.h>
+
+#include <vector>
+
+static int beyond_the_end() { return std::vector<int>(3).at(5); }
+
+class Thrower : public kiv::Object {
+public:
+    static Thrower* create(kiv::Optional<t_symbol*> when) { return kiv::make<Thrower>(when); }
+    explicit Thrower(t_symbol* when) { *when->name ? beyond_the_end() : 0; }
+    static void set_up()
+    {
+        kiv::Class<Thrower>("thrower")
+            .on<&Thrower::fail>("bang")
+            .on<&Thrower::take>("list")
+            .on<&Thrower::wait_for_clock>("clock")
+            .on<&Thrower::wait_for_queue>("queue")
+            .attribute<&Thrower::level, &Thrower::set_level>("level");
+    }
+
+private:
+    void fail() { beyond_the_end(); }
+    void take(t_symbol*, kiv::Atoms) { beyond_the_end(); }
+    void wait_for_clock() { m_clock.delay(1); }
+    void wait_for_queue() { m_queue.set(); }
+    void set_level(kiv::Atoms) { beyond_the_end(); }
+
+    int32_t level = 0;
+    kiv::Clock m_clock { this, kiv::method<&Thrower::fail> };
+    kiv::QueueElement m_queue { this, kiv::method<&Thrower::fail> };
+};
+
+class Picture : public kiv::Box {
+public:
+    static void set_up() { kiv::BoxClass<Picture>("thrower.picture").raw<&Picture::paint>("paint"); }
+
+private:
+    void paint(void*) { beyond_the_end(); }
+};
+
+int kiv_main(void*)
+{
+    Thrower::set_up();
+    Picture::set_up();
+    return 0;
+}
