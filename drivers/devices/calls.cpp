@@ -25,7 +25,7 @@ struct Calls {
     // When others will have waited long enough; nothing when the device is free.
     std::optional<Clock::time_point> last_deadline(const std::string& device) const
     {
-        constexpr auto most_lateness = std::chrono::seconds(10);
+        constexpr auto most_lateness = std::chrono::seconds(15);
         std::optional<Clock::time_point> last;
         for (auto [call, end] = deadlines.equal_range(device); call != end; ++call)
             if (Clock::now() < call->second + most_lateness)

@@ -1,6 +1,6 @@
 // Calls into sound libraries, which hang for as long as their server or card does. Each runs on a thread of its own, which is left
-// behind when it takes too long. For another ten seconds nobody else calls the same device. After that the thread may never be back, and
-// the device is asked beside it.
+// behind when it takes too long. For another fifteen seconds nobody else calls the same device. After that the thread may never be
+// back, and the device is asked beside it.
 #pragma once
 
 #include <kiv/thread.h>

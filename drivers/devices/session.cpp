@@ -85,6 +85,8 @@ bool Session::waits_for_loss()
     for (int silent_rounds = 0; silent_rounds < (m_is_idle ? most_rounds_without_answer : most_silent_rounds); ++silent_rounds) {
         if (m_wake.wait_for(lock, 250ms, [this] { return m_is_over || m_is_lost; }))
             break;
+        if (silent_rounds == most_silent_rounds)
+            *m_answer = NONE;      // to an earlier question
         if (m_was_called.exchange(false) || m_is_in_call || (silent_rounds >= most_silent_rounds && ask() != NONE))
             silent_rounds = -1;
         if (m_wants_reset.exchange(false))
