@@ -8,17 +8,23 @@ namespace {
 struct Questions : DesktopTest {
     Questions()
     {
-        for (auto* plug_in : { "asker", "beat" })
+        for (auto* plug_in : { "asker", "beat", "floater" })
             program.home.copy(in_build_folder("test-plugins/" + std::string(plug_in) + ".kve"));
         program.start({ program.home.write("music.kivpat", patcher("beat")) });
         music = window("music");
     }
 
-    static std::string patcher(const std::string& box)
+    static std::string patcher(const std::string& box, const std::string& others = "", bool is_locked = true)
     {
-        return R"({"patcher": {"defrect": [100, 100, 300, 200], "boxes": [
+        return R"({"patcher": {"defrect": [100, 100, 300, 200], "locked": )" + std::to_string(is_locked) + R"(, "boxes": [
             {"box": {"kivclass": "newobj", "text": ")"
-            + box + R"(", "patching_rect": [50, 50, 80, 22]}}]}})";
+            + box + R"(", "patching_rect": [50, 50, 80, 22]}})" + others + "]}}";
+    }
+
+    void expect_punctual_beats()
+    {
+        auto line = program.wait_for_line("latest beat: ");
+        EXPECT_LE(std::stoi(line.substr(line.find(": ") + 2)), 50);
     }
 
     static size_t shown() { return windows().size() + popups().size(); }
@@ -40,8 +46,7 @@ TEST_F(Questions, TheMusicPlaysOnAndWhoAsksMayGo)
             window("song").wait_until_drawn();
             size_t before = shown();
             program.send("beat measure; asker " + std::string(overdrive ? "queue " : "clock ") + kind + ";");
-            auto line = program.wait_for_line("latest beat: ");
-            EXPECT_LE(std::stoi(line.substr(line.find(": ") + 2)), 50);
+            expect_punctual_beats();
             EXPECT_EQ(shown(), before + 1);
             program.send("asker dispose;");
             program.wait_for_line(kind + " is answered with 0 in time");
@@ -56,4 +61,59 @@ TEST_F(Questions, TheMusicPlaysOnAndWhoAsksMayGo)
     program.wait_for_line("open is answered with 0 in time");
     program.wait_for_line("asker closes");
     EXPECT_TRUE(window("song").is_shown());
+}
+
+TEST_F(Questions, TheMusicPlaysOnWhileAButtonIsDownOrAMenuOpen)
+{
+    const std::string others = R"(,
+        {"box": {"kivclass": "umenu", "items": ["one", ",", "two"], "patching_rect": [50, 90, 100, 22]}},
+        {"box": {"kivclass": "slider", "patching_rect": [50, 130, 150, 30]}},
+        {"box": {"kivclass": "newobj", "text": "floater", "patching_rect": [180, 50, 80, 22]}})";
+    Window song {};
+    auto at = [&](int x, int y) { return song.at(x, y + 24); };      // below the menu bar
+    struct Case {
+        std::string name;
+        bool is_locked;
+        std::function<void()> begin;
+    };
+    for (auto& each : { Case { "a menu of the window", true,
+                            [&] {
+                                click(song.at(20, 12));
+                                popup();
+                            } },
+             { "a menu in a box", true,
+                 [&] {
+                     click(at(100, 100));
+                     popup();
+                 } },
+             { "a drag", true,
+                 [&] {
+                     move(at(60, 145));
+                     press();
+                     drag_to(at(150, 145));
+                 } },
+             { "a drag of a box", false,
+                 [&] {
+                     move(at(60, 145));
+                     press();
+                     drag_to(at(150, 165));
+                 } },
+             { "colours", false, [&] {
+                  click(at(60, 145));
+                  program.send("floater recolor bgcolor;");
+                  window("Colors");
+              } } }) {
+        SCOPED_TRACE(each.name);
+        program.open(program.home.write("song.kivpat", patcher("asker", others, each.is_locked)));
+        song = window("song");
+        song.wait_until_drawn();
+        program.send("beat measure;");
+        each.begin();
+        expect_punctual_beats();
+        program.send("asker dispose;");
+        program.wait_for_line("asker closes");
+        wait_until_gone(song);
+        release();
+        wait_for("the menus to go", [] { return popups().empty(); });
+    }
 }

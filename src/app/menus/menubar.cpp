@@ -127,7 +127,13 @@ WindowMenuBar::WindowMenuBar(t_object* window)
     bars.push_back(this);
 }
 
-WindowMenuBar::~WindowMenuBar() { std::erase(bars, this); }
+// JUCE leaves a menu on the screen whose bar has gone.
+WindowMenuBar::~WindowMenuBar()
+{
+    std::erase(bars, this);
+    if (m_is_open)
+        juce::PopupMenu::dismissAllActiveMenus();
+}
 
 void WindowMenuBar::menusChanged()
 {

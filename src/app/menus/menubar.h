@@ -24,9 +24,12 @@ public:
     void menuItemSelected(int id, int index) override;
 
 private:
+    void menuBarActivated(bool is_open) override { m_is_open = is_open; }
+
     t_object* m_window;
     juce::Component::SafePointer<juce::MenuBarComponent> m_bar;      // that shows this
     int m_shown = INT_MAX;                                           // menus that fit
+    bool m_is_open = false;
 };
 
 // A pop-up menu whose items are brought up to date for the window of the current MenuTarget.
