@@ -1,5 +1,7 @@
-// Short questions to the user. Each waits for the answer, on the main thread, while the program goes on around it. Where
-// nothing can be shown they answer at once, as if cancelled, but "Save changes?" with "Don't Save", or nobody could quit.
+// Short questions to the user. Each waits for the answer, on the main thread, while the program goes on around it. A box that asks,
+// and its patcher, are freed only when the box has returned, whoever closes them meanwhile; that answers the question as if it had
+// been cancelled. Where nothing can be shown they answer at once, as if cancelled, but "Save changes?" with "Don't Save", or nobody
+// could quit.
 #pragma once
 
 #include <kiv/api.h>

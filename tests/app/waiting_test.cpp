@@ -18,6 +18,7 @@
 #include "system/events/event_context.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
+#include "system/time/transport.h"
 
 namespace {
 
@@ -157,16 +158,20 @@ TEST_F(Waiting, NothingOfTheWaitingWorkHoldsMeanwhile)
         Edit edit(patcher);
         Loading loading;
         Binding box_around(sym::hash_P, patcher);
+        auto* transport = itm_getglobal();
+        EventPosition event(transport, 7777);
         Locked once(nullptr), twice(nullptr);
         wait_until([&] {
             EXPECT_EQ(eventcontext_get(), nullptr);
             EXPECT_EQ(working_for(), nullptr);
             EXPECT_FALSE(Loading::is_in_progress());
             EXPECT_EQ(sym::hash_P->thing, nullptr);
+            EXPECT_NE(itm_getticks(transport), 7777);
             EXPECT_TRUE(can_tick_elsewhere());
             return true;
         });
         EXPECT_EQ(eventcontext_get()->object, patcher);
+        EXPECT_EQ(itm_getticks(transport), 7777);
         EXPECT_EQ(working_for(), patcher);
         EXPECT_TRUE(Loading::is_in_progress());
         EXPECT_FALSE(can_tick_elsewhere());

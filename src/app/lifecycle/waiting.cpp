@@ -16,6 +16,7 @@
 #include "core/messages/working_for.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
+#include "files/formats/collective.h"
 #include "patcher/box/box.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
@@ -24,6 +25,7 @@
 #include "system/events/main_queue.h"
 #include "system/events/waiting_calls.h"
 #include "system/scheduler/scheduler.h"
+#include "system/time/transport.h"
 
 // ---- what is kept --------------------------------------------------------------------------------------------------------
 
@@ -133,11 +135,15 @@ private:
     WorkingFor m_nobody { nullptr };
     SetAside<t_object*> m_patcher_of_new_boxes { sym::hash_P->thing };
     SetAside<t_object*> m_new_box { sym::hash_B->thing };
+    SetAside<bool> m_has_no_object_yet { object_box_is_waiting };
+    SetAside<t_class*> m_subclass { this_thread.pending_subclass };
+    CollectiveLoading m_no_collective { nullptr };
     LoadsSetAside m_loads;
     CallsWait m_calls;
     SetAside<bool> m_service { is_in_service };
     SetAside<bool> m_queue { is_in_queue };
     SetAside<bool> m_tick { is_in_tick };
+    EventPosition m_time_goes_on { nullptr, 0 };
     t_scheduler* m_scheduler = scheduler_set(nullptr);
     GlobalRegionLeft m_clocks_go_on;
 };

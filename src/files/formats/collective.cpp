@@ -190,16 +190,16 @@ t_collective* xpcoll_open(const char* name, t_pathid path, uint32_t, bool loads,
     return x;
 }
 
+CollectiveLoading::CollectiveLoading(t_collective* x)
+    : m_outer(std::exchange(loading, x))
+{
+}
+
+CollectiveLoading::~CollectiveLoading() { loading = m_outer; }
+
 int32_t xpcoll_load(t_collective* x, int32_t argc, const t_atom* argv)
 {
-    struct Context {
-        explicit Context(t_collective* x)
-            : outer(std::exchange(loading, x))
-        {
-        }
-        ~Context() { loading = outer; }
-        t_collective* outer;
-    } context(x);
+    CollectiveLoading is_loading(x);
     int32_t result = 0;
     t_pathid path = x->path;
     auto files = x->files;      // what is loaded may close the collective

@@ -44,6 +44,18 @@ t_collective* xpcoll_open(const char* name, t_pathid path, uint32_t type, bool l
 int32_t xpcoll_load(t_collective* x, int32_t argc, const t_atom* argv);
 int32_t xpcoll_loadexternal(t_pathid path, const char* file_name, t_symbol* class_name);
 
+// A scope in which this thread loads a collective; with null, none.
+class CollectiveLoading {
+public:
+    explicit CollectiveLoading(t_collective* x);
+    ~CollectiveLoading();
+    CollectiveLoading(const CollectiveLoading&) = delete;
+    CollectiveLoading& operator=(const CollectiveLoading&) = delete;
+
+private:
+    t_collective* m_outer;
+};
+
 // Looks for a file in the collective that this thread is loading.
 int32_t xpcoll_locatefileincontext(const char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count);
 
