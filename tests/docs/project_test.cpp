@@ -118,9 +118,9 @@ TEST_F(Project, LooksAmongItsItemsThenInItsFoldersThenEverywhere)
     for (auto& c : cases)
         EXPECT_EQ(found(x, c.name, c.types), c.file) << c.name;
     EXPECT_EQ(path_getdefault(), tree.path("last"));
-    EXPECT_EQ(project_locatefile_extended(x, "both.txt", {}, ProjectScope::GLOBAL)->path, tree.path("shared"));
-    EXPECT_EQ(project_locatefile_extended(x, "global.txt", {}, ProjectScope::LOCAL)->path, tree.path("Song"));
-    EXPECT_EQ(project_locatefile_extended(x, "global.txt", sound, ProjectScope::LOCAL, PROJECT_LOOKUP_ITEM_FIRST)->path,
+    EXPECT_EQ(project_locatefile_extended(x->files(), "both.txt", {}, ProjectScope::GLOBAL)->path, tree.path("shared"));
+    EXPECT_EQ(project_locatefile_extended(x->files(), "global.txt", {}, ProjectScope::LOCAL)->path, tree.path("Song"));
+    EXPECT_EQ(project_locatefile_extended(x->files(), "global.txt", sound, ProjectScope::LOCAL, PROJECT_LOOKUP_ITEM_FIRST)->path,
         tree.path("shared"));
     std::filesystem::remove(in_tree("far/pinned.txt"));
     EXPECT_EQ(found(x, "pinned.txt"), "Song/pinned.txt");

@@ -16,8 +16,6 @@ namespace {
 
 using Found = std::optional<LocatedFile>;
 
-t_jpatcher* device_of(t_project* x) { return x->is_device() ? static_cast<t_jpatcher*>(x->device_patcher()) : nullptr; }
-
 Found globally(std::string_view name, Types types, uint32_t renewals)
 {
     LocatedFile file;
@@ -31,10 +29,6 @@ public:
         : m_files(files)
         , m_types(types)
         , m_asker(asker)
-    {
-    }
-    Search(t_project* x, Types types)
-        : Search(ProjectFiles { x->items(), x->search_cache(), device_of(x) }, types)
     {
     }
 
@@ -169,11 +163,11 @@ std::string_view file_part(std::string_view name)
 }
 
 std::optional<LocatedFile> project_locatefile_extended(
-    t_project* x, std::string_view name, Types types, ProjectScope wanted, int32_t flags)
+    const ProjectFiles& files, std::string_view name, Types types, ProjectScope wanted, int32_t flags)
 {
     if (name.empty())
         return std::nullopt;
-    Search search(x, types);
+    Search search(files, types);
     auto file = file_part(name);
     if (wanted == ProjectScope::GLOBAL || !file.empty())
         if (auto found = search.globally(name))
@@ -187,9 +181,9 @@ std::optional<LocatedFile> project_locatefile_extended(
     return whole ? whole : find(file);
 }
 
-std::optional<LocatedFile> project_cachelookup(t_project* x, std::string_view name, Types types)
+std::optional<LocatedFile> project_cachelookup(const ProjectFiles& files, std::string_view name, Types types)
 {
-    return Search(x, types).in_cache(name);
+    return Search(files, types).in_cache(name);
 }
 
 std::optional<LocatedFile> project_globallookup(std::string_view name, Types types)
@@ -206,10 +200,9 @@ std::optional<LocatedFile> project_ownfile(const ProjectFiles& files, const Plac
 }
 
 // The project folder's tree comes first in the cache.
-bool project_treeholds(t_project* x, std::string_view name)
+bool project_treeholds(const ProjectFiles& files, t_pathid folder, std::string_view name)
 {
-    t_pathid folder = x->project_folder();
     FoundFile found;
-    return folder != 0 && x->search_cache().find(name, {}, found) && name_key(found.name) == name_key(name)
+    return folder != 0 && files.search_cache.find(name, {}, found) && name_key(found.name) == name_key(name)
         && is_in_folder(full_name_in(folder, ""), full_name_in(found.path, ""));
 }

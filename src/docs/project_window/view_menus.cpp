@@ -43,10 +43,10 @@ std::array<Entry, 2> scope_entries(t_project* x, t_projectitem* item)
     const char* name = item->name->name;
     if (item->is_local)
         return { Entry { "Use Global Version", project_globallookup(name).has_value() },
-            project_treeholds(x, name) ? nothing_to_overwrite : create_local };
-    if (!project_cachelookup(x, name))
+            project_treeholds(x->files(), x->project_folder(), name) ? nothing_to_overwrite : create_local };
+    if (!project_cachelookup(x->files(), name))
         return { create_local, nothing_to_overwrite };
-    if (project_treeholds(x, name))
+    if (project_treeholds(x->files(), x->project_folder(), name))
         return { Entry { "Use Project-Local Version" }, overwrite_local };
     return { Entry { "Use Project-Searchpath Version" }, create_local };
 }

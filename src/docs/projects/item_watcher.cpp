@@ -96,7 +96,7 @@ void ItemWatcher::folder_changed(const char*, int32_t path)
     auto is_elsewhere = [&](auto& entry) {
         auto* item = entry.first;
         return entry.second.time == 0 && !std::ranges::count(changed, item->name)
-            && project_cachelookup(m_project, item->name->name);
+            && project_cachelookup(m_project->files(), item->name->name);
     };
     if (std::ranges::any_of(m_files, [](auto& entry) { return entry.second.time == 0; })) {
         m_project->rebuild_search();

@@ -44,7 +44,7 @@ FilePlace place_to_add(t_project* x, const char* name, t_pathid path)
     FilePlace place { path, name };
     if (path != 0 || (is_full_name(name) && place_of(name, place)))
         return place;
-    auto found = project_locatefile_extended(x, name, {});
+    auto found = project_locatefile_extended(x->files(), name, {});
     return found ? FilePlace { found->path, found->name } : place;
 }
 
@@ -63,11 +63,12 @@ void choose_scope(t_project* x, const t_projectcategory& category, ItemSettings&
     bool needs_pin;
     item.is_local = true;
     if (x->autolocalize && x->project_folder() != 0) {
-        needs_pin = !project_treeholds(x, name) && x->copy_into_category(category, name, item.path) == 0;
+        needs_pin =
+            !project_treeholds(x->files(), x->project_folder(), name) && x->copy_into_category(category, name, item.path) == 0;
     } else if (auto global = project_globallookup(name)) {
         needs_pin = item.is_local = global->path != item.path;
     } else {
-        auto cached = project_cachelookup(x, name);
+        auto cached = project_cachelookup(x->files(), name);
         needs_pin = !cached || name_key(cached->name) != name_key(name);
     }
     if (!needs_pin)
@@ -105,12 +106,12 @@ std::optional<LocatedFile> t_project::find_file(t_projectitem* item)
 
     auto types = types_of_kind(item->kind);
     if (!item->is_local)
-        return project_locatefile_extended(this, name, types, ProjectScope::GLOBAL);
-    if (auto cached = project_cachelookup(this, name, types)) {
+        return project_locatefile_extended(files(), name, types, ProjectScope::GLOBAL);
+    if (auto cached = project_cachelookup(files(), name, types)) {
         item->path = 0;
         return cached;
     }
-    auto found = project_locatefile_extended(this, name, types, ProjectScope::LOCAL);
+    auto found = project_locatefile_extended(files(), name, types, ProjectScope::LOCAL);
     if (found)
         item->path = found->is_local ? found->path : t_pathid(0);
     return found;

@@ -49,7 +49,7 @@ void copy_dependency(t_project* x, int32_t flags, t_symbol* name, int32_t path)
 
 void copy_named_dependency(t_project* x, int32_t flags, t_symbol* name)
 {
-    if (auto file = project_locatefile_extended(x, name->name, {}, ProjectScope::GLOBAL))
+    if (auto file = project_locatefile_extended(x->files(), name->name, {}, ProjectScope::GLOBAL))
         copy_dependency(x, flags, gensym(file->name.c_str()), file->path);
 }
 
@@ -118,7 +118,7 @@ void t_project::switch_scope(t_projectitem* item)
         return;
     if (item->is_local)
         set_scope(item, false, project_globallookup(item->name->name) ? t_pathid(0) : item->path.load());
-    else if (project_cachelookup(this, item->name->name))
+    else if (project_cachelookup(files(), item->name->name))
         set_scope(item, true, 0);
     else
         make_local_copy(item);
@@ -129,12 +129,12 @@ void t_project::make_local_copy(t_projectitem* item)
     auto file = item->path == embedded_path ? std::nullopt : locate(item);
     if (!file)
         return;
-    bool overwrites =
-        !item->is_local && name_key(file->name) == name_key(item->name->name) && project_treeholds(this, file->name);
+    bool overwrites = !item->is_local && name_key(file->name) == name_key(item->name->name)
+        && project_treeholds(files(), project_folder(), file->name);
     t_pathid folder = copy_into_category(*item->category, file->name.c_str(), file->path, overwrites);
     if (folder == 0)
         return;
-    auto first = project_cachelookup(this, file->name);      // may be a namesake elsewhere in the project
+    auto first = project_cachelookup(files(), file->name);      // may be a namesake elsewhere in the project
     set_scope(item, true, first && first->path == folder ? t_pathid(0) : folder);
 }
 

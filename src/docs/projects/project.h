@@ -17,12 +17,11 @@
 #include <utility>
 #include <vector>
 
-#include "docs/project_files/search_cache.h"
+#include "docs/project_files/lookup.h"
 #include "docs/project_files/search_entries.h"
 #include "docs/project_items/item_list.h"
 #include "docs/projects/window.h"
 
-struct LocatedFile;
 struct t_jed;
 
 // What a project does by itself once it is read.
@@ -143,6 +142,7 @@ public:
 
     // ---- looking for files ----
 
+    ProjectFiles files();      // for any thread
     SearchCache& search_cache() { return m_search_cache; }
     SearchEntries& search_entries() { return m_search_entries; }
     void rebuild_search();

@@ -170,7 +170,7 @@ bool find_in_project(const Place& place, std::string_view name, Types types, Fou
 
 bool locate_for_project(t_object* project, std::string_view name, Types types, FoundFile& found)
 {
-    return answer(project_locatefile_extended(static_cast<t_project*>(project), name, types), found);
+    return answer(project_locatefile_extended(static_cast<t_project*>(project)->files(), name, types), found);
 }
 
 // The user has opened the project, and would otherwise wait for its patchers in vain.

@@ -14,6 +14,12 @@
 #include "dataview/windows/file_preferences.h"
 #include "docs/project_files/lookup.h"
 #include "docs/projects/messages.h"
+#include "patcher/model/patcher.h"
+
+ProjectFiles t_project::files()
+{
+    return { m_items, m_search_cache, is_device() ? static_cast<t_jpatcher*>(m_device_patcher) : nullptr };
+}
 
 void t_project::rebuild_search() { m_search_cache.rebuild(m_search_entries.all()); }
 
@@ -54,7 +60,7 @@ Entry* editable_entry(t_project* x, int32_t index) { return x->search_entries().
 
 void locate_file(t_project* x, t_symbol* name, kiv::Optional<int32_t> is_global)
 {
-    project_locatefile_extended(x, name->name, {}, scope_of(is_global == 0));
+    project_locatefile_extended(x->files(), name->name, {}, scope_of(is_global == 0));
 }
 
 t_word add_entry(t_project* x, t_symbol*, int32_t argc, t_atom* argv)
