@@ -76,7 +76,8 @@ TEST_F(ProjectArchives, ASnapshotHoldsAllOfAnUntidyProjectAndChangesNothing)
     auto main = patcher_needing({ "take.wav", "loop.wav", "linked.wav", "far.txt" });
     for (auto& [name, bytes] : Files { { "Song/main.kivpat", main }, { "Song/take.wav", "take one" },
              { "Song/old/take.wav", "take two" }, { "Song/.hg/store", "store" }, { "Song/_DeletedItems/old/take.wav", "take 0" },
-             { "Song/openactions.txt", "; kiv nosuchmessage" }, { "library/linked.wav", "linked" },
+             { "Song/openactions.txt", "; kiv nosuchmessage" }, { "Song/Take 0.kivzip", "an earlier snapshot" },
+             { "Song/_DeletedItems/Take.KIVZIP", "an older one" }, { "library/linked.wav", "linked" },
              { "library/unused.wav", "unused" }, { "shared/loop.wav", "loop" }, { "far/far.txt", "far" },
              { "desk/added.wav", "added" } })
         tree.write(name, bytes);

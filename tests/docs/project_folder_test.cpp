@@ -18,6 +18,8 @@
 #include <string>
 
 #include "core/atoms/known_symbols.h"
+#include "docs/project_files/consolidation.h"
+#include "docs/project_files/document_values.h"
 #include "docs/project_fixture.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
@@ -116,9 +118,10 @@ TEST_F(ProjectFolder, IsTidied)
     auto* x = open(untidy_items);
     EXPECT_TRUE(x->organize(Organizing::ANY_FILE));
     Files tidy {
-        { "patchers/main.kivpat", main_patcher },
+        { "main.kivpat", main_patcher },
         { "openactions.txt", "" },
-        { "duplicates/duplicates_DATE/take.wav", "take one" },
+        { "take.wav", "take one" },
+        { "same.png", "same" },
         { "Media/take.wav", "take two" },
         { "Media/same.png", "same" },
         { "sounds/take.wav", "take 3.." },
@@ -139,16 +142,59 @@ TEST_F(ProjectFolder, IsTidied)
     auto lines = posted();
     ASSERT_EQ(lines.size(), 4u);
     EXPECT_TRUE(lines[0].starts_with("project: " + in_tree("Song/tune.mid stays where it is")));
-    EXPECT_EQ(lines[1], "Multiple identical files named same.png were found in the project folder. Merged to media.");
-    EXPECT_TRUE(lines[2].starts_with(
-        "Multiple files named take.wav were found in the project folder. The copy in the root was disabled to duplicates_2"));
-    EXPECT_EQ(lines[3],
-        "Multiple files named take.wav were found in the project folder (this one in sounds). Please remove or rename any unused "
-        "copies.");
+    auto stays = [](const std::string& name, const std::string& folder) {
+        return "Multiple files named " + name + " were found in the project folder (this one in " + folder
+            + "). Please remove or rename any unused copies.";
+    };
+    EXPECT_EQ(lines[1], stays("same.png", "Song"));
+    EXPECT_EQ(lines[2], stays("take.wav", "Song"));
+    EXPECT_EQ(lines[3], stays("take.wav", "sounds"));
 
     EXPECT_FALSE(x->organize(Organizing::ITEMS));
-    EXPECT_EQ(posted(), Lines { lines[3] });
+    EXPECT_EQ(posted(), (Lines { lines[2], lines[3] }));
     EXPECT_EQ(project_files(), tidy);
+}
+
+// Wherever a name could mean another file afterwards, that one stays, with the patchers beside it.
+TEST_F(ProjectFolder, KeepsEachNameWithItsFile)
+{
+    const std::string reads_set = patcher_needing({}, { "dict set.json" }), reads_both = patcher_needing({}, { "one", "two" });
+    struct {
+        const char* name;
+        Lines items;
+        Files files, consolidated;      // without the second, nothing moves in either way
+    } const cases[] {
+        { "an old backup beside the folder of its category", { "main.kivpat" },
+            { { "patchers/main.kivpat", "current" }, { "backup/main.kivpat", "old" } },
+            { { "patchers/main.kivpat", "current" }, { "_DeletedItems/backup/main.kivpat", "old" } } },
+        { "an old backup beside the current file", { "main.kivpat" },
+            { { "main.kivpat", "current" }, { "backup/main.kivpat", "old" } },
+            { { "patchers/main.kivpat", "current" }, { "_DeletedItems/backup/main.kivpat", "old" } } },
+        { "an inner project", { "main.kivpat" }, { { "main.kivpat", "Eins" }, { "Innen/main.kivpat", "Innen" } } },
+        { "a page with a picture of its own", { "cover.png", "index.html" },
+            { { "cover.png", "red" }, { "album/index.html", "<img src=cover.png>" }, { "album/cover.png", "blue" } } },
+        { "two patchers, each with its own file", { "one.kivpat", "two.kivpat", "set.json" },
+            { { "A/one.kivpat", reads_set }, { "A/set.json", "A" }, { "B/two.kivpat", reads_set }, { "B/set.json", "B" } } },
+        { "the same in another patcher", { "main.kivpat" },
+            { { "patchers/main.kivpat", reads_both }, { "A/one.kivpat", reads_set }, { "A/set.json", "A" },
+                { "B/two.kivpat", reads_set }, { "B/set.json", "B" } } },
+    };
+    for (auto& [name, items, files, consolidated] : cases) {
+        SCOPED_TRACE(name);
+        Files in_song { { "Song/Innen/Innen.kivproj", "{}" } };
+        for (auto& [file, bytes] : files)
+            in_song["Song/" + file] = bytes;
+        write(in_song);
+        auto* x = open(R"("autoorganize": 0, )" + contents_of(items));
+        x->organize(Organizing::ANY_FILE);
+        EXPECT_EQ(project_files(), files);
+        for (int time = 0; time < 2; ++time) {
+            x->consolidate(Consolidation::LOCAL);
+            EXPECT_EQ(project_files(), consolidated.empty() ? files : consolidated);
+        }
+        object_free(x);
+        fs::remove_all(in_tree("Song"));
+    }
 }
 
 TEST_F(ProjectFolder, TakesInItemsThatArriveAndDoesNotHearItself)
@@ -395,8 +441,15 @@ TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)
     EXPECT_EQ(posted(),
         (Lines { "project: " + in_tree("shared/loop.wav stays where it is, as it can't be copied to the folder media"),
             "project: " + in_tree("library/big.wav stays where it is, as it can't be copied to the folder media"),
-            "project: " + in_tree("Song/unused.txt stays where it is, as it can't be moved to _DeletedItems (File exists)"),
             "project: loop.wav can't be copied to the folder media of the project Song" }));
+
+    // Now there is room, but not for what would be set aside.
+    EXPECT_FALSE(x->consolidate(Consolidation::LOCAL));
+    before["media/big.wav"] = long_sound + 'b';
+    EXPECT_EQ(project_files(), before);
+    auto lines = posted();
+    EXPECT_TRUE(std::ranges::count(
+        lines, "project: " + in_tree("Song/unused.txt stays where it is, as it can't be moved to _DeletedItems (File exists)")));
 }
 
 TEST_F(ProjectFolder, GetsFilesOfItsOwnInPlaceOfLinks)
@@ -493,7 +546,7 @@ TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
         write({ { folder + "/inner/a.wav", "a" } });
         auto* x = open(R"("autoorganize": 1, )" + contents_of({ "a.wav" }), folder);
         ASSERT_EQ(x != nullptr, opens) << folder;
-        EXPECT_EQ(posted().size(), opens ? 0u : 2u) << folder;
+        EXPECT_EQ(posted().size(), opens ? 1u : 2u) << folder;
         if (x) {
             EXPECT_FALSE(x->consolidate(Consolidation::LOCAL));
             EXPECT_EQ(posted().size(), 1u);
@@ -508,17 +561,26 @@ TEST_F(ProjectFolder, IsLeftAloneWhenItHoldsTheUsersOtherFiles)
 TEST_F(ProjectFolder, IsNotTidiedByADocumentThatLiesAmongOtherFiles)
 {
     struct {
-        std::string folder;
+        std::string projects, folder;
         bool is_projects;
-    } const cases[] { { "home/Documents/Projects/Song", true }, { "home/Documents/Song", false },
-        { "home/Pictures/2024", false } };
-    for (auto& [folder, is_projects] : cases) {
+    } const cases[] { { "home/Documents", "home/Documents/Projects/Song", true },
+        { "home/Documents", "home/Documents/Song", false }, { "home/Documents", "home/Pictures/2024", false },
+        { "home/Pictures", "home/Pictures/Projects/2024", false } };
+    for (auto& [projects, folder, is_projects] : cases) {
         SCOPED_TRACE(folder);
+        project_getdevicesfolder(in_tree(projects).c_str(), DefaultFolder::PROJECTS);
         write({ { folder + "/cover.png", "c" }, { folder + "/day 1/cover.png", "c" }, { folder + "/day 1/sea.png", "s" } });
         auto* x = open(R"("autoorganize": 1, )" + contents_of({ "cover.png", "sea.png" }), folder);
         ASSERT_TRUE(x);
         EXPECT_EQ(fs::exists(in_tree(folder + "/media/sea.png")), is_projects);
-        EXPECT_EQ(fs::exists(in_tree(folder + "/day 1/cover.png")), !is_projects);
+        EXPECT_TRUE(fs::exists(in_tree(folder + "/day 1/cover.png")));
+        auto lines = posted();
+        EXPECT_EQ(
+            std::ranges::count_if(lines, [](auto& line) { return line.find("Keep Project Folder Organized") != line.npos; }),
+            !is_projects);
+        auto* document = x->serialize();
+        EXPECT_EQ(number_in(document, gensym("autoorganize")), 1);
+        object_free(document);
         object_attr_setlong(x, gensym("autoorganize"), 1);      // by the user
         EXPECT_TRUE(fs::exists(in_tree(folder + "/media/sea.png")));
         object_free(x);

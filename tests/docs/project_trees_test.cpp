@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "docs/project_files/consolidation.h"
 #include "docs/project_fixture.h"
 #include "docs/projects/archives.h"
 #include "docs/projects/organizing.h"
@@ -92,43 +93,49 @@ protected:
         return open(R"("contents": {"other": {)" + items + "}}", folder.substr(0, folder.size() - 1));
     }
 
-    // What the project's items stand for, and what its patchers need in turn.
-    Files needed_files(t_project* x)
+    // What each name stands for: for the project itself, for each of its patchers, and for those that stand in these, wherever they lie.
+    // The keys tell who asks, as in "main.kivpat/second.kivpat/take.wav".
+    Files meanings(t_project* x)
     {
-        Files files;
-        Lines left;
+        Files meanings;
         for (auto* item : x->items().all()) {
+            std::string name = item->name->name;
             auto file = x->locate(item);
-            auto name = file ? full_name_in(file->path, file->name).substr(tree.name.size() + 1) : "";
-            EXPECT_EQ(found(x, item->name->name), name) << "for the item and for its patchers";
-            left.push_back(item->name->name);
+            EXPECT_EQ(found(x, name), file ? full_name_in(file->path, file->name).substr(tree.name.size() + 1) : "");
+            if (file)
+                add_meanings(x, nullptr, name, found(x, name), meanings);
         }
-        while (!left.empty()) {
-            auto name = std::exchange(left.back(), left.front());
-            left.erase(left.begin());
-            auto file = found(x, name);
-            if (file.empty() || !files.emplace(name, tree.read(file)).second)
-                continue;
-            bool is_own_patcher = name.ends_with(".kivpat") && !file.starts_with("shared/") && file.find("/Inner/") == file.npos;
-            if (!is_own_patcher)
-                continue;
-            auto* patcher = patcher_in(x, file.substr(0, file.rfind('/')));
-            for (auto& other : names)
-                if (files[name].find("read " + other) != std::string::npos) {
-                    left.push_back(other);
-                    auto own = found(patcher, other);
-                    bool is_beside = own.substr(0, own.rfind('/')) == file.substr(0, file.rfind('/'));
-                    EXPECT_TRUE(is_beside || own == found(x, other)) << own << " for " << file;
-                }
-            object_free(patcher);
-        }
-        return files;
+        return meanings;
     }
 
-    void expect_found(t_project* x, const Files& needed)
+    void add_meanings(t_project* x, t_jpatcher* around, const std::string& key, const std::string& file, Files& meanings)
     {
-        for (auto& [name, bytes] : needed)
-            EXPECT_EQ(tree.read(found(x, name)), bytes) << name << " stands for " << found(x, name);
+        auto& text = meanings[key] = tree.read(file);
+        if (!file.ends_with(".kivpat") || std::ranges::count(key, '/') == 3)
+            return;
+        auto* patcher = t_jpatcher::create({});
+        patcher->vol = tree.path(file.substr(0, file.rfind('/')));
+        if (around)
+            object_obex_store(patcher, sym::hash_P, around);
+        else
+            jpatcher_setproject(patcher, x);
+        for (auto& name : names)
+            if (text.find("read " + name) != text.npos)
+                if (auto named = found(patcher, name); !named.empty())
+                    add_meanings(x, patcher, key + '/' + name, named, meanings);
+        object_obex_store(patcher, sym::hash_P, nullptr);
+        object_free(patcher);
+    }
+
+    void expect_same_meanings(const Files& before, const Files& after)
+    {
+        auto mark = [](const std::string& bytes) {
+            size_t start = bytes.find("mark ");
+            return start == bytes.npos ? bytes : bytes.substr(start, bytes.find('"', start) - start);
+        };
+        for (auto& [key, bytes] : before)
+            EXPECT_TRUE(after.contains(key) && after.at(key) == bytes)
+                << key << " was " << mark(bytes) << " and is " << (after.contains(key) ? mark(after.at(key)) : "lost");
     }
 
     Files all_files(const std::string& folder)
@@ -155,7 +162,7 @@ protected:
 
     void take_snapshot(t_project* x, const std::string& folder)
     {
-        auto needed = needed_files(x);
+        auto before = meanings(x);
         archive_name = in_tree("archives/" + folder.substr(0, folder.find('/')) + ".kivzip");
         t_atom unread;
         object_method_typed(x, gensym("snapshot"), 0, nullptr, &unread);
@@ -165,7 +172,7 @@ protected:
         }
         auto* unpacked = project_openzip(archive_name.c_str(), 0);
         ASSERT_TRUE(unpacked);
-        expect_found(unpacked, needed);
+        expect_same_meanings(before, meanings(unpacked));
         object_free(unpacked);
         fs::remove(archive_name);
     }
@@ -184,12 +191,13 @@ protected:
     }
 
 private:
-    std::mt19937 m_random { 1 };
+    std::mt19937 m_random { unsigned(testing::UnitTest::GetInstance()->random_seed()) };
     int m_mark = 0;
     decltype(file_hooks.ask_for_file) m_dialog;
     std::string m_usual_data_folder;
 };
 
+// Other folders come with other seeds: build/tests --gtest_filter=ProjectTrees.* --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=40
 TEST_F(ProjectTrees, KeepStandingForTheSameFiles)
 {
     fs::create_directories(in_tree("archives"));
@@ -204,9 +212,9 @@ TEST_F(ProjectTrees, KeepStandingForTheSameFiles)
         for (int i = 0; i < 4 && !HasFailure(); ++i) {
             auto& step = any_of(steps);
             SCOPED_TRACE(step + " of " + folder);
-            auto files = all_files(""), needed = needed_files(x);
+            auto files = all_files(""), before = meanings(x);
             take(step, x, folder);
-            expect_found(x, needed);
+            expect_same_meanings(before, meanings(x));
             expect_nothing_lost(files, all_files(""), folder);
         }
         object_free(x);

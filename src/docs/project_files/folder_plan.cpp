@@ -1,55 +1,63 @@
 #include "docs/project_files/folder_plan.h"
 
+#include <algorithm>
 #include <map>
-#include <span>
+#include <string_view>
 #include <unordered_set>
 
-#include "docs/project_files/folder_rules.h"
 #include "files/paths/names.h"
 
-static bool is_where_lookups_begin(const ListedFile& file, const std::string& project_folder)
+namespace {
+
+using Files = std::vector<const ListedFile*>;
+
+// Files that one name may mean: "take" is "take.wav" as well as "take.aif".
+std::string meaning_of(const std::string& name)
 {
-    return file.folder.rfind('/') == project_folder.size() && is_category_folder_of(last_component(file.folder), file.name);
+    auto key = name_key(name);
+    auto* category = project_categoryforname(name);
+    return category ? key.substr(0, key.size() - suffix_of(key).size()) + '/' + category->folder_name : key;
 }
 
-// All files of one name. Two in the first folder differ in case only, and either may be meant. One without a known suffix isn't
-// looked for in the folder of its category.
-static void plan_name(std::span<const ListedFile* const> files, const std::string& project_folder, FolderPlan& plan)
+bool lie_apart(const Files& files)
 {
-    auto& first = *files.front();
-    bool can_move = files.size() == 1
-        || (first.category && files[1]->folder != first.folder && is_category_folder_of(first.category->folder_name, first.name));
-    if (first.category && can_move)
-        plan.moves.push_back(&first);
-    else if (!is_where_lookups_begin(first, project_folder))
-        return;
-    for (auto* other : files.subspan(1))
-        if (other->category)
-            plan.duplicates.push_back(other);
+    return std::ranges::any_of(files, [&](auto* file) { return file->folder != files.front()->folder; });
 }
 
-FolderPlan plan_folder(const FolderListing& listing, const std::string& project_folder)
+// All or none of them, and no two whose names differ in case only: either may be meant.
+bool can_go_together(const Files& files)
 {
-    std::map<std::string, std::vector<const ListedFile*>> by_name;
+    std::unordered_set<std::string> keys;
+    return std::ranges::all_of(files, [&](auto* file) {
+        return file->category && file->category == files.front()->category && keys.insert(name_key(file->name)).second;
+    });
+}
+
+}
+
+FolderPlan plan_folder(const FolderListing& listing, const std::string& patchers_folder)
+{
+    std::map<std::string, Files> by_meaning;
     for (auto& file : listing)
-        by_name[name_key(file.name)].push_back(&file);
-    FolderPlan plan;
-    for (auto& [name, files] : by_name)
-        plan_name(files, project_folder, plan);
-    return plan;
-}
+        by_meaning[meaning_of(file.name)].push_back(&file);
+    std::unordered_set<std::string_view> held_folders;      // that no patcher leaves or enters
+    for (auto& [meaning, files] : by_meaning)
+        if (lie_apart(files))
+            for (auto* file : files)
+                held_folders.insert(file->folder);
 
-bool is_sound(const FolderPlan& plan, const FolderListing& listing)
-{
-    std::map<std::string, const ListedFile*> found_before, found_after;
-    for (auto* file : plan.moves)
-        if (!file->category || !found_after.emplace(name_key(file->name), file).second)
-            return false;
-    std::unordered_set<const ListedFile*> put_away(plan.duplicates.begin(), plan.duplicates.end());
-    for (auto& file : listing) {
-        found_before.emplace(name_key(file.name), &file);
-        if (!put_away.contains(&file))
-            found_after.emplace(name_key(file.name), &file);
+    FolderPlan plan;
+    for (auto& [meaning, files] : by_meaning) {
+        bool is_held = files.front()->category == &project_patchercategory()
+            && (held_folders.contains(files.front()->folder) || held_folders.contains(patchers_folder));
+        if (lie_apart(files)) {
+            std::unordered_set<std::string> found;
+            for (auto* file : files)
+                if (!found.insert(name_key(file->name)).second && file->category)
+                    plan.namesakes.push_back(file);
+        } else if (!is_held && can_go_together(files)) {
+            plan.moves.insert(plan.moves.end(), files.begin(), files.end());
+        }
     }
-    return found_after == found_before;
+    return plan;
 }

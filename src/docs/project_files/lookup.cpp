@@ -52,6 +52,10 @@ private:
 
 Found Search::in_folder(t_pathid folder, std::string_view name)
 {
+    if (m_files.is_planned && is_in_folder(full_name_in(m_asker.project, ""), full_name_in(folder, ""))) {
+        LocatedFile file { {}, true };
+        return m_files.search_cache.find_beside(folder, name, m_types, file) ? Found(std::move(file)) : std::nullopt;
+    }
     auto own = folder == 0 ? std::string() : m_files.search_cache.name_in_folder(folder, name);
     t_fileinfo info;
     if (own.empty() || path_extendedfileinfo(own.c_str(), folder, &info, m_types.data(), int32_t(m_types.size()), 0) != 0)
@@ -67,7 +71,10 @@ Found Search::beside_asker(std::string_view name, const FoundFile& first)
     bool is_sorted =
         is_category_folder_of(category, first.name) && folder == full_name_in(m_asker.project, "") + '/' + std::string(category);
     LocatedFile file { {}, true };
-    return !is_sorted && find_beside(m_asker.folder, name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
+    bool is_beside = !is_sorted
+        && (m_files.is_planned ? m_files.search_cache.find_beside(m_asker.folder, name, m_types, file)
+                               : find_beside(m_asker.folder, name, m_types, file, m_renewals));
+    return is_beside ? Found(std::move(file)) : std::nullopt;
 }
 
 // A device's collective comes before the project's folders, and the folder of its file behind them.

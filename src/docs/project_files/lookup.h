@@ -23,6 +23,7 @@ struct ProjectFiles {
     const ItemList& items;
     SearchCache& search_cache;
     t_jpatcher* device = nullptr;      // of a device project
+    bool is_planned = false;           // the search cache knows what will be on the disk
 };
 
 enum { PROJECT_LOOKUP_ITEM_FIRST = 1 };      // an item answers whatever its scope and type

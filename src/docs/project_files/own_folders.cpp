@@ -18,6 +18,13 @@ bool ChangeableFolders::hold(const std::string& folder)
     return m_known[folder] = is_own;
 }
 
+bool is_inner_projects(const std::string& project_folder, const std::string& folder)
+{
+    return folder != project_folder && folder.starts_with(project_folder + '/')
+        && (std::ranges::any_of(FolderContents(folder).files, is_project_document)
+            || is_inner_projects(project_folder, folder.substr(0, folder.rfind('/'))));
+}
+
 TargetFolder& CategoryFolders::operator[](const t_projectcategory& category)
 {
     auto& target = m_folders[category.index()];

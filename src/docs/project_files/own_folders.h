@@ -23,6 +23,9 @@ private:
     std::unordered_map<std::string, bool> m_known;
 };
 
+// Whether a folder of the project's tree belongs to a project in that, whose patchers have their own project's files first.
+bool is_inner_projects(const std::string& project_folder, const std::string& folder);
+
 // The folders of the categories, each made when the first file goes there.
 class CategoryFolders {
 public:

@@ -115,22 +115,19 @@ bool move_unless_taken(const std::string& from, const std::string& to)
     return errno == EINVAL && link(from.c_str(), to.c_str()) == 0 && unlink(from.c_str()) == 0;
 }
 
-bool move_to_free_name(const std::string& from, const std::string& folder)
-{
-    for (int number = 1; !move_unless_taken(from, folder + '/' + numbered(fs::path(from).filename(), number)); ++number)
-        if (errno != EEXIST)
-            return false;
-    return true;
-}
-
-bool set_aside(const std::string& project_folder, const std::string& file)
+std::string set_aside(const std::string& project_folder, const std::string& file)
 {
     auto place = folder_for_leftovers(project_folder, fs::path(file).parent_path());
-    if (!place.empty() && move_to_free_name(file, place))
-        return true;
+    for (int number = 1; !place.empty(); ++number) {
+        auto name = place + '/' + numbered(fs::path(file).filename(), number);
+        if (move_unless_taken(file, name))
+            return name;
+        if (errno != EEXIST)
+            break;
+    }
     error(
         "project: %s stays where it is, as it can't be moved to %s (%s)", file.c_str(), deleted_items_name, std::strerror(errno));
-    return false;
+    return {};
 }
 
 PendingCopy::PendingCopy(t_pathid source, const std::string& name, const std::string& folder)
@@ -178,4 +175,17 @@ bool TargetFolder::receive(const std::string& file, const std::string& own_name)
     if (m_names)
         m_names->insert_or_assign(name_key(own_name), own_name);
     return true;
+}
+
+bool TargetFolder::receive_in_place(const std::string& file, const std::string& own_name, const std::string& project_folder)
+{
+    auto namesake = namesake_of(own_name);
+    auto aside = namesake.empty() ? std::string() : set_aside(project_folder, namesake);
+    if (namesake.empty() != aside.empty())
+        return false;
+    if (receive(file, own_name))
+        return true;
+    if (!aside.empty())
+        move_unless_taken(aside, namesake);
+    return false;
 }

@@ -31,10 +31,10 @@ std::string make_subfolder(const std::string& folder, const std::string& name);
 
 // A link leads to the same file afterwards.
 bool move_unless_taken(const std::string& from, const std::string& to);
-bool move_to_free_name(const std::string& from, const std::string& folder);      // "take.wav", or "take 2.wav" ...
 
-// Moves a file of the project folder's tree to the same place below "_DeletedItems". A failure is posted.
-bool set_aside(const std::string& project_folder, const std::string& file);
+// Moves a file of the project folder's tree to the same place below "_DeletedItems", where it may get a number, as in "take 2.wav".
+// Answers its new name; empty after a failure, which is posted.
+std::string set_aside(const std::string& project_folder, const std::string& file);
 
 // A whole copy of a file under a hidden name in the folder. It is deleted at the end of its scope, unless it has been moved.
 class PendingCopy {
@@ -60,6 +60,9 @@ public:
     const std::string& name() const { return m_name; }
     std::string namesake_of(const std::string& own_name);      // what has this name there, whatever its case; or empty
     bool receive(const std::string& file, const std::string& own_name);
+
+    // The same where the name may be taken: that file is set aside, and comes back when the new one can't come.
+    bool receive_in_place(const std::string& file, const std::string& own_name, const std::string& project_folder);
 
 private:
     std::string m_name;

@@ -32,19 +32,32 @@ void SearchCache::clear()
     m_single_folders.swap(single_folders);
 }
 
+SearchCache::SearchCache(const SearchCache& present, const std::vector<FileMove>& moves)
+    : m_index(present.index()->planned(moves))
+{
+}
+
+std::shared_ptr<FileIndex> SearchCache::index() const
+{
+    std::lock_guard guard(m_lock);
+    return m_index;
+}
+
+bool SearchCache::find_beside(t_pathid folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+{
+    auto index = this->index();
+    return index && index->find(name, types, found, renewals, [=](auto& searched) { return searched.id == folder; });
+}
+
 bool SearchCache::find(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
-    std::unique_lock guard(m_lock);
-    auto index = m_index;
-    guard.unlock();
+    auto index = this->index();
     return index && index->find(name, types, found, renewals);
 }
 
 std::vector<FoundFile> SearchCache::files()
 {
-    std::unique_lock guard(m_lock);
-    auto index = m_index;
-    guard.unlock();
+    auto index = this->index();
     return index ? index->files() : std::vector<FoundFile>();
 }
 

@@ -1,5 +1,5 @@
-// One pass that puts a project's folder in order: what look-ups meet there is listed, a plan is made of that, and only a sound
-// plan is carried out. Whoever asks for it tells the project what has moved.
+// One pass that puts a project's folder in order: what look-ups meet there is listed, a plan is made of that, and only a plan after
+// which every patcher gets the same files is carried out. Whoever asks for it tells the project what has moved.
 #pragma once
 
 #include <string>
@@ -7,37 +7,41 @@
 #include <vector>
 
 #include "docs/project_files/folder_plan.h"
+#include "docs/project_files/name_check.h"
 #include "docs/project_files/own_folders.h"
-#include "docs/project_files/search_cache.h"
-#include "docs/project_items/item_list.h"
+
+// The files that a project finds in its folder.
+FolderListing list_project_folder(SearchCache& cache, const std::string& project_folder);
+
+// Where these files lie once a plan is carried out.
+std::vector<FileMove> moves_of(const FolderPlan& plan, const std::string& project_folder);
+
+// Lets the files stay that the name may mean, or else all patchers. False when they do already.
+bool hold_back(FolderListing& listing, const AskedName& name);
 
 class Tidying {
 public:
     // Looks and plans, and changes nothing yet.
-    Tidying(const ItemList& items, SearchCache& cache, std::string project_folder, Organizing files);
+    Tidying(const ProjectFiles& files, t_pathid project_folder, Organizing which);
 
     const FolderPlan& plan() const { return m_plan; }
-    std::string new_name(const ListedFile& file);      // of one that moves to the folder of its category
-
-    struct Result {
-        std::vector<const ListedFile*> gone;            // from the folders that they lay in
-        std::vector<const ListedFile*> duplicates;      // that stay, since they lie deeper and have other contents
-    };
-    Result carry_out();
+    std::string new_name(const ListedFile& file) const;
+    std::vector<const ListedFile*> carry_out();      // answers what has moved
 
 private:
     void keep_page(const ListedFile& file);
     const t_projectcategory* category_for(const ListedFile& file);
+    void make_plan(t_pathid project_folder);
+    const AskedName* changed_name(t_pathid project_folder) const;
     bool move(const ListedFile& file);
-    void put_away(const ListedFile& duplicate, Result& result);
-    bool set_apart(const std::string& file, const std::string& name);
 
-    const ItemList& m_items;
-    std::string m_root;
-    Organizing m_files;
+    const ProjectFiles m_files;
+    const std::string m_root;
+    const Organizing m_which;
     ChangeableFolders m_changeable;
     CategoryFolders m_targets;
     std::unordered_set<std::string> m_staying;      // full names
     FolderListing m_listing;
     FolderPlan m_plan;
+    std::vector<AskedName> m_names;      // for which there are several files
 };

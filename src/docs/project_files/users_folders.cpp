@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <string>
 
@@ -60,5 +61,8 @@ const char* shared_folder_kind(t_pathid path)
 
 bool may_tidy_unasked(t_pathid folder, DefaultFolder which)
 {
-    return is_in_folder(real_name(project_getprojectsfolder(which)), real_name(full_name_in(folder, "")));
+    auto name = real_name(full_name_in(folder, ""));
+    auto holds = [&](const std::string& users) { return !users.empty() && is_in_folder(users, name); };
+    return holds(real_name(project_getprojectsfolder(which)))
+        && std::ranges::none_of(user_folders, [&](auto& user) { return holds(real_name_of(user)); });
 }

@@ -1,4 +1,5 @@
 #include "docs/projects/archives.h"
+#include "docs/project_files/consolidation.h"
 
 #include <kiv/dialogs.h>
 #include <kiv/filedialog.h>
@@ -15,10 +16,12 @@
 #include "core/object/object_range.h"
 #include "core/text/translation.h"
 #include "docs/project_files/default_folders.h"
+#include "docs/project_files/document_values.h"
 #include "docs/projects/devices.h"
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
+#include "files/paths/folder_copy.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
@@ -85,12 +88,25 @@ bool repair_links(const fs::path& original, const fs::path& copy)
     }
 }
 
+// Folders in the project folder are found by their way from there, or those of the original would be meant.
+void forget_full_names(t_dictionary* d)
+{
+    for (auto* entry = d->first(); entry; entry = entry->next)
+        for (auto& atom : entry->atoms())
+            if (atomisdictionary(&atom))
+                forget_full_names(reinterpret_cast<t_dictionary*>(atom.o));
+    std::string_view way = composed_text_in(d, sym::projectrelativepath)->name;
+    if (way.starts_with('.') && !way.starts_with(".."))
+        dictionary_deleteentry(d, sym::bootpath);
+}
+
 // Gives the copy's document its name, and the items and search folders that a project has at this moment. The project folder is
 // not among those.
 bool update_document(t_pathid copy, t_symbol* name, t_project* source)
 {
     auto file = project_documentname(name);
     t_dictionary *document = nullptr, *present = source->serialize();
+    forget_full_names(present);
     bool is_done = dictionary_read(file.c_str(), copy, &document) == 0 && document;
     if (is_done) {
         t_symbol* keys[] { sym::contents, sym::searchpath, nullptr };
@@ -103,12 +119,20 @@ bool update_document(t_pathid copy, t_symbol* name, t_project* source)
     return is_done;
 }
 
+// An archive would hold all earlier ones that lie in the project's folder, if nobody left them out. One that the project lists is its own.
+bool is_earlier_archive(t_project* x, const std::string& file)
+{
+    return name_key(suffix_of(file)) == ".kivzip" && !x->find_item(last_component(file));
+}
+
 // The original's document won't do as it is: it lacks what was added since it was read, and its relative paths lead nowhere from here.
 t_project* copy_project(t_project* x, t_pathid destination, t_symbol* new_name)
 {
-    t_pathid original = x->project_folder(), copy = 0;
-    bool is_copied = path_copyfolderex(original, destination, new_name->name, 1, &copy, 0) == 0
-        && repair_links(path_indexlookup(original)->name, path_indexlookup(copy)->name)
+    auto original = full_name_in(x->project_folder(), ""), folder = full_name_in(destination, new_name->name);
+    auto is_unwanted = [x](const std::string& file) { return is_earlier_archive(x, file); };
+    t_pathid copy = 0;
+    bool is_copied = path_makefolder(destination, &copy, new_name->name, 0) == 0
+        && copy_folder(original, folder, true, is_unwanted) == 0 && repair_links(original, folder)
         && path_movefile(copy, project_documentname(x->name()).c_str(), project_documentname(new_name).c_str(), copy) == 0
         && update_document(copy, new_name, x);
     return is_copied ? project_new(new_name, copy, ProjectUse::COPY) : nullptr;

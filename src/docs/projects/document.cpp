@@ -165,7 +165,7 @@ t_dictionary* t_project::serialize()
     write_date(d, sym::modificationdate, modification_date);
     m_window->take_rect();
     dictionary_appendtrect(d, sym::viewrect, &view_rect);
-    dictionary_appendlong(d, sym::autoorganize, autoorganize);
+    dictionary_appendlong(d, sym::autoorganize, autoorganize || m_waits_to_organize);
     dictionary_appendlong(d, sym::hideprojectwindow, hideprojectwindow);
     dictionary_appendlong(d, sym::showdependencies, showdependencies);
     dictionary_appendlong(d, sym::autolocalize, autolocalize);
@@ -186,8 +186,10 @@ void t_project::deserialize(t_dictionary* d)
     read_date(d, sym::creationdate, creation_date);
     read_date(d, sym::modificationdate, modification_date);
     dictionary_gettrect(d, sym::viewrect, &view_rect);
-    bool says_whether_to_tidy = read_flag(d, sym::autoorganize, autoorganize);
-    autoorganize &= m_path != 0 && may_tidy_unasked(m_path, is_device() ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS);
+    bool says_whether_to_organize = read_flag(d, sym::autoorganize, autoorganize);
+    m_waits_to_organize = autoorganize
+        && !(m_path != 0 && may_tidy_unasked(m_path, is_device() ? DefaultFolder::DEVICES : DefaultFolder::PROJECTS));
+    autoorganize &= !m_waits_to_organize;
     read_flag(d, sym::preferlocal, preferlocal);
     read_flag(d, sym::hideprojectwindow, hideprojectwindow);
     read_flag(d, sym::showdependencies, showdependencies);
@@ -195,8 +197,10 @@ void t_project::deserialize(t_dictionary* d)
     read_flag(d, sym::detailsvisible, detailsvisible);
     read_search_entries(d);
     read_contents(d);
-    if (says_whether_to_tidy)
+    if (says_whether_to_organize)
         keep_organized(Organizing::ANY_FILE);
+    if (says_whether_to_organize && m_waits_to_organize && m_use != ProjectUse::COPY && may_move_files(false))
+        post_warn("The project '%s' moves no files until \"Keep Project Folder Organized\" is switched on.", m_name->name);
 }
 
 void t_project::read_document()

@@ -166,6 +166,13 @@ void t_project::locate_again(t_projectitem* item, t_pathid second_chance)
     watch_item(item);
 }
 
+void t_project::locate_all()
+{
+    rebuild_search();
+    for (auto* item : m_items.all())
+        locate_again(item);
+}
+
 // ---- adding ---------------------------------------------------------------------------------------------------------
 
 void t_project::tell_of_item(t_symbol* message, const t_projectitem* item)

@@ -28,7 +28,7 @@ bool copy_file(const std::string& project_folder, const char* name, t_pathid sou
         return false;
     if (!namesake.empty() && overwrites)
         return std::rename(copy.name().c_str(), namesake.c_str()) == 0;
-    return (namesake.empty() || set_aside(project_folder, namesake)) && target.receive(copy.name(), name);
+    return target.receive_in_place(copy.name(), name, project_folder);
 }
 
 // ---- the messages of a dependency list ------------------------------------------------------------------------------

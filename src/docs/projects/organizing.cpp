@@ -40,33 +40,37 @@ bool t_project::may_move_files(bool is_asked_for)
 }
 
 // Open texts go along with their files, or they would be saved to the old place.
-static Tidying::Result carry_out_with_texts(Tidying& tidying)
+static std::vector<const ListedFile*> carry_out_with_texts(Tidying& tidying)
 {
     std::vector<std::pair<t_jed*, std::string>> texts;
     for (auto* file : tidying.plan().moves)
-        for (auto* text : texts_of_file(file->folder + '/' + file->name))
+        for (auto* text : texts_of_file(file->full_name()))
             texts.emplace_back(text, tidying.new_name(*file));
-    auto result = tidying.carry_out();
+    auto gone = tidying.carry_out();
     for (auto& [text, name] : texts)
         if (FilePlace place; is_plain_file(name) && place_of(name, place))
             text->set_file(place.name.c_str(), place.path);
-    return result;
+    return gone;
 }
 
-bool t_project::organize(Organizing files)
+void t_project::tell_of_namesakes(const std::vector<const ListedFile*>& namesakes)
 {
-    if (m_use == ProjectUse::COPY || !may_move_files(false))
-        return false;
-    t_pathid folder = project_folder();
-    OwnChanges changes(this);
-    rebuild_search();
-    Tidying tidying(m_items, m_search_cache, full_name_in(folder, ""), files);
-    auto [gone, duplicates] = carry_out_with_texts(tidying);
-    for (auto* file : duplicates)
+    for (auto* file : namesakes)
         object_bug(this,
             "Multiple files named %s were found in the project folder (this one in %s). Please remove or rename any unused "
             "copies.",
             file->name.c_str(), std::string(last_component(file->folder)).c_str());
+}
+
+bool t_project::organize(Organizing which)
+{
+    if (m_use == ProjectUse::COPY || !may_move_files(false))
+        return false;
+    OwnChanges changes(this);
+    rebuild_search();
+    Tidying tidying(files(), project_folder(), which);
+    auto gone = carry_out_with_texts(tidying);
+    tell_of_namesakes(tidying.plan().namesakes);
     if (gone.empty())
         return false;
     rebuild_search();
@@ -75,6 +79,13 @@ bool t_project::organize(Organizing files)
             locate_again(item);
     refresh();
     return true;
+}
+
+void t_project::allow_organizing(bool is_allowed)
+{
+    autoorganize = is_allowed;
+    m_waits_to_organize = false;
+    keep_organized(Organizing::ITEMS);
 }
 
 void t_project::keep_organized(Organizing files)

@@ -22,18 +22,15 @@
 #include "docs/project_items/item_list.h"
 #include "docs/projects/window.h"
 
+struct ListedFile;
 struct t_jed;
+enum class Consolidation;
 
 // What a project does by itself once it is read.
 enum class ProjectUse {
     ORDINARY,
     UNOPENED,      // its items stay closed
     COPY           // it also runs no open actions, watches nothing and doesn't organise its folder
-};
-
-enum class Consolidation {
-    LOCAL,      // every item gets its file in its category folder
-    GLOBAL      // only those that can't be found elsewhere keep one
 };
 
 // With "add", "delete" and "modified", for whoever is attached to a project.
@@ -95,6 +92,7 @@ public:
 
     // Locates a listed item again, if need be in a second folder, and notes whether it is missing and what kind it has.
     void locate_again(t_projectitem* item, t_pathid second_chance = 0);
+    void locate_all();      // again, after a look at the folders
 
     // An item that has the name, kind and scope of the file that was found for it, or is marked as missing. The path is a hint.
     // Null for a file inside a collective, and, with an error, for a name that is no plain file name.
@@ -151,8 +149,9 @@ public:
 
     // ---- its folder (organizing.cpp, consolidation.cpp, local_copies.cpp) ----
 
-    bool organize(Organizing files);            // answers whether anything was moved
-    void keep_organized(Organizing files);      // a pass, or no more watching, as "autoorganize" says
+    bool organize(Organizing files);             // answers whether anything was moved
+    void allow_organizing(bool is_allowed);      // by the user
+    void keep_organized(Organizing files);       // a pass, or no more watching, as "autoorganize" says
     void watch_folders();
     void unwatch_folders();
     const auto& folder_watchers() const { return m_folder_watchers; }
@@ -199,6 +198,8 @@ private:
     t_object* let_go(t_projectitem* item);       // answers the item's patcher, of whose end the project won't hear any more
     void forget_patcher(t_object* patcher);      // which has ended
     void update_path_ids();
+    void tell_of_namesakes(const std::vector<const ListedFile*>& namesakes);
+    bool carry_out(Consolidation aim);
     void refresh_window() { m_window->refresh(); }
 
     t_symbol* m_name;
@@ -216,6 +217,7 @@ private:
 
     std::array<t_filewatcher*, 6> m_folder_watchers {};
     struct ItemWatcher* m_item_watcher = nullptr;
+    bool m_waits_to_organize = false;        // the document says so, but the user has to allow it
     bool m_has_refused_tidying = false;      // the user was told that the folder is left as it is
 
     std::unique_ptr<ProjectWindow> m_window;

@@ -13,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/classes/class.h"
+#include "docs/project_files/consolidation.h"
 #include "docs/project_files/default_folders.h"
 #include "docs/project_files/lookup.h"
 #include "docs/projects/answering.h"
@@ -127,11 +128,7 @@ void add_messages(kiv::Class<t_project>& c)
 
 // ---- attributes -----------------------------------------------------------------------------------------------------
 
-void set_autoorganize(t_project* x, kiv::Atoms atoms)
-{
-    x->autoorganize = is_on(atoms);
-    x->keep_organized(Organizing::ITEMS);
-}
+void set_autoorganize(t_project* x, kiv::Atoms atoms) { x->allow_organizing(is_on(atoms)); }
 
 void set_showdependencies(t_project* x, kiv::Atoms atoms) { x->show_dependencies(is_on(atoms)); }
 

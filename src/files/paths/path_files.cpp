@@ -12,6 +12,7 @@
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
 #include "files/paths/directory.h"
+#include "files/paths/folder_copy.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
@@ -256,9 +257,8 @@ int32_t path_deletefolder(t_pathid path, const char* name) noexcept
     return result_of(error);
 }
 
-// Copies a folder's contents. A link to a file becomes a file; a link to a folder stays a link, since it might lead back.
-// Posts and returns the first error, but goes on after it.
-static int32_t copy_contents(const std::string& from, const std::string& to, bool recursive)
+int32_t copy_folder(const std::string& from, const std::string& to, bool with_subfolders,
+    const std::function<bool(const std::string& file)>& leaves_out)
 {
     std::vector<std::string> names;
     Directory directory(from);
@@ -272,8 +272,8 @@ static int32_t copy_contents(const std::string& from, const std::string& to, boo
         auto source = from + '/' + name, copy = to + '/' + name;
         int32_t result = 0;
         struct stat status;
-        if (stat(source.c_str(), &status) != 0)
-            continue;      // a link to nothing
+        if (stat(source.c_str(), &status) != 0 || (leaves_out && leaves_out(source)))
+            continue;      // a link to nothing, or unwanted
         if (S_ISREG(status.st_mode)) {
             t_sysfile* f;
             result = sysfile_open(source, 1, &f);
@@ -283,12 +283,12 @@ static int32_t copy_contents(const std::string& from, const std::string& to, boo
             }
             if (result != 0 && first_error == 0)
                 error("can't copy %s: %s", source.c_str(), std::strerror(result));
-        } else if (S_ISDIR(status.st_mode) && recursive) {
+        } else if (S_ISDIR(status.st_mode) && with_subfolders) {
             std::error_code failure;
             if (std::filesystem::is_symlink(source, failure))
                 std::filesystem::copy_symlink(source, copy, failure);
             else
-                result = make_folders(copy) ? copy_contents(source, copy, true) : -1;
+                result = make_folders(copy) ? copy_folder(source, copy, true, leaves_out) : -1;
         }
         first_error = first_error != 0 ? first_error : result;
     }
@@ -307,7 +307,7 @@ int32_t path_copyfolderex(
     auto real = is_there ? real_name(to) : real_name(full_name_in(destination, "")) + '/' + new_name;
     if ((is_there && !merge) || is_in_folder(real_name(from), real) || path_makefolder(destination, result, new_name, 0) != 0)
         return -1;
-    return copy_contents(from, path_indexlookup(*result)->name, recursive);
+    return copy_folder(from, path_indexlookup(*result)->name, recursive);
 }
 
 int32_t path_copyfolder_merge(const char* name, t_pathid destination, t_pathid source) noexcept

@@ -11,6 +11,15 @@
 #include "files/paths/path_table.h"
 
 struct FileIndex::File {
+    File(Folder& folder, std::string own_name, bool is_folder)
+        : folder(&folder)
+        , name(std::move(own_name))
+        , key(name_key(name))
+        , base_size(key.size() - suffix_of(key).size())
+        , is_folder(is_folder)
+    {
+    }
+
     Folder* folder;
     std::string name;
     std::string key;
@@ -80,17 +89,20 @@ bool FileIndex::read(Folder& folder)
         }
         if (!is_folder && !is_file)      // whoever opens a pipe waits until somebody writes into it
             continue;
-        auto key = name_key(name);
-        size_t base_size = key.size() - suffix_of(key).size();
-        folder.files.push_back({ &folder, std::string(name), std::move(key), base_size, is_folder });
+        folder.files.push_back(File(folder, std::string(name), is_folder));
     }
+    enter_files(folder);
+    return true;
+}
+
+void FileIndex::enter_files(Folder& folder)
+{
     for (auto& file : folder.files) {
         file.is_first = folder.may_hold_first && m_order.is_first(last_component(folder.entry->name), file.name);
         m_by_name.emplace(file.key, &file);
         if (!file.is_folder && file.base_size != file.key.size())
             m_by_base.emplace(file.base(), &file);
     }
-    return true;
 }
 
 void FileIndex::forget_files(Folder& folder)
@@ -235,7 +247,7 @@ void FileIndex::clear()
 
 void FileIndex::take_changes(uint32_t renewals)
 {
-    if (std::exchange(m_renewals, renewals) != renewals)
+    if (!m_is_planned && std::exchange(m_renewals, renewals) != renewals)
         read_folders(false);
 }
 
@@ -326,7 +338,7 @@ std::vector<std::string> FileIndex::base_names(Types types)
 }
 
 const FileIndex::File* FileIndex::find_complete(
-    std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type)
+    std::string_view name, std::string_view key, Types types, const FolderTest& is_searched, uint32_t& type)
 {
     const File* best = nullptr;
     auto rank = [=](const File* file) { return std::pair(file->place(), file->name != name); };
@@ -347,7 +359,7 @@ const FileIndex::File* FileIndex::find_complete(
 }
 
 const FileIndex::File* FileIndex::find_by_base(
-    std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type)
+    std::string_view name, std::string_view key, Types types, const FolderTest& is_searched, uint32_t& type)
 {
     using Rank = std::tuple<size_t, size_t, size_t, bool>;      // of the type, the suffix, the folder and the case
     const File* best = nullptr;
@@ -373,7 +385,7 @@ const FileIndex::File* FileIndex::find_by_base(
     return best;
 }
 
-bool FileIndex::find(std::string_view name, Types types, FoundFile& found, uint32_t renewals, FolderTest is_searched)
+bool FileIndex::find(std::string_view name, Types types, FoundFile& found, uint32_t renewals, const FolderTest& is_searched)
 {
     std::lock_guard guard(m_lock);
     take_changes(renewals);
@@ -403,4 +415,62 @@ std::vector<t_pathid> FileIndex::find_folders(std::string_view name)
         if (t_pathid id = path_newid(full_name_in(folder->folder->entry->id, folder->name)); id != 0)
             ids.push_back(id);
     return ids;
+}
+
+// ---- planned folders ----------------------------------------------------------------------------------------------------
+
+// A subfolder comes right behind its folder, and before what follows that by name.
+static bool is_before(std::string_view a, std::string_view b)
+{
+    auto rank = [](char c) { return c == '/' ? 0 : int(uint8_t(c)); };
+    return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
+}
+
+// The folder of this name. A new one gets its place among the other subfolders of the folder around it, which is there or new too.
+FileIndex::Folder& FileIndex::add_planned(const std::string& name)
+{
+    t_pathid id = path_newid(name);
+    if (auto known = m_by_id.find(id); known != m_by_id.end())
+        return *known->second;
+    auto& parent = add_planned(name.substr(0, name.rfind('/')));
+    auto place = std::ranges::find(m_folders, &parent, [](auto& folder) { return folder.get(); });
+    do
+        ++place;
+    while (place != m_folders.end() && is_in_folder(parent.entry->name, (*place)->entry->name)
+        && !is_before(name, (*place)->entry->name));
+    std::unique_ptr<Folder> folder(new Folder { path_indexlookup(id), true });
+    folder->may_hold_first = m_order.is_first && parent.is_asked_for;
+    folder->is_last = parent.is_last;
+    return *(m_by_id[id] = m_folders.insert(place, std::move(folder))->get());
+}
+
+std::shared_ptr<FileIndex> FileIndex::planned(const std::vector<FileMove>& moves)
+{
+    std::lock_guard guard(m_lock);
+    take_changes();
+    auto plan = std::make_shared<FileIndex>(m_skips_subfolder, m_most_subfolders, m_order);
+    plan->m_is_planned = true;
+    for (auto& folder : m_folders) {
+        auto& copy = *plan->m_folders.emplace_back(new Folder { folder->entry, folder->with_subfolders });
+        copy.is_asked_for = folder->is_asked_for;
+        copy.may_hold_first = folder->may_hold_first;
+        copy.is_last = folder->is_last;
+        plan->m_by_id[folder->entry->id] = &copy;
+    }
+    std::unordered_set<std::string_view> gone;
+    for (auto& move : moves) {
+        gone.insert(move.from);
+        if (size_t slash = move.to.rfind('/'); slash != move.to.npos) {
+            auto& folder = plan->add_planned(move.to.substr(0, slash));
+            folder.files.push_back(File(folder, move.to.substr(slash + 1), false));
+        }
+    }
+    for (auto& folder : m_folders)
+        for (auto& file : folder->files)
+            if (auto& copy = *plan->m_by_id[folder->entry->id]; !gone.contains(folder->entry->name + '/' + file.name))
+                copy.files.push_back(File(copy, file.name, file.is_folder));
+    for (auto& folder : plan->m_folders)
+        plan->enter_files(*folder);
+    plan->number_folders();
+    return plan;
 }

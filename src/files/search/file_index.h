@@ -4,6 +4,7 @@
 // threads.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -29,10 +30,15 @@ struct FolderOrder {
     bool (*marks_last)(std::string_view file) = nullptr;      // a subfolder that holds such a file, with its own subfolders
 };
 
+// Full names; what comes from elsewhere has no `from`, and what goes away no `to`.
+struct FileMove {
+    std::string from, to;
+};
+
 class FileIndex {
 public:
     using NameTest = bool (*)(std::string_view name);
-    using FolderTest = bool (*)(const PathEntry& folder);
+    using FolderTest = std::function<bool(const PathEntry& folder)>;
 
     // Of each folder that is added, at most so many subfolders are taken.
     explicit FileIndex(NameTest skips_subfolder = nullptr, size_t most_subfolders = SIZE_MAX, FolderOrder order = {});
@@ -50,9 +56,12 @@ public:
     // the file that has the first suffix of the first type. Whoever asks several indices takes the reports in once, and
     // passes the answer on. With a test only the folders that pass it are searched.
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports(),
-        FolderTest is_searched = nullptr);
+        const FolderTest& is_searched = nullptr);
     std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
     std::vector<std::string> base_names(Types types);               // of the files that are found without their suffix
+
+    // The index as it will be when these files have moved within its folders. The disk isn't asked any more.
+    std::shared_ptr<FileIndex> planned(const std::vector<FileMove>& moves);
 
     void refresh();                       // reads the folders that have changed
     void read_again();                    // reads all folders
@@ -79,16 +88,21 @@ private:
     void read_folders(bool all);
     std::unique_ptr<Folder> open(const PathEntry* entry, bool with_subfolders, const Folder* parent = nullptr);
     bool read(Folder& folder);
+    void enter_files(Folder& folder);
+    Folder& add_planned(const std::string& name);
     void forget_files(Folder& folder);
     void forget_lost_folders(const std::vector<const PathEntry*>& lost);
     size_t add_subfolders(size_t place);
     void number_folders();
-    const File* find_complete(std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type);
-    const File* find_by_base(std::string_view name, std::string_view key, Types types, FolderTest is_searched, uint32_t& type);
+    const File* find_complete(
+        std::string_view name, std::string_view key, Types types, const FolderTest& is_searched, uint32_t& type);
+    const File* find_by_base(
+        std::string_view name, std::string_view key, Types types, const FolderTest& is_searched, uint32_t& type);
 
     const NameTest m_skips_subfolder;
     const size_t m_most_subfolders;
     const FolderOrder m_order;
+    bool m_is_planned = false;
     std::mutex m_lock;
     uint32_t m_renewals = 0;
     std::vector<std::unique_ptr<Folder>> m_folders;
