@@ -110,6 +110,13 @@ void NeededFiles::ask(const AskedName& name, const std::string& only_asker, t_pa
 {
     Types types { &name.type, size_t(name.type != 0) };
     LocatedFile found;
+    bool is_own = folder == 0 || is_in_folder(full_name_in(m_project_folder, ""), full_name_in(folder, ""));
+    if (!is_own && find_beside(folder, name.name, types, found, take_folder_reports())) {
+        if (is_patcher_file(found))
+            add_part(full_name_in(found.path, found.name));
+        if (!is_part)      // a document from elsewhere looks no further
+            return;
+    }
     if (is_part && !m_files.search_cache.find_beside(folder, name.name, types, found))
         return;
     if (!is_part) {
