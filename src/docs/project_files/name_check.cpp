@@ -35,8 +35,14 @@ NameCheck::NameCheck(
     , m_planned { items, m_planned_cache, present.device, true }
     , m_project_folder(project_folder)
 {
-    for (auto& [from, to] : moves)
+    for (auto& [from, to] : moves) {
         m_sources[to] = from;
+        for (auto& file : { from, to }) {
+            auto key = name_key(last_component(file));
+            m_touched.insert(key.substr(0, key.size() - suffix_of(key).size()));
+            m_touched.insert(std::move(key));
+        }
+    }
 }
 
 std::string NameCheck::present_name(const FoundFile& file, bool is_planned) const
@@ -72,7 +78,10 @@ std::string NameCheck::file_for(const AskedName& asked, t_pathid document, t_pat
 std::string NameCheck::lost_file(
     const AskedName& asked, const std::vector<PatcherPlace>& documents, const std::vector<PatcherPlace>& parts)
 {
+    bool is_untouched = &m_planned.items == &m_present.items && !m_touched.contains(name_key(asked.name));
     auto lost = [&](const PatcherPlace& document, const PatcherPlace& part) {
+        if (is_untouched && document.before == document.after && part.before == part.after)
+            return std::string();      // a project may have a folder for each of its instruments
         auto before = file_for(asked, document.before, part.before, false);
         return is_same_file(before, file_for(asked, document.after, part.after, true)) ? std::string() : before;
     };

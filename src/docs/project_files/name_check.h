@@ -4,6 +4,7 @@
 
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "docs/project_files/lookup.h"
@@ -44,4 +45,5 @@ private:
     ProjectFiles m_planned;
     t_pathid m_project_folder;
     std::unordered_map<std::string, std::string> m_sources;      // of what will lie elsewhere
+    std::unordered_set<std::string> m_touched;                   // keys of the names that move, with and without their suffixes
 };
