@@ -57,6 +57,7 @@ public:
             .raw<&AttributeBox::press>("mousedown")
             .raw<&AttributeBox::drag>("mousedragdelta")
             .raw<&AttributeBox::type>("key")
+            .raw<&AttributeBox::is_typing>("typing")
             .raw<&AttributeBox::lose_focus>("focuslost")
             .raw<&AttributeBox::get_draw_params>("getdrawparams")
             .raw<&AttributeBox::paint>("paint")
@@ -150,6 +151,7 @@ private:
 
     // ---- editing ----------------------------------------------------------------------------------------------------
 
+    t_word is_typing() const { return m_is_typing; }
     bool can_be_set() const { return object_attr_usercanset(holder(), m_name); }
 
     void press(t_object* view, t_pt, int32_t)

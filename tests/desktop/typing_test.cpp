@@ -92,6 +92,50 @@ TEST_F(TypingByHand, AMessageIsTypedJoinedAndPlayed)
     EXPECT_EQ(copy_all(), after);
 }
 
+// Whatever plays a patcher hears a dead key at once.
+TEST_F(TypingByHand, DeadKeysAndTheComposeKeyMakeLettersWhereTextIsTyped)
+{
+    auto type_accents = [] {
+        key("dead_acute");
+        type("e");
+        key("Multi_key");
+        type("'o");
+    };
+    auto copied = [] {
+        key("ctrl+a");
+        key("ctrl+c");
+        return clipboard();
+    };
+    for (Words surroundings : { Words {}, Words { "LC_ALL=C", "XMODIFIERS=@im=missing" } }) {
+        program.environment = surroundings;
+        work = open(
+            program, "work", R"({"box": {"id": "k", "kivclass": "newobj", "text": "key", "patching_rect": [300, 50, 40, 22]}},
+            {"box": {"id": "p", "kivclass": "newobj", "text": "print", "patching_rect": [300, 100, 90, 22]}}],
+            "lines": [{"patchline": {"source": ["k", 0], "destination": ["p", 0]}}], "unread": [)");
+        click(at(570, 200));
+        key("dead_acute");
+        program.wait_for_line("180");
+        type("e");
+        program.wait_for_line("101");
+
+        move(at(60, 60));
+        type("m");
+        type_accents();
+        EXPECT_EQ(copied(), "éó");
+        key("Return");      // selects the box, and opens it again
+        key("Return");
+        type_accents();
+        EXPECT_EQ(copied(), "éó");
+        key("ctrl+f");
+        type_accents();
+        EXPECT_EQ(copied(), "éó");
+        key("ctrl+shift+n");
+        program.window("Untitled");
+        type_accents();
+        EXPECT_EQ(copied(), "éó");
+    }
+}
+
 TEST_F(TypingByHand, ACompletionIsChosenWithTheMouse)
 {
     work = open(program, "work", "");
@@ -177,9 +221,10 @@ TEST_F(TypingByHand, EditingCommandsAreForTheFindBarThatHasTheKeyboard)
     notes.wait_until_drawn();
     cut_in_find_bar(notes);
     click(notes.at(200, 200));
+    type("\n\n");
     key("ctrl+a");
     key("ctrl+c");
-    EXPECT_EQ(clipboard(), "alpha beta");
+    EXPECT_EQ(clipboard(), "alpha beta\n\n");
 }
 
 TEST_F(TypingByHand, AClipboardThatIsSilentOrDamagedChangesNothing)

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "app/keys/input_method.h"
 #include "app/lifecycle/event_pump.h"
 #include "graphics/drawing/display.h"
 
@@ -116,6 +117,7 @@ bool may_act_later(const XEvent& event)
 int next_event(Display* display, XEvent* event)
 {
     int result = XNextEvent(display, event);
+    pass_input_method(display, *event);
     static bool is_again = false;      // this event had to wait for a release; that may have gone to a window that isn't JUCE's
     if (XEvent taken = *event; !std::exchange(is_again, false) && becomes_lost_release(*event)) {
         XPutBackEvent(display, &taken);
@@ -133,6 +135,10 @@ int next_event(Display* display, XEvent* event)
 // installed. It puts the locale back itself.
 int look_key_up(XKeyEvent* key, const char* text, int size, KeySym* symbol, XComposeStatus* status)
 {
+    if (key->keycode == 0) {
+        *symbol = NoSymbol;
+        return read_composed_letter(const_cast<char*>(text), size);
+    }
     std::setlocale(LC_CTYPE, "C.UTF-8");
     return XLookupString(key, const_cast<char*>(text), size, symbol, status);
 }

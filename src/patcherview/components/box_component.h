@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "app/keys/input_method.h"
 #include "patcher/box/box.h"
 #include "patcherview/components/selectable.h"
 #include "patcherview/dragging/drag_recipient.h"
@@ -18,6 +19,7 @@ class BoxComponent : public SelectableComponent,
                      public PointerEntry,
                      public juce::TooltipClient,
                      public DragRecipient,
+                     public TypedComponent,
                      public juce::FileDragAndDropTarget {
 public:
     BoxComponent(PatcherComponent& canvas, t_jbox* box);
@@ -79,6 +81,7 @@ public:
     void mouseDoubleClick(const juce::MouseEvent& e) override;
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override;
     bool keyPressed(const juce::KeyPress& key) override;
+    bool isTypedInto() override;
     bool keyStateChanged(bool is_down) override;
     void focusOfChildComponentChanged(FocusChangeType cause) override;
     juce::String getTooltip() override;

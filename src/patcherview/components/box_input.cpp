@@ -368,6 +368,13 @@ bool BoxComponent::keyPressed(const juce::KeyPress& key)
     return false;
 }
 
+bool BoxComponent::isTypedInto()
+{
+    EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
+    auto* x = listener_for(m_box, sym::key);
+    return x && zgetfn(x, sym::typing) && object_method(x, sym::typing) != 0;
+}
+
 bool BoxComponent::keyStateChanged(bool)
 {
     Self self(this);

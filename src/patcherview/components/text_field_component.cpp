@@ -3,6 +3,7 @@
 #include <kiv/preferences.h>
 #include <kiv/textfield.h>
 
+#include "app/keys/input_method.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
@@ -111,7 +112,7 @@ void TextfieldComponent::beginEditing(const juce::KeyPress* key)
         m_editor->completeFrom(source);
     if (self && m_editor)
         m_editor->takeKeyboard();
-    if (self && m_editor && key && !key->isKeyCode(juce::KeyPress::returnKey))
+    if (self && m_editor && key && !key->isKeyCode(juce::KeyPress::returnKey) && !input_method_takes_opening_key())
         m_editor->keyPressed(*key);
 }
 

@@ -8,8 +8,20 @@
 static SelectionKind own_kind;
 static std::string own_bytes;
 
+// Many programs would see an empty line behind each line that ends in CR LF.
+static void end_lines_in_lf(std::string& text)
+{
+    size_t kept = 0;
+    for (size_t i = 0; i < text.size(); ++i)
+        if (text[i] != '\r' || i + 1 == text.size() || text[i + 1] != '\n')
+            text[kept++] = text[i];
+    text.resize(kept);
+}
+
 bool copy_bytes_to_clipboard(SelectionKind kind, std::string bytes)
 {
+    if (kind == SelectionKind::TEXT)
+        end_lines_in_lf(bytes);
     if (!has_display()) {
         own_kind = kind;
         own_bytes = std::move(bytes);
