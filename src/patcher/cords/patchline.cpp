@@ -1,8 +1,6 @@
 // The patch cord: its connection, its points and its attributes.
 #include "patcher/cords/patchline.h"
 
-#include <kiv/attrargs.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -10,7 +8,6 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/base/thread_rules.h"
-#include "core/containers/dictionary.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
@@ -363,10 +360,13 @@ static int32_t set_shown(t_jpatchline* l, t_attribute* a, int32_t argc, t_atom* 
 
 void t_jpatchline::look_like(t_jpatchline& other)
 {
-    auto* d = dictionary_new();
-    write_marked(&other, shared_attributes_of(&other), sym::save, d);
-    attr_dictionary_process(this, d);
-    object_free(d);
+    for (auto* a : shared_attributes_of(&other)) {
+        if (!object_attr_getlong(a, sym::save))
+            continue;
+        ReceivedAtoms value;      // empty for a cord without corners, or in the usual colour
+        object_attr_getvalueof(&other, a->name, &value.argc, &value.argv);
+        object_attr_setvalueof(this, a->name, value.argc, value.argv);
+    }
 }
 
 void t_jpatchline::set_up()
