@@ -83,6 +83,27 @@ TEST_F(Inspecting, ThreeBoxesFollowTheSidebarAndEachChangeIsOneStepToUndo)
     EXPECT_EQ(count(contents(), "comment"), 0);
 }
 
+TEST_F(Inspecting, TheSidebarLeavesTheEditMenuToThePatcher)
+{
+    open();
+    auto before = contents();
+    click(at(471, 533));
+    wait_for("the sidebar", [&] { return work.area().width > 900; });
+    work.wait_until_drawn();
+    double_click(at(534, 126));      // the icon of a button
+    wait_for("a new box", [&] { return work.title().ends_with("*"); });
+    key("ctrl+z");
+    EXPECT_EQ(contents(), before);
+
+    click(at(677, 12));      // the tab "Inspector"
+    work.wait_until_drawn();
+    Area rows { at(520, 60).x, at(520, 60).y, 300, 200 };
+    auto empty = picture(rows);
+    key("ctrl+a");
+    EXPECT_TRUE(eventually([&] { return picture(rows) != empty; }));
+    keep_picture("inspector-all");
+}
+
 TEST_F(Inspecting, ABoxIsNamedByHand)
 {
     open();
@@ -146,10 +167,12 @@ TEST_F(Inspecting, AnAttributeBoxTakesTheKeysWhileThePatcherIsUnlocked)
 {
     open();
     click(at(320, 250), "ctrl");
-    type("typed here\n");
+    type("typed her");
+    key("dead_acute");
+    type("e\n");
     keep_picture("inspector-attrui");
     auto made = contents();
-    EXPECT_EQ(count(made, "\"hint\":\"typedhere\""), 1) << made;
+    EXPECT_EQ(count(made, "\"hint\":\"typedheré\""), 1) << made;
 }
 
 TEST_F(Inspecting, ChoicesAtAnInletMakeConnectedBoxes)

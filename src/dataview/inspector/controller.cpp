@@ -197,10 +197,9 @@ void Controller::hear_target(t_symbol* message, t_symbol* attribute)
     } else if (message == sym::begintransaction) {
         m_is_pending = false;
     } else if (message == sym::enddrag || message == sym::endtransaction) {
-        m_is_new = false;
         m_is_dragging &= message != sym::enddrag;
         refresh(std::exchange(m_is_pending, false));
-    } else if (attribute == sym::selectedboxes && !m_is_new && !m_is_dragging) {
+    } else if (attribute == sym::selectedboxes && !m_is_dragging) {
         auto* editor = as_view(target) ? as_controller(as_view(target)->patcher->controller) : nullptr;
         m_is_pending = editor && editor->is_editing();
         if (!m_is_pending)

@@ -28,7 +28,6 @@ private:
     void view_hidden() { save_column_widths(m_column_widths); }
     bool is_inspecting(int32_t count, t_object** objects) const;
 
-    bool m_is_new = true;      // waits for the end of a first drag or transaction
     bool m_is_dragging = false;
     bool m_is_pending = false;      // the selection has changed within a transaction
     int32_t m_view_index = VIEW_BASIC;

@@ -33,6 +33,8 @@ static t_word insert_named(t_patcherview* v, t_symbol* name, t_pt point)
         editing.send(&t_jpatchercontroller::remove_boxes, sym::removeobjects, { waiting });
     auto* b = jpatchercontroller_createobject(editing.controller, d, flags);
     transaction.end();
+    if (v->canvas->isShowing())
+        v->canvas->grabKeyboardFocus();      // the Edit menu goes on with the new box
     if (name == sym::newobj && is_object(b))
         v->canvas->beginEditingWithKey(b, nullptr);
     return b ? 0 : -1;
