@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/attribute.h>
 #include <kiv/convenience.h>
+#include <kiv/jpatcher.h>
 #include <kiv/scheduler.h>
 #include <kiv/window.h>
 
@@ -72,6 +73,8 @@ void expect_life_of(const Tool& tool)
         ASSERT_TRUE(view);
         EXPECT_EQ(show(), view) << "it is only brought to the front";
         auto* patcher = object_attr_getobj(view, sym::patcher);
+        jpatcher_dirty_propagate(reinterpret_cast<t_jpatcher*>(patcher));
+        EXPECT_FALSE(object_attr_getlong(view, sym::dirty)) << "nothing in it could be lost";
         end(view);
         EXPECT_EQ(open_views(), before);
         EXPECT_FALSE(is_object(patcher));

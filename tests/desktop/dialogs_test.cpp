@@ -178,6 +178,23 @@ TEST_F(Dialogs, AWindowThatIsBeingAskedAboutTakesNoSecondClose)
     wait_until_gone(text);
 }
 
+TEST_F(Dialogs, TheButtonThatReturnPressesIsSeen)
+{
+    auto text = type_into_new_text("kept");
+    text.close();
+    auto question = dialog_of(text);
+    auto is_marked = [&](int third) {
+        auto area = question.area();
+        return picture({ area.x + third * area.width / 3, area.y, area.width / 3, area.height }).count(0x4688c5, 20) > 20;
+    };
+    EXPECT_TRUE(is_marked(0));
+    EXPECT_FALSE(is_marked(1));
+    key("Tab");
+    EXPECT_TRUE(eventually([&] { return is_marked(1); }));
+    EXPECT_FALSE(is_marked(0));
+    keep_picture("dialogs-second-button");
+}
+
 TEST_F(Dialogs, ARequestToQuitWaitsForTheAnswer)
 {
     auto text = type_into_new_text("kept");

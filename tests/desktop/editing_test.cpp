@@ -1,5 +1,6 @@
 // Moving, resizing, copying and joining boxes with the real pointer and keys. The results are read from the clipboard.
 #include <regex>
+#include <set>
 
 #include "desktop/desktop.h"
 
@@ -86,6 +87,64 @@ TEST_F(EditingByHand, EachGestureIsExactAndOneStepToUndo)
         key("ctrl+z");
         EXPECT_EQ(contents(), states[i]);
     }
+}
+
+TEST_F(EditingByHand, ACordWhoseEndIsMovedKeepsItsCornersAndGetsNone)
+{
+    using Cords = std::set<std::string>;      // where each one ends, and its corners
+    auto cords = [&] {
+        click(at(580, 350));
+        key("ctrl+a");
+        key("ctrl+c");
+        auto text = std::regex_replace(clipboard(), std::regex(R"(\s|\.0*(?!\d))"), "");
+        std::regex wanted(R"x("destination":\["(.*?)",(\d+)\](,"midpoints":\[(.*?)\])?)x");
+        Cords found;
+        for (std::sregex_iterator match(text.begin(), text.end(), wanted), end; match != end; ++match)
+            found.insert((*match)[1].str() + (*match)[2].str() + ' ' + (*match)[4].str());
+        click(at(580, 190));
+        return found;
+    };
+    program.start({ program.home.write("work.kivpat", R"({"patcher": {"defrect": [100, 100, 600, 400], "locked": 0, "boxes": [
+        {"box": {"kivclass": "newobj", "id": "t", "text": "t b b", "patching_rect": [50, 50, 100, 22]}},
+        {"box": {"kivclass": "newobj", "id": "p", "text": "pack 0 0", "patching_rect": [50, 250, 100, 22]}},
+        {"box": {"kivclass": "newobj", "id": "q", "text": "pack 0 0 0", "patching_rect": [300, 250, 100, 22]}}],
+        "lines": [{"patchline": {"source": ["t", 0], "destination": ["p", 0]}},
+        {"patchline": {"source": ["t", 1], "destination": ["p", 1], "midpoints": [140.5, 150, 200, 150]}}]}})") });
+    work = window("work");
+    work.wait_until_drawn();
+    auto move_end = [&](Point middle, Point from, Point to) {
+        click(middle);
+        work.wait_until_drawn();
+        drag(from, to);
+        return cords();
+    };
+    const Cords before { "p0 ", "p1 140.5,150,200,150" }, straight { "q0 ", "p1 140.5,150,200,150" },
+        both { "q0 ", "q2 140.5,150,200,150" };
+    EXPECT_EQ(cords(), before);
+    EXPECT_EQ(move_end(at(59, 150), at(59, 243), at(309, 247)), straight);
+    EXPECT_EQ(move_end(at(170, 150), at(145, 244), at(391, 247)), both);
+    keep_picture("editing-cord-ends");
+    key("ctrl+z");
+    EXPECT_EQ(cords(), straight);
+    key("ctrl+z");
+    EXPECT_EQ(cords(), before);
+}
+
+TEST_F(EditingByHand, TheToolbarsArrowsAreForThePatcher)
+{
+    open(0);
+    auto before = contents();
+    drag(at(350, 260), at(350, 330));
+    auto moved = contents();
+    ASSERT_NE(moved, before);
+    key("ctrl+f");
+    type("pack");
+    click(work.at(41, -13));      // Undo
+    key("ctrl+a");
+    key("ctrl+c");
+    EXPECT_EQ(clipboard(), "pack");
+    key("Escape");
+    EXPECT_EQ(contents(), before);
 }
 
 TEST_F(EditingByHand, KeysMakeBoxesThatCanBeJoinedAndPlayed)

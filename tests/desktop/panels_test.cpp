@@ -124,6 +124,38 @@ TEST_F(Panels, ShowFontsChangesTheConsoleAndThenTwoBoxes)
     EXPECT_EQ(copied().find("\"fontsize\" : 24"), std::string::npos);
 }
 
+TEST_F(Panels, TheFontsCloseByThemselvesAndLeaveTheExplorerAsItIs)
+{
+    auto open_fonts = [&] {
+        patcher.activate();
+        key("ctrl+t");
+        auto fonts = window("Fonts");
+        fonts.set_area({ 60, 60, 440, 330 });
+        return fonts;
+    };
+    auto fonts = open_fonts();
+    click(fonts.at(60, 130));
+    key("ctrl+w");
+    wait_until_gone(fonts);
+    EXPECT_TRUE(patcher.is_shown());
+
+    fonts = open_fonts();
+    double_click(at(250, 290));
+    auto explorer = window("Object Explorer");
+    explorer.set_area({ 700, 60, 450, 400 });
+    explorer.activate();
+    type("gate");
+    click(fonts.at(60, 130));
+    key("ctrl+w");
+    wait_until_gone(fonts);
+    explorer.activate();
+    key("ctrl+t");
+    key("ctrl+w");
+    wait_until_gone(explorer);
+    EXPECT_FALSE(find_window("Fonts"));
+    EXPECT_FALSE(find_window("Kiv", program.id()));      // a question
+}
+
 TEST_F(Panels, AFontListThatCannotBeReadIsKeptUntilItChanges)
 {
     const std::string recent = "config/Vandrel/recentfonts.kivfonts", favorites = "config/Vandrel/favoritefonts.kivfonts";

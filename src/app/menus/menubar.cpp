@@ -100,6 +100,12 @@ static PressedKey pressed(const juce::KeyPress& key)
             | (modifiers.isCtrlDown() ? JSHORTCUT_CONTROL : 0) };
 }
 
+t_symbol* command_of_key(const juce::KeyPress& key)
+{
+    auto* item = accelerated_entry(pressed(key));
+    return item && item->command ? item->command->name : nullptr;
+}
+
 bool choose_by_key(t_object* window, const juce::KeyPress& key)
 {
     auto* item = accelerated_entry(pressed(key));

@@ -35,6 +35,8 @@ private:
 // A pop-up menu whose items are brought up to date for the window of the current MenuTarget.
 juce::PopupMenu popup_from(const t_sysmenu& menu);
 
+t_symbol* command_of_key(const juce::KeyPress& key);      // whether it can be chosen now or not; null for other keys
+
 // Carries out the command that the key chooses, or opens its menu; false when it is nobody's, or can't be chosen now. Once there
 // is a menu bar, whatever component has the keyboard comes after this.
 bool choose_by_key(t_object* window, const juce::KeyPress& key);

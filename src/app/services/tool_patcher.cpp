@@ -51,6 +51,7 @@ t_jpatcher* make_tool_patcher(const double (&rect)[4], const char* title, t_symb
     auto* made = static_cast<t_jpatcher*>(p);
     jpatcher_setproject(made, nullptr);      // its files are the program's, whoever asks for the window
     made->vol = path_application();
+    made->is_tool = true;
     return made;
 }
 

@@ -393,6 +393,9 @@ static void take_defaults_of_empty_patcher()
     object_free(empty);
 }
 
+// A tool has nothing that could be lost.
+static void set_dirty(t_jpatcher* p, kiv::Atoms atoms) { p->dirty = is_on(atoms) && !p->is_tool; }
+
 // Where the patcher and its file are, and how it is at present.
 static void add_passing_attributes(kiv::Class<t_jpatcher>& c)
 {
@@ -405,7 +408,7 @@ static void add_passing_attributes(kiv::Class<t_jpatcher>& c)
         .attribute<&P::vol>("vol")
         .attribute<&P::filepath, set_shown>("filepath")
         .attribute<&P::savefilepath>("savefilepath")
-        .attribute<&P::dirty>("dirty")
+        .attribute<&P::dirty, set_dirty>("dirty")
         .attribute<&P::ishelpfile>("ishelpfile")
         .attribute<&P::collective>("collective", ATTR_FLAG_NODICT)
         .attribute<&P::project, set_project>("project", ATTR_FLAG_NODICT)

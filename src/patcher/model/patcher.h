@@ -211,6 +211,7 @@ struct t_jpatcher : kiv::Object {
     t_symbol* filepath = sym::empty;
     t_symbol* savefilepath = sym::empty;
     int32_t dirty = 0;
+    bool is_tool = false;      // fills a window of the program's own, and is no document
     char ishelpfile = 0;
     t_object* collective = nullptr;
     t_object* project = nullptr;

@@ -14,8 +14,10 @@
 #include "graphics/images/surface.h"
 #include "graphics/images/svg.h"
 #include "patcherview/bars/toolbar.h"
+#include "patcherview/view/typing_messages.h"
 #include "patcherview/view/view.h"
 #include "ui/input/event_scope.h"
+#include "ui/input/text_commands.h"
 #include "ui/look/look_and_feel.h"
 
 static juce::Font text_font() { return KivLookAndFeel::systemFont(12, false); }
@@ -84,6 +86,7 @@ bool PatcherToolbarItemComponent::getToolbarItemSizes(int depth, bool, int& pref
 void PatcherToolbarItemComponent::updateState(bool may_be_enabled)
 {
     SafePointer<Component> self(this);
+    juce::ScopedValueSetter asking(is_toolbar_asking, true);
     auto* command = is_object(m_item) && is_object(m_item->command) ? m_item->command : nullptr;
     bool is_available = !command || jcommand_callupdatecommand(m_view->current_tab(), command) != 0;
     if (!self)
@@ -234,8 +237,10 @@ void PatcherToolbarItemComponent::choose(juce::Point<int> menu_position)
     object_method(view, sym::toolbarclick, item);
     if (is_object(item->menu))
         jmenu_popupandprocess(item->menu, window, menu_position.x, menu_position.y);
-    else if (is_object(item->command))
+    else if (is_object(item->command)) {
+        juce::ScopedValueSetter asking(is_toolbar_asking, is_editing_command(item->command->name));
         jcommand_dispatch(item->command, item->command->id, window);
+    }
     if (auto* toolbar = self ? findParentComponentOfClass<PatcherToolbarComponent>() : nullptr)
         toolbar->updateItemStates();
 }

@@ -28,10 +28,14 @@ static int32_t get_boxes(t_patcherview* v, t_attribute* a, int32_t* argc, t_atom
     if (is_object(v->owner) && object_attr_get(v->owner, a->name))
         return object_attr_getvalueof(v->owner, a->name, argc, argv);
     auto boxes = selected_boxes(v);
-    if (boxes.empty() && a->name == sym::fonttarget)
-        boxes.push_back(v->patcher);
-    if (auto* edited = edited_box(v); edited && a->name == sym::fonttarget)
-        boxes = { edited };
+    if (a->name == sym::fonttarget) {
+        if (auto* edited = edited_box(v))
+            boxes = { edited };
+        if (boxes.empty())
+            boxes = { v->patcher };
+        if (v->patcher->is_tool)
+            boxes.clear();      // the texts of the program's own windows are not the user's
+    }
     AtomList atoms(int32_t(boxes.size()), boxes.data());
     return atoms_copyout(argc, argv, atoms.size(), atoms.data());
 }

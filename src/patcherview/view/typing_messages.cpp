@@ -33,6 +33,8 @@ static bool decides_itself(juce::TextEditor* text, t_symbol* command)
 
 std::optional<bool> can_edit_field(View*, t_symbol* command)
 {
+    if (is_toolbar_asking)
+        return {};
     auto* text = text_with_keyboard();
     if (auto* in_box = dynamic_cast<TextfieldTextEditor*>(text))
         return in_box->canPerform(command);

@@ -10,7 +10,9 @@ void add_typing_messages(kiv::Class<t_patcherview>& c);
 t_jbox* edited_box(t_patcherview* v);                                     // null unless a text is being edited
 void insert_box_text(t_patcherview* v, t_jbox* b, const char* text);      // without a text the editing only goes on
 
-// The text field that has the keyboard: in the find bar, in a table, or in a box.
+// The text field that has the keyboard: in the find bar, in a table, or in a box. A toolbar's commands are not for it, but for what the
+// toolbar belongs to.
+inline bool is_toolbar_asking = false;
 std::optional<bool> can_edit_field(t_patcherview* v, t_symbol* command);
 void edit_field(t_patcherview* v, t_symbol* command, kiv::Atoms);
 

@@ -81,8 +81,9 @@ void KivLookAndFeel::drawButtonBackground(Graphics& g, juce::Button& button, con
     }
     g.setGradientFill(down(top, 0, bottom, height - 6));
     g.fillPath(shape);
-    g.setColour(Colour(0x4c000000));
-    g.strokePath(shape, juce::PathStrokeType(1));
+    bool has_keyboard = button.hasKeyboardFocus(false);      // Return presses this one
+    g.setColour(has_keyboard ? Colour(70, 136, 197) : Colour(0x4c000000));
+    g.strokePath(shape, juce::PathStrokeType(has_keyboard ? 2 : 1));
 }
 
 juce::Font KivLookAndFeel::getTextButtonFont(juce::TextButton& button, int height)

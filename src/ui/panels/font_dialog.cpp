@@ -225,10 +225,10 @@ void FontDialog::chooseSize(const juce::String& text)
     refresh();
 }
 
-// Shortcuts are meant for the window that the user worked in before.
+// All shortcuts but "Close" are meant for the window that the user worked in before.
 bool FontDialog::keyPressed(const juce::KeyPress& key)
 {
-    if (key.isKeyCode(juce::KeyPress::escapeKey)) {
+    if (key.isKeyCode(juce::KeyPress::escapeKey) || command_of_key(key) == sym::close) {
         hide();
         return true;
     }

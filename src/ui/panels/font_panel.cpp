@@ -299,10 +299,10 @@ void hide(t_object&)
 }
 
 // The menu's item offers to hide the dialog while that is open.
-bool can_toggle(t_object&)
+bool can_toggle(t_object& client)
 {
     jmenu_command_invert(sym::showfontpanel, panel && panel->is_shown());
-    return true;
+    return !AttributeValues(&client, sym::fonttarget).atoms().empty();
 }
 
 constexpr Command<t_object> commands[] = {

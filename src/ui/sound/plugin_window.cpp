@@ -6,11 +6,13 @@
 #include <clocale>
 #include <string>
 
+#include "app/menus/menubar.h"
 #include "core/atoms/known_symbols.h"
 #include "ui/input/event_scope.h"
 
 // Behind JUCE's headers, since its macros clash with their names.
 #include <X11/Xlib.h>
+#undef KeyPress
 
 // An editor may start a toolkit that sets up the whole process its own way: GTK ends the program at any error of the X server,
 // and makes numbers follow the user's locale.
@@ -55,6 +57,14 @@ void PluginWindow::activeWindowStatusChanged()
     object_attr_setobj(sym::kiv->thing, sym::activewindow, m_wrapper);
     if (self)
         object_attr_setobj(sym::kiv->thing, sym::activenonfloatingwindow, m_wrapper);
+}
+
+bool PluginWindow::keyPressed(const juce::KeyPress& key)
+{
+    if (command_of_key(key) != sym::close)
+        return DocumentWindow::keyPressed(key);
+    closeButtonPressed();
+    return true;
 }
 
 void PluginWindow::closeButtonPressed()

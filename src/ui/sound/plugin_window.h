@@ -13,6 +13,7 @@ public:
     ~PluginWindow() override;
 
 private:
+    bool keyPressed(const juce::KeyPress& key) override;
     void activeWindowStatusChanged() override;
     void closeButtonPressed() override;      // the wrapper hears "notifyclose", and deletes the window
 
