@@ -5,6 +5,12 @@ using namespace desktop;
 
 namespace {
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr int latest = 2000;      // the sanitizers make all that the program does many times slower
+#else
+constexpr int latest = 50;
+#endif
+
 struct Questions : DesktopTest {
     Questions()
     {
@@ -24,7 +30,7 @@ struct Questions : DesktopTest {
     void expect_punctual_beats()
     {
         auto line = program.wait_for_line("latest beat: ");
-        EXPECT_LE(std::stoi(line.substr(line.find(": ") + 2)), 50);
+        EXPECT_LE(std::stoi(line.substr(line.find(": ") + 2)), latest);
     }
 
     static size_t shown() { return windows().size() + popups().size(); }
